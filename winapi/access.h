@@ -1,0 +1,67 @@
+// Identities and access lists inside the machine: what tokens hold, and who may do what.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "winapi/machine/security.h"
+#include "winapi/types.h"
+
+namespace winapi {
+
+// SIDs are kept as texts ("S-1-5-18"); the binary form exists only at the functions that take it.
+std::string SidText(const void* sid);
+std::vector<BYTE> SidBytes(std::string_view text);  // empty when the text is no SID
+DWORD SidLength(const void* sid);
+
+inline constexpr DWORD SE_GROUP_ENABLED = 0x04;
+inline constexpr DWORD SE_GROUP_USE_FOR_DENY_ONLY = 0x10;
+
+struct Group {
+    std::string sid;
+    DWORD attributes = 0x07;  // mandatory, enabled by default, enabled
+};
+
+enum class Elevation { Default = 1, Full = 2, Limited = 3 };
+
+struct Token {
+    std::string user;
+    std::vector<Group> groups;
+    DWORD session = 0;
+    bool primary = true;
+    DWORD level = 2;  // impersonation
+    Elevation elevation = Elevation::Default;
+    std::shared_ptr<Token> linked;
+    std::map<std::string, bool> privileges;  // name, enabled
+    bool restricted = false;
+};
+
+struct Descriptor {
+    std::string owner;
+    bool isProtected = false;
+    std::optional<std::vector<AccessEntry>> dacl;
+};
+
+Descriptor ReadDescriptor(const SECURITY_DESCRIPTOR& descriptor);
+std::optional<Descriptor> ReadDescriptor(const SECURITY_ATTRIBUTES* attributes);
+std::vector<AccessEntry> ReadAcl(const ACL* acl);
+SecurityInfo Describe(const Descriptor& descriptor);
+Descriptor FromInfo(const SecurityInfo& info);
+// What a new object below `parent` takes over.
+Descriptor Inherited(const Descriptor& parent, bool container);
+
+// The rights that the generic bits stand for, by kind of object.
+struct GenericMapping {
+    DWORD read, write, execute, all;
+};
+inline constexpr GenericMapping kFileRights{0x120089, 0x120116, 0x1200A0, 0x1F01FF};
+inline constexpr GenericMapping kKeyRights{0x20019, 0x20006, 0x20019, 0xF003F};
+inline constexpr GenericMapping kEventRights{0x20001, 0x20002, 0x120000, 0x1F0003};
+
+DWORD MapGeneric(DWORD access, const GenericMapping& rights);
+bool AccessCheck(const Token& token, const Descriptor* descriptor, DWORD access, const GenericMapping& rights);
+
+}  // namespace winapi

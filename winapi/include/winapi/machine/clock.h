@@ -1,0 +1,54 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <optional>
+
+#include "winapi/machine.h"
+#include "winapi/time.h"
+
+namespace winapi {
+
+using Ticks100ns = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
+
+// System time and uptime. Every time-out of the layer counts the uptime.
+class Clock {
+public:
+    explicit Clock(ClockMode mode);
+
+    std::uint64_t Now() const;  // 100 ns since 1601, UTC
+    Ticks100ns Uptime() const;
+
+    // Moves both; sleepers and waiters whose time has come go on.
+    void Advance(Ticks100ns by);
+    // Moves the system time alone.
+    void SetTime(std::uint64_t now);
+    void SetTime(const SYSTEMTIME& utc);
+
+    // Returns when at least n threads wait with a deadline.
+    void AwaitSleepers(int n);
+    // Runs `action` on a second thread and moves the clock to each of its deadlines until it returns.
+    void RunThrough(const std::function<void()>& action);
+
+    void SetZone(const TIME_ZONE_INFORMATION& zone);
+    void SetZoneOfYear(WORD year, const TIME_ZONE_INFORMATION& zone);
+    TIME_ZONE_INFORMATION Zone(std::optional<WORD> year = {}) const;
+
+    ClockMode mode() const { return mode_; }
+    void RestartUptime();
+
+private:
+    std::uint64_t RealTicks() const;
+
+    const ClockMode mode_;
+    mutable std::mutex mutex_;
+    std::int64_t systemOffset_ = 0;  // Held: the time itself; Running: distance from the real clocks
+    std::int64_t uptimeOffset_ = 0;
+    TIME_ZONE_INFORMATION zone_{};
+    std::map<WORD, TIME_ZONE_INFORMATION> zonesByYear_;
+};
+
+}  // namespace winapi

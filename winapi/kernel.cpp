@@ -1,0 +1,258 @@
+#include "kernel.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+
+namespace winapi {
+namespace {
+
+thread_local DWORD lastError = 0;
+thread_local ThreadState threadState;
+std::atomic<DWORD> nextThreadId = 4;
+
+}  // namespace
+
+DWORD GetLastError() { return lastError; }
+void SetLastError(DWORD error) { lastError = error; }
+
+DWORD NewThreadId() { return nextThreadId.fetch_add(4); }
+
+ThreadState& CurrentThread() {
+    const auto generation = Machine::Generation();
+    if (threadState.machine != generation) {
+        threadState = ThreadState{.machine = generation};
+        threadState.thread = std::make_shared<Thread>();
+        threadState.thread->id = NewThreadId();
+        threadState.process = Parts().processes.store().service;
+    }
+    return threadState;
+}
+
+std::uintptr_t HandleTable::AddNumber(std::shared_ptr<Object> object, DWORD access, const char* opener) {
+    std::scoped_lock lock(mutex_);
+    next_ += 4;
+    entries_[next_] = {std::move(object), access, opener};
+    return next_;
+}
+
+HandleTable::Entry HandleTable::FindNumber(std::uintptr_t handle) const {
+    if (handle == static_cast<std::uintptr_t>(-1)) return {CurrentThread().process, 0x1FFFFF};
+    if (handle == static_cast<std::uintptr_t>(-2)) return {CurrentThread().thread, 0x1FFFFF};
+    std::scoped_lock lock(mutex_);
+    const auto entry = entries_.find(handle);
+    return entry == entries_.end() ? Entry{} : entry->second;
+}
+
+std::shared_ptr<Object> HandleTable::Close(std::uintptr_t handle) {
+    std::scoped_lock lock(mutex_);
+    const auto entry = entries_.find(handle);
+    if (entry == entries_.end()) return nullptr;
+    auto object = std::move(entry->second.object);
+    entries_.erase(entry);
+    return object;  // the last reference goes outside the lock
+}
+
+std::vector<std::shared_ptr<Object>> HandleTable::TakeAll() {
+    std::scoped_lock lock(mutex_);
+    std::vector<std::shared_ptr<Object>> objects;
+    for (auto& [number, entry] : entries_) objects.push_back(std::move(entry.object));
+    entries_.clear();
+    return objects;
+}
+
+std::vector<std::string> HandleTable::List() const {
+    std::scoped_lock lock(mutex_);
+    std::vector<std::string> lines;
+    for (const auto& [number, entry] : entries_)
+        lines.push_back(entry.object->Describe() + ", opened by " + entry.opener);
+    return lines;
+}
+
+BOOL CloseHandle(HANDLE handle) {
+    if (const DWORD error = EnterClosing(__func__)) return Fail(error);
+    if (handle == INVALID_HANDLE_VALUE) return TRUE;
+    return Parts().handles.Close(static_cast<std::uintptr_t>(handle)) ? TRUE : Fail(ERROR_INVALID_HANDLE);
+}
+
+void CallLog::Fail(std::string_view function, Fault fault) {
+    std::scoped_lock lock(mutex_);
+    functions_[std::string(function)].faults.push_back(std::move(fault));
+}
+
+void CallLog::Before(std::string_view function, std::function<void()> action, int call) {
+    std::scoped_lock lock(mutex_);
+    functions_[std::string(function)].hooks.push_back({std::move(action), call});
+}
+
+int CallLog::Calls(std::string_view function) const {
+    std::scoped_lock lock(mutex_);
+    const auto entry = functions_.find(function);
+    return entry == functions_.end() ? 0 : entry->second.calls;
+}
+
+std::optional<Fault> CallLog::Enter(std::string_view name, std::u16string_view about) {
+    std::unique_lock lock(mutex_);
+    auto entry = functions_.find(name);
+    if (entry == functions_.end()) entry = functions_.emplace(std::string(name), Function{}).first;
+    Function& function = entry->second;
+    ++function.calls;
+
+    std::vector<std::function<void()>> due;
+    std::erase_if(function.hooks, [&](Hook& hook) {
+        if (--hook.call > 0) return false;
+        due.push_back(std::move(hook.action));
+        return true;
+    });
+    if (!due.empty()) {
+        lock.unlock();
+        for (const auto& action : due) action();
+        lock.lock();
+    }
+
+    std::optional<Fault> met;
+    std::erase_if(function.faults, [&](Fault& fault) {
+        if (met || (!fault.about.empty() && ToUtf8(about).find(fault.about) == std::string::npos)) return false;
+        if (--fault.call > 0) return false;
+        met = fault;
+        return --fault.times <= 0;
+    });
+    return met;
+}
+
+Entered EnterTransfer(const char* function, std::u16string_view about) {
+    const auto fault = Parts().calls.Enter(function, about);
+    if (!fault) return {};
+    return {fault->error, fault->transfer};
+}
+
+DWORD EnterClosing(const char* function) { return EnterTransfer(function, {}).error; }
+
+DWORD Enter(const char* function, std::u16string_view about) {
+    const ThreadState& thread = CurrentThread();
+    if (thread.process->exitCode) throw ProcessEnded{};
+    return EnterTransfer(function, about).error;
+}
+
+DWORD CopyText(std::u16string_view text, WCHAR* buffer, DWORD size) {
+    if (text.size() >= size) return static_cast<DWORD>(text.size() + 1);
+    std::memcpy(buffer, text.data(), text.size() * sizeof(WCHAR));
+    buffer[text.size()] = 0;
+    return static_cast<DWORD>(text.size());
+}
+
+ULONG RtlNtStatusToDosError(NTSTATUS status) {
+    switch (static_cast<DWORD>(status)) {
+        case 0: return 0;
+        case 0x80000005: return ERROR_MORE_DATA;
+        case 0xC0000004: return ERROR_BAD_LENGTH;
+        case 0xC0000008: return ERROR_INVALID_HANDLE;
+        case 0xC000000D: return ERROR_INVALID_PARAMETER;
+        case 0xC0000017: return ERROR_NOT_ENOUGH_MEMORY;
+        case 0xC0000022: return ERROR_ACCESS_DENIED;
+        case 0xC0000023: return ERROR_INSUFFICIENT_BUFFER;
+        case 0xC0000034: return ERROR_FILE_NOT_FOUND;
+        case 0xC0000035: return ERROR_ALREADY_EXISTS;
+        case 0xC000003A: return ERROR_PATH_NOT_FOUND;
+        case 0xC0000043: return ERROR_SHARING_VIOLATION;
+        case 0xC0000056:
+        case 0xC0000121: return ERROR_ACCESS_DENIED;
+        case 0xC0000061: return ERROR_PRIVILEGE_NOT_HELD;
+        case 0xC000006D: return 1326;
+        case 0xC00000BB: return ERROR_NOT_SUPPORTED;
+        case 0xC0000101: return ERROR_DIR_NOT_EMPTY;
+        default: return ERROR_MR_MID_NOT_FOUND;
+    }
+}
+
+void* LocalAlloc(UINT, std::size_t bytes) {
+    if (const DWORD error = Enter(__func__)) return Fail<void*>(error);
+    return std::calloc(1, bytes ? bytes : 1);
+}
+
+void* LocalFree(void* memory) {
+    std::free(memory);
+    return nullptr;
+}
+
+namespace {
+
+struct Message {
+    DWORD error;
+    const char16_t* text;
+};
+constexpr Message kMessages[] = {
+    {0, u"The operation succeeded."},
+    {1, u"This function is not valid here."},
+    {2, u"There is no such file or name."},
+    {3, u"A folder of the path does not exist."},
+    {5, u"Access was refused."},
+    {6, u"The handle is not valid."},
+    {8, u"There is not enough memory."},
+    {18, u"There are no more files."},
+    {32, u"Another program is using the file."},
+    {50, u"This request is not supported."},
+    {80, u"The file exists already."},
+    {87, u"An argument is not valid."},
+    {122, u"The buffer is too small."},
+    {123, u"The name holds characters that are not allowed."},
+    {126, u"The library was not found."},
+    {127, u"The library has no such function."},
+    {145, u"The folder is not empty."},
+    {183, u"The object exists already."},
+    {203, u"There is no such environment variable."},
+    {232, u"The other end of the pipe was closed."},
+    {233, u"Nobody is at the other end of the pipe."},
+    {234, u"There is more data than fits."},
+    {258, u"The time to wait is over."},
+    {259, u"There are no more items."},
+    {740, u"The program needs administrator rights."},
+    {1008, u"The thread has no token of its own."},
+    {1018, u"The registry key was deleted."},
+    {1053, u"The service did not answer in time."},
+    {1056, u"The service is running already."},
+    {1058, u"The service is disabled."},
+    {1060, u"There is no such service."},
+    {1062, u"The service is not running."},
+    {1150, u"The system is too old for this."},
+    {1168, u"The element was not found."},
+    {1300, u"Not all of the privileges are held."},
+    {1314, u"The privilege is not held."},
+    {1326, u"The user name or the password is wrong."},
+    {1332, u"There is no such account."},
+    {1725, u"There is no remote call."},
+};
+
+}  // namespace
+
+DWORD FormatMessageW(DWORD flags, const void*, DWORD messageId, DWORD, WCHAR* buffer, DWORD size, void*) {
+    if (const DWORD error = Enter(__func__)) return Fail<DWORD>(error);
+    for (const Message& message : kMessages) {
+        if (message.error != messageId) continue;
+        const std::u16string text = std::u16string(message.text) + u"\r\n";
+        if (flags & FORMAT_MESSAGE_ALLOCATE_BUFFER) {
+            auto* copy = static_cast<WCHAR*>(std::calloc(text.size() + 1, sizeof(WCHAR)));
+            std::memcpy(copy, text.data(), text.size() * sizeof(WCHAR));
+            std::memcpy(buffer, &copy, sizeof(copy));
+            return static_cast<DWORD>(text.size());
+        }
+        const DWORD length = CopyText(text, buffer, size);
+        return length > text.size() ? Fail<DWORD>(ERROR_INSUFFICIENT_BUFFER) : length;
+    }
+    return Fail<DWORD>(ERROR_MR_MID_NOT_FOUND);
+}
+
+void RaiseException(DWORD code, DWORD, DWORD count, const std::uintptr_t* arguments) {
+    Enter(__func__);
+    ProcessStore& processes = Parts().processes.store();
+    std::function<void(const RaisedException&)> handler;
+    {
+        std::scoped_lock lock(processes.mutex);
+        handler = processes.onException;
+    }
+    if (handler) handler({code, {arguments, arguments + count}});
+    constexpr DWORD kAccessViolation = 0xC0000005;
+    if (code == kAccessViolation) EndServiceProcess(code);
+}
+
+}  // namespace winapi

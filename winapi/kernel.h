@@ -1,0 +1,269 @@
+// What every family of the layer is written with: handles, the calling thread, faults, waits.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "access.h"
+#include "store.h"
+#include "text.h"
+#include "winapi/base.h"
+#include "winapi/machine.h"
+#include "winapi/machine/clock.h"
+#include "winapi/machine/files.h"
+#include "winapi/machine/modules.h"
+#include "winapi/machine/processes.h"
+#include "winapi/machine/registry.h"
+#include "winapi/machine/system.h"
+
+namespace winapi {
+
+// --- Objects and handles ------------------------------------------------------------------------------
+
+class Object {
+public:
+    virtual ~Object() = default;
+    virtual std::string Describe() const = 0;  // "File C:\a"
+};
+
+struct ThreadState;
+
+// An object that threads can wait for. All of this happens under the scheduler's lock.
+class Waitable : public Object {
+public:
+    virtual bool IsSignalled(const ThreadState& thread) const = 0;
+    virtual DWORD Take(ThreadState&) { return 0; }  // or 0x80 for an abandoned mutex
+};
+
+template <class T>
+struct Opened {
+    std::shared_ptr<T> object;
+    DWORD access = 0;
+
+    explicit operator bool() const { return object != nullptr; }
+    T* operator->() const { return object.get(); }
+};
+
+class HandleTable {
+public:
+    template <class Handle = HANDLE>
+    Handle Add(std::shared_ptr<Object> object, DWORD access, const char* opener) {
+        return static_cast<Handle>(AddNumber(std::move(object), access, opener));
+    }
+
+    // Empty when the handle is closed, null or of another kind.
+    template <class T, class Handle>
+    Opened<T> Find(Handle handle) const {
+        const Entry entry = FindNumber(static_cast<std::uintptr_t>(handle));
+        return {std::dynamic_pointer_cast<T>(entry.object), entry.access};
+    }
+
+    // The object that the handle held; null when there was none.
+    std::shared_ptr<Object> Close(std::uintptr_t handle);
+    std::vector<std::shared_ptr<Object>> TakeAll();
+    std::vector<std::string> List() const;
+
+private:
+    struct Entry {
+        std::shared_ptr<Object> object;
+        DWORD access = 0;
+        const char* opener = "";
+    };
+    std::uintptr_t AddNumber(std::shared_ptr<Object> object, DWORD access, const char* opener);
+    Entry FindNumber(std::uintptr_t handle) const;
+
+    mutable std::mutex mutex_;
+    std::map<std::uintptr_t, Entry> entries_;
+    std::uintptr_t next_ = 0x100;
+};
+
+// --- Processes and threads ----------------------------------------------------------------------------
+
+struct Process : Waitable {
+    std::string Describe() const override { return "Process " + ToUtf8(path); }
+    bool IsSignalled(const ThreadState&) const override { return exitCode.has_value(); }
+
+    DWORD id = 0;
+    std::u16string path;  // of the program
+    std::u16string commandLine;
+    std::u16string folder = u"C:\\Windows\\System32";
+    std::map<std::u16string, std::u16string, NoCaseLess> environment;
+    std::shared_ptr<const Token> token;
+    std::uint64_t created = 0;
+    std::optional<DWORD> exitCode;
+    std::mutex mutex;  // guards folder and environment
+};
+
+struct Thread : Waitable {
+    std::string Describe() const override { return "Thread " + std::to_string(id); }
+    bool IsSignalled(const ThreadState&) const override { return ended; }
+
+    DWORD id = 0;
+    bool ended = false;
+    std::atomic<int> priority = 0;
+};
+
+// Of the calling thread; starts anew with every machine.
+struct ThreadState {
+    std::uint64_t machine = 0;
+    std::shared_ptr<Thread> thread;
+    std::shared_ptr<Process> process;
+    std::shared_ptr<const Token> impersonation;
+    DWORD rpcClient = 0;  // process id of the remote call that the thread serves
+
+    const Token& EffectiveToken() const { return impersonation ? *impersonation : *process->token; }
+};
+
+ThreadState& CurrentThread();
+DWORD NewThreadId();
+
+// --- Waits --------------------------------------------------------------------------------------------
+
+// One lock for all waitable objects, and a condition variable for each waiting thread.
+class Scheduler {
+public:
+    explicit Scheduler(Clock& clock) : clock_(clock) {}
+
+    std::mutex& mutex() { return mutex_; }
+
+    // Waits until `ready` answers true or the time is over. `lock` holds the scheduler's mutex.
+    bool WaitUntil(std::unique_lock<std::mutex>& lock, std::optional<Ticks100ns> timeout,
+                   const std::function<bool()>& ready);
+    void WakeAll();  // after a change; with the lock held
+    void TimeMoved();
+
+    void AwaitSleepers(int n);
+    void RunThrough(const std::function<void()>& action);
+
+private:
+    struct Waiter {
+        std::condition_variable changed;
+        std::optional<Ticks100ns> deadline;
+        DWORD threadId = 0;
+    };
+
+    Clock& clock_;
+    std::mutex mutex_;
+    std::vector<Waiter*> waiters_;
+    std::condition_variable waitersChanged_;
+};
+
+std::optional<Ticks100ns> Timeout(DWORD milliseconds);
+// Sets the event, which lives as long as this; empty when the handle is none of an event.
+std::function<void()> SignalOf(HANDLE event);
+
+// --- Calls and faults ---------------------------------------------------------------------------------
+
+class CallLog {
+public:
+    void Fail(std::string_view function, Fault fault);
+    void Before(std::string_view function, std::function<void()> action, int call);
+    int Calls(std::string_view function) const;
+    // Counts a call and answers the fault that it meets.
+    std::optional<Fault> Enter(std::string_view function, std::u16string_view about);
+
+private:
+    struct Hook {
+        std::function<void()> action;
+        int call;
+    };
+    struct Function {
+        int calls = 0;
+        std::vector<Fault> faults;
+        std::vector<Hook> hooks;
+    };
+    mutable std::mutex mutex_;
+    std::map<std::string, Function, std::less<>> functions_;
+};
+
+struct NamedObjects {
+    std::map<std::u16string, std::weak_ptr<Waitable>> objects;  // by full name; under the scheduler's lock
+    std::vector<std::shared_ptr<Waitable>> permanent;
+};
+
+// The threads that _beginthreadex started.
+class ThreadPark {
+public:
+    void Start(std::shared_ptr<Thread> thread, std::function<void()> run);
+    void JoinAll();
+
+private:
+    struct Running {
+        std::shared_ptr<Thread> thread;
+        std::thread runner;
+    };
+    std::mutex mutex_;
+    std::vector<Running> running_;
+};
+
+struct Machine::Parts {
+    explicit Parts(const MachineOptions& options);
+    ~Parts();
+
+    std::uint64_t generation;
+    std::thread::id maker;
+    std::filesystem::path root;
+    bool temporaryRoot;
+    Store store;
+    Clock clock;
+    Scheduler scheduler;
+    CallLog calls;
+    HandleTable handles;
+    NamedObjects named;
+    ThreadPark threads;
+    Registry registry;
+    Files files;
+    Modules modules;
+    Processes processes;
+    SystemFacts facts;
+};
+
+Machine::Parts& Parts();
+
+// The head of every function: counts the call, runs what a test put before it, and answers the error that
+// the call has to fail with, or 0. Functions that close something never throw ProcessEnded.
+DWORD Enter(const char* function, std::u16string_view about = {});
+DWORD EnterClosing(const char* function);
+// The same for functions that can also be cut short.
+struct Entered {
+    DWORD error = 0;
+    std::optional<DWORD> transfer;
+};
+Entered EnterTransfer(const char* function, std::u16string_view about);
+
+// Sets the last error and answers `result`.
+template <class Result = BOOL>
+Result Fail(DWORD error, Result result = {}) {
+    SetLastError(error);
+    return result;
+}
+
+// Copies a text with its terminator. Answers its length, or the size that is needed.
+DWORD CopyText(std::u16string_view text, WCHAR* buffer, DWORD size);
+
+struct ProcessStore {
+    std::shared_ptr<Process> service;
+    std::function<void(const RaisedException&)> onException;
+    std::function<void(DWORD)> onServiceEnd;
+    std::mutex mutex;
+};
+
+// Ends the service process itself: nothing of it runs on.
+void EndServiceProcess(DWORD exitCode);
+
+std::shared_ptr<ProcessStore> MakeProcessStore(Clock& clock);
+std::shared_ptr<FileStore> MakeFileStore(const std::filesystem::path& root, Store& store, Clock& clock);
+std::shared_ptr<RegistryStore> MakeRegistryStore(Store& store, Clock& clock);
+std::shared_ptr<ModuleStore> MakeModuleStore();
+void RunDelayedMoves();
+
+}  // namespace winapi

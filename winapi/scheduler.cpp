@@ -1,0 +1,96 @@
+#include <algorithm>
+
+#include "kernel.h"
+
+namespace winapi {
+
+std::optional<Ticks100ns> Timeout(DWORD milliseconds) {
+    if (milliseconds == INFINITE) return std::nullopt;
+    return std::chrono::milliseconds(milliseconds);
+}
+
+bool Scheduler::WaitUntil(std::unique_lock<std::mutex>& lock, std::optional<Ticks100ns> timeout,
+                          const std::function<bool()>& ready) {
+    if (ready()) return true;
+    if (timeout && timeout->count() == 0) return false;
+
+    Waiter self;
+    self.threadId = CurrentThread().thread->id;
+    if (timeout) self.deadline = clock_.Uptime() + *timeout;
+    waiters_.push_back(&self);
+    waitersChanged_.notify_all();
+
+    bool result = false;
+    while (!(result = ready())) {
+        const auto left = timeout ? *self.deadline - clock_.Uptime() : Ticks100ns{};
+        if (timeout && left.count() <= 0) break;
+        if (timeout && clock_.mode() == ClockMode::Running) {
+            self.changed.wait_for(lock, left);
+        } else {
+            self.changed.wait(lock);
+        }
+    }
+    std::erase(waiters_, &self);
+    waitersChanged_.notify_all();
+    return result;
+}
+
+void Scheduler::WakeAll() {
+    for (Waiter* waiter : waiters_) waiter->changed.notify_all();
+}
+
+void Scheduler::TimeMoved() {
+    std::scoped_lock lock(mutex_);
+    WakeAll();
+}
+
+void Scheduler::AwaitSleepers(int n) {
+    std::unique_lock lock(mutex_);
+    waitersChanged_.wait(lock, [&] {
+        const Ticks100ns now = clock_.Uptime();
+        return std::count_if(waiters_.begin(), waiters_.end(), [&](const Waiter* waiter) {
+                   return waiter->deadline && *waiter->deadline > now;
+               }) >= n;
+    });
+}
+
+void Scheduler::RunThrough(const std::function<void()>& action) {
+    const ThreadState caller = CurrentThread();
+    DWORD id = 0;
+    bool done = false;
+    std::exception_ptr failure;
+    std::thread runner([&] {
+        ThreadState& state = CurrentThread();
+        state.process = caller.process;
+        state.impersonation = caller.impersonation;
+        {
+            std::scoped_lock lock(mutex_);
+            id = state.thread->id;
+        }
+        try {
+            action();
+        } catch (...) {
+            failure = std::current_exception();
+        }
+        std::scoped_lock lock(mutex_);
+        done = true;
+        waitersChanged_.notify_all();
+    });
+    for (std::unique_lock lock(mutex_); !done;) {
+        std::optional<Ticks100ns> deadline;
+        waitersChanged_.wait(lock, [&] {
+            deadline.reset();
+            for (const Waiter* waiter : waiters_)
+                if (waiter->threadId == id) deadline = waiter->deadline;
+            return done || (deadline && *deadline > clock_.Uptime());
+        });
+        if (done) break;
+        lock.unlock();
+        clock_.Advance(*deadline - clock_.Uptime());
+        lock.lock();
+    }
+    runner.join();
+    if (failure) std::rethrow_exception(failure);
+}
+
+}  // namespace winapi

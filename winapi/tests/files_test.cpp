@@ -1,0 +1,137 @@
+#include "winapi/files.h"
+
+#include <gtest/gtest.h>
+
+#include "winapi/base.h"
+#include "winapi/machine.h"
+#include "winapi/machine/files.h"
+
+namespace winapi {
+namespace {
+
+struct FilesTest : testing::Test {
+    ~FilesTest() override { EXPECT_EQ(machine.OpenHandles(), std::vector<std::string>()); }
+
+    static HANDLE Open(const char16_t* name, DWORD access, DWORD share, DWORD disposition = OPEN_EXISTING,
+                       DWORD flags = 0) {
+        return CreateFileW(name, access, share, nullptr, disposition, flags, {});
+    }
+
+    Machine machine;
+};
+
+constexpr DWORD kReadWrite = GENERIC_READ | GENERIC_WRITE;
+
+TEST_F(FilesTest, TwoHandlesFitWhenEachSharesWhatTheOtherDoes) {
+    struct Case {
+        DWORD access1, share1, access2, share2, error;
+    };
+    const Case cases[] = {
+        {GENERIC_READ, 0, GENERIC_READ, 1, 32},     {GENERIC_READ, 1, GENERIC_READ, 1, 0},
+        {GENERIC_READ, 1, GENERIC_WRITE, 1, 32},    {GENERIC_READ, 3, GENERIC_WRITE, 1, 0},
+        {GENERIC_WRITE, 3, GENERIC_READ, 1, 32},    {GENERIC_READ, 0, 0, 0, 0},
+        {GENERIC_READ, 0, READ_CONTROL, 0, 0},      {GENERIC_READ, 3, DELETE, 7, 32},
+        {GENERIC_READ, 7, DELETE, 7, 0},
+    };
+    machine.files().Write(u"C:\\a", "x");
+    for (const Case& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        const HANDLE first = Open(u"C:\\a", test.access1, test.share1);
+        const HANDLE second = Open(u"C:\\a", test.access2, test.share2);
+        EXPECT_EQ(second == INVALID_HANDLE_VALUE ? GetLastError() : 0, test.error);
+        CloseHandle(first);
+        if (second != INVALID_HANDLE_VALUE) CloseHandle(second);
+    }
+}
+
+TEST_F(FilesTest, DispositionsDecideWhatHappensToAFile) {
+    struct Case {
+        const char16_t* name;
+        DWORD disposition, error;
+        bool opened;
+    };
+    const Case cases[] = {
+        {u"C:\\there", CREATE_NEW, 80, false},       {u"C:\\new1", CREATE_NEW, 0, true},
+        {u"C:\\there", CREATE_ALWAYS, 183, true},    {u"C:\\new2", CREATE_ALWAYS, 0, true},
+        {u"C:\\there", OPEN_EXISTING, 0, true},      {u"C:\\missing", OPEN_EXISTING, 2, false},
+        {u"C:\\there", OPEN_ALWAYS, 183, true},      {u"C:\\none\\x", OPEN_ALWAYS, 3, false},
+        {u"C:\\missing", TRUNCATE_EXISTING, 2, false}, {u"C:\\folder", OPEN_EXISTING, 5, false},
+        {u"C:\\there", 0, 87, false},                {u"C:\\a?b", OPEN_EXISTING, 123, false},
+        {u"C:\\there\\x", OPEN_EXISTING, 3, false},
+    };
+    machine.files().Write(u"C:\\there", "x");
+    machine.files().MakeFolder(u"C:\\folder");
+    for (const Case& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        const HANDLE file = Open(test.name, kReadWrite, 7, test.disposition);
+        EXPECT_EQ(GetLastError(), test.error);
+        EXPECT_EQ(file != INVALID_HANDLE_VALUE, test.opened);
+        if (file != INVALID_HANDLE_VALUE) CloseHandle(file);
+    }
+}
+
+TEST_F(FilesTest, OneFileHasManyNames) {
+    machine.files().Write(u"C:\\Folder\\Größe.txt", "x");
+    for (const auto* name : {u"c:/folder//GRÖSSE.txt", u"C:\\FOLDER\\GRÖßE.TXT", u"\\\\?\\C:\\Folder\\Größe.txt",
+                             u"C:\\x\\..\\Folder\\.\\größe.txt", u"\\folder\\größe.txt"}) {
+        const bool sharpS = std::u16string_view(name).find(u"SS") != std::u16string_view::npos;
+        EXPECT_EQ(GetFileAttributesW(name) != INVALID_FILE_ATTRIBUTES, !sharpS);
+    }
+    char16_t buffer[64];
+    ASSERT_NE(GetLongPathNameW(u"c:\\folder\\größe.txt", buffer, 64), 0);
+    EXPECT_EQ(std::u16string_view(buffer), u"C:\\Folder\\Größe.txt");
+}
+
+TEST_F(FilesTest, AnOpenFileGoesWithItsLastHandle) {
+    machine.files().Write(u"C:\\a", "x");
+    const HANDLE file = Open(u"C:\\a", GENERIC_READ, 7);
+    EXPECT_TRUE(DeleteFileW(u"C:\\a"));
+    EXPECT_EQ(Open(u"C:\\a", GENERIC_READ, 7), INVALID_HANDLE_VALUE);
+    EXPECT_EQ(GetLastError(), ERROR_ACCESS_DENIED);
+    EXPECT_TRUE(machine.files().Exists(u"C:\\a"));
+    CloseHandle(file);
+    EXPECT_FALSE(machine.files().Exists(u"C:\\a"));
+}
+
+TEST_F(FilesTest, MovingAndTheNextRestart) {
+    machine.files().Write(u"C:\\a", "a");
+    machine.files().Write(u"C:\\b", "b");
+    EXPECT_FALSE(MoveFileW(u"C:\\a", u"C:\\b"));
+    EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
+    EXPECT_TRUE(MoveFileExW(u"C:\\a", u"C:\\b", MOVEFILE_REPLACE_EXISTING));
+    EXPECT_EQ(machine.files().Read(u"C:\\b"), "a");
+    EXPECT_TRUE(MoveFileExW(u"C:\\b", nullptr, MOVEFILE_DELAY_UNTIL_REBOOT));
+    EXPECT_TRUE(machine.files().Exists(u"C:\\b"));
+    machine.Reboot();
+    EXPECT_FALSE(machine.files().Exists(u"C:\\b"));
+}
+
+TEST_F(FilesTest, AccessListsAreInherited) {
+    machine.files().Write(u"C:\\closed\\a", "a");
+    machine.files().SetSecurity(u"C:\\closed", {.hasDacl = true, .entries = {{true, 3, 0x1F01FF, kUsers}}});
+    EXPECT_EQ(Open(u"C:\\closed\\a", GENERIC_READ, 7), INVALID_HANDLE_VALUE);  // the system is no user
+    EXPECT_EQ(GetLastError(), ERROR_ACCESS_DENIED);
+    machine.files().SetSecurity(u"C:\\closed", {.hasDacl = true, .entries = {{true, 3, 0x1F01FF, kLocalSystem}}});
+    const HANDLE file = Open(u"C:\\closed\\a", GENERIC_READ, 7);
+    EXPECT_NE(file, INVALID_HANDLE_VALUE);
+    CloseHandle(file);
+}
+
+TEST_F(FilesTest, SearchesListFoldersInOrder) {
+    for (const auto* name : {u"C:\\s\\b.txt", u"C:\\s\\A.TXT", u"C:\\s\\c.msp"}) machine.files().Write(name, "");
+    WIN32_FIND_DATAW data;
+    const HANDLE search = FindFirstFileExW(u"C:\\s\\*.txt", 0, &data, 0, nullptr, 0);
+    EXPECT_EQ(std::u16string_view(data.cFileName), u"A.TXT");
+    EXPECT_TRUE(FindNextFileW(search, &data));
+    EXPECT_EQ(std::u16string_view(data.cFileName), u"b.txt");
+    EXPECT_FALSE(FindNextFileW(search, &data));
+    EXPECT_EQ(GetLastError(), ERROR_NO_MORE_FILES);
+    FindClose(search);
+    for (const auto& [pattern, error] : {std::pair{u"C:\\s\\*.x", 2u}, {u"C:\\t\\*", 3u}, {u"C:\\s\\b.txt\\*", 267u}}) {
+        EXPECT_EQ(FindFirstFileW(pattern, &data), INVALID_HANDLE_VALUE);
+        EXPECT_EQ(GetLastError(), error);
+    }
+}
+
+}  // namespace
+}  // namespace winapi

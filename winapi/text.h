@@ -1,0 +1,26 @@
+// UTF-8, UTF-16 and comparing without regard to case, as the machine's parts need them.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace winapi {
+
+std::string ToUtf8(std::u16string_view text);
+std::u16string ToUtf16(std::string_view text);
+
+char16_t FoldCase(char16_t unit);
+std::u16string FoldCase(std::u16string_view text);
+bool EqualNoCase(std::u16string_view a, std::u16string_view b);
+
+inline std::u16string_view View(const char16_t* text) {
+    return text ? std::u16string_view(text) : std::u16string_view();
+}
+
+// Order and equality of names in maps that ignore case.
+struct NoCaseLess {
+    using is_transparent = void;
+    bool operator()(std::u16string_view a, std::u16string_view b) const;
+};
+
+}  // namespace winapi
