@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::uint64_t kUnixEpoch = 116444736000000000;
 constexpr std::int64_t kTicksPerHour = 36'000'000'000;
-constexpr std::uint64_t kStart = 134120628000000000;  // 2026-01-05 09:00 UTC
+constexpr std::uint64_t kStart = 134120772000000000;  // 2026-01-05 09:00 UTC
 
 }  // namespace
 

@@ -1,0 +1,58 @@
+// Looking up services by interface id.
+#pragma once
+
+#include "tuva/exception.h"
+#include "tuva/object.h"
+#include "tuva/string.h"
+
+namespace tuva {
+
+struct IServiceLocator : IObject {
+    // Key 0 is the default instance. On failure `out` is null.
+    virtual result_t GetInterface(InterfaceId iid, std::uint32_t serviceKey, void** out) = 0;
+};
+
+// Makes objects of one class.
+struct IObjectFactory : IObject {
+    static constexpr InterfaceId kIid{0x80077A33};
+    virtual result_t CreateInstance(IServiceLocator* locator, InterfaceId iid, void** out) = 0;
+};
+
+template <class I>
+result_t GetInterfaceNoThrow(IServiceLocator& locator, InterfacePtr<I>& out, std::uint32_t serviceKey = 0) {
+    return locator.GetInterface(I::kIid, serviceKey, out.PutVoid());
+}
+
+// Null when nobody serves it.
+template <class I>
+InterfacePtr<I> TryGet(IServiceLocator& locator, std::uint32_t serviceKey = 0) {
+    InterfacePtr<I> service;
+    return Succeeded(GetInterfaceNoThrow(locator, service, serviceKey)) ? service : nullptr;
+}
+
+// Throws GetInterfaceException when nobody serves it.
+template <class I>
+InterfacePtr<I> Get(IServiceLocator& locator, std::uint32_t serviceKey = 0,
+                    std::source_location where = std::source_location::current()) {
+    InterfacePtr<I> service;
+    const result_t result = GetInterfaceNoThrow(locator, service, serviceKey);
+    if (Failed(result)) throw GetInterfaceException(I::kIid, serviceKey, result, where);
+    return service;
+}
+
+// What an object of the framework keeps beside its interfaces.
+struct ObjectEnvironment {
+    explicit ObjectEnvironment(IServiceLocator& source)
+        : allocator(Get<IAllocator>(source)), tracer(Get<ITracer>(source)), locator(&source) {}
+
+    abi_v1_allocator allocator;
+    InterfacePtr<ITracer> tracer;
+    InterfacePtr<IServiceLocator> locator;
+};
+
+// The locator's tracer with the name of a component before every message.
+inline InterfacePtr<ITracer> MakeComponentTracer(IServiceLocator& locator, std::string_view name) {
+    return MakePrefixedTracer(Get<ITracer>(locator), name);
+}
+
+}  // namespace tuva

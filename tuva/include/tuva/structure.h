@@ -1,0 +1,195 @@
+// Serializable structures. A record declares its members once:
+//
+//   struct FileInfo {
+//       tuva::string16_t filename;
+//       std::uint32_t status = 0;
+//
+//       static constexpr tuva::SerId kSerId{0x224BC44F};
+//       static constexpr char kSerName[] = "FileInfo";
+//       static constexpr auto Fields() {
+//           return tuva::Fields(tuva::Field{"filename", &FileInfo::filename}, tuva::Field{"status", &FileInfo::status});
+//       }
+//   };
+//
+// Copying, comparing, reading and writing by code that does not know the type follow from that.
+#pragma once
+
+#include <array>
+#include <concepts>
+#include <optional>
+#include <span>
+#include <tuple>
+#include <typeinfo>
+
+#include "tuva/datetime.h"
+#include "tuva/vector.h"
+
+namespace tuva {
+
+enum class SerId : std::uint32_t {};
+
+// Type codes of fields. For structures the serialization id stands in their place (flag kStructure).
+enum class FieldType : std::uint32_t {
+    Int8 = 0x07,
+    Int16 = 0x09,
+    Int32 = 0x0A,
+    Int64 = 0x0B,
+    UInt8 = 0x0F,
+    UInt16 = 0x11,
+    UInt32 = 0x12,
+    UInt64 = 0x13,
+    Double = 0x1D,
+    String8 = 0x21,
+    Bool = 0x26,
+    DateTime = 0x27,
+    String16 = 0x40,
+    Variant = 0x41,
+    AnyStruct = 0x42,
+};
+
+enum FieldFlags : std::uint32_t {
+    kVectorField = 0x2000,
+    kArrayField = 0x4000,  // fixed, as the 16 bytes of a GUID
+    kOptionalField = 0x8000,
+    kStructureField = 0x10000,
+};
+
+struct SerObjDescriptor;
+
+// The elements of a vector, a fixed array or an optional value (0 or 1). Null arguments and bad indexes give
+// 0x80000046.
+struct SerObjContainerOps {
+    virtual result_t Resize(void* container, std::size_t size) const = 0;
+    virtual result_t GetSize(const void* container, std::size_t* size) const = 0;
+    virtual result_t GetItem(void* container, std::size_t index, void** item) const = 0;
+    virtual const SerObjDescriptor* GetElementDescriptor() const = 0;  // null: plain elements
+    virtual std::size_t GetElementSize() const = 0;
+
+protected:
+    ~SerObjContainerOps() = default;
+};
+
+struct SerObjFieldInfo {
+    std::uint32_t type;  // a FieldType or a SerId
+    const char* name;
+    std::uint32_t flags;
+    std::size_t offset;
+    std::size_t size;
+    const SerObjContainerOps* container;              // for vectors, arrays and optional values
+    const SerObjDescriptor& (*structure)() = nullptr;  // of a structure or its elements
+};
+
+// What can be done with a value of a type that is known at run time only.
+struct SerObjTypeOps {
+    virtual void Construct(void* storage, const void* source) const = 0;  // null source: a default value
+    virtual void* Create(const void* source, const abi_v1_allocator& allocator) const = 0;  // null: no memory
+    virtual void Destroy(void* object) const = 0;  // leaves the storage
+    virtual void Copy(const void* source, void* destination) const = 0;
+    virtual bool Move(void* source, void* destination) const = 0;
+
+protected:
+    ~SerObjTypeOps() = default;
+};
+
+struct SerObjDescriptor {
+    SerId id;
+    const char* name;
+    std::size_t size;
+    std::span<const SerObjFieldInfo> fields;
+    const SerObjTypeOps* operations;
+};
+
+template <class Record, class Member>
+struct Field {
+    const char* name;
+    Member Record::*member;
+};
+template <class Record, class Member>
+Field(const char*, Member Record::*) -> Field<Record, Member>;
+
+template <class... F>
+constexpr auto Fields(F... fields) {
+    return std::tuple<F...>(fields...);
+}
+
+template <class T>
+concept Serializable = requires {
+    { T::kSerId } -> std::convertible_to<SerId>;
+    T::Fields();
+};
+
+template <Serializable T>
+const SerObjDescriptor& DescriptorOf();
+
+// A structure together with its type, borrowed from its owner.
+struct anydescrptr_t {
+    const void* object = nullptr;
+    const SerObjDescriptor* descriptor = nullptr;
+};
+
+// Owns a structure whose type is known at run time only.
+class any_struct_t {
+public:
+    any_struct_t() = default;
+    // A default instance.
+    explicit any_struct_t(const SerObjDescriptor& descriptor, abi_v1_allocator allocator = {});
+    template <Serializable T>
+    explicit any_struct_t(const T& value) : any_struct_t(anydescrptr_t{&value, &DescriptorOf<T>()}) {}
+    explicit any_struct_t(anydescrptr_t source, abi_v1_allocator allocator = {});
+    any_struct_t(const any_struct_t& other) { CopyFrom(other); }
+    any_struct_t(any_struct_t&& other) noexcept { swap(other); }
+    any_struct_t& operator=(any_struct_t other) noexcept {
+        swap(other);
+        return *this;
+    }
+    ~any_struct_t() { reset(); }
+
+    void reset();
+    void swap(any_struct_t& other) noexcept;
+    // A deep copy, in the given allocator or else the source's.
+    void CopyFrom(const any_struct_t& source, const abi_v1_allocator* allocator = nullptr);
+
+    explicit operator bool() const { return instance_ != nullptr; }
+    void* get() const { return instance_; }
+    const SerObjDescriptor* descriptor() const { return descriptor_; }
+    SerId GetSerId() const { return instance_ ? descriptor_->id : SerId{}; }
+    anydescrptr_t view() const { return {instance_, descriptor_}; }
+
+    // Null when it holds another type.
+    template <Serializable T>
+    T* As() const {
+        return GetSerId() == T::kSerId ? static_cast<T*>(instance_) : nullptr;
+    }
+
+private:
+    void* instance_ = nullptr;
+    const SerObjDescriptor* descriptor_ = nullptr;
+    abi_v1_allocator allocator_;
+};
+
+// The held structure; throws when it is of another type.
+void* CheckedCast(const any_struct_t& structure, SerId expected);
+template <Serializable T>
+T& Cast(const any_struct_t& structure) {
+    return *static_cast<T*>(CheckedCast(structure, T::kSerId));
+}
+
+// Equal when all fields are; unequal for different types.
+bool Equal(anydescrptr_t a, anydescrptr_t b);
+
+struct IMetaInfoProvider : IObject {
+    static constexpr InterfaceId kIid{0xFE7DA4E6};
+    virtual result_t GetMetaInfo(SerId id, const SerObjDescriptor** descriptor) = 0;
+};
+// The second place to ask.
+struct IMetaInfoProviderEx : IObject {
+    static constexpr InterfaceId kIid{0xA53230CB};
+    virtual result_t GetTypeName(SerId id, string8_t& name) = 0;
+    virtual result_t GetMetaInfo(SerId id, const SerObjDescriptor** descriptor) = 0;
+};
+// Throws when nobody knows the id.
+const SerObjDescriptor& GetSerObjDescriptor(IServiceLocator& locator, SerId id);
+
+}  // namespace tuva
+
+#include "tuva/structure_detail.h"

@@ -1,0 +1,72 @@
+// Converting texts and writing numbers into them. Narrow text is UTF-8 everywhere.
+#pragma once
+
+#include <concepts>
+
+#include "tuva/string.h"
+
+namespace tuva {
+namespace text {
+
+// On failure `out` stays as it was: 0x80000046 for an invalid or incomplete sequence.
+result_t Utf8ToUtf16(std::string_view text, string16_t& out);
+// A surrogate without its partner is written as the three bytes of its value.
+string8_t Utf16ToUtf8(std::u16string_view text);
+
+// Throws std::bad_cast for text that is no UTF-8.
+template <class To>
+To Cast(std::string_view text);
+template <class To>
+To Cast(std::u16string_view text);
+
+// Writes one code point and answers the number of bytes: none above 0x10FFFF.
+int EncodeUtf8(char32_t codePoint, char* out);
+
+class Utf16CharConverter {
+public:
+    explicit Utf16CharConverter(std::u16string_view text) : rest_(text) {}
+    bool AtEnd() const { return rest_.empty(); }
+    // The next code point; a surrogate without its partner is U+FFFD.
+    char32_t Decode();
+
+private:
+    std::u16string_view rest_;
+};
+
+}  // namespace text
+
+struct FormatSpec {
+    enum class Align { Right, Internal, Left };  // internal: fill between prefix and digits
+
+    unsigned width = 0;
+    int base = 10;
+    int precision = -1;  // texts: the longest part taken
+    Align align = Align::Right;
+    char fill = ' ';
+    bool showbase = false;
+};
+
+void Append(string8_t& out, std::string_view text, const FormatSpec& spec);
+void AppendNumber(string8_t& out, std::uint64_t magnitude, bool negative, const FormatSpec& spec);
+
+template <std::integral T>
+void Append(string8_t& out, T number, const FormatSpec& spec = {}) {
+    const bool negative = number < T{} && spec.base == 10;
+    const auto bits = static_cast<std::make_unsigned_t<T>>(number);
+    AppendNumber(out, negative ? std::uint64_t{0} - static_cast<std::uint64_t>(number) : bits, negative, spec);
+}
+
+template <std::integral T>
+string8_t ToString(T number, const FormatSpec& spec = {}) {
+    string8_t out;
+    Append(out, number, spec);
+    return out;
+}
+
+template <std::integral T>
+string16_t ToString16(T number, const FormatSpec& spec = {}) {
+    const string8_t narrow = ToString(number, spec);
+    return string16_t(narrow.begin(), narrow.end());
+}
+
+}  // namespace tuva

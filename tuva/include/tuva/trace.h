@@ -1,0 +1,150 @@
+// Diagnostic output. A statement whose level is off formats nothing:
+//
+//   TUVA_TRACE(tracer, 700) << "Connected to " << address << ": " << result;
+//
+// Levels: 300 failures, 700 progress, 800 dumps; 100, 500 and 600 now and then.
+#pragma once
+
+#include <concepts>
+#include <string_view>
+
+#include "tuva/object.h"
+
+namespace tuva {
+
+struct ITracer;
+
+namespace trace {
+
+inline constexpr std::uint32_t kGrow = 1000;  // no level: enlarges the buffer of an open record
+inline constexpr std::uint32_t kFirstSize = 512;
+
+// An open record; its buffer belongs to the tracer.
+struct TraceRecord {
+    char* buffer = nullptr;
+    ITracer* tracer = nullptr;
+
+    // False when the level is off or there is no tracer.
+    bool Begin(ITracer* target, std::uint32_t level);
+};
+
+}  // namespace trace
+
+struct ITracer : IObject {
+    static constexpr InterfaceId kIid{0x6EF3329B};
+    // Hands out a buffer of at least `size` bytes, or refuses. With the level kGrow the record is open
+    // already, and what it holds is kept.
+    virtual result_t AcquireRecordBuffer(std::uint32_t level, trace::TraceRecord* record, std::uint32_t size) = 0;
+    virtual result_t CommitRecord(char* buffer, std::uint32_t length) = 0;
+};
+
+namespace trace {
+
+struct SetWidth {
+    std::uint32_t width;
+};
+struct SetPrecision {
+    std::uint32_t precision;
+};
+struct SetFill {
+    char fill;
+};
+inline SetWidth setw(std::uint32_t width) { return {width}; }
+inline SetPrecision setprecision(std::uint32_t precision) { return {precision}; }
+inline SetFill setfill(char fill) { return {fill}; }
+
+// Formats one record. Never throws and takes no memory of its own: what does not fit is dropped.
+class TraceStream {
+public:
+    enum Flags : std::uint32_t {
+        kShowBase = 0x8,
+        kLeft = 0x40,
+        kRight = 0x80,
+        kInternal = 0x100,
+        kDec = 0x200,
+        kOct = 0x400,
+        kHex = 0x800,
+        kScientific = 0x1000,
+        kFixed = 0x2000,
+    };
+
+    explicit TraceStream(TraceRecord& record);
+    ~TraceStream();  // hands the record back
+    TraceStream(const TraceStream&) = delete;
+    TraceStream& operator=(const TraceStream&) = delete;
+
+    TraceStream& operator<<(std::string_view text);
+    TraceStream& operator<<(std::u16string_view text);
+    TraceStream& operator<<(const char* text);      // null: "(null)"
+    TraceStream& operator<<(const char16_t* text);  // null: "(null)"
+    TraceStream& operator<<(bool value) { return Number(value, false, 8); }
+    TraceStream& operator<<(double value);
+    TraceStream& operator<<(result_t result);  // 0x8000004c (Not found)
+    template <std::integral T>
+    TraceStream& operator<<(T value) {
+        const bool negative = value < T{};
+        return Number(static_cast<std::make_unsigned_t<T>>(value), negative, 8 * sizeof(T));
+    }
+    template <class Id>
+        requires std::same_as<Id, InterfaceId> || std::same_as<Id, ClassId>
+    TraceStream& operator<<(Id id) {
+        return Hex32(static_cast<std::uint32_t>(id));
+    }
+    TraceStream& operator<<(SetWidth set) { return width_ = set.width, *this; }
+    TraceStream& operator<<(SetPrecision set) { return precision_ = set.precision, *this; }
+    TraceStream& operator<<(SetFill set) { return fill_ = set.fill, *this; }
+    TraceStream& operator<<(TraceStream& (*manipulator)(TraceStream&)) { return manipulator(*this); }
+
+    TraceStream& Hex32(std::uint32_t value);  // "0x" and eight digits
+
+    std::uint32_t flags() const { return flags_; }
+    void SetFlags(std::uint32_t set, std::uint32_t clear) { flags_ = (flags_ & ~clear) | set; }
+
+    // Writes prefix and text, padded to the width, which is then 0 again.
+    TraceStream& Adjusted(std::string_view prefix, std::string_view text);
+
+private:
+    TraceStream& Number(std::uint64_t bits, bool negative, int size);
+    char* Reserve(std::uint32_t bytes);
+    void Put(std::string_view text);
+    template <class Write>
+    void Pad(std::size_t prefix, std::size_t length, Write write);
+
+    TraceRecord& record_;
+    char* buffer_;
+    std::uint32_t capacity_ = kFirstSize;
+    std::uint32_t length_ = 0;
+    std::uint32_t flags_ = kDec | 1;
+    std::uint32_t precision_ = 6;
+    std::uint32_t width_ = 0;
+    char fill_ = ' ';
+};
+
+inline TraceStream& showbase(TraceStream& s) { return s.SetFlags(TraceStream::kShowBase, 0), s; }
+inline TraceStream& left(TraceStream& s) { return s.SetFlags(TraceStream::kLeft, 0x180), s; }
+inline TraceStream& right(TraceStream& s) { return s.SetFlags(TraceStream::kRight, 0x140), s; }
+inline TraceStream& internal(TraceStream& s) { return s.SetFlags(TraceStream::kInternal, 0xC0), s; }
+inline TraceStream& dec(TraceStream& s) { return s.SetFlags(TraceStream::kDec, 0xC00), s; }
+inline TraceStream& oct(TraceStream& s) { return s.SetFlags(TraceStream::kOct, 0xA00), s; }
+inline TraceStream& hex(TraceStream& s) { return s.SetFlags(TraceStream::kHex, 0x600), s; }
+inline TraceStream& fixed(TraceStream& s) { return s.SetFlags(TraceStream::kFixed, 0x1000), s; }
+inline TraceStream& scientific(TraceStream& s) { return s.SetFlags(TraceStream::kScientific, 0x2000), s; }
+
+}  // namespace trace
+
+// The tracer that the module writes to; null before the product's core exists and after it is gone.
+ITracer* ModuleTracer();
+// Owns the installed tracer. Installing null ends all tracing.
+void InstallModuleTracer(InterfacePtr<ITracer> tracer);
+// Refuses every record. It lives for ever.
+ITracer* SilentTracer();
+
+// A tracer that puts the name and a tab before every message. An empty name gives the tracer itself.
+InterfacePtr<ITracer> MakePrefixedTracer(const InterfacePtr<ITracer>& tracer, std::string_view name);
+
+}  // namespace tuva
+
+#define TUVA_TRACE(tracer, level)                                                      \
+    if (::tuva::trace::TraceRecord tuvaRecord; !tuvaRecord.Begin((tracer), (level))) { \
+    } else                                                                             \
+        ::tuva::trace::TraceStream(tuvaRecord)

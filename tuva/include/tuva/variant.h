@@ -1,0 +1,112 @@
+// The tagged value that settings and stored values travel in.
+#pragma once
+
+#include <span>
+#include <string>
+#include <variant>
+
+#include "tuva/structure.h"
+
+namespace tuva {
+
+enum class VariantType : std::uint32_t {
+    Empty = 0,
+    Null = 1,
+    Bool = 2,
+    Int8 = 3,
+    Int16 = 4,
+    Int32 = 5,
+    Int64 = 6,
+    UInt8 = 7,
+    UInt16 = 8,
+    UInt32 = 9,
+    UInt64 = 10,
+    Double = 11,
+    DateTime = 12,
+    Object = 13,
+    String8 = 14,
+    String16 = 15,
+    Range = 16,
+    Struct = 17,
+    Bytes = 0x1007,
+    Reference = 0x4000,  // added to the type of the variable that it refers to
+};
+
+class variant_t {
+public:
+    struct Null {
+        bool operator==(const Null&) const = default;
+    };
+    using Object = InterfacePtr<IObject>;
+    using Range = std::span<const std::uint8_t>;  // bytes of somebody else
+    using Bytes = vector_t<std::uint8_t>;
+
+private:
+    template <class... T>
+    using WithReferences = std::variant<std::monostate, Null, T..., T*...>;
+    // In the order of the type codes.
+    using Values = WithReferences<bool, std::int8_t, std::int16_t, std::int32_t, std::int64_t, std::uint8_t,
+                                  std::uint16_t, std::uint32_t, std::uint64_t, double, DateTime, Object, string8_t,
+                                  string16_t, Range, any_struct_t, Bytes>;
+
+public:
+    variant_t() = default;
+    template <class T>
+        requires requires(T&& value) { Values(std::in_place_type<std::remove_cvref_t<T>>, std::forward<T>(value)); }
+    variant_t(T&& value) : value_(std::in_place_type<std::remove_cvref_t<T>>, std::forward<T>(value)) {}
+    variant_t(std::string_view text) : value_(string8_t(text)) {}
+    variant_t(std::u16string_view text) : value_(string16_t(text)) {}
+    variant_t(const char* text) : variant_t(std::string_view(text)) {}
+    variant_t(const char16_t* text) : variant_t(std::u16string_view(text)) {}
+
+    variant_t(const variant_t&) = default;
+    variant_t(variant_t&& other) noexcept : value_(std::exchange(other.value_, {})) {}
+    variant_t& operator=(const variant_t&) = default;
+    variant_t& operator=(variant_t&& other) noexcept {
+        value_ = std::exchange(other.value_, {});
+        return *this;
+    }
+
+    // Refers to the caller's variable: an operation reads it, or writes its answer into it.
+    template <class T>
+    static variant_t Ref(T& variable) {
+        variant_t result;
+        result.value_ = &variable;
+        return result;
+    }
+    // The value of that type found at an address; empty for a number that is no type.
+    static variant_t FromAddress(const void* address, VariantType type);
+
+    VariantType type() const;      // with VariantType::Reference for a reference
+    VariantType baseType() const;  // of the variable that a reference refers to
+    bool IsReference() const { return type() >= VariantType::Reference; }
+    bool IsEmpty() const { return baseType() == VariantType::Empty; }
+
+    // The value, or the variable that it refers to; null for another type.
+    template <class T>
+    const T* Get() const {
+        if (const T* own = std::get_if<T>(&value_)) return own;
+        T* const* reference = std::get_if<T*>(&value_);
+        return reference ? *reference : nullptr;
+    }
+    template <class T>
+    T* Get() {
+        return const_cast<T*>(std::as_const(*this).Get<T>());
+    }
+
+    // Numbers are compared by value under the usual conversions, texts and bytes by their content.
+    bool operator==(const variant_t& other) const;
+
+private:
+    Values value_;
+};
+
+namespace trace {
+// Numbers in the stream's base, bytes as hexadecimal digits, "{empty}", "{null}" or "{serializable structure}".
+TraceStream& Write(TraceStream& out, const variant_t& value);
+template <std::same_as<variant_t> Value>  // nothing else turns into a variant here
+TraceStream& operator<<(TraceStream& out, const Value& value) {
+    return Write(out, value);
+}
+}  // namespace trace
+}  // namespace tuva

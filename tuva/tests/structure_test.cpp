@@ -1,0 +1,109 @@
+#include "tuva/structure.h"
+
+#include <gtest/gtest.h>
+
+#include "tuva/object.h"
+#include "tuva/variant.h"
+#include "winapi/machine.h"
+
+namespace tuva {
+namespace {
+
+struct Part {
+    string16_t name;
+    std::uint32_t status = 0;
+
+    static constexpr SerId kSerId{0x01};
+    static constexpr char kSerName[] = "Part";
+    static constexpr auto Fields() { return tuva::Fields(Field{"name", &Part::name}, Field{"status", &Part::status}); }
+};
+
+struct Whole {
+    bool on = true;
+    vector_t<Part> parts;
+    std::optional<std::uint8_t> kind;
+    std::array<std::uint8_t, 16> id{};
+    Part own;
+    variant_t value;
+
+    static constexpr SerId kSerId{0x02};
+    static constexpr char kSerName[] = "Whole";
+    static constexpr auto Fields() {
+        return tuva::Fields(Field{"on", &Whole::on}, Field{"parts", &Whole::parts}, Field{"kind", &Whole::kind},
+                            Field{"id", &Whole::id}, Field{"own", &Whole::own}, Field{"value", &Whole::value});
+    }
+};
+
+TEST(StructureTest, TheDescriptorFollowsFromTheDeclaration) {
+    const SerObjDescriptor& whole = DescriptorOf<Whole>();
+    EXPECT_EQ(whole.size, sizeof(Whole));
+    ASSERT_EQ(whole.fields.size(), 6);
+    EXPECT_EQ(whole.fields[0].type, 0x26);
+    EXPECT_EQ(whole.fields[1].type, 0x01);
+    EXPECT_EQ(whole.fields[1].flags, 0x12000);
+    EXPECT_EQ(&whole.fields[1].structure(), &DescriptorOf<Part>());
+    EXPECT_EQ(whole.fields[3].flags, 0x4000);
+    Whole object;
+    EXPECT_EQ(whole.fields[4].offset, reinterpret_cast<char*>(&object.own) - reinterpret_cast<char*>(&object));
+
+    const SerObjContainerOps& parts = *whole.fields[1].container;
+    EXPECT_EQ(parts.Resize(&object.parts, 2), sOk);
+    EXPECT_EQ(object.parts.size(), 2);
+    void* item;
+    EXPECT_EQ(parts.GetItem(&object.parts, 2, &item), eInvalidArgument);
+    EXPECT_EQ(parts.GetItem(nullptr, 0, &item), eInvalidArgument);
+    const SerObjContainerOps& kind = *whole.fields[2].container;
+    EXPECT_EQ(kind.Resize(&object.kind, 1), sOk);
+    EXPECT_EQ(object.kind, 0);
+}
+
+TEST(StructureTest, CopiesAreDeepAndCompareByContent) {
+    Whole source;
+    source.parts.push_back({u"a part with a long name", 7});
+    source.value = any_struct_t(Part{u"inner"});
+    any_struct_t first(source);
+    const any_struct_t second = first;
+    EXPECT_NE(first.get(), second.get());
+    EXPECT_TRUE(Equal(first.view(), second.view()));
+    Cast<Whole>(first).parts[0].status = 8;
+    EXPECT_FALSE(Equal(first.view(), second.view()));
+    EXPECT_EQ(second.As<Part>(), nullptr);
+
+    const winapi::Machine machine;
+    try {
+        Cast<Part>(second);
+        FAIL();
+    } catch (const exception& error) {
+        EXPECT_EQ(std::get<std::uint32_t>(*error.FindProperty("tuva.typeid")), 0x02);
+    }
+}
+
+struct IShape : IObject {
+    static constexpr InterfaceId kIid{0x11};
+};
+struct IRound : IShape {
+    using Extends = IShape;
+    static constexpr InterfaceId kIid{0x12};
+};
+struct INamed : IObject {
+    static constexpr InterfaceId kIid{0x13};
+};
+class Circle final : public Implements<IRound, INamed> {};
+
+TEST(ObjectTest, ServesItsInterfacesAndCounts) {
+    const std::uint32_t before = ModuleObject::Count();
+    {
+        const InterfacePtr<INamed> named = Make<Circle>();
+        EXPECT_EQ(ModuleObject::Count(), before + 1);
+        const auto round = named.As<IRound>();
+        EXPECT_TRUE(round);
+        EXPECT_EQ(round.As<IShape>(), round);
+        void* out = &out;
+        EXPECT_EQ(round->QueryInterface(InterfaceId{0x99}, &out), eInterfaceNotSupported);
+        EXPECT_EQ(out, nullptr);
+    }
+    EXPECT_EQ(ModuleObject::Count(), before);
+}
+
+}  // namespace
+}  // namespace tuva

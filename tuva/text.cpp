@@ -1,0 +1,146 @@
+#include "tuva/text.h"
+
+#include <algorithm>
+#include <charconv>
+#include <typeinfo>
+
+namespace tuva {
+namespace text {
+namespace {
+
+constexpr char32_t kInvalid = 0xFFFFFFFF;
+
+bool IsHighSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
+bool IsLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
+char32_t Combine(char16_t high, char16_t low) { return 0x10000 + ((high & 0x3FFu) << 10) + (low & 0x3FF); }
+
+// Takes one code point off the text. Overlong forms are refused, as they could hide a separator; surrogates
+// in three bytes pass, because the encoder writes them.
+char32_t DecodeUtf8(std::string_view& text) {
+    const auto lead = static_cast<unsigned char>(text.front());
+    text.remove_prefix(1);
+    if (lead < 0x80) return lead;
+    const int more = lead >= 0xF8 ? -1 : lead >= 0xF0 ? 3 : lead >= 0xE0 ? 2 : lead >= 0xC0 ? 1 : -1;
+    if (more < 0 || text.size() < static_cast<std::size_t>(more)) return kInvalid;
+    char32_t c = lead & (0x3F >> more);
+    for (int i = 0; i < more; ++i) {
+        const auto next = static_cast<unsigned char>(text[i]);
+        if ((next & 0xC0) != 0x80) return kInvalid;
+        c = (c << 6) | (next & 0x3F);
+    }
+    text.remove_prefix(more);
+    constexpr char32_t kSmallest[] = {0, 0x80, 0x800, 0x10000};
+    return c < kSmallest[more] || c > 0x10FFFF ? kInvalid : c;
+}
+
+}  // namespace
+
+result_t Utf8ToUtf16(std::string_view text, string16_t& out) {
+    string16_t result(out.get_allocator());
+    result.reserve(text.size());
+    while (!text.empty()) {
+        const char32_t c = DecodeUtf8(text);
+        if (c == kInvalid) return eInvalidArgument;
+        if (c >= 0x10000) {
+            result += static_cast<char16_t>(0xD800 + ((c - 0x10000) >> 10));
+            result += static_cast<char16_t>(0xDC00 + ((c - 0x10000) & 0x3FF));
+        } else {
+            result += static_cast<char16_t>(c);
+        }
+    }
+    out = std::move(result);
+    return sOk;
+}
+
+int EncodeUtf8(char32_t c, char* out) {
+    const auto tail = [&](int shift) { return static_cast<char>(0x80 | ((c >> shift) & 0x3F)); };
+    if (c < 0x80) {
+        out[0] = static_cast<char>(c);
+        return 1;
+    }
+    if (c < 0x800) {
+        out[0] = static_cast<char>(0xC0 | (c >> 6));
+        out[1] = tail(0);
+        return 2;
+    }
+    if (c < 0x10000) {
+        out[0] = static_cast<char>(0xE0 | (c >> 12));
+        out[1] = tail(6);
+        out[2] = tail(0);
+        return 3;
+    }
+    if (c > 0x10FFFF) return 0;
+    out[0] = static_cast<char>(0xF0 | (c >> 18));
+    out[1] = tail(12);
+    out[2] = tail(6);
+    out[3] = tail(0);
+    return 4;
+}
+
+string8_t Utf16ToUtf8(std::u16string_view text) {
+    string8_t out;
+    out.reserve(text.size());
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        char32_t c = text[i];
+        if (IsHighSurrogate(text[i]) && i + 1 < text.size() && IsLowSurrogate(text[i + 1])) {
+            c = Combine(text[i], text[i + 1]);
+            ++i;
+        }
+        char bytes[4];
+        out.append(bytes, EncodeUtf8(c, bytes));
+    }
+    return out;
+}
+
+char32_t Utf16CharConverter::Decode() {
+    const char16_t unit = rest_.front();
+    rest_.remove_prefix(1);
+    if (!IsHighSurrogate(unit)) return IsLowSurrogate(unit) ? 0xFFFD : unit;
+    if (rest_.empty() || !IsLowSurrogate(rest_.front())) return 0xFFFD;
+    const char16_t low = rest_.front();
+    rest_.remove_prefix(1);
+    return Combine(unit, low);
+}
+
+template <>
+string16_t Cast<string16_t>(std::string_view text) {
+    string16_t out;
+    if (Failed(Utf8ToUtf16(text, out))) throw std::bad_cast();
+    return out;
+}
+template <>
+string8_t Cast<string8_t>(std::u16string_view text) {
+    return Utf16ToUtf8(text);
+}
+
+}  // namespace text
+
+namespace {
+
+void AppendPadded(string8_t& out, std::string_view prefix, std::string_view text, const FormatSpec& spec) {
+    const std::size_t length = prefix.size() + text.size();
+    const std::size_t pad = spec.width > length ? spec.width - length : 0;
+    if (spec.align == FormatSpec::Align::Right) out.append(pad, spec.fill);
+    out.append(prefix);
+    if (spec.align == FormatSpec::Align::Internal) out.append(pad, spec.fill);
+    out.append(text);
+    if (spec.align == FormatSpec::Align::Left) out.append(pad, spec.fill);
+}
+
+}  // namespace
+
+void Append(string8_t& out, std::string_view text, const FormatSpec& spec) {
+    if (spec.precision >= 0) text = text.substr(0, spec.precision);
+    AppendPadded(out, {}, text, spec);
+}
+
+void AppendNumber(string8_t& out, std::uint64_t magnitude, bool negative, const FormatSpec& spec) {
+    char digits[64];
+    const auto end = std::to_chars(digits, digits + sizeof(digits), magnitude, spec.base).ptr;
+    std::string_view prefix = negative ? "-" : "";
+    if (spec.showbase && spec.base == 16) prefix = "0x";
+    if (spec.showbase && spec.base == 8) prefix = "0";
+    AppendPadded(out, prefix, {digits, end}, spec);
+}
+
+}  // namespace tuva

@@ -1,0 +1,165 @@
+#include "tuva/variant.h"
+
+#include <algorithm>
+
+namespace tuva {
+namespace {
+
+constexpr std::size_t kFirstOwned = 2, kOwned = 17;
+
+VariantType TypeAt(std::size_t index) {
+    constexpr std::size_t kBytes = kFirstOwned + kOwned - 1;
+    return index == kBytes ? VariantType::Bytes : static_cast<VariantType>(index);
+}
+
+// Narrow integers count as 32-bit ones, as in any expression.
+using Number = std::variant<std::monostate, std::int32_t, std::uint32_t, std::int64_t, std::uint64_t, double>;
+
+Number ToNumber(const variant_t& value) {
+    const auto take = [&]<class T>(std::type_identity<T>, Number& number) {
+        const T* held = value.Get<T>();
+        if (!held) return false;
+        if constexpr (sizeof(T) < 4) {
+            number = std::int32_t{*held};
+        } else {
+            number = *held;
+        }
+        return true;
+    };
+    Number number;
+    const auto any = [&]<class... T>(std::type_identity<T>... types) { static_cast<void>((take(types, number) || ...)); };
+    any(std::type_identity<bool>(), std::type_identity<std::int8_t>(), std::type_identity<std::int16_t>(),
+        std::type_identity<std::int32_t>(), std::type_identity<std::int64_t>(), std::type_identity<std::uint8_t>(),
+        std::type_identity<std::uint16_t>(), std::type_identity<std::uint32_t>(), std::type_identity<std::uint64_t>(),
+        std::type_identity<double>());
+    return number;
+}
+
+bool EqualNumbers(const Number& a, const Number& b) {
+    return std::visit(
+        []<class A, class B>(const A& x, const B& y) {
+            if constexpr (std::is_same_v<A, std::monostate> || std::is_same_v<B, std::monostate>) {
+                return false;
+            } else {
+                using Common = std::common_type_t<A, B>;
+                return static_cast<Common>(x) == static_cast<Common>(y);
+            }
+        },
+        a, b);
+}
+
+std::optional<variant_t::Range> ToBytes(const variant_t& value) {
+    if (const auto* range = value.Get<variant_t::Range>()) return *range;
+    if (const auto* bytes = value.Get<variant_t::Bytes>()) return variant_t::Range(*bytes);
+    return std::nullopt;
+}
+
+template <class T>
+bool SameValue(const variant_t& a, const variant_t& b) {
+    return *a.Get<T>() == *b.Get<T>();
+}
+
+}  // namespace
+
+VariantType variant_t::type() const {
+    const std::size_t index = value_.index();
+    if (index < kFirstOwned + kOwned) return TypeAt(index);
+    return static_cast<VariantType>(static_cast<std::uint32_t>(VariantType::Reference) |
+                                    static_cast<std::uint32_t>(baseType()));
+}
+
+VariantType variant_t::baseType() const {
+    const std::size_t index = value_.index();
+    return TypeAt(index < kFirstOwned + kOwned ? index : index - kOwned);
+}
+
+variant_t variant_t::FromAddress(const void* address, VariantType type) {
+    const auto copy = [&]<class T>(std::type_identity<T>) { return variant_t(*static_cast<const T*>(address)); };
+    switch (type) {
+        case VariantType::Null: return Null();
+        case VariantType::Bool: return copy(std::type_identity<bool>());
+        case VariantType::Int8: return copy(std::type_identity<std::int8_t>());
+        case VariantType::Int16: return copy(std::type_identity<std::int16_t>());
+        case VariantType::Int32: return copy(std::type_identity<std::int32_t>());
+        case VariantType::Int64: return copy(std::type_identity<std::int64_t>());
+        case VariantType::UInt8: return copy(std::type_identity<std::uint8_t>());
+        case VariantType::UInt16: return copy(std::type_identity<std::uint16_t>());
+        case VariantType::UInt32: return copy(std::type_identity<std::uint32_t>());
+        case VariantType::UInt64: return copy(std::type_identity<std::uint64_t>());
+        case VariantType::Double: return copy(std::type_identity<double>());
+        case VariantType::DateTime: return copy(std::type_identity<tuva::DateTime>());
+        case VariantType::Object: return copy(std::type_identity<Object>());
+        case VariantType::String8: return copy(std::type_identity<string8_t>());
+        case VariantType::String16: return copy(std::type_identity<string16_t>());
+        case VariantType::Range: return copy(std::type_identity<Range>());
+        case VariantType::Struct: return copy(std::type_identity<any_struct_t>());
+        case VariantType::Bytes: return copy(std::type_identity<Bytes>());
+        default: return {};
+    }
+}
+
+bool variant_t::operator==(const variant_t& other) const {
+    const VariantType type = baseType();
+    if (type >= VariantType::Bool && type <= VariantType::Double) return EqualNumbers(ToNumber(*this), ToNumber(other));
+    if (const auto bytes = ToBytes(*this)) {
+        const auto others = ToBytes(other);
+        return others && std::ranges::equal(*bytes, *others);
+    }
+    if (type != other.baseType()) return false;
+    switch (type) {
+        case VariantType::DateTime: return SameValue<tuva::DateTime>(*this, other);
+        case VariantType::Object: return SameValue<Object>(*this, other);
+        case VariantType::String8: return SameValue<string8_t>(*this, other);
+        case VariantType::String16: return SameValue<string16_t>(*this, other);
+        case VariantType::Struct: return Get<any_struct_t>()->get() == other.Get<any_struct_t>()->get();
+        default: return true;  // empty or null
+    }
+}
+
+namespace trace {
+namespace {
+
+template <class T>
+bool Print(TraceStream& out, const variant_t& value) {
+    const T* held = value.Get<T>();
+    if (held) out << *held;
+    return held != nullptr;
+}
+
+template <class... T>
+bool PrintAny(TraceStream& out, const variant_t& value) {
+    return (Print<T>(out, value) || ...);
+}
+
+}  // namespace
+
+TraceStream& Write(TraceStream& out, const variant_t& value) {
+    if (const auto bytes = ToBytes(value)) {
+        if (bytes->empty()) return out << "{empty}";
+        constexpr char kDigits[] = "0123456789abcdef";
+        for (const std::uint8_t byte : *bytes) {
+            const char text[2] = {kDigits[byte >> 4], kDigits[byte & 15]};
+            out << std::string_view(text, 2);
+        }
+        return out;
+    }
+    switch (value.baseType()) {
+        case VariantType::Empty: return out << "{empty}";
+        case VariantType::Null: return out << "{null}";
+        case VariantType::Struct: return out << "{serializable structure}";
+        case VariantType::DateTime: return out << value.Get<DateTime>()->ticks();
+        case VariantType::Object: {
+            const std::uint32_t flags = out.flags();
+            out << hex << "0x" << reinterpret_cast<std::uintptr_t>(value.Get<variant_t::Object>()->get());
+            out.SetFlags(flags, ~0u);
+            return out;
+        }
+        default: break;
+    }
+    PrintAny<bool, std::int8_t, std::int16_t, std::int32_t, std::int64_t, std::uint8_t, std::uint16_t, std::uint32_t,
+             std::uint64_t, double, string8_t, string16_t>(out, value);
+    return out;
+}
+
+}  // namespace trace
+}  // namespace tuva
