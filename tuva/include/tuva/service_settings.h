@@ -1,0 +1,65 @@
+// The settings records of the host's services and of the module's settings objects.
+#pragma once
+
+#include "tuva/events.h"
+#include "tuva/structure.h"
+
+namespace tuva {
+
+inline constexpr result_t eServiceIsConstant = Result(0xA6440033);
+inline constexpr result_t eWrongServiceSettings = Result(0xA6440006);
+inline constexpr result_t eServiceHasNoSettings = Result(0xA6440007);
+
+struct ISettingsModifier : IObject {
+    static constexpr InterfaceId kIid{0x439F2E16};
+    virtual result_t Modify(any_struct_t& settings) = 0;
+};
+
+struct ServiceFlag {
+    string16_t name;
+    string16_t value;
+};
+struct ISettingsTransaction : IObject {
+    virtual result_t SetFlags(std::uint32_t serviceKey, const vector_t<ServiceFlag>& flags) = 0;
+    virtual result_t Commit() = 0;
+};
+
+struct IServiceManager : IObject {
+    static constexpr InterfaceId kIid{0x36D8AA31};
+    // An unknown service gives 0x8000004C.
+    virtual result_t GetServiceSettings(std::u16string_view name, any_struct_t& settings) = 0;
+    virtual result_t SetServiceSettings(std::u16string_view name, const any_struct_t& settings) = 0;
+    virtual result_t GetServiceList(InterfaceId iid, vector_t<string16_t>& names) = 0;  // id 0: all
+    // Fills the caller's structure; it keeps its defaults when nothing is stored.
+    virtual result_t GetServiceSettings2(ClassId service, any_struct_t& settings, std::uint32_t& revision) = 0;
+    // Changes a copy, one caller at a time, and stores it when the modifier answers 0. Initiator 1 is the user.
+    virtual result_t UpdateServiceSettings(ClassId service, std::uint32_t initiator, ISettingsModifier* modifier,
+                                           std::uint32_t& revision) = 0;
+    // 0x8000004A when somebody stored another revision meanwhile.
+    virtual result_t TryUpdateServiceSettings(ClassId service, std::uint32_t initiator,
+                                              const any_struct_t& settings, std::uint32_t revision) = 0;
+    virtual result_t GetServiceConfig(std::u16string_view name, any_struct_t& defaults) = 0;
+    virtual result_t CreateTransaction(InterfacePtr<ISettingsTransaction>& transaction) = 0;
+    virtual result_t FlushSettings() = 0;
+};
+
+struct ISettingsChangedEvent : IObject {
+    static constexpr InterfaceId kIid{0x838A16D3};
+    virtual result_t OnSettingsChanged(ClassId service, std::uint32_t revision, const any_struct_t& settings) = 0;
+    virtual result_t OnServiceSettingsChanged(std::u16string_view name) = 0;
+};
+struct ISettingsChangedSubscription : ISubscription<ISettingsChangedEvent, InterfaceId{0x7869F3FD}> {
+    virtual result_t SubscribeToService(std::u16string_view name, ISettingsChangedEvent* sink) = 0;
+};
+
+struct IServiceSettingsEvents : IObject {
+    static constexpr InterfaceId kIid{0xADC9EC65};
+    virtual result_t OnServiceStarted(std::u16string_view key) = 0;
+    virtual result_t OnServiceStopped(std::u16string_view key) = 0;
+    virtual result_t OnServiceSettingsNotification(std::uint32_t a, std::uint32_t b) = 0;
+    // May change the record before the service starts with it.
+    virtual result_t CustomizeServiceSettings(std::u16string_view key, any_struct_t& settings) = 0;
+};
+using IServiceSettingsSubscription = ISubscription<IServiceSettingsEvents, InterfaceId{0x2ED24D40}>;
+
+}  // namespace tuva
