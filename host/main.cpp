@@ -40,7 +40,8 @@ int main(int count, char** arguments) {
         if (count == 1) ShowStatus(library);
         for (int i = 1; i < count; ++i) {
             const std::string_view command = arguments[i];
-            if (command != "status") throw std::runtime_error("there is no command '" + std::string(command) + "'");
+            if (command != "status")
+                throw std::runtime_error("there is no command '" + std::string(command) + "'");
             ShowStatus(library);
         }
         return 0;

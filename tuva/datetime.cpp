@@ -13,21 +13,28 @@ namespace {
 
 constexpr std::int64_t kTicksPerMinute = 600'000'000;
 
-using YearQuery = winapi::BOOL(winapi::WORD, winapi::DYNAMIC_TIME_ZONE_INFORMATION*, winapi::TIME_ZONE_INFORMATION*);
+using YearQuery = winapi::BOOL(winapi::WORD, winapi::DYNAMIC_TIME_ZONE_INFORMATION*,
+                               winapi::TIME_ZONE_INFORMATION*);
 
 // Rules per year exist from Windows 6.0 with service pack 1 on.
 YearQuery* FindYearQuery() {
     using namespace winapi;
-    const OSVERSIONINFOEXW vista{
-        .dwOSVersionInfoSize = sizeof(vista), .dwMajorVersion = 6, .dwMinorVersion = 0, .wServicePackMajor = 1};
+    const OSVERSIONINFOEXW vista{.dwOSVersionInfoSize = sizeof(vista),
+                                 .dwMajorVersion = 6,
+                                 .dwMinorVersion = 0,
+                                 .wServicePackMajor = 1};
     constexpr DWORD kTypes = VER_MAJORVERSION | VER_MINORVERSION | VER_SERVICEPACKMAJOR;
-    if (!VerifyVersionInfoW(&vista, kTypes, VerSetConditionMask(0, kTypes, VER_GREATER_EQUAL))) return nullptr;
+    if (!VerifyVersionInfoW(&vista, kTypes, VerSetConditionMask(0, kTypes, VER_GREATER_EQUAL)))
+        return nullptr;
     HMODULE kernel;
-    if (!GetModuleHandleExW(GET_MODULE_HANDLE_EX_FLAG_UNCHANGED_REFCOUNT, u"kernel32.dll", &kernel)) return nullptr;
+    if (!GetModuleHandleExW(GET_MODULE_HANDLE_EX_FLAG_UNCHANGED_REFCOUNT, u"kernel32.dll", &kernel))
+        return nullptr;
     return reinterpret_cast<YearQuery*>(GetProcAddress(kernel, "GetTimeZoneInformationForYear"));
 }
 
-bool IsLeap(int year) { return (year % 4 == 0 && year % 100 != 0) || year % 400 == 0; }
+bool IsLeap(int year) {
+    return (year % 4 == 0 && year % 100 != 0) || year % 400 == 0;
+}
 
 int DaysInMonth(int month, int year) {
     constexpr int kDays[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
@@ -50,7 +57,9 @@ DateTime Transition(const winapi::SYSTEMTIME& rule, std::uint16_t year) {
     return datetime::FromSystemTime(day);
 }
 
-DateTime Shift(DateTime time, std::int64_t minutes) { return DateTime(time.ticks() + minutes * kTicksPerMinute); }
+DateTime Shift(DateTime time, std::int64_t minutes) {
+    return DateTime(time.ticks() + minutes * kTicksPerMinute);
+}
 
 }  // namespace
 
@@ -74,8 +83,8 @@ DateTime FromSystemTime(const winapi::SYSTEMTIME& fields) {
     if (winapi::SystemTimeToFileTime(&fields, &time)) return DateTime(winapi::Ticks(time));
     const result_t result = windows::ResultCodeFromLastError();
     char text[48];
-    std::snprintf(text, sizeof(text), "%04u-%02u-%02u %02u:%02u:%02u.%03u", fields.wYear, fields.wMonth, fields.wDay,
-                  fields.wHour, fields.wMinute, fields.wSecond, fields.wMilliseconds);
+    std::snprintf(text, sizeof(text), "%04u-%02u-%02u %02u:%02u:%02u.%03u", fields.wYear, fields.wMonth,
+                  fields.wDay, fields.wHour, fields.wMinute, fields.wSecond, fields.wMilliseconds);
     throw TimeSystemError(result) << "Cannot convert system time to file time: " << text;
 }
 
@@ -91,14 +100,16 @@ std::uint32_t GetTimeZoneInfoForYear(std::uint16_t year, winapi::TIME_ZONE_INFOR
     using namespace winapi;
     static PerMachine<YearQuery*> queries;
     if (YearQuery* const query = queries.Get(FindYearQuery); query && query(year, nullptr, &zone))
-        return zone.StandardDate.wMonth && zone.DaylightDate.wMonth ? TIME_ZONE_ID_DAYLIGHT : TIME_ZONE_ID_UNKNOWN;
+        return zone.StandardDate.wMonth && zone.DaylightDate.wMonth ? TIME_ZONE_ID_DAYLIGHT
+                                                                    : TIME_ZONE_ID_UNKNOWN;
     constexpr std::uint32_t kFailure = 0xFFFFFFFF;
     if (const DWORD answer = GetTimeZoneInformation(&zone); answer != kFailure) return answer;
 
     FILETIME now, local;
     GetSystemTimeAsFileTime(&now);
     if (!FileTimeToLocalFileTime(&now, &local)) return kFailure;
-    zone = {.Bias = static_cast<LONG>(static_cast<std::int64_t>(Ticks(now) - Ticks(local)) / kTicksPerMinute)};
+    zone = {.Bias =
+                static_cast<LONG>(static_cast<std::int64_t>(Ticks(now) - Ticks(local)) / kTicksPerMinute)};
     return TIME_ZONE_ID_UNKNOWN;
 }
 
@@ -134,16 +145,11 @@ LocalTimeFields ToLocalTime(DateTime time) {
     const winapi::SYSTEMTIME local = UtcToLocalSystemTime(time, daylight);
     int dayOfYear = local.wDay - 1;
     for (int month = 1; month < local.wMonth; ++month) dayOfYear += DaysInMonth(month, local.wYear);
-    return {local.wYear,
-            static_cast<std::uint16_t>(local.wMonth - 1),
-            local.wDay,
-            local.wHour,
-            local.wMinute,
-            local.wSecond,
-            local.wMilliseconds,
-            static_cast<std::uint16_t>(dayOfYear),
-            local.wDayOfWeek,
-            daylight};
+    return {local.wYear,         static_cast<std::uint16_t>(local.wMonth - 1),
+            local.wDay,          local.wHour,
+            local.wMinute,       local.wSecond,
+            local.wMilliseconds, static_cast<std::uint16_t>(dayOfYear),
+            local.wDayOfWeek,    daylight};
 }
 
 }  // namespace datetime
@@ -153,10 +159,11 @@ namespace trace {
 TraceStream& operator<<(TraceStream& out, const DateTime& time) {
     const winapi::FILETIME ticks = winapi::ToFileTime(time.ticks());
     winapi::SYSTEMTIME t;
-    if (!time.IsValid() || !winapi::FileTimeToSystemTime(&ticks, &t)) return out << "invalid(" << time.ticks() << ")";
+    if (!time.IsValid() || !winapi::FileTimeToSystemTime(&ticks, &t))
+        return out << "invalid(" << time.ticks() << ")";
     char text[48];
-    std::snprintf(text, sizeof(text), "%04u-%02u-%02uT%02u:%02u:%02u.%03uZ", t.wYear, t.wMonth, t.wDay, t.wHour,
-                  t.wMinute, t.wSecond, t.wMilliseconds);
+    std::snprintf(text, sizeof(text), "%04u-%02u-%02uT%02u:%02u:%02u.%03uZ", t.wYear, t.wMonth, t.wDay,
+                  t.wHour, t.wMinute, t.wSecond, t.wMilliseconds);
     return out << std::string_view(text);
 }
 

@@ -104,7 +104,8 @@ const char* exception::what() const noexcept {
     try {
         std::string& text = details_->text;
         if (!text.empty()) return text.c_str();
-        std::string built = std::string(file()) + "(" + std::to_string(line()) + "): " + details_->message + ".";
+        std::string built =
+            std::string(file()) + "(" + std::to_string(line()) + "): " + details_->message + ".";
         if (!details_->properties.empty()) built += " Properties:";
         for (const Property& property : details_->properties) {
             built += "\n" + property.name + "=";
@@ -125,14 +126,17 @@ result_t exception::GetResultCode() const noexcept {
     if (const any_value_t* value = FindProperty(kResultProperty))
         if (const auto* code = std::get_if<std::int32_t>(value)) return static_cast<result_t>(*code);
     if (const any_value_t* value = FindProperty(kSystemProperty))
-        if (const auto* error = std::get_if<std::uint32_t>(value)) return windows::ResultCodeFromSystemError(*error);
+        if (const auto* error = std::get_if<std::uint32_t>(value))
+            return windows::ResultCodeFromSystemError(*error);
     return eExceptionHasNoResultCode;
 }
 
 void AppendDescription(Exception& exception, std::string_view text) {
     exception.description() += text::Cast<string16_t>(text);
 }
-void AppendDescription(Exception& exception, std::u16string_view text) { exception.description() += text; }
+void AppendDescription(Exception& exception, std::u16string_view text) {
+    exception.description() += text;
+}
 void AppendDescription(Exception& exception, std::uint64_t number) {
     exception.description() += ToString16(number);
 }
@@ -184,10 +188,12 @@ using trace::TraceStream;
 result_t Classify(const std::exception_ptr& current, TraceStream* out, std::exception_ptr& nested) noexcept {
     const auto write = [&](const std::exception& e) {
         if (out) *out << e.what();
-        if (const auto* holder = dynamic_cast<const std::nested_exception*>(&e)) nested = holder->nested_ptr();
+        if (const auto* holder = dynamic_cast<const std::nested_exception*>(&e))
+            nested = holder->nested_ptr();
     };
     const auto describe = [&](const Exception& e) {
-        if (const auto* holder = dynamic_cast<const std::nested_exception*>(&e)) nested = holder->nested_ptr();
+        if (const auto* holder = dynamic_cast<const std::nested_exception*>(&e))
+            nested = holder->nested_ptr();
         if (!out) return;
         try {
             const string16_t text = e.GetDescription();
@@ -196,7 +202,9 @@ result_t Classify(const std::exception_ptr& current, TraceStream* out, std::exce
             // Without memory for its text an exception still counts by its code.
         }
     };
-    const auto failure = [](result_t code) { return Failed(code) ? code : eExceptionWithSuccessfulResultCode; };
+    const auto failure = [](result_t code) {
+        return Failed(code) ? code : eExceptionWithSuccessfulResultCode;
+    };
     try {
         std::rethrow_exception(current);
     } catch (const ResultCodeException& e) {

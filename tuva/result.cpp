@@ -110,52 +110,86 @@ namespace windows {
 result_t ResultCodeFromSystemError(std::uint32_t error) {
     constexpr std::uint32_t kFailure = 0x80000000, kFacility = 0x0FFF0000, kWindows = 0x00070000;
     switch (error) {
-        case 0: return sOk;
+        case 0:
+            return sOk;
         case 1:
-        case 50: return eNotSupported;
-        case 2: return eFileNotFound;
+        case 50:
+            return eNotSupported;
+        case 2:
+            return eFileNotFound;
         case 3:
         case 53:
-        case 267: return ePathNotFound;
-        case 5: return eAccessDenied;
-        case 6: return eInvalidHandle;
-        case 8: return eOutOfMemory;
-        case 21: return eNotReady;
-        case 24: return eInvalidSize;
-        case 31: return eUnspecifiedError;
+        case 267:
+            return ePathNotFound;
+        case 5:
+            return eAccessDenied;
+        case 6:
+            return eInvalidHandle;
+        case 8:
+            return eOutOfMemory;
+        case 21:
+            return eNotReady;
+        case 24:
+            return eInvalidSize;
+        case 31:
+            return eUnspecifiedError;
         case 32:
-        case 33: return eSharingViolation;
+        case 33:
+            return eSharingViolation;
         case 80:
-        case 183: return eAlreadyExists;
+        case 183:
+            return eAlreadyExists;
         case 87:
-        case 160: return eInvalidArgument;
+        case 160:
+            return eInvalidArgument;
         case 111:
         case 122:
-        case 234: return eBufferTooSmall;
-        case 112: return eOutOfSpace;
-        case 123: return eInvalidPathName;
-        case 126: return eModuleNotFound;
-        case 127: return eSymbolNotFound;
-        case 193: return eSystemImageBadFormat;
-        case 393: return eCloudFileRequestAborted;
-        case 637: return eSystemImageBadSignature;
-        case 995: return eOperationCancelled;
-        case 1168: return eNotFound;
-        case 1247: return eAlreadyDone;
-        case 1347: return eCannotOpenAnAnonymousLevelSecurityToken;
-        case 1413: return eOutOfRange;
-        case 1450: return eInsufficientResources;
-        case 1460: return eOperationTimeout;
-        case 1630: return eInvalidType;
-        case 14001: return eSxsIsIncorrect;
-        default: break;
+        case 234:
+            return eBufferTooSmall;
+        case 112:
+            return eOutOfSpace;
+        case 123:
+            return eInvalidPathName;
+        case 126:
+            return eModuleNotFound;
+        case 127:
+            return eSymbolNotFound;
+        case 193:
+            return eSystemImageBadFormat;
+        case 393:
+            return eCloudFileRequestAborted;
+        case 637:
+            return eSystemImageBadSignature;
+        case 995:
+            return eOperationCancelled;
+        case 1168:
+            return eNotFound;
+        case 1247:
+            return eAlreadyDone;
+        case 1347:
+            return eCannotOpenAnAnonymousLevelSecurityToken;
+        case 1413:
+            return eOutOfRange;
+        case 1450:
+            return eInsufficientResources;
+        case 1460:
+            return eOperationTimeout;
+        case 1630:
+            return eInvalidType;
+        case 14001:
+            return eSxsIsIncorrect;
+        default:
+            break;
     }
     if (error < 0x10000) return Result(kFailure | kWindows | error);
     if (!(error & kFailure)) return sOk;
-    return (error & kFacility) == kWindows ? ResultCodeFromSystemError(error & 0xFFFF) : eUnspecifiedPlatformError;
+    return (error & kFacility) == kWindows ? ResultCodeFromSystemError(error & 0xFFFF)
+                                           : eUnspecifiedPlatformError;
 }
 
-result_t ResultCodeFromLastError() { return ResultCodeFromSystemError(winapi::GetLastError()); }
+result_t ResultCodeFromLastError() {
+    return ResultCodeFromSystemError(winapi::GetLastError());
+}
 
 }  // namespace windows
 }  // namespace tuva

@@ -7,7 +7,9 @@ template class std::basic_string<char16_t, std::char_traits<char16_t>, tuva::Std
 
 namespace tuva {
 
-void* abi_v1_allocator::allocate(std::size_t size) const { return host_ ? host_->Allocate(size) : std::malloc(size); }
+void* abi_v1_allocator::allocate(std::size_t size) const {
+    return host_ ? host_->Allocate(size) : std::malloc(size);
+}
 
 void abi_v1_allocator::deallocate(void* memory) const {
     if (host_) {

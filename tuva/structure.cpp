@@ -59,14 +59,19 @@ bool EqualVariants(const variant_t& a, const variant_t& b) {
 bool EqualValues(const SerObjFieldInfo& field, std::size_t size, const void* a, const void* b) {
     if (field.flags & kStructureField) return Equal({a, &field.structure()}, {b, &field.structure()});
     switch (static_cast<FieldType>(field.type)) {
-        case FieldType::String8: return SameAt<string8_t>(a, b);
-        case FieldType::String16: return SameAt<string16_t>(a, b);
-        case FieldType::Double: return SameAt<double>(a, b);
+        case FieldType::String8:
+            return SameAt<string8_t>(a, b);
+        case FieldType::String16:
+            return SameAt<string16_t>(a, b);
+        case FieldType::Double:
+            return SameAt<double>(a, b);
         case FieldType::Variant:
             return EqualVariants(*static_cast<const variant_t*>(a), *static_cast<const variant_t*>(b));
         case FieldType::AnyStruct:
-            return Equal(static_cast<const any_struct_t*>(a)->view(), static_cast<const any_struct_t*>(b)->view());
-        default: return std::memcmp(a, b, size) == 0;
+            return Equal(static_cast<const any_struct_t*>(a)->view(),
+                         static_cast<const any_struct_t*>(b)->view());
+        default:
+            return std::memcmp(a, b, size) == 0;
     }
 }
 

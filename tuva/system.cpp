@@ -31,7 +31,8 @@ VersionAnswer QueryVersion() {
     OSVERSIONINFOEXW info{.dwOSVersionInfoSize = sizeof(info)};
     if (query(&info) < 0) return {eUnspecifiedError};
     return {sOk,
-            {info.dwMajorVersion, info.dwMinorVersion, info.dwBuildNumber, info.wServicePackMajor, ReadRevision()}};
+            {info.dwMajorVersion, info.dwMinorVersion, info.dwBuildNumber, info.wServicePackMajor,
+             ReadRevision()}};
 }
 
 }  // namespace
@@ -43,7 +44,8 @@ Entries OptionalEntries() {
     return entries.Get([] {
         const winapi::HMODULE ntdll = winapi::GetModuleHandleW(u"ntdll.dll");
         const auto find = [&](auto& entry, const char* name) {
-            entry = reinterpret_cast<std::remove_reference_t<decltype(entry)>>(winapi::GetProcAddress(ntdll, name));
+            entry = reinterpret_cast<std::remove_reference_t<decltype(entry)>>(
+                winapi::GetProcAddress(ntdll, name));
         };
         Entries found;
         find(found.RtlCaptureStackBackTrace, "RtlCaptureStackBackTrace");

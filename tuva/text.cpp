@@ -10,9 +10,15 @@ namespace {
 
 constexpr char32_t kInvalid = 0xFFFFFFFF;
 
-bool IsHighSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
-bool IsLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
-char32_t Combine(char16_t high, char16_t low) { return 0x10000 + ((high & 0x3FFu) << 10) + (low & 0x3FF); }
+bool IsHighSurrogate(char16_t unit) {
+    return (unit & 0xFC00) == 0xD800;
+}
+bool IsLowSurrogate(char16_t unit) {
+    return (unit & 0xFC00) == 0xDC00;
+}
+char32_t Combine(char16_t high, char16_t low) {
+    return 0x10000 + ((high & 0x3FFu) << 10) + (low & 0x3FF);
+}
 
 // Takes one code point off the text. Overlong forms are refused, as they could hide a separator; surrogates
 // in three bytes pass, because the encoder writes them.

@@ -45,7 +45,8 @@ char* TraceStream::Reserve(std::uint32_t bytes) {
 
 void TraceStream::Put(std::string_view text) {
     if (text.empty()) return;
-    if (char* at = Reserve(static_cast<std::uint32_t>(text.size()))) std::memcpy(at, text.data(), text.size());
+    if (char* at = Reserve(static_cast<std::uint32_t>(text.size())))
+        std::memcpy(at, text.data(), text.size());
 }
 
 // Calls `write` for prefix (0) and text (1) with the filling where the flags want it.
@@ -71,7 +72,9 @@ TraceStream& TraceStream::Adjusted(std::string_view prefix, std::string_view tex
     return *this;
 }
 
-TraceStream& TraceStream::operator<<(std::string_view text) { return Adjusted({}, text); }
+TraceStream& TraceStream::operator<<(std::string_view text) {
+    return Adjusted({}, text);
+}
 
 TraceStream& TraceStream::operator<<(std::u16string_view text) {
     Pad(0, text.size(), [&](int part) {
@@ -88,7 +91,9 @@ TraceStream& TraceStream::operator<<(std::u16string_view text) {
     return *this;
 }
 
-TraceStream& TraceStream::operator<<(const char* text) { return *this << std::string_view(text ? text : "(null)"); }
+TraceStream& TraceStream::operator<<(const char* text) {
+    return *this << std::string_view(text ? text : "(null)");
+}
 TraceStream& TraceStream::operator<<(const char16_t* text) {
     return text ? *this << std::u16string_view(text) : *this << std::string_view("(null)");
 }
@@ -142,7 +147,9 @@ struct Silent final : ITracer {
         *out = iid == IObject::kIid || iid == kIid ? this : nullptr;
         return *out ? sOk : eInterfaceNotSupported;
     }
-    result_t AcquireRecordBuffer(std::uint32_t, trace::TraceRecord*, std::uint32_t) override { return eNotSupported; }
+    result_t AcquireRecordBuffer(std::uint32_t, trace::TraceRecord*, std::uint32_t) override {
+        return eNotSupported;
+    }
     result_t CommitRecord(char*, std::uint32_t) override { return eNotSupported; }
 };
 
@@ -153,7 +160,8 @@ public:
     PrefixedTracer(InterfacePtr<ITracer> inner, std::string_view name)
         : inner_(std::move(inner)), prefix_(std::string(name) + '\t') {}
 
-    result_t AcquireRecordBuffer(std::uint32_t level, trace::TraceRecord* record, std::uint32_t size) override {
+    result_t AcquireRecordBuffer(std::uint32_t level, trace::TraceRecord* record,
+                                 std::uint32_t size) override {
         if (!record) return inner_->AcquireRecordBuffer(level, record, size);
         const auto room = static_cast<std::uint32_t>(prefix_.size());
         if (size > 0xFFFFFFFF - room) return eInvalidSize;
@@ -182,7 +190,9 @@ ITracer* SilentTracer() {
     return &silent;
 }
 
-ITracer* ModuleTracer() { return moduleTracer.load(std::memory_order_acquire); }
+ITracer* ModuleTracer() {
+    return moduleTracer.load(std::memory_order_acquire);
+}
 
 void InstallModuleTracer(InterfacePtr<ITracer> tracer) {
     static InterfacePtr<ITracer> holder;

@@ -27,10 +27,13 @@ Number ToNumber(const variant_t& value) {
         return true;
     };
     Number number;
-    const auto any = [&]<class... T>(std::type_identity<T>... types) { static_cast<void>((take(types, number) || ...)); };
+    const auto any = [&]<class... T>(std::type_identity<T>... types) {
+        static_cast<void>((take(types, number) || ...));
+    };
     any(std::type_identity<bool>(), std::type_identity<std::int8_t>(), std::type_identity<std::int16_t>(),
-        std::type_identity<std::int32_t>(), std::type_identity<std::int64_t>(), std::type_identity<std::uint8_t>(),
-        std::type_identity<std::uint16_t>(), std::type_identity<std::uint32_t>(), std::type_identity<std::uint64_t>(),
+        std::type_identity<std::int32_t>(), std::type_identity<std::int64_t>(),
+        std::type_identity<std::uint8_t>(), std::type_identity<std::uint16_t>(),
+        std::type_identity<std::uint32_t>(), std::type_identity<std::uint64_t>(),
         std::type_identity<double>());
     return number;
 }
@@ -74,45 +77,73 @@ VariantType variant_t::baseType() const {
 }
 
 variant_t variant_t::FromAddress(const void* address, VariantType type) {
-    const auto copy = [&]<class T>(std::type_identity<T>) { return variant_t(*static_cast<const T*>(address)); };
+    const auto copy = [&]<class T>(std::type_identity<T>) {
+        return variant_t(*static_cast<const T*>(address));
+    };
     switch (type) {
-        case VariantType::Null: return Null();
-        case VariantType::Bool: return copy(std::type_identity<bool>());
-        case VariantType::Int8: return copy(std::type_identity<std::int8_t>());
-        case VariantType::Int16: return copy(std::type_identity<std::int16_t>());
-        case VariantType::Int32: return copy(std::type_identity<std::int32_t>());
-        case VariantType::Int64: return copy(std::type_identity<std::int64_t>());
-        case VariantType::UInt8: return copy(std::type_identity<std::uint8_t>());
-        case VariantType::UInt16: return copy(std::type_identity<std::uint16_t>());
-        case VariantType::UInt32: return copy(std::type_identity<std::uint32_t>());
-        case VariantType::UInt64: return copy(std::type_identity<std::uint64_t>());
-        case VariantType::Double: return copy(std::type_identity<double>());
-        case VariantType::DateTime: return copy(std::type_identity<tuva::DateTime>());
-        case VariantType::Object: return copy(std::type_identity<Object>());
-        case VariantType::String8: return copy(std::type_identity<string8_t>());
-        case VariantType::String16: return copy(std::type_identity<string16_t>());
-        case VariantType::Range: return copy(std::type_identity<Range>());
-        case VariantType::Struct: return copy(std::type_identity<any_struct_t>());
-        case VariantType::Bytes: return copy(std::type_identity<Bytes>());
-        default: return {};
+        case VariantType::Null:
+            return Null();
+        case VariantType::Bool:
+            return copy(std::type_identity<bool>());
+        case VariantType::Int8:
+            return copy(std::type_identity<std::int8_t>());
+        case VariantType::Int16:
+            return copy(std::type_identity<std::int16_t>());
+        case VariantType::Int32:
+            return copy(std::type_identity<std::int32_t>());
+        case VariantType::Int64:
+            return copy(std::type_identity<std::int64_t>());
+        case VariantType::UInt8:
+            return copy(std::type_identity<std::uint8_t>());
+        case VariantType::UInt16:
+            return copy(std::type_identity<std::uint16_t>());
+        case VariantType::UInt32:
+            return copy(std::type_identity<std::uint32_t>());
+        case VariantType::UInt64:
+            return copy(std::type_identity<std::uint64_t>());
+        case VariantType::Double:
+            return copy(std::type_identity<double>());
+        case VariantType::DateTime:
+            return copy(std::type_identity<tuva::DateTime>());
+        case VariantType::Object:
+            return copy(std::type_identity<Object>());
+        case VariantType::String8:
+            return copy(std::type_identity<string8_t>());
+        case VariantType::String16:
+            return copy(std::type_identity<string16_t>());
+        case VariantType::Range:
+            return copy(std::type_identity<Range>());
+        case VariantType::Struct:
+            return copy(std::type_identity<any_struct_t>());
+        case VariantType::Bytes:
+            return copy(std::type_identity<Bytes>());
+        default:
+            return {};
     }
 }
 
 bool variant_t::operator==(const variant_t& other) const {
     const VariantType type = baseType();
-    if (type >= VariantType::Bool && type <= VariantType::Double) return EqualNumbers(ToNumber(*this), ToNumber(other));
+    if (type >= VariantType::Bool && type <= VariantType::Double)
+        return EqualNumbers(ToNumber(*this), ToNumber(other));
     if (const auto bytes = ToBytes(*this)) {
         const auto others = ToBytes(other);
         return others && std::ranges::equal(*bytes, *others);
     }
     if (type != other.baseType()) return false;
     switch (type) {
-        case VariantType::DateTime: return SameValue<tuva::DateTime>(*this, other);
-        case VariantType::Object: return SameValue<Object>(*this, other);
-        case VariantType::String8: return SameValue<string8_t>(*this, other);
-        case VariantType::String16: return SameValue<string16_t>(*this, other);
-        case VariantType::Struct: return Get<any_struct_t>()->get() == other.Get<any_struct_t>()->get();
-        default: return true;  // empty or null
+        case VariantType::DateTime:
+            return SameValue<tuva::DateTime>(*this, other);
+        case VariantType::Object:
+            return SameValue<Object>(*this, other);
+        case VariantType::String8:
+            return SameValue<string8_t>(*this, other);
+        case VariantType::String16:
+            return SameValue<string16_t>(*this, other);
+        case VariantType::Struct:
+            return Get<any_struct_t>()->get() == other.Get<any_struct_t>()->get();
+        default:
+            return true;  // empty or null
     }
 }
 
@@ -144,20 +175,25 @@ TraceStream& Write(TraceStream& out, const variant_t& value) {
         return out;
     }
     switch (value.baseType()) {
-        case VariantType::Empty: return out << "{empty}";
-        case VariantType::Null: return out << "{null}";
-        case VariantType::Struct: return out << "{serializable structure}";
-        case VariantType::DateTime: return out << value.Get<DateTime>()->ticks();
+        case VariantType::Empty:
+            return out << "{empty}";
+        case VariantType::Null:
+            return out << "{null}";
+        case VariantType::Struct:
+            return out << "{serializable structure}";
+        case VariantType::DateTime:
+            return out << value.Get<DateTime>()->ticks();
         case VariantType::Object: {
             const std::uint32_t flags = out.flags();
             out << hex << "0x" << reinterpret_cast<std::uintptr_t>(value.Get<variant_t::Object>()->get());
             out.SetFlags(flags, ~0u);
             return out;
         }
-        default: break;
+        default:
+            break;
     }
-    PrintAny<bool, std::int8_t, std::int16_t, std::int32_t, std::int64_t, std::uint8_t, std::uint16_t, std::uint32_t,
-             std::uint64_t, double, string8_t, string16_t>(out, value);
+    PrintAny<bool, std::int8_t, std::int16_t, std::int32_t, std::int64_t, std::uint8_t, std::uint16_t,
+             std::uint32_t, std::uint64_t, double, string8_t, string16_t>(out, value);
     return out;
 }
 

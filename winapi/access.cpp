@@ -5,7 +5,9 @@
 
 namespace winapi {
 
-DWORD SidLength(const void* sid) { return 8 + 4 * DWORD{static_cast<const BYTE*>(sid)[1]}; }
+DWORD SidLength(const void* sid) {
+    return 8 + 4 * DWORD{static_cast<const BYTE*>(sid)[1]};
+}
 
 std::string SidText(const void* sid) {
     const auto* bytes = static_cast<const BYTE*>(sid);

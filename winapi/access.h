@@ -62,6 +62,7 @@ inline constexpr GenericMapping kKeyRights{0x20019, 0x20006, 0x20019, 0xF003F};
 inline constexpr GenericMapping kEventRights{0x20001, 0x20002, 0x120000, 0x1F0003};
 
 DWORD MapGeneric(DWORD access, const GenericMapping& rights);
-bool AccessCheck(const Token& token, const Descriptor* descriptor, DWORD access, const GenericMapping& rights);
+bool AccessCheck(const Token& token, const Descriptor* descriptor, DWORD access,
+                 const GenericMapping& rights);
 
 }  // namespace winapi

@@ -62,8 +62,12 @@ void Clock::RestartUptime() {
     uptimeOffset_ -= uptime.count();
 }
 
-void Clock::AwaitSleepers(int n) { Parts().scheduler.AwaitSleepers(n); }
-void Clock::RunThrough(const std::function<void()>& action) { Parts().scheduler.RunThrough(action); }
+void Clock::AwaitSleepers(int n) {
+    Parts().scheduler.AwaitSleepers(n);
+}
+void Clock::RunThrough(const std::function<void()>& action) {
+    Parts().scheduler.RunThrough(action);
+}
 
 void Clock::SetZone(const TIME_ZONE_INFORMATION& zone) {
     std::scoped_lock lock(mutex_);

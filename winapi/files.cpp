@@ -6,11 +6,11 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 #include <fstream>
 #include <iterator>
 #include <sstream>
 #include <stdexcept>
+#include <utility>
 
 #include "kernel.h"
 
@@ -20,8 +20,8 @@ namespace winapi {
 namespace {
 
 constexpr std::uint64_t kUnixEpoch = 116444736000000000;
-constexpr DWORD kStored = FILE_ATTRIBUTE_READONLY | FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM |
-                          FILE_ATTRIBUTE_TEMPORARY;
+constexpr DWORD kStored =
+    FILE_ATTRIBUTE_READONLY | FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM | FILE_ATTRIBUTE_TEMPORARY;
 
 std::uint64_t ToTicks(const statx_timestamp& time) {
     return kUnixEpoch + time.tv_sec * 10'000'000ull + time.tv_nsec / 100;
@@ -33,14 +33,21 @@ timespec ToTimespec(std::uint64_t ticks) {
 
 DWORD ErrorOf(int error) {
     switch (error) {
-        case ENOENT: return ERROR_FILE_NOT_FOUND;
-        case ENOTDIR: return ERROR_PATH_NOT_FOUND;
-        case EEXIST: return ERROR_FILE_EXISTS;
-        case ENOTEMPTY: return ERROR_DIR_NOT_EMPTY;
+        case ENOENT:
+            return ERROR_FILE_NOT_FOUND;
+        case ENOTDIR:
+            return ERROR_PATH_NOT_FOUND;
+        case EEXIST:
+            return ERROR_FILE_EXISTS;
+        case ENOTEMPTY:
+            return ERROR_DIR_NOT_EMPTY;
         case ENAMETOOLONG:
-        case EINVAL: return ERROR_INVALID_NAME;
-        case ENOSPC: return 112;
-        default: return ERROR_ACCESS_DENIED;
+        case EINVAL:
+            return ERROR_INVALID_NAME;
+        case ENOSPC:
+            return 112;
+        default:
+            return ERROR_ACCESS_DENIED;
     }
 }
 
@@ -92,10 +99,10 @@ struct Search final : Object {
 };
 
 struct Located {
-    fs::path native;       // with the names as on the disk, as far as they exist
-    DWORD error = 0;       // 0, or why there is no such file: 2, 3, 123, 267
-    std::u16string name;   // the last part as it was given
-    bool isRoot = false;   // of a drive
+    fs::path native;      // with the names as on the disk, as far as they exist
+    DWORD error = 0;      // 0, or why there is no such file: 2, 3, 123, 267
+    std::u16string name;  // the last part as it was given
+    bool isRoot = false;  // of a drive
 };
 
 bool IsNameValid(std::u16string_view name) {
@@ -109,7 +116,8 @@ bool Matches(std::u16string_view name, std::u16string_view pattern) {
     if (pattern == u"*.*") return true;
     std::size_t n = 0, p = 0, star = std::u16string_view::npos, resume = 0;
     while (n < name.size()) {
-        if (p < pattern.size() && (pattern[p] == u'?' || (pattern[p] != u'*' && FoldCase(pattern[p]) == FoldCase(name[n])))) {
+        if (p < pattern.size() &&
+            (pattern[p] == u'?' || (pattern[p] != u'*' && FoldCase(pattern[p]) == FoldCase(name[n])))) {
             ++n, ++p;
         } else if (p < pattern.size() && pattern[p] == u'*') {
             star = p++;
@@ -208,7 +216,8 @@ struct FileStore {
     std::optional<FileFacts> Facts(const fs::path& native, bool followLink = false) {
         struct statx info;
         const int flags = followLink ? 0 : AT_SYMLINK_NOFOLLOW;
-        if (statx(AT_FDCWD, native.c_str(), flags, STATX_BASIC_STATS | STATX_BTIME, &info) != 0) return std::nullopt;
+        if (statx(AT_FDCWD, native.c_str(), flags, STATX_BASIC_STATS | STATX_BTIME, &info) != 0)
+            return std::nullopt;
         FileFacts facts;
         facts.id = Id(info);
         const auto extra = extras_.find(facts.id);
@@ -216,7 +225,8 @@ struct FileStore {
         if (S_ISLNK(info.stx_mode)) {
             std::error_code ignored;
             const bool junction = fs::is_directory(native, ignored);
-            facts.attributes = FILE_ATTRIBUTE_REPARSE_POINT | (junction ? FILE_ATTRIBUTE_DIRECTORY : 0) | stored;
+            facts.attributes =
+                FILE_ATTRIBUTE_REPARSE_POINT | (junction ? FILE_ATTRIBUTE_DIRECTORY : 0) | stored;
         } else if (S_ISDIR(info.stx_mode)) {
             facts.attributes = FILE_ATTRIBUTE_DIRECTORY | stored;
         } else {
@@ -226,14 +236,13 @@ struct FileStore {
         }
         facts.written = ToTicks(info.stx_mtime);
         facts.accessed = std::max(ToTicks(info.stx_atime), facts.written);
-        facts.created = extra != extras_.end() && extra->second.created ? extra->second.created : facts.written;
+        facts.created =
+            extra != extras_.end() && extra->second.created ? extra->second.created : facts.written;
         facts.index = info.stx_ino;
         return facts;
     }
 
-    std::optional<FileFacts> FactsOf(int fd) {
-        return Facts("/proc/self/fd/" + std::to_string(fd), true);
-    }
+    std::optional<FileFacts> FactsOf(int fd) { return Facts("/proc/self/fd/" + std::to_string(fd), true); }
 
     Extra& ExtraOf(const std::string& id) { return extras_[id]; }
     void Save(const std::string& id) { disk_.Put("file:" + id, Encode(extras_[id])); }
@@ -242,7 +251,8 @@ struct FileStore {
     std::optional<Descriptor> SecurityOf(const fs::path& native) {
         const auto facts = Facts(native);
         const auto own = facts ? extras_.find(facts->id) : extras_.end();
-        if (own != extras_.end() && own->second.security && own->second.security->dacl) return own->second.security;
+        if (own != extras_.end() && own->second.security && own->second.security->dacl)
+            return own->second.security;
         for (fs::path above = native.parent_path(); above != root && above.has_relative_path();
              above = above.parent_path()) {
             const auto folder = Facts(above);
@@ -257,7 +267,8 @@ struct FileStore {
 
     bool MayAccess(const fs::path& native, DWORD access) {
         const auto security = SecurityOf(native);
-        return AccessCheck(CurrentThread().EffectiveToken(), security ? &*security : nullptr, access, kFileRights);
+        return AccessCheck(CurrentThread().EffectiveToken(), security ? &*security : nullptr, access,
+                           kFileRights);
     }
 
     // A new file or folder begins at the machine's time.
@@ -371,7 +382,9 @@ private:
 
 namespace {
 
-FileStore& Disk() { return Parts().files.store(); }
+FileStore& Disk() {
+    return Parts().files.store();
+}
 
 // Files moved or deleted while open keep their handles; the last one carries out a pending delete.
 bool Conflicts(const OpenFile::Use& a, const OpenFile::Use& b) {
@@ -456,8 +469,10 @@ HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_
     const bool writes = cuts || (use.access & (FILE_WRITE_DATA | FILE_APPEND_DATA));
     const DWORD checked = cuts ? use.access | FILE_WRITE_DATA : use.access;
     const auto open = facts ? disk.FindOpen(facts->id) : nullptr;
-    if (!disk.MayAccess(exists ? place.native : place.native.parent_path(), checked)) return fail(ERROR_ACCESS_DENIED);
-    if (facts && (facts->attributes & FILE_ATTRIBUTE_READONLY) && writes && !folder) return fail(ERROR_ACCESS_DENIED);
+    if (!disk.MayAccess(exists ? place.native : place.native.parent_path(), checked))
+        return fail(ERROR_ACCESS_DENIED);
+    if (facts && (facts->attributes & FILE_ATTRIBUTE_READONLY) && writes && !folder)
+        return fail(ERROR_ACCESS_DENIED);
     if (open && open->deletePending) return fail(ERROR_ACCESS_DENIED);
     if (open && std::any_of(open->uses.begin(), open->uses.end(),
                             [&](const OpenFile::Use* other) { return Conflicts(*other, use); }))
@@ -484,7 +499,8 @@ HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_
     if (handle->fd < 0) return fail(ErrorOf(errno));
     handle->file = disk.ShareOpen(facts->id, place.native);
     handle->file->uses.push_back(&handle->use);
-    SetLastError(exists && (disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS) ? ERROR_ALREADY_EXISTS : 0);
+    SetLastError(exists && (disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS) ? ERROR_ALREADY_EXISTS
+                                                                                        : 0);
     return Parts().handles.Add(handle, use.access, __func__);
 }
 
@@ -530,7 +546,8 @@ BOOL SetFilePointerEx(HANDLE handle, LONGLONG distance, LONGLONG* position, DWOR
 DWORD SetFilePointer(HANDLE handle, LONG distance, LONG* distanceHigh, DWORD origin) {
     if (const DWORD error = Enter(__func__)) return Fail(error, 0xFFFFFFFFu);
     LONGLONG whole = distance;
-    if (distanceHigh) whole = static_cast<LONGLONG>(std::uint64_t(std::uint32_t(*distanceHigh)) << 32 | DWORD(distance));
+    if (distanceHigh)
+        whole = static_cast<LONGLONG>(std::uint64_t(std::uint32_t(*distanceHigh)) << 32 | DWORD(distance));
     LONGLONG position;
     if (!SetFilePointerEx(handle, whole, &position, origin)) return 0xFFFFFFFF;
     if (distanceHigh) *distanceHigh = static_cast<LONG>(position >> 32);
@@ -597,7 +614,8 @@ BOOL GetFileTime(HANDLE handle, FILETIME* created, FILETIME* accessed, FILETIME*
     return TRUE;
 }
 
-NTSTATUS NtSetInformationFile(HANDLE handle, IO_STATUS_BLOCK*, const void* data, ULONG size, int informationClass) {
+NTSTATUS NtSetInformationFile(HANDLE handle, IO_STATUS_BLOCK*, const void* data, ULONG size,
+                              int informationClass) {
     constexpr auto kInvalidHandle = static_cast<NTSTATUS>(0xC0000008);
     constexpr auto kAccessDenied = static_cast<NTSTATUS>(0xC0000022);
     constexpr auto kBadLength = static_cast<NTSTATUS>(0xC0000004);
@@ -616,7 +634,8 @@ NTSTATUS NtSetInformationFile(HANDLE handle, IO_STATUS_BLOCK*, const void* data,
         if (size < 1) return kBadLength;
         std::scoped_lock lock(Disk().mutex);
         std::error_code ignored;
-        if (file->folder && !fs::is_empty(file->file->native, ignored)) return static_cast<NTSTATUS>(0xC0000101);
+        if (file->folder && !fs::is_empty(file->file->native, ignored))
+            return static_cast<NTSTATUS>(0xC0000101);
         file->file->deletePending = *static_cast<const BYTE*>(data);
         return 0;
     }
@@ -645,7 +664,8 @@ DWORD GetFileAttributesW(const WCHAR* name) {
     std::scoped_lock lock(disk.mutex);
     const Located place = disk.Locate(View(name));
     const auto facts = place.error ? std::nullopt : disk.Facts(place.native);
-    return facts ? facts->attributes : Fail(place.error ? place.error : ERROR_FILE_NOT_FOUND, INVALID_FILE_ATTRIBUTES);
+    return facts ? facts->attributes
+                 : Fail(place.error ? place.error : ERROR_FILE_NOT_FOUND, INVALID_FILE_ATTRIBUTES);
 }
 
 namespace {
@@ -776,7 +796,8 @@ DWORD FileStore::Move(std::u16string_view from, std::u16string_view to, bool rep
             native = target.native.parent_path() / ToUtf8(target.name);  // only the spelling changes
         } else {
             if (!replace) return ERROR_ALREADY_EXISTS;
-            if (old->isFolder() || (old->attributes & FILE_ATTRIBUTE_READONLY) || !MayAccess(target.native, DELETE))
+            if (old->isFolder() || (old->attributes & FILE_ATTRIBUTE_READONLY) ||
+                !MayAccess(target.native, DELETE))
                 return ERROR_ACCESS_DENIED;
             if (!SharesDelete(old->id)) return ERROR_SHARING_VIOLATION;
             Forget(old->id);
@@ -799,7 +820,8 @@ DWORD FileStore::Copy(std::u16string_view from, std::u16string_view to, bool fai
     if (!target.error) {
         const auto old = Facts(target.native, true);
         if (failIfExists) return ERROR_FILE_EXISTS;
-        if (!old || old->isFolder() || (old->attributes & FILE_ATTRIBUTE_READONLY)) return ERROR_ACCESS_DENIED;
+        if (!old || old->isFolder() || (old->attributes & FILE_ATTRIBUTE_READONLY))
+            return ERROR_ACCESS_DENIED;
         if (const auto open = FindOpen(old->id); open && !open->uses.empty()) return ERROR_SHARING_VIOLATION;
     }
     const bool allowed = target.error ? MayAccess(target.native.parent_path(), FILE_WRITE_DATA)
@@ -923,7 +945,9 @@ fs::path Files::NativePath(std::u16string_view path) const {
     return store_->Locate(path).native;
 }
 
-void Files::MakeFolder(std::u16string_view path) { fs::create_directories(NativePath(path)); }
+void Files::MakeFolder(std::u16string_view path) {
+    fs::create_directories(NativePath(path));
+}
 
 void Files::Write(std::u16string_view path, std::string_view bytes) {
     const fs::path native = NativePath(path);

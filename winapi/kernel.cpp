@@ -13,10 +13,16 @@ std::atomic<DWORD> nextThreadId = 4;
 
 }  // namespace
 
-DWORD GetLastError() { return lastError; }
-void SetLastError(DWORD error) { lastError = error; }
+DWORD GetLastError() {
+    return lastError;
+}
+void SetLastError(DWORD error) {
+    lastError = error;
+}
 
-DWORD NewThreadId() { return nextThreadId.fetch_add(4); }
+DWORD NewThreadId() {
+    return nextThreadId.fetch_add(4);
+}
 
 ThreadState& CurrentThread() {
     const auto generation = Machine::Generation();
@@ -112,7 +118,8 @@ std::optional<Fault> CallLog::Enter(std::string_view name, std::u16string_view a
 
     std::optional<Fault> met;
     std::erase_if(function.faults, [&](Fault& fault) {
-        if (met || (!fault.about.empty() && ToUtf8(about).find(fault.about) == std::string::npos)) return false;
+        if (met || (!fault.about.empty() && ToUtf8(about).find(fault.about) == std::string::npos))
+            return false;
         if (--fault.call > 0) return false;
         met = fault;
         return --fault.times <= 0;
@@ -126,7 +133,9 @@ Entered EnterTransfer(const char* function, std::u16string_view about) {
     return {fault->error, fault->transfer};
 }
 
-DWORD EnterClosing(const char* function) { return EnterTransfer(function, {}).error; }
+DWORD EnterClosing(const char* function) {
+    return EnterTransfer(function, {}).error;
+}
 
 DWORD Enter(const char* function, std::u16string_view about) {
     const ThreadState& thread = CurrentThread();
@@ -143,25 +152,43 @@ DWORD CopyText(std::u16string_view text, WCHAR* buffer, DWORD size) {
 
 ULONG RtlNtStatusToDosError(NTSTATUS status) {
     switch (static_cast<DWORD>(status)) {
-        case 0: return 0;
-        case 0x80000005: return ERROR_MORE_DATA;
-        case 0xC0000004: return ERROR_BAD_LENGTH;
-        case 0xC0000008: return ERROR_INVALID_HANDLE;
-        case 0xC000000D: return ERROR_INVALID_PARAMETER;
-        case 0xC0000017: return ERROR_NOT_ENOUGH_MEMORY;
-        case 0xC0000022: return ERROR_ACCESS_DENIED;
-        case 0xC0000023: return ERROR_INSUFFICIENT_BUFFER;
-        case 0xC0000034: return ERROR_FILE_NOT_FOUND;
-        case 0xC0000035: return ERROR_ALREADY_EXISTS;
-        case 0xC000003A: return ERROR_PATH_NOT_FOUND;
-        case 0xC0000043: return ERROR_SHARING_VIOLATION;
+        case 0:
+            return 0;
+        case 0x80000005:
+            return ERROR_MORE_DATA;
+        case 0xC0000004:
+            return ERROR_BAD_LENGTH;
+        case 0xC0000008:
+            return ERROR_INVALID_HANDLE;
+        case 0xC000000D:
+            return ERROR_INVALID_PARAMETER;
+        case 0xC0000017:
+            return ERROR_NOT_ENOUGH_MEMORY;
+        case 0xC0000022:
+            return ERROR_ACCESS_DENIED;
+        case 0xC0000023:
+            return ERROR_INSUFFICIENT_BUFFER;
+        case 0xC0000034:
+            return ERROR_FILE_NOT_FOUND;
+        case 0xC0000035:
+            return ERROR_ALREADY_EXISTS;
+        case 0xC000003A:
+            return ERROR_PATH_NOT_FOUND;
+        case 0xC0000043:
+            return ERROR_SHARING_VIOLATION;
         case 0xC0000056:
-        case 0xC0000121: return ERROR_ACCESS_DENIED;
-        case 0xC0000061: return ERROR_PRIVILEGE_NOT_HELD;
-        case 0xC000006D: return 1326;
-        case 0xC00000BB: return ERROR_NOT_SUPPORTED;
-        case 0xC0000101: return ERROR_DIR_NOT_EMPTY;
-        default: return ERROR_MR_MID_NOT_FOUND;
+        case 0xC0000121:
+            return ERROR_ACCESS_DENIED;
+        case 0xC0000061:
+            return ERROR_PRIVILEGE_NOT_HELD;
+        case 0xC000006D:
+            return 1326;
+        case 0xC00000BB:
+            return ERROR_NOT_SUPPORTED;
+        case 0xC0000101:
+            return ERROR_DIR_NOT_EMPTY;
+        default:
+            return ERROR_MR_MID_NOT_FOUND;
     }
 }
 

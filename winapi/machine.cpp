@@ -68,17 +68,35 @@ Machine& Machine::Current() {
     return *machine;
 }
 
-bool Machine::Exists() { return current != nullptr; }
-std::uint64_t Machine::Generation() { return generation; }
+bool Machine::Exists() {
+    return current != nullptr;
+}
+std::uint64_t Machine::Generation() {
+    return generation;
+}
 
-Machine::Parts& Parts() { return Machine::Current().parts(); }
+Machine::Parts& Parts() {
+    return Machine::Current().parts();
+}
 
-Clock& Machine::clock() { return parts_->clock; }
-Files& Machine::files() { return parts_->files; }
-Modules& Machine::modules() { return parts_->modules; }
-Processes& Machine::processes() { return parts_->processes; }
-Registry& Machine::registry() { return parts_->registry; }
-SystemFacts& Machine::facts() { return parts_->facts; }
+Clock& Machine::clock() {
+    return parts_->clock;
+}
+Files& Machine::files() {
+    return parts_->files;
+}
+Modules& Machine::modules() {
+    return parts_->modules;
+}
+Processes& Machine::processes() {
+    return parts_->processes;
+}
+Registry& Machine::registry() {
+    return parts_->registry;
+}
+SystemFacts& Machine::facts() {
+    return parts_->facts;
+}
 
 void Machine::Reboot() {
     {
@@ -89,11 +107,17 @@ void Machine::Reboot() {
     parts_->clock.RestartUptime();
 }
 
-void Machine::Fail(std::string_view function, Fault fault) { parts_->calls.Fail(function, std::move(fault)); }
+void Machine::Fail(std::string_view function, Fault fault) {
+    parts_->calls.Fail(function, std::move(fault));
+}
 void Machine::Before(std::string_view function, std::function<void()> action, int call) {
     parts_->calls.Before(function, std::move(action), call);
 }
-int Machine::Calls(std::string_view function) const { return parts_->calls.Calls(function); }
-std::vector<std::string> Machine::OpenHandles() const { return parts_->handles.List(); }
+int Machine::Calls(std::string_view function) const {
+    return parts_->calls.Calls(function);
+}
+std::vector<std::string> Machine::OpenHandles() const {
+    return parts_->handles.List();
+}
 
 }  // namespace winapi

@@ -39,20 +39,26 @@ std::vector<Export> SystemExports(std::u16string_view module) {
 
 std::u16string WithEnding(std::u16string_view name) {
     const std::size_t file = name.find_last_of(u"\\/");
-    const bool bare = name.find(u'.', file == std::u16string_view::npos ? 0 : file) == std::u16string_view::npos;
+    const bool bare =
+        name.find(u'.', file == std::u16string_view::npos ? 0 : file) == std::u16string_view::npos;
     return std::u16string(name) + (bare ? u".dll" : u"");
 }
 
-std::u16string FileName(std::u16string_view path) { return std::u16string(path.substr(path.find_last_of(u"\\/") + 1)); }
+std::u16string FileName(std::u16string_view path) {
+    return std::u16string(path.substr(path.find_last_of(u"\\/") + 1));
+}
 
-std::u16string Folder(std::u16string_view path) { return std::u16string(path.substr(0, path.rfind(u'\\') + 1)); }
+std::u16string Folder(std::u16string_view path) {
+    return std::u16string(path.substr(0, path.rfind(u'\\') + 1));
+}
 
 }  // namespace
 
 struct ModuleStore {
     ModuleStore() {
         for (const auto* name : {u"ntdll.dll", u"kernel32.dll", u"advapi32.dll"})
-            Find(AddModule(std::u16string(u"C:\\Windows\\System32\\") + name, SystemExports(name)))->loaded = 1;
+            Find(AddModule(std::u16string(u"C:\\Windows\\System32\\") + name, SystemExports(name)))->loaded =
+                1;
     }
 
     HMODULE AddModule(std::u16string path, std::vector<Export> exports) {
@@ -87,7 +93,9 @@ private:
 
 namespace {
 
-ModuleStore& Libraries() { return Parts().modules.store(); }
+ModuleStore& Libraries() {
+    return Parts().modules.store();
+}
 
 HMODULE Load(std::u16string_view name, bool asData) {
     auto& store = Libraries();
@@ -106,7 +114,8 @@ HMODULE Load(std::u16string_view name, bool asData) {
         }
         if (!exists(path)) return Fail<HMODULE>(ERROR_FILE_NOT_FOUND);
         ImageFile image;
-        if (!ReadImageFile(Parts().files.Read(path), image)) return Fail<HMODULE>(193);  // no program or library
+        if (!ReadImageFile(Parts().files.Read(path), image))
+            return Fail<HMODULE>(193);  // no program or library
         std::scoped_lock lock(store.mutex);
         handle = store.AddModule(path, {});
     }
@@ -211,7 +220,8 @@ WORD RtlCaptureStackBackTrace(ULONG skip, ULONG count, void** frames, ULONG*) {
 // --- Image files --------------------------------------------------------------------------------------
 
 std::string MakeImageFile(const ImageFile& image) {
-    std::string text = "MZ winapi\nversion=" + image.version + "\nlanguage=" + std::to_string(image.language) +
+    std::string text = "MZ winapi\nversion=" + image.version +
+                       "\nlanguage=" + std::to_string(image.language) +
                        "\ncodepage=" + std::to_string(image.codePage) + "\n";
     for (const auto& [name, value] : image.values) text += name + "=" + value + "\n";
     return text;
@@ -226,7 +236,9 @@ bool ReadImageFile(std::string_view bytes, ImageFile& image) {
         const std::size_t border = line.find('=');
         if (border == std::string::npos) continue;
         const std::string name = line.substr(0, border), value = line.substr(border + 1);
-        const auto number = [&](WORD& out) { std::from_chars(value.data(), value.data() + value.size(), out); };
+        const auto number = [&](WORD& out) {
+            std::from_chars(value.data(), value.data() + value.size(), out);
+        };
         if (name == "version") {
             image.version = value;
         } else if (name == "language") {
@@ -334,7 +346,9 @@ BOOL VerQueryValueW(const void* data, const WCHAR* name, void** value, UINT* len
 
 // --- Set-up -------------------------------------------------------------------------------------------
 
-std::shared_ptr<ModuleStore> MakeModuleStore() { return std::make_shared<ModuleStore>(); }
+std::shared_ptr<ModuleStore> MakeModuleStore() {
+    return std::make_shared<ModuleStore>();
+}
 
 Modules::Modules(std::shared_ptr<ModuleStore> store) : store_(std::move(store)) {}
 

@@ -11,8 +11,9 @@ std::shared_ptr<ProcessStore> MakeProcessStore(Clock& clock) {
     auto system = std::make_shared<Token>();
     system->user = kLocalSystem;
     system->groups = {{kAdministrators, 0x0E}, {kEveryone}, {"S-1-5-11"}};
-    for (const char* privilege : {"SeDebugPrivilege", "SeCreatePermanentPrivilege", "SeIncreaseQuotaPrivilege",
-                                  "SeProfileSingleProcessPrivilege", "SeLockMemoryPrivilege"})
+    for (const char* privilege :
+         {"SeDebugPrivilege", "SeCreatePermanentPrivilege", "SeIncreaseQuotaPrivilege",
+          "SeProfileSingleProcessPrivilege", "SeLockMemoryPrivilege"})
         system->privileges[privilege] = true;
 
     auto service = std::make_shared<Process>();
@@ -52,7 +53,9 @@ void EndServiceProcess(DWORD exitCode) {
 
 Processes::Processes(std::shared_ptr<ProcessStore> store) : store_(std::move(store)) {}
 
-std::u16string Processes::ServicePath() const { return store_->service->path; }
+std::u16string Processes::ServicePath() const {
+    return store_->service->path;
+}
 
 void Processes::OnException(std::function<void(const RaisedException&)> handler) {
     std::scoped_lock lock(store_->mutex);

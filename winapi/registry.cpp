@@ -60,14 +60,15 @@ std::vector<std::u16string_view> Split(std::u16string_view path) {
 // Keys with their values are stored as "key:PATH", single values as "value:PATH\0NAME".
 struct RegistryStore {
     RegistryStore(Store& disk, Clock& clock) : disk_(disk), clock_(clock) {
-        disk_.ForEach("key:", [&](std::string_view path, std::string_view) { Make(ToUtf16(path.substr(4))); });
+        disk_.ForEach("key:",
+                      [&](std::string_view path, std::string_view) { Make(ToUtf16(path.substr(4))); });
         disk_.ForEach("value:", [&](std::string_view entry, std::string_view data) {
             const auto border = entry.find('\0');
             DWORD type;
             std::memcpy(&type, data.data(), sizeof(type));
             const std::u16string name = ToUtf16(entry.substr(border + 1));
             Make(ToUtf16(entry.substr(6, border - 6)))->values[name] = {name,
-                                                                       {type, std::string(data.substr(4))}};
+                                                                        {type, std::string(data.substr(4))}};
         });
         loaded_ = true;
         Preset();
@@ -117,7 +118,8 @@ struct RegistryStore {
     }
 
     void SetValue(Key& key, std::u16string_view name, RegistryValue data) {
-        const auto entry = key.values.try_emplace(std::u16string(name), Value{std::u16string(name), {}}).first;
+        const auto entry =
+            key.values.try_emplace(std::u16string(name), Value{std::u16string(name), {}}).first;
         std::string bytes(reinterpret_cast<const char*>(&data.type), sizeof(data.type));
         disk_.Put(ValueKey(key, entry->second.name), bytes + data.bytes);
         entry->second.data = std::move(data);
@@ -183,7 +185,9 @@ private:
 
 namespace {
 
-RegistryStore& Reg() { return Parts().registry.store(); }
+RegistryStore& Reg() {
+    return Parts().registry.store();
+}
 
 RegistryValue TextValue(std::u16string_view text) {
     RegistryValue value{REG_SZ, std::string((text.size() + 1) * sizeof(WCHAR), '\0')};
@@ -204,12 +208,18 @@ std::u16string FullPath(std::u16string_view path) {
 
 std::u16string PredefinedPath(HKEY key) {
     switch (static_cast<std::uintptr_t>(key)) {
-        case 0x80000000: return u"HKLM\\SOFTWARE\\Classes";
-        case 0x80000001: return FullPath(u"HKCU");
-        case 0x80000002: return u"HKLM";
-        case 0x80000003: return u"HKU";
-        case 0x80000005: return u"HKLM\\SYSTEM\\CurrentControlSet\\Hardware Profiles\\Current";
-        default: return {};
+        case 0x80000000:
+            return u"HKLM\\SOFTWARE\\Classes";
+        case 0x80000001:
+            return FullPath(u"HKCU");
+        case 0x80000002:
+            return u"HKLM";
+        case 0x80000003:
+            return u"HKU";
+        case 0x80000005:
+            return u"HKLM\\SYSTEM\\CurrentControlSet\\Hardware Profiles\\Current";
+        default:
+            return {};
     }
 }
 
@@ -389,8 +399,8 @@ LSTATUS RegCreateKeyExW(HKEY parent, const WCHAR* subKey, DWORD, const WCHAR*, D
     const bool created = !key;
     if (created) {
         const auto security = Reg().SecurityOf(*from.key);
-        if (!AccessCheck(CurrentThread().EffectiveToken(), security ? &*security : nullptr, KEY_CREATE_SUB_KEY,
-                         kKeyRights))
+        if (!AccessCheck(CurrentThread().EffectiveToken(), security ? &*security : nullptr,
+                         KEY_CREATE_SUB_KEY, kKeyRights))
             return ERROR_ACCESS_DENIED;
         key = Reg().Make(from.key, View(subKey));
         key->security = ReadDescriptor(attributes);
@@ -402,7 +412,8 @@ LSTATUS RegCreateKeyExW(HKEY parent, const WCHAR* subKey, DWORD, const WCHAR*, D
 LSTATUS RegCloseKey(HKEY key) {
     if (const DWORD error = EnterClosing(__func__)) return error;
     if (!PredefinedPath(key).empty()) return 0;
-    const auto closed = std::dynamic_pointer_cast<KeyHandle>(Parts().handles.Close(static_cast<std::uintptr_t>(key)));
+    const auto closed =
+        std::dynamic_pointer_cast<KeyHandle>(Parts().handles.Close(static_cast<std::uintptr_t>(key)));
     if (!closed) return ERROR_INVALID_HANDLE;
     std::scoped_lock lock(Reg().mutex);
     Reg().Fire(*closed->key, [&](const Watch& watch) { return watch.key == closed.get(); });

@@ -14,7 +14,9 @@ struct Named : Waitable {
 };
 
 struct Event final : Named {
-    std::string Describe() const override { return "Event " + (name.empty() ? "without a name" : ToUtf8(name)); }
+    std::string Describe() const override {
+        return "Event " + (name.empty() ? "without a name" : ToUtf8(name));
+    }
     bool IsSignalled(const ThreadState&) const override { return set; }
     DWORD Take(ThreadState&) override {
         if (!manualReset) set = false;
@@ -26,7 +28,9 @@ struct Event final : Named {
 };
 
 struct Mutex final : Named, std::enable_shared_from_this<Mutex> {
-    std::string Describe() const override { return "Mutex " + (name.empty() ? "without a name" : ToUtf8(name)); }
+    std::string Describe() const override {
+        return "Mutex " + (name.empty() ? "without a name" : ToUtf8(name));
+    }
     bool IsSignalled(const ThreadState& thread) const override {
         return owner == 0 || owner == thread.thread->id;
     }
@@ -81,7 +85,8 @@ struct Creation {
 
 // Opens the object of that name, or makes it with `make`. Under the scheduler's lock.
 template <class T>
-Creation OpenOrMake(const std::u16string& name, DWORD access, const std::function<std::shared_ptr<T>()>& make) {
+Creation OpenOrMake(const std::u16string& name, DWORD access,
+                    const std::function<std::shared_ptr<T>()>& make) {
     auto& objects = Parts().named.objects;
     if (const auto known = objects.find(name); !name.empty() && known != objects.end()) {
         if (const auto object = known->second.lock()) {
@@ -100,8 +105,8 @@ Creation OpenOrMake(const std::u16string& name, DWORD access, const std::functio
     return {object};
 }
 
-Creation MakeEvent(const std::u16string& name, DWORD access, std::optional<Descriptor> security, bool manualReset,
-                   bool set) {
+Creation MakeEvent(const std::u16string& name, DWORD access, std::optional<Descriptor> security,
+                   bool manualReset, bool set) {
     std::scoped_lock lock(Parts().scheduler.mutex());
     return OpenOrMake<Event>(name, access, [&] {
         auto event = std::make_shared<Event>();
@@ -120,12 +125,18 @@ HANDLE Answer(const Creation& creation, DWORD access, const char* function) {
 
 NTSTATUS StatusOf(DWORD error) {
     switch (error) {
-        case 0: return 0;
-        case ERROR_FILE_NOT_FOUND: return static_cast<NTSTATUS>(0xC0000034);
-        case ERROR_ACCESS_DENIED: return static_cast<NTSTATUS>(0xC0000022);
-        case ERROR_ALREADY_EXISTS: return static_cast<NTSTATUS>(0xC0000035);
-        case ERROR_INVALID_HANDLE: return static_cast<NTSTATUS>(0xC0000024);  // another kind of object
-        default: return static_cast<NTSTATUS>(0xC000000D);
+        case 0:
+            return 0;
+        case ERROR_FILE_NOT_FOUND:
+            return static_cast<NTSTATUS>(0xC0000034);
+        case ERROR_ACCESS_DENIED:
+            return static_cast<NTSTATUS>(0xC0000022);
+        case ERROR_ALREADY_EXISTS:
+            return static_cast<NTSTATUS>(0xC0000035);
+        case ERROR_INVALID_HANDLE:
+            return static_cast<NTSTATUS>(0xC0000024);  // another kind of object
+        default:
+            return static_cast<NTSTATUS>(0xC000000D);
     }
 }
 
@@ -188,17 +199,16 @@ std::function<void()> SignalOf(HANDLE handle) {
 
 HANDLE CreateEventExW(const SECURITY_ATTRIBUTES* attributes, const WCHAR* name, DWORD flags, DWORD access) {
     if (const DWORD error = Enter(__func__, View(name))) return Fail<HANDLE>(error);
-    const Creation event =
-        MakeEvent(name ? FullName(name) : u"", access, ReadDescriptor(attributes),
-                  flags & CREATE_EVENT_MANUAL_RESET, flags & CREATE_EVENT_INITIAL_SET);
+    const Creation event = MakeEvent(name ? FullName(name) : u"", access, ReadDescriptor(attributes),
+                                     flags & CREATE_EVENT_MANUAL_RESET, flags & CREATE_EVENT_INITIAL_SET);
     return Answer(event, access, __func__);
 }
 
 HANDLE CreateEventW(const SECURITY_ATTRIBUTES* attributes, BOOL manualReset, BOOL initialState,
                     const WCHAR* name) {
     if (const DWORD error = Enter(__func__, View(name))) return Fail<HANDLE>(error);
-    const Creation event = MakeEvent(name ? FullName(name) : u"", EVENT_ALL_ACCESS, ReadDescriptor(attributes),
-                                     manualReset, initialState);
+    const Creation event = MakeEvent(name ? FullName(name) : u"", EVENT_ALL_ACCESS,
+                                     ReadDescriptor(attributes), manualReset, initialState);
     return Answer(event, EVENT_ALL_ACCESS, __func__);
 }
 
@@ -237,7 +247,8 @@ NTSTATUS NtCreateEvent(HANDLE* result, DWORD access, const OBJECT_ATTRIBUTES* at
     std::optional<Descriptor> security;
     if (attributes && attributes->SecurityDescriptor)
         security = ReadDescriptor(*static_cast<const SECURITY_DESCRIPTOR*>(attributes->SecurityDescriptor));
-    const Creation event = MakeEvent(name, access, std::move(security), type == NotificationEvent, initialState);
+    const Creation event =
+        MakeEvent(name, access, std::move(security), type == NotificationEvent, initialState);
     if (!event.object) return StatusOf(event.error);
     if (event.existed && !(flags & OBJ_OPENIF)) return StatusOf(ERROR_ALREADY_EXISTS);
     if ((flags & OBJ_PERMANENT) && !event.existed) {
@@ -349,8 +360,12 @@ std::uintptr_t _beginthreadex(void*, unsigned, ThreadRoutine routine, void* argu
     return static_cast<std::uintptr_t>(Parts().handles.Add(thread, SYNCHRONIZE, __func__));
 }
 
-DWORD GetCurrentThreadId() { return CurrentThread().thread->id; }
-HANDLE GetCurrentThread() { return HANDLE{static_cast<std::uintptr_t>(-2)}; }
+DWORD GetCurrentThreadId() {
+    return CurrentThread().thread->id;
+}
+HANDLE GetCurrentThread() {
+    return HANDLE{static_cast<std::uintptr_t>(-2)};
+}
 
 int GetThreadPriority(HANDLE handle) {
     if (const DWORD error = Enter(__func__)) return Fail(error, THREAD_PRIORITY_ERROR_RETURN);

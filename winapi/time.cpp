@@ -46,7 +46,9 @@ bool IsDaylight(const TIME_ZONE_INFORMATION& zone, std::uint64_t utc) {
     return standard >= toDaylight || daylight < toStandard;
 }
 
-bool HasRules(const TIME_ZONE_INFORMATION& zone) { return zone.StandardDate.wMonth && zone.DaylightDate.wMonth; }
+bool HasRules(const TIME_ZONE_INFORMATION& zone) {
+    return zone.StandardDate.wMonth && zone.DaylightDate.wMonth;
+}
 
 }  // namespace
 
@@ -91,9 +93,10 @@ BOOL SystemTimeToFileTime(const SYSTEMTIME* calendar, FILETIME* time) {
                        calendar->wHour < 24 && calendar->wMinute < 60 && calendar->wSecond < 60 &&
                        calendar->wMilliseconds < 1000;
     if (!valid) return Fail(ERROR_INVALID_PARAMETER);
-    const std::uint64_t ms =
-        ((calendar->wHour * 60ull + calendar->wMinute) * 60 + calendar->wSecond) * 1000 + calendar->wMilliseconds;
-    *time = ToFileTime(static_cast<std::uint64_t>((Days(date) - kEpoch).count()) * kTicksPerDay + ms * 10'000);
+    const std::uint64_t ms = ((calendar->wHour * 60ull + calendar->wMinute) * 60 + calendar->wSecond) * 1000 +
+                             calendar->wMilliseconds;
+    *time =
+        ToFileTime(static_cast<std::uint64_t>((Days(date) - kEpoch).count()) * kTicksPerDay + ms * 10'000);
     return TRUE;
 }
 

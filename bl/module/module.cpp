@@ -8,6 +8,10 @@ TUVA_EXPORT result_t tuvaGetObjectFactory(IServiceLocator*, ClassId, IObjectFact
     return eNotImplemented;
 }
 
-TUVA_EXPORT result_t tuvaCanUnloadModule() { return ModuleObject::Count() == 0 ? sOk : sFalse; }
+TUVA_EXPORT result_t tuvaCanUnloadModule() {
+    return ModuleObject::Count() == 0 ? sOk : sFalse;
+}
 
-TUVA_EXPORT ITracer* GetTracer() { return ModuleTracer(); }
+TUVA_EXPORT ITracer* GetTracer() {
+    return ModuleTracer();
+}

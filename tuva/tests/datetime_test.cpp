@@ -46,9 +46,9 @@ TEST_F(DateTimeTest, LocalTimeFollowsTheRulesOfTheZone) {
         bool daylight;
     };
     const Case cases[] = {
-        {central, At(2024, 3, 31, 0), 1, false}, {central, At(2024, 3, 31, 1), 3, true},
-        {central, At(2024, 10, 27, 0), 2, true}, {central, At(2024, 10, 27, 1), 2, false},
-        {southern, At(2024, 1, 10, 1), 12, true}, {southern, At(2024, 7, 10, 1), 11, false},
+        {central, At(2024, 3, 31, 0), 1, false},       {central, At(2024, 3, 31, 1), 3, true},
+        {central, At(2024, 10, 27, 0), 2, true},       {central, At(2024, 10, 27, 1), 2, false},
+        {southern, At(2024, 1, 10, 1), 12, true},      {southern, At(2024, 7, 10, 1), 11, false},
         {{.Bias = 300}, At(2024, 7, 10, 6), 1, false},
     };
     for (const Case& test : cases) {

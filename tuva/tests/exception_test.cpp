@@ -14,8 +14,8 @@ using ::testing::Test;
 
 TEST(ResultTest, WindowsErrorsHaveResultCodes) {
     const std::pair<std::uint32_t, std::uint32_t> cases[] = {
-        {0, 0},           {2, 0x80010102},          {0x80070002, 0x80010102}, {0x80004005, 0x80010100},
-        {0x00012345, 0},  {1234, 0x800704D2},       {259, 0x80070103},        {0x80070005, 0x80000045},
+        {0, 0},          {2, 0x80010102},    {0x80070002, 0x80010102}, {0x80004005, 0x80010100},
+        {0x00012345, 0}, {1234, 0x800704D2}, {259, 0x80070103},        {0x80070005, 0x80000045},
     };
     for (const auto& [error, code] : cases) EXPECT_EQ(Code(windows::ResultCodeFromSystemError(error)), code);
     for (const std::uint32_t unknown : {0x80000048u, 2u, 0x80070005u})

@@ -15,7 +15,9 @@ struct Part {
 
     static constexpr SerId kSerId{0x01};
     static constexpr char kSerName[] = "Part";
-    static constexpr auto Fields() { return tuva::Fields(Field{"name", &Part::name}, Field{"status", &Part::status}); }
+    static constexpr auto Fields() {
+        return tuva::Fields(Field{"name", &Part::name}, Field{"status", &Part::status});
+    }
 };
 
 struct Whole {
@@ -29,8 +31,9 @@ struct Whole {
     static constexpr SerId kSerId{0x02};
     static constexpr char kSerName[] = "Whole";
     static constexpr auto Fields() {
-        return tuva::Fields(Field{"on", &Whole::on}, Field{"parts", &Whole::parts}, Field{"kind", &Whole::kind},
-                            Field{"id", &Whole::id}, Field{"own", &Whole::own}, Field{"value", &Whole::value});
+        return tuva::Fields(Field{"on", &Whole::on}, Field{"parts", &Whole::parts},
+                            Field{"kind", &Whole::kind}, Field{"id", &Whole::id}, Field{"own", &Whole::own},
+                            Field{"value", &Whole::value});
     }
 };
 
@@ -44,7 +47,8 @@ TEST(StructureTest, TheDescriptorFollowsFromTheDeclaration) {
     EXPECT_EQ(&whole.fields[1].structure(), &DescriptorOf<Part>());
     EXPECT_EQ(whole.fields[3].flags, 0x4000);
     Whole object;
-    EXPECT_EQ(whole.fields[4].offset, reinterpret_cast<char*>(&object.own) - reinterpret_cast<char*>(&object));
+    EXPECT_EQ(whole.fields[4].offset,
+              reinterpret_cast<char*>(&object.own) - reinterpret_cast<char*>(&object));
 
     const SerObjContainerOps& parts = *whole.fields[1].container;
     EXPECT_EQ(parts.Resize(&object.parts, 2), sOk);

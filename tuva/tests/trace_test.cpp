@@ -18,12 +18,18 @@ TEST(TraceTest, WritesTextsAndNumbers) {
     using Out = TraceStream&;
     const std::pair<std::string, std::function<void(Out)>> cases[] = {
         {"   abc", [](Out o) { o << setw(6) << "abc"; }},
-        {"abc   |", [](Out o) { o << left << setw(6) << "abc" << "|"; }},
+        {"abc   |",
+         [](Out o) {
+             o << left << setw(6) << "abc"
+               << "|";
+         }},
         {"0x  ff", [](Out o) { o << internal << showbase << hex << setw(6) << 255; }},
         {"0x0", [](Out o) { o << hex << showbase << 0; }},
         {"-5 ffffffff 037", [](Out o) { o << -5 << " " << hex << -1 << " " << oct << showbase << 31; }},
-        {"-128 -9223372036854775808", [](Out o) { o << std::int8_t{-128} << " " << std::int64_t{1} * INT64_MIN; }},
-        {"(null)(null)", [](Out o) { o << static_cast<const char*>(nullptr) << static_cast<const char16_t*>(nullptr); }},
+        {"-128 -9223372036854775808",
+         [](Out o) { o << std::int8_t{-128} << " " << std::int64_t{1} * INT64_MIN; }},
+        {"(null)(null)",
+         [](Out o) { o << static_cast<const char*>(nullptr) << static_cast<const char16_t*>(nullptr); }},
         {"\xF0\x9F\x98\x80 \xED\xA0\xBD", [](Out o) { o << u"\xD83D\xDE00 \xD83D"; }},
         {"0x8000004c (Not found)", [](Out o) { o << eNotFound; }},
         {"1.500000 1.500000e+00", [](Out o) { o << 1.5 << " " << scientific << 1.5; }},
@@ -74,8 +80,10 @@ TEST(VariantTest, ComparesByValueAndPrints) {
     EXPECT_EQ(static_cast<std::uint32_t>(variant_t(bytes).type()), 0x1007);
 
     const std::pair<variant_t, std::string> printed[] = {
-        {bytes, "0aff"}, {variant_t::Bytes(), "{empty}"}, {{}, "{empty}"}, {variant_t::Null(), "{null}"},
-        {true, "1"},     {reference, "7"},                {u"text", "text"}, {DateTime(5), "5"},
+        {bytes, "0aff"},   {variant_t::Bytes(), "{empty}"},
+        {{}, "{empty}"},   {variant_t::Null(), "{null}"},
+        {true, "1"},       {reference, "7"},
+        {u"text", "text"}, {DateTime(5), "5"},
     };
     for (const auto& [value, text] : printed) EXPECT_EQ(Traced([&](auto& out) { out << value; }), text);
 

@@ -27,10 +27,10 @@ TEST_F(FilesTest, TwoHandlesFitWhenEachSharesWhatTheOtherDoes) {
         DWORD access1, share1, access2, share2, error;
     };
     const Case cases[] = {
-        {GENERIC_READ, 0, GENERIC_READ, 1, 32},     {GENERIC_READ, 1, GENERIC_READ, 1, 0},
-        {GENERIC_READ, 1, GENERIC_WRITE, 1, 32},    {GENERIC_READ, 3, GENERIC_WRITE, 1, 0},
-        {GENERIC_WRITE, 3, GENERIC_READ, 1, 32},    {GENERIC_READ, 0, 0, 0, 0},
-        {GENERIC_READ, 0, READ_CONTROL, 0, 0},      {GENERIC_READ, 3, DELETE, 7, 32},
+        {GENERIC_READ, 0, GENERIC_READ, 1, 32},  {GENERIC_READ, 1, GENERIC_READ, 1, 0},
+        {GENERIC_READ, 1, GENERIC_WRITE, 1, 32}, {GENERIC_READ, 3, GENERIC_WRITE, 1, 0},
+        {GENERIC_WRITE, 3, GENERIC_READ, 1, 32}, {GENERIC_READ, 0, 0, 0, 0},
+        {GENERIC_READ, 0, READ_CONTROL, 0, 0},   {GENERIC_READ, 3, DELETE, 7, 32},
         {GENERIC_READ, 7, DELETE, 7, 0},
     };
     machine.files().Write(u"C:\\a", "x");
@@ -51,12 +51,18 @@ TEST_F(FilesTest, DispositionsDecideWhatHappensToAFile) {
         bool opened;
     };
     const Case cases[] = {
-        {u"C:\\there", CREATE_NEW, 80, false},       {u"C:\\new1", CREATE_NEW, 0, true},
-        {u"C:\\there", CREATE_ALWAYS, 183, true},    {u"C:\\new2", CREATE_ALWAYS, 0, true},
-        {u"C:\\there", OPEN_EXISTING, 0, true},      {u"C:\\missing", OPEN_EXISTING, 2, false},
-        {u"C:\\there", OPEN_ALWAYS, 183, true},      {u"C:\\none\\x", OPEN_ALWAYS, 3, false},
-        {u"C:\\missing", TRUNCATE_EXISTING, 2, false}, {u"C:\\folder", OPEN_EXISTING, 5, false},
-        {u"C:\\there", 0, 87, false},                {u"C:\\a?b", OPEN_EXISTING, 123, false},
+        {u"C:\\there", CREATE_NEW, 80, false},
+        {u"C:\\new1", CREATE_NEW, 0, true},
+        {u"C:\\there", CREATE_ALWAYS, 183, true},
+        {u"C:\\new2", CREATE_ALWAYS, 0, true},
+        {u"C:\\there", OPEN_EXISTING, 0, true},
+        {u"C:\\missing", OPEN_EXISTING, 2, false},
+        {u"C:\\there", OPEN_ALWAYS, 183, true},
+        {u"C:\\none\\x", OPEN_ALWAYS, 3, false},
+        {u"C:\\missing", TRUNCATE_EXISTING, 2, false},
+        {u"C:\\folder", OPEN_EXISTING, 5, false},
+        {u"C:\\there", 0, 87, false},
+        {u"C:\\a?b", OPEN_EXISTING, 123, false},
         {u"C:\\there\\x", OPEN_EXISTING, 3, false},
     };
     machine.files().Write(u"C:\\there", "x");
@@ -72,8 +78,9 @@ TEST_F(FilesTest, DispositionsDecideWhatHappensToAFile) {
 
 TEST_F(FilesTest, OneFileHasManyNames) {
     machine.files().Write(u"C:\\Folder\\Größe.txt", "x");
-    for (const auto* name : {u"c:/folder//GRÖSSE.txt", u"C:\\FOLDER\\GRÖßE.TXT", u"\\\\?\\C:\\Folder\\Größe.txt",
-                             u"C:\\x\\..\\Folder\\.\\größe.txt", u"\\folder\\größe.txt"}) {
+    for (const auto* name :
+         {u"c:/folder//GRÖSSE.txt", u"C:\\FOLDER\\GRÖßE.TXT", u"\\\\?\\C:\\Folder\\Größe.txt",
+          u"C:\\x\\..\\Folder\\.\\größe.txt", u"\\folder\\größe.txt"}) {
         const bool sharpS = std::u16string_view(name).find(u"SS") != std::u16string_view::npos;
         EXPECT_EQ(GetFileAttributesW(name) != INVALID_FILE_ATTRIBUTES, !sharpS);
     }
@@ -111,14 +118,16 @@ TEST_F(FilesTest, AccessListsAreInherited) {
     machine.files().SetSecurity(u"C:\\closed", {.hasDacl = true, .entries = {{true, 3, 0x1F01FF, kUsers}}});
     EXPECT_EQ(Open(u"C:\\closed\\a", GENERIC_READ, 7), INVALID_HANDLE_VALUE);  // the system is no user
     EXPECT_EQ(GetLastError(), ERROR_ACCESS_DENIED);
-    machine.files().SetSecurity(u"C:\\closed", {.hasDacl = true, .entries = {{true, 3, 0x1F01FF, kLocalSystem}}});
+    machine.files().SetSecurity(u"C:\\closed",
+                                {.hasDacl = true, .entries = {{true, 3, 0x1F01FF, kLocalSystem}}});
     const HANDLE file = Open(u"C:\\closed\\a", GENERIC_READ, 7);
     EXPECT_NE(file, INVALID_HANDLE_VALUE);
     CloseHandle(file);
 }
 
 TEST_F(FilesTest, SearchesListFoldersInOrder) {
-    for (const auto* name : {u"C:\\s\\b.txt", u"C:\\s\\A.TXT", u"C:\\s\\c.msp"}) machine.files().Write(name, "");
+    for (const auto* name : {u"C:\\s\\b.txt", u"C:\\s\\A.TXT", u"C:\\s\\c.msp"})
+        machine.files().Write(name, "");
     WIN32_FIND_DATAW data;
     const HANDLE search = FindFirstFileExW(u"C:\\s\\*.txt", 0, &data, 0, nullptr, 0);
     EXPECT_EQ(std::u16string_view(data.cFileName), u"A.TXT");
@@ -127,7 +136,8 @@ TEST_F(FilesTest, SearchesListFoldersInOrder) {
     EXPECT_FALSE(FindNextFileW(search, &data));
     EXPECT_EQ(GetLastError(), ERROR_NO_MORE_FILES);
     FindClose(search);
-    for (const auto& [pattern, error] : {std::pair{u"C:\\s\\*.x", 2u}, {u"C:\\t\\*", 3u}, {u"C:\\s\\b.txt\\*", 267u}}) {
+    for (const auto& [pattern, error] :
+         {std::pair{u"C:\\s\\*.x", 2u}, {u"C:\\t\\*", 3u}, {u"C:\\s\\b.txt\\*", 267u}}) {
         EXPECT_EQ(FindFirstFileW(pattern, &data), INVALID_HANDLE_VALUE);
         EXPECT_EQ(GetLastError(), error);
     }

@@ -24,8 +24,8 @@ struct MachineTest : testing::Test {
 
 TEST_F(MachineTest, AFaultHitsTheCallItNames) {
     HKEY key;
-    ASSERT_EQ(RegCreateKeyExW(HKEY_LOCAL_MACHINE, u"SOFTWARE\\Test", 0, nullptr, 0, KEY_ALL_ACCESS, nullptr, &key,
-                              nullptr),
+    ASSERT_EQ(RegCreateKeyExW(HKEY_LOCAL_MACHINE, u"SOFTWARE\\Test", 0, nullptr, 0, KEY_ALL_ACCESS, nullptr,
+                              &key, nullptr),
               0);
     machine.Fail("RegSetValueExW", {.error = ERROR_ACCESS_DENIED, .call = 3});
     const DWORD number = 7;
@@ -102,11 +102,15 @@ TEST_F(MachineTest, RegistryWatchesFireOnceForWhatTheyAskFor) {
         bool fires;
     };
     const Case cases[] = {
-        {"value", REG_NOTIFY_CHANGE_LAST_SET, FALSE, [](auto& r, HKEY) { r.SetNumber(u"HKLM\\W", u"v", 1); }, true},
-        {"value, names watched", REG_NOTIFY_CHANGE_NAME, FALSE, [](auto& r, HKEY) { r.SetNumber(u"HKLM\\W", u"v", 1); }, false},
+        {"value", REG_NOTIFY_CHANGE_LAST_SET, FALSE, [](auto& r, HKEY) { r.SetNumber(u"HKLM\\W", u"v", 1); },
+         true},
+        {"value, names watched", REG_NOTIFY_CHANGE_NAME, FALSE,
+         [](auto& r, HKEY) { r.SetNumber(u"HKLM\\W", u"v", 1); }, false},
         {"sub key", REG_NOTIFY_CHANGE_NAME, FALSE, [](auto& r, HKEY) { r.Create(u"HKLM\\W\\New"); }, true},
-        {"deeper", REG_NOTIFY_CHANGE_LAST_SET, FALSE, [](auto& r, HKEY) { r.SetNumber(u"HKLM\\W\\Sub", u"v", 1); }, false},
-        {"deeper, subtree", REG_NOTIFY_CHANGE_LAST_SET, TRUE, [](auto& r, HKEY) { r.SetNumber(u"HKLM\\W\\Sub", u"v", 1); }, true},
+        {"deeper", REG_NOTIFY_CHANGE_LAST_SET, FALSE,
+         [](auto& r, HKEY) { r.SetNumber(u"HKLM\\W\\Sub", u"v", 1); }, false},
+        {"deeper, subtree", REG_NOTIFY_CHANGE_LAST_SET, TRUE,
+         [](auto& r, HKEY) { r.SetNumber(u"HKLM\\W\\Sub", u"v", 1); }, true},
         {"deleted", REG_NOTIFY_CHANGE_LAST_SET, FALSE, [](auto& r, HKEY) { r.Delete(u"HKLM\\W"); }, true},
         {"closed", REG_NOTIFY_CHANGE_LAST_SET, FALSE, [](auto&, HKEY key) { RegCloseKey(key); }, true},
     };
@@ -120,7 +124,8 @@ TEST_F(MachineTest, RegistryWatchesFireOnceForWhatTheyAskFor) {
         test.change(machine.registry(), key);
         EXPECT_EQ(WaitForSingleObject(event, 0), test.fires ? WAIT_OBJECT_0 : WAIT_TIMEOUT);
         machine.registry().SetNumber(u"HKLM\\W", u"v", 2);
-        EXPECT_EQ(WaitForSingleObject(event, 0), test.fires || test.filter == 1 ? WAIT_TIMEOUT : WAIT_OBJECT_0);
+        EXPECT_EQ(WaitForSingleObject(event, 0),
+                  test.fires || test.filter == 1 ? WAIT_TIMEOUT : WAIT_OBJECT_0);
         RegCloseKey(key);
         WaitForSingleObject(event, 0);
     }

@@ -5,8 +5,8 @@
 //   if (Failed(TUVA_TRY(tracer, file->Close()))) ...    a failure is traced, and answered
 #pragma once
 
-#include <exception>
 #include <concepts>
+#include <exception>
 #include <memory>
 #include <source_location>
 #include <variant>
@@ -20,8 +20,8 @@ namespace tuva {
 struct IServiceLocator;
 
 // A value that says its own type, by the framework's codes.
-using any_value_t = std::variant<std::monostate, string8_t, string16_t, std::int32_t, std::uint32_t, std::int64_t,
-                                 std::uint64_t>;
+using any_value_t = std::variant<std::monostate, string8_t, string16_t, std::int32_t, std::uint32_t,
+                                 std::int64_t, std::uint64_t>;
 
 // Copies share message, call stack and properties.
 class exception : public std::exception {
@@ -73,15 +73,16 @@ void AppendDescription(Exception& exception, std::uint64_t number);
 
 // Keeps the type of what is thrown: throw RuntimeError() << "Bad count " << count;
 template <class E, class Text>
-    requires std::derived_from<std::remove_cvref_t<E>, Exception>
-E&& operator<<(E&& exception, const Text& text) {
+requires std::derived_from<std::remove_cvref_t<E>, Exception> E && operator<<(E&& exception,
+                                                                              const Text& text) {
     AppendDescription(exception, text);
     return std::forward<E>(exception);
 }
 
 class ResultCodeException : public Exception {
 public:
-    explicit ResultCodeException(result_t result, string16_t description = {}, Location where = Location::current());
+    explicit ResultCodeException(result_t result, string16_t description = {},
+                                 Location where = Location::current());
     // The description, then the code with its text: "Sending: 0x8000004c (Not found)".
     string16_t GetDescription() const override;
 
@@ -93,7 +94,8 @@ class CheckResultFailedException : public ResultCodeException {
 public:
     explicit CheckResultFailedException(result_t result, Location where = Location::current())
         : CheckResultFailedException("Expression failed", result, where) {}
-    CheckResultFailedException(std::string_view message, result_t result, Location where = Location::current())
+    CheckResultFailedException(std::string_view message, result_t result,
+                               Location where = Location::current())
         : ResultCodeException(message, result, where) {}
 };
 

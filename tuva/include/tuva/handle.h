@@ -20,7 +20,9 @@ public:
     }
     ~Handle() { static_cast<void>(Close()); }
 
-    explicit operator bool() const { return handle_ != winapi::HANDLE{} && handle_ != winapi::INVALID_HANDLE_VALUE; }
+    explicit operator bool() const {
+        return handle_ != winapi::HANDLE{} && handle_ != winapi::INVALID_HANDLE_VALUE;
+    }
     winapi::HANDLE get() const { return handle_; }
     winapi::HANDLE Detach() { return std::exchange(handle_, {}); }
     winapi::HANDLE* Put() {

@@ -11,8 +11,8 @@
 #pragma once
 
 #include <atomic>
-#include <cstdint>
 #include <cstddef>
+#include <cstdint>
 #include <type_traits>
 #include <utility>
 
@@ -49,11 +49,11 @@ public:
     InterfacePtr(const InterfacePtr& other) : InterfacePtr(other.object_) {}
     InterfacePtr(InterfacePtr&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
     template <class U>
-        requires std::is_convertible_v<U*, T*>
-    InterfacePtr(const InterfacePtr<U>& other) : InterfacePtr(other.get()) {}
+    requires std::is_convertible_v<U*, T*> InterfacePtr(const InterfacePtr<U>& other)
+        : InterfacePtr(other.get()) {}
     template <class U>
-        requires std::is_convertible_v<U*, T*>
-    InterfacePtr(InterfacePtr<U>&& other) noexcept : object_(other.Detach()) {}
+    requires std::is_convertible_v<U*, T*> InterfacePtr(InterfacePtr<U>&& other)
+    noexcept : object_(other.Detach()) {}
     ~InterfacePtr() {
         if (object_) object_->Release();
     }

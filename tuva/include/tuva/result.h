@@ -8,12 +8,20 @@ namespace tuva {
 
 // 0 is success, 1 a successful "no"; values with the top bit set are failures. A result that nobody needs
 // is dropped with std::ignore, so that no failure is overlooked.
-enum class [[nodiscard]] result_t : std::int32_t {};
+enum class [[nodiscard]] result_t : std::int32_t{};
 
-constexpr result_t Result(std::uint32_t code) { return static_cast<result_t>(code); }
-constexpr std::uint32_t Code(result_t result) { return static_cast<std::uint32_t>(result); }
-constexpr bool Succeeded(result_t result) { return static_cast<std::int32_t>(result) >= 0; }
-constexpr bool Failed(result_t result) { return !Succeeded(result); }
+constexpr result_t Result(std::uint32_t code) {
+    return static_cast<result_t>(code);
+}
+constexpr std::uint32_t Code(result_t result) {
+    return static_cast<std::uint32_t>(result);
+}
+constexpr bool Succeeded(result_t result) {
+    return static_cast<std::int32_t>(result) >= 0;
+}
+constexpr bool Failed(result_t result) {
+    return !Succeeded(result);
+}
 
 inline constexpr result_t sOk = Result(0);
 inline constexpr result_t sFalse = Result(1);

@@ -26,7 +26,8 @@ struct IBufferSerializer : IObject {
     using Error = InterfacePtr<ISerializationError>;
     virtual result_t CalculateBufferSize(anydescrptr_t structure, std::uint32_t& size, Error& error) = 0;
     virtual result_t Serialize(anydescrptr_t structure, vector_t<std::uint8_t>& bytes, Error& error) = 0;
-    virtual result_t Deserialize(any_struct_t& structure, std::span<const std::uint8_t> bytes, Error& error) = 0;
+    virtual result_t Deserialize(any_struct_t& structure, std::span<const std::uint8_t> bytes,
+                                 Error& error) = 0;
 };
 
 struct ISerializerFactory : IObject {
@@ -51,7 +52,8 @@ struct JsonOptions {
 struct IJsonStorageFactory : IObject {
     static constexpr InterfaceId kIid{0xFA2D0570};
     // An empty document; Flush writes it into the IO.
-    virtual result_t CreateJsonStorage(IIO* io, const JsonOptions& options, InterfacePtr<IStorage>& storage) = 0;
+    virtual result_t CreateJsonStorage(IIO* io, const JsonOptions& options,
+                                       InterfacePtr<IStorage>& storage) = 0;
     virtual result_t OpenJsonStorage(IIO* io, bool readOnly, InterfacePtr<IStorage>& storage) = 0;
 };
 

@@ -31,10 +31,12 @@ struct IServiceManager : IObject {
     virtual result_t SetServiceSettings(std::u16string_view name, const any_struct_t& settings) = 0;
     virtual result_t GetServiceList(InterfaceId iid, vector_t<string16_t>& names) = 0;  // id 0: all
     // Fills the caller's structure; it keeps its defaults when nothing is stored.
-    virtual result_t GetServiceSettings2(ClassId service, any_struct_t& settings, std::uint32_t& revision) = 0;
-    // Changes a copy, one caller at a time, and stores it when the modifier answers 0. Initiator 1 is the user.
-    virtual result_t UpdateServiceSettings(ClassId service, std::uint32_t initiator, ISettingsModifier* modifier,
-                                           std::uint32_t& revision) = 0;
+    virtual result_t GetServiceSettings2(ClassId service, any_struct_t& settings,
+                                         std::uint32_t& revision) = 0;
+    // Changes a copy, one caller at a time, and stores it when the modifier answers 0. Initiator 1 is the
+    // user.
+    virtual result_t UpdateServiceSettings(ClassId service, std::uint32_t initiator,
+                                           ISettingsModifier* modifier, std::uint32_t& revision) = 0;
     // 0x8000004A when somebody stored another revision meanwhile.
     virtual result_t TryUpdateServiceSettings(ClassId service, std::uint32_t initiator,
                                               const any_struct_t& settings, std::uint32_t revision) = 0;
@@ -45,7 +47,8 @@ struct IServiceManager : IObject {
 
 struct ISettingsChangedEvent : IObject {
     static constexpr InterfaceId kIid{0x838A16D3};
-    virtual result_t OnSettingsChanged(ClassId service, std::uint32_t revision, const any_struct_t& settings) = 0;
+    virtual result_t OnSettingsChanged(ClassId service, std::uint32_t revision,
+                                       const any_struct_t& settings) = 0;
     virtual result_t OnServiceSettingsChanged(std::u16string_view name) = 0;
 };
 struct ISettingsChangedSubscription : ISubscription<ISettingsChangedEvent, InterfaceId{0x7869F3FD}> {

@@ -35,7 +35,8 @@ struct IPersistentStorage : IStorage {
 struct IRegistryStorageFactory : IObject {
     static constexpr InterfaceId kIid{0x65507D11};
     // The path begins with "hklm\". Without `create` a missing key gives 0x80010103.
-    virtual result_t CreateRegistryStorage(std::string_view path, InterfacePtr<IStorage>& node, bool create) = 0;
+    virtual result_t CreateRegistryStorage(std::string_view path, InterfacePtr<IStorage>& node,
+                                           bool create) = 0;
 };
 
 struct IRegistryPathAccess : IObject {

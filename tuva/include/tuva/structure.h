@@ -7,7 +7,8 @@
 //       static constexpr tuva::SerId kSerId{0x224BC44F};
 //       static constexpr char kSerName[] = "FileInfo";
 //       static constexpr auto Fields() {
-//           return tuva::Fields(tuva::Field{"filename", &FileInfo::filename}, tuva::Field{"status", &FileInfo::status});
+//           return tuva::Fields(tuva::Field{"filename", &FileInfo::filename}, tuva::Field{"status",
+//           &FileInfo::status});
 //       }
 //   };
 //
@@ -75,7 +76,7 @@ struct SerObjFieldInfo {
     std::uint32_t flags;
     std::size_t offset;
     std::size_t size;
-    const SerObjContainerOps* container;              // for vectors, arrays and optional values
+    const SerObjContainerOps* container;               // for vectors, arrays and optional values
     const SerObjDescriptor& (*structure)() = nullptr;  // of a structure or its elements
 };
 

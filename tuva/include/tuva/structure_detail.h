@@ -150,7 +150,9 @@ SerObjFieldInfo Describe(const Record& sample, const Field<Record, Member>& fiel
         }
     };
     if constexpr (IsVector<Member>::value || IsOptional<Member>::value || IsArray<Member>::value) {
-        info.flags |= IsVector<Member>::value ? kVectorField : IsOptional<Member>::value ? kOptionalField : kArrayField;
+        info.flags |= IsVector<Member>::value     ? kVectorField
+                      : IsOptional<Member>::value ? kOptionalField
+                                                  : kArrayField;
         info.container = ContainerOps<Member>::Instance();
         element(std::type_identity<typename Member::value_type>());
     } else {

@@ -15,7 +15,8 @@ class RecordingTracer final : public Implements<ITracer> {
 public:
     explicit RecordingTracer(std::uint32_t level = 900) : level_(level) {}
 
-    result_t AcquireRecordBuffer(std::uint32_t level, trace::TraceRecord* record, std::uint32_t size) override {
+    result_t AcquireRecordBuffer(std::uint32_t level, trace::TraceRecord* record,
+                                 std::uint32_t size) override {
         if (level != trace::kGrow && level > level_) return eTraceLevelProhibited;
         if (level == trace::kGrow && size > largest) return eOutOfMemory;
         char* const old = level == trace::kGrow ? record->buffer : nullptr;

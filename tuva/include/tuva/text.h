@@ -53,7 +53,8 @@ template <std::integral T>
 void Append(string8_t& out, T number, const FormatSpec& spec = {}) {
     const bool negative = number < T{} && spec.base == 10;
     const auto bits = static_cast<std::make_unsigned_t<T>>(number);
-    AppendNumber(out, negative ? std::uint64_t{0} - static_cast<std::uint64_t>(number) : bits, negative, spec);
+    AppendNumber(out, negative ? std::uint64_t{0} - static_cast<std::uint64_t>(number) : bits, negative,
+                 spec);
 }
 
 template <std::integral T>

@@ -28,11 +28,12 @@ struct ThreadPoolParameters {
 
 struct IThreadPoolFactory : IObject {
     static constexpr InterfaceId kIid{0xFE5341D4};
-    virtual result_t CreateThreadPool(const ThreadPoolParameters& parameters, InterfacePtr<IThreadPool>& pool) = 0;
+    virtual result_t CreateThreadPool(const ThreadPoolParameters& parameters,
+                                      InterfacePtr<IThreadPool>& pool) = 0;
 };
 
-// One entry per runnable: setting it again replaces the old time. Runs on threads of the timer, never twice at
-// once for one runnable.
+// One entry per runnable: setting it again replaces the old time. Runs on threads of the timer, never twice
+// at once for one runnable.
 struct ITimer : IObject {
     static constexpr InterfaceId kIid{0xCCD50778};
     virtual result_t Set(IRunnable* callback, std::uint32_t milliseconds) = 0;

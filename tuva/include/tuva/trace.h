@@ -34,7 +34,8 @@ struct ITracer : IObject {
     static constexpr InterfaceId kIid{0x6EF3329B};
     // Hands out a buffer of at least `size` bytes, or refuses. With the level kGrow the record is open
     // already, and what it holds is kept.
-    virtual result_t AcquireRecordBuffer(std::uint32_t level, trace::TraceRecord* record, std::uint32_t size) = 0;
+    virtual result_t AcquireRecordBuffer(std::uint32_t level, trace::TraceRecord* record,
+                                         std::uint32_t size) = 0;
     virtual result_t CommitRecord(char* buffer, std::uint32_t length) = 0;
 };
 
@@ -49,9 +50,15 @@ struct SetPrecision {
 struct SetFill {
     char fill;
 };
-inline SetWidth setw(std::uint32_t width) { return {width}; }
-inline SetPrecision setprecision(std::uint32_t precision) { return {precision}; }
-inline SetFill setfill(char fill) { return {fill}; }
+inline SetWidth setw(std::uint32_t width) {
+    return {width};
+}
+inline SetPrecision setprecision(std::uint32_t precision) {
+    return {precision};
+}
+inline SetFill setfill(char fill) {
+    return {fill};
+}
 
 // Formats one record. Never throws and takes no memory of its own: what does not fit is dropped.
 class TraceStream {
@@ -86,8 +93,7 @@ public:
         return Number(static_cast<std::make_unsigned_t<T>>(value), negative, 8 * sizeof(T));
     }
     template <class Id>
-        requires std::same_as<Id, InterfaceId> || std::same_as<Id, ClassId>
-    TraceStream& operator<<(Id id) {
+    requires std::same_as<Id, InterfaceId> || std::same_as<Id, ClassId> TraceStream& operator<<(Id id) {
         return Hex32(static_cast<std::uint32_t>(id));
     }
     TraceStream& operator<<(SetWidth set) { return width_ = set.width, *this; }
@@ -120,15 +126,33 @@ private:
     char fill_ = ' ';
 };
 
-inline TraceStream& showbase(TraceStream& s) { return s.SetFlags(TraceStream::kShowBase, 0), s; }
-inline TraceStream& left(TraceStream& s) { return s.SetFlags(TraceStream::kLeft, 0x180), s; }
-inline TraceStream& right(TraceStream& s) { return s.SetFlags(TraceStream::kRight, 0x140), s; }
-inline TraceStream& internal(TraceStream& s) { return s.SetFlags(TraceStream::kInternal, 0xC0), s; }
-inline TraceStream& dec(TraceStream& s) { return s.SetFlags(TraceStream::kDec, 0xC00), s; }
-inline TraceStream& oct(TraceStream& s) { return s.SetFlags(TraceStream::kOct, 0xA00), s; }
-inline TraceStream& hex(TraceStream& s) { return s.SetFlags(TraceStream::kHex, 0x600), s; }
-inline TraceStream& fixed(TraceStream& s) { return s.SetFlags(TraceStream::kFixed, 0x1000), s; }
-inline TraceStream& scientific(TraceStream& s) { return s.SetFlags(TraceStream::kScientific, 0x2000), s; }
+inline TraceStream& showbase(TraceStream& s) {
+    return s.SetFlags(TraceStream::kShowBase, 0), s;
+}
+inline TraceStream& left(TraceStream& s) {
+    return s.SetFlags(TraceStream::kLeft, 0x180), s;
+}
+inline TraceStream& right(TraceStream& s) {
+    return s.SetFlags(TraceStream::kRight, 0x140), s;
+}
+inline TraceStream& internal(TraceStream& s) {
+    return s.SetFlags(TraceStream::kInternal, 0xC0), s;
+}
+inline TraceStream& dec(TraceStream& s) {
+    return s.SetFlags(TraceStream::kDec, 0xC00), s;
+}
+inline TraceStream& oct(TraceStream& s) {
+    return s.SetFlags(TraceStream::kOct, 0xA00), s;
+}
+inline TraceStream& hex(TraceStream& s) {
+    return s.SetFlags(TraceStream::kHex, 0x600), s;
+}
+inline TraceStream& fixed(TraceStream& s) {
+    return s.SetFlags(TraceStream::kFixed, 0x1000), s;
+}
+inline TraceStream& scientific(TraceStream& s) {
+    return s.SetFlags(TraceStream::kScientific, 0x2000), s;
+}
 
 }  // namespace trace
 

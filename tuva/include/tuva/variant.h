@@ -46,13 +46,15 @@ private:
     using WithReferences = std::variant<std::monostate, Null, T..., T*...>;
     // In the order of the type codes.
     using Values = WithReferences<bool, std::int8_t, std::int16_t, std::int32_t, std::int64_t, std::uint8_t,
-                                  std::uint16_t, std::uint32_t, std::uint64_t, double, DateTime, Object, string8_t,
-                                  string16_t, Range, any_struct_t, Bytes>;
+                                  std::uint16_t, std::uint32_t, std::uint64_t, double, DateTime, Object,
+                                  string8_t, string16_t, Range, any_struct_t, Bytes>;
 
 public:
     variant_t() = default;
     template <class T>
-        requires requires(T&& value) { Values(std::in_place_type<std::remove_cvref_t<T>>, std::forward<T>(value)); }
+    requires requires(T&& value) {
+        Values(std::in_place_type<std::remove_cvref_t<T>>, std::forward<T>(value));
+    }
     variant_t(T&& value) : value_(std::in_place_type<std::remove_cvref_t<T>>, std::forward<T>(value)) {}
     variant_t(std::string_view text) : value_(string8_t(text)) {}
     variant_t(std::u16string_view text) : value_(string16_t(text)) {}
@@ -102,7 +104,8 @@ private:
 };
 
 namespace trace {
-// Numbers in the stream's base, bytes as hexadecimal digits, "{empty}", "{null}" or "{serializable structure}".
+// Numbers in the stream's base, bytes as hexadecimal digits, "{empty}", "{null}" or "{serializable
+// structure}".
 TraceStream& Write(TraceStream& out, const variant_t& value);
 template <std::same_as<variant_t> Value>  // nothing else turns into a variant here
 TraceStream& operator<<(TraceStream& out, const Value& value) {

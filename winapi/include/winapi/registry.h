@@ -44,7 +44,8 @@ LSTATUS RegCloseKey(HKEY key);
 LSTATUS RegDeleteKeyW(HKEY key, const WCHAR* subKey);
 
 LSTATUS RegQueryValueExW(HKEY key, const WCHAR* value, DWORD* reserved, DWORD* type, void* data, DWORD* size);
-LSTATUS RegSetValueExW(HKEY key, const WCHAR* value, DWORD reserved, DWORD type, const void* data, DWORD size);
+LSTATUS RegSetValueExW(HKEY key, const WCHAR* value, DWORD reserved, DWORD type, const void* data,
+                       DWORD size);
 LSTATUS RegDeleteValueW(HKEY key, const WCHAR* value);
 
 LSTATUS RegEnumKeyExW(HKEY key, DWORD index, WCHAR* name, DWORD* size, DWORD* reserved, WCHAR* keyClass,

@@ -22,7 +22,7 @@ struct Export {
 // What an image file says of itself. Programs, libraries and packages are small text files in this form,
 // so that copying, zipping and downloading keep them whole.
 struct ImageFile {
-    std::string version;      // "21.3.10.391", empty: no version resource
+    std::string version;  // "21.3.10.391", empty: no version resource
     WORD language = 0x0409;
     WORD codePage = 1200;
     std::map<std::string, std::string> values;  // version strings as "string.CompanyName", and others
