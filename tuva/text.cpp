@@ -39,7 +39,28 @@ char32_t DecodeUtf8(std::string_view& text) {
     return c < kSmallest[more] || c > 0x10FFFF ? kInvalid : c;
 }
 
+template <class Text>
+std::vector<Text> SplitText(Text text, Text separators, Separators count) {
+    std::vector<Text> pieces;
+    for (;;) {
+        const std::size_t end = text.find_first_of(separators);
+        pieces.push_back(text.substr(0, end));
+        if (end == Text::npos) return pieces;
+        text.remove_prefix(end + 1);
+        if (count == Separators::Runs)
+            text.remove_prefix(std::min(text.find_first_not_of(separators), text.size()));
+    }
+}
+
 }  // namespace
+
+std::vector<std::string_view> Split(std::string_view text, std::string_view separators, Separators count) {
+    return SplitText(text, separators, count);
+}
+std::vector<std::u16string_view> Split(std::u16string_view text, std::u16string_view separators,
+                                       Separators count) {
+    return SplitText(text, separators, count);
+}
 
 result_t Utf8ToUtf16(std::string_view text, string16_t& out) {
     string16_t result(out.get_allocator());

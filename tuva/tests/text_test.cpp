@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "tuva/letter_case.h"
 #include "tuva/vector.h"
 
 namespace tuva {
@@ -77,6 +78,24 @@ TEST(TextTest, DecodesUnitsOneByOne) {
     EXPECT_EQ(units.Decode(), U'x');
     EXPECT_EQ(units.Decode(), 0xFFFD);
     EXPECT_TRUE(units.AtEnd());
+}
+
+TEST(TextTest, LettersMatchInEitherCase) {
+    EXPECT_TRUE(text::EqualsIgnoreCase(u"Stra\u00DFe \u00C9\u0416", u"sTRA\u00DFE \u00E9\u0436"));
+    EXPECT_FALSE(text::EqualsIgnoreCase(u"abc", u"ab"));
+    EXPECT_TRUE(text::StartsWithIgnoreCase(u"en-US", u"EN"));
+    EXPECT_FALSE(text::StartsWithIgnoreCase(u"en", u"en-US"));
+    EXPECT_TRUE(text::ContainsIgnoreCase(u"one Two", u"E t"));
+    EXPECT_TRUE(text::ContainsIgnoreCase(u"", u""));
+    EXPECT_FALSE(text::ContainsIgnoreCase(u"", u"x"));
+    EXPECT_EQ(text::ToLower(u'\u0416'), u'\u0436');
+}
+
+TEST(TextTest, SplitsAtEachSeparatorOrAtRuns) {
+    using Pieces = std::vector<std::string_view>;
+    EXPECT_EQ(text::Split("a;,b;", ";,"), Pieces({"a", "", "b", ""}));
+    EXPECT_EQ(text::Split(";a;,b;;", ";,", text::Separators::Runs), Pieces({"", "a", "b", ""}));
+    EXPECT_EQ(text::Split("", ";"), Pieces({""}));
 }
 
 TEST(TextTest, NumbersFollowTheirFormat) {

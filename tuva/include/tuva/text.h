@@ -2,6 +2,7 @@
 #pragma once
 
 #include <concepts>
+#include <vector>
 
 #include "tuva/string.h"
 
@@ -21,6 +22,14 @@ To Cast(std::u16string_view text);
 
 // Writes one code point and answers the number of bytes: none above 0x10FFFF.
 int EncodeUtf8(char32_t codePoint, char* out);
+
+// The pieces between separators, views into the text. With Each there are empty ones too ("a;;b" has three);
+// Runs takes separators side by side as one. There is always a first piece.
+enum class Separators { Each, Runs };
+std::vector<std::string_view> Split(std::string_view text, std::string_view separators,
+                                    Separators count = Separators::Each);
+std::vector<std::u16string_view> Split(std::u16string_view text, std::u16string_view separators,
+                                       Separators count = Separators::Each);
 
 class Utf16CharConverter {
 public:

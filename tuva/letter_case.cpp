@@ -1,0 +1,44 @@
+#include "tuva/letter_case.h"
+
+#include <algorithm>
+#include <clocale>
+#include <cwctype>
+
+namespace tuva::text {
+namespace {
+
+// The plain "C" locale knows no case beyond ASCII.
+locale_t CaseLocale() {
+    static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    return locale;
+}
+
+bool SameLetter(char16_t a, char16_t b) {
+    return a == b || ToUpper(a) == ToUpper(b);
+}
+
+}  // namespace
+
+char16_t ToUpper(char16_t unit) {
+    if (unit < 0x80) return unit >= u'a' && unit <= u'z' ? static_cast<char16_t>(unit - 32) : unit;
+    return static_cast<char16_t>(towupper_l(unit, CaseLocale()));
+}
+
+char16_t ToLower(char16_t unit) {
+    if (unit < 0x80) return unit >= u'A' && unit <= u'Z' ? static_cast<char16_t>(unit + 32) : unit;
+    return static_cast<char16_t>(towlower_l(unit, CaseLocale()));
+}
+
+bool EqualsIgnoreCase(std::u16string_view a, std::u16string_view b) {
+    return std::ranges::equal(a, b, SameLetter);
+}
+
+bool StartsWithIgnoreCase(std::u16string_view text, std::u16string_view prefix) {
+    return EqualsIgnoreCase(text.substr(0, prefix.size()), prefix);
+}
+
+bool ContainsIgnoreCase(std::u16string_view text, std::u16string_view part) {
+    return part.empty() || !std::ranges::search(text, part, SameLetter).empty();
+}
+
+}  // namespace tuva::text
