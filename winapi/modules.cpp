@@ -29,11 +29,24 @@ std::vector<Export> SystemExports(std::u16string_view module) {
         return {{"RtlGetVersion", &RtlGetVersion},
                 {"RtlNtStatusToDosError", &RtlNtStatusToDosError},
                 {"RtlCaptureStackBackTrace", &RtlCaptureStackBackTrace},
-                {"NtSetInformationFile", &NtSetInformationFile}};
+                {"NtSetInformationFile", &NtSetInformationFile},
+                {"NtQuerySystemInformation", &NtQuerySystemInformation},
+                {"NtPowerInformation", &NtPowerInformation},
+                {"NtOpenSection", &NtOpenSection}};
     if (module == u"kernel32.dll")
         return {{"GetTimeZoneInformationForYear", &GetTimeZoneInformationForYear},
                 {"GetTickCount64", &GetTickCount64},
-                {"QueryUnbiasedInterruptTime", &QueryUnbiasedInterruptTime}};
+                {"QueryUnbiasedInterruptTime", &QueryUnbiasedInterruptTime},
+                {"GetDllDirectoryW", &GetDllDirectoryW},
+                {"GetProductInfo", &GetProductInfo},
+                {"GetNativeSystemInfo", &GetNativeSystemInfo},
+                {"IsWow64Process2", &IsWow64Process2},
+                {"IsWow64Process", &IsWow64Process},
+                {"Wow64DisableWow64FsRedirection", &Wow64DisableWow64FsRedirection},
+                {"Wow64RevertWow64FsRedirection", &Wow64RevertWow64FsRedirection},
+                {"GetComputerNameExW", &GetComputerNameExW},
+                {"GetSystemFirmwareTable", &GetSystemFirmwareTable},
+                {"EnumSystemFirmwareTables", &EnumSystemFirmwareTables}};
     return {};
 }
 

@@ -1,4 +1,4 @@
-// What the system says of itself.
+// What the system says of itself, and the environment of the process.
 #pragma once
 
 #include "winapi/types.h"
@@ -31,5 +31,126 @@ inline constexpr BYTE VER_GREATER_EQUAL = 3;
 ULONGLONG VerSetConditionMask(ULONGLONG mask, DWORD type, BYTE condition);
 // Knows VER_GREATER_EQUAL, the only condition that anybody asks with.
 BOOL VerifyVersionInfoW(const OSVERSIONINFOEXW* wanted, DWORD types, ULONGLONG conditions);
+
+// The edition's number; the version is that of the newest Windows that the caller knows.
+BOOL GetProductInfo(DWORD major, DWORD minor, DWORD servicePackMajor, DWORD servicePackMinor, DWORD* edition);
+
+inline constexpr int SM_CLEANBOOT = 67;
+inline constexpr int SM_TABLETPC = 86;
+inline constexpr int SM_MEDIACENTER = 87;
+inline constexpr int SM_STARTER = 88;
+inline constexpr int SM_SERVERR2 = 89;
+int GetSystemMetrics(int index);
+
+// --- Processors. The service is a 32-bit process, under WOW64 on a 64-bit system. ------------------------
+
+inline constexpr WORD PROCESSOR_ARCHITECTURE_INTEL = 0;
+inline constexpr WORD PROCESSOR_ARCHITECTURE_ARM = 5;
+inline constexpr WORD PROCESSOR_ARCHITECTURE_IA64 = 6;
+inline constexpr WORD PROCESSOR_ARCHITECTURE_AMD64 = 9;
+inline constexpr WORD PROCESSOR_ARCHITECTURE_ARM64 = 12;
+
+struct SYSTEM_INFO {
+    WORD wProcessorArchitecture;
+    WORD wReserved;
+    DWORD dwPageSize;
+    void* lpMinimumApplicationAddress;
+    void* lpMaximumApplicationAddress;
+    std::uintptr_t dwActiveProcessorMask;
+    DWORD dwNumberOfProcessors;
+    DWORD dwProcessorType;
+    DWORD dwAllocationGranularity;
+    WORD wProcessorLevel;
+    WORD wProcessorRevision;
+};
+void GetNativeSystemInfo(SYSTEM_INFO* info);
+void GetSystemInfo(SYSTEM_INFO* info);  // as the process sees it
+
+inline constexpr WORD IMAGE_FILE_MACHINE_UNKNOWN = 0;
+inline constexpr WORD IMAGE_FILE_MACHINE_I386 = 0x014C;
+inline constexpr WORD IMAGE_FILE_MACHINE_ARM = 0x01C0;
+inline constexpr WORD IMAGE_FILE_MACHINE_IA64 = 0x0200;
+inline constexpr WORD IMAGE_FILE_MACHINE_AMD64 = 0x8664;
+inline constexpr WORD IMAGE_FILE_MACHINE_ARM64 = 0xAA64;
+BOOL IsWow64Process2(HANDLE process, WORD* processMachine, WORD* nativeMachine);
+BOOL IsWow64Process(HANDLE process, BOOL* wow64);
+BOOL Wow64DisableWow64FsRedirection(void** old);
+BOOL Wow64RevertWow64FsRedirection(void* old);
+
+// --- Names and regions --------------------------------------------------------------------------------
+
+// The size is in units: with the terminator when it goes in or the buffer is too small, else without.
+BOOL GetComputerNameW(WCHAR* buffer, DWORD* size);
+BOOL GetComputerNameA(char* buffer, DWORD* size);
+inline constexpr int ComputerNamePhysicalDnsFullyQualified = 7;
+BOOL GetComputerNameExW(int format, WCHAR* buffer, DWORD* size);
+
+inline constexpr int GEOCLASS_NATION = 16;
+inline constexpr int GEO_ISO2 = 4;
+inline constexpr int GEOID_NOT_AVAILABLE = -1;
+int GetUserGeoID(int geoClass);
+int GetGeoInfoW(int location, int type, WCHAR* buffer, int size, WORD language);
+
+inline constexpr DWORD LOCALE_INVARIANT = 0x7F;
+inline constexpr DWORD NORM_IGNORECASE = 1;
+inline constexpr int CSTR_LESS_THAN = 1;
+inline constexpr int CSTR_EQUAL = 2;
+inline constexpr int CSTR_GREATER_THAN = 3;
+int CompareStringW(DWORD locale, DWORD flags, const WCHAR* a, int lengthA, const WCHAR* b, int lengthB);
+
+// --- Environment --------------------------------------------------------------------------------------
+
+// These answer the length of the text, or the size that is needed with the terminator.
+DWORD GetEnvironmentVariableW(const WCHAR* name, WCHAR* buffer, DWORD size);
+BOOL SetEnvironmentVariableW(const WCHAR* name, const WCHAR* value);
+// Always answers the size with the terminator.
+DWORD ExpandEnvironmentStringsW(const WCHAR* text, WCHAR* buffer, DWORD size);
+
+// --- Power --------------------------------------------------------------------------------------------
+
+struct SYSTEM_POWER_STATUS {
+    BYTE ACLineStatus;
+    BYTE BatteryFlag;  // 2 low, 4 critical, 128 no battery, 255 unknown
+    BYTE BatteryLifePercent;
+    BYTE SystemStatusFlag;
+    DWORD BatteryLifeTime;
+    DWORD BatteryFullLifeTime;
+};
+BOOL GetSystemPowerStatus(SYSTEM_POWER_STATUS* status);
+
+inline constexpr int SystemPowerCapabilities = 4;  // 76 bytes
+NTSTATUS NtPowerInformation(int level, void* in, ULONG inSize, void* out, ULONG outSize);
+
+// --- Code integrity, firmware, physical memory, processor instructions
+// --------------------------------------
+
+struct SYSTEM_CODEINTEGRITY_INFORMATION {
+    ULONG Length;  // 8
+    ULONG CodeIntegrityOptions;
+};
+inline constexpr int SystemCodeIntegrityInformation = 103;
+NTSTATUS NtQuerySystemInformation(int informationClass, void* data, ULONG size, ULONG* returned);
+
+// These answer the size of the data, whether or not it fits.
+UINT GetSystemFirmwareTable(DWORD provider, DWORD table, void* buffer, DWORD size);
+UINT EnumSystemFirmwareTables(DWORD provider, void* buffer, DWORD size);
+
+struct OBJECT_ATTRIBUTES;
+inline constexpr DWORD SECTION_MAP_READ = 4;
+inline constexpr DWORD FILE_MAP_READ = 4;
+// Knows \Device\PhysicalMemory alone, and of it the first megabyte.
+NTSTATUS NtOpenSection(HANDLE* section, DWORD access, const OBJECT_ATTRIBUTES* attributes);
+void* MapViewOfFile(HANDLE section, DWORD access, DWORD offsetHigh, DWORD offsetLow, std::size_t bytes);
+BOOL UnmapViewOfFile(const void* view);
+
+struct CpuRegisters {
+    DWORD eax, ebx, ecx, edx;
+};
+// Not of Windows: instructions whose outcome tells a real machine from a virtual one.
+struct Cpu {
+    static CpuRegisters Cpuid(DWORD leaf);
+    static bool PortProbe();           // a hypervisor answers at its port, where a real machine faults
+    static bool IllegalOpcodeProbe();  // a hypervisor knows the instruction 0F 3F 07 0B
+};
 
 }  // namespace winapi

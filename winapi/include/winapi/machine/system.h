@@ -1,27 +1,67 @@
 #pragma once
 
+#include <array>
+#include <map>
 #include <mutex>
+#include <optional>
+#include <string>
 
 #include "winapi/machine.h"
 #include "winapi/system.h"
 
 namespace winapi {
 
-// The facts that a test may change before anybody asks.
+struct FactValues {
+    OSVERSIONINFOEXW version{.dwOSVersionInfoSize = sizeof(OSVERSIONINFOEXW),
+                             .dwMajorVersion = 10,
+                             .dwBuildNumber = 19045,
+                             .dwPlatformId = 2,
+                             .wSuiteMask = 0x100,
+                             .wProductType = 1};
+    DWORD edition = 48;                                         // as GetProductInfo answers it: Professional
+    WORD processorArchitecture = PROCESSOR_ARCHITECTURE_AMD64;  // of the system itself
+    DWORD processors = 4;
+    std::u16string computerName = u"TESTPC";
+    std::u16string dnsDomain;       // empty: a member of no domain
+    std::map<int, int> metrics;     // others are 0
+    std::u16string region = u"US";  // empty: the user chose none
+    DWORD codeIntegrity = 1;        // CODEINTEGRITY_OPTION_...
+
+    SYSTEM_POWER_STATUS power{.ACLineStatus = 1, .BatteryFlag = 128, .BatteryLifePercent = 255};
+    // Power button, sleep button, lid, S1 to S5 and the hibernation file: S1, S2 are what old machines have.
+    std::array<BYTE, 76> powerCapabilities{1, 1, 1, 0, 0, 1, 1, 1, 1};
+
+    std::map<std::pair<DWORD, DWORD>, std::string> firmware;  // by provider and table
+    std::optional<std::string> physicalMemory;                // its first megabyte; none: not to be opened
+    std::map<DWORD, CpuRegisters> cpuid;                      // by leaf, others are 0
+    bool answersPortProbe = false;
+    bool answersIllegalOpcode = false;
+};
+
+// What the system says of itself. A test changes it before anybody asks:
+//   machine.facts()->computerName = u"OFFICE";
 class SystemFacts {
 public:
-    OSVERSIONINFOEXW Version() const;
+    SystemFacts();
+
+    // Holds the lock as long as it lives.
+    class Access {
+    public:
+        explicit Access(SystemFacts& facts) : lock_(facts.mutex_), values_(facts.values_) {}
+        FactValues* operator->() const { return &values_; }
+
+    private:
+        std::scoped_lock<std::mutex> lock_;
+        FactValues& values_;
+    };
+    Access Lock() { return Access(*this); }
+    Access operator->() { return Lock(); }
+
     void SetVersion(DWORD major, DWORD minor, DWORD build, WORD servicePack = 0);
-    void SetProductType(BYTE type);
 
 private:
-    mutable std::mutex mutex_;
-    OSVERSIONINFOEXW version_{.dwOSVersionInfoSize = sizeof(OSVERSIONINFOEXW),
-                              .dwMajorVersion = 10,
-                              .dwBuildNumber = 19045,
-                              .dwPlatformId = 2,
-                              .wSuiteMask = 0x100,
-                              .wProductType = 1};
+    std::mutex mutex_;
+    FactValues values_;
 };
 
 }  // namespace winapi

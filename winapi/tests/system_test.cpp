@@ -1,0 +1,115 @@
+#include "winapi/system.h"
+
+#include <gtest/gtest.h>
+
+#include "winapi/base.h"
+#include "winapi/machine/system.h"
+#include "winapi/modules.h"
+#include "winapi/sync.h"
+
+namespace winapi {
+namespace {
+
+const HANDLE kSelf = INVALID_HANDLE_VALUE;
+
+struct SystemTest : testing::Test {
+    Machine machine;
+};
+
+TEST_F(SystemTest, NamesReportTheRoomTheyNeed) {
+    machine.facts()->dnsDomain = u"corp.example";
+    WCHAR name[64];
+    DWORD size = 6;
+    EXPECT_FALSE(GetComputerNameW(name, &size));
+    EXPECT_EQ(GetLastError(), ERROR_BUFFER_OVERFLOW);
+    EXPECT_EQ(size, 7);
+    EXPECT_TRUE(GetComputerNameW(name, &size));
+    EXPECT_EQ(std::u16string_view(name, size), u"TESTPC");
+    size = 64;
+    EXPECT_TRUE(GetComputerNameExW(ComputerNamePhysicalDnsFullyQualified, name, &size));
+    EXPECT_EQ(std::u16string_view(name, size), u"TESTPC.corp.example");
+}
+
+TEST_F(SystemTest, TheServiceIsA32BitProcess) {
+    struct Case {
+        WORD architecture, machine, own;
+        BOOL wow64;
+    };
+    for (const Case& c : {Case{PROCESSOR_ARCHITECTURE_AMD64, IMAGE_FILE_MACHINE_AMD64, 0, TRUE},
+                          Case{PROCESSOR_ARCHITECTURE_ARM64, IMAGE_FILE_MACHINE_ARM64, 0, TRUE},
+                          Case{PROCESSOR_ARCHITECTURE_INTEL, IMAGE_FILE_MACHINE_I386, 0, FALSE}}) {
+        machine.facts()->processorArchitecture = c.architecture;
+        SYSTEM_INFO native, own;
+        GetNativeSystemInfo(&native);
+        GetSystemInfo(&own);
+        EXPECT_EQ(native.wProcessorArchitecture, c.architecture);
+        EXPECT_EQ(own.wProcessorArchitecture, c.own);
+        WORD process, system;
+        BOOL wow64;
+        EXPECT_TRUE(IsWow64Process2(kSelf, &process, &system));
+        EXPECT_EQ(system, c.machine);
+        EXPECT_TRUE(IsWow64Process(kSelf, &wow64));
+        EXPECT_EQ(wow64, c.wow64);
+    }
+}
+
+TEST_F(SystemTest, EnvironmentOfTheProcess) {
+    const auto expand = [](const char16_t* text) {
+        WCHAR buffer[100];
+        const DWORD size = ExpandEnvironmentStringsW(text, buffer, 100);
+        EXPECT_EQ(ExpandEnvironmentStringsW(text, nullptr, 0), size);
+        return std::u16string(buffer, size - 1);
+    };
+    EXPECT_TRUE(SetEnvironmentVariableW(u"Product", u"vpn"));
+    EXPECT_EQ(expand(u"%SYSTEMROOT%\\%product%"), u"C:\\Windows\\vpn");
+    EXPECT_EQ(expand(u"100% of %Unknown%product% %"), u"100% of %Unknownvpn %");
+    WCHAR buffer[4];
+    EXPECT_EQ(GetEnvironmentVariableW(u"PRODUCT", buffer, 3), 4);
+    EXPECT_EQ(GetEnvironmentVariableW(u"PRODUCT", buffer, 4), 3);
+    EXPECT_TRUE(SetEnvironmentVariableW(u"Product", nullptr));
+    EXPECT_EQ(GetEnvironmentVariableW(u"PRODUCT", buffer, 4), 0);
+    EXPECT_EQ(GetLastError(), ERROR_ENVVAR_NOT_FOUND);
+}
+
+TEST_F(SystemTest, FirmwareTablesAnswerTheirSize) {
+    constexpr DWORD kSmbios = 0x52534D42, kAcpi = 0x41435049;
+    const UINT size = GetSystemFirmwareTable(kSmbios, 0, nullptr, 0);
+    std::string table(size, '\0');
+    EXPECT_EQ(GetSystemFirmwareTable(kSmbios, 0, table.data(), size), size);
+    EXPECT_NE(table.find("Test Boards"), table.npos);
+
+    EXPECT_EQ(EnumSystemFirmwareTables(kAcpi, nullptr, 0), 0);
+    EXPECT_EQ(GetLastError(), ERROR_NOT_FOUND);
+    machine.facts()->firmware[{kAcpi, 0x50434146}] = "FACP";
+    DWORD id = 0;
+    EXPECT_EQ(EnumSystemFirmwareTables(kAcpi, &id, sizeof(id)), 4);
+    EXPECT_EQ(id, 0x50434146);
+}
+
+TEST_F(SystemTest, PhysicalMemoryIsAMegabyteOrNothing) {
+    constexpr char16_t kName[] = u"\\Device\\PhysicalMemory";
+    const UNICODE_STRING name{sizeof(kName) - 2, sizeof(kName), kName};
+    const OBJECT_ATTRIBUTES attributes{.Length = sizeof(attributes), .ObjectName = &name};
+    HANDLE section;
+    EXPECT_EQ(static_cast<DWORD>(NtOpenSection(&section, SECTION_MAP_READ, &attributes)), 0xC0000034);
+    machine.facts()->physicalMemory = "first bytes";
+    ASSERT_EQ(NtOpenSection(&section, SECTION_MAP_READ, &attributes), 0);
+    const void* view = MapViewOfFile(section, FILE_MAP_READ, 0, 0, 0x100000);
+    EXPECT_TRUE(CloseHandle(section));
+    EXPECT_EQ(std::string_view(static_cast<const char*>(view)), "first bytes");
+    EXPECT_TRUE(UnmapViewOfFile(view));
+}
+
+TEST_F(SystemTest, CodeIntegrityWantsItsExactRecord) {
+    machine.facts()->codeIntegrity = 0x1401;
+    const auto query = reinterpret_cast<decltype(&NtQuerySystemInformation)>(
+        GetProcAddress(GetModuleHandleW(u"ntdll"), "NtQuerySystemInformation"));
+    SYSTEM_CODEINTEGRITY_INFORMATION information{.Length = 8};
+    EXPECT_EQ(query(SystemCodeIntegrityInformation, &information, 8, nullptr), 0);
+    EXPECT_EQ(information.CodeIntegrityOptions, 0x1401);
+    EXPECT_EQ(static_cast<DWORD>(query(SystemCodeIntegrityInformation, &information, 4, nullptr)),
+              0xC0000004);
+}
+
+}  // namespace
+}  // namespace winapi
