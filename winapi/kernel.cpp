@@ -1,5 +1,6 @@
 #include "kernel.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <utility>
@@ -57,6 +58,12 @@ std::shared_ptr<Object> HandleTable::Close(std::uintptr_t handle) {
     auto object = std::move(entry->second.object);
     entries_.erase(entry);
     return object;  // the last reference goes outside the lock
+}
+
+bool HandleTable::Holds(const Object& object) const {
+    std::scoped_lock lock(mutex_);
+    return std::any_of(entries_.begin(), entries_.end(),
+                       [&](const auto& entry) { return entry.second.object.get() == &object; });
 }
 
 std::vector<std::shared_ptr<Object>> HandleTable::TakeAll() {
@@ -138,8 +145,7 @@ DWORD EnterClosing(const char* function) {
 }
 
 DWORD Enter(const char* function, std::u16string_view about) {
-    const ThreadState& thread = CurrentThread();
-    if (thread.process->exitCode) throw ProcessEnded{};
+    if (CurrentThread().IsOver()) throw ProcessEnded{};
     return EnterTransfer(function, about).error;
 }
 

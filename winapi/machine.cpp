@@ -52,6 +52,7 @@ Machine::Machine(const MachineOptions& options) : parts_(std::make_unique<Parts>
 }
 
 Machine::~Machine() {
+    EndPrograms();
     parts_->threads.JoinAll();
     // Objects that handles still hold may ask the machine while they go.
     parts_->handles.TakeAll().clear();
@@ -99,6 +100,7 @@ SystemFacts& Machine::facts() {
 }
 
 void Machine::Reboot() {
+    EndPrograms();
     {
         std::scoped_lock lock(parts_->scheduler.mutex());
         parts_->named = {};

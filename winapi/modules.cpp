@@ -46,7 +46,13 @@ std::vector<Export> SystemExports(std::u16string_view module) {
                 {"Wow64RevertWow64FsRedirection", &Wow64RevertWow64FsRedirection},
                 {"GetComputerNameExW", &GetComputerNameExW},
                 {"GetSystemFirmwareTable", &GetSystemFirmwareTable},
-                {"EnumSystemFirmwareTables", &EnumSystemFirmwareTables}};
+                {"EnumSystemFirmwareTables", &EnumSystemFirmwareTables},
+                {"IsProcessInJob", &IsProcessInJob},
+                {"QueryFullProcessImageNameW", &QueryFullProcessImageNameW}};
+    if (module == u"advapi32.dll")
+        return {{"OpenThreadWaitChainSession", &OpenThreadWaitChainSession},
+                {"GetThreadWaitChain", &GetThreadWaitChain},
+                {"CloseThreadWaitChainSession", &CloseThreadWaitChainSession}};
     return {};
 }
 

@@ -337,25 +337,32 @@ void ThreadPark::JoinAll() {
     for (Running& thread : running) thread.runner.join();
 }
 
-std::uintptr_t _beginthreadex(void*, unsigned, ThreadRoutine routine, void* argument, unsigned,
-                              unsigned* threadId) {
-    if (const DWORD error = Enter(__func__)) return Fail<std::uintptr_t>(error);
-    const std::shared_ptr<Process> process = CurrentThread().process;
+std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::function<void()> routine) {
     auto thread = std::make_shared<Thread>();
     thread->id = NewThreadId();
-    Parts().threads.Start(thread, [=] {
+    ++process->threads;
+    Parts().threads.Start(thread, [=, routine = std::move(routine)] {
         ThreadState& state = CurrentThread();
         state.thread = thread;
         state.process = process;
+        state.canEnd = true;
         try {
-            routine(argument);
+            routine();
         } catch (const ProcessEnded&) {
         }
         auto& scheduler = Parts().scheduler;
         std::scoped_lock lock(scheduler.mutex());
         thread->ended = true;
+        --process->threads;
         scheduler.WakeAll();
     });
+    return thread;
+}
+
+std::uintptr_t _beginthreadex(void*, unsigned, ThreadRoutine routine, void* argument, unsigned,
+                              unsigned* threadId) {
+    if (const DWORD error = Enter(__func__)) return Fail<std::uintptr_t>(error);
+    const auto thread = StartThread(CurrentThread().process, [=] { routine(argument); });
     if (threadId) *threadId = thread->id;
     return static_cast<std::uintptr_t>(Parts().handles.Add(thread, SYNCHRONIZE, __func__));
 }
