@@ -10,6 +10,7 @@
 #include "kernel.h"
 #include "winapi/debug.h"
 #include "winapi/files.h"
+#include "winapi/security.h"
 #include "winapi/system.h"
 #include "winapi/time.h"
 
@@ -32,7 +33,8 @@ std::vector<Export> SystemExports(std::u16string_view module) {
                 {"NtSetInformationFile", &NtSetInformationFile},
                 {"NtQuerySystemInformation", &NtQuerySystemInformation},
                 {"NtPowerInformation", &NtPowerInformation},
-                {"NtOpenSection", &NtOpenSection}};
+                {"NtOpenSection", &NtOpenSection},
+                {"RtlAdjustPrivilege", &RtlAdjustPrivilege}};
     if (module == u"kernel32.dll")
         return {{"GetTimeZoneInformationForYear", &GetTimeZoneInformationForYear},
                 {"GetTickCount64", &GetTickCount64},
@@ -46,13 +48,8 @@ std::vector<Export> SystemExports(std::u16string_view module) {
                 {"Wow64RevertWow64FsRedirection", &Wow64RevertWow64FsRedirection},
                 {"GetComputerNameExW", &GetComputerNameExW},
                 {"GetSystemFirmwareTable", &GetSystemFirmwareTable},
-                {"EnumSystemFirmwareTables", &EnumSystemFirmwareTables},
-                {"IsProcessInJob", &IsProcessInJob},
-                {"QueryFullProcessImageNameW", &QueryFullProcessImageNameW}};
-    if (module == u"advapi32.dll")
-        return {{"OpenThreadWaitChainSession", &OpenThreadWaitChainSession},
-                {"GetThreadWaitChain", &GetThreadWaitChain},
-                {"CloseThreadWaitChainSession", &CloseThreadWaitChainSession}};
+                {"EnumSystemFirmwareTables", &EnumSystemFirmwareTables}};
+    if (module == u"advapi32.dll") return {{"AddMandatoryAce", &AddMandatoryAce}};
     return {};
 }
 

@@ -13,7 +13,11 @@ struct Part {
     string16_t name;
     std::uint32_t status = 0;
 
-    TUVA_RECORD(Part, 0x01, name, status)
+    static constexpr SerId kSerId{0x01};
+    static constexpr char kSerName[] = "Part";
+    static constexpr auto Fields() {
+        return tuva::Fields(Field{"name", &Part::name}, Field{"status", &Part::status});
+    }
 };
 
 struct Whole {
@@ -24,7 +28,13 @@ struct Whole {
     Part own;
     variant_t value;
 
-    TUVA_RECORD(Whole, 0x02, on, parts, kind, id, own, value)
+    static constexpr SerId kSerId{0x02};
+    static constexpr char kSerName[] = "Whole";
+    static constexpr auto Fields() {
+        return tuva::Fields(Field{"on", &Whole::on}, Field{"parts", &Whole::parts},
+                            Field{"kind", &Whole::kind}, Field{"id", &Whole::id}, Field{"own", &Whole::own},
+                            Field{"value", &Whole::value});
+    }
 };
 
 TEST(StructureTest, TheDescriptorFollowsFromTheDeclaration) {
