@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <exception>
 #include <functional>
 #include <map>
 #include <memory>
@@ -18,7 +19,6 @@
 #include "text.h"
 #include "winapi/base.h"
 #include "winapi/machine.h"
-#include "winapi/machine/accounts.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/modules.h"
@@ -70,6 +70,7 @@ public:
 
     // The object that the handle held; null when there was none.
     std::shared_ptr<Object> Close(std::uintptr_t handle);
+    bool Holds(const Object& object) const;
     std::vector<std::shared_ptr<Object>> TakeAll();
     std::vector<std::string> List() const;
 
@@ -91,17 +92,19 @@ private:
 
 struct Process : Waitable {
     std::string Describe() const override { return "Process " + ToUtf8(path); }
-    bool IsSignalled(const ThreadState&) const override { return exitCode.has_value(); }
+    bool IsSignalled(const ThreadState&) const override { return ended; }
 
     DWORD id = 0;
     std::u16string path;  // of the program
     std::u16string commandLine;
     std::u16string folder = u"C:\\Windows\\System32";
     std::map<std::u16string, std::u16string, NoCaseLess> environment;
-    std::shared_ptr<Token> token;
+    std::shared_ptr<const Token> token;
     std::uint64_t created = 0;
-    std::optional<DWORD> exitCode;
-    std::mutex mutex;  // guards folder and environment
+    std::atomic<bool> ended = false;
+    std::atomic<int> threads = 0;   // that still run
+    DWORD exitCode = STILL_ACTIVE;  // under the scheduler's lock
+    std::mutex mutex;               // guards folder and environment
 };
 
 struct Thread : Waitable {
@@ -115,21 +118,22 @@ struct Thread : Waitable {
 
 // Of the calling thread; starts anew with every machine.
 struct ThreadState {
+    // The layer started the thread, so it can also catch ProcessEnded. Threads of others, such as the one of
+    // a test, go on after the end of their process and can tidy up.
+    bool canEnd = false;
     std::uint64_t machine = 0;
     std::shared_ptr<Thread> thread;
     std::shared_ptr<Process> process;
-    std::shared_ptr<Token> impersonation;
+    std::shared_ptr<const Token> impersonation;
     DWORD rpcClient = 0;  // process id of the remote call that the thread serves
 
     const Token& EffectiveToken() const { return impersonation ? *impersonation : *process->token; }
+    // The process is over, and ProcessEnded is due; never in a destructor that runs because of it.
+    bool IsOver() const { return process->ended && canEnd && std::uncaught_exceptions() == 0; }
 };
 
 ThreadState& CurrentThread();
 DWORD NewThreadId();
-
-HANDLE AddToken(std::shared_ptr<Token> token, DWORD access, const char* opener);
-// Null, and the last error set, when the handle is none of a token or lacks the access.
-std::shared_ptr<Token> UseToken(HANDLE handle, DWORD access);
 
 // --- Waits --------------------------------------------------------------------------------------------
 
@@ -195,7 +199,7 @@ struct NamedObjects {
     std::vector<std::shared_ptr<Waitable>> permanent;
 };
 
-// The threads that _beginthreadex started.
+// The threads that the layer started.
 class ThreadPark {
 public:
     void Start(std::shared_ptr<Thread> thread, std::function<void()> run);
@@ -230,7 +234,6 @@ struct Machine::Parts {
     Modules modules;
     Processes processes;
     SystemFacts facts;
-    Accounts accounts;
 };
 
 Machine::Parts& Parts();
@@ -253,30 +256,42 @@ Result Fail(DWORD error, Result result = {}) {
     return result;
 }
 
-// The form in which native functions fail.
-NTSTATUS StatusOf(DWORD error);
-
 // Copies a text with its terminator. Answers its length, or the size that is needed.
 DWORD CopyText(std::u16string_view text, WCHAR* buffer, DWORD size);
 
-struct ProcessStore {
-    std::shared_ptr<Process> service;
-    std::function<void(const RaisedException&)> onException;
-    std::function<void(DWORD)> onServiceEnd;
-    std::mutex mutex;
+struct WaitChain {
+    std::vector<WAITCHAIN_NODE_INFO> nodes;
+    bool isCycle = false;
 };
 
+struct ProcessStore {
+    std::mutex mutex;
+    std::shared_ptr<Process> service;
+    std::vector<std::shared_ptr<Process>> processes;  // in order of creation
+    DWORD nextId = 1004;
+    std::map<std::u16string, ProgramRoutine, NoCaseLess> programs;  // by path or name
+    std::vector<Program> launches;
+    std::map<DWORD, WaitChain> waitChains;  // by thread
+    bool inJob = false;
+    bool debugged = false;
+    std::function<void(const RaisedException&)> onException;
+    std::function<void(DWORD)> onServiceEnd;
+};
+
+// Runs `routine` on a new thread of the process.
+std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::function<void()> routine);
+
+// False when it had ended already.
+bool EndProcess(Process& process, DWORD exitCode);
 // Ends the service process itself: nothing of it runs on.
 void EndServiceProcess(DWORD exitCode);
+// Ends all but the service process, and returns when nothing of them runs any more.
+void EndPrograms();
 
 std::shared_ptr<ProcessStore> MakeProcessStore(Clock& clock);
 std::shared_ptr<FileStore> MakeFileStore(const std::filesystem::path& root, Store& store, Clock& clock);
 std::shared_ptr<RegistryStore> MakeRegistryStore(Store& store, Clock& clock);
 std::shared_ptr<ModuleStore> MakeModuleStore();
 void RunDelayedMoves();
-
-// Makes the registry keys of a user appear, or goes on counting who needs them.
-void LoadHive(std::string_view sid);
-void UnloadHive(std::string_view sid);
 
 }  // namespace winapi

@@ -49,10 +49,10 @@ Machine::Machine(const MachineOptions& options) : parts_(std::make_unique<Parts>
     }
     generation = ++machinesMade;
     current = this;
-    parts_->accounts.LogOn(u"User", 1);
 }
 
 Machine::~Machine() {
+    EndPrograms();
     parts_->threads.JoinAll();
     // Objects that handles still hold may ask the machine while they go.
     parts_->handles.TakeAll().clear();
@@ -80,9 +80,6 @@ Machine::Parts& Parts() {
     return Machine::Current().parts();
 }
 
-Accounts& Machine::accounts() {
-    return parts_->accounts;
-}
 Clock& Machine::clock() {
     return parts_->clock;
 }
@@ -103,11 +100,11 @@ SystemFacts& Machine::facts() {
 }
 
 void Machine::Reboot() {
+    EndPrograms();
     {
         std::scoped_lock lock(parts_->scheduler.mutex());
         parts_->named = {};
     }
-    for (const auto& [session, who] : parts_->accounts.Sessions()) parts_->accounts.LogOff(session);
     RunDelayedMoves();
     parts_->clock.RestartUptime();
 }

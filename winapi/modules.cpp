@@ -10,7 +10,6 @@
 #include "kernel.h"
 #include "winapi/debug.h"
 #include "winapi/files.h"
-#include "winapi/security.h"
 #include "winapi/system.h"
 #include "winapi/time.h"
 
@@ -33,8 +32,7 @@ std::vector<Export> SystemExports(std::u16string_view module) {
                 {"NtSetInformationFile", &NtSetInformationFile},
                 {"NtQuerySystemInformation", &NtQuerySystemInformation},
                 {"NtPowerInformation", &NtPowerInformation},
-                {"NtOpenSection", &NtOpenSection},
-                {"RtlAdjustPrivilege", &RtlAdjustPrivilege}};
+                {"NtOpenSection", &NtOpenSection}};
     if (module == u"kernel32.dll")
         return {{"GetTimeZoneInformationForYear", &GetTimeZoneInformationForYear},
                 {"GetTickCount64", &GetTickCount64},
@@ -48,8 +46,13 @@ std::vector<Export> SystemExports(std::u16string_view module) {
                 {"Wow64RevertWow64FsRedirection", &Wow64RevertWow64FsRedirection},
                 {"GetComputerNameExW", &GetComputerNameExW},
                 {"GetSystemFirmwareTable", &GetSystemFirmwareTable},
-                {"EnumSystemFirmwareTables", &EnumSystemFirmwareTables}};
-    if (module == u"advapi32.dll") return {{"AddMandatoryAce", &AddMandatoryAce}};
+                {"EnumSystemFirmwareTables", &EnumSystemFirmwareTables},
+                {"IsProcessInJob", &IsProcessInJob},
+                {"QueryFullProcessImageNameW", &QueryFullProcessImageNameW}};
+    if (module == u"advapi32.dll")
+        return {{"OpenThreadWaitChainSession", &OpenThreadWaitChainSession},
+                {"GetThreadWaitChain", &GetThreadWaitChain},
+                {"CloseThreadWaitChainSession", &CloseThreadWaitChainSession}};
     return {};
 }
 

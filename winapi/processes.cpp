@@ -1,19 +1,430 @@
-#include "winapi/machine/processes.h"
+#include "winapi/processes.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "kernel.h"
 
 namespace winapi {
+namespace {
+
+struct Snapshot final : Object {
+    std::string Describe() const override { return "List of processes"; }
+
+    std::vector<PROCESSENTRY32W> entries;
+    std::size_t next = 0;
+};
+
+struct WaitChainSession final : Object {
+    std::string Describe() const override { return "Wait chain session"; }
+};
+
+ProcessStore& Table() {
+    return Parts().processes.store();
+}
+
+std::u16string FileName(std::u16string_view path) {
+    return std::u16string(path.substr(path.find_last_of(u"\\/") + 1));
+}
+
+// An ended process can be found as long as anybody holds a handle to it.
+bool IsThere(const Process& process) {
+    return !process.ended || &process == Table().service.get() || Parts().handles.Holds(process);
+}
+
+std::shared_ptr<Process> FindProcess(DWORD id) {
+    std::scoped_lock lock(Table().mutex);
+    for (const auto& process : Table().processes)
+        if (process->id == id && IsThere(*process)) return process;
+    return nullptr;
+}
+
+// Answers the id. Under the table's lock.
+DWORD AddProcess(std::shared_ptr<Process> process) {
+    auto& processes = Table().processes;
+    std::erase_if(processes, [](const auto& old) { return old->threads == 0 && !IsThere(*old); });
+    process->id = Table().nextId;
+    Table().nextId += 4;
+    return processes.emplace_back(std::move(process))->id;
+}
+
+// Null, and the last error set, when the handle is none of a process or lacks the access.
+std::shared_ptr<Process> UseProcess(HANDLE handle, DWORD access) {
+    const auto process = Parts().handles.Find<Process>(handle);
+    if (!process) return Fail<std::shared_ptr<Process>>(ERROR_INVALID_HANDLE);
+    DWORD granted = process.access;
+    if (granted & PROCESS_QUERY_INFORMATION) granted |= PROCESS_QUERY_LIMITED_INFORMATION;
+    if ((granted & access) != access) return Fail<std::shared_ptr<Process>>(ERROR_ACCESS_DENIED);
+    return process.object;
+}
+
+// --- Starting -----------------------------------------------------------------------------------------
+
+// The program that a command line begins with: quoted, or the longest existing path up to a blank.
+std::u16string ProgramOf(std::u16string_view commandLine) {
+    if (commandLine.starts_with(u'"')) {
+        commandLine.remove_prefix(1);
+        return std::u16string(commandLine.substr(0, commandLine.find(u'"')));
+    }
+    for (std::size_t end = commandLine.size(); end != std::u16string_view::npos && end > 0;
+         end = commandLine.rfind(u' ', end - 1)) {
+        const auto path = commandLine.substr(0, end);
+        if (Parts().files.Exists(path)) return std::u16string(path);
+    }
+    return {};
+}
+
+// As the C runtime splits a command line. Backslashes are plain, except before a quotation mark: there each
+// pair stands for one, and a single one makes the mark plain.
+std::vector<std::u16string> SplitArguments(std::u16string_view line) {
+    std::size_t at = 0;
+    const auto isBlank = [&] { return line[at] == u' ' || line[at] == u'\t'; };
+
+    for (bool quoted = false; at < line.size() && (quoted || !isBlank()); ++at)
+        if (line[at] == u'"') quoted = !quoted;
+
+    std::vector<std::u16string> arguments;
+    for (;;) {
+        while (at < line.size() && isBlank()) ++at;
+        if (at == line.size()) return arguments;
+        std::u16string& argument = arguments.emplace_back();
+        for (bool quoted = false; at < line.size() && (quoted || !isBlank());) {
+            const std::size_t first = at;
+            while (at < line.size() && line[at] == u'\\') ++at;
+            std::size_t backslashes = at - first;
+            if (at == line.size() || line[at] != u'"') {
+                argument.append(backslashes, u'\\');
+                if (backslashes == 0) argument += line[at++];
+                continue;
+            }
+            argument.append(backslashes / 2, u'\\');
+            ++at;
+            if (backslashes % 2) {
+                argument += u'"';
+            } else if (quoted && at < line.size() && line[at] == u'"') {
+                argument += line[at++];  // a doubled mark inside quotation marks
+            } else {
+                quoted = !quoted;
+            }
+        }
+    }
+}
+
+std::map<std::u16string, std::u16string, NoCaseLess> ReadEnvironment(const char16_t* block) {
+    std::map<std::u16string, std::u16string, NoCaseLess> environment;
+    for (; *block; block += View(block).size() + 1) {
+        const std::u16string_view line = block;
+        const std::size_t border = line.find(u'=', 1);
+        environment[std::u16string(line.substr(0, border))] =
+            border == std::u16string_view::npos ? u"" : line.substr(border + 1);
+    }
+    return environment;
+}
+
+struct StartRequest {
+    const char* function;
+    const WCHAR* application;
+    const WCHAR* commandLine;
+    DWORD flags;
+    const void* environment;
+    const WCHAR* folder;
+    const STARTUPINFOW* startup;
+};
+
+DWORD CheckImage(std::u16string_view path, const Token& token) {
+    constexpr DWORD kBadImage = 193, kElevationRequired = 740;
+    if (path.empty() || !Parts().files.Exists(path)) return ERROR_FILE_NOT_FOUND;
+    ImageFile image;
+    if (!ReadImageFile(Parts().files.Read(path), image)) return kBadImage;
+    if (token.elevation == Elevation::Limited && image.values["elevation"] == "required")
+        return kElevationRequired;
+    return 0;
+}
+
+ProgramRoutine FindRoutine(const std::u16string& path) {
+    const auto& programs = Table().programs;
+    auto program = programs.find(path);
+    if (program == programs.end()) program = programs.find(FileName(path));
+    if (program != programs.end()) return program->second;
+    return [](const Program&) {
+        std::unique_lock lock(Parts().scheduler.mutex());
+        Parts().scheduler.WaitUntil(lock, std::nullopt, [] { return false; });
+        return DWORD{0};
+    };
+}
+
+BOOL Start(const StartRequest& request, std::shared_ptr<const Token> token,
+           PROCESS_INFORMATION* information) {
+    const std::u16string_view application = View(request.application),
+                              commandLine = View(request.commandLine);
+    const std::u16string path = application.empty() ? ProgramOf(commandLine) : std::u16string(application);
+    if (const DWORD error = CheckImage(path, *token)) return Fail(error);
+    if (request.environment && !(request.flags & CREATE_UNICODE_ENVIRONMENT))
+        return Fail(ERROR_INVALID_PARAMETER);
+
+    Process& caller = *CurrentThread().process;
+    const auto process = std::make_shared<Process>();
+    process->path = path;
+    process->commandLine = commandLine.empty() ? u'"' + path + u'"' : std::u16string(commandLine);
+    process->token = std::move(token);
+    process->created = Parts().clock.Now();
+    {
+        std::scoped_lock lock(caller.mutex);
+        process->environment = request.environment
+                                   ? ReadEnvironment(static_cast<const char16_t*>(request.environment))
+                                   : caller.environment;
+        process->folder = request.folder ? View(request.folder) : caller.folder;
+    }
+    Program program{.function = request.function,
+                    .path = path,
+                    .commandLine = process->commandLine,
+                    .arguments = SplitArguments(process->commandLine),
+                    .flags = request.flags,
+                    .environment = {process->environment.begin(), process->environment.end()},
+                    .folder = process->folder,
+                    .desktop = std::u16string(View(request.startup ? request.startup->lpDesktop : nullptr)),
+                    .user = process->token->user,
+                    .session = process->token->session};
+    ProgramRoutine run;
+    {
+        std::scoped_lock lock(Table().mutex);
+        program.id = AddProcess(process);
+        Table().launches.push_back(program);
+        run = FindRoutine(path);
+    }
+    *information = {.hProcess = Parts().handles.Add(process, PROCESS_ALL_ACCESS, request.function),
+                    .dwProcessId = process->id};
+    const auto thread = StartThread(
+        process, [process, run = std::move(run), program] { EndProcess(*process, run(program)); });
+    information->hThread = Parts().handles.Add(thread, SYNCHRONIZE, request.function);
+    information->dwThreadId = thread->id;
+    return TRUE;
+}
+
+}  // namespace
+
+BOOL CreateProcessW(const WCHAR* application, WCHAR* commandLine, const SECURITY_ATTRIBUTES*,
+                    const SECURITY_ATTRIBUTES*, BOOL, DWORD flags, void* environment, const WCHAR* folder,
+                    const STARTUPINFOW* startup, PROCESS_INFORMATION* information) {
+    if (const DWORD error = Enter(__func__, View(application ? application : commandLine)))
+        return Fail(error);
+    return Start({__func__, application, commandLine, flags, environment, folder, startup},
+                 CurrentThread().process->token, information);
+}
+
+// --- Ending -------------------------------------------------------------------------------------------
+
+bool EndProcess(Process& process, DWORD exitCode) {
+    auto& scheduler = Parts().scheduler;
+    std::scoped_lock lock(scheduler.mutex());
+    if (process.ended) return false;
+    process.exitCode = exitCode;
+    process.ended = true;
+    scheduler.WakeAll();
+    return true;
+}
+
+void EndServiceProcess(DWORD exitCode) {
+    ProcessStore& processes = Table();
+    std::function<void(DWORD)> handler;
+    {
+        std::scoped_lock lock(processes.mutex);
+        handler = processes.onServiceEnd;
+    }
+    if (!handler) std::_Exit(static_cast<int>(exitCode));
+    if (EndProcess(*processes.service, exitCode)) handler(exitCode);
+    throw ProcessEnded{};
+}
+
+void EndPrograms() {
+    const auto own = CurrentThread().process;
+    std::vector<std::shared_ptr<Process>> programs;
+    {
+        std::scoped_lock lock(Table().mutex);
+        for (const auto& process : Table().processes)
+            if (process != Table().service && process != own) programs.push_back(process);
+    }
+    for (const auto& process : programs) EndProcess(*process, 0);
+    {
+        auto& scheduler = Parts().scheduler;
+        std::unique_lock lock(scheduler.mutex());
+        scheduler.WaitUntil(lock, std::nullopt, [&] {
+            return std::ranges::all_of(programs, [](const auto& process) { return process->threads == 0; });
+        });
+    }
+    if (own != Table().service) EndProcess(*own, 0);
+}
+
+BOOL TerminateProcess(HANDLE handle, UINT exitCode) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    const auto process = UseProcess(handle, PROCESS_TERMINATE);
+    if (!process) return FALSE;
+    if (process == Table().service) EndServiceProcess(exitCode);
+    return EndProcess(*process, exitCode) ? TRUE : Fail(ERROR_ACCESS_DENIED);
+}
+
+BOOL GetExitCodeProcess(HANDLE handle, DWORD* exitCode) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    const auto process = UseProcess(handle, PROCESS_QUERY_LIMITED_INFORMATION);
+    if (!process) return FALSE;
+    std::scoped_lock lock(Parts().scheduler.mutex());
+    *exitCode = process->exitCode;
+    return TRUE;
+}
+
+// --- Asking -------------------------------------------------------------------------------------------
+
+HANDLE OpenProcess(DWORD access, BOOL, DWORD id) {
+    if (const DWORD error = Enter(__func__, ToUtf16(std::to_string(id)))) return Fail<HANDLE>(error);
+    const auto process = FindProcess(id);
+    if (!process) return Fail<HANDLE>(ERROR_INVALID_PARAMETER);
+    return Parts().handles.Add(process, access & MAXIMUM_ALLOWED ? PROCESS_ALL_ACCESS : access, __func__);
+}
+
+HANDLE GetCurrentProcess() {
+    return INVALID_HANDLE_VALUE;
+}
+
+DWORD GetCurrentProcessId() {
+    return CurrentThread().process->id;
+}
+
+BOOL ProcessIdToSessionId(DWORD id, DWORD* session) {
+    if (const DWORD error = Enter(__func__, ToUtf16(std::to_string(id)))) return Fail(error);
+    const auto process = FindProcess(id);
+    if (!process) return Fail(ERROR_INVALID_PARAMETER);
+    *session = process->token->session;
+    return TRUE;
+}
+
+BOOL GetProcessTimes(HANDLE handle, FILETIME* created, FILETIME* ended, FILETIME* kernel, FILETIME* user) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    const auto process = UseProcess(handle, PROCESS_QUERY_LIMITED_INFORMATION);
+    if (!process) return FALSE;
+    *created = ToFileTime(process->created);
+    *ended = *kernel = *user = {};
+    return TRUE;
+}
+
+BOOL QueryFullProcessImageNameW(HANDLE handle, DWORD, WCHAR* buffer, DWORD* size) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    const auto process = UseProcess(handle, PROCESS_QUERY_LIMITED_INFORMATION);
+    if (!process) return FALSE;
+    if (process->path.size() >= *size) return Fail(ERROR_INSUFFICIENT_BUFFER);
+    *size = CopyText(process->path, buffer, *size);
+    return TRUE;
+}
+
+DWORD GetModuleFileNameExW(HANDLE handle, HMODULE, WCHAR* buffer, DWORD size) {
+    if (const DWORD error = Enter(__func__)) return Fail<DWORD>(error);
+    const auto process = UseProcess(handle, PROCESS_QUERY_INFORMATION | PROCESS_VM_READ);
+    if (!process) return 0;
+    if (process->path.size() < size) return CopyText(process->path, buffer, size);
+    std::copy_n(process->path.begin(), size, buffer);
+    return Fail(ERROR_INSUFFICIENT_BUFFER, size);
+}
+
+BOOL IsProcessInJob(HANDLE handle, HANDLE, BOOL* result) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    if (!UseProcess(handle, PROCESS_QUERY_LIMITED_INFORMATION)) return FALSE;
+    std::scoped_lock lock(Table().mutex);
+    *result = Table().inJob;
+    return TRUE;
+}
+
+BOOL IsDebuggerPresent() {
+    std::scoped_lock lock(Table().mutex);
+    return Table().debugged;
+}
+
+HANDLE CreateToolhelp32Snapshot(DWORD flags, DWORD) {
+    if (const DWORD error = Enter(__func__)) return Fail(error, INVALID_HANDLE_VALUE);
+    if (flags != TH32CS_SNAPPROCESS) return Fail(ERROR_INVALID_PARAMETER, INVALID_HANDLE_VALUE);
+    const auto snapshot = std::make_shared<Snapshot>();
+    {
+        std::scoped_lock lock(Table().mutex);
+        for (const auto& process : Table().processes) {
+            if (process->ended) continue;
+            auto& entry = snapshot->entries.emplace_back();
+            entry.dwSize = sizeof(entry);
+            entry.th32ProcessID = process->id;
+            const std::u16string name = FileName(process->path);
+            name.copy(entry.szExeFile, std::size(entry.szExeFile) - 1);
+        }
+    }
+    return Parts().handles.Add(snapshot, 0, __func__);
+}
+
+namespace {
+
+BOOL TakeEntry(HANDLE handle, PROCESSENTRY32W* entry, bool first) {
+    const auto snapshot = Parts().handles.Find<Snapshot>(handle);
+    if (!snapshot) return Fail(ERROR_INVALID_HANDLE);
+    if (entry->dwSize != sizeof(*entry)) return Fail(ERROR_BAD_LENGTH);
+    if (first) snapshot->next = 0;
+    if (snapshot->next == snapshot->entries.size()) return Fail(ERROR_NO_MORE_FILES);
+    *entry = snapshot->entries[snapshot->next++];
+    return TRUE;
+}
+
+}  // namespace
+
+BOOL Process32FirstW(HANDLE snapshot, PROCESSENTRY32W* entry) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    return TakeEntry(snapshot, entry, true);
+}
+
+BOOL Process32NextW(HANDLE snapshot, PROCESSENTRY32W* entry) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    return TakeEntry(snapshot, entry, false);
+}
+
+// --- Wait chains --------------------------------------------------------------------------------------
+
+HWCT OpenThreadWaitChainSession(DWORD, void*) {
+    if (const DWORD error = Enter(__func__)) return Fail<HWCT>(error);
+    return Parts().handles.Add<HWCT>(std::make_shared<WaitChainSession>(), 0, __func__);
+}
+
+BOOL GetThreadWaitChain(HWCT session, std::uintptr_t, DWORD, DWORD threadId, DWORD* nodeCount,
+                        WAITCHAIN_NODE_INFO* nodes, BOOL* isCycle) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    if (!Parts().handles.Find<WaitChainSession>(session)) return Fail(ERROR_INVALID_HANDLE);
+    WaitChain chain;
+    {
+        std::scoped_lock lock(Table().mutex);
+        if (const auto set = Table().waitChains.find(threadId); set != Table().waitChains.end())
+            chain = set->second;
+    }
+    if (chain.nodes.empty()) {
+        WAITCHAIN_NODE_INFO& running = chain.nodes.emplace_back();
+        running.ObjectType = WAITCHAIN_NODE_INFO::WctThreadType;
+        running.ObjectStatus = WAITCHAIN_NODE_INFO::WctStatusRunning;
+        running.ThreadObject = {.ProcessId = GetCurrentProcessId(), .ThreadId = threadId};
+    }
+    const DWORD room = std::exchange(*nodeCount, static_cast<DWORD>(chain.nodes.size()));
+    std::copy_n(chain.nodes.begin(), std::min(room, *nodeCount), nodes);
+    *isCycle = chain.isCycle;
+    return *nodeCount <= room ? TRUE : Fail(ERROR_MORE_DATA);
+}
+
+void CloseThreadWaitChainSession(HWCT session) {
+    EnterClosing(__func__);
+    Parts().handles.Close(static_cast<std::uintptr_t>(session));
+}
+
+// --- The machine's side -------------------------------------------------------------------------------
 
 std::shared_ptr<ProcessStore> MakeProcessStore(Clock& clock) {
     auto store = std::make_shared<ProcessStore>();
     auto system = std::make_shared<Token>();
     system->user = kLocalSystem;
-    system->privileges = {
-        Privilege::LockMemory,      Privilege::IncreaseQuota, Privilege::ProfileSingleProcess,
-        Privilege::CreatePermanent, Privilege::Debug,         Privilege::ChangeNotify};
     system->groups = {{kAdministrators, 0x0E}, {kEveryone}, {"S-1-5-11"}};
+    for (const char* privilege :
+         {"SeDebugPrivilege", "SeCreatePermanentPrivilege", "SeIncreaseQuotaPrivilege",
+          "SeProfileSingleProcessPrivilege", "SeLockMemoryPrivilege"})
+        system->privileges[privilege] = true;
 
     auto service = std::make_shared<Process>();
     service->id = 1000;
@@ -29,31 +440,59 @@ std::shared_ptr<ProcessStore> MakeProcessStore(Clock& clock) {
                             {u"ProgramData", u"C:\\ProgramData"},
                             {u"PATH", u"C:\\Windows\\System32;C:\\Windows"},
                             {u"TEMP", u"C:\\Windows\\Temp"}};
+    store->processes = {service};
     store->service = std::move(service);
     return store;
-}
-
-void EndServiceProcess(DWORD exitCode) {
-    ProcessStore& processes = Parts().processes.store();
-    std::function<void(DWORD)> handler;
-    {
-        std::scoped_lock lock(processes.mutex);
-        handler = processes.onServiceEnd;
-    }
-    if (!handler) std::_Exit(static_cast<int>(exitCode));
-    {
-        std::scoped_lock lock(Parts().scheduler.mutex());
-        processes.service->exitCode = exitCode;
-        Parts().scheduler.WakeAll();
-    }
-    handler(exitCode);
-    throw ProcessEnded{};
 }
 
 Processes::Processes(std::shared_ptr<ProcessStore> store) : store_(std::move(store)) {}
 
 std::u16string Processes::ServicePath() const {
     return store_->service->path;
+}
+
+void Processes::AddProgram(std::u16string_view pathOrName, ProgramRoutine run) {
+    if (pathOrName.find(u'\\') != std::u16string_view::npos && !Parts().files.Exists(pathOrName))
+        Parts().files.Write(pathOrName, MakeImageFile({}));
+    std::scoped_lock lock(store_->mutex);
+    store_->programs[std::u16string(pathOrName)] = std::move(run);
+}
+
+std::vector<Program> Processes::Launches() const {
+    std::scoped_lock lock(store_->mutex);
+    return store_->launches;
+}
+
+DWORD Processes::Add(const ListedProcess& listed) {
+    const auto process = std::make_shared<Process>();
+    process->path = listed.path;
+    process->commandLine = listed.commandLine;
+    process->created = Parts().clock.Now();
+    const auto token = std::make_shared<Token>();
+    token->user = listed.user;
+    token->session = listed.session;
+    process->token = token;
+    std::scoped_lock lock(store_->mutex);
+    return AddProcess(process);
+}
+
+void Processes::End(DWORD id, DWORD exitCode) {
+    if (const auto process = FindProcess(id)) EndProcess(*process, exitCode);
+}
+
+void Processes::SetInJob(bool inJob) {
+    std::scoped_lock lock(store_->mutex);
+    store_->inJob = inJob;
+}
+
+void Processes::SetDebugged(bool debugged) {
+    std::scoped_lock lock(store_->mutex);
+    store_->debugged = debugged;
+}
+
+void Processes::SetWaitChain(DWORD threadId, std::vector<WAITCHAIN_NODE_INFO> nodes, bool isCycle) {
+    std::scoped_lock lock(store_->mutex);
+    store_->waitChains[threadId] = {std::move(nodes), isCycle};
 }
 
 void Processes::OnException(std::function<void(const RaisedException&)> handler) {

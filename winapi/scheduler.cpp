@@ -14,14 +14,15 @@ bool Scheduler::WaitUntil(std::unique_lock<std::mutex>& lock, std::optional<Tick
     if (ready()) return true;
     if (timeout && timeout->count() == 0) return false;
 
+    const ThreadState& thread = CurrentThread();
     Waiter self;
-    self.threadId = CurrentThread().thread->id;
+    self.threadId = thread.thread->id;
     if (timeout) self.deadline = clock_.Uptime() + *timeout;
     waiters_.push_back(&self);
     waitersChanged_.notify_all();
 
     bool result = false;
-    while (!(result = ready())) {
+    while (!(result = ready()) && !thread.IsOver()) {
         const auto left = timeout ? *self.deadline - clock_.Uptime() : Ticks100ns{};
         if (timeout && left.count() <= 0) break;
         if (timeout && clock_.mode() == ClockMode::Running) {
@@ -32,6 +33,7 @@ bool Scheduler::WaitUntil(std::unique_lock<std::mutex>& lock, std::optional<Tick
     }
     std::erase(waiters_, &self);
     waitersChanged_.notify_all();
+    if (!result && thread.IsOver()) throw ProcessEnded{};
     return result;
 }
 

@@ -13,11 +13,7 @@ struct Part {
     string16_t name;
     std::uint32_t status = 0;
 
-    static constexpr SerId kSerId{0x01};
-    static constexpr char kSerName[] = "Part";
-    static constexpr auto Fields() {
-        return tuva::Fields(Field{"name", &Part::name}, Field{"status", &Part::status});
-    }
+    TUVA_RECORD(Part, 0x01, name, status)
 };
 
 struct Whole {
@@ -28,13 +24,7 @@ struct Whole {
     Part own;
     variant_t value;
 
-    static constexpr SerId kSerId{0x02};
-    static constexpr char kSerName[] = "Whole";
-    static constexpr auto Fields() {
-        return tuva::Fields(Field{"on", &Whole::on}, Field{"parts", &Whole::parts},
-                            Field{"kind", &Whole::kind}, Field{"id", &Whole::id}, Field{"own", &Whole::own},
-                            Field{"value", &Whole::value});
-    }
+    TUVA_RECORD(Whole, 0x02, on, parts, kind, id, own, value)
 };
 
 TEST(StructureTest, TheDescriptorFollowsFromTheDeclaration) {

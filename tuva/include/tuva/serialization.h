@@ -35,36 +35,30 @@ struct ISerializerFactory : IObject {
     virtual result_t CreateSerializer(InterfacePtr<IBufferSerializer>& serializer) = 0;
 };
 
-// A place to read from and write to.
-struct IIO : IObject {
-    virtual result_t Read(std::uint64_t offset, void* buffer, std::uint32_t size, std::uint32_t& read) = 0;
-    virtual result_t Write(std::uint64_t offset, const void* buffer, std::uint32_t size) = 0;
-    virtual result_t GetSize(std::uint64_t& size) = 0;
-    virtual result_t SetSize(std::uint64_t size) = 0;
+// Where in a structure it went wrong.
+struct SerializationError {
+    string16_t object;
+    string16_t field;
+    std::uint32_t index = 0;  // in a list
 };
 
-struct JsonOptions {
-    std::uint32_t unused1 = 0xFFFFFFFF;
-    std::uint32_t unused2 = 0xFFFFFFFF;
-    bool pretty = false;
+// Fields become values and nodes of their names, in their order.
+struct IStorageSerializer2 : IObject {
+    static constexpr InterfaceId kIid{0x7CC64BFF};
+    virtual result_t Serialize(anydescrptr_t structure, IStorage* storage,
+                               SerializationError* error = nullptr) = 0;
+    // What the storage lacks stays as it is in the structure. A failure changes nothing.
+    virtual result_t Deserialize(any_struct_t& structure, IStorage* storage,
+                                 SerializationError* error = nullptr) = 0;
 };
-
-struct IJsonStorageFactory : IObject {
-    static constexpr InterfaceId kIid{0xFA2D0570};
-    // An empty document; Flush writes it into the IO.
-    virtual result_t CreateJsonStorage(IIO* io, const JsonOptions& options,
-                                       InterfacePtr<IStorage>& storage) = 0;
-    virtual result_t OpenJsonStorage(IIO* io, bool readOnly, InterfacePtr<IStorage>& storage) = 0;
-};
-
-struct IStorageSerializer : IObject {
-    virtual result_t Serialize(anydescrptr_t structure, IStorage* storage) = 0;
-    virtual result_t Deserialize(any_struct_t& structure, IStorage* storage) = 0;
+struct IStructureXmlSerializer : IStorageSerializer2 {  // the same under an older id
+    using Extends = IStorageSerializer2;
+    static constexpr InterfaceId kIid{0x16FB48D6};
 };
 
 struct IStructureSerializerFactory : IObject {
     static constexpr InterfaceId kIid{0xE2F30FB9};
-    virtual result_t CreateSerializer(InterfacePtr<IStorageSerializer>& serializer) = 0;
+    virtual result_t CreateSerializer(InterfacePtr<IStorageSerializer2>& serializer) = 0;
 };
 
 // Descriptors of a component library are registered here while it is loaded.

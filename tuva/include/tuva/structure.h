@@ -3,13 +3,7 @@
 //   struct FileInfo {
 //       tuva::string16_t filename;
 //       std::uint32_t status = 0;
-//
-//       static constexpr tuva::SerId kSerId{0x224BC44F};
-//       static constexpr char kSerName[] = "FileInfo";
-//       static constexpr auto Fields() {
-//           return tuva::Fields(tuva::Field{"filename", &FileInfo::filename}, tuva::Field{"status",
-//           &FileInfo::status});
-//       }
+//       TUVA_RECORD(FileInfo, 0x224BC44F, filename, status)
 //   };
 //
 // Copying, comparing, reading and writing by code that does not know the type follow from that.
@@ -19,10 +13,10 @@
 #include <concepts>
 #include <optional>
 #include <span>
-#include <tuple>
 #include <typeinfo>
 
 #include "tuva/datetime.h"
+#include "tuva/fields.h"
 #include "tuva/vector.h"
 
 namespace tuva {
@@ -99,19 +93,6 @@ struct SerObjDescriptor {
     std::span<const SerObjFieldInfo> fields;
     const SerObjTypeOps* operations;
 };
-
-template <class Record, class Member>
-struct Field {
-    const char* name;
-    Member Record::*member;
-};
-template <class Record, class Member>
-Field(const char*, Member Record::*) -> Field<Record, Member>;
-
-template <class... F>
-constexpr auto Fields(F... fields) {
-    return std::tuple<F...>(fields...);
-}
 
 template <class T>
 concept Serializable = requires {
@@ -192,5 +173,11 @@ struct IMetaInfoProviderEx : IObject {
 const SerObjDescriptor& GetSerObjDescriptor(IServiceLocator& locator, SerId id);
 
 }  // namespace tuva
+
+// Serialization id and members of a record that is stored under the name of its type.
+#define TUVA_RECORD(Record, id, ...)            \
+    static constexpr ::tuva::SerId kSerId{id};  \
+    static constexpr char kSerName[] = #Record; \
+    TUVA_FIELDS(Record, __VA_ARGS__)
 
 #include "tuva/structure_detail.h"

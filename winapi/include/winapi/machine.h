@@ -17,14 +17,12 @@
 
 namespace winapi {
 
-class Accounts;
 class Clock;
 class Files;
 class Modules;
 class Processes;
 class Registry;
 class SystemFacts;
-struct SecurityInfo;
 
 enum class ClockMode {
     Held,     // time moves when the test moves it
@@ -57,7 +55,6 @@ public:
     // Another number for every machine that ever lived in this process; 0 when there is none.
     static std::uint64_t Generation();
 
-    Accounts& accounts();
     Clock& clock();
     Files& files();
     Modules& modules();
@@ -73,8 +70,6 @@ public:
     void Before(std::string_view function, std::function<void()> action, int call = 1);
     int Calls(std::string_view function) const;
 
-    // Of a named event or mutex, such as "Global\X"; empty without one.
-    SecurityInfo SecurityOf(std::u16string_view object) const;
     // One line for every handle that is still open: "Event Global\X, opened by CreateEventW".
     std::vector<std::string> OpenHandles() const;
 

@@ -1,0 +1,137 @@
+// Objects of the older framework: the host's half, which everybody calls, and the half that a module
+// supplies.
+#pragma once
+
+#include <compare>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "ostrel/error.h"
+#include "ostrel/message.h"
+
+namespace ost {
+
+enum class PropertyId : std::uint32_t {
+    // Client objects
+    ProcessId = 0x20401FFF,   // uint32_t
+    SessionId = 0x2050100E,   // uint64_t, all ones: none
+    ClientType = 0x205011FF,  // uint64_t
+    Number = 0x21400080,      // uint32_t, given by the host
+    // Receivers
+    Owner = 0x20C01001,             // void*
+    MessageProcedure = 0x21F01000,  // ost::MessageProcedure
+    // The product logic
+    ProductConfiguration = 0x23201000,  // void*, set by the host
+    ProductReserved = 0x23201001,       // void*
+    // The task manager
+    UiArguments = 0x2090100C,  // std::u16string: what a UI client is started with
+};
+
+using MessageProcedure = error_t (*)(Object& receiver, const Message& message);
+using Property =
+    std::variant<std::monostate, std::uint32_t, std::uint64_t, bool, std::u16string, void*, MessageProcedure>;
+
+class ObjectBase;
+
+// After Close, and before CompleteCreation but for the properties, every call answers 0x800000C2.
+class Object {
+public:
+    // 0x80000180 when it is not set.
+    virtual error_t GetProperty(PropertyId id, Property& value) = 0;
+    virtual error_t SetProperty(PropertyId id, const Property& value) = 0;
+    // Calls ObjectInitDone, whose failure is the answer.
+    virtual error_t CompleteCreation() = 0;
+    // Calls ObjectPreClose, waits for running deliveries (but for one on this thread) and ends the
+    // implementation.
+    virtual error_t Close() = 0;
+
+    // To the subscribers of this object, then of its parent, up to the root. Deciding ones are asked first:
+    // a failure or sDecided ends the delivery and is the answer. Listening ones hear of what was not decided.
+    virtual error_t SendMessage(MessageClass messageClass, MessageId id, Object* context = nullptr,
+                                MessageData data = {}) = 0;
+    virtual error_t Subscribe(MessageClass messageClass, bool decides, Object& receiver) = 0;
+    virtual error_t Unsubscribe(MessageClass messageClass, Object& receiver) = 0;
+
+    virtual ObjectBase* Implementation() = 0;  // null for the host's own objects
+
+protected:
+    ~Object() = default;
+};
+
+// Closes the object at the end.
+struct ObjectCloser {
+    void operator()(Object* object) const { static_cast<void>(object->Close()); }
+};
+using ObjectPtr = std::unique_ptr<Object, ObjectCloser>;
+
+template <class T>
+error_t GetProperty(Object& object, PropertyId id, T& value) {
+    Property property;
+    if (const error_t error = object.GetProperty(id, property); Failed(error)) return error;
+    T* const found = std::get_if<T>(&property);
+    if (!found) return eInvalidType;
+    value = std::move(*found);
+    return sOk;
+}
+
+// The base of what a module implements.
+class ObjectBase {
+public:
+    explicit ObjectBase(Object& object) : object_(object) {}
+    ObjectBase(const ObjectBase&) = delete;
+    ObjectBase& operator=(const ObjectBase&) = delete;
+    virtual ~ObjectBase() = default;
+
+    virtual error_t ObjectInitDone() { return sOk; }
+    virtual error_t ObjectPreClose() { return sOk; }
+    virtual error_t OnMessage(const Message&) { return sOk; }
+    virtual error_t GetProperty(PropertyId, Property&) { return eNotImplemented; }
+    virtual error_t SetProperty(PropertyId, const Property&) { return eNotImplemented; }
+
+    Object& object() const { return object_; }
+
+private:
+    Object& object_;
+};
+
+// A class of objects: the number of its interface and that of the plug-in that implements it.
+struct ObjectClass {
+    std::uint32_t interfaceId;
+    std::uint32_t pluginId;
+
+    auto operator<=>(const ObjectClass&) const = default;
+};
+inline constexpr ObjectClass kProductLogicClass{43, 34};
+inline constexpr ObjectClass kNetDetectBridgeClass{58019, 58041};
+inline constexpr ObjectClass kUiReceiverClass{9, 19};
+inline constexpr ObjectClass kReceiverClass{9, 2};
+inline constexpr ObjectClass kPlainReceiverClass{9, 0};
+
+// Null for an interface that it does not implement.
+using ObjectCreator = std::unique_ptr<ObjectBase> (*)(Object& object, std::uint32_t interfaceId);
+
+struct ClassRegistration {
+    ObjectClass objectClass;
+    ObjectCreator creator;
+};
+
+template <class T, std::uint32_t interfaceId>
+std::unique_ptr<ObjectBase> CreateImplementation(Object& object, std::uint32_t requested) {
+    return requested == interfaceId ? std::make_unique<T>(object) : nullptr;
+}
+
+// Keeps the properties that its owner gives it, and hands its messages to the procedure among them.
+class ReceiverObject final : public ObjectBase {
+public:
+    using ObjectBase::ObjectBase;
+
+    error_t OnMessage(const Message& message) override;  // 0 without a procedure
+    error_t GetProperty(PropertyId id, Property& value) override;
+    error_t SetProperty(PropertyId id, const Property& value) override;
+
+private:
+    std::map<PropertyId, Property> properties_;
+};
+
+}  // namespace ost

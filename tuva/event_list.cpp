@@ -1,0 +1,85 @@
+#include "tuva/event_list.h"
+
+#include <algorithm>
+
+namespace tuva::detail {
+
+result_t SinkList::Subscribe(IObject* sink) noexcept {
+    if (!sink) return eInvalidArgument;
+    return Guarded(ModuleTracer(), [&] {
+        auto entry = std::make_shared<Entry>(InterfacePtr(sink));
+        std::scoped_lock lock(mutex_);
+        auto entries = std::make_shared<Entries>(*entries_);
+        entries->push_back(std::move(entry));
+        entries_ = std::move(entries);
+    });
+}
+
+// The sink's first entry, which only events under way still have; null for an unknown sink.
+std::shared_ptr<SinkList::Entry> SinkList::Take(const IObject* sink) {
+    const auto found =
+        std::ranges::find(*entries_, sink, [](const auto& entry) { return entry->sink.get(); });
+    if (found == entries_->end()) return nullptr;
+    auto entry = *found;
+    auto rest = std::make_shared<Entries>(entries_->begin(), found);
+    rest->insert(rest->end(), found + 1, entries_->end());
+    entries_ = std::move(rest);
+    return entry;
+}
+
+result_t SinkList::Unsubscribe(IObject* sink) noexcept {
+    if (!sink) return eInvalidArgument;
+    return Guarded(ModuleTracer(), [&] {
+        std::shared_ptr<Entry> entry;  // lets go of the sink after the lock
+        std::scoped_lock lock(mutex_);
+        entry = Take(sink);
+        return entry ? sOk : eNotFound;
+    });
+}
+
+bool SinkList::IsCalled(const IObject* sink, std::optional<std::thread::id> by) const {
+    for (const Walk* walk = walks_; walk; walk = walk->next_)
+        if (walk->called_ == sink && walk->thread_ == by.value_or(walk->thread_)) return true;
+    return false;
+}
+
+result_t SinkList::Remove(IObject* sink, bool wait) noexcept {
+    if (!sink) return eInvalidArgument;
+    return Guarded(ModuleTracer(), [&] {
+        InterfacePtr<IObject> released;
+        std::unique_lock lock(mutex_);
+        const std::shared_ptr<Entry> entry = Take(sink);
+        if (entry) released = std::move(entry->sink);
+        // A sink that was removed before is known as long as its call runs.
+        if (!IsCalled(sink)) return entry ? sOk : eNotFound;
+        if (!wait || IsCalled(sink, std::this_thread::get_id())) return sFalse;
+        returned_.wait(lock, [&] { return !IsCalled(sink); });
+        return sOk;
+    });
+}
+
+SinkList::Walk::Walk(SinkList& list) : list_(list) {
+    std::scoped_lock lock(list.mutex_);
+    entries_ = list.entries_;
+    next_ = std::exchange(list.walks_, this);
+}
+
+SinkList::Walk::~Walk() {
+    sink_.reset();
+    std::scoped_lock lock(list_.mutex_);
+    Walk** link = &list_.walks_;
+    while (*link != this) link = &(*link)->next_;
+    *link = next_;
+    list_.returned_.notify_all();
+}
+
+IObject* SinkList::Walk::Next() {
+    sink_.reset();
+    std::scoped_lock lock(list_.mutex_);
+    if (std::exchange(called_, nullptr)) list_.returned_.notify_all();
+    while (!sink_ && done_ < entries_->size()) sink_ = (*entries_)[done_++]->sink;
+    called_ = sink_.get();
+    return sink_.get();
+}
+
+}  // namespace tuva::detail

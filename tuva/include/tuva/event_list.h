@@ -1,0 +1,134 @@
+// The subscribers of an event source.
+//
+//   class Clock final : public tuva::Implements<IClock, tuva::EventSource<IClockEventsSubscription>> {
+//       void OnSecond() { Fire(&IClockEvents::OnTick, time_); }
+//   };
+//
+// An event goes to everybody who is subscribed when it is fired, in order of subscription and outside of the
+// list's lock: sinks may subscribe and unsubscribe whom they like meanwhile. One that throws stops no other.
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include "tuva/events.h"
+#include "tuva/exception.h"
+
+namespace tuva {
+namespace detail {
+
+class SinkList {
+    struct Entry {
+        InterfacePtr<IObject> sink;  // null once removed
+    };
+    using Entries = std::vector<std::shared_ptr<Entry>>;
+
+public:
+    SinkList() = default;
+    SinkList(const SinkList&) = delete;
+    SinkList& operator=(const SinkList&) = delete;
+
+    result_t Subscribe(IObject* sink) noexcept;
+    result_t Unsubscribe(IObject* sink) noexcept;
+    result_t Remove(IObject* sink, bool wait) noexcept;
+
+    // One event on its way from sink to sink, on the stack of the thread that fires it.
+    class Walk {
+    public:
+        explicit Walk(SinkList& list);
+        ~Walk();
+        IObject* Next();  // null after the last one
+
+    private:
+        friend SinkList;
+
+        SinkList& list_;
+        const std::thread::id thread_ = std::this_thread::get_id();
+        std::shared_ptr<const Entries> entries_;
+        std::size_t done_ = 0;
+        InterfacePtr<IObject> sink_;
+        const IObject* called_ = nullptr;  // as others see it: until the sink is released
+        Walk* next_ = nullptr;
+    };
+
+private:
+    std::shared_ptr<Entry> Take(const IObject* sink);
+    bool IsCalled(const IObject* sink, std::optional<std::thread::id> by = {}) const;
+
+    std::mutex mutex_;
+    std::condition_variable returned_;
+    std::shared_ptr<const Entries> entries_ = std::make_shared<const Entries>();  // replaced, never changed
+    Walk* walks_ = nullptr;
+};
+
+}  // namespace detail
+
+template <class Sink>
+class EventList {
+public:
+    // One sink may be subscribed several times.
+    result_t Subscribe(Sink* sink) { return sinks_.Subscribe(sink); }
+    // An event that is under way may still call the sink.
+    result_t Unsubscribe(Sink* sink) { return sinks_.Unsubscribe(sink); }
+    // Nobody calls the sink from now on. 1: a call has not returned yet.
+    result_t Remove(Sink* sink) { return sinks_.Remove(sink, false); }
+    // Waits for that call too, unless it is the one that asks.
+    result_t RemoveAndWait(Sink* sink) { return sinks_.Remove(sink, true); }
+
+    // Calls an operation of every sink: Fire(&IClockEvents::OnTick, time).
+    template <class Event, class... Arguments>
+    void Fire(Event event, Arguments&&... arguments) {
+        for (detail::SinkList::Walk walk(sinks_); IObject* sink = walk.Next();) {
+            std::ignore = Guarded(ModuleTracer(), [&] {
+                static_cast<void>(std::invoke(event, static_cast<Sink&>(*sink), arguments...));
+            });
+        }
+    }
+
+    // Asks the sinks in turn until an answer `decides`. One that throws answers eUnexpected or false.
+    template <class Decides, class Question, class... Arguments>
+    auto FirstAnswer(Decides decides, Question question, Arguments&&... arguments) {
+        using Answer = std::invoke_result_t<Question, Sink&, Arguments&...>;
+        for (detail::SinkList::Walk walk(sinks_); IObject* sink = walk.Next();) {
+            Answer answer{};
+            const result_t thrown = Guarded(ModuleTracer(), [&] {
+                answer = std::invoke(question, static_cast<Sink&>(*sink), arguments...);
+            });
+            if constexpr (std::is_same_v<Answer, result_t>) {
+                if (Failed(thrown)) answer = eUnexpected;
+            }
+            if (decides(answer)) return std::optional(answer);
+        }
+        return std::optional<Answer>();
+    }
+
+private:
+    detail::SinkList sinks_;
+};
+
+// Serves the subscription interface of one event. A component with several names the one that it means:
+// EventSource<IClockEventsSubscription>::Fire(...).
+template <class Subscription>
+class EventSource : public Subscription {
+public:
+    using Sink = typename Subscription::SinkInterface;
+
+    result_t Subscribe(Sink* sink) override { return sinks_.Subscribe(sink); }
+    result_t Unsubscribe(Sink* sink) override { return sinks_.Unsubscribe(sink); }
+
+protected:
+    template <class Event, class... Arguments>
+    void Fire(Event event, Arguments&&... arguments) {
+        sinks_.Fire(event, arguments...);
+    }
+
+private:
+    EventList<Sink> sinks_;
+};
+
+}  // namespace tuva

@@ -1,0 +1,110 @@
+// Starting, finding and ending processes; their environment.
+#pragma once
+
+#include "winapi/types.h"
+
+namespace winapi {
+
+inline constexpr DWORD PROCESS_TERMINATE = 0x0001;
+inline constexpr DWORD PROCESS_VM_READ = 0x0010;
+inline constexpr DWORD PROCESS_QUERY_INFORMATION = 0x0400;
+inline constexpr DWORD PROCESS_QUERY_LIMITED_INFORMATION = 0x1000;
+inline constexpr DWORD PROCESS_ALL_ACCESS = 0x1FFFFF;
+inline constexpr DWORD STILL_ACTIVE = 259;
+
+inline constexpr DWORD CREATE_UNICODE_ENVIRONMENT = 0x00000400;
+inline constexpr DWORD CREATE_BREAKAWAY_FROM_JOB = 0x01000000;
+inline constexpr DWORD CREATE_NO_WINDOW = 0x08000000;
+
+struct STARTUPINFOW {
+    DWORD cb;
+    WCHAR* lpReserved;
+    WCHAR* lpDesktop;
+    WCHAR* lpTitle;
+    DWORD dwX, dwY, dwXSize, dwYSize, dwXCountChars, dwYCountChars, dwFillAttribute, dwFlags;
+    WORD wShowWindow;
+    WORD cbReserved2;
+    BYTE* lpReserved2;
+    HANDLE hStdInput, hStdOutput, hStdError;
+};
+
+struct PROCESS_INFORMATION {
+    HANDLE hProcess;
+    HANDLE hThread;
+    DWORD dwProcessId;
+    DWORD dwThreadId;
+};
+
+BOOL CreateProcessW(const WCHAR* application, WCHAR* commandLine, const SECURITY_ATTRIBUTES* process,
+                    const SECURITY_ATTRIBUTES* thread, BOOL inheritHandles, DWORD flags, void* environment,
+                    const WCHAR* folder, const STARTUPINFOW* startup, PROCESS_INFORMATION* information);
+BOOL CreateProcessAsUserW(HANDLE token, const WCHAR* application, WCHAR* commandLine,
+                          const SECURITY_ATTRIBUTES* process, const SECURITY_ATTRIBUTES* thread,
+                          BOOL inheritHandles, DWORD flags, void* environment, const WCHAR* folder,
+                          const STARTUPINFOW* startup, PROCESS_INFORMATION* information);
+BOOL TerminateProcess(HANDLE process, UINT exitCode);
+BOOL GetExitCodeProcess(HANDLE process, DWORD* exitCode);
+
+HANDLE OpenProcess(DWORD access, BOOL inherit, DWORD id);
+HANDLE GetCurrentProcess();
+DWORD GetCurrentProcessId();
+BOOL ProcessIdToSessionId(DWORD id, DWORD* session);
+BOOL GetProcessTimes(HANDLE process, FILETIME* created, FILETIME* ended, FILETIME* kernel, FILETIME* user);
+BOOL QueryFullProcessImageNameW(HANDLE process, DWORD flags, WCHAR* buffer, DWORD* size);
+// A name that does not fit is cut; the answer is then the size of the buffer.
+DWORD GetModuleFileNameExW(HANDLE process, HMODULE module, WCHAR* buffer, DWORD size);
+BOOL IsProcessInJob(HANDLE process, HANDLE job, BOOL* result);
+BOOL IsDebuggerPresent();
+
+inline constexpr DWORD TH32CS_SNAPPROCESS = 2;
+
+struct PROCESSENTRY32W {
+    DWORD dwSize;
+    DWORD cntUsage;
+    DWORD th32ProcessID;
+    std::uintptr_t th32DefaultHeapID;
+    DWORD th32ModuleID;
+    DWORD cntThreads;
+    DWORD th32ParentProcessID;
+    LONG pcPriClassBase;
+    DWORD dwFlags;
+    WCHAR szExeFile[260];
+};
+
+HANDLE CreateToolhelp32Snapshot(DWORD flags, DWORD id);
+BOOL Process32FirstW(HANDLE snapshot, PROCESSENTRY32W* entry);
+BOOL Process32NextW(HANDLE snapshot, PROCESSENTRY32W* entry);
+
+// NAME=value texts, each with its terminator, and one terminator more.
+BOOL CreateEnvironmentBlock(void** environment, HANDLE token, BOOL inherit);
+BOOL DestroyEnvironmentBlock(void* environment);
+
+// What a thread waits for, and what that waits for.
+struct WAITCHAIN_NODE_INFO {
+    enum TYPE : std::int32_t { WctThreadType = 8 };
+    enum STATUS : std::int32_t { WctStatusRunning = 2, WctStatusBlocked = 3 };
+    TYPE ObjectType;
+    STATUS ObjectStatus;
+    union {
+        struct {
+            WCHAR ObjectName[128];
+            LONGLONG Timeout;
+            BOOL Alertable;
+        } LockObject;
+        struct {
+            DWORD ProcessId;
+            DWORD ThreadId;
+            DWORD WaitTime;
+            DWORD ContextSwitches;
+        } ThreadObject;
+    };
+};
+static_assert(sizeof(WAITCHAIN_NODE_INFO) == 280);
+
+enum class HWCT : std::uintptr_t {};
+HWCT OpenThreadWaitChainSession(DWORD flags, void* callback);
+BOOL GetThreadWaitChain(HWCT session, std::uintptr_t context, DWORD flags, DWORD threadId, DWORD* nodeCount,
+                        WAITCHAIN_NODE_INFO* nodes, BOOL* isCycle);
+void CloseThreadWaitChainSession(HWCT session);
+
+}  // namespace winapi
