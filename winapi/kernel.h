@@ -24,6 +24,7 @@
 #include "winapi/machine/modules.h"
 #include "winapi/machine/processes.h"
 #include "winapi/machine/registry.h"
+#include "winapi/machine/services.h"
 #include "winapi/machine/system.h"
 
 namespace winapi {
@@ -233,6 +234,7 @@ struct Machine::Parts {
     Files files;
     Modules modules;
     Processes processes;
+    Services services;
     SystemFacts facts;
 };
 
@@ -293,5 +295,7 @@ std::shared_ptr<FileStore> MakeFileStore(const std::filesystem::path& root, Stor
 std::shared_ptr<RegistryStore> MakeRegistryStore(Store& store, Clock& clock);
 std::shared_ptr<ModuleStore> MakeModuleStore();
 void RunDelayedMoves();
+
+IUnknown* MakeNetCfg();
 
 }  // namespace winapi

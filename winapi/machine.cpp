@@ -95,6 +95,9 @@ Processes& Machine::processes() {
 Registry& Machine::registry() {
     return parts_->registry;
 }
+Services& Machine::services() {
+    return parts_->services;
+}
 SystemFacts& Machine::facts() {
     return parts_->facts;
 }

@@ -22,6 +22,7 @@ class Files;
 class Modules;
 class Processes;
 class Registry;
+class Services;
 class SystemFacts;
 
 enum class ClockMode {
@@ -60,6 +61,7 @@ public:
     Modules& modules();
     Processes& processes();
     Registry& registry();
+    Services& services();
     SystemFacts& facts();
 
     // Ends all programs, drops named objects, runs the delayed file moves and starts a new uptime.

@@ -1,0 +1,54 @@
+#include "winapi/com.h"
+
+#include "kernel.h"
+
+namespace winapi {
+namespace {
+
+struct Apartment {
+    std::uint64_t machine = 0;
+    int entered = 0;
+    DWORD mode = COINIT_MULTITHREADED;
+};
+thread_local Apartment apartment;
+
+Apartment& CurrentApartment() {
+    if (apartment.machine != Machine::Generation()) apartment = {.machine = Machine::Generation()};
+    return apartment;
+}
+
+struct Class {
+    GUID id;
+    IUnknown* (*make)();  // with one reference
+};
+constexpr Class kClasses[] = {{CLSID_CNetCfg, &MakeNetCfg}};
+
+}  // namespace
+
+HRESULT CoInitializeEx(void*, DWORD mode) {
+    if (const DWORD error = Enter(__func__)) return static_cast<HRESULT>(error);
+    Apartment& current = CurrentApartment();
+    if (current.entered > 0 && current.mode != mode) return RPC_E_CHANGED_MODE;
+    current.mode = mode;
+    return current.entered++ > 0 ? S_FALSE : S_OK;
+}
+
+void CoUninitialize() {
+    EnterClosing(__func__);
+    if (CurrentApartment().entered > 0) --CurrentApartment().entered;
+}
+
+HRESULT CoCreateInstance(const GUID& classId, IUnknown*, DWORD, const GUID& iid, void** object) {
+    if (const DWORD error = Enter(__func__)) return static_cast<HRESULT>(error);
+    if (CurrentApartment().entered == 0) return CO_E_NOTINITIALIZED;
+    for (const Class& entry : kClasses) {
+        if (entry.id != classId) continue;
+        IUnknown* const made = entry.make();
+        const HRESULT result = made->QueryInterface(iid, object);
+        made->Release();
+        return result;
+    }
+    return REGDB_E_CLASSNOTREG;
+}
+
+}  // namespace winapi

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "winapi/machine/clock.h"
+#include "winapi/services.h"
+
+namespace winapi {
+
+struct ServiceSetup {
+    std::u16string name;
+    DWORD state = SERVICE_STOPPED;
+    DWORD startType = SERVICE_DEMAND_START;
+    DWORD launchProtected = 0;
+    std::optional<Ticks100ns> startsAfter = Ticks100ns{};  // none: it never answers a start
+};
+
+struct ServiceStore;
+
+class Services {
+public:
+    Services();
+
+    void Add(const ServiceSetup& service);  // or changes the one of that name
+    DWORD StateOf(std::u16string_view name) const;
+    // Of the last start.
+    std::vector<std::u16string> ArgumentsOf(std::u16string_view name) const;
+
+    void AddNetworkComponent(std::u16string_view id);
+
+    ServiceStore& store() { return *store_; }
+
+private:
+    std::shared_ptr<ServiceStore> store_;
+};
+
+}  // namespace winapi
