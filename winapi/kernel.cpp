@@ -222,6 +222,7 @@ constexpr Message kMessages[] = {
     {5, u"Access was refused."},
     {6, u"The handle is not valid."},
     {8, u"There is not enough memory."},
+    {13, u"The data is not valid."},
     {18, u"There are no more files."},
     {32, u"Another program is using the file."},
     {50, u"This request is not supported."},

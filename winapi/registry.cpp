@@ -295,14 +295,18 @@ void RegistryStore::Preset() {
          {u"HKLM\\SOFTWARE\\Classes", u"HKLM\\SYSTEM\\CurrentControlSet\\Control", u"HKU\\S-1-5-18",
           u"HKLM\\SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\Installer\\UpgradeCodes"})
         Make(path);
-    const auto version = Make(u"HKLM\\SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion");
-    const auto preset = [&](const char16_t* name, RegistryValue value) {
-        version->values.try_emplace(name, Value{name, std::move(value)});
+    const auto preset = [&](std::u16string_view path, const char16_t* name, RegistryValue value) {
+        Make(path)->values.try_emplace(name, Value{name, std::move(value)});
     };
-    preset(u"InstallationType", TextValue(u"Client"));
-    preset(u"UBR", NumberValue(3803));
-    preset(u"ProductName", TextValue(u"Windows 10 Pro"));
-    preset(u"EditionID", TextValue(u"Professional"));
+    constexpr std::u16string_view kVersion = u"HKLM\\SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion";
+    preset(kVersion, u"InstallationType", TextValue(u"Client"));
+    preset(kVersion, u"UBR", NumberValue(3803));
+    preset(kVersion, u"ProductName", TextValue(u"Windows 10 Pro"));
+    preset(kVersion, u"EditionID", TextValue(u"Professional"));
+    const std::u16string providers = u"HKLM\\SOFTWARE\\Microsoft\\Cryptography\\Defaults\\Provider Types\\";
+    preset(providers + u"Type 001", u"Name", TextValue(u"Microsoft Strong Cryptographic Provider"));
+    preset(providers + u"Type 024", u"Name",
+           TextValue(u"Microsoft Enhanced RSA and AES Cryptographic Provider"));
 }
 
 std::shared_ptr<RegistryStore> MakeRegistryStore(Store& store, Clock& clock) {
