@@ -1,5 +1,6 @@
 #include "tuva/result.h"
 
+#include "tuva/system.h"
 #include "winapi/base.h"
 
 namespace tuva {
@@ -189,6 +190,76 @@ result_t ResultCodeFromSystemError(std::uint32_t error) {
 
 result_t ResultCodeFromLastError() {
     return ResultCodeFromSystemError(winapi::GetLastError());
+}
+
+result_t ResultCodeFromNtStatus(std::int32_t status) noexcept {
+    const auto code = static_cast<std::uint32_t>(status);
+    if (code >= 0xC00000EF && code <= 0xC00000FA) return eInvalidArgument;
+    switch (code) {
+        case 0x00000102:
+            return eOperationTimeout;
+        case 0x80000005:
+        case 0xC0000023:
+            return eBufferTooSmall;
+        case 0xC0000001:
+            return eUnspecifiedError;
+        case 0xC0000004:
+        case 0xC000001F:
+        case 0xC0000206:
+            return eInvalidSize;
+        case 0xC0000008:
+            return eInvalidHandle;
+        case 0xC000000D:
+            return eInvalidArgument;
+        case 0xC0000017:
+            return eOutOfMemory;
+        case 0xC0000022:
+            return eAccessDenied;
+        case 0xC0000024:
+            return eInvalidType;
+        case 0xC0000033:
+        case 0xC0000039:
+            return eInvalidPathName;
+        case 0xC0000034:
+            return eFileNotFound;
+        case 0xC0000035:
+            return eAlreadyExists;
+        case 0xC000003A:
+            return ePathNotFound;
+        case 0xC0000043:
+            return eSharingViolation;
+        case 0xC000007A:
+        case 0xC0000138:
+        case 0xC0000139:
+        case 0xC0000262:
+        case 0xC0000263:
+            return eSymbolNotFound;
+        case 0xC000007B:
+            return eSystemImageBadFormat;
+        case 0xC000007F:
+            return eOutOfSpace;
+        case 0xC000009A:
+            return eInsufficientResources;
+        case 0xC00000A3:
+            return eNotReady;
+        case 0xC00000BB:
+            return eNotSupported;
+        case 0xC0000135:
+            return eModuleNotFound;
+        case 0xC0000225:
+            return eNotFound;
+        case 0xC0000240:
+            return eOperationCancelled;
+        case 0xC00002D1:
+            return eSystemImageBadSignature;
+        case 0xC000CF16:
+            return eCloudFileRequestAborted;
+        default:
+            break;
+    }
+    if (status >= 0) return sOk;
+    const auto toError = system::OptionalEntries().RtlNtStatusToDosError;
+    return toError ? Result(0x80070000 | (toError(status) & 0xFFFF)) : eUnspecifiedPlatformError;
 }
 
 }  // namespace windows

@@ -78,6 +78,8 @@ struct ModuleStore {
         for (const auto* name : {u"ntdll.dll", u"kernel32.dll", u"advapi32.dll"})
             Find(AddModule(std::u16string(u"C:\\Windows\\System32\\") + name, SystemExports(name)))->loaded =
                 1;
+        self = AddModule(u"C:\\Program Files\\Product\\bl_vesp.dll", {});
+        Find(self)->loaded = 1;
     }
 
     HMODULE AddModule(std::u16string path, std::vector<Export> exports) {

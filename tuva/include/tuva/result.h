@@ -117,6 +117,8 @@ namespace windows {
 // The result code of a Windows error or a failure HRESULT.
 result_t ResultCodeFromSystemError(std::uint32_t error);
 result_t ResultCodeFromLastError();
+// The result code of what a native function answers.
+result_t ResultCodeFromNtStatus(std::int32_t status) noexcept;
 
 }  // namespace windows
 }  // namespace tuva

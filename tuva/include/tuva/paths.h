@@ -1,0 +1,30 @@
+// Paths as texts: nothing here looks at the disk.
+#pragma once
+
+#include "tuva/string.h"
+
+namespace tuva::filesystem {
+
+constexpr bool IsPathSeparator(char16_t unit) {
+    return unit == u'\\' || unit == u'/';
+}
+bool EndsWithSeparator(std::u16string_view path);
+bool IsAbsolute(std::u16string_view path);
+// "." and "..", which every folder lists.
+bool IsDots(std::u16string_view name);
+
+// "C:", "\\server\share" or "\\?\C:"; empty without one. A view into the path.
+std::u16string_view GetRootName(std::u16string_view path);
+// What follows the last separator or the drive's colon. A view into the path.
+std::u16string_view GetFileName(std::u16string_view path);
+// Everything before the file name, without a separator at its end unless that is the drive's root.
+string16_t GetParentPath(std::u16string_view path);
+
+void PathAppend(string16_t& path, std::u16string_view component);
+void PrependFolder(string16_t& name, std::u16string_view folder);
+void EnsureTrailingSeparator(string16_t& path);
+
+// Resolves "." and "..", and leaves single backslashes. Never climbs above a root.
+void NormalizePath(string16_t& path);
+
+}  // namespace tuva::filesystem

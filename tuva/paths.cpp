@@ -1,0 +1,108 @@
+#include "tuva/paths.h"
+
+#include <vector>
+
+#include "tuva/text.h"
+
+namespace tuva::filesystem {
+namespace {
+
+bool IsLetter(char16_t unit) {
+    return (unit >= u'A' && unit <= u'Z') || (unit >= u'a' && unit <= u'z');
+}
+bool BeginsWithDrive(std::u16string_view path) {
+    return path.size() >= 3 && IsLetter(path[0]) && path[1] == u':' && IsPathSeparator(path[2]);
+}
+bool BeginsWithTwoSeparators(std::u16string_view path) {
+    return path.size() >= 2 && IsPathSeparator(path[0]) && IsPathSeparator(path[1]);
+}
+
+// The end of the component that begins at `from`.
+std::size_t ComponentEnd(std::u16string_view path, std::size_t from) {
+    return std::min(path.find_first_of(u"\\/", from), path.size());
+}
+
+}  // namespace
+
+bool EndsWithSeparator(std::u16string_view path) {
+    return !path.empty() && IsPathSeparator(path.back());
+}
+
+bool IsAbsolute(std::u16string_view path) {
+    return path.starts_with(u"\\\\") || BeginsWithDrive(path);
+}
+
+bool IsDots(std::u16string_view name) {
+    return name == u"." || name == u"..";
+}
+
+std::u16string_view GetRootName(std::u16string_view path) {
+    if (BeginsWithDrive(path)) return path.substr(0, 2);
+    if (!BeginsWithTwoSeparators(path)) return {};
+    const auto components = [&](std::size_t from, int count) {
+        std::size_t end = ComponentEnd(path, from);
+        while (--count > 0 && end < path.size()) end = ComponentEnd(path, end + 1);
+        return path.substr(0, end);
+    };
+    constexpr std::size_t kPrefix = 4;  // \\?\ or \\.\  .
+    if (path.size() < kPrefix || !IsPathSeparator(path[3]) || (path[2] != u'?' && path[2] != u'.'))
+        return components(2, 2);
+    const std::u16string_view first = path.substr(kPrefix, ComponentEnd(path, kPrefix) - kPrefix);
+    return components(kPrefix, path[2] == u'?' && first == u"UNC" ? 3 : 1);
+}
+
+std::u16string_view GetFileName(std::u16string_view path) {
+    const std::size_t separator = path.find_last_of(u"\\/");
+    if (separator != path.npos) return path.substr(separator + 1);
+    return path.substr(path.size() >= 2 && path[1] == u':' ? 2 : 0);
+}
+
+string16_t GetParentPath(std::u16string_view path) {
+    std::u16string_view parent = path.substr(0, path.size() - GetFileName(path).size());
+    if (parent.size() >= 2 && EndsWithSeparator(parent) && parent[parent.size() - 2] != u':')
+        parent.remove_suffix(1);
+    return string16_t(parent);
+}
+
+void PathAppend(string16_t& path, std::u16string_view component) {
+    if (component.empty()) return;
+    path.reserve(path.size() + component.size() + 1);
+    if (!path.empty()) EnsureTrailingSeparator(path);
+    path += component;
+}
+
+void PrependFolder(string16_t& name, std::u16string_view folder) {
+    string16_t path(folder);
+    PathAppend(path, name);
+    name = std::move(path);
+}
+
+void EnsureTrailingSeparator(string16_t& path) {
+    if (!EndsWithSeparator(path)) path += u'\\';
+}
+
+void NormalizePath(string16_t& path) {
+    if (path.empty() || (path.size() == 2 && path[1] == u':')) return;
+    const std::u16string_view root = GetRootName(path);
+    const std::u16string_view rest = std::u16string_view(path).substr(root.size());
+    const bool rooted = !rest.empty() && IsPathSeparator(rest.front());
+
+    std::vector<std::u16string_view> kept;
+    for (const std::u16string_view segment : text::Split(rest, u"\\/")) {
+        if (segment.empty() || segment == u".") continue;
+        const bool up = segment == u"..";
+        if (up && !kept.empty() && kept.back() != u"..") {
+            kept.pop_back();
+        } else if (!up || !rooted) {
+            kept.push_back(segment);
+        }
+    }
+
+    string16_t normal(root);
+    if (rooted) normal += u'\\';
+    for (const std::u16string_view segment : kept) PathAppend(normal, segment);
+    if (normal.empty()) normal = u".";
+    path = std::move(normal);
+}
+
+}  // namespace tuva::filesystem
