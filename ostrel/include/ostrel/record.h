@@ -52,6 +52,9 @@ public:
     static constexpr TypeId kTypeId{id};
     using BaseRecord = Base;
 
+    Record() = default;
+    using Base::Base;
+
     TypeId GetTypeId() const override { return kTypeId; }
     bool isBasedOn(TypeId other) const override {
         if (other == kTypeId) return true;

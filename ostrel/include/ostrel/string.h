@@ -49,6 +49,17 @@ public:
 
 std::string ToUtf8(std::u16string_view text);
 
+// The ids of schedules and of records that have no number of their own: a CRC-32 that starts from 0 and isn't
+// inverted.
+constexpr std::uint32_t HashName(std::string_view name) {
+    std::uint32_t hash = 0;
+    for (const char c : name) {
+        hash ^= static_cast<unsigned char>(c);
+        for (int bit = 0; bit < 8; ++bit) hash = (hash >> 1) ^ (hash & 1 ? 0xEDB88320 : 0);
+    }
+    return hash;
+}
+
 // Marks members of records: no trace or dump shows the value.
 template <class Text>
 class Secret : public Text {

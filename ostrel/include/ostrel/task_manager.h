@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ostrel/object.h"
+#include "ostrel/task_state.h"
 
 namespace ost {
 
@@ -16,15 +17,6 @@ enum class TaskRequest : std::uint32_t {
     Stop = 4,
     StartForUser = 0x101,
     StartByProduct = 0x501,
-};
-
-enum class TaskState : std::uint32_t {
-    NeverRun = 0,
-    Starting = 0x300021,
-    Running = 0x300031,
-    Stopped = 0x94,
-    Completed = 0xA0,
-    Failed = 0x4000F0,
 };
 
 enum class ActionId : std::uint32_t {

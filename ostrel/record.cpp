@@ -1,0 +1,87 @@
+#include "ostrel/record.h"
+
+#include <map>
+#include <mutex>
+
+#include "ostrel/blob.h"
+#include "ostrel/record_info.h"
+
+namespace ost {
+
+extern const RecordTable kSharedRecords;
+
+namespace {
+
+// Looked up by every reader, extended while modules load.
+class Tables {
+public:
+    explicit Tables(RecordTable shared) { Add(shared); }
+
+    void Add(RecordTable table) {
+        std::scoped_lock lock(mutex_);
+        for (const auto& info : table) infos_.insert_or_assign(info().id, &info());
+    }
+    const RecordInfo* Find(TypeId id) {
+        std::scoped_lock lock(mutex_);
+        const auto found = infos_.find(id);
+        return found == infos_.end() ? nullptr : found->second;
+    }
+
+private:
+    std::mutex mutex_;
+    std::map<TypeId, const RecordInfo*> infos_;
+};
+
+Tables& AllTables() {
+    static Tables tables(kSharedRecords);
+    return tables;
+}
+
+}  // namespace
+
+std::size_t SizeOf(ValueType type) {
+    switch (type) {
+        case ValueType::UInt8:
+        case ValueType::Bool:
+            return 1;
+        case ValueType::UInt16:
+            return 2;
+        case ValueType::UInt32:
+        case ValueType::Int32:
+        case ValueType::Bool32:
+            return 4;
+        case ValueType::UInt64:
+        case ValueType::Int64:
+            return 8;
+        default:
+            return 0;
+    }
+}
+
+void AddRecords(RecordTable table) {
+    AllTables().Add(table);
+}
+
+const RecordInfo* FindRecordInfo(TypeId id) {
+    return AllTables().Find(id);
+}
+
+std::unique_ptr<Serializable> CreateRecord(TypeId id) {
+    const RecordInfo* const info = FindRecordInfo(id);
+    return info ? info->create() : nullptr;
+}
+
+error_t Compare(const Serializable& a, const Serializable& b) {
+    Blob left, right;
+    if (Failed(Serialize(a, left)) || Failed(Serialize(b, right))) return eNotMatched;
+    return left == right ? sOk : eNotMatched;
+}
+
+error_t SerializablePtr::Create(TypeId id) {
+    record_.reset();
+    if (id == kAnyType) return eUnexpected;
+    record_ = CreateRecord(id);
+    return record_ ? sOk : eNothingFound;
+}
+
+}  // namespace ost
