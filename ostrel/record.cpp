@@ -8,8 +8,6 @@
 
 namespace ost {
 
-extern const RecordTable kSharedRecords;
-
 namespace {
 
 // Looked up by every reader, extended while modules load.

@@ -19,7 +19,7 @@ constexpr auto kRecords =
 
 }  // namespace
 
-extern constinit const RecordTable kSharedRecords = kRecords;
+constinit const RecordTable kSharedRecords = kRecords;
 
 void cProfileBase::Reset() {
     type.clear();

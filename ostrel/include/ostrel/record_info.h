@@ -57,8 +57,9 @@ struct RecordInfo {
     std::unique_ptr<Serializable> (*create)();
 };
 
-// Makes more records known; the table lives for ever.
 using RecordTable = std::span<const RecordInfo& (*const)()>;
+extern const RecordTable kSharedRecords;  // those of ostrel/records
+// Makes more records known; the table lives for ever.
 void AddRecords(RecordTable table);
 
 }  // namespace ost
