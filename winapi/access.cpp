@@ -3,6 +3,9 @@
 #include <charconv>
 #include <cstring>
 
+#include "text.h"
+#include "winapi/security.h"
+
 namespace winapi {
 
 DWORD SidLength(const void* sid) {
@@ -48,6 +51,20 @@ std::vector<BYTE> SidBytes(std::string_view text) {
     return bytes;
 }
 
+std::optional<Privilege> FindPrivilege(std::u16string_view name) {
+    constexpr std::pair<std::u16string_view, Privilege> kNames[] = {
+        {u"SeLockMemoryPrivilege", Privilege::LockMemory},
+        {u"SeIncreaseQuotaPrivilege", Privilege::IncreaseQuota},
+        {u"SeProfileSingleProcessPrivilege", Privilege::ProfileSingleProcess},
+        {u"SeCreatePermanentPrivilege", Privilege::CreatePermanent},
+        {u"SeDebugPrivilege", Privilege::Debug},
+        {u"SeChangeNotifyPrivilege", Privilege::ChangeNotify},
+    };
+    for (const auto& [known, privilege] : kNames)
+        if (EqualNoCase(known, name)) return privilege;
+    return std::nullopt;
+}
+
 std::vector<AccessEntry> ReadAcl(const ACL* acl) {
     std::vector<AccessEntry> entries;
     const auto* at = reinterpret_cast<const BYTE*>(acl + 1);
@@ -64,11 +81,13 @@ std::vector<AccessEntry> ReadAcl(const ACL* acl) {
 }
 
 Descriptor ReadDescriptor(const SECURITY_DESCRIPTOR& descriptor) {
-    constexpr WORD kDaclPresent = 0x0004, kDaclProtected = 0x1000;
+    constexpr WORD kDaclProtected = 0x1000;
     Descriptor result;
     if (descriptor.Owner) result.owner = SidText(descriptor.Owner);
     result.isProtected = descriptor.Control & kDaclProtected;
-    if ((descriptor.Control & kDaclPresent) && descriptor.Dacl) result.dacl = ReadAcl(descriptor.Dacl);
+    if ((descriptor.Control & SE_DACL_PRESENT) && descriptor.Dacl) result.dacl = ReadAcl(descriptor.Dacl);
+    if ((descriptor.Control & SE_SACL_PRESENT) && descriptor.Sacl)
+        for (const AccessEntry& entry : ReadAcl(descriptor.Sacl)) result.label = entry.sid;
     return result;
 }
 
@@ -79,11 +98,11 @@ std::optional<Descriptor> ReadDescriptor(const SECURITY_ATTRIBUTES* attributes) 
 
 SecurityInfo Describe(const Descriptor& descriptor) {
     return {descriptor.owner, descriptor.dacl.has_value(), descriptor.isProtected,
-            descriptor.dacl.value_or(std::vector<AccessEntry>{})};
+            descriptor.dacl.value_or(std::vector<AccessEntry>{}), descriptor.label};
 }
 
 Descriptor FromInfo(const SecurityInfo& info) {
-    Descriptor result{info.owner, info.isProtected, std::nullopt};
+    Descriptor result{info.owner, info.isProtected, std::nullopt, info.label};
     if (info.hasDacl) result.dacl = info.entries;
     return result;
 }

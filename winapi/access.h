@@ -1,8 +1,8 @@
 // Identities and access lists inside the machine: what tokens hold, and who may do what.
 #pragma once
 
-#include <map>
-#include <memory>
+#include <atomic>
+#include <initializer_list>
 #include <optional>
 #include <string>
 #include <vector>
@@ -27,22 +27,65 @@ struct Group {
 
 enum class Elevation { Default = 1, Full = 2, Limited = 3 };
 
+enum class Privilege : DWORD {
+    LockMemory = 4,
+    IncreaseQuota = 5,
+    ProfileSingleProcess = 13,
+    CreatePermanent = 16,
+    Debug = 20,
+    ChangeNotify = 23,
+};
+
+std::optional<Privilege> FindPrivilege(std::u16string_view name);  // "SeDebugPrivilege"
+
+// Which privileges a token holds, and which of them are enabled. Threads share a token.
+class Privileges {
+public:
+    Privileges() = default;
+    Privileges(std::initializer_list<Privilege> held) {
+        for (const Privilege privilege : held) held_ |= Bit(privilege);
+    }
+    Privileges(const Privileges& other) : held_(other.held_.load()), enabled_(other.enabled_.load()) {}
+
+    bool IsEnabled(Privilege privilege) const { return enabled_ & Bit(privilege); }
+    // Answers whether it was enabled; nothing when it is not held.
+    std::optional<bool> Enable(Privilege privilege, bool enable) {
+        const std::uint64_t bit = Bit(privilege);
+        if (!(held_ & bit)) return std::nullopt;
+        return (enable ? enabled_.fetch_or(bit) : enabled_.fetch_and(~bit)) & bit;
+    }
+    Privileges& operator=(const Privileges& other) {
+        held_ = other.held_.load();
+        enabled_ = other.enabled_.load();
+        return *this;
+    }
+    void Remove(Privilege privilege) {
+        held_ &= ~Bit(privilege);
+        enabled_ &= ~Bit(privilege);
+    }
+
+private:
+    static std::uint64_t Bit(Privilege privilege) {
+        return std::uint64_t{1} << static_cast<DWORD>(privilege);
+    }
+
+    std::atomic<std::uint64_t> held_ = 0, enabled_ = 0;
+};
+
 struct Token {
     std::string user;
     std::vector<Group> groups;
     DWORD session = 0;
     bool primary = true;
-    DWORD level = 2;  // impersonation
     Elevation elevation = Elevation::Default;
-    std::shared_ptr<Token> linked;
-    std::map<std::string, bool> privileges;  // name, enabled
-    bool restricted = false;
+    Privileges privileges;
 };
 
 struct Descriptor {
     std::string owner;
     bool isProtected = false;
     std::optional<std::vector<AccessEntry>> dacl;
+    std::string label;  // of integrity: kept, never enforced
 };
 
 Descriptor ReadDescriptor(const SECURITY_DESCRIPTOR& descriptor);

@@ -156,46 +156,43 @@ DWORD CopyText(std::u16string_view text, WCHAR* buffer, DWORD size) {
     return static_cast<DWORD>(text.size());
 }
 
+namespace {
+
+// Where several statuses mean one error, the first one is what a failing function answers.
+constexpr std::pair<DWORD, DWORD> kStatuses[] = {
+    {0, 0},
+    {0x80000005, ERROR_MORE_DATA},
+    {0xC0000004, ERROR_BAD_LENGTH},
+    {0xC0000008, ERROR_INVALID_HANDLE},
+    {0xC000000D, ERROR_INVALID_PARAMETER},
+    {0xC0000017, ERROR_NOT_ENOUGH_MEMORY},
+    {0xC0000022, ERROR_ACCESS_DENIED},
+    {0xC0000023, ERROR_INSUFFICIENT_BUFFER},
+    {0xC0000034, ERROR_FILE_NOT_FOUND},
+    {0xC0000035, ERROR_ALREADY_EXISTS},
+    {0xC000003A, ERROR_PATH_NOT_FOUND},
+    {0xC0000043, ERROR_SHARING_VIOLATION},
+    {0xC0000056, ERROR_ACCESS_DENIED},
+    {0xC0000061, ERROR_PRIVILEGE_NOT_HELD},
+    {0xC000006D, ERROR_LOGON_FAILURE},
+    {0xC000007C, ERROR_NO_TOKEN},
+    {0xC00000BB, ERROR_NOT_SUPPORTED},
+    {0xC0000101, ERROR_DIR_NOT_EMPTY},
+    {0xC0000121, ERROR_ACCESS_DENIED},
+};
+
+}  // namespace
+
 ULONG RtlNtStatusToDosError(NTSTATUS status) {
-    switch (static_cast<DWORD>(status)) {
-        case 0:
-            return 0;
-        case 0x80000005:
-            return ERROR_MORE_DATA;
-        case 0xC0000004:
-            return ERROR_BAD_LENGTH;
-        case 0xC0000008:
-            return ERROR_INVALID_HANDLE;
-        case 0xC000000D:
-            return ERROR_INVALID_PARAMETER;
-        case 0xC0000017:
-            return ERROR_NOT_ENOUGH_MEMORY;
-        case 0xC0000022:
-            return ERROR_ACCESS_DENIED;
-        case 0xC0000023:
-            return ERROR_INSUFFICIENT_BUFFER;
-        case 0xC0000034:
-            return ERROR_FILE_NOT_FOUND;
-        case 0xC0000035:
-            return ERROR_ALREADY_EXISTS;
-        case 0xC000003A:
-            return ERROR_PATH_NOT_FOUND;
-        case 0xC0000043:
-            return ERROR_SHARING_VIOLATION;
-        case 0xC0000056:
-        case 0xC0000121:
-            return ERROR_ACCESS_DENIED;
-        case 0xC0000061:
-            return ERROR_PRIVILEGE_NOT_HELD;
-        case 0xC000006D:
-            return 1326;
-        case 0xC00000BB:
-            return ERROR_NOT_SUPPORTED;
-        case 0xC0000101:
-            return ERROR_DIR_NOT_EMPTY;
-        default:
-            return ERROR_MR_MID_NOT_FOUND;
-    }
+    const auto* known =
+        std::ranges::find(kStatuses, static_cast<DWORD>(status), &std::pair<DWORD, DWORD>::first);
+    return known == std::end(kStatuses) ? ERROR_MR_MID_NOT_FOUND : known->second;
+}
+
+NTSTATUS StatusOf(DWORD error) {
+    constexpr DWORD kInvalidParameter = 0xC000000D;
+    const auto* known = std::ranges::find(kStatuses, error, &std::pair<DWORD, DWORD>::second);
+    return static_cast<NTSTATUS>(known == std::end(kStatuses) ? kInvalidParameter : known->first);
 }
 
 void* LocalAlloc(UINT, std::size_t bytes) {

@@ -19,6 +19,7 @@
 #include "text.h"
 #include "winapi/base.h"
 #include "winapi/machine.h"
+#include "winapi/machine/accounts.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/modules.h"
@@ -100,7 +101,7 @@ struct Process : Waitable {
     std::u16string commandLine;
     std::u16string folder = u"C:\\Windows\\System32";
     std::map<std::u16string, std::u16string, NoCaseLess> environment;
-    std::shared_ptr<const Token> token;
+    std::shared_ptr<Token> token;
     std::uint64_t created = 0;
     std::atomic<bool> ended = false;
     std::atomic<int> threads = 0;   // that still run
@@ -125,7 +126,7 @@ struct ThreadState {
     std::uint64_t machine = 0;
     std::shared_ptr<Thread> thread;
     std::shared_ptr<Process> process;
-    std::shared_ptr<const Token> impersonation;
+    std::shared_ptr<Token> impersonation;
     DWORD rpcClient = 0;  // process id of the remote call that the thread serves
 
     const Token& EffectiveToken() const { return impersonation ? *impersonation : *process->token; }
@@ -135,6 +136,10 @@ struct ThreadState {
 
 ThreadState& CurrentThread();
 DWORD NewThreadId();
+
+HANDLE AddToken(std::shared_ptr<Token> token, DWORD access, const char* opener);
+// Null, and the last error set, when the handle is none of a token or lacks the access.
+std::shared_ptr<Token> UseToken(HANDLE handle, DWORD access);
 
 // --- Waits --------------------------------------------------------------------------------------------
 
@@ -236,6 +241,7 @@ struct Machine::Parts {
     Processes processes;
     Services services;
     SystemFacts facts;
+    Accounts accounts;
 };
 
 Machine::Parts& Parts();
@@ -257,6 +263,9 @@ Result Fail(DWORD error, Result result = {}) {
     SetLastError(error);
     return result;
 }
+
+// The form in which native functions fail.
+NTSTATUS StatusOf(DWORD error);
 
 // Copies a text with its terminator. Answers its length, or the size that is needed.
 DWORD CopyText(std::u16string_view text, WCHAR* buffer, DWORD size);
@@ -297,5 +306,9 @@ std::shared_ptr<ModuleStore> MakeModuleStore();
 void RunDelayedMoves();
 
 IUnknown* MakeNetCfg();
+
+// Makes the registry keys of a user appear, or goes on counting who needs them.
+void LoadHive(std::string_view sid);
+void UnloadHive(std::string_view sid);
 
 }  // namespace winapi

@@ -49,6 +49,7 @@ Machine::Machine(const MachineOptions& options) : parts_(std::make_unique<Parts>
     }
     generation = ++machinesMade;
     current = this;
+    parts_->accounts.LogOn(u"User", 1);
 }
 
 Machine::~Machine() {
@@ -80,6 +81,9 @@ Machine::Parts& Parts() {
     return Machine::Current().parts();
 }
 
+Accounts& Machine::accounts() {
+    return parts_->accounts;
+}
 Clock& Machine::clock() {
     return parts_->clock;
 }
@@ -108,6 +112,7 @@ void Machine::Reboot() {
         std::scoped_lock lock(parts_->scheduler.mutex());
         parts_->named = {};
     }
+    for (const auto& [session, who] : parts_->accounts.Sessions()) parts_->accounts.LogOff(session);
     RunDelayedMoves();
     parts_->clock.RestartUptime();
 }

@@ -10,6 +10,7 @@
 #include "kernel.h"
 #include "winapi/debug.h"
 #include "winapi/files.h"
+#include "winapi/security.h"
 #include "winapi/system.h"
 #include "winapi/time.h"
 
@@ -32,7 +33,8 @@ std::vector<Export> SystemExports(std::u16string_view module) {
                 {"NtSetInformationFile", &NtSetInformationFile},
                 {"NtQuerySystemInformation", &NtQuerySystemInformation},
                 {"NtPowerInformation", &NtPowerInformation},
-                {"NtOpenSection", &NtOpenSection}};
+                {"NtOpenSection", &NtOpenSection},
+                {"RtlAdjustPrivilege", &RtlAdjustPrivilege}};
     if (module == u"kernel32.dll")
         return {{"GetTimeZoneInformationForYear", &GetTimeZoneInformationForYear},
                 {"GetTickCount64", &GetTickCount64},
@@ -52,7 +54,8 @@ std::vector<Export> SystemExports(std::u16string_view module) {
     if (module == u"advapi32.dll")
         return {{"OpenThreadWaitChainSession", &OpenThreadWaitChainSession},
                 {"GetThreadWaitChain", &GetThreadWaitChain},
-                {"CloseThreadWaitChainSession", &CloseThreadWaitChainSession}};
+                {"CloseThreadWaitChainSession", &CloseThreadWaitChainSession},
+                {"AddMandatoryAce", &AddMandatoryAce}};
     return {};
 }
 

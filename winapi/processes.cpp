@@ -154,12 +154,11 @@ ProgramRoutine FindRoutine(const std::u16string& path) {
     };
 }
 
-BOOL Start(const StartRequest& request, std::shared_ptr<const Token> token,
-           PROCESS_INFORMATION* information) {
+BOOL Start(const StartRequest& request, const Token& token, PROCESS_INFORMATION* information) {
     const std::u16string_view application = View(request.application),
                               commandLine = View(request.commandLine);
     const std::u16string path = application.empty() ? ProgramOf(commandLine) : std::u16string(application);
-    if (const DWORD error = CheckImage(path, *token)) return Fail(error);
+    if (const DWORD error = CheckImage(path, token)) return Fail(error);
     if (request.environment && !(request.flags & CREATE_UNICODE_ENVIRONMENT))
         return Fail(ERROR_INVALID_PARAMETER);
 
@@ -167,7 +166,7 @@ BOOL Start(const StartRequest& request, std::shared_ptr<const Token> token,
     const auto process = std::make_shared<Process>();
     process->path = path;
     process->commandLine = commandLine.empty() ? u'"' + path + u'"' : std::u16string(commandLine);
-    process->token = std::move(token);
+    process->token = std::make_shared<Token>(token);
     process->created = Parts().clock.Now();
     {
         std::scoped_lock lock(caller.mutex);
@@ -210,7 +209,7 @@ BOOL CreateProcessW(const WCHAR* application, WCHAR* commandLine, const SECURITY
     if (const DWORD error = Enter(__func__, View(application ? application : commandLine)))
         return Fail(error);
     return Start({__func__, application, commandLine, flags, environment, folder, startup},
-                 CurrentThread().process->token, information);
+                 *CurrentThread().process->token, information);
 }
 
 // --- Ending -------------------------------------------------------------------------------------------
@@ -420,11 +419,10 @@ std::shared_ptr<ProcessStore> MakeProcessStore(Clock& clock) {
     auto store = std::make_shared<ProcessStore>();
     auto system = std::make_shared<Token>();
     system->user = kLocalSystem;
+    system->privileges = {
+        Privilege::LockMemory,      Privilege::IncreaseQuota, Privilege::ProfileSingleProcess,
+        Privilege::CreatePermanent, Privilege::Debug,         Privilege::ChangeNotify};
     system->groups = {{kAdministrators, 0x0E}, {kEveryone}, {"S-1-5-11"}};
-    for (const char* privilege :
-         {"SeDebugPrivilege", "SeCreatePermanentPrivilege", "SeIncreaseQuotaPrivilege",
-          "SeProfileSingleProcessPrivilege", "SeLockMemoryPrivilege"})
-        system->privileges[privilege] = true;
 
     auto service = std::make_shared<Process>();
     service->id = 1000;

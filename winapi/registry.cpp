@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kernel.h"
+#include "winapi/security.h"
 
 namespace winapi {
 namespace {
@@ -70,6 +71,8 @@ struct RegistryStore {
             Make(ToUtf16(entry.substr(6, border - 6)))->values[name] = {name,
                                                                         {type, std::string(data.substr(4))}};
         });
+        // Only those who log on have their keys here.
+        unloaded_ = std::exchange(Make(u"HKU")->children, {});
         loaded_ = true;
         Preset();
     }
@@ -161,6 +164,22 @@ struct RegistryStore {
         return std::nullopt;
     }
 
+    // The keys of a user wait aside while nobody needs them.
+    void LoadHive(std::u16string_view user) {
+        if (users_[std::u16string(user)]++ > 0) return;
+        for (const std::u16string& name : {std::u16string(user), std::u16string(user) + u"_Classes"}) {
+            const auto users = Make(u"HKU");
+            if (auto hive = unloaded_.extract(name)) users->children.insert(std::move(hive));
+            Make(users, name);
+        }
+    }
+
+    void UnloadHive(std::u16string_view user) {
+        if (--users_[std::u16string(user)] > 0) return;
+        for (const std::u16string& name : {std::u16string(user), std::u16string(user) + u"_Classes"})
+            if (auto hive = Make(u"HKU")->children.extract(name)) unloaded_.insert(std::move(hive));
+    }
+
     std::shared_ptr<Key> root() const { return root_; }
     std::recursive_mutex mutex;  // signalling an event enters the scheduler only
 
@@ -180,6 +199,8 @@ private:
     Store& disk_;
     Clock& clock_;
     std::shared_ptr<Key> root_ = std::make_shared<Key>();
+    std::map<std::u16string, std::shared_ptr<Key>, Names> unloaded_;
+    std::map<std::u16string, int, Names> users_;
     bool loaded_ = false;
 };
 
@@ -291,9 +312,9 @@ LSTATUS ChildName(HKEY parent, DWORD index, std::u16string& name, FILETIME* writ
 }  // namespace
 
 void RegistryStore::Preset() {
-    for (const auto path :
-         {u"HKLM\\SOFTWARE\\Classes", u"HKLM\\SYSTEM\\CurrentControlSet\\Control", u"HKU\\S-1-5-18",
-          u"HKLM\\SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\Installer\\UpgradeCodes"})
+    LoadHive(ToUtf16(kLocalSystem));
+    for (const auto path : {u"HKLM\\SOFTWARE\\Classes", u"HKLM\\SYSTEM\\CurrentControlSet\\Control",
+                            u"HKLM\\SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\Installer\\UpgradeCodes"})
         Make(path);
     const auto preset = [&](std::u16string_view path, const char16_t* name, RegistryValue value) {
         Make(path)->values.try_emplace(name, Value{name, std::move(value)});
@@ -307,6 +328,16 @@ void RegistryStore::Preset() {
     preset(providers + u"Type 001", u"Name", TextValue(u"Microsoft Strong Cryptographic Provider"));
     preset(providers + u"Type 024", u"Name",
            TextValue(u"Microsoft Enhanced RSA and AES Cryptographic Provider"));
+}
+
+void LoadHive(std::string_view sid) {
+    std::scoped_lock lock(Reg().mutex);
+    Reg().LoadHive(ToUtf16(sid));
+}
+
+void UnloadHive(std::string_view sid) {
+    std::scoped_lock lock(Reg().mutex);
+    Reg().UnloadHive(ToUtf16(sid));
 }
 
 std::shared_ptr<RegistryStore> MakeRegistryStore(Store& store, Clock& clock) {
@@ -519,6 +550,13 @@ LSTATUS OpenHive(std::u16string_view path, DWORD access, const char* function, H
 LSTATUS RegOpenCurrentUser(DWORD access, HKEY* result) {
     if (const DWORD error = Enter(__func__)) return error;
     return OpenHive(u"HKU\\" + ToUtf16(CurrentThread().EffectiveToken().user), access, __func__, result);
+}
+
+LSTATUS RegOpenUserClassesRoot(HANDLE token, DWORD, DWORD access, HKEY* result) {
+    if (const DWORD error = Enter(__func__)) return error;
+    const auto user = UseToken(token, TOKEN_QUERY);
+    if (!user) return GetLastError();
+    return OpenHive(u"HKU\\" + ToUtf16(user->user) + u"_Classes", access, __func__, result);
 }
 
 }  // namespace winapi

@@ -123,23 +123,6 @@ HANDLE Answer(const Creation& creation, DWORD access, const char* function) {
     return Parts().handles.Add(creation.object, MapGeneric(access, kEventRights), function);
 }
 
-NTSTATUS StatusOf(DWORD error) {
-    switch (error) {
-        case 0:
-            return 0;
-        case ERROR_FILE_NOT_FOUND:
-            return static_cast<NTSTATUS>(0xC0000034);
-        case ERROR_ACCESS_DENIED:
-            return static_cast<NTSTATUS>(0xC0000022);
-        case ERROR_ALREADY_EXISTS:
-            return static_cast<NTSTATUS>(0xC0000035);
-        case ERROR_INVALID_HANDLE:
-            return static_cast<NTSTATUS>(0xC0000024);  // another kind of object
-        default:
-            return static_cast<NTSTATUS>(0xC000000D);
-    }
-}
-
 std::u16string NativeName(const OBJECT_ATTRIBUTES* attributes) {
     if (!attributes || !attributes->ObjectName) return {};
     std::u16string_view name(attributes->ObjectName->Buffer, attributes->ObjectName->Length / sizeof(WCHAR));
@@ -224,6 +207,14 @@ HANDLE OpenEventW(DWORD access, BOOL, const WCHAR* name) {
     return Parts().handles.Add(event.object, MapGeneric(access, kEventRights), __func__);
 }
 
+SecurityInfo Machine::SecurityOf(std::u16string_view name) const {
+    std::scoped_lock lock(parts_->scheduler.mutex());
+    const auto entry = parts_->named.objects.find(FullName(name));
+    if (entry == parts_->named.objects.end()) return {};
+    const auto object = std::dynamic_pointer_cast<Named>(entry->second.lock());
+    return object && object->security ? Describe(*object->security) : SecurityInfo{};
+}
+
 BOOL SetEvent(HANDLE event) {
     if (const DWORD error = EnterClosing(__func__)) return Fail(error);
     return ChangeEvent(event, true);
@@ -239,11 +230,9 @@ NTSTATUS NtCreateEvent(HANDLE* result, DWORD access, const OBJECT_ATTRIBUTES* at
     const std::u16string name = NativeName(attributes);
     if (const DWORD error = Enter(__func__, name)) return StatusOf(error);
     const ULONG flags = attributes ? attributes->Attributes : 0;
-    if (flags & OBJ_PERMANENT) {
-        const auto& privileges = CurrentThread().EffectiveToken().privileges;
-        const auto held = privileges.find("SeCreatePermanentPrivilege");
-        if (held == privileges.end() || !held->second) return static_cast<NTSTATUS>(0xC0000061);
-    }
+    if ((flags & OBJ_PERMANENT) &&
+        !CurrentThread().EffectiveToken().privileges.IsEnabled(Privilege::CreatePermanent))
+        return static_cast<NTSTATUS>(0xC0000061);
     std::optional<Descriptor> security;
     if (attributes && attributes->SecurityDescriptor)
         security = ReadDescriptor(*static_cast<const SECURITY_DESCRIPTOR*>(attributes->SecurityDescriptor));

@@ -17,6 +17,7 @@
 
 namespace winapi {
 
+class Accounts;
 class Clock;
 class Files;
 class Modules;
@@ -24,6 +25,7 @@ class Processes;
 class Registry;
 class Services;
 class SystemFacts;
+struct SecurityInfo;
 
 enum class ClockMode {
     Held,     // time moves when the test moves it
@@ -56,6 +58,7 @@ public:
     // Another number for every machine that ever lived in this process; 0 when there is none.
     static std::uint64_t Generation();
 
+    Accounts& accounts();
     Clock& clock();
     Files& files();
     Modules& modules();
@@ -72,6 +75,8 @@ public:
     void Before(std::string_view function, std::function<void()> action, int call = 1);
     int Calls(std::string_view function) const;
 
+    // Of a named event or mutex, such as "Global\X"; empty without one.
+    SecurityInfo SecurityOf(std::u16string_view object) const;
     // One line for every handle that is still open: "Event Global\X, opened by CreateEventW".
     std::vector<std::string> OpenHandles() const;
 

@@ -63,5 +63,6 @@ inline constexpr DWORD REG_NOTIFY_CHANGE_SECURITY = 8;
 LSTATUS RegNotifyChangeKeyValue(HKEY key, BOOL subtree, DWORD filter, HANDLE event, BOOL asynchronous);
 
 LSTATUS RegOpenCurrentUser(DWORD access, HKEY* result);
+LSTATUS RegOpenUserClassesRoot(HANDLE token, DWORD options, DWORD access, HKEY* result);
 
 }  // namespace winapi

@@ -25,19 +25,6 @@ BOOL ResetEvent(HANDLE event);
 HANDLE CreateMutexA(const SECURITY_ATTRIBUTES* attributes, BOOL initialOwner, const char* name);
 BOOL ReleaseMutex(HANDLE mutex);
 
-struct UNICODE_STRING {
-    WORD Length;  // bytes
-    WORD MaximumLength;
-    const WCHAR* Buffer;
-};
-struct OBJECT_ATTRIBUTES {
-    ULONG Length;
-    HANDLE RootDirectory;
-    const UNICODE_STRING* ObjectName;
-    ULONG Attributes;
-    void* SecurityDescriptor;
-    void* SecurityQualityOfService;
-};
 inline constexpr ULONG OBJ_PERMANENT = 0x10;
 inline constexpr ULONG OBJ_CASE_INSENSITIVE = 0x40;
 inline constexpr ULONG OBJ_OPENIF = 0x80;

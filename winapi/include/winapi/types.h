@@ -46,6 +46,20 @@ struct SYSTEMTIME {
     WORD wYear, wMonth, wDayOfWeek, wDay, wHour, wMinute, wSecond, wMilliseconds;
 };
 
+struct UNICODE_STRING {
+    WORD Length;  // bytes
+    WORD MaximumLength;
+    const WCHAR* Buffer;
+};
+struct OBJECT_ATTRIBUTES {
+    ULONG Length;
+    HANDLE RootDirectory;
+    const UNICODE_STRING* ObjectName;
+    ULONG Attributes;
+    void* SecurityDescriptor;
+    void* SecurityQualityOfService;
+};
+
 struct ACL {
     BYTE AclRevision;
     BYTE Sbz1;

@@ -22,6 +22,7 @@ struct SecurityInfo {
     bool hasDacl = false;  // without one everybody has access
     bool isProtected = false;
     std::vector<AccessEntry> entries;
+    std::string label;  // of integrity: kept, never enforced
 };
 
 inline constexpr char kEveryone[] = "S-1-1-0";

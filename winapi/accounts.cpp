@@ -1,0 +1,163 @@
+#include "winapi/machine/accounts.h"
+
+#include <algorithm>
+
+#include "kernel.h"
+
+namespace winapi {
+namespace {
+
+constexpr DWORD kAdministratorNumber = 500, kGuestNumber = 501;
+constexpr char kGuests[] = "S-1-5-32-546", kAuthenticatedUsers[] = "S-1-5-11";
+
+}  // namespace
+
+std::vector<Account> Accounts::All() const {
+    using Kind = Account::Kind;
+    const std::u16string computer = Parts().facts->computerName;
+    std::scoped_lock lock(mutex_);
+    std::vector<Account> all{
+        {computer, computer, domainSid_, Kind::Domain},
+        {u"", u"Everyone", kEveryone, Kind::WellKnownGroup},
+        {u"NT AUTHORITY", u"SYSTEM", kLocalSystem, Kind::WellKnownGroup},
+        {u"NT AUTHORITY", u"LOCAL SERVICE", "S-1-5-19", Kind::WellKnownGroup},
+        {u"NT AUTHORITY", u"NETWORK SERVICE", "S-1-5-20", Kind::WellKnownGroup},
+        {u"BUILTIN", u"Administrators", kAdministrators, Kind::Alias},
+        {u"BUILTIN", u"Users", kUsers, Kind::Alias},
+        {u"BUILTIN", u"Guests", kGuests, Kind::Alias},
+    };
+    for (const User& user : users_)
+        all.push_back({computer, user.name, domainSid_ + "-" + std::to_string(user.number), Kind::User});
+    return all;
+}
+
+std::optional<Account> Accounts::Find(std::u16string_view name) const {
+    const auto border = name.find(u'\\');
+    const std::u16string_view last = name.substr(border + 1);  // all of it without a border
+    for (const Account& account : All()) {
+        if (!EqualNoCase(account.name, last)) continue;
+        if (border == std::u16string_view::npos) return account;
+        // NAME\NAME is the user of that name, not the computer.
+        if (account.kind != Account::Kind::Domain && EqualNoCase(account.domain, name.substr(0, border)))
+            return account;
+    }
+    return std::nullopt;
+}
+
+std::optional<Account> Accounts::FindUser(std::u16string_view name) const {
+    for (const Account& account : All())
+        if (account.kind == Account::Kind::User && EqualNoCase(account.name, name)) return account;
+    return std::nullopt;
+}
+
+std::optional<Account> Accounts::FindSid(std::string_view sid) const {
+    for (const Account& account : All())
+        if (account.sid == sid) return account;
+    return std::nullopt;
+}
+
+std::string Accounts::AddUser(std::u16string_view name, bool administrator) {
+    std::scoped_lock lock(mutex_);
+    const DWORD number = users_.back().number + 1;
+    users_.push_back({std::u16string(name), number, administrator});
+    return domainSid_ + "-" + std::to_string(number);
+}
+
+std::string Accounts::DomainSid() const {
+    std::scoped_lock lock(mutex_);
+    return domainSid_;
+}
+
+void Accounts::SetDomainSid(std::string_view sid) {
+    const auto sessions = Sessions();
+    for (const auto& [id, session] : sessions) UnloadHive(FindUser(session.user)->sid);
+    {
+        std::scoped_lock lock(mutex_);
+        domainSid_ = sid;
+    }
+    for (const auto& [id, session] : sessions) LoadHive(FindUser(session.user)->sid);
+}
+
+std::map<DWORD, Session> Accounts::Sessions() const {
+    std::scoped_lock lock(mutex_);
+    return sessions_;
+}
+
+void Accounts::OnSessionChange(std::function<void(DWORD, DWORD)> handler) {
+    std::scoped_lock lock(mutex_);
+    onSessionChange_ = std::move(handler);
+}
+
+void Accounts::LogOn(std::u16string_view user, DWORD session) {
+    constexpr DWORD kLoggedOn = 5;
+    LogOff(session);
+    LoadHive(FindUser(user).value().sid);
+    std::function<void(DWORD, DWORD)> handler;
+    {
+        std::scoped_lock lock(mutex_);
+        sessions_[session] = {std::u16string(user), Parts().clock.Now()};
+        handler = onSessionChange_;
+    }
+    if (handler) handler(kLoggedOn, session);
+}
+
+void Accounts::LogOff(DWORD session) {
+    constexpr DWORD kLoggedOff = 6;
+    std::u16string user;
+    std::function<void(DWORD, DWORD)> handler;
+    {
+        std::scoped_lock lock(mutex_);
+        const auto entry = sessions_.extract(session);
+        if (!entry) return;
+        user = entry.mapped().user;
+        handler = onSessionChange_;
+    }
+    UnloadHive(FindUser(user).value().sid);
+    if (handler) handler(kLoggedOff, session);
+}
+
+std::shared_ptr<Token> Accounts::MakeToken(std::u16string_view name, DWORD session, bool full) const {
+    const auto account = FindUser(name);
+    if (!account) return nullptr;
+    std::scoped_lock lock(mutex_);
+    const auto user = std::ranges::find(users_, account->name, &User::name);
+
+    auto token = std::make_shared<Token>();
+    token->user = account->sid;
+    token->session = session;
+    token->groups = {{kEveryone}, {kAuthenticatedUsers}, {user->number == kGuestNumber ? kGuests : kUsers}};
+    token->privileges = {Privilege::ChangeNotify};
+    if (!user->administrator) return token;
+
+    // The ready-made Administrator is the one whose token is never split.
+    const bool split = user->number != kAdministratorNumber;
+    if (split) token->elevation = full ? Elevation::Full : Elevation::Limited;
+    if (split && !full) {
+        token->groups.push_back({kAdministrators, SE_GROUP_USE_FOR_DENY_ONLY});
+    } else {
+        token->groups.push_back({kAdministrators});
+        token->privileges = {Privilege::ChangeNotify, Privilege::Debug, Privilege::IncreaseQuota,
+                             Privilege::ProfileSingleProcess};
+    }
+    return token;
+}
+
+void Accounts::RunAs(std::u16string_view user, const std::function<void()>& action) const {
+    struct Scope {
+        std::shared_ptr<Token> before = CurrentThread().impersonation;
+        ~Scope() { CurrentThread().impersonation = before; }
+    } scope;
+    DWORD session = 0;
+    for (const auto& [id, who] : Sessions())
+        if (EqualNoCase(who.user, user)) session = id;
+    auto token = MakeToken(user, session);
+    token->primary = false;
+    CurrentThread().impersonation = std::move(token);
+    action();
+}
+
+void Accounts::TakeFromService(std::u16string_view privilege) {
+    Parts().processes.store().service->token->privileges.Remove(FindPrivilege(privilege).value());
+}
+
+}  // namespace winapi

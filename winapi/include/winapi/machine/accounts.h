@@ -1,0 +1,83 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "winapi/machine.h"
+#include "winapi/machine/security.h"
+#include "winapi/types.h"
+
+namespace winapi {
+
+struct Token;
+
+struct Account {
+    enum class Kind { User = 1, Domain = 3, Alias = 4, WellKnownGroup = 5 };
+
+    std::u16string domain;
+    std::u16string name;
+    std::string sid;
+    Kind kind;
+};
+
+// Who is logged on in a session.
+struct Session {
+    std::u16string user;
+    std::uint64_t logonTime = 0;
+};
+
+// The local users, and who of them is logged on. At the start "User", an administrator whose tokens come in
+// a limited and a full one, is logged on in session 1.
+class Accounts {
+public:
+    // Answers the SID.
+    std::string AddUser(std::u16string_view name, bool administrator = false);
+    // Of a user, a built-in group or the computer: "User", "BUILTIN\Users", "TESTPC\TESTPC".
+    std::optional<Account> Find(std::u16string_view name) const;
+    std::optional<Account> FindSid(std::string_view sid) const;
+
+    // What the SIDs of all local users begin with.
+    std::string DomainSid() const;
+    void SetDomainSid(std::string_view sid);
+
+    // Loads the user's registry keys, too.
+    void LogOn(std::u16string_view user, DWORD session);
+    void LogOff(DWORD session);
+    std::map<DWORD, Session> Sessions() const;
+    // Called with the session after a logon (code 5) and a logoff (code 6).
+    void OnSessionChange(std::function<void(DWORD code, DWORD session)> handler);
+
+    // The service process no longer holds the privilege, such as "SeDebugPrivilege".
+    void TakeFromService(std::u16string_view privilege);
+
+    // Runs `action` on the calling thread as that user: an administrator without his rights.
+    void RunAs(std::u16string_view user, const std::function<void()>& action) const;
+
+    // What a new process of the user has as its token; null without such a user. Only an administrator's
+    // token can be the full one.
+    std::shared_ptr<Token> MakeToken(std::u16string_view user, DWORD session, bool full = false) const;
+
+private:
+    struct User {
+        std::u16string name;
+        DWORD number;  // the last one of the SID
+        bool administrator;
+    };
+    std::vector<Account> All() const;
+    std::optional<Account> FindUser(std::u16string_view name) const;
+
+    mutable std::mutex mutex_;
+    std::string domainSid_ = "S-1-5-21-3141592653-2718281828-1414213562";
+    std::vector<User> users_{{u"Administrator", 500, true}, {u"Guest", 501, false}, {u"User", 1001, true}};
+    std::map<DWORD, Session> sessions_;
+    std::function<void(DWORD, DWORD)> onSessionChange_;
+};
+
+}  // namespace winapi
