@@ -77,49 +77,10 @@ VariantType variant_t::baseType() const {
 }
 
 variant_t variant_t::FromAddress(const void* address, VariantType type) {
-    const auto copy = [&]<class T>(std::type_identity<T>) {
-        return variant_t(*static_cast<const T*>(address));
-    };
-    switch (type) {
-        case VariantType::Null:
-            return Null();
-        case VariantType::Bool:
-            return copy(std::type_identity<bool>());
-        case VariantType::Int8:
-            return copy(std::type_identity<std::int8_t>());
-        case VariantType::Int16:
-            return copy(std::type_identity<std::int16_t>());
-        case VariantType::Int32:
-            return copy(std::type_identity<std::int32_t>());
-        case VariantType::Int64:
-            return copy(std::type_identity<std::int64_t>());
-        case VariantType::UInt8:
-            return copy(std::type_identity<std::uint8_t>());
-        case VariantType::UInt16:
-            return copy(std::type_identity<std::uint16_t>());
-        case VariantType::UInt32:
-            return copy(std::type_identity<std::uint32_t>());
-        case VariantType::UInt64:
-            return copy(std::type_identity<std::uint64_t>());
-        case VariantType::Double:
-            return copy(std::type_identity<double>());
-        case VariantType::DateTime:
-            return copy(std::type_identity<tuva::DateTime>());
-        case VariantType::Object:
-            return copy(std::type_identity<Object>());
-        case VariantType::String8:
-            return copy(std::type_identity<string8_t>());
-        case VariantType::String16:
-            return copy(std::type_identity<string16_t>());
-        case VariantType::Range:
-            return copy(std::type_identity<Range>());
-        case VariantType::Struct:
-            return copy(std::type_identity<any_struct_t>());
-        case VariantType::Bytes:
-            return copy(std::type_identity<Bytes>());
-        default:
-            return {};
-    }
+    if (type == VariantType::Null) return Null();
+    variant_t value;
+    VisitVariantType(type, [&]<class T>(std::type_identity<T>) { value = *static_cast<const T*>(address); });
+    return value;
 }
 
 bool variant_t::operator==(const variant_t& other) const {

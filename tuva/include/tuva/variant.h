@@ -32,6 +32,11 @@ enum class VariantType : std::uint32_t {
     Reference = 0x4000,  // added to the type of the variable that it refers to
 };
 
+// Calls visit(std::type_identity<T>()) with the type behind a code; false for empty, null and what is no
+// type.
+template <class Visitor>
+bool VisitVariantType(VariantType type, Visitor visit);
+
 class variant_t {
 public:
     struct Null {
@@ -102,6 +107,49 @@ public:
 private:
     Values value_;
 };
+
+template <class Visitor>
+bool VisitVariantType(VariantType type, Visitor visit) {
+    const auto with = [&]<class T>(std::type_identity<T> held) { return visit(held), true; };
+    switch (type) {
+        case VariantType::Bool:
+            return with(std::type_identity<bool>());
+        case VariantType::Int8:
+            return with(std::type_identity<std::int8_t>());
+        case VariantType::Int16:
+            return with(std::type_identity<std::int16_t>());
+        case VariantType::Int32:
+            return with(std::type_identity<std::int32_t>());
+        case VariantType::Int64:
+            return with(std::type_identity<std::int64_t>());
+        case VariantType::UInt8:
+            return with(std::type_identity<std::uint8_t>());
+        case VariantType::UInt16:
+            return with(std::type_identity<std::uint16_t>());
+        case VariantType::UInt32:
+            return with(std::type_identity<std::uint32_t>());
+        case VariantType::UInt64:
+            return with(std::type_identity<std::uint64_t>());
+        case VariantType::Double:
+            return with(std::type_identity<double>());
+        case VariantType::DateTime:
+            return with(std::type_identity<DateTime>());
+        case VariantType::Object:
+            return with(std::type_identity<variant_t::Object>());
+        case VariantType::String8:
+            return with(std::type_identity<string8_t>());
+        case VariantType::String16:
+            return with(std::type_identity<string16_t>());
+        case VariantType::Range:
+            return with(std::type_identity<variant_t::Range>());
+        case VariantType::Struct:
+            return with(std::type_identity<any_struct_t>());
+        case VariantType::Bytes:
+            return with(std::type_identity<variant_t::Bytes>());
+        default:
+            return false;
+    }
+}
 
 namespace trace {
 // Numbers in the stream's base, bytes as hexadecimal digits, "{empty}", "{null}" or "{serializable
