@@ -34,12 +34,6 @@ struct ServiceStore {
 
 namespace {
 
-constexpr DWORD ERROR_SERVICE_REQUEST_TIMEOUT = 1053;
-constexpr DWORD ERROR_SERVICE_ALREADY_RUNNING = 1056;
-constexpr DWORD ERROR_SERVICE_DISABLED = 1058;
-constexpr DWORD ERROR_SERVICE_DOES_NOT_EXIST = 1060;
-constexpr DWORD ERROR_SERVICE_NOT_ACTIVE = 1062;
-
 struct Manager final : Object {
     std::string Describe() const override { return "Service manager"; }
 };

@@ -5,6 +5,12 @@
 
 namespace winapi {
 
+inline constexpr DWORD ERROR_SERVICE_REQUEST_TIMEOUT = 1053;
+inline constexpr DWORD ERROR_SERVICE_ALREADY_RUNNING = 1056;
+inline constexpr DWORD ERROR_SERVICE_DISABLED = 1058;
+inline constexpr DWORD ERROR_SERVICE_DOES_NOT_EXIST = 1060;
+inline constexpr DWORD ERROR_SERVICE_NOT_ACTIVE = 1062;
+
 inline constexpr DWORD SC_MANAGER_ALL_ACCESS = 0xF003F;
 
 inline constexpr DWORD SERVICE_QUERY_CONFIG = 0x0001;

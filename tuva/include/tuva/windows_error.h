@@ -1,0 +1,39 @@
+// Errors of Windows as texts and exceptions.
+#pragma once
+
+#include "tuva/exception.h"
+
+namespace tuva::windows {
+
+// The system's own sentence, without its full stop; empty when it has none.
+string16_t GetErrorText(std::uint32_t error);
+
+// Traced as "0x00000005 (Access was refused)".
+struct TracedError {
+    std::uint32_t code;
+};
+trace::TraceStream& operator<<(trace::TraceStream& out, TracedError error);
+
+// "message, lastError = 0x5", as std::system_error.
+[[noreturn]] void ThrowLastError(std::string_view message);
+
+}  // namespace tuva::windows
+
+namespace windows_helpers {
+
+// For an error, an HRESULT or an NTSTATUS.
+tuva::result_t WindowsErrorToResultCode(std::uint32_t error);
+
+class WindowsErrorException : public tuva::ResultCodeException {
+public:
+    WindowsErrorException(std::uint32_t error, std::string_view expression,
+                          Location where = Location::current());
+
+    std::uint32_t error() const { return error_; }
+    tuva::string16_t GetDescription() const override { return description_; }
+
+private:
+    std::uint32_t error_;
+};
+
+}  // namespace windows_helpers
