@@ -17,6 +17,11 @@ bool SameLetter(char16_t a, char16_t b) {
     return a == b || ToUpper(a) == ToUpper(b);
 }
 
+// A to Z as a to z.
+signed char Folded(char c) {
+    return static_cast<signed char>(c >= 'A' && c <= 'Z' ? c + 32 : c);
+}
+
 }  // namespace
 
 char16_t ToUpper(char16_t unit) {
@@ -39,6 +44,16 @@ bool StartsWithIgnoreCase(std::u16string_view text, std::u16string_view prefix) 
 
 bool ContainsIgnoreCase(std::u16string_view text, std::u16string_view part) {
     return part.empty() || !std::ranges::search(text, part, SameLetter).empty();
+}
+
+bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
+    return std::ranges::equal(a, b, {}, Folded, Folded);
+}
+
+int CompareIgnoreCase(std::string_view a, std::string_view b) {
+    const auto [x, y] = std::ranges::mismatch(a, b, {}, Folded, Folded);
+    if (x == a.end() || y == b.end()) return (x != a.end()) - (y != b.end());
+    return Folded(*x) < Folded(*y) ? -1 : 1;
 }
 
 }  // namespace tuva::text

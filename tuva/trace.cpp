@@ -136,6 +136,22 @@ TraceStream& TraceStream::operator<<(result_t result) {
     return Hex32(Code(result)) << " (" << GetResultCodeText(result) << ")";
 }
 
+TraceStream& operator<<(TraceStream& out, WriteHex64 number) {
+    const std::uint32_t flags = out.flags();
+    out << "0x" << hex;
+    out.SetFlags(0, TraceStream::kShowBase);
+    out << number.value;
+    out.SetFlags(flags, ~0u);
+    return out;
+}
+
+TraceStream& operator<<(TraceStream& out, WriteDecHex number) {
+    const std::uint32_t flags = out.flags();
+    out << dec << number.value << " (" << WriteHex64{static_cast<std::uint32_t>(number.value)} << ")";
+    out.SetFlags(flags, ~0u);
+    return out;
+}
+
 }  // namespace trace
 
 namespace {

@@ -32,6 +32,8 @@ TEST(TraceTest, WritesTextsAndNumbers) {
          [](Out o) { o << static_cast<const char*>(nullptr) << static_cast<const char16_t*>(nullptr); }},
         {"\xF0\x9F\x98\x80 \xED\xA0\xBD", [](Out o) { o << u"\xD83D\xDE00 \xD83D"; }},
         {"0x8000004c (Not found)", [](Out o) { o << eNotFound; }},
+        {"-1 (0xffffffff) 0x1f 0xff",
+         [](Out o) { o << hex << showbase << WriteDecHex{-1} << " " << WriteHex64{31} << " " << 255; }},
         {"1.500000 1.500000e+00", [](Out o) { o << 1.5 << " " << scientific << 1.5; }},
     };
     for (const auto& [expected, write] : cases) EXPECT_EQ(Traced(write), expected);

@@ -154,6 +154,16 @@ inline TraceStream& scientific(TraceStream& s) {
     return s.SetFlags(TraceStream::kScientific, 0x2000), s;
 }
 
+// Numbers in forms of their own: "0x1f", and "31 (0x1f)". The stream's base stays as it was.
+struct WriteHex64 {
+    std::uint64_t value;
+};
+struct WriteDecHex {
+    std::int32_t value;
+};
+TraceStream& operator<<(TraceStream& out, WriteHex64 number);
+TraceStream& operator<<(TraceStream& out, WriteDecHex number);
+
 }  // namespace trace
 
 // The tracer that the module writes to; null before the product's core exists and after it is gone.

@@ -1,0 +1,75 @@
+// Keeps an event source apart from an object that may go away: the source holds the proxy, and the object
+// cuts the link when it likes.
+//
+//   class ClockEventsProxy final : public tuva::EventProxy<IClockEvents> {
+//       using EventProxy::EventProxy;
+//       tuva::result_t OnTick(int time) override { return Forward(&IClockEvents::OnTick, time); }
+//   };
+//   tuva::ProxiedSubscription<IClockEventsSubscription, ClockEventsProxy> clockEvents_;
+#pragma once
+
+#include <functional>
+#include <shared_mutex>
+
+#include "tuva/rw_lock.h"
+#include "tuva/service_locator.h"
+
+namespace tuva {
+
+template <class Sink>
+class EventProxy : public Implements<Sink> {
+public:
+    explicit EventProxy(Sink* target) : target_(target) {}
+
+    // Waits for the calls that are under way, so it must not come from one of them. Later ones answer 0 and
+    // reach nobody.
+    void Detach() {
+        std::scoped_lock lock(lock_);
+        target_ = nullptr;
+    }
+
+protected:
+    template <class Event, class... Arguments>
+    result_t Forward(Event event, Arguments&&... arguments) {
+        std::shared_lock lock(lock_);
+        return target_ ? std::invoke(event, *target_, std::forward<Arguments>(arguments)...) : sOk;
+    }
+
+private:
+    RWLock lock_;
+    Sink* target_;
+};
+
+// A subscription through a proxy, which ends with its owner.
+template <class Subscription, class Proxy>
+class ProxiedSubscription {
+public:
+    ProxiedSubscription() = default;
+    ProxiedSubscription(const ProxiedSubscription&) = delete;
+    ProxiedSubscription& operator=(const ProxiedSubscription&) = delete;
+    ~ProxiedSubscription() { Unsubscribe(); }
+
+    // In place of the one that it held. A failure changes nothing.
+    result_t Subscribe(IServiceLocator& locator, typename Subscription::SinkInterface* target) {
+        InterfacePtr<Subscription> source;
+        if (const result_t result = GetInterfaceNoThrow(locator, source); Failed(result)) return result;
+        auto proxy = Make<Proxy>(target);
+        if (const result_t result = source->Subscribe(proxy.get()); Failed(result)) return result;
+        Unsubscribe();
+        source_ = std::move(source);
+        proxy_ = std::move(proxy);
+        return sOk;
+    }
+
+    void Unsubscribe() {
+        if (!proxy_) return;
+        std::ignore = std::exchange(source_, nullptr)->Unsubscribe(proxy_.get());
+        std::exchange(proxy_, nullptr)->Detach();
+    }
+
+private:
+    InterfacePtr<Subscription> source_;
+    InterfacePtr<Proxy> proxy_;
+};
+
+}  // namespace tuva
