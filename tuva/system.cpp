@@ -1,38 +1,37 @@
 #include "tuva/system.h"
 
+#include "tuva/registry.h"
 #include "winapi/machine.h"
 #include "winapi/modules.h"
-#include "winapi/registry.h"
-#include "winapi/system.h"
 
 namespace tuva::system {
 namespace {
 
 struct VersionAnswer {
     result_t result = sOk;
-    OsVersion version;
+    winapi::OSVERSIONINFOEXW version{};
+    std::uint32_t revision = 0;
 };
 
-std::uint32_t ReadRevision() {
-    using namespace winapi;
-    HKEY key;
-    constexpr char16_t kPath[] = u"SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion";
-    if (RegOpenKeyExW(HKEY_LOCAL_MACHINE, kPath, 0, KEY_READ | KEY_WOW64_64KEY, &key) != 0) return 0;
-    DWORD revision = 0, type = 0, size = sizeof(revision);
-    const LSTATUS error = RegQueryValueExW(key, u"UBR", nullptr, &type, &revision, &size);
-    RegCloseKey(key);
-    return error == 0 && type == REG_DWORD && size == sizeof(revision) ? revision : 0;
+result_t OpenVersionKey(windows::RegKey& key) {
+    return key.OpenForRead(winapi::HKEY_LOCAL_MACHINE, u"SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion",
+                           winapi::KEY_WOW64_64KEY);
 }
 
 VersionAnswer QueryVersion() {
-    using namespace winapi;
-    const auto query = GetExport<NTSTATUS(OSVERSIONINFOEXW*)>(u"ntdll.dll", "RtlGetVersion");
+    const auto query =
+        winapi::GetExport<winapi::NTSTATUS(winapi::OSVERSIONINFOEXW*)>(u"ntdll.dll", "RtlGetVersion");
     if (!query) return {windows::ResultCodeFromLastError()};
-    OSVERSIONINFOEXW info{.dwOSVersionInfoSize = sizeof(info)};
-    if (query(&info) < 0) return {eUnspecifiedError};
-    return {sOk,
-            {info.dwMajorVersion, info.dwMinorVersion, info.dwBuildNumber, info.wServicePackMajor,
-             ReadRevision()}};
+    VersionAnswer answer{.version = {.dwOSVersionInfoSize = sizeof(winapi::OSVERSIONINFOEXW)}};
+    if (query(&answer.version) < 0) return {eUnspecifiedError};
+    windows::RegKey key;
+    if (Succeeded(OpenVersionKey(key))) windows::QueryRegistryDword(key.get(), u"UBR", answer.revision);
+    return answer;
+}
+
+VersionAnswer GetVersion() {
+    static winapi::PerMachine<VersionAnswer> answer;
+    return answer.Get(QueryVersion);
 }
 
 }  // namespace
@@ -57,8 +56,16 @@ Entries OptionalEntries() {
 }
 
 result_t GetOsVersion(OsVersion& version) {
-    static winapi::PerMachine<VersionAnswer> answers;
-    const VersionAnswer answer = answers.Get(QueryVersion);
+    const VersionAnswer answer = GetVersion();
+    const winapi::OSVERSIONINFOEXW& found = answer.version;
+    if (Succeeded(answer.result))
+        version = {found.dwMajorVersion, found.dwMinorVersion, found.dwBuildNumber, found.wServicePackMajor,
+                   answer.revision};
+    return answer.result;
+}
+
+result_t GetOsVersion(winapi::OSVERSIONINFOEXW& version) {
+    const VersionAnswer answer = GetVersion();
     if (Succeeded(answer.result)) version = answer.version;
     return answer.result;
 }
@@ -66,6 +73,25 @@ result_t GetOsVersion(OsVersion& version) {
 std::uint32_t GetOsVersionCode() {
     OsVersion version;
     return Succeeded(GetOsVersion(version)) ? (version.major << 8) | version.minor : 0;
+}
+
+bool IsWindowsBuildAtLeast(std::uint32_t build) {
+    constexpr std::uint32_t kWindows10 = 0x0A00;
+    OsVersion version;
+    return GetOsVersionCode() >= kWindows10 && Succeeded(GetOsVersion(version)) && version.build >= build;
+}
+
+std::uint32_t ReadOsUbr() {
+    windows::RegKey key;
+    std::uint32_t revision = 0;
+    return Succeeded(OpenVersionKey(key)) && Succeeded(key.QueryDword(u"UBR", revision)) ? revision : 0;
+}
+
+winapi::SYSTEM_INFO GetNativeSystemInfo() {
+    const auto native = winapi::GetExport<void(winapi::SYSTEM_INFO*)>(u"kernel32.dll", "GetNativeSystemInfo");
+    winapi::SYSTEM_INFO info{};
+    native ? native(&info) : winapi::GetSystemInfo(&info);
+    return info;
 }
 
 }  // namespace tuva::system

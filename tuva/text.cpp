@@ -79,6 +79,19 @@ result_t Utf8ToUtf16(std::string_view text, string16_t& out) {
     return sOk;
 }
 
+std::int64_t LeadingInteger(std::u16string_view text) {
+    constexpr std::int64_t kBeyondAll = std::int64_t{1} << 40;
+    text.remove_prefix(std::min(text.find_first_not_of(u" \t\n\v\f\r"), text.size()));
+    const bool negative = text.starts_with(u'-');
+    if (negative || text.starts_with(u'+')) text.remove_prefix(1);
+    std::int64_t number = 0;
+    for (const char16_t unit : text) {
+        if (unit < u'0' || unit > u'9') break;
+        number = std::min(kBeyondAll, 10 * number + (unit - u'0'));
+    }
+    return negative ? -number : number;
+}
+
 int EncodeUtf8(char32_t c, char* out) {
     const auto tail = [&](int shift) { return static_cast<char>(0x80 | ((c >> shift) & 0x3F)); };
     if (c < 0x80) {

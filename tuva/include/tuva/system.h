@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "tuva/result.h"
-#include "winapi/types.h"
+#include "winapi/system.h"
 
 namespace tuva::system {
 
@@ -23,7 +23,16 @@ struct OsVersion {
 // Asks the system once and keeps the answer, a failure too.
 result_t GetOsVersion(OsVersion& version);
 
+result_t GetOsVersion(winapi::OSVERSIONINFOEXW& version);
+
 // (major << 8) | minor, such as 0x0A00 for Windows 10 and 11; 0 when the version is unknown.
 std::uint32_t GetOsVersionCode();
+// Never before Windows 10.
+bool IsWindowsBuildAtLeast(std::uint32_t build);
+// The revision within the build, read anew; 0 when it is unknown.
+std::uint32_t ReadOsUbr();
+
+// Of the system itself, whatever the process runs under.
+winapi::SYSTEM_INFO GetNativeSystemInfo();
 
 }  // namespace tuva::system

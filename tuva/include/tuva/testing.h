@@ -2,10 +2,12 @@
 #pragma once
 
 #include <cstdlib>
+#include <map>
 #include <mutex>
 #include <string>
 #include <vector>
 
+#include "tuva/service_locator.h"
 #include "tuva/trace.h"
 
 namespace tuva::testing {
@@ -55,5 +57,31 @@ std::string Traced(Write write) {
     }
     return tracer->lines().front();
 }
+
+// Serves what the test put in, under the default key.
+class Locator final : public Implements<IServiceLocator> {
+public:
+    template <class Service>
+    void Add(const InterfacePtr<Service>& service) {
+        std::scoped_lock lock(mutex_);
+        services_[Service::kIid] = InterfacePtr<IObject>(service);
+    }
+    void Remove(InterfaceId iid) {
+        std::scoped_lock lock(mutex_);
+        services_.erase(iid);
+    }
+
+    result_t GetInterface(InterfaceId iid, std::uint32_t serviceKey, void** out) override {
+        std::scoped_lock lock(mutex_);
+        *out = nullptr;
+        const auto service = services_.find(iid);
+        if (service == services_.end() || serviceKey != 0) return eNotFound;
+        return service->second->QueryInterface(iid, out);
+    }
+
+private:
+    std::mutex mutex_;
+    std::map<InterfaceId, InterfacePtr<IObject>> services_;
+};
 
 }  // namespace tuva::testing

@@ -1,7 +1,9 @@
 // Converting texts and writing numbers into them. Narrow text is UTF-8 everywhere.
 #pragma once
 
+#include <algorithm>
 #include <concepts>
+#include <limits>
 #include <vector>
 
 #include "tuva/string.h"
@@ -30,6 +32,15 @@ std::vector<std::string_view> Split(std::string_view text, std::string_view sepa
                                     Separators count = Separators::Each);
 std::vector<std::u16string_view> Split(std::u16string_view text, std::u16string_view separators,
                                        Separators count = Separators::Each);
+
+std::int64_t LeadingInteger(std::u16string_view text);
+// The decimal number at the start of the text, after blanks; 0 without one, the type's limit when it is too
+// large.
+template <std::integral T>
+requires(sizeof(T) <= 4) T LeadingNumber(std::u16string_view text) {
+    using Limits = std::numeric_limits<T>;
+    return static_cast<T>(std::clamp<std::int64_t>(LeadingInteger(text), Limits::min(), Limits::max()));
+}
 
 class Utf16CharConverter {
 public:

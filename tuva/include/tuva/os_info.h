@@ -1,0 +1,43 @@
+// How statistics and diagnostics describe the running Windows.
+#pragma once
+
+#include "tuva/string.h"
+
+namespace tuva::sys_info {
+
+inline constexpr std::uint32_t kX86 = 0;
+inline constexpr std::uint32_t kX64 = 1;
+inline constexpr std::uint32_t kIa64 = 2;
+inline constexpr std::uint32_t kArm = 3;
+inline constexpr std::uint32_t kArm64 = 4;
+inline constexpr std::uint32_t kOtherArchitecture = 7;
+
+struct OsInfo {
+    std::uint32_t family = 0;  // Windows
+    std::uint32_t major = 0;
+    std::uint32_t minor = 0;
+    std::uint32_t build = 0;
+    std::uint32_t servicePackMajor = 0;
+    std::uint32_t updateBuildRevision = 0;
+    std::uint32_t architecture = kX86;  // of the system, not the process
+    std::uint32_t isServer = 0;
+    std::uint32_t productType = 0;  // the edition's number, 0 when it is unknown
+};
+// Gathered once.
+result_t GetOsInfo(OsInfo& info);
+
+struct OsProductName {
+    string16_t vendor;
+    string16_t name;
+    string16_t version;
+    string16_t edition;
+    string16_t platform;
+    string16_t servicePack;
+};
+result_t GetOSProductNameEx(OsProductName& name);
+
+result_t GetNativeArchitecture(std::uint32_t& architecture);
+// Windows 10 and 11 for many users at once: a server edition that counts as a client.
+bool IsEnterpriseMultiSession();
+
+}  // namespace tuva::sys_info

@@ -1,0 +1,44 @@
+// Reading the registry.
+#pragma once
+
+#include <utility>
+
+#include "tuva/string.h"
+#include "winapi/registry.h"
+
+namespace tuva::windows {
+
+// One open key.
+class RegKey {
+public:
+    RegKey() = default;
+    RegKey(RegKey&& other) noexcept : key_(std::exchange(other.key_, {})) {}
+    RegKey& operator=(RegKey&& other) noexcept {
+        std::swap(key_, other.key_);
+        return *this;
+    }
+    ~RegKey() { Close(); }
+
+    // An empty path opens the root itself.
+    result_t Open(winapi::HKEY root, std::u16string_view path, winapi::DWORD access);
+    result_t OpenForRead(winapi::HKEY root, std::u16string_view path, winapi::DWORD access = 0) {
+        return Open(root, path, access | winapi::KEY_READ);
+    }
+    void Close();
+
+    // The empty name is the key's default value. Another type gives 0x8000005D.
+    result_t QueryString(std::u16string_view name, string16_t& text, bool expand = false) const;
+    // Also takes a text with a number, and other values of 4 bytes.
+    result_t QueryDword(std::u16string_view name, std::uint32_t& number) const;
+
+    winapi::HKEY get() const { return key_; }
+
+private:
+    winapi::HKEY key_{};
+};
+
+// These take exactly a REG_SZ and a REG_DWORD, and answer Windows errors: 1629 for another type.
+winapi::LSTATUS QueryRegistryValue(winapi::HKEY key, std::u16string_view name, string16_t& text);
+winapi::LSTATUS QueryRegistryDword(winapi::HKEY key, std::u16string_view name, std::uint32_t& number);
+
+}  // namespace tuva::windows

@@ -1,0 +1,31 @@
+// Versions of files, from their version resources.
+#pragma once
+
+#include "tuva/structure.h"
+
+namespace tuva {
+
+struct Version {
+    std::uint32_t Major = 0;
+    std::uint32_t Minor = 0;
+    std::uint32_t Build = 0;
+    std::uint32_t Compilation = 0;
+
+    bool operator==(const Version&) const = default;
+    TUVA_RECORD(Version, 0xC88CCA80, Major, Minor, Build, Compilation)
+};
+
+// "1.2.3.4"; a missing Compilation is 0xFFFFFFFF, other missing numbers are 0.
+Version ParseVersion(std::string_view text);
+
+result_t GetFileVersion(std::u16string_view path, Version& version);
+// The product's version, which is any text, or else the file's. Empty when there is neither.
+result_t GetProductVersion(std::u16string_view path, string8_t& version);
+// Of the module that holds the address.
+result_t GetModuleProductVersion(const void* address, string8_t& version);
+void TruncateAtDash(string8_t& version);
+
+// Of this module, without what follows a dash; "0.0.0.0" when it is unknown. Read once.
+string8_t ModuleVersionText();
+
+}  // namespace tuva

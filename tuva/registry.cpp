@@ -1,0 +1,124 @@
+#include "tuva/registry.h"
+
+#include <cstring>
+
+#include "tuva/environment.h"
+#include "tuva/exception.h"
+#include "tuva/text.h"
+#include "winapi/base.h"
+
+namespace tuva::windows {
+namespace {
+
+using winapi::DWORD;
+using winapi::LSTATUS;
+
+constexpr LSTATUS kInvalidData = 13;
+constexpr LSTATUS kDatatypeMismatch = 1629;
+
+struct Value {
+    DWORD type = winapi::REG_NONE;
+    std::string bytes;
+
+    // With its terminator, if it was stored with one.
+    string16_t Text() const {
+        string16_t text(bytes.size() / sizeof(char16_t), u'\0');
+        std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
+        return text;
+    }
+};
+
+// The value may grow between two calls.
+LSTATUS Read(winapi::HKEY key, std::u16string_view name, Value& value) {
+    const string16_t terminated(name);
+    DWORD size = 128;
+    for (;;) {
+        value.bytes.resize(size);
+        const LSTATUS error = winapi::RegQueryValueExW(key, terminated.c_str(), nullptr, &value.type,
+                                                       value.bytes.data(), &size);
+        if (error == static_cast<LSTATUS>(winapi::ERROR_MORE_DATA)) continue;
+        value.bytes.resize(error ? 0 : size);
+        return error;
+    }
+}
+
+result_t ToResult(LSTATUS error) {
+    return ResultCodeFromSystemError(static_cast<std::uint32_t>(error));
+}
+
+result_t ToText(const Value& value, string16_t& text) {
+    if (value.bytes.empty()) return eInvalidSize;
+    if (value.type != winapi::REG_SZ && value.type != winapi::REG_EXPAND_SZ) return eInvalidType;
+    text = value.Text().c_str();  // what follows a terminator does not belong to the text
+    return sOk;
+}
+
+}  // namespace
+
+result_t RegKey::Open(winapi::HKEY root, std::u16string_view path, DWORD access) {
+    winapi::HKEY opened;
+    const LSTATUS error = winapi::RegOpenKeyExW(root, string16_t(path).c_str(), 0, access, &opened);
+    Close();
+    if (!error) key_ = opened;
+    return ToResult(error);
+}
+
+void RegKey::Close() {
+    if (key_ != winapi::HKEY{}) winapi::RegCloseKey(std::exchange(key_, {}));
+}
+
+result_t RegKey::QueryString(std::u16string_view name, string16_t& text, bool expand) const {
+    Value value;
+    if (const LSTATUS error = Read(key_, name, value)) return ToResult(error);
+    string16_t stored;
+    result_t result = ToText(value, stored);
+    if (Succeeded(result) && expand) result = ExpandEnvironmentStrings(stored, stored);
+    if (Failed(result)) return result;
+    text = std::move(stored);
+    return sOk;
+}
+
+result_t RegKey::QueryDword(std::u16string_view name, std::uint32_t& number) const {
+    Value value;
+    if (const LSTATUS error = Read(key_, name, value)) return ToResult(error);
+    switch (value.type) {
+        case winapi::REG_SZ: {
+            string16_t text;
+            const result_t result = ToText(value, text);
+            if (Succeeded(result))
+                number = static_cast<std::uint32_t>(text::LeadingNumber<std::int32_t>(text));
+            return result;
+        }
+        case winapi::REG_BINARY:
+        case winapi::REG_DWORD:
+        case winapi::REG_QWORD:
+            if (value.bytes.size() != sizeof(number)) return eInvalidType;
+            std::memcpy(&number, value.bytes.data(), sizeof(number));
+            return sOk;
+        default:
+            return eInvalidType;
+    }
+}
+
+LSTATUS QueryRegistryValue(winapi::HKEY key, std::u16string_view name, string16_t& text) {
+    text.clear();
+    Value value;
+    if (const LSTATUS error = Read(key, name, value)) return error;
+    if (value.type != winapi::REG_SZ) return kDatatypeMismatch;
+    text = value.Text();
+    if (text.ends_with(u'\0')) text.pop_back();
+    return 0;
+}
+
+LSTATUS QueryRegistryDword(winapi::HKEY key, std::u16string_view name, std::uint32_t& number) {
+    DWORD type = 0, data = 0, size = sizeof(data);
+    const LSTATUS error =
+        winapi::RegQueryValueExW(key, string16_t(name).c_str(), nullptr, &type, &data, &size);
+    if (error) return error;
+    if (type != winapi::REG_DWORD) return kDatatypeMismatch;
+    if (size != sizeof(data)) return kInvalidData;
+    number = data;
+    return 0;
+}
+
+}  // namespace tuva::windows

@@ -1,0 +1,101 @@
+#include "tuva/version_info.h"
+
+#include <charconv>
+
+#include "tuva/library.h"
+#include "tuva/text.h"
+#include "winapi/machine.h"
+
+namespace tuva {
+namespace {
+
+result_t ReadResource(std::u16string_view path, std::vector<char>& resource) {
+    const string16_t file(path);
+    const winapi::DWORD size = winapi::GetFileVersionInfoSizeW(file.c_str(), nullptr);
+    resource.resize(size);
+    return size && winapi::GetFileVersionInfoW(file.c_str(), 0, size, resource.data())
+               ? sOk
+               : windows::ResultCodeFromLastError();
+}
+
+// Null when the resource lacks the block.
+const void* Query(const std::vector<char>& resource, const char16_t* block, winapi::UINT& length) {
+    void* value = nullptr;
+    return winapi::VerQueryValueW(resource.data(), block, &value, &length) ? value : nullptr;
+}
+
+bool ReadFixed(const std::vector<char>& resource, Version& version) {
+    winapi::UINT length = 0;
+    const auto* fixed = static_cast<const winapi::VS_FIXEDFILEINFO*>(Query(resource, u"\\", length));
+    if (!fixed || length != sizeof(*fixed)) return false;
+    version = {fixed->dwFileVersionMS >> 16, fixed->dwFileVersionMS & 0xFFFF, fixed->dwFileVersionLS >> 16,
+               fixed->dwFileVersionLS & 0xFFFF};
+    return true;
+}
+
+}  // namespace
+
+Version ParseVersion(std::string_view text) {
+    Version version{.Compilation = 0xFFFFFFFF};
+    const char* at = text.data();
+    const char* const end = at + text.size();
+    for (std::uint32_t Version::*part :
+         {&Version::Major, &Version::Minor, &Version::Build, &Version::Compilation}) {
+        const auto [next, error] = std::from_chars(at, end, version.*part);
+        if (error != std::errc() || next == end || *next != '.') break;
+        at = next + 1;
+    }
+    return version;
+}
+
+result_t GetFileVersion(std::u16string_view path, Version& version) {
+    std::vector<char> resource;
+    const result_t result = ReadResource(path, resource);
+    if (Failed(result)) return result;
+    return ReadFixed(resource, version) ? sOk : windows::ResultCodeFromLastError();
+}
+
+result_t GetProductVersion(std::u16string_view path, string8_t& version) {
+    std::vector<char> resource;
+    const result_t result = ReadResource(path, resource);
+    if (Failed(result)) return result;
+
+    version.clear();
+    winapi::UINT length = 0;
+    const auto* text =
+        static_cast<const char16_t*>(Query(resource, u"\\StringFileInfo\\040904B0\\ProductVersion", length));
+    if (text && length > 0) {
+        std::u16string_view value(text, length);
+        if (value.ends_with(u'\0')) value.remove_suffix(1);
+        version = text::Utf16ToUtf8(value);
+    } else if (Version fixed; ReadFixed(resource, fixed)) {
+        for (const std::uint32_t number : {fixed.Major, fixed.Minor, fixed.Build, fixed.Compilation})
+            version += (version.empty() ? "" : ".") + ToString(number);
+    }
+    return sOk;
+}
+
+result_t GetModuleProductVersion(const void* address, string8_t& version) {
+    winapi::HMODULE module;
+    string16_t path;
+    result_t result = windows::GetModuleHandleFromAddress(address, module);
+    if (Succeeded(result)) result = windows::GetModuleFileName(module, path);
+    return Succeeded(result) ? GetProductVersion(path, version) : result;
+}
+
+void TruncateAtDash(string8_t& version) {
+    version.resize(std::min(version.find('-'), version.size()));
+}
+
+string8_t ModuleVersionText() {
+    static winapi::PerMachine<string8_t> text;
+    return text.Get([] {
+        string8_t version;
+        const auto* here = reinterpret_cast<const void*>(&ModuleVersionText);
+        if (Failed(GetModuleProductVersion(here, version)) || version.empty()) return string8_t("0.0.0.0");
+        TruncateAtDash(version);
+        return version;
+    });
+}
+
+}  // namespace tuva
