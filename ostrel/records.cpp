@@ -3,19 +3,20 @@
 #include "ostrel/records/profile.h"
 #include "ostrel/records/request.h"
 #include "ostrel/records/updater.h"
+#include "ostrel/registry.h"
 
 namespace ost {
 namespace {
 
 constexpr auto kRecords =
-    RecordsOf<RecordRoot, TaskSettings, ScheduleSettings, ScheduleParameters, cTaskSchedule,
-              cTaskScheduleExtra, cTaskRunAs, cTaskOption, cTaskOptions, cTaskNote, cTaskNotes, cCfg, cCfgEx,
-              IdsSettings, cProfileBase, cProfile, cProfileEntry, cProfileEx, cTaskStartInfo, UpdaterSettings,
-              UpdateSourceRecord, UpdaterTaskSettings, UpdaterTaskSettings2, RequestHeader, ItemRequest,
-              ItemPairRequest, UserQuestion, cAskAction, cCancelableAskAction, cZephSegmentQuestion, AclRule,
-              PasswordAccount, PasswordProtectionSettings, NotificationNode, ProxyBlock, SwitchAndLimit,
-              ReportLimits, SettingsFlags, SettingsFlagEntry, SettingsFlagItem, SettingsFlagGroup,
-              SettingsFlagTable, cBLSettingsBase, cBLSettings>();
+    RecordsOf<RegistryValue, RegistryKey, RecordRoot, TaskSettings, ScheduleSettings, ScheduleParameters,
+              cTaskSchedule, cTaskScheduleExtra, cTaskRunAs, cTaskOption, cTaskOptions, cTaskNote, cTaskNotes,
+              cCfg, cCfgEx, IdsSettings, cProfileBase, cProfile, cProfileEntry, cProfileEx, cTaskStartInfo,
+              UpdaterSettings, UpdateSourceRecord, UpdaterTaskSettings, UpdaterTaskSettings2, RequestHeader,
+              ItemRequest, ItemPairRequest, UserQuestion, cAskAction, cCancelableAskAction,
+              cZephSegmentQuestion, AclRule, PasswordAccount, PasswordProtectionSettings, NotificationNode,
+              ProxyBlock, SwitchAndLimit, ReportLimits, SettingsFlags, SettingsFlagEntry, SettingsFlagItem,
+              SettingsFlagGroup, SettingsFlagTable, cBLSettingsBase, cBLSettings>();
 
 }  // namespace
 

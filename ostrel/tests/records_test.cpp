@@ -6,6 +6,7 @@
 #include "ostrel/records/profile.h"
 #include "ostrel/records/request.h"
 #include "ostrel/records/updater.h"
+#include "ostrel/registry.h"
 
 namespace ost {
 namespace {
@@ -49,7 +50,7 @@ void FillFields(Serializable& record, const RecordInfo& info, int depth = 0) {
     }
 }
 
-TEST(RecordsTest, EveryRecordIsCopiedComparedAndSerializedWhole) {
+TEST(RecordsTest, EveryRecordIsCopiedComparedAndStoredWhole) {
     for (const auto& infoOf : kSharedRecords) {
         const RecordInfo& info = infoOf();
         SCOPED_TRACE(info.name);
@@ -64,6 +65,11 @@ TEST(RecordsTest, EveryRecordIsCopiedComparedAndSerializedWhole) {
         SerializablePtr read;
         ASSERT_EQ(Deserialize(read, blob), sOk);
         EXPECT_EQ(Compare(*full, *read), sOk);
+        RegistryKey key;
+        WriteRecord(*full, key);
+        const auto stored = CreateRecord(info.id);
+        EXPECT_EQ(ReadRecord(*stored, key), sOk);
+        EXPECT_EQ(Compare(*full, *stored), sOk);
         EXPECT_EQ(Compare(*full, *full->Clone()), sOk);
         EXPECT_EQ(fresh->Assign(*full, true), sOk);
         EXPECT_EQ(Compare(*full, *fresh), sOk);

@@ -1,0 +1,209 @@
+#include "ostrel/registry.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "tuva/handle.h"
+#include "winapi/registry.h"
+
+namespace ost {
+namespace {
+
+constexpr std::uint8_t kSignature[] = {'V', 'X', 's', 'w'};
+
+std::u16string_view TakeName(std::u16string_view& path) {
+    const std::size_t end = std::min(path.find(u'\\'), path.size());
+    const std::u16string_view name = path.substr(0, end);
+    path.remove_prefix(std::min(end + 1, path.size()));
+    return name;
+}
+
+template <class Items>
+auto FindNamed(Items& items, std::u16string_view name) {
+    return std::find_if(items.begin(), items.end(),
+                        [&](const auto& item) { return Compare(item.name, name, kIgnoreCase) == 0; });
+}
+
+class SystemKey {
+public:
+    SystemKey() = default;
+    SystemKey(const SystemKey&) = delete;
+    SystemKey& operator=(const SystemKey&) = delete;
+    ~SystemKey() {
+        if (key_ != winapi::HKEY{}) winapi::RegCloseKey(key_);
+    }
+
+    error_t Open(winapi::HKEY parent, const String& path) {
+        const winapi::LSTATUS status =
+            winapi::RegOpenKeyExW(parent, path.c_str(), 0, winapi::KEY_READ, &key_);
+        if (status == winapi::ERROR_SUCCESS) return sOk;
+        if (status == winapi::ERROR_FILE_NOT_FOUND) return eKeyNotFound;
+        return ost_tuva::TuvaResultToOstrelError(tuva::windows::ResultCodeFromSystemError(status));
+    }
+    winapi::HKEY get() const { return key_; }
+
+private:
+    winapi::HKEY key_{};
+};
+
+ValueType TypeOfSystemValue(winapi::DWORD type) {
+    switch (type) {
+        case winapi::REG_DWORD:
+            return ValueType::UInt32;
+        case winapi::REG_QWORD:
+            return ValueType::UInt64;
+        case winapi::REG_SZ:
+        case winapi::REG_EXPAND_SZ:
+            return ValueType::Wide;
+        default:
+            return ValueType::Bytes;
+    }
+}
+
+constexpr std::size_t kLongestName = 16384;
+
+void ReadSystemValues(winapi::HKEY source, RegistryKey& key) {
+    std::u16string name(kLongestName, 0);
+    for (winapi::DWORD i = 0;; ++i) {
+        winapi::DWORD nameSize = kLongestName, type, size = 0;
+        if (winapi::RegEnumValueW(source, i, name.data(), &nameSize, nullptr, &type, nullptr, &size)) return;
+        const std::u16string_view valueName(name.data(), nameSize);
+        Blob data(size);
+        if (winapi::RegQueryValueExW(source, String(valueName).c_str(), nullptr, &type, data.data(), &size))
+            continue;  // it went away meanwhile, or grew
+        const ValueType valueType = TypeOfSystemValue(type);
+        const bool closed = valueType == ValueType::Wide && size >= 2 && !data[size - 1] && !data[size - 2];
+        key.values.emplace_back(valueName, valueType, data.data(), closed ? size - 2 : size);
+    }
+}
+
+error_t ReadSystemBranch(winapi::HKEY source, RegistryKey& key) {
+    ReadSystemValues(source, key);
+    std::u16string name(kLongestName, 0);
+    for (winapi::DWORD i = 0;; ++i) {
+        winapi::DWORD size = kLongestName;
+        if (winapi::RegEnumKeyExW(source, i, name.data(), &size, nullptr, nullptr, nullptr, nullptr))
+            return sOk;
+        RegistryKey& child = key.keys.emplace_back();
+        child.name = name.substr(0, size);
+        SystemKey opened;
+        if (const error_t error = opened.Open(source, child.name); Failed(error)) return error;
+        if (const error_t error = ReadSystemBranch(opened.get(), child); Failed(error)) return error;
+    }
+}
+
+}  // namespace
+
+RegistryValue::RegistryValue(std::u16string_view valueName, ValueType valueType, const void* bytes,
+                             std::size_t size)
+    : name(valueName), type(valueType), data(size) {
+    if (size) std::memcpy(data.data(), bytes, size);
+}
+
+std::optional<std::uint64_t> RegistryValue::Number() const {
+    if (type != ValueType::UInt32 && type != ValueType::UInt64 && type != ValueType::Bool32) return {};
+    std::uint64_t number = 0;
+    if (data.size() > sizeof(number)) return {};
+    std::memcpy(&number, data.data(), data.size());
+    return number;
+}
+
+std::optional<String> RegistryValue::Text() const {
+    if (type != ValueType::Wide && type != ValueType::Narrow) return {};
+    String text;
+    const CodePage page = type == ValueType::Wide ? CodePage::Utf16 : CodePage::Narrow;
+    if (!data.empty() && Failed(text.Assign(data.data(), page, data.size()))) return {};
+    return text;
+}
+
+const RegistryKey* RegistryKey::Find(std::u16string_view path) const {
+    const RegistryKey* key = this;
+    while (!path.empty()) {
+        const auto child = FindNamed(key->keys, TakeName(path));
+        if (child == key->keys.end()) return nullptr;
+        key = &*child;
+    }
+    return key;
+}
+
+RegistryKey& RegistryKey::Create(std::u16string_view path) {
+    RegistryKey* key = this;
+    while (!path.empty()) {
+        const std::u16string_view childName = TakeName(path);
+        auto child = FindNamed(key->keys, childName);
+        if (child == key->keys.end()) {
+            key->keys.emplace_back().name = childName;
+            child = key->keys.end() - 1;
+        }
+        key = &*child;
+    }
+    return *key;
+}
+
+bool RegistryKey::Delete(std::u16string_view path) {
+    const std::size_t parentEnd = path.rfind(u'\\');
+    const bool direct = parentEnd == path.npos;
+    RegistryKey* const parent = direct ? this : Find(path.substr(0, parentEnd));
+    if (!parent) return false;
+    const auto child = FindNamed(parent->keys, direct ? path : path.substr(parentEnd + 1));
+    if (child == parent->keys.end()) return false;
+    parent->keys.erase(child);
+    return true;
+}
+
+const RegistryValue* RegistryKey::FindValue(std::u16string_view valueName) const {
+    const auto value = FindNamed(values, valueName);
+    return value == values.end() ? nullptr : &*value;
+}
+
+void RegistryKey::SetValue(RegistryValue value) {
+    const auto old = FindNamed(values, value.name);
+    if (old == values.end()) {
+        values.push_back(std::move(value));
+    } else {
+        *old = std::move(value);
+    }
+}
+
+bool RegistryKey::DeleteValue(std::u16string_view valueName) {
+    const auto value = FindNamed(values, valueName);
+    if (value == values.end()) return false;
+    values.erase(value);
+    return true;
+}
+
+error_t OpenRegistry(std::span<const std::uint8_t> bytes, RegistryKey& root) {
+    if (bytes.size() < sizeof(kSignature) || std::memcmp(bytes.data(), kSignature, sizeof(kSignature)) != 0)
+        return eInvalidType;
+    SerializablePtr read(std::make_unique<RegistryKey>());
+    if (const error_t error = Deserialize(read, bytes.subspan(sizeof(kSignature))); Failed(error))
+        return error;
+    RegistryKey* const key = read.As<RegistryKey>();
+    if (!key) return eInvalidType;
+    root = std::move(*key);
+    return sOk;
+}
+
+error_t SaveRegistry(const RegistryKey& root, Blob& bytes) {
+    Blob image;
+    if (const error_t error = Serialize(root, image); Failed(error)) return error;
+    image.insert(image.begin(), std::begin(kSignature), std::end(kSignature));
+    bytes.swap(image);
+    return sOk;
+}
+
+error_t ReadSystemRegistry(std::u16string_view path, RegistryKey& root) {
+    const std::u16string_view rootName = TakeName(path);
+    const winapi::HKEY rootKey = rootName == u"HKEY_LOCAL_MACHINE"  ? winapi::HKEY_LOCAL_MACHINE
+                                 : rootName == u"HKEY_CURRENT_USER" ? winapi::HKEY_CURRENT_USER
+                                 : rootName == u"HKEY_CLASSES_ROOT" ? winapi::HKEY_CLASSES_ROOT
+                                                                    : winapi::HKEY{};
+    SystemKey key;
+    if (const error_t error = key.Open(rootKey, String(path)); Failed(error)) return error;
+    RegistryKey read;
+    if (const error_t error = ReadSystemBranch(key.get(), read); Failed(error)) return error;
+    root = std::move(read);
+    return sOk;
+}
+
+}  // namespace ost

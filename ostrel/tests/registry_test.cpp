@@ -1,0 +1,99 @@
+#include "ostrel/registry.h"
+
+#include <gtest/gtest.h>
+
+#include "ostrel/records/profile.h"
+#include "ostrel/records/updater.h"
+#include "winapi/machine.h"
+#include "winapi/machine/registry.h"
+
+namespace ost {
+namespace {
+
+cProfileEx Tree() {
+    cProfileEx product;
+    product.name = u"Product";
+    cProfileEx& updater = product.children.emplace_back();
+    updater.name = u"Updater";
+    updater.type = u"updater";
+    auto settings = std::make_unique<UpdaterTaskSettings>();
+    settings->sources.emplace_back().address = u"http://example.com";
+    updater.cfg.settings = std::move(settings);
+    return product;
+}
+
+TEST(RegistryTest, AProfileIsStoredWithItsSettingsAndChildren) {
+    RegistryKey root;
+    WriteProfile(Tree(), root);
+    const RegistryKey* const updater = root.Find(u"product\\profiles\\UPDATER");
+    ASSERT_TRUE(updater);
+    EXPECT_EQ(updater->FindValue(u"type")->Text(), u"updater");
+    EXPECT_EQ(updater->Find(u"settings\\sources\\0000")->FindValue(u"address")->Text(),
+              u"http://example.com");
+
+    Blob bytes;
+    RegistryKey read;
+    ASSERT_EQ(SaveRegistry(root, bytes), sOk);
+    EXPECT_EQ(std::string(bytes.begin(), bytes.begin() + 4), "VXsw");
+    EXPECT_TRUE(Failed(OpenRegistry(std::span(bytes).first(bytes.size() / 2), read)));
+    EXPECT_TRUE(read.keys.empty());
+    ASSERT_EQ(OpenRegistry(bytes, read), sOk);
+    cProfileEx profile;
+    ASSERT_EQ(ReadProfile(profile, *read.Find(u"Product")), sOk);
+    EXPECT_EQ(Compare(profile, Tree()), sOk);
+}
+
+TEST(RegistryTest, WhatIsMissingOrOfAnotherKindKeepsItsValue) {
+    RegistryKey key;
+    key.SetValue({u"mode", std::u16string_view(u"a text")});
+    key.SetValue({u"startDelay", 5});
+    const std::uint64_t huge = 1ull << 40;
+    key.SetValue({u"flags", ValueType::UInt64, &huge, sizeof(huge)});
+    cTaskSchedule schedule;
+    schedule.mode = ScheduleMode::Automatic;
+    schedule.flags = 4;
+    EXPECT_EQ(ReadRecord(schedule, key), sOk);
+    EXPECT_EQ(schedule.mode, ScheduleMode::Automatic);
+    EXPECT_EQ(schedule.flags, 4);
+    EXPECT_EQ(schedule.startDelay, 5);
+    EXPECT_EQ(schedule.type, 2);
+
+    // Elements after a gap stay fresh.
+    cTaskNotes notes;
+    key.Create(u"notes\\0000").SetValue({u"text", std::u16string_view(u"first")});
+    key.Create(u"notes\\0002").SetValue({u"text", std::u16string_view(u"third")});
+    EXPECT_EQ(ReadRecord(notes, key), sOk);
+    ASSERT_EQ(notes.notes.size(), 2);
+    EXPECT_EQ(notes.notes[0].text, u"first");
+    EXPECT_EQ(notes.notes[1].text, u"");
+    EXPECT_EQ(ReadRecord(notes, RegistryKey(), ReadFields::Plain), sOk);
+    EXPECT_EQ(notes.notes.size(), 2);
+}
+
+TEST(RegistryTest, KeysAndValuesComeAndGo) {
+    RegistryKey root;
+    root.Create(u"a\\b").SetValue({u"x", 1});
+    root.Create(u"A\\B").SetValue({u"X", 2});
+    EXPECT_EQ(root.keys.size(), 1);
+    EXPECT_EQ(root.Find(u"a\\b")->FindValue(u"x")->Number(), 2);
+    EXPECT_TRUE(root.Find(u"a\\b")->DeleteValue(u"x"));
+    EXPECT_FALSE(root.Find(u"a\\b")->DeleteValue(u"x"));
+    EXPECT_TRUE(root.Delete(u"a\\b"));
+    EXPECT_FALSE(root.Delete(u"a\\b"));
+    EXPECT_FALSE(root.Delete(u"c\\b"));
+}
+
+TEST(RegistryTest, ABranchOfTheWindowsRegistryIsRead) {
+    winapi::Machine machine;
+    machine.registry().SetText(u"HKLM\\Software\\X", u"name", u"text");
+    machine.registry().SetNumber(u"HKLM\\Software\\X\\settings", u"number", 7);
+    RegistryKey key;
+    EXPECT_EQ(ReadSystemRegistry(u"HKEY_LOCAL_MACHINE\\Software\\Y", key), eKeyNotFound);
+    EXPECT_TRUE(Failed(ReadSystemRegistry(u"hkey_local_machine\\Software\\X", key)));
+    ASSERT_EQ(ReadSystemRegistry(u"HKEY_LOCAL_MACHINE\\Software\\X", key), sOk);
+    EXPECT_EQ(key.FindValue(u"name")->Text(), u"text");
+    EXPECT_EQ(key.Find(u"settings")->FindValue(u"number")->Number(), 7);
+}
+
+}  // namespace
+}  // namespace ost
