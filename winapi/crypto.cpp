@@ -134,17 +134,8 @@ BOOL Destroy(Handle handle) {
     return TRUE;
 }
 
-// What all getters do: without a buffer they tell the size.
-BOOL Answer(const void* data, std::size_t needed, void* buffer, DWORD* size) {
-    const DWORD room = std::exchange(*size, static_cast<DWORD>(needed));
-    if (!buffer) return TRUE;
-    if (room < needed) return Fail(ERROR_MORE_DATA);
-    std::memcpy(buffer, data, needed);
-    return TRUE;
-}
-
 BOOL Answer(DWORD number, void* buffer, DWORD* size) {
-    return Answer(&number, sizeof(number), buffer, size);
+    return AnswerData(&number, sizeof(number), buffer, size);
 }
 
 }  // namespace
@@ -194,7 +185,7 @@ BOOL CryptGetDefaultProviderW(DWORD type, DWORD*, DWORD, WCHAR* name, DWORD* siz
     if (const DWORD error = Enter(__func__)) return Fail(error);
     const auto provider = DefaultProvider(type);
     if (!provider) return Fail(NTE_PROV_TYPE_NOT_DEF);
-    return Answer(provider->c_str(), (provider->size() + 1) * sizeof(WCHAR), name, size);
+    return AnswerData(provider->c_str(), (provider->size() + 1) * sizeof(WCHAR), name, size);
 }
 
 BOOL CryptGenRandom(HCRYPTPROV provider, DWORD size, BYTE* buffer) {
@@ -241,7 +232,7 @@ BOOL CryptGetHashParam(HCRYPTHASH handle, DWORD parameter, BYTE* data, DWORD* si
     if (parameter == HP_HASHSIZE) return Answer(hash->Size(), data, size);
     if (parameter != HP_HASHVAL) return Fail(NTE_BAD_TYPE);
     const bool fits = data && *size >= hash->Size();
-    return Answer(fits ? hash->Finish().data() : nullptr, hash->Size(), data, size);
+    return AnswerData(fits ? hash->Finish().data() : nullptr, hash->Size(), data, size);
 }
 
 BOOL CryptSetHashParam(HCRYPTHASH handle, DWORD parameter, const BYTE* data, DWORD) {
@@ -524,7 +515,7 @@ BOOL CryptGetKeyParam(HCRYPTKEY handle, DWORD parameter, BYTE* data, DWORD* size
         case KP_MODE:
             return Answer(key->IsRsa() ? 0 : key->mode, data, size);
         case KP_IV:
-            if (!key->IsRsa()) return Answer(key->iv.data(), key->iv.size(), data, size);
+            if (!key->IsRsa()) return AnswerData(key->iv.data(), key->iv.size(), data, size);
             [[fallthrough]];
         default:
             return Fail(NTE_BAD_TYPE);
@@ -600,7 +591,7 @@ BOOL EncryptRsa(const Key& key, DWORD flags, BYTE* data, DWORD* size, DWORD room
         std::ranges::reverse(cipher.bytes);
     }
     *size = room;
-    return Answer(cipher.data(), block, data, size);
+    return AnswerData(cipher.data(), block, data, size);
 }
 
 }  // namespace
@@ -631,7 +622,7 @@ BOOL CryptDecrypt(HCRYPTKEY handle, HCRYPTHASH, BOOL final, DWORD flags, BYTE* d
         std::ranges::reverse(cipher);
         Secret plain(key->Bits() / 8);
         if (!RunRsa(*key, false, flags, cipher.data(), cipher.size(), plain)) return Fail(NTE_BAD_DATA);
-        return Answer(plain.data(), plain.size(), data, size);
+        return AnswerData(plain.data(), plain.size(), data, size);
     }
     if (key->algorithm != CALG_AES_256) return Fail(NTE_BAD_ALGID);
     if (*size > kLargestInput) return Fail(NTE_BAD_LEN);
@@ -727,7 +718,7 @@ BOOL CryptStringToBinaryW(const WCHAR* text, DWORD textSize, DWORD flags, BYTE* 
     if (half) return Fail(ERROR_INVALID_DATA);
     if (skipped) *skipped = 0;
     if (flagsFound) *flagsFound = flags;
-    return Answer(bytes.data(), bytes.size(), binary, size);
+    return AnswerData(bytes.data(), bytes.size(), binary, size);
 }
 
 }  // namespace winapi

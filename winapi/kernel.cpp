@@ -149,6 +149,14 @@ DWORD Enter(const char* function, std::u16string_view about) {
     return EnterTransfer(function, about).error;
 }
 
+BOOL AnswerData(const void* data, std::size_t needed, void* buffer, DWORD* size) {
+    const DWORD room = std::exchange(*size, static_cast<DWORD>(needed));
+    if (!buffer) return TRUE;
+    if (room < needed) return Fail(ERROR_MORE_DATA);
+    std::memcpy(buffer, data, needed);
+    return TRUE;
+}
+
 DWORD CopyText(std::u16string_view text, WCHAR* buffer, DWORD size) {
     if (text.size() >= size) return static_cast<DWORD>(text.size() + 1);
     std::memcpy(buffer, text.data(), text.size() * sizeof(WCHAR));

@@ -267,6 +267,8 @@ Result Fail(DWORD error, Result result = {}) {
 // The form in which native functions fail.
 NTSTATUS StatusOf(DWORD error);
 
+// What getters of binary data do: without a buffer they tell the size; too small a one is an error.
+BOOL AnswerData(const void* data, std::size_t needed, void* buffer, DWORD* size);
 // Copies a text with its terminator. Answers its length, or the size that is needed.
 DWORD CopyText(std::u16string_view text, WCHAR* buffer, DWORD size);
 

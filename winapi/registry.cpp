@@ -324,6 +324,9 @@ void RegistryStore::Preset() {
     preset(kVersion, u"UBR", NumberValue(3803));
     preset(kVersion, u"ProductName", TextValue(u"Windows 10 Pro"));
     preset(kVersion, u"EditionID", TextValue(u"Professional"));
+    const std::u16string stores = u"HKLM\\SOFTWARE\\Microsoft\\SystemCertificates\\";
+    preset(stores + u"MY", u"LocalizedName", TextValue(u"Personal"));
+    preset(stores + u"Root", u"LocalizedName", TextValue(u"Trusted roots"));
     const std::u16string providers = u"HKLM\\SOFTWARE\\Microsoft\\Cryptography\\Defaults\\Provider Types\\";
     preset(providers + u"Type 001", u"Name", TextValue(u"Microsoft Strong Cryptographic Provider"));
     preset(providers + u"Type 024", u"Name",
@@ -359,6 +362,14 @@ void Registry::Delete(std::u16string_view path) {
 bool Registry::Exists(std::u16string_view path) const {
     std::scoped_lock lock(store_->mutex);
     return store_->Find(store_->root(), FullPath(path)) != nullptr;
+}
+
+std::vector<std::u16string> Registry::Children(std::u16string_view path) const {
+    std::scoped_lock lock(store_->mutex);
+    std::vector<std::u16string> names;
+    if (const auto key = store_->Find(store_->root(), FullPath(path)))
+        for (const auto& [name, child] : key->children) names.push_back(child->name);
+    return names;
 }
 
 void Registry::Set(std::u16string_view path, std::u16string_view name, const RegistryValue& value) {

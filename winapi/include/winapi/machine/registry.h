@@ -28,6 +28,7 @@ public:
     void Create(std::u16string_view path);
     void Delete(std::u16string_view path);  // with everything below
     bool Exists(std::u16string_view path) const;
+    std::vector<std::u16string> Children(std::u16string_view path) const;
 
     void SetText(std::u16string_view path, std::u16string_view name, std::u16string_view text);
     void SetNumber(std::u16string_view path, std::u16string_view name, DWORD number);
