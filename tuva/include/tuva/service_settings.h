@@ -47,22 +47,24 @@ struct IServiceManager : IObject {
 
 struct ISettingsChangedEvent : IObject {
     static constexpr InterfaceId kIid{0x838A16D3};
+    static constexpr InterfaceId kSubscriptionIid{0x7869F3FD};
     virtual result_t OnSettingsChanged(ClassId service, std::uint32_t revision,
                                        const any_struct_t& settings) = 0;
     virtual result_t OnServiceSettingsChanged(std::u16string_view name) = 0;
 };
-struct ISettingsChangedSubscription : ISubscription<ISettingsChangedEvent, InterfaceId{0x7869F3FD}> {
+struct ISettingsChangedSubscription : ISubscriptionTo<ISettingsChangedEvent> {
     virtual result_t SubscribeToService(std::u16string_view name, ISettingsChangedEvent* sink) = 0;
 };
 
 struct IServiceSettingsEvents : IObject {
     static constexpr InterfaceId kIid{0xADC9EC65};
+    static constexpr InterfaceId kSubscriptionIid{0x2ED24D40};
     virtual result_t OnServiceStarted(std::u16string_view key) = 0;
     virtual result_t OnServiceStopped(std::u16string_view key) = 0;
     virtual result_t OnServiceSettingsNotification(std::uint32_t a, std::uint32_t b) = 0;
     // May change the record before the service starts with it.
     virtual result_t CustomizeServiceSettings(std::u16string_view key, any_struct_t& settings) = 0;
 };
-using IServiceSettingsSubscription = ISubscription<IServiceSettingsEvents, InterfaceId{0x2ED24D40}>;
+using IServiceSettingsSubscription = ISubscriptionTo<IServiceSettingsEvents>;
 
 }  // namespace tuva

@@ -29,33 +29,37 @@ struct ISystemInfoProvider : IObject {
 
 struct ISystemPowerEvents : IObject {
     static constexpr InterfaceId kIid{0x74E98FB3};
+    static constexpr InterfaceId kSubscriptionIid{0x3A264104};
     virtual result_t OnSystemSuspending() = 0;
     virtual result_t OnSystemWakedUp() = 0;
     virtual result_t OnSystemShutdown() = 0;
 };
-using ISystemPowerSubscription = ISubscription<ISystemPowerEvents, InterfaceId{0x3A264104}>;
+using ISystemPowerSubscription = ISubscriptionTo<ISystemPowerEvents>;
 
 inline constexpr std::uint8_t kSessionLogon = 5;
 inline constexpr std::uint8_t kSessionLogoff = 6;
 
 struct ISessionChangeEvent : IObject {
     static constexpr InterfaceId kIid{0xC15123BE};
+    static constexpr InterfaceId kSubscriptionIid{0xC03C267A};
     virtual result_t OnSessionChange(std::uint8_t code, std::uint64_t sessionId) = 0;
 };
-using ISessionChangeEventSubscription = ISubscription<ISessionChangeEvent, InterfaceId{0xC03C267A}>;
+using ISessionChangeEventSubscription = ISubscriptionTo<ISessionChangeEvent>;
 
 struct IHostTracesEnabledEvent : IObject {
     static constexpr InterfaceId kIid{0x431E8ACE};
+    static constexpr InterfaceId kSubscriptionIid{0x495457A7};
     virtual result_t OnTracesEnabled() = 0;
 };
-using IHostTracesEnabledSubscription = ISubscription<IHostTracesEnabledEvent, InterfaceId{0x495457A7}>;
+using IHostTracesEnabledSubscription = ISubscriptionTo<IHostTracesEnabledEvent>;
 
 // What people and programs do at the machine; kinds 6, 7 and 8 count as activity.
 struct IActivityEvent : IObject {
     static constexpr InterfaceId kIid{0x8FEDAEDB};
+    static constexpr InterfaceId kSubscriptionIid{0x4E22F6D8};
     virtual result_t OnActivity(std::uint32_t kind, const void* data, std::u16string_view text) = 0;
 };
-using IActivitySubscription = ISubscription<IActivityEvent, InterfaceId{0x4E22F6D8}>;
+using IActivitySubscription = ISubscriptionTo<IActivityEvent>;
 
 struct IRegistryWatch : IObject {};  // its release ends the watch
 struct IRegistryChangeNotifier : IObject {

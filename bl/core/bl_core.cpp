@@ -1,0 +1,272 @@
+#include "bl/core/bl_core.h"
+
+#include <thread>
+
+#include "bl/core/object_factory.h"
+#include "ostrel/services.h"
+
+namespace product_platform {
+namespace {
+
+using ost::error_t;
+using tuva::InterfaceId;
+using tuva::result_t;
+
+// Shows the host what the logics publish.
+class BlServiceLocator final : public tuva::Implements<tuva::IServiceLocator> {
+public:
+    BlServiceLocator(std::shared_ptr<factory_container> container, tuva::InterfacePtr<tuva::ITracer> tracer)
+        : container_(std::move(container)), tracer_(std::move(tracer)) {}
+
+    result_t GetInterface(InterfaceId iid, std::uint32_t serviceKey, void** out) override {
+        const result_t result = container_->GetInterface(iid, serviceKey, out);
+        const bool usual = tuva::Succeeded(result) || result == tuva::eInterfaceNotSupported;
+        TUVA_TRACE(tracer_.get(), usual ? 700 : 300)
+            << "GetInterface iid:" << iid << ", key " << serviceKey << ": " << result;
+        return result;
+    }
+
+private:
+    const std::shared_ptr<factory_container> container_;
+    const tuva::InterfacePtr<tuva::ITracer> tracer_;
+};
+
+}  // namespace
+
+class BlCore::Gateway final : public ILogicContainer {
+public:
+    bool IsStopping() const override {
+        std::scoped_lock lock(mutex_);
+        return destroying || (bl && bl->IsStopping());
+    }
+    result_t sysSendMsg(ost::MessageClass messageClass, ost::MessageId id) override {
+        ost::Object* const target = product;
+        tuva::Check(target != nullptr);
+        return ost_tuva::OstrelErrorToTuvaResult(target->SendMessage(messageClass, id));
+    }
+    ost::ITaskManager* GetTaskManager() const override { return taskManager; }
+
+    void GetRequiredInterface(InterfaceId iid, void** out, tuva::ClassId clsid) override {
+        *out = nullptr;
+        const auto container = Container();
+        if (!container) throw ProductStopping();
+        if (!container->FindInterface(iid, out, clsid)) throw UnknownLogic(iid, clsid);
+        tuva::Check(*out != nullptr);
+    }
+    void GetOptionalInterface(InterfaceId iid, void** out, tuva::ClassId clsid) override {
+        *out = nullptr;
+        if (const auto container = Container()) container->FindInterface(iid, out, clsid);
+    }
+
+    std::shared_ptr<factory_container> Container() const {
+        std::scoped_lock lock(mutex_);
+        return container_;
+    }
+    std::shared_ptr<factory_container> SetContainer(std::shared_ptr<factory_container> container) {
+        std::scoped_lock lock(mutex_);
+        return std::exchange(container_, std::move(container));
+    }
+    void SetBl(tuva::InterfacePtr<IBl> lifecycle) {
+        std::scoped_lock lock(mutex_);
+        std::swap(bl, lifecycle);
+    }
+
+    std::atomic<ost::ITaskManager*> taskManager = nullptr;
+    std::atomic<ost::Object*> product = nullptr;
+    std::atomic<bool> destroying = false;
+
+private:
+    mutable std::mutex mutex_;
+    std::shared_ptr<factory_container> container_;
+    tuva::InterfacePtr<IBl> bl;
+};
+
+template <class I>
+tuva::InterfacePtr<I> BlCore::GetRequired() {
+    tuva::InterfacePtr<I> found;
+    gateway_->GetRequiredInterface(I::kIid, found.PutVoid(), {});
+    return found;
+}
+
+BlCore::BlCore(tuva::IServiceLocator& locator)
+    : locator_(&locator),
+      tracer_(tuva::MakeComponentTracer(locator, "blCore")),
+      gateway_(std::make_shared<Gateway>()) {
+    tuva::InterfacePtr<ost::IOstrelRootProvider> provider;
+    tuva::Check(tuva::GetInterfaceNoThrow(locator, provider));
+    tuva::Check(provider->GetRoot(root_));
+    ost::SetRoot(root_);
+    tuva::InstallModuleTracer(tracer_);
+}
+
+BlCore::~BlCore() {
+    TUVA_TRACE(tracer_.get(), 700) << "BlCore is destroyed";
+    tuva::InstallModuleTracer(nullptr);
+    messageConnections_.clear();
+    gateway_->SetContainer(nullptr);
+}
+
+result_t BlCore::Init(ost::ITaskManager* taskManager) {
+    return tuva::Guarded(tracer_.get(), [&] {
+        tuva::Check(taskManager != nullptr);
+        gateway_->taskManager = taskManager;
+
+        using Mode = MessageDispatcher::Mode;
+        dispatcher_ = std::make_shared<MessageDispatcher>(*root_, *taskManager);
+        messageConnections_.push_back(
+            dispatcher_->RegisterHandler(Mode::Listening, MessageDispatcher::Target::Object,
+                                         ost::MessageClass::Core, [this](const ost::Message& message) {
+                                             if (message.id == ost::kRelease) DestroyLogic();
+                                             return ost::sOk;
+                                         }));
+
+        threadPool_ = tuva::Make<ThreadPoolImpl>(*locator_, 16, 200);
+        const auto context = std::make_shared<const LogicContext>(LogicContext{
+            gateway_, threadPool_, locator_, dispatcher_, tuva::Get<tuva::IEnvironment>(*locator_)});
+        auto container = std::make_shared<factory_container>(context);
+        PublishContainer(container);
+        gateway_->SetContainer(container);
+        CreateServiceLocator();
+        RegisterLogics(*container);
+
+        productSyncData_ = GetRequired<IProductSyncData>();
+        gateway_->SetBl(GetRequired<IBl>());
+        tmCallbacks_ = GetRequired<ITmCallbacks>();
+    });
+}
+
+void BlCore::CreateServiceLocator() {
+    decorator_ = tuva::Make<BlServiceLocator>(gateway_->Container(), tracer_);
+    tuva::Check(tuva::Get<tuva::IServiceLocatorRegistry>(*locator_)->RegisterLocator(decorator_.get()));
+}
+
+void BlCore::UnregisterServiceLocator() {
+    TUVA_TRACE(tracer_.get(), 700) << "Unregister service locator";
+    if (!decorator_) return;
+    tuva::Check(tuva::Get<tuva::IServiceLocatorRegistry>(*locator_)->UnregisterLocator(decorator_.get()));
+    decorator_.reset();
+}
+
+error_t BlCore::Start(ost::Object* product) {
+    error_t answer = ost::sOk;
+    const result_t result = tuva::Guarded(tracer_.get(), [&] {
+        tuva::Check(product != nullptr);
+        gateway_->product = product;
+        void* configuration = nullptr;
+        std::ignore = ost::GetProperty(*product, ost::PropertyId::ProductConfiguration, configuration);
+        if (!configuration) {
+            TUVA_TRACE(tracer_.get(), 300) << "Missed config";
+            answer = ost::ePropertyNotSet;
+        } else {
+            answer = StartLogic();
+        }
+    });
+    return tuva::Failed(result) ? ost_tuva::TuvaResultToOstrelError(result) : answer;
+}
+
+error_t BlCore::StartLogic() {
+    const auto container = gateway_->Container();
+    container->Launch();
+    initDone_ = GetRequired<IObjectInitDone>();
+    settings_ = GetRequired<IBlSettings>();
+    // Asking creates these, where somebody serves them.
+    tuva::InterfacePtr<tuva::IObject> starters[3];
+    constexpr InterfaceId kStarters[] = {InterfaceId{0x812C7336}, InterfaceId{0xACDDF9EE},
+                                         InterfaceId{0x28694238}};
+    for (int i = 0; i < 3; ++i) gateway_->GetOptionalInterface(kStarters[i], starters[i].PutVoid(), {});
+
+    const error_t prepared = initDone_->PrepareObjectInitDone();
+    if (Failed(prepared)) return prepared;
+    container->CreateAllRegistered();
+    return initDone_->ObjectInitDone(container);
+}
+
+// --- Stop ---------------------------------------------------------------------------------------------
+
+void BlCore::Destroy(bool resolveFirst) {
+    if (destroyed_.exchange(true) || !gateway_->taskManager) return;
+    gateway_->destroying = true;
+    // Every step runs, whatever becomes of the one before, and skips what the start did not reach.
+    const auto step = [&](auto action) { std::ignore = tuva::Guarded(tracer_.get(), action); };
+    const auto container = gateway_->Container();
+
+    if (initDone_) step([&] { std::ignore = initDone_->Stop(); });
+    if (threadPool_) step([&] { std::ignore = threadPool_->WaitForAllTasks(); });
+    TUVA_TRACE(tracer_.get(), 800) << "Wait for tm calls";
+    stopping_ = true;
+    while (tmCallsInFlight_ != 0) std::this_thread::yield();
+    if (container) step([&] { container->StartShutdown(resolveFirst); });
+    step([&] { FreeUnusedServices(); });
+    if (container) step([&] { container->ReleaseAllLogics(); });
+    step([&] { FreeUnusedServices(); });
+    step([&] { UnregisterServiceLocator(); });
+    gateway_->SetContainer(nullptr);
+    messageConnections_.clear();
+    if (dispatcher_) step([&] { dispatcher_->Stop(); });
+    gateway_->SetBl(nullptr);
+    tmCallbacks_.reset();
+    initDone_.reset();
+    settings_.reset();
+    productSyncData_.reset();
+    TUVA_TRACE(tracer_.get(), 700) << "BlCore::DestroyLogic finished";
+}
+
+void BlCore::FreeUnusedServices() {
+    if (const auto garbage = tuva::TryGet<tuva::IGarbageCollector>(*locator_))
+        std::ignore = garbage->Collect();
+    TUVA_TRACE(tracer_.get(), 700) << "Before FreeUnusedServices";
+    tuva::InterfacePtr<tuva::IUnusedServiceCollector> unused;
+    const result_t result = tuva::GetInterfaceNoThrow(*locator_, unused);
+    if (tuva::Succeeded(result)) {
+        std::ignore = unused->FreeUnusedServices();
+    } else {
+        TUVA_TRACE(tracer_.get(), 500) << "Cannot get IUnusedServiceCollector, err = " << result;
+    }
+}
+
+// --- Calls of the older framework ---------------------------------------------------------------------
+
+error_t BlCore::SetSettings(const ost::Serializable& settings) {
+    return settings_ ? settings_->SetSettings(settings) : ost::eUnexpected;
+}
+
+error_t BlCore::GetSettings(ost::Serializable& settings) {
+    return settings_ ? settings_->GetSettings(settings) : ost::eUnexpected;
+}
+
+template <class Call>
+error_t BlCore::ForwardTmCall(Call call) {
+    ++tmCallsInFlight_;
+    error_t answer = ost::eNotReady;
+    if (!stopping_) {
+        const result_t result = tuva::Guarded(
+            tracer_.get(), [&] { answer = tmCallbacks_ ? call(*tmCallbacks_) : ost::eUnexpected; });
+        if (tuva::Failed(result)) answer = ost_tuva::TuvaResultToOstrelError(result);
+    }
+    --tmCallsInFlight_;
+    return answer;
+}
+
+error_t BlCore::CustomizeSettings(std::string_view profile, ost::Serializable& settings, std::int32_t level,
+                                  ost::CustomizeReason reason, void* extra) {
+    return ForwardTmCall([&](ITmCallbacks& target) {
+        return target.CustomizeSettings(profile, settings, level, reason, extra);
+    });
+}
+
+error_t BlCore::QueryService(std::uint32_t a1, std::uint32_t a2, std::string_view service, void** out) {
+    return ForwardTmCall([&](ITmCallbacks& target) { return target.QueryService(a1, a2, service, out); });
+}
+
+error_t BlCore::AskAction(const ost::cProfile* task, ost::ActionId action, ost::Serializable* information,
+                          ost::GuiId* gui, std::uint32_t* waitForGui) {
+    return ForwardTmCall(
+        [&](ITmCallbacks& target) { return target.AskAction(task, action, information, gui, waitForGui); });
+}
+
+error_t BlCore::FilterTaskMessage(std::uintptr_t a1, std::uintptr_t a2, std::uintptr_t a3, std::uintptr_t a4,
+                                  std::uintptr_t a5) {
+    return ForwardTmCall([&](ITmCallbacks& target) { return target.FilterTaskMessage(a1, a2, a3, a4, a5); });
+}
+
+}  // namespace product_platform

@@ -1,0 +1,388 @@
+#include "bl/core/factory_container.h"
+
+#include <algorithm>
+
+#include "bl/core/product_features.h"
+
+namespace product_platform {
+namespace {
+
+using tuva::ClassId;
+using tuva::InterfaceId;
+using tuva::result_t;
+
+result_t CurrentResult(tuva::ITracer* tracer) noexcept {
+    try {
+        throw;
+    } catch (const ProductStopping&) {
+        return tuva::eInvalidState;
+    } catch (const UnknownLogic&) {
+        return tuva::eClassNotFound;
+    } catch (...) {
+        return tuva::handle_current_exception(tracer);
+    }
+}
+
+std::string Hex(std::uint32_t id) {
+    char text[11];
+    std::snprintf(text, sizeof(text), "0x%08x", id);
+    return text;
+}
+
+}  // namespace
+
+// Counts a running creation, so that the stop can wait for it. None begins once the stop has.
+class factory_container::Creation {
+public:
+    explicit Creation(factory_container& container) : container_(container) {
+        std::scoped_lock lock(container.instancesLock_);
+        if (container.stopping_) throw ProductStopping();
+        ++container.creationsInProgress_;
+    }
+    ~Creation() {
+        std::scoped_lock lock(container_.instancesLock_);
+        if (--container_.creationsInProgress_ == 0) container_.constructionEnded_.notify_all();
+    }
+
+private:
+    factory_container& container_;
+};
+
+factory_container::factory_container(LogicBase::Context defaultContext)
+    : defaultContext_(std::move(defaultContext)),
+      tracer_(tuva::MakeComponentTracer(*defaultContext_->locator, "factory_container")) {}
+
+factory_container::~factory_container() {
+    ReleaseAllLogics();
+}
+
+// --- Registration -------------------------------------------------------------------------------------
+
+void factory_container::Register(const LogicRecord& record) {
+    if (record.clsid == ClassId{}) throw tuva::CheckFailedException("empty clsid");
+    std::scoped_lock lock(registrationLock_);
+    if (!factories_.try_emplace(record.clsid, FactoryEntry{&record, {}, {}}).second)
+        throw tuva::CheckFailedException("Service " + Hex(tuva::Code(record.clsid)) + " already registered");
+
+    for (const EventRecord& event : record.listened) AddHub(event);
+    for (const EventRecord& event : record.fired) AddHub(event);
+    for (const EventRecord& event : record.creating) AddHub(event, record.clsid);
+
+    if (record.managedByHost) {
+        for (const InterfaceId iid : record.served)
+            AddProvider(serviceManagerProviders_, iid, record.clsid, false);
+        for (const InterfaceId iid : record.published)
+            AddProvider(serviceManagerProviders_, iid, record.clsid, false);
+        // Found by its class id, even when it serves nothing.
+        if (record.served.empty() && record.published.empty())
+            AddProvider(serviceManagerProviders_, {}, record.clsid, false);
+    } else {
+        for (const InterfaceId iid : record.served) AddProvider(exclusiveProviders_, iid, record.clsid, true);
+        for (const InterfaceId iid : record.published)
+            AddProvider(publishedProviders_, iid, record.clsid, false);
+    }
+}
+
+void factory_container::AddProvider(Providers& table, InterfaceId iid, ClassId clsid, bool only) {
+    const auto [first, last] = table.equal_range(iid);
+    if (std::any_of(first, last, [&](const auto& entry) { return entry.second == clsid; })) return;
+    if (only && first != last)
+        throw tuva::CheckFailedException("interface " + Hex(tuva::Code(iid)) +
+                                         " has already been registered by " + Hex(tuva::Code(first->second)) +
+                                         " before " + Hex(tuva::Code(clsid)));
+    table.emplace(iid, clsid);
+}
+
+void factory_container::AddHub(const EventRecord& event, ClassId creates) {
+    if (!event.makeHub) return;
+    Hub& hub = hubs_[event.events ^ tuva::kSubscriptionBits];
+    if (!hub.object) hub.object = event.makeHub(&hub.address);
+    if (creates != ClassId{}) hub.creates.push_back(creates);
+}
+
+void factory_container::SetCustomizer(ClassId clsid, Customizer customizer, InterfaceId iid) {
+    std::scoped_lock lock(registrationLock_);
+    const auto entry = factories_.find(clsid);
+    if (entry == factories_.end()) return;
+    entry->second.customizer = std::move(customizer);
+    entry->second.customizerIid = iid;
+}
+
+// --- Look-up ------------------------------------------------------------------------------------------
+
+ClassId factory_container::FindUniqueProvider(InterfaceId iid) const {
+    std::scoped_lock lock(registrationLock_);
+    for (const Providers* table : {&exclusiveProviders_, &publishedProviders_, &serviceManagerProviders_})
+        if (table->count(iid) == 1) return table->find(iid)->second;
+    return {};
+}
+
+bool factory_container::FindInterface(InterfaceId iid, void** out, ClassId clsid) {
+    *out = nullptr;
+    if (clsid == ClassId{}) {
+        clsid = FindUniqueProvider(iid);
+        if (clsid == ClassId{}) return false;
+    } else {
+        std::scoped_lock lock(registrationLock_);
+        if (!factories_.contains(clsid)) return false;
+    }
+    const LogicPtr logic = GetOrCreate(clsid);
+    std::ignore = logic->QueryInterface(iid, out);
+    return true;
+}
+
+result_t factory_container::GetInterface(InterfaceId iid, std::uint32_t serviceKey, void** out) noexcept {
+    *out = nullptr;
+    try {
+        if (GetEventsHub(iid, out)) return tuva::sOk;
+        ClassId clsid{serviceKey};
+        {
+            std::scoped_lock lock(registrationLock_);
+            const auto [first, last] = publishedProviders_.equal_range(iid);
+            if (serviceKey == 0) {
+                if (std::distance(first, last) != 1) return tuva::eInterfaceNotSupported;
+                clsid = first->second;
+            } else if (std::none_of(first, last, [&](const auto& entry) { return entry.second == clsid; })) {
+                return tuva::eInterfaceNotSupported;
+            }
+        }
+        return GetOrCreate(clsid)->QueryInterface(iid, out);
+    } catch (...) {
+        return CurrentResult(tracer_.get());
+    }
+}
+
+bool factory_container::GetEventsHub(InterfaceId iid, void** out) {
+    constexpr std::uint32_t kFiringToSubscription = tuva::kFiringBits ^ tuva::kSubscriptionBits;
+    std::vector<ClassId> create;
+    Hub* hub;
+    {
+        std::scoped_lock lock(registrationLock_);
+        auto entry = hubs_.find(iid);
+        const bool fires = entry == hubs_.end();
+        if (fires) entry = hubs_.find(iid ^ kFiringToSubscription);
+        if (entry == hubs_.end()) return false;
+        hub = &entry->second;
+        if (fires && !hub->subscribersCreated) create = hub->creates;
+        hub->object->AddRef();
+    }
+    const auto held = tuva::InterfacePtr<tuva::IObject>::Adopt(hub->object.get());
+    if (!create.empty()) {
+        TUVA_TRACE(tracer_.get(), 700) << "Creating subscribers logics for events iface iid: iid:"
+                                       << (iid ^ kFiringToSubscription ^ tuva::kSubscriptionBits);
+        try {
+            const Creation creation(*this);
+            for (const ClassId clsid : create) GetOrCreate(clsid);
+        } catch (const ProductStopping&) {
+            // Events are fired until the end, to those who listen already.
+        }
+        std::scoped_lock lock(registrationLock_);
+        hub->subscribersCreated = true;
+    }
+    *out = hub->address;
+    std::ignore = tuva::InterfacePtr(held).Detach();
+    return true;
+}
+
+bool factory_container::IsServiceManagerLogic(ClassId clsid) const {
+    std::scoped_lock lock(registrationLock_);
+    const auto entry = factories_.find(clsid);
+    return entry != factories_.end() && entry->second.record->managedByHost;
+}
+
+bool factory_container::IsLongLiving(ClassId clsid) const {
+    std::scoped_lock lock(registrationLock_);
+    const auto entry = factories_.find(clsid);
+    return entry != factories_.end() &&
+           (entry->second.record->managedByHost || !entry->second.record->published.empty());
+}
+
+std::size_t factory_container::CountLogics() const {
+    std::scoped_lock lock(instancesLock_);
+    return instances_.size();
+}
+
+factory_container::LogicPtr factory_container::FindInstance(ClassId clsid) const {
+    std::scoped_lock lock(instancesLock_);
+    const auto instance = instances_.find(clsid);
+    return instance == instances_.end() ? nullptr : instance->second;
+}
+
+// --- Creation -----------------------------------------------------------------------------------------
+
+factory_container::LogicPtr factory_container::GetOrCreate(ClassId clsid) {
+    if (LogicPtr logic = FindInstance(clsid)) return logic;
+    if (!IsServiceManagerLogic(clsid)) return Create(nullptr, clsid);
+
+    TUVA_TRACE(tracer_.get(), 700) << "Getting service manager logic clsid:" << clsid;
+    // The host asks the module's object factory, and that this container.
+    LogicPtr logic;
+    const result_t result =
+        defaultContext_->locator->GetInterface(ILogic::kIid, tuva::Code(clsid), logic.PutVoid());
+    if (tuva::Failed(result)) throw tuva::GetInterfaceException(ILogic::kIid, tuva::Code(clsid), result);
+    return logic;
+}
+
+result_t factory_container::CreateInstance(tuva::IServiceLocator* locator, ClassId clsid, InterfaceId iid,
+                                           void** out) noexcept {
+    try {
+        LogicPtr logic = FindInstance(clsid);
+        if (!logic) logic = Create(locator, clsid);
+        return logic->QueryInterface(iid, out);
+    } catch (...) {
+        return CurrentResult(tracer_.get());
+    }
+}
+
+// True when this thread is to construct the logic; false when it exists by now.
+bool factory_container::BeginConstruction(ClassId clsid) {
+    const std::thread::id self = std::this_thread::get_id();
+    std::unique_lock lock(instancesLock_);
+    for (;;) {
+        const auto running = constructing_.find(clsid);
+        if (running == constructing_.end()) break;
+        // Who constructs it may wait for another thread, and so on: waiting for oneself would never end.
+        for (std::thread::id thread = running->second;;) {
+            if (thread == self)
+                throw tuva::CheckFailedException("Logic " + Hex(tuva::Code(clsid)) +
+                                                 " construction has cycled");
+            const auto waits = waiting_.find(thread);
+            if (waits == waiting_.end()) break;
+            const auto next = constructing_.find(waits->second);
+            if (next == constructing_.end()) break;
+            thread = next->second;
+        }
+        waiting_[self] = clsid;
+        constructionEnded_.wait(lock);
+        waiting_.erase(self);
+    }
+    if (instances_.contains(clsid)) return false;
+    constructing_[clsid] = self;
+    return true;
+}
+
+void factory_container::EndConstruction(ClassId clsid, LogicPtr logic) {
+    std::scoped_lock lock(instancesLock_);
+    constructing_.erase(clsid);
+    if (logic) instances_[clsid] = std::move(logic);
+    constructionEnded_.notify_all();
+}
+
+factory_container::LogicPtr factory_container::Create(tuva::IServiceLocator* locator, ClassId clsid) {
+    const Creation creation(*this);
+    if (!BeginConstruction(clsid)) return FindInstance(clsid);
+    LogicPtr logic;
+    try {
+        logic = Construct(locator, clsid);
+    } catch (...) {
+        EndConstruction(clsid, nullptr);
+        throw;
+    }
+    if (IsLongLiving(clsid)) logic->MarkLongLiving();
+    EndConstruction(clsid, logic);
+    const bool resolve = [&] {
+        std::scoped_lock lock(instancesLock_);
+        return dependenciesResolved_;
+    }();
+    if (resolve) logic->ResolveDependencies();
+    return logic;
+}
+
+factory_container::LogicPtr factory_container::Construct(tuva::IServiceLocator* locator, ClassId clsid) {
+    FactoryEntry entry;
+    {
+        std::scoped_lock lock(registrationLock_);
+        const auto found = factories_.find(clsid);
+        if (found == factories_.end()) throw UnknownLogic({}, clsid);
+        entry = found->second;
+    }
+    const char* const name = entry.record->name;
+    TUVA_TRACE(tracer_.get(), 700) << "Creating logic " << name << " (clsid:" << clsid << ")";
+    LogicBase::Context context = defaultContext_;
+    if (locator) {
+        LogicContext own = *defaultContext_;
+        own.locator = tuva::InterfacePtr(locator);
+        context = std::make_shared<const LogicContext>(std::move(own));
+    }
+    LogicPtr logic = entry.record->create(std::move(context));
+    if (entry.customizer) {
+        tuva::InterfacePtr<tuva::IObject> target;
+        tuva::Check(logic->QueryInterface(entry.customizerIid, target.PutVoid()));
+        entry.customizer(target.get());
+    }
+    TUVA_TRACE(tracer_.get(), 800) << "Created logic " << name << " (clsid:" << clsid << ")";
+    return logic;
+}
+
+void factory_container::Launch() {
+    const ClassId clsid = FindUniqueProvider(IProductFeatureProvider::kIid);
+    if (clsid == ClassId{}) return;
+    LogicPtr logic = FindInstance(clsid);
+    if (!logic) logic = Create(nullptr, clsid);
+    tuva::InterfacePtr<IProductFeatureProvider> features;
+    tuva::Check(logic->QueryInterface(IProductFeatureProvider::kIid, features.PutVoid()));
+    // Asking once makes the provider ready.
+    tuva::vector_t<tuva::string8_t> names;
+    std::ignore = features->GetFeatures(names);
+}
+
+void factory_container::CreateAllRegistered() {
+    std::vector<ClassId> all;
+    {
+        std::scoped_lock lock(registrationLock_);
+        for (const auto& [clsid, entry] : factories_) all.push_back(clsid);
+    }
+    for (const ClassId clsid : all) GetOrCreate(clsid);
+}
+
+// --- Stop ---------------------------------------------------------------------------------------------
+
+void factory_container::ResolveAllDependencies() {
+    std::vector<LogicPtr> logics;
+    {
+        std::scoped_lock lock(instancesLock_);
+        dependenciesResolved_ = true;
+        for (const auto& [clsid, logic] : instances_) logics.push_back(logic);
+    }
+    // A logic that misses something must not keep the others from being released.
+    for (const LogicPtr& logic : logics)
+        std::ignore = tuva::Guarded(tracer_.get(), [&] { logic->ResolveDependencies(); });
+}
+
+void factory_container::StartShutdown(bool resolveFirst) {
+    {
+        std::scoped_lock lock(instancesLock_);
+        if (stopping_) return;
+    }
+    if (resolveFirst) ResolveAllDependencies();
+    {
+        std::unique_lock lock(instancesLock_);
+        if (std::exchange(stopping_, true)) return;
+        constructionEnded_.wait(lock, [&] { return creationsInProgress_ == 0; });
+    }
+    TUVA_TRACE(tracer_.get(), 700) << "Releasing not long-living logics...";
+    ReleaseLogics(false);
+    TUVA_TRACE(tracer_.get(), 700) << "Not long-living logics released...";
+}
+
+void factory_container::ReleaseAllLogics() {
+    TUVA_TRACE(tracer_.get(), 700) << "Releasing all logics...";
+    ReleaseLogics(true);
+    TUVA_TRACE(tracer_.get(), 700) << "All logics released...";
+}
+
+void factory_container::ReleaseLogics(bool longLivingToo) {
+    std::vector<LogicPtr> released;
+    {
+        std::scoped_lock lock(instancesLock_);
+        std::erase_if(instances_, [&](auto& instance) {
+            if (instance.second->IsLongLiving() && !longLivingToo) return false;
+            released.push_back(std::move(instance.second));
+            return true;
+        });
+    }
+    for (const LogicPtr& logic : released)
+        std::ignore = tuva::Guarded(tracer_.get(), [&] { logic->Shutdown(); });
+}
+
+}  // namespace product_platform

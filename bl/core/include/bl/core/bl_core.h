@@ -1,0 +1,78 @@
+// Starts and stops the business logic: all that the logics share is made here.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+#include "bl/core/factory_container.h"
+#include "bl/core/lifecycle.h"
+#include "bl/core/message_dispatcher.h"
+#include "bl/core/product_sync_data.h"
+#include "bl/core/thread_pool.h"
+
+namespace product_platform {
+
+class BlCore : public tuva::Implements<IBlCoreService, IBlSettings, ITmCallbacks> {
+public:
+    explicit BlCore(tuva::IServiceLocator& locator);
+
+    ost::error_t Start(ost::Object* product) override;
+    tuva::result_t Init(ost::ITaskManager* taskManager) override;
+    void DestroyLogic() override { Destroy(true); }
+    void DestroyLogicAtOnce() override { Destroy(false); }
+
+    ost::error_t SetSettings(const ost::Serializable& settings) override;
+    ost::error_t GetSettings(ost::Serializable& settings) override;
+
+    ost::error_t CustomizeSettings(std::string_view profile, ost::Serializable& settings, std::int32_t level,
+                                   ost::CustomizeReason reason, void* extra) override;
+    ost::error_t QueryService(std::uint32_t a1, std::uint32_t a2, std::string_view service,
+                              void** out) override;
+    ost::error_t AskAction(const ost::cProfile* task, ost::ActionId action, ost::Serializable* information,
+                           ost::GuiId* gui, std::uint32_t* waitForGui) override;
+    ost::error_t FilterTaskMessage(std::uintptr_t a1, std::uintptr_t a2, std::uintptr_t a3, std::uintptr_t a4,
+                                   std::uintptr_t a5) override;
+
+protected:
+    ~BlCore() override;
+
+    // Registers the product's logics and adapts them.
+    virtual void RegisterLogics(factory_container& container) = 0;
+
+private:
+    class Gateway;
+
+    void CreateServiceLocator();
+    void UnregisterServiceLocator();
+    void FreeUnusedServices();
+    ost::error_t StartLogic();
+    void Destroy(bool resolveFirst);
+    template <class Call>
+    ost::error_t ForwardTmCall(Call call);
+    template <class I>
+    tuva::InterfacePtr<I> GetRequired();
+
+    const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
+    const tuva::InterfacePtr<tuva::ITracer> tracer_;
+    ost::Root* root_ = nullptr;
+
+    // The way of all logics to each other; it outlives this object for those who still hold a logic.
+    const std::shared_ptr<Gateway> gateway_;
+    std::shared_ptr<MessageDispatcher> dispatcher_;
+    std::vector<MessageDispatcher::Connection> messageConnections_;
+    tuva::InterfacePtr<ThreadPoolImpl> threadPool_;
+    tuva::InterfacePtr<tuva::IServiceLocator> decorator_;
+
+    tuva::InterfacePtr<IProductSyncData> productSyncData_;
+    tuva::InterfacePtr<IObjectInitDone> initDone_;
+    tuva::InterfacePtr<IBlSettings> settings_;
+    tuva::InterfacePtr<ITmCallbacks> tmCallbacks_;
+
+    std::atomic<bool> destroyed_ = false;
+    std::atomic<bool> stopping_ = false;  // these two order themselves: a call raises the count before it
+    std::atomic<int> tmCallsInFlight_ =
+        0;  // reads the flag, the stop sets the flag before it watches the count
+};
+
+}  // namespace product_platform

@@ -1,0 +1,65 @@
+// What the container hands to every logic.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "tuva/host_services.h"
+#include "tuva/threads.h"
+
+namespace ost {
+class ITaskManager;
+enum class MessageClass : std::uint32_t;
+enum class MessageId : std::uint32_t;
+}  // namespace ost
+
+namespace product_platform {
+
+class MessageDispatcher;
+
+// The pool that all logics share.
+struct ILogicThreadPool : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x95065A9D};
+    // 0x80000051 once the product stops.
+    virtual tuva::result_t AddTask(std::function<int()> task) = 0;
+    virtual tuva::result_t AddTask(tuva::IRunnable* task) = 0;
+};
+
+// The way from a logic to all others.
+struct ILogicContainer {
+    virtual ~ILogicContainer() = default;
+
+    virtual bool IsStopping() const = 0;
+    // Sends a message of the older framework from the product's object.
+    virtual tuva::result_t sysSendMsg(ost::MessageClass messageClass, ost::MessageId id) = 0;
+    virtual ost::ITaskManager* GetTaskManager() const = 0;
+    // Throws UnknownLogic when nobody serves the interface, and ProductStopping at the end. A class id asks
+    // for the interface of that very logic.
+    virtual void GetRequiredInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid = {}) = 0;
+    // Null when nobody serves it.
+    virtual void GetOptionalInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid = {}) = 0;
+};
+
+class UnknownLogic : public std::exception {
+public:
+    UnknownLogic(tuva::InterfaceId iid, tuva::ClassId clsid);
+    const char* what() const noexcept override { return text_; }
+
+private:
+    char text_[64];
+};
+
+class ProductStopping : public std::exception {
+public:
+    const char* what() const noexcept override { return "Product stopping"; }
+};
+
+struct LogicContext {
+    std::shared_ptr<ILogicContainer> container;
+    tuva::InterfacePtr<ILogicThreadPool> threadPool;
+    tuva::InterfacePtr<tuva::IServiceLocator> locator;
+    std::shared_ptr<MessageDispatcher> dispatcher;
+    tuva::InterfacePtr<tuva::IEnvironment> environment;
+};
+
+}  // namespace product_platform

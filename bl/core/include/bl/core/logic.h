@@ -1,0 +1,355 @@
+// How a logic declares itself.
+//
+//   class KillSwitch final
+//       : public Logic<KillSwitch,
+//                      Requires<IVpnConnectionController>,          // interfaces of other logics
+//                      Uses<tuva::IServiceManager>,                 // services of the host
+//                      Serves<IKillSwitchState>,
+//                      CreatedBy<IStartupEvent>,                    // exists before this event is first
+//                      fired Listens<IVpnConnectionEvents>,               // subscribes while it runs
+//                      Fires<IKillSwitchEvents>> {
+//   public:
+//       static constexpr tuva::ClassId kClassId{0xBF3E2AA4};
+//       static constexpr char kName[] = "VpnTrafficLeakPrevention";
+//       using Logic::Logic;
+//
+//       tuva::result_t IsInternetBlocked(bool& blocked) override;               // of IKillSwitchState
+//       tuva::result_t OnConnectionStateChanged(ConnectionState now) override;  // of IVpnConnectionEvents
+//   };
+//   const LogicRecord kKillSwitch = LogicRecord::Of<KillSwitch>();  // and its name in the folder's
+//   package.cpp
+//
+// In its functions: Get<I>() for what it requires or uses, Find<I>() for what may be missing, Subscribe<E>(),
+// Fire(&IKillSwitchEvents::OnBlocked, true), PushTask(...), TUVA_TRACE(tracer(), 700) << ...
+#pragma once
+
+#include <array>
+#include <span>
+#include <tuple>
+
+#include "bl/core/logic_base.h"
+#include "bl/core/type_list.h"
+#include "tuva/event_list.h"
+#include "tuva/events.h"
+
+namespace product_platform {
+
+template <class... I>
+struct Requires {};  // the logic can't work without them
+template <class... I>
+struct MayUse {};
+template <class... I>
+struct Uses {};  // of the host
+template <class... I>
+struct Serves {};  // no other logic serves these
+template <class... I>
+struct Publishes {};  // also to the host, perhaps beside other logics; such a logic lives to the end
+template <class... I>
+struct Answers {};  // only to who has the logic already
+template <class... E>
+struct Listens {};
+template <class... E>
+struct CreatedBy {};
+template <class... E>
+struct Fires {};
+struct ManagedByHost {};  // the host creates it through the module's object factory, by class id
+
+// --- Interfaces and sinks -----------------------------------------------------------------------------
+
+// An interface that others use the logic by.
+template <class L, class I>
+struct Served : I {
+    std::uint32_t AddRef() final { return static_cast<L*>(this)->LogicBase::AddRef(); }
+    std::uint32_t Release() final { return static_cast<L*>(this)->LogicBase::Release(); }
+    tuva::result_t QueryInterface(tuva::InterfaceId iid, void** out) final {
+        return static_cast<L*>(this)->LogicBase::QueryInterface(iid, out);
+    }
+};
+
+// An interface that an event source calls the logic by. The source's references don't keep the logic in use,
+// and lead nowhere else.
+template <class L, class E>
+struct EventSink : E {
+    std::uint32_t AddRef() final {
+        return static_cast<LogicBase*>(static_cast<L*>(this))->AddReference(true);
+    }
+    std::uint32_t Release() noexcept final {
+        return static_cast<LogicBase*>(static_cast<L*>(this))->ReleaseReference(true);
+    }
+    tuva::result_t QueryInterface(tuva::InterfaceId iid, void**) final {
+        const bool known = iid == tuva::InterfaceId{0x3D9008F7} || iid == tuva::InterfaceId{0x6F05423E};
+        return known ? tuva::eNotSupported : tuva::eUnexpected;
+    }
+};
+
+// The subscribers of an event that logics fire.
+template <class E>
+class EventsHub final : public tuva::Implements<tuva::ISubscriptionTo<E>>, public tuva::EventList<E> {
+public:
+    tuva::result_t Subscribe(E* sink) override { return tuva::EventList<E>::Subscribe(sink); }
+    tuva::result_t Unsubscribe(E* sink) override { return tuva::EventList<E>::Unsubscribe(sink); }
+};
+
+// --- Records ------------------------------------------------------------------------------------------
+
+struct EventRecord {
+    tuva::InterfaceId events;
+    // A new hub, and the address under which it is handed out; null where the host fires the event.
+    tuva::InterfacePtr<tuva::IObject> (*makeHub)(void** address);
+
+    template <class E>
+    static constexpr EventRecord Of() {
+        if constexpr (tuva::SubscriptionIid<E>() != (E::kIid ^ tuva::kSubscriptionBits))
+            return {E::kIid, nullptr};
+        return {E::kIid, [](void** address) -> tuva::InterfacePtr<tuva::IObject> {
+                    auto hub = tuva::Make<EventsHub<E>>();
+                    *address = static_cast<tuva::ISubscriptionTo<E>*>(hub.get());
+                    return hub;
+                }};
+    }
+};
+
+namespace detail {
+
+template <class List>
+struct Ids;
+template <class... I>
+struct Ids<TypeList<I...>> {
+    static constexpr std::array<tuva::InterfaceId, sizeof...(I)> all{I::kIid...};
+};
+template <class List>
+struct Events;
+template <class... E>
+struct Events<TypeList<E...>> {
+    static constexpr std::array<EventRecord, sizeof...(E)> all{EventRecord::Of<E>()...};
+};
+
+}  // namespace detail
+
+// What the container knows of a logic before it exists.
+struct LogicRecord {
+    tuva::ClassId clsid;
+    const char* name;
+    bool managedByHost;
+    std::uint32_t minimumOsVersion;  // as GetOsVersionCode answers it
+    std::span<const tuva::InterfaceId> served, published;
+    std::span<const EventRecord> listened, creating, fired;
+    tuva::InterfacePtr<ILogic> (*create)(LogicBase::Context context);
+
+    template <class L>
+    static constexpr LogicRecord Of() {
+        return {L::kClassId,
+                L::kName,
+                L::kManagedByHost,
+                L::kMinimumOsVersion,
+                detail::Ids<typename L::ServedList>::all,
+                detail::Ids<typename L::PublishedList>::all,
+                detail::Events<typename L::ListenedList>::all,
+                detail::Events<typename L::CreatingList>::all,
+                detail::Events<typename L::FiredList>::all,
+                [](LogicBase::Context context) -> tuva::InterfacePtr<ILogic> {
+                    auto logic = tuva::InterfacePtr<L>::Adopt(new L(std::move(context)));
+                    logic->SubscribeToCreators();
+                    return logic;
+                }};
+    }
+};
+
+// --- Dependencies -------------------------------------------------------------------------------------
+
+namespace detail {
+
+// An interface that a logic uses, looked up once. Reading it later is a load and a compare.
+template <class I>
+class CachedInterface {
+public:
+    ~CachedInterface() {
+        I* const held = interface_;
+        if (held && held != Unresolved()) held->Release();
+    }
+
+    bool IsResolved() const { return get() != Unresolved(); }
+    I* get() const { return interface_.load(std::memory_order_acquire); }
+
+    // Keeps what was looked up; the first of several threads wins.
+    I* Keep(tuva::InterfacePtr<I> found) {
+        I* expected = Unresolved();
+        return interface_.compare_exchange_strong(expected, found.get()) ? found.Detach() : expected;
+    }
+
+private:
+    static I* Unresolved() { return reinterpret_cast<I*>(~std::uintptr_t{0}); }
+
+    std::atomic<I*> interface_ = Unresolved();
+};
+
+template <class List>
+struct Cache;
+template <class... I>
+struct Cache<TypeList<I...>> : std::tuple<CachedInterface<I>...> {};
+
+template <class L, class Served, class Sinks>
+struct Interfaces;
+template <class L, class... I, class... E>
+struct Interfaces<L, TypeList<I...>, TypeList<E...>> : LogicBase, Served<L, I>..., EventSink<L, E>... {
+    using LogicBase::LogicBase;
+
+protected:
+    void* Find(tuva::InterfaceId iid) {
+        void* found = nullptr;
+        static_cast<void>(((found = tuva::FindInterface<I>(static_cast<Served<L, I>*>(this), iid)) || ...));
+        return found;
+    }
+};
+
+}  // namespace detail
+
+// --- Logic --------------------------------------------------------------------------------------------
+
+template <class Derived, class... Entries>
+class Logic
+    : public detail::Interfaces<
+          Derived, Joined<Pick<Serves, Entries...>, Pick<Publishes, Entries...>, Pick<Answers, Entries...>>,
+          Joined<Pick<Listens, Entries...>, Pick<CreatedBy, Entries...>>> {
+public:
+    using ServedList = Pick<Serves, Entries...>;
+    using PublishedList = Pick<Publishes, Entries...>;
+    using ListenedList = Pick<Listens, Entries...>;
+    using CreatingList = Pick<CreatedBy, Entries...>;
+    using FiredList = Pick<Fires, Entries...>;
+    static constexpr bool kManagedByHost = (std::is_same_v<ManagedByHost, Entries> || ...);
+    static constexpr std::uint32_t kMinimumOsVersion = 0;  // a logic for newer systems hides it
+
+    explicit Logic(LogicBase::Context context) : Base(std::move(context), Derived::kName) {}
+
+    void ResolveDependencies() override {
+        Resolve(RequiredList());
+        Resolve(OptionalList());
+    }
+
+    void SubscribeToCreators() { SubscribeToAll(CreatingList()); }
+
+protected:
+    ~Logic() { this->AbandonConstruction(); }
+
+    // Of another logic or of the host. Throws when nobody serves it.
+    template <class I>
+    I& Get() {
+        if constexpr (RequiredList::template contains<I>) {
+            auto& cached = Cached<I>(required_);
+            if (cached.IsResolved()) [[likely]]
+                return *cached.get();
+            tuva::InterfacePtr<I> found;
+            this->context().container->GetRequiredInterface(I::kIid, found.PutVoid());
+            return *cached.Keep(std::move(found));
+        } else {
+            static_assert(HostList::template contains<I>, "declare it with Requires<> or Uses<>");
+            return *FindAtHost<I>(host_, I::kIid, true);
+        }
+    }
+
+    // Null when nobody serves it. A service of the host is asked for again until it is there.
+    template <class I>
+    I* Find() {
+        if constexpr (OptionalList::template contains<I>) {
+            auto& cached = Cached<I>(optional_);
+            if (cached.IsResolved()) [[likely]]
+                return cached.get();
+            tuva::InterfacePtr<I> found;
+            this->context().container->GetOptionalInterface(I::kIid, found.PutVoid());
+            return cached.Keep(std::move(found));
+        } else {
+            static_assert(HostList::template contains<I>, "declare it with MayUse<> or Uses<>");
+            return FindAtHost<I>(host_, I::kIid, false);
+        }
+    }
+
+    // Subscribes the logic to the events of this interface, of other logics or of the host.
+    template <class E>
+    tuva::result_t Subscribe(LogicBase::Cookie* cookie = nullptr) {
+        using Source = tuva::ISubscriptionTo<E>;
+        E* const sink = SinkOf<E>();
+        tuva::InterfacePtr<Source> source;
+        tuva::result_t result = tuva::GetInterfaceNoThrow(*this->context().locator, source);
+        if (tuva::Succeeded(result)) result = source->Subscribe(sink);
+        return this->AddSubscription(
+            result, [source, sink] { return source->Unsubscribe(sink); }, E::kIid, Source::kIid, cookie);
+    }
+    template <class E>
+    tuva::result_t Unsubscribe() {
+        return LogicBase::Unsubscribe(E::kIid);
+    }
+    template <class E>
+    bool IsSubscribed() const {
+        return LogicBase::IsSubscribed(E::kIid);
+    }
+
+    // The subscribers of an event that the logic fires. The first time, this creates the logics that the
+    // event creates: not for constructors. Null when the product has stopped.
+    template <class E>
+    EventsHub<E>* Hub() {
+        static_assert(FiredList::template contains<E>, "declare it with Fires<>");
+        return static_cast<EventsHub<E>*>(
+            FindAtHost<tuva::ISubscriptionTo<E>>(hubs_, tuva::kFiringIid<E>, false));
+    }
+    template <class E, class Result, class... Parameters, class... Arguments>
+    void Fire(Result (E::*event)(Parameters...), Arguments&&... arguments) {
+        if (EventsHub<E>* const hub = Hub<E>()) hub->Fire(event, std::forward<Arguments>(arguments)...);
+    }
+
+    template <class E>
+    E* SinkOf() {
+        return static_cast<EventSink<Derived, E>*>(static_cast<Derived*>(this));
+    }
+
+private:
+    using Base = detail::Interfaces<Derived, Joined<ServedList, PublishedList, Pick<Answers, Entries...>>,
+                                    Joined<ListenedList, CreatingList>>;
+    using RequiredList = Pick<Requires, Entries...>;
+    using OptionalList = Pick<MayUse, Entries...>;
+    using HostList = Pick<Uses, Entries...>;
+    template <class... E>
+    static TypeList<tuva::ISubscriptionTo<E>...> HubsOf(TypeList<E...>);
+
+    template <class I, class Cache>
+    static detail::CachedInterface<I>& Cached(Cache& cache) {
+        return std::get<detail::CachedInterface<I>>(cache);
+    }
+
+    template <class I, class Cache>
+    I* FindAtHost(Cache& cache, tuva::InterfaceId iid, bool required) {
+        auto& cached = Cached<I>(cache);
+        if (cached.IsResolved()) [[likely]]
+            return cached.get();
+        tuva::InterfacePtr<I> found;
+        const tuva::result_t result = this->context().locator->GetInterface(iid, 0, found.PutVoid());
+        if (tuva::Failed(result)) return required ? throw tuva::CheckResultFailedException(result) : nullptr;
+        return cached.Keep(std::move(found));
+    }
+
+    void* FindServed(tuva::InterfaceId iid) final { return this->Base::Find(iid); }
+
+    template <class... I>
+    void Resolve(TypeList<I...>) {
+        const auto resolve = [&]<class J>(std::type_identity<J>) {
+            if constexpr (RequiredList::template contains<J>) {
+                Get<J>();
+            } else {
+                Find<J>();
+            }
+        };
+        (resolve(std::type_identity<I>()), ...);
+    }
+    // Failures are in the trace; the logic lives without the event then.
+    template <class... E>
+    void SubscribeToAll(TypeList<E...>) {
+        ((std::ignore = Subscribe<E>()), ...);
+    }
+
+    detail::Cache<RequiredList> required_;
+    detail::Cache<OptionalList> optional_;
+    detail::Cache<HostList> host_;
+    detail::Cache<decltype(HubsOf(FiredList()))> hubs_;
+};
+
+}  // namespace product_platform

@@ -1,0 +1,46 @@
+// What a folder brings into the module: its logics, and the objects that the host makes by class id.
+//
+//   // package.cpp of the folder "news"
+//   namespace bl::news {
+//   extern const LogicRecord kNewsNotifications, kNewsFilter;
+//   constexpr const LogicRecord* kLogics[] = {&kNewsNotifications, &kNewsFilter};
+//   constexpr ServiceObject kObjects[] = {ServiceObject::Of<NewsArchive>()};
+//   extern const Package kPackage{kLogics, kObjects};
+//   }
+#pragma once
+
+#include <span>
+
+#include "bl/core/logic.h"
+
+namespace product_platform {
+
+// A class with kClassId, made by Implements<...>, whose constructor takes the creating service locator.
+struct ServiceObject {
+    using Object = tuva::InterfacePtr<tuva::IObject>;
+
+    tuva::ClassId clsid;
+    Object (*create)(tuva::IServiceLocator& locator);
+
+    template <class T>
+    static constexpr ServiceObject Of() {
+        return {T::kClassId, &Create<T>};
+    }
+    template <class T>
+    static Object Create(tuva::IServiceLocator& locator) {
+        auto object = tuva::Make<T>(locator);
+        tuva::IObject* identity;  // the object may have several
+        std::ignore = object->QueryInterface(tuva::IObject::kIid, reinterpret_cast<void**>(&identity));
+        return Object::Adopt(identity);
+    }
+};
+
+struct Package {
+    std::span<const LogicRecord* const> logics;
+    std::span<const ServiceObject> objects;
+};
+
+// All packages of the module. The module's own source defines it.
+std::span<const Package* const> AllPackages();
+
+}  // namespace product_platform

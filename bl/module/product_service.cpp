@@ -1,0 +1,31 @@
+// The product's service object: the business logic with all logics of this product.
+#include "bl/core/bl_core.h"
+#include "bl/core/package.h"
+#include "tuva/system.h"
+
+namespace bl::module {
+namespace {
+
+using namespace product_platform;
+
+class ProductService final : public BlCore {
+public:
+    static constexpr tuva::ClassId kClassId{0x39B33E28};
+    using BlCore::BlCore;
+
+private:
+    void RegisterLogics(factory_container& container) override {
+        const std::uint32_t osVersion = tuva::system::GetOsVersionCode();
+        for (const Package* package : AllPackages())
+            for (const LogicRecord* record : package->logics)
+                if (osVersion >= record->minimumOsVersion) container.Register(*record);
+    }
+};
+
+constexpr ServiceObject kObjects[] = {ServiceObject::Of<ProductService>()};
+
+}  // namespace
+
+extern const Package kPackage{{}, kObjects};
+
+}  // namespace bl::module
