@@ -1,0 +1,173 @@
+#include "host/service_locator.h"
+
+#include <algorithm>
+
+#include "host/module_objects.h"
+
+namespace host {
+namespace {
+
+using tuva::ClassId;
+using tuva::InterfaceId;
+using tuva::InterfacePtr;
+using tuva::result_t;
+
+// What a component of the module sees: everything, and its own storage.
+class ComponentLocator final : public tuva::Implements<tuva::IServiceLocator> {
+public:
+    ComponentLocator(InterfacePtr<tuva::IServiceLocator> host, ServiceLocator::StorageOf storageOf, ClassId component)
+        : host_(std::move(host)), storageOf_(std::move(storageOf)), component_(component) {}
+
+    result_t GetInterface(InterfaceId iid, std::uint32_t serviceKey, void** out) override {
+        if (iid != tuva::IPersistentStorage::kIid || serviceKey != 0 || !storageOf_)
+            return host_->GetInterface(iid, serviceKey, out);
+        auto storage = storageOf_(component_);
+        *out = storage.Detach();
+        return *out ? tuva::sOk : tuva::eInterfaceNotSupported;
+    }
+
+private:
+    const InterfacePtr<tuva::IServiceLocator> host_;
+    const ServiceLocator::StorageOf storageOf_;
+    const ClassId component_;
+};
+
+// Logics that the host manages belong to the module's container; the host asks for them anew each time.
+bool IsLogic(tuva::IObject& object) {
+    constexpr InterfaceId kLogic{0x584D0913};
+    InterfacePtr<tuva::IObject> logic;
+    return tuva::Succeeded(object.QueryInterface(kLogic, logic.PutVoid()));
+}
+
+}  // namespace
+
+void ServiceLocator::Add(InterfaceId iid, std::uint32_t key, InterfacePtr<tuva::IObject> owner, void* address) {
+    std::scoped_lock lock(mutex_);
+    services_[{iid, key}] = {std::move(owner), address};
+}
+
+void ServiceLocator::SetModule(tuva::module::GetObjectFactory* getObjectFactory) {
+    std::scoped_lock lock(mutex_);
+    getObjectFactory_ = getObjectFactory;
+}
+
+void ServiceLocator::SetStorage(StorageOf storageOf) {
+    std::scoped_lock lock(mutex_);
+    storageOf_ = std::move(storageOf);
+}
+
+result_t ServiceLocator::GetInterface(InterfaceId iid, std::uint32_t serviceKey, void** out) {
+    if (!out) return tuva::eInvalidArgument;
+    *out = nullptr;
+    std::vector<std::shared_ptr<Registered>> locators;
+    {
+        std::scoped_lock lock(mutex_);
+        if (const auto service = services_.find({iid, serviceKey}); service != services_.end()) {
+            service->second.owner->AddRef();
+            *out = service->second.address;
+            return tuva::sOk;
+        }
+        locators = locators_;
+    }
+    // No lock from here on: the module asks back on the same thread.
+    const ClassId clsid = serviceKey == 0 ? ClassServing(iid) : ClassId{serviceKey};
+    if (clsid != ClassId{}) {
+        const result_t result = FindModuleObject(clsid, iid, out);
+        if (result != tuva::eInterfaceNotSupported) return result;
+    }
+    for (const auto& registered : locators) {
+        std::shared_lock users(registered->users);
+        if (!registered->locator) continue;
+        const result_t result = registered->locator->GetInterface(iid, serviceKey, out);
+        if (result != tuva::eInterfaceNotSupported) return result;
+    }
+    return tuva::eInterfaceNotSupported;
+}
+
+result_t ServiceLocator::FindModuleObject(ClassId clsid, InterfaceId iid, void** out) {
+    InterfacePtr<tuva::IObject> object;
+    {
+        std::scoped_lock lock(mutex_);
+        if (const auto known = moduleObjects_.find(clsid); known != moduleObjects_.end()) object = known->second;
+    }
+    if (!object) {
+        const result_t result = CreateModuleObject(clsid, object);
+        if (tuva::Failed(result)) return result;
+        if (!IsLogic(*object)) {
+            std::scoped_lock lock(mutex_);
+            object = moduleObjects_.try_emplace(clsid, object).first->second;
+        }
+    }
+    return object->QueryInterface(iid, out);
+}
+
+result_t ServiceLocator::CreateModuleObject(ClassId clsid, InterfacePtr<tuva::IObject>& object) {
+    tuva::module::GetObjectFactory* getObjectFactory;
+    StorageOf storageOf;
+    {
+        std::scoped_lock lock(mutex_);
+        getObjectFactory = getObjectFactory_;
+        storageOf = storageOf_;
+    }
+    if (!getObjectFactory) return tuva::eInterfaceNotSupported;
+    InterfacePtr<tuva::IObjectFactory> factory;
+    const result_t known = getObjectFactory(this, clsid, factory.Put());
+    if (known == tuva::eNotImplemented) return tuva::eInterfaceNotSupported;
+    if (tuva::Failed(known)) return known;
+    const auto locator = tuva::Make<ComponentLocator>(InterfacePtr<tuva::IServiceLocator>(this), storageOf, clsid);
+    return factory->CreateInstance(locator.get(), tuva::IObject::kIid, object.PutVoid());
+}
+
+result_t ServiceLocator::RegisterLocator(tuva::IServiceLocator* locator) {
+    if (!locator) return tuva::eInvalidArgument;
+    auto registered = std::make_shared<Registered>();
+    registered->locator = InterfacePtr(locator);
+    std::scoped_lock lock(mutex_);
+    locators_.push_back(std::move(registered));
+    return tuva::sOk;
+}
+
+result_t ServiceLocator::UnregisterLocator(tuva::IServiceLocator* locator) {
+    std::shared_ptr<Registered> found;
+    {
+        std::scoped_lock lock(mutex_);
+        const auto entry =
+            std::ranges::find_if(locators_, [&](const auto& other) { return other->locator.get() == locator; });
+        if (entry == locators_.end()) return tuva::eNotFound;
+        found = *entry;
+        locators_.erase(entry);
+    }
+    const std::unique_lock users(found->users);  // waits for look-ups that are inside
+    found->locator.reset();
+    return tuva::sOk;
+}
+
+result_t ServiceLocator::FreeUnusedServices() {
+    for (bool released = true; released;) {
+        std::vector<InterfacePtr<tuva::IObject>> unused;  // go outside the lock
+        std::scoped_lock lock(mutex_);
+        std::erase_if(moduleObjects_, [&](auto& entry) {
+            entry.second->AddRef();
+            if (entry.second->Release() > 1) return false;
+            unused.push_back(std::move(entry.second));
+            return true;
+        });
+        released = !unused.empty();
+    }
+    return tuva::sOk;
+}
+
+void ServiceLocator::Close() {
+    std::map<ClassId, InterfacePtr<tuva::IObject>> objects;
+    std::map<Key, Service> services;
+    {
+        std::scoped_lock lock(mutex_);
+        objects.swap(moduleObjects_);
+        services.swap(services_);
+        getObjectFactory_ = nullptr;
+        storageOf_ = nullptr;
+    }
+    objects.clear();
+}
+
+}  // namespace host
