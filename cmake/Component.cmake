@@ -25,8 +25,12 @@ function(vesp_component name)
   target_include_directories(${name} ${scope} ${CMAKE_CURRENT_SOURCE_DIR}/include)
   target_link_libraries(${name} ${scope} ${ARG_USES} ${ARG_LINKS} Threads::Threads)
 
-  vesp_tests(${name}_tests "${CMAKE_CURRENT_SOURCE_DIR}/tests" "" ${name})
-  vesp_tests(${name}_thread_tests "${CMAKE_CURRENT_SOURCE_DIR}/tests/threads" threads ${name})
+  set(used ${name})
+  if(name MATCHES "^bl_")
+    list(APPEND used vesp_testing)  # a machine, a host and a container around the logics
+  endif()
+  vesp_tests(${name}_tests "${CMAKE_CURRENT_SOURCE_DIR}/tests" "" ${used})
+  vesp_tests(${name}_thread_tests "${CMAKE_CURRENT_SOURCE_DIR}/tests/threads" threads ${used})
 endfunction()
 
 # One test program of all sources in a folder; LABEL is given to its tests.
@@ -35,7 +39,6 @@ function(vesp_tests name folder label)
   if(NOT sources)
     return()
   endif()
-  find_package(GTest REQUIRED)
   include(GoogleTest)
   add_executable(${name} ${sources})
   target_include_directories(${name} PRIVATE ${folder} ${CMAKE_CURRENT_SOURCE_DIR})

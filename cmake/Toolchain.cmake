@@ -33,3 +33,4 @@ if(VESP_SANITIZE)
 endif()
 
 find_package(Threads REQUIRED)
+find_package(GTest REQUIRED)

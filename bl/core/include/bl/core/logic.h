@@ -148,9 +148,10 @@ struct LogicRecord {
                 detail::Events<typename L::CreatingList>::all,
                 detail::Events<typename L::FiredList>::all,
                 [](LogicBase::Context context) -> tuva::InterfacePtr<ILogic> {
-                    auto logic = tuva::InterfacePtr<L>::Adopt(new L(std::move(context)));
+                    auto* const logic = new L(std::move(context));
+                    auto holder = tuva::InterfacePtr<ILogic>::Adopt(logic);
                     logic->SubscribeToCreators();
-                    return logic;
+                    return holder;
                 }};
     }
 };
@@ -223,8 +224,8 @@ public:
     explicit Logic(LogicBase::Context context) : Base(std::move(context), Derived::kName) {}
 
     void ResolveDependencies() override {
-        Resolve(RequiredList());
-        Resolve(OptionalList());
+        GetAll(RequiredList());
+        FindAll(OptionalList());
     }
 
     void SubscribeToCreators() { SubscribeToAll(CreatingList()); }
@@ -330,15 +331,12 @@ private:
     void* FindServed(tuva::InterfaceId iid) final { return this->Base::Find(iid); }
 
     template <class... I>
-    void Resolve(TypeList<I...>) {
-        const auto resolve = [&]<class J>(std::type_identity<J>) {
-            if constexpr (RequiredList::template contains<J>) {
-                Get<J>();
-            } else {
-                Find<J>();
-            }
-        };
-        (resolve(std::type_identity<I>()), ...);
+    void GetAll(TypeList<I...>) {
+        (static_cast<void>(Get<I>()), ...);
+    }
+    template <class... I>
+    void FindAll(TypeList<I...>) {
+        (static_cast<void>(Find<I>()), ...);
     }
     // Failures are in the trace; the logic lives without the event then.
     template <class... E>

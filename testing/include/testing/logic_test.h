@@ -1,0 +1,123 @@
+// A machine, a small host and the module's container around the logics under test.
+//
+//   struct KillSwitchTest : vesp::LogicTest {
+//       KillSwitchTest() {
+//           Put<IVpnConnectionController>(vpn);             // a fake, under the interface's id
+//           Register(bl::vpn::kKillSwitch);
+//       }
+//       tuva::InterfacePtr<FakeVpn> vpn = tuva::Make<FakeVpn>();
+//   };
+//   TEST_F(KillSwitchTest, BlocksTheInternetWhileTheVpnIsLost) {
+//       auto state = Get<IKillSwitchState>();               // creates the logic
+//       Fire(&IVpnConnectionEvents::OnConnectionStateChanged, kLost);
+//       Settle();                                           // its tasks have run
+//       ...
+//   }
+#pragma once
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "bl/core/factory_container.h"
+#include "bl/core/thread_pool.h"
+#include "host/environment.h"
+#include "host/events.h"
+#include "host/service_locator.h"
+#include "host/timer.h"
+#include "tuva/testing.h"
+#include "winapi/machine.h"
+#include "winapi/machine/clock.h"
+
+namespace vesp {
+
+class LogicTest : public testing::Test {
+protected:
+    LogicTest();
+    ~LogicTest() override;
+
+    // --- Before the logics exist
+    void Register(const product_platform::LogicRecord& record) { container().Register(record); }
+    // Serves a fake to the logics: as another logic's interface and as a service of the host alike.
+    template <class I>
+    void Put(tuva::InterfacePtr<I> fake) {
+        fakes_[I::kIid] = {tuva::InterfacePtr<tuva::IObject>(fake), fake.get()};
+        locator->Add(std::move(fake));
+    }
+    template <class I, class T>
+    void Put(const tuva::InterfacePtr<T>& fake) {
+        Put(tuva::InterfacePtr<I>(fake));
+    }
+    // Lets the host fire this event.
+    template <class E>
+    void PutEvents() {
+        Put<tuva::ISubscriptionTo<E>>(tuva::Make<host::Events<E>>());
+    }
+
+    // --- Using them
+    // An interface that a logic serves; the logic is created when there is none yet.
+    template <class I>
+    tuva::InterfacePtr<I> Get(tuva::ClassId clsid = {}) {
+        tuva::InterfacePtr<I> found;
+        context->container->GetRequiredInterface(I::kIid, found.PutVoid(), clsid);
+        return found;
+    }
+    tuva::InterfacePtr<product_platform::ILogic> Create(const product_platform::LogicRecord& record) {
+        return Get<product_platform::ILogic>(record.clsid);
+    }
+    // Fires an event of the host or of another logic, and creates the logics that it creates.
+    template <class E, class Result, class... Parameters, class... Arguments>
+    void Fire(Result (E::*event)(Parameters...), Arguments&&... arguments) {
+        using Source = tuva::ISubscriptionTo<E>;
+        tuva::InterfacePtr<Source> source;
+        if constexpr (requires { E::kSubscriptionIid; }) {
+            tuva::Check(locator->GetInterface(Source::kIid, 0, source.PutVoid()));
+            static_cast<host::Events<E>*>(source.get())->Fire(event, std::forward<Arguments>(arguments)...);
+        } else {
+            tuva::Check(locator->GetInterface(tuva::kFiringIid<E>, 0, source.PutVoid()));
+            static_cast<product_platform::EventsHub<E>*>(source.get())
+                ->Fire(event, std::forward<Arguments>(arguments)...);
+        }
+    }
+    template <class E>
+    void Subscribe(E* sink) {
+        tuva::Check(tuva::Get<tuva::ISubscriptionTo<E>>(*locator)->Subscribe(sink));
+    }
+
+    // Returns when all tasks, pipelines and due timers have run.
+    void Settle();
+    // Moves the clock, and settles.
+    void Advance(winapi::Ticks100ns by);
+
+    // What was traced, as one text.
+    std::string Traces() const;
+
+    product_platform::factory_container& container() { return *container_; }
+
+    winapi::Machine machine;
+    const tuva::InterfacePtr<tuva::testing::RecordingTracer> tracer = tuva::Make<tuva::testing::RecordingTracer>();
+    const tuva::InterfacePtr<host::ServiceLocator> locator = tuva::Make<host::ServiceLocator>();
+    const tuva::InterfacePtr<host::Environment> environment =
+        tuva::Make<host::Environment>(u"SOFTWARE\\Product\\environment");
+    const tuva::InterfacePtr<host::Timer> timer = tuva::Make<host::Timer>();
+    std::shared_ptr<product_platform::LogicContext> context;
+    bool stopping = false;  // what IsStopping answers
+
+private:
+    class Gateway;
+    class Pools;
+    struct Fake {
+        tuva::InterfacePtr<tuva::IObject> owner;
+        void* address;
+    };
+
+    std::map<tuva::InterfaceId, Fake> fakes_;
+    tuva::InterfacePtr<Pools> pools_;
+    std::shared_ptr<product_platform::factory_container> container_;
+    tuva::InterfacePtr<tuva::IServiceLocator> decorator_;
+};
+
+}  // namespace vesp
