@@ -121,6 +121,7 @@ LogicTest::LogicTest() : pools_(tuva::Make<Pools>()) {
     tuva::InstallModuleTracer(tracer);
 
     context = std::make_shared<product_platform::LogicContext>();
+    context->living = std::make_shared<product_platform::LivingLogics>();
     context->container = std::make_shared<Gateway>(*this);
     context->threadPool = tuva::Make<product_platform::ThreadPoolImpl>(*locator, 4, 200);
     context->locator = locator;

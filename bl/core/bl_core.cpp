@@ -121,8 +121,9 @@ result_t BlCore::Init(ost::ITaskManager* taskManager) {
                                          }));
 
         threadPool_ = tuva::Make<ThreadPoolImpl>(*locator_, 16, 200);
-        const auto context = std::make_shared<const LogicContext>(LogicContext{
-            gateway_, threadPool_, locator_, dispatcher_, tuva::Get<tuva::IEnvironment>(*locator_)});
+        const auto context = std::make_shared<const LogicContext>(
+            LogicContext{std::make_shared<LivingLogics>(), gateway_, threadPool_, locator_, dispatcher_,
+                         tuva::Get<tuva::IEnvironment>(*locator_)});
         auto container = std::make_shared<factory_container>(context);
         PublishContainer(container);
         gateway_->SetContainer(container);

@@ -198,8 +198,7 @@ bool factory_container::IsLongLiving(ClassId clsid) const {
 }
 
 std::size_t factory_container::CountLogics() const {
-    std::scoped_lock lock(instancesLock_);
-    return instances_.size();
+    return defaultContext_->living->Get().size();
 }
 
 factory_container::LogicPtr factory_container::FindInstance(ClassId clsid) const {
@@ -368,6 +367,8 @@ void factory_container::StartShutdown(bool resolveFirst) {
 void factory_container::ReleaseAllLogics() {
     TUVA_TRACE(tracer_.get(), 700) << "Releasing all logics...";
     ReleaseLogics(true);
+    for (const auto& logic : defaultContext_->living->Get())
+        std::ignore = tuva::Guarded(tracer_.get(), [&] { logic->Retire(); });
     TUVA_TRACE(tracer_.get(), 700) << "All logics released...";
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <string>
+#include <thread>
 
 namespace product_platform {
 namespace {
@@ -41,18 +42,57 @@ UnknownLogic::UnknownLogic(tuva::InterfaceId iid, tuva::ClassId clsid) {
                   static_cast<unsigned>(iid), static_cast<unsigned>(clsid));
 }
 
+void LivingLogics::Add(LogicBase* logic) {
+    std::scoped_lock lock(mutex_);
+    logics_.push_back(logic);
+}
+
+void LivingLogics::Remove(LogicBase* logic) {
+    std::scoped_lock lock(mutex_);
+    std::erase(logics_, logic);
+}
+
+std::vector<tuva::InterfacePtr<LogicBase>> LivingLogics::Get() {
+    std::vector<tuva::InterfacePtr<LogicBase>> held;
+    std::scoped_lock lock(mutex_);
+    for (LogicBase* logic : logics_)
+        if (logic->TryAddRef()) held.push_back(tuva::InterfacePtr<LogicBase>::Adopt(logic));
+    return held;
+}
+
 LogicBase::LogicBase(Context context, const char* name)
     : context_(std::move(context)),
       allocator_(MakeAllocator(*context_->locator)),
-      tracer_(MakeTracer(*context_->locator, name ? name : "")) {}
+      tracer_(MakeTracer(*context_->locator, name ? name : "")) {
+    context_->living->Add(this);
+}
 
 LogicBase::~LogicBase() {
+    context_->living->Remove(this);
     TUVA_TRACE(tracer(), 800) << "~LogicBaseImpl, ref " << tuva::trace::hex << references_.load();
 }
 
 std::uint32_t LogicBase::AddReference(bool internal) {
     const std::uint64_t one = internal ? kInternal : kExternal;
     return ExternalCount(references_.fetch_add(one) + one);
+}
+
+bool LogicBase::TryAddRef() {
+    std::uint64_t references = references_.load();
+    while (references != 0)
+        if (references_.compare_exchange_weak(references, references + kExternal)) return true;
+    return false;
+}
+
+void LogicBase::Retire() {
+    DisconnectAll();
+    // Who is inside holds a reference of the other kind. A logic that can't be left keeps what it uses.
+    constexpr int kPatience = 10'000;
+    for (int i = 0; i < kPatience; ++i) {
+        if (references_ >> 32 == 0) return ReleaseDependencies();
+        std::this_thread::yield();
+    }
+    TUVA_TRACE(tracer(), 300) << "Still in use at the end";
 }
 
 std::uint32_t LogicBase::ReleaseReference(bool internal) noexcept {

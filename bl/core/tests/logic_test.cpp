@@ -74,11 +74,11 @@ TEST_F(LogicTest, ADeclaredLogicIsCreatedWiredAndReleased) {
 
     EXPECT_EQ(container().CountLogics(), 0);
     Fire(&IRingEvent::OnRing, 2);  // creates it
+    Settle();
     Fire(&IRingEvent::OnRing, 3);
     Settle();
     EXPECT_EQ(Get<ICounter>()->Count(), 5);
-    EXPECT_EQ(sink->counts.size(), 2);
-    EXPECT_EQ(sink->counts.back(), 5);
+    EXPECT_EQ(sink->counts, (std::vector<int>{2, 5}));
     EXPECT_NE(Traces().find("bl\t[Counter]\thello\n"), std::string::npos);
 
     Fire(&tuva::ISystemPowerEvents::OnSystemSuspending);

@@ -54,7 +54,10 @@ public:
     const char* what() const noexcept override { return "Product stopping"; }
 };
 
+class LivingLogics;
+
 struct LogicContext {
+    std::shared_ptr<LivingLogics> living;
     std::shared_ptr<ILogicContainer> container;
     tuva::InterfacePtr<ILogicThreadPool> threadPool;
     tuva::InterfacePtr<tuva::IServiceLocator> locator;

@@ -164,13 +164,16 @@ namespace detail {
 template <class I>
 class CachedInterface {
 public:
-    ~CachedInterface() {
-        I* const held = interface_;
-        if (held && held != Unresolved()) held->Release();
-    }
+    ~CachedInterface() { Reset(); }
 
     bool IsResolved() const { return get() != Unresolved(); }
     I* get() const { return interface_.load(std::memory_order_acquire); }
+
+    // Forgets it; the next use looks it up again.
+    void Reset() {
+        I* const held = interface_.exchange(Unresolved());
+        if (held && held != Unresolved()) held->Release();
+    }
 
     // Keeps what was looked up; the first of several threads wins.
     I* Keep(tuva::InterfacePtr<I> found) {
@@ -187,7 +190,9 @@ private:
 template <class List>
 struct Cache;
 template <class... I>
-struct Cache<TypeList<I...>> : std::tuple<CachedInterface<I>...> {};
+struct Cache<TypeList<I...>> : std::tuple<CachedInterface<I>...> {
+    void Reset() { (std::get<CachedInterface<I>>(*this).Reset(), ...); }
+};
 
 template <class L, class Served, class Sinks>
 struct Interfaces;
@@ -326,6 +331,13 @@ private:
         const tuva::result_t result = this->context().locator->GetInterface(iid, 0, found.PutVoid());
         if (tuva::Failed(result)) return required ? throw tuva::CheckResultFailedException(result) : nullptr;
         return cached.Keep(std::move(found));
+    }
+
+    void ReleaseDependencies() final {
+        required_.Reset();
+        optional_.Reset();
+        host_.Reset();
+        hubs_.Reset();
     }
 
     void* FindServed(tuva::InterfaceId iid) final { return this->Base::Find(iid); }

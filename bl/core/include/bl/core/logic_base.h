@@ -25,6 +25,20 @@ struct ILogic : tuva::IObject {
     virtual void MarkLongLiving() = 0;
 };
 
+class LogicBase;
+
+// All logics of a container that exist, whoever holds them.
+class LivingLogics {
+public:
+    void Add(LogicBase* logic);
+    void Remove(LogicBase* logic);
+    std::vector<tuva::InterfacePtr<LogicBase>> Get();
+
+private:
+    std::mutex mutex_;
+    std::vector<LogicBase*> logics_;
+};
+
 // References of those who use a logic are counted apart from those of the event sources that call it: a logic
 // goes when nobody uses it any more. Then it ends its subscriptions, and the sources release it.
 class LogicBase : public ILogic {
@@ -41,6 +55,10 @@ public:
     void Close() override {}
     bool IsLongLiving() const final { return longLiving_; }
     void MarkLongLiving() final { longLiving_ = true; }
+
+    // The very end: no event and no task reaches the logic afterwards, and it uses no other one. Logics that
+    // use each other would stay for ever without this.
+    void Retire();
 
     const LogicContext& context() const { return *context_; }
     tuva::ITracer* tracer() const { return tracer_.get(); }
@@ -90,6 +108,10 @@ private:
         std::function<tuva::result_t()> unsubscribe;
         tuva::InterfaceId subscription;
     };
+
+    friend LivingLogics;
+    bool TryAddRef();  // false when it is being destroyed
+    virtual void ReleaseDependencies() = 0;
 
     // The address of an interface that the logic serves, or null.
     virtual void* FindServed(tuva::InterfaceId iid) = 0;

@@ -1,0 +1,113 @@
+#include "bl/core/factory_container.h"
+
+#include "testing/logic_test.h"
+
+namespace product_platform {
+namespace {
+
+using tuva::ClassId;
+using tuva::InterfaceId;
+using tuva::result_t;
+
+template <int N>
+struct INumbered : tuva::IObject {
+    static constexpr InterfaceId kIid{0x5000 + N};
+    virtual int Number() = 0;
+};
+
+// Logic N answers N on what it serves; its constructor runs `onConstruct`.
+template <int N, class... Entries>
+class Numbered final : public Logic<Numbered<N, Entries...>, Entries...> {
+public:
+    static constexpr ClassId kClassId{0xA000 + N};
+    static constexpr char kName[] = "Numbered";
+    static inline std::function<void(const LogicContext&)> onConstruct;
+    static inline std::atomic<int> shutdowns = 0;
+
+    explicit Numbered(LogicBase::Context context) : Numbered::Logic(std::move(context)) {
+        if (onConstruct) onConstruct(this->context());
+    }
+    int Number() override { return N; }
+    void Shutdown() override { ++shutdowns; }
+};
+
+template <class L>
+const LogicRecord& RecordOf() {
+    static constexpr LogicRecord record = LogicRecord::Of<L>();
+    return record;
+}
+
+template <int N>
+void Need(const LogicContext& context) {
+    tuva::InterfacePtr<INumbered<N>> needed;
+    context.container->GetRequiredInterface(INumbered<N>::kIid, needed.PutVoid());
+}
+
+struct FactoryContainerTest : vesp::LogicTest {};
+
+TEST_F(FactoryContainerTest, RefusesWhatIsRegisteredAlready) {
+    Register(RecordOf<Numbered<1, Serves<INumbered<1>>>>());
+    EXPECT_THROW(Register(RecordOf<Numbered<1, Serves<INumbered<2>>>>()), tuva::CheckFailedException);
+    EXPECT_THROW(Register(RecordOf<Numbered<2, Serves<INumbered<1>>>>()), tuva::CheckFailedException);
+}
+
+TEST_F(FactoryContainerTest, PublishedInterfacesAreFoundByClassWhenThereAreSeveral) {
+    Register(RecordOf<Numbered<2, Publishes<INumbered<9>>>>());
+    EXPECT_EQ(tuva::Get<INumbered<9>>(*locator)->Number(), 2);
+    Register(RecordOf<Numbered<3, Publishes<INumbered<9>>>>());
+    EXPECT_EQ(tuva::TryGet<INumbered<9>>(*locator), nullptr);
+    EXPECT_EQ(tuva::Get<INumbered<9>>(*locator, 0xA003)->Number(), 3);
+}
+
+TEST_F(FactoryContainerTest, AConstructionThatNeedsItselfEndsWithAnError) {
+    using First = Numbered<1, Serves<INumbered<1>>>;
+    using Second = Numbered<2, Serves<INumbered<2>>>;
+    Register(RecordOf<First>());
+    Register(RecordOf<Second>());
+    First::onConstruct = &Need<2>;
+    Second::onConstruct = &Need<1>;
+    EXPECT_THROW(Get<INumbered<1>>(), tuva::CheckFailedException);
+    Second::onConstruct = nullptr;  // a failure is not remembered
+    EXPECT_EQ(Get<INumbered<1>>()->Number(), 1);
+    First::onConstruct = nullptr;
+}
+
+TEST_F(FactoryContainerTest, LogicsManagedByTheHostAreTheSameForAll) {
+    const LogicRecord& record = RecordOf<Numbered<4, ManagedByHost, Serves<INumbered<4>>>>();
+    Register(record);
+    const auto mine = Get<INumbered<4>>();
+    EXPECT_EQ(mine, tuva::Get<INumbered<4>>(*locator, Code(record.clsid)));
+    EXPECT_TRUE(container().IsServiceManagerLogic(record.clsid));
+}
+
+TEST_F(FactoryContainerTest, CustomizersRunOnceAndMayFailTheCreation) {
+    const LogicRecord& record = RecordOf<Numbered<1, Serves<INumbered<1>>>>();
+    Register(record);
+    int customized = 0;
+    const auto customize = [&](tuva::IObject*) { ++customized; };
+    container().SetCustomizer(record.clsid, customize, InterfaceId{0x77});
+    EXPECT_THROW(Get<INumbered<1>>(), tuva::CheckResultFailedException);
+    container().SetCustomizer(record.clsid, customize);
+    Get<INumbered<1>>();
+    Get<INumbered<1>>();
+    EXPECT_EQ(customized, 1);
+}
+
+TEST_F(FactoryContainerTest, TheStopReleasesLongLivingLogicsLast) {
+    using Plain = Numbered<5, Serves<INumbered<5>>>;
+    Register(RecordOf<Plain>());
+    Register(RecordOf<Numbered<6, Publishes<INumbered<6>>, Requires<INumbered<7>>>>());
+    Get<INumbered<5>>();
+    Get<INumbered<6>>();
+    Plain::shutdowns = 0;
+    container().StartShutdown(true);  // that nobody serves 7 stops nothing
+    EXPECT_EQ(Plain::shutdowns, 1);
+    EXPECT_EQ(container().CountLogics(), 1);
+    EXPECT_EQ(Get<INumbered<6>>()->Number(), 6);
+    tuva::InterfacePtr<INumbered<5>> gone;
+    EXPECT_EQ(container().CreateInstance(nullptr, Plain::kClassId, INumbered<5>::kIid, gone.PutVoid()),
+              tuva::eInvalidState);
+}
+
+}  // namespace
+}  // namespace product_platform
