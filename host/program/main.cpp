@@ -20,10 +20,10 @@ void ShowStatus(void* library) {
     using namespace tuva;
     const auto* tracer = Find<module::GetTracer>(library, "GetTracer")();
     const auto held = Find<module::CanUnloadModule>(library, "tuvaCanUnloadModule")();
-    IObjectFactory* factory = nullptr;
+    InterfacePtr<IObjectFactory> factory;
     constexpr ClassId kProductService{0x39B33E28};
-    const result_t result =
-        Find<module::GetObjectFactory>(library, "tuvaGetObjectFactory")(nullptr, kProductService, &factory);
+    const result_t result = Find<module::GetObjectFactory>(library, "tuvaGetObjectFactory")(
+        nullptr, kProductService, factory.Put());
     std::cout << "Module loaded. Tracer: " << (tracer ? "installed" : "none")
               << ". Can be unloaded: " << (held == sOk ? "yes" : "no")
               << ". Product service: " << GetResultCodeText(result) << ".\n";
