@@ -83,6 +83,21 @@ std::map<DWORD, Session> Accounts::Sessions() const {
     return sessions_;
 }
 
+void Accounts::SetConnected(DWORD session, bool connected) {
+    std::scoped_lock lock(mutex_);
+    sessions_.at(session).connected = connected;
+}
+
+DWORD Accounts::Console() const {
+    std::scoped_lock lock(mutex_);
+    return console_;
+}
+
+void Accounts::SetConsole(DWORD session) {
+    std::scoped_lock lock(mutex_);
+    console_ = session;
+}
+
 void Accounts::OnSessionChange(std::function<void(DWORD, DWORD)> handler) {
     std::scoped_lock lock(mutex_);
     onSessionChange_ = std::move(handler);

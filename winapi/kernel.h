@@ -92,6 +92,8 @@ private:
 
 // --- Processes and threads ----------------------------------------------------------------------------
 
+using Environment = std::map<std::u16string, std::u16string, NoCaseLess>;
+
 struct Process : Waitable {
     std::string Describe() const override { return "Process " + ToUtf8(path); }
     bool IsSignalled(const ThreadState&) const override { return ended; }
@@ -100,7 +102,7 @@ struct Process : Waitable {
     std::u16string path;  // of the program
     std::u16string commandLine;
     std::u16string folder = u"C:\\Windows\\System32";
-    std::map<std::u16string, std::u16string, NoCaseLess> environment;
+    Environment environment;
     std::shared_ptr<Token> token;
     std::uint64_t created = 0;
     std::atomic<bool> ended = false;
@@ -290,6 +292,14 @@ struct ProcessStore {
     std::function<void(const RaisedException&)> onException;
     std::function<void(DWORD)> onServiceEnd;
 };
+
+// What every process finds in its environment.
+Environment SystemVariables();
+Environment ReadEnvironmentBlock(const char16_t* block);
+// Null when there is no such process.
+std::shared_ptr<Process> FindProcess(DWORD id);
+// What a process started in the session runs as: its user, or the system.
+std::shared_ptr<Token> TokenOfSession(DWORD session);
 
 // Runs `routine` on a new thread of the process.
 std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::function<void()> routine);

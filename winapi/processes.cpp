@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kernel.h"
+#include "winapi/security.h"
 
 namespace winapi {
 namespace {
@@ -31,13 +32,6 @@ std::u16string FileName(std::u16string_view path) {
 // An ended process can be found as long as anybody holds a handle to it.
 bool IsThere(const Process& process) {
     return !process.ended || &process == Table().service.get() || Parts().handles.Holds(process);
-}
-
-std::shared_ptr<Process> FindProcess(DWORD id) {
-    std::scoped_lock lock(Table().mutex);
-    for (const auto& process : Table().processes)
-        if (process->id == id && IsThere(*process)) return process;
-    return nullptr;
 }
 
 // Answers the id. Under the table's lock.
@@ -111,17 +105,6 @@ std::vector<std::u16string> SplitArguments(std::u16string_view line) {
     }
 }
 
-std::map<std::u16string, std::u16string, NoCaseLess> ReadEnvironment(const char16_t* block) {
-    std::map<std::u16string, std::u16string, NoCaseLess> environment;
-    for (; *block; block += View(block).size() + 1) {
-        const std::u16string_view line = block;
-        const std::size_t border = line.find(u'=', 1);
-        environment[std::u16string(line.substr(0, border))] =
-            border == std::u16string_view::npos ? u"" : line.substr(border + 1);
-    }
-    return environment;
-}
-
 struct StartRequest {
     const char* function;
     const WCHAR* application;
@@ -171,7 +154,7 @@ BOOL Start(const StartRequest& request, const Token& token, PROCESS_INFORMATION*
     {
         std::scoped_lock lock(caller.mutex);
         process->environment = request.environment
-                                   ? ReadEnvironment(static_cast<const char16_t*>(request.environment))
+                                   ? ReadEnvironmentBlock(static_cast<const char16_t*>(request.environment))
                                    : caller.environment;
         process->folder = request.folder ? View(request.folder) : caller.folder;
     }
@@ -210,6 +193,20 @@ BOOL CreateProcessW(const WCHAR* application, WCHAR* commandLine, const SECURITY
         return Fail(error);
     return Start({__func__, application, commandLine, flags, environment, folder, startup},
                  *CurrentThread().process->token, information);
+}
+
+BOOL CreateProcessAsUserW(HANDLE token, const WCHAR* application, WCHAR* commandLine,
+                          const SECURITY_ATTRIBUTES*, const SECURITY_ATTRIBUTES*, BOOL, DWORD flags,
+                          void* environment, const WCHAR* folder, const STARTUPINFOW* startup,
+                          PROCESS_INFORMATION* information) {
+    constexpr DWORD kBadTokenType = 1349;
+    if (const DWORD error = Enter(__func__, View(application ? application : commandLine)))
+        return Fail(error);
+    const auto user = UseToken(token, TOKEN_ASSIGN_PRIMARY | TOKEN_DUPLICATE | TOKEN_QUERY);
+    if (!user) return FALSE;
+    if (!user->primary) return Fail(kBadTokenType);
+    return Start({__func__, application, commandLine, flags, environment, folder, startup}, *user,
+                 information);
 }
 
 // --- Ending -------------------------------------------------------------------------------------------
@@ -270,6 +267,13 @@ BOOL GetExitCodeProcess(HANDLE handle, DWORD* exitCode) {
     std::scoped_lock lock(Parts().scheduler.mutex());
     *exitCode = process->exitCode;
     return TRUE;
+}
+
+std::shared_ptr<Process> FindProcess(DWORD id) {
+    std::scoped_lock lock(Table().mutex);
+    for (const auto& process : Table().processes)
+        if (process->id == id && IsThere(*process)) return process;
+    return nullptr;
 }
 
 // --- Asking -------------------------------------------------------------------------------------------
@@ -430,14 +434,7 @@ std::shared_ptr<ProcessStore> MakeProcessStore(Clock& clock) {
     service->commandLine = u"\"C:\\Program Files\\Product\\service.exe\"";
     service->token = std::move(system);
     service->created = clock.Now();
-    service->environment = {{u"SystemDrive", u"C:"},
-                            {u"SystemRoot", u"C:\\Windows"},
-                            {u"windir", u"C:\\Windows"},
-                            {u"ProgramFiles", u"C:\\Program Files"},
-                            {u"ProgramFiles(x86)", u"C:\\Program Files (x86)"},
-                            {u"ProgramData", u"C:\\ProgramData"},
-                            {u"PATH", u"C:\\Windows\\System32;C:\\Windows"},
-                            {u"TEMP", u"C:\\Windows\\Temp"}};
+    service->environment = SystemVariables();
     store->processes = {service};
     store->service = std::move(service);
     return store;
@@ -466,10 +463,7 @@ DWORD Processes::Add(const ListedProcess& listed) {
     process->path = listed.path;
     process->commandLine = listed.commandLine;
     process->created = Parts().clock.Now();
-    const auto token = std::make_shared<Token>();
-    token->user = listed.user;
-    token->session = listed.session;
-    process->token = token;
+    process->token = TokenOfSession(listed.session);
     std::scoped_lock lock(store_->mutex);
     return AddProcess(process);
 }

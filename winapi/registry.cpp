@@ -410,6 +410,14 @@ std::optional<DWORD> Registry::GetNumber(std::u16string_view path, std::u16strin
     return number;
 }
 
+std::vector<std::u16string> Registry::ValueNames(std::u16string_view path) const {
+    std::scoped_lock lock(store_->mutex);
+    std::vector<std::u16string> names;
+    if (const auto key = store_->Find(store_->root(), FullPath(path)))
+        for (const auto& [folded, value] : key->values) names.push_back(value.name);
+    return names;
+}
+
 void Registry::SetSecurity(std::u16string_view path, const SecurityInfo& security) {
     std::scoped_lock lock(store_->mutex);
     const auto key = store_->Make(FullPath(path));

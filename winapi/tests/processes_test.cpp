@@ -4,14 +4,20 @@
 
 #include <atomic>
 
+#include "text.h"
 #include "winapi/base.h"
 #include "winapi/files.h"
 #include "winapi/machine.h"
+#include "winapi/machine/accounts.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/modules.h"
 #include "winapi/machine/processes.h"
+#include "winapi/machine/registry.h"
+#include "winapi/security.h"
+#include "winapi/sessions.h"
 #include "winapi/sync.h"
+#include "winapi/system.h"
 
 namespace winapi {
 namespace {
@@ -150,6 +156,108 @@ TEST_F(ProcessesTest, ListsWhatRuns) {
     EXPECT_EQ(std::u16string(path, size), u"C:\\Windows\\explorer.exe");
     EXPECT_FALSE(TerminateProcess(process, 0));  // the handle can't
     CloseHandle(process);
+}
+
+TEST_F(ProcessesTest, AUserGetsHisOwnProcess) {
+    std::u16string folder, seen;
+    machine.processes().AddProgram(u"C:\\ui.exe", [&](const Program& program) {
+        folder = program.environment.at(u"USERPROFILE");
+        seen = program.environment.at(u"Service");
+        return 0;
+    });
+    const std::u16string user = ToUtf16(machine.accounts().Find(u"User")->sid);
+    machine.registry().SetText(u"HKU\\" + user + u"\\Environment", u"TEMP", u"D:\\Mine");
+    SetEnvironmentVariableW(u"Service", u"yes");
+
+    HANDLE token;
+    ASSERT_TRUE(WTSQueryUserToken(1, &token));
+    void* environment;
+    ASSERT_TRUE(CreateEnvironmentBlock(&environment, token, TRUE));
+    STARTUPINFOW startup{.cb = sizeof(startup), .lpDesktop = const_cast<WCHAR*>(u"winsta0\\default")};
+    const auto start = [&](HANDLE as, DWORD flags) -> DWORD {
+        if (!CreateProcessAsUserW(as, u"C:\\ui.exe", nullptr, nullptr, nullptr, FALSE, flags, environment,
+                                  nullptr, &startup, &started))
+            return GetLastError();
+        WaitForSingleObject(started.hProcess, INFINITE);
+        CloseHandle(started.hThread);
+        CloseHandle(started.hProcess);
+        return 0;
+    };
+    EXPECT_EQ(start(token, 0), ERROR_INVALID_PARAMETER);
+    ASSERT_EQ(start(token, CREATE_UNICODE_ENVIRONMENT), 0);
+    EXPECT_EQ(folder, u"C:\\Users\\User");
+    EXPECT_EQ(seen, u"yes");
+    const Program launch = machine.processes().Launches().back();
+    EXPECT_EQ(launch.environment.at(u"TEMP"), u"D:\\Mine");
+    EXPECT_EQ(launch.desktop, u"winsta0\\default");
+    EXPECT_EQ(ToUtf16(launch.user), user);
+    EXPECT_EQ(launch.session, 1);
+
+    machine.files().Write(u"C:\\ui.exe", MakeImageFile({.values = {{"elevation", "required"}}}));
+    EXPECT_EQ(start(token, CREATE_UNICODE_ENVIRONMENT), 740);
+    HANDLE impersonation;
+    ASSERT_TRUE(DuplicateTokenEx(token, MAXIMUM_ALLOWED, nullptr, SecurityImpersonation, TokenImpersonation,
+                                 &impersonation));
+    EXPECT_EQ(start(impersonation, CREATE_UNICODE_ENVIRONMENT), 1349);
+    DestroyEnvironmentBlock(environment);
+    CloseHandle(impersonation);
+    CloseHandle(token);
+}
+
+TEST_F(ProcessesTest, SessionsTellWhoIsThere) {
+    machine.accounts().AddUser(u"Guest2");
+    machine.accounts().LogOn(u"Guest2", 2);
+    machine.accounts().SetConnected(2, false);
+    const struct {
+        DWORD session, error;
+        WTS_CONNECTSTATE_CLASS state;
+        const char16_t *user, *station;
+    } cases[] = {{1, 0, WTSActive, u"User", u"Console"},
+                 {2, 0, WTSDisconnected, u"Guest2", u"RDP-Tcp"},
+                 {3, ERROR_FILE_NOT_FOUND, WTSActive, u"", u""}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.session);
+        WCHAR* buffer = nullptr;
+        DWORD bytes = 0;
+        const BOOL found = WTSQuerySessionInformationW(WTS_CURRENT_SERVER_HANDLE, test.session,
+                                                       WTSSessionInfo, &buffer, &bytes);
+        ASSERT_EQ(found ? 0 : GetLastError(), test.error);
+        if (!found) continue;
+        const auto& info = *reinterpret_cast<const WTSINFOW*>(buffer);
+        EXPECT_EQ(info.State, test.state);
+        EXPECT_EQ(std::u16string(info.UserName), test.user);
+        EXPECT_EQ(std::u16string(info.WinStationName), test.station);
+        WTSFreeMemory(buffer);
+    }
+    EXPECT_EQ(WTSGetActiveConsoleSessionId(), 1);
+    HANDLE token;
+    EXPECT_FALSE(WTSQueryUserToken(3, &token));
+    EXPECT_EQ(GetLastError(), ERROR_NO_TOKEN);
+    machine.accounts().RunAs(u"User", [&] { EXPECT_FALSE(WTSQueryUserToken(1, &token)); });
+}
+
+TEST_F(ProcessesTest, RemoteCallsActForTheirCaller) {
+    const DWORD shell = machine.processes().Add({.path = u"C:\\Windows\\explorer.exe", .session = 1});
+    WTS_PROCESS_INFOW* processes;
+    DWORD count = 0;
+    ASSERT_TRUE(WTSEnumerateProcessesW(WTS_CURRENT_SERVER_HANDLE, 0, 1, &processes, &count));
+    ASSERT_EQ(count, 2);
+    EXPECT_EQ(std::u16string(processes[1].pProcessName), u"explorer.exe");
+    EXPECT_EQ(processes[1].SessionId, 1);
+    WTSFreeMemory(processes);
+
+    ULONG client = 0;
+    EXPECT_EQ(I_RpcBindingInqLocalClientPID(nullptr, &client), RPC_S_NO_CALL_ACTIVE);
+    {
+        const ScopedRpcCall call(shell);
+        EXPECT_EQ(I_RpcBindingInqLocalClientPID(nullptr, &client), 0);
+        EXPECT_EQ(client, shell);
+        HANDLE token;
+        EXPECT_TRUE(OpenThreadToken(GetCurrentThread(), TOKEN_QUERY, TRUE, &token));
+        CloseHandle(token);
+    }
+    HANDLE token;
+    EXPECT_FALSE(OpenThreadToken(GetCurrentThread(), TOKEN_QUERY, TRUE, &token));
 }
 
 }  // namespace

@@ -31,6 +31,7 @@ struct Account {
 struct Session {
     std::u16string user;
     std::uint64_t logonTime = 0;
+    bool connected = true;  // to a screen
 };
 
 // The local users, and who of them is logged on. At the start "User", an administrator whose tokens come in
@@ -50,7 +51,11 @@ public:
     // Loads the user's registry keys, too.
     void LogOn(std::u16string_view user, DWORD session);
     void LogOff(DWORD session);
+    void SetConnected(DWORD session, bool connected);
     std::map<DWORD, Session> Sessions() const;
+    // The session at the machine's own screen; 0xFFFFFFFF while it changes.
+    DWORD Console() const;
+    void SetConsole(DWORD session);
     // Called with the session after a logon (code 5) and a logoff (code 6).
     void OnSessionChange(std::function<void(DWORD code, DWORD session)> handler);
 
@@ -77,6 +82,7 @@ private:
     std::string domainSid_ = "S-1-5-21-3141592653-2718281828-1414213562";
     std::vector<User> users_{{u"Administrator", 500, true}, {u"Guest", 501, false}, {u"User", 1001, true}};
     std::map<DWORD, Session> sessions_;
+    DWORD console_ = 1;
     std::function<void(DWORD, DWORD)> onSessionChange_;
 };
 

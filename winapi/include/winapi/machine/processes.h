@@ -12,6 +12,7 @@
 namespace winapi {
 
 struct ProcessStore;
+struct Token;
 
 struct RaisedException {
     DWORD code;
@@ -41,8 +42,7 @@ using ProgramRoutine = std::function<DWORD(const Program&)>;
 struct ListedProcess {
     std::u16string path;
     std::u16string commandLine = {};
-    std::string user = "S-1-5-18";
-    DWORD session = 0;
+    DWORD session = 0;  // whose user it runs as; without one as the system
 };
 
 class Processes {
@@ -74,6 +74,19 @@ public:
 
 private:
     std::shared_ptr<ProcessStore> store_;
+};
+
+// The calling thread serves a remote call of that process, and acts for its user, until the end of the scope.
+class ScopedRpcCall {
+public:
+    explicit ScopedRpcCall(DWORD client);
+    ~ScopedRpcCall();
+    ScopedRpcCall(const ScopedRpcCall&) = delete;
+    ScopedRpcCall& operator=(const ScopedRpcCall&) = delete;
+
+private:
+    DWORD clientBefore_;
+    std::shared_ptr<Token> tokenBefore_;
 };
 
 }  // namespace winapi

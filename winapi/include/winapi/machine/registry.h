@@ -36,6 +36,7 @@ public:
     std::optional<RegistryValue> Get(std::u16string_view path, std::u16string_view name) const;
     std::optional<std::u16string> GetText(std::u16string_view path, std::u16string_view name) const;
     std::optional<DWORD> GetNumber(std::u16string_view path, std::u16string_view name) const;
+    std::vector<std::u16string> ValueNames(std::u16string_view path) const;
 
     void SetSecurity(std::u16string_view path, const SecurityInfo& security);
     SecurityInfo SecurityOf(std::u16string_view path) const;

@@ -1,0 +1,44 @@
+// Who works at the machine, and who calls the service.
+#pragma once
+
+#include "winapi/types.h"
+
+namespace winapi {
+
+inline constexpr HANDLE WTS_CURRENT_SERVER_HANDLE{};
+inline constexpr DWORD RPC_S_NO_CALL_ACTIVE = 1725;
+
+// 0xFFFFFFFF when there is none.
+DWORD WTSGetActiveConsoleSessionId();
+// The primary token of the session's user, without an administrator's rights. Only for the system.
+BOOL WTSQueryUserToken(ULONG session, HANDLE* token);
+
+enum WTS_INFO_CLASS : std::int32_t { WTSConnectState = 8, WTSSessionInfo = 24 };
+enum WTS_CONNECTSTATE_CLASS : std::int32_t { WTSActive = 0, WTSDisconnected = 4 };
+struct WTSINFOW {
+    WTS_CONNECTSTATE_CLASS State;
+    DWORD SessionId;
+    DWORD IncomingBytes, OutgoingBytes, IncomingFrames, OutgoingFrames;
+    DWORD IncomingCompressedBytes, OutgoingCompressedBytes;
+    WCHAR WinStationName[32];
+    WCHAR Domain[17];
+    WCHAR UserName[21];
+    LONGLONG ConnectTime, DisconnectTime, LastInputTime, LogonTime, CurrentTime;
+};
+// What comes out of these is freed with WTSFreeMemory.
+BOOL WTSQuerySessionInformationW(HANDLE server, DWORD session, WTS_INFO_CLASS what, WCHAR** buffer,
+                                 DWORD* bytes);
+struct WTS_PROCESS_INFOW {
+    DWORD SessionId;
+    DWORD ProcessId;
+    WCHAR* pProcessName;
+    void* pUserSid;
+};
+BOOL WTSEnumerateProcessesW(HANDLE server, DWORD reserved, DWORD version, WTS_PROCESS_INFOW** processes,
+                            DWORD* count);
+void WTSFreeMemory(void* memory);
+
+// The process whose remote call the calling thread serves.
+LONG I_RpcBindingInqLocalClientPID(void* binding, ULONG* id);
+
+}  // namespace winapi
