@@ -40,19 +40,19 @@ InterfacePtr<I> Get(IServiceLocator& locator, std::uint32_t serviceKey = 0,
     return service;
 }
 
-// What an object of the framework keeps beside its interfaces.
+// The locator's tracer with the name of a component before every message.
+inline InterfacePtr<ITracer> MakeComponentTracer(IServiceLocator& locator, std::string_view name) {
+    return MakePrefixedTracer(Get<ITracer>(locator), name);
+}
+
+// What an object of the framework keeps beside its interfaces. With a name its messages begin with that.
 struct ObjectEnvironment {
-    explicit ObjectEnvironment(IServiceLocator& source)
-        : allocator(Get<IAllocator>(source)), tracer(Get<ITracer>(source)), locator(&source) {}
+    explicit ObjectEnvironment(IServiceLocator& source, std::string_view name = {})
+        : allocator(Get<IAllocator>(source)), tracer(MakeComponentTracer(source, name)), locator(&source) {}
 
     abi_v1_allocator allocator;
     InterfacePtr<ITracer> tracer;
     InterfacePtr<IServiceLocator> locator;
 };
-
-// The locator's tracer with the name of a component before every message.
-inline InterfacePtr<ITracer> MakeComponentTracer(IServiceLocator& locator, std::string_view name) {
-    return MakePrefixedTracer(Get<ITracer>(locator), name);
-}
 
 }  // namespace tuva

@@ -67,4 +67,16 @@ struct IServiceSettingsEvents : IObject {
 };
 using IServiceSettingsSubscription = ISubscriptionTo<IServiceSettingsEvents>;
 
+// The settings of a service, which must be of the expected type. A failure is traced.
+result_t ReadServiceSettings(IServiceLocator& locator, std::u16string_view service,
+                             const SerObjDescriptor& expected, any_struct_t& settings);
+
+template <Serializable T>
+result_t GetServiceSettings(IServiceLocator& locator, std::u16string_view service, T& settings) {
+    any_struct_t stored;
+    const result_t result = ReadServiceSettings(locator, service, DescriptorOf<T>(), stored);
+    if (Succeeded(result)) settings = *stored.As<T>();
+    return result;
+}
+
 }  // namespace tuva
