@@ -37,6 +37,13 @@ std::uint32_t GetEnvironmentValue(IEnvironment* environment, std::string_view na
     return GetEnvironmentValue(environment, text::Cast<string16_t>(name), otherwise);
 }
 
+string16_t GetEnvironmentStringFromLocator(IServiceLocator* locator, std::u16string_view text) {
+    Check(locator != nullptr);
+    string16_t expanded;
+    Check(Get<IEnvironment>(*locator)->ExpandEnvironmentVars(text, expanded));
+    return expanded;
+}
+
 result_t ExpandEnvironmentStrings(std::u16string_view text, string16_t& expanded) {
     const string16_t source(text);
     const winapi::DWORD size = winapi::ExpandEnvironmentStringsW(source.c_str(), nullptr, 0);

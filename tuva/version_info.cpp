@@ -35,16 +35,29 @@ bool ReadFixed(const std::vector<char>& resource, Version& version) {
 
 }  // namespace
 
-Version ParseVersion(std::string_view text) {
-    Version version{.Compilation = 0xFFFFFFFF};
+int ParseFourPartVersion(std::string_view text, Version& version) {
     const char* at = text.data();
     const char* const end = at + text.size();
+    int count = 0;
     for (std::uint32_t Version::*part :
          {&Version::Major, &Version::Minor, &Version::Build, &Version::Compilation}) {
+        if (count > 0 && (at == end || *at++ != '.')) break;
+        at = std::find_if_not(at, end, [](char c) { return c == ' ' || (c >= '\t' && c <= '\r'); });
         const auto [next, error] = std::from_chars(at, end, version.*part);
-        if (error != std::errc() || next == end || *next != '.') break;
-        at = next + 1;
+        if (error != std::errc()) break;
+        at = next;
+        ++count;
     }
+    return count;
+}
+
+int ParseFourPartVersion(std::u16string_view text, Version& version) {
+    return ParseFourPartVersion(text::Utf16ToUtf8(text), version);
+}
+
+Version ParseVersion(std::string_view text) {
+    Version version{.Compilation = 0xFFFFFFFF};
+    ParseFourPartVersion(text, version);
     return version;
 }
 

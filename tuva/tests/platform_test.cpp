@@ -49,6 +49,14 @@ TEST(EnvironmentTest, ValuesOfTheHost) {
     EXPECT_EQ(GetEnvironmentValue(host.get(), u"Empty", 7), 7);
     host->result = eAccessDenied;
     EXPECT_EQ(GetEnvironmentString(host.get(), u"Data", u"x"), u"x");
+
+    const auto locator = Make<testing::Locator>();
+    EXPECT_THROW(GetEnvironmentStringFromLocator(nullptr, u"%Data%"), CheckFailedException);
+    EXPECT_THROW(GetEnvironmentStringFromLocator(locator.get(), u"%Data%"), GetInterfaceException);
+    locator->Add(InterfacePtr<IEnvironment>(host));
+    EXPECT_THROW(GetEnvironmentStringFromLocator(locator.get(), u"%Data%"), CheckResultFailedException);
+    host->result = sOk;
+    EXPECT_EQ(GetEnvironmentStringFromLocator(locator.get(), u"%Data%"), u"C:\\Data");
 }
 
 TEST_F(PlatformTest, ReferencesToTheProcessEnvironment) {
@@ -142,6 +150,25 @@ TEST(VersionTest, MissingNumbers) {
     EXPECT_EQ(ParseVersion("1.2"), (Version{1, 2, 0, 0xFFFFFFFF}));
     EXPECT_EQ(ParseVersion("1.x.3"), (Version{1, 0, 0, 0xFFFFFFFF}));
     EXPECT_EQ(ParseVersion(""), (Version{0, 0, 0, 0xFFFFFFFF}));
+}
+
+TEST(VersionTest, KeepsWhatTheTextLacks) {
+    const struct {
+        std::u16string_view text;
+        int count;
+        Version version;
+    } cases[] = {
+        {u"10.0.19045.2-beta", 4, {10, 0, 19045, 2}},
+        {u" 1. 2.3", 3, {1, 2, 3, 7}},
+        {u"1..2", 1, {1, 7, 7, 7}},
+        {u"4294967296", 0, {7, 7, 7, 7}},
+    };
+    for (const auto& [text, count, expected] : cases) {
+        Version version{7, 7, 7, 7};
+        EXPECT_EQ(ParseFourPartVersion(text, version), count);
+        EXPECT_EQ(version, expected);
+    }
+    EXPECT_LT((Version{1, 9, 9, 9}), (Version{2, 0, 0, 0}));
 }
 
 TEST_F(PlatformTest, BuildsAreComparedFromWindows10On) {

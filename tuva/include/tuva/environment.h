@@ -6,6 +6,7 @@
 namespace tuva {
 
 struct IEnvironment;
+struct IServiceLocator;
 
 // The text with its names replaced by the host. What fails, is empty or still begins with a percent sign
 // gives `otherwise`, and so does a null environment.
@@ -21,6 +22,8 @@ std::uint32_t GetEnvironmentValue(IEnvironment* environment, std::u16string_view
                                   std::uint32_t otherwise = 0);
 std::uint32_t GetEnvironmentValue(IEnvironment* environment, std::string_view name,
                                   std::uint32_t otherwise = 0);
+// The text with its names replaced, for those who can't go on without it: throws instead of falling back.
+string16_t GetEnvironmentStringFromLocator(IServiceLocator* locator, std::u16string_view text);
 
 // By the environment of the process. 1 when that changes nothing.
 result_t ExpandEnvironmentStrings(std::u16string_view text, string16_t& expanded);

@@ -1,5 +1,7 @@
-// Versions of files, from their version resources.
+// Versions of four numbers, and those in the version resources of files.
 #pragma once
+
+#include <compare>
 
 #include "tuva/structure.h"
 
@@ -11,11 +13,15 @@ struct Version {
     std::uint32_t Build = 0;
     std::uint32_t Compilation = 0;
 
-    bool operator==(const Version&) const = default;
+    auto operator<=>(const Version&) const = default;
     TUVA_RECORD(Version, 0xC88CCA80, Major, Minor, Build, Compilation)
 };
 
-// "1.2.3.4"; a missing Compilation is 0xFFFFFFFF, other missing numbers are 0.
+// Reads "1.2.3.4" and answers how many numbers it found; the others keep their values. Text after the fourth
+// number doesn't matter.
+int ParseFourPartVersion(std::string_view text, Version& version);
+int ParseFourPartVersion(std::u16string_view text, Version& version);
+// A missing Compilation is 0xFFFFFFFF, other missing numbers are 0.
 Version ParseVersion(std::string_view text);
 
 result_t GetFileVersion(std::u16string_view path, Version& version);
