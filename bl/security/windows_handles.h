@@ -1,0 +1,50 @@
+// Owners of what the crypto system of Windows hands out.
+#pragma once
+
+#include <utility>
+
+#include "tuva/exception.h"
+#include "winapi/base.h"
+#include "winapi/crypto.h"
+
+namespace huxwend_common::crypto_provider {
+
+// Throws with the last error of Windows.
+inline void CheckWindows(winapi::BOOL done, std::source_location where = std::source_location::current()) {
+    if (done) return;
+    const winapi::DWORD error = winapi::GetLastError();
+    throw tuva::SystemException(tuva::windows::ResultCodeFromSystemError(error), u"System error", where);
+}
+
+inline winapi::BOOL Release(winapi::HCRYPTPROV provider) {
+    return winapi::CryptReleaseContext(provider, 0);
+}
+inline winapi::BOOL Release(winapi::HCRYPTKEY key) {
+    return winapi::CryptDestroyKey(key);
+}
+inline winapi::BOOL Release(winapi::HCRYPTHASH hash) {
+    return winapi::CryptDestroyHash(hash);
+}
+
+template <class Handle>
+class ScopedHandle {
+public:
+    explicit ScopedHandle(tuva::ITracer* tracer) : tracer_(tracer) {}
+    ScopedHandle(const ScopedHandle&) = delete;
+    ScopedHandle& operator=(const ScopedHandle&) = delete;
+    ~ScopedHandle() {
+        if (handle_ == Handle{} || Release(handle_)) return;
+        TUVA_TRACE(tracer_, 300) << "Failed to delete handle=0x" << tuva::trace::hex
+                                 << static_cast<std::uintptr_t>(handle_) << " " << winapi::GetLastError();
+    }
+
+    Handle get() const { return handle_; }
+    Handle* Put() { return &handle_; }  // once
+    Handle Detach() { return std::exchange(handle_, {}); }
+
+private:
+    tuva::ITracer* tracer_;
+    Handle handle_{};
+};
+
+}  // namespace huxwend_common::crypto_provider

@@ -1,0 +1,64 @@
+// Memory for passwords, keys and other secrets: it is overwritten before it is given back.
+#pragma once
+
+#include <string.h>  // explicit_bzero
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+namespace tuva {
+
+// No optimiser drops this one.
+inline void Wipe(void* memory, std::size_t size) noexcept {
+    if (size) explicit_bzero(memory, size);
+}
+
+template <class T>
+struct WipingAllocator {
+    using value_type = T;
+
+    WipingAllocator() = default;
+    template <class U>
+    WipingAllocator(const WipingAllocator<U>&) {}
+
+    T* allocate(std::size_t count) { return std::allocator<T>().allocate(count); }
+    void deallocate(T* memory, std::size_t count) {
+        Wipe(memory, count * sizeof(T));
+        std::allocator<T>().deallocate(memory, count);
+    }
+
+    template <class U>
+    bool operator==(const WipingAllocator<U>&) const {
+        return true;
+    }
+};
+
+// Texts too: a standard string keeps short ones inside itself, where no allocator wipes them.
+template <class T>
+using SecureVector = std::vector<T, WipingAllocator<T>>;
+using SecureBytes = SecureVector<std::uint8_t>;
+
+// Wipes what a container of another kind holds when the scope ends.
+template <class Container>
+class WipeAtEnd {
+public:
+    explicit WipeAtEnd(Container& container) : container_(container) {}
+    ~WipeAtEnd() { Wipe(container_.data(), container_.size() * sizeof(*container_.data())); }
+    WipeAtEnd(const WipeAtEnd&) = delete;
+    WipeAtEnd& operator=(const WipeAtEnd&) = delete;
+
+private:
+    Container& container_;
+};
+
+// Compares hashes of secrets: the time depends on the length alone.
+inline bool EqualSecrets(std::u16string_view a, std::u16string_view b) {
+    if (a.size() != b.size()) return false;
+    unsigned difference = 0;
+    for (std::size_t i = 0; i < a.size(); ++i) difference |= a[i] ^ b[i];
+    return difference == 0;
+}
+
+}  // namespace tuva
