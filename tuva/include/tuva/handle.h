@@ -1,12 +1,20 @@
 // Owners of Windows handles.
 #pragma once
 
+#include <memory>
 #include <utility>
 
 #include "tuva/result.h"
 #include "winapi/base.h"
 
 namespace tuva::windows {
+
+// Memory that is freed with LocalFree.
+struct LocalDeleter {
+    void operator()(void* memory) const { winapi::LocalFree(memory); }
+};
+template <class T>
+using LocalPtr = std::unique_ptr<T, LocalDeleter>;
 
 // Closes its handle at the end. Null and INVALID_HANDLE_VALUE hold nothing.
 class Handle {

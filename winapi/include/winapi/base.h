@@ -57,6 +57,7 @@ BOOL CloseHandle(HANDLE handle);
 
 ULONG RtlNtStatusToDosError(NTSTATUS status);
 
+inline constexpr UINT LPTR = 0x40;
 void* LocalAlloc(UINT flags, std::size_t bytes);  // always zeroed
 void* LocalFree(void* memory);                    // null: freed
 
