@@ -41,4 +41,12 @@ result_t GetOwnFileName(string16_t& path) {
     return Succeeded(found) ? GetModuleFileName(module, path) : found;
 }
 
+result_t GetDllDirectory(string16_t& path) {
+    const auto read =
+        winapi::GetExport<decltype(winapi::GetDllDirectoryW)>(u"kernel32.dll", "GetDllDirectoryW");
+    if (!read) return ResultCodeFromLastError();
+    path.clear();
+    return ReadText(path, [&](winapi::WCHAR* buffer, winapi::DWORD size) { return read(size, buffer); });
+}
+
 }  // namespace tuva::windows

@@ -1,0 +1,70 @@
+// Who the product is: its names, its places in the registry, its programs and its version.
+#pragma once
+
+#include "tuva/guid.h"
+#include "winapi/registry.h"
+
+namespace product_info {
+
+// What the installed library "product_info.dll" may change before anybody reads it.
+struct ProductVersionInfo {
+    std::uint32_t size = sizeof(ProductVersionInfo);  // tells the library which fields there are
+
+    tuva::string16_t companyShortName = u"Norvane";
+    tuva::string16_t companyRegistryRoot = u"Software\\NorvaneLab";
+    tuva::string16_t companyRegistryRoot2 = u"Software\\NorvaneLab";
+    tuva::string16_t productId = u"QMX21.26";
+    tuva::string16_t productRegistryKey = u"Software\\NorvaneLab\\QMX21.26";
+    tuva::string16_t productId2 = u"QMX21.26";
+    tuva::string16_t serviceBaseName = u"qmx";
+    tuva::string16_t productId3 = u"QMX21.26";
+    tuva::string16_t companyName = u"Norvane Lab";
+    tuva::string16_t productDataPath = u"NorvaneLab\\QMX21.26";
+    tuva::string16_t updateProductId = u"DOV21NTR";
+    tuva::string16_t updateProductCode = u"DOV21";
+    tuva::string16_t productGuidText = u"7B0E5A64-3C1D-4F92-A8D7-52C96E0B41F3";
+    tuva::string16_t serviceBaseName2 = u"qmx";
+    tuva::string16_t serviceExecutable = u"qmx.exe";
+    tuva::string16_t serviceBaseName3 = u"qmx";
+    tuva::string16_t serviceExecutable2 = u"qmx.exe";
+    tuva::string16_t patchInstallerName = u"QMX21.26_PatchInstallator";
+    tuva::string16_t uiBaseName = u"qmxui";
+    tuva::string16_t uiExecutable = u"qmxui.exe";
+    tuva::string16_t serviceBaseName4 = u"qmx";
+    tuva::string16_t serviceExecutable3 = u"qmx.exe";
+    tuva::string16_t serviceBaseName5 = u"qmx";
+    tuva::string16_t serviceExecutable4 = u"qmx.exe";
+    tuva::string16_t commandLineExecutable = u"qmx.com";
+    tuva::string16_t productGuidText2 = u"C49D2F18-96EB-4A07-B35C-0D81F7A2E6B9";
+    tuva::string16_t productFamilyCode = u"DOV";
+    tuva::string16_t toastAppId = u"NorvaneLab.Hux.UI.Toasts";
+
+    tuva::Guid productGuid = tuva::GuidFromString("C49D2F18-96EB-4A07-B35C-0D81F7A2E6B9");
+    std::uint32_t versionMajor = 21;
+    std::uint32_t versionMinor = 26;
+    winapi::HKEY registryHive = winapi::HKEY_LOCAL_MACHINE;  // of productRegistryKey
+};
+
+// "GetProductVersionInfo2", which the library exports.
+using GetProductVersionInfo2 = tuva::result_t(ProductVersionInfo* info);
+
+// The record, and the product's environment: named texts in the registry that may refer to each other, and to
+// the environment of the process, as %Name%.
+class ProductInfo : public ProductVersionInfo {
+public:
+    tuva::string16_t GetProductEnvironmentRegistryPath() const;
+    // Empty when there is no such text.
+    tuva::string16_t ReadEnvironmentValue(std::u16string_view name) const;
+    // Unknown names disappear. False when the text refers to nothing.
+    bool ExpandEnvironmentStrings(std::u16string_view text, tuva::string16_t& expanded) const;
+    // The value of a name, or the expansion of a text with references.
+    tuva::string16_t GetEnvironmentString(std::u16string_view text) const;
+    tuva::string16_t GetEnvironmentString(std::string_view text) const;
+    tuva::string16_t GetProductType() const { return GetEnvironmentString(u"ProductType"); }
+};
+
+// One record for the whole process, filled by the first call. Throws when the library is there but can't
+// answer; the next call tries again.
+const ProductInfo& GetProductInfo();
+
+}  // namespace product_info
