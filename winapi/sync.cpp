@@ -50,12 +50,16 @@ struct OwnedMutexes {
         if (mutexes.empty() || machine != Machine::Generation()) return;
         auto& scheduler = Parts().scheduler;
         std::scoped_lock lock(scheduler.mutex());
+        Abandon();
+        scheduler.WakeAll();
+    }
+    void Abandon() {  // under the scheduler's lock
         for (const auto& mutex : mutexes) {
             mutex->owner = 0;
             mutex->count = 0;
             mutex->abandoned = true;
         }
-        scheduler.WakeAll();
+        mutexes.clear();
     }
 };
 thread_local OwnedMutexes ownedMutexes;
@@ -341,6 +345,7 @@ std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::funct
         }
         auto& scheduler = Parts().scheduler;
         std::scoped_lock lock(scheduler.mutex());
+        ownedMutexes.Abandon();  // whoever waited for the thread finds them free
         thread->ended = true;
         --process->threads;
         scheduler.WakeAll();
