@@ -1,6 +1,7 @@
 #include "tuva/version_info.h"
 
 #include <charconv>
+#include <limits>
 
 #include "tuva/library.h"
 #include "tuva/text.h"
@@ -44,7 +45,9 @@ int ParseFourPartVersion(std::string_view text, Version& version) {
         if (count > 0 && (at == end || *at++ != '.')) break;
         at = std::find_if_not(at, end, [](char c) { return c == ' ' || (c >= '\t' && c <= '\r'); });
         const auto [next, error] = std::from_chars(at, end, version.*part);
-        if (error != std::errc()) break;
+        if (error == std::errc::invalid_argument) break;
+        if (error == std::errc::result_out_of_range)
+            version.*part = std::numeric_limits<std::uint32_t>::max();
         at = next;
         ++count;
     }

@@ -161,7 +161,7 @@ TEST(VersionTest, KeepsWhatTheTextLacks) {
         {u"10.0.19045.2-beta", 4, {10, 0, 19045, 2}},
         {u" 1. 2.3", 3, {1, 2, 3, 7}},
         {u"1..2", 1, {1, 7, 7, 7}},
-        {u"4294967296", 0, {7, 7, 7, 7}},
+        {u"4294967296", 1, {0xFFFFFFFF, 7, 7, 7}},
     };
     for (const auto& [text, count, expected] : cases) {
         Version version{7, 7, 7, 7};

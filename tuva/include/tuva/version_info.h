@@ -17,8 +17,8 @@ struct Version {
     TUVA_RECORD(Version, 0xC88CCA80, Major, Minor, Build, Compilation)
 };
 
-// Reads "1.2.3.4" and answers how many numbers it found; the others keep their values. Text after the fourth
-// number doesn't matter.
+// Reads "1.2.3.4" and answers how many numbers it found; the others keep their values. A number that
+// is too large is the largest one. Text after the fourth number doesn't matter.
 int ParseFourPartVersion(std::string_view text, Version& version);
 int ParseFourPartVersion(std::u16string_view text, Version& version);
 // A missing Compilation is 0xFFFFFFFF, other missing numbers are 0.

@@ -1,0 +1,14 @@
+// The parts that the manifest reader is made of.
+#pragma once
+
+#include "bl/patches/patch_metadata.h"
+#include "element.h"
+
+namespace patch_metadata {
+
+// Throws for a time zone or a date that can't be read.
+TargetingRules ReadTargetingRules(const Element& rules);
+
+void TracePatchMetadata(tuva::ITracer* tracer, const PatchMetadata& patch);
+
+}  // namespace patch_metadata

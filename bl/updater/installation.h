@@ -1,0 +1,49 @@
+// This installation, as conditions from outside see it.
+#pragma once
+
+#include "bl/notifications/product_states.h"
+#include "bl/product/product_locale.h"
+#include "bl/updater/custom_build_info.h"
+#include "filter_values.h"
+#include "tuva/host_services.h"
+#include "tuva/locale.h"
+#include "tuva/os_info.h"
+
+namespace product_platform {
+
+using TextList = std::vector<std::u16string_view>;
+
+struct Installation {
+    Installation(tuva::IServiceLocator& locator, IProductStateProvider* stateProvider);
+
+    // The value of "%Name%". Throws when the environment doesn't know it, or it is empty.
+    tuva::string16_t GetMacroValue(std::u16string_view name) const;
+
+    tuva::string16_t GetLocalization() const;
+    // Whether the list names all languages of the product; `exactly`: and no others.
+    bool HasLocalizationsIn(const TextList& list, bool exactly) const;
+    // Whether the product is in one of the listed states.
+    bool IsInStateOf(const TextList& list) const;
+    std::uint64_t GetZivaId() const;
+    tuva::Version GetProductVersion() const;
+    tuva::Version GetOsVersion() const;              // the last part is the service pack
+    bool IsOsType(std::u16string_view types) const;  // "W" for workstations, "S" for servers
+
+    tuva::InterfacePtr<tuva::IEnvironment> environment;
+    tuva::InterfacePtr<IProductLocale> productLocale;          // may be missing
+    tuva::InterfacePtr<IProductStateProvider> states;          // may be missing
+    tuva::InterfacePtr<ICustomBuildInfoProvider> customBuild;  // may be missing
+    tuva::LocaleProvider locale;
+    tuva::sys_info::OsInfo os;
+    std::uint32_t productTier = 0;  // this product has no tiers
+};
+
+// The words for processors that servers use. The module counts as built for "i386" whatever it runs on.
+std::u16string_view GetSystemArchitecture();  // throws for processors without a word
+inline constexpr std::u16string_view kProductArchitecture = u"i386";
+
+// Makes the filters that every matcher knows.
+class FilterMatcher;
+void RegisterProductFilters(FilterMatcher& matcher, const Installation& installation);
+
+}  // namespace product_platform
