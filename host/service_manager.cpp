@@ -1,0 +1,225 @@
+#include "host/service_manager.h"
+
+#include <algorithm>
+
+#include "tuva/text.h"
+
+namespace host {
+namespace {
+
+using tuva::any_struct_t;
+using tuva::ClassId;
+using tuva::result_t;
+
+constexpr char kSettings[] = "Settings";
+constexpr char kRevision[] = "Revision";
+constexpr char kFlags[] = "Flags";
+
+}  // namespace
+
+ServiceManager::ServiceManager(tuva::InterfacePtr<tuva::IStorage> storage,
+                               tuva::InterfacePtr<tuva::ISerializerFactory> serializers)
+    : storage_(std::move(storage)), serializers_(std::move(serializers)) {}
+
+void ServiceManager::Define(ServiceDefinition definition) {
+    std::scoped_lock lock(mutex_);
+    Service& service = services_[definition.clsid];
+    service.definition = std::move(definition);
+    Load(service);
+}
+
+ServiceManager::Service* ServiceManager::Find(ClassId clsid) {
+    std::scoped_lock lock(mutex_);
+    const auto service = services_.find(clsid);
+    return service == services_.end() ? nullptr : &service->second;
+}
+
+ServiceManager::Service* ServiceManager::Find(std::u16string_view name) {
+    std::scoped_lock lock(mutex_);
+    for (auto& [clsid, service] : services_)
+        if (service.definition.name == name) return &service;
+    return nullptr;
+}
+
+tuva::InterfacePtr<tuva::IStorage> ServiceManager::NodeOf(const Service& service) {
+    tuva::InterfacePtr<tuva::IStorage> node;
+    tuva::Check(storage_->AppendNode(tuva::text::Utf16ToUtf8(service.definition.name), node));
+    return node;
+}
+
+void ServiceManager::Load(Service& service) {
+    if (!service.definition.defaults) return;
+    const auto node = NodeOf(service);
+    tuva::variant_t::Bytes bytes;
+    auto stored = tuva::variant_t::Ref(bytes), revision = tuva::variant_t::Ref(service.revision);
+    if (tuva::Failed(node->GetValue(kSettings, stored)) || tuva::Failed(node->GetValue(kRevision, revision)))
+        return;
+    // What can't be read counts as never stored; the next change writes it anew.
+    tuva::InterfacePtr<tuva::IBufferSerializer> serializer;
+    tuva::Check(serializers_->CreateSerializer(serializer));
+    tuva::IBufferSerializer::Error error;
+    any_struct_t record = service.definition.defaults;
+    if (tuva::Succeeded(serializer->Deserialize(record, bytes, error))) service.stored = std::move(record);
+}
+
+any_struct_t ServiceManager::Current(Service& service) {
+    std::scoped_lock lock(mutex_);
+    return service.stored ? service.stored : service.definition.defaults;
+}
+
+// The caller holds the service's own lock.
+result_t ServiceManager::Store(Service& service, const any_struct_t& settings) {
+    if (Equal(Current(service).view(), settings.view()) && service.stored) return tuva::sOk;
+
+    tuva::InterfacePtr<tuva::IBufferSerializer> serializer;
+    tuva::Check(serializers_->CreateSerializer(serializer));
+    tuva::IBufferSerializer::Error error;
+    tuva::variant_t::Bytes bytes;
+    if (const result_t result = serializer->Serialize(settings.view(), bytes, error); tuva::Failed(result))
+        return result;
+    std::uint32_t revision;
+    {
+        std::scoped_lock lock(mutex_);
+        const auto node = NodeOf(service);
+        revision = service.revision + 1;
+        tuva::Check(node->SetValue(kSettings, bytes));
+        tuva::Check(node->SetValue(kRevision, revision));
+        tuva::Check(storage_->Flush());
+        service.stored = settings;
+        service.revision = revision;
+    }
+    if (service.definition.deliver) service.definition.deliver(settings);
+    changes_.Fire(&tuva::ISettingsChangedEvent::OnSettingsChanged, service.definition.clsid, revision, settings);
+    service.subscribers.Fire(&tuva::ISettingsChangedEvent::OnServiceSettingsChanged,
+                             std::u16string_view(service.definition.name));
+    return tuva::sOk;
+}
+
+any_struct_t ServiceManager::GetStartSettings(std::u16string_view name) {
+    Service* const service = Find(name);
+    if (!service) return {};
+    any_struct_t settings = Current(*service);
+    if (settings) starts_.Fire(&tuva::IServiceSettingsEvents::CustomizeServiceSettings, name, settings);
+    return settings;
+}
+
+result_t ServiceManager::GetServiceSettings(std::u16string_view name, any_struct_t& settings) {
+    Service* const service = Find(name);
+    if (!service) return tuva::eNotFound;
+    settings = Current(*service);
+    return settings ? tuva::sOk : tuva::eServiceHasNoSettings;
+}
+
+result_t ServiceManager::SetServiceSettings(std::u16string_view name, const any_struct_t& settings) {
+    Service* const service = Find(name);
+    if (!service) return tuva::eNotFound;
+    if (service->definition.constant) return tuva::eServiceIsConstant;
+    if (settings.GetSerId() != service->definition.defaults.GetSerId()) return tuva::eWrongServiceSettings;
+    const std::scoped_lock update(service->updates);
+    return tuva::Guarded(tuva::ModuleTracer(), [&] { return Store(*service, settings); });
+}
+
+result_t ServiceManager::GetServiceList(tuva::InterfaceId, tuva::vector_t<tuva::string16_t>& names) {
+    std::scoped_lock lock(mutex_);
+    names.clear();
+    for (const auto& [clsid, service] : services_) names.emplace_back(service.definition.name);
+    return tuva::sOk;
+}
+
+result_t ServiceManager::GetServiceSettings2(ClassId clsid, any_struct_t& settings, std::uint32_t& revision) {
+    Service* const service = Find(clsid);
+    if (!service) return tuva::eNotFound;
+    std::scoped_lock lock(mutex_);
+    revision = service->revision;
+    if (!service->stored) return tuva::sOk;
+    if (settings && settings.GetSerId() != service->stored.GetSerId()) return tuva::eWrongServiceSettings;
+    settings = service->stored;
+    return tuva::sOk;
+}
+
+result_t ServiceManager::UpdateServiceSettings(ClassId clsid, std::uint32_t, tuva::ISettingsModifier* modifier,
+                                               std::uint32_t& revision) {
+    if (!modifier) return tuva::eInvalidArgument;
+    Service* const service = Find(clsid);
+    if (!service) return tuva::eNotFound;
+    const std::scoped_lock update(service->updates);
+    return tuva::Guarded(tuva::ModuleTracer(), [&] {
+        any_struct_t settings = Current(*service);
+        const result_t modified = modifier->Modify(settings);
+        if (modified != tuva::sOk) return modified;
+        const result_t result = Store(*service, settings);
+        revision = service->revision;
+        return result;
+    });
+}
+
+result_t ServiceManager::TryUpdateServiceSettings(ClassId clsid, std::uint32_t, const any_struct_t& settings,
+                                                  std::uint32_t revision) {
+    Service* const service = Find(clsid);
+    if (!service) return tuva::eNotFound;
+    if (settings.GetSerId() != service->definition.defaults.GetSerId()) return tuva::eWrongServiceSettings;
+    const std::scoped_lock update(service->updates);
+    if (revision != service->revision) return tuva::eNotMatched;
+    return tuva::Guarded(tuva::ModuleTracer(), [&] { return Store(*service, settings); });
+}
+
+result_t ServiceManager::GetServiceConfig(std::u16string_view name, any_struct_t& defaults) {
+    Service* const service = Find(name);
+    if (!service) return tuva::eNotFound;
+    if (!service->definition.defaults) return tuva::eServiceHasNoSettings;
+    defaults = service->definition.defaults;
+    return tuva::sOk;
+}
+
+result_t ServiceManager::FlushSettings() { return storage_->Flush(); }
+
+result_t ServiceManager::Unsubscribe(tuva::ISettingsChangedEvent* sink) {
+    result_t result = changes_.Unsubscribe(sink);
+    std::scoped_lock lock(mutex_);
+    for (auto& [clsid, service] : services_)
+        if (result == tuva::eNotFound) result = service.subscribers.Unsubscribe(sink);
+    return result;
+}
+
+result_t ServiceManager::SubscribeToService(std::u16string_view name, tuva::ISettingsChangedEvent* sink) {
+    Service* const service = Find(name);
+    return service ? service->subscribers.Subscribe(sink) : tuva::eNotFound;
+}
+
+// Flags for services, stored all at once.
+class ServiceManager::Transaction final : public tuva::Implements<tuva::ISettingsTransaction> {
+public:
+    explicit Transaction(tuva::InterfacePtr<tuva::IStorage> storage) : storage_(std::move(storage)) {}
+
+    result_t SetFlags(std::uint32_t serviceKey, const tuva::vector_t<tuva::ServiceFlag>& flags) override {
+        flags_[serviceKey] = flags;
+        return tuva::sOk;
+    }
+
+    result_t Commit() override {
+        return tuva::Guarded(tuva::ModuleTracer(), [&] {
+            tuva::InterfacePtr<tuva::IStorage> all;
+            tuva::Check(storage_->AppendNode(kFlags, all));
+            for (const auto& [key, flags] : flags_) {
+                const auto name = tuva::ToString(key, {.width = 8, .base = 16, .fill = '0'});
+                tuva::InterfacePtr<tuva::IStorage> node;
+                std::ignore = all->RemoveNode(name);
+                tuva::Check(all->AppendNode(name, node));
+                for (const tuva::ServiceFlag& flag : flags)
+                    tuva::Check(node->SetValue(tuva::text::Utf16ToUtf8(flag.name), flag.value));
+            }
+            return storage_->Flush();
+        });
+    }
+
+private:
+    const tuva::InterfacePtr<tuva::IStorage> storage_;
+    std::map<std::uint32_t, tuva::vector_t<tuva::ServiceFlag>> flags_;
+};
+
+result_t ServiceManager::CreateTransaction(tuva::InterfacePtr<tuva::ISettingsTransaction>& transaction) {
+    transaction = tuva::Make<Transaction>(storage_);
+    return tuva::sOk;
+}
+
+}  // namespace host
