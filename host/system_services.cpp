@@ -1,0 +1,153 @@
+#include "host/system_services.h"
+
+#include "tuva/system.h"
+#include "winapi/machine.h"
+#include "winapi/machine/accounts.h"
+#include "winapi/machine/services.h"
+#include "winapi/system.h"
+
+namespace host {
+namespace {
+
+using tuva::result_t;
+
+// Whether a value differs from the one of the last start; it is remembered for the next.
+bool Changed(tuva::IStorage& storage, std::string_view name, std::uint32_t now) {
+    std::uint32_t before = now;
+    auto stored = tuva::variant_t::Ref(before);
+    std::ignore = storage.GetValue(name, stored);
+    std::ignore = storage.SetValue(name, now);
+    return before != now;
+}
+
+}  // namespace
+
+SystemInfoProvider::SystemInfoProvider(tuva::IStorage& storage) {
+    tuva::system::OsVersion version;
+    std::ignore = tuva::system::GetOsVersion(version);
+    versionChanged_ = Changed(storage, "OsVersion", (version.major << 16) | version.minor);
+    buildChanged_ = Changed(storage, "OsBuild", version.build);
+}
+
+result_t SystemInfoProvider::GetDiagnosticMode(std::uint32_t& mode) {
+    mode = diagnosticMode_;
+    return tuva::sOk;
+}
+
+result_t SystemInfoProvider::GetActiveSessions(tuva::vector_t<tuva::ActiveSessionInfo>& sessions) {
+    sessions.clear();
+    for (const auto& [id, session] : winapi::Machine::Current().accounts().Sessions())
+        sessions.push_back({id, true, tuva::DateTime(session.logonTime)});
+    return tuva::sOk;
+}
+
+result_t SystemInfoProvider::IsOsVerChanged(bool& changed) {
+    changed = versionChanged_;
+    return tuva::sOk;
+}
+
+result_t SystemInfoProvider::IsOsBuildChanged(bool& changed) {
+    changed = buildChanged_;
+    return tuva::sOk;
+}
+
+result_t SystemInfoProvider::GetOsBitness(std::uint32_t& bitness, bool& is64) {
+    winapi::SYSTEM_INFO info;
+    winapi::GetNativeSystemInfo(&info);
+    is64 = info.wProcessorArchitecture != winapi::PROCESSOR_ARCHITECTURE_INTEL;
+    bitness = is64 ? 64 : 32;
+    return tuva::sOk;
+}
+
+result_t SystemInfoProvider::GetOsEdition(std::uint32_t& edition, std::uint32_t& editionEx) {
+    tuva::system::OsVersion version;
+    if (const result_t result = tuva::system::GetOsVersion(version); tuva::Failed(result)) return result;
+    winapi::DWORD product = 0;
+    if (!winapi::GetProductInfo(version.major, version.minor, version.servicePack, 0, &product))
+        return tuva::windows::ResultCodeFromLastError();
+    edition = product;
+    editionEx = 0;
+    return tuva::sOk;
+}
+
+result_t SystemInfoProvider::GetAdditionalSystemId(tuva::string16_t& id) {
+    std::scoped_lock lock(mutex_);
+    if (!additionalSystemId_) return tuva::eNotFound;
+    id = *additionalSystemId_;
+    return tuva::sOk;
+}
+
+void SystemInfoProvider::SetAdditionalSystemId(std::u16string_view id) {
+    std::scoped_lock lock(mutex_);
+    additionalSystemId_ = id;
+}
+
+ServiceControl::ServiceControl(std::u16string_view service) : service_(service) { Update(); }
+
+void ServiceControl::Update() const {
+    winapi::Machine::Current().services().Add(
+        {.name = service_,
+         .state = stopping_ ? winapi::SERVICE_STOP_PENDING : winapi::SERVICE_RUNNING,
+         .startType = automatic_ ? winapi::SERVICE_AUTO_START : winapi::SERVICE_DEMAND_START});
+}
+
+result_t ServiceControl::SetAutoStartMode(bool automatic) {
+    automatic_ = automatic;
+    Update();
+    return tuva::sOk;
+}
+
+result_t ServiceControl::GetRunMode(std::uint32_t& mode) {
+    mode = runMode_;
+    return tuva::sOk;
+}
+
+result_t ServiceControl::ReportStopPending() {
+    stopping_ = true;
+    Update();
+    return tuva::sOk;
+}
+
+namespace {
+
+constexpr std::uint32_t kMainChannel = 1, kLastChannel = 4;
+
+bool IsChannel(std::uint32_t channel) { return channel >= kMainChannel && channel <= kLastChannel; }
+
+}  // namespace
+
+result_t TraceControl::EnableChannel(std::uint32_t channel, std::uint32_t level) {
+    if (!IsChannel(channel)) return tuva::eInvalidArgument;
+    {
+        std::scoped_lock lock(mutex_);
+        levels_[channel] = level;
+    }
+    if (channel != kMainChannel) return tuva::sOk;
+    tracer_->SetLevel(level);
+    onEnabled_();
+    return tuva::sOk;
+}
+
+result_t TraceControl::DisableChannel(std::uint32_t channel) {
+    if (!IsChannel(channel)) return tuva::eInvalidArgument;
+    std::scoped_lock lock(mutex_);
+    levels_.erase(channel);
+    if (channel == kMainChannel) tracer_->SetLevel(0);
+    return tuva::sOk;
+}
+
+result_t TraceControl::GetChannelState(std::uint32_t channel, std::uint32_t& level, bool& enabled) {
+    if (!IsChannel(channel)) return tuva::eInvalidArgument;
+    std::scoped_lock lock(mutex_);
+    const auto known = levels_.find(channel);
+    enabled = known != levels_.end();
+    level = enabled ? known->second : 0;
+    return tuva::sOk;
+}
+
+result_t TraceControl::FlushTraces() {
+    tracer_->Flush();
+    return tuva::sOk;
+}
+
+}  // namespace host
