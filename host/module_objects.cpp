@@ -30,7 +30,9 @@ const std::vector<Row>& Rows() {
         {0xAEA4BF05, {0xFCE4560E}},
         {0xBF3C4CF3, {0xF6AC6B63, 0x022C05E7}},
         {0xD7187292, {0x8D359518, 0x429E242A, 0x4455ECDE}},
-        {0x363CDEE0, {0x6FB48615, 0x869F8511, 0x599793EB, 0x9CF7B244, 0xFE47376C, 0xEAE8FA8A, 0xE844274F, 0xBC641AAD, 0xAD548409, 0x11875CA6}},
+        {0x363CDEE0,
+         {0x6FB48615, 0x869F8511, 0x599793EB, 0x9CF7B244, 0xFE47376C, 0xEAE8FA8A, 0xE844274F, 0xBC641AAD,
+          0xAD548409, 0x11875CA6}},
         {0xF65AF14B, {0xF501F231, 0xE71C484B}},
         {0xD02D11A3, {0xA47BF9AF}},
         {0xFC3DF80E, {0x9D19ED4C, 0x6E04C733}},
@@ -76,7 +78,8 @@ const std::vector<Row>& Rows() {
         {0xFD860723, {0xD4E463AC, 0x16999A5A}},
         {0x2AF147B0, {0x5CA24B08}},
         {0x84F1C407, {0x00ED623B}},
-        {0xF54C7DA0, {0xDD4C14C3, 0x4081CB4F, 0xC5BF34AF, 0x219BD025, 0x7104A65B, 0xA2079C72, 0xD5F50393, 0x80822119}},
+        {0xF54C7DA0,
+         {0xDD4C14C3, 0x4081CB4F, 0xC5BF34AF, 0x219BD025, 0x7104A65B, 0xA2079C72, 0xD5F50393, 0x80822119}},
         {0xEE33C482, {0xAD95B0C3}},
         {0x991C0BFA, {0x9002FE64}},
         {0x1B7409B0, {0xF44FB957, 0x626BF7DD}},
@@ -101,7 +104,8 @@ const std::vector<Row>& Rows() {
 
 tuva::ClassId ClassServing(tuva::InterfaceId iid) {
     for (const Row& row : Rows())
-        if (std::ranges::find(row.interfaces, Code(iid)) != row.interfaces.end()) return tuva::ClassId{row.clsid};
+        if (std::ranges::find(row.interfaces, Code(iid)) != row.interfaces.end())
+            return tuva::ClassId{row.clsid};
     return {};
 }
 

@@ -121,7 +121,9 @@ RegistryChangeNotifier::RegistryChangeNotifier() : worker_(std::make_shared<Work
     worker_->thread = std::thread([worker = worker_.get()] { worker->Run(); });
 }
 
-RegistryChangeNotifier::~RegistryChangeNotifier() { worker_->Close(); }
+RegistryChangeNotifier::~RegistryChangeNotifier() {
+    worker_->Close();
+}
 
 result_t RegistryChangeNotifier::Watch(tuva::InterfacePtr<tuva::IRegistryWatch>& watch, winapi::HKEY key,
                                        bool subtree, std::uint32_t filter, std::function<void()> callback) {

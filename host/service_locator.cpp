@@ -15,7 +15,8 @@ using tuva::result_t;
 // What a component of the module sees: everything, and its own storage.
 class ComponentLocator final : public tuva::Implements<tuva::IServiceLocator> {
 public:
-    ComponentLocator(InterfacePtr<tuva::IServiceLocator> host, ServiceLocator::StorageOf storageOf, ClassId component)
+    ComponentLocator(InterfacePtr<tuva::IServiceLocator> host, ServiceLocator::StorageOf storageOf,
+                     ClassId component)
         : host_(std::move(host)), storageOf_(std::move(storageOf)), component_(component) {}
 
     result_t GetInterface(InterfaceId iid, std::uint32_t serviceKey, void** out) override {
@@ -41,7 +42,8 @@ bool IsLogic(tuva::IObject& object) {
 
 }  // namespace
 
-void ServiceLocator::Add(InterfaceId iid, std::uint32_t key, InterfacePtr<tuva::IObject> owner, void* address) {
+void ServiceLocator::Add(InterfaceId iid, std::uint32_t key, InterfacePtr<tuva::IObject> owner,
+                         void* address) {
     std::scoped_lock lock(mutex_);
     services_[{iid, key}] = {std::move(owner), address};
 }
@@ -88,7 +90,8 @@ result_t ServiceLocator::FindModuleObject(ClassId clsid, InterfaceId iid, void**
     InterfacePtr<tuva::IObject> object;
     {
         std::scoped_lock lock(mutex_);
-        if (const auto known = moduleObjects_.find(clsid); known != moduleObjects_.end()) object = known->second;
+        if (const auto known = moduleObjects_.find(clsid); known != moduleObjects_.end())
+            object = known->second;
     }
     if (!object) {
         const result_t result = CreateModuleObject(clsid, object);
@@ -114,7 +117,8 @@ result_t ServiceLocator::CreateModuleObject(ClassId clsid, InterfacePtr<tuva::IO
     const result_t known = getObjectFactory(this, clsid, factory.Put());
     if (known == tuva::eNotImplemented) return tuva::eInterfaceNotSupported;
     if (tuva::Failed(known)) return known;
-    const auto locator = tuva::Make<ComponentLocator>(InterfacePtr<tuva::IServiceLocator>(this), storageOf, clsid);
+    const auto locator =
+        tuva::Make<ComponentLocator>(InterfacePtr<tuva::IServiceLocator>(this), storageOf, clsid);
     return factory->CreateInstance(locator.get(), tuva::IObject::kIid, object.PutVoid());
 }
 
@@ -131,8 +135,8 @@ result_t ServiceLocator::UnregisterLocator(tuva::IServiceLocator* locator) {
     std::shared_ptr<Registered> found;
     {
         std::scoped_lock lock(mutex_);
-        const auto entry =
-            std::ranges::find_if(locators_, [&](const auto& other) { return other->locator.get() == locator; });
+        const auto entry = std::ranges::find_if(
+            locators_, [&](const auto& other) { return other->locator.get() == locator; });
         if (entry == locators_.end()) return tuva::eNotFound;
         found = *entry;
         locators_.erase(entry);

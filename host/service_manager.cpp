@@ -89,7 +89,8 @@ result_t ServiceManager::Store(Service& service, const any_struct_t& settings) {
         service.revision = revision;
     }
     if (service.definition.deliver) service.definition.deliver(settings);
-    changes_.Fire(&tuva::ISettingsChangedEvent::OnSettingsChanged, service.definition.clsid, revision, settings);
+    changes_.Fire(&tuva::ISettingsChangedEvent::OnSettingsChanged, service.definition.clsid, revision,
+                  settings);
     service.subscribers.Fire(&tuva::ISettingsChangedEvent::OnServiceSettingsChanged,
                              std::u16string_view(service.definition.name));
     return tuva::sOk;
@@ -137,8 +138,8 @@ result_t ServiceManager::GetServiceSettings2(ClassId clsid, any_struct_t& settin
     return tuva::sOk;
 }
 
-result_t ServiceManager::UpdateServiceSettings(ClassId clsid, std::uint32_t, tuva::ISettingsModifier* modifier,
-                                               std::uint32_t& revision) {
+result_t ServiceManager::UpdateServiceSettings(ClassId clsid, std::uint32_t,
+                                               tuva::ISettingsModifier* modifier, std::uint32_t& revision) {
     if (!modifier) return tuva::eInvalidArgument;
     Service* const service = Find(clsid);
     if (!service) return tuva::eNotFound;
@@ -171,7 +172,9 @@ result_t ServiceManager::GetServiceConfig(std::u16string_view name, any_struct_t
     return tuva::sOk;
 }
 
-result_t ServiceManager::FlushSettings() { return storage_->Flush(); }
+result_t ServiceManager::FlushSettings() {
+    return storage_->Flush();
+}
 
 result_t ServiceManager::Unsubscribe(tuva::ISettingsChangedEvent* sink) {
     result_t result = changes_.Unsubscribe(sink);

@@ -82,7 +82,9 @@ void SystemInfoProvider::SetAdditionalSystemId(std::u16string_view id) {
     additionalSystemId_ = id;
 }
 
-ServiceControl::ServiceControl(std::u16string_view service) : service_(service) { Update(); }
+ServiceControl::ServiceControl(std::u16string_view service) : service_(service) {
+    Update();
+}
 
 void ServiceControl::Update() const {
     winapi::Machine::Current().services().Add(
@@ -112,7 +114,9 @@ namespace {
 
 constexpr std::uint32_t kMainChannel = 1, kLastChannel = 4;
 
-bool IsChannel(std::uint32_t channel) { return channel >= kMainChannel && channel <= kLastChannel; }
+bool IsChannel(std::uint32_t channel) {
+    return channel >= kMainChannel && channel <= kLastChannel;
+}
 
 }  // namespace
 

@@ -61,7 +61,9 @@ result_t Timer::Arm(tuva::IRunnable* callback, Milliseconds delay, Milliseconds 
     return tuva::sOk;
 }
 
-result_t Timer::Set(tuva::IRunnable* callback, std::uint32_t milliseconds) { return Arm(callback, milliseconds, 0); }
+result_t Timer::Set(tuva::IRunnable* callback, std::uint32_t milliseconds) {
+    return Arm(callback, milliseconds, 0);
+}
 
 result_t Timer::SetRepeated(tuva::IRunnable* callback, std::uint32_t milliseconds) {
     return Arm(callback, milliseconds, std::max(1u, milliseconds));
@@ -110,14 +112,15 @@ void Timer::Work() {
             for (auto& [callback, entry] : entries_) {
                 if (!entry.armed || entry.running) continue;  // one that runs is looked at again when it ends
                 if (entry.due > now) {
-                    wait = std::min(wait, static_cast<std::uint32_t>(std::min<Milliseconds>(
-                                              entry.due - now, winapi::INFINITE - 1)));
+                    wait = std::min(wait, static_cast<std::uint32_t>(
+                                              std::min<Milliseconds>(entry.due - now, winapi::INFINITE - 1)));
                     continue;
                 }
                 entry.running = true;
                 entry.armed = entry.period != 0;
                 entry.due = now + entry.period;
-                std::ignore = pool_->AddTask(tuva::Make<Call>([this, callback = callback] { Run(callback); }).get());
+                std::ignore =
+                    pool_->AddTask(tuva::Make<Call>([this, callback = callback] { Run(callback); }).get());
             }
         }
         winapi::WaitForSingleObject(changed_.get(), wait);

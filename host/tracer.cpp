@@ -40,8 +40,8 @@ tuva::result_t Tracer::CommitRecord(char* buffer, std::uint32_t length) {
     std::memcpy(&head, memory, sizeof(head));
     char prefix[64];
     const auto now = tuva::datetime::ToSystemTime(tuva::DateTime::Now());
-    std::snprintf(prefix, sizeof(prefix), "%04u-%02u-%02u %02u:%02u:%02u.%03u %3u %4u ", now.wYear, now.wMonth,
-                  now.wDay, now.wHour, now.wMinute, now.wSecond, now.wMilliseconds, head.level,
+    std::snprintf(prefix, sizeof(prefix), "%04u-%02u-%02u %02u:%02u:%02u.%03u %3u %4u ", now.wYear,
+                  now.wMonth, now.wDay, now.wHour, now.wMinute, now.wSecond, now.wMilliseconds, head.level,
                   winapi::GetCurrentThreadId());
     {
         std::scoped_lock lock(mutex_);

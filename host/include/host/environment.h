@@ -1,4 +1,5 @@
-// Names in texts, such as %ProductRoot%: the host's own, the product's in the registry, then those of Windows.
+// Names in texts, such as %ProductRoot%: the host's own, the product's in the registry, then those of
+// Windows.
 #pragma once
 
 #include <map>

@@ -14,9 +14,8 @@
 
 namespace host {
 
-class ServiceLocator final
-    : public tuva::Implements<tuva::IServiceLocator, tuva::IServiceLocatorRegistry, tuva::IGarbageCollector,
-                              tuva::IUnusedServiceCollector> {
+class ServiceLocator final : public tuva::Implements<tuva::IServiceLocator, tuva::IServiceLocatorRegistry,
+                                                     tuva::IGarbageCollector, tuva::IUnusedServiceCollector> {
 public:
     // Serves an object of the host under the id of interface I.
     template <class I>
@@ -24,7 +23,8 @@ public:
         void* const address = service.get();
         Add(I::kIid, key, tuva::InterfacePtr<tuva::IObject>(std::move(service)), address);
     }
-    void Add(tuva::InterfaceId iid, std::uint32_t key, tuva::InterfacePtr<tuva::IObject> owner, void* address);
+    void Add(tuva::InterfaceId iid, std::uint32_t key, tuva::InterfacePtr<tuva::IObject> owner,
+             void* address);
 
     // Where the module's objects come from; null takes them away.
     void SetModule(tuva::module::GetObjectFactory* getObjectFactory);

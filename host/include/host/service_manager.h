@@ -20,8 +20,9 @@ struct ServiceDefinition {
     std::function<void(const tuva::any_struct_t& settings)> deliver = {};
 };
 
-class ServiceManager final : public tuva::Implements<tuva::IServiceManager, tuva::ISettingsChangedSubscription,
-                                                     tuva::IServiceSettingsSubscription> {
+class ServiceManager final
+    : public tuva::Implements<tuva::IServiceManager, tuva::ISettingsChangedSubscription,
+                              tuva::IServiceSettingsSubscription> {
 public:
     ServiceManager(tuva::InterfacePtr<tuva::IStorage> storage,
                    tuva::InterfacePtr<tuva::ISerializerFactory> serializers);
@@ -38,7 +39,8 @@ public:
     tuva::result_t UpdateServiceSettings(tuva::ClassId service, std::uint32_t initiator,
                                          tuva::ISettingsModifier* modifier, std::uint32_t& revision) override;
     tuva::result_t TryUpdateServiceSettings(tuva::ClassId service, std::uint32_t initiator,
-                                            const tuva::any_struct_t& settings, std::uint32_t revision) override;
+                                            const tuva::any_struct_t& settings,
+                                            std::uint32_t revision) override;
     tuva::result_t GetServiceConfig(std::u16string_view name, tuva::any_struct_t& defaults) override;
     tuva::result_t CreateTransaction(tuva::InterfacePtr<tuva::ISettingsTransaction>& transaction) override;
     tuva::result_t FlushSettings() override;
@@ -47,7 +49,9 @@ public:
     tuva::result_t Unsubscribe(tuva::ISettingsChangedEvent* sink) override;
     tuva::result_t SubscribeToService(std::u16string_view name, tuva::ISettingsChangedEvent* sink) override;
     tuva::result_t Subscribe(tuva::IServiceSettingsEvents* sink) override { return starts_.Subscribe(sink); }
-    tuva::result_t Unsubscribe(tuva::IServiceSettingsEvents* sink) override { return starts_.Unsubscribe(sink); }
+    tuva::result_t Unsubscribe(tuva::IServiceSettingsEvents* sink) override {
+        return starts_.Unsubscribe(sink);
+    }
 
 private:
     struct Service {
