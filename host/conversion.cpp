@@ -53,7 +53,7 @@ std::optional<T> Fit(double number) {
 }
 
 template <class T>
-std::optional<T> ToText(const variant_t& value) {
+std::optional<T> OtherText(const variant_t& value) {
     const auto* narrow = value.Get<string8_t>();
     const auto* wide = value.Get<string16_t>();
     if constexpr (std::is_same_v<T, string8_t>) {
@@ -78,7 +78,7 @@ template <class T>
 std::optional<T> As(const variant_t& value, bool document) {
     if (const T* held = value.Get<T>()) return *held;
     if constexpr (std::is_same_v<T, string8_t> || std::is_same_v<T, string16_t>) {
-        return ToText<T>(value);
+        return OtherText<T>(value);
     } else if constexpr (std::is_same_v<T, variant_t::Bytes>) {
         return document ? ToBytes(value) : std::nullopt;
     } else if constexpr (std::is_same_v<T, DateTime>) {
@@ -124,7 +124,18 @@ variant_t ParseNumber(std::string_view text) {
     return number;
 }
 
-string8_t NumberText(const variant_t& value) {
+string8_t ValidText(std::string_view text) {
+    string16_t checked;
+    if (Succeeded(text::Utf8ToUtf16(text, checked))) return string8_t(text);
+    string8_t valid;
+    for (const char c : text) c < 0 ? valid += "\uFFFD" : valid += c;
+    return valid;
+}
+
+string8_t ToText(const variant_t& value) {
+    if (const auto* text = value.Get<string8_t>()) return ValidText(*text);
+    if (const auto* text = value.Get<string16_t>()) return text::Utf16ToUtf8(*text);
+    if (const auto* bytes = value.Get<variant_t::Bytes>()) return ToLowerHexString(*bytes);
     if (const bool* flag = value.Get<bool>()) return *flag ? "true" : "false";
     const auto number = ToNumber(value, false);
     if (!number) return {};

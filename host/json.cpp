@@ -3,7 +3,6 @@
 
 #include "tree.h"
 #include "tuva/exception.h"
-#include "tuva/hex.h"
 #include "tuva/text.h"
 
 namespace host {
@@ -24,7 +23,7 @@ public:
             if (!first) out += ',';
             first = false;
             NewLine();
-            if (!node.list) Text(name), out += pretty_ ? ": " : ":";
+            if (!node.list) Text(ValidText(name)), out += pretty_ ? ": " : ":";
         };
         node.ForEach([&](const Node::Value& member) { begin(member.name), Value(member.value); },
                      [&](const Node& child) {
@@ -51,35 +50,30 @@ private:
     }
 
     void Value(const variant_t& value) {
-        if (const auto* text = value.Get<string8_t>()) return Text(*text);
-        if (const auto* text = value.Get<string16_t>()) return Text(text::Utf16ToUtf8(*text));
-        if (const auto* bytes = value.Get<variant_t::Bytes>()) return Text(ToLowerHexString(*bytes));
-        const string8_t number = NumberText(value);
-        const auto* broken = value.Get<double>();
-        if (broken && !std::isfinite(*broken)) return Text(number);
-        out += number.empty() ? "null" : number;
+        const double* const broken = value.Get<double>();
+        const bool isNumber = value.type() >= VariantType::Bool && value.type() <= VariantType::DateTime;
+        if (value.type() == VariantType::Null) {
+            out += "null";
+        } else if (isNumber && (!broken || std::isfinite(*broken))) {
+            out += ToText(value);
+        } else {
+            Text(ToText(value));
+        }
     }
 
     void Text(std::string_view text) {
-        string16_t checked;
-        const bool valid = Succeeded(text::Utf8ToUtf16(text, checked));
         out += '"';
-        for (const char c : text) Character(c, valid);
-        out += '"';
-    }
-
-    // Bytes that are no UTF-8 would spoil the whole document.
-    void Character(char c, bool valid) {
-        if (c == '"' || c == '\\') {
-            out += {'\\', c};
-        } else if (static_cast<unsigned char>(c) < 0x20) {
-            out += "\\u";
-            Append(out, static_cast<unsigned char>(c), {.width = 4, .base = 16, .fill = '0'});
-        } else if (c < 0 && !valid) {
-            out += "\uFFFD";
-        } else {
-            out += c;
+        for (const char c : text) {
+            if (c == '"' || c == '\\') {
+                out += {'\\', c};
+            } else if (static_cast<unsigned char>(c) < 0x20) {
+                out += "\\u";
+                Append(out, static_cast<unsigned char>(c), {.width = 4, .base = 16, .fill = '0'});
+            } else {
+                out += c;
+            }
         }
+        out += '"';
     }
 
     const bool pretty_;

@@ -57,8 +57,10 @@ Tree FromXml(std::string_view text);
 // when the value does not fit. In a document a text can stand for a number, a time or bytes.
 tuva::result_t Convert(const tuva::variant_t& value, bool document, tuva::variant_t& target);
 
-// Numbers, times and "true" or "false" as documents write them; empty for other types, and for other texts.
-tuva::string8_t NumberText(const tuva::variant_t& value);
+// A value as documents write it, always valid UTF-8.
+tuva::string8_t ToText(const tuva::variant_t& value);
+tuva::string8_t ValidText(std::string_view text);
+// A number, or what "true" and "false" say; empty for any other text.
 tuva::variant_t ParseNumber(std::string_view text);
 
 }  // namespace host

@@ -56,7 +56,7 @@ Whole Filled() {
     whole.time = DateTime::Invalid();
     whole.id = {0, 1, 0xFE, 0xFF};
     whole.data = {};
-    whole.words = {u"", u"two"};
+    whole.words = {u"", u" two\r\n", u" "};
     whole.parts = {{"a", 1}, {"b", std::numeric_limits<std::int64_t>::min()}};
     whole.limit = 0;
     whole.spare = Part{"spare", 2};
@@ -126,6 +126,17 @@ TEST_F(SerializerTest, AStructureSurvivesAsJson) {
                 return storage;
             });
         }
+    }
+}
+
+TEST_F(SerializerTest, AStructureSurvivesAsXml) {
+    const auto factory = Make<XmlStorageFactory>();
+    for (const Whole& whole : {Whole(), Filled()}) {
+        ExpectToSurvive(whole, [&](IIO* io, bool read) {
+            InterfacePtr<IStorage> storage;
+            EXPECT_EQ(factory->CreateXmlStorageFromIO(io, read, storage), sOk);
+            return storage;
+        });
     }
 }
 
