@@ -1,6 +1,7 @@
 #include "tuva/library.h"
 
 #include "read_text.h"
+#include "tuva/paths.h"
 
 namespace tuva::windows {
 
@@ -47,6 +48,13 @@ result_t GetDllDirectory(string16_t& path) {
     if (!read) return ResultCodeFromLastError();
     path.clear();
     return ReadText(path, [&](winapi::WCHAR* buffer, winapi::DWORD size) { return read(size, buffer); });
+}
+
+result_t GetExecutableDirectory(string16_t& folder) {
+    string16_t program;
+    const result_t result = GetModuleFileName({}, program);
+    if (Succeeded(result)) folder = filesystem::GetParentPath(program);
+    return result;
 }
 
 }  // namespace tuva::windows

@@ -57,6 +57,12 @@ std::u16string_view GetFileName(std::u16string_view path) {
     return path.substr(path.size() >= 2 && path[1] == u':' ? 2 : 0);
 }
 
+std::u16string_view GetFileExtension(std::u16string_view path) {
+    const std::u16string_view name = GetFileName(path);
+    const std::size_t dot = name.rfind(u'.');
+    return dot == name.npos ? std::u16string_view() : name.substr(dot + 1);
+}
+
 string16_t GetParentPath(std::u16string_view path) {
     std::u16string_view parent = path.substr(0, path.size() - GetFileName(path).size());
     if (parent.size() >= 2 && EndsWithSeparator(parent) && parent[parent.size() - 2] != u':')

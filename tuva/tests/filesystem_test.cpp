@@ -33,6 +33,18 @@ TEST(PathsTest, TheParentOfAPath) {
     }
 }
 
+TEST(PathsTest, Extensions) {
+    for (const auto& [path, extension] :
+         {std::pair{u"C:\\a.b\\setup.tar.gz", u"gz"}, {u"C:\\a.b\\setup", u""}})
+        EXPECT_EQ(GetFileExtension(path), extension);
+}
+
+TEST_F(FilesystemTest, TheFolderOfTheProgram) {
+    string16_t folder;
+    EXPECT_EQ(windows::GetExecutableDirectory(folder), sOk);
+    EXPECT_EQ(folder, u"C:\\Program Files\\Product");
+}
+
 TEST(PathsTest, Joining) {
     const auto join = [](string16_t path, std::u16string_view component) {
         PathAppend(path, component);

@@ -43,6 +43,8 @@ result_t GetModuleFileName(winapi::HMODULE module, string16_t& path);
 result_t GetOwnFileName(string16_t& path);
 // Where the process looks for libraries besides the usual places. Empty when it was not set.
 result_t GetDllDirectory(string16_t& path);
+// The folder of the running program.
+result_t GetExecutableDirectory(string16_t& folder);
 
 template <class Function>
 result_t GetModuleSymbol(winapi::HMODULE module, const char* name, Function*& symbol) {

@@ -17,6 +17,8 @@ bool IsDots(std::u16string_view name);
 std::u16string_view GetRootName(std::u16string_view path);
 // What follows the last separator or the drive's colon. A view into the path.
 std::u16string_view GetFileName(std::u16string_view path);
+// What follows the last dot of the file name. A view into the path.
+std::u16string_view GetFileExtension(std::u16string_view path);
 // Everything before the file name, without a separator at its end unless that is the drive's root.
 string16_t GetParentPath(std::u16string_view path);
 
