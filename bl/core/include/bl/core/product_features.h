@@ -4,6 +4,10 @@
 #include "tuva/events.h"
 #include "tuva/vector.h"
 
+namespace tuva {
+struct IServiceLocator;
+}
+
 namespace product_platform {
 
 enum class FeatureState : std::uint32_t { Unknown = 0, Enabled = 1, Blocked = 2 };
@@ -28,6 +32,10 @@ struct IProductFeatureProvider : tuva::IObject {
     virtual tuva::result_t IsFeatureAvailable(std::string_view name, std::string_view product,
                                               bool& available) = 0;
 };
+
+// Whoever can't be asked says no; why is traced.
+bool IsProductFeatureEnabled(IProductFeatureProvider* provider, std::string_view name);
+bool IsProductFeatureEnabled(tuva::IServiceLocator& locator, std::string_view name);
 
 struct FeatureStatusChange {
     tuva::string8_t name;

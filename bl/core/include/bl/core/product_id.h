@@ -1,0 +1,34 @@
+// The maker's products, by the codes that installations and partners name them with.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace product_platform {
+
+enum class ProductId : std::uint32_t {
+    Undefined = 0,
+    Dov = 1,
+    Hux = 2,
+    Velm = 3,  // also "morsk"
+    MarloPc = 4,
+    Zozazid = 5,
+    Fev = 6,
+    Vesp = 7,  // this one
+    Vire = 8,  // also "velto"
+    Tarq = 9,
+    Wend = 10,
+    Mirl = 11,
+    Norvane4win = 12,
+    Trivo = 13,
+    Bemra = 14,
+    Snid = 15,
+};
+
+// Codes are compared letter by letter; an unknown one gives Undefined.
+ProductId ProductIdFromProductType(std::string_view code);
+ProductId ProductIdFromProductType(std::u16string_view code);
+// Throws CheckResultFailedException with 0x8000004C for a number that is no product's.
+std::string_view ProductTypeFromProductId(ProductId id);
+
+}  // namespace product_platform
