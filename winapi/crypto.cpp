@@ -324,7 +324,8 @@ namespace {
 constexpr DWORD kSmallestRsa = 384;
 constexpr DWORD kLargestRsa = 16384;
 constexpr std::size_t kRsaNumbers = sizeof(BLOBHEADER) + sizeof(RSAPUBKEY);
-constexpr std::size_t kPlainKey = sizeof(BLOBHEADER) + sizeof(DWORD);
+constexpr std::size_t kPlainKey = sizeof(BLOBHEADER) + sizeof(DWORD);  // with the length of the key
+constexpr std::size_t kOpaqueKey = kPlainKey + kSealSize;
 constexpr char kOpaquePurpose[] = "opaque key";
 
 // The numbers of an RSA blob as OpenSSL reads and writes them, in place: both have the least significant
@@ -404,10 +405,10 @@ DWORD Import(const BYTE* blob, std::size_t size, DWORD flags, Key& key) {
         case PLAINTEXTKEYBLOB:
             return ImportPlain(blob, size, flags, key);
         case OPAQUEKEYBLOB: {
-            if (size < sizeof(head) + kSealSize) return NTE_BAD_DATA;
-            Secret plain(size - sizeof(head) - kSealSize);
+            if (size < kOpaqueKey) return NTE_BAD_DATA;
+            Secret plain(size - kOpaqueKey);
             const Secret seal = DeriveKey(*MachineSecret(), kOpaquePurpose, sizeof(kOpaquePurpose));
-            if (!Unseal(seal, blob + sizeof(head), plain.data(), plain.size())) return NTE_BAD_DATA;
+            if (!Unseal(seal, blob + kPlainKey, plain.data(), plain.size())) return NTE_BAD_DATA;
             return Import(plain.data(), plain.size(), flags, key);
         }
         default:
@@ -421,7 +422,7 @@ BYTE OpenType(const Key& key) {
 }
 
 std::size_t BlobSize(const Key& key, BYTE type) {
-    if (type == OPAQUEKEYBLOB) return sizeof(BLOBHEADER) + kSealSize + BlobSize(key, OpenType(key));
+    if (type == OPAQUEKEYBLOB) return kOpaqueKey + BlobSize(key, OpenType(key));
     return key.IsRsa() ? RsaBlobSize(key.Bits(), type == PRIVATEKEYBLOB) : kPlainKey + key.secret.size();
 }
 
@@ -430,9 +431,10 @@ bool WriteBlob(const Key& key, BYTE type, BYTE* blob) {
     std::memcpy(blob, &head, sizeof(head));
     BYTE* const body = blob + sizeof(head);
     if (type == OPAQUEKEYBLOB) {
+        const auto length = static_cast<DWORD>(BlobSize(key, OpenType(key)));
+        std::memcpy(body, &length, sizeof(length));
         const Secret seal = DeriveKey(*MachineSecret(), kOpaquePurpose, sizeof(kOpaquePurpose));
-        return WriteBlob(key, OpenType(key), body + kSealSize) &&
-               Seal(seal, body, BlobSize(key, OpenType(key)));
+        return WriteBlob(key, OpenType(key), blob + kOpaqueKey) && Seal(seal, blob + kPlainKey, length);
     }
     if (!key.IsRsa()) {
         const auto length = static_cast<DWORD>(key.secret.size());

@@ -315,6 +315,7 @@ std::shared_ptr<ProcessStore> MakeProcessStore(Clock& clock);
 std::shared_ptr<FileStore> MakeFileStore(const std::filesystem::path& root, Store& store, Clock& clock);
 std::shared_ptr<RegistryStore> MakeRegistryStore(Store& store, Clock& clock);
 std::shared_ptr<ModuleStore> MakeModuleStore();
+std::vector<Export> OpenSslExports();
 void RunDelayedMoves();
 
 IUnknown* MakeNetCfg();

@@ -17,6 +17,8 @@
 namespace winapi {
 namespace {
 
+constexpr char16_t kOpenSsl[] = u"crypto_ssl_1_1.dll";
+
 struct Module {
     std::u16string path;
     std::vector<Export> exports;
@@ -24,8 +26,9 @@ struct Module {
     int loaded = 0;  // references at the moment
 };
 
-// The functions that are looked up by name in libraries of the system.
-std::vector<Export> SystemExports(std::u16string_view module) {
+// The functions that are looked up by name in libraries that are no part of the product's own code.
+std::vector<Export> KnownExports(std::u16string_view module) {
+    if (module == kOpenSsl) return OpenSslExports();
     if (module == u"ntdll.dll")
         return {{"RtlGetVersion", &RtlGetVersion},
                 {"RtlNtStatusToDosError", &RtlNtStatusToDosError},
@@ -79,9 +82,11 @@ std::u16string Folder(std::u16string_view path) {
 struct ModuleStore {
     ModuleStore() {
         for (const auto* name : {u"ntdll.dll", u"kernel32.dll", u"advapi32.dll"})
-            Find(AddModule(std::u16string(u"C:\\Windows\\System32\\") + name, SystemExports(name)))->loaded =
+            Find(AddModule(std::u16string(u"C:\\Windows\\System32\\") + name, KnownExports(name)))->loaded =
                 1;
-        self = AddModule(u"C:\\Program Files\\Product\\bl_vesp.dll", {});
+        const std::u16string product = u"C:\\Program Files\\Product\\";
+        AddModule(product + kOpenSsl, KnownExports(kOpenSsl));
+        self = AddModule(product + u"bl_vesp.dll", {});
         Find(self)->loaded = 1;
     }
 
@@ -141,7 +146,7 @@ HMODULE Load(std::u16string_view name, bool asData) {
         if (!ReadImageFile(Parts().files.Read(path), image))
             return Fail<HMODULE>(193);  // no program or library
         std::scoped_lock lock(store.mutex);
-        handle = store.AddModule(path, {});
+        handle = store.AddModule(path, KnownExports(FileName(path)));
     }
     std::scoped_lock lock(store.mutex);
     Module& module = *store.Find(handle);

@@ -290,18 +290,18 @@ public:
 
     result_t SetKeyParam(Handle key, KeyParam parameter, Bytes value, std::uint32_t flags) override {
         return Run(__func__, [&] {
-            DWORD number = 0;
+            DWORD number = 0;  // what Windows gets in place of the value
             if (parameter == KeyParam::CipherMode) {
                 const CipherMode mode{ReadNumber(value)};
                 if (mode == CipherMode::None) return;
                 number = ToWindows(kCipherModes, mode);
             }
             if (parameter == KeyParam::Algorithm) number = ToWindows(kAlgorithms, AlgId{ReadNumber(value)});
+            std::scoped_lock lock(mutex_);
             // Windows reads a whole block, however short the value is.
             if (parameter == KeyParam::InitialisationVector)
                 Check(8 * value.size() >= ReadKeyNumber(HCRYPTKEY{key}, KeyParam::BlockLength));
             const auto* const data = number ? reinterpret_cast<const winapi::BYTE*>(&number) : value.data();
-            std::scoped_lock lock(mutex_);
             CheckWindows(
                 winapi::CryptSetKeyParam(HCRYPTKEY{key}, ToWindows(kKeyParams, parameter), data, flags));
         });

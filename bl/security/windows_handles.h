@@ -3,7 +3,7 @@
 
 #include <utility>
 
-#include "tuva/exception.h"
+#include "tuva/windows_error.h"
 #include "winapi/base.h"
 #include "winapi/crypto.h"
 
@@ -11,9 +11,8 @@ namespace huxwend_common::crypto_provider {
 
 // Throws with the last error of Windows.
 inline void CheckWindows(winapi::BOOL done, std::source_location where = std::source_location::current()) {
-    if (done) return;
-    const winapi::DWORD error = winapi::GetLastError();
-    throw tuva::SystemException(tuva::windows::ResultCodeFromSystemError(error), u"System error", where);
+    if (!done)
+        throw windows_helpers::WindowsErrorException(winapi::GetLastError(), where.function_name(), where);
 }
 
 inline winapi::BOOL Release(winapi::HCRYPTPROV provider) {

@@ -1,10 +1,20 @@
 // The functions that the module exports.
 #include "bl/core/object_factory.h"
+#include "bl/security/crypto_module.h"
 #include "tuva/module.h"
 
 using namespace tuva;
 
-TUVA_EXPORT result_t tuvaGetObjectFactory(IServiceLocator*, ClassId classId, IObjectFactory** factory) {
+TUVA_EXPORT result_t tuvaGetObjectFactory(IServiceLocator* locator, ClassId classId,
+                                          IObjectFactory** factory) {
+    *factory = nullptr;
+    // Without its crypto library the module hands out nothing. Loading it in a static initialiser would end
+    // the process where it is missing.
+    try {
+        huxwend_common::CryptoSslLoader::Instance()->EnsureLoaded();
+    } catch (const std::exception&) {
+        return handle_current_exception(locator);
+    }
     return product_platform::GetObjectFactory(product_platform::AllPackages(), classId, factory);
 }
 

@@ -46,7 +46,7 @@ struct CryptoApiTest : CryptoFixture {
 };
 
 TEST_F(CryptoApiTest, RsaKeysKeepTheirBytes) {
-    const ByteVector blob = FromHex(kRsaKey);
+    const ByteVector blob = tuva::DecodeHexText(kRsaKey);
     const Handle open = Import(blob, KeyBlobType::Private, winapi::CRYPT_EXPORTABLE);
     EXPECT_EQ(Export(open, KeyBlobType::Private), blob);
     const ByteVector publicBlob = Export(open, KeyBlobType::Public);
@@ -66,7 +66,7 @@ TEST_F(CryptoApiTest, RsaKeysKeepTheirBytes) {
 }
 
 TEST_F(CryptoApiTest, DamagedRsaKeysAreRefusedBeforeWindowsSeesThem) {
-    const ByteVector blob = FromHex(kRsaKey);
+    const ByteVector blob = tuva::DecodeHexText(kRsaKey);
     const auto with = [&](std::size_t at, std::uint8_t value) {
         ByteVector changed = blob;
         changed[at] = value;
@@ -74,7 +74,7 @@ TEST_F(CryptoApiTest, DamagedRsaKeysAreRefusedBeforeWindowsSeesThem) {
     };
     const auto cut = [&](std::size_t size) { return ByteVector(blob.begin(), blob.begin() + size); };
     ByteVector longer = blob,
-               tinyPrimes = FromHex("525341320800000001000000010000000100000001000000030c0c01");
+               tinyPrimes = tuva::DecodeHexText(u"525341320800000001000000010000000100000001000000030c0c01");
     longer.push_back(0);
     const std::pair<const char*, ByteVector> cases[] = {
         {"No key data", {}},
@@ -100,19 +100,20 @@ TEST_F(CryptoApiTest, DamagedRsaKeysAreRefusedBeforeWindowsSeesThem) {
 }
 
 TEST_F(CryptoApiTest, RsaCipherTextsAreThoseOfOthers) {
-    const Handle key = Import(FromHex(kRsaKey));
+    const Handle key = Import(tuva::DecodeHexText(kRsaKey));
     for (const auto& [padding, cipher] :
          {std::pair(0u, kPkcs1Cipher), std::pair(kPaddingOaep, kOaepCipher)}) {
         ByteVector plain = Text("> ");
-        EXPECT_EQ(api->DecryptBlockable(key, padding, FromHex(cipher), 0, plain), tuva::sOk);
+        EXPECT_EQ(api->DecryptBlockable(key, padding, tuva::DecodeHexText(cipher), 0, plain), tuva::sOk);
         EXPECT_EQ(plain, Text("> attack at dawn"));
-        EXPECT_TRUE(Failed(api->DecryptBlockable(key, padding ^ kPaddingOaep, FromHex(cipher), 0, plain)));
+        EXPECT_TRUE(Failed(
+            api->DecryptBlockable(key, padding ^ kPaddingOaep, tuva::DecodeHexText(cipher), 0, plain)));
         EXPECT_EQ(plain.size(), 16);
     }
 }
 
 TEST_F(CryptoApiTest, LongTextsAreCutIntoBlocks) {
-    const Handle key = Import(FromHex(kRsaKey));
+    const Handle key = Import(tuva::DecodeHexText(kRsaKey));
     const ByteVector text(300, 'x');
     for (const auto& [padding, size] : {std::pair(0u, 384u), std::pair(kPaddingOaep, 512u)}) {
         ByteVector cipher, plain;
@@ -144,32 +145,33 @@ TEST_F(CryptoApiTest, StreamsStartFromTheVectorEveryTime) {
 }
 
 TEST_F(CryptoApiTest, ParametersAreTranslated) {
-    const Handle rsa = Import(FromHex(kRsaKey)), aes = Derive("");
-    const std::tuple<Handle, KeyParam, const char*> cases[] = {
-        {rsa, KeyParam::Algorithm, "00000000"},   {aes, KeyParam::Algorithm, "01000000"},
-        {rsa, KeyParam::BlockLength, "00040000"}, {aes, KeyParam::BlockLength, "80000000"},
-        {rsa, KeyParam::CipherMode, "00000000"},  {aes, KeyParam::CipherMode, "02000000"},
-        {aes, KeyParam::KeyLength, "00010000"},
+    const Handle rsa = Import(tuva::DecodeHexText(kRsaKey)), aes = Derive("");
+    const std::tuple<Handle, KeyParam, const char16_t*> cases[] = {
+        {rsa, KeyParam::Algorithm, u"00000000"},   {aes, KeyParam::Algorithm, u"01000000"},
+        {rsa, KeyParam::BlockLength, u"00040000"}, {aes, KeyParam::BlockLength, u"80000000"},
+        {rsa, KeyParam::CipherMode, u"00000000"},  {aes, KeyParam::CipherMode, u"02000000"},
+        {aes, KeyParam::KeyLength, u"00010000"},
     };
     ByteVector value;
     for (const auto& [key, parameter, expected] : cases) {
         EXPECT_EQ(api->GetKeyParam(key, parameter, value, 0), tuva::sOk);
-        EXPECT_EQ(value, FromHex(expected)) << expected;
+        EXPECT_EQ(value, tuva::DecodeHexText(expected)) << static_cast<std::uint32_t>(parameter);
     }
     EXPECT_EQ(api->GetKeyParam(aes, KeyParam{5}, value, 0), tuva::eNotFound);
 
-    EXPECT_EQ(api->SetKeyParam(aes, KeyParam::CipherMode, FromHex("00000000"), 0), tuva::sOk);
+    EXPECT_EQ(api->SetKeyParam(aes, KeyParam::CipherMode, tuva::DecodeHexText(u"00000000"), 0), tuva::sOk);
     EXPECT_EQ(machine.Calls("CryptSetKeyParam"), 0);
-    EXPECT_EQ(api->SetKeyParam(aes, KeyParam::CipherMode, FromHex("01000000"), 0), tuva::sOk);
+    EXPECT_EQ(api->SetKeyParam(aes, KeyParam::CipherMode, tuva::DecodeHexText(u"01000000"), 0), tuva::sOk);
     EXPECT_EQ(api->GetKeyParam(aes, KeyParam::CipherMode, value, 0), tuva::sOk);
-    EXPECT_EQ(value, FromHex("01000000"));
-    EXPECT_TRUE(Failed(api->SetKeyParam(aes, KeyParam::CipherMode, FromHex("0100"), 0)));
+    EXPECT_EQ(value, tuva::DecodeHexText(u"01000000"));
+    EXPECT_TRUE(Failed(api->SetKeyParam(aes, KeyParam::CipherMode, tuva::DecodeHexText(u"0100"), 0)));
     EXPECT_TRUE(Failed(api->SetKeyParam(aes, KeyParam::InitialisationVector, ByteVector(15), 0)));
     EXPECT_EQ(api->SetKeyParam(aes, KeyParam{5}, value, 0), tuva::eNotFound);
 
     // The key is the hash of nothing.
-    EXPECT_EQ(Export(aes, KeyBlobType::PlainText),
-              FromHex("20000000e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855"));
+    EXPECT_EQ(
+        Export(aes, KeyBlobType::PlainText),
+        tuva::DecodeHexText(u"20000000e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855"));
 }
 
 TEST_F(CryptoApiTest, HashesTakeDataUntilTheyAreRead) {
@@ -179,9 +181,9 @@ TEST_F(CryptoApiTest, HashesTakeDataUntilTheyAreRead) {
     EXPECT_EQ(api->HashData(hash, {}, 0), tuva::eInvalidArgument);
     EXPECT_EQ(api->HashData(hash, Text("abc"), 0), tuva::sOk);
     EXPECT_EQ(api->GetHashParam(hash, HashParam::Algorithm, 0, value), tuva::sOk);
-    EXPECT_EQ(value, FromHex("02000000"));
+    EXPECT_EQ(value, tuva::DecodeHexText(u"02000000"));
     EXPECT_EQ(api->GetHashValue(hash, value), tuva::sOk);
-    EXPECT_EQ(value, FromHex("a9993e364706816aba3e25717850c26c9cd0d89d"));
+    EXPECT_EQ(value, tuva::DecodeHexText(u"a9993e364706816aba3e25717850c26c9cd0d89d"));
     EXPECT_TRUE(Failed(api->HashData(hash, Text("abc"), 0)));
     EXPECT_EQ(api->DestroyHash(hash), tuva::sOk);
     EXPECT_EQ(api->DestroyHash(hash), tuva::eInvalidHandle);

@@ -47,7 +47,8 @@ TEST_F(CryptoProviderTest, OneProviderServesAnAlgorithm) {
     EXPECT_EQ(sha256->CreateCryptoHash(hash), tuva::sOk);
     EXPECT_EQ(hash->HashData(Text("abc")), tuva::sOk);
     EXPECT_EQ(hash->GetHashValue(value), tuva::sOk);
-    EXPECT_EQ(value, FromHex("ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad"));
+    EXPECT_EQ(value,
+              tuva::DecodeHexText(u"ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad"));
 }
 
 TEST_F(CryptoProviderTest, EverySymmetricKeyIsAnother) {

@@ -1,0 +1,25 @@
+#include "bl/core/package.h"
+
+#include "bl/security/crypto_provider.h"
+
+namespace bl::security {
+namespace {
+
+using namespace product_platform;
+using namespace huxwend_common;
+
+template <auto Make>
+ServiceObject::Object Create(tuva::IServiceLocator& locator) {
+    return Make(locator);
+}
+
+constexpr ServiceObject kObjects[] = {
+    {crypto_provider::kSafeCryptoAPIClass, &Create<&crypto_provider::MakeSafeCryptoAPI>},
+    {crypto_provider::kCryptoProviderFactoryClass, &Create<&crypto_provider::MakeCryptoProviderFactory>},
+};
+
+}  // namespace
+
+extern const Package kPackage{{}, kObjects};
+
+}  // namespace bl::security
