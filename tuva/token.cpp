@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <exception>
 
-#include "tuva/exception.h"
+#include "tuva/windows_error.h"
 #include "winapi/processes.h"
 #include "winapi/sync.h"
 
@@ -96,6 +96,71 @@ result_t IsTokenMemberOf(const security::PrincipalId& principal, const AccessTok
         if (const result_t read = token.GetUserSid(user); Failed(read)) return read;
         return user == principal ? sOk : sFalse;
     });
+}
+
+result_t IsSystemServiceOrAdministrator(const AccessToken& token) {
+    using enum security::WellKnownPrincipal;
+    result_t member = sFalse;
+    for (const auto kind : {LocalSystem, LocalService, Administrator, Administrators}) {
+        security::PrincipalId sid;
+        member = GetWellKnownPrincipalSid(kind, sid);
+        if (Succeeded(member)) member = IsTokenMemberOf(sid, token);
+        if (member == sOk) break;
+    }
+    return member;
+}
+
+bool ProcessHasWellKnownSid(std::uint32_t processId, security::WellKnownPrincipal kind) {
+    security::PrincipalId sid;
+    AccessToken token;
+    return Succeeded(GetWellKnownPrincipalSid(kind, sid)) &&
+           Succeeded(OpenProcessTokenById(processId, token)) && IsTokenMemberOf(sid, token) == sOk;
+}
+
+winapi::TOKEN_ELEVATION_TYPE GetTokenElevationType(const AccessToken& token) {
+    winapi::TOKEN_ELEVATION_TYPE type{};
+    if (Failed(ReadValue(token.get(), winapi::TokenElevationType, type)))
+        ThrowLastError("Failed to get elevation type");
+    return type;
+}
+
+bool IsAdministratorsMember(const AccessToken& token) {
+    security::PrincipalId administrators;
+    Check(GetWellKnownPrincipalSid(security::WellKnownPrincipal::Administrators, administrators));
+    const result_t member = IsTokenMemberOf(administrators, token);
+    if (Failed(member)) ThrowLastError("Failed to get token information");
+    return member == sOk;
+}
+
+bool DuplicateMaximumAllowedToken(ITracer* tracer, const AccessToken& token, AccessToken& duplicate) {
+    Check(!duplicate);
+    winapi::HANDLE made{};
+    if (!winapi::DuplicateTokenEx(token.get(), winapi::MAXIMUM_ALLOWED, nullptr,
+                                  winapi::SecurityImpersonation, winapi::TokenPrimary, &made)) {
+        const winapi::DWORD error = winapi::GetLastError();
+        TUVA_TRACE(tracer, 500) << "Failed to duplicate maximum allowed token, error = 0x" << trace::hex
+                                << error;
+        return false;
+    }
+    duplicate = AccessToken(made);
+    return true;
+}
+
+bool GetAdministratorToken(ITracer* tracer, const AccessToken& token, AccessToken& administrator) {
+    switch (GetTokenElevationType(token)) {
+        case winapi::TokenElevationTypeDefault:
+            return IsAdministratorsMember(token) &&
+                   DuplicateMaximumAllowedToken(tracer, token, administrator);
+        case winapi::TokenElevationTypeFull:
+            return DuplicateMaximumAllowedToken(tracer, token, administrator);
+        case winapi::TokenElevationTypeLimited: {
+            winapi::TOKEN_LINKED_TOKEN linked{};
+            if (Failed(ReadValue(token.get(), winapi::TokenLinkedToken, linked)))
+                ThrowLastError("Failed to get linked token");
+            return DuplicateMaximumAllowedToken(tracer, AccessToken(linked.LinkedToken), administrator);
+        }
+    }
+    return false;
 }
 
 RevertToSelfScope::RevertToSelfScope() {

@@ -98,6 +98,38 @@ TEST_F(TokenTest, MembershipCountsTheUserAndAllGroups) {
     }
 }
 
+TEST_F(TokenTest, AnAdministratorGetsHisRightsBack) {
+    machine.accounts().AddUser(u"Child");
+    const struct {
+        const char16_t* user;
+        winapi::TOKEN_ELEVATION_TYPE elevation;
+        bool isAdministrator;
+    } cases[] = {
+        {u"User", winapi::TokenElevationTypeLimited, true},
+        {u"Administrator", winapi::TokenElevationTypeDefault, true},
+        {u"Child", winapi::TokenElevationTypeDefault, false},
+    };
+    for (const auto& [user, elevation, isAdministrator] : cases) {
+        SCOPED_TRACE(testing::PrintToString(std::u16string(user)));
+        AccessToken token, administrator;
+        machine.accounts().RunAs(user, [&] { Check(OpenCurrentThreadToken(token)); });
+        EXPECT_EQ(GetTokenElevationType(token), elevation);
+        EXPECT_EQ(IsAdministratorsMember(token), isAdministrator);
+        EXPECT_EQ(IsSystemServiceOrAdministrator(token), isAdministrator ? sOk : sFalse);
+        ASSERT_EQ(GetAdministratorToken(nullptr, token, administrator), isAdministrator);
+        if (!isAdministrator) continue;
+        EXPECT_NE(GetTokenElevationType(administrator), winapi::TokenElevationTypeLimited);
+        EXPECT_THROW(GetAdministratorToken(nullptr, token, administrator), CheckFailedException);
+    }
+    EXPECT_THROW(IsAdministratorsMember({}), std::system_error);
+
+    const std::uint32_t self = winapi::GetCurrentProcessId();
+    EXPECT_TRUE(ProcessHasWellKnownSid(self, WellKnownPrincipal::LocalSystem));
+    EXPECT_FALSE(ProcessHasWellKnownSid(self, WellKnownPrincipal::Users));
+    EXPECT_FALSE(ProcessHasWellKnownSid(self, WellKnownPrincipal{9}));
+    EXPECT_FALSE(ProcessHasWellKnownSid(1, WellKnownPrincipal::LocalSystem));
+}
+
 TEST_F(TokenTest, AProfileIsUnloadedOnce) {
     winapi::HANDLE opened;
     ASSERT_TRUE(winapi::OpenProcessToken(winapi::GetCurrentProcess(), winapi::TOKEN_ALL_ACCESS, &opened));

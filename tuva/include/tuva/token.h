@@ -4,6 +4,10 @@
 #include "tuva/handle.h"
 #include "tuva/principals.h"
 
+namespace tuva {
+struct ITracer;
+}
+
 namespace tuva::windows {
 
 // A token and, where it was loaded for it, the profile of its user.
@@ -41,6 +45,20 @@ result_t OpenProcessTokenById(std::uint32_t processId, AccessToken& token);
 
 // 0 when the principal is the token's user or one of his groups, 1 when not. Groups that can only deny count.
 result_t IsTokenMemberOf(const security::PrincipalId& principal, const AccessToken& token);
+
+// 0 for the system and its services, the machine's Administrator, and members of the Administrators.
+result_t IsSystemServiceOrAdministrator(const AccessToken& token);
+// False also when the process can't be asked.
+bool ProcessHasWellKnownSid(std::uint32_t processId, security::WellKnownPrincipal kind);
+
+// These throw std::system_error when the token can't be asked.
+winapi::TOKEN_ELEVATION_TYPE GetTokenElevationType(const AccessToken& token);
+bool IsAdministratorsMember(const AccessToken& token);
+
+// A token to start processes with. `duplicate` has to be empty; it stays so when the answer is false.
+bool DuplicateMaximumAllowedToken(ITracer* tracer, const AccessToken& token, AccessToken& duplicate);
+// The same with all rights of an administrator, who may have gone without them; false for other users.
+bool GetAdministratorToken(ITracer* tracer, const AccessToken& token, AccessToken& administrator);
 
 // The thread acts for its process until the end of the scope, then for whom it did before. Should that be
 // refused, the process ends: going on with the wrong identity would be worse.
