@@ -22,6 +22,7 @@
 #include "winapi/machine/accounts.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
+#include "winapi/machine/memory.h"
 #include "winapi/machine/modules.h"
 #include "winapi/machine/processes.h"
 #include "winapi/machine/registry.h"
@@ -244,6 +245,7 @@ struct Machine::Parts {
     Services services;
     SystemFacts facts;
     Accounts accounts;
+    Memory memory;
 };
 
 Machine::Parts& Parts();

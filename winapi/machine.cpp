@@ -90,6 +90,9 @@ Clock& Machine::clock() {
 Files& Machine::files() {
     return parts_->files;
 }
+Memory& Machine::memory() {
+    return parts_->memory;
+}
 Modules& Machine::modules() {
     return parts_->modules;
 }

@@ -20,6 +20,7 @@ namespace winapi {
 class Accounts;
 class Clock;
 class Files;
+class Memory;
 class Modules;
 class Processes;
 class Registry;
@@ -61,6 +62,7 @@ public:
     Accounts& accounts();
     Clock& clock();
     Files& files();
+    Memory& memory();
     Modules& modules();
     Processes& processes();
     Registry& registry();

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <memory>
+
+#include "winapi/memory.h"
+
+namespace winapi {
+
+struct MemoryStore;
+
+class Memory {
+public:
+    Memory();
+
+    void SetWorkingSet(SIZE_T bytes);  // of the service process
+    void SetFreePages(SIZE_T pages);   // physical ones that can still be had
+    // What failing memory does: changes a byte of a page that was handed out.
+    void Damage(ULONG_PTR page, SIZE_T offset);
+
+    MemoryStore& store() { return *store_; }
+
+private:
+    std::shared_ptr<MemoryStore> store_;
+};
+
+}  // namespace winapi
