@@ -5,6 +5,8 @@
 
 #include "host/thread_pool.h"
 #include "tuva/exception.h"
+#include "winapi/machine.h"
+#include "winapi/machine/clock.h"
 #include "winapi/sync.h"
 #include "winapi/time.h"
 
@@ -34,6 +36,7 @@ private:
 
 Timer::Timer()
     : changed_(winapi::CreateEventW(nullptr, winapi::FALSE, winapi::FALSE, nullptr)),
+      jumps_(winapi::Machine::Current().clock().OnJump([this] { winapi::SetEvent(changed_.get()); })),
       pool_(MakePool()),
       thread_([this] { Work(); }) {}
 

@@ -43,12 +43,34 @@ void Clock::Advance(Ticks100ns by) {
         systemOffset_ += by.count();
         uptimeOffset_ += by.count();
     }
+    Jumped();
+}
+
+void Clock::Jumped() {
     Parts().scheduler.TimeMoved();
+    std::vector<std::shared_ptr<std::function<void()>>> actions;
+    {
+        std::scoped_lock lock(mutex_);
+        std::erase_if(jumpActions_, [](const auto& action) { return action.expired(); });
+        for (const auto& action : jumpActions_) actions.push_back(action.lock());
+    }
+    for (const auto& action : actions)
+        if (action) (*action)();
+}
+
+std::shared_ptr<void> Clock::OnJump(std::function<void()> action) {
+    auto kept = std::make_shared<std::function<void()>>(std::move(action));
+    std::scoped_lock lock(mutex_);
+    jumpActions_.push_back(kept);
+    return kept;
 }
 
 void Clock::SetTime(std::uint64_t now) {
-    std::scoped_lock lock(mutex_);
-    systemOffset_ = static_cast<std::int64_t>(now - (mode_ == ClockMode::Running ? RealTicks() : 0));
+    {
+        std::scoped_lock lock(mutex_);
+        systemOffset_ = static_cast<std::int64_t>(now - (mode_ == ClockMode::Running ? RealTicks() : 0));
+    }
+    Jumped();
 }
 
 void Clock::SetTime(const SYSTEMTIME& utc) {

@@ -3,6 +3,7 @@
 
 #include <condition_variable>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <thread>
 
@@ -40,6 +41,7 @@ private:
     void Run(tuva::IRunnable* callback);
 
     const tuva::windows::Handle changed_;  // wakes the thread that waits for the next time
+    const std::shared_ptr<void> jumps_;     // so does a jump of the clock
     const tuva::InterfacePtr<tuva::IThreadPool> pool_;
     std::mutex mutex_;
     std::condition_variable returned_;

@@ -4,8 +4,10 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 #include "winapi/machine.h"
 #include "winapi/time.h"
@@ -27,6 +29,8 @@ public:
     // Moves the system time alone.
     void SetTime(std::uint64_t now);
     void SetTime(const SYSTEMTIME& utc);
+    // Calls `action` after every jump, until the answer is released: for who reckons how long to wait.
+    [[nodiscard]] std::shared_ptr<void> OnJump(std::function<void()> action);
 
     // Returns when at least n threads wait with a deadline.
     void AwaitSleepers(int n);
@@ -43,12 +47,15 @@ public:
 private:
     std::uint64_t RealTicks() const;
 
+    void Jumped();
+
     const ClockMode mode_;
     mutable std::mutex mutex_;
     std::int64_t systemOffset_ = 0;  // Held: the time itself; Running: distance from the real clocks
     std::int64_t uptimeOffset_ = 0;
     TIME_ZONE_INFORMATION zone_{};
     std::map<WORD, TIME_ZONE_INFORMATION> zonesByYear_;
+    std::vector<std::weak_ptr<std::function<void()>>> jumpActions_;
 };
 
 }  // namespace winapi
