@@ -6,6 +6,7 @@
 #include "tuva/exception.h"
 #include "winapi/base.h"
 #include "winapi/machine.h"
+#include "winapi/modules.h"
 #include "winapi/system.h"
 
 namespace tuva::security {
@@ -204,6 +205,18 @@ AclPtr MakeAcl(winapi::WELL_KNOWN_SID_TYPE account, std::uint32_t accessMask) {
 }
 
 }  // namespace
+
+void SecurityAttributes::AddLowIntegrityLabel() {
+    const PrincipalId lowIntegrity = MakeSid(16, {4096});
+    const auto size = static_cast<winapi::DWORD>(lowIntegrity.size() + 16);
+    const auto addLabel =
+        winapi::GetExport<decltype(winapi::AddMandatoryAce)>(u"advapi32.dll", "AddMandatoryAce");
+    AclPtr label(static_cast<winapi::ACL*>(winapi::LocalAlloc(winapi::LPTR, size)));
+    if (addLabel && label && winapi::InitializeAcl(label.get(), size, winapi::ACL_REVISION) &&
+        addLabel(label.get(), winapi::ACL_REVISION, 0, 0, lowIntegrity.data()) &&
+        winapi::SetSecurityDescriptorSacl(&descriptor_, winapi::TRUE, label.get(), winapi::FALSE))
+        label_ = std::move(label);
+}
 
 SecurityAttributes SecurityAttributesForWellKnownSid(winapi::WELL_KNOWN_SID_TYPE account,
                                                      std::uint32_t accessMask, bool inheritHandle) {

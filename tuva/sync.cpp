@@ -33,8 +33,25 @@ result_t WaitableHandle::Wait(std::uint32_t milliseconds) const {
 }
 
 result_t Event::Create(bool autoReset) {
+    std::ignore = Close();  // before the last error counts
     *Put() = winapi::CreateEventW(nullptr, !autoReset, winapi::FALSE, nullptr);
     return Answer(static_cast<bool>(*this));
+}
+
+result_t Event::CreateOrOpen(std::u16string_view name, bool autoReset,
+                             const winapi::SECURITY_ATTRIBUTES* attributes) {
+    const std::u16string text(name);
+    std::ignore = Close();  // before the last error counts
+    for (;;) {
+        *Put() = winapi::CreateEventW(attributes, !autoReset, winapi::FALSE, text.c_str());
+        if (*this) return winapi::GetLastError() == winapi::ERROR_ALREADY_EXISTS ? sFalse : sOk;
+        if (const result_t created = ResultCodeFromLastError(); created != eAccessDenied) return created;
+
+        *Put() = winapi::OpenEventW(winapi::SYNCHRONIZE, winapi::FALSE, text.c_str());
+        if (*this) return sFalse;
+        // It may have gone meanwhile.
+        if (const result_t opened = ResultCodeFromLastError(); opened != eFileNotFound) return opened;
+    }
 }
 
 result_t Event::Set() const {

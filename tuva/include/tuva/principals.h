@@ -56,12 +56,16 @@ public:
     SecurityAttributes(const SecurityAttributes&) = delete;
     SecurityAttributes& operator=(const SecurityAttributes&) = delete;
 
+    // Lets in programs of low integrity too, where the system knows such.
+    void AddLowIntegrityLabel();
+
     // Null without a list, or when the system refused. Then there must be no object: made without attributes
     // it would be open to others.
     const winapi::SECURITY_ATTRIBUTES* get() const { return complete_ ? &attributes_ : nullptr; }
 
 private:
     AclPtr acl_;
+    AclPtr label_;
     winapi::SECURITY_DESCRIPTOR descriptor_{};
     winapi::SECURITY_ATTRIBUTES attributes_;
     bool complete_;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <string_view>
 
 #include "tuva/handle.h"
 #include "winapi/sync.h"
@@ -16,10 +17,14 @@ public:
     result_t Wait(std::uint32_t milliseconds = winapi::INFINITE) const;
 };
 
-// An event without a name, not signalled at first.
+// Not signalled at first.
 class Event : public WaitableHandle {
 public:
     result_t Create(bool autoReset);
+    // An event that several programs use. 1: one of them had made it. Where this one may not use all of it,
+    // it can still wait.
+    result_t CreateOrOpen(std::u16string_view name, bool autoReset,
+                          const winapi::SECURITY_ATTRIBUTES* attributes);
     result_t Set() const;
     result_t Reset() const;
 };

@@ -1,0 +1,23 @@
+// System objects by which programs of the product line find each other.
+#pragma once
+
+#include "tuva/string.h"
+#include "tuva/sync.h"
+
+namespace product_platform {
+
+enum class NameScope : std::uint32_t { Local = 0, Global = 1, GlobalPerSession = 2 };
+tuva::string16_t GetObjectNamePrefix(NameScope scope, std::uint32_t sessionId = 0);
+
+// A global name that is the same for all programs of one computer that use the salt.
+tuva::string16_t BuildObjectName(std::u16string_view name, std::u16string_view salt);
+
+// 0: created, 1: another program had done so.
+tuva::result_t CreateOrOpenEvent(const winapi::SECURITY_ATTRIBUTES* attributes, bool manualReset,
+                                 std::u16string_view name, std::u16string_view salt,
+                                 tuva::windows::Event& event);
+
+// An event that resets itself, with the product line's own salt, for programs of all users.
+tuva::result_t CreateNamedEvent(tuva::windows::Event& event, std::u16string_view name);
+
+}  // namespace product_platform

@@ -1,0 +1,47 @@
+#include "bl/core/named_objects.h"
+
+#include "tuva/principals.h"
+#include "tuva/scrambled_name.h"
+#include "tuva/text.h"
+
+namespace product_platform {
+namespace {
+
+// Partner products use it too: another value would part them from this one.
+constexpr char16_t kObjectSalt[] = u"5D0F2C6E-8B41-4E7A-9C35-1A64D7E2B09F";
+
+}  // namespace
+
+tuva::string16_t GetObjectNamePrefix(NameScope scope, std::uint32_t sessionId) {
+    switch (scope) {
+        case NameScope::Local:
+            return u"Local\\";
+        case NameScope::Global:
+            return u"Global\\";
+        case NameScope::GlobalPerSession:
+            return u"Global\\" + tuva::ToString16(sessionId) + u"-";
+    }
+    return {};
+}
+
+tuva::string16_t BuildObjectName(std::u16string_view name, std::u16string_view salt) {
+    const tuva::string16_t readable = u"QMX.Mutex." + tuva::string16_t(name);
+    return GetObjectNamePrefix(NameScope::Global) + tuva::ScrambleName(readable, salt);
+}
+
+tuva::result_t CreateOrOpenEvent(const winapi::SECURITY_ATTRIBUTES* attributes, bool manualReset,
+                                 std::u16string_view name, std::u16string_view salt,
+                                 tuva::windows::Event& event) {
+    if (name.empty()) return tuva::eInvalidArgument;
+    return event.CreateOrOpen(BuildObjectName(name, salt), !manualReset, attributes);
+}
+
+tuva::result_t CreateNamedEvent(tuva::windows::Event& event, std::u16string_view name) {
+    tuva::security::SecurityAttributes everyone = tuva::security::SecurityAttributesForWellKnownSid(
+        winapi::WinWorldSid, winapi::EVENT_ALL_ACCESS, false);
+    everyone.AddLowIntegrityLabel();
+    // Without attributes, should they fail, the event is open to fewer.
+    return CreateOrOpenEvent(everyone.get(), false, name, kObjectSalt, event);
+}
+
+}  // namespace product_platform
