@@ -4,8 +4,10 @@
 
 #include <thread>
 
+#include "text.h"
 #include "winapi/base.h"
 #include "winapi/files.h"
+#include "winapi/machine/accounts.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/registry.h"
@@ -135,8 +137,11 @@ TEST_F(MachineTest, RegistryWatchesFireOnceForWhatTheyAskFor) {
 TEST(MachineStateTest, WhatARunStoredTheNextOneFinds) {
     std::string folder = std::filesystem::temp_directory_path() / "state-XXXXXX";
     ASSERT_TRUE(mkdtemp(folder.data()));
+    std::u16string user;  // his part of the registry comes back with his logon
     {
         Machine machine({.root = folder});
+        user = u"HKU\\" + ToUtf16(machine.accounts().Find(u"User")->sid) + u"\\Software";
+        machine.registry().SetNumber(user, u"Kept", 5);
         machine.registry().SetText(u"HKLM\\SOFTWARE\\Kept", u"Name", u"value");
         machine.registry().SetText(u"HKLM\\SOFTWARE\\Dropped", u"Name", u"value");
         machine.registry().Delete(u"HKLM\\SOFTWARE\\Dropped");
@@ -146,6 +151,7 @@ TEST(MachineStateTest, WhatARunStoredTheNextOneFinds) {
     {
         Machine machine({.root = folder});
         EXPECT_EQ(machine.registry().GetText(u"HKLM\\software\\kept", u"name"), u"value");
+        EXPECT_EQ(machine.registry().GetNumber(user, u"Kept"), 5);
         EXPECT_FALSE(machine.registry().Exists(u"HKLM\\SOFTWARE\\Dropped"));
         EXPECT_EQ(GetFileAttributesW(u"C:\\a.txt"), FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_ARCHIVE);
     }
