@@ -5,7 +5,8 @@
 
 namespace ost {
 
-// Values with the top bit set are failures.
+// Values with the top bit set are failures. The C library has a type of this name too: beside
+// `using namespace ost` goes `using ost::error_t`.
 enum class [[nodiscard]] error_t : std::uint32_t{};
 
 constexpr std::uint32_t Code(error_t error) {

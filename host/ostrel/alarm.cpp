@@ -1,0 +1,49 @@
+#include "alarm.h"
+
+#include <algorithm>
+
+#include "tuva/exception.h"
+#include "winapi/sync.h"
+
+namespace host {
+namespace {
+
+constexpr std::uint64_t kTicksPerMillisecond = 10'000;
+constexpr std::uint64_t kLongestWait = 60'000;
+
+winapi::DWORD MillisecondsUntil(tuva::DateTime time) {
+    const std::uint64_t now = tuva::DateTime::Now().ticks();
+    if (time.ticks() <= now) return 0;
+    const std::uint64_t rest = (time.ticks() - now + kTicksPerMillisecond - 1) / kTicksPerMillisecond;
+    return static_cast<winapi::DWORD>(std::min(rest, kLongestWait));
+}
+
+}  // namespace
+
+Alarm::Alarm() : wake_(winapi::CreateEventW(nullptr, false, false, nullptr)) {}
+
+void Alarm::Start(std::function<tuva::DateTime()> action) {
+    action_ = std::move(action);
+    thread_ = std::thread([this] { Run(); });
+}
+
+void Alarm::Stop() {
+    if (!thread_.joinable()) return;
+    over_ = true;
+    Wake();
+    thread_.join();
+}
+
+void Alarm::Wake() {
+    winapi::SetEvent(wake_.get());
+}
+
+void Alarm::Run() {
+    while (!over_) {
+        tuva::DateTime next;
+        std::ignore = tuva::Guarded(tuva::ModuleTracer(), [&] { next = action_(); });
+        winapi::WaitForSingleObject(wake_.get(), MillisecondsUntil(next));
+    }
+}
+
+}  // namespace host

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <thread>
+
+#include "tuva/datetime.h"
+#include "tuva/handle.h"
+
+namespace host {
+
+// Calls an action on a thread of its own: when the machine's clock reaches the time that the last call
+// answered, and when it is woken. At the latest after a minute, as nobody tells that the clock was set.
+class Alarm {
+public:
+    Alarm();
+    ~Alarm() { Stop(); }
+
+    void Start(std::function<tuva::DateTime()> action);
+    void Stop();
+    void Wake();  // at any time
+
+private:
+    void Run();
+
+    std::function<tuva::DateTime()> action_;
+    const tuva::windows::Handle wake_;
+    std::atomic<bool> over_ = false;
+    std::thread thread_;
+};
+
+}  // namespace host

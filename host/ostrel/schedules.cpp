@@ -1,0 +1,164 @@
+#include "schedules.h"
+
+#include <algorithm>
+
+namespace host {
+
+using namespace ost;
+using ost::error_t;
+
+namespace {
+
+std::int64_t PeriodOf(const ScheduleSettings& settings) {
+    const std::int64_t hours = std::int64_t{settings.periodDays} * 24 + settings.periodHours;
+    const std::int64_t seconds = (hours * 60 + settings.periodMinutes) * 60 + settings.periodSeconds;
+    return seconds ? seconds : std::int64_t{settings.repeatMinutes} * 60;
+}
+
+// The first time after `now` that lies whole periods after `from`.
+DateTime Following(DateTime from, std::int64_t period, DateTime now) {
+    const std::int64_t passed = std::max<std::int64_t>(SecondsBetween(from, now), 0);
+    return Shift(from, (passed / period + 1) * period);
+}
+
+DateTime FirstRun(const ScheduleSettings& settings, DateTime now) {
+    const DateTime wanted = settings.nextRunTime == kNoTime ? settings.firstRunTime : settings.nextRunTime;
+    const std::int64_t period = PeriodOf(settings);
+    if (wanted == kNoTime) return Shift(now, period);
+    return period && wanted < now ? Following(wanted, period, now) : wanted;
+}
+
+}  // namespace
+
+error_t Schedules::Get(MessageClass messageClass, std::uint32_t id, ScheduleSettings* settings) {
+    std::scoped_lock lock(mutex_);
+    const auto found = entries_.find({messageClass, id});
+    if (found == entries_.end()) return eNotFound;
+    if (settings) *settings = found->second.settings;
+    return sOk;
+}
+
+error_t Schedules::GetParameters(MessageClass messageClass, std::uint32_t id,
+                                 ScheduleParameters& parameters) {
+    std::scoped_lock lock(mutex_);
+    const auto found = entries_.find({messageClass, id});
+    if (found == entries_.end() || !found->second.parameters) return eNotFound;
+    parameters = *found->second.parameters;
+    return sOk;
+}
+
+error_t Schedules::Set(MessageClass messageClass, std::uint32_t id, const ScheduleSettings& settings,
+                       const ScheduleParameters* parameters, const char16_t* name) {
+    Entry entry{settings, {}};
+    entry.settings.id = id;
+    entry.settings.nextRunTime = FirstRun(settings, LocalNow());
+    if (name) entry.settings.name = name;
+    if (parameters) entry.parameters = *parameters;
+    {
+        std::scoped_lock lock(mutex_);
+        entries_.insert_or_assign(Key{messageClass, id}, std::move(entry));
+    }
+    changed_();
+    return sOk;
+}
+
+error_t Schedules::Delete(MessageClass messageClass, std::uint32_t id) {
+    {
+        std::scoped_lock lock(mutex_);
+        if (!entries_.erase({messageClass, id})) return eNotFound;
+    }
+    changed_();
+    return sOk;
+}
+
+error_t Schedules::Next(MessageClass& messageClass, std::uint32_t& id, ScheduleSettings& settings) {
+    std::scoped_lock lock(mutex_);
+    const auto next = entries_.upper_bound({messageClass, id});
+    if (next == entries_.end()) return eNotFound;
+    messageClass = next->first.messageClass;
+    id = next->first.id;
+    settings = next->second.settings;
+    return sOk;
+}
+
+void Schedules::SetEnabled(bool enabled) {
+    {
+        std::scoped_lock lock(mutex_);
+        enabled_ = enabled;
+    }
+    changed_();
+}
+
+std::uint32_t Schedules::GetFrequency() {
+    std::scoped_lock lock(mutex_);
+    return frequency_;
+}
+
+void Schedules::SetFrequency(std::uint32_t milliseconds) {
+    {
+        std::scoped_lock lock(mutex_);
+        frequency_ = std::max(milliseconds, 1u);
+    }
+    changed_();
+}
+
+std::optional<Schedules::Key> Schedules::TakeDue(DateTime now, bool online,
+                                                 const std::function<bool(const Key&)>& filter) {
+    std::scoped_lock lock(mutex_);
+    if (!enabled_) return {};
+    auto due = entries_.end();
+    for (auto entry = entries_.begin(); entry != entries_.end(); ++entry) {
+        const ScheduleSettings& settings = entry->second.settings;
+        if (settings.nextRunTime > now || (settings.waitForInternet && !online) || !filter(entry->first))
+            continue;
+        if (due == entries_.end() || settings.nextRunTime < due->second.settings.nextRunTime) due = entry;
+    }
+    if (due == entries_.end()) return {};
+    const Key key = due->first;
+    ScheduleSettings& settings = due->second.settings;
+    if (const std::int64_t period = PeriodOf(settings)) {
+        settings.nextRunTime = Following(settings.nextRunTime, period, now);
+    } else {
+        entries_.erase(due);
+    }
+    return key;
+}
+
+tuva::DateTime Schedules::NextLook(DateTime now) {
+    std::scoped_lock lock(mutex_);
+    DateTime next = kNever;
+    for (const auto& [key, entry] : entries_)
+        if (entry.settings.nextRunTime > now) next = std::min(next, entry.settings.nextRunTime);
+    if (next == kNever) return tuva::DateTime::Invalid();
+    const std::uint64_t grid = std::uint64_t{frequency_} * 10'000;
+    // Where the local clock jumps, the time found may lie behind.
+    const std::uint64_t ticks = std::max(FromSchedulerTime(next).ticks(), tuva::DateTime::Now().ticks() + 1);
+    return tuva::DateTime((ticks + grid - 1) / grid * grid);
+}
+
+void Schedules::Load(const RegistryKey& key) {
+    std::scoped_lock lock(mutex_);
+    for (const RegistryKey& stored : key.keys) {
+        const RegistryValue* const messageClass = stored.FindValue(u"class");
+        Entry entry;
+        if (!messageClass || Failed(ReadRecord(entry.settings, stored))) continue;
+        if (const RegistryKey* const parameters = stored.Find(u"parameters"))
+            std::ignore = ReadRecord(entry.parameters.emplace(), *parameters);
+        const MessageClass owner{static_cast<std::uint32_t>(messageClass->Number().value_or(0))};
+        const std::uint32_t id = entry.settings.id;
+        entries_.insert_or_assign(Key{owner, id}, std::move(entry));
+    }
+}
+
+void Schedules::Save(RegistryKey& key) {
+    std::scoped_lock lock(mutex_);
+    for (const auto& [owner, entry] : entries_) {
+        RegistryKey& stored = key.keys.emplace_back();
+        stored.name = String(std::to_string(key.keys.size()));
+        stored.SetValue({u"class", static_cast<std::uint32_t>(owner.messageClass)});
+        WriteRecord(entry.settings, stored);
+        if (entry.parameters) WriteRecord(*entry.parameters, stored.Create(u"parameters"));
+    }
+}
+
+}  // namespace host

@@ -1,0 +1,371 @@
+// The task manager's profiles, clients and questions. Its tasks are in tasks.cpp.
+#include "task_manager.h"
+
+#include "../files.h"
+#include "ostrel/records/bl_settings.h"
+
+namespace host {
+
+using namespace ost;
+using ost::error_t;
+
+namespace {
+
+constexpr char kProduct[] = "Product";
+
+// Hears what the module tells the host.
+class Listener final : public ObjectBase {
+public:
+    Listener(Object& object, std::function<void()> settingsChanged)
+        : ObjectBase(object), settingsChanged_(std::move(settingsChanged)) {}
+    error_t OnMessage(const Message& message) override {
+        if (message.id == kSettingsChanged) settingsChanged_();
+        return sOk;
+    }
+
+private:
+    const std::function<void()> settingsChanged_;
+};
+
+error_t LoadStore(const tuva::string16_t& path, RegistryKey& root) {
+    tuva::string8_t bytes;
+    if (Failed(LoadFile(path, bytes))) return eNotFound;
+    return OpenRegistry({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()}, root);
+}
+
+std::uint32_t ScheduleId(std::string_view profile) {
+    return HashName(profile);
+}
+
+// The client's process shows its windows in this session.
+bool IsInSession(Object& client, GuiId gui) {
+    std::uint64_t session;
+    return gui >= kChooseGui || (GetProperty(client, PropertyId::SessionId, session) == sOk &&
+                                 static_cast<std::uint32_t>(session) == static_cast<std::uint32_t>(gui));
+}
+
+bool IsUi(Object& client) {
+    std::uint64_t type;
+    return GetProperty(client, PropertyId::ClientType, type) == sOk && type == 0;
+}
+
+}  // namespace
+
+TaskManager::TaskManager(Objects& objects, OstrelRoot& root, tuva::string16_t store)
+    : PermanentNode(objects, root.levels()),
+      store_(std::move(store)),
+      serviceStart_(LocalNow()),
+      schedules_([this] { StoreWithin(0); }) {
+    RegistryKey stored;
+    const error_t loaded = LoadStore(store_, stored);
+    if (loaded == sOk) {
+        if (const RegistryKey* const product = stored.Find(u"Product")) profiles_.Load(*product);
+        if (const RegistryKey* const schedules = stored.Find(u"schedules")) schedules_.Load(*schedules);
+    } else if (loaded != eNotFound) {
+        TUVA_TRACE(tuva::ModuleTracer(), 300) << "The store of profiles is damaged and starts anew";
+    }
+
+    PlainObject* const listener = objects.Add(root.levels(), [this](Object& object) {
+        return std::make_unique<Listener>(object, [this] { StoreProductSettings(); });
+    });
+    std::ignore = listener->CompleteCreation();
+    listener_.reset(listener);
+    std::ignore = Subscribe(MessageClass::Settings, false, *listener);
+    alarm_.Start([this] { return Tick(); });
+}
+
+TaskManager::~TaskManager() {
+    StopProduct();
+    listener_.reset();
+    alarm_.Stop();
+    JoinFinished();
+}
+
+void TaskManager::AddRunner(std::string type, std::shared_ptr<TaskRunner> runner) {
+    std::scoped_lock lock(mutex_);
+    runners_.insert_or_assign(std::move(type), std::move(runner));
+}
+
+void TaskManager::AddProfile(std::string_view parent, cProfileEx profile) {
+    std::scoped_lock lock(mutex_);
+    profiles_.Find(parent)->children.push_back(std::move(profile));
+}
+
+void TaskManager::SetProductLogic(std::shared_ptr<IProductLogic> logic) {
+    std::scoped_lock lock(mutex_);
+    logic_.swap(logic);
+}
+
+std::shared_ptr<IProductLogic> TaskManager::logic() {
+    std::scoped_lock lock(mutex_);
+    return logic_;
+}
+
+void TaskManager::DropMessageClass(MessageClass messageClass) {
+    std::scoped_lock lock(mutex_);
+    dropped_.insert(messageClass);
+}
+
+error_t TaskManager::SendMessage(MessageClass messageClass, MessageId id, Object* context, MessageData data) {
+    {
+        std::scoped_lock lock(mutex_);
+        if (dropped_.contains(messageClass)) return sOk;
+    }
+    return PermanentNode::SendMessage(messageClass, id, context, data);
+}
+
+void TaskManager::SendProfile(MessageId id, cProfile profile) {
+    std::ignore = SendMessage(MessageClass::Profiles, id, nullptr, &profile);
+}
+
+// --- Profiles -----------------------------------------------------------------------------------------
+
+error_t TaskManager::GetProfileInfo(std::string_view name, Serializable& record) {
+    std::scoped_lock lock(mutex_);
+    const cProfileEx* const profile = profiles_.Find(name);
+    if (!profile) return eNotFound;
+    if (auto* const schedule = Cast<ScheduleSettings>(&record))
+        return schedules_.Get(MessageClass::Profiles, ScheduleId(ToUtf8(profile->name)), schedule);
+    return ReadPart(*profile, record);
+}
+
+error_t TaskManager::SetProfileInfo(std::string_view name, const Serializable& record, Object*,
+                                    std::uint32_t delay) {
+    std::string ownName;
+    std::int32_t level;
+    {
+        std::scoped_lock lock(mutex_);
+        const cProfileEx* const profile = profiles_.Find(name);
+        if (!profile) return eNotFound;
+        ownName = ToUtf8(profile->name);
+        level = static_cast<std::int32_t>(profile->cfg.level);
+        const cProfile stored = *profile;
+        cProfile changed = stored;
+        if (const error_t error = ChangePart(changed, record); Failed(error)) return error;
+        if (Compare(changed, stored) == sOk) return sOk;
+    }
+    // The module may ask for the old settings while it changes the new ones.
+    const SerializablePtr wanted(record.Clone());
+    Customize(ownName, *wanted, level);
+
+    cProfile before, after;
+    {
+        std::scoped_lock lock(mutex_);
+        cProfileEx* const profile = profiles_.Find(name);
+        if (!profile) return eNotFound;
+        before = *profile;
+        if (const error_t error = ChangePart(*profile, *wanted); Failed(error)) return error;
+        after = *profile;
+    }
+    ProfileChanged(before, after);
+    if (delay == kStoreNow) return FlushSettings();
+    if (delay != kStoreLater) StoreWithin(delay);
+    return sOk;
+}
+
+void TaskManager::Customize(const std::string& name, Serializable& record, std::int32_t level) {
+    cCfg* config = Cast<cCfg>(&record);
+    if (auto* const profile = Cast<cProfile>(&record)) {
+        CustomizeOne(name, record, level, CustomizeReason::Profile);
+        config = &profile->cfg;
+    }
+    if (config) {
+        if (config->settings && (config->overrideMask & kSettingsMember))
+            CustomizeOne(name, *config->settings, level, CustomizeReason::SettingsChange);
+        return;
+    }
+    const bool isSchedule = record.isBasedOn(cTaskSchedule::kTypeId);
+    CustomizeOne(name, record, level,
+                 isSchedule ? CustomizeReason::Schedule : CustomizeReason::SettingsChange);
+}
+
+void TaskManager::CustomizeOne(const std::string& name, Serializable& settings, std::int32_t level,
+                               CustomizeReason reason) {
+    const auto product = logic();
+    if (!product) return;
+    // What nobody customises is taken as it is.
+    const error_t error = product->CustomizeSettings(name, settings, level, reason, nullptr);
+    if (Failed(error)) {
+        TUVA_TRACE(tuva::ModuleTracer(), 300)
+            << "Settings of " << name << " are not customised, error " << tuva::trace::hex << Code(error);
+    }
+}
+
+// Brings everything else in line with a profile that was stored.
+void TaskManager::ProfileChanged(const cProfile& before, const cProfile& after) {
+    const std::string name = ToUtf8(after.name);
+    const SerializablePtr &oldSettings = before.cfg.settings, &settings = after.cfg.settings;
+    const bool settingsChanged = settings && (!oldSettings || Failed(ost::Compare(*oldSettings, *settings)));
+    if (settingsChanged && name == kProduct)
+        if (const auto product = logic()) std::ignore = product->SetSettings(*settings);
+    const bool switched = before.cfg.enabled != after.cfg.enabled;
+    if (switched || Failed(ost::Compare(before.cfg.schedule, after.cfg.schedule))) Arm(name);
+    if (switched && after.persistent && delayedTasksStarted_)
+        std::ignore = after.cfg.enabled ? Start(name, false, nullptr) : Stop(name, 0);
+    SendProfile(settingsChanged ? kProfileSettingsChanged : kProfileModified, after);
+}
+
+void TaskManager::StoreProductSettings() {
+    const auto product = logic();
+    cBLSettings settings;
+    if (!product || Failed(product->GetSettings(settings))) return;
+    {
+        std::scoped_lock lock(mutex_);
+        std::ignore = profiles_.product().cfg.settings->Assign(settings, false);
+    }
+    std::ignore = FlushSettings();
+}
+
+error_t TaskManager::EnableProfile(std::string_view name, bool enabled, bool recursive, Object*) {
+    std::vector<std::pair<cProfile, cProfile>> changes;
+    const auto enable = [&](cProfileEx& profile) {
+        const cProfile before = profile;
+        profile.cfg.enabled = enabled;
+        if (before.cfg.enabled != profile.cfg.enabled) changes.emplace_back(before, profile);
+    };
+    {
+        std::scoped_lock lock(mutex_);
+        cProfileEx* const profile = profiles_.Find(name);
+        if (!profile) return eNotFound;
+        recursive ? Profiles::Visit(*profile, enable) : enable(*profile);
+    }
+    for (const auto& [before, after] : changes) ProfileChanged(before, after);
+    return FlushSettings();
+}
+
+error_t TaskManager::QueryProfileFlag(std::string_view name, bool& enabled) {
+    std::scoped_lock lock(mutex_);
+    const cProfileEx* const profile = profiles_.Find(name);
+    if (!profile) return eNotFound;
+    enabled = profile->cfg.enabled;
+    return sOk;
+}
+
+error_t TaskManager::DeleteProfile(std::string_view name, Object*) {
+    std::vector<std::string> names;
+    {
+        std::scoped_lock lock(mutex_);
+        cProfileEx* const profile = profiles_.Find(name);
+        if (!profile) return eNotFound;
+        if (profile == &profiles_.product()) return eProhibited;
+        Profiles::Visit(*profile, [&](cProfileEx& each) { names.push_back(ToUtf8(each.name)); });
+    }
+    for (const std::string& each : names) {
+        std::ignore = Stop(each, winapi::INFINITE);
+        std::ignore = schedules_.Delete(MessageClass::Profiles, ScheduleId(each));
+    }
+    std::optional<cProfileEx> removed;
+    {
+        std::scoped_lock lock(mutex_);
+        removed = profiles_.Remove(name);
+    }
+    if (!removed) return eNotFound;
+    SendProfile(kProfileDeleted, *removed);
+    return FlushSettings();
+}
+
+error_t TaskManager::CloneProfile(std::string_view parentName, cProfile& profile, std::uint32_t, Object*) {
+    {
+        std::scoped_lock lock(mutex_);
+        cProfileEx* const parent = profiles_.Find(parentName);
+        if (!parent) return eNotFound;
+        String name = profile.name;
+        for (int number = 1; name.empty() || profiles_.Find(ToUtf8(name)); ++number) {
+            if (!profile.name.empty()) return eAlreadyExists;
+            name = parent->name;
+            name += "$" + std::to_string(number);
+        }
+        cProfileEx clone;
+        std::ignore = clone.Assign(static_cast<const cProfile&>(*parent), false);
+        clone.name = name;
+        clone.taskId = -1;
+        clone.state = TaskState::NeverRun;
+        clone.result = clone.lastRunTime = 0;
+        profile = clone;
+        parent->children.push_back(std::move(clone));
+    }
+    SendProfile(kProfileCreated, profile);
+    return FlushSettings();
+}
+
+error_t TaskManager::ExchangeProfileObject(std::string_view name, std::int32_t, bool, Serializable& record) {
+    cProfileEx fresh;
+    {
+        std::scoped_lock lock(mutex_);
+        const cProfileEx* const profile = profiles_.Find(name);
+        if (!profile) return eNotFound;
+        fresh.type = profile->type;
+        fresh.name = profile->name;
+    }
+    fresh.cfg = DefaultConfig(fresh.type);
+    return ReadPart(fresh, record);
+}
+
+error_t TaskManager::FlushSettings() {
+    if (store_.empty()) return sOk;
+    std::scoped_lock saving(saving_);
+    RegistryKey root;
+    {
+        std::scoped_lock lock(mutex_);
+        WriteProfile(profiles_.product(), root);
+    }
+    schedules_.Save(root.Create(u"schedules"));
+    Blob bytes;
+    if (const error_t error = SaveRegistry(root, bytes); Failed(error)) return error;
+    return ost_tuva::TuvaResultToOstrelError(
+        SaveFile(store_, {reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
+}
+
+// --- Clients and questions ----------------------------------------------------------------------------
+
+error_t TaskManager::RegisterClient(Object& client) {
+    {
+        std::scoped_lock lock(mutex_);
+        if (!clients_.insert(&client).second) return eAlreadyExists;
+    }
+    if (IsUi(client)) std::ignore = SendMessage(MessageClass::Core, kGuiConnected, nullptr, &client);
+    return sOk;
+}
+
+error_t TaskManager::UnregisterClient(Object& client) {
+    {
+        std::scoped_lock lock(mutex_);
+        if (!clients_.erase(&client)) return eNotFound;
+    }
+    if (IsUi(client)) std::ignore = SendMessage(MessageClass::Core, kGuiDisconnected, nullptr, &client);
+    return sOk;
+}
+
+error_t TaskManager::AskAction(std::uint32_t, ActionId id, Serializable* record) {
+    GuiId gui = kChooseGui;
+    std::uint32_t waitForGui = 0;
+    const auto product = logic();
+    const error_t answer = product ? product->AskAction(nullptr, id, record, &gui, &waitForGui) : eNotHandled;
+    if (answer != eNotHandled) return answer;
+    Message question{.messageClass = MessageClass::Questions,
+                     .id = MessageId{static_cast<std::uint32_t>(id)},
+                     .object = this};
+    if (record) question.data = record;
+    const error_t decision =
+        objects_.Send(levels(), question, [&](Object& client) { return IsInSession(client, gui); });
+    return decision == sDecided ? sDecided : eNotHandled;
+}
+
+error_t TaskManager::Initialize(std::uint32_t) {
+    Later(0, [this] { std::ignore = StartProduct(); });
+    return sOk;
+}
+
+error_t TaskManager::StartDelayedServices() {
+    const auto product = logic();
+    void* service = nullptr;
+    const error_t error =
+        product ? product->QueryService(0, 0, "CryptoHelperService", &service) : eNotHandled;
+    return error == eNotHandled ? sOk : error;
+}
+
+ITaskScheduler* TaskManager::GetService(std::string_view name) {
+    return name == "scheduler" ? &schedules_ : nullptr;
+}
+
+}  // namespace host

@@ -1,0 +1,119 @@
+#pragma once
+
+#include <map>
+#include <set>
+#include <stop_token>
+
+#include "alarm.h"
+#include "host/ostrel.h"
+#include "profiles.h"
+#include "root.h"
+#include "schedules.h"
+
+namespace host {
+
+class TaskManager final : public PermanentNode<ost::ITaskManager> {
+public:
+    TaskManager(Objects& objects, OstrelRoot& root, tuva::string16_t store);
+    ~TaskManager();
+
+    // The host's side
+    void AddRunner(std::string type, std::shared_ptr<TaskRunner> runner);
+    void AddProfile(std::string_view parent, ost::cProfileEx profile);
+    void SetProductLogic(std::shared_ptr<ost::IProductLogic> logic);
+    ost::error_t StartProduct();  // sFalse when it goes on after Initialize
+    void StopProduct();           // ends the tasks; none starts any more
+    void SetOnline(bool online);
+    void EnableModuleSchedules(bool enabled);
+    void DropMessageClass(ost::MessageClass messageClass);
+
+    ost::error_t SendMessage(ost::MessageClass messageClass, ost::MessageId id, ost::Object* context,
+                             ost::MessageData data) override;
+
+    ost::error_t Initialize(std::uint32_t flags) override;
+    ost::error_t GetProfileInfo(std::string_view name, ost::Serializable& record) override;
+    ost::error_t SetProfileInfo(std::string_view name, const ost::Serializable& record, ost::Object* client,
+                                std::uint32_t delay) override;
+    ost::error_t EnableProfile(std::string_view name, bool enabled, bool recursive,
+                               ost::Object* client) override;
+    ost::error_t QueryProfileFlag(std::string_view name, bool& enabled) override;
+    ost::error_t DeleteProfile(std::string_view name, ost::Object* client) override;
+    ost::error_t CloneProfile(std::string_view parent, ost::cProfile& profile, std::uint32_t flags,
+                              ost::Object* client) override;
+    ost::error_t ExchangeProfileObject(std::string_view name, std::int32_t level, bool flag,
+                                       ost::Serializable& record) override;
+    ost::error_t SetProfileState(std::string_view name, ost::TaskRequest request, ost::Object* client,
+                                 std::uint32_t delay, std::uint32_t wait) override;
+    ost::error_t OpenTask(std::uint32_t first, std::string_view name, std::uint32_t third,
+                          ost::Object* client) override;
+    ost::error_t ReleaseTask(std::uint32_t taskId) override;
+    ost::error_t GetTaskState(std::uint32_t taskId, ost::TaskState& state) override;
+    ost::error_t SetTaskState(std::uint32_t taskId, ost::TaskRequest request, ost::Object* client,
+                              std::uint32_t third) override;
+    ost::error_t GetTaskInfo(std::uint32_t taskId, ost::Serializable& record) override;
+    ost::error_t SetTaskInfo(std::uint32_t taskId, const ost::Serializable& record) override;
+    ost::error_t AskAction(std::uint32_t task, ost::ActionId id, ost::Serializable* record) override;
+    ost::error_t RegisterClient(ost::Object& client) override;
+    ost::error_t UnregisterClient(ost::Object& client) override;
+    ost::error_t StartDelayedServices() override;
+    ost::error_t StartDelayedTasks() override;
+    ost::error_t TaskManagerCall() override { return ost::sOk; }
+    ost::ITaskScheduler* GetService(std::string_view name) override;
+    void ReleaseService(ost::ITaskScheduler*) override {}
+    ost::error_t FlushSettings() override;
+
+private:
+    struct Run;
+    using RunPtr = std::shared_ptr<Run>;
+
+    // Profiles
+    void Customize(const std::string& name, ost::Serializable& record, std::int32_t level);
+    void CustomizeOne(const std::string& name, ost::Serializable& settings, std::int32_t level,
+                      ost::CustomizeReason reason);
+    void ProfileChanged(const ost::cProfile& before, const ost::cProfile& after);
+    void StoreProductSettings();
+    void SendProfile(ost::MessageId id, ost::cProfile profile);
+    void Arm(const std::string& name, ost::DateTime earliest = ost::kNoTime);
+    std::shared_ptr<ost::IProductLogic> logic();
+
+    // Tasks
+    ost::error_t Start(const std::string& name, bool scheduled, ost::Object* client);
+    ost::error_t Stop(const std::string& name, std::uint32_t wait);
+    ost::error_t Request(const std::string& name, ost::TaskRequest request, ost::Object* client,
+                         std::uint32_t wait);
+    ost::error_t Allow(const ost::cProfile& task, bool scheduled, ost::Object* client);
+    void Begin(const RunPtr& run);
+    void SetState(const Run& run, ost::TaskState state);
+    void End(const RunPtr& run, ost::error_t result);
+    RunPtr FindRun(const std::function<bool(const Run&)>& matches);  // under the lock
+    void JoinFinished();
+    std::string NameOf(std::uint32_t taskId);  // empty when it does not run
+
+    // Time
+    tuva::DateTime Tick();
+    void Fire(const Schedules::Key& key);
+    void Later(std::uint32_t seconds, std::function<void()> action);
+    void StoreWithin(std::uint32_t seconds);
+
+    const tuva::string16_t store_;
+    std::mutex saving_;  // an older state never replaces a newer one
+    std::mutex mutex_;
+    Profiles profiles_;
+    std::shared_ptr<ost::IProductLogic> logic_;
+    std::map<std::string, std::shared_ptr<TaskRunner>> runners_;
+    std::vector<RunPtr> runs_;
+    std::vector<std::thread> finished_;
+    std::uint32_t lastTask_ = 0;
+    std::set<ost::Object*> clients_;
+    std::set<ost::MessageClass> dropped_;
+    std::multimap<tuva::DateTime, std::function<void()>> later_;
+    tuva::DateTime storeAt_ = tuva::DateTime::Invalid();
+    const ost::DateTime serviceStart_;
+    std::atomic<bool> online_ = true, moduleSchedules_ = false;
+    std::atomic<bool> started_ = false, stopping_ = false, delayedTasksStarted_ = false;
+    Schedules schedules_;
+    ost::ObjectPtr listener_;
+    Alarm alarm_;
+};
+
+}  // namespace host

@@ -1,0 +1,403 @@
+// Tasks and the times at which they run.
+#include <algorithm>
+
+#include "task_manager.h"
+#include "winapi/sync.h"
+
+namespace host {
+
+using namespace ost;
+using ost::error_t;
+
+namespace {
+
+// A start that was refused is not tried again at once.
+constexpr std::int64_t kPauseAfterAttempt = 60;
+
+tuva::DateTime After(std::uint32_t seconds) {
+    return tuva::DateTime(tuva::DateTime::Now().ticks() + seconds * tuva::DateTime::kPerSecond);
+}
+
+std::uint32_t UnixNow() {
+    return static_cast<std::uint32_t>(tuva::DateTime::Now().ToEpochSeconds());
+}
+
+}  // namespace
+
+// One run of a task. Without a runner the profile only counts as running until it is stopped.
+struct TaskManager::Run {
+    std::uint32_t id;
+    std::string name;
+    std::shared_ptr<TaskRunner> runner;
+    std::stop_source stop;
+    std::thread thread;
+    bool running = false, ending = false;
+    tuva::windows::Handle ended{winapi::CreateEventW(nullptr, true, false, nullptr)};
+};
+
+TaskManager::RunPtr TaskManager::FindRun(const std::function<bool(const Run&)>& matches) {
+    const auto found =
+        std::find_if(runs_.begin(), runs_.end(), [&](const RunPtr& run) { return matches(*run); });
+    return found == runs_.end() ? nullptr : *found;
+}
+
+std::string TaskManager::NameOf(std::uint32_t taskId) {
+    std::scoped_lock lock(mutex_);
+    const RunPtr run = FindRun([&](const Run& each) { return each.id == taskId; });
+    return run ? run->name : "";
+}
+
+error_t TaskManager::Start(const std::string& name, bool scheduled, Object* client) {
+    const auto run = std::make_shared<Run>();
+    cProfile task;
+    {
+        std::scoped_lock lock(mutex_);
+        const cProfileEx* const profile = profiles_.Find(name);
+        if (!profile) return eNotFound;
+        if (!profile->cfg.enabled) return eProhibited;
+        if (stopping_) return eNotReady;
+        run->name = ToUtf8(profile->name);
+        if (FindRun([&](const Run& each) { return each.name == run->name; })) return sFalse;
+        const auto runner = runners_.find(ToUtf8(profile->type));
+        if (runner == runners_.end() && !profile->persistent) return eNotSupported;
+        if (runner != runners_.end()) run->runner = runner->second;
+        run->id = ++lastTask_;
+        runs_.push_back(run);
+        task = *profile;
+    }
+    if (const error_t error = Allow(task, scheduled, client); Failed(error)) {
+        std::scoped_lock lock(mutex_);
+        std::erase(runs_, run);
+        winapi::SetEvent(run->ended.get());
+        return error;
+    }
+    SetState(*run, TaskState::Starting);
+    Begin(run);
+    return sOk;
+}
+
+error_t TaskManager::Allow(const cProfile& task, bool scheduled, Object* client) {
+    const auto product = logic();
+    if (!product) return sOk;
+    cTaskStartInfo information;
+    information.scheduled = scheduled;
+    information.initiator = client;
+    if (scheduled) {
+        const error_t error =
+            product->AskAction(&task, ActionId::ScheduledStart, &information, nullptr, nullptr);
+        if (Failed(error)) return error;
+    }
+    return product->AskAction(&task, ActionId::StartTask, &information, nullptr, nullptr);
+}
+
+void TaskManager::Begin(const RunPtr& run) {
+    SerializablePtr settings;
+    std::int32_t level = 0;
+    {
+        std::scoped_lock lock(mutex_);
+        if (const cProfileEx* const profile = profiles_.Find(run->name)) {
+            settings = profile->cfg.settings;
+            level = static_cast<std::int32_t>(profile->cfg.level);
+        }
+    }
+    if (settings) CustomizeOne(run->name, *settings, level, CustomizeReason::Run);
+    SetState(*run, TaskState::Running);
+
+    std::unique_lock lock(mutex_);
+    run->running = true;
+    if (run->runner) {
+        run->thread = std::thread([this, run, settings = std::move(settings)] {
+            error_t result = eUnexpected;
+            std::ignore = tuva::Guarded(tuva::ModuleTracer(), [&] {
+                result = run->runner->Run(settings.get(), run->stop.get_token());
+            });
+            End(run, result);
+        });
+    } else if (run->stop.stop_requested()) {
+        lock.unlock();
+        End(run, sOk);
+    }
+}
+
+void TaskManager::SetState(const Run& run, TaskState state) {
+    cProfile changed;
+    {
+        std::scoped_lock lock(mutex_);
+        cProfileEx* const profile = profiles_.Find(run.name);
+        if (!profile) return;
+        profile->taskId = static_cast<std::int32_t>(run.id);
+        profile->state = state;
+        changed = *profile;
+    }
+    SendProfile(kProfileStateChanged, std::move(changed));
+}
+
+void TaskManager::End(const RunPtr& run, error_t result) {
+    {
+        std::scoped_lock lock(mutex_);
+        if (std::exchange(run->ending, true)) return;
+        if (cProfileEx* const profile = profiles_.Find(run->name)) {
+            profile->result = Code(result);
+            profile->lastRunTime = UnixNow();
+        }
+    }
+    SetState(*run, run->stop.stop_requested() ? TaskState::Stopped
+                   : Failed(result)           ? TaskState::Failed
+                                              : TaskState::Completed);
+    {
+        std::scoped_lock lock(mutex_);
+        if (cProfileEx* const profile = profiles_.Find(run->name)) profile->taskId = -1;
+        std::erase(runs_, run);
+        if (run->thread.joinable()) finished_.push_back(std::move(run->thread));
+    }
+    Arm(run->name);
+    winapi::SetEvent(run->ended.get());
+    StoreWithin(0);
+}
+
+error_t TaskManager::Stop(const std::string& name, std::uint32_t wait) {
+    RunPtr run;
+    {
+        std::scoped_lock lock(mutex_);
+        const cProfileEx* const profile = profiles_.Find(name);
+        if (!profile) return eNotFound;
+        run = FindRun([&](const Run& each) { return each.name == ToUtf8(profile->name); });
+        if (!run) return sFalse;
+    }
+    run->stop.request_stop();
+    bool endHere;
+    {
+        std::scoped_lock lock(mutex_);
+        endHere = run->running && !run->runner;
+    }
+    if (endHere) End(run, sOk);
+    if (wait) winapi::WaitForSingleObject(run->ended.get(), wait);
+    return sOk;
+}
+
+error_t TaskManager::Request(const std::string& name, TaskRequest request, Object* client,
+                             std::uint32_t wait) {
+    switch (TaskRequest{static_cast<std::uint32_t>(request) & 0xFF}) {
+        case TaskRequest::Start:
+            return Start(name, false, client);
+        case TaskRequest::Stop:
+            return Stop(name, wait);
+        case TaskRequest::Restart:
+            if (const error_t error = Stop(name, winapi::INFINITE); Failed(error)) return error;
+            return Start(name, false, client);
+        default:
+            return eInvalidArgument;
+    }
+}
+
+error_t TaskManager::SetProfileState(std::string_view name, TaskRequest request, Object* client,
+                                     std::uint32_t delay, std::uint32_t wait) {
+    const std::string own(name);
+    if (delay == 0 || delay == ~0u) return Request(own, request, client, wait);
+    bool enabled;
+    if (const error_t error = QueryProfileFlag(name, enabled); Failed(error)) return error;
+    // The client may be gone by then.
+    Later(delay, [this, own, request] { std::ignore = Request(own, request, nullptr, 0); });
+    return sOk;
+}
+
+error_t TaskManager::OpenTask(std::uint32_t, std::string_view name, std::uint32_t, Object* client) {
+    const error_t error = Start(std::string(name), false, client);
+    return error == sFalse ? sOk : error;
+}
+
+error_t TaskManager::ReleaseTask(std::uint32_t taskId) {
+    return NameOf(taskId).empty() ? eNotFound : sOk;
+}
+
+error_t TaskManager::GetTaskState(std::uint32_t taskId, TaskState& state) {
+    cProfileBase task;
+    const error_t error = GetTaskInfo(taskId, task);
+    if (Succeeded(error)) state = task.state;
+    return error;
+}
+
+error_t TaskManager::SetTaskState(std::uint32_t taskId, TaskRequest request, Object* client, std::uint32_t) {
+    const std::string name = NameOf(taskId);
+    return name.empty() ? eNotFound : Request(name, request, client, 0);
+}
+
+error_t TaskManager::GetTaskInfo(std::uint32_t taskId, Serializable& record) {
+    const std::string name = NameOf(taskId);
+    return name.empty() ? eNotFound : GetProfileInfo(name, record);
+}
+
+error_t TaskManager::SetTaskInfo(std::uint32_t taskId, const Serializable& record) {
+    RunPtr run;
+    {
+        std::scoped_lock lock(mutex_);
+        run = FindRun([&](const Run& each) { return each.id == taskId; });
+    }
+    if (!run) return eNotFound;
+    const SerializablePtr settings(record.Clone());
+    CustomizeOne(run->name, *settings, kCustomLevel, CustomizeReason::Run);
+    if (run->runner) run->runner->ChangeSettings(*settings);
+    return sOk;
+}
+
+// --- Start and stop of the product --------------------------------------------------------------------
+
+error_t TaskManager::StartProduct() {
+    const error_t error = SendMessage(MessageClass::Core, kStart, nullptr, {});
+    if (error == eUnspecifiedError) return sFalse;
+    if (Failed(error)) return error;
+    std::vector<std::string> names;
+    {
+        std::scoped_lock lock(mutex_);
+        if (stopping_) return eNotReady;
+        started_ = true;
+        Profiles::Visit(profiles_.product(), [&](cProfileEx& each) { names.push_back(ToUtf8(each.name)); });
+    }
+    std::ignore = SendMessage(MessageClass::Core, kStartupFinished, nullptr, {});
+    for (const std::string& name : names) Arm(name);
+    return sOk;
+}
+
+void TaskManager::StopProduct() {
+    std::vector<RunPtr> runs;
+    {
+        std::scoped_lock lock(mutex_);
+        stopping_ = true;
+        started_ = false;
+        runs = runs_;
+    }
+    for (const RunPtr& run : runs) std::ignore = Stop(run->name, 0);
+    for (const RunPtr& run : runs) winapi::WaitForSingleObject(run->ended.get(), winapi::INFINITE);
+}
+
+error_t TaskManager::StartDelayedTasks() {
+    std::vector<std::string> names;
+    {
+        std::scoped_lock lock(mutex_);
+        delayedTasksStarted_ = true;
+        Profiles::Visit(profiles_.product(), [&](cProfileEx& each) {
+            if (each.persistent && each.cfg.enabled) names.push_back(ToUtf8(each.name));
+        });
+    }
+    error_t first = sOk;
+    for (const std::string& name : names) {
+        const error_t error = Start(name, false, nullptr);
+        if (Failed(error) && Succeeded(first)) first = error;
+    }
+    return first;
+}
+
+// --- Time ---------------------------------------------------------------------------------------------
+
+// Plans the next run by the profile's schedule, as the product wants it now.
+void TaskManager::Arm(const std::string& name, DateTime earliest) {
+    cTaskSchedule schedule;
+    std::int32_t level;
+    {
+        std::scoped_lock lock(mutex_);
+        const cProfileEx* const profile = profiles_.Find(name);
+        if (!profile || !started_) return;
+        schedule = profile->cfg.schedule;
+        level = static_cast<std::int32_t>(profile->cfg.level);
+        if (!profile->cfg.enabled) schedule.mode = ScheduleMode::ByHand;
+    }
+    if (schedule.mode == ScheduleMode::Automatic)
+        CustomizeOne(name, schedule, level, CustomizeReason::Schedule);
+    const std::uint32_t id = HashName(name);
+    if (schedule.mode != ScheduleMode::Automatic || schedule.firstRunTime == 0) {
+        std::ignore = schedules_.Delete(MessageClass::Profiles, id);
+        return;
+    }
+    ScheduleSettings settings;
+    settings.name = String(name);
+    settings.firstRunTime =
+        std::max({DateTimeFromDateTime(tuva::DateTime::FromEpochSeconds(schedule.firstRunTime)), earliest,
+                  Shift(serviceStart_, std::int64_t{schedule.startDelay} * 60)});
+    settings.waitForInternet = schedule.needsInternet;
+    std::ignore = schedules_.Set(MessageClass::Profiles, id, settings, nullptr, nullptr);
+}
+
+void TaskManager::SetOnline(bool online) {
+    online_ = online;
+    alarm_.Wake();
+}
+
+void TaskManager::EnableModuleSchedules(bool enabled) {
+    moduleSchedules_ = enabled;
+    alarm_.Wake();
+}
+
+void TaskManager::Later(std::uint32_t seconds, std::function<void()> action) {
+    {
+        std::scoped_lock lock(mutex_);
+        later_.emplace(After(seconds), std::move(action));
+    }
+    alarm_.Wake();
+}
+
+void TaskManager::StoreWithin(std::uint32_t seconds) {
+    {
+        std::scoped_lock lock(mutex_);
+        storeAt_ = std::min(storeAt_, After(seconds));
+    }
+    alarm_.Wake();
+}
+
+void TaskManager::JoinFinished() {
+    std::vector<std::thread> finished;
+    {
+        std::scoped_lock lock(mutex_);
+        finished.swap(finished_);
+    }
+    for (std::thread& thread : finished) thread.join();
+}
+
+tuva::DateTime TaskManager::Tick() {
+    JoinFinished();
+    std::vector<std::function<void()>> actions;
+    bool store;
+    {
+        std::scoped_lock lock(mutex_);
+        const tuva::DateTime now = tuva::DateTime::Now();
+        const auto end = later_.upper_bound(now);
+        for (auto action = later_.begin(); action != end; ++action)
+            actions.push_back(std::move(action->second));
+        later_.erase(later_.begin(), end);
+        store = storeAt_ <= now;
+        if (store) storeAt_ = tuva::DateTime::Invalid();
+    }
+    for (const auto& action : actions) action();
+
+    const auto mayFire = [&](const Schedules::Key& key) {
+        return moduleSchedules_ || key.messageClass != MessageClass::Schedules;
+    };
+    while (started_) {
+        const auto due = schedules_.TakeDue(LocalNow(), online_, mayFire);
+        if (!due) break;
+        store = true;
+        Fire(*due);
+    }
+    if (store) std::ignore = FlushSettings();
+
+    const tuva::DateTime look = schedules_.NextLook(LocalNow());
+    std::scoped_lock lock(mutex_);
+    const tuva::DateTime next = std::min(look, storeAt_);
+    return later_.empty() ? next : std::min(next, later_.begin()->first);
+}
+
+void TaskManager::Fire(const Schedules::Key& key) {
+    if (key.messageClass != MessageClass::Profiles) {
+        std::ignore = SendMessage(key.messageClass, MessageId{key.id}, nullptr, {});
+        return;
+    }
+    std::string name;
+    {
+        std::scoped_lock lock(mutex_);
+        Profiles::Visit(profiles_.product(), [&](cProfileEx& each) {
+            if (HashName(ToUtf8(each.name)) == key.id) name = ToUtf8(each.name);
+        });
+    }
+    if (!name.empty() && Start(name, true, nullptr) != sOk) Arm(name, Shift(LocalNow(), kPauseAfterAttempt));
+}
+
+}  // namespace host
