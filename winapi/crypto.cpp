@@ -29,7 +29,7 @@ struct Secret {
     explicit Secret(std::size_t size = 0) : bytes(size) {}
     Secret(const BYTE* data, std::size_t size) : bytes(data, data + size) {}
     Secret(const Secret&) = default;
-    ~Secret() { OPENSSL_cleanse(bytes.data(), bytes.size()); }
+    ~Secret() { OPENSSL_cleanse(bytes.data(), bytes.capacity()); }
 
     BYTE* data() { return bytes.data(); }
     const BYTE* data() const { return bytes.data(); }
@@ -94,13 +94,11 @@ struct Hash final : Object {
         if (algorithm != CALG_HMAC) return EVP_DigestInit(context.get(), digest);
         return EVP_DigestSignInit(context.get(), nullptr, digest, nullptr, hmacKey.get());
     }
-    DWORD Size() const {
-        return value.empty() ? static_cast<DWORD>(EVP_MD_CTX_get_size(context.get()))
-                             : static_cast<DWORD>(value.size());
-    }
-    const std::vector<BYTE>& Finish() {
-        if (!value.empty()) return value;
-        value.resize(Size());
+    DWORD Size() const { return static_cast<DWORD>(EVP_MD_CTX_get_size(context.get())); }
+    bool IsFinished() const { return value.size() > 0; }
+    const Secret& Finish() {
+        if (IsFinished()) return value;
+        value.bytes.resize(Size());
         std::size_t size = value.size();
         if (algorithm == CALG_HMAC) {
             EVP_DigestSignFinal(context.get(), value.data(), &size);
@@ -112,8 +110,8 @@ struct Hash final : Object {
 
     ALG_ID algorithm = 0;
     KeyPair hmacKey;
-    DigestContext context;    // an HMAC has none before it knows its inner hash
-    std::vector<BYTE> value;  // once it was read
+    DigestContext context;  // an HMAC has none before it knows its inner hash
+    Secret value;           // once it was read; keys are made of it
 };
 
 template <class T, class Handle>
@@ -219,7 +217,7 @@ BOOL CryptHashData(HCRYPTHASH handle, const BYTE* data, DWORD size, DWORD) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
     const auto hash = Find<Hash>(handle);
     if (!hash) return Fail(ERROR_INVALID_HANDLE);
-    if (!hash->context || !hash->value.empty()) return Fail(NTE_BAD_HASH_STATE);
+    if (!hash->context || hash->IsFinished()) return Fail(NTE_BAD_HASH_STATE);
     return EVP_DigestUpdate(hash->context.get(), data, size) ? TRUE : Fail(NTE_FAIL);
 }
 
@@ -472,7 +470,7 @@ BOOL CryptDeriveKey(HCRYPTPROV provider, ALG_ID algorithm, HCRYPTHASH hash, DWOR
     auto made = std::make_shared<Key>();
     made->algorithm = algorithm;
     made->exportable = flags & CRYPT_EXPORTABLE;
-    made->secret = Secret(source->Finish().data(), source->Size());
+    made->secret = source->Finish();
     return HandOut(std::move(made), __func__, key);
 }
 
