@@ -16,23 +16,29 @@ using winapi::LSTATUS;
 constexpr LSTATUS kInvalidData = 13;
 constexpr LSTATUS kDatatypeMismatch = 1629;
 
-struct Value {
-    DWORD type = winapi::REG_NONE;
-    std::string bytes;
+result_t ToResult(LSTATUS error) {
+    return ResultCodeFromSystemError(static_cast<std::uint32_t>(error));
+}
 
-    // With its terminator, if it was stored with one.
-    string16_t Text() const {
-        string16_t text(bytes.size() / sizeof(char16_t), u'\0');
-        std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
-        return text;
-    }
-};
+result_t ToText(const RegValue& value, string16_t& text) {
+    if (value.bytes.empty()) return eInvalidSize;
+    if (value.type != winapi::REG_SZ && value.type != winapi::REG_EXPAND_SZ) return eInvalidType;
+    text = value.Text().c_str();  // what follows a terminator does not belong to the text
+    return sOk;
+}
 
-// The value may grow between two calls.
-LSTATUS Read(winapi::HKEY key, std::u16string_view name, Value& value) {
+}  // namespace
+
+string16_t RegValue::Text() const {
+    string16_t text(bytes.size() / sizeof(char16_t), u'\0');
+    std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
+    return text;
+}
+
+LSTATUS ReadRegistryValue(winapi::HKEY key, std::u16string_view name, RegValue& value) {
     const string16_t terminated(name);
     DWORD size = 128;
-    for (;;) {
+    for (;;) {  // the value may grow between two calls
         value.bytes.resize(size);
         const LSTATUS error = winapi::RegQueryValueExW(key, terminated.c_str(), nullptr, &value.type,
                                                        value.bytes.data(), &size);
@@ -42,19 +48,6 @@ LSTATUS Read(winapi::HKEY key, std::u16string_view name, Value& value) {
     }
 }
 
-result_t ToResult(LSTATUS error) {
-    return ResultCodeFromSystemError(static_cast<std::uint32_t>(error));
-}
-
-result_t ToText(const Value& value, string16_t& text) {
-    if (value.bytes.empty()) return eInvalidSize;
-    if (value.type != winapi::REG_SZ && value.type != winapi::REG_EXPAND_SZ) return eInvalidType;
-    text = value.Text().c_str();  // what follows a terminator does not belong to the text
-    return sOk;
-}
-
-}  // namespace
-
 result_t RegKey::Open(winapi::HKEY root, std::u16string_view path, DWORD access) {
     winapi::HKEY opened;
     const LSTATUS error = winapi::RegOpenKeyExW(root, string16_t(path).c_str(), 0, access, &opened);
@@ -63,13 +56,22 @@ result_t RegKey::Open(winapi::HKEY root, std::u16string_view path, DWORD access)
     return ToResult(error);
 }
 
+result_t RegKey::Create(winapi::HKEY root, std::u16string_view path, DWORD access) {
+    winapi::HKEY created;
+    const LSTATUS error = winapi::RegCreateKeyExW(root, string16_t(path).c_str(), 0, nullptr, 0, access,
+                                                  nullptr, &created, nullptr);
+    Close();
+    if (!error) key_ = created;
+    return ToResult(error);
+}
+
 void RegKey::Close() {
     if (key_ != winapi::HKEY{}) winapi::RegCloseKey(std::exchange(key_, {}));
 }
 
 result_t RegKey::QueryString(std::u16string_view name, string16_t& text, bool expand) const {
-    Value value;
-    if (const LSTATUS error = Read(key_, name, value)) return ToResult(error);
+    RegValue value;
+    if (const LSTATUS error = ReadRegistryValue(key_, name, value)) return ToResult(error);
     string16_t stored;
     result_t result = ToText(value, stored);
     if (Succeeded(result) && expand) result = ExpandEnvironmentStrings(stored, stored);
@@ -79,8 +81,8 @@ result_t RegKey::QueryString(std::u16string_view name, string16_t& text, bool ex
 }
 
 result_t RegKey::QueryDword(std::u16string_view name, std::uint32_t& number) const {
-    Value value;
-    if (const LSTATUS error = Read(key_, name, value)) return ToResult(error);
+    RegValue value;
+    if (const LSTATUS error = ReadRegistryValue(key_, name, value)) return ToResult(error);
     switch (value.type) {
         case winapi::REG_SZ: {
             string16_t text;
@@ -102,8 +104,8 @@ result_t RegKey::QueryDword(std::u16string_view name, std::uint32_t& number) con
 
 LSTATUS QueryRegistryValue(winapi::HKEY key, std::u16string_view name, string16_t& text) {
     text.clear();
-    Value value;
-    if (const LSTATUS error = Read(key, name, value)) return error;
+    RegValue value;
+    if (const LSTATUS error = ReadRegistryValue(key, name, value)) return error;
     if (value.type != winapi::REG_SZ) return kDatatypeMismatch;
     text = value.Text();
     if (text.ends_with(u'\0')) text.pop_back();

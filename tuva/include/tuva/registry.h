@@ -24,6 +24,8 @@ public:
     result_t OpenForRead(winapi::HKEY root, std::u16string_view path, winapi::DWORD access = 0) {
         return Open(root, path, access | winapi::KEY_READ);
     }
+    // Makes the key, and those above it, where there is none.
+    result_t Create(winapi::HKEY root, std::u16string_view path, winapi::DWORD access);
     void Close();
 
     // The empty name is the key's default value. Another type gives 0x8000005D.
@@ -36,6 +38,15 @@ public:
 private:
     winapi::HKEY key_{};
 };
+
+struct RegValue {
+    winapi::DWORD type = winapi::REG_NONE;
+    std::string bytes;
+
+    string16_t Text() const;  // with its terminator, if it was stored with one
+};
+// A value of any type, as it is stored.
+winapi::LSTATUS ReadRegistryValue(winapi::HKEY key, std::u16string_view name, RegValue& value);
 
 // These take exactly a REG_SZ and a REG_DWORD, and answer Windows errors: 1629 for another type.
 winapi::LSTATUS QueryRegistryValue(winapi::HKEY key, std::u16string_view name, string16_t& text);
