@@ -96,7 +96,6 @@ result_t Timer::CancelAndWait(tuva::IRunnable* callback) {
 }
 
 void Timer::AwaitDue() {
-    winapi::SetEvent(changed_.get());  // the clock may have moved just before the thread began to wait
     std::unique_lock lock(mutex_);
     returned_.wait(lock, [&] {
         const Milliseconds now = winapi::GetTickCount64();

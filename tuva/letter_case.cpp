@@ -34,6 +34,10 @@ char16_t ToLower(char16_t unit) {
     return static_cast<char16_t>(towlower_l(unit, CaseLocale()));
 }
 
+void ToLowerInPlace(string16_t& text) {
+    std::ranges::transform(text, text.begin(), [](char16_t unit) { return ToLower(unit); });
+}
+
 bool EqualsIgnoreCase(std::u16string_view a, std::u16string_view b) {
     return std::ranges::equal(a, b, SameLetter);
 }

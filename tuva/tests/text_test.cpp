@@ -88,7 +88,9 @@ TEST(TextTest, LettersMatchInEitherCase) {
     EXPECT_TRUE(text::ContainsIgnoreCase(u"one Two", u"E t"));
     EXPECT_TRUE(text::ContainsIgnoreCase(u"", u""));
     EXPECT_FALSE(text::ContainsIgnoreCase(u"", u"x"));
-    EXPECT_EQ(text::ToLower(u'\u0416'), u'\u0436');
+    string16_t text = u"\u0416B1";
+    text::ToLowerInPlace(text);
+    EXPECT_EQ(text, u"\u0436b1");
 }
 
 TEST(TextTest, SplitsAtEachSeparatorOrAtRuns) {

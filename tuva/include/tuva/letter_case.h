@@ -1,12 +1,13 @@
 // Texts without regard to case: UTF-16 unit by unit, as Windows compares it.
 #pragma once
 
-#include <string_view>
+#include "tuva/string.h"
 
 namespace tuva::text {
 
 char16_t ToUpper(char16_t unit);
 char16_t ToLower(char16_t unit);
+void ToLowerInPlace(string16_t& text);
 
 bool EqualsIgnoreCase(std::u16string_view a, std::u16string_view b);
 bool StartsWithIgnoreCase(std::u16string_view text, std::u16string_view prefix);
