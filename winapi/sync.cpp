@@ -160,6 +160,17 @@ DWORD Wait(DWORD count, const HANDLE* handles, bool all, DWORD milliseconds) {
     }
 
     ThreadState& thread = CurrentThread();
+    // Whoever waits for threads is often a destructor, and they end with the process anyway.
+    const bool joins =
+        std::ranges::all_of(objects, [](const auto& object) { return dynamic_cast<Thread*>(object.get()); });
+    struct Restore {
+        bool& canEnd;
+        const bool before = canEnd;
+        ~Restore() { canEnd = before; }
+    } restore{thread.canEnd};
+    thread.canEnd = thread.canEnd && !joins;
+    if (thread.IsOver()) throw ProcessEnded{};
+
     auto& scheduler = Parts().scheduler;
     std::unique_lock lock(scheduler.mutex());
     const auto signalled = [&](const auto& object) { return object->IsSignalled(thread); };
@@ -294,17 +305,17 @@ BOOL ReleaseMutex(HANDLE handle) {
 }
 
 DWORD WaitForMultipleObjects(DWORD count, const HANDLE* objects, BOOL all, DWORD milliseconds) {
-    if (const DWORD error = Enter(__func__)) return Fail(error, WAIT_FAILED);
+    if (const DWORD error = EnterClosing(__func__)) return Fail(error, WAIT_FAILED);
     return Wait(count, objects, all, milliseconds);
 }
 
 DWORD WaitForSingleObject(HANDLE object, DWORD milliseconds) {
-    if (const DWORD error = Enter(__func__)) return Fail(error, WAIT_FAILED);
+    if (const DWORD error = EnterClosing(__func__)) return Fail(error, WAIT_FAILED);
     return Wait(1, &object, false, milliseconds);
 }
 
 DWORD WaitForSingleObjectEx(HANDLE object, DWORD milliseconds, BOOL) {
-    if (const DWORD error = Enter(__func__)) return Fail(error, WAIT_FAILED);
+    if (const DWORD error = EnterClosing(__func__)) return Fail(error, WAIT_FAILED);
     return Wait(1, &object, false, milliseconds);
 }
 
@@ -375,7 +386,7 @@ int GetThreadPriority(HANDLE handle) {
 }
 
 BOOL SetThreadPriority(HANDLE handle, int priority) {
-    if (const DWORD error = Enter(__func__)) return Fail(error);
+    if (const DWORD error = EnterClosing(__func__)) return Fail(error);
     const auto thread = Parts().handles.Find<Thread>(handle);
     if (!thread) return Fail(ERROR_INVALID_HANDLE);
     const bool known = (priority >= THREAD_PRIORITY_LOWEST && priority <= THREAD_PRIORITY_HIGHEST) ||

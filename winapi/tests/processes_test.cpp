@@ -85,18 +85,24 @@ TEST_F(ProcessesTest, TheProgramIsFoundInTheCommandLine) {
 
 TEST_F(ProcessesTest, TheEndOfAProcessStopsItsThreads) {
     std::atomic<int> unwound = 0;
+    const HANDLE ready = CreateEventW(nullptr, FALSE, FALSE, nullptr);
     machine.processes().AddProgram(u"C:\\waits.exe", [&](const Program&) -> DWORD {
-        struct Witness {
-            std::atomic<int>& seen;
-            ~Witness() {
-                Sleep(0);  // no second exception out of a destructor
-                ++seen;
+        struct Worker {
+            HANDLE thread;
+            std::atomic<int>& ended;
+            ~Worker() {
+                WaitForSingleObject(thread, INFINITE);
+                CloseHandle(thread);
+                ++ended;
             }
-        } witness{unwound};
-        Sleep(INFINITE);
-        return 0;
+        };
+        const auto sleep = [](void*) { return Sleep(INFINITE), 0u; };
+        const Worker worker{HANDLE{_beginthreadex(nullptr, 0, sleep, nullptr, 0, nullptr)}, unwound};
+        SetEvent(ready);
+        return 0;  // the wait in the destructor outlives the process and must not throw
     });
     ASSERT_EQ(Start(u"C:\\waits.exe", u""), 0);
+    WaitForSingleObject(ready, INFINITE);
     EXPECT_EQ(WaitForSingleObject(started.hProcess, 0), WAIT_TIMEOUT);
     EXPECT_TRUE(TerminateProcess(started.hProcess, 3));
     EXPECT_FALSE(TerminateProcess(started.hProcess, 4));
@@ -107,10 +113,12 @@ TEST_F(ProcessesTest, TheEndOfAProcessStopsItsThreads) {
     CloseHandle(started.hProcess);
 
     ASSERT_EQ(Start(u"C:\\waits.exe", u""), 0);
+    WaitForSingleObject(ready, INFINITE);
     machine.Reboot();
     EXPECT_EQ(unwound, 2);
     EXPECT_EQ(WaitForSingleObject(started.hProcess, 0), WAIT_OBJECT_0);
     CloseHandle(started.hProcess);
+    CloseHandle(ready);
 }
 
 TEST_F(ProcessesTest, TheServiceMayEndItself) {
