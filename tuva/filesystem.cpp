@@ -2,6 +2,7 @@
 
 #include "read_text.h"
 #include "tuva/exception.h"
+#include "tuva/file.h"
 #include "winapi/shell.h"
 
 namespace tuva::filesystem {
@@ -9,6 +10,12 @@ namespace {
 
 result_t Outcome(winapi::BOOL succeeded) {
     return succeeded ? sOk : windows::ResultCodeFromLastError();
+}
+
+// Opens files and folders alike, and stands in nobody's way.
+result_t OpenToAsk(std::u16string_view path, windows::Handle& file) {
+    return OpenFile(path, kShareRead | kShareWrite | kShareDelete, Disposition::OpenExisting, file,
+                    kBackupSemantics);
 }
 
 }  // namespace
@@ -24,6 +31,33 @@ result_t IsExists(std::u16string_view path) {
     std::uint32_t attributes;
     const result_t result = GetFileAttributes(path, attributes);
     return result == eFileNotFound || result == ePathNotFound ? sFalse : result;
+}
+
+result_t GetFileSize(std::u16string_view path, std::uint64_t& size) {
+    windows::Handle file;
+    if (const result_t result = OpenToAsk(path, file); Failed(result)) return result;
+    winapi::LONGLONG found;
+    if (!winapi::GetFileSizeEx(file.get(), &found)) return windows::ResultCodeFromLastError();
+    size = static_cast<std::uint64_t>(found);
+    return sOk;
+}
+
+result_t GetFileTimes(std::u16string_view path, FileTimes& times) {
+    windows::Handle file;
+    if (const result_t result = OpenToAsk(path, file); Failed(result)) return result;
+    winapi::FILETIME created, accessed, written;
+    if (!winapi::GetFileTime(file.get(), &created, &accessed, &written))
+        return windows::ResultCodeFromLastError();
+    times = {DateTime(Ticks(created)), DateTime(Ticks(written)), DateTime(Ticks(accessed))};
+    return sOk;
+}
+
+result_t GetAvailableSpace(std::u16string_view folder, DiskSpace& space) {
+    winapi::ULONGLONG available, total;
+    if (!winapi::GetDiskFreeSpaceExW(string16_t(folder).c_str(), &available, &total, nullptr))
+        return windows::ResultCodeFromLastError();
+    space = {total, available};
+    return sOk;
 }
 
 result_t MoveFile(std::u16string_view from, std::u16string_view to) {
@@ -50,6 +84,13 @@ result_t GetFullPath(std::u16string_view path, string16_t& full) {
         return winapi::GetFullPathNameW(name.c_str(), size, buffer, nullptr);
     };
     return windows::ReadText(full, read, 2, eUnspecifiedError);
+}
+
+string16_t GetFullPath(std::u16string_view path) {
+    string16_t full;
+    const result_t result = GetFullPath(path, full);
+    if (Failed(result)) throw SystemException(result, u"product_platform::windows::detail::GetFullPath");
+    return full;
 }
 
 string16_t GetFolderPath(int folder, winapi::HANDLE token) {

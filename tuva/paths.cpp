@@ -1,7 +1,9 @@
 #include "tuva/paths.h"
 
+#include <algorithm>
 #include <vector>
 
+#include "tuva/letter_case.h"
 #include "tuva/text.h"
 
 namespace tuva::filesystem {
@@ -68,6 +70,14 @@ string16_t GetParentPath(std::u16string_view path) {
     if (parent.size() >= 2 && EndsWithSeparator(parent) && parent[parent.size() - 2] != u':')
         parent.remove_suffix(1);
     return string16_t(parent);
+}
+
+bool EqualPaths(std::u16string_view a, std::u16string_view b) {
+    for (std::u16string_view* path : {&a, &b})
+        if (path->starts_with(u"\\\\?\\") || path->starts_with(u"\\\\.\\")) path->remove_prefix(4);
+    return std::ranges::equal(a, b, [](char16_t x, char16_t y) {
+        return text::ToUpper(x) == text::ToUpper(y) || (IsPathSeparator(x) && IsPathSeparator(y));
+    });
 }
 
 void PathAppend(string16_t& path, std::u16string_view component) {

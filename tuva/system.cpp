@@ -3,6 +3,7 @@
 #include "tuva/registry.h"
 #include "winapi/machine.h"
 #include "winapi/modules.h"
+#include "winapi/time.h"
 
 namespace tuva::system {
 namespace {
@@ -95,3 +96,16 @@ winapi::SYSTEM_INFO GetNativeSystemInfo() {
 }
 
 }  // namespace tuva::system
+
+namespace tuva {
+
+std::uint64_t GetTickCount64() {
+    using Function = winapi::ULONGLONG();
+    constexpr std::uint64_t kPerMillisecond = 10'000;
+    static winapi::PerMachine<Function*> functions;
+    const auto count =
+        functions.Get([] { return winapi::GetExport<Function>(u"kernel32.dll", "GetTickCount64"); });
+    return (count ? count() : winapi::GetTickCount()) * kPerMillisecond;
+}
+
+}  // namespace tuva

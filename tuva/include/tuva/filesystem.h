@@ -1,6 +1,7 @@
 // Files and folders by their paths.
 #pragma once
 
+#include "tuva/datetime.h"
 #include "tuva/string.h"
 #include "winapi/files.h"
 
@@ -10,12 +11,26 @@ result_t GetFileAttributes(std::u16string_view path, std::uint32_t& attributes);
 // 1 when there is nothing.
 result_t IsExists(std::u16string_view path);
 
+// Of a file or folder.
+result_t GetFileSize(std::u16string_view path, std::uint64_t& size);
+struct FileTimes {
+    DateTime created, written, accessed;
+};
+result_t GetFileTimes(std::u16string_view path, FileTimes& times);
+
+struct DiskSpace {
+    std::uint64_t total = 0;
+    std::uint64_t available = 0;  // to the caller
+};
+result_t GetAvailableSpace(std::u16string_view folder, DiskSpace& space);
+
 result_t MoveFile(std::u16string_view from, std::u16string_view to);
 result_t CopyFile(std::u16string_view from, std::u16string_view to, bool failIfExists);
 
 result_t GetCurrentDirectory(string16_t& path);
 result_t GetWindowsDirectory(string16_t& path);
 result_t GetFullPath(std::u16string_view path, string16_t& full);
+string16_t GetFullPath(std::u16string_view path);  // throws SystemException
 // A folder that the shell knows by number (CSIDL), as it is for the token or else the caller. Throws.
 string16_t GetFolderPath(int folder, winapi::HANDLE token = {});
 

@@ -1,6 +1,8 @@
 // Services of the host around loading, stopping, traces and the environment.
 #pragma once
 
+#include <span>
+
 #include "tuva/service_locator.h"
 
 namespace tuva {
@@ -43,6 +45,8 @@ struct ITraceControl : IObject {
     virtual result_t GetChannelState(std::uint32_t channel, std::uint32_t& level, bool& enabled) = 0;
     virtual result_t FlushTraces() = 0;
 };
+// False without the service, too.
+bool IsTracingEnabledForAny(IServiceLocator& locator, std::span<const std::uint32_t> channels);
 
 struct IServiceControl : IObject {
     static constexpr InterfaceId kIid{0x25AD8470};

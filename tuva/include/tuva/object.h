@@ -23,8 +23,12 @@ namespace tuva {
 enum class InterfaceId : std::uint32_t {};
 enum class ClassId : std::uint32_t {};
 
-constexpr std::uint32_t Code(InterfaceId id) { return static_cast<std::uint32_t>(id); }
-constexpr std::uint32_t Code(ClassId id) { return static_cast<std::uint32_t>(id); }
+constexpr std::uint32_t Code(InterfaceId id) {
+    return static_cast<std::uint32_t>(id);
+}
+constexpr std::uint32_t Code(ClassId id) {
+    return static_cast<std::uint32_t>(id);
+}
 
 struct IObject {
     static constexpr InterfaceId kIid{0};

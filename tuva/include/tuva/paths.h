@@ -22,6 +22,9 @@ std::u16string_view GetFileExtension(std::u16string_view path);
 // Everything before the file name, without a separator at its end unless that is the drive's root.
 string16_t GetParentPath(std::u16string_view path);
 
+// Without regard to case, to the kind of separator, or to \\?\ and \\.\ at the beginning.
+bool EqualPaths(std::u16string_view a, std::u16string_view b);
+
 void PathAppend(string16_t& path, std::u16string_view component);
 void PrependFolder(string16_t& name, std::u16string_view folder);
 void EnsureTrailingSeparator(string16_t& path);

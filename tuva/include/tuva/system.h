@@ -36,3 +36,10 @@ std::uint32_t ReadOsUbr();
 winapi::SYSTEM_INFO GetNativeSystemInfo();
 
 }  // namespace tuva::system
+
+namespace tuva {
+
+// Since the system's start, in units of 100 ns. Where the system lacks the function it wraps after 49 days.
+std::uint64_t GetTickCount64();
+
+}  // namespace tuva

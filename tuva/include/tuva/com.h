@@ -1,0 +1,30 @@
+// Leave to use COM on the calling thread.
+#pragma once
+
+#include "tuva/exception.h"
+#include "winapi/com.h"
+
+namespace tuva::windows {
+
+class ComInitializeGuard {
+public:
+    // A thread in an apartment of the other kind stays there. Throws SystemException.
+    ComInitializeGuard();
+    ~ComInitializeGuard() {
+        if (result_ >= 0) winapi::CoUninitialize();
+    }
+    ComInitializeGuard(const ComInitializeGuard&) = delete;
+    ComInitializeGuard& operator=(const ComInitializeGuard&) = delete;
+
+private:
+    const winapi::HRESULT result_;
+};
+
+inline ComInitializeGuard::ComInitializeGuard()
+    : result_(winapi::CoInitializeEx(nullptr, winapi::COINIT_APARTMENTTHREADED)) {
+    if (result_ < 0 && result_ != winapi::RPC_E_CHANGED_MODE)
+        throw SystemException(ResultCodeFromSystemError(static_cast<std::uint32_t>(result_)),
+                              u"CoInitialize return error code");
+}
+
+}  // namespace tuva::windows

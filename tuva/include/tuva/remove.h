@@ -1,0 +1,27 @@
+// Removing folders with what is in them. Links are removed themselves, and never followed.
+#pragma once
+
+#include <functional>
+
+#include "tuva/string.h"
+
+namespace tuva {
+
+struct ITracer;
+
+namespace filesystem {
+
+// Only for links: anything else gives eInvalidType.
+result_t RemoveLink(std::u16string_view path);
+
+// Removes a folder with everything below, or a link. Goes on past what can't be removed: the result is that
+// of the folder itself. A file stays, and is a failure.
+result_t RemoveAll(std::u16string_view path);
+
+// Removes the files and links below `folder` that the filter accepts, and the folders in which nothing is
+// left that it refused. `folder` itself stays. The filter gets full paths, of folders too.
+result_t RemoveDirectoryContent(ITracer* tracer, std::u16string_view folder,
+                                const std::function<bool(std::u16string_view path)>& filter);
+
+}  // namespace filesystem
+}  // namespace tuva

@@ -1,0 +1,20 @@
+// The priority of the calling thread.
+#pragma once
+
+namespace tuva::windows {
+
+// The nearest of the levels that can be set.
+int GetNormalizedThreadPriority();
+
+class ThreadPriorityScope {
+public:
+    explicit ThreadPriorityScope(int priority);
+    ~ThreadPriorityScope();
+    ThreadPriorityScope(const ThreadPriorityScope&) = delete;
+    ThreadPriorityScope& operator=(const ThreadPriorityScope&) = delete;
+
+private:
+    const int before_;
+};
+
+}  // namespace tuva::windows
