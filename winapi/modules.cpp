@@ -11,6 +11,7 @@
 #include "winapi/debug.h"
 #include "winapi/files.h"
 #include "winapi/security.h"
+#include "winapi/sync.h"
 #include "winapi/system.h"
 #include "winapi/time.h"
 
@@ -37,7 +38,9 @@ std::vector<Export> KnownExports(std::u16string_view module) {
                 {"NtQuerySystemInformation", &NtQuerySystemInformation},
                 {"NtPowerInformation", &NtPowerInformation},
                 {"NtOpenSection", &NtOpenSection},
-                {"RtlAdjustPrivilege", &RtlAdjustPrivilege}};
+                {"RtlAdjustPrivilege", &RtlAdjustPrivilege},
+                {"NtCreateEvent", &NtCreateEvent},
+                {"NtOpenEvent", &NtOpenEvent}};
     if (module == u"kernel32.dll")
         return {{"GetTimeZoneInformationForYear", &GetTimeZoneInformationForYear},
                 {"GetTickCount64", &GetTickCount64},

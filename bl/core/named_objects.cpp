@@ -1,5 +1,7 @@
 #include "bl/core/named_objects.h"
 
+#include "tuva/exception.h"
+#include "tuva/library.h"
 #include "tuva/principals.h"
 #include "tuva/scrambled_name.h"
 #include "tuva/text.h"
@@ -42,6 +44,19 @@ tuva::result_t CreateNamedEvent(tuva::windows::Event& event, std::u16string_view
     everyone.AddLowIntegrityLabel();
     // Without attributes, should they fail, the event is open to fewer.
     return CreateOrOpenEvent(everyone.get(), false, name, kObjectSalt, event);
+}
+
+bool IsInstallRebootPending() {
+    constexpr std::u16string_view kName = u"\\BaseNamedObjects\\NorvaneInstallRebootEvent";
+    constexpr winapi::WORD kSize = kName.size() * sizeof(char16_t);
+    const winapi::UNICODE_STRING name{kSize, kSize, kName.data()};
+    const winapi::OBJECT_ATTRIBUTES attributes{.Length = sizeof(attributes), .ObjectName = &name};
+    winapi::HMODULE ntdll{};
+    decltype(winapi::NtOpenEvent)* openEvent = nullptr;
+    tuva::Check(tuva::windows::GetModuleHandle(u"ntdll.dll", ntdll));
+    tuva::Check(tuva::windows::GetModuleSymbol(ntdll, "NtOpenEvent", openEvent));
+    tuva::windows::Handle event;
+    return openEvent(event.Put(), winapi::READ_CONTROL, &attributes) == 0;
 }
 
 }  // namespace product_platform

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "tuva/exception.h"
 #include "winapi/machine.h"
+#include "winapi/machine/modules.h"
 #include "winapi/machine/security.h"
 #include "winapi/machine/system.h"
 
@@ -55,6 +57,15 @@ TEST_F(NamedObjectsTest, NamesDependOnTheComputer) {
     machine.facts()->computerName = u"OTHER";
     EXPECT_NE(name, BuildObjectName(u"Sync", u"salt"));
     EXPECT_EQ(GetObjectNamePrefix(NameScope::GlobalPerSession, 2), u"Global\\2-");
+}
+
+TEST_F(NamedObjectsTest, AnInstallationWaitsWhileItsEventIsThere) {
+    EXPECT_FALSE(IsInstallRebootPending());
+    const tuva::windows::Handle event(
+        winapi::CreateEventW(nullptr, winapi::TRUE, winapi::FALSE, u"Global\\NorvaneInstallRebootEvent"));
+    EXPECT_TRUE(IsInstallRebootPending());
+    machine.modules().RemoveExport(u"ntdll.dll", "NtOpenEvent");
+    EXPECT_THROW(IsInstallRebootPending(), tuva::CheckResultFailedException);
 }
 
 }  // namespace

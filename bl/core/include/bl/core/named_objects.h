@@ -20,4 +20,7 @@ tuva::result_t CreateOrOpenEvent(const winapi::SECURITY_ATTRIBUTES* attributes, 
 // An event that resets itself, with the product line's own salt, for programs of all users.
 tuva::result_t CreateNamedEvent(tuva::windows::Event& event, std::u16string_view name);
 
+// An installation of the product line waits for a restart of the system.
+bool IsInstallRebootPending();
+
 }  // namespace product_platform
