@@ -5,6 +5,7 @@
 #include "tuva/environment.h"
 #include "tuva/exception.h"
 #include "tuva/text.h"
+#include "tuva/token.h"
 #include "winapi/base.h"
 
 namespace tuva::windows {
@@ -25,6 +26,15 @@ result_t ToText(const RegValue& value, string16_t& text) {
     if (value.type != winapi::REG_SZ && value.type != winapi::REG_EXPAND_SZ) return eInvalidType;
     text = value.Text().c_str();  // what follows a terminator does not belong to the text
     return sOk;
+}
+
+// 1 for a root that is the same for all users.
+result_t MapRootToUserHive(winapi::HKEY root, DWORD access, winapi::HKEY& hive) {
+    if (root == winapi::HKEY_CURRENT_USER) return ToResult(winapi::RegOpenCurrentUser(access, &hive));
+    if (root != winapi::HKEY_CLASSES_ROOT) return sFalse;
+    AccessToken user;
+    Check(OpenCurrentThreadToken(user));
+    return ToResult(winapi::RegOpenUserClassesRoot(user.get(), 0, access, &hive));
 }
 
 }  // namespace
@@ -48,7 +58,9 @@ LSTATUS ReadRegistryValue(winapi::HKEY key, std::u16string_view name, RegValue& 
     }
 }
 
-result_t RegKey::Open(winapi::HKEY root, std::u16string_view path, DWORD access) {
+result_t RegKey::Open(winapi::HKEY root, std::u16string_view path, DWORD access, bool ofUser) {
+    RegKey hive;
+    if (ofUser && MapRootToUserHive(root, access, hive.key_) == sOk) root = hive.key_;
     winapi::HKEY opened;
     const LSTATUS error = winapi::RegOpenKeyExW(root, string16_t(path).c_str(), 0, access, &opened);
     Close();

@@ -9,8 +9,10 @@
 #include "tuva/system.h"
 #include "tuva/system_services.h"
 #include "tuva/testing.h"
+#include "tuva/text.h"
 #include "tuva/version_info.h"
 #include "winapi/base.h"
+#include "winapi/machine/accounts.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/modules.h"
 #include "winapi/machine/registry.h"
@@ -123,6 +125,27 @@ TEST_F(PlatformTest, RegistryReadersTakeDifferentTypes) {
     EXPECT_EQ(text, longText);
     EXPECT_EQ(key.Open(winapi::HKEY_LOCAL_MACHINE, u"Missing", winapi::KEY_READ), eFileNotFound);
     EXPECT_EQ(key.get(), winapi::HKEY{});
+}
+
+TEST_F(PlatformTest, KeysOfTheUserWhomTheThreadActsFor) {
+    const string16_t hive = u"HKU\\" + text::Cast<string16_t>(machine.accounts().Find(u"User")->sid);
+    machine.registry().SetText(hive + u"\\Software", u"who", u"user");
+    machine.registry().SetText(hive + u"_Classes\\.txt", u"who", u"user's classes");
+    machine.registry().SetText(u"HKCU\\Software", u"who", u"service");
+    const auto read = [](winapi::HKEY root, std::u16string_view path, bool ofUser) {
+        RegKey key;
+        string16_t who;
+        Check(key.OpenForRead(root, path, 0, ofUser));
+        Check(key.QueryString(u"who", who));
+        return who;
+    };
+    machine.accounts().RunAs(u"User", [&] {
+        EXPECT_EQ(read(winapi::HKEY_CURRENT_USER, u"Software", false), u"service");
+        EXPECT_EQ(read(winapi::HKEY_CURRENT_USER, u"Software", true), u"user");
+        EXPECT_EQ(read(winapi::HKEY_CLASSES_ROOT, u".txt", true), u"user's classes");
+    });
+    EXPECT_EQ(read(winapi::HKEY_CURRENT_USER, u"Software", true), u"service");
+    EXPECT_THROW(read(winapi::HKEY_CLASSES_ROOT, u".txt", true), CheckResultFailedException);
 }
 
 TEST_F(PlatformTest, VersionsOfFiles) {

@@ -19,10 +19,12 @@ public:
     }
     ~RegKey() { Close(); }
 
-    // An empty path opens the root itself.
-    result_t Open(winapi::HKEY root, std::u16string_view path, winapi::DWORD access);
-    result_t OpenForRead(winapi::HKEY root, std::u16string_view path, winapi::DWORD access = 0) {
-        return Open(root, path, access | winapi::KEY_READ);
+    // An empty path opens the root itself. With `ofUser`, HKEY_CURRENT_USER and HKEY_CLASSES_ROOT are those
+    // of the user whom the thread acts for, when his are loaded; without such a user the second one throws.
+    result_t Open(winapi::HKEY root, std::u16string_view path, winapi::DWORD access, bool ofUser = false);
+    result_t OpenForRead(winapi::HKEY root, std::u16string_view path, winapi::DWORD access = 0,
+                         bool ofUser = false) {
+        return Open(root, path, access | winapi::KEY_READ, ofUser);
     }
     // Makes the key, and those above it, where there is none.
     result_t Create(winapi::HKEY root, std::u16string_view path, winapi::DWORD access);
