@@ -5,9 +5,10 @@
 //                      Requires<IVpnConnectionController>,          // interfaces of other logics
 //                      Uses<tuva::IServiceManager>,                 // services of the host
 //                      Serves<IKillSwitchState>,
-//                      CreatedBy<IStartupEvent>,                    // exists before this event is first
-//                      fired Listens<IVpnConnectionEvents>,               // subscribes while it runs
-//                      Fires<IKillSwitchEvents>> {
+//                      CreatedBy<IStartupEvent>,                    // exists when this is first fired
+//                      Listens<IVpnConnectionEvents>,               // subscribes while it runs
+//                      Fires<IKillSwitchEvents>,
+//                      WithPipeline> {                              // has tasks that run one by one
 //   public:
 //       static constexpr tuva::ClassId kClassId{0xBF3E2AA4};
 //       static constexpr char kName[] = "VpnTrafficLeakPrevention";
@@ -16,18 +17,20 @@
 //       tuva::result_t IsInternetBlocked(bool& blocked) override;               // of IKillSwitchState
 //       tuva::result_t OnConnectionStateChanged(ConnectionState now) override;  // of IVpnConnectionEvents
 //   };
-//   const LogicRecord kKillSwitch = LogicRecord::Of<KillSwitch>();  // and its name in the folder's
-//   package.cpp
+//   const LogicRecord kKillSwitch = LogicRecord::Of<KillSwitch>();  // and its name in package.cpp
 //
 // In its functions: Get<I>() for what it requires or uses, Find<I>() for what may be missing, Subscribe<E>(),
-// Fire(&IKillSwitchEvents::OnBlocked, true), PushTask(...), TUVA_TRACE(tracer(), 700) << ...
+// Fire(&IKillSwitchEvents::OnBlocked, true), TUVA_TRACE(tracer(), 700) << ...
+//
+// Work that shall not hold up the caller: PushTask([this] { ... }) runs it beside other tasks. With a
+// pipeline, PushSequentialTask("Unblock", [this] { ... }) runs it after those that the logic pushed before.
 #pragma once
 
 #include <array>
 #include <span>
 #include <tuple>
 
-#include "bl/core/logic_base.h"
+#include "bl/core/task_pipeline.h"
 #include "bl/core/type_list.h"
 #include "tuva/event_list.h"
 #include "tuva/events.h"
@@ -53,6 +56,7 @@ struct CreatedBy {};
 template <class... E>
 struct Fires {};
 struct ManagedByHost {};  // the host creates it through the module's object factory, by class id
+struct WithPipeline {};   // the logic gets PushSequentialTask
 
 // --- Interfaces and sinks -----------------------------------------------------------------------------
 
@@ -194,29 +198,33 @@ struct Cache<TypeList<I...>> : std::tuple<CachedInterface<I>...> {
     void Reset() { (std::get<CachedInterface<I>>(*this).Reset(), ...); }
 };
 
-template <class L, class Served, class Sinks>
+template <class L, class Base, class Served, class Sinks>
 struct Interfaces;
-template <class L, class... I, class... E>
-struct Interfaces<L, TypeList<I...>, TypeList<E...>> : LogicBase, Served<L, I>..., EventSink<L, E>... {
-    using LogicBase::LogicBase;
+template <class L, class Base, class... I, class... E>
+struct Interfaces<L, Base, TypeList<I...>, TypeList<E...>> : Base, Served<L, I>..., EventSink<L, E>... {
+    using Base::Base;
 
 protected:
-    void* Find(tuva::InterfaceId iid) {
+    void* Find([[maybe_unused]] tuva::InterfaceId iid) {
         void* found = nullptr;
         static_cast<void>(((found = tuva::FindInterface<I>(static_cast<Served<L, I>*>(this), iid)) || ...));
         return found;
     }
 };
 
+template <class... Entries>
+using BaseOf =
+    std::conditional_t<(std::is_same_v<WithPipeline, Entries> || ...), LogicBaseWithPipeline, LogicBase>;
+
 }  // namespace detail
 
 // --- Logic --------------------------------------------------------------------------------------------
 
 template <class Derived, class... Entries>
-class Logic
-    : public detail::Interfaces<
-          Derived, Joined<Pick<Serves, Entries...>, Pick<Publishes, Entries...>, Pick<Answers, Entries...>>,
-          Joined<Pick<Listens, Entries...>, Pick<CreatedBy, Entries...>>> {
+class Logic : public detail::Interfaces<
+                  Derived, detail::BaseOf<Entries...>,
+                  Joined<Pick<Serves, Entries...>, Pick<Publishes, Entries...>, Pick<Answers, Entries...>>,
+                  Joined<Pick<Listens, Entries...>, Pick<CreatedBy, Entries...>>> {
 public:
     using ServedList = Pick<Serves, Entries...>;
     using PublishedList = Pick<Publishes, Entries...>;
@@ -309,7 +317,8 @@ protected:
     }
 
 private:
-    using Base = detail::Interfaces<Derived, Joined<ServedList, PublishedList, Pick<Answers, Entries...>>,
+    using Base = detail::Interfaces<Derived, detail::BaseOf<Entries...>,
+                                    Joined<ServedList, PublishedList, Pick<Answers, Entries...>>,
                                     Joined<ListenedList, CreatingList>>;
     using RequiredList = Pick<Requires, Entries...>;
     using OptionalList = Pick<MayUse, Entries...>;

@@ -67,6 +67,9 @@ protected:
     LogicBase(Context context, const char* name);
     virtual ~LogicBase();
 
+    // True once the product has begun to stop.
+    bool IsStopping() const { return context_->container->IsStopping(); }
+
     // Runs the task on the shared pool, unless the logic has gone by then.
     void PushTask(std::function<void()> task);
 
