@@ -73,7 +73,7 @@ private:
     void ProfileChanged(const ost::cProfile& before, const ost::cProfile& after);
     void StoreProductSettings();
     void SendProfile(ost::MessageId id, ost::cProfile profile);
-    void Arm(const std::string& name, ost::DateTime earliest = ost::kNoTime);
+    void Arm(const std::string& name);
     std::shared_ptr<ost::IProductLogic> logic();
 
     // Tasks
@@ -104,6 +104,7 @@ private:
     std::vector<RunPtr> runs_;
     std::vector<std::thread> finished_;
     std::uint32_t lastTask_ = 0;
+    std::map<std::string, ost::DateTime> lastAttempts_;  // to start by a schedule
     std::set<ost::Object*> clients_;
     std::set<ost::MessageClass> dropped_;
     std::multimap<tuva::DateTime, std::function<void()>> later_;

@@ -11,7 +11,7 @@ using ost::error_t;
 
 namespace {
 
-// A start that was refused is not tried again at once.
+// A task that was refused, or whose next run nobody planned, is not started again at once.
 constexpr std::int64_t kPauseAfterAttempt = 60;
 
 tuva::DateTime After(std::uint32_t seconds) {
@@ -290,9 +290,10 @@ error_t TaskManager::StartDelayedTasks() {
 // --- Time ---------------------------------------------------------------------------------------------
 
 // Plans the next run by the profile's schedule, as the product wants it now.
-void TaskManager::Arm(const std::string& name, DateTime earliest) {
+void TaskManager::Arm(const std::string& name) {
     cTaskSchedule schedule;
     std::int32_t level;
+    DateTime earliest = kNoTime;
     {
         std::scoped_lock lock(mutex_);
         const cProfileEx* const profile = profiles_.Find(name);
@@ -300,6 +301,8 @@ void TaskManager::Arm(const std::string& name, DateTime earliest) {
         schedule = profile->cfg.schedule;
         level = static_cast<std::int32_t>(profile->cfg.level);
         if (!profile->cfg.enabled) schedule.mode = ScheduleMode::ByHand;
+        const auto attempt = lastAttempts_.find(name);
+        if (attempt != lastAttempts_.end()) earliest = Shift(attempt->second, kPauseAfterAttempt);
     }
     if (schedule.mode == ScheduleMode::Automatic)
         CustomizeOne(name, schedule, level, CustomizeReason::Schedule);
@@ -396,8 +399,10 @@ void TaskManager::Fire(const Schedules::Key& key) {
         Profiles::Visit(profiles_.product(), [&](cProfileEx& each) {
             if (HashName(ToUtf8(each.name)) == key.id) name = ToUtf8(each.name);
         });
+        if (name.empty()) return;
+        lastAttempts_[name] = LocalNow();
     }
-    if (!name.empty() && Start(name, true, nullptr) != sOk) Arm(name, Shift(LocalNow(), kPauseAfterAttempt));
+    if (Start(name, true, nullptr) != sOk) Arm(name);
 }
 
 }  // namespace host

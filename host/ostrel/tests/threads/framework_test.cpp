@@ -358,6 +358,7 @@ TEST_F(FrameworkTest, TheUpdaterRunsWhenItsProductPlannedIt) {
     EXPECT_THAT(script_.Take(), ElementsAre("may be scheduled Updater"));
     script_.scheduledStart = sOk;
     Advance(minutes(1));
+    script_.plannedRun = 0;
     runner_->Finish(sOk);
     AwaitState("Updater", TaskState::Completed);
     EXPECT_THAT(script_.Take(), testing::Contains("Updater state a0"));
