@@ -137,6 +137,11 @@ ServiceState GetServiceState(ITracer* tracer, std::u16string_view name) {
     return Summarize(status.dwCurrentState);
 }
 
+bool IsServiceNotRunning(ITracer* tracer, std::u16string_view name) {
+    const ServiceState state = GetServiceState(tracer, name);
+    return state != ServiceState::Running && state != ServiceState::StartPending;
+}
+
 bool IsServiceProtected(ITracer* tracer, std::u16string_view name) {
     TUVA_TRACE(tracer, 700) << "IsServiceProtected";
     const ServiceHandle manager = OpenManager();

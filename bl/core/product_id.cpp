@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bl/core/product_info.h"
 #include "tuva/exception.h"
 
 namespace product_platform {
@@ -47,6 +48,10 @@ ProductId ProductIdFromProductType(std::string_view code) {
 }
 ProductId ProductIdFromProductType(std::u16string_view code) {
     return Find(code);
+}
+
+ProductId GetCurrentProductId() {
+    return ProductIdFromProductType(product_info::GetProductInfo().GetProductType());
 }
 
 std::string_view ProductTypeFromProductId(ProductId id) {

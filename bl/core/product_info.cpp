@@ -65,6 +65,10 @@ string16_t ProductInfo::GetProductEnvironmentRegistryPath() const {
     return productRegistryKey + u"\\environment";
 }
 
+string16_t ProductInfo::GetProductDataKeyPath() const {
+    return productRegistryKey + u"\\data";
+}
+
 string16_t ProductInfo::ReadEnvironmentValue(std::u16string_view name) const {
     tuva::windows::RegKey key;
     string16_t value;

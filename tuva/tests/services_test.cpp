@@ -31,6 +31,7 @@ TEST_F(ServicesTest, SumsTheStateUp) {
     for (DWORD state = 1; state <= 8; ++state) {
         machine.services().Add({.name = u"svc", .state = state});
         EXPECT_EQ(GetServiceState(tracer.get(), u"svc"), expected[state - 1]) << state;
+        EXPECT_EQ(IsServiceNotRunning(tracer.get(), u"svc"), state != 2 && state != 4) << state;
     }
     EXPECT_EQ(LastLine(), "Service [svc] state: UNKNOWN");
     machine.Fail("OpenSCManagerW", {.error = 5});

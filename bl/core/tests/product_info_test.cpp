@@ -4,6 +4,7 @@
 
 #include "bl/core/browser_info.h"
 #include "bl/core/feature_sets.h"
+#include "bl/core/product_id.h"
 #include "tuva/exception.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
@@ -74,7 +75,9 @@ TEST_F(ProductInfoTest, EnvironmentTextsReferToEachOther) {
     }
     EXPECT_EQ(GetProductInfo().GetEnvironmentString(u"Tail"), u"\\tail");
     EXPECT_EQ(GetProductInfo().GetEnvironmentString("%Data%"), u"C:\\Dir\\data");
-    EXPECT_EQ(GetProductInfo().GetProductType(), u"");
+    EXPECT_EQ(product_platform::GetCurrentProductId(), product_platform::ProductId::Undefined);
+    machine.registry().SetText(kEnvironment, u"ProductType", u"vesp");
+    EXPECT_EQ(product_platform::GetCurrentProductId(), product_platform::ProductId::Vesp);
 }
 
 TEST_F(ProductInfoTest, VersionOfTheBrowser) {

@@ -43,6 +43,9 @@ enum class ServiceState : std::uint32_t {
 };
 ServiceState GetServiceState(ITracer* tracer, std::u16string_view name);
 
+// False while it runs and while it starts.
+bool IsServiceNotRunning(ITracer* tracer, std::u16string_view name);
+
 // Whether the system lets nobody else end the service's process.
 bool IsServiceProtected(ITracer* tracer, std::u16string_view name);
 

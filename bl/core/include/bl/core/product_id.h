@@ -28,6 +28,8 @@ enum class ProductId : std::uint32_t {
 // Codes are compared letter by letter; an unknown one gives Undefined.
 ProductId ProductIdFromProductType(std::string_view code);
 ProductId ProductIdFromProductType(std::u16string_view code);
+// Of the installed product, by the environment value "ProductType".
+ProductId GetCurrentProductId();
 // Throws CheckResultFailedException with 0x8000004C for a number that is no product's.
 std::string_view ProductTypeFromProductId(ProductId id);
 

@@ -53,6 +53,7 @@ using GetProductVersionInfo2 = tuva::result_t(ProductVersionInfo* info);
 class ProductInfo : public ProductVersionInfo {
 public:
     tuva::string16_t GetProductEnvironmentRegistryPath() const;
+    tuva::string16_t GetProductDataKeyPath() const;  // below HKEY_LOCAL_MACHINE
     // Empty when there is no such text.
     tuva::string16_t ReadEnvironmentValue(std::u16string_view name) const;
     // Unknown names disappear. False when the text refers to nothing.
