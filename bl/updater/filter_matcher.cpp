@@ -25,7 +25,7 @@ FilterValue ParseFilterValue(std::u16string_view name, std::u16string_view value
 
 }  // namespace
 
-FilterMatcher::FilterMatcher(tuva::IServiceLocator& locator, IProductStateProvider* states)
+FilterMatcher::FilterMatcher(tuva::IServiceLocator& locator, product_platform::IProductStateProvider* states)
     : tracer_(tuva::TryGet<tuva::ITracer>(locator)),
       installation_(std::make_unique<Installation>(locator, states)) {
     RegisterProductFilters(*this, *installation_);

@@ -45,7 +45,8 @@ constexpr struct {
 
 }  // namespace
 
-Installation::Installation(tuva::IServiceLocator& locator, IProductStateProvider* stateProvider)
+Installation::Installation(tuva::IServiceLocator& locator,
+                           product_platform::IProductStateProvider* stateProvider)
     : environment(tuva::Get<tuva::IEnvironment>(locator)),
       productLocale(tuva::TryGet<IProductLocale>(locator)),
       states(stateProvider),

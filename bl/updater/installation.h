@@ -14,7 +14,7 @@ namespace product_platform {
 using TextList = std::vector<std::u16string_view>;
 
 struct Installation {
-    Installation(tuva::IServiceLocator& locator, IProductStateProvider* stateProvider);
+    Installation(tuva::IServiceLocator& locator, product_platform::IProductStateProvider* stateProvider);
 
     // The value of "%Name%". Throws when the environment doesn't know it, or it is empty.
     tuva::string16_t GetMacroValue(std::u16string_view name) const;
@@ -30,9 +30,9 @@ struct Installation {
     bool IsOsType(std::u16string_view types) const;  // "W" for workstations, "S" for servers
 
     tuva::InterfacePtr<tuva::IEnvironment> environment;
-    tuva::InterfacePtr<IProductLocale> productLocale;          // may be missing
-    tuva::InterfacePtr<IProductStateProvider> states;          // may be missing
-    tuva::InterfacePtr<ICustomBuildInfoProvider> customBuild;  // may be missing
+    tuva::InterfacePtr<IProductLocale> productLocale;                    // may be missing
+    tuva::InterfacePtr<product_platform::IProductStateProvider> states;  // may be missing
+    tuva::InterfacePtr<ICustomBuildInfoProvider> customBuild;            // may be missing
     tuva::LocaleProvider locale;
     tuva::sys_info::OsInfo os;
     std::uint32_t productTier = 0;  // this product has no tiers

@@ -37,7 +37,7 @@ public:
     };
 };
 
-class States final : public tuva::Implements<IProductStateProvider> {
+class States final : public tuva::Implements<product_platform::IProductStateProvider> {
 public:
     result_t GetStates(tuva::vector_t<tuva::string8_t>&) override { return tuva::eNotImplemented; }
     result_t IsStateSet(std::string_view name, bool& set) override {

@@ -9,7 +9,9 @@
 
 #include "tuva/service_locator.h"
 
+namespace product_platform {
 struct IProductStateProvider;
+}
 
 namespace patch_metadata {
 struct TargetingRules;
@@ -27,7 +29,7 @@ using FilterFunction = std::function<std::optional<bool>(std::u16string_view tex
 class FilterMatcher {
 public:
     // Throws when the host has no environment. Without a state provider no condition on states holds.
-    FilterMatcher(tuva::IServiceLocator& locator, IProductStateProvider* states);
+    FilterMatcher(tuva::IServiceLocator& locator, product_platform::IProductStateProvider* states);
     ~FilterMatcher();
     FilterMatcher(const FilterMatcher&) = delete;
     FilterMatcher& operator=(const FilterMatcher&) = delete;

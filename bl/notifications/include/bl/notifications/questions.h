@@ -1,0 +1,56 @@
+// Questions to the user, which wait for a user interface and for an answer.
+#pragma once
+
+#include "bl/core/ui_session_id.h"
+#include "tuva/events.h"
+#include "tuva/structure.h"
+#include "tuva/vector.h"
+
+namespace product_platform {
+
+// Questions of one queue are shown one after another.
+struct RequestQueueKey {
+    tuva::string16_t resolverName;
+    tuva::string16_t queueName;
+};
+
+struct IActionRequestCallback : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x3D87772D};
+    // Called once, never from inside the call that asked.
+    virtual tuva::result_t OnRequestCompleted(tuva::result_t result, const tuva::any_struct_t& answer) = 0;
+};
+
+struct IActionRequest : tuva::IObject {
+    virtual tuva::result_t Revoke() = 0;  // afterwards no answer comes
+};
+
+struct IModernAlertsSink : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xEE0EADE2};
+    // Waits for the answer, which is written into the payload. 0x8000004C without a user interface.
+    virtual tuva::result_t Resolve(const RequestQueueKey& key, tuva::any_struct_t& payload) = 0;
+    virtual tuva::result_t ResolveAsync(const RequestQueueKey& key, const tuva::any_struct_t& payload,
+                                        IActionRequestCallback* callback,
+                                        tuva::InterfacePtr<IActionRequest>& request) = 0;
+};
+
+// Offered by the module, under the service key below, and by every user interface on its own locator.
+struct IActionRequestResolver : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x0FD568B3};
+    static constexpr std::uint32_t kServiceKey = 0x2CE82107;
+    // `wait`: for a user interface that fits the selector, if there is none.
+    virtual tuva::result_t PushRequest(UiSessionId selector, bool wait, std::uint32_t kind,
+                                       const tuva::any_struct_t& request, IActionRequestCallback* callback,
+                                       tuva::InterfacePtr<IActionRequest>& handle) = 0;
+};
+
+// Requests that have to wait while the user is busy, by the ids of their payloads.
+struct IBusyUserNotificationsControl : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x112AC056};
+    using Ids = tuva::vector_t<std::uint32_t>;
+    virtual tuva::result_t SetFirstList(const Ids& ids) = 0;
+    virtual tuva::result_t SetSecondList(const Ids& ids) = 0;
+    virtual tuva::result_t SetThirdList(const Ids& ids) = 0;
+    virtual bool ShouldHold(std::uint32_t requestId, UiSessionId session) = 0;
+};
+
+}  // namespace product_platform

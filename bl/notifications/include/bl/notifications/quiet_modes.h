@@ -1,0 +1,57 @@
+// Times at which the user doesn't want to be disturbed.
+#pragma once
+
+#include "bl/core/ui_session_id.h"
+#include "ostrel/task_manager.h"
+#include "tuva/events.h"
+
+namespace product_platform {
+
+struct IBalloonSilentMode : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xCB60AD9A};
+    virtual bool IsSilent() = 0;
+};
+
+// May keep an alert from being shown. Several logics decide.
+struct IAlertDecider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xE23DE8EC};
+    virtual bool ShouldShowAlert(ost::ActionId action, const ost::Serializable& alert) = 0;
+};
+struct IShouldShowAlert : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xBCCF06D1};
+    virtual tuva::result_t AddDecider(IAlertDecider* decider) = 0;
+};
+
+enum class ActivityKind : std::uint32_t { Unknown = 0, Game = 1 };
+
+struct IActivitiesSink : tuva::IObject {
+    virtual tuva::result_t OnActivitiesChanged() = 0;
+};
+// What the users do that must not be disturbed.
+struct IUserActivities : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x24CE22BA};
+    // Session Any: everywhere.
+    virtual tuva::result_t UpdateImportantActivity(UiSessionId session, ActivityKind kind, bool active) = 0;
+    virtual tuva::result_t SetFullScreenState(bool fullScreen) = 0;
+    virtual bool HasImportantActivity(UiSessionId session) = 0;
+    virtual bool HasImportantActivity(UiSessionId session, ActivityKind kind) = 0;
+    virtual tuva::result_t Subscribe(IActivitiesSink* sink) = 0;
+    virtual tuva::result_t Unsubscribe(IActivitiesSink* sink) = 0;
+};
+
+struct IFullScreenStateInfo : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x8796D2EA};
+    virtual tuva::result_t GetFullScreenState(bool& fullScreen) = 0;
+};
+// Told whenever the state is set, changed or not.
+struct IFullScreenStateEvent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xBBBC7CAA};
+    virtual tuva::result_t OnFullScreenState(bool fullScreen) = 0;
+};
+
+struct IIpmAgreementsAcceptanceFactProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xB985AA61};
+    virtual bool IsEulaAccepted() = 0;
+};
+
+}  // namespace product_platform

@@ -1,0 +1,75 @@
+// Tasks that are held back to save power, and what keeps the machine or the product from ending.
+#pragma once
+
+#include <map>
+
+#include "tuva/events.h"
+#include "tuva/string.h"
+#include "tuva/vector.h"
+
+namespace product_platform {
+
+enum TaskSelectors : std::uint32_t {
+    kStopRunningTasks = 1,
+    kRefuseDemandedStart = 2,
+    kRefuseScheduledStart = 4,
+};
+
+struct TaskRule {
+    tuva::string8_t taskType;
+    std::uint32_t value = 3;
+    std::uint32_t selectors = 0;  // TaskSelectors
+};
+
+// Modes such as "PauseTasksInHibernation", each with rules for the tasks that it suppresses.
+struct IResourceSavingTaskManager : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x7741BC69};
+    virtual tuva::result_t RegisterTask(std::string_view taskType, std::uint32_t value) = 0;
+    virtual tuva::result_t EnableMode(std::string_view mode) = 0;
+    virtual tuva::result_t DisableMode(std::string_view mode) = 0;
+    // The reason is what a refused start answers.
+    virtual tuva::result_t SetModeRules(std::string_view mode, const tuva::vector_t<TaskRule>& rules,
+                                        tuva::result_t cancelReason) = 0;
+    virtual tuva::result_t GetSuppressingModes(std::uint32_t selectors, std::string_view taskType,
+                                               std::string_view profile,
+                                               std::map<tuva::string8_t, tuva::result_t>& modes) = 0;
+};
+struct ITaskSuppressedEvent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xDE81D88C};
+    virtual tuva::result_t OnTaskSuppressed(std::string_view taskType) = 0;
+};
+struct IPauseTasksInHibernation : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xB719AB45};
+    virtual tuva::result_t SetTasks(const tuva::vector_t<TaskRule>& tasks) = 0;
+};
+
+// Counted: the reputation client rests while anybody wants it to.
+struct IZephExecutionMode : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x42500BEE};
+    virtual tuva::result_t Suspend() = 0;
+    virtual tuva::result_t Resume() = 0;
+};
+
+// Windows doesn't shut down while any of the objects lives that this hands out.
+struct IShutdownBlocker : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x308A1115};
+    virtual tuva::result_t Block(tuva::InterfacePtr<tuva::IObject>& block, std::uint32_t option) = 0;
+};
+
+enum class ExitReason : std::uint32_t { AskedByUi = 1, TellUiFirst = 2 };
+struct ExitRequest {
+    ExitReason reason{};
+};
+struct IExitSink : tuva::IObject {
+    virtual tuva::result_t OnExit() = 0;
+};
+struct IExit : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x152B3ECD};
+    virtual tuva::result_t Exit(const ExitRequest* request) = 0;  // 0x8000004F while it is locked
+    virtual tuva::result_t Lock() = 0;                            // counted
+    virtual tuva::result_t Unlock() = 0;
+    virtual tuva::result_t Subscribe(IExitSink* sink) = 0;
+    virtual tuva::result_t Unsubscribe(IExitSink* sink) = 0;
+};
+
+}  // namespace product_platform

@@ -1,0 +1,46 @@
+// The processes of the user interface that are connected, and what they offer.
+#pragma once
+
+#include "bl/core/ui_session_id.h"
+#include "tuva/events.h"
+#include "tuva/service_locator.h"
+#include "tuva/vector.h"
+
+namespace product_platform {
+
+struct UiSessionInfo {
+    std::uint32_t uiProcessId = 0;
+    UiSessionId guiId = UiSessionId::Invalid;
+    tuva::string8_t userSid;  // of the session's user
+};
+
+struct IUiSessionEvents : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xB00F91FB};
+    static constexpr tuva::InterfaceId kSubscriptionIid{0xBAA9E5B6};
+    virtual tuva::result_t OnUiConnected(const UiSessionInfo& session) = 0;
+    virtual tuva::result_t OnUiDisconnected(const UiSessionInfo& session) = 0;
+};
+
+// Every process of the user interface has a service locator of its own; the host brings them.
+struct IUiServiceLocatorProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xCCD853A8};
+    virtual tuva::result_t Register(UiSessionId session, tuva::IServiceLocator* locator) = 0;
+    virtual tuva::result_t Unregister(UiSessionId session) = 0;
+    // Those that offer the interface, that of the active Windows session first. Without any user interface
+    // 0x8000004C; when none offers it 0x80000001.
+    virtual tuva::result_t GetLocators(
+        tuva::InterfaceId iid, std::uint32_t serviceKey,
+        tuva::vector_t<tuva::InterfacePtr<tuva::IServiceLocator>>& locators) = 0;
+};
+
+}  // namespace product_platform
+
+namespace pp {
+
+struct IUiSessionsProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x1D1D6868};
+    virtual tuva::result_t GetUiSessions(
+        tuva::vector_t<product_platform::UiSessionInfo>& sessions) = 0;  // as they connected
+};
+
+}  // namespace pp
