@@ -1,4 +1,4 @@
-// Services of the host that lend the older framework's objects.
+// Services of the host around the older framework.
 #pragma once
 
 #include "ostrel/root.h"
@@ -7,14 +7,36 @@
 
 namespace ost {
 
+struct cTaskRunAs;
+struct cTaskSchedule;
+
+// These two lend what they give.
 struct IOstrelRootProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xEF9425BB};
     virtual tuva::result_t GetRoot(Root*& root) = 0;
 };
-
 struct IOstrelTaskManagerProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x4B789BEE};
     virtual tuva::result_t GetTaskManager(ITaskManager*& taskManager) = 0;
+};
+
+// The schedules of the module fire between start and stop; what became due before fires then.
+struct IFrameworkScheduler : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x1DAA4E9A};
+    virtual tuva::result_t Start() = 0;
+    virtual tuva::result_t Stop() = 0;
+};
+
+inline constexpr tuva::result_t eUnknownTask = tuva::Result(0xA6410005);
+
+// Tasks that run on demand, by name; an unknown one gives 0xA6410005.
+struct IOnDemandTaskManager : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x6E3B94EB};
+    virtual tuva::result_t GetTaskId(std::string_view name, std::uint32_t& taskId) = 0;
+    virtual tuva::result_t GetTaskConfig(std::string_view name, Serializable& settings) = 0;
+    // Null leaves a part as it is.
+    virtual tuva::result_t ApplyTaskConfig(std::string_view name, const cTaskSchedule* schedule,
+                                           const cTaskRunAs* credentials) = 0;
 };
 
 }  // namespace ost

@@ -12,6 +12,8 @@
 
 namespace host {
 
+class ServiceLocator;
+
 // Carries out the tasks of one type, each on a thread of its own.
 class TaskRunner {
 public:
@@ -46,9 +48,10 @@ public:
     // Ends tasks, then the product, and stores everything. Called by the destructor too.
     void StopProduct();
 
-    void SetOnline(bool online);  // schedules may wait for the Internet
-    // Schedules of the module fire between start and stop of the host's service 0x1DAA4E9A.
-    void EnableSchedules(bool enabled);
+    void SetOnline(bool online);         // schedules may wait for the Internet
+    void EnableSchedules(bool enabled);  // those of the module
+    // The services that lead the module here; the locator is closed before the framework ends.
+    void AddServices(ServiceLocator& locator);
 
 private:
     struct Parts;

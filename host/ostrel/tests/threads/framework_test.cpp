@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 
 #include "host/ostrel.h"
+#include "host/service_locator.h"
 #include "ostrel/records/bl_settings.h"
 #include "ostrel/records/request.h"
 #include "ostrel/records/updater.h"
+#include "ostrel/services.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
@@ -276,6 +278,32 @@ TEST_F(FrameworkTest, ProfilesAreClonedAndDeleted) {
     EXPECT_EQ(Tm().DeleteProfile("Updater", nullptr), sOk);
     EXPECT_EQ(Tm().GetProfileInfo("Updater$1", clone), eNotFound);
     EXPECT_THAT(script_.Take(), ElementsAre("Updater$1 message 1002", "Updater message 1003"));
+}
+
+TEST_F(FrameworkTest, ServicesOfTheHostLeadToTheFramework) {
+    const auto locator = tuva::Make<ServiceLocator>();
+    framework_->AddServices(*locator);
+    ost::Root* root = nullptr;
+    EXPECT_EQ(tuva::Get<IOstrelRootProvider>(*locator)->GetRoot(root), tuva::sOk);
+    EXPECT_EQ(root, &Root());
+    ITaskManager* taskManager = nullptr;
+    EXPECT_EQ(tuva::Get<IOstrelTaskManagerProvider>(*locator)->GetTaskManager(taskManager), tuva::sOk);
+    EXPECT_EQ(taskManager, &Tm());
+
+    const auto tasks = tuva::Get<IOnDemandTaskManager>(*locator);
+    cTaskSchedule schedule;
+    schedule.type = 6;
+    EXPECT_EQ(tasks->ApplyTaskConfig("Updater", &schedule, nullptr), tuva::sOk);
+    EXPECT_EQ(tasks->GetTaskConfig("Updater", schedule), tuva::sOk);
+    EXPECT_EQ(schedule.type, 6);
+    std::uint32_t id = 0;
+    EXPECT_EQ(tasks->GetTaskId("ids", id), eUnknownTask);
+    Start();
+    EXPECT_EQ(Tm().OpenTask(0, "Updater", 0, nullptr), sOk);
+    EXPECT_EQ(tasks->GetTaskId("Updater", id), tuva::sOk);
+    UpdaterTaskSettings settings;
+    EXPECT_EQ(Tm().SetTaskInfo(id, settings), sOk);
+    locator->Close();
 }
 
 ScheduleSettings After(std::int64_t seconds, std::uint32_t everyMinutes = 0) {
