@@ -166,6 +166,28 @@ TEST_F(ProcessesTest, ListsWhatRuns) {
     CloseHandle(process);
 }
 
+TEST_F(ProcessesTest, ThreadsShowWhatTheyWaitFor) {
+    WAITCHAIN_NODE_INFO nodes[16];
+    DWORD count = 16;
+    BOOL isCycle = TRUE;
+    const HWCT session = OpenThreadWaitChainSession(0, nullptr);
+    const auto ask = [&] {
+        count = 16;
+        return GetThreadWaitChain(session, 0, 0, GetCurrentThreadId(), &count, nodes, &isCycle);
+    };
+    ASSERT_TRUE(ask());
+    EXPECT_EQ(count, 1);
+    EXPECT_EQ(nodes[0].ObjectStatus, WAITCHAIN_NODE_INFO::WctStatusRunning);
+    EXPECT_EQ(nodes[0].ThreadObject.ThreadId, GetCurrentThreadId());
+    EXPECT_FALSE(isCycle);
+    machine.processes().SetWaitChain(GetCurrentThreadId(), std::vector<WAITCHAIN_NODE_INFO>(17), true);
+    EXPECT_FALSE(ask());
+    EXPECT_EQ(GetLastError(), ERROR_MORE_DATA);
+    EXPECT_EQ(count, 17);
+    EXPECT_TRUE(isCycle);
+    CloseThreadWaitChainSession(session);
+}
+
 TEST_F(ProcessesTest, AUserGetsHisOwnProcess) {
     std::u16string folder, seen;
     machine.processes().AddProgram(u"C:\\ui.exe", [&](const Program& program) {
