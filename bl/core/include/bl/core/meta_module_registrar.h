@@ -1,0 +1,46 @@
+// Component libraries that the product loads by itself.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "tuva/host_services.h"
+#include "tuva/library.h"
+#include "tuva/module.h"
+#include "tuva/serialization.h"
+
+namespace product_platform {
+
+// Loads a library and makes its objects known to the host: for as long as this lives, or for good.
+class MetaModuleRegistrar {
+public:
+    enum class Lifetime { Scope, Process };
+
+    // Throws when the library or one of its objects can't be had; then nothing stays registered, unless it
+    // was for good.
+    MetaModuleRegistrar(tuva::IServiceLocator& locator, std::u16string_view library,
+                        std::span<const tuva::ClassId> globalObjects,
+                        std::span<const tuva::ClassId> metaInfoProviders, Lifetime lifetime);
+    ~MetaModuleRegistrar();
+    MetaModuleRegistrar(const MetaModuleRegistrar&) = delete;
+    MetaModuleRegistrar& operator=(const MetaModuleRegistrar&) = delete;
+
+private:
+    template <class Interface>
+    using Objects = std::vector<tuva::InterfacePtr<Interface>>;
+
+    explicit MetaModuleRegistrar(tuva::IServiceLocator& locator) : locator_(&locator) {}
+
+    template <class Registry, class Interface>
+    void Register(tuva::module::GetObjectFactory& getFactory, std::span<const tuva::ClassId> classes,
+                  Lifetime lifetime, Objects<Interface>& objects);
+    template <class Registry, class Interface>
+    void Unregister(Objects<Interface>& objects) noexcept;
+
+    const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
+    tuva::windows::Module library_;
+    Objects<tuva::IGlobalObject> globalObjects_;
+    Objects<tuva::IMetaInfoProviderEx> metaInfoProviders_;
+};
+
+}  // namespace product_platform
