@@ -68,6 +68,10 @@ result_t CopyFile(std::u16string_view from, std::u16string_view to, bool failIfE
     return Outcome(winapi::CopyFileW(string16_t(from).c_str(), string16_t(to).c_str(), failIfExists));
 }
 
+result_t DeleteFile(std::u16string_view path) {
+    return Outcome(winapi::DeleteFileW(string16_t(path).c_str()));
+}
+
 result_t GetCurrentDirectory(string16_t& path) {
     return windows::ReadText(path, [](winapi::WCHAR* buffer, winapi::DWORD size) {
         return winapi::GetCurrentDirectoryW(size, buffer);

@@ -26,6 +26,7 @@ result_t GetAvailableSpace(std::u16string_view folder, DiskSpace& space);
 
 result_t MoveFile(std::u16string_view from, std::u16string_view to);
 result_t CopyFile(std::u16string_view from, std::u16string_view to, bool failIfExists);
+result_t DeleteFile(std::u16string_view path);
 
 result_t GetCurrentDirectory(string16_t& path);
 result_t GetWindowsDirectory(string16_t& path);

@@ -1,0 +1,42 @@
+// Asking the user to confirm a protected operation, where no other program can answer for him.
+#pragma once
+
+#include "tuva/service_locator.h"
+
+namespace huxwend_common {
+
+// What the user is asked about.
+enum class secure_desktop_request_reason : std::int32_t {
+    ChangeSettings = 3,
+    ChangePasswordProtection = 4,
+    DisableProtectionProfile = 8,
+    DisableControlProfile = 9,
+    DisableProtectionAndControls = 10,
+    Exit = 27,
+    Uninstall = 28,
+};
+
+enum class secure_desktop_request_mode : std::int32_t {
+    Default = 0,
+    CallerIsAdministrator = 1,
+    TokenOnly = 2,  // nobody is asked: the caller's token decides
+    AdminPassword = 3,
+};
+
+namespace secure_desktop {
+
+struct ISecureDesktopController : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x232E0F9C};
+    // Verdict 1 approves, 0 denies. It counts only when the answer is 0.
+    virtual tuva::result_t RequestSecureDesktop(secure_desktop_request_reason reason,
+                                                secure_desktop_request_mode mode,
+                                                const char16_t* additionalInfo, std::int32_t& verdict) = 0;
+};
+
+}  // namespace secure_desktop
+
+// True also on a host that protects no operation. Whatever fails refuses.
+bool ConfirmSettingsOperation(tuva::IServiceLocator& locator, secure_desktop_request_reason reason,
+                              secure_desktop_request_mode mode);
+
+}  // namespace huxwend_common
