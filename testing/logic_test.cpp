@@ -18,7 +18,9 @@ public:
     explicit Gateway(LogicTest& test) : test_(test) {}
 
     bool IsStopping() const override { return test_.stopping; }
-    result_t sysSendMsg(ost::MessageClass, ost::MessageId) override { return tuva::sOk; }
+    result_t sysSendMsg(ost::MessageClass messageClass, ost::MessageId id) override {
+        return test_.onMessage ? test_.onMessage(messageClass, id) : tuva::sOk;
+    }
     ost::ITaskManager* GetTaskManager() const override { return nullptr; }
 
     void GetRequiredInterface(InterfaceId iid, void** out, tuva::ClassId clsid) override {

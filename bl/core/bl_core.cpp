@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "bl/core/object_factory.h"
+#include "bl/core/product_sync_data.h"
 #include "ostrel/services.h"
 
 namespace product_platform {

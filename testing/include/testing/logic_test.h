@@ -18,6 +18,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <vector>
@@ -98,13 +99,16 @@ protected:
     product_platform::factory_container& container() { return *container_; }
 
     winapi::Machine machine;
-    const tuva::InterfacePtr<tuva::testing::RecordingTracer> tracer = tuva::Make<tuva::testing::RecordingTracer>();
+    const tuva::InterfacePtr<tuva::testing::RecordingTracer> tracer =
+        tuva::Make<tuva::testing::RecordingTracer>();
     const tuva::InterfacePtr<host::ServiceLocator> locator = tuva::Make<host::ServiceLocator>();
     const tuva::InterfacePtr<host::Environment> environment =
         tuva::Make<host::Environment>(u"SOFTWARE\\Product\\environment");
     const tuva::InterfacePtr<host::Timer> timer = tuva::Make<host::Timer>();
     std::shared_ptr<product_platform::LogicContext> context;
     bool stopping = false;  // what IsStopping answers
+    // Answers the messages that logics send from the product's object.
+    std::function<tuva::result_t(ost::MessageClass, ost::MessageId)> onMessage;
 
 private:
     class Gateway;

@@ -8,10 +8,11 @@
 #include "bl/core/factory_container.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/message_dispatcher.h"
-#include "bl/core/product_sync_data.h"
 #include "bl/core/thread_pool.h"
 
 namespace product_platform {
+
+struct IProductSyncData;
 
 class BlCore : public tuva::Implements<IBlCoreService, IBlSettings, ITmCallbacks> {
 public:
