@@ -10,6 +10,8 @@
 namespace host {
 namespace {
 
+constexpr std::uint32_t kFailures = 300;
+
 // In front of every record's text.
 struct Head {
     std::uint32_t level;
@@ -48,6 +50,7 @@ tuva::result_t Tracer::CommitRecord(char* buffer, std::uint32_t length) {
         out_ << prefix;
         out_.write(buffer, length);
         out_ << '\n';
+        if (head.level <= kFailures) out_.flush();  // a failure may be the last thing that happens
     }
     std::free(memory);
     return tuva::sOk;

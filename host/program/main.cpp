@@ -1,50 +1,94 @@
-// The service process that loads the product's module.
-#include <dlfcn.h>
-
-#include <filesystem>
+// vesp_host [--machine DIR] [--trace LEVEL] [COMMAND...]
+#include <csignal>
+#include <cstdlib>
 #include <iostream>
+#include <thread>
 
-#include "tuva/module.h"
+#include "console.h"
 #include "winapi/machine.h"
 
 namespace {
 
-template <class Function>
-Function* Find(void* library, const char* name) {
-    auto* const function = reinterpret_cast<Function*>(dlsym(library, name));
-    if (!function) throw std::runtime_error(std::string("the module does not export ") + name);
-    return function;
+struct Options {
+    std::filesystem::path machine;
+    std::uint32_t traceLevel = 0;
+    std::vector<std::string> commands;
+};
+
+std::filesystem::path DefaultMachine() {
+    if (const char* state = std::getenv("XDG_STATE_HOME")) return std::filesystem::path(state) / "vesp";
+    if (const char* home = std::getenv("HOME")) return std::filesystem::path(home) / ".local/state/vesp";
+    return std::filesystem::temp_directory_path() / "vesp";
 }
 
-void ShowStatus(void* library) {
-    using namespace tuva;
-    const auto* tracer = Find<module::GetTracer>(library, "GetTracer")();
-    const auto held = Find<module::CanUnloadModule>(library, "tuvaCanUnloadModule")();
-    InterfacePtr<IObjectFactory> factory;
-    constexpr ClassId kProductService{0x39B33E28};
-    const result_t result = Find<module::GetObjectFactory>(library, "tuvaGetObjectFactory")(
-        nullptr, kProductService, factory.Put());
-    std::cout << "Module loaded. Tracer: " << (tracer ? "installed" : "none")
-              << ". Can be unloaded: " << (held == sOk ? "yes" : "no")
-              << ". Product service: " << GetResultCodeText(result) << ".\n";
+Options Parse(int count, char** arguments) {
+    Options options{.machine = DefaultMachine()};
+    const auto value = [&](int& i) {
+        if (++i == count) throw std::runtime_error(std::string(arguments[i - 1]) + " needs a value");
+        return std::string(arguments[i]);
+    };
+    for (int i = 1; i < count; ++i) {
+        const std::string argument = arguments[i];
+        if (argument == "--machine") {
+            options.machine = value(i);
+        } else if (argument == "--trace") {
+            options.traceLevel = static_cast<std::uint32_t>(std::stoul(value(i)));
+        } else {
+            options.commands.push_back(argument);
+        }
+    }
+    return options;
+}
+
+// Ends the console in order when somebody presses Ctrl-C or asks the process to end.
+class Signals {
+public:
+    Signals() {
+        sigemptyset(&set_);
+        for (const int signal : {SIGINT, SIGTERM}) sigaddset(&set_, signal);
+        pthread_sigmask(SIG_BLOCK, &set_, nullptr);  // all later threads, too
+    }
+    void Watch(std::function<void()> onSignal) {
+        std::thread([set = set_, onSignal = std::move(onSignal)] {
+            int signal;
+            sigwait(&set, &signal);
+            onSignal();
+        }).detach();
+    }
+
+private:
+    sigset_t set_;
+};
+
+int Run(const Options& options) {
+    Signals signals;
+    const winapi::Machine machine({options.machine, winapi::ClockMode::Running});
+    const auto folder = std::filesystem::canonical("/proc/self/exe").parent_path();
+    const auto traces = options.traceLevel ? options.machine / "trace.txt" : std::filesystem::path();
+    host::Host host(host::Module::Load(folder / "bl_vesp.so"), {traces, options.traceLevel});
+    host::Console console(host, std::cout);
+    try {
+        host.Start();
+    } catch (const std::exception& error) {
+        console.Say("The product did not start: " + std::string(error.what()) + ".");
+    }
+    signals.Watch([&] {
+        console.Run("stop");
+        std::_Exit(0);
+    });
+
+    bool allWorked = true;
+    for (const std::string& command : options.commands) allWorked &= console.Run(command);
+    if (options.commands.empty()) console.Talk();
+    host.Stop();
+    return allWorked ? 0 : 1;
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
     try {
-        const winapi::Machine machine({.clock = winapi::ClockMode::Running});
-        const auto folder = std::filesystem::canonical("/proc/self/exe").parent_path();
-        void* const library = dlopen((folder / "bl_vesp.so").c_str(), RTLD_NOW | RTLD_LOCAL);
-        if (!library) throw std::runtime_error(dlerror());
-        if (count == 1) ShowStatus(library);
-        for (int i = 1; i < count; ++i) {
-            const std::string_view command = arguments[i];
-            if (command != "status")
-                throw std::runtime_error("there is no command '" + std::string(command) + "'");
-            ShowStatus(library);
-        }
-        return 0;
+        return Run(Parse(count, arguments));
     } catch (const std::exception& error) {
         std::cerr << "vesp_host: " << error.what() << "\n";
         return 1;

@@ -1,6 +1,9 @@
 // The functions that the module exports.
+#include <vector>
+
 #include "bl/core/object_factory.h"
 #include "bl/security/crypto_module.h"
+#include "ostrel/root.h"
 #include "tuva/module.h"
 
 using namespace tuva;
@@ -24,4 +27,12 @@ TUVA_EXPORT result_t tuvaCanUnloadModule() {
 
 TUVA_EXPORT ITracer* GetTracer() {
     return ModuleTracer();
+}
+
+// The older framework calls this when it loads the module as one of its plug-ins, and before it unloads it.
+TUVA_EXPORT std::uint32_t DllMain(ost::Root* root, std::uint32_t reason, ost::error_t& error) {
+    std::vector<ost::ClassRegistration> classes;
+    for (const auto* package : product_platform::AllPackages())
+        classes.insert(classes.end(), package->classes.begin(), package->classes.end());
+    return ost::PluginEntry(root, reason, error, classes);
 }

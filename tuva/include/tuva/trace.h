@@ -178,7 +178,11 @@ InterfacePtr<ITracer> MakePrefixedTracer(const InterfacePtr<ITracer>& tracer, st
 
 }  // namespace tuva
 
-#define TUVA_TRACE(tracer, level)                                                      \
-    if (::tuva::trace::TraceRecord tuvaRecord; !tuvaRecord.Begin((tracer), (level))) { \
-    } else                                                                             \
-        ::tuva::trace::TraceStream(tuvaRecord)
+// The switch keeps an "else" that follows from binding to the "if" in here.
+#define TUVA_TRACE(tracer, level)                                                          \
+    switch (0)                                                                             \
+    case 0:                                                                                \
+    default:                                                                               \
+        if (::tuva::trace::TraceRecord tuvaRecord; !tuvaRecord.Begin((tracer), (level))) { \
+        } else                                                                             \
+            ::tuva::trace::TraceStream(tuvaRecord)

@@ -12,6 +12,7 @@
 #include <span>
 
 #include "bl/core/logic.h"
+#include "ostrel/object.h"
 
 namespace product_platform {
 
@@ -38,6 +39,7 @@ struct ServiceObject {
 struct Package {
     std::span<const LogicRecord* const> logics;
     std::span<const ServiceObject> objects;
+    std::span<const ost::ClassRegistration> classes = {};  // of the older framework
 };
 
 // All packages of the module. The module's own source defines it.

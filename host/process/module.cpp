@@ -1,0 +1,30 @@
+#include "host/module.h"
+
+#include <dlfcn.h>
+
+#include <stdexcept>
+
+namespace host {
+namespace {
+
+template <class Function>
+void Find(void* library, const char* name, Function*& function) {
+    function = reinterpret_cast<Function*>(dlsym(library, name));
+    if (!function) throw std::runtime_error(std::string("the module does not export ") + name);
+}
+
+}  // namespace
+
+Module Module::Load(const std::filesystem::path& file) {
+    // It stays loaded to the end: sanitizers and traces name its functions then.
+    void* const library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (!library) throw std::runtime_error(dlerror());
+    Module module;
+    Find(library, "tuvaGetObjectFactory", module.getObjectFactory);
+    Find(library, "tuvaCanUnloadModule", module.canUnload);
+    Find(library, "GetTracer", module.getTracer);
+    Find(library, "DllMain", module.main);
+    return module;
+}
+
+}  // namespace host
