@@ -3,13 +3,15 @@
 #include <algorithm>
 
 #include "tuva/exception.h"
+#include "winapi/machine.h"
+#include "winapi/machine/clock.h"
 #include "winapi/sync.h"
 
 namespace host {
 namespace {
 
 constexpr std::uint64_t kTicksPerMillisecond = 10'000;
-constexpr std::uint64_t kLongestWait = 60'000;
+constexpr std::uint64_t kLongestWait = winapi::INFINITE - 1;
 
 winapi::DWORD MillisecondsUntil(tuva::DateTime time) {
     const std::uint64_t now = tuva::DateTime::Now().ticks();
@@ -20,7 +22,9 @@ winapi::DWORD MillisecondsUntil(tuva::DateTime time) {
 
 }  // namespace
 
-Alarm::Alarm() : wake_(winapi::CreateEventW(nullptr, false, false, nullptr)) {}
+Alarm::Alarm()
+    : wake_(winapi::CreateEventW(nullptr, false, false, nullptr)),
+      jumps_(winapi::Machine::Current().clock().OnJump([this] { Wake(); })) {}
 
 void Alarm::Start(std::function<tuva::DateTime()> action) {
     action_ = std::move(action);

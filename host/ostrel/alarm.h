@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <functional>
+#include <memory>
 #include <thread>
 
 #include "tuva/datetime.h"
@@ -10,7 +11,7 @@
 namespace host {
 
 // Calls an action on a thread of its own: when the machine's clock reaches the time that the last call
-// answered, and when it is woken. At the latest after a minute, as nobody tells that the clock was set.
+// answered, when the clock jumps, and when it is woken.
 class Alarm {
 public:
     Alarm();
@@ -25,6 +26,7 @@ private:
 
     std::function<tuva::DateTime()> action_;
     const tuva::windows::Handle wake_;
+    const std::shared_ptr<void> jumps_;  // of the clock
     std::atomic<bool> over_ = false;
     std::thread thread_;
 };

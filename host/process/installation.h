@@ -5,7 +5,7 @@ namespace host {
 
 inline constexpr char16_t kProductKey[] = u"Software\\NorvaneLab\\QMX21.26";
 inline constexpr char16_t kEnvironmentKey[] = u"Software\\NorvaneLab\\QMX21.26\\environment";
-inline constexpr char16_t kServiceName[] = u"QMX21.26";
+inline constexpr char16_t kServiceName[] = u"qmx";
 
 inline constexpr char16_t kProductFolder[] = u"C:\\Program Files\\Product";
 inline constexpr char16_t kDataFolder[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26";
