@@ -4,7 +4,12 @@
 
 #include "bl/core/object_factory.h"
 #include "host/allocator.h"
+#include "host/registry_storage.h"
 #include "host/thread_pool.h"
+
+namespace bl::core {
+extern const product_platform::Package kPackage;
+}
 
 namespace vesp {
 
@@ -117,11 +122,30 @@ LogicTest::LogicTest() : pools_(tuva::Make<Pools>()) {
     locator->Add(InterfacePtr<tuva::IThreadPoolFactory>(pools_));
     locator->Add(InterfacePtr<tuva::IEnvironment>(environment));
     locator->Add(InterfacePtr<tuva::ITimer>(timer));
+    locator->Add(InterfacePtr<tuva::IBinarySerializer>(serializer_));
+    locator->Add(InterfacePtr<tuva::ISerializerFactory>(serializer_));
+    locator->Add(InterfacePtr<tuva::IRegistryStorageFactory>(tuva::Make<host::RegistryStorageFactory>()));
+    locator->SetStorage([this](tuva::ClassId component) {
+        InterfacePtr<tuva::IPersistentStorage> storage;
+        tuva::Check(storages_.Open(component, storage));
+        return storage;
+    });
     locator->SetModule([](tuva::IServiceLocator*, tuva::ClassId clsid, tuva::IObjectFactory** factory) {
-        return product_platform::GetObjectFactory({}, clsid, factory);
+        static constexpr const product_platform::Package* kPackages[] = {&bl::core::kPackage};
+        return product_platform::GetObjectFactory(kPackages, clsid, factory);
     });
     tuva::InstallModuleTracer(tracer);
+    Start();
+}
 
+LogicTest::~LogicTest() {
+    Stop();
+    fakes_.clear();
+    locator->Close();
+    tuva::InstallModuleTracer(nullptr);
+}
+
+void LogicTest::Start() {
     context = std::make_shared<product_platform::LogicContext>();
     context->living = std::make_shared<product_platform::LivingLogics>();
     context->container = std::make_shared<Gateway>(*this);
@@ -134,7 +158,7 @@ LogicTest::LogicTest() : pools_(tuva::Make<Pools>()) {
     std::ignore = locator->RegisterLocator(decorator_.get());
 }
 
-LogicTest::~LogicTest() {
+void LogicTest::Stop() {
     // As the product ends: tasks first, then the logics, then everything that they used.
     Settle();
     container_->StartShutdown(false);
@@ -143,9 +167,25 @@ LogicTest::~LogicTest() {
     decorator_.reset();
     container_.reset();
     context.reset();
-    fakes_.clear();
-    locator->Close();
-    tuva::InstallModuleTracer(nullptr);
+}
+
+void LogicTest::Restart() {
+    Stop();
+    std::ignore = locator->FreeUnusedServices();
+    Start();
+    for (const product_platform::LogicRecord* record : records_) container_->Register(*record);
+}
+
+product_platform::BlPersistentStorage LogicTest::OpenStorage() {
+    return product_platform::CreateRegistryPersistentStorage(*locator);
+}
+
+bool LogicTest::IsStored(std::string_view section, std::string_view name) {
+    return !OpenStorage()->OpenValue(section, name, {})->Get().IsEmpty();
+}
+
+void LogicTest::StoreVariant(std::string_view section, std::string_view name, const tuva::variant_t& value) {
+    tuva::Check(OpenStorage()->OpenValue(section, name, {})->Set(value));
 }
 
 void LogicTest::Settle() {

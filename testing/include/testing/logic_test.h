@@ -11,6 +11,8 @@
 //       auto state = Get<IKillSwitchState>();               // creates the logic
 //       Fire(&IVpnConnectionEvents::OnConnectionStateChanged, kLost);
 //       Settle();                                           // its tasks have run
+//       EXPECT_EQ(Stored<bool>("KillSwitch", "IsBlocked"), true);
+//       Restart();
 //       ...
 //   }
 #pragma once
@@ -24,9 +26,13 @@
 #include <vector>
 
 #include "bl/core/factory_container.h"
+#include "bl/core/persistent_param.h"
 #include "bl/core/thread_pool.h"
 #include "host/environment.h"
 #include "host/events.h"
+#include "host/meta_info.h"
+#include "host/persistent_storage.h"
+#include "host/serializer.h"
 #include "host/service_locator.h"
 #include "host/timer.h"
 #include "tuva/testing.h"
@@ -41,7 +47,10 @@ protected:
     ~LogicTest() override;
 
     // --- Before the logics exist
-    void Register(const product_platform::LogicRecord& record) { container().Register(record); }
+    void Register(const product_platform::LogicRecord& record) {
+        container().Register(record);
+        records_.push_back(&record);
+    }
     // Serves a fake to the logics: as another logic's interface and as a service of the host alike.
     template <class I>
     void Put(tuva::InterfacePtr<I> fake) {
@@ -56,6 +65,25 @@ protected:
     template <class E>
     void PutEvents() {
         Put<tuva::ISubscriptionTo<E>>(tuva::Make<host::Events<E>>());
+    }
+
+    // What the logics find stored. Those that live don't look again.
+    template <class T>
+    void Store(std::string_view section, std::string_view name, const T& value) {
+        if constexpr (tuva::Serializable<T>) {
+            tuva::vector_t<std::uint8_t> bytes;
+            tuva::IBufferSerializer::Error error;
+            tuva::Check(serializer_->Serialize({&value, &tuva::DescriptorOf<T>()}, bytes, error));
+            StoreVariant(section, name, bytes);
+        } else {
+            StoreVariant(section, name, value);
+        }
+    }
+    // Empty when nothing is stored there.
+    template <class T>
+    std::optional<T> Stored(std::string_view section, std::string_view name) {
+        if (!IsStored(section, name)) return std::nullopt;
+        return product_platform::PersistentParam<T>(*OpenStorage(), {section, name}).Get();
     }
 
     // --- Using them
@@ -93,6 +121,9 @@ protected:
     // Moves the clock, and settles.
     void Advance(winapi::Ticks100ns by);
 
+    // Stops the product, and starts it again on the same machine with the same logics and fakes.
+    void Restart();
+
     // What was traced, as one text.
     std::string Traces() const;
 
@@ -118,7 +149,18 @@ private:
         void* address;
     };
 
+    void Start();
+    void Stop();
+
+    product_platform::BlPersistentStorage OpenStorage();
+    bool IsStored(std::string_view section, std::string_view name);
+    void StoreVariant(std::string_view section, std::string_view name, const tuva::variant_t& value);
+
+    const tuva::InterfacePtr<host::Serializer> serializer_ =
+        tuva::Make<host::Serializer>(tuva::Make<host::MetaInfoProvider>());
+    host::PersistentStorages storages_{u"C:\\Storages", tracer};
     std::map<tuva::InterfaceId, Fake> fakes_;
+    std::vector<const product_platform::LogicRecord*> records_;
     tuva::InterfacePtr<Pools> pools_;
     std::shared_ptr<product_platform::factory_container> container_;
     tuva::InterfacePtr<tuva::IServiceLocator> decorator_;

@@ -151,6 +151,10 @@ bool VisitVariantType(VariantType type, Visitor visit) {
     }
 }
 
+// Puts a value into `target`. An empty target takes it as it is, any other one keeps its type: numbers, times
+// and texts convert, and 0x8000005D tells that the value does not fit.
+result_t Convert(const variant_t& value, variant_t& target);
+
 namespace trace {
 // Numbers in the stream's base, bytes as hexadecimal digits, "{empty}", "{null}" or "{serializable
 // structure}".

@@ -24,6 +24,9 @@
 //
 // Work that shall not hold up the caller: PushTask([this] { ... }) runs it beside other tasks. With a
 // pipeline, PushSequentialTask("Unblock", [this] { ... }) runs it after those that the logic pushed before.
+//
+// A member that survives a restart (persistent_param.h): PersistentParam<bool> isBlocked_{*this,
+// "IsBlocked"};
 #pragma once
 
 #include <array>

@@ -1,0 +1,100 @@
+// A member of a logic that survives a restart. It is read and changed like any other member, and stored at
+// once:
+//
+//   PersistentParam<bool> isSilent_{*this, "IsSilent"};                  // in the section of the logic's
+//   name PersistentParam<std::uint32_t> reports_{*this, {"", "Reports"}, 5};  // in the root; 5 until it is
+//   changed
+//
+//   if (!isSilent_) reports_ = reports_ + 1;
+//
+// It holds a bool, a number, an enumeration, a tuva::DateTime, a text, bytes or a record. Several steps
+// belong together while a std::scoped_lock holds one of the members.
+#pragma once
+
+#include <mutex>
+
+#include "bl/core/persistent_storage.h"
+#include "tuva/service_locator.h"
+
+namespace product_platform {
+
+struct PersistentName {
+    std::string_view section;
+    std::string_view name;
+};
+
+template <class T>
+class PersistentParam {
+public:
+    template <class L>
+    PersistentParam(const L& logic, const char* name, T byDefault = {})
+        : PersistentParam(logic, {SectionOf(L::kName), name}, std::move(byDefault)) {}
+    template <class L>
+    requires requires { L::kName; }
+    PersistentParam(const L& logic, PersistentName name, T byDefault = {})
+        : PersistentParam(*tuva::Get<IBlPersistentStorage>(*logic.context().locator), name,
+                          std::move(byDefault)) {}
+    PersistentParam(IBlPersistentStorage& storage, PersistentName name, T byDefault = {})
+        : default_(std::move(byDefault)), value_(Open(storage, name)) {}
+    PersistentParam(const PersistentParam&) = delete;
+    PersistentParam& operator=(const PersistentParam&) = delete;
+
+    T Get() const {
+        const std::scoped_lock lock(*value_);
+        if constexpr (tuva::Serializable<T>) {
+            const tuva::anydescrptr_t held = value_->Get();
+            if (!held.descriptor || held.descriptor->id != T::kSerId)
+                throw tuva::CheckFailedException(
+                    "Got unexpected type of serializable object from persistent data");
+            return *static_cast<const T*>(held.object);
+        } else {
+            // Others may use the value under another type.
+            tuva::variant_t read = ToVariant(default_);
+            std::ignore = tuva::Convert(value_->Get(), read);
+            return static_cast<T>(*read.Get<Stored>());
+        }
+    }
+    // 1: it is so already. A failed write is in the trace, and the next Set tries it again.
+    tuva::result_t Set(const T& value) {
+        if constexpr (tuva::Serializable<T>) {
+            return value_->Set(View(value));
+        } else {
+            return value_->Set(ToVariant(value));
+        }
+    }
+
+    operator T() const { return Get(); }
+    PersistentParam& operator=(const T& value) {
+        std::ignore = Set(value);
+        return *this;
+    }
+
+    void lock() const { value_->Lock(); }
+    bool try_lock() const { return value_->TryLock(); }
+    void unlock() const { value_->Unlock(); }
+
+private:
+    using Value = std::conditional_t<tuva::Serializable<T>, IPersistentMember, IPersistentValue>;
+    using Stored =
+        typename std::conditional_t<std::is_enum_v<T>, std::underlying_type<T>, std::type_identity<T>>::type;
+
+    // A name may begin with the part that its traces belong to: "part\tName".
+    static constexpr std::string_view SectionOf(std::string_view logic) {
+        return logic.substr(logic.find('\t') + 1);
+    }
+    static tuva::variant_t ToVariant(const T& value) { return static_cast<Stored>(value); }
+    static tuva::anydescrptr_t View(const T& value) { return {&value, &tuva::DescriptorOf<T>()}; }
+
+    tuva::InterfacePtr<Value> Open(IBlPersistentStorage& storage, PersistentName name) const {
+        if constexpr (tuva::Serializable<T>) {
+            return storage.OpenMember(name.section, name.name, View(default_));
+        } else {
+            return storage.OpenValue(name.section, name.name, ToVariant(default_));
+        }
+    }
+
+    const T default_;
+    const tuva::InterfacePtr<Value> value_;
+};
+
+}  // namespace product_platform

@@ -1,0 +1,297 @@
+#include "bl/core/persistent_storage.h"
+
+#include <map>
+#include <mutex>
+
+#include "bl/core/product_info.h"
+#include "tuva/hex.h"
+#include "tuva/serialization.h"
+#include "tuva/service_locator.h"
+#include "tuva/text.h"
+
+namespace product_platform {
+namespace {
+
+using namespace tuva;
+
+constexpr char kUnknownError[] = "unknown serialization error";
+
+bool IsMissing(result_t result) {
+    return result == eFileNotFound || result == ePathNotFound;
+}
+
+// Without its text.
+struct Hex {
+    result_t result;
+    friend trace::TraceStream& operator<<(trace::TraceStream& out, Hex code) {
+        return out.Hex32(Code(code.result));
+    }
+};
+
+struct ErrorText {
+    const IBufferSerializer::Error& error;
+    std::string_view byDefault;
+    friend trace::TraceStream& operator<<(trace::TraceStream& out, const ErrorText& text) {
+        if (!text.error) return out << text.byDefault;
+        string16_t message;
+        std::ignore = text.error->GetMessage(message);
+        message.empty() ? out << text.byDefault : out << message;
+        return out << ", errorCode " << static_cast<std::int32_t>(text.error->GetCode());
+    }
+};
+
+// What a storage and its values have in common: they may outlive it.
+struct Shared {
+    const InterfacePtr<IStorage> root;
+    const InterfacePtr<ITracer> tracer;
+    const InterfacePtr<IBufferSerializer> serializer;
+    std::recursive_mutex mutex = {};
+};
+
+template <class Interface>
+class Lockable : public Implements<Interface> {
+public:
+    void Lock() final { shared_->mutex.lock(); }
+    bool TryLock() final { return shared_->mutex.try_lock(); }
+    void Unlock() final { shared_->mutex.unlock(); }
+
+protected:
+    explicit Lockable(std::shared_ptr<Shared> shared) : shared_(std::move(shared)) {}
+
+    ITracer* tracer() const { return shared_->tracer.get(); }
+
+    const std::shared_ptr<Shared> shared_;
+};
+
+// A name in the host's storage.
+class Place {
+public:
+    Place(std::string_view section, std::string_view name) : section_(section), name_(name) {}
+
+    result_t Read(IStorage& root, variant_t& value) const {
+        if (section_.empty()) return root.GetValue(name_, value);
+        InterfacePtr<IStorage> section;
+        const result_t found = root.GetNode(section_, section);
+        return Succeeded(found) ? section->GetValue(name_, value) : found;
+    }
+    result_t Write(IStorage& root, const variant_t& value) const {
+        if (section_.empty()) return root.SetValue(name_, value);
+        InterfacePtr<IStorage> section;
+        result_t opened = root.GetNode(section_, section);
+        if (Failed(opened)) opened = root.AppendNode(section_, section);
+        return Succeeded(opened) ? section->SetValue(name_, value) : opened;
+    }
+
+    friend trace::TraceStream& operator<<(trace::TraceStream& out, const Place& place) {
+        return out << "\"" << place.section_ << "\\" << place.name_ << "\"";
+    }
+
+private:
+    const string8_t section_, name_;
+};
+
+class PersistentValue final : public Lockable<IPersistentValue> {
+public:
+    PersistentValue(std::shared_ptr<Shared> shared, Place place, const variant_t& byDefault)
+        : Lockable(std::move(shared)), place_(std::move(place)), value_(byDefault) {
+        Load();
+    }
+
+    const variant_t& Get() override { return value_; }
+    result_t Set(const variant_t& value) override {
+        const std::scoped_lock lock(*this);
+        return Guarded(tracer(), [&] {
+            if (isStored_ && value_ == value) return sFalse;
+            isStored_ = false;
+            value_ = value;
+            const result_t result = place_.Write(*shared_->root, value_);
+            isStored_ = Succeeded(result);
+            TUVA_TRACE(tracer(), 700) << "bl\tSet persistent value " << place_ << " value \"" << value_
+                                      << "\", result " << Hex{result};
+            return result;
+        });
+    }
+
+private:
+    void Load() {
+        const result_t result = place_.Read(*shared_->root, value_);
+        if (Succeeded(result)) {
+            TUVA_TRACE(tracer(), 700) << "bl\tGet persistent value " << place_ << " -> \"" << value_ << "\"";
+        } else if (IsMissing(result)) {
+            TUVA_TRACE(tracer(), 700)
+                << "bl\tGet persistent member " << place_ << " -> \"" << value_ << "\" (default)";
+        } else {
+            TUVA_TRACE(tracer(), 300) << "bl\tFailed to get persistent member " << place_ << " -> \""
+                                      << value_ << "\" , result " << Hex{result};
+        }
+    }
+
+    const Place place_;
+    variant_t value_;
+    bool isStored_ = true;  // or there is nothing to store
+};
+
+class PersistentMember final : public Lockable<IPersistentMember> {
+public:
+    PersistentMember(std::shared_ptr<Shared> shared, Place place, anydescrptr_t byDefault)
+        : Lockable(std::move(shared)), place_(std::move(place)), structure_(byDefault) {
+        Load();
+    }
+
+    anydescrptr_t Get() override { return structure_.view(); }
+    result_t Set(anydescrptr_t structure) override {
+        const std::scoped_lock lock(*this);
+        return Guarded(tracer(), [&] {
+            if (isStored_ && Equal(structure_.view(), structure)) return sFalse;
+            isStored_ = false;
+            structure_ = any_struct_t(structure);
+            const result_t result = Store();
+            isStored_ = Succeeded(result);
+            return result;
+        });
+    }
+
+private:
+    result_t Store() {
+        variant_t::Bytes bytes;
+        IBufferSerializer::Error error;
+        result_t result = TUVA_TRY(tracer(), shared_->serializer->Serialize(structure_.view(), bytes, error));
+        if (Failed(result)) {
+            TUVA_TRACE(tracer(), 300) << "bl\tFailed to set persistent value " << place_ << " value \""
+                                      << variant_t(structure_) << "\", " << ErrorText{error, kUnknownError};
+            return result;
+        }
+        result = place_.Write(*shared_->root, std::move(bytes));
+        TUVA_TRACE(tracer(), 700) << "bl\tSet persistent value " << place_ << " value \""
+                                  << variant_t(structure_) << "\", result " << Hex{result};
+        return result;
+    }
+
+    void Load() {
+        variant_t stored;
+        const result_t result = place_.Read(*shared_->root, stored);
+        if (IsMissing(result)) {
+            TUVA_TRACE(tracer(), 700) << "bl\tGet persistent member " << place_ << " -> \""
+                                      << variant_t(structure_) << "\" (default)";
+        } else if (Failed(result)) {
+            TraceFailedLoad([&](auto& out) { out << ", result " << Hex{result}; });
+        } else if (Take(std::move(stored), result)) {
+            TUVA_TRACE(tracer(), 700)
+                << "bl\tGet persistent value " << place_ << " -> \"" << variant_t(structure_) << "\"";
+        }
+    }
+
+    // What can't be understood leaves the default.
+    bool Take(variant_t stored, result_t readResult) {
+        // The registry can also hold the bytes as text.
+        if (const auto* text = stored.Get<string16_t>()) {
+            try {
+                stored = DecodeHexText(*text);
+            } catch (const std::invalid_argument& error) {
+                TraceFailedLoad([&](auto& out) { out << ", " << error.what(); });
+            }
+        }
+        const auto* const bytes = stored.Get<variant_t::Bytes>();
+        if (!bytes) {
+            TraceFailedLoad([&](auto& out) {
+                out << ", unexpected variant type (" << static_cast<std::uint32_t>(stored.type())
+                    << "), result " << Hex{readResult};
+            });
+            return false;
+        }
+        any_struct_t read(*structure_.descriptor());
+        IBufferSerializer::Error error;
+        const result_t result = shared_->serializer->Deserialize(read, *bytes, error);
+        if (Failed(result)) {
+            TraceFailedLoad([&](auto& out) {
+                out << ", " << ErrorText{error, kUnknownError} << ", result " << Hex{result};
+            });
+            return false;
+        }
+        structure_.swap(read);
+        return true;
+    }
+
+    template <class WriteReason>
+    void TraceFailedLoad(WriteReason writeReason) const {
+        trace::TraceRecord record;
+        if (!record.Begin(tracer(), 300)) return;
+        trace::TraceStream out(record);
+        out << "bl\tFailed to get persistent member " << place_ << " -> \"" << variant_t(structure_) << "\"";
+        writeReason(out);
+    }
+
+    const Place place_;
+    any_struct_t structure_;
+    bool isStored_ = true;
+};
+
+class PersistentStorageImpl final : public Lockable<IBlPersistentStorage> {
+public:
+    explicit PersistentStorageImpl(std::shared_ptr<Shared> shared) : Lockable(std::move(shared)) {}
+
+    InterfacePtr<IPersistentValue> OpenValue(std::string_view section, std::string_view name,
+                                             const variant_t& byDefault) override {
+        return Open<PersistentValue>(section, name, byDefault);
+    }
+    InterfacePtr<IPersistentMember> OpenMember(std::string_view section, std::string_view name,
+                                               anydescrptr_t byDefault) override {
+        return Open<PersistentMember>(section, name, byDefault);
+    }
+    result_t Flush() override {
+        const std::scoped_lock lock(*this);
+        const result_t result = shared_->root->Flush();
+        TUVA_TRACE(tracer(), 700) << "bl\tFlush persistent storage, result " << Hex{result};
+        return result;
+    }
+
+private:
+    template <class Value, class Default>
+    InterfacePtr<Value> Open(std::string_view section, std::string_view name, const Default& byDefault) {
+        const std::scoped_lock lock(*this);
+        auto& entry = values_[{std::string(section), std::string(name)}];
+        if (entry.index() == 0) entry = Make<Value>(shared_, Place(section, name), byDefault);
+        if (const auto* value = std::get_if<InterfacePtr<Value>>(&entry)) return *value;
+        throw CheckFailedException("Persistent value \"" + std::string(section) + "\\" + std::string(name) +
+                                   "\" is open as another kind of value");
+    }
+
+    using Entry = std::variant<std::monostate, InterfacePtr<PersistentValue>, InterfacePtr<PersistentMember>>;
+    std::map<std::pair<std::string, std::string>, Entry> values_;
+};
+
+}  // namespace
+
+BlPersistentStorage CreatePersistentStorage(IServiceLocator& locator, InterfacePtr<IStorage> root) {
+    InterfacePtr<IBufferSerializer> serializer;
+    Check(Get<ISerializerFactory>(locator)->CreateSerializer(serializer));
+    return Make<PersistentStorageImpl>(
+        std::make_shared<Shared>(std::move(root), Get<ITracer>(locator), std::move(serializer)));
+}
+
+BlPersistentStorage CreatePersistentStorageOnDataNode(IServiceLocator& locator, IStorage& node) {
+    InterfacePtr<IStorage> data;
+    if (Failed(node.GetNode("Data", data))) Check(node.AppendNode("Data", data));
+    return CreatePersistentStorage(locator, std::move(data));
+}
+
+BlPersistentStorage CreateRegistryPersistentStorage(IServiceLocator& locator) {
+    const auto tracer = Get<ITracer>(locator);
+    const auto registry = Get<IRegistryStorageFactory>(locator);
+    const string8_t path =
+        "hklm\\" + text::Utf16ToUtf8(product_info::GetProductInfo().GetProductDataKeyPath());
+    InterfacePtr<IStorage> root;
+    const result_t opened = registry->CreateRegistryStorage(path, root, false);
+    if (Failed(opened)) {
+        if (IsMissing(opened)) {
+            TUVA_TRACE(tracer.get(), 500) << path << " not found! Try to create...";
+        } else {
+            TUVA_TRACE(tracer.get(), 300)
+                << "Failed to open persistent storage " << path << ": " << Hex{opened};
+        }
+        Check(TUVA_TRY(tracer.get(), registry->CreateRegistryStorage(path, root, true)));
+    }
+    return CreatePersistentStorage(locator, std::move(root));
+}
+
+}  // namespace product_platform

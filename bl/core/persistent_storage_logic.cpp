@@ -1,0 +1,40 @@
+// The storage for those who come through the host: their values stand in the host's own storage.
+#include "bl/core/logic.h"
+#include "bl/core/persistent_storage.h"
+
+namespace product_platform {
+namespace {
+
+class PersistentStorage final
+    : public Logic<PersistentStorage, Serves<IPersistentStorageService>, ManagedByHost> {
+public:
+    static constexpr tuva::ClassId kClassId{0x84F1C407};
+    static constexpr char kName[] = "";
+
+    explicit PersistentStorage(Context context)
+        : Logic(std::move(context)),
+          storage_(CreatePersistentStorage(*this->context().locator,
+                                           tuva::Get<tuva::IPersistentStorage>(*this->context().locator))) {}
+
+    void Lock() override { storage_->Lock(); }
+    bool TryLock() override { return storage_->TryLock(); }
+    void Unlock() override { storage_->Unlock(); }
+    tuva::InterfacePtr<IPersistentValue> OpenValue(std::string_view section, std::string_view name,
+                                                   const tuva::variant_t& byDefault) override {
+        return storage_->OpenValue(section, name, byDefault);
+    }
+    tuva::InterfacePtr<IPersistentMember> OpenMember(std::string_view section, std::string_view name,
+                                                     tuva::anydescrptr_t byDefault) override {
+        return storage_->OpenMember(section, name, byDefault);
+    }
+    tuva::result_t Flush() override { return storage_->Flush(); }
+
+private:
+    const BlPersistentStorage storage_;
+};
+
+}  // namespace
+
+extern const LogicRecord kPersistentStorage = LogicRecord::Of<PersistentStorage>();
+
+}  // namespace product_platform
