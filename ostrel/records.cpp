@@ -14,9 +14,10 @@ constexpr auto kRecords =
               cCfg, cCfgEx, IdsSettings, cProfileBase, cProfile, cProfileEntry, cProfileEx, cTaskStartInfo,
               UpdaterSettings, UpdateSourceRecord, UpdaterTaskSettings, UpdaterTaskSettings2, RequestHeader,
               ItemRequest, ItemPairRequest, UserQuestion, cAskAction, cCancelableAskAction,
-              cZephSegmentQuestion, AclRule, PasswordAccount, PasswordProtectionSettings, NotificationNode,
-              ProxyBlock, SwitchAndLimit, ReportLimits, SettingsFlags, SettingsFlagEntry, SettingsFlagItem,
-              SettingsFlagGroup, SettingsFlagTable, cBLSettingsBase, cBLSettings>();
+              cZephSegmentQuestion, SleepingModeApplication, cSleepingModeInfo, AclRule, PasswordAccount,
+              PasswordProtectionSettings, NotificationNode, ProxyBlock, SwitchAndLimit, ReportLimits,
+              SettingsFlags, SettingsFlagEntry, SettingsFlagItem, SettingsFlagGroup, SettingsFlagTable,
+              cBLSettingsBase, cBLSettings>();
 
 }  // namespace
 

@@ -36,6 +36,7 @@ inline constexpr MessageId kProfileCreated{0x1002};
 inline constexpr MessageId kProfileDeleted{0x1003};
 inline constexpr MessageId kProfileModified{0x1004};
 inline constexpr MessageId kProfileSettingsChanged{0x1005};
+inline constexpr MessageId kProfileMessage1009{0x1009};
 // Product
 inline constexpr MessageId kGoingToStop{0xCDE441E7};  // one digit away from kStop
 inline constexpr MessageId kProductStateChanged{0xC1D5EFA5};

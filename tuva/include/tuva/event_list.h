@@ -99,8 +99,8 @@ public:
             const result_t thrown = Guarded(ModuleTracer(), [&] {
                 answer = std::invoke(question, static_cast<Sink&>(*sink), arguments...);
             });
-            if constexpr (std::is_same_v<Answer, result_t>) {
-                if (Failed(thrown)) answer = eUnexpected;
+            if constexpr (std::is_enum_v<Answer>) {  // a result code, of either framework
+                if (Failed(thrown)) answer = static_cast<Answer>(Code(eUnexpected));
             }
             if (decides(answer)) return std::optional(answer);
         }

@@ -3,6 +3,7 @@
 
 #include "ostrel/record.h"
 #include "ostrel/string.h"
+#include "tuva/vector.h"
 
 namespace ost {
 
@@ -46,6 +47,18 @@ struct cCancelableAskAction : Record<cCancelableAskAction, 0x9A2900> {
 
 struct cZephSegmentQuestion : Record<cZephSegmentQuestion, 0x130C00, 0, cAskAction> {
     OST_RECORD(cZephSegmentQuestion)
+};
+
+// Asks before the machine sleeps which of these applications run.
+struct SleepingModeApplication : Record<SleepingModeApplication, HashName("SleepingModeApplication")> {
+    std::uint32_t enabled = 0;  // others aren't looked for
+    String pattern;             // of the image path
+    std::uint32_t running = 0;  // the answer
+    OST_RECORD(SleepingModeApplication, enabled, pattern, running)
+};
+struct cSleepingModeInfo : Record<cSleepingModeInfo, 0x160D04> {
+    tuva::vector_t<SleepingModeApplication> applications;
+    OST_RECORD(cSleepingModeInfo, applications)
 };
 
 }  // namespace ost
