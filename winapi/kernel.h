@@ -165,6 +165,7 @@ public:
 private:
     struct Waiter {
         std::condition_variable changed;
+        const std::function<bool()>* ready = nullptr;
         std::optional<Ticks100ns> deadline;
         DWORD threadId = 0;
     };

@@ -17,6 +17,7 @@ bool Scheduler::WaitUntil(std::unique_lock<std::mutex>& lock, std::optional<Tick
     const ThreadState& thread = CurrentThread();
     Waiter self;
     self.threadId = thread.thread->id;
+    self.ready = &ready;
     if (timeout) self.deadline = clock_.Uptime() + *timeout;
     waiters_.push_back(&self);
     waitersChanged_.notify_all();
@@ -51,7 +52,8 @@ void Scheduler::AwaitSleepers(int n) {
     waitersChanged_.wait(lock, [&] {
         const Ticks100ns now = clock_.Uptime();
         return std::count_if(waiters_.begin(), waiters_.end(), [&](const Waiter* waiter) {
-                   return waiter->deadline && *waiter->deadline > now;
+                   // One that may go on already is no sleeper, even when it hasn't woken up yet.
+                   return waiter->deadline && *waiter->deadline > now && !(*waiter->ready)();
                }) >= n;
     });
 }
