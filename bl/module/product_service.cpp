@@ -24,14 +24,8 @@ private:
 
 constexpr ServiceObject kObjects[] = {ServiceObject::Of<ProductService>()};
 
-// Objects that receive messages for the module.
-constexpr ost::ClassRegistration kClasses[] = {
-    {ost::kUiReceiverClass, &ost::CreateImplementation<ost::ReceiverObject, 9>},
-    {ost::kReceiverClass, &ost::CreateImplementation<ost::ReceiverObject, 9>},
-};
-
 }  // namespace
 
-extern const Package kPackage{{}, kObjects, kClasses};
+extern const Package kPackage{{}, kObjects};
 
 }  // namespace bl::module

@@ -1,0 +1,11 @@
+// What the older framework creates of this folder.
+#pragma once
+
+#include "ostrel/task_manager.h"
+
+namespace bl::bridge {
+
+std::unique_ptr<ost::ObjectBase> CreateProductLogic(ost::Object& object, std::uint32_t interfaceId);
+std::unique_ptr<ost::ObjectBase> CreateNetDetectBridge(ost::Object& object, std::uint32_t interfaceId);
+
+}  // namespace bl::bridge
