@@ -228,6 +228,18 @@ NTSTATUS NtPowerInformation(int level, void*, ULONG, void* out, ULONG outSize) {
     return 0;
 }
 
+BOOL ShutdownBlockReasonCreate(HWND, const WCHAR* reason) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    Parts().facts->shutdownBlock = reason;
+    return TRUE;
+}
+
+BOOL ShutdownBlockReasonDestroy(HWND) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    Parts().facts->shutdownBlock.clear();
+    return TRUE;
+}
+
 NTSTATUS NtQuerySystemInformation(int informationClass, void* data, ULONG size, ULONG* returned) {
     if (Enter(__func__)) return kInvalidParameter;
     if (informationClass != SystemCodeIntegrityInformation) return kInvalidClass;

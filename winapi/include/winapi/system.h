@@ -121,6 +121,12 @@ BOOL GetSystemPowerStatus(SYSTEM_POWER_STATUS* status);
 inline constexpr int SystemPowerCapabilities = 4;  // 76 bytes
 NTSTATUS NtPowerInformation(int level, void* in, ULONG inSize, void* out, ULONG outSize);
 
+// The system waits with its shutdown while there is a reason, and shows it. Null is the process itself:
+// nothing here has windows.
+enum class HWND : std::uintptr_t {};
+BOOL ShutdownBlockReasonCreate(HWND window, const WCHAR* reason);
+BOOL ShutdownBlockReasonDestroy(HWND window);
+
 // --- Code integrity, firmware, physical memory, processor instructions
 // --------------------------------------
 

@@ -31,6 +31,8 @@ struct FactValues {
     // Power button, sleep button, lid, S1 to S5 and the hibernation file: S1, S2 are what old machines have.
     std::array<BYTE, 76> powerCapabilities{1, 1, 1, 0, 0, 1, 1, 1, 1};
 
+    std::u16string shutdownBlock;  // why the machine doesn't shut down yet; empty: it may
+
     std::map<std::pair<DWORD, DWORD>, std::string> firmware;  // by provider and table
     std::optional<std::string> physicalMemory;                // its first megabyte; none: not to be opened
     std::map<DWORD, CpuRegisters> cpuid;                      // by leaf, others are 0
