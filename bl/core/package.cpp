@@ -4,7 +4,9 @@
 
 namespace product_platform {
 extern const LogicRecord kPersistentStorage;
-}
+extern const ServiceObject kBundleStorage, kFeatureUsageStorage, kPersistentStorageUpgrader, kScanTaskStorage,
+    kVpnBundleInfoUpgrader;
+}  // namespace product_platform
 
 namespace bl::core {
 namespace {
@@ -13,7 +15,12 @@ using namespace product_platform;
 
 constexpr const LogicRecord* kLogics[] = {&kPersistentStorage};
 
-constexpr ServiceObject kObjects[] = {
+const ServiceObject kObjects[] = {
+    kBundleStorage,
+    kFeatureUsageStorage,
+    kPersistentStorageUpgrader,
+    kScanTaskStorage,
+    kVpnBundleInfoUpgrader,
     {tuva::ClassId{0xAE855A6D},
      [](tuva::IServiceLocator& locator) -> ServiceObject::Object {
          return CreateRegistryPersistentStorage(locator);

@@ -4,9 +4,9 @@
 #include <mutex>
 
 #include "bl/core/product_info.h"
+#include "bl/core/serialization.h"
 #include "tuva/hex.h"
-#include "tuva/serialization.h"
-#include "tuva/service_locator.h"
+#include "tuva/storage_tree.h"
 #include "tuva/text.h"
 
 namespace product_platform {
@@ -77,8 +77,7 @@ public:
     result_t Write(IStorage& root, const variant_t& value) const {
         if (section_.empty()) return root.SetValue(name_, value);
         InterfacePtr<IStorage> section;
-        result_t opened = root.GetNode(section_, section);
-        if (Failed(opened)) opened = root.AppendNode(section_, section);
+        const result_t opened = storage::GetOrAppendNode(root, section_, section);
         return Succeeded(opened) ? section->SetValue(name_, value) : opened;
     }
 
@@ -157,13 +156,14 @@ private:
         IBufferSerializer::Error error;
         result_t result = TUVA_TRY(tracer(), shared_->serializer->Serialize(structure_.view(), bytes, error));
         if (Failed(result)) {
-            TUVA_TRACE(tracer(), 300) << "bl\tFailed to set persistent value " << place_ << " value \""
-                                      << variant_t(structure_) << "\", " << ErrorText{error, kUnknownError};
+            TUVA_TRACE(tracer(), 300)
+                << "bl\tFailed to set persistent value " << place_ << " value \""
+                << Formatted{structure_.view()} << "\", " << ErrorText{error, kUnknownError};
             return result;
         }
         result = place_.Write(*shared_->root, std::move(bytes));
         TUVA_TRACE(tracer(), 700) << "bl\tSet persistent value " << place_ << " value \""
-                                  << variant_t(structure_) << "\", result " << Hex{result};
+                                  << Formatted{structure_.view()} << "\", result " << Hex{result};
         return result;
     }
 
@@ -172,12 +172,12 @@ private:
         const result_t result = place_.Read(*shared_->root, stored);
         if (IsMissing(result)) {
             TUVA_TRACE(tracer(), 700) << "bl\tGet persistent member " << place_ << " -> \""
-                                      << variant_t(structure_) << "\" (default)";
+                                      << Formatted{structure_.view()} << "\" (default)";
         } else if (Failed(result)) {
             TraceFailedLoad([&](auto& out) { out << ", result " << Hex{result}; });
         } else if (Take(std::move(stored), result)) {
             TUVA_TRACE(tracer(), 700)
-                << "bl\tGet persistent value " << place_ << " -> \"" << variant_t(structure_) << "\"";
+                << "bl\tGet persistent value " << place_ << " -> \"" << Formatted{structure_.view()} << "\"";
         }
     }
 
@@ -217,7 +217,8 @@ private:
         trace::TraceRecord record;
         if (!record.Begin(tracer(), 300)) return;
         trace::TraceStream out(record);
-        out << "bl\tFailed to get persistent member " << place_ << " -> \"" << variant_t(structure_) << "\"";
+        out << "bl\tFailed to get persistent member " << place_ << " -> \"" << Formatted{structure_.view()}
+            << "\"";
         writeReason(out);
     }
 
@@ -270,9 +271,7 @@ BlPersistentStorage CreatePersistentStorage(IServiceLocator& locator, InterfaceP
 }
 
 BlPersistentStorage CreatePersistentStorageOnDataNode(IServiceLocator& locator, IStorage& node) {
-    InterfacePtr<IStorage> data;
-    if (Failed(node.GetNode("Data", data))) Check(node.AppendNode("Data", data));
-    return CreatePersistentStorage(locator, std::move(data));
+    return CreatePersistentStorage(locator, storage::OpenNode(node, "Data"));
 }
 
 BlPersistentStorage CreateRegistryPersistentStorage(IServiceLocator& locator) {

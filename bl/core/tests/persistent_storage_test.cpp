@@ -1,0 +1,70 @@
+#include "bl/core/persistent_storage.h"
+
+#include "testing/logic_test.h"
+#include "tuva/hex.h"
+#include "tuva/text.h"
+
+namespace product_platform {
+
+extern const LogicRecord kPersistentStorage;
+
+namespace {
+
+using tuva::sFalse;
+using tuva::sOk;
+
+struct Ticket {
+    std::uint32_t seat = 0;
+    TUVA_RECORD(Ticket, 0x44440003, seat)
+};
+
+struct BlPersistentStorageTest : vesp::LogicTest {
+    BlPersistentStorage storage = tuva::Get<IBlPersistentStorage>(*locator);
+};
+
+TEST_F(BlPersistentStorageTest, WhoeverOpensAValueSeesTheSameOne) {
+    PersistentParam<std::uint32_t> first(*storage, {"Theatre", "Seats"}, 5);
+    PersistentParam<std::uint32_t> second(*storage, {"Theatre", "Seats"}, 6);
+    PersistentParam<tuva::string16_t> text(*storage, {"Theatre", "Seats"}, u"none");
+    PersistentParam<std::uint64_t> wide(*storage, {"Theatre", "Seats"});
+    EXPECT_EQ(second, 5);
+    EXPECT_EQ(first.Set(5), sFalse);
+    EXPECT_EQ(first.Set(7), sOk);
+    EXPECT_EQ(second, 7);
+    EXPECT_EQ(wide, 7);
+    EXPECT_EQ(text.Get(), u"none");
+    EXPECT_THROW(PersistentParam<Ticket>(*storage, {"Theatre", "Seats"}), tuva::CheckFailedException);
+}
+
+TEST_F(BlPersistentStorageTest, StructuresAreAlsoReadFromHexText) {
+    const Ticket ticket{17};
+    Store("Theatre", "Bytes", ticket);
+    const auto bytes = Stored<tuva::variant_t::Bytes>("Theatre", "Bytes");
+    const auto digits = tuva::text::Cast<tuva::string16_t>(tuva::ToLowerHexString(*bytes));
+    Store("Theatre", "Good", u" " + digits);
+    Store("Theatre", "Odd", digits + u"0");
+    Store("Theatre", "Cut", digits.substr(0, digits.size() - 2));
+    const auto seat = [&](const char* name) {
+        return PersistentParam<Ticket>(*storage, {"Theatre", name}, {1}).Get().seat;
+    };
+    EXPECT_EQ(seat("Good"), 17);
+    EXPECT_EQ(seat("Odd"), 1);
+    EXPECT_EQ(seat("Cut"), 1);
+    EXPECT_NE(Traces().find(", bad hex character at position "), std::string::npos);
+}
+
+TEST_F(BlPersistentStorageTest, OtherPartsOfTheProductKeepValuesInTheHostsStorage) {
+    Register(kPersistentStorage);
+    const auto open = [&] {
+        const auto service = tuva::Get<IPersistentStorageService>(*locator);
+        return std::make_unique<PersistentParam<Ticket>>(*service, PersistentName{"Theatre", "Ticket"});
+    };
+    EXPECT_EQ(open()->Set({3}), sOk);
+    EXPECT_EQ(tuva::Get<IPersistentStorageService>(*locator)->Flush(), sOk);
+    Restart();
+    EXPECT_EQ(open()->Get().seat, 3);
+    EXPECT_EQ(Stored<Ticket>("Theatre", "Ticket"), std::nullopt);
+}
+
+}  // namespace
+}  // namespace product_platform
