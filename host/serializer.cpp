@@ -4,6 +4,7 @@
 
 #include "document.h"
 #include "structure_walker.h"
+#include "tuva/text.h"
 
 namespace host {
 
@@ -21,7 +22,10 @@ public:
 
     result_t GetCode() override { return code_; }
     result_t GetMessage(string16_t& message) override {
-        return Guarded(nullptr, [&] { message = place_.object + u"." + place_.field + u" does not fit"; });
+        return Guarded(nullptr, [&] {
+            const auto reason = text::Cast<string16_t>(GetResultCodeText(code_));
+            message = place_.object.empty() ? reason : place_.object + u"." + place_.field + u": " + reason;
+        });
     }
 
 private:

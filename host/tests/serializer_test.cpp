@@ -155,7 +155,7 @@ TEST_F(SerializerTest, RecordsOfOtherVersionsStayReadable) {
     EXPECT_EQ(serializer->Deserialize(read, ToBytes(View(old)), error), eInvalidType);
     string16_t message;
     EXPECT_EQ(error->GetMessage(message), sOk);
-    EXPECT_EQ(message, u"Whole.limit does not fit");
+    EXPECT_EQ(message, u"Whole.limit: Invalid type");
     EXPECT_EQ(Cast<Whole>(read).limit, 5);
 }
 
