@@ -4,11 +4,14 @@
 
 #include "bl/core/lifecycle.h"
 #include "host/allocator.h"
+#include "host/documents.h"
 #include "host/meta_info.h"
+#include "host/registry_storage.h"
 #include "host/serializer.h"
 #include "host/thread_pool.h"
 #include "installation.h"
 #include "ostrel/services.h"
+#include "records.h"
 #include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/accounts.h"
@@ -80,6 +83,12 @@ Host::~Host() {
     tuva::InstallModuleTracer(nullptr);
 }
 
+// Serves an object under each of its interfaces.
+template <class... Interfaces, class T>
+void Serve(ServiceLocator& locator, const InterfacePtr<T>& object) {
+    (locator.Add<Interfaces>(object), ...);
+}
+
 void Host::AddServices() {
     const auto storageOf = [this](ClassId component) {
         InterfacePtr<tuva::IPersistentStorage> storage;
@@ -89,7 +98,7 @@ void Host::AddServices() {
     const auto own = storageOf(kHostSettings);
     Require(own != nullptr, "the host's settings can't be opened");
 
-    const auto metaInfo = tuva::Make<MetaInfoProvider>();
+    const auto metaInfo = tuva::Make<MetaInfoProvider>(KnownRecords());
     const auto serializer = tuva::Make<Serializer>(metaInfo);
     services = tuva::Make<ServiceManager>(own, serializer);
     systemInfo = tuva::Make<SystemInfoProvider>(*own);
@@ -107,12 +116,18 @@ void Host::AddServices() {
     all.Add<tuva::IServiceLocatorRegistry>(locator);
     all.Add<tuva::IGarbageCollector>(locator);
     all.Add<tuva::IUnusedServiceCollector>(locator);
-    all.Add<tuva::IMetaInfoProvider>(metaInfo);
-    all.Add<tuva::IMetaInfoProviderEx>(metaInfo);
-    all.Add<tuva::IMetaInfoProviderRegistry>(metaInfo);
-    all.Add<tuva::IBinarySerializer>(serializer);
-    all.Add<tuva::ISerializerFactory>(serializer);
-    all.Add<tuva::IStructureSerializerFactory>(serializer);
+    Serve<tuva::IMetaInfoProvider, tuva::IMetaInfoProviderEx, tuva::IMetaInfoProviderRegistry>(all, metaInfo);
+    Serve<tuva::IBinarySerializer, tuva::ISerializerFactory, tuva::IStructureSerializerFactory,
+          tuva::IStorageSerializer2, tuva::IStructureXmlSerializer>(all, serializer);
+    Serve<tuva::IXmlStorageFactory, tuva::IXmlStorageFactory2>(all, tuva::Make<XmlStorageFactory>());
+    Serve<tuva::IJsonStorageFactory, tuva::IJsonStorageFactory2>(all, tuva::Make<JsonStorageFactory>());
+    Serve<tuva::IRegistryStorageFactory, tuva::IRegistryPathAccess>(all,
+                                                                    tuva::Make<RegistryStorageFactory>());
+    all.Add<tuva::IGlobalRegistry>(tuva::Make<GlobalRegistry>());
+    all.Add<tuva::IUpdatableSettingsSource>(
+        tuva::Make<UpdatableSettingsSource>(tuva::string16_t(kDataFolder) + u"\\settings.xml"));
+    all.Add<tuva::INumberedValueStore>(
+        tuva::Make<NumberedValueStore>(tuva::string16_t(kDataFolder) + u"\\values.dat", tracer.get()));
     all.Add<tuva::IServiceManager>(services);
     all.Add<tuva::ISettingsChangedSubscription>(services);
     all.Add<tuva::IServiceSettingsSubscription>(services);
