@@ -117,6 +117,13 @@ int EncodeUtf8(char32_t c, char* out) {
     return 4;
 }
 
+result_t WideToMultibyte(std::u16string_view text, string8_t& out) {
+    if (std::any_of(text.begin(), text.end(), [](char16_t unit) { return unit > 0xFF; }))
+        return eInvalidArgument;
+    out.assign(text.begin(), text.end());
+    return sOk;
+}
+
 string8_t Utf16ToUtf8(std::u16string_view text) {
     string8_t out;
     out.reserve(text.size());

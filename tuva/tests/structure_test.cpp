@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "tuva/event_reports.h"
 #include "tuva/object.h"
 #include "tuva/variant.h"
 #include "winapi/machine.h"
@@ -49,6 +50,15 @@ TEST(StructureTest, TheDescriptorFollowsFromTheDeclaration) {
     const SerObjContainerOps& kind = *whole.fields[2].container;
     EXPECT_EQ(kind.Resize(&object.kind, 1), sOk);
     EXPECT_EQ(object.kind, 0);
+}
+
+TEST(StructureTest, ARecordMayListMembersOfItsBase) {
+    LoginReport report;
+    report.eventId = 7;
+    const any_struct_t copy(report);
+    EXPECT_TRUE(Equal(copy.view(), {&report, &DescriptorOf<LoginReport>()}));
+    report.eventId = 8;
+    EXPECT_FALSE(Equal(copy.view(), {&report, &DescriptorOf<LoginReport>()}));
 }
 
 TEST(StructureTest, CopiesAreDeepAndCompareByContent) {

@@ -112,6 +112,14 @@ TEST(TextTest, NumbersFollowTheirFormat) {
     EXPECT_EQ(out, "  abc");
 }
 
+TEST(TextTest, OneByteACharacter) {
+    string8_t out("old");
+    EXPECT_EQ(text::WideToMultibyte(u"\u0100", out), eInvalidArgument);
+    EXPECT_EQ(out, "old");
+    EXPECT_EQ(text::WideToMultibyte(u"a\u00E9", out), sOk);
+    EXPECT_EQ(out, "a\xE9");
+}
+
 TEST(TextTest, NarrowTextsFoldOnlyAscii) {
     EXPECT_TRUE(text::EqualsIgnoreCase("Vesp", "vESP"));
     EXPECT_FALSE(text::EqualsIgnoreCase("\xC3\xA9", "\xC3\x89"));

@@ -79,4 +79,21 @@ result_t GetServiceSettings(IServiceLocator& locator, std::u16string_view servic
     return result;
 }
 
+// Of the service "UpdaterFacadeProxyFactory".
+struct UpdaterFacadeSettings {
+    std::uint32_t mode = 0;
+    string16_t baseFolder = u"%BaseFolder%";
+    string16_t dataFolder = u"%DataFolder%";
+    string16_t tempFolder = u"%DataFolder%/temp/";
+    string16_t downloadFolder;
+    string16_t indexFile = u"index/u1313g.xml";
+    string16_t updateRoot;
+    string16_t configFile = u"updates/upd/updcfg2.xml";
+    bool reserved1 = true, reserved2 = true;
+    string16_t region;
+    std::uint32_t signatureMode = 0;
+    TUVA_RECORD(UpdaterFacadeSettings, 0xEA00A27F, mode, baseFolder, dataFolder, tempFolder, downloadFolder,
+                indexFile, updateRoot, configFile, reserved1, reserved2, region, signatureMode)
+};
+
 }  // namespace tuva

@@ -137,8 +137,9 @@ struct TypeOps final : SerObjTypeOps {
     }
 };
 
-template <class Record, class Member>
-SerObjFieldInfo Describe(const Record& sample, const Field<Record, Member>& field) {
+// The member may come from a base of the record.
+template <class Record, class Owner, class Member>
+SerObjFieldInfo Describe(const Record& sample, const Field<Owner, Member>& field) {
     const auto offset = static_cast<std::size_t>(reinterpret_cast<const char*>(&(sample.*field.member)) -
                                                  reinterpret_cast<const char*>(&sample));
     SerObjFieldInfo info{0, field.name, 0, offset, sizeof(Member), nullptr};

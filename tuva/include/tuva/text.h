@@ -16,6 +16,9 @@ result_t Utf8ToUtf16(std::string_view text, string16_t& out);
 // A surrogate without its partner is written as the three bytes of its value.
 string8_t Utf16ToUtf8(std::u16string_view text);
 
+// One byte a character, as Windows programs without a locale write it: 0x80000046 for what lies above U+00FF.
+result_t WideToMultibyte(std::u16string_view text, string8_t& out);
+
 // Throws std::bad_cast for text that is no UTF-8.
 template <class To>
 To Cast(std::string_view text);

@@ -1,0 +1,42 @@
+// Events that the host writes into the product's reports.
+#pragma once
+
+#include "tuva/structure.h"
+
+namespace tuva {
+
+struct ReportHeader {
+    std::uint32_t eventId = 0;
+    std::uint32_t kind = 0;
+    std::uint32_t reserved1 = 0, reserved2 = 0;
+    DateTime time;
+    string16_t text1, text2;
+};
+
+struct NotificationReport : ReportHeader {
+    TUVA_RECORD(NotificationReport, 0x446C8F9D, eventId, kind, reserved1, reserved2, time, text1, text2)
+};
+
+struct LoginReport : ReportHeader {
+    string16_t login;
+    TUVA_RECORD(LoginReport, 0x76C01650, eventId, kind, reserved1, reserved2, time, text1, text2, login)
+};
+
+struct SystemAuditBaseReport : ReportHeader {
+    std::int32_t applicationKind = 0;
+    std::uint64_t processId = 0;
+    string16_t fileName, directory, moduleText;  // of the program that caused the event
+    string16_t user;
+    std::uint32_t initiatorKnown = 0;
+    std::uint32_t reserved3 = 0, reserved4 = 0, reserved5 = 0;
+    TUVA_RECORD(SystemAuditBaseReport, 0xB55A44EC, eventId, kind, reserved1, reserved2, time, text1, text2,
+                applicationKind, processId, fileName, directory, moduleText, user, initiatorKnown, reserved3,
+                reserved4, reserved5)
+};
+
+struct IEventReportWriter : IObject {
+    static constexpr InterfaceId kIid{0x73CB9C49};
+    virtual result_t WriteReport(anydescrptr_t report) = 0;
+};
+
+}  // namespace tuva
