@@ -1,6 +1,7 @@
 #include "bl/core/package.h"
 
 #include "bl/security/crypto_provider.h"
+#include "registry_monitor_factory.h"
 
 namespace bl::security {
 namespace {
@@ -14,6 +15,7 @@ ServiceObject::Object Create(tuva::IServiceLocator& locator) {
 }
 
 constexpr ServiceObject kObjects[] = {
+    ServiceObject::Of<registry_monitor::RegistryMonitorFactory>(),
     {crypto_provider::kSafeCryptoAPIClass, &Create<&crypto_provider::MakeSafeCryptoAPI>},
     {crypto_provider::kCryptoProviderFactoryClass, &Create<&crypto_provider::MakeCryptoProviderFactory>},
 };

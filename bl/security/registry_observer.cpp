@@ -1,0 +1,119 @@
+#include "registry_observer.h"
+
+#include "tuva/exception.h"
+#include "tuva/text.h"
+
+namespace registry_monitor {
+namespace {
+
+using tuva::result_t;
+
+struct Root {
+    std::string_view name;
+    winapi::HKEY key;
+};
+constexpr Root kRoots[] = {
+    {"HKEY_LOCAL_MACHINE", winapi::HKEY_LOCAL_MACHINE},
+    {"HKLM", winapi::HKEY_LOCAL_MACHINE},
+    {"HKEY_CURRENT_USER", winapi::HKEY_CURRENT_USER},
+    {"HKCU", winapi::HKEY_CURRENT_USER},
+    {"HKEY_USERS", winapi::HKEY_USERS},
+    {"HKU", winapi::HKEY_USERS},
+    {"HKEY_CLASSES_ROOT", winapi::HKEY_CLASSES_ROOT},
+    {"HKCR", winapi::HKEY_CLASSES_ROOT},
+    {"HKEY_CURRENT_CONFIG", winapi::HKEY_CURRENT_CONFIG},
+    {"HKCC", winapi::HKEY_CURRENT_CONFIG},
+};
+
+winapi::HKEY FindRoot(std::string_view name) {
+    for (const Root& root : kRoots)
+        if (root.name == name) return root.key;
+    return {};
+}
+
+bool IsMissing(result_t result) {
+    return result == tuva::eFileNotFound || result == tuva::ePathNotFound || result == tuva::eNotFound;
+}
+
+}  // namespace
+
+RegistryObserver::RegistryObserver(RegistryObserverParams params) : params_(std::move(params)) {
+    tuva::Check(!params_.path.empty() && params_.callback != nullptr && params_.notifyFlags != 0);
+    const std::string_view path = params_.path;
+    const std::size_t border = std::min(path.find('\\'), path.size());
+    root_ = FindRoot(path.substr(0, border));
+    tuva::Check(root_ != winapi::HKEY{});
+    subKey_ = tuva::text::Cast<tuva::string16_t>(path.substr(std::min(border + 1, path.size())));
+    tuva::Check(changed_.Create(true));
+
+    switch (params_.keyOperationMode) {
+        case KeyOperationMode::Create:
+            tuva::Check(key_.Create(root_, subKey_, winapi::KEY_NOTIFY));
+            return;
+        case KeyOperationMode::Open:
+            tuva::Check(key_.Open(root_, subKey_, winapi::KEY_NOTIFY));
+            return;
+        case KeyOperationMode::WaitForCreation:
+            OpenAwaitedKey();
+            return;
+    }
+    throw tuva::CheckFailedException("Invalid KeyOperationMode value: " +
+                                     std::to_string(static_cast<int>(params_.keyOperationMode)));
+}
+
+void RegistryObserver::OpenAwaitedKey() {
+    // The old key is left behind with its notification, which its end sets off.
+    key_.Close();
+    armed_ = false;
+    std::ignore = changed_.Reset();
+    for (std::u16string candidate = subKey_;;) {
+        const result_t result = key_.Open(root_, candidate, winapi::KEY_NOTIFY);
+        if (tuva::Succeeded(result)) {
+            targetExists_ = candidate == subKey_;
+            return;
+        }
+        if (!IsMissing(result)) tuva::Check(result);
+        const std::size_t border = candidate.rfind(u'\\');
+        if (border == candidate.npos)
+            throw tuva::CheckFailedException("Can`t find existing registry path for " +
+                                             std::string(tuva::text::Utf16ToUtf8(subKey_)));
+        candidate.resize(border);
+    }
+}
+
+bool RegistryObserver::Exists() const {
+    tuva::windows::RegKey key;
+    return tuva::Succeeded(key.Open(root_, subKey_, winapi::KEY_NOTIFY));
+}
+
+void RegistryObserver::TurnOnNotification() {
+    bool subtree = params_.notifyFlags & WatchSubtree;
+    winapi::DWORD filter = 0;
+    if (params_.notifyFlags & NotifyNameChanges) filter |= winapi::REG_NOTIFY_CHANGE_NAME;
+    if (params_.notifyFlags & NotifyValueChanges) filter |= winapi::REG_NOTIFY_CHANGE_LAST_SET;
+    if (!targetExists_) {
+        subtree = true;
+        filter = winapi::REG_NOTIFY_CHANGE_NAME;
+    }
+    armed_ = false;
+    const winapi::LSTATUS error =
+        winapi::RegNotifyChangeKeyValue(key_.get(), subtree, filter, changed_.get(), winapi::TRUE);
+    tuva::Check(tuva::windows::ResultCodeFromSystemError(error));
+    armed_ = true;
+    // The awaited key may have come between the look for it and this: nobody would tell.
+    if (!targetExists_ && Exists()) std::ignore = changed_.Set();
+}
+
+void RegistryObserver::ExecuteCallback() {
+    if (params_.keyOperationMode == KeyOperationMode::WaitForCreation) {
+        const bool existed = targetExists_;
+        if (!existed || !Exists()) {
+            OpenAwaitedKey();
+            TurnOnNotification();
+        }
+        if (!existed && !targetExists_) return;
+    }
+    params_.callback();
+}
+
+}  // namespace registry_monitor

@@ -1,0 +1,37 @@
+// One watched registry key. Used on one thread at a time.
+#pragma once
+
+#include "bl/security/registry_monitor.h"
+#include "tuva/registry.h"
+#include "tuva/sync.h"
+
+namespace registry_monitor {
+
+class RegistryObserver {
+public:
+    // Opens the key, or while it is awaited the nearest one above it. Throws when that can't be done.
+    explicit RegistryObserver(RegistryObserverParams params);
+
+    const tuva::string8_t& path() const { return params_.path; }
+    winapi::HANDLE event() const { return changed_.get(); }
+    bool IsNotificationOn() const { return armed_; }
+
+    // The event is set once, at the next change.
+    void TurnOnNotification();
+    // After a change: calls back, unless it was only about a key above the awaited one.
+    void ExecuteCallback();
+
+private:
+    void OpenAwaitedKey();
+    bool Exists() const;
+
+    const RegistryObserverParams params_;
+    winapi::HKEY root_{};
+    std::u16string subKey_;
+    tuva::windows::RegKey key_;
+    tuva::windows::Event changed_;
+    bool armed_ = false;
+    bool targetExists_ = true;  // else `key_` is one above it
+};
+
+}  // namespace registry_monitor

@@ -1,0 +1,123 @@
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+#include "registry_monitor_factory.h"
+#include "tuva/testing.h"
+#include "winapi/machine.h"
+#include "winapi/machine/registry.h"
+
+namespace registry_monitor {
+namespace {
+
+using tuva::result_t;
+
+struct RegistryMonitorThreads : testing::Test {
+    RegistryMonitorThreads() {
+        machine.registry().Create(u"HKLM\\Software\\Product");
+        locator->Add<tuva::ITracer>(tracer);
+        tuva::Check(RegistryMonitorFactory(*locator).CreateRegistryMonitor(monitor));
+    }
+
+    std::uint32_t Watch(const char* path, KeyOperationMode mode, std::uint32_t flags) {
+        std::uint32_t id = 0;
+        EXPECT_EQ(monitor->AddObserver({path, [this] { Count(); }, flags, mode}, &id), tuva::sOk);
+        Armed();
+        return id;
+    }
+    void Count() {
+        std::scoped_lock lock(mutex);
+        ++calls;
+        changed.notify_all();
+    }
+    // Returns when there were so many calls in all; more of them fail the test at its end.
+    void Await(int wanted) {
+        std::unique_lock lock(mutex);
+        changed.wait(lock, [&] { return calls >= wanted; });
+        EXPECT_EQ(calls, wanted);
+    }
+    // The monitor arms new observers by itself: its next wait tells that it has.
+    void Armed() {
+        while (machine.Calls("RegNotifyChangeKeyValue") == armings) std::this_thread::yield();
+        armings = machine.Calls("RegNotifyChangeKeyValue");
+    }
+
+    winapi::Machine machine;
+    const tuva::InterfacePtr<tuva::testing::RecordingTracer> tracer =
+        tuva::Make<tuva::testing::RecordingTracer>();
+    const tuva::InterfacePtr<tuva::testing::Locator> locator = tuva::Make<tuva::testing::Locator>();
+    tuva::InterfacePtr<IRegistryMonitor> monitor;
+    std::mutex mutex;
+    std::condition_variable changed;
+    int calls = 0;
+    int armings = 0;
+};
+
+TEST_F(RegistryMonitorThreads, TellsOfWhatIsAskedFor) {
+    const std::uint32_t id = Watch("HKLM\\Software\\Product", KeyOperationMode::Open, NotifyValueChanges);
+    machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 1);
+    Await(1);
+    machine.registry().Create(u"HKLM\\Software\\Product\\New");
+    machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 2);
+    Await(2);
+    EXPECT_EQ(monitor->DeleteObserverAndWait(id), tuva::sOk);
+    EXPECT_EQ(monitor->DeleteObserverAndWait(id), tuva::eNotFound);
+    machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 3);
+    Await(2);
+}
+
+TEST_F(RegistryMonitorThreads, AnAwaitedKeyIsToldOfOnceWhenItComesAndGoes) {
+    Watch("HKLM\\Software\\A\\B", KeyOperationMode::WaitForCreation, NotifyValueChanges);
+    machine.registry().Create(u"HKLM\\Software\\A\\B");
+    Await(1);
+    machine.registry().SetNumber(u"HKLM\\Software\\A\\B", u"v", 1);
+    Await(2);
+    machine.registry().Delete(u"HKLM\\Software\\A\\B");
+    Await(3);
+    machine.registry().Create(u"HKLM\\Software\\A\\B");
+    Await(4);
+}
+
+TEST_F(RegistryMonitorThreads, WrongObserversAreRefusedAndTheRestServed) {
+    const auto add = [&](const char* path, std::uint32_t flags, KeyOperationMode mode) {
+        return monitor->AddObserver({path, [this] { Count(); }, flags, mode}, nullptr);
+    };
+    EXPECT_EQ(add("HKLM\\None", NotifyNameChanges, KeyOperationMode::Open), tuva::eFileNotFound);
+    EXPECT_TRUE(Failed(add("hklm\\Software", NotifyNameChanges, KeyOperationMode::Open)));
+    EXPECT_TRUE(Failed(add("HKLM\\Software", 0, KeyOperationMode::Open)));
+    EXPECT_TRUE(Failed(add("HKLM\\None\\A", NotifyNameChanges, KeyOperationMode::WaitForCreation)));
+    for (int i = 0; i < 62; ++i)
+        EXPECT_EQ(add("HKLM\\Software\\Product", NotifyValueChanges, KeyOperationMode::Create), tuva::sOk);
+    EXPECT_EQ(add("HKLM\\Software\\Product", NotifyValueChanges, KeyOperationMode::Open),
+              tuva::eInsufficientResources);
+    while (machine.Calls("RegNotifyChangeKeyValue") < 62) std::this_thread::yield();
+    machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 1);
+    Await(62);
+}
+
+TEST_F(RegistryMonitorThreads, ObserversComeAndGoWhileKeysChange) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&, i] {
+            const std::string path = "HKLM\\Software\\Product\\" + std::to_string(i);
+            for (int round = 0; round < 30; ++round) {
+                std::uint32_t id = 0;
+                const auto mode = static_cast<KeyOperationMode>(round % 2 * 2);
+                EXPECT_EQ(
+                    monitor->AddObserver({path.c_str(), [] {}, NotifyNameChanges | WatchSubtree, mode}, &id),
+                    tuva::sOk);
+                machine.registry().Create(u"HKLM\\Software\\Product\\Shared");
+                machine.registry().Delete(u"HKLM\\Software\\Product\\Shared");
+                EXPECT_EQ(monitor->DeleteObserverAndWait(id), tuva::sOk);
+            }
+        });
+    }
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(monitor->Shutdown(), tuva::sOk);
+    EXPECT_EQ(monitor->Shutdown(), tuva::sOk);
+}
+
+}  // namespace
+}  // namespace registry_monitor
