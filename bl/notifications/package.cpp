@@ -4,8 +4,14 @@ namespace bl::notifications {
 
 using namespace product_platform;
 
-extern const LogicRecord kShutdownBlocker, kZephExecutionMode;
-constexpr const LogicRecord* kLogics[] = {&kShutdownBlocker, &kZephExecutionMode};
+extern const LogicRecord kResourceSavingTaskManager, kShutdownBlocker, kUiSessionsProvider,
+    kZephExecutionMode;
+constexpr const LogicRecord* kLogics[] = {
+    &kResourceSavingTaskManager,
+    &kShutdownBlocker,
+    &kUiSessionsProvider,
+    &kZephExecutionMode,
+};
 extern const Package kPackage{kLogics, {}};
 
 }  // namespace bl::notifications

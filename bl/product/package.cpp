@@ -4,8 +4,9 @@ namespace bl::product {
 
 using namespace product_platform;
 
-extern const LogicRecord kProductSyncData, kTmEvents;
+extern const LogicRecord kOstRemoteApi, kProductSyncData, kTmEvents;
 constexpr const LogicRecord* kLogics[] = {
+    &kOstRemoteApi,
     &kProductSyncData,
     &kTmEvents,
 };

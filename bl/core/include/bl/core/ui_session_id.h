@@ -1,4 +1,4 @@
-// The user interfaces that are connected to the product.
+// The user interfaces that are connected to the product: each is a process in a session of Windows.
 #pragma once
 
 #include "tuva/trace.h"
@@ -9,6 +9,13 @@ enum class UiSessionId : std::int64_t {
     Any = -2,
     Invalid = -1,
 };
+
+constexpr UiSessionId MakeUiSessionId(std::uint32_t session, std::uint32_t process) {
+    return UiSessionId{static_cast<std::int64_t>(std::uint64_t{process} << 32 | session)};
+}
+constexpr std::uint32_t WindowsSessionOf(UiSessionId id) {
+    return static_cast<std::uint32_t>(id);
+}
 
 inline tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, UiSessionId id) {
     if (id == UiSessionId::Any) return out << "any";

@@ -1,0 +1,100 @@
+#include <algorithm>
+
+#include "bl/core/logic.h"
+#include "bl/core/message_dispatcher.h"
+#include "bl/notifications/ui_sessions.h"
+#include "bl/product/remote_api.h"
+#include "tuva/process.h"
+#include "tuva/sessions.h"
+
+namespace bl::notifications {
+namespace {
+
+using namespace product_platform;
+
+using Subscription = tuva::ISubscriptionTo<IUiSessionEvents>;
+
+// Empty when the session has no user, or he can't be told.
+tuva::string8_t GetSessionUserSid(std::uint32_t session) {
+    tuva::windows::AccessToken user;
+    tuva::security::PrincipalId sid;
+    tuva::string8_t text;
+    if (Failed(tuva::windows::GetSessionUserToken(session, user)) || Failed(user.GetUserSid(sid)) ||
+        Failed(tuva::security::SidToString(sid, text)))
+        text.clear();
+    return text;
+}
+
+class UiSessionsProvider final
+    : public Logic<UiSessionsProvider, Requires<IOstRemoteApi>, Serves<pp::IUiSessionsProvider>,
+                   Publishes<tuva::EventSource<Subscription>>> {
+public:
+    static constexpr tuva::ClassId kClassId{0x1D1D6868};
+    static constexpr char kName[] = "UiSessionsProvider";
+
+    explicit UiSessionsProvider(Context context) : Logic(std::move(context)) {
+        AddConnection(this->context().dispatcher->RegisterHandler(
+            MessageDispatcher::Mode::Listening, MessageDispatcher::Target::Object, ost::MessageClass::Core,
+            [this](const ost::Message& message) {
+                if (message.id == ost::kGuiConnected) OnConnected(message);
+                if (message.id == ost::kGuiDisconnected) OnDisconnected(message);
+                return ost::sOk;
+            },
+            GetWeakSelf()));
+    }
+
+    tuva::result_t GetUiSessions(tuva::vector_t<UiSessionInfo>& sessions) override {
+        return Guarded([&] {
+            std::scoped_lock lock(generalLock_);
+            sessions = sessions_;
+        });
+    }
+
+private:
+    using EventSource = tuva::EventSource<Subscription>;
+
+    void OnConnected(const ost::Message& message) {
+        UiSessionInfo ui{.uiProcessId = GetGuiPid(message, Get<IOstRemoteApi>(), tracer())};
+        if (ui.uiProcessId == 0) return;
+        std::uint32_t session;
+        if (const auto result = tuva::windows::GetSessionIdByPid(ui.uiProcessId, session); Failed(result)) {
+            TUVA_TRACE(tracer(), 300) << "UI " << ui.uiProcessId << " has no session, err = " << result;
+            return;
+        }
+        ui.guiId = MakeUiSessionId(session, ui.uiProcessId);
+        ui.userSid = GetSessionUserSid(session);
+        {
+            std::scoped_lock lock(generalLock_);
+            if (FindProcess(ui.uiProcessId) != sessions_.end()) return;
+            sessions_.push_back(ui);
+        }
+        TUVA_TRACE(tracer(), 700) << "UI " << ui.uiProcessId << " connected in session " << session;
+        EventSource::Fire(&IUiSessionEvents::OnUiConnected, ui);
+    }
+
+    void OnDisconnected(const ost::Message& message) {
+        const std::uint32_t process = GetGuiPid(message, Get<IOstRemoteApi>(), tracer());
+        UiSessionInfo ui;
+        {
+            std::scoped_lock lock(generalLock_);
+            const auto found = FindProcess(process);
+            if (found == sessions_.end()) return;
+            ui = std::move(*found);
+            sessions_.erase(found);
+        }
+        TUVA_TRACE(tracer(), 700) << "UI " << process << " disconnected";
+        EventSource::Fire(&IUiSessionEvents::OnUiDisconnected, ui);
+    }
+
+    tuva::vector_t<UiSessionInfo>::iterator FindProcess(std::uint32_t process) {
+        return std::ranges::find(sessions_, process, &UiSessionInfo::uiProcessId);
+    }
+
+    tuva::vector_t<UiSessionInfo> sessions_;  // as they connected
+};
+
+}  // namespace
+
+extern const LogicRecord kUiSessionsProvider = LogicRecord::Of<UiSessionsProvider>();
+
+}  // namespace bl::notifications
