@@ -3,6 +3,7 @@
 #include <map>
 #include <mutex>
 
+#include "bl/core/package.h"
 #include "bl/core/product_info.h"
 #include "bl/core/serialization.h"
 #include "tuva/hex.h"
@@ -292,5 +293,10 @@ BlPersistentStorage CreateRegistryPersistentStorage(IServiceLocator& locator) {
     }
     return CreatePersistentStorage(locator, std::move(root));
 }
+
+extern const ServiceObject kRegistryStorage{ClassId{0xAE855A6D},
+                                            [](IServiceLocator& locator) -> ServiceObject::Object {
+                                                return CreateRegistryPersistentStorage(locator);
+                                            }};
 
 }  // namespace product_platform

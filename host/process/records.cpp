@@ -3,6 +3,7 @@
 #include "bl/core/browser_info.h"
 #include "bl/core/feature_usage_storage.h"
 #include "bl/core/scan_task_statistics.h"
+#include "bl/vpn_features/product_settings.h"
 #include "tuva/version_info.h"
 
 namespace host {
@@ -19,7 +20,7 @@ std::vector<const tuva::SerObjDescriptor*> KnownRecords() {
     using namespace product_platform;
     return DescriptorsOf<tuva::Version, BrowserInfo, FeatureUsageStatisticsActions, FeatureUsageSettingsItem,
                          FeatureUsageStatisticsSettings, FeatureUsageViewStatistics, TaskStatisticsStoreItem,
-                         TaskStatisticsStoreItems>();
+                         TaskStatisticsStoreItems, vesp::ProductSettings>();
 }
 
 }  // namespace host

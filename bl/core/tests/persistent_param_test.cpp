@@ -111,5 +111,13 @@ TEST_F(PersistentParamTest, AFailedWriteIsTriedAgain) {
     EXPECT_EQ(Stored<std::uint32_t>("", "Pages"), 6);
 }
 
+TEST_F(PersistentParamTest, OthersShareTheValueWhateverTheHostFrees) {
+    EXPECT_EQ(diary().pages, 5);
+    EXPECT_EQ(locator->FreeUnusedServices(), tuva::sOk);
+    PersistentParam<std::uint32_t> pages(*tuva::Get<IBlPersistentStorage>(*locator), {"", "Pages"});
+    pages = 9;
+    EXPECT_EQ(diary().pages, 9);
+}
+
 }  // namespace
 }  // namespace product_platform

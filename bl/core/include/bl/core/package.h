@@ -4,7 +4,8 @@
 //   namespace bl::news {
 //   extern const LogicRecord kNewsNotifications, kNewsFilter;
 //   constexpr const LogicRecord* kLogics[] = {&kNewsNotifications, &kNewsFilter};
-//   constexpr ServiceObject kObjects[] = {ServiceObject::Of<NewsArchive>()};
+//   extern const ServiceObject kNewsArchive;  // = ServiceObject::Of<NewsArchive>(), in its own source
+//   const ServiceObject kObjects[] = {kNewsArchive};
 //   extern const Package kPackage{kLogics, kObjects};
 //   }
 #pragma once

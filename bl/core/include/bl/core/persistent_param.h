@@ -35,7 +35,7 @@ public:
         : PersistentParam(*tuva::Get<IBlPersistentStorage>(*logic.context().locator), name,
                           std::move(byDefault)) {}
     PersistentParam(IBlPersistentStorage& storage, PersistentName name, T byDefault = {})
-        : default_(std::move(byDefault)), value_(Open(storage, name)) {}
+        : storage_(&storage), default_(std::move(byDefault)), value_(Open(name)) {}
     PersistentParam(const PersistentParam&) = delete;
     PersistentParam& operator=(const PersistentParam&) = delete;
 
@@ -85,14 +85,15 @@ private:
     static tuva::variant_t ToVariant(const T& value) { return static_cast<Stored>(value); }
     static tuva::anydescrptr_t View(const T& value) { return {&value, &tuva::DescriptorOf<T>()}; }
 
-    tuva::InterfacePtr<Value> Open(IBlPersistentStorage& storage, PersistentName name) const {
+    tuva::InterfacePtr<Value> Open(PersistentName name) const {
         if constexpr (tuva::Serializable<T>) {
-            return storage.OpenMember(name.section, name.name, View(default_));
+            return storage_->OpenMember(name.section, name.name, View(default_));
         } else {
-            return storage.OpenValue(name.section, name.name, ToVariant(default_));
+            return storage_->OpenValue(name.section, name.name, ToVariant(default_));
         }
     }
 
+    const BlPersistentStorage storage_;  // whoever opens the value meanwhile shares it
     const T default_;
     const tuva::InterfacePtr<Value> value_;
 };
