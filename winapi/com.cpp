@@ -1,6 +1,8 @@
 #include "winapi/com.h"
 
+#include "com_object.h"
 #include "kernel.h"
+#include "winapi/shell.h"
 
 namespace winapi {
 namespace {
@@ -21,7 +23,7 @@ struct Class {
     GUID id;
     IUnknown* (*make)();  // with one reference
 };
-constexpr Class kClasses[] = {{CLSID_CNetCfg, &MakeNetCfg}};
+constexpr Class kClasses[] = {{CLSID_CNetCfg, &MakeNetCfg}, {CLSID_ShellLink, &MakeShellLink}};
 
 }  // namespace
 

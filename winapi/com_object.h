@@ -27,4 +27,6 @@ private:
     std::atomic<ULONG> references_ = 1;
 };
 
+IUnknown* MakeShellLink();
+
 }  // namespace winapi

@@ -4,11 +4,10 @@ namespace bl::product {
 
 using namespace product_platform;
 
-extern const LogicRecord kOstRemoteApi, kProductSyncData, kTmEvents;
+extern const LogicRecord kLocalizationShortcut, kOstRemoteApi, kProductLocaleManager, kProductSyncData,
+    kTmEvents;
 constexpr const LogicRecord* kLogics[] = {
-    &kOstRemoteApi,
-    &kProductSyncData,
-    &kTmEvents,
+    &kLocalizationShortcut, &kOstRemoteApi, &kProductLocaleManager, &kProductSyncData, &kTmEvents,
 };
 extern const Package kPackage{kLogics, {}};
 

@@ -5,6 +5,7 @@
 #include "bl/core/lifecycle.h"
 #include "host/allocator.h"
 #include "host/documents.h"
+#include "host/localizer.h"
 #include "host/meta_info.h"
 #include "host/registry_storage.h"
 #include "host/serializer.h"
@@ -15,7 +16,6 @@
 #include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/accounts.h"
-#include "winapi/machine/files.h"
 #include "winapi/machine/modules.h"
 
 namespace host {
@@ -66,9 +66,7 @@ Host::Host(const Module& module, const HostOptions& options)
       module_(module) {
     tuva::InstallModuleTracer(tracer);
     winapi::Machine::Current().modules().SetSelf(tuva::string16_t(kProductFolder) + u"\\bl_vesp.dll");
-    for (const auto* folder : {kProductFolder, kDataFolder})
-        winapi::Machine::Current().files().MakeFolder(folder);
-    for (const EnvironmentValue& value : kEnvironment) environment->Set(value.name, value.value);
+    Install();
     AddServices();
 }
 
@@ -139,6 +137,8 @@ void Host::AddServices() {
     all.Add<tuva::ITraceControl>(tuva::Make<TraceControl>(
         tracer, [tracesEnabled] { tracesEnabled->Fire(&tuva::IHostTracesEnabledEvent::OnTracesEnabled); }));
     all.Add<tuva::IRegistryChangeNotifier>(tuva::Make<RegistryChangeNotifier>());
+    all.Add<tuva::ICultureConverter>(tuva::Make<CultureConverter>());
+    all.Add<tuva::ILocalizerFactory>(tuva::Make<LocalizerFactory>(kTextsFolder));
 
     framework = std::make_unique<OstrelFramework>(
         OstrelOptions{locator.get(), tuva::string16_t(kDataFolder) + u"\\profiles.dat"});

@@ -18,6 +18,7 @@ struct GUID {
 inline constexpr HRESULT S_OK = 0;
 inline constexpr HRESULT S_FALSE = 1;
 inline constexpr auto E_NOINTERFACE = static_cast<HRESULT>(0x80004002);
+inline constexpr auto E_FAIL = static_cast<HRESULT>(0x80004005);
 inline constexpr auto CO_E_NOTINITIALIZED = static_cast<HRESULT>(0x800401F0);
 inline constexpr auto REGDB_E_CLASSNOTREG = static_cast<HRESULT>(0x80040154);
 inline constexpr auto RPC_E_CHANGED_MODE = static_cast<HRESULT>(0x80010106);

@@ -1,0 +1,244 @@
+#include <map>
+#include <vector>
+
+#include "bl/core/logic.h"
+#include "bl/core/product_info.h"
+#include "bl/core/url_template.h"
+#include "bl/product/product_locale.h"
+#include "localizer.h"
+#include "shell_link.h"
+#include "tuva/com.h"
+#include "tuva/directory.h"
+#include "tuva/environment.h"
+#include "tuva/file.h"
+#include "tuva/filesystem.h"
+#include "tuva/host_services.h"
+#include "tuva/letter_case.h"
+#include "tuva/paths.h"
+#include "tuva/storage.h"
+#include "tuva/text.h"
+#include "winapi/shell.h"
+
+namespace bl::product {
+
+using namespace product_platform;
+namespace fs = tuva::filesystem;
+
+namespace {
+
+constexpr std::string_view kShortcuts[] = {"LaunchShortcut", "WebLinkShortcut", "LicenseAgreementShortcut",
+                                           "UninstallShortcut"};
+
+// Letters, and perhaps a dash with more of them: "en", "pt-BR".
+bool IsLanguage(std::u16string_view name) {
+    const std::size_t dash = name.find(u'-');
+    const auto isWord = [](std::u16string_view word) {
+        return !word.empty() && std::ranges::all_of(word, [](char16_t unit) {
+            return (unit | 0x20) >= u'a' && (unit | 0x20) <= u'z';
+        });
+    };
+    return isWord(name.substr(0, dash)) && (dash == name.npos || isWord(name.substr(dash + 1)));
+}
+
+// The documentation stands in one folder for each language: ...\Doc\Help\en\Guide.pdf. Other paths stay.
+tuva::string16_t WithLanguage(const tuva::string16_t& path, std::u16string_view language) {
+    for (std::size_t end = path.rfind(u'\\'); end != path.npos && end > 0;) {
+        const std::size_t before = path.rfind(u'\\', end - 1);
+        if (before == path.npos) break;
+        const std::u16string_view whole = path;
+        if (IsLanguage(whole.substr(before + 1, end - before - 1)) &&
+            tuva::text::ContainsIgnoreCase(whole.substr(0, before), u"\\Doc\\"))
+            return tuva::string16_t(path).replace(before + 1, end - before - 1, language);
+        end = before;
+    }
+    return path;
+}
+
+}  // namespace
+
+// Start-menu entries and the web link speak the product's language.
+class LocalizationShortcut final
+    : public Logic<LocalizationShortcut, Uses<tuva::IEnvironment, IProductLocaleManager, IParamResolver>,
+                   Publishes<ILocalizationShortcut>, CreatedBy<ILocalizationChangedEvent>> {
+public:
+    static constexpr tuva::ClassId kClassId{0x07D82481};
+    static constexpr char kName[] = "LocalizationShortcut";
+    using Logic::Logic;
+
+    tuva::result_t GetShortcutInfo(std::string_view shortcut, ShortcutInfo& info) override;
+    void OnLocalizationChanged(std::string_view oldLocale, std::string_view newLocale) override;
+
+private:
+    tuva::string16_t GetText(tuva::ILocalizer& localizer, std::string_view key) {
+        tuva::string16_t text;
+        const tuva::result_t result = localizer.GetString(tuva::text::Cast<tuva::string16_t>(key), text);
+        if (Failed(result)) {
+            TUVA_TRACE(tracer(), 300) << "Get localizer string failed, key= " << key << ", err=" << result;
+            return {};
+        }
+        if (text.find_first_of(u"<&") == text.npos) return text;  // plain, as most are
+        return ResolveUrlTemplate(tracer(), Get<IParamResolver>(), text, false);
+    }
+
+    tuva::IStorage& InstallerShortcuts();
+    tuva::string16_t GetInstallerShortcutName(std::string_view name);
+
+    void RenameShortcuts(std::string_view locale);
+    void UpdateShortcutFile(const tuva::string16_t& path, std::string_view locale, const ShortcutInfo& info);
+    bool MoveShortcut(const tuva::string16_t& path, std::u16string_view newName);
+
+    tuva::string16_t GetWebLinkPath(std::string_view locale);
+    void UpdateWebLink(std::string_view locale);
+
+    tuva::InterfacePtr<tuva::IStorage> installerShortcuts_;
+};
+
+tuva::result_t LocalizationShortcut::GetShortcutInfo(std::string_view shortcut, ShortcutInfo& info) {
+    return Guarded([&] {
+        tuva::string8_t locale;
+        tuva::Check(Get<IProductLocaleManager>().GetLocale(locale));
+        const auto localizer = MakeLocalizer(*context().locator, u"shortcuts", locale);
+        info.nameKey = tuva::string8_t(shortcut) + "Name";
+        info.name = GetText(*localizer, info.nameKey);
+        if (info.name.empty()) {
+            TUVA_TRACE(tracer(), 300) << "Localized name for shortcut '" << info.nameKey << "' not found";
+            return tuva::eUnspecifiedError;
+        }
+        info.description = GetText(*localizer, tuva::string8_t(shortcut) + "Desc");
+        return tuva::sOk;
+    });
+}
+
+void LocalizationShortcut::OnLocalizationChanged(std::string_view oldLocale, std::string_view newLocale) {
+    TUVA_TRACE(tracer(), 700) << "Changing locale from " << oldLocale << " to " << newLocale;
+    std::ignore = Guarded([&] {
+        const tuva::windows::ComInitializeGuard com;
+        std::scoped_lock lock(generalLock_);
+        RenameShortcuts(newLocale);
+        UpdateWebLink(newLocale);
+    });
+}
+
+// Where the installer remembers what the shortcuts are called.
+tuva::IStorage& LocalizationShortcut::InstallerShortcuts() {
+    if (!installerShortcuts_) {
+        const auto root = tuva::text::Utf16ToUtf8(product_info::GetProductInfo().productRegistryKey);
+        tuva::Check(tuva::Get<tuva::IRegistryStorageFactory>(*context().locator)
+                        ->CreateRegistryStorage("HKEY_LOCAL_MACHINE\\" + root + "\\Installer\\Shortcuts",
+                                                installerShortcuts_, false));
+    }
+    return *installerShortcuts_;
+}
+
+tuva::string16_t LocalizationShortcut::GetInstallerShortcutName(std::string_view name) {
+    tuva::variant_t value;
+    const tuva::result_t result = InstallerShortcuts().GetValue(name, value);
+    if (Failed(result)) {
+        TUVA_TRACE(tracer(), 300) << "Get registry value failed,  key= " << name << ", err=" << result;
+        return {};
+    }
+    const tuva::string16_t* const text = value.Get<tuva::string16_t>();
+    return text ? *text : throw std::bad_cast();
+}
+
+void LocalizationShortcut::RenameShortcuts(std::string_view locale) {
+    const auto localizer = MakeLocalizer(*context().locator, u"shortcuts", locale);
+    std::map<tuva::string16_t, ShortcutInfo> renamed;  // by the old name
+    for (const std::string_view shortcut : kShortcuts) {
+        const tuva::string8_t nameKey = tuva::string8_t(shortcut) + "Name";
+        const tuva::string16_t oldName = GetInstallerShortcutName(nameKey);
+        if (oldName.empty()) continue;
+        const tuva::string16_t newName = GetText(*localizer, nameKey);
+        if (newName.empty()) continue;
+        renamed.try_emplace(
+            oldName, ShortcutInfo{nameKey, newName, GetText(*localizer, tuva::string8_t(shortcut) + "Desc")});
+    }
+
+    std::vector<tuva::string16_t> files;
+    tuva::Check(fs::CollectFiles(tracer(), fs::GetFolderPath(winapi::CSIDL_COMMON_PROGRAMS), files));
+    constexpr std::u16string_view kExtension = u".lnk";
+    for (const tuva::string16_t& path : files) {
+        const std::u16string_view file = fs::GetFileName(path);
+        if (file.size() < kExtension.size()) continue;
+        const std::size_t stem = file.size() - kExtension.size();
+        if (!tuva::text::EqualsIgnoreCase(file.substr(stem), kExtension)) continue;
+        const auto entry = renamed.find(tuva::string16_t(file.substr(0, stem)));
+        if (entry == renamed.end()) continue;
+
+        const ShortcutInfo& info = entry->second;
+        UpdateShortcutFile(path, locale, info);
+        if (MoveShortcut(path, info.name + u".lnk"))
+            tuva::Check(InstallerShortcuts().SetValue(info.nameKey, info.name));
+    }
+}
+
+void LocalizationShortcut::UpdateShortcutFile(const tuva::string16_t& path, std::string_view locale,
+                                              const ShortcutInfo& info) {
+    TUVA_TRACE(tracer(), 700) << "Shortcut path = " << path;
+    if (locale.empty()) return;
+    ShellLink link(path);
+    const tuva::string16_t target = link.GetRawTarget();
+    TUVA_TRACE(tracer(), 700) << "Target field in shortcut = " << target;
+
+    if (fs::GetFileName(target).find(u".url") != std::u16string_view::npos) {
+        link.SetTarget(GetWebLinkPath(locale));
+    } else {
+        // From the locale to the language alone: "de-AT", then "de".
+        for (auto language = tuva::text::Cast<tuva::string16_t>(locale);;) {
+            const tuva::string16_t candidate = WithLanguage(target, language);
+            std::uint32_t attributes = 0;
+            if (Succeeded(fs::GetFileAttributes(candidate, attributes))) {
+                TUVA_TRACE(tracer(), 700) << "New target field in shortcut = " << candidate;
+                link.SetTarget(candidate);
+                break;
+            }
+            const std::size_t dash = language.rfind(u'-');
+            if (dash == language.npos) break;
+            language.resize(dash);
+        }
+    }
+    link.SetDescription(info.description);
+    link.Save();
+}
+
+// False when the file still has its old name and no copy has the new one.
+bool LocalizationShortcut::MoveShortcut(const tuva::string16_t& path, std::u16string_view newName) {
+    tuva::string16_t newPath = fs::GetParentPath(path);
+    fs::PathAppend(newPath, newName);
+    if (newPath == path) return true;
+
+    const tuva::result_t moved = fs::MoveFile(path, newPath);
+    TUVA_TRACE(tracer(), 700) << "Rename '" << path << "' to '" << newPath << "' rc = " << moved;
+    if (Succeeded(moved)) return true;
+    const tuva::result_t copied = fs::CopyFile(path, newPath, true);
+    TUVA_TRACE(tracer(), 700) << "Copy '" << path << "' to '" << newPath << "' rc = " << copied;
+    if (Failed(copied)) return false;
+    // Somebody holds the old one open.
+    if (winapi::MoveFileExW(path.c_str(), nullptr, winapi::MOVEFILE_DELAY_UNTIL_REBOOT)) return true;
+    TUVA_TRACE(tracer(), 300) << "Remove '" << path << "' win error = " << winapi::GetLastError();
+    return false;
+}
+
+tuva::string16_t LocalizationShortcut::GetWebLinkPath(std::string_view locale) {
+    tuva::string16_t path = tuva::GetEnvironmentString(&Get<tuva::IEnvironment>(), u"%ProductRoot%");
+    tuva::Check(!path.empty());
+    fs::PathAppend(path, u"vx_" + tuva::text::Cast<tuva::string16_t>(locale) + u".url");
+    return path;
+}
+
+void LocalizationShortcut::UpdateWebLink(std::string_view locale) {
+    const auto localizer = MakeLocalizer(*context().locator, u"Weblink", locale);
+    const tuva::string16_t address = GetText(*localizer, "WebLinkAddress");
+    TUVA_TRACE(tracer(), 700) << "new web link address in vx*.url: " << address;
+    if (address.empty()) return;  // an old file leads further than an empty one
+
+    const tuva::string16_t path = GetWebLinkPath(locale);
+    tuva::InterfacePtr<tuva::IIO> file;
+    tuva::Check(fs::File::Open(path, fs::kWrite, fs::Disposition::CreateAlways, file));
+    TUVA_TRACE(tracer(), 700) << "Created file " << path;
+    tuva::Check(tuva::WriteAll(*file, "[InternetShortcut]\r\nURL=" + tuva::text::Utf16ToUtf8(address)));
+}
+
+extern const LogicRecord kLocalizationShortcut = LogicRecord::Of<LocalizationShortcut>();
+
+}  // namespace bl::product

@@ -1,0 +1,28 @@
+// A shortcut file, through the shell.
+#pragma once
+
+#include "tuva/string.h"
+#include "winapi/shell.h"
+
+namespace bl::product {
+
+// The thread has to have entered an apartment. Everything throws for a failure.
+class ShellLink {
+public:
+    explicit ShellLink(std::u16string_view path);  // loads it
+    ~ShellLink();
+    ShellLink(const ShellLink&) = delete;
+    ShellLink& operator=(const ShellLink&) = delete;
+
+    tuva::string16_t GetRawTarget() const;  // with its variables
+    void SetTarget(const tuva::string16_t& target);
+    void SetDescription(const tuva::string16_t& description);
+    void Save();
+
+private:
+    const tuva::string16_t path_;
+    winapi::IShellLinkW* link_ = nullptr;
+    winapi::IPersistFile* file_ = nullptr;
+};
+
+}  // namespace bl::product

@@ -1,0 +1,153 @@
+#include "bl/product/product_locale.h"
+
+#include "bl/core/product_info.h"
+#include "bl/product/product_information.h"
+#include "host/localizer.h"
+#include "host/registry_storage.h"
+#include "testing/logic_test.h"
+#include "winapi/machine/files.h"
+#include "winapi/machine/registry.h"
+#include "winapi/machine/shell.h"
+
+namespace bl::product {
+
+extern const product_platform::LogicRecord kProductLocaleManager, kLocalizationShortcut;
+
+namespace {
+
+constexpr char16_t kProduct[] = u"HKLM\\Software\\NorvaneLab\\QMX21.26";
+constexpr char16_t kMenu[] = u"C:\\ProgramData\\Microsoft\\Windows\\Start Menu\\Programs\\";
+
+struct Information final : tuva::Implements<IProductInformationProvider> {
+    tuva::result_t GetProductType(tuva::string16_t& type) override { return type = u"vesp", tuva::sOk; }
+    tuva::result_t GetProductName(tuva::string16_t&) override { return tuva::eNotImplemented; }
+    tuva::result_t GetProductVersion(tuva::string16_t&) override { return tuva::eNotImplemented; }
+    bool UseUnifiedAppId() override { return false; }
+};
+
+struct ProductLocaleTest : vesp::LogicTest {
+    ProductLocaleTest() {
+        Put<IProductInformationProvider>(tuva::Make<Information>());
+        locator->Add<tuva::ICultureConverter>(tuva::Make<host::CultureConverter>());
+        locator->Add<tuva::ILocalizerFactory>(tuva::Make<host::LocalizerFactory>(u"C:\\Texts"));
+        locator->Add<tuva::IRegistryStorageFactory>(tuva::Make<host::RegistryStorageFactory>());
+        environment->Set(u"Localization", u"en");
+        environment->Set(u"LocalizationList", u"de;en;en-US;fr");
+        environment->Set(u"ProductRoot", u"C:\\Product");
+        machine.registry().Create(Environment());
+        Register(kProductLocaleManager);
+        Register(kLocalizationShortcut);
+    }
+
+    static std::u16string Environment() { return std::u16string(kProduct) + u"\\environment"; }
+    void AddTexts(std::u16string_view file, std::string_view texts) {
+        machine.files().Write(std::u16string(u"C:\\Texts\\").append(file), texts);
+    }
+    tuva::result_t SetLocale(std::string_view locale) {
+        return Get<IProductLocaleControl>()->SetLocale(locale);
+    }
+};
+
+TEST_F(ProductLocaleTest, TakesTheClosestInstalledLanguage) {
+    const auto locale = Get<IProductLocale>();
+    const struct {
+        std::string_view wanted, taken;
+    } cases[] = {{"en-US", "en-US"}, {"en-GB", "en"}, {"fr", "fr"}};
+    for (const auto& [wanted, taken] : cases) {
+        EXPECT_EQ(SetLocale(wanted), tuva::sOk);
+        EXPECT_EQ(locale->GetLocale(), taken);
+        EXPECT_EQ(machine.registry().GetText(Environment(), u"Localization"),
+                  std::u16string(taken.begin(), taken.end()));
+    }
+    EXPECT_EQ(SetLocale("it"), tuva::eUnexpected);
+    environment->Set(u"LocalizationList", u"en;");
+    EXPECT_EQ(SetLocale("it"), tuva::eUnexpected);  // an empty entry is no language for everybody
+    EXPECT_EQ(locale->GetLocale(), "fr");
+
+    machine.registry().Delete(Environment());
+    EXPECT_TRUE(Failed(SetLocale("en")));
+    EXPECT_EQ(locale->GetLocale(), "fr");
+}
+
+TEST_F(ProductLocaleTest, SpeaksTheCurrentLanguage) {
+    AddTexts(u"zorlkrnl_en.txt", "Hello=Hello\n");
+    AddTexts(u"zorlkrnl_de.txt", "Hello=Grüß Gott\r\n");
+    AddTexts(u"common_en.txt", "ProductName_vesp_Full=Norvane VPN\n");
+    const auto locale = Get<IProductLocale>();
+    EXPECT_EQ(locale->GetString("Hello"), u"Hello");
+    ASSERT_EQ(SetLocale("de"), tuva::sOk);
+    EXPECT_EQ(locale->GetString("Hello"), u"Grüß Gott");
+    EXPECT_EQ(locale->GetString("Unknown"), u"Unknown");
+    EXPECT_EQ(locale->GetString("ZORL_Unknown"), u"");
+    EXPECT_EQ(locale->GetString("$ProductName"), u"Norvane VPN");  // German has none
+    machine.files().Write(u"C:\\Texts\\common_en.txt", "");
+    ASSERT_EQ(SetLocale("fr"), tuva::sOk);
+    EXPECT_EQ(locale->GetString("$ProductName"), u"Norvane");
+}
+
+struct ShortcutsTest : ProductLocaleTest {
+    ShortcutsTest() {
+        AddTexts(u"shortcuts_de.txt",
+                 "LaunchShortcutName=Starten\nLaunchShortcutDesc=Sicher\n"
+                 "WebLinkShortcutName=Im Netz\nLicenseAgreementShortcutName=Vertrag\n");
+        AddTexts(u"Weblink_de.txt", "WebLinkAddress=https://norvane.example/de\n");
+        Install(u"LaunchShortcutName", u"Launch", u"%ProgramFiles%\\ui.exe");
+        Install(u"WebLinkShortcutName", u"Web", u"C:\\Product\\vx_en.url");
+        Install(u"LicenseAgreementShortcutName", u"License", u"C:\\Product\\Doc\\Help\\en\\License.txt");
+    }
+    void Install(std::u16string_view key, std::u16string_view name, std::u16string_view target) {
+        machine.registry().SetText(std::u16string(kProduct) + u"\\Installer\\Shortcuts", key, name);
+        winapi::WriteShortcut(machine.files(), Link(name), {std::u16string(target), u"old"});
+    }
+    static std::u16string Link(std::u16string_view name) {
+        return (std::u16string(kMenu) + u"Product\\").append(name).append(u".lnk");
+    }
+    std::optional<winapi::Shortcut> Read(std::u16string_view name) {
+        return winapi::ReadShortcut(machine.files(), Link(name));
+    }
+    std::u16string NameAtInstaller(std::u16string_view key) {
+        return *machine.registry().GetText(std::u16string(kProduct) + u"\\Installer\\Shortcuts", key);
+    }
+};
+
+TEST_F(ShortcutsTest, FollowTheLanguage) {
+    machine.files().Write(u"C:\\Product\\Doc\\Help\\de\\License.txt", "x");
+    machine.files().Write(std::u16string(kMenu) + u"Launch.txt", "no shortcut");
+    ASSERT_EQ(SetLocale("de"), tuva::sOk);
+
+    ASSERT_TRUE(Read(u"Starten"));
+    EXPECT_FALSE(Read(u"Launch"));
+    EXPECT_EQ(Read(u"Starten")->target, u"%ProgramFiles%\\ui.exe");  // nothing better was found
+    EXPECT_EQ(Read(u"Starten")->description, u"Sicher");
+    EXPECT_EQ(NameAtInstaller(u"LaunchShortcutName"), u"Starten");
+    EXPECT_EQ(Read(u"Im Netz")->target, u"C:\\Product\\vx_de.url");
+    EXPECT_EQ(Read(u"Vertrag")->target, u"C:\\Product\\Doc\\Help\\de\\License.txt");
+    EXPECT_EQ(machine.files().Read(u"C:\\Product\\vx_de.url"),
+              "[InternetShortcut]\r\nURL=https://norvane.example/de");
+
+    ShortcutInfo info;
+    EXPECT_EQ(Get<ILocalizationShortcut>()->GetShortcutInfo("LaunchShortcut", info), tuva::sOk);
+    EXPECT_EQ(info.name, u"Starten");
+    EXPECT_EQ(Get<ILocalizationShortcut>()->GetShortcutInfo("UninstallShortcut", info),
+              tuva::eUnspecifiedError);
+}
+
+TEST_F(ShortcutsTest, OneThatIsInUseIsCopiedAndGoesAtTheNextRestart) {
+    machine.Fail("MoveFileW", {.error = 32, .about = "Launch"});
+    ASSERT_EQ(SetLocale("de"), tuva::sOk);
+    EXPECT_TRUE(Read(u"Starten"));
+    EXPECT_TRUE(Read(u"Launch"));
+    EXPECT_EQ(NameAtInstaller(u"LaunchShortcutName"), u"Starten");
+    machine.Reboot();
+    EXPECT_FALSE(Read(u"Launch"));
+}
+
+TEST_F(ShortcutsTest, NoAddressLeavesTheWebLinkAlone) {
+    AddTexts(u"Weblink_de.txt", "");
+    machine.files().Write(u"C:\\Product\\vx_de.url", "good");
+    ASSERT_EQ(SetLocale("de"), tuva::sOk);
+    EXPECT_EQ(machine.files().Read(u"C:\\Product\\vx_de.url"), "good");
+}
+
+}  // namespace
+}  // namespace bl::product
