@@ -1,11 +1,14 @@
-// What the older framework creates of this folder.
+// What the host creates of this folder.
 #pragma once
 
 #include "ostrel/task_manager.h"
+#include "tuva/service_locator.h"
 
 namespace bl::bridge {
 
 std::unique_ptr<ost::ObjectBase> CreateProductLogic(ost::Object& object, std::uint32_t interfaceId);
 std::unique_ptr<ost::ObjectBase> CreateNetDetectBridge(ost::Object& object, std::uint32_t interfaceId);
+
+tuva::InterfacePtr<tuva::IObject> CreateClientFactory(tuva::IServiceLocator& locator);
 
 }  // namespace bl::bridge

@@ -4,6 +4,8 @@
 
 namespace bl::bridge {
 
+constexpr product_platform::ServiceObject kObjects[] = {{tuva::ClassId{0xBDD5F0E1}, &CreateClientFactory}};
+
 constexpr ost::ClassRegistration kClasses[] = {
     {ost::kProductLogicClass, &CreateProductLogic},
     {ost::kNetDetectBridgeClass, &CreateNetDetectBridge},
@@ -11,6 +13,6 @@ constexpr ost::ClassRegistration kClasses[] = {
     {ost::kReceiverClass, &ost::CreateImplementation<ost::ReceiverObject, 9>},
 };
 
-extern const product_platform::Package kPackage{{}, {}, kClasses};
+extern const product_platform::Package kPackage{{}, kObjects, kClasses};
 
 }  // namespace bl::bridge

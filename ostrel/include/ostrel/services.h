@@ -39,4 +39,27 @@ struct IOnDemandTaskManager : tuva::IObject {
                                            const cTaskRunAs* credentials) = 0;
 };
 
+// --- Optional ones, around the clients in other processes -----------------------------------------------
+
+enum class FilteredClients : std::uint32_t { None = 0, Processes = 1, UserInterfaces = 2 };
+struct IOstrelMessageFilter : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x25574B87};
+    // Anything but 0: these clients don't get the message.
+    virtual tuva::result_t FilterMessage(MessageClass messageClass, MessageId id,
+                                         FilteredClients clients) = 0;
+};
+
+struct IRemoteCallState : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xD73AB69B};
+    // The session of whoever calls on this thread from another machine; 1 when nobody does.
+    virtual tuva::result_t GetSessionId(std::uint32_t& session) = 0;
+};
+
+// May look at every record of a profile that goes to a user interface or comes from one, and change it.
+struct IOstrelUiProfileHook : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xBFA0972C};
+    virtual tuva::result_t OnProfileToUi(std::string_view profile, Serializable& node) = 0;
+    virtual tuva::result_t OnProfileFromUi(std::string_view profile, Serializable& node) = 0;
+};
+
 }  // namespace ost

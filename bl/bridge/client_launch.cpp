@@ -1,0 +1,101 @@
+// Starts programs in the sessions of their users.
+#include "tuva/environment_block.h"
+#include "tuva/exception.h"
+#include "tuva/filesystem.h"
+#include "tuva/os_info.h"
+#include "tuva/sessions.h"
+#include "ui_clients.h"
+#include "winapi/processes.h"
+#include "winapi/shell.h"
+#include "winapi/time.h"
+
+namespace bl::bridge {
+namespace {
+
+using namespace winapi;
+using tuva::result_t;
+using tuva::string16_t;
+using tuva::windows::EnvironmentBlock;
+using tuva::windows::Handle;
+
+constexpr DWORD ERROR_PIPE_NOT_CONNECTED = 233;  // the session isn't ready yet
+
+Handle GetSessionTokenWithCorrectedPermissions(const tuva::windows::AccessToken& session) {
+    Handle token;
+    if (!DuplicateTokenEx(session.get(), TOKEN_ASSIGN_PRIMARY | TOKEN_DUPLICATE | TOKEN_QUERY, nullptr,
+                          SecurityImpersonation, TokenPrimary, token.Put()))
+        tuva::Check(tuva::windows::ResultCodeFromLastError());
+    return token;
+}
+
+// The system ends all processes of a job together; the user interface outlives the service.
+DWORD GetBreakawayFlag(tuva::ITracer* tracer) {
+    BOOL inJob = FALSE;
+    if (!IsProcessInJob(GetCurrentProcess(), {}, &inJob) || !inJob) return 0;
+    TUVA_TRACE(tracer, 600) << "External job presence detected";
+    return CREATE_BREAKAWAY_FROM_JOB;
+}
+
+// The service starts this program: the user's own variables must not lead it to other folders or code.
+void CorrectFolders(EnvironmentBlock& environment) {
+    tuva::sys_info::OsInfo system;
+    tuva::Check(GetOsInfo(system));
+    const bool is64 =
+        system.architecture != tuva::sys_info::kX86 && system.architecture != tuva::sys_info::kArm;
+    const struct {
+        int folder, folderOn64;
+        std::initializer_list<const char16_t*> names;
+    } kFolders[] = {
+        {CSIDL_PROGRAM_FILES, CSIDL_PROGRAM_FILES, {u"programfiles"}},
+        {CSIDL_PROGRAM_FILES, CSIDL_PROGRAM_FILESX86, {u"programfiles(x86)"}},
+        {CSIDL_COMMON_APPDATA, CSIDL_COMMON_APPDATA, {u"programdata", u"allusersprofile"}},
+        {CSIDL_WINDOWS, CSIDL_WINDOWS, {u"systemroot", u"sysroot", u"windir"}},
+        {CSIDL_SYSTEM, CSIDL_SYSTEM, {u"systemdir", u"sysdir"}},
+        {CSIDL_SYSTEM, CSIDL_SYSTEMX86, {u"systemdirx86", u"sysdirx86"}},
+    };
+    for (const auto& [folder, folderOn64, names] : kFolders) {
+        const string16_t path = tuva::filesystem::GetFolderPath(is64 ? folderOn64 : folder);
+        for (const char16_t* const name : names) environment.Set(name, path);
+    }
+    for (const auto* const name :
+         {u"COMPlus_GCName", u"DOTNET_GCName", u"DOTNET_STARTUP_HOOKS", u"SSLKEYLOGFILE"})
+        environment.Set(name, u"");
+    environment.Set(u"DOTNET_MULTILEVEL_LOOKUP", u"0");
+}
+
+result_t Start(tuva::ITracer* tracer, const UiClientRestartInfo& client,
+               const tuva::windows::AccessToken& session, const EnvironmentBlock& environment, DWORD flags,
+               int attempts) {
+    const Handle token = GetSessionTokenWithCorrectedPermissions(session);
+    string16_t block = environment.Build();
+    string16_t commandLine = client.commandLine;
+    char16_t desktop[] = u"winsta0\\default";
+    const STARTUPINFOW startup{.cb = sizeof(startup), .lpDesktop = desktop};
+    PROCESS_INFORMATION process{};
+    while (!CreateProcessAsUserW(token.get(), client.path.c_str(), commandLine.data(), nullptr, nullptr,
+                                 FALSE, flags | CREATE_UNICODE_ENVIRONMENT, block.data(), nullptr, &startup,
+                                 &process)) {
+        const DWORD error = GetLastError();
+        if (error != ERROR_PIPE_NOT_CONNECTED || --attempts == 0) {
+            TUVA_TRACE(tracer, 300) << "CreateProcessAsUserW failed, gle = " << error;
+            return tuva::windows::ResultCodeFromSystemError(error);
+        }
+        Sleep(100);
+    }
+    const Handle processHandle(process.hProcess), thread(process.hThread);
+    return tuva::sOk;
+}
+
+}  // namespace
+
+void LaunchClient(tuva::ITracer* tracer, const UiClientRestartInfo& client) {
+    tuva::windows::AccessToken session;
+    tuva::Check(tuva::windows::GetSessionUserToken(static_cast<std::uint32_t>(client.sessionId), session));
+    EnvironmentBlock environment(session.get());
+    const bool isProductUi = IsProductUi(client.path);
+    if (isProductUi) CorrectFolders(environment);
+    tuva::Check(isProductUi ? Start(tracer, client, session, environment, GetBreakawayFlag(tracer), 1)
+                            : Start(tracer, client, session, environment, 0, 30));
+}
+
+}  // namespace bl::bridge

@@ -1,0 +1,53 @@
+// The processes of the user interface that are connected. One that dies is started again.
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "tuva/datetime.h"
+#include "tuva/service_locator.h"
+
+namespace bl::bridge {
+
+// The low word is the Windows session.
+inline constexpr std::uint64_t kNoSession = ~std::uint64_t{0};
+
+struct UiClientRestartInfo {
+    std::uint64_t sessionId = kNoSession;
+    tuva::string16_t path;
+    tuva::string16_t commandLine;
+};
+
+class UiClients {
+public:
+    explicit UiClients(tuva::IServiceLocator& locator)
+        : locator_(locator), tracer_(tuva::Get<tuva::ITracer>(locator)) {}
+
+    // 0x80010105 when another one has the session.
+    tuva::result_t RegisterUiClient(std::uint32_t processId, std::uint64_t session);
+    // Ends the session, so that a client counts only once.
+    void ClientDisconnected(std::uint32_t processId, std::uint64_t& session, bool unexpected);
+
+    void Shutdown();  // nobody is started any more
+    bool IsShutDown() const;
+
+private:
+    tuva::string16_t GetClientCommandLine(std::uint32_t processId, std::u16string_view path);
+    void HideFromOthers(std::uint32_t processId);
+    void RestartClient(std::uint32_t processId);
+
+    tuva::IServiceLocator& locator_;
+    const tuva::InterfacePtr<tuva::ITracer> tracer_;
+    mutable std::mutex mutex_;
+    std::map<std::uint32_t, UiClientRestartInfo> clients_;
+    bool shutDown_ = false;
+    std::uint32_t restarts_ = 0;  // one soon after the other
+    tuva::DateTime lastRestart_ = tuva::DateTime::Invalid();
+};
+
+bool IsProductUi(std::u16string_view program);
+
+// Starts the program in its session. Throws when that fails.
+void LaunchClient(tuva::ITracer* tracer, const UiClientRestartInfo& client);
+
+}  // namespace bl::bridge

@@ -1,0 +1,27 @@
+// Passwords that the product has to be able to read again: encrypted in its settings, protected on their way
+// to other processes.
+#pragma once
+
+#include <span>
+
+#include "tuva/object.h"
+#include "tuva/vector.h"
+
+namespace product_platform {
+
+namespace secure {
+enum class crypt_mode : std::uint32_t { Encrypt = 0, Decrypt = 1 };
+}
+
+// Empty texts stay empty. After a failure the texts are as before.
+struct IPasswordCrypt : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x11FD027E};
+    virtual tuva::result_t Crypt(tuva::string16_t& text, secure::crypt_mode mode) = 0;
+    virtual tuva::result_t Protect(std::u16string_view text, tuva::vector_t<std::uint8_t>& bytes) = 0;
+    virtual tuva::result_t Unprotect(std::span<const std::uint8_t> bytes, tuva::string16_t& text) = 0;
+    // The same as Crypt for the passwords of tasks.
+    virtual tuva::result_t LegacyCryptoHelperCryptPassword(tuva::string16_t& text,
+                                                           secure::crypt_mode mode) = 0;
+};
+
+}  // namespace product_platform

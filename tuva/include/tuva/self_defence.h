@@ -1,0 +1,14 @@
+// The host's protection of the product's own processes and files. Hosts may do without.
+#pragma once
+
+#include "tuva/object.h"
+
+namespace tuva {
+
+struct ISelfDefenceControl : IObject {
+    static constexpr InterfaceId kIid{0x72E05CCB};
+    virtual result_t RegisterInvisibleProcess(std::uint32_t processId) = 0;
+    virtual result_t IsActive() = 0;  // a failure: no
+};
+
+}  // namespace tuva
