@@ -4,12 +4,11 @@ namespace bl::notifications {
 
 using namespace product_platform;
 
-extern const LogicRecord kResourceSavingTaskManager, kShutdownBlocker, kUiSessionsProvider,
-    kZephExecutionMode;
+extern const LogicRecord kBusyUserNotifications, kResourceSavingTaskManager, kShutdownBlocker,
+    kUiServiceLocatorRegistry, kUiSessionsProvider, kUserActivities, kZephExecutionMode;
 constexpr const LogicRecord* kLogics[] = {
-    &kResourceSavingTaskManager,
-    &kShutdownBlocker,
-    &kUiSessionsProvider,
+    &kBusyUserNotifications,    &kResourceSavingTaskManager, &kShutdownBlocker,
+    &kUiServiceLocatorRegistry, &kUiSessionsProvider,        &kUserActivities,
     &kZephExecutionMode,
 };
 extern const Package kPackage{kLogics, {}};

@@ -24,19 +24,19 @@ struct IShouldShowAlert : tuva::IObject {
 
 enum class ActivityKind : std::uint32_t { Unknown = 0, Game = 1 };
 
+// Subscribed to at IUserActivities.
 struct IActivitiesSink : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x24CE22BA}, kSubscriptionIid = kIid;
     virtual tuva::result_t OnActivitiesChanged() = 0;
 };
 // What the users do that must not be disturbed.
-struct IUserActivities : tuva::IObject {
-    static constexpr tuva::InterfaceId kIid{0x24CE22BA};
-    // Session Any: everywhere.
+struct IUserActivities : tuva::ISubscriptionTo<IActivitiesSink> {
+    // Session Any: everywhere, where inactive ends the activities of this kind in all sessions.
     virtual tuva::result_t UpdateImportantActivity(UiSessionId session, ActivityKind kind, bool active) = 0;
     virtual tuva::result_t SetFullScreenState(bool fullScreen) = 0;
+    // Session Any: in any.
     virtual bool HasImportantActivity(UiSessionId session) = 0;
     virtual bool HasImportantActivity(UiSessionId session, ActivityKind kind) = 0;
-    virtual tuva::result_t Subscribe(IActivitiesSink* sink) = 0;
-    virtual tuva::result_t Unsubscribe(IActivitiesSink* sink) = 0;
 };
 
 struct IFullScreenStateInfo : tuva::IObject {

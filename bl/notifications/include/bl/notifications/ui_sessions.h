@@ -21,16 +21,20 @@ struct IUiSessionEvents : tuva::IObject {
     virtual tuva::result_t OnUiDisconnected(const UiSessionInfo& session) = 0;
 };
 
-// Every process of the user interface has a service locator of its own; the host brings them.
+// Every process of the user interface has a service locator of its own.
+struct UiServiceLocator {
+    UiSessionId ui = UiSessionId::Invalid;
+    tuva::InterfacePtr<tuva::IServiceLocator> locator;
+};
 struct IUiServiceLocatorProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCCD853A8};
-    virtual tuva::result_t Register(UiSessionId session, tuva::IServiceLocator* locator) = 0;
-    virtual tuva::result_t Unregister(UiSessionId session) = 0;
+    // The host's, when the process opens its connection and closes it.
+    virtual tuva::result_t Register(UiSessionId ui, tuva::IServiceLocator* locator) = 0;
+    virtual tuva::result_t Unregister(UiSessionId ui) = 0;
     // Those that offer the interface, that of the active Windows session first. Without any user interface
     // 0x8000004C; when none offers it 0x80000001.
-    virtual tuva::result_t GetLocators(
-        tuva::InterfaceId iid, std::uint32_t serviceKey,
-        tuva::vector_t<tuva::InterfacePtr<tuva::IServiceLocator>>& locators) = 0;
+    virtual tuva::result_t GetLocators(tuva::InterfaceId iid, std::uint32_t serviceKey,
+                                       tuva::vector_t<UiServiceLocator>& locators) = 0;
 };
 
 }  // namespace product_platform

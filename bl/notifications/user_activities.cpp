@@ -1,0 +1,97 @@
+#include <algorithm>
+#include <set>
+
+#include "bl/core/logic.h"
+#include "bl/notifications/quiet_modes.h"
+#include "bl/notifications/ui_sessions.h"
+
+namespace bl::notifications {
+namespace {
+
+using namespace product_platform;
+using tuva::result_t;
+
+class UserActivities final
+    : public Logic<UserActivities, Publishes<tuva::EventSource<IUserActivities>>,
+                   Serves<IFullScreenStateInfo>, Listens<IUiSessionEvents>, Fires<IFullScreenStateEvent>> {
+public:
+    static constexpr tuva::ClassId kClassId{0x24CE22BA};
+    static constexpr char kName[] = "UserActivities";
+
+    explicit UserActivities(Context context) : Logic(std::move(context)) {
+        tuva::Check(Logic::Subscribe<IUiSessionEvents>());
+    }
+
+    result_t UpdateImportantActivity(UiSessionId session, ActivityKind kind, bool active) override {
+        if (session == UiSessionId::Invalid) return tuva::eInvalidArgument;
+        return Change([&] {
+            if (active) return activities_.emplace(session, kind).second;
+            return std::erase_if(activities_, [&](const Activity& activity) {
+                       return activity.second == kind &&
+                              (session == UiSessionId::Any || activity.first == session);
+                   }) != 0;
+        });
+    }
+    bool HasImportantActivity(UiSessionId session) override {
+        return HasActivity([&](const Activity& activity) { return IsIn(activity, session); });
+    }
+    bool HasImportantActivity(UiSessionId session, ActivityKind kind) override {
+        return HasActivity(
+            [&](const Activity& activity) { return activity.second == kind && IsIn(activity, session); });
+    }
+
+    result_t SetFullScreenState(bool fullScreen) override {
+        return Guarded([&] {
+            fullScreen_ = fullScreen;
+            Logic::Fire(&IFullScreenStateEvent::OnFullScreenState, fullScreen);
+        });
+    }
+    result_t GetFullScreenState(bool& fullScreen) override {
+        fullScreen = fullScreen_;
+        return tuva::sOk;
+    }
+
+    result_t OnUiConnected(const UiSessionInfo&) override { return tuva::sOk; }
+    result_t OnUiDisconnected(const UiSessionInfo& ui) override {
+        return Change([&] {
+            return std::erase_if(activities_,
+                                 [&](const Activity& activity) { return activity.first == ui.guiId; }) != 0;
+        });
+    }
+
+private:
+    using Activity = std::pair<UiSessionId, ActivityKind>;
+
+    // Whichever process reports it, the user is busy in all of his session.
+    static bool IsIn(const Activity& activity, UiSessionId session) {
+        return session == UiSessionId::Any || activity.first == UiSessionId::Any ||
+               WindowsSessionOf(activity.first) == WindowsSessionOf(session);
+    }
+
+    template <class Matches>
+    bool HasActivity(Matches matches) {
+        std::scoped_lock lock(generalLock_);
+        return std::ranges::any_of(activities_, matches);
+    }
+
+    // Tells everybody when the action says that it changed something.
+    template <class Action>
+    result_t Change(Action action) {
+        return Guarded([&] {
+            {
+                std::scoped_lock lock(generalLock_);
+                if (!action()) return;
+            }
+            tuva::EventSource<IUserActivities>::Fire(&IActivitiesSink::OnActivitiesChanged);
+        });
+    }
+
+    std::set<Activity> activities_;
+    std::atomic<bool> fullScreen_ = false;
+};
+
+}  // namespace
+
+extern const LogicRecord kUserActivities = LogicRecord::Of<UserActivities>();
+
+}  // namespace bl::notifications
