@@ -9,6 +9,8 @@ extern const LogicRecord kLocalizationShortcut, kOstRemoteApi, kProductLocaleMan
 constexpr const LogicRecord* kLogics[] = {
     &kLocalizationShortcut, &kOstRemoteApi, &kProductLocaleManager, &kProductSyncData, &kTmEvents,
 };
-extern const Package kPackage{kLogics, {}};
+extern const ServiceObject kTuvaTmProvider;
+const ServiceObject kObjects[] = {kTuvaTmProvider};
+extern const Package kPackage{kLogics, kObjects};
 
 }  // namespace bl::product

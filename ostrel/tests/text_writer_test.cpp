@@ -17,11 +17,11 @@ TEST(TextWriterTest, WritesWhatIsNotEmptyAndCountsTheRest) {
     EXPECT_EQ(SerializableToString(&pair), "enabled = 5\n\tand 1 empty or null value(s)");
 
     cProfileEntry entry;
-    entry.reserved1 = u"\u00e9";
-    entry.reserved5 = {7, 300};
+    entry.name = u"\u00e9";
+    entry.reserved3 = {7, 300};
     EXPECT_EQ(SerializableToString(&entry),
-              "reserved1 = \"\xC3\xA9\"\n\treserved4 = ffffffffffffffff\n\treserved5[0] = 7\n\t"
-              "reserved5[1] = 300 (0x12c)\n\tand 2 empty or null value(s)");
+              "name = \"\xC3\xA9\"\n\treserved2 = ffffffffffffffff\n\treserved3[0] = 7\n\t"
+              "reserved3[1] = 300 (0x12c)\n\tand 2 empty or null value(s)");
 }
 
 TEST(TextWriterTest, SecretsAreNeverWritten) {

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "host/ostrel.h"
+#include "ostrel/trace.h"
 #include "tuva/host_services.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"
@@ -129,6 +130,32 @@ TEST_F(MessagesTest, CloseWaitsForCallsOfOtherThreads) {
         EXPECT_TRUE(left);
     });
     leave = true;
+}
+
+TEST(PluginTest, ThePluginBringsItsClassesAndTracesThroughTheRoot) {
+    winapi::Machine machine;
+    const auto locator = tuva::Make<tuva::testing::Locator>();
+    const auto tracer = tuva::Make<tuva::testing::RecordingTracer>();
+    locator->Add(tuva::InterfacePtr<tuva::ITracer>(tracer));
+    OstrelFramework framework{{.locator = locator.get()}};
+    EXPECT_EQ(ost_FormatString(nullptr, 400, "lost"), eUnexpected);
+    EXPECT_EQ(ost_tuva::GetSL(), nullptr);
+
+    constexpr ClassRegistration kClasses[] = {{kReceiverClass, &CreateImplementation<ReceiverObject, 9>}};
+    error_t error = eUnexpected;
+    EXPECT_EQ(PluginEntry(&framework.root(), kLoadPlugin, error, kClasses), 1);
+    EXPECT_EQ(error, sOk);
+    EXPECT_EQ(ost_tuva::GetSL(), locator.get());
+    ObjectPtr object;
+    EXPECT_EQ(GetRoot()->CreateObject(kPlainReceiverClass, object), sOk);
+
+    const std::u16string name = u"n\u00E4me";
+    EXPECT_EQ(
+        ost_FormatString(nullptr, 400, "bl\t'%S' (id = %I64X, flags = %08X) %d", name, 1ull << 40, -1, -5),
+        sOk);
+    EXPECT_EQ(tracer->lines().back(), "bl\t'n\xC3\xA4me' (id = 10000000000, flags = FFFFFFFF) -5");
+    EXPECT_EQ(PluginEntry(&framework.root(), kUnloadPlugin, error, kClasses), 1);
+    EXPECT_EQ(GetRoot(), nullptr);
 }
 
 struct Environment final : tuva::Implements<tuva::IEnvironment> {

@@ -47,11 +47,12 @@ struct cProfile : Record<cProfile, 0x160D00, 664, cProfileBase> {
                reserved636, reserved640, reserved644, lastRunTime, reserved652)
 };
 
+// A named text of a profile, such as "components".
 struct cProfileEntry : Record<cProfileEntry, 0x160600, 60> {
-    String reserved1, reserved2, reserved3;
-    std::int32_t reserved4 = -1;
-    tuva::vector_t<std::uint32_t> reserved5;
-    OST_RECORD(cProfileEntry, reserved1, reserved2, reserved3, reserved4, reserved5)
+    String name, value, reserved1;
+    std::int32_t reserved2 = -1;
+    tuva::vector_t<std::uint32_t> reserved3;
+    OST_RECORD(cProfileEntry, name, value, reserved1, reserved2, reserved3)
 };
 
 struct cProfileEx : Record<cProfileEx, 0x160E00, 696, cProfile> {
