@@ -1,0 +1,68 @@
+// Messages and settings that the maker sends to installed products.
+#pragma once
+
+#include "tuva/events.h"
+#include "tuva/guid.h"
+#include "tuva/locale.h"
+#include "tuva/structure.h"
+
+namespace ipm {
+
+struct IContent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x9FD0A51C};
+    virtual tuva::result_t GetId(tuva::Guid& id) = 0;
+    virtual tuva::result_t GetSerId(tuva::SerId& type) = 0;
+    virtual tuva::result_t GetReadState(std::uint32_t& state) = 0;  // 1: read
+    virtual tuva::result_t GetContent(tuva::any_struct_t& content) = 0;
+    virtual tuva::result_t GetContentCacheFolder(tuva::string16_t& folder) = 0;
+    virtual std::uint32_t IsNotDefaultContent() = 0;
+};
+
+struct IContentArray : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xC438F1E2};
+    virtual tuva::result_t GetItem(std::uint32_t index, tuva::InterfacePtr<IContent>& item) = 0;
+    virtual tuva::result_t GetCount(std::uint32_t& count) = 0;
+    virtual bool HasContents() = 0;
+};
+
+struct IContentUpdatesEvents : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xC1739491};
+    // Null when there is no content of the type any more.
+    virtual tuva::result_t OnContentUpdated(tuva::SerId type, IContentArray* contents) = 0;
+};
+
+// Exactly one of them is called for a request, unless it was cancelled.
+struct IContentAsyncCallback : tuva::IObject {
+    virtual tuva::result_t OnContentReady(IContentArray* contents) = 0;
+    virtual tuva::result_t OnContentIsNotAvailable(std::uint32_t status) = 0;
+};
+struct ICancellableRequest : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xBB80B917};
+    virtual tuva::result_t Cancel() = 0;
+};
+
+// Without a locale the product's own is taken. 1: no content, or the product is stopping.
+struct IIpmService : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x6407EB6D};
+    virtual tuva::result_t GetCustomizableContent(tuva::SerId type, const tuva::LocalePair* locale,
+                                                  tuva::InterfacePtr<IContentArray>& contents) = 0;
+    virtual tuva::result_t GetCustomizableContentAsync(tuva::SerId type, const tuva::LocalePair* locale,
+                                                       IContentAsyncCallback* callback,
+                                                       tuva::InterfacePtr<ICancellableRequest>* request) = 0;
+    // Asks the maker's server first.
+    virtual tuva::result_t GetUpdatedCustomizableContentAsync(
+        tuva::SerId type, const tuva::LocalePair* locale, IContentAsyncCallback* callback,
+        tuva::InterfacePtr<ICancellableRequest>* request) = 0;
+    virtual tuva::result_t SubscribeToContentUpdates(tuva::SerId type, const tuva::LocalePair* locale,
+                                                     IContentUpdatesEvents* sink) = 0;
+    virtual tuva::result_t UnsubscribeFromContentUpdates(IContentUpdatesEvents* sink) = 0;
+};
+
+// Settings for services of the host and parts of the product, each of its own type.
+struct AppConfigSettings {
+    tuva::string8_t contentId;
+    tuva::vector_t<tuva::any_struct_t> settings;
+    TUVA_RECORD(AppConfigSettings, 0x265F39EC, contentId, settings)
+};
+
+}  // namespace ipm
