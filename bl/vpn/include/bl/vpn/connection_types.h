@@ -1,0 +1,118 @@
+// Requests to connect and to disconnect the VPN, and what is known of its connection.
+#pragma once
+
+#include "tuva/trace.h"
+#include "tuva/vpn_service.h"
+
+namespace vesp {
+
+// Why somebody wants the VPN on or off.
+enum class ConnectionScenario : std::uint32_t {
+    Unknown = 0,
+    ExplicitClientRequest = 1,
+    ClientRequest = 2,
+    InitiateVpnConnectionAtStartup = 3,
+    AutostartOnInsecureWiFiNetwork = 4,
+    AutostartOnUserDefinedWiFiNetwork = 5,
+    UserDecisionOnWiFiNetworkWithPopularSsid = 6,
+    UserDecisionOnWiFiNetworkWithWeakEncryption = 7,
+    UserDecisionOnWiFiNetworkWithAvailableWps = 8,
+    UserDecisionOnWiFiNetworkWithoutPassword = 9,
+    UserDecisionOnPublicWiFiNetwork = 10,
+    // 11, 12 and 22 are valid too, but have no names.
+    BankScenario = 13,
+    PaymentSystemScenario = 14,
+    SocialNetworkScenario = 15,
+    OnlineShopScenario = 16,
+    UserDefinedWebScenario = 17,
+    StartFromOtherProduct = 19,
+    PowerOff = 20,
+    PowerOn = 21,
+    InfraKnownProblem = 23,
+};
+std::string_view GetName(ConnectionScenario scenario);
+
+enum class ConnectCondition : std::uint32_t { Default = 0, IgnoreUnavailableFeatures = 1 };
+std::string_view GetName(ConnectCondition condition);
+
+// What a request does when there is a connection already.
+enum class ReconnectCondition : std::uint32_t {
+    None = 0,
+    Force = 1,
+    LocationDiffer = 2,  // reconnects only to get to another location or proxy location
+};
+std::string_view GetName(ReconnectCondition condition);
+
+enum class ProtectionFeature : std::uint32_t { AntiBanner = 0, AntiTracking = 1 };
+std::string_view GetName(ProtectionFeature feature);
+// By the name that the VPN client gives it; 0x8000004C for any other text.
+tuva::result_t FindProtectionFeature(std::string_view text, ProtectionFeature& feature);
+
+struct ConnectionSettings {
+    tuva::string8_t location;  // empty: the optimal one
+    std::optional<tuva::string8_t> proxyLocation;
+    std::optional<tuva::string8_t> profile;
+    ConnectionScenario scenario = ConnectionScenario::ClientRequest;
+    ConnectCondition connectCondition = ConnectCondition::Default;
+    ReconnectCondition reconnectCondition = ReconnectCondition::None;
+};
+
+class ConnectionSettingsBuilder {
+public:
+    using Text = std::optional<tuva::string8_t>;
+
+    ConnectionSettingsBuilder& SetScenario(ConnectionScenario scenario) {
+        return settings_.scenario = scenario, *this;
+    }
+    ConnectionSettingsBuilder& UseLocation(std::string_view location) {
+        return settings_.location = location, *this;
+    }
+    ConnectionSettingsBuilder& UseProxyLocation(Text location) {
+        return settings_.proxyLocation = std::move(location), *this;
+    }
+    ConnectionSettingsBuilder& UseProfile(Text profile) {
+        return settings_.profile = std::move(profile), *this;
+    }
+    ConnectionSettingsBuilder& ForbidReconnect() {
+        return settings_.reconnectCondition = ReconnectCondition::None, *this;
+    }
+    ConnectionSettingsBuilder& InitiateAtStartup() {
+        return SetScenario(ConnectionScenario::InitiateVpnConnectionAtStartup);
+    }
+    ConnectionSettings Build() const { return settings_; }
+
+private:
+    ConnectionSettings settings_;
+};
+
+struct DisconnectSettings {
+    ConnectionScenario actionReason = ConnectionScenario::Unknown;
+    std::optional<ConnectionStateReason> extendedReason;
+    // Blocks all traffic instead, when the connection runs with traffic leak prevention.
+    bool holdTrafficLeakPrevention = false;
+};
+
+struct ConnectionInfo {
+    ConnectionState state = ConnectionState::Disconnected;
+    ConnectionStateReason stateReason = ConnectionStateReason::ClientRequest;
+    // Of the last request:
+    VpnProtocol protocol = VpnProtocol::Auto;
+    ConnectionScenario scenario = ConnectionScenario::Unknown;
+    tuva::string8_t location;
+    std::optional<tuva::string8_t> proxyLocation;
+    std::optional<tuva::string8_t> profile;
+    std::optional<tuva::string8_t> userDnsServer;
+    bool isOptimalLocation = false;
+    bool isOptimalProxyLocation = false;
+    bool trafficLeakPrevention = false;
+    bool splitTunneling = false;
+    bool connectionCreated = false;  // and not Disconnected since
+    bool stateWasConnected = false;  // since the last request
+    tuva::vector_t<ProtectionFeature> protectionFeatures;
+};
+
+tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const ConnectionSettings& settings);
+tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const DisconnectSettings& settings);
+tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const ConnectionInfo& info);
+
+}  // namespace vesp
