@@ -25,7 +25,7 @@ constexpr Command kHelp{
     }};
 
 constexpr Command kStop{"stop", "", "stops the product and ends", [](Console& console, Arguments) {
-                            console.host.Stop();
+                            console.Stop();
                             console.Say("The product has stopped, and nothing of it is left.");
                             console.over = true;
                         }};
@@ -74,11 +74,11 @@ constexpr Command kLocale{
 
 }  // namespace
 
-extern const Command kStatus;
+extern const Command kStatus, kUi, kTasks, kTask;
 
 std::span<const Command* const> AllCommands() {
-    static constexpr const Command* kAll[] = {&kHelp,    &kStatus, &kEvents, &kLocale,
-                                              &kSuspend, &kWake,   &kClock,  &kStop};
+    static constexpr const Command* kAll[] = {&kHelp,   &kStatus,  &kUi,   &kTasks, &kTask, &kEvents,
+                                              &kLocale, &kSuspend, &kWake, &kClock, &kStop};
     return kAll;
 }
 

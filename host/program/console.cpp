@@ -69,6 +69,11 @@ void Console::Talk() {
     for (std::string line; !over && ReadLine(terminal, line);) Run(line);
 }
 
+void Console::Stop() {
+    ui.Leave();
+    host.Stop();
+}
+
 void Console::Say(std::string_view line) {
     std::scoped_lock lock(mutex_);
     out_ << line << std::endl;

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "host/host.h"
+#include "user_interface.h"
 
 namespace host {
 
@@ -28,18 +28,21 @@ std::span<const Command* const> AllCommands();
 
 class Console {
 public:
-    Console(Host& host, std::ostream& out) : host(host), out_(out) {}
+    Console(Host& host, std::ostream& out)
+        : host(host), ui(host, [this](std::string_view event) { Tell(event); }), out_(out) {}
 
     // Runs one line. False when it went wrong; the reason is printed.
     bool Run(std::string_view line);
     // Reads lines until "stop" or the end of the input.
     void Talk();
+    void Stop();  // the user interface, then the product
 
     void Say(std::string_view line);  // any thread
     // Events are shown while "events" is on.
     void Tell(std::string_view event);
 
     Host& host;
+    UserInterface ui;
     bool showEvents = false;
     bool over = false;
 

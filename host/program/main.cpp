@@ -69,6 +69,7 @@ int Run(const Options& options) {
     host::Console console(host, std::cout);
     try {
         host.Start();
+        console.ui.Start();
     } catch (const std::exception& error) {
         console.Say("The product did not start: " + std::string(error.what()) + ".");
     }
@@ -80,7 +81,7 @@ int Run(const Options& options) {
     bool allWorked = true;
     for (const std::string& command : options.commands) allWorked &= console.Run(command);
     if (options.commands.empty()) console.Talk();
-    host.Stop();
+    console.Stop();
     return allWorked ? 0 : 1;
 }
 
