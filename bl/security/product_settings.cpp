@@ -1,0 +1,16 @@
+#include "bl/security/product_settings.h"
+
+#include "ostrel/services.h"
+
+namespace bl::security {
+
+ost::cBLSettings LoadProductProfileSettings(tuva::IServiceLocator& locator) {
+    ost::ITaskManager* taskManager = nullptr;
+    tuva::Check(tuva::Get<ost::IOstrelTaskManagerProvider>(locator)->GetTaskManager(taskManager));
+    tuva::Check(taskManager != nullptr);
+    ost::cBLSettings settings;
+    tuva::Check(ost_tuva::OstrelErrorToTuvaResult(taskManager->GetProfileInfo("Product", settings)));
+    return settings;
+}
+
+}  // namespace bl::security
