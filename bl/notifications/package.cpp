@@ -4,12 +4,12 @@ namespace bl::notifications {
 
 using namespace product_platform;
 
-extern const LogicRecord kBusyUserNotifications, kResourceSavingTaskManager, kShutdownBlocker,
-    kUiServiceLocatorRegistry, kUiSessionsProvider, kUserActivities, kZephExecutionMode;
+extern const LogicRecord kBusyUserNotifications, kModernAlertsSink, kResourceSavingTaskManager,
+    kShutdownBlocker, kUiServiceLocatorRegistry, kUiSessionsProvider, kUserActivities, kZephExecutionMode;
 constexpr const LogicRecord* kLogics[] = {
-    &kBusyUserNotifications,    &kResourceSavingTaskManager, &kShutdownBlocker,
-    &kUiServiceLocatorRegistry, &kUiSessionsProvider,        &kUserActivities,
-    &kZephExecutionMode,
+    &kBusyUserNotifications, &kModernAlertsSink,         &kResourceSavingTaskManager,
+    &kShutdownBlocker,       &kUiServiceLocatorRegistry, &kUiSessionsProvider,
+    &kUserActivities,        &kZephExecutionMode,
 };
 extern const Package kPackage{kLogics, {}};
 

@@ -14,9 +14,16 @@ struct RequestQueueKey {
     tuva::string16_t queueName;
 };
 
+// What a user interface is asked.
+struct ActionRequest {
+    tuva::any_struct_t payload;
+    RequestQueueKey key;  // without names it waits for no other
+};
+
 struct IActionRequestCallback : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3D87772D};
-    // Called once, never from inside the call that asked.
+    // Called once, never from inside the call that asked. 0 comes with the answer; 0x80000051 means that the
+    // user refused or the product stops.
     virtual tuva::result_t OnRequestCompleted(tuva::result_t result, const tuva::any_struct_t& answer) = 0;
 };
 
@@ -24,6 +31,7 @@ struct IActionRequest : tuva::IObject {
     virtual tuva::result_t Revoke() = 0;  // afterwards no answer comes
 };
 
+// The answer has the type of the payload. With any other result than 0 the payload itself comes back.
 struct IModernAlertsSink : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xEE0EADE2};
     // Waits for the answer, which is written into the payload. 0x8000004C without a user interface.
@@ -37,9 +45,10 @@ struct IModernAlertsSink : tuva::IObject {
 struct IActionRequestResolver : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0FD568B3};
     static constexpr std::uint32_t kServiceKey = 0x2CE82107;
-    // `wait`: for a user interface that fits the selector, if there is none.
+    // The selector is one user interface, Any, or Invalid for that of the active session. `wait`: until there
+    // is one that fits; else 0x8000004C. An answer may be of any type, or none.
     virtual tuva::result_t PushRequest(UiSessionId selector, bool wait, std::uint32_t kind,
-                                       const tuva::any_struct_t& request, IActionRequestCallback* callback,
+                                       const ActionRequest& request, IActionRequestCallback* callback,
                                        tuva::InterfacePtr<IActionRequest>& handle) = 0;
 };
 

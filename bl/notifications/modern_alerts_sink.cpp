@@ -1,0 +1,344 @@
+// Questions to the user. Each goes to one user interface; when that leaves without an answer, to the next
+// one.
+#include <algorithm>
+#include <future>
+#include <set>
+
+#include "bl/core/lifecycle.h"
+#include "bl/core/logic.h"
+#include "bl/notifications/questions.h"
+#include "bl/notifications/quiet_modes.h"
+#include "bl/notifications/ui_sessions.h"
+#include "tuva/serialization.h"
+#include "tuva/sessions.h"
+#include "tuva/system_services.h"
+
+namespace bl::notifications {
+namespace {
+
+using namespace product_platform;
+using tuva::any_struct_t;
+using tuva::InterfacePtr;
+using tuva::result_t;
+
+constexpr std::uint32_t kLongestAnswer = 0x10000;  // bytes: names, passwords and flags need far less
+
+struct Question {
+    UiSessionId selector;
+    bool wait;
+    std::uint32_t kind;
+    ActionRequest request;
+    bool answeredInPayload;
+};
+
+struct Ui {
+    UiSessionId id;
+    InterfacePtr<IActionRequestResolver> resolver;
+};
+
+const Ui* Choose(const std::vector<Ui>& uis, UiSessionId selector) {
+    const auto fits = [&](const Ui& ui) {
+        if (selector == UiSessionId::Invalid) return tuva::windows::IsSessionActive(WindowsSessionOf(ui.id));
+        return selector == UiSessionId::Any || selector == ui.id;
+    };
+    const auto found = std::ranges::find_if(uis, fits);
+    return found == uis.end() ? nullptr : &*found;
+}
+
+// Lets a thread wait for its answer.
+class Waiter final : public tuva::Implements<IActionRequestCallback> {
+public:
+    using Answer = std::pair<result_t, any_struct_t>;
+
+    result_t OnRequestCompleted(result_t result, const any_struct_t& answer) override {
+        answer_.set_value({result, answer});
+        return tuva::sOk;
+    }
+    Answer Wait() { return answer_.get_future().get(); }
+
+private:
+    std::promise<Answer> answer_;
+};
+
+class ModernAlertsSink final
+    : public Logic<ModernAlertsSink, Requires<IUiServiceLocatorProvider>,
+                   MayUse<IBusyUserNotificationsControl>, Uses<tuva::ISerializerFactory>,
+                   Publishes<IModernAlertsSink, IActionRequestResolver>,
+                   Listens<IUiSessionEvents, IActivitiesSink, tuva::ISessionChangeEvent>,
+                   CreatedBy<IGoingToStopEvent>, WithPipeline> {
+public:
+    static constexpr tuva::ClassId kClassId{IActionRequestResolver::kServiceKey};
+    static constexpr char kName[] = "ModernAlertsSink";
+
+    explicit ModernAlertsSink(Context context) : Logic(std::move(context)) {
+        // It has to hear before this logic who left.
+        std::ignore = Get<IUiServiceLocatorProvider>();
+        tuva::Check(Subscribe<IUiSessionEvents>());
+        tuva::Check(Subscribe<tuva::ISessionChangeEvent>());
+        std::ignore = Subscribe<IActivitiesSink>();
+    }
+
+    result_t Resolve(const RequestQueueKey& key, any_struct_t& payload) override {
+        return Guarded([&] {
+            const auto waiter = tuva::Make<Waiter>();
+            InterfacePtr<IActionRequest> request;
+            const result_t asked = Ask(InPayload(key, payload, false), waiter.get(), request);
+            if (Failed(asked)) return asked;
+            auto [result, answer] = waiter->Wait();
+            if (result == tuva::sOk) payload = std::move(answer);
+            return result;
+        });
+    }
+    result_t ResolveAsync(const RequestQueueKey& key, const any_struct_t& payload,
+                          IActionRequestCallback* callback, InterfacePtr<IActionRequest>& request) override {
+        return Guarded([&] { return Ask(InPayload(key, payload, true), callback, request); });
+    }
+    result_t PushRequest(UiSessionId selector, bool wait, std::uint32_t kind, const ActionRequest& request,
+                         IActionRequestCallback* callback, InterfacePtr<IActionRequest>& handle) override {
+        return Guarded([&] { return Ask({selector, wait, kind, request, false}, callback, handle); });
+    }
+
+    result_t OnUiConnected(const UiSessionInfo&) override { return ReviewLater(); }
+    result_t OnUiDisconnected(const UiSessionInfo& ui) override {
+        return PushSequentialTask("UiLeft", [this, ui = ui.guiId] {
+            TakeBack(ui);
+            Review();
+        });
+    }
+    result_t OnActivitiesChanged() override { return ReviewLater(); }
+    result_t OnSessionChange(std::uint8_t, std::uint64_t) override { return ReviewLater(); }
+    result_t OnGoingToStop() override {
+        std::scoped_lock lock(generalLock_);
+        stopping_ = true;
+        return PushSequentialTask("CancelRequests", [this] { CancelAll(); });
+    }
+
+private:
+    // A question, and the handle that its caller has.
+    class Request final : public tuva::Implements<IActionRequest> {
+    public:
+        Request(std::weak_ptr<LogicBase> sink, Question asked, IActionRequestCallback* callback)
+            : question(std::move(asked)), callback(callback), sink_(std::move(sink)) {}
+
+        result_t Revoke() override {
+            if (const auto sink = std::static_pointer_cast<ModernAlertsSink>(sink_.lock()))
+                sink->Revoke(*this);
+            return tuva::sOk;
+        }
+
+        const Question question;
+        const InterfacePtr<IActionRequestCallback> callback;
+
+    private:
+        const std::weak_ptr<LogicBase> sink_;
+    };
+    using RequestPtr = InterfacePtr<Request>;
+
+    struct OpenRequest {
+        RequestPtr request;
+        UiSessionId shownBy = UiSessionId::Invalid;
+        InterfacePtr<IActionRequest> shown;
+    };
+
+    // Takes the answer of one user interface, from whatever thread.
+    class Answer final : public tuva::Implements<IActionRequestCallback> {
+    public:
+        Answer(std::weak_ptr<LogicBase> sink, RequestPtr request, UiSessionId ui)
+            : sink_(std::move(sink)), request_(std::move(request)), ui_(ui) {}
+
+        result_t OnRequestCompleted(result_t result, const any_struct_t& answer) override {
+            const auto sink = std::static_pointer_cast<ModernAlertsSink>(sink_.lock());
+            if (!sink) return tuva::sOk;
+            return sink->PushSequentialTask(
+                "RequestAnswered", [sink = sink.get(), request = request_, ui = ui_, result, answer] {
+                    sink->OnAnswered(*request, ui, result, answer);
+                });
+        }
+
+    private:
+        const std::weak_ptr<LogicBase> sink_;
+        const RequestPtr request_;
+        const UiSessionId ui_;
+    };
+
+    static Question InPayload(const RequestQueueKey& key, const any_struct_t& payload, bool wait) {
+        return {
+            UiSessionId::Invalid, wait, static_cast<std::uint32_t>(payload.GetSerId()), {payload, key}, true};
+    }
+
+    result_t Ask(Question question, IActionRequestCallback* callback, InterfacePtr<IActionRequest>& handle) {
+        handle.reset();
+        if (!callback || !question.request.payload) return tuva::eInvalidArgument;
+        if (IsStopping()) return tuva::eNotReady;
+        if (!question.wait && !Choose(FindUis(), question.selector)) return tuva::eNotFound;
+        const auto request = tuva::Make<Request>(GetWeakSelf(), std::move(question), callback);
+        {
+            std::scoped_lock lock(generalLock_);
+            if (stopping_ || ReviewLater() != tuva::sOk) return tuva::eNotReady;
+            open_.push_back({request});
+        }
+        handle = request;
+        return tuva::sOk;
+    }
+
+    void Revoke(Request& request) {
+        if (Close(request)) std::ignore = ReviewLater();
+    }
+
+    // --- On the pipeline
+
+    result_t ReviewLater() {
+        return PushSequentialTask("ReviewRequests", [this] { Review(); });
+    }
+
+    // Shows what can be shown now.
+    void Review() {
+        const auto waiting = GetWaiting();
+        if (waiting.empty()) return;
+        const std::vector<Ui> uis = FindUis();
+        for (const auto& [request, isNext] : waiting) {
+            const Question& question = request->question;
+            const Ui* const ui = Choose(uis, question.selector);
+            if (!ui && !question.wait) Complete(*request, tuva::eNotFound, {});
+            if (ui && isNext && !ShouldHold(question, *ui)) Show(request, *ui);
+        }
+    }
+
+    std::vector<Ui> FindUis() {
+        tuva::vector_t<UiServiceLocator> locators;
+        std::ignore = Get<IUiServiceLocatorProvider>().GetLocators(IActionRequestResolver::kIid, 0, locators);
+        std::vector<Ui> uis;
+        for (const UiServiceLocator& ui : locators)
+            if (auto resolver = tuva::TryGet<IActionRequestResolver>(*ui.locator))
+                uis.push_back({ui.ui, std::move(resolver)});
+        return uis;
+    }
+
+    // Those that nobody shows, and whether it is their turn.
+    std::vector<std::pair<RequestPtr, bool>> GetWaiting() {
+        std::vector<std::pair<RequestPtr, bool>> waiting;
+        std::set<std::u16string_view> queues;
+        std::scoped_lock lock(generalLock_);
+        for (const OpenRequest& open : open_) {
+            const std::u16string_view queue = open.request->question.request.key.queueName;
+            const bool isNext = queue.empty() || queues.insert(queue).second;
+            if (open.shownBy == UiSessionId::Invalid) waiting.emplace_back(open.request, isNext);
+        }
+        return waiting;
+    }
+
+    bool ShouldHold(const Question& question, const Ui& ui) {
+        auto* const control = Find<IBusyUserNotificationsControl>();
+        const tuva::SerId id = question.request.payload.GetSerId();
+        return control && control->ShouldHold(static_cast<std::uint32_t>(id), ui.id);
+    }
+
+    void Show(const RequestPtr& request, const Ui& ui) {
+        {
+            std::scoped_lock lock(generalLock_);
+            OpenRequest* const open = FindOpen(*request);
+            if (!open) return;
+            open->shownBy = ui.id;
+        }
+        TUVA_TRACE(tracer(), 700) << "Request " << tuva::trace::WriteHex64{request->question.kind}
+                                  << " goes to UI " << ui.id;
+        InterfacePtr<IActionRequest> shown;
+        const auto answer = tuva::Make<Answer>(GetWeakSelf(), request, ui.id);
+        const result_t result = ui.resolver->PushRequest(ui.id, false, request->question.kind,
+                                                         request->question.request, answer.get(), shown);
+        if (Failed(result)) return Complete(*request, result, {});
+        {
+            std::scoped_lock lock(generalLock_);
+            if (OpenRequest* const open = FindOpen(*request)) std::swap(open->shown, shown);
+        }
+        if (shown) std::ignore = shown->Revoke();  // its question was revoked meanwhile
+    }
+
+    void OnAnswered(Request& request, UiSessionId ui, result_t result, const any_struct_t& answer) {
+        InterfacePtr<IActionRequest> closed;  // who answers has taken the question down
+        {
+            std::scoped_lock lock(generalLock_);
+            OpenRequest* const open = FindOpen(request);
+            if (!open || open->shownBy != ui) return;  // it had left
+            std::swap(open->shown, closed);
+        }
+        if (result == tuva::sOk && !IsAcceptable(request.question, answer)) result = tuva::eInvalidArgument;
+        Complete(request, result, answer);
+    }
+
+    // Answers come from other processes.
+    bool IsAcceptable(const Question& question, const any_struct_t& answer) {
+        if (question.answeredInPayload && answer.GetSerId() != question.request.payload.GetSerId())
+            return false;
+        if (!answer) return true;
+        InterfacePtr<tuva::IBufferSerializer> serializer;
+        tuva::IBufferSerializer::Error error;
+        std::uint32_t size = 0;
+        return Succeeded(Get<tuva::ISerializerFactory>().CreateSerializer(serializer)) &&
+               Succeeded(serializer->CalculateBufferSize(answer.view(), size, error)) &&
+               size <= kLongestAnswer;
+    }
+
+    void Complete(Request& request, result_t result, const any_struct_t& answer) {
+        if (!Close(request)) return;
+        TUVA_TRACE(tracer(), 700) << "Request " << tuva::trace::WriteHex64{request.question.kind}
+                                  << " completed: " << result;
+        const bool unanswered = request.question.answeredInPayload && result != tuva::sOk;
+        std::ignore = Guarded([&] {
+            std::ignore = request.callback->OnRequestCompleted(
+                result, unanswered ? request.question.request.payload : answer);
+        });
+        std::ignore = ReviewLater();
+    }
+
+    void CancelAll() {
+        const auto all = [&] {
+            std::scoped_lock lock(generalLock_);
+            return open_;
+        }();
+        for (const OpenRequest& open : all) Complete(*open.request, tuva::eOperationCancelled, {});
+    }
+
+    // What this user interface showed waits again.
+    void TakeBack(UiSessionId ui) {
+        std::vector<InterfacePtr<IActionRequest>> gone;
+        std::scoped_lock lock(generalLock_);
+        for (OpenRequest& open : open_) {
+            if (open.shownBy != ui) continue;
+            open.shownBy = UiSessionId::Invalid;
+            gone.push_back(std::move(open.shown));
+        }
+    }
+
+    // --- On any thread
+
+    // Under the lock; null when it has ended.
+    OpenRequest* FindOpen(const Request& request) {
+        const auto found = std::ranges::find(
+            open_, &request, [](const OpenRequest& open) -> const Request* { return open.request.get(); });
+        return found == open_.end() ? nullptr : &*found;
+    }
+
+    // Ends the question, also where it is shown. False when it has ended already.
+    bool Close(const Request& request) {
+        InterfacePtr<IActionRequest> shown;
+        {
+            std::scoped_lock lock(generalLock_);
+            OpenRequest* const open = FindOpen(request);
+            if (!open) return false;
+            std::swap(open->shown, shown);
+            open_.erase(open_.begin() + (open - open_.data()));
+        }
+        if (shown) std::ignore = shown->Revoke();
+        return true;
+    }
+
+    std::vector<OpenRequest> open_;  // in the order of their arrival
+    bool stopping_ = false;
+};
+
+}  // namespace
+
+extern const LogicRecord kModernAlertsSink = LogicRecord::Of<ModernAlertsSink>();
+
+}  // namespace bl::notifications
