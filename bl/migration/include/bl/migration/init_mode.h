@@ -1,0 +1,76 @@
+// The init mode: the first run after an installation, an upgrade, an upgrade of the system or a migration.
+#pragma once
+
+#include "tuva/events.h"
+
+namespace product_platform {
+
+// Bits of the init-mode word, cBLSettings::InitMode.
+inline constexpr std::uint32_t BL_INITMODE_INIT = 0x1;  // the product is in init mode
+inline constexpr std::uint32_t BL_INITMODE_UPGRADE = 0x40;
+inline constexpr std::uint32_t BL_INITMODE_OSUPGRADE = 0x200;
+inline constexpr std::uint32_t BL_INITMODE_MINOR_UPGRADE = 0x400;
+inline constexpr std::uint32_t BL_INITMODE_MIGRATION = 0x800;
+inline constexpr std::uint32_t BL_INITMODE_TFU_WITHOUT_REBOOT = 0x1000;
+
+enum class InstallReason : std::uint32_t {
+    Installation = 0,
+    Upgrade = 1,
+    MinorUpgrade = 2,
+    SilentUpdate = 3,
+    Migration = 4,
+};
+
+struct IInitMode : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x1E997752};
+    virtual bool IsInitMode() = 0;
+    virtual std::uint32_t GetInitMode() = 0;
+    // For the product's lifecycle. True: the start is to be interrupted. The init mode then ends in a task,
+    // and the task manager starts the product again.
+    virtual bool CheckInitModeOnStart() = 0;
+};
+
+struct IInitModeInfo : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xBD9AC301};
+    virtual tuva::result_t IsInitMode(bool& initMode) = 0;
+    virtual tuva::result_t WasInitModeAtStart(bool& initMode) = 0;
+    virtual tuva::result_t WaitForInitModeEnd() = 0;  // or until the product stops
+};
+
+struct IInstallReasonProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x2DCD882D};
+    virtual tuva::result_t GetInstallReason(InstallReason& reason) = 0;  // of the last installation
+};
+
+// In this run of the product.
+struct IFirstWindowShown : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xEC8D2CCE};
+    virtual tuva::result_t IsFirstWindowShown(bool& shown) = 0;
+    virtual tuva::result_t SetFirstWindowShown() = 0;
+};
+
+// --- Events, in their order ---------------------------------------------------------------------------
+
+struct IInitModeEvent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x57B38309};
+    virtual tuva::result_t OnInitMode(std::uint32_t initMode) = 0;
+};
+// Not after an upgrade of the system or a migration.
+struct IPostInstallEvent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x84E07622};
+    virtual tuva::result_t OnPostInstall(InstallReason reason) = 0;
+};
+struct IPostOsUpgradeEvent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xFB496AE2};
+    virtual tuva::result_t OnPostOsUpgrade() = 0;
+};
+struct IPostMigrateEvent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x80BC83A7};
+    virtual tuva::result_t OnPostMigrate() = 0;
+};
+struct IInitModeResetEvent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x886FE70B};
+    virtual tuva::result_t OnInitModeReset() = 0;
+};
+
+}  // namespace product_platform

@@ -1,0 +1,70 @@
+// Reboots of the system and restarts of the service: those that have happened, and those that are wanted.
+#pragma once
+
+#include "bl/core/lifecycle.h"
+#include "bl/notifications/questions.h"
+#include "tuva/datetime.h"
+
+namespace product_platform {
+
+struct IProductRunInfo : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x6ED7209B};
+    // Records this start: for the product's lifecycle, once. Throws for a malformed %InstallDate%.
+    virtual void GetStartInfo(bool& startedAfterReboot, StartKind& startupType) = 0;
+    virtual std::uint32_t GetRebootsSinceInstall() = 0;
+    virtual void SetRebootsSinceInstall(std::uint32_t count) = 0;
+    virtual std::uint32_t GetRebootsInUserMode() = 0;
+    virtual void SetRebootsInUserMode(std::uint32_t count) = 0;
+    virtual std::uint32_t IncrementRebootsInUserMode() = 0;          // answers the new count
+    virtual void GetFirstStartInUserMode(tuva::DateTime& time) = 0;  // invalid: none yet
+    virtual void SetFirstStartInUserMode(tuva::DateTime time) = 0;
+};
+
+enum class ServiceRestartMode : std::uint32_t { DoNotAsk = 0, AskUser = 1 };
+struct IRebootManagerSetup : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xA66A6620};
+    virtual void SetServiceRestartMode(ServiceRestartMode mode) = 0;
+};
+
+enum class RebootServiceActivity : std::uint32_t { None = 0, Allow = 1 };
+
+struct IRebootManager : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x884ABD03};
+    // A restart that is scheduled already stays as it is.
+    virtual void SetServiceRestartTime(tuva::DateTime time) = 0;
+    virtual bool IsServiceRestartScheduled() = 0;
+    // A restart that became due under None comes a minute after Allow.
+    virtual void SetRebootServiceActivity(RebootServiceActivity activity) = 0;
+    // From then on the product's state is "UpdateNeedReboot". Of two requests the earlier time holds.
+    virtual void SetOsRebootTime(tuva::DateTime time) = 0;
+    // Reboots when the user agrees. `value` goes to the user interface with the question.
+    virtual tuva::result_t AskUserToRebootOs(tuva::InterfacePtr<IActionRequest>& request,
+                                             std::uint32_t value) = 0;
+    virtual void FireRebootManagerEvent(std::uint32_t value) = 0;
+    // Of the installer's mark that is deleted after the reboot.
+    virtual void SetRebootMarkName(std::string_view name) = 0;
+    virtual bool IsOsRebootRequested() = 0;
+    // Counted: restarts and reboot requests wait until every true has had its false.
+    virtual void PostponeReboot(bool postpone) = 0;
+    virtual void SetServiceRestartTimeNoAsk(tuva::DateTime time) = 0;
+};
+
+struct IRebootManagerEventsSource : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x11C85646};
+    virtual void FireRebootManagerEvent(std::uint32_t value) = 0;
+};
+struct IRebootManagerEvents : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xFB8E7F6E};
+    virtual tuva::result_t OnRebootManagerEvent(std::uint32_t value) = 0;
+};
+using IRebootManagerEventsSubscription = tuva::ISubscriptionTo<IRebootManagerEvents>;
+
+// The question whether to restart the service or to reboot the system, and its answer.
+struct RebootRequestPayload {
+    std::uint32_t value = 0;
+    bool accepted = false;
+    bool skipped = false;  // the user wasn't asked
+    TUVA_RECORD(RebootRequestPayload, 0x2E922611, value, accepted, skipped)
+};
+
+}  // namespace product_platform
