@@ -129,7 +129,7 @@ result_t BlCore::Init(ost::ITaskManager* taskManager) {
         PublishContainer(container);
         gateway_->SetContainer(container);
         CreateServiceLocator();
-        RegisterLogics(*container);
+        RegisterLogics(*container, *gateway_);
 
         productSyncData_ = GetRequired<IProductSyncData>();
         gateway_->SetBl(GetRequired<IBl>());

@@ -1,6 +1,7 @@
 // The product's service object: the business logic with all logics of this product.
 #include "bl/core/bl_core.h"
 #include "bl/core/package.h"
+#include "customizers.h"
 #include "tuva/system.h"
 
 namespace bl::module {
@@ -14,11 +15,12 @@ public:
     using BlCore::BlCore;
 
 private:
-    void RegisterLogics(factory_container& container) override {
+    void RegisterLogics(factory_container& container, ILogicContainer& logics) override {
         const std::uint32_t osVersion = tuva::system::GetOsVersionCode();
         for (const Package* package : AllPackages())
             for (const LogicRecord* record : package->logics)
                 if (osVersion >= record->minimumOsVersion) container.Register(*record);
+        SetCustomizers(container, logics);
     }
 };
 

@@ -39,7 +39,7 @@ protected:
     ~BlCore() override;
 
     // Registers the product's logics and adapts them.
-    virtual void RegisterLogics(factory_container& container) = 0;
+    virtual void RegisterLogics(factory_container& container, ILogicContainer& logics) = 0;
 
 private:
     class Gateway;

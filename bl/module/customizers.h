@@ -1,0 +1,12 @@
+// How this product sets up logics that other products have too.
+#pragma once
+
+#include "bl/core/factory_container.h"
+
+namespace bl::module {
+
+// `logics` outlives the container's creations.
+void SetCustomizers(product_platform::factory_container& container,
+                    product_platform::ILogicContainer& logics);
+
+}  // namespace bl::module
