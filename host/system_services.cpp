@@ -110,6 +110,12 @@ result_t ServiceControl::ReportStopPending() {
     return tuva::sOk;
 }
 
+result_t ServiceControl::StopService() {
+    stopRequested_ = true;
+    stopRequested_.notify_all();
+    return tuva::sOk;
+}
+
 namespace {
 
 constexpr std::uint32_t kMainChannel = 1, kLastChannel = 4;

@@ -31,6 +31,10 @@ tuva::string16_t BuildObjectName(std::u16string_view name, std::u16string_view s
     return GetObjectNamePrefix(NameScope::Global) + tuva::ScrambleName(readable, salt);
 }
 
+tuva::string16_t BuildObjectName(std::u16string_view name) {
+    return BuildObjectName(name, kObjectSalt);
+}
+
 tuva::result_t CreateOrOpenEvent(const winapi::SECURITY_ATTRIBUTES* attributes, bool manualReset,
                                  std::u16string_view name, std::u16string_view salt,
                                  tuva::windows::Event& event) {

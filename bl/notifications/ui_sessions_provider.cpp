@@ -26,8 +26,8 @@ tuva::string8_t GetSessionUserSid(std::uint32_t session) {
 }
 
 class UiSessionsProvider final
-    : public Logic<UiSessionsProvider, Requires<IOstRemoteApi>, Serves<pp::IUiSessionsProvider>,
-                   Publishes<tuva::EventSource<Subscription>>> {
+    : public Logic<UiSessionsProvider, Requires<IOstRemoteApi>,
+                   Publishes<pp::IUiSessionsProvider, tuva::EventSource<Subscription>>> {
 public:
     static constexpr tuva::ClassId kClassId{0x1D1D6868};
     static constexpr char kName[] = "UiSessionsProvider";

@@ -101,7 +101,7 @@ std::uint32_t UserInterface::Main(const winapi::Program& program) {
 
 std::shared_ptr<UserInterface::Connection> UserInterface::Connect(const winapi::Program& program) {
     const std::shared_ptr<Connection> connection(
-        new Connection{program.id, static_cast<UiSessionId>(program.session)});
+        new Connection{program.id, product_platform::MakeUiSessionId(program.session, program.id)});
     Require(connection->leave.Create(true), "the user interface did not start");
     const auto factory = tuva::TryGet<ost::IOstrelTmUiFacadeFactory>(*host_.locator);
     if (!factory) throw std::runtime_error("the product serves no user interfaces");

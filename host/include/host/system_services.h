@@ -46,8 +46,11 @@ public:
     tuva::result_t SetAutoStartMode(bool automatic) override;
     tuva::result_t GetRunMode(std::uint32_t& mode) override;
     tuva::result_t ReportStopPending() override;
+    tuva::result_t StopService() override;
 
     void SetRunMode(std::uint32_t mode) { runMode_ = mode; }
+    // Returns once the product has called StopService.
+    void AwaitStopRequest() const { stopRequested_.wait(false); }
 
 private:
     void Update() const;
@@ -56,6 +59,7 @@ private:
     std::atomic<std::uint32_t> runMode_ = 0;
     std::atomic<bool> automatic_ = true;
     std::atomic<bool> stopping_ = false;
+    std::atomic<bool> stopRequested_ = false;
 };
 
 // Channel 1 decides what reaches the trace file.

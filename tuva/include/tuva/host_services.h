@@ -53,6 +53,7 @@ struct IServiceControl : IObject {
     virtual result_t SetAutoStartMode(bool automatic) = 0;
     virtual result_t GetRunMode(std::uint32_t& mode) = 0;  // 0: as a service
     virtual result_t ReportStopPending() = 0;
+    virtual result_t StopService() = 0;  // only asks for it: the host stops on a thread of its own
 };
 
 }  // namespace tuva

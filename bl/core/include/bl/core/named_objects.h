@@ -11,6 +11,8 @@ tuva::string16_t GetObjectNamePrefix(NameScope scope, std::uint32_t sessionId = 
 
 // A global name that is the same for all programs of one computer that use the salt.
 tuva::string16_t BuildObjectName(std::u16string_view name, std::u16string_view salt);
+// With the product line's own salt.
+tuva::string16_t BuildObjectName(std::u16string_view name);
 
 // 0: created, 1: another program had done so.
 tuva::result_t CreateOrOpenEvent(const winapi::SECURITY_ATTRIBUTES* attributes, bool manualReset,
