@@ -5,8 +5,7 @@
 #include <bit>
 #include <cstring>
 
-#include "ostrel/record_info.h"
-#include "ostrel/string.h"
+#include "ostrel/registry.h"
 #include "tuva/trace.h"
 
 namespace ost {
@@ -14,8 +13,13 @@ namespace {
 
 static_assert(std::endian::native == std::endian::little);
 
-constexpr int kDeepest = 32;
 constexpr TypeId kNoRecord{0};
+
+// How deep records may lie in each other. A registry has to hold whatever a client was allowed to send, at
+// two keys a level and below the keys of its profile.
+int LevelsOf(TypeId outermost) {
+    return outermost == RegistryKey::kTypeId ? 256 : 32;
+}
 
 // Ends reading or writing; the framework's callers see only the code.
 struct Failure {
@@ -24,19 +28,19 @@ struct Failure {
 
 class Depth {
 public:
-    explicit Depth(int& depth) : depth_(depth) {
-        if (depth_ == kDeepest) throw Failure{eInvalidSize};
-        ++depth_;
+    explicit Depth(int& levelsLeft) : levelsLeft_(levelsLeft) {
+        if (levelsLeft_ == 0) throw Failure{eInvalidSize};
+        --levelsLeft_;
     }
-    ~Depth() { --depth_; }
+    ~Depth() { ++levelsLeft_; }
 
 private:
-    int& depth_;
+    int& levelsLeft_;
 };
 
 class Writer {
 public:
-    explicit Writer(Blob& out) : out_(out) {}
+    Writer(Blob& out, int levels) : out_(out), levelsLeft_(levels) {}
 
     void Record(const Serializable* record) {
         if (!record) return Put(kNoRecord);
@@ -50,7 +54,7 @@ public:
 
 private:
     void Fields(const RecordInfo& info, const Serializable& record) {
-        const Depth deeper(depth_);
+        const Depth deeper(levelsLeft_);
         for (const FieldInfo& field : info.fields) {
             const void* const value = field.In(record);
             if (!field.elements) {
@@ -104,12 +108,12 @@ private:
     }
 
     Blob& out_;
-    int depth_ = 0;
+    int levelsLeft_;
 };
 
 class Reader {
 public:
-    explicit Reader(std::span<const std::uint8_t> bytes) : rest_(bytes) {}
+    Reader(std::span<const std::uint8_t> bytes, int levels) : rest_(bytes), levelsLeft_(levels) {}
 
     bool AtEnd() const { return rest_.empty(); }
 
@@ -128,7 +132,7 @@ public:
 
 private:
     void Fields(const RecordInfo& info, Serializable& record) {
-        const Depth deeper(depth_);
+        const Depth deeper(levelsLeft_);
         for (const FieldInfo& field : info.fields) {
             void* const value = field.In(record);
             if (!field.elements) {
@@ -192,7 +196,7 @@ private:
     }
 
     std::span<const std::uint8_t> rest_;
-    int depth_ = 0;
+    int levelsLeft_;
 };
 
 template <class Action>
@@ -219,7 +223,7 @@ tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, Hex value) {
 error_t Serialize(const Serializable& record, Blob& blob) {
     return Guarded([&] {
         Blob image;
-        Writer(image).Record(&record);
+        Writer(image, LevelsOf(record.GetTypeId())).Record(&record);
         blob.swap(image);
         return sOk;
     });
@@ -227,7 +231,7 @@ error_t Serialize(const Serializable& record, Blob& blob) {
 
 error_t Deserialize(SerializablePtr& record, std::span<const std::uint8_t> bytes) {
     return Guarded([&] {
-        Reader reader(bytes);
+        Reader reader(bytes, LevelsOf(record ? record->GetTypeId() : kNoRecord));
         std::unique_ptr<Serializable> read = reader.Record();
         if (!read || !reader.AtEnd()) return eInvalidSize;
         if (record && record->GetTypeId() == read->GetTypeId()) return record->Assign(*read, true);

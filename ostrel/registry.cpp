@@ -103,7 +103,7 @@ RegistryValue::RegistryValue(std::u16string_view valueName, ValueType valueType,
 std::optional<std::uint64_t> RegistryValue::Number() const {
     if (type != ValueType::UInt32 && type != ValueType::UInt64 && type != ValueType::Bool32) return {};
     std::uint64_t number = 0;
-    if (data.size() > sizeof(number)) return {};
+    if (data.empty() || data.size() > sizeof(number)) return {};
     std::memcpy(&number, data.data(), data.size());
     return number;
 }

@@ -1,4 +1,5 @@
 // Records at keys of a registry.
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -197,7 +198,10 @@ error_t ReadProfile(cProfileEx& profile, const RegistryKey& key) {
 }
 
 void WriteProfile(const cProfileEx& profile, RegistryKey& parent) {
-    RegistryKey& key = parent.Create(profile.name);
+    String name = profile.name;  // from a client, perhaps: one key, not a path
+    std::ranges::replace(name, u'\\', u'/');
+    RegistryKey& key = parent.keys.emplace_back();
+    key.name = std::move(name);
     cProfileEx own = profile;
     own.children.clear();
     const SerializablePtr settings = std::exchange(own.cfg.settings, {});

@@ -43,6 +43,27 @@ TEST(RegistryTest, AProfileIsStoredWithItsSettingsAndChildren) {
     EXPECT_EQ(Compare(profile, Tree()), sOk);
 }
 
+TEST(RegistryTest, WhateverAClientMaySendCanBeStored) {
+    cProfileEx product = Tree();
+    cProfileEx& odd = product.children.front();
+    odd.name = u"Updater\\profiles\\x";
+    for (int i = 0; i < 25; ++i) {
+        auto outer = std::make_unique<TaskSettings>();
+        outer->extension = std::move(odd.cfg.settings);
+        odd.cfg.settings = std::move(outer);
+    }
+    Blob bytes;
+    ASSERT_EQ(Serialize(odd, bytes), sOk);
+
+    RegistryKey root, read;
+    WriteProfile(product, root);
+    ASSERT_EQ(SaveRegistry(root, bytes), sOk);
+    ASSERT_EQ(OpenRegistry(bytes, read), sOk);
+    cProfileEx stored;
+    ASSERT_EQ(ReadProfile(stored, *read.Find(u"Product")), sOk);
+    EXPECT_EQ(Compare(stored, product), sOk);
+}
+
 TEST(RegistryTest, WhatIsMissingOrOfAnotherKindKeepsItsValue) {
     RegistryKey key;
     key.SetValue({u"mode", std::u16string_view(u"a text")});
