@@ -16,25 +16,10 @@ VariantType TypeAt(std::size_t index) {
 using Number = std::variant<std::monostate, std::int32_t, std::uint32_t, std::int64_t, std::uint64_t, double>;
 
 Number ToNumber(const variant_t& value) {
-    const auto take = [&]<class T>(std::type_identity<T>, Number& number) {
-        const T* held = value.Get<T>();
-        if (!held) return false;
-        if constexpr (sizeof(T) < 4) {
-            number = std::int32_t{*held};
-        } else {
-            number = *held;
-        }
-        return true;
-    };
     Number number;
-    const auto any = [&]<class... T>(std::type_identity<T>... types) {
-        static_cast<void>((take(types, number) || ...));
-    };
-    any(std::type_identity<bool>(), std::type_identity<std::int8_t>(), std::type_identity<std::int16_t>(),
-        std::type_identity<std::int32_t>(), std::type_identity<std::int64_t>(),
-        std::type_identity<std::uint8_t>(), std::type_identity<std::uint16_t>(),
-        std::type_identity<std::uint32_t>(), std::type_identity<std::uint64_t>(),
-        std::type_identity<double>());
+    VisitVariantType(value.baseType(), [&]<class T>(std::type_identity<T>) {
+        if constexpr (std::is_arithmetic_v<T>) number = +*value.Get<T>();
+    });
     return number;
 }
 
@@ -109,21 +94,6 @@ bool variant_t::operator==(const variant_t& other) const {
 }
 
 namespace trace {
-namespace {
-
-template <class T>
-bool Print(TraceStream& out, const variant_t& value) {
-    const T* held = value.Get<T>();
-    if (held) out << *held;
-    return held != nullptr;
-}
-
-template <class... T>
-bool PrintAny(TraceStream& out, const variant_t& value) {
-    return (Print<T>(out, value) || ...);
-}
-
-}  // namespace
 
 TraceStream& Write(TraceStream& out, const variant_t& value) {
     if (const auto bytes = ToBytes(value)) {
@@ -144,17 +114,16 @@ TraceStream& Write(TraceStream& out, const variant_t& value) {
             return out << "{serializable structure}";
         case VariantType::DateTime:
             return out << value.Get<DateTime>()->ticks();
-        case VariantType::Object: {
-            const std::uint32_t flags = out.flags();
-            out << hex << "0x" << reinterpret_cast<std::uintptr_t>(value.Get<variant_t::Object>()->get());
-            out.SetFlags(flags, ~0u);
-            return out;
-        }
+        case VariantType::Object:
+            return out << WriteHex64{reinterpret_cast<std::uintptr_t>(value.Get<variant_t::Object>()->get())};
         default:
             break;
     }
-    PrintAny<bool, std::int8_t, std::int16_t, std::int32_t, std::int64_t, std::uint8_t, std::uint16_t,
-             std::uint32_t, std::uint64_t, double, string8_t, string16_t>(out, value);
+    VisitVariantType(value.baseType(), [&]<class T>(std::type_identity<T>) {
+        if constexpr (std::is_arithmetic_v<T> || std::is_same_v<T, string8_t> ||
+                      std::is_same_v<T, string16_t>)
+            out << *value.Get<T>();
+    });
     return out;
 }
 

@@ -25,6 +25,13 @@ std::uint32_t GetEnvironmentValue(IEnvironment* environment, std::string_view na
 // The text with its names replaced, for those who can't go on without it: throws instead of falling back.
 string16_t GetEnvironmentStringFromLocator(IServiceLocator* locator, std::u16string_view text);
 
+inline string16_t GetDataFolder(IEnvironment* environment, std::u16string_view otherwise = {}) {
+    return GetEnvironmentString(environment, u"%DataFolder%", otherwise);
+}
+inline string16_t GetInstallDate(IEnvironment* environment) {
+    return GetEnvironmentString(environment, u"%InstallDate%");
+}
+
 // By the environment of the process. 1 when that changes nothing.
 result_t ExpandEnvironmentStrings(std::u16string_view text, string16_t& expanded);
 // Replaces each %NAME% in the text. 1 when one of them stayed.
