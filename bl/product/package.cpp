@@ -9,8 +9,10 @@ extern const LogicRecord kLocalizationShortcut, kOstRemoteApi, kProductLocaleMan
 constexpr const LogicRecord* kLogics[] = {
     &kLocalizationShortcut, &kOstRemoteApi, &kProductLocaleManager, &kProductSyncData, &kTmEvents,
 };
-extern const ServiceObject kTuvaTmProvider;
-const ServiceObject kObjects[] = {kTuvaTmProvider};
+
+extern const ServiceObject kCryptoHelperProviderService, kPaswordCrypt, kTuvaTmProvider;
+const ServiceObject kObjects[] = {kCryptoHelperProviderService, kPaswordCrypt, kTuvaTmProvider};
+
 extern const Package kPackage{kLogics, kObjects};
 
 }  // namespace bl::product

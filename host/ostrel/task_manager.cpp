@@ -358,9 +358,9 @@ error_t TaskManager::Initialize(std::uint32_t) {
 
 error_t TaskManager::StartDelayedServices() {
     const auto product = logic();
-    void* service = nullptr;
+    tuva::InterfacePtr<tuva::IObject> service;  // no task here has a password: nobody needs it for longer
     const error_t error =
-        product ? product->QueryService(0, 0, "CryptoHelperService", &service) : eNotHandled;
+        product ? product->QueryService(0, 0, "CryptoHelperService", service.PutVoid()) : eNotHandled;
     return error == eNotHandled ? sOk : error;
 }
 

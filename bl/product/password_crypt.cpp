@@ -1,0 +1,113 @@
+#include "bl/product/password_crypt.h"
+
+#include <cstring>
+
+#include "bl/core/package.h"
+#include "bl/security/crypto_api.h"
+#include "tuva/base64.h"
+#include "tuva/secure.h"
+#include "tuva/text.h"
+#include "winapi/crypto.h"
+
+namespace bl::product {
+namespace {
+
+using namespace product_platform;
+using namespace tuva;
+using huxwend_common::crypto_provider::Bytes;
+using huxwend_common::crypto_provider::ByteVector;
+using huxwend_common::crypto_provider::ISafeCryptoAPI;
+
+// Stored passwords hang on these three. The mark tells a damaged block from one that was never ours. The
+// entropy is no secret: the key is the machine's, so that every process of the product can use it.
+constexpr std::uint8_t kMark[] = {'V', 'P', 'C', 1};
+constexpr std::uint8_t kEntropy[] = {0x6B, 0x1F, 0xD4, 0x92, 0x3A, 0xE7, 0x58, 0x0C,
+                                     0xB1, 0x46, 0x7D, 0xC9, 0x25, 0x8E, 0xF3, 0x60};
+constexpr std::uint32_t kFlags = winapi::CRYPTPROTECT_LOCAL_MACHINE | winapi::CRYPTPROTECT_UI_FORBIDDEN;
+
+// Callers pass a text on as it is when it is "not supported": that must not happen to one that is damaged.
+result_t AsRefusal(result_t result) {
+    return result == eNotSupported ? eInvalidSignature : result;
+}
+
+class PaswordCrypt final : public Implements<IPasswordCrypt> {
+public:
+    static constexpr ClassId kClassId{0xB4DDE122};
+
+    explicit PaswordCrypt(IServiceLocator& locator)
+        : tracer_(MakeComponentTracer(locator, "PaswordCrypt")), api_(Get<ISafeCryptoAPI>(locator)) {}
+
+    result_t Crypt(string16_t& text, secure::crypt_mode mode) override {
+        return AsRefusal(Guarded(tracer_.get(), [&] {
+            if (mode == secure::crypt_mode::Encrypt) return Encrypt(text);
+            return mode == secure::crypt_mode::Decrypt ? Decrypt(text) : eInvalidArgument;
+        }));
+    }
+
+    result_t LegacyCryptoHelperCryptPassword(string16_t& text, secure::crypt_mode mode) override {
+        return Crypt(text, mode);
+    }
+
+    result_t Protect(std::u16string_view text, ByteVector& bytes) override {
+        if (text.empty()) return bytes.clear(), sOk;
+        return Guarded(tracer_.get(), [&] {
+            const Bytes clear(reinterpret_cast<const std::uint8_t*>(text.data()), 2 * text.size());
+            ByteVector block;
+            Check(api_->ProtectData(clear, kEntropy, kFlags, block));
+            block.insert(block.begin(), std::begin(kMark), std::end(kMark));
+            bytes = std::move(block);
+        });
+    }
+
+    result_t Unprotect(Bytes bytes, string16_t& text) override {
+        if (bytes.empty()) return text.clear(), sOk;
+        if (bytes.size() < sizeof(kMark) || std::memcmp(bytes.data(), kMark, sizeof(kMark)) != 0)
+            return eNotSupported;
+        return AsRefusal(Guarded(tracer_.get(), [&] {
+            ByteVector clear;
+            const WipeAtEnd wipe(clear);
+            Check(api_->UnprotectData(bytes.subspan(sizeof(kMark)), kEntropy, kFlags, clear));
+            Check(!clear.empty() && clear.size() % 2 == 0);
+            text.resize(clear.size() / 2);
+            std::memcpy(text.data(), clear.data(), clear.size());
+        }));
+    }
+
+private:
+    result_t Encrypt(string16_t& text) {
+        ByteVector bytes;
+        if (const result_t result = Protect(text, bytes); Failed(result)) return result;
+        auto encrypted = text::Cast<string16_t>(text::EncodeBase64(bytes));
+        Wipe(text.data(), 2 * text.size());
+        text = std::move(encrypted);
+        return sOk;
+    }
+
+    result_t Decrypt(string16_t& text) {
+        return Unprotect(text::DecodeBase64(text::Utf16ToUtf8(text)), text);
+    }
+
+    const InterfacePtr<ITracer> tracer_;
+    const InterfacePtr<ISafeCryptoAPI> api_;
+};
+
+class CryptoHelperProviderService final : public Implements<ICryptoHelperService> {
+public:
+    static constexpr ClassId kClassId{0x71052B2B};
+
+    explicit CryptoHelperProviderService(IServiceLocator& locator) : locator_(&locator) {}
+
+    result_t CreateService(void** slot) override {
+        return slot ? locator_->GetInterface(IPasswordCrypt::kIid, 0, slot) : eInvalidArgument;
+    }
+
+private:
+    const InterfacePtr<IServiceLocator> locator_;
+};
+
+}  // namespace
+
+extern const ServiceObject kPaswordCrypt = ServiceObject::Of<PaswordCrypt>();
+extern const ServiceObject kCryptoHelperProviderService = ServiceObject::Of<CryptoHelperProviderService>();
+
+}  // namespace bl::product
