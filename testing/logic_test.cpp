@@ -26,7 +26,7 @@ public:
     result_t sysSendMsg(ost::MessageClass messageClass, ost::MessageId id) override {
         return test_.onMessage ? test_.onMessage(messageClass, id) : tuva::sOk;
     }
-    ost::ITaskManager* GetTaskManager() const override { return nullptr; }
+    ost::ITaskManager* GetTaskManager() const override { return test_.taskManager; }
 
     void GetRequiredInterface(InterfaceId iid, void** out, tuva::ClassId clsid) override {
         GetOptionalInterface(iid, out, clsid);
@@ -159,6 +159,7 @@ void LogicTest::Start() {
 }
 
 void LogicTest::Stop() {
+    if (!container_) return;
     // As the product ends: tasks first, then the logics, then everything that they used.
     Settle();
     container_->StartShutdown(false);

@@ -1,7 +1,7 @@
 #include "bl/core/package.h"
 
 namespace product_platform {
-extern const LogicRecord kPersistentStorage;
+extern const LogicRecord kPersistentStorage, kScheduler;
 extern const ServiceObject kBundleStorage, kFeatureUsageStorage, kPersistentStorageUpgrader, kRegistryStorage,
     kScanTaskStorage, kVpnBundleInfoUpgrader;
 }  // namespace product_platform
@@ -11,7 +11,7 @@ namespace {
 
 using namespace product_platform;
 
-constexpr const LogicRecord* kLogics[] = {&kPersistentStorage};
+constexpr const LogicRecord* kLogics[] = {&kPersistentStorage, &kScheduler};
 
 const ServiceObject kObjects[] = {
     kBundleStorage,   kFeatureUsageStorage, kPersistentStorageUpgrader,

@@ -42,10 +42,19 @@ void Alarm::Wake() {
     winapi::SetEvent(wake_.get());
 }
 
+void Alarm::AwaitRound() {
+    const std::uint32_t earlier = begun_;
+    Wake();
+    for (std::uint32_t ended = ended_; ended <= earlier; ended = ended_) ended_.wait(ended);
+}
+
 void Alarm::Run() {
     while (!over_) {
         tuva::DateTime next;
+        ++begun_;
         std::ignore = tuva::Guarded(tuva::ModuleTracer(), [&] { next = action_(); });
+        ++ended_;
+        ended_.notify_all();
         winapi::WaitForSingleObject(wake_.get(), MillisecondsUntil(next));
     }
 }

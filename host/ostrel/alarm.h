@@ -20,6 +20,8 @@ public:
     void Start(std::function<tuva::DateTime()> action);
     void Stop();
     void Wake();  // at any time
+    // Wakes it, and returns when the action has run from beginning to end. Between Start and Stop.
+    void AwaitRound();
 
 private:
     void Run();
@@ -28,6 +30,7 @@ private:
     const tuva::windows::Handle wake_;
     const std::shared_ptr<void> jumps_;  // of the clock
     std::atomic<bool> over_ = false;
+    std::atomic<std::uint32_t> begun_ = 0, ended_ = 0;  // rounds
     std::thread thread_;
 };
 

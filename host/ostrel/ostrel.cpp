@@ -46,6 +46,9 @@ void OstrelFramework::SetOnline(bool online) {
 void OstrelFramework::EnableSchedules(bool enabled) {
     parts_->taskManager.EnableModuleSchedules(enabled);
 }
+void OstrelFramework::AwaitDue() {
+    parts_->taskManager.AwaitDue();
+}
 
 error_t OstrelFramework::StartProduct(void* configuration) {
     Parts& parts = *parts_;
@@ -70,6 +73,7 @@ error_t OstrelFramework::StartProduct(void* configuration) {
 void OstrelFramework::StopProduct() {
     Parts& parts = *parts_;
     if (parts.productLogic) {
+        EnableSchedules(false);
         std::ignore = parts.taskManager.SendMessage(MessageClass::Core, kStop, nullptr, {});
         parts.taskManager.StopProduct();
         std::ignore = parts.taskManager.SendMessage(MessageClass::Core, kRelease, nullptr, {});

@@ -10,8 +10,7 @@ using ost::error_t;
 namespace {
 
 std::int64_t PeriodOf(const ScheduleSettings& settings) {
-    const std::int64_t hours = std::int64_t{settings.periodDays} * 24 + settings.periodHours;
-    const std::int64_t seconds = (hours * 60 + settings.periodMinutes) * 60 + settings.periodSeconds;
+    const std::int64_t seconds = PeriodInSeconds(settings);
     return seconds ? seconds : std::int64_t{settings.repeatMinutes} * 60;
 }
 
@@ -131,8 +130,11 @@ tuva::DateTime Schedules::NextLook(DateTime now) {
         if (entry.settings.nextRunTime > now) next = std::min(next, entry.settings.nextRunTime);
     if (next == kNever) return tuva::DateTime::Invalid();
     const std::uint64_t grid = std::uint64_t{frequency_} * 10'000;
-    // Where the local clock jumps, the time found may lie behind.
-    const std::uint64_t ticks = std::max(FromSchedulerTime(next).ticks(), tuva::DateTime::Now().ticks() + 1);
+    // In the hours around a change of the local clock, the time found may be late or lie behind.
+    const tuva::DateTime found = FromSchedulerTime(next);
+    const std::uint64_t late = std::max<std::int64_t>(SecondsBetween(next, ToSchedulerTime(found)), 0);
+    const std::uint64_t ticks =
+        std::max(found.ticks() - late * tuva::DateTime::kPerSecond, tuva::DateTime::Now().ticks() + 1);
     return tuva::DateTime((ticks + grid - 1) / grid * grid);
 }
 

@@ -102,6 +102,8 @@ std::shared_ptr<IProductLogic> TaskManager::logic() {
 }
 
 void TaskManager::DropMessageClass(MessageClass messageClass) {
+    // A schedule that nobody would hear of stays due for the next start.
+    if (messageClass == MessageClass::Schedules) moduleSchedules_ = false;
     std::scoped_lock lock(mutex_);
     dropped_.insert(messageClass);
 }

@@ -25,6 +25,7 @@ public:
     void StopProduct();           // ends the tasks; none starts any more
     void SetOnline(bool online);
     void EnableModuleSchedules(bool enabled);
+    void AwaitDue() { alarm_.AwaitRound(); }
     void DropMessageClass(ost::MessageClass messageClass);
 
     ost::error_t SendMessage(ost::MessageClass messageClass, ost::MessageId id, ost::Object* context,

@@ -374,15 +374,17 @@ tuva::DateTime TaskManager::Tick() {
     const auto mayFire = [&](const Schedules::Key& key) {
         return moduleSchedules_ || key.messageClass != MessageClass::Schedules;
     };
+    DateTime looked = LocalNow();  // what becomes due after this is for the next look
     while (started_) {
-        const auto due = schedules_.TakeDue(LocalNow(), online_, mayFire);
+        const auto due = schedules_.TakeDue(looked, online_, mayFire);
         if (!due) break;
         store = true;
         Fire(*due);
+        looked = LocalNow();
     }
     if (store) std::ignore = FlushSettings();
 
-    const tuva::DateTime look = schedules_.NextLook(LocalNow());
+    const tuva::DateTime look = schedules_.NextLook(looked);
     std::scoped_lock lock(mutex_);
     const tuva::DateTime next = std::min(look, storeAt_);
     return later_.empty() ? next : std::min(next, later_.begin()->first);

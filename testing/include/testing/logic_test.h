@@ -117,12 +117,14 @@ protected:
     }
 
     // Returns when all tasks, pipelines and due timers have run.
-    void Settle();
+    virtual void Settle();
     // Moves the clock, and settles.
     void Advance(winapi::Ticks100ns by);
 
     // Stops the product, and starts it again on the same machine with the same logics and fakes.
-    void Restart();
+    virtual void Restart();
+    // Releases the logics; for a fixture with members that they use to their end.
+    void Stop();
 
     // What was traced, as one text.
     std::string Traces() const;
@@ -137,7 +139,8 @@ protected:
         tuva::Make<host::Environment>(u"SOFTWARE\\Product\\environment");
     const tuva::InterfacePtr<host::Timer> timer = tuva::Make<host::Timer>();
     std::shared_ptr<product_platform::LogicContext> context;
-    bool stopping = false;  // what IsStopping answers
+    ost::ITaskManager* taskManager = nullptr;  // what the logics get
+    bool stopping = false;                     // what IsStopping answers
     // Answers the messages that logics send from the product's object.
     std::function<tuva::result_t(ost::MessageClass, ost::MessageId)> onMessage;
 
@@ -150,7 +153,6 @@ private:
     };
 
     void Start();
-    void Stop();
 
     product_platform::BlPersistentStorage OpenStorage();
     bool IsStored(std::string_view section, std::string_view name);

@@ -50,6 +50,7 @@ public:
 
     void SetOnline(bool online);         // schedules may wait for the Internet
     void EnableSchedules(bool enabled);  // those of the module
+    void AwaitDue();                     // returns when the schedules that are due have fired
     // The services that lead the module here; the locator is closed before the framework ends.
     void AddServices(ServiceLocator& locator);
 

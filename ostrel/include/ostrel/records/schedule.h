@@ -27,6 +27,12 @@ struct ScheduleSettings : Record<ScheduleSettings, 0xE2B80100> {
                waitForInternet, name, persistent, runMissed, reserved4, reserved5, reserved6)
 };
 
+// Of days, hours, minutes and seconds; 0 without them.
+inline std::int64_t PeriodInSeconds(const ScheduleSettings& settings) {
+    const std::int64_t hours = std::int64_t{settings.periodDays} * 24 + settings.periodHours;
+    return (hours * 60 + settings.periodMinutes) * 60 + settings.periodSeconds;
+}
+
 // Kept with a schedule for whoever set it.
 struct ScheduleParameters : Record<ScheduleParameters, 0x162000, 36> {
     tuva::vector_t<std::uint8_t> data;
