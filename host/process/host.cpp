@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 
+#include "agreements.h"
 #include "bl/core/lifecycle.h"
 #include "host/allocator.h"
 #include "host/documents.h"
@@ -145,6 +146,7 @@ void Host::AddServices() {
     all.Add<ost::IOstrelRootProvider>(tuva::Make<RootProvider>(framework->root()));
     all.Add<ost::IOstrelTaskManagerProvider>(tuva::Make<TaskManagerProvider>(framework->taskManager()));
     all.SetModule(module_.getObjectFactory);
+    AddAgreementsStandIn(all, *own);
 
     winapi::Machine::Current().accounts().OnSessionChange([this](winapi::DWORD code, winapi::DWORD session) {
         sessions->Fire(&tuva::ISessionChangeEvent::OnSessionChange, static_cast<std::uint8_t>(code), session);

@@ -74,11 +74,11 @@ constexpr Command kLocale{
 
 }  // namespace
 
-extern const Command kStatus, kUi, kTasks, kTask;
+extern const Command kStatus, kEula, kUi, kTasks, kTask;
 
 std::span<const Command* const> AllCommands() {
-    static constexpr const Command* kAll[] = {&kHelp,   &kStatus,  &kUi,   &kTasks, &kTask, &kEvents,
-                                              &kLocale, &kSuspend, &kWake, &kClock, &kStop};
+    static constexpr const Command* kAll[] = {&kHelp,   &kStatus, &kUi,      &kTasks, &kTask,  &kEvents,
+                                              &kLocale, &kEula,   &kSuspend, &kWake,  &kClock, &kStop};
     return kAll;
 }
 

@@ -1,12 +1,31 @@
 // What the user has agreed to.
 #pragma once
 
+#include "tuva/datetime.h"
+#include "tuva/events.h"
 #include "tuva/service_locator.h"
 
 namespace bl::agreements {
 
+inline constexpr std::string_view kEula = "Eula";  // the licence agreement
+
+struct AgreementAcceptanceFact {
+    tuva::string8_t agreementId;
+    tuva::DateTime modificationTime;
+    bool accepted = false;
+    tuva::string8_t version;
+};
+
+struct IAgreementFactRegisteredEvent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x2A5B6F2F};
+    static constexpr tuva::InterfaceId kSubscriptionIid{0x4455ECDE};
+    virtual tuva::result_t OnAgreementFactRegistered(const AgreementAcceptanceFact& fact) = 0;
+};
+using IAgreementFactRegisteredEventSubscription = tuva::ISubscriptionTo<IAgreementFactRegisteredEvent>;
+
 struct IAgreementsService : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8D359518};
+    virtual tuva::result_t SetAgreementAccepted(std::string_view agreement, bool accepted) = 0;
     virtual tuva::result_t IsAgreementAccepted(std::string_view agreement) = 0;  // 1: no
 };
 
@@ -15,7 +34,13 @@ inline bool IsNamedAgreementAccepted(tuva::IServiceLocator& locator, std::string
     return tuva::Get<IAgreementsService>(locator)->IsAgreementAccepted(agreement) == tuva::sOk;
 }
 inline bool IsEulaAccepted(tuva::IServiceLocator& locator) {
-    return IsNamedAgreementAccepted(locator, "Eula");
+    return IsNamedAgreementAccepted(locator, kEula);
+}
+
+inline tuva::result_t SetEulaAccepted(tuva::IServiceLocator& locator) {
+    tuva::InterfacePtr<IAgreementsService> service;
+    const tuva::result_t found = tuva::GetInterfaceNoThrow(locator, service);
+    return Failed(found) ? found : service->SetAgreementAccepted(kEula, true);
 }
 
 }  // namespace bl::agreements
