@@ -4,12 +4,31 @@ namespace bl::notifications {
 
 using namespace product_platform;
 
+extern const LogicRecord kBalloonQueue, kBalloonSilentMode, kDndMode, kEulaState, kGamingMode,
+    kNotificationReporter, kProductStates, kSettingsChangedByUiDispatcher, kShouldShowAlert,
+    kUserActivityBalloons;
 extern const LogicRecord kBusyUserNotifications, kModernAlertsSink, kResourceSavingTaskManager,
     kShutdownBlocker, kUiServiceLocatorRegistry, kUiSessionsProvider, kUserActivities, kZephExecutionMode;
 constexpr const LogicRecord* kLogics[] = {
-    &kBusyUserNotifications, &kModernAlertsSink,         &kResourceSavingTaskManager,
-    &kShutdownBlocker,       &kUiServiceLocatorRegistry, &kUiSessionsProvider,
-    &kUserActivities,        &kZephExecutionMode,
+    &kBalloonQueue,
+    &kBalloonSilentMode,
+    &kDndMode,
+    &kEulaState,
+    &kGamingMode,
+    &kNotificationReporter,
+    &kProductStates,
+    &kSettingsChangedByUiDispatcher,
+    &kShouldShowAlert,
+    &kUserActivityBalloons,
+    // What user interfaces and tasks need
+    &kBusyUserNotifications,
+    &kModernAlertsSink,
+    &kResourceSavingTaskManager,
+    &kShutdownBlocker,
+    &kUiServiceLocatorRegistry,
+    &kUiSessionsProvider,
+    &kUserActivities,
+    &kZephExecutionMode,
 };
 extern const Package kPackage{kLogics, {}};
 

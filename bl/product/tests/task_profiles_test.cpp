@@ -78,13 +78,13 @@ TEST_F(TaskProfilesTest, ACallbackSwitchesAProfile) {
 
 TEST_F(TaskProfilesTest, SettingsAreModifiedInPlace) {
     const auto modify = [](ost::SerializablePtr& settings) {
-        settings.As<ost::cBLSettingsBase>()->doNotDisturb1 = 0;
+        settings.As<ost::cBLSettingsBase>()->useLightDnd = 0;
         return sOk;
     };
     EXPECT_EQ(ModifyProfileSettings(*locator, "Product", modify), sOk);
     ost::cBLSettings settings;
     EXPECT_EQ(framework.taskManager().GetProfileInfo("Product", settings), ost::sOk);
-    EXPECT_EQ(settings.doNotDisturb1, 0);
+    EXPECT_EQ(settings.useLightDnd, 0);
     EXPECT_EQ(ModifyProfileSettings(*locator, "Product", [](auto&) { return eAccessDenied; }), eAccessDenied);
     EXPECT_THROW(static_cast<void>(ModifyProfileSettings(*locator, "ids", modify)),
                  CheckResultFailedException);

@@ -36,8 +36,12 @@ struct ISystemPowerEvents : IObject {
 };
 using ISystemPowerSubscription = ISubscriptionTo<ISystemPowerEvents>;
 
+inline constexpr std::uint8_t kSessionConsoleConnect = 1;
+inline constexpr std::uint8_t kSessionRemoteConnect = 3;
 inline constexpr std::uint8_t kSessionLogon = 5;
 inline constexpr std::uint8_t kSessionLogoff = 6;
+inline constexpr std::uint8_t kSessionLock = 7;
+inline constexpr std::uint8_t kSessionUnlock = 8;
 
 struct ISessionChangeEvent : IObject {
     static constexpr InterfaceId kIid{0xC15123BE};

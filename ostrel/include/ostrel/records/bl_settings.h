@@ -115,8 +115,8 @@ struct cBLSettingsBase : Record<cBLSettingsBase, 0x220400, 564, TaskSettings> {
     std::uint32_t ipmUiStatFlushing = 1800;  // seconds
     std::uint32_t sendUpdaterErrorCodes = 1;
     std::uint32_t value532 = 0, value536 = 1, value540 = 1, value544 = 1, value548 = 1;
-    std::uint32_t doNotDisturb1 = 1;
-    std::uint32_t doNotDisturb2 = 1;
+    std::uint32_t useLightDnd = 1;  // do not disturb during an important activity
+    std::uint32_t useFullDnd = 1;   // and while a program fills the screen
     std::uint32_t value560 = 0;
     OST_RECORD(cBLSettingsBase, autoStart, selfProtection, selfProtectionOff, value60, value64,
                m_bEnableDumpWriting, value72, value76, value80, value84, value88, value92, value96, value100,
@@ -125,7 +125,7 @@ struct cBLSettingsBase : Record<cBLSettingsBase, 0x220400, 564, TaskSettings> {
                notificationsSwitch, proxy, text364, value376, reportLimits, value452, value456, value460,
                value464, value468, value472, text476, value488, value492, value496, value500, value504,
                value508, value512, value516, value520, ipmUiStatFlushing, sendUpdaterErrorCodes, value532,
-               value536, value540, value544, value548, doNotDisturb1, doNotDisturb2, value560)
+               value536, value540, value544, value548, useLightDnd, useFullDnd, value560)
 };
 
 struct cBLSettings : Record<cBLSettings, 0x220100, 636, cBLSettingsBase> {

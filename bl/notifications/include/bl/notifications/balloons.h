@@ -1,9 +1,7 @@
 // Short messages to the user. They wait for a user interface that can show them.
 #pragma once
 
-#include "bl/core/ui_session_id.h"
-#include "tuva/events.h"
-#include "tuva/structure.h"
+#include "bl/notifications/ui_notifications.h"
 
 namespace product_platform {
 
@@ -38,21 +36,18 @@ struct IBalloonQueue : tuva::IObject {
     virtual tuva::result_t RemoveByToastTag(std::string_view tag) = 0;
 };
 
-struct UiState;
-
-// The side of the user interface.
+// The side of the user interface. It pops until nothing is left, and is told when to begin again.
 struct IBalloonUiSink : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x6B2D083F}, kSubscriptionIid = kIid;
     virtual tuva::result_t OnQueueNotEmpty() = 0;
-    virtual tuva::result_t OnBalloonsRemoved(std::string_view tag) = 0;
+    virtual tuva::result_t OnBalloonsRemoved(std::string_view tag) = 0;  // those on the screen go too
 };
-struct IBalloonUiQueue : tuva::IObject {
-    static constexpr tuva::InterfaceId kIid{0x6B2D083F};
+struct IBalloonUiQueue : tuva::ISubscriptionTo<IBalloonUiSink> {
     // 0x8000004C when nothing is to be shown, and for an unknown client.
-    virtual tuva::result_t Pop(UiSessionId client, Balloon& balloon,
+    virtual tuva::result_t Pop(const UiState& client, Balloon& balloon,
                                tuva::InterfacePtr<tuva::IObject>& owner) = 0;
+    // Those for this client and those for any one, held back or not.
     virtual tuva::result_t GetCount(UiSessionId client, std::uint32_t& count) = 0;
-    virtual tuva::result_t Subscribe(IBalloonUiSink* sink) = 0;
-    virtual tuva::result_t Unsubscribe(IBalloonUiSink* sink) = 0;
 };
 
 // Balloons that wait until the user is at the machine.
@@ -82,11 +77,6 @@ struct IBalloonMergeEvent : tuva::IObject {
 struct IShouldShowNotificationsEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0F70139E};
     virtual tuva::result_t OnShouldShowNotifications(bool show) = 0;
-};
-// What was held back may go out now.
-struct IUINotificationDecisionChangedEvent : tuva::IObject {
-    static constexpr tuva::InterfaceId kIid{0x089C9215};
-    virtual tuva::result_t OnUINotificationDecisionChanged() = 0;
 };
 
 }  // namespace product_platform

@@ -1,13 +1,14 @@
 // Changes of task settings that a user made.
 #pragma once
 
-#include "ostrel/record.h"
+#include "ostrel/records/config.h"
 #include "tuva/events.h"
 
 namespace product_platform {
 
 struct ISettingsChangedByUiEmulator : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x34C350DB};
+    // The settings are a whole configuration, or what one holds as its settings.
     virtual tuva::result_t OnSettingsChangedByUi(const char* profile,
                                                  const ost::Serializable& oldConfiguration,
                                                  const ost::Serializable& settings, std::int32_t level) = 0;
@@ -16,9 +17,8 @@ struct ISettingsChangedByUiEmulator : tuva::IObject {
 // Told later, with copies.
 struct ISettingsChangedByUIAsyncEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2ADCB7E5};
-    virtual tuva::result_t OnSettingsChangedByUIAsync(std::string_view profile,
-                                                      const ost::Serializable& before,
-                                                      const ost::Serializable& now) = 0;
+    virtual tuva::result_t OnSettingsChangedByUIAsync(std::string_view profile, const ost::cCfg& before,
+                                                      const ost::cCfg& now) = 0;
 };
 
 }  // namespace product_platform

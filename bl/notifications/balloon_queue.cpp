@@ -1,0 +1,356 @@
+// Balloons wait here until a user interface fetches them.
+//
+// Settings, subscribers and the owners of balloons are foreign code: none of it runs under the lock. So they
+// are asked about copies, and what leaves a queue goes into a list that was declared before the lock.
+#include <list>
+#include <map>
+
+#include "bl/core/lifecycle.h"
+#include "bl/core/logic.h"
+#include "bl/notifications/balloons.h"
+#include "bl/notifications/notification_settings.h"
+#include "bl/notifications/ui_sessions.h"
+#include "constants.h"
+#include "elapsed.h"
+#include "tuva/sessions.h"
+#include "tuva/system_services.h"
+
+namespace bl::notifications {
+namespace {
+
+using namespace product_platform;
+using tuva::result_t;
+
+struct Entry {
+    Balloon balloon;
+    tuva::InterfacePtr<tuva::IObject> owner;
+    tuva::DateTime pushed;
+    std::uint64_t number = 0;  // ascending in a queue
+    bool offered = false;      // to a client, who knows of it then
+};
+using Queue = std::list<Entry>;
+
+// Beside those of the clients there are two queues, under ids that no client has.
+constexpr UiSessionId kCommonQueue = UiSessionId::Invalid;  // for the first active client that asks
+constexpr UiSessionId kDefaultQueue = UiSessionId::Any;     // for the first client that connects
+
+bool IsClient(UiSessionId queue) {
+    return queue != kCommonQueue && queue != kDefaultQueue;
+}
+
+class BalloonQueue final
+    : public Logic<
+          BalloonQueue, Requires<pp::IUiSessionsProvider>, MayUse<INotificationSettings>,
+          Serves<IBalloonQueue>, Publishes<tuva::EventSource<IBalloonUiQueue>>,
+          Listens<IUiSessionEvents, tuva::ISessionChangeEvent>,
+          CreatedBy<IShouldShowNotificationsEvent, IUINotificationDecisionChangedEvent, IGoingToStopEvent>,
+          Fires<IBalloonEvent, IBalloonPoppedEvent, IBalloonMergeEvent>, WithPipeline> {
+public:
+    static constexpr tuva::ClassId kClassId{0x6B2D083F};
+    static constexpr char kName[] = "BalloonQueue";
+
+    explicit BalloonQueue(Context context) : Logic(std::move(context)) {
+        tuva::Check(Logic::Subscribe<IUiSessionEvents>());
+        std::ignore = Logic::Subscribe<tuva::ISessionChangeEvent>();
+    }
+
+    result_t Push(std::uint32_t notificationId, const tuva::any_struct_t& params, std::uint32_t displayType,
+                  const ToastInfo& toast) override {
+        return Guarded([&] {
+            return PushBalloon({notificationId, params, displayType, kCommonQueue, toast}, nullptr);
+        });
+    }
+    result_t PushBalloon(const Balloon& balloon, tuva::IObject* owner) override;
+    result_t RemoveByToastTag(std::string_view tag) override;
+
+    result_t Pop(const UiState& client, Balloon& balloon, tuva::InterfacePtr<tuva::IObject>& owner) override;
+    result_t GetCount(UiSessionId client, std::uint32_t& count) override;
+
+    result_t OnUiConnected(const UiSessionInfo& ui) override;
+    result_t OnUiDisconnected(const UiSessionInfo& ui) override;
+    // A session that became active may fetch from the common queue now.
+    result_t OnSessionChange(std::uint8_t code, std::uint64_t) override {
+        const bool connected = code == tuva::kSessionConsoleConnect || code == tuva::kSessionRemoteConnect;
+        return connected ? AnnounceLater() : tuva::sOk;
+    }
+    result_t OnShouldShowNotifications(bool) override { return AnnounceLater(); }
+    result_t OnUINotificationDecisionChanged() override { return AnnounceLater(); }
+    result_t OnGoingToStop() override;
+
+private:
+    using Clients = tuva::EventSource<IBalloonUiQueue>;
+
+    [[nodiscard]] std::unique_lock<std::recursive_mutex> LockWithClients();
+    // These three under the lock.
+    void AddClient(UiSessionId client);
+    Queue* FindQueue(UiSessionId id);
+    std::vector<UiSessionId> Route(UiSessionId target);
+
+    void Add(Entry entry);
+    void Shrink(UiSessionId queue);
+    bool Merge(UiSessionId queue, Queue neighbours);
+    void Remove(std::string_view tag);
+
+    std::optional<Entry> PopFrom(UiSessionId queue, UiSessionId client);
+    std::optional<Entry> Offer(UiSessionId queue, std::uint64_t after);
+    Queue Take(UiSessionId queue, std::uint64_t number);
+    bool IsWanted(const Entry& entry);
+    bool IsHeldBack(const Balloon& balloon);
+
+    result_t AnnounceLater();
+
+    std::map<UiSessionId, Queue> queues_{{kCommonQueue, {}}, {kDefaultQueue, {}}};  // none after the stop
+    std::uint64_t lastNumber_ = 0;
+    bool knowsClients_ = false;
+    std::atomic<bool> stopped_ = false;
+};
+
+// --- Clients ------------------------------------------------------------------------------------------
+
+// Some may have connected before this logic existed. They are asked for under the lock, so that none leaves
+// unnoticed between the answer and its use.
+std::unique_lock<std::recursive_mutex> BalloonQueue::LockWithClients() {
+    auto& provider = Get<pp::IUiSessionsProvider>();
+    std::unique_lock lock(generalLock_);
+    if (knowsClients_) return lock;
+    tuva::vector_t<UiSessionInfo> sessions;
+    tuva::Check(provider.GetUiSessions(sessions));
+    for (const UiSessionInfo& ui : sessions) AddClient(ui.guiId);
+    knowsClients_ = true;
+    return lock;
+}
+
+void BalloonQueue::AddClient(UiSessionId client) {
+    // The default queue is empty while there is another client.
+    if (Queue* const waiting = FindQueue(kDefaultQueue))
+        queues_[client].splice(queues_[client].end(), *waiting);
+}
+
+Queue* BalloonQueue::FindQueue(UiSessionId id) {
+    const auto found = queues_.find(id);
+    return found == queues_.end() ? nullptr : &found->second;
+}
+
+result_t BalloonQueue::OnUiConnected(const UiSessionInfo& ui) {
+    return Guarded([&] {
+        const auto lock = LockWithClients();
+        AddClient(ui.guiId);
+        return AnnounceLater();
+    });
+}
+
+result_t BalloonQueue::OnUiDisconnected(const UiSessionInfo& ui) {
+    decltype(queues_)::node_type gone;
+    std::scoped_lock lock(generalLock_);
+    gone = queues_.extract(ui.guiId);
+    return tuva::sOk;
+}
+
+result_t BalloonQueue::OnGoingToStop() {
+    stopped_ = true;
+    decltype(queues_) gone;
+    std::scoped_lock lock(generalLock_);
+    gone.swap(queues_);
+    return tuva::sOk;
+}
+
+result_t BalloonQueue::AnnounceLater() {
+    return Guarded([this] {
+        return PushSequentialTask([this] {
+            {
+                std::scoped_lock lock(generalLock_);
+                if (std::ranges::all_of(queues_, [](const auto& queue) { return queue.second.empty(); }))
+                    return;
+            }
+            Clients::Fire(&IBalloonUiSink::OnQueueNotEmpty);
+        });
+    });
+}
+
+// --- Pushing and removing -----------------------------------------------------------------------------
+
+result_t BalloonQueue::PushBalloon(const Balloon& balloon, tuva::IObject* owner) {
+    if (stopped_ || IsStopping()) return tuva::eNotReady;
+    return Guarded([&] {
+        Entry entry{balloon, tuva::InterfacePtr(owner), tuva::DateTime::Now()};
+        const result_t queued =
+            PushSequentialTask([this, entry = std::move(entry)]() mutable { Add(std::move(entry)); });
+        return queued == tuva::sFalse ? tuva::eNotReady : queued;
+    });
+}
+
+std::vector<UiSessionId> BalloonQueue::Route(UiSessionId target) {
+    std::vector<UiSessionId> queues;
+    if (target == UiSessionId::Any)
+        for (const auto& [id, queue] : queues_)
+            if (IsClient(id)) queues.push_back(id);
+    // Any is also the id of the default queue, and Invalid that of the common one.
+    if (queues.empty() && FindQueue(target)) queues.push_back(target);
+    return queues;
+}
+
+void BalloonQueue::Add(Entry entry) {
+    std::vector<UiSessionId> full;
+    bool announce = false;
+    {
+        const auto lock = LockWithClients();
+        entry.number = ++lastNumber_;
+        for (const UiSessionId id : Route(entry.balloon.target)) {
+            Queue& queue = queues_[id];
+            // Balloons that are held back don't count: this one may pass them.
+            announce |= std::ranges::all_of(queue, &Entry::offered);
+            queue.push_back(entry);
+            if (queue.size() > kMaximumBalloons) full.push_back(id);
+        }
+    }
+    for (const UiSessionId id : full) Shrink(id);
+    if (announce) Clients::Fire(&IBalloonUiSink::OnQueueNotEmpty);
+}
+
+void BalloonQueue::Shrink(UiSessionId id) {
+    Queue copy;
+    {
+        std::scoped_lock lock(generalLock_);
+        if (const Queue* const queue = FindQueue(id)) copy = *queue;
+    }
+    if (copy.size() <= kMaximumBalloons) return;
+    const std::uint64_t oldest = copy.front().number;
+    if (Merge(id, std::move(copy))) {
+        TUVA_TRACE(tracer(), 700) << "Balloon merged on overflow";
+    } else if (!Take(id, oldest).empty()) {
+        TUVA_TRACE(tracer(), 700) << "Oldest balloon dropped on overflow";
+    }
+}
+
+bool BalloonQueue::Merge(UiSessionId id, Queue neighbours) {
+    auto* const mergers = Hub<IBalloonMergeEvent>();
+    if (!mergers) return false;
+    const auto count = static_cast<std::uint32_t>(neighbours.size());
+    for (auto first = neighbours.begin(), second = std::next(first); second != neighbours.end();
+         first = second++) {
+        if (!mergers->FirstAnswer(std::identity(), &IBalloonMergeEvent::Merge, first->balloon, count,
+                                  second->balloon))
+            continue;
+        Queue merged;
+        std::scoped_lock lock(generalLock_);
+        Queue* const queue = FindQueue(id);
+        if (!queue) return false;
+        // When a client has fetched the first meanwhile, the second is needed, and there is room for it.
+        if (const auto stored = std::ranges::find(*queue, first->number, &Entry::number);
+            stored != queue->end()) {
+            std::swap(stored->balloon, first->balloon);
+            merged = Take(id, second->number);
+        }
+        return true;
+    }
+    return false;
+}
+
+result_t BalloonQueue::RemoveByToastTag(std::string_view tag) {
+    if (tag.empty()) return tuva::sOk;
+    return Guarded([&] { tuva::Check(PushSequentialTask([this, tag = std::string(tag)] { Remove(tag); })); });
+}
+
+void BalloonQueue::Remove(std::string_view tag) {
+    {
+        Queue removed;
+        std::scoped_lock lock(generalLock_);
+        for (auto& [id, queue] : queues_) {
+            for (auto next = queue.begin(); next != queue.end();) {
+                const auto entry = next++;
+                if (entry->balloon.toast.tag == tag) removed.splice(removed.end(), queue, entry);
+            }
+        }
+    }
+    Clients::Fire(&IBalloonUiSink::OnBalloonsRemoved, tag);
+    TUVA_TRACE(tracer(), 700) << "Removed balloons with toast tag '" << tag << "'";
+}
+
+// --- Popping ------------------------------------------------------------------------------------------
+
+result_t BalloonQueue::GetCount(UiSessionId client, std::uint32_t& count) {
+    return Guarded([&] {
+        const auto lock = LockWithClients();
+        if (!IsClient(client) || !FindQueue(client)) return tuva::eNotFound;
+        count = static_cast<std::uint32_t>(queues_[client].size() + queues_[kCommonQueue].size());
+        return tuva::sOk;
+    });
+}
+
+result_t BalloonQueue::Pop(const UiState& client, Balloon& balloon,
+                           tuva::InterfacePtr<tuva::IObject>& owner) {
+    const UiSessionId id = client.guiId;
+    std::uint32_t count;
+    if (const result_t known = GetCount(id, count); Failed(known)) return known;
+    return Guarded([&] {
+        std::optional<Entry> entry = PopFrom(id, id);
+        if (!entry && tuva::windows::IsSessionActive(WindowsSessionOf(id))) entry = PopFrom(kCommonQueue, id);
+        if (!entry) return tuva::eNotFound;
+        Logic::Fire(&IBalloonPoppedEvent::OnBalloonPopped, entry->balloon, entry->owner.get());
+        TUVA_TRACE(tracer(), 700) << "UI#" << id << " pops balloon " << entry->balloon.notificationId;
+        balloon = std::move(entry->balloon);
+        owner = std::move(entry->owner);
+        return tuva::sOk;
+    });
+}
+
+std::optional<Entry> BalloonQueue::PopFrom(UiSessionId queue, UiSessionId client) {
+    for (std::uint64_t last = 0; auto entry = Offer(queue, last); last = entry->number) {
+        const bool wanted = IsWanted(*entry);
+        entry->balloon.target = client;
+        if (wanted && IsHeldBack(entry->balloon)) continue;
+        Queue taken = Take(queue, entry->number);
+        if (!wanted || taken.empty()) continue;  // or another client was faster
+        taken.front().balloon.target = client;
+        return std::move(taken.front());
+    }
+    return std::nullopt;
+}
+
+// A copy of the next entry.
+std::optional<Entry> BalloonQueue::Offer(UiSessionId id, std::uint64_t after) {
+    std::scoped_lock lock(generalLock_);
+    Queue* const queue = FindQueue(id);
+    if (!queue) return std::nullopt;
+    const auto next = std::ranges::upper_bound(*queue, after, {}, &Entry::number);
+    if (next == queue->end()) return std::nullopt;
+    next->offered = true;
+    return *next;
+}
+
+// The entry, if it is still there.
+Queue BalloonQueue::Take(UiSessionId id, std::uint64_t number) {
+    Queue taken;
+    std::scoped_lock lock(generalLock_);
+    if (Queue* const queue = FindQueue(id)) {
+        const auto entry = std::ranges::find(*queue, number, &Entry::number);
+        if (entry != queue->end()) taken.splice(taken.end(), *queue, entry);
+    }
+    return taken;
+}
+
+// Only the user's plain "no" counts: without settings, or when they fail, the balloon is shown.
+bool BalloonQueue::IsWanted(const Entry& entry) {
+    if (MillisecondsSince(entry.pushed) > entry.balloon.toast.timeToLive) return false;
+    bool wanted = true;
+    std::ignore = Guarded([&] {
+        auto* const settings = Find<INotificationSettings>();
+        tuva::InterfacePtr<INotificationSettingsAccessor> accessor;
+        if (!settings || Failed(settings->GetAccessor(accessor)) || !accessor) return;
+        bool enabled = true;
+        if (accessor->IsEnabled(entry.balloon.notificationId, kTrayChannel, enabled) == tuva::sOk)
+            wanted = enabled;
+    });
+    return wanted;
+}
+
+bool BalloonQueue::IsHeldBack(const Balloon& balloon) {
+    auto* const deciders = Hub<IBalloonEvent>();
+    return deciders && deciders->FirstAnswer(std::identity(), &IBalloonEvent::ShouldHold, balloon);
+}
+
+}  // namespace
+
+extern const LogicRecord kBalloonQueue = LogicRecord::Of<BalloonQueue>();
+
+}  // namespace bl::notifications

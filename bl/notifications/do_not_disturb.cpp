@@ -1,0 +1,131 @@
+// The modes that keep quiet while the user is busy. Their answers follow from what is so now; the product's
+// states follow in a task, because those who tell of a change may hold locks.
+//
+// Every change is announced, also one that leaves the states as they were: a mode may have ended in one
+// session only, or have come and gone before the task ran.
+#include "bl/core/lifecycle.h"
+#include "bl/core/logic.h"
+#include "bl/notifications/balloons.h"
+#include "bl/notifications/product_states.h"
+#include "bl/notifications/quiet_modes.h"
+
+namespace bl::notifications {
+namespace {
+
+using namespace product_platform;
+using tuva::result_t;
+
+// A ghost disturbs nobody, and a forced one is worth it.
+bool Disturbs(const Balloon& balloon) {
+    return balloon.toast.displayMode == BalloonDisplayMode::Show;
+}
+
+void SetState(const ProductStateWriterGuard& states, std::string_view name, bool raised) {
+    tuva::Check(raised ? states->Set(name, IProductStateWriter::kRaise) : states->Clear(name));
+}
+
+template <class Derived, class... Entries>
+class BusyMode : public Logic<Derived, Requires<IProductStateWriter, IUserActivities>,
+                              Publishes<IAlertDecider>, CreatedBy<IBalloonEvent>, Listens<IActivitiesSink>,
+                              Fires<IUINotificationDecisionChangedEvent>, Entries...> {
+public:
+    using BusyMode::Logic::Logic;
+
+    result_t OnActivitiesChanged() override { return UpdateLater(); }
+
+protected:
+    result_t UpdateLater() {
+        return this->Guarded([this] { this->PushTask([this] { Update(); }); });
+    }
+
+private:
+    // Called under the guard, so that of several tasks the last one writes what is so at last.
+    virtual void WriteStates(const ProductStateWriterGuard& states) = 0;
+
+    void Update() {
+        std::ignore = this->Guarded(
+            [this] { WriteStates(ProductStateWriterGuard(this->template Get<IProductStateWriter>())); });
+        this->Fire(&IUINotificationDecisionChangedEvent::OnUINotificationDecisionChanged);
+    }
+};
+
+class DndModeLogic final
+    : public BusyMode<DndModeLogic, CreatedBy<IUINotificationDecisionEvent, IFullScreenStateEvent,
+                                              ISetSettingsEvent, IProductSettingsChangedEvent>> {
+public:
+    static constexpr tuva::ClassId kClassId{0xE99CF483};
+    static constexpr char kName[] = "DndModeLogic";
+
+    explicit DndModeLogic(Context context) : BusyMode(std::move(context)) {
+        tuva::Check(Subscribe<IActivitiesSink>());
+    }
+
+    bool ShouldShowAlert(ost::ActionId, const ost::Serializable&) override { return !IsFull(); }
+    bool ShouldHold(const Balloon& balloon) override { return Disturbs(balloon) && IsOn(balloon.target); }
+    result_t ShouldShowNotification(const UINotification&, const UiState* ui,
+                                    UINotificationAction& resultAction) override {
+        return Guarded([&] {
+            const bool on = IsOn(ui ? ui->guiId : UiSessionId::Any);
+            resultAction = on ? UINotificationAction::Postpone : UINotificationAction::Show;
+        });
+    }
+
+    result_t OnFullScreenState(bool fullScreen) override {
+        return Changes(fullScreen_, fullScreen) ? UpdateLater() : tuva::sOk;
+    }
+    result_t OnSetSettings(const ost::Serializable& record) override {
+        const auto* const settings = ost::Cast<ost::cBLSettingsBase>(&record);
+        if (!settings) return tuva::sOk;
+        const bool light = Changes(useLightDnd_, settings->useLightDnd);
+        const bool full = Changes(useFullDnd_, settings->useFullDnd);
+        return light || full ? UpdateLater() : tuva::sOk;
+    }
+    result_t OnProductSettingsChanged(const ost::Serializable&, const ost::Serializable& now) override {
+        return OnSetSettings(now);
+    }
+
+private:
+    static bool Changes(std::atomic<bool>& flag, bool value) { return flag.exchange(value) != value; }
+
+    bool IsLight(UiSessionId session) {
+        return useLightDnd_ && Get<IUserActivities>().HasImportantActivity(session);
+    }
+    bool IsFull() const { return useFullDnd_ && fullScreen_; }
+    bool IsOn(UiSessionId session) { return IsFull() || IsLight(session); }
+
+    void WriteStates(const ProductStateWriterGuard& states) override {
+        SetState(states, "ProductLightDndMode", IsLight(UiSessionId::Any));
+        SetState(states, "ProductFullDndMode", IsFull());
+    }
+
+    std::atomic<bool> useLightDnd_ = true, useFullDnd_ = true, fullScreen_ = false;
+};
+
+class GamingMode final : public BusyMode<GamingMode> {
+public:
+    static constexpr tuva::ClassId kClassId{0xF5876B53};
+    static constexpr char kName[] = "GamingMode";
+
+    explicit GamingMode(Context context) : BusyMode(std::move(context)) {
+        tuva::Check(Subscribe<IActivitiesSink>());
+    }
+
+    bool ShouldShowAlert(ost::ActionId, const ost::Serializable&) override { return !IsOn(UiSessionId::Any); }
+    bool ShouldHold(const Balloon& balloon) override { return Disturbs(balloon) && IsOn(balloon.target); }
+
+private:
+    bool IsOn(UiSessionId session) {
+        return Get<IUserActivities>().HasImportantActivity(session, ActivityKind::Game);
+    }
+
+    void WriteStates(const ProductStateWriterGuard& states) override {
+        SetState(states, "ProductGamingMode", IsOn(UiSessionId::Any));
+    }
+};
+
+}  // namespace
+
+extern const LogicRecord kDndMode = LogicRecord::Of<DndModeLogic>();
+extern const LogicRecord kGamingMode = LogicRecord::Of<GamingMode>();
+
+}  // namespace bl::notifications

@@ -1,0 +1,51 @@
+#include <algorithm>
+
+#include "bl/core/logic.h"
+#include "bl/notifications/quiet_modes.h"
+#include "bl/product/tm_events.h"
+#include "ostrel/records/request.h"
+
+namespace bl::notifications {
+namespace {
+
+using namespace product_platform;
+
+class ShouldShowAlertLogic final
+    : public Logic<ShouldShowAlertLogic, Serves<IShouldShowAlert>,
+                   CreatedBy<IAlertShowDecisionEvent, IAlertDefaultActionEvent>> {
+public:
+    static constexpr tuva::ClassId kClassId{0x5D673CCD};
+    static constexpr char kName[] = "ShouldShowAlertLogic";
+    using Logic::Logic;
+
+    tuva::result_t AddDecider(IAlertDecider* decider) override {
+        if (!decider) return tuva::eInvalidArgument;
+        return Guarded([&] {
+            std::scoped_lock lock(generalLock_);
+            deciders_.emplace_back(decider);
+        });
+    }
+
+    bool OnDecideToShow(ost::ActionId action, ost::Serializable& alert) override {
+        return std::ranges::all_of(
+            Deciders(), [&](const auto& decider) { return decider->ShouldShowAlert(action, alert); });
+    }
+    // An alert that carries no default action is shown after all, rather than lost.
+    bool OnTakeDefaultAction(ost::ActionId action, ost::Serializable& alert) override {
+        return alert.isBasedOn(ost::cAskAction::kTypeId) && !OnDecideToShow(action, alert);
+    }
+
+private:
+    std::vector<tuva::InterfacePtr<IAlertDecider>> Deciders() {
+        std::scoped_lock lock(generalLock_);
+        return deciders_;
+    }
+
+    std::vector<tuva::InterfacePtr<IAlertDecider>> deciders_;
+};
+
+}  // namespace
+
+extern const LogicRecord kShouldShowAlert = LogicRecord::Of<ShouldShowAlertLogic>();
+
+}  // namespace bl::notifications
