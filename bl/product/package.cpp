@@ -4,10 +4,10 @@ namespace bl::product {
 
 using namespace product_platform;
 
-extern const LogicRecord kLocalizationShortcut, kOstRemoteApi, kProductLocaleManager, kProductSyncData,
+extern const LogicRecord kBl, kLocalizationShortcut, kOstRemoteApi, kProductLocaleManager, kProductSyncData,
     kTmEvents;
 constexpr const LogicRecord* kLogics[] = {
-    &kLocalizationShortcut, &kOstRemoteApi, &kProductLocaleManager, &kProductSyncData, &kTmEvents,
+    &kBl, &kLocalizationShortcut, &kOstRemoteApi, &kProductLocaleManager, &kProductSyncData, &kTmEvents,
 };
 
 extern const ServiceObject kCryptoHelperProviderService, kPaswordCrypt, kTuvaTmProvider;

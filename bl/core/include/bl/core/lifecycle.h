@@ -66,8 +66,20 @@ struct IBl : tuva::IObject {
     virtual bool IsStopping() = 0;
 };
 
+// Of the host, which may do without it.
+struct ILongRunObserver : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x1AB5768A};
+    // The product stops in order, more than two minutes after its start.
+    virtual tuva::result_t OnLongRunEnded() = 0;
+};
+
 // --- Events, in the order of a life -------------------------------------------------------------------
 
+// Every logic exists; the product has not started yet.
+struct IProductReadyEvent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x7F0A13D9};
+    virtual tuva::result_t OnProductReady() = 0;
+};
 struct ISetSettingsEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA6711ADA};
     virtual tuva::result_t OnSetSettings(const ost::Serializable& settings) = 0;
@@ -75,6 +87,11 @@ struct ISetSettingsEvent : tuva::IObject {
 struct IStartupEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCDFA4100};
     virtual tuva::result_t OnStartup(bool firstStartInSession) = 0;
+};
+// Every logic has had its OnStartup.
+struct IInitFinishedEvent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xA1D3C6CC};
+    virtual tuva::result_t OnInitFinished() = 0;
 };
 struct IReadyForDelayedStartEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x14580CB6};
@@ -92,10 +109,6 @@ struct IStartDelayedTasksEvent : tuva::IObject {
 struct IDelayedTasksStartedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x4438A75F};
     virtual tuva::result_t OnDelayedTasksStarted() = 0;
-};
-struct IProductReadyEvent : tuva::IObject {
-    static constexpr tuva::InterfaceId kIid{0x7F0A13D9};
-    virtual tuva::result_t OnProductReady() = 0;
 };
 struct IProductSettingsChangedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7974AD5F};
