@@ -20,7 +20,7 @@ public:
         : host_(std::move(host)), storageOf_(std::move(storageOf)), component_(component) {}
 
     result_t GetInterface(InterfaceId iid, std::uint32_t serviceKey, void** out) override {
-        if (iid != tuva::IPersistentStorage::kIid || serviceKey != 0 || !storageOf_)
+        if (iid != tuva::IPersistentStorage::kIid || serviceKey != 0 || !storageOf_ || !out)
             return host_->GetInterface(iid, serviceKey, out);
         auto storage = storageOf_(component_);
         *out = storage.Detach();
@@ -78,12 +78,52 @@ result_t ServiceLocator::GetInterface(InterfaceId iid, std::uint32_t serviceKey,
         if (result != tuva::eInterfaceNotSupported) return result;
     }
     for (const auto& registered : locators) {
-        std::shared_lock users(registered->users);
-        if (!registered->locator) continue;
-        const result_t result = registered->locator->GetInterface(iid, serviceKey, out);
+        const result_t result = AskRegistered(*registered, iid, serviceKey, out);
         if (result != tuva::eInterfaceNotSupported) return result;
     }
     return tuva::eInterfaceNotSupported;
+}
+
+result_t ServiceLocator::AskRegistered(Registered& registered, InterfaceId iid, std::uint32_t serviceKey,
+                                       void** out) {
+    std::unique_lock lock(mutex_);
+    auto locator = registered.locator;
+    if (!locator) return tuva::eInterfaceNotSupported;
+    registered.users.push_back(std::this_thread::get_id());
+    lock.unlock();
+    const result_t result =
+        tuva::Guarded(tuva::ModuleTracer(), [&] { return locator->GetInterface(iid, serviceKey, out); });
+    locator.reset();
+    lock.lock();
+    registered.users.erase(std::ranges::find(registered.users, std::this_thread::get_id()));
+    lookUpEnded_.notify_all();
+    return result;
+}
+
+void ServiceLocator::SetInitializer(ClassId clsid, Initializer initializer) {
+    std::scoped_lock lock(mutex_);
+    initializations_[clsid].run = std::move(initializer);
+}
+
+ServiceLocator::Initialization* ServiceLocator::FindInitialization(ClassId clsid) {
+    std::scoped_lock lock(mutex_);
+    const auto found = initializations_.find(clsid);
+    return found == initializations_.end() ? nullptr : &found->second;
+}
+
+bool ServiceLocator::IsInitialized(ClassId clsid) {
+    const Initialization* const initialization = FindInitialization(clsid);
+    return initialization && initialization->begun;
+}
+
+result_t ServiceLocator::Initialize(ClassId clsid, tuva::IObject& object) {
+    Initialization* const initialization = FindInitialization(clsid);
+    if (!initialization) return tuva::sOk;
+    std::scoped_lock running(initialization->running);
+    if (initialization->begun.exchange(true)) return tuva::sOk;
+    const result_t result = tuva::Guarded(tuva::ModuleTracer(), [&] { return initialization->run(object); });
+    if (tuva::Failed(result)) initialization->begun = false;  // the next request tries again
+    return result;
 }
 
 result_t ServiceLocator::FindModuleObject(ClassId clsid, InterfaceId iid, void** out) {
@@ -97,10 +137,12 @@ result_t ServiceLocator::FindModuleObject(ClassId clsid, InterfaceId iid, void**
         const result_t result = CreateModuleObject(clsid, object);
         if (tuva::Failed(result)) return result;
         if (!IsLogic(*object)) {
+            const auto made = object;  // the loser of a race goes outside the lock
             std::scoped_lock lock(mutex_);
-            object = moduleObjects_.try_emplace(clsid, object).first->second;
+            object = moduleObjects_.try_emplace(clsid, made).first->second;
         }
     }
+    if (const result_t result = Initialize(clsid, *object); tuva::Failed(result)) return result;
     return object->QueryInterface(iid, out);
 }
 
@@ -132,17 +174,19 @@ result_t ServiceLocator::RegisterLocator(tuva::IServiceLocator* locator) {
 }
 
 result_t ServiceLocator::UnregisterLocator(tuva::IServiceLocator* locator) {
-    std::shared_ptr<Registered> found;
-    {
-        std::scoped_lock lock(mutex_);
-        const auto entry = std::ranges::find_if(
-            locators_, [&](const auto& other) { return other->locator.get() == locator; });
-        if (entry == locators_.end()) return tuva::eNotFound;
-        found = *entry;
-        locators_.erase(entry);
-    }
-    const std::unique_lock users(found->users);  // waits for look-ups that are inside
-    found->locator.reset();
+    if (!locator) return tuva::eInvalidArgument;
+    InterfacePtr<tuva::IServiceLocator> released;  // outside the lock
+    std::unique_lock lock(mutex_);
+    const auto entry =
+        std::ranges::find_if(locators_, [&](const auto& other) { return other->locator.get() == locator; });
+    if (entry == locators_.end()) return tuva::eNotFound;
+    const std::shared_ptr<Registered> found = *entry;
+    locators_.erase(entry);
+    released = std::move(found->locator);
+    lookUpEnded_.wait(lock, [&] {
+        return std::ranges::all_of(found->users,
+                                   [](auto user) { return user == std::this_thread::get_id(); });
+    });
     return tuva::sOk;
 }
 
@@ -154,6 +198,8 @@ result_t ServiceLocator::FreeUnusedServices() {
             entry.second->AddRef();
             if (entry.second->Release() > 1) return false;
             unused.push_back(std::move(entry.second));
+            if (const auto known = initializations_.find(entry.first); known != initializations_.end())
+                known->second.begun = false;
             return true;
         });
         released = !unused.empty();
@@ -164,14 +210,14 @@ result_t ServiceLocator::FreeUnusedServices() {
 void ServiceLocator::Close() {
     std::map<ClassId, InterfacePtr<tuva::IObject>> objects;
     std::map<Key, Service> services;
-    {
-        std::scoped_lock lock(mutex_);
-        objects.swap(moduleObjects_);
-        services.swap(services_);
-        getObjectFactory_ = nullptr;
-        storageOf_ = nullptr;
-    }
-    objects.clear();
+    std::unique_lock lock(mutex_);
+    objects.swap(moduleObjects_);
+    getObjectFactory_ = nullptr;
+    lock.unlock();
+    objects.clear();  // they may still ask for services
+    lock.lock();
+    services.swap(services_);
+    storageOf_ = nullptr;
 }
 
 }  // namespace host

@@ -69,7 +69,9 @@ any_struct_t ServiceManager::Current(Service& service) {
 
 // The caller holds the service's own lock.
 result_t ServiceManager::Store(Service& service, const any_struct_t& settings) {
-    if (Equal(Current(service).view(), settings.view()) && service.stored) return tuva::sOk;
+    if (!service.definition.defaults) return tuva::eServiceHasNoSettings;
+    if (settings.GetSerId() != service.definition.defaults.GetSerId()) return tuva::eWrongServiceSettings;
+    if (Equal(Current(service).view(), settings.view())) return tuva::sOk;
 
     tuva::InterfacePtr<tuva::IBufferSerializer> serializer;
     tuva::Check(serializers_->CreateSerializer(serializer));
@@ -77,23 +79,44 @@ result_t ServiceManager::Store(Service& service, const any_struct_t& settings) {
     tuva::variant_t::Bytes bytes;
     if (const result_t result = serializer->Serialize(settings.view(), bytes, error); tuva::Failed(result))
         return result;
-    std::uint32_t revision;
-    {
-        std::scoped_lock lock(mutex_);
-        const auto node = NodeOf(service);
-        revision = service.revision + 1;
-        tuva::Check(node->SetValue(kSettings, bytes));
-        tuva::Check(node->SetValue(kRevision, revision));
-        tuva::Check(storage_->Flush());
-        service.stored = settings;
-        service.revision = revision;
-    }
-    if (service.definition.deliver) service.definition.deliver(settings);
-    changes_.Fire(&tuva::ISettingsChangedEvent::OnSettingsChanged, service.definition.clsid, revision,
-                  settings);
-    service.subscribers.Fire(&tuva::ISettingsChangedEvent::OnServiceSettingsChanged,
-                             std::u16string_view(service.definition.name));
+    std::scoped_lock lock(mutex_);
+    const auto node = NodeOf(service);
+    const std::uint32_t revision = service.revision + 1;
+    tuva::Check(node->SetValue(kSettings, bytes));
+    tuva::Check(node->SetValue(kRevision, revision));
+    tuva::Check(storage_->Flush());
+    service.stored = settings;
+    service.revision = revision;
+    service.untold.push_back({revision, settings});
     return tuva::sOk;
+}
+
+result_t ServiceManager::Update(Service& service, const std::function<result_t()>& change) {
+    std::unique_lock update(service.updates);
+    const result_t result = tuva::Guarded(tuva::ModuleTracer(), change);
+    update.unlock();
+    Tell(service);
+    return result;
+}
+
+// Changes are told in their order and outside every lock: who finds somebody telling leaves his to that one.
+void ServiceManager::Tell(Service& service) {
+    std::unique_lock lock(mutex_);
+    if (std::exchange(service.telling, true)) return;
+    while (!service.untold.empty()) {
+        const Change change = std::move(service.untold.front());
+        service.untold.pop_front();
+        lock.unlock();
+        const ServiceDefinition& definition = service.definition;
+        if (definition.deliver)
+            std::ignore = tuva::Guarded(tuva::ModuleTracer(), [&] { definition.deliver(change.settings); });
+        changes_.Fire(&tuva::ISettingsChangedEvent::OnSettingsChanged, definition.clsid, change.revision,
+                      change.settings);
+        service.subscribers.Fire(&tuva::ISettingsChangedEvent::OnServiceSettingsChanged,
+                                 std::u16string_view(definition.name));
+        lock.lock();
+    }
+    service.telling = false;
 }
 
 any_struct_t ServiceManager::GetStartSettings(std::u16string_view name) {
@@ -115,9 +138,7 @@ result_t ServiceManager::SetServiceSettings(std::u16string_view name, const any_
     Service* const service = Find(name);
     if (!service) return tuva::eNotFound;
     if (service->definition.constant) return tuva::eServiceIsConstant;
-    if (settings.GetSerId() != service->definition.defaults.GetSerId()) return tuva::eWrongServiceSettings;
-    const std::scoped_lock update(service->updates);
-    return tuva::Guarded(tuva::ModuleTracer(), [&] { return Store(*service, settings); });
+    return Update(*service, [&] { return Store(*service, settings); });
 }
 
 result_t ServiceManager::GetServiceList(tuva::InterfaceId, tuva::vector_t<tuva::string16_t>& names) {
@@ -132,9 +153,9 @@ result_t ServiceManager::GetServiceSettings2(ClassId clsid, any_struct_t& settin
     if (!service) return tuva::eNotFound;
     std::scoped_lock lock(mutex_);
     revision = service->revision;
-    if (!service->stored) return tuva::sOk;
-    if (settings && settings.GetSerId() != service->stored.GetSerId()) return tuva::eWrongServiceSettings;
-    settings = service->stored;
+    if (settings && settings.GetSerId() != service->definition.defaults.GetSerId())
+        return tuva::eWrongServiceSettings;
+    if (service->stored) settings = service->stored;
     return tuva::sOk;
 }
 
@@ -143,8 +164,8 @@ result_t ServiceManager::UpdateServiceSettings(ClassId clsid, std::uint32_t,
     if (!modifier) return tuva::eInvalidArgument;
     Service* const service = Find(clsid);
     if (!service) return tuva::eNotFound;
-    const std::scoped_lock update(service->updates);
-    return tuva::Guarded(tuva::ModuleTracer(), [&] {
+    return Update(*service, [&] {
+        if (!service->definition.defaults) return tuva::eServiceHasNoSettings;
         any_struct_t settings = Current(*service);
         const result_t modified = modifier->Modify(settings);
         if (modified != tuva::sOk) return modified;
@@ -158,10 +179,9 @@ result_t ServiceManager::TryUpdateServiceSettings(ClassId clsid, std::uint32_t, 
                                                   std::uint32_t revision) {
     Service* const service = Find(clsid);
     if (!service) return tuva::eNotFound;
-    if (settings.GetSerId() != service->definition.defaults.GetSerId()) return tuva::eWrongServiceSettings;
-    const std::scoped_lock update(service->updates);
-    if (revision != service->revision) return tuva::eNotMatched;
-    return tuva::Guarded(tuva::ModuleTracer(), [&] { return Store(*service, settings); });
+    return Update(*service, [&] {
+        return revision == service->revision ? Store(*service, settings) : tuva::eNotMatched;
+    });
 }
 
 result_t ServiceManager::GetServiceConfig(std::u16string_view name, any_struct_t& defaults) {
@@ -178,9 +198,13 @@ result_t ServiceManager::FlushSettings() {
 
 result_t ServiceManager::Unsubscribe(tuva::ISettingsChangedEvent* sink) {
     result_t result = changes_.Unsubscribe(sink);
-    std::scoped_lock lock(mutex_);
-    for (auto& [clsid, service] : services_)
-        if (result == tuva::eNotFound) result = service.subscribers.Unsubscribe(sink);
+    std::vector<Service*> all;  // a sink may go with its subscription: not under the lock
+    {
+        std::scoped_lock lock(mutex_);
+        for (auto& [clsid, service] : services_) all.push_back(&service);
+    }
+    for (Service* service : all)
+        if (result == tuva::eNotFound) result = service->subscribers.Unsubscribe(sink);
     return result;
 }
 

@@ -27,6 +27,7 @@ SystemInfoProvider::SystemInfoProvider(tuva::IStorage& storage) {
     std::ignore = tuva::system::GetOsVersion(version);
     versionChanged_ = Changed(storage, "OsVersion", (version.major << 16) | version.minor);
     buildChanged_ = Changed(storage, "OsBuild", version.build);
+    std::ignore = storage.Flush();
 }
 
 result_t SystemInfoProvider::GetDiagnosticMode(std::uint32_t& mode) {
@@ -82,7 +83,8 @@ void SystemInfoProvider::SetAdditionalSystemId(std::u16string_view id) {
     additionalSystemId_ = id;
 }
 
-ServiceControl::ServiceControl(std::u16string_view service) : service_(service) {
+ServiceControl::ServiceControl(std::u16string_view service, std::function<void()> onStopRequest)
+    : service_(service), onStopRequest_(std::move(onStopRequest)) {
     Update();
 }
 
@@ -113,6 +115,7 @@ result_t ServiceControl::ReportStopPending() {
 result_t ServiceControl::StopService() {
     stopRequested_ = true;
     stopRequested_.notify_all();
+    if (onStopRequest_) onStopRequest_();
     return tuva::sOk;
 }
 
@@ -126,15 +129,19 @@ bool IsChannel(std::uint32_t channel) {
 
 }  // namespace
 
+TraceControl::TraceControl(tuva::InterfacePtr<Tracer> tracer, std::function<void()> onEnabled)
+    : tracer_(std::move(tracer)), onEnabled_(std::move(onEnabled)) {
+    if (tracer_->level() != 0) levels_[kMainChannel] = tracer_->level();
+}
+
 result_t TraceControl::EnableChannel(std::uint32_t channel, std::uint32_t level) {
     if (!IsChannel(channel)) return tuva::eInvalidArgument;
-    {
-        std::scoped_lock lock(mutex_);
-        levels_[channel] = level;
-    }
+    std::unique_lock lock(mutex_);
+    const bool turnedOn = levels_.insert_or_assign(channel, level).second;
     if (channel != kMainChannel) return tuva::sOk;
     tracer_->SetLevel(level);
-    onEnabled_();
+    lock.unlock();
+    if (turnedOn) onEnabled_();
     return tuva::sOk;
 }
 

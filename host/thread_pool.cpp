@@ -11,13 +11,32 @@
 #include "tuva/exception.h"
 
 namespace host {
+
+struct ThreadPoolFactory::Activity {
+    void Add() {
+        std::scoped_lock lock(mutex);
+        ++added;
+    }
+    void End(std::size_t tasks) {
+        std::scoped_lock lock(mutex);
+        ended += tasks;
+        if (ended == added) idle.notify_all();
+    }
+
+    std::mutex mutex;
+    std::condition_variable idle;
+    std::uint64_t added = 0, ended = 0;
+};
+
 namespace {
 
+using Activity = ThreadPoolFactory::Activity;
 using Task = tuva::InterfacePtr<tuva::IRunnable>;
 
 // What the pool and its threads share. It lives until the last thread has left it.
 struct Queue {
-    explicit Queue(std::size_t most) : mostThreads(most) {}
+    Queue(std::size_t most, std::shared_ptr<Activity> ofAll)
+        : mostThreads(most), activity(std::move(ofAll)) {}
 
     void Work() {
         for (std::unique_lock lock(mutex);;) {
@@ -31,12 +50,14 @@ struct Queue {
             lock.unlock();
             std::ignore = tuva::Guarded(tuva::ModuleTracer(), [&] { task->Run(); });
             task.reset();
+            activity->End(1);
             lock.lock();
             if (--running == 0 && tasks.empty()) drained.notify_all();
         }
     }
 
     const std::size_t mostThreads;
+    const std::shared_ptr<Activity> activity;
     std::mutex mutex;
     std::condition_variable changed, drained;
     std::deque<Task> tasks;
@@ -46,7 +67,7 @@ struct Queue {
 
 class ThreadPool final : public tuva::Implements<tuva::IThreadPool> {
 public:
-    explicit ThreadPool(std::size_t mostThreads) : queue_(std::make_shared<Queue>(mostThreads)) {}
+    explicit ThreadPool(std::shared_ptr<Queue> queue) : queue_(std::move(queue)) {}
 
     ~ThreadPool() override {
         std::ignore = CancelQueuedTasks();
@@ -69,6 +90,7 @@ public:
         if (!task) return tuva::eInvalidArgument;
         std::scoped_lock lock(queue_->mutex);
         queue_->tasks.emplace_back(task);
+        queue_->activity->Add();
         if (queue_->idle < queue_->tasks.size() && threads_.size() < queue_->mostThreads)
             threads_.emplace_back([queue = queue_] { queue->Work(); });
         queue_->changed.notify_one();
@@ -85,6 +107,7 @@ public:
         std::deque<Task> dropped;  // their references go outside the lock
         std::scoped_lock lock(queue_->mutex);
         dropped.swap(queue_->tasks);
+        queue_->activity->End(dropped.size());
         if (queue_->running == 0) queue_->drained.notify_all();
         return tuva::sOk;
     }
@@ -96,10 +119,24 @@ private:
 
 }  // namespace
 
+ThreadPoolFactory::ThreadPoolFactory() : activity_(std::make_shared<Activity>()) {}
+
 tuva::result_t ThreadPoolFactory::CreateThreadPool(const tuva::ThreadPoolParameters& parameters,
                                                    tuva::InterfacePtr<tuva::IThreadPool>& pool) {
-    pool = tuva::Make<ThreadPool>(std::max(1u, parameters.maximumThreads));
+    pool =
+        tuva::Make<ThreadPool>(std::make_shared<Queue>(std::max(1u, parameters.maximumThreads), activity_));
     return tuva::sOk;
+}
+
+bool ThreadPoolFactory::AwaitIdle(Deadline deadline) {
+    std::unique_lock lock(activity_->mutex);
+    return activity_->idle.wait_until(lock, deadline,
+                                      [this] { return activity_->ended == activity_->added; });
+}
+
+std::uint64_t ThreadPoolFactory::tasksAdded() const {
+    std::scoped_lock lock(activity_->mutex);
+    return activity_->added;
 }
 
 }  // namespace host

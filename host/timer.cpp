@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <functional>
 
-#include "host/thread_pool.h"
 #include "tuva/exception.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
@@ -15,11 +14,11 @@ namespace {
 
 using tuva::result_t;
 
-constexpr std::uint32_t kThreads = 8;
+constexpr std::uint32_t kThreads = 256;  // they start only while all others are busy
 
-tuva::InterfacePtr<tuva::IThreadPool> MakePool() {
+tuva::InterfacePtr<tuva::IThreadPool> MakePool(ThreadPoolFactory& pools) {
     tuva::InterfacePtr<tuva::IThreadPool> pool;
-    tuva::Check(tuva::Make<ThreadPoolFactory>()->CreateThreadPool({.maximumThreads = kThreads}, pool));
+    tuva::Check(pools.CreateThreadPool({.maximumThreads = kThreads}, pool));
     return pool;
 }
 
@@ -34,10 +33,11 @@ private:
 
 }  // namespace
 
-Timer::Timer()
+Timer::Timer(tuva::InterfacePtr<ThreadPoolFactory> pools)
     : changed_(winapi::CreateEventW(nullptr, winapi::FALSE, winapi::FALSE, nullptr)),
       jumps_(winapi::Machine::Current().clock().OnJump([this] { winapi::SetEvent(changed_.get()); })),
-      pool_(MakePool()),
+      pools_(std::move(pools)),
+      pool_(MakePool(*pools_)),
       thread_([this] { Work(); }) {}
 
 Timer::~Timer() {
@@ -60,6 +60,7 @@ result_t Timer::Arm(tuva::IRunnable* callback, Milliseconds delay, Milliseconds 
         entry.due = winapi::GetTickCount64() + delay;
         entry.period = period;
     }
+    returned_.notify_all();
     winapi::SetEvent(changed_.get());
     return tuva::sOk;
 }
@@ -78,6 +79,7 @@ result_t Timer::Cancel(tuva::IRunnable* callback) {
     const auto entry = entries_.find(callback);
     if (entry == entries_.end()) return tuva::sOk;
     entry->second.armed = false;
+    returned_.notify_all();
     if (entry->second.running) return tuva::sOk;
     released = std::move(entry->second.callback);
     entries_.erase(entry);
@@ -95,14 +97,21 @@ result_t Timer::CancelAndWait(tuva::IRunnable* callback) {
     return result;
 }
 
-void Timer::AwaitDue() {
-    std::unique_lock lock(mutex_);
-    returned_.wait(lock, [&] {
+bool Timer::AwaitDue(Deadline deadline) {
+    const auto nothingDue = [this] {
         const Milliseconds now = winapi::GetTickCount64();
         return std::ranges::none_of(entries_, [&](const auto& item) {
             return item.second.running || (item.second.armed && item.second.due <= now);
         });
-    });
+    };
+    // Tasks set timers, and timers add tasks.
+    for (;;) {
+        const std::uint64_t added = pools_->tasksAdded();
+        if (!pools_->AwaitIdle(deadline)) return false;
+        std::unique_lock lock(mutex_);
+        if (!returned_.wait_until(lock, deadline, nothingDue)) return false;
+        if (pools_->tasksAdded() == added) return true;
+    }
 }
 
 void Timer::Work() {

@@ -10,8 +10,6 @@
 namespace host {
 namespace {
 
-constexpr std::uint32_t kFailures = 300;
-
 // In front of every record's text.
 struct Head {
     std::uint32_t level;
@@ -19,14 +17,13 @@ struct Head {
 
 }  // namespace
 
-Tracer::Tracer(const std::filesystem::path& file, std::uint32_t level) : level_(level) {
-    if (!file.empty()) out_.open(file, std::ios::app | std::ios::binary);
-}
+Tracer::Tracer(const std::filesystem::path& file, std::uint32_t level) : file_(file), level_(level) {}
 
 tuva::result_t Tracer::AcquireRecordBuffer(std::uint32_t level, tuva::trace::TraceRecord* record,
                                            std::uint32_t size) {
     const bool grows = level == tuva::trace::kGrow;
-    if (!record || (!grows && level > level_)) return tuva::eNotSupported;
+    if (!record) return tuva::eInvalidArgument;
+    if (!grows && level > level_) return tuva::eNotSupported;
     if (size > 0x7FFFFFFF) return tuva::eInvalidSize;
     char* const old = grows && record->buffer ? record->buffer - sizeof(Head) : nullptr;
     char* const memory = static_cast<char*>(std::realloc(old, size + sizeof(Head)));
@@ -37,6 +34,7 @@ tuva::result_t Tracer::AcquireRecordBuffer(std::uint32_t level, tuva::trace::Tra
 }
 
 tuva::result_t Tracer::CommitRecord(char* buffer, std::uint32_t length) {
+    if (!buffer) return tuva::eInvalidArgument;
     char* const memory = buffer - sizeof(Head);
     Head head;
     std::memcpy(&head, memory, sizeof(head));
@@ -47,10 +45,11 @@ tuva::result_t Tracer::CommitRecord(char* buffer, std::uint32_t length) {
                   winapi::GetCurrentThreadId());
     {
         std::scoped_lock lock(mutex_);
+        if (!out_.is_open()) out_.open(file_, std::ios::app | std::ios::binary);
         out_ << prefix;
         out_.write(buffer, length);
         out_ << '\n';
-        if (head.level <= kFailures) out_.flush();  // a failure may be the last thing that happens
+        out_.flush();  // people watch the file, and any line may be the last before a crash
     }
     std::free(memory);
     return tuva::sOk;

@@ -1,11 +1,8 @@
 #include "testing/logic_test.h"
 
-#include <atomic>
-
 #include "bl/core/object_factory.h"
 #include "host/allocator.h"
 #include "host/registry_storage.h"
-#include "host/thread_pool.h"
 
 namespace bl::core {
 extern const product_platform::Package kPackage;
@@ -46,60 +43,6 @@ private:
     LogicTest& test_;
 };
 
-// Knows all pools, so that a test can wait for them.
-class LogicTest::Pools final : public tuva::Implements<tuva::IThreadPoolFactory> {
-public:
-    result_t CreateThreadPool(const tuva::ThreadPoolParameters& parameters,
-                              InterfacePtr<tuva::IThreadPool>& pool) override {
-        InterfacePtr<tuva::IThreadPool> inner;
-        std::ignore = factory_->CreateThreadPool(parameters, inner);
-        pool = tuva::Make<Pool>(InterfacePtr(this), std::move(inner));
-        return tuva::sOk;
-    }
-
-    void Settle() {
-        // A task may have added one to a pool that was waited for already.
-        for (int before = -1; before != added_;) {
-            before = added_;
-            std::vector<InterfacePtr<tuva::IThreadPool>> pools;
-            {
-                std::scoped_lock lock(mutex_);
-                for (const auto& [key, pool] : pools_) pools.push_back(pool);
-            }
-            for (const auto& pool : pools) std::ignore = pool->WaitForAllTasks();
-        }
-    }
-
-private:
-    class Pool final : public tuva::Implements<tuva::IThreadPool> {
-    public:
-        Pool(InterfacePtr<Pools> owner, InterfacePtr<tuva::IThreadPool> inner)
-            : owner_(std::move(owner)), inner_(std::move(inner)) {
-            std::scoped_lock lock(owner_->mutex_);
-            owner_->pools_[this] = inner_;
-        }
-        ~Pool() override {
-            std::scoped_lock lock(owner_->mutex_);
-            owner_->pools_.erase(this);
-        }
-        result_t AddTask(tuva::IRunnable* task) override {
-            ++owner_->added_;
-            return inner_->AddTask(task);
-        }
-        result_t WaitForAllTasks() override { return inner_->WaitForAllTasks(); }
-        result_t CancelQueuedTasks() override { return inner_->CancelQueuedTasks(); }
-
-    private:
-        const InterfacePtr<Pools> owner_;
-        const InterfacePtr<tuva::IThreadPool> inner_;
-    };
-
-    const InterfacePtr<host::ThreadPoolFactory> factory_ = tuva::Make<host::ThreadPoolFactory>();
-    std::atomic<int> added_ = 0;
-    std::mutex mutex_;
-    std::map<Pool*, InterfacePtr<tuva::IThreadPool>> pools_;
-};
-
 namespace {
 
 // What logics publish and fire.
@@ -116,10 +59,10 @@ private:
 
 }  // namespace
 
-LogicTest::LogicTest() : pools_(tuva::Make<Pools>()) {
+LogicTest::LogicTest() {
     locator->Add(InterfacePtr<tuva::ITracer>(tracer));
     locator->Add(InterfacePtr<tuva::IAllocator>(tuva::Make<host::Allocator>()));
-    locator->Add(InterfacePtr<tuva::IThreadPoolFactory>(pools_));
+    locator->Add(InterfacePtr<tuva::IThreadPoolFactory>(pools));
     locator->Add(InterfacePtr<tuva::IEnvironment>(environment));
     locator->Add(InterfacePtr<tuva::ITimer>(timer));
     locator->Add(InterfacePtr<tuva::IBinarySerializer>(serializer_));
@@ -191,7 +134,6 @@ void LogicTest::StoreVariant(std::string_view section, std::string_view name, co
 
 void LogicTest::Settle() {
     timer->AwaitDue();
-    pools_->Settle();
 }
 
 void LogicTest::Advance(winapi::Ticks100ns by) {

@@ -25,6 +25,14 @@ const void* Query(const std::vector<char>& resource, const char16_t* block, wina
     return winapi::VerQueryValueW(resource.data(), block, &value, &length) ? value : nullptr;
 }
 
+std::optional<std::u16string_view> ReadText(const std::vector<char>& resource, std::u16string_view name) {
+    winapi::UINT length = 0;
+    const std::u16string block = std::u16string(u"\\StringFileInfo\\040904B0\\").append(name);
+    const auto* text = static_cast<const char16_t*>(Query(resource, block.c_str(), length));
+    if (!text || length == 0) return std::nullopt;
+    return std::u16string_view(text, text[length - 1] ? length : length - 1);
+}
+
 bool ReadFixed(const std::vector<char>& resource, Version& version) {
     winapi::UINT length = 0;
     const auto* fixed = static_cast<const winapi::VS_FIXEDFILEINFO*>(Query(resource, u"\\", length));
@@ -77,18 +85,18 @@ result_t GetProductVersion(std::u16string_view path, string8_t& version) {
     if (Failed(result)) return result;
 
     version.clear();
-    winapi::UINT length = 0;
-    const auto* text =
-        static_cast<const char16_t*>(Query(resource, u"\\StringFileInfo\\040904B0\\ProductVersion", length));
-    if (text && length > 0) {
-        std::u16string_view value(text, length);
-        if (value.ends_with(u'\0')) value.remove_suffix(1);
-        version = text::Utf16ToUtf8(value);
+    if (const auto text = ReadText(resource, u"ProductVersion")) {
+        version = text::Utf16ToUtf8(*text);
     } else if (Version fixed; ReadFixed(resource, fixed)) {
         for (const std::uint32_t number : {fixed.Major, fixed.Minor, fixed.Build, fixed.Compilation})
             version += (version.empty() ? "" : ".") + ToString(number);
     }
     return sOk;
+}
+
+string16_t GetVersionResourceText(std::u16string_view path, std::u16string_view name) {
+    std::vector<char> resource;
+    return string16_t(Succeeded(ReadResource(path, resource)) ? ReadText(resource, name).value_or(u"") : u"");
 }
 
 result_t GetModuleProductVersion(const void* address, string8_t& version) {

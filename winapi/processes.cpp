@@ -468,6 +468,14 @@ DWORD Processes::Add(const ListedProcess& listed) {
     return AddProcess(process);
 }
 
+std::optional<Program> Processes::Find(DWORD id) const {
+    const auto process = FindProcess(id);
+    if (!process) return std::nullopt;
+    std::scoped_lock lock(process->mutex);
+    return Program{
+        .path = process->path, .commandLine = process->commandLine, .folder = process->folder, .id = id};
+}
+
 void Processes::End(DWORD id, DWORD exitCode) {
     if (const auto process = FindProcess(id)) EndProcess(*process, exitCode);
 }

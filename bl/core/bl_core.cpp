@@ -183,6 +183,11 @@ error_t BlCore::StartLogic() {
     return initDone_->ObjectInitDone(container);
 }
 
+std::size_t BlCore::CountLogics() {
+    const auto container = gateway_->Container();
+    return container ? container->CountLogics() : 0;
+}
+
 // --- Stop ---------------------------------------------------------------------------------------------
 
 void BlCore::Destroy(bool resolveFirst) {

@@ -42,19 +42,24 @@ void Alarm::Wake() {
     winapi::SetEvent(wake_.get());
 }
 
-void Alarm::AwaitRound() {
-    const std::uint32_t earlier = begun_;
+bool Alarm::AwaitCall(Deadline deadline) {
+    std::unique_lock lock(mutex_);
+    const std::uint64_t begun = callsBegun_;
     Wake();
-    for (std::uint32_t ended = ended_; ended <= earlier; ended = ended_) ended_.wait(ended);
+    return returned_.wait_until(lock, deadline, [&] { return callsEnded_ > begun; });
 }
 
 void Alarm::Run() {
     while (!over_) {
         tuva::DateTime next;
-        ++begun_;
+        std::unique_lock lock(mutex_);
+        ++callsBegun_;
+        lock.unlock();
         std::ignore = tuva::Guarded(tuva::ModuleTracer(), [&] { next = action_(); });
-        ++ended_;
-        ended_.notify_all();
+        lock.lock();
+        ++callsEnded_;
+        lock.unlock();
+        returned_.notify_all();
         winapi::WaitForSingleObject(wake_.get(), MillisecondsUntil(next));
     }
 }

@@ -1,10 +1,13 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <thread>
 
+#include "host/thread_pool.h"
 #include "tuva/datetime.h"
 #include "tuva/handle.h"
 
@@ -20,8 +23,8 @@ public:
     void Start(std::function<tuva::DateTime()> action);
     void Stop();
     void Wake();  // at any time
-    // Wakes it, and returns when the action has run from beginning to end. Between Start and Stop.
-    void AwaitRound();
+    // Wakes it, and returns after a whole call; false at the deadline.
+    bool AwaitCall(Deadline deadline);
 
 private:
     void Run();
@@ -30,7 +33,9 @@ private:
     const tuva::windows::Handle wake_;
     const std::shared_ptr<void> jumps_;  // of the clock
     std::atomic<bool> over_ = false;
-    std::atomic<std::uint32_t> begun_ = 0, ended_ = 0;  // rounds
+    std::mutex mutex_;
+    std::condition_variable returned_;
+    std::uint64_t callsBegun_ = 0, callsEnded_ = 0;
     std::thread thread_;
 };
 

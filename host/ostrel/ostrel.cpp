@@ -40,14 +40,14 @@ void OstrelFramework::AddRunner(std::string type, std::shared_ptr<TaskRunner> ru
 void OstrelFramework::AddProfile(std::string_view parent, cProfileEx profile) {
     parts_->taskManager.AddProfile(parent, std::move(profile));
 }
+bool OstrelFramework::AwaitDue(Deadline deadline) {
+    return parts_->taskManager.AwaitDue(deadline);
+}
 void OstrelFramework::SetOnline(bool online) {
     parts_->taskManager.SetOnline(online);
 }
 void OstrelFramework::EnableSchedules(bool enabled) {
     parts_->taskManager.EnableModuleSchedules(enabled);
-}
-void OstrelFramework::AwaitDue() {
-    parts_->taskManager.AwaitDue();
 }
 
 error_t OstrelFramework::StartProduct(void* configuration) {

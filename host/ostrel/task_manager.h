@@ -23,9 +23,9 @@ public:
     void SetProductLogic(std::shared_ptr<ost::IProductLogic> logic);
     ost::error_t StartProduct();  // sFalse when it goes on after Initialize
     void StopProduct();           // ends the tasks; none starts any more
+    bool AwaitDue(Deadline deadline) { return alarm_.AwaitCall(deadline); }
     void SetOnline(bool online);
     void EnableModuleSchedules(bool enabled);
-    void AwaitDue() { alarm_.AwaitRound(); }
     void DropMessageClass(ost::MessageClass messageClass);
 
     ost::error_t SendMessage(ost::MessageClass messageClass, ost::MessageId id, ost::Object* context,

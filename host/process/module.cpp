@@ -27,4 +27,8 @@ Module Module::Load(const std::filesystem::path& file) {
     return module;
 }
 
+Module Module::LoadBesideProgram() {
+    return Load(std::filesystem::canonical("/proc/self/exe").parent_path() / "bl_vesp.so");
+}
+
 }  // namespace host

@@ -4,6 +4,7 @@
 #include "bl/core/feature_usage_storage.h"
 #include "bl/core/scan_task_statistics.h"
 #include "bl/vpn_features/product_settings.h"
+#include "tuva/service_settings.h"
 #include "tuva/version_info.h"
 
 namespace host {
@@ -20,7 +21,7 @@ std::vector<const tuva::SerObjDescriptor*> KnownRecords() {
     using namespace product_platform;
     return DescriptorsOf<tuva::Version, BrowserInfo, FeatureUsageStatisticsActions, FeatureUsageSettingsItem,
                          FeatureUsageStatisticsSettings, FeatureUsageViewStatistics, TaskStatisticsStoreItem,
-                         TaskStatisticsStoreItems, vesp::ProductSettings>();
+                         TaskStatisticsStoreItems, vesp::ProductSettings, tuva::UpdaterFacadeSettings>();
 }
 
 }  // namespace host

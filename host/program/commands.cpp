@@ -27,13 +27,14 @@ constexpr Command kHelp{
 constexpr Command kStop{"stop", "", "stops the product and ends", [](Console& console, Arguments) {
                             console.Stop();
                             console.Say("The product has stopped, and nothing of it is left.");
-                            console.over = true;
                         }};
 
-constexpr Command kEvents{"events", "on|off", "shows what happens, as it happens",
+constexpr Command kEvents{"events", "[off]", "shows what happens, as it happens",
                           [](Console& console, Arguments arguments) {
-                              if (arguments.size() != 1) throw std::runtime_error("say on or off");
-                              console.showEvents = arguments[0] == "on";
+                              const std::string wanted = arguments.empty() ? "on" : arguments[0];
+                              if (wanted != "on" && wanted != "off")
+                                  throw std::runtime_error("say on or off");
+                              console.showEvents = wanted == "on";
                           }};
 
 constexpr Command kSuspend{"suspend", "", "the machine goes to sleep",
@@ -47,7 +48,7 @@ winapi::Ticks100ns ParseDuration(std::string_view text) {
     if (text.starts_with('+')) text.remove_prefix(1);
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
     const std::string_view unit(end, text.data() + text.size() - end);
-    if (error == std::errc() && number > 0) {
+    if (error == std::errc() && number > 0 && number <= 1'000'000) {
         if (unit == "d") return number * 24h;
         if (unit == "h") return number * 1h;
         if (unit == "m") return number * 1min;
@@ -77,8 +78,16 @@ constexpr Command kLocale{
 extern const Command kStatus, kEula, kUi, kTasks, kTask;
 
 std::span<const Command* const> AllCommands() {
-    static constexpr const Command* kAll[] = {&kHelp,   &kStatus, &kUi,      &kTasks, &kTask,  &kEvents,
-                                              &kLocale, &kEula,   &kSuspend, &kWake,  &kClock, &kStop};
+    // clang-format off
+    static constexpr const Command* kAll[] = {
+        &kHelp, &kStatus, &kEvents,
+        &kUi, &kTasks, &kTask,
+        &kLocale,
+        &kEula,
+        &kSuspend, &kWake, &kClock,
+        &kStop,
+    };
+    // clang-format on
     return kAll;
 }
 

@@ -1,13 +1,6 @@
 #include "console.h"
 
-#include <editline/readline.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <cstdlib>
-#include <iostream>
-#include <memory>
-#include <sstream>
 
 namespace host {
 namespace {
@@ -33,15 +26,6 @@ std::vector<std::string> Split(std::string_view line) {
     return words;
 }
 
-bool ReadLine(bool terminal, std::string& line) {
-    if (!terminal) return static_cast<bool>(std::getline(std::cin, line));
-    const std::unique_ptr<char, decltype(&std::free)> typed(readline("> "), &std::free);
-    if (!typed) return false;
-    line = typed.get();
-    if (!line.empty()) add_history(line.c_str());
-    return true;
-}
-
 }  // namespace
 
 bool Console::Run(std::string_view line) {
@@ -55,6 +39,7 @@ bool Console::Run(std::string_view line) {
         return false;
     }
     try {
+        if (over) throw std::runtime_error("the product has stopped");
         (*found)->run(*this, std::span(words).subspan(1));
         return true;
     } catch (const std::exception& error) {
@@ -63,20 +48,28 @@ bool Console::Run(std::string_view line) {
     }
 }
 
-void Console::Talk() {
-    const bool terminal = isatty(STDIN_FILENO);
-    if (terminal) Say("The product runs. \"help\" lists the commands.");
-    for (std::string line; !over && ReadLine(terminal, line);) Run(line);
+bool Console::Start() {
+    try {
+        host.Start();
+        ui.Start();
+        return true;
+    } catch (const std::exception& error) {
+        startFailure = error.what();
+        Say((host.isRunning() ? "The product runs alone: " : "The product did not start: ") + startFailure +
+            ".");
+        return false;
+    }
 }
 
 void Console::Stop() {
+    over = true;
     ui.Leave();
     host.Stop();
 }
 
 void Console::Say(std::string_view line) {
     std::scoped_lock lock(mutex_);
-    out_ << line << std::endl;
+    output_(line);
 }
 
 void Console::Tell(std::string_view event) {

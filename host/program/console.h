@@ -1,8 +1,8 @@
 // The product's user interface: a person types commands, and reads what the product would show.
 #pragma once
 
+#include <atomic>
 #include <functional>
-#include <iosfwd>
 #include <mutex>
 #include <span>
 #include <string>
@@ -28,13 +28,15 @@ std::span<const Command* const> AllCommands();
 
 class Console {
 public:
-    Console(Host& host, std::ostream& out)
-        : host(host), ui(host, [this](std::string_view event) { Tell(event); }), out_(out) {}
+    using Output = std::function<void(std::string_view line)>;  // one call at a time
 
-    // Runs one line. False when it went wrong; the reason is printed.
+    Console(Host& host, Output output)
+        : host(host), output_(std::move(output)), ui(host, [this](std::string_view event) { Tell(event); }) {}
+
+    // Starts the product, then its user interface. False when that went wrong; the reason is said.
+    bool Start();
+    // Runs one line. False when it went wrong; the reason is said.
     bool Run(std::string_view line);
-    // Reads lines until "stop" or the end of the input.
-    void Talk();
     void Stop();  // the user interface, then the product
 
     void Say(std::string_view line);  // any thread
@@ -42,13 +44,16 @@ public:
     void Tell(std::string_view event);
 
     Host& host;
-    UserInterface ui;
-    bool showEvents = false;
+    std::atomic<bool> showEvents = false;
     bool over = false;
+    std::string startFailure;  // empty after a good start
 
 private:
-    std::ostream& out_;
+    const Output output_;
     std::mutex mutex_;
+
+public:
+    UserInterface ui;  // it speaks until its end
 };
 
 }  // namespace host

@@ -32,6 +32,7 @@ struct FakeCore final : tuva::Implements<product_platform::IBlCoreService, produ
     void DestroyLogic() override { calls.push_back("stop"); }
     result_t Init(ITaskManager*) override { return tuva::eNotSupported; }
     void DestroyLogicAtOnce() override {}
+    std::size_t CountLogics() override { return 0; }
 
     error_t SetSettings(const Serializable&) override { return calls.push_back("settings"), sOk; }
     error_t GetSettings(Serializable&) override { return sOk; }

@@ -1,11 +1,13 @@
 // The registry of all services: the host's own, the module's objects, and the locators that components add.
 #pragma once
 
+#include <atomic>
+#include <condition_variable>
 #include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
-#include <shared_mutex>
+#include <thread>
 #include <vector>
 
 #include "tuva/host_services.h"
@@ -26,11 +28,22 @@ public:
     void Add(tuva::InterfaceId iid, std::uint32_t key, tuva::InterfacePtr<tuva::IObject> owner,
              void* address);
 
+    // Serves it under every interface that it implements, and what those extend.
+    template <class T>
+    void AddAll(const tuva::InterfacePtr<T>& service) {
+        AddImplemented(service.get());
+    }
+
     // Where the module's objects come from; null takes them away.
     void SetModule(tuva::module::GetObjectFactory* getObjectFactory);
     // Makes the storage of a component, which each class of the module has for itself.
     using StorageOf = std::function<tuva::InterfacePtr<tuva::IPersistentStorage>(tuva::ClassId)>;
     void SetStorage(StorageOf storageOf);
+    // Runs once for a new object of this class of the module, before anybody gets it from here.
+    using Initializer = std::function<tuva::result_t(tuva::IObject&)>;
+    void SetInitializer(tuva::ClassId clsid, Initializer initializer);
+    // False until that has begun, and when the object has been freed.
+    bool IsInitialized(tuva::ClassId clsid);
 
     tuva::result_t GetInterface(tuva::InterfaceId iid, std::uint32_t serviceKey, void** out) override;
 
@@ -41,7 +54,7 @@ public:
     // Releases the module's objects that only the host holds.
     tuva::result_t FreeUnusedServices() override;
 
-    // Gives everything up, in the reverse order of what was added.
+    // Gives everything up: the module's objects first.
     void Close();
 
 private:
@@ -52,15 +65,36 @@ private:
     };
     struct Registered {
         tuva::InterfacePtr<tuva::IServiceLocator> locator;
-        std::shared_mutex users;  // shared by look-ups that are inside
+        std::vector<std::thread::id> users = {};  // of the look-ups that are inside
+    };
+    struct Initialization {
+        Initializer run;
+        std::recursive_mutex running;  // the object may ask for itself meanwhile
+        std::atomic<bool> begun = false;
     };
 
+    template <class... I>
+    void AddImplemented(tuva::Implements<I...>* service) {
+        (AddWithBases<I>(service), ...);
+    }
+    template <class I>
+    void AddWithBases(I* service) {
+        Add(tuva::InterfacePtr<I>(service));
+        if constexpr (requires { typename I::Extends; }) AddWithBases<typename I::Extends>(service);
+    }
+
+    tuva::result_t AskRegistered(Registered& registered, tuva::InterfaceId iid, std::uint32_t serviceKey,
+                                 void** out);
+    Initialization* FindInitialization(tuva::ClassId clsid);
+    tuva::result_t Initialize(tuva::ClassId clsid, tuva::IObject& object);
     tuva::result_t FindModuleObject(tuva::ClassId clsid, tuva::InterfaceId iid, void** out);
     tuva::result_t CreateModuleObject(tuva::ClassId clsid, tuva::InterfacePtr<tuva::IObject>& object);
 
     std::mutex mutex_;
+    std::condition_variable lookUpEnded_;
     std::map<Key, Service> services_;
     std::map<tuva::ClassId, tuva::InterfacePtr<tuva::IObject>> moduleObjects_;
+    std::map<tuva::ClassId, Initialization> initializations_;  // only grows
     std::vector<std::shared_ptr<Registered>> locators_;
     tuva::module::GetObjectFactory* getObjectFactory_ = nullptr;
     StorageOf storageOf_;

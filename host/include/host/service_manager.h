@@ -1,6 +1,7 @@
 // The settings records of services: kept on disk, changed one at a time, and told about.
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -54,11 +55,17 @@ public:
     }
 
 private:
+    struct Change {
+        std::uint32_t revision;
+        tuva::any_struct_t settings;
+    };
     struct Service {
         ServiceDefinition definition;
         tuva::any_struct_t stored;  // empty: nothing was stored yet
         std::uint32_t revision = 0;
         std::recursive_mutex updates;  // one change at a time
+        std::deque<Change> untold;
+        bool telling = false;
         tuva::EventList<tuva::ISettingsChangedEvent> subscribers;
     };
     class Transaction;
@@ -68,6 +75,8 @@ private:
     tuva::any_struct_t Current(Service& service);
     void Load(Service& service);
     tuva::result_t Store(Service& service, const tuva::any_struct_t& settings);
+    tuva::result_t Update(Service& service, const std::function<tuva::result_t()>& change);
+    void Tell(Service& service);
     tuva::InterfacePtr<tuva::IStorage> NodeOf(const Service& service);
 
     const tuva::InterfacePtr<tuva::IStorage> storage_;

@@ -41,7 +41,8 @@ private:
 // The service's place among the services of Windows.
 class ServiceControl final : public tuva::Implements<tuva::IServiceControl> {
 public:
-    explicit ServiceControl(std::u16string_view service);
+    // `onStopRequest` is called on the thread that asks, and must not stop the product there.
+    explicit ServiceControl(std::u16string_view service, std::function<void()> onStopRequest = {});
 
     tuva::result_t SetAutoStartMode(bool automatic) override;
     tuva::result_t GetRunMode(std::uint32_t& mode) override;
@@ -56,6 +57,7 @@ private:
     void Update() const;
 
     const std::u16string service_;
+    const std::function<void()> onStopRequest_;
     std::atomic<std::uint32_t> runMode_ = 0;
     std::atomic<bool> automatic_ = true;
     std::atomic<bool> stopping_ = false;
@@ -65,8 +67,7 @@ private:
 // Channel 1 decides what reaches the trace file.
 class TraceControl final : public tuva::Implements<tuva::ITraceControl> {
 public:
-    explicit TraceControl(tuva::InterfacePtr<Tracer> tracer, std::function<void()> onEnabled)
-        : tracer_(std::move(tracer)), onEnabled_(std::move(onEnabled)) {}
+    TraceControl(tuva::InterfacePtr<Tracer> tracer, std::function<void()> onEnabled);
 
     tuva::result_t EnableChannel(std::uint32_t channel, std::uint32_t level) override;
     tuva::result_t DisableChannel(std::uint32_t channel) override;

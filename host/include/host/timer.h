@@ -7,14 +7,14 @@
 #include <mutex>
 #include <thread>
 
+#include "host/thread_pool.h"
 #include "tuva/handle.h"
-#include "tuva/threads.h"
 
 namespace host {
 
 class Timer final : public tuva::Implements<tuva::ITimer> {
 public:
-    Timer();
+    explicit Timer(tuva::InterfacePtr<ThreadPoolFactory> pools = tuva::Make<ThreadPoolFactory>());
     ~Timer() override;
 
     tuva::result_t Set(tuva::IRunnable* callback, std::uint32_t milliseconds) override;
@@ -22,8 +22,8 @@ public:
     tuva::result_t Cancel(tuva::IRunnable* callback) override;
     tuva::result_t CancelAndWait(tuva::IRunnable* callback) override;
 
-    // Returns when nothing is due and nothing runs: for tests, after they moved the clock.
-    void AwaitDue();
+    // Returns when nothing is due and nothing runs, here and in all pools; false at the deadline.
+    bool AwaitDue(Deadline deadline = Deadline::max());
 
 private:
     using Milliseconds = std::uint64_t;  // of the machine's uptime
@@ -41,7 +41,8 @@ private:
     void Run(tuva::IRunnable* callback);
 
     const tuva::windows::Handle changed_;  // wakes the thread that waits for the next time
-    const std::shared_ptr<void> jumps_;     // so does a jump of the clock
+    const std::shared_ptr<void> jumps_;    // so does a jump of the clock
+    const tuva::InterfacePtr<ThreadPoolFactory> pools_;
     const tuva::InterfacePtr<tuva::IThreadPool> pool_;
     std::mutex mutex_;
     std::condition_variable returned_;

@@ -11,7 +11,7 @@
 
 namespace host {
 
-// Lines "time level thread component message". Without a file it accepts nothing.
+// Lines "time level thread component message". The file is made when the first of them comes.
 class Tracer final : public tuva::Implements<tuva::ITracer> {
 public:
     explicit Tracer(const std::filesystem::path& file = {}, std::uint32_t level = 0);
@@ -21,9 +21,11 @@ public:
     tuva::result_t CommitRecord(char* buffer, std::uint32_t length) override;
 
     void SetLevel(std::uint32_t level) { level_ = level; }
+    std::uint32_t level() const { return level_; }
     void Flush();
 
 private:
+    const std::filesystem::path file_;
     std::atomic<std::uint32_t> level_;
     std::mutex mutex_;
     std::ofstream out_;

@@ -137,7 +137,8 @@ protected:
     const tuva::InterfacePtr<host::ServiceLocator> locator = tuva::Make<host::ServiceLocator>();
     const tuva::InterfacePtr<host::Environment> environment =
         tuva::Make<host::Environment>(u"SOFTWARE\\Product\\environment");
-    const tuva::InterfacePtr<host::Timer> timer = tuva::Make<host::Timer>();
+    const tuva::InterfacePtr<host::ThreadPoolFactory> pools = tuva::Make<host::ThreadPoolFactory>();
+    const tuva::InterfacePtr<host::Timer> timer = tuva::Make<host::Timer>(pools);
     std::shared_ptr<product_platform::LogicContext> context;
     ost::ITaskManager* taskManager = nullptr;  // what the logics get
     bool stopping = false;                     // what IsStopping answers
@@ -146,7 +147,6 @@ protected:
 
 private:
     class Gateway;
-    class Pools;
     struct Fake {
         tuva::InterfacePtr<tuva::IObject> owner;
         void* address;
@@ -163,7 +163,6 @@ private:
     host::PersistentStorages storages_{u"C:\\Storages", tracer};
     std::map<tuva::InterfaceId, Fake> fakes_;
     std::vector<const product_platform::LogicRecord*> records_;
-    tuva::InterfacePtr<Pools> pools_;
     std::shared_ptr<product_platform::factory_container> container_;
     tuva::InterfacePtr<tuva::IServiceLocator> decorator_;
 };

@@ -27,6 +27,8 @@ Version ParseVersion(std::string_view text);
 result_t GetFileVersion(std::u16string_view path, Version& version);
 // The product's version, which is any text, or else the file's. Empty when there is neither.
 result_t GetProductVersion(std::u16string_view path, string8_t& version);
+// Such as "CompanyName"; empty when the file has no such text.
+string16_t GetVersionResourceText(std::u16string_view path, std::u16string_view name);
 // Of the module that holds the address.
 result_t GetModuleProductVersion(const void* address, string8_t& version);
 void TruncateAtDash(string8_t& version);

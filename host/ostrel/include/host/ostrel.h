@@ -5,6 +5,7 @@
 #include <memory>
 #include <stop_token>
 
+#include "host/thread_pool.h"
 #include "ostrel/records/profile.h"
 #include "ostrel/root.h"
 #include "ostrel/task_manager.h"
@@ -48,9 +49,11 @@ public:
     // Ends tasks, then the product, and stores everything. Called by the destructor too.
     void StopProduct();
 
+    // Returns when the schedules that are due have been delivered; false at the deadline.
+    bool AwaitDue(Deadline deadline = Deadline::max());
+
     void SetOnline(bool online);         // schedules may wait for the Internet
     void EnableSchedules(bool enabled);  // those of the module
-    void AwaitDue();                     // returns when the schedules that are due have fired
     // The services that lead the module here; the locator is closed before the framework ends.
     void AddServices(ServiceLocator& locator);
 

@@ -15,11 +15,16 @@
 #include "host/timer.h"
 #include "host/tracer.h"
 
+namespace product_platform {
+struct IBlCoreService;
+}
+
 namespace host {
 
 struct HostOptions {
-    std::filesystem::path traceFile;  // empty: no traces
-    std::uint32_t traceLevel = 700;
+    std::filesystem::path traceFile;
+    std::uint32_t traceLevel = 700;            // 0: none, until the product turns them on
+    std::function<void()> onStopRequest = {};  // the product wants its service to end; on any thread
 };
 
 // Needs a winapi::Machine. A test changes its services before Start.
@@ -33,6 +38,10 @@ public:
     // Ends it in order. Afterwards no object of the module is left, or this throws.
     void Stop();
     bool isRunning() const { return running_; }
+    std::size_t CountLogics() const;  // that live
+
+    // Returns when the product's tasks, due timers and due schedules have run; false when that takes longer.
+    bool Settle(std::chrono::milliseconds atMost);
 
     // What a user of the console may want to make happen.
     void Suspend() { power->Fire(&tuva::ISystemPowerEvents::OnSystemSuspending); }
@@ -41,21 +50,24 @@ public:
     const tuva::InterfacePtr<Tracer> tracer;
     const tuva::InterfacePtr<ServiceLocator> locator;
     const tuva::InterfacePtr<Environment> environment;
+    const tuva::InterfacePtr<ThreadPoolFactory> pools;
     const tuva::InterfacePtr<Timer> timer;
     const std::unique_ptr<PersistentStorages> storages;
     tuva::InterfacePtr<ServiceManager> services;
     tuva::InterfacePtr<SystemInfoProvider> systemInfo;
     tuva::InterfacePtr<Events<tuva::ISystemPowerEvents>> power;
     tuva::InterfacePtr<Events<tuva::ISessionChangeEvent>> sessions;
+    tuva::InterfacePtr<ServiceControl> serviceControl;
     std::unique_ptr<OstrelFramework> framework;
 
 private:
-    void AddServices();
-    void SetEnvironment();
+    void AddServices(const HostOptions& options);  // services.cpp
+    void DefineSettings();                         // settings.cpp
 
     const Module module_;
+    tuva::InterfacePtr<product_platform::IBlCoreService> core_;
     bool loaded_ = false;
-    bool running_ = false;
+    std::atomic<bool> running_ = false;
 };
 
 }  // namespace host

@@ -19,6 +19,7 @@ struct Module {
 
     // Throws std::runtime_error when there is no such library, or one that lacks a function.
     static Module Load(const std::filesystem::path& file);
+    static Module LoadBesideProgram();
 };
 
 }  // namespace host

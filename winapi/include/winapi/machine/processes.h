@@ -3,6 +3,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -60,6 +61,7 @@ public:
     std::vector<Program> Launches() const;
     // Lists a process that nobody started; answers its id.
     DWORD Add(const ListedProcess& process);
+    std::optional<Program> Find(DWORD id) const;  // path, command line and folder of one that is there
     void End(DWORD id, DWORD exitCode = 0);
 
     void SetInJob(bool inJob);

@@ -22,6 +22,7 @@ public:
     tuva::result_t Init(ost::ITaskManager* taskManager) override;
     void DestroyLogic() override { Destroy(true); }
     void DestroyLogicAtOnce() override { Destroy(false); }
+    std::size_t CountLogics() override;
 
     ost::error_t SetSettings(const ost::Serializable& settings) override;
     ost::error_t GetSettings(ost::Serializable& settings) override;

@@ -21,6 +21,7 @@ struct IBlCoreService : tuva::IObject {
     virtual tuva::result_t Init(ost::ITaskManager* taskManager) = 0;
     // Without resolving the logics' dependencies first.
     virtual void DestroyLogicAtOnce() = 0;
+    virtual std::size_t CountLogics() = 0;  // that live
 };
 
 struct IBlSettings : tuva::IObject {

@@ -1,10 +1,10 @@
 // vesp_host [--machine DIR] [--trace LEVEL] [COMMAND...]
-#include <csignal>
+#include <charconv>
 #include <cstdlib>
 #include <iostream>
-#include <thread>
 
 #include "console.h"
+#include "terminal.h"
 #include "winapi/machine.h"
 
 namespace {
@@ -21,6 +21,14 @@ std::filesystem::path DefaultMachine() {
     return std::filesystem::temp_directory_path() / "vesp";
 }
 
+std::uint32_t ParseLevel(std::string_view text) {
+    std::uint32_t level = 0;
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), level);
+    if (error != std::errc() || end != text.end())
+        throw std::runtime_error("--trace needs a number: 300 for failures, 700 for progress, 800 for all");
+    return level;
+}
+
 Options Parse(int count, char** arguments) {
     Options options{.machine = DefaultMachine()};
     const auto value = [&](int& i) {
@@ -32,7 +40,9 @@ Options Parse(int count, char** arguments) {
         if (argument == "--machine") {
             options.machine = value(i);
         } else if (argument == "--trace") {
-            options.traceLevel = static_cast<std::uint32_t>(std::stoul(value(i)));
+            options.traceLevel = ParseLevel(value(i));
+        } else if (argument.starts_with("-")) {
+            throw std::runtime_error("usage: vesp_host [--machine DIR] [--trace LEVEL] [COMMAND...]");
         } else {
             options.commands.push_back(argument);
         }
@@ -40,47 +50,24 @@ Options Parse(int count, char** arguments) {
     return options;
 }
 
-// Ends the console in order when somebody presses Ctrl-C or asks the process to end.
-class Signals {
-public:
-    Signals() {
-        sigemptyset(&set_);
-        for (const int signal : {SIGINT, SIGTERM}) sigaddset(&set_, signal);
-        pthread_sigmask(SIG_BLOCK, &set_, nullptr);  // all later threads, too
-    }
-    void Watch(std::function<void()> onSignal) {
-        std::thread([set = set_, onSignal = std::move(onSignal)] {
-            int signal;
-            sigwait(&set, &signal);
-            onSignal();
-        }).detach();
-    }
-
-private:
-    sigset_t set_;
-};
-
 int Run(const Options& options) {
-    Signals signals;
+    host::Terminal terminal;
     const winapi::Machine machine({options.machine, winapi::ClockMode::Running});
-    const auto folder = std::filesystem::canonical("/proc/self/exe").parent_path();
-    const auto traces = options.traceLevel ? options.machine / "trace.txt" : std::filesystem::path();
-    host::Host host(host::Module::Load(folder / "bl_vesp.so"), {traces, options.traceLevel});
-    host::Console console(host, std::cout);
-    try {
-        host.Start();
-        console.ui.Start();
-    } catch (const std::exception& error) {
-        console.Say("The product did not start: " + std::string(error.what()) + ".");
-    }
-    signals.Watch([&] {
-        console.Run("stop");
-        std::_Exit(0);
-    });
+    host::Host host(host::Module::LoadBesideProgram(),
+                    {options.machine / "trace.txt", options.traceLevel, &host::Terminal::Interrupt});
+    host::Console console(host, [&](std::string_view line) { terminal.Write(line); });
+    // The next command sees what this one has brought about, unless that takes long.
+    const auto settled = [&](bool worked) { return host.Settle(std::chrono::seconds(1)), worked; };
 
-    bool allWorked = true;
-    for (const std::string& command : options.commands) allWorked &= console.Run(command);
-    if (options.commands.empty()) console.Talk();
+    bool allWorked = settled(console.Start());
+    if (options.commands.empty()) {
+        if (terminal.isInteractive()) console.Say("\"help\" lists the commands.");
+        for (std::optional<std::string> line; !console.over && (line = terminal.ReadLine());)
+            allWorked &= settled(console.Run(*line)) || terminal.isInteractive();
+    }
+    for (const std::string& command : options.commands)
+        if (!terminal.IsInterrupted()) allWorked &= settled(console.Run(command));
+    if (!console.over && terminal.IsInterrupted()) allWorked &= console.Run("stop");
     console.Stop();
     return allWorked ? 0 : 1;
 }

@@ -1,0 +1,26 @@
+// The settings records that the host keeps, one line each: Define for a service of its own, and
+// DefineSettingsObject for an object of the module.
+#include "bl/vpn_features/product_settings.h"
+#include "host/host.h"
+#include "host/settings_object.h"
+
+namespace host {
+namespace {
+
+// Of a service that is only known by its name.
+ServiceDefinition Named(std::u16string_view name, tuva::any_struct_t defaults = {}) {
+    return {std::u16string(name), tuva::ClassId{ost::HashName(ost::ToUtf8(name))}, std::move(defaults)};
+}
+
+}  // namespace
+
+void Host::DefineSettings() {
+    using tuva::any_struct_t;
+    services->Define(
+        {u"bl.VpnClientLogic", vesp::ProductSettingsClsid, any_struct_t(vesp::ProductSettings())});
+    services->Define(Named(u"UpdaterFacadeProxyFactory", any_struct_t(tuva::UpdaterFacadeSettings())));
+    services->Define(Named(u"localization_manager.LocalizationManager"));
+    services->Define(Named(u"plugins.light_plugins.LightPluginFacade"));
+}
+
+}  // namespace host
