@@ -1,8 +1,12 @@
 #include "tuva/guid.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
 #include <stdexcept>
+
+#include "tuva/exception.h"
+#include "winapi/com.h"
 
 namespace tuva {
 namespace {
@@ -56,6 +60,16 @@ Guid ParseGuidHexText(std::u16string_view text) {
     Guid guid;
     for (std::size_t i = 0; i < guid.size(); ++i)
         ParseByte(std::string_view(digits).substr(2 * i, 2), guid[i]);
+    return guid;
+}
+
+Guid NewGuid() {
+    winapi::GUID made;
+    Check(winapi::CoCreateGuid(&made) == winapi::S_OK);
+    const std::uint64_t head = std::uint64_t{made.Data1} << 32 | std::uint64_t{made.Data2} << 16 | made.Data3;
+    Guid guid;
+    for (std::size_t i = 0; i < 8; ++i) guid[i] = static_cast<std::uint8_t>(head >> (56 - 8 * i));
+    std::ranges::copy(made.Data4, guid.begin() + 8);
     return guid;
 }
 

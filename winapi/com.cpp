@@ -1,5 +1,7 @@
 #include "winapi/com.h"
 
+#include <openssl/rand.h>
+
 #include "com_object.h"
 #include "kernel.h"
 #include "winapi/shell.h"
@@ -38,6 +40,14 @@ HRESULT CoInitializeEx(void*, DWORD mode) {
 void CoUninitialize() {
     EnterClosing(__func__);
     if (CurrentApartment().entered > 0) --CurrentApartment().entered;
+}
+
+HRESULT CoCreateGuid(GUID* guid) {
+    if (const DWORD error = Enter(__func__)) return static_cast<HRESULT>(error);
+    if (RAND_bytes(reinterpret_cast<BYTE*>(guid), sizeof(*guid)) != 1) return E_FAIL;
+    guid->Data3 = (guid->Data3 & 0x0FFF) | 0x4000;  // version 4: random
+    guid->Data4[0] = (guid->Data4[0] & 0x3F) | 0x80;
+    return S_OK;
 }
 
 HRESULT CoCreateInstance(const GUID& classId, IUnknown*, DWORD, const GUID& iid, void** object) {

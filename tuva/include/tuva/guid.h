@@ -9,6 +9,8 @@ namespace tuva {
 
 using Guid = std::array<std::uint8_t, 16>;
 
+Guid NewGuid();  // a random one; throws when the system has none
+
 // Reads "00112233-4455-6677-8899-AABBCCDDEEFF", in either case and with or without braces around it. Any
 // other text gives 0x80000311 and leaves `guid` as it was.
 result_t GuidFromString(std::string_view text, Guid& guid);

@@ -39,4 +39,6 @@ void CoUninitialize();
 inline constexpr DWORD CLSCTX_INPROC_SERVER = 1;
 HRESULT CoCreateInstance(const GUID& classId, IUnknown* outer, DWORD context, const GUID& iid, void** object);
 
+HRESULT CoCreateGuid(GUID* guid);
+
 }  // namespace winapi
