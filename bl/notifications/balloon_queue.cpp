@@ -295,7 +295,9 @@ result_t BalloonQueue::Pop(const UiState& client, Balloon& balloon,
 }
 
 std::optional<Entry> BalloonQueue::PopFrom(UiSessionId queue, UiSessionId client) {
-    for (std::uint64_t last = 0; auto entry = Offer(queue, last); last = entry->number) {
+    std::uint64_t last = 0;
+    while (auto entry = Offer(queue, last)) {
+        last = entry->number;
         const bool wanted = IsWanted(*entry);
         entry->balloon.target = client;
         if (wanted && IsHeldBack(entry->balloon)) continue;
