@@ -21,10 +21,11 @@ constexpr bool IsNameUnit(char16_t unit) {
 // The name of the placeholder that the text begins with, or nothing; `size` is the placeholder's.
 std::u16string_view MatchPlaceholder(std::u16string_view text, std::size_t& size) {
     const std::size_t begin = MatchDelimiter(text, u'<', u"&lt;");
+    if (begin == 0) return {};
     std::size_t end = begin;
     while (end < text.size() && IsNameUnit(text[end])) ++end;
     const std::size_t closing = MatchDelimiter(text.substr(end), u'>', u"&gt;");
-    if (begin == 0 || closing == 0) return {};
+    if (closing == 0) return {};
     size = end + closing;
     return text.substr(begin, end - begin);
 }
@@ -33,7 +34,7 @@ std::u16string_view MatchPlaceholder(std::u16string_view text, std::size_t& size
 
 tuva::string16_t ResolveUrlTemplate(tuva::ITracer* tracer, IParamResolver& resolver,
                                     std::u16string_view urlTemplate, bool encode) {
-    std::map<std::u16string_view, tuva::string16_t> values;  // one that comes twice has one value
+    std::map<std::u16string_view, tuva::string16_t> values;  // a repeated placeholder keeps its first
     tuva::string16_t resolved;
     while (!urlTemplate.empty()) {
         std::size_t size = 0;
@@ -43,19 +44,15 @@ tuva::string16_t ResolveUrlTemplate(tuva::ITracer* tracer, IParamResolver& resol
             urlTemplate.remove_prefix(1);
             continue;
         }
-        urlTemplate.remove_prefix(size);
-
-        const auto [entry, isNew] = values.try_emplace(name);
-        tuva::string16_t& value = entry->second;
-        if (isNew) {
-            const tuva::result_t result = encode ? resolver.ResolveParameterForUrl(name, value)
-                                                 : resolver.ResolveParameter(name, value);
-            if (result != tuva::sOk) {
-                TUVA_TRACE(tracer, 500) << "Failed to resolve param " << name;
-                if (result != tuva::eNotFound) value.clear();
-            }
+        tuva::string16_t value;
+        const tuva::result_t result =
+            encode ? resolver.ResolveUrlParameter(name, value) : resolver.ResolveParameter(name, value);
+        if (result != tuva::sOk) {
+            TUVA_TRACE(tracer, 500) << "Failed to resolve param " << name;
+            if (result != tuva::eNotFound) value.clear();
         }
-        resolved += value;
+        resolved += values.try_emplace(urlTemplate.substr(0, size), std::move(value)).first->second;
+        urlTemplate.remove_prefix(size);
     }
     return resolved;
 }

@@ -40,6 +40,16 @@ bool IsLanguage(std::u16string_view name) {
     return isWord(name.substr(0, dash)) && (dash == name.npos || isWord(name.substr(dash + 1)));
 }
 
+// From the locale to the language alone: "de-AT", then "de".
+std::vector<tuva::string16_t> LocaleFallbacks(std::string_view locale) {
+    std::vector<tuva::string16_t> languages;
+    for (std::size_t end = locale.size(); end != locale.npos; end = locale.rfind('-')) {
+        locale = locale.substr(0, end);
+        languages.push_back(tuva::text::Cast<tuva::string16_t>(locale));
+    }
+    return languages;
+}
+
 // The documentation stands in one folder for each language: ...\Doc\Help\en\Guide.pdf. Other paths stay.
 tuva::string16_t WithLanguage(const tuva::string16_t& path, std::u16string_view language) {
     for (std::size_t end = path.rfind(u'\\'); end != path.npos && end > 0;) {
@@ -69,7 +79,7 @@ public:
     void OnLocalizationChanged(std::string_view oldLocale, std::string_view newLocale) override;
 
 private:
-    tuva::string16_t GetText(tuva::ILocalizer& localizer, std::string_view key) {
+    tuva::string16_t GetLocalizedText(tuva::ILocalizer& localizer, std::string_view key) {
         tuva::string16_t text;
         const tuva::result_t result = localizer.GetString(tuva::text::Cast<tuva::string16_t>(key), text);
         if (Failed(result)) {
@@ -99,12 +109,12 @@ tuva::result_t LocalizationShortcut::GetShortcutInfo(std::string_view shortcut, 
         tuva::Check(Get<IProductLocaleManager>().GetLocale(locale));
         const auto localizer = MakeLocalizer(*context().locator, u"shortcuts", locale);
         info.nameKey = tuva::string8_t(shortcut) + "Name";
-        info.name = GetText(*localizer, info.nameKey);
+        info.name = GetLocalizedText(*localizer, info.nameKey);
         if (info.name.empty()) {
             TUVA_TRACE(tracer(), 300) << "Localized name for shortcut '" << info.nameKey << "' not found";
             return tuva::eUnspecifiedError;
         }
-        info.description = GetText(*localizer, tuva::string8_t(shortcut) + "Desc");
+        info.description = GetLocalizedText(*localizer, tuva::string8_t(shortcut) + "Desc");
         return tuva::sOk;
     });
 }
@@ -143,26 +153,24 @@ tuva::string16_t LocalizationShortcut::GetInstallerShortcutName(std::string_view
 
 void LocalizationShortcut::RenameShortcuts(std::string_view locale) {
     const auto localizer = MakeLocalizer(*context().locator, u"shortcuts", locale);
-    std::map<tuva::string16_t, ShortcutInfo> renamed;  // by the old name
+    std::map<tuva::string16_t, ShortcutInfo, std::less<>> renamed;  // by the old name
     for (const std::string_view shortcut : kShortcuts) {
         const tuva::string8_t nameKey = tuva::string8_t(shortcut) + "Name";
         const tuva::string16_t oldName = GetInstallerShortcutName(nameKey);
         if (oldName.empty()) continue;
-        const tuva::string16_t newName = GetText(*localizer, nameKey);
+        const tuva::string16_t newName = GetLocalizedText(*localizer, nameKey);
         if (newName.empty()) continue;
         renamed.try_emplace(
-            oldName, ShortcutInfo{nameKey, newName, GetText(*localizer, tuva::string8_t(shortcut) + "Desc")});
+            oldName,
+            ShortcutInfo{nameKey, newName, GetLocalizedText(*localizer, tuva::string8_t(shortcut) + "Desc")});
     }
 
     std::vector<tuva::string16_t> files;
     tuva::Check(fs::CollectFiles(tracer(), fs::GetFolderPath(winapi::CSIDL_COMMON_PROGRAMS), files));
-    constexpr std::u16string_view kExtension = u".lnk";
     for (const tuva::string16_t& path : files) {
+        if (!tuva::text::EqualsIgnoreCase(fs::GetFileExtension(path), u"lnk")) continue;
         const std::u16string_view file = fs::GetFileName(path);
-        if (file.size() < kExtension.size()) continue;
-        const std::size_t stem = file.size() - kExtension.size();
-        if (!tuva::text::EqualsIgnoreCase(file.substr(stem), kExtension)) continue;
-        const auto entry = renamed.find(tuva::string16_t(file.substr(0, stem)));
+        const auto entry = renamed.find(file.substr(0, file.rfind(u'.')));
         if (entry == renamed.end()) continue;
 
         const ShortcutInfo& info = entry->second;
@@ -183,18 +191,12 @@ void LocalizationShortcut::UpdateShortcutFile(const tuva::string16_t& path, std:
     if (fs::GetFileName(target).find(u".url") != std::u16string_view::npos) {
         link.SetTarget(GetWebLinkPath(locale));
     } else {
-        // From the locale to the language alone: "de-AT", then "de".
-        for (auto language = tuva::text::Cast<tuva::string16_t>(locale);;) {
+        for (const tuva::string16_t& language : LocaleFallbacks(locale)) {
             const tuva::string16_t candidate = WithLanguage(target, language);
-            std::uint32_t attributes = 0;
-            if (Succeeded(fs::GetFileAttributes(candidate, attributes))) {
-                TUVA_TRACE(tracer(), 700) << "New target field in shortcut = " << candidate;
-                link.SetTarget(candidate);
-                break;
-            }
-            const std::size_t dash = language.rfind(u'-');
-            if (dash == language.npos) break;
-            language.resize(dash);
+            if (fs::IsExists(candidate) != tuva::sOk) continue;
+            TUVA_TRACE(tracer(), 700) << "New target field in shortcut = " << candidate;
+            link.SetTarget(candidate);
+            break;
         }
     }
     link.SetDescription(info.description);
@@ -228,11 +230,11 @@ tuva::string16_t LocalizationShortcut::GetWebLinkPath(std::string_view locale) {
 
 void LocalizationShortcut::UpdateWebLink(std::string_view locale) {
     const auto localizer = MakeLocalizer(*context().locator, u"Weblink", locale);
-    const tuva::string16_t address = GetText(*localizer, "WebLinkAddress");
+    const tuva::string16_t address = GetLocalizedText(*localizer, "WebLinkAddress");
     TUVA_TRACE(tracer(), 700) << "new web link address in vx*.url: " << address;
-    if (address.empty()) return;  // an old file leads further than an empty one
-
     const tuva::string16_t path = GetWebLinkPath(locale);
+    if (address.empty() && fs::IsExists(path) == tuva::sOk) return;  // it leads further than an empty one
+
     tuva::InterfacePtr<tuva::IIO> file;
     tuva::Check(fs::File::Open(path, fs::kWrite, fs::Disposition::CreateAlways, file));
     TUVA_TRACE(tracer(), 700) << "Created file " << path;

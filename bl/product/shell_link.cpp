@@ -14,21 +14,9 @@ void CheckHresult(winapi::HRESULT result) {
 ShellLink::ShellLink(std::u16string_view path) : path_(path) {
     using namespace winapi;
     constexpr DWORD kAnyServer = 0x17;
-    CheckHresult(CoCreateInstance(CLSID_ShellLink, nullptr, kAnyServer, IShellLinkW::kIid,
-                                  reinterpret_cast<void**>(&link_)));
-    try {
-        tuva::Check(link_->QueryInterface(IPersistFile::kIid, reinterpret_cast<void**>(&file_)) == S_OK);
-        CheckHresult(file_->Load(path_.c_str(), STGM_READWRITE));
-    } catch (...) {
-        if (file_) file_->Release();
-        link_->Release();
-        throw;
-    }
-}
-
-ShellLink::~ShellLink() {
-    file_->Release();
-    link_->Release();
+    CheckHresult(CoCreateInstance(CLSID_ShellLink, nullptr, kAnyServer, IShellLinkW::kIid, link_.PutVoid()));
+    tuva::Check(link_->QueryInterface(IPersistFile::kIid, file_.PutVoid()) == S_OK);
+    CheckHresult(file_->Load(path_.c_str(), STGM_READWRITE));
 }
 
 tuva::string16_t ShellLink::GetRawTarget() const {

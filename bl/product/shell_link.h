@@ -1,6 +1,7 @@
 // A shortcut file, through the shell.
 #pragma once
 
+#include "tuva/object.h"
 #include "tuva/string.h"
 #include "winapi/shell.h"
 
@@ -10,9 +11,6 @@ namespace bl::product {
 class ShellLink {
 public:
     explicit ShellLink(std::u16string_view path);  // loads it
-    ~ShellLink();
-    ShellLink(const ShellLink&) = delete;
-    ShellLink& operator=(const ShellLink&) = delete;
 
     tuva::string16_t GetRawTarget() const;  // with its variables
     void SetTarget(const tuva::string16_t& target);
@@ -21,8 +19,8 @@ public:
 
 private:
     const tuva::string16_t path_;
-    winapi::IShellLinkW* link_ = nullptr;
-    winapi::IPersistFile* file_ = nullptr;
+    tuva::InterfacePtr<winapi::IShellLinkW> link_;
+    tuva::InterfacePtr<winapi::IPersistFile> file_;
 };
 
 }  // namespace bl::product

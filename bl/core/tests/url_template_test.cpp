@@ -10,12 +10,14 @@ struct Resolver final : tuva::Implements<IParamResolver> {
     tuva::result_t ResolveParameter(std::u16string_view name, tuva::string16_t& value) override {
         value = u"half";
         if (name == u"Broken") return tuva::eUnexpected;
+        if (name == u"Next") return value = {next++}, tuva::sOk;
         if (name != u"Name") return value.clear(), tuva::eNotFound;
         return value = u"a $1", tuva::sOk;
     }
-    tuva::result_t ResolveParameterForUrl(std::u16string_view, tuva::string16_t& value) override {
+    tuva::result_t ResolveUrlParameter(std::u16string_view, tuva::string16_t& value) override {
         return value = u"a%20b", tuva::sOk;
     }
+    char16_t next = u'1';
 };
 
 TEST(UrlTemplate, ReplacesWhatItsResolverKnows) {
@@ -31,6 +33,7 @@ TEST(UrlTemplate, ReplacesWhatItsResolverKnows) {
         {u"x<Name>y&lt;Name&gt;z<Name&GT;", u"xa $1ya $1za $1"},
         {u"<Na me> <> &lt; <Name", u"<Na me> <> &lt; <Name"},
         {u"<<Name>", u"<a $1"},
+        {u"<Next><Next>&lt;Next>", u"113"},
         {u"1<Broken>2<Unknown>3", u"123"},
     };
     for (const auto& [text, resolved] : cases) EXPECT_EQ(resolve(text), resolved);

@@ -1,6 +1,7 @@
 #include "bl/product/product_locale.h"
 
 #include "bl/core/product_info.h"
+#include "bl/core/url_template.h"
 #include "bl/product/product_information.h"
 #include "host/localizer.h"
 #include "host/registry_storage.h"
@@ -34,6 +35,7 @@ struct ProductLocaleTest : vesp::LogicTest {
         environment->Set(u"Localization", u"en");
         environment->Set(u"LocalizationList", u"de;en;en-US;fr");
         environment->Set(u"ProductRoot", u"C:\\Product");
+        machine.files().MakeFolder(u"C:\\Product");
         machine.registry().Create(Environment());
         Register(kProductLocaleManager);
         Register(kLocalizationShortcut);
@@ -67,6 +69,23 @@ TEST_F(ProductLocaleTest, TakesTheClosestInstalledLanguage) {
     machine.registry().Delete(Environment());
     EXPECT_TRUE(Failed(SetLocale("en")));
     EXPECT_EQ(locale->GetLocale(), "fr");
+}
+
+TEST_F(ProductLocaleTest, AnnouncesOnlyChanges) {
+    struct Sink final : tuva::Implements<ILocalizationChangedEvent> {
+        void OnLocalizationChanged(std::string_view from, std::string_view to) override {
+            changes.append(from).append(">").append(to).append(" ");
+        }
+        std::string changes;
+    };
+    const auto sink = tuva::Make<Sink>();
+    Subscribe<ILocalizationChangedEvent>(sink.get());
+    for (const char* locale : {"en-GB", "de-DE", "de", "it", "fr"}) std::ignore = SetLocale(locale);
+    EXPECT_EQ(sink->changes, "en>de de>fr ");
+
+    EXPECT_FALSE(Get<IProductLocaleManager>()->IsAutoLocalizationDisabled());
+    environment->Set(u"LocalizationAuto", u"0");
+    EXPECT_TRUE(Get<IProductLocaleManager>()->IsAutoLocalizationDisabled());
 }
 
 TEST_F(ProductLocaleTest, SpeaksTheCurrentLanguage) {
@@ -140,6 +159,65 @@ TEST_F(ShortcutsTest, OneThatIsInUseIsCopiedAndGoesAtTheNextRestart) {
     EXPECT_EQ(NameAtInstaller(u"LaunchShortcutName"), u"Starten");
     machine.Reboot();
     EXPECT_FALSE(Read(u"Launch"));
+}
+
+TEST_F(ShortcutsTest, ACopyThatFailsKeepsTheOldName) {
+    winapi::WriteShortcut(machine.files(), Link(u"Starten"), {u"C:\\other.exe", u"somebody else's"});
+    ASSERT_EQ(SetLocale("de"), tuva::sOk);
+    EXPECT_EQ(Read(u"Starten")->target, u"C:\\other.exe");
+    EXPECT_EQ(NameAtInstaller(u"LaunchShortcutName"), u"Launch");
+    EXPECT_TRUE(Read(u"Vertrag"));
+}
+
+TEST_F(ShortcutsTest, DocumentsAreThoseOfTheClosestLanguage) {
+    const std::u16string deep = u"C:\\Product\\Doc\\" + std::u16string(250, u'0');
+    const struct {
+        std::u16string target, present, expected;
+    } cases[] = {
+        {u"C:\\A\\doc\\Help\\en-US\\a.pdf", u"C:\\A\\doc\\Help\\de-AT\\a.pdf",
+         u"C:\\A\\doc\\Help\\de-AT\\a.pdf"},
+        {u"C:\\B\\Doc\\Help\\en\\1\\a.pdf", u"C:\\B\\Doc\\Help\\de\\1\\a.pdf",
+         u"C:\\B\\Doc\\Help\\de\\1\\a.pdf"},
+        {u"C:\\C\\Doc\\en\\a.pdf", u"C:\\C\\Doc\\de\\a.pdf", u"C:\\C\\Doc\\en\\a.pdf"},
+        {deep + u"\\en\\a.pdf", u"C:\\other.pdf", deep + u"\\en\\a.pdf"},
+    };
+    for (const auto& [target, present, expected] : cases) {
+        Install(u"LicenseAgreementShortcutName", u"Vertrag", target);
+        machine.files().Write(present, "x");
+        Fire(&ILocalizationChangedEvent::OnLocalizationChanged, "en", "de-AT");
+        EXPECT_EQ(Read(u"Vertrag")->target, expected);
+        EXPECT_EQ(Read(u"Vertrag")->description, u"");
+    }
+}
+
+TEST_F(ShortcutsTest, TheFirstOfTwoWithOneNameWins) {
+    Install(u"LicenseAgreementShortcutName", u"Launch", u"C:\\ui.exe");
+    ASSERT_EQ(SetLocale("de"), tuva::sOk);
+    EXPECT_TRUE(Read(u"Starten"));
+    EXPECT_FALSE(Read(u"Vertrag"));
+}
+
+TEST_F(ShortcutsTest, AFileThatIsNoShortcutIsLeftAlone) {
+    machine.files().Write(Link(u"Launch"), "something else");
+    ASSERT_EQ(SetLocale("de"), tuva::sOk);
+    EXPECT_EQ(machine.files().Read(Link(u"Launch")), "something else");
+    EXPECT_EQ(NameAtInstaller(u"LaunchShortcutName"), u"Launch");
+}
+
+TEST_F(ShortcutsTest, PlaceholdersInTextsGetTheirValues) {
+    struct Resolver final : tuva::Implements<IParamResolver> {
+        tuva::result_t ResolveParameter(std::u16string_view, tuva::string16_t& value) override {
+            return value = u"für dich", tuva::sOk;
+        }
+        tuva::result_t ResolveUrlParameter(std::u16string_view, tuva::string16_t&) override {
+            return tuva::eUnexpected;
+        }
+    };
+    Put<IParamResolver>(tuva::Make<Resolver>());
+    AddTexts(u"Weblink_de.txt", "WebLinkAddress=https://norvane.example/<Who>\n");
+    ASSERT_EQ(SetLocale("de"), tuva::sOk);
+    EXPECT_EQ(machine.files().Read(u"C:\\Product\\vx_de.url"),
+              "[InternetShortcut]\r\nURL=https://norvane.example/für dich");
 }
 
 TEST_F(ShortcutsTest, NoAddressLeavesTheWebLinkAlone) {

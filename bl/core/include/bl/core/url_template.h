@@ -12,7 +12,7 @@ struct IParamResolver : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2A626859};
     // 0x8000004C for a name that nobody knows.
     virtual tuva::result_t ResolveParameter(std::u16string_view name, tuva::string16_t& value) = 0;
-    virtual tuva::result_t ResolveParameterForUrl(std::u16string_view name, tuva::string16_t& value) = 0;
+    virtual tuva::result_t ResolveUrlParameter(std::u16string_view name, tuva::string16_t& value) = 0;
 };
 
 // Replaces every placeholder, "<Name>" or "&lt;Name&gt;", by its value. One without a value disappears.

@@ -1,0 +1,31 @@
+// Who the user and the machine are to the customer portal.
+#pragma once
+
+#include "tuva/object.h"
+#include "tuva/string.h"
+
+// Of the host's portal client.
+struct ITolkClientInfoProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xCC2552BB};
+    virtual tuva::result_t GetConnectionStatus(std::uint32_t& status) = 0;  // 0: not registered
+    virtual tuva::result_t GetUserId(tuva::string8_t& guid) = 0;
+};
+
+namespace tolk::facade {
+
+struct DeviceInfo {
+    tuva::string8_t hardwareId;  // a GUID in braces
+    tuva::string16_t computerName;
+    std::uint32_t deviceType = 0;
+    std::uint32_t osKind = 0;  // 1: a workstation, else 6
+    tuva::string8_t osName;
+    tuva::string8_t callersTexts[2];  // the provider leaves them as they are
+    tuva::string8_t zivaId;
+};
+
+struct IDeviceInfoProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xF6AC6B63};
+    virtual tuva::result_t GetDeviceInfo(DeviceInfo& info) = 0;
+};
+
+}  // namespace tolk::facade

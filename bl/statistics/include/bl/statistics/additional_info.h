@@ -1,0 +1,69 @@
+// What requests to the reputation network may say about the product, its user and the machine.
+#pragma once
+
+#include "tuva/guid.h"
+#include "tuva/structure.h"
+
+struct IZephAdditionalInfoProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x9D19ED4C};
+    // The record of this type, serialized: one of those below, or ProductFacts. 0x80000063 while the portal's
+    // ids are unknown, 0x8000004C for other types and failures; the bytes stay as they were then.
+    virtual tuva::result_t GetAdditionalInfo(tuva::SerId requestId, tuva::vector_t<std::uint8_t>& bytes) = 0;
+};
+
+namespace bl::statistics {
+
+struct ModuleVersionNumber {
+    std::uint16_t major = 0, minor = 0, revision = 0, build = 0;
+    TUVA_RECORD(ModuleVersionNumber, 0xD9147425, major, minor, revision, build)
+};
+struct ModuleInfoParsed {
+    tuva::string16_t name;
+    ModuleVersionNumber versionNumber;
+    TUVA_RECORD(ModuleInfoParsed, 0x776A3E46, name, versionNumber)
+};
+struct GuidWrapper {
+    tuva::Guid guid{};
+    TUVA_RECORD(GuidWrapper, 0xCA896B41, guid)
+};
+struct ProductStatisticInfo {
+    tuva::vector_t<ModuleInfoParsed> modulesInfo;
+    tuva::vector_t<GuidWrapper> patchesInfo;
+    std::uint32_t updateTarget = 0;
+    std::optional<std::uint8_t> bundleProductType;
+    TUVA_RECORD(ProductStatisticInfo, 0x0490077B, modulesInfo, patchesInfo, updateTarget, bundleProductType)
+};
+
+struct AcceptanceFact {
+    tuva::string8_t agreementId;
+    tuva::string8_t version;
+    bool accepted = false;
+    tuva::DateTime factModificationTime;
+    TUVA_RECORD(AcceptanceFact, 0xB9ED0449, agreementId, version, accepted, factModificationTime)
+};
+struct AgreementAcceptanceStatistic {
+    tuva::vector_t<AcceptanceFact> acceptanceFacts;
+    TUVA_RECORD(AgreementAcceptanceStatistic, 0x1413AB69, acceptanceFacts)
+};
+
+struct DwelHardwareId {
+    tuva::vector_t<std::uint8_t> hardwareId;
+    TUVA_RECORD(DwelHardwareId, 0x224BA655, hardwareId)
+};
+struct DwelUserId {
+    tuva::Guid userId{};
+    TUVA_RECORD(DwelUserId, 0xEE96BDD1, userId)
+};
+
+struct OsStatisticInfo {
+    std::uint32_t platformId = 0;
+    std::uint32_t osMajor = 0, osMinor = 0, build = 0;
+    tuva::string16_t servicePack;
+    tuva::string16_t edition;
+    std::uint32_t osProperties = 0;  // 1: a hypervisor protects the integrity of code
+    std::uint8_t processorType = 3;  // 0 x86, 1 x64, 2 ia64, 3 another, 4 arm, 5 arm64
+    TUVA_RECORD(OsStatisticInfo, 0xBD8F6221, platformId, osMajor, osMinor, build, servicePack, edition,
+                osProperties, processorType)
+};
+
+}  // namespace bl::statistics

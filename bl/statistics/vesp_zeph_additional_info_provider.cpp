@@ -1,0 +1,74 @@
+#include "additional_info_provider_helper.h"
+#include "bl/core/bundle_storage.h"
+#include "bl/core/package.h"
+#include "bl/vpn_features/product_facts.h"
+#include "os_statistics.h"
+#include "tuva/text.h"
+
+namespace bl::statistics {
+
+using namespace product_platform;
+
+namespace {
+
+class VespZephAdditionalInfoProvider final : public tuva::Implements<IZephAdditionalInfoProvider> {
+public:
+    static constexpr tuva::ClassId kClassId{0xC024914A};
+
+    explicit VespZephAdditionalInfoProvider(tuva::IServiceLocator& locator)
+        : environment_(locator), osStatistics_(BuildOsStatisticInfo()), helper_(tracer(), locator) {}
+
+    tuva::result_t GetAdditionalInfo(tuva::SerId requestId, tuva::vector_t<std::uint8_t>& bytes) override {
+        try {
+            TUVA_TRACE(tracer(), 700) << "Additional data for id: 0x"
+                                      << tuva::ToString(static_cast<std::uint32_t>(requestId),
+                                                        {.width = 8, .base = 16, .fill = '0'})
+                                      << " required.";
+            switch (requestId) {
+                case ProductStatisticInfo::kSerId:
+                    return helper_.Serialize(
+                        ProductStatisticInfo{.bundleProductType = ReadBundleProductType()}, bytes);
+                case AgreementAcceptanceStatistic::kSerId:
+                    return helper_.SerializeAgreementAcceptance(bytes);
+                case DwelHardwareId::kSerId:
+                    return helper_.SerializeDwelHardwareId(bytes);
+                case ProductFacts::kSerId:
+                    return helper_.SerializeProductFacts(bytes);
+                case OsStatisticInfo::kSerId:
+                    return helper_.Serialize(osStatistics_, bytes);
+                case DwelUserId::kSerId:
+                    return helper_.SerializeDwelUserId(bytes);
+            }
+        } catch (...) {
+            // The request goes out without the record, whatever the reason.
+            std::ignore = tuva::handle_current_exception(tracer());
+        }
+        return tuva::eNotFound;
+    }
+
+private:
+    tuva::ITracer* tracer() const { return environment_.tracer.get(); }
+
+    // Standalone, unless the storage says otherwise.
+    std::uint8_t ReadBundleProductType() const {
+        tuva::InterfacePtr<IBundleStandaloneStorage> storage;
+        if (Failed(TUVA_TRY(tracer(), tuva::GetInterfaceNoThrow(*environment_.locator, storage)))) return 0;
+        std::uint32_t type = 0;
+        if (!storage->GetInstallationType(type)) {
+            TUVA_TRACE(tracer(), 700) << "ReadBundle error";
+        }
+        TUVA_TRACE(tracer(), 700) << "ReadBundle value:" << type;
+        return static_cast<std::uint8_t>(type);
+    }
+
+    const tuva::ObjectEnvironment environment_;
+    const OsStatisticInfo osStatistics_;
+    AdditionalInfoProviderHelper helper_;
+};
+
+}  // namespace
+
+extern const ServiceObject kVespZephAdditionalInfoProvider =
+    ServiceObject::Of<VespZephAdditionalInfoProvider>();
+
+}  // namespace bl::statistics
