@@ -8,7 +8,12 @@
 #include "operation.h"
 #include "rsa_key_blob.h"
 #include "tuva/system.h"
+#include "tuva/windows_error.h"
 #include "windows_handles.h"
+
+// Throws with the last error of Windows, and names the call that failed.
+#define CHECK_WINDOWS(call) \
+    ((call) ? void() : throw windows_helpers::WindowsErrorException(winapi::GetLastError(), #call))
 
 namespace huxwend_common::crypto_provider {
 namespace {
@@ -90,15 +95,15 @@ DWORD Size(Bytes data) {
 template <class Container, class Getter>
 void ReadAll(Container& out, Getter getter) {
     DWORD size = 0;
-    CheckWindows(getter(nullptr, &size));
+    getter(nullptr, &size);
     out.resize(size);
-    CheckWindows(getter(out.data(), &size));
+    getter(out.data(), &size);
     out.resize(size);
 }
 
 void ReadKeyParam(HCRYPTKEY key, KeyParam parameter, DWORD flags, ByteVector& value) {
     ReadAll(value, [&](winapi::BYTE* data, DWORD* size) {
-        return winapi::CryptGetKeyParam(key, ToWindows(kKeyParams, parameter), data, size, flags);
+        CHECK_WINDOWS(winapi::CryptGetKeyParam(key, ToWindows(kKeyParams, parameter), data, size, flags));
     });
 }
 
@@ -130,38 +135,48 @@ std::size_t PaddingSize(std::uint32_t padding) {
     return padding == kPaddingOaep ? 42 : 11;
 }
 
-// Appends `size` bytes and hands them to `work`, which answers how many of them are left, or nothing when it
-// fails: then they are wiped and taken back.
+// Appends `size` bytes and hands them to `work`, which answers how many of them are left. When it throws they
+// are wiped and taken back.
 template <class Work>
 void AppendWith(ByteVector& out, std::size_t size, Work work) {
     const std::size_t old = out.size();
     out.resize(old + size);
-    DWORD used = 0;
-    const winapi::BOOL done = work(out.data() + old, used);
-    if (!done) tuva::Wipe(out.data() + old, size);
-    out.resize(old + (done ? used : 0));
-    CheckWindows(done);
+    try {
+        out.resize(old + work(out.data() + old));
+    } catch (...) {
+        tuva::Wipe(out.data() + old, size);
+        out.resize(old);
+        throw;
+    }
+}
+
+void CheckPiece(Bytes piece, const ByteVector& out) {
+    Check(!piece.empty());
+    // It would move away while the output grows.
+    if (piece.data() == out.data())
+        throw tuva::InvalidArgumentException(u"The output vector is also the input");
 }
 
 void EncryptPiece(HCRYPTKEY key, Bytes piece, DWORD flags, ByteVector& out) {
-    Check(!piece.empty());
+    CheckPiece(piece, out);
     DWORD needed = Size(piece);
-    CheckWindows(winapi::CryptEncrypt(key, {}, winapi::TRUE, flags, nullptr, &needed, 0));
-    AppendWith(out, std::max<std::size_t>(needed, piece.size()), [&](std::uint8_t* data, DWORD& used) {
+    CHECK_WINDOWS(winapi::CryptEncrypt(key, {}, winapi::TRUE, flags, nullptr, &needed, 0));
+    AppendWith(out, std::max<std::size_t>(needed, piece.size()), [&](std::uint8_t* data) {
         std::ranges::copy(piece, data);
-        used = Size(piece);
-        const winapi::BOOL done = winapi::CryptEncrypt(key, {}, winapi::TRUE, flags, data, &used, needed);
-        if (done) std::reverse(data, data + used);
-        return done;
+        DWORD used = Size(piece);
+        CHECK_WINDOWS(winapi::CryptEncrypt(key, {}, winapi::TRUE, flags, data, &used, needed));
+        std::reverse(data, data + used);
+        return used;
     });
 }
 
 void DecryptPiece(HCRYPTKEY key, Bytes piece, DWORD flags, ByteVector& out) {
-    Check(!piece.empty());
-    AppendWith(out, piece.size(), [&](std::uint8_t* data, DWORD& used) {
+    CheckPiece(piece, out);
+    AppendWith(out, piece.size(), [&](std::uint8_t* data) {
         std::ranges::reverse_copy(piece, data);
-        used = Size(piece);
-        return winapi::CryptDecrypt(key, {}, winapi::TRUE, flags, data, &used);
+        DWORD used = Size(piece);
+        CHECK_WINDOWS(winapi::CryptDecrypt(key, {}, winapi::TRUE, flags, data, &used));
+        return used;
     });
 }
 
@@ -195,11 +210,11 @@ public:
         return Locked(__func__, [&] {
             const HCRYPTPROV source{provider};
             ScopedHandle<HCRYPTHASH> hash(tracer_.get());
-            CheckWindows(winapi::CryptCreateHash(source, winapi::CALG_SHA_256, {}, 0, hash.Put()));
-            CheckWindows(winapi::CryptHashData(hash.get(), data.data(), Size(data), 0));
+            CHECK_WINDOWS(winapi::CryptCreateHash(source, winapi::CALG_SHA_256, {}, 0, hash.Put()));
+            CHECK_WINDOWS(winapi::CryptHashData(hash.get(), data.data(), Size(data), 0));
             HCRYPTKEY derived;
-            CheckWindows(winapi::CryptDeriveKey(source, ToWindows(kAlgorithms, ToAlgId(algorithm)),
-                                                hash.get(), flags | winapi::CRYPT_EXPORTABLE, &derived));
+            CHECK_WINDOWS(winapi::CryptDeriveKey(source, ToWindows(kAlgorithms, ToAlgId(algorithm)),
+                                                 hash.get(), flags | winapi::CRYPT_EXPORTABLE, &derived));
             key = static_cast<Handle>(derived);
         });
     }
@@ -209,14 +224,15 @@ public:
         return Locked(__func__, [&] {
             constexpr DWORD kBits = 1024;  // what stored data and peers are made for
             HCRYPTKEY generated;
-            CheckWindows(winapi::CryptGenKey(HCRYPTPROV{provider}, ToWindows(kAlgorithms, ToAlgId(algorithm)),
-                                             flags | winapi::CRYPT_EXPORTABLE | kBits << 16, &generated));
+            CHECK_WINDOWS(winapi::CryptGenKey(HCRYPTPROV{provider},
+                                              ToWindows(kAlgorithms, ToAlgId(algorithm)),
+                                              flags | winapi::CRYPT_EXPORTABLE | kBits << 16, &generated));
             key = static_cast<Handle>(generated);
         });
     }
 
     result_t DestroyKey(Handle key) override {
-        return Locked(__func__, [&] { CheckWindows(winapi::CryptDestroyKey(HCRYPTKEY{key})); });
+        return Locked(__func__, [&] { CHECK_WINDOWS(winapi::CryptDestroyKey(HCRYPTKEY{key})); });
     }
 
     result_t ImportKey(Handle provider, Bytes data, AlgId algorithm, KeyBlobType type, std::uint32_t flags,
@@ -234,7 +250,7 @@ public:
             }
             std::scoped_lock lock(mutex_);
             HCRYPTKEY imported;
-            CheckWindows(
+            CHECK_WINDOWS(
                 winapi::CryptImportKey(HCRYPTPROV{provider}, blob.data(), Size(blob), {}, flags, &imported));
             key = static_cast<Handle>(imported);
         });
@@ -245,8 +261,8 @@ public:
         return Locked(__func__, [&] {
             tuva::SecureBytes blob;
             ReadAll(blob, [&](winapi::BYTE* buffer, DWORD* size) {
-                return winapi::CryptExportKey(HCRYPTKEY{key}, HCRYPTKEY{protectionKey},
-                                              ToWindows(kBlobTypes, type), flags, buffer, size);
+                CHECK_WINDOWS(winapi::CryptExportKey(HCRYPTKEY{key}, HCRYPTKEY{protectionKey},
+                                                     ToWindows(kBlobTypes, type), flags, buffer, size));
             });
             const Bytes body = Bytes(blob).subspan(sizeof(winapi::BLOBHEADER));
             if (IsRsaKeyBlob(body)) {
@@ -260,7 +276,7 @@ public:
     result_t CreateHash(Handle provider, hashAlgId algorithm, std::uint32_t flags, Handle& hash) override {
         return Locked(__func__, [&] {
             HCRYPTHASH created;
-            CheckWindows(winapi::CryptCreateHash(
+            CHECK_WINDOWS(winapi::CryptCreateHash(
                 HCRYPTPROV{provider}, ToWindows(kAlgorithms, ToAlgId(algorithm)), {}, flags, &created));
             hash = static_cast<Handle>(created);
         });
@@ -269,8 +285,8 @@ public:
     result_t GetHashParam(Handle hash, HashParam parameter, std::uint32_t flags, ByteVector& value) override {
         return Locked(__func__, [&] {
             ReadAll(value, [&](winapi::BYTE* data, DWORD* size) {
-                return winapi::CryptGetHashParam(HCRYPTHASH{hash}, ToWindows(kHashParams, parameter), data,
-                                                 size, flags);
+                CHECK_WINDOWS(winapi::CryptGetHashParam(HCRYPTHASH{hash}, ToWindows(kHashParams, parameter),
+                                                        data, size, flags));
             });
             if (parameter == HashParam::Algorithm) ConvertNumber(kAlgorithms, value);
         });
@@ -302,7 +318,7 @@ public:
             if (parameter == KeyParam::InitialisationVector)
                 Check(8 * value.size() >= ReadKeyNumber(HCRYPTKEY{key}, KeyParam::BlockLength));
             const auto* const data = number ? reinterpret_cast<const winapi::BYTE*>(&number) : value.data();
-            CheckWindows(
+            CHECK_WINDOWS(
                 winapi::CryptSetKeyParam(HCRYPTKEY{key}, ToWindows(kKeyParams, parameter), data, flags));
         });
     }
@@ -310,12 +326,12 @@ public:
     result_t HashData(Handle hash, Bytes data, std::uint32_t flags) override {
         return Locked(__func__, [&] {
             if (data.empty()) throw tuva::InvalidArgumentException(u"No data to hash");
-            CheckWindows(winapi::CryptHashData(HCRYPTHASH{hash}, data.data(), Size(data), flags));
+            CHECK_WINDOWS(winapi::CryptHashData(HCRYPTHASH{hash}, data.data(), Size(data), flags));
         });
     }
 
     result_t DestroyHash(Handle hash) override {
-        return Locked(__func__, [&] { CheckWindows(winapi::CryptDestroyHash(HCRYPTHASH{hash})); });
+        return Locked(__func__, [&] { CHECK_WINDOWS(winapi::CryptDestroyHash(HCRYPTHASH{hash})); });
     }
 
     result_t EncryptBlockable(Handle handle, std::uint32_t padding, Bytes data, std::uint32_t flags,
@@ -324,8 +340,9 @@ public:
             const HCRYPTKEY key{handle};
             const std::size_t block = ReadKeyNumber(key, KeyParam::BlockLength) / 8;
             const std::size_t overhead = PaddingSize(padding);
-            TUVA_TRACE(tracer_.get(), 700) << "Encryption Started " << data.size() << "\t blockLength "
-                                           << block << "\t paddingLength " << overhead;
+            TUVA_TRACE(tracer_.get(), 700)
+                << OperationName(kName, "EncryptBlockable").text << "Encryption Started " << data.size()
+                << "\t blockLength " << block << "\t paddingLength " << overhead;
             Check(block > overhead);
             ForEachPiece(data, block - overhead,
                          [&](Bytes piece) { EncryptPiece(key, piece, flags | PaddingFlag(padding), out); });
@@ -338,11 +355,13 @@ public:
             const HCRYPTKEY key{handle};
             const std::size_t block = ReadKeyNumber(key, KeyParam::BlockLength) / 8;
             TUVA_TRACE(tracer_.get(), 700)
-                << "Decryption Started " << data.size() << "\t blockLength " << block;
+                << OperationName(kName, "DecryptBlockable").text << "Decryption Started " << data.size()
+                << "\t blockLength " << block;
             Check(block > 0);
             const DWORD mode = ReadKeyNumber(key, KeyParam::CipherMode);
             Check(mode == 0 || mode == winapi::CRYPT_MODE_CBC);
             const bool inPairs = mode == winapi::CRYPT_MODE_CBC && data.size() >= 2 * block;
+            CheckPiece(data, out);
             out.reserve(out.size() + data.size());  // so that growing leaves no plain text behind
             ForEachPiece(data, inPairs ? 2 * block : block,
                          [&](Bytes piece) { DecryptPiece(key, piece, flags | PaddingFlag(padding), out); });
@@ -353,9 +372,10 @@ public:
                                ByteVector& out) override {
         return Locked(__func__, [&] {
             TUVA_TRACE(tracer_.get(), 700)
-                << "Streamable Encryption Started\t key=0x" << tuva::trace::hex << key;
+                << OperationName(kName, "EncryptStreamable").text << "Streamable Encryption Started\t key=0x"
+                << tuva::trace::hex << key;
             ScopedHandle<HCRYPTKEY> copy(tracer_.get());
-            CheckWindows(winapi::CryptDuplicateKey(HCRYPTKEY{key}, nullptr, 0, copy.Put()));
+            CHECK_WINDOWS(winapi::CryptDuplicateKey(HCRYPTKEY{key}, nullptr, 0, copy.Put()));
             EncryptPiece(copy.get(), data, flags | PaddingFlag(padding), out);
         });
     }
@@ -364,9 +384,10 @@ public:
                                ByteVector& out) override {
         return Locked(__func__, [&] {
             TUVA_TRACE(tracer_.get(), 700)
-                << "Streamable Decryption Started\t key=0x" << tuva::trace::hex << key;
+                << OperationName(kName, "DecryptStreamable").text << "Streamable Decryption Started\t key=0x"
+                << tuva::trace::hex << key;
             ScopedHandle<HCRYPTKEY> copy(tracer_.get());
-            CheckWindows(winapi::CryptDuplicateKey(HCRYPTKEY{key}, nullptr, 0, copy.Put()));
+            CHECK_WINDOWS(winapi::CryptDuplicateKey(HCRYPTKEY{key}, nullptr, 0, copy.Put()));
             DecryptPiece(copy.get(), data, flags | PaddingFlag(padding), out);
         });
     }
@@ -374,7 +395,7 @@ public:
     result_t GenerateRandom(Handle provider, std::uint32_t length, ByteVector& bytes) override {
         return Locked(__func__, [&] {
             bytes.resize(length);
-            CheckWindows(winapi::CryptGenRandom(HCRYPTPROV{provider}, length, bytes.data()));
+            CHECK_WINDOWS(winapi::CryptGenRandom(HCRYPTPROV{provider}, length, bytes.data()));
         });
     }
 
@@ -382,15 +403,15 @@ public:
         return Locked(__func__, [&] {
             const std::uint32_t version = tuva::system::GetOsVersionCode();
             HCRYPTPROV opened;
-            CheckWindows(winapi::CryptAcquireContextW(&opened, nullptr, CryptGetRsaAesProviderName(version),
-                                                      CryptGetCryptoProviderType(version),
-                                                      winapi::CRYPT_VERIFYCONTEXT));
+            CHECK_WINDOWS(winapi::CryptAcquireContextW(&opened, nullptr, CryptGetRsaAesProviderName(version),
+                                                       CryptGetCryptoProviderType(version),
+                                                       winapi::CRYPT_VERIFYCONTEXT));
             provider = static_cast<Handle>(opened);
         });
     }
 
     result_t CloseAlgorithmProvider(Handle provider) override {
-        return Locked(__func__, [&] { CheckWindows(winapi::CryptReleaseContext(HCRYPTPROV{provider}, 0)); });
+        return Locked(__func__, [&] { CHECK_WINDOWS(winapi::CryptReleaseContext(HCRYPTPROV{provider}, 0)); });
     }
 
     result_t ProtectData(Bytes data, Bytes entropy, std::uint32_t flags, ByteVector& out) override {
@@ -402,8 +423,11 @@ public:
     }
 
 private:
+    static constexpr char kName[] = "SafeCryptoAPIProxyImpl";
+
     template <class Function>
-    static void Protect(Function* function, Bytes data, Bytes entropy, DWORD flags, ByteVector& out) {
+    static void Protect(Function* protectOrUnprotect, Bytes data, Bytes entropy, DWORD flags,
+                        ByteVector& out) {
         // Vectors without memory count as the same one.
         if (data.data() == out.data() || entropy.data() == out.data())
             throw tuva::InvalidArgumentException(u"The output vector is also an input");
@@ -411,7 +435,7 @@ private:
         const winapi::DATA_BLOB in{Size(data), const_cast<std::uint8_t*>(data.data())};
         const winapi::DATA_BLOB extra{Size(entropy), const_cast<std::uint8_t*>(entropy.data())};
         ProtectionResult result;
-        CheckWindows(function(&in, nullptr, &extra, nullptr, nullptr, flags, &result));
+        CHECK_WINDOWS(protectOrUnprotect(&in, nullptr, &extra, nullptr, nullptr, flags, &result));
         out.assign(result.pbData, result.pbData + result.cbData);
     }
 
@@ -422,7 +446,7 @@ private:
 
     template <class Action>
     result_t Run(const char* operation, Action action) noexcept {
-        return RunOperation(tracer_.get(), "SafeCryptoAPIProxyImpl", operation, action);
+        return RunOperation(tracer_.get(), kName, operation, action);
     }
 
     template <class Action>

@@ -1,5 +1,6 @@
 #include "bl/security/crypto_module.h"
 
+#include <optional>
 #include <stdexcept>
 
 #include "tuva/file.h"
@@ -67,10 +68,12 @@ result_t IsDirectoryOrReparsePoint(std::u16string_view path) {
     return attributes & kOthers ? tuva::sFalse : tuva::sOk;
 }
 
-string16_t Join(std::u16string_view folder, std::u16string_view name) {
-    string16_t path(folder);
+result_t PathBesideModule(std::u16string_view name, string16_t& path) {
+    const result_t found = tuva::windows::GetOwnFileName(path);
+    if (Failed(found)) return found;
+    path = tuva::filesystem::GetParentPath(path);
     tuva::filesystem::PathAppend(path, name);
-    return path;
+    return tuva::sOk;
 }
 
 // Unlike the expansion by Windows this one refuses a variable that is set but empty.
@@ -117,18 +120,25 @@ string16_t ReadConfiguredFolder(std::u16string_view config) {
     return folder;
 }
 
-string16_t GetModulePath() {
-    string16_t own;
-    const result_t found = tuva::windows::GetOwnFileName(own);
-    if (Failed(found)) Fail("Can't get crypto_ssl module path: " + CodeText(found));
-    const string16_t folder = tuva::filesystem::GetParentPath(own);
-    const string16_t config = Join(folder, kConfigName);
-    if (IsDirectoryOrReparsePoint(config) != tuva::sOk) return Join(folder, kLibraryName);
+// Nothing without a configuration file.
+std::optional<string16_t> ReadConfiguredPath() {
+    string16_t config;
+    if (Failed(PathBesideModule(kConfigName, config))) Fail("Can't get crypto_ssl module path");
+    if (IsDirectoryOrReparsePoint(config) != tuva::sOk) return std::nullopt;
 
-    const string16_t path = Join(ReadConfiguredFolder(config), kLibraryName);
+    string16_t path = ReadConfiguredFolder(config);
+    tuva::filesystem::PathAppend(path, kLibraryName);
     const result_t plain = IsDirectoryOrReparsePoint(path);
     if (plain != tuva::sOk)
         Fail("Config file contains invalid path: '" + PathText(path) + "'. Error: " + CodeText(plain));
+    return path;
+}
+
+string16_t GetModulePath() {
+    if (auto configured = ReadConfiguredPath()) return *configured;
+    string16_t path;
+    const result_t found = PathBesideModule(kLibraryName, path);
+    if (Failed(found)) Fail("Can't get crypto_ssl module path: " + CodeText(found));
     return path;
 }
 

@@ -39,9 +39,13 @@ public:
         if (handle_ == 0) return;
         const result_t result = (api().*destroy_)(handle_);
         if (Succeeded(result)) return;
-        TUVA_TRACE(tracer(), 100) << "Failed to destroy "
-                                  << (destroy_ == &ISafeCryptoAPI::DestroyKey ? "key" : "hash")
-                                  << " res=" << result;
+        if (destroy_ == &ISafeCryptoAPI::DestroyKey) {
+            TUVA_TRACE(tracer(), 100) << OperationName("CryptoKeyBaseImpl", "~CryptoKeyBaseImpl").text
+                                      << "Failed to destroy key res=" << result;
+        } else {
+            TUVA_TRACE(tracer(), 100) << OperationName("CryptoHashImpl", "~CryptoHashImpl").text
+                                      << "Failed to destroy hash" << result;
+        }
     }
 
     ISafeCryptoAPI& api() const { return *environment_.api; }
@@ -63,6 +67,7 @@ protected:
     ~CryptoProviderBase() {
         const result_t result = api().CloseAlgorithmProvider(handle_);
         TUVA_TRACE(environment_.tracer.get(), 600)
+            << OperationName("CryptoProviderBase", __func__).text
             << "Releasing provider: type = " << tuva::trace::hex << static_cast<std::uint32_t>(type_)
             << "; result = 0x" << Code(result);
     }

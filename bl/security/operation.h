@@ -7,6 +7,14 @@
 
 namespace huxwend_common::crypto_provider {
 
+// What the traces of an operation begin with.
+struct OperationName {
+    OperationName(const char* object, const char* operation) noexcept {
+        std::snprintf(text, sizeof(text), "[huxwend_common::crypto_provider::%s::%s] ", object, operation);
+    }
+    char text[160];
+};
+
 // What `action` throws is traced under the name of the operation, and its result code answered.
 template <class Action>
 tuva::result_t RunOperation(tuva::ITracer* tracer, const char* object, const char* operation,
@@ -15,10 +23,7 @@ tuva::result_t RunOperation(tuva::ITracer* tracer, const char* object, const cha
         action();
         return tuva::sOk;
     } catch (...) {
-        char prefix[160];
-        std::snprintf(prefix, sizeof(prefix), "[huxwend_common::crypto_provider::%s::%s] ", object,
-                      operation);
-        return tuva::handle_current_exception(tracer, prefix);
+        return tuva::handle_current_exception(tracer, OperationName(object, operation).text);
     }
 }
 

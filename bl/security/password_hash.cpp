@@ -27,13 +27,17 @@ std::span<const std::uint8_t> Utf16Bytes(std::u16string_view text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size() * sizeof(char16_t)};
 }
 
+// A surrogate takes whatever unit follows it for its partner: stored hashes were made so.
 SecureBytes Utf8Bytes(std::u16string_view text) {
-    SecureBytes bytes;
-    for (tuva::text::Utf16CharConverter characters(text); !characters.AtEnd();) {
-        char encoded[4];
-        const int size = tuva::text::EncodeUtf8(characters.Decode(), encoded);
-        bytes.insert(bytes.end(), encoded, encoded + size);
+    SecureBytes bytes(3 * text.size());
+    std::size_t size = 0;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        char32_t point = text[i];
+        if (point >= 0xD800 && point <= 0xDFFF)
+            point = ++i < text.size() ? 0x10000 + ((point & 0x3FF) << 10 | (text[i] & 0x3FF)) : 0xFFFD;
+        size += tuva::text::EncodeUtf8(point, reinterpret_cast<char*>(bytes.data() + size));
     }
+    bytes.resize(size);
     return bytes;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "tuva/exception.h"
 #include "tuva/principals.h"
 #include "tuva/secure.h"
 #include "tuva/text.h"

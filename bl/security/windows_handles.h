@@ -1,19 +1,11 @@
 // Owners of what the crypto system of Windows hands out.
 #pragma once
 
-#include <utility>
-
-#include "tuva/windows_error.h"
+#include "tuva/trace.h"
 #include "winapi/base.h"
 #include "winapi/crypto.h"
 
 namespace huxwend_common::crypto_provider {
-
-// Throws with the last error of Windows.
-inline void CheckWindows(winapi::BOOL done, std::source_location where = std::source_location::current()) {
-    if (!done)
-        throw windows_helpers::WindowsErrorException(winapi::GetLastError(), where.function_name(), where);
-}
 
 inline winapi::BOOL Release(winapi::HCRYPTPROV provider) {
     return winapi::CryptReleaseContext(provider, 0);
@@ -39,7 +31,6 @@ public:
 
     Handle get() const { return handle_; }
     Handle* Put() { return &handle_; }  // once
-    Handle Detach() { return std::exchange(handle_, {}); }
 
 private:
     tuva::ITracer* tracer_;

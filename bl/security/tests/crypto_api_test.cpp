@@ -137,7 +137,9 @@ TEST_F(CryptoApiTest, StreamsStartFromTheVectorEveryTime) {
     EXPECT_EQ(api->DecryptStreamable(key, 0, first, 0, plain), tuva::sOk);
     EXPECT_EQ(plain, Text("> attack at dawn"));
 
+    EXPECT_EQ(api->EncryptStreamable(key, 0, plain, 0, plain), tuva::eInvalidArgument);
     EXPECT_TRUE(Failed(api->DecryptStreamable(other, 0, first, 0, plain)));
+    EXPECT_NE(tracer->lines().back().find("CryptDecrypt("), std::string::npos);
     first.pop_back();
     EXPECT_TRUE(Failed(api->DecryptStreamable(key, 0, first, 0, plain)));
     EXPECT_TRUE(Failed(api->DecryptStreamable(key, 0, {}, 0, plain)));

@@ -79,8 +79,14 @@ TEST_F(CryptoModuleTest, ABadConfigurationFailsTheLoadUntilItIsMended) {
     EXPECT_EQ(Load(), "");
 }
 
+TEST_F(CryptoModuleTest, IsNeverLookedForUnderItsBareName) {
+    machine.modules().SetSelf(u"C:\\" + std::u16string(5000, u'x') + u"\\bl_vesp.dll");
+    EXPECT_EQ(Load(), "CryptoSSL-loader: Can't get crypto_ssl module path");
+    EXPECT_EQ(machine.Calls("LoadLibraryW"), 0);
+}
+
 TEST_F(CryptoModuleTest, NamesWhatIsMissing) {
-    machine.Fail("GetModuleFileNameW", {.error = winapi::ERROR_NOT_ENOUGH_MEMORY});
+    machine.Fail("GetModuleFileNameW", {.error = winapi::ERROR_NOT_ENOUGH_MEMORY, .call = 2});
     EXPECT_EQ(Load(), "CryptoSSL-loader: Can't get crypto_ssl module path: 0x80000041 (Out of memory)");
     machine.Fail("LoadLibraryW", {.error = winapi::ERROR_MOD_NOT_FOUND});
     EXPECT_EQ(CryptoSslLoader::Instance()->Resolve<void()>("MD5_Init"), nullptr);

@@ -36,6 +36,8 @@ TEST(PasswordHashTest, StoredHashesStayValid) {
         {PasswordHashFormat::Pbkdf2HmacSha256, u"", u"", u"OivKeKYtNaXkqte6XCVQ+0+byaZlZ4Zj+E6fNmdVAzQ="},
         {PasswordHashFormat::Pbkdf2HmacSha256, kPassword, u"0A1b",
          u"bTNq8I8wkKZQ31/QKrbQL4w8MvHEdhMGVDxrApmJlYY="},
+        {PasswordHashFormat::Pbkdf2HmacSha256, u"\xD83D\xDE00\xD800\x41\xD800", u"",
+         u"MiqqNiayilwmJRAWTpWaO1zBii/En4FMP/zkt0sCo9Y="},
     };
     for (const Case& test : cases)
         EXPECT_EQ(CalculatePasswordHash(test.password, test.salt, test.format), test.hash);

@@ -64,7 +64,8 @@ struct ISafeCryptoAPI : tuva::IObject {
     virtual tuva::result_t HashData(Handle hash, Bytes data, std::uint32_t flags) = 0;
     virtual tuva::result_t DestroyHash(Handle hash) = 0;
 
-    // These four append to `out`. For RSA keys: pieces that fit one block each.
+    // These four append to `out`, which is another vector than the data. For RSA keys: pieces that fit one
+    // block each.
     virtual tuva::result_t EncryptBlockable(Handle key, std::uint32_t padding, Bytes data,
                                             std::uint32_t flags, ByteVector& out) = 0;
     virtual tuva::result_t DecryptBlockable(Handle key, std::uint32_t padding, Bytes data,
