@@ -52,8 +52,11 @@ int ParseFourPartVersion(std::string_view text, Version& version) {
          {&Version::Major, &Version::Minor, &Version::Build, &Version::Compilation}) {
         if (count > 0 && (at == end || *at++ != '.')) break;
         at = std::find_if_not(at, end, [](char c) { return c == ' ' || (c >= '\t' && c <= '\r'); });
+        const bool negative = at != end && *at == '-';
+        if (negative || (at != end && *at == '+')) ++at;
         const auto [next, error] = std::from_chars(at, end, version.*part);
         if (error == std::errc::invalid_argument) break;
+        if (negative) version.*part = 0 - version.*part;  // as scanf has it: -1 is the largest number
         if (error == std::errc::result_out_of_range)
             version.*part = std::numeric_limits<std::uint32_t>::max();
         at = next;

@@ -128,7 +128,13 @@ string16_t Element::ReadString(const char* name, const char* description) const 
 
 bool Element::ReadBoolean(const char* name, bool byDefault, const char* description) const {
     const string16_t text = ReadString(name, description);
-    return text == u"Yes" || (byDefault && text != u"No");
+    const bool value = text == u"Yes" || (byDefault && text != u"No");
+    if (value != byDefault) {
+        TraceRestriction(tracer_, description, value ? "true" : "false");
+    } else {
+        TraceNoRestriction(tracer_, description);
+    }
+    return value;
 }
 
 tuva::vector_t<string16_t> Element::ReadStringList(const char* list, const char* item,
@@ -168,12 +174,15 @@ RangeList Element::ReadDateRanges(const char* name, const char* description) con
 }
 
 std::optional<winapi::SYSTEMTIME> ParseCalendarTime(const std::string& text) {
-    int day, month, year, hour = 0, minute = 0;
-    const int read = std::sscanf(text.c_str(), " %2d.%2d.%d %2d:%2d", &day, &month, &year, &hour, &minute);
+    int day, month, hour = 0, minute = 0;
+    long long year;  // saturates, where an int would wrap around into the calendar
+    const int read = std::sscanf(text.c_str(), " %2d.%2d.%lld %2d:%2d", &day, &month, &year, &hour, &minute);
     if (read < 3) return {};
     if (read < 5) hour = minute = 0;
     // What doesn't fit is no date of the calendar either.
-    const auto field = [](int value) { return static_cast<winapi::WORD>(std::clamp(value, 0, 0xFFFF)); };
+    const auto field = [](std::uint64_t value) {
+        return static_cast<winapi::WORD>(std::min<std::uint64_t>(value, 0xFFFF));
+    };
     return winapi::SYSTEMTIME{.wYear = field(year),
                               .wMonth = field(month),
                               .wDay = field(day),

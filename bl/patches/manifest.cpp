@@ -22,6 +22,12 @@ tuva::Guid ReadStrictGuid(const Element& element) {
     return tuva::GuidFromString(element.Get(kGuid).text());
 }
 
+// For what is run: a damaged text must not pass for an empty one.
+tuva::string16_t ReadStrictText(const Element& parent, const char* path) {
+    const auto element = parent.Find(path);
+    return element ? element->GetValue() : tuva::string16_t();
+}
+
 LocalizedTexts ReadTexts(const Element& parent, const char* list, const char* item) {
     LocalizedTexts texts;
     for (const Element& text : parent.GetItems(list, item))
@@ -124,7 +130,7 @@ PatchFamily ReadFamily(const Element& patch) {
 PatchMetadata ReadPatch(const Element& patch) {
     tuva::ITracer* const tracer = patch.tracer();
     PatchMetadata out;
-    out.filename = patch.GetString(kFilename);
+    out.filename = ReadStrictText(patch, kFilename);
     out.guid = ReadStrictGuid(patch);
     TUVA_TRACE(tracer, 700) << "New path with name '" << out.filename << "' and GUID: {"
                             << tuva::FormatGuid(out.guid) << "}";
@@ -145,7 +151,7 @@ PatchMetadata ReadPatch(const Element& patch) {
     out.uninstallable = patch.GetBool("uninstallable", true);
     const auto type = patch.Find("<xmlattr>.type");
     out.type = type ? PatchTypeFromName(type->text()) : PatchType::MinorUpdate;
-    out.installer_params = patch.GetString("installer_params");
+    out.installer_params = ReadStrictText(patch, "installer_params");
     out.update_names = ReadNames(patch);
     if (const auto properties = patch.Find("major_update_properties"))
         out.major_update_properties = ReadMajorUpdate(*properties);
@@ -191,34 +197,58 @@ public:
             TUVA_TRACE(tracer_.get(), 300) << "Can't create input stream for file: " << path;
             return tuva::sFalse;
         }
-        return Read(*file, patches);
+        return Read(*file, ": " + tuva::text::Utf16ToUtf8(path), patches);
     }
 
     result_t GetMetadataFromTuvaIo(tuva::IIO* io, PatchMetadataList& patches) override {
         TUVA_TRACE(tracer_.get(), 700) << "Read metadata from TUVA IO interface";
         patches.clear();
-        return io ? Read(*io, patches) : tuva::eInvalidArgument;
+        return io ? Read(*io, " from TUVA IO interface", patches) : tuva::eInvalidArgument;
     }
 
 private:
-    result_t Read(tuva::IIO& io, PatchMetadataList& patches) {
-        const auto read = [&] {
-            tuva::string8_t text;
-            tuva::Check(tuva::ReadAll(io, text));
-            tuva::Check(text.size() > kLargestManifest ? tuva::eFileIsTooBig : tuva::sOk);
-            TUVA_TRACE(tracer_.get(), 700) << "data = " << text;
-            const auto tree = tuva::ReadXml(std::string(text));
-            ReadManifest(Element(tree, tracer_.get()), patches);
-        };
-        return tuva::Guarded(tracer_.get(), read, "Manifest read error:");
+    result_t Read(tuva::IIO& io, std::string_view source, PatchMetadataList& patches) const {
+        return tuva::Guarded(tracer_.get(), [&] {
+            const boost::property_tree::ptree tree = Parse(ReadText(io), source);
+            try {
+                ReadManifest(Element(tree, tracer_.get()), patches);
+            } catch (const boost::property_tree::ptree_error& error) {
+                TUVA_TRACE(tracer_.get(), 300) << "Manifest read error: " << error.what();
+                throw;
+            }
+        });
+    }
+
+    // A part of a manifest might be a whole one with fewer rules, so less than its size is a failure.
+    std::string ReadText(tuva::IIO& io) const {
+        std::uint64_t size = 0;
+        tuva::Check(io.GetSize(size));
+        TUVA_TRACE(tracer_.get(), 700) << "Size of IO = " << size;
+        if (size > kLargestManifest) throw tuva::CheckResultFailedException(tuva::eFileIsTooBig);
+        std::string text(size, '\0');
+        std::uint32_t read = 0;
+        tuva::Check(io.Read(text.data(), static_cast<std::uint32_t>(size), read));
+        TUVA_TRACE(tracer_.get(), 700) << "bytesRead = " << read;
+        tuva::Check(read == size);
+        TUVA_TRACE(tracer_.get(), 700) << "data = " << text;
+        return text;
+    }
+
+    boost::property_tree::ptree Parse(const std::string& text, std::string_view source) const {
+        try {
+            return tuva::ReadXml(text);
+        } catch (const boost::property_tree::ptree_error&) {
+            TUVA_TRACE(tracer_.get(), 300) << "Can't parse a property tree" << source;
+            throw;
+        }
     }
 
     static void ReadManifest(const Element& document, PatchMetadataList& patches) {
         const tuva::string16_t version = document.GetString("update_metadata.<xmlattr>.version");
         if (version != u"1.0") throw tuva::CheckFailedException() << "Unknown manifest version: " << version;
-        const Element manifest = document.Get("update_metadata");
-        manifest.Get("patch_list");
-        for (const Element& patch : manifest.GetItems("patch_list", "patch")) {
+        constexpr char kList[] = "update_metadata.patch_list";
+        document.Get(kList);  // it may be empty, but not missing
+        for (const Element& patch : document.GetItems(kList, "patch")) {
             patches.push_back(ReadPatch(patch));
             TracePatchMetadata(patch.tracer(), patches.back());
         }

@@ -43,7 +43,7 @@ void TraceTexts(tuva::ITracer* tracer, const char* heading, const char* beginnin
                                 << static_cast<std::uint32_t>(text.locale_id) << "'";
 }
 
-void TraceFilter(tuva::ITracer* tracer, const char* name, const UpdaterFilter& filter) {
+void TraceFilter(tuva::ITracer* tracer, std::string_view name, const UpdaterFilter& filter) {
     TUVA_TRACE(tracer, 700) << "| " << name << ": filters is '" << filter.filters << "', index is '"
                             << filter.index << "', section is '" << filter.section << "', paramFilters is '"
                             << filter.paramFilters << "', paramIndex is '" << filter.paramIndex << "'";
@@ -56,15 +56,15 @@ void TraceBasesRetranslation(tuva::ITracer* tracer, const BasesRetranslationSett
     }
     TUVA_TRACE(tracer, 700) << "Bases retranslation is enabled, filters filename is '" << settings.filename
                             << "'";
-    const auto trace = [&](const char* heading, const BasesFilterSet& filters) {
+    const auto trace = [&](const char* heading, const BasesFilterSet& filters, const std::string& older) {
         TUVA_TRACE(tracer, 700) << heading;
         TraceFilter(tracer, "Update filters", filters.update);
         TraceFilter(tracer, "Self-update filters", filters.selfupdate);
-        TraceFilter(tracer, "Update filters for legacy QAND", filters.update_legacy_qand);
-        TraceFilter(tracer, "Self-update filters for legacy QAND", filters.selfupdate_legacy_qand);
+        TraceFilter(tracer, "Update filters for " + older, filters.update_legacy_qand);
+        TraceFilter(tracer, "Self-update filters for " + older, filters.selfupdate_legacy_qand);
     };
-    trace("Light bases settings: ", settings.light);
-    trace("Full bases settings: ", settings.full);
+    trace("Light bases settings: ", settings.light, "QAND");
+    trace("Full bases settings: ", settings.full, "legacy QAND");
     if (!settings.update_cleaner) return;
     TraceFilter(tracer, "Cleaner filters", settings.cleaner.update);
     TraceFilter(tracer, "Cleaner filters for legacy QAND", settings.cleaner.update_legacy_qand);

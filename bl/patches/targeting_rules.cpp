@@ -105,16 +105,18 @@ void ReadQandModes(const Element& rules, TargetingRules& out) {
 
 TargetingRules ReadTargetingRules(const Element& rules) {
     TargetingRules out;
-    const tuva::string16_t zeph = rules.GetString("zeph_required");
+    const tuva::string16_t zeph = rules.Find("zeph_required") ? rules.GetString("zeph_required") : u"NO";
     out.zeph_required = zeph == u"YES";
     TUVA_TRACE(rules.tracer(), 700) << "ZEPH is " << (out.zeph_required ? "'required'" : "'not required'")
                                     << " for this patch, zeph requirement state: " << zeph;
 
     constexpr char kNoOsVersions[] = "There is no OS versions for this patch";
+    TUVA_TRACE(rules.tracer(), 700) << "Parsing os_version_list filter";
     out.os_version_min = rules.GetString("os_version_list.<xmlattr>.min");
     out.os_version_max = rules.GetString("os_version_list.<xmlattr>.max");
     out.os_versions =
         ReadList(rules, "os_version_list", "os_version", kNoOsVersions, "Patch restricted by OS version: ");
+    TUVA_TRACE(rules.tracer(), 700) << "Parsing os_version_list2 filter";
     out.os_versions2_supported = rules.GetBool("os_version_list2.<xmlattr>.supported", true);
     out.os_versions2 = ReadList(
         rules, "os_version_list2", "os_version", kNoOsVersions,
@@ -141,7 +143,8 @@ TargetingRules ReadTargetingRules(const Element& rules) {
     out.dates_ranges = rules.ReadDateRanges("dates_ranges", "dates ranges");
     out.os_type = rules.ReadString("os_type", "OS type");
     for (const auto& version : rules.ReadStringList("svm_version_list", "svm_version", "SVM version"))
-        out.svm_versions.push_back(tuva::text::Utf16ToUtf8(version));
+        if (Failed(tuva::text::WideToMultibyte(version, out.svm_versions.emplace_back())))
+            throw std::bad_cast();
     out.product_tier_ranges = rules.ReadRanges("product_tier_ranges", "product tiers ranges");
     out.system_architecture = rules.ReadString("system_architecture", "system architecture");
     out.product_architecture = rules.ReadString("product_architecture", "product architecture");

@@ -85,10 +85,6 @@ bool IsNowInDateRanges(std::span<const ValueRange> ranges) {
     });
 }
 
-bool SplitListContains(std::u16string_view list, std::u16string_view item) {
-    return std::ranges::count(tuva::text::Split(list, u";"), item) > 0;
-}
-
 bool SplitListContainsIgnoreCase(std::u16string_view list, std::u16string_view item) {
     return std::ranges::any_of(tuva::text::Split(list, u";"), [&](std::u16string_view listed) {
         return tuva::text::EqualsIgnoreCase(listed, item);

@@ -25,8 +25,7 @@ patch_metadata::RangeList ParseFilterDateRanges(std::u16string_view text);
 // A range that begins and ends at the same moment lasts a day.
 bool IsNowInDateRanges(std::span<const patch_metadata::ValueRange> ranges);
 
-// The items of "a;b;c".
-bool SplitListContains(std::u16string_view list, std::u16string_view item);            // exactly
-bool SplitListContainsIgnoreCase(std::u16string_view list, std::u16string_view item);  // in either case
+// Among the items of "a;b;c".
+bool SplitListContainsIgnoreCase(std::u16string_view list, std::u16string_view item);
 
 }  // namespace product_platform

@@ -88,6 +88,16 @@ bool Installation::IsInStateOf(const TextList& list) const {
     });
 }
 
+bool Installation::IsProductTypeIn(const TextList& list) const {
+    const string16_t ours = GetMacroValue(u"%ProductType%");
+    return std::ranges::any_of(
+        list, [&](std::u16string_view type) { return tuva::text::StartsWithIgnoreCase(type, ours); });
+}
+
+bool Installation::PcidContains(std::u16string_view part) const {
+    return tuva::text::ContainsIgnoreCase(GetMacroValue(u"%PCID%"), part);
+}
+
 std::uint64_t Installation::GetZivaId() const {
     return static_cast<std::uint64_t>(ParseInt64(GetMacroValue(u"%ZivaId%")));
 }

@@ -24,6 +24,9 @@ struct Installation {
     bool HasLocalizationsIn(const TextList& list, bool exactly) const;
     // Whether the product is in one of the listed states.
     bool IsInStateOf(const TextList& list) const;
+    // Whether one of the listed types begins with the product's.
+    bool IsProductTypeIn(const TextList& list) const;
+    bool PcidContains(std::u16string_view part) const;
     std::uint64_t GetZivaId() const;
     tuva::Version GetProductVersion() const;
     tuva::Version GetOsVersion() const;              // the last part is the service pack

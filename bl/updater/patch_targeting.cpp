@@ -5,7 +5,6 @@
 #include "bl/patches/targeting_rules.h"
 #include "bl/updater/filter_matcher.h"
 #include "installation.h"
-#include "tuva/letter_case.h"
 
 namespace product_platform {
 namespace {
@@ -22,12 +21,6 @@ bool MatchProductLocales(const Installation& here, const Texts& patterns, bool e
     const tuva::string16_t localization = here.GetLocalization();
     const auto matches = [&](std::u16string_view pattern) { return WildcardMatch(localization, pattern); };
     return std::ranges::any_of(patterns, matches) && here.HasLocalizationsIn(ToList(patterns), exactly);
-}
-
-bool MatchProductTypes(const Installation& here, const Texts& types) {
-    const tuva::string16_t ours = here.GetMacroValue(u"%ProductType%");
-    return std::ranges::any_of(
-        types, [&](std::u16string_view type) { return tuva::text::StartsWithIgnoreCase(type, ours); });
 }
 
 // Only the build decides; the other fields have to be well-formed.
@@ -59,12 +52,10 @@ bool FilterMatcher::CheckPatchTargetingRules(const patch_metadata::TargetingRule
            passes("ziva_id_ranges", rules.ziva_id_ranges,
                   [&] { return RangesContain(rules.ziva_id_ranges, here.GetZivaId()); }) &&
            passes("product_type_list.product_type", rules.product_types,
-                  [&] { return MatchProductTypes(here, rules.product_types); }) &&
+                  [&] { return here.IsProductTypeIn(ToList(rules.product_types)); }) &&
            passes("product_state_list.product_state", rules.product_states,
                   [&] { return here.IsInStateOf(ToList(rules.product_states)); }) &&
-           passes(
-               "pcid", rules.pcid,
-               [&] { return tuva::text::ContainsIgnoreCase(here.GetMacroValue(u"%PCID%"), rules.pcid); }) &&
+           passes("pcid", rules.pcid, [&] { return here.PcidContains(rules.pcid); }) &&
            passes("dates_ranges", rules.dates_ranges,
                   [&] { return IsNowInDateRanges(rules.dates_ranges); }) &&
            passes(

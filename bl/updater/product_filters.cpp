@@ -3,7 +3,6 @@
 
 #include "bl/updater/filter_matcher.h"
 #include "installation.h"
-#include "tuva/letter_case.h"
 #include "tuva/text.h"
 
 namespace product_platform {
@@ -30,9 +29,7 @@ bool MatchZivaId(const Installation& here, Text ranges) {
 }
 
 bool MatchProductType(const Installation& here, Text types) {
-    const string16_t ours = here.GetMacroValue(u"%ProductType%");
-    return std::ranges::any_of(Split(types, u";"),
-                               [&](Text type) { return tuva::text::StartsWithIgnoreCase(type, ours); });
+    return here.IsProductTypeIn(Split(types, u";"));
 }
 
 bool MatchRebrandingCode(const Installation& here, Text codes) {
@@ -52,7 +49,7 @@ bool MatchProductState(const Installation& here, Text states) {
 }
 
 bool MatchPcid(const Installation& here, Text part) {
-    return tuva::text::ContainsIgnoreCase(here.GetMacroValue(u"%PCID%"), part);
+    return here.PcidContains(part);
 }
 
 bool MatchUpgradePossibility(const Installation& here, Text wanted) {

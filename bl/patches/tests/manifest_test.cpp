@@ -232,7 +232,8 @@ TEST_F(ManifestTest, FaultsEndTheRead) {
     for (const char* rules :
          {"<time_zone_list><time_zone>03:00</time_zone></time_zone_list>",
           "<time_zone_list><time_zone>UTC</time_zone></time_zone_list>", "<min_date>31.02.2024</min_date>",
-          "<min_date>1.1.67560</min_date>", "<min_date>2024-01-01</min_date>"})
+          "<min_date>1.1.67560</min_date>", "<min_date>1.1.4294969320</min_date>",
+          "<min_date>1.1.2024 -1:00</min_date>", "<min_date>2024-01-01</min_date>"})
         EXPECT_TRUE(Failed(ReadRules(rules))) << rules;
     for (const char* elements :
          {"<product_list><product/></product_list>", "<eulas><eula guid=''>x</eula></eulas>",
@@ -240,6 +241,7 @@ TEST_F(ManifestTest, FaultsEndTheRead) {
           "<bases_retranslation_settings><light/></bases_retranslation_settings>",
           "<bases_retranslation_settings enabled='no' updateCleaner='yes'/>"})
         EXPECT_EQ(ReadPatch(elements), tuva::eExceptionHasNoResultCode) << elements;
+    EXPECT_EQ(ReadPatch("<installer_params>/norestart \xFF</installer_params>"), tuva::eBadCast);
     EXPECT_EQ(ReadPatch("<description_list><description>\xFF</description></description_list>"),
               tuva::eBadCast);
 
@@ -255,6 +257,8 @@ TEST_F(ManifestTest, ReadsFiles) {
     machine.files().Write(u"C:\\Data\\manifest.xml", kManifest);
     EXPECT_EQ(provider->GetMetadata(u"C:\\Data\\manifest.xml", patches), tuva::sOk);
     EXPECT_EQ(patches.size(), 2);
+    machine.Fail("ReadFile", {.transfer = sizeof(kManifest) - 2});  // all but the last line end
+    EXPECT_EQ(provider->GetMetadata(u"C:\\Data\\manifest.xml", patches), tuva::eExceptionHasNoResultCode);
     EXPECT_EQ(provider->GetMetadata(u"C:\\Data\\missing.xml", patches), tuva::sFalse);
     EXPECT_TRUE(patches.empty());
 }
@@ -263,6 +267,11 @@ TEST_F(ManifestTest, DamageGivesAResultOrAnError) {
     const std::string manifest = kManifest;
     for (std::size_t length = 0; length < manifest.size() - 2; length += 97)
         EXPECT_TRUE(Failed(Read(manifest.substr(0, length)))) << length;
+
+    EXPECT_EQ(Read(manifest + std::string(16 << 20, ' ')), tuva::eFileIsTooBig);
+    std::string nested;
+    for (int depth = 0; depth < 100'000; ++depth) nested += "<a>";
+    EXPECT_TRUE(Failed(ReadPatch(nested)));
 
     std::minstd_rand random(1);
     for (int round = 0; round < 300; ++round) {

@@ -6,7 +6,7 @@
 #include <set>
 
 #include "bl/notifications/product_states.h"
-#include "bl/patches/targeting_rules.h"
+#include "bl/patches/patch_metadata.h"
 #include "bl/product/product_locale.h"
 #include "bl/updater/custom_build_info.h"
 #include "tuva/host_services.h"
@@ -309,6 +309,30 @@ TEST_F(FilterMatcherTest, PatchesAreForWhomTheirRulesName) {
     };
     for (std::size_t i = 0; i < std::size(cases); ++i)
         EXPECT_EQ(Targets(cases[i].first), cases[i].second) << "case " << i;
+}
+
+TEST_F(FilterMatcherTest, PicksItsPatchesFromAManifest) {
+    const std::pair<std::string, std::string> patches[] = {
+        {"WEND10-SP1", "<product_version_list max='21.2'/>"},
+        {"WEND11_12_3", "<os_type>W</os_type><ziva_id_ranges>100-</ziva_id_ranges>"},
+        {"TRIVO11", "<dates_ranges>2030-01-01T00:00:00Z-</dates_ranges>"},
+        {"WEND10-0-MR2", "<product_version_list min='21.3' max='21.-1'/>"},
+    };
+    std::string manifest = "<update_metadata version='1.0'><patch_list>";
+    for (const auto& [family, rules] : patches)
+        manifest += "<patch guid='00112233-4455-6677-8899-AABBCCDDEEFF' family='" + family +
+                    "'><filter_rules>" + rules + "</filter_rules></patch>";
+    manifest += "</patch_list></update_metadata>";
+
+    patch_metadata::PatchMetadataList read;
+    const auto reader = patch_metadata::CreateMetadataProvider(*locator);
+    ASSERT_EQ(reader->GetMetadataFromTuvaIo(tuva::CreateIOFromCopy(manifest).get(), read), tuva::sOk);
+    const FilterMatcher matcher(*locator, states.get());
+    std::vector<tuva::string8_t> ours;
+    for (const auto& patch : read)
+        if (matcher.CheckPatchTargetingRules(patch.targeting_rules))
+            ours.push_back(PatchFamilyToDisplayString(patch.family));
+    EXPECT_THAT(ours, ::testing::ElementsAre("WEND11_12_3", "WEND10_0_MR2"));
 }
 
 TEST_F(FilterMatcherTest, RulesThatCantBeReadAreNoAnswer) {
