@@ -74,6 +74,17 @@ constexpr struct {
     {u"Weblink_fr.txt", "WebLinkAddress=https://norvane.example/fr\n"},
 };
 
+// What the shortcuts lead to, in the product's folder.
+constexpr struct {
+    const char16_t* file;
+    const char* text;
+} kDocuments[] = {
+    {u"vx_en-US.url", "[InternetShortcut]\r\nURL=https://norvane.example/en"},
+    {u"Doc\\License\\en\\license.txt", "License Agreement\n"},
+    {u"Doc\\License\\de\\license.txt", "Lizenzvereinbarung\n"},
+    {u"Doc\\License\\fr\\license.txt", "Contrat de licence\n"},
+};
+
 constexpr struct {
     const char16_t* key;
     const char16_t* name;
@@ -100,6 +111,8 @@ void Install() {
         if (!registry.GetText(environment, name)) registry.SetText(environment, name, value);
     for (const auto& [file, texts] : kTexts)
         if (!files.Exists(path(kTextsFolder, file))) files.Write(path(kTextsFolder, file), texts);
+    for (const auto& [file, text] : kDocuments)
+        if (!files.Exists(path(kProductFolder, file))) files.Write(path(kProductFolder, file), text);
 
     const std::u16string shortcuts = path(u"HKLM", kProductKey) + u"\\Installer\\Shortcuts";
     const std::u16string menu = u"C:\\ProgramData\\Microsoft\\Windows\\Start Menu\\Programs\\Norvane VPN\\";

@@ -3,7 +3,6 @@
 #include <stdexcept>
 
 #include "bl/core/lifecycle.h"
-#include "bl/product/product_locale.h"
 #include "console.h"
 #include "tuva/text.h"
 #include "winapi/machine.h"
@@ -62,19 +61,9 @@ constexpr Command kClock{"clock", "+2h", "moves the machine's clock", [](Console
                              winapi::Machine::Current().clock().Advance(ParseDuration(arguments[0]));
                          }};
 
-constexpr Command kLocale{
-    "locale", "[de]", "says or changes the product's language", [](Console& console, Arguments arguments) {
-        if (!arguments.empty()) {
-            const auto control = tuva::Get<IProductLocaleControl>(*console.host.locator);
-            if (Failed(control->SetLocale(arguments[0])))
-                throw std::runtime_error("the product doesn't speak " + arguments[0]);
-        }
-        console.Say("The product speaks " +
-                    std::string(tuva::Get<IProductLocale>(*console.host.locator)->GetLocale()) + ".");
-    }};
-
 }  // namespace
 
+extern const Command kLocale, kShortcuts;
 extern const Command kStatus, kEula, kUi, kTasks, kTask;
 
 std::span<const Command* const> AllCommands() {
@@ -82,7 +71,7 @@ std::span<const Command* const> AllCommands() {
     static constexpr const Command* kAll[] = {
         &kHelp, &kStatus, &kEvents,
         &kUi, &kTasks, &kTask,
-        &kLocale,
+        &kLocale, &kShortcuts,
         &kEula,
         &kSuspend, &kWake, &kClock,
         &kStop,

@@ -25,6 +25,7 @@ extern const Command kStatus{
         Host& host = console.host;
         console.Say("Product:  " + Expand(host, u"%ProductName% %ProductVersion% (%ProductType%)"));
         console.Say("State:    " + LifecycleOf(host));
+        console.Say("Language: " + Expand(host, u"%Localization%"));
         console.Say("Logics:   " + std::to_string(host.CountLogics()));
         if (!console.startFailure.empty()) console.Say("Missing:  " + console.startFailure);
     }};
