@@ -247,7 +247,7 @@ BOOL AddEntry(ACL& acl, BYTE type, DWORD flags, DWORD mask, const void* sid) {
     return TRUE;
 }
 
-constexpr BYTE kAllowed = 0x00, kMandatoryLabel = 0x11;
+constexpr BYTE kAllowed = 0x00, kDenied = 0x01, kMandatoryLabel = 0x11;
 
 }  // namespace
 
@@ -267,6 +267,11 @@ BOOL AddAccessAllowedAce(ACL* acl, DWORD, DWORD mask, const void* sid) {
 BOOL AddAccessAllowedAceEx(ACL* acl, DWORD, DWORD flags, DWORD mask, const void* sid) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
     return AddEntry(*acl, kAllowed, flags, mask, sid);
+}
+
+BOOL AddAccessDeniedAce(ACL* acl, DWORD, DWORD mask, const void* sid) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    return AddEntry(*acl, kDenied, 0, mask, sid);
 }
 
 BOOL AddMandatoryAce(ACL* acl, DWORD, DWORD flags, DWORD policy, const void* label) {

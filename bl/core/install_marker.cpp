@@ -5,6 +5,7 @@
 #include "tuva/registry.h"
 #include "tuva/scrambled_name.h"
 #include "tuva/text.h"
+#include "winapi/base.h"
 
 namespace product_platform {
 
@@ -28,6 +29,23 @@ bool IsInstallMarkerPresent(std::string_view marker, std::string_view registryRo
         tuva::windows::RegKey key;
         return Succeeded(key.OpenForRead(root.hive, root.path + u"\\" + name));
     });
+}
+
+winapi::LSTATUS DeleteInstallMarker(std::string_view marker, std::string_view registryRoot) {
+    constexpr winapi::LSTATUS kBadArguments = 160;
+    if (marker.empty()) return kBadArguments;
+    const string16_t name = GetInstallMarkerKeyName(marker);
+    for (const InstallMarkerRoot& root : GetInstallMarkerRoots(registryRoot)) {
+        winapi::HKEY key;
+        winapi::LSTATUS error =
+            winapi::RegOpenKeyExW(root.hive, root.path.c_str(), 0, winapi::KEY_ENUMERATE_SUB_KEYS, &key);
+        if (!error) {
+            error = winapi::RegDeleteKeyW(key, name.c_str());
+            winapi::RegCloseKey(key);
+        }
+        if (error && error != winapi::ERROR_FILE_NOT_FOUND) return error;
+    }
+    return 0;
 }
 
 }  // namespace product_platform

@@ -78,6 +78,7 @@ inline constexpr WORD SE_SACL_PRESENT = 0x0010;
 BOOL InitializeAcl(ACL* acl, DWORD size, DWORD revision);
 BOOL AddAccessAllowedAce(ACL* acl, DWORD revision, DWORD mask, const void* sid);
 BOOL AddAccessAllowedAceEx(ACL* acl, DWORD revision, DWORD flags, DWORD mask, const void* sid);
+BOOL AddAccessDeniedAce(ACL* acl, DWORD revision, DWORD mask, const void* sid);
 BOOL AddMandatoryAce(ACL* acl, DWORD revision, DWORD flags, DWORD policy, const void* label);
 BOOL IsValidAcl(const ACL* acl);
 

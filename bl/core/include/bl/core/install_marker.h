@@ -20,5 +20,7 @@ std::vector<InstallMarkerRoot> GetInstallMarkerRoots(std::string_view registryRo
 
 // A mark that can't be read counts as absent.
 bool IsInstallMarkerPresent(std::string_view marker, std::string_view registryRoot);
+// From every root, until one refuses. Answers a Windows error; a mark that is absent is none.
+winapi::LSTATUS DeleteInstallMarker(std::string_view marker, std::string_view registryRoot);
 
 }  // namespace product_platform

@@ -1,0 +1,335 @@
+#include "bl/system/reboot_manager.h"
+
+#include "bl/core/install_marker.h"
+#include "bl/core/logic.h"
+#include "bl/core/persistent_param.h"
+#include "bl/core/scheduler.h"
+#include "bl/notifications/product_states.h"
+#include "session_marker.h"
+#include "tuva/environment.h"
+#include "tuva/restart_control.h"
+#include "tuva/system.h"
+#include "tuva/text.h"
+
+namespace bl::system {
+namespace {
+
+using namespace product_platform;
+using tuva::DateTime;
+using tuva::result_t;
+
+constexpr std::uint32_t ServiceRestartScheduleId = 0x7E2954AD;
+constexpr std::uint32_t ServiceRestartNoAskScheduleId = 0x02D454E9;
+constexpr std::uint32_t OsRebootScheduleId = 0x67F01BAA;
+
+// What could not be done when it was due is tried again so often.
+constexpr std::chrono::seconds kRetryPeriod{60};
+constexpr std::uint64_t kSuppressedRestartDelay = 60 * DateTime::kPerSecond;
+
+RequestQueueKey QuestionKey() {
+    return {u"RebootProductRequestTag", u"RebootProductRequestTag"};
+}
+
+const char* YesOrNo(bool value) {
+    return value ? "yes" : "no";
+}
+
+// The answer to the question whether the system may be rebooted. It may come after the logic has gone.
+class RebootAnswer final : public tuva::Implements<IActionRequestCallback> {
+public:
+    RebootAnswer(tuva::InterfacePtr<tuva::IServiceLocator> locator, tuva::ITracer* tracer)
+        : locator_(std::move(locator)), tracer_(tracer) {}
+
+    result_t OnRequestCompleted(result_t result, const tuva::any_struct_t& answer) override {
+        const auto* const payload = answer.As<RebootRequestPayload>();
+        if (result == tuva::sOk && payload && payload->accepted) {
+            TUVA_TRACE(tracer_.get(), 700) << "User accepted request to reboot OS";
+            tuva::InterfacePtr<tuva::IRestartControl> restartControl;
+            if (Succeeded(TUVA_TRY(tracer_.get(), tuva::GetInterfaceNoThrow(*locator_, restartControl))))
+                std::ignore = restartControl->RebootOs();
+        } else if (result == tuva::sFalse || result == tuva::eOperationCancelled) {
+            TUVA_TRACE(tracer_.get(), 700) << "Request to reboot OS has been cancelled";
+        }
+        return tuva::sOk;
+    }
+
+private:
+    const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
+    const tuva::InterfacePtr<tuva::ITracer> tracer_;
+};
+
+class RebootManager final
+    : public Logic<RebootManager, Requires<IScheduler, IProductStateWriter, IProductSyncData>,
+                   Uses<tuva::IRestartControl>,
+                   Serves<IRebootManagerSetup, IRebootManager, IRebootManagerEventsSource, IProductRunInfo>,
+                   CreatedBy<IStartupEvent, IScheduledEvent>, Fires<IRebootManagerEvents>> {
+public:
+    static constexpr tuva::ClassId kClassId{0xA128D98C};
+    static constexpr char kName[] = "RebootManager";
+
+    explicit RebootManager(Context context) : Logic(std::move(context)) { MarkLongLiving(); }
+
+    // --- What has happened
+
+    void GetStartInfo(bool& startedAfterReboot, StartKind& startupType) override;
+    std::uint32_t GetRebootsSinceInstall() override { return rebootsSinceInstall_; }
+    void SetRebootsSinceInstall(std::uint32_t count) override { rebootsSinceInstall_ = count; }
+    std::uint32_t GetRebootsInUserMode() override { return rebootsInUserMode_; }
+    void SetRebootsInUserMode(std::uint32_t count) override { rebootsInUserMode_ = count; }
+    std::uint32_t IncrementRebootsInUserMode() override { return Increment(rebootsInUserMode_); }
+    void GetFirstStartInUserMode(DateTime& time) override { time = firstStartInUserMode_; }
+    void SetFirstStartInUserMode(DateTime time) override { firstStartInUserMode_ = time; }
+    void SetRebootMarkName(std::string_view name) override {
+        const std::scoped_lock lock(generalLock_);
+        rebootMarkName_ = name;
+    }
+
+    // --- What is wanted
+
+    void SetServiceRestartMode(ServiceRestartMode mode) override { restartMode_ = mode; }
+    void SetServiceRestartTime(DateTime time) override { ScheduleRestart(ServiceRestartScheduleId, time); }
+    void SetServiceRestartTimeNoAsk(DateTime time) override {
+        ScheduleRestart(ServiceRestartNoAskScheduleId, time);
+    }
+    bool IsServiceRestartScheduled() override {
+        return Get<IScheduler>().Exists(ServiceRestartScheduleId) ||
+               Get<IScheduler>().Exists(ServiceRestartNoAskScheduleId);
+    }
+    void SetRebootServiceActivity(RebootServiceActivity activity) override;
+
+    void SetOsRebootTime(DateTime time) override;
+    bool IsOsRebootRequested() override { return rebootRequest_.Get().IsValid(); }
+    result_t AskUserToRebootOs(tuva::InterfacePtr<IActionRequest>& request, std::uint32_t value) override;
+
+    void PostponeReboot(bool postpone) override;
+    void FireRebootManagerEvent(std::uint32_t value) override {
+        Fire(&IRebootManagerEvents::OnRebootManagerEvent, value);
+    }
+
+    result_t OnStartup(bool firstStartInSession) override;
+    result_t OnScheduledEvent(std::uint32_t id) override;
+
+private:
+    static std::uint32_t Increment(PersistentParam<std::uint32_t>& counter) {
+        const std::scoped_lock lock(counter);
+        return counter = counter + 1;
+    }
+
+    DateTime GetInstallTime() const;
+    void CheckRebootMark(StartKind startupType);
+
+    void ScheduleRestart(std::uint32_t id, DateTime time);
+    bool SuppressRestart(std::uint32_t id);
+    void RestartService(ServiceRestartMode mode, std::uint32_t id);
+    std::optional<bool> AskUserToRestartService();
+    void NeedRebootAfterUpdate();
+
+    void AddSchedule(std::uint32_t id, std::string_view name, DateTime time) {
+        std::ignore =
+            Get<IScheduler>().Add(Schedule(id, name).StartAt(time).RepeatEverySeconds(kRetryPeriod));
+    }
+    void RemoveSchedule(std::uint32_t id) { std::ignore = Get<IScheduler>().Remove(id); }
+    void Raise(std::string_view state) {
+        std::ignore =
+            ProductStateWriterGuard(Get<IProductStateWriter>())->Set(state, IProductStateWriter::kRaise);
+    }
+
+    PersistentParam<DateTime> rebootRequest_{*this, {"", "RebootRequestSchedule"}, DateTime::Invalid()};
+    PersistentParam<bool> needReboot_{*this, {"", "NeedReboot"}};  // set by the installer
+    PersistentParam<std::uint32_t> rebootsSinceInstall_{*this, {"", "RebootsSinceInstall"}};
+    PersistentParam<std::uint32_t> rebootsInUserMode_{*this, {"", "RebootsInUserMode"}};
+    PersistentParam<DateTime> firstStartInUserMode_{*this, {"", "FirstStartInUserMode"}, DateTime::Invalid()};
+    PersistentParam<DateTime> lastStart_{*this, {"", "LastStart"}, DateTime::Invalid()};
+
+    std::atomic<ServiceRestartMode> restartMode_ = ServiceRestartMode::AskUser;
+    std::atomic<std::uint32_t> postponed_ = 0;
+
+    // Under the general lock, which also makes one step of looking at a schedule and setting it.
+    tuva::string8_t rebootMarkName_;
+    RebootServiceActivity activity_ = RebootServiceActivity::Allow;
+    bool restartSuppressed_ = false;
+};
+
+// --- The start ----------------------------------------------------------------------------------------
+
+void RebootManager::GetStartInfo(bool& startedAfterReboot, StartKind& startupType) {
+    const DateTime now = DateTime::Now();
+    DateTime lastStart;
+    {
+        const std::scoped_lock lock(lastStart_);
+        lastStart = lastStart_;
+        lastStart_ = now;
+    }
+    const DateTime osStart(DateTime::Now().ticks() - tuva::GetTickCount64());
+    TUVA_TRACE(tracer(), 700) << "Current time is " << now;
+    TUVA_TRACE(tracer(), 700) << "Last start time is " << lastStart;
+    TUVA_TRACE(tracer(), 700) << "OS start time is " << osStart;
+
+    const SessionMark mark = MarkServiceSession();
+    TUVA_TRACE(tracer(), 700) << "Service was running in this session: " << YesOrNo(mark.existed)
+                              << ", set atom result: " << mark.error;
+
+    // The times alone would take a clock that was set forward for a reboot.
+    const bool first = !lastStart.IsValid();
+    startedAfterReboot = (first ? GetInstallTime() : lastStart) < osStart && !mark.existed;
+    if (startedAfterReboot) {
+        TUVA_TRACE(tracer(), 700) << (first ? "Start after reboot after install" : "Start after reboot");
+        Increment(rebootsSinceInstall_);
+    }
+    const StartKind later = startedAfterReboot ? StartKind::AfterReboot : StartKind::SameSession;
+    startupType = first ? StartKind::AfterInstallation : later;
+    TUVA_TRACE(tracer(), 700) << "There were " << rebootsSinceInstall_.Get() << " reboots since install";
+    CheckRebootMark(startupType);
+}
+
+// Invalid, and so later than any time, when it isn't known.
+DateTime RebootManager::GetInstallTime() const {
+    const tuva::string16_t date = tuva::GetInstallDate(context().environment.get());
+    if (date.empty()) return DateTime::Invalid();
+    const DateTime time =
+        DateTime::FromEpochSeconds(std::stoll(tuva::text::Cast<tuva::string8_t>(date).c_str()));
+    TUVA_TRACE(tracer(), 700) << "Install time is " << time;
+    return time;
+}
+
+void RebootManager::CheckRebootMark(StartKind startupType) {
+    if (!needReboot_) return;
+    if (startupType == StartKind::SameSession ||
+        (startupType == StartKind::AfterInstallation && rebootsSinceInstall_ == 0)) {
+        TUVA_TRACE(tracer(), 700) << "Reboot mark is set, product still needs reboot";
+        return Raise("UpdateNeedReboot");
+    }
+    TUVA_TRACE(tracer(), 700) << "Reboot mark is set, resetting reboot mark";
+    needReboot_ = false;
+    const std::scoped_lock lock(generalLock_);
+    DeleteInstallMarker(rebootMarkName_, "");
+}
+
+result_t RebootManager::OnStartup(bool firstStartInSession) {
+    return Guarded([&] {
+        const DateTime requested = rebootRequest_;
+        if (!requested.IsValid()) return;
+        if (!firstStartInSession) return SetOsRebootTime(requested);
+        // Schedules survive a reboot too: this one would ask for another.
+        RemoveSchedule(OsRebootScheduleId);
+        rebootRequest_ = DateTime::Invalid();
+    });
+}
+
+// --- Schedules ----------------------------------------------------------------------------------------
+
+void RebootManager::PostponeReboot(bool postpone) {
+    if (postpone) {
+        ++postponed_;
+    } else {
+        std::uint32_t count = postponed_;
+        while (count != 0 && !postponed_.compare_exchange_weak(count, count - 1)) {
+        }
+    }
+    TUVA_TRACE(tracer(), 700) << "Postpone reboot: " << YesOrNo(postpone) << ", " << postponed_.load();
+}
+
+result_t RebootManager::OnScheduledEvent(std::uint32_t id) {
+    return Guarded([&] {
+        if (postponed_ != 0) return;
+        if (id == ServiceRestartNoAskScheduleId) RestartService(ServiceRestartMode::DoNotAsk, id);
+        if (id == ServiceRestartScheduleId) RestartService(restartMode_, id);
+        if (id == OsRebootScheduleId) NeedRebootAfterUpdate();
+    });
+}
+
+// --- Restarts of the service --------------------------------------------------------------------------
+
+void RebootManager::ScheduleRestart(std::uint32_t id, DateTime time) {
+    TUVA_TRACE(tracer(), 700) << "Set service restart time: " << time << ", " << postponed_.load();
+    const std::scoped_lock lock(generalLock_);
+    if (!IsServiceRestartScheduled()) AddSchedule(id, "BL service reboot", time);
+}
+
+void RebootManager::SetRebootServiceActivity(RebootServiceActivity activity) {
+    const bool allow = activity == RebootServiceActivity::Allow;
+    TUVA_TRACE(tracer(), 700) << "Set reboot service activity to " << (allow ? "Allow" : "None");
+    const std::scoped_lock lock(generalLock_);
+    activity_ = activity;
+    if (allow && std::exchange(restartSuppressed_, false))
+        SetServiceRestartTime(DateTime(DateTime::Now().ticks() + kSuppressedRestartDelay));
+}
+
+bool RebootManager::SuppressRestart(std::uint32_t id) {
+    const std::scoped_lock lock(generalLock_);
+    if (activity_ != RebootServiceActivity::None) return false;
+    TUVA_TRACE(tracer(), 700) << "Suppress restart the service";
+    RemoveSchedule(id);
+    restartSuppressed_ = true;
+    return true;
+}
+
+// Where the schedule stays, it comes here again.
+void RebootManager::RestartService(ServiceRestartMode mode, std::uint32_t id) {
+    if (SuppressRestart(id)) return;
+    TUVA_TRACE(tracer(), 700) << "Trying to reboot service...";
+    if (ProductStateLock(Get<IProductSyncData>())->updaterRunning) {
+        TUVA_TRACE(tracer(), 700) << "Wait until update in progress";
+        return;
+    }
+    Raise("ProductNeedRestart");
+    const std::optional<bool> agreed = mode == ServiceRestartMode::AskUser
+                                           ? AskUserToRestartService()
+                                           : mode == ServiceRestartMode::DoNotAsk;
+    if (!agreed) return;
+    RemoveSchedule(id);
+    if (!*agreed) return;
+    if (auto* const control = Find<tuva::IRestartControl>()) std::ignore = control->RestartService();
+}
+
+// Empty when the user wasn't asked.
+std::optional<bool> RebootManager::AskUserToRestartService() {
+    tuva::InterfacePtr<IModernAlertsSink> requestResolver;
+    if (Failed(TUVA_TRY(tracer(), tuva::GetInterfaceNoThrow(*context().locator, requestResolver)))) return {};
+    tuva::any_struct_t payload{RebootRequestPayload()};
+    if (Failed(requestResolver->Resolve(QuestionKey(), payload)) ||
+        tuva::Cast<RebootRequestPayload>(payload).skipped) {
+        TUVA_TRACE(tracer(), 700) << "Skip user notification";
+        return {};
+    }
+    return tuva::Cast<RebootRequestPayload>(payload).accepted;
+}
+
+// --- Reboots of the system ----------------------------------------------------------------------------
+
+void RebootManager::SetOsRebootTime(DateTime time) {
+    TUVA_TRACE(tracer(), 700) << "Set OS reboot time: " << time << ", " << postponed_.load();
+    if (postponed_ == 0 && DateTime::Now() >= time) {
+        rebootRequest_ = time;
+        return NeedRebootAfterUpdate();
+    }
+    const std::scoped_lock lock(generalLock_);
+    ost::ScheduleSettings earlier;
+    if (Succeeded(Get<IScheduler>().Get(OsRebootScheduleId, &earlier)) &&
+        ost::ToSchedulerTime(time) >= earlier.firstRunTime)
+        return;
+    AddSchedule(OsRebootScheduleId, "OS Reboot", time);
+    rebootRequest_ = time;
+    TUVA_TRACE(tracer(), 700) << "Reboot request is scheduled";
+}
+
+void RebootManager::NeedRebootAfterUpdate() {
+    TUVA_TRACE(tracer(), 700) << "Need reboot after update";
+    RemoveSchedule(OsRebootScheduleId);
+    Raise("UpdateNeedReboot");
+}
+
+result_t RebootManager::AskUserToRebootOs(tuva::InterfacePtr<IActionRequest>& request, std::uint32_t value) {
+    return Guarded([&] {
+        const auto answer = tuva::Make<RebootAnswer>(context().locator, tracer());
+        return tuva::Get<IModernAlertsSink>(*context().locator)
+            ->ResolveAsync(QuestionKey(), tuva::any_struct_t(RebootRequestPayload{.value = value}),
+                           answer.get(), request);
+    });
+}
+
+}  // namespace
+
+extern const LogicRecord kRebootManager = LogicRecord::Of<RebootManager>();
+
+}  // namespace bl::system

@@ -1,0 +1,15 @@
+// A permanent event: it outlives the service but not the system, and so tells a restart from a reboot.
+#pragma once
+
+#include <cstdint>
+
+namespace bl::system {
+
+struct SessionMark {
+    bool existed = false;
+    std::uint32_t error = 0;  // of making it: a Windows error or a status
+};
+// Leaves the marker, unless it is there.
+SessionMark MarkServiceSession();
+
+}  // namespace bl::system
