@@ -337,6 +337,7 @@ BOOL IsProcessInJob(HANDLE handle, HANDLE, BOOL* result) {
 }
 
 BOOL IsDebuggerPresent() {
+    Enter(__func__);
     std::scoped_lock lock(Table().mutex);
     return Table().debugged;
 }

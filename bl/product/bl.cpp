@@ -7,6 +7,7 @@
 #include "bl/migration/init_mode.h"
 #include "bl/product/tm_events.h"
 #include "bl/system/reboot_manager.h"
+#include "hung_detector.h"
 #include "tuva/storage.h"
 #include "tuva/system_services.h"
 
@@ -237,6 +238,10 @@ error_t Bl::Stop() {
 void Bl::PrepareToStop() {
     if (stopRequested_.exchange(true)) return;
     TUVA_TRACE(tracer(), 700) << "PrepareToStop";
+    std::unique_ptr<HungDetector> detector;
+    // The stop goes on without a detector that can't be armed.
+    if (const auto parameters = ReadHungDetectorParameters(*context().locator); parameters.timeoutMs != 0)
+        std::ignore = Guarded([&] { detector.reset(new HungDetector(*context().locator, parameters)); });
 
     AnnounceStop();
     // A delayed start that is under way ends at its next step; nobody hears of it after the stop.

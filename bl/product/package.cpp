@@ -4,10 +4,12 @@ namespace bl::product {
 
 using namespace product_platform;
 
-extern const LogicRecord kBl, kLocalizationShortcut, kOstRemoteApi, kProductLocaleManager, kProductSyncData,
-    kTmEvents;
+extern const LogicRecord kBl, kCryptoHelperProvider, kExpandPathFieldsInSettings, kLocalizationShortcut,
+    kOstRemoteApi, kProductInformationProvider, kProductLocaleManager, kProductSyncData, kTmEvents;
 constexpr const LogicRecord* kLogics[] = {
-    &kBl, &kLocalizationShortcut, &kOstRemoteApi, &kProductLocaleManager, &kProductSyncData, &kTmEvents,
+    &kBl,           &kCryptoHelperProvider,       &kExpandPathFieldsInSettings, &kLocalizationShortcut,
+    &kOstRemoteApi, &kProductInformationProvider, &kProductLocaleManager,       &kProductSyncData,
+    &kTmEvents,
 };
 
 extern const ServiceObject kCryptoHelperProviderService, kPaswordCrypt, kTuvaTmProvider;

@@ -1,14 +1,21 @@
 #include "bl/core/lifecycle.h"
+#include "bl/product/product_information.h"
 #include "console.h"
+#include "tuva/environment.h"
 #include "tuva/text.h"
 
 namespace host {
 namespace {
 
-std::string Expand(Host& host, std::u16string_view text) {
-    tuva::string16_t expanded;
-    std::ignore = host.environment->ExpandEnvironmentVars(text, expanded);
-    return std::string(tuva::text::Utf16ToUtf8(expanded));
+std::string ProductOf(Host& host) {
+    const auto product =
+        host.isRunning() ? tuva::TryGet<IProductInformationProvider>(*host.locator) : nullptr;
+    if (!product) return "unknown until it runs";
+    tuva::string16_t name, version, type;
+    tuva::Check(product->GetProductName(name));
+    tuva::Check(product->GetProductVersion(version));
+    tuva::Check(product->GetProductType(type));
+    return std::string(tuva::text::Utf16ToUtf8(name + u" " + version + u" (" + type + u")"));
 }
 
 std::string LifecycleOf(Host& host) {
@@ -18,16 +25,21 @@ std::string LifecycleOf(Host& host) {
     return bl->IsStopping() ? "stopping" : bl->IsInitMode() ? "being set up" : "started";
 }
 
+std::string LanguageOf(Host& host) {
+    return std::string(tuva::GetEnvironmentString(host.environment.get(), "Localization"));
+}
+
+void ShowStatus(Console& console, std::span<const std::string>) {
+    Host& host = console.host;
+    console.Say("Product:  " + ProductOf(host));
+    console.Say("State:    " + LifecycleOf(host));
+    console.Say("Language: " + LanguageOf(host));
+    console.Say("Logics:   " + std::to_string(host.CountLogics()));
+    if (!console.startFailure.empty()) console.Say("Missing:  " + console.startFailure);
+}
+
 }  // namespace
 
-extern const Command kStatus{
-    "status", "", "what the product is and does", [](Console& console, std::span<const std::string>) {
-        Host& host = console.host;
-        console.Say("Product:  " + Expand(host, u"%ProductName% %ProductVersion% (%ProductType%)"));
-        console.Say("State:    " + LifecycleOf(host));
-        console.Say("Language: " + Expand(host, u"%Localization%"));
-        console.Say("Logics:   " + std::to_string(host.CountLogics()));
-        if (!console.startFailure.empty()) console.Say("Missing:  " + console.startFailure);
-    }};
+extern const Command kStatus{"status", "", "what the product is and does", &ShowStatus};
 
 }  // namespace host

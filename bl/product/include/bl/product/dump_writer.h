@@ -1,0 +1,24 @@
+// The library of the service process that writes dumps. The module only finds it, and it may be missing.
+#pragma once
+
+#include "winapi/modules.h"
+
+namespace dump_writer {
+
+struct ThreadStack {
+    void* frames[160 / sizeof(void*) - 1];
+    std::uint32_t framesCaptured;
+};
+static_assert(sizeof(ThreadStack) == 160);
+
+// Its exports, by their names.
+using GetThreadStack = bool(std::uint32_t threadId, ThreadStack* stack);
+using WriteLiveKernelDump = void(std::uint32_t code, std::uintptr_t, std::uintptr_t, std::uintptr_t);
+using PulseDumpWriteEventViaKldw = void();
+
+template <class Function>
+Function* Find(const char* name) {
+    return winapi::GetExport<Function>(u"dumpwriter.dll", name);
+}
+
+}  // namespace dump_writer
