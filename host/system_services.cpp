@@ -112,6 +112,17 @@ result_t ServiceControl::ReportStopPending() {
     return tuva::sOk;
 }
 
+result_t ServiceControl::RestartService() {
+    AfterStop nothing = AfterStop::Nothing;
+    afterStop_.compare_exchange_strong(nothing, AfterStop::Restart);  // a reboot includes it
+    return StopService();
+}
+
+result_t ServiceControl::RebootOs() {
+    afterStop_ = AfterStop::Reboot;
+    return StopService();
+}
+
 result_t ServiceControl::StopService() {
     stopRequested_ = true;
     stopRequested_.notify_all();

@@ -15,8 +15,6 @@ namespace {
 
 using namespace tuva;
 
-constexpr char kUnknownError[] = "unknown serialization error";
-
 bool IsMissing(result_t result) {
     return result == eFileNotFound || result == ePathNotFound;
 }
@@ -157,9 +155,9 @@ private:
         IBufferSerializer::Error error;
         result_t result = TUVA_TRY(tracer(), shared_->serializer->Serialize(structure_.view(), bytes, error));
         if (Failed(result)) {
-            TUVA_TRACE(tracer(), 300)
-                << "bl\tFailed to set persistent value " << place_ << " value \""
-                << Formatted{structure_.view()} << "\", " << ErrorText{error, kUnknownError};
+            TUVA_TRACE(tracer(), 300) << "bl\tFailed to set persistent value " << place_ << " value \""
+                                      << Formatted{structure_.view()} << "\", "
+                                      << ErrorText{error, "unknown serialization error (Serialize)"};
             return result;
         }
         result = place_.Write(*shared_->root, std::move(bytes));
@@ -205,7 +203,7 @@ private:
         const result_t result = shared_->serializer->Deserialize(read, *bytes, error);
         if (Failed(result)) {
             TraceFailedLoad([&](auto& out) {
-                out << ", " << ErrorText{error, kUnknownError} << ", result " << Hex{result};
+                out << ", " << ErrorText{error, "unknown serialization error"} << ", result " << Hex{result};
             });
             return false;
         }

@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "tuva/datetime.h"
+#include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/registry.h"
@@ -30,7 +32,6 @@ constexpr struct {
     {u"ProductVersion", u"21.26.1.404"},
     {u"ProductStatus", u"Release"},
     {u"PCID", u"{5B0D2C31-7E64-4F18-9A3B-62D4C8E1F970}"},
-    {u"InstallDate", u"05.01.2026"},
     {u"InstallResult", u"0"},
     {u"Localization", u"en-US"},
     {u"LocalizationList", u"en-US;de;fr"},
@@ -109,6 +110,9 @@ void Install() {
     const std::u16string environment = path(u"HKLM", kEnvironmentKey);
     for (const auto& [name, value] : kEnvironment)
         if (!registry.GetText(environment, name)) registry.SetText(environment, name, value);
+    if (!registry.GetText(environment, u"InstallDate"))
+        registry.SetText(environment, u"InstallDate",
+                         tuva::ToString16(tuva::DateTime::Now().ToEpochSeconds()));
     for (const auto& [file, texts] : kTexts)
         if (!files.Exists(path(kTextsFolder, file))) files.Write(path(kTextsFolder, file), texts);
     for (const auto& [file, text] : kDocuments)

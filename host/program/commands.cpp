@@ -28,6 +28,13 @@ constexpr Command kStop{"stop", "", "stops the product and ends", [](Console& co
                             console.Say("The product has stopped, and nothing of it is left.");
                         }};
 
+constexpr Command kRestart{
+    "restart", "", "stops the product and starts it again",
+    [](Console& console, Arguments) { tuva::Check(console.host.serviceControl->RestartService()); }};
+constexpr Command kReboot{
+    "reboot", "", "the same, with a reboot of the machine",
+    [](Console& console, Arguments) { tuva::Check(console.host.serviceControl->RebootOs()); }};
+
 constexpr Command kEvents{"events", "[off]", "shows what happens, as it happens",
                           [](Console& console, Arguments arguments) {
                               const std::string wanted = arguments.empty() ? "on" : arguments[0];
@@ -74,6 +81,7 @@ std::span<const Command* const> AllCommands() {
         &kLocale, &kShortcuts,
         &kEula,
         &kSuspend, &kWake, &kClock,
+        &kRestart, &kReboot,
         &kStop,
     };
     // clang-format on

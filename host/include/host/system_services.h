@@ -9,6 +9,7 @@
 
 #include "host/tracer.h"
 #include "tuva/host_services.h"
+#include "tuva/restart_control.h"
 #include "tuva/storage.h"
 #include "tuva/system_services.h"
 
@@ -39,8 +40,10 @@ private:
 };
 
 // The service's place among the services of Windows.
-class ServiceControl final : public tuva::Implements<tuva::IServiceControl> {
+class ServiceControl final : public tuva::Implements<tuva::IServiceControl, tuva::IRestartControl> {
 public:
+    enum class AfterStop { Nothing, Restart, Reboot };
+
     // `onStopRequest` is called on the thread that asks, and must not stop the product there.
     explicit ServiceControl(std::u16string_view service, std::function<void()> onStopRequest = {});
 
@@ -48,10 +51,13 @@ public:
     tuva::result_t GetRunMode(std::uint32_t& mode) override;
     tuva::result_t ReportStopPending() override;
     tuva::result_t StopService() override;
+    tuva::result_t RestartService() override;
+    tuva::result_t RebootOs() override;
 
     void SetRunMode(std::uint32_t mode) { runMode_ = mode; }
     // Returns once the product has called StopService.
     void AwaitStopRequest() const { stopRequested_.wait(false); }
+    AfterStop afterStop() const { return afterStop_; }  // for who runs the service
 
 private:
     void Update() const;
@@ -62,6 +68,7 @@ private:
     std::atomic<bool> automatic_ = true;
     std::atomic<bool> stopping_ = false;
     std::atomic<bool> stopRequested_ = false;
+    std::atomic<AfterStop> afterStop_ = AfterStop::Nothing;
 };
 
 // Channel 1 decides what reaches the trace file.

@@ -1,11 +1,13 @@
 // vesp_host [--machine DIR] [--trace LEVEL] [COMMAND...]
 #include <charconv>
 #include <cstdlib>
+#include <deque>
 #include <iostream>
 
 #include "console.h"
 #include "terminal.h"
 #include "winapi/machine.h"
+#include "winapi/machine/accounts.h"
 
 namespace {
 
@@ -50,26 +52,44 @@ Options Parse(int count, char** arguments) {
     return options;
 }
 
-int Run(const Options& options) {
-    host::Terminal terminal;
-    const winapi::Machine machine({options.machine, winapi::ClockMode::Running});
+using AfterStop = host::ServiceControl::AfterStop;
+
+// One life of the service. It takes the commands that it runs.
+AfterStop Serve(const Options& options, host::Terminal& terminal, std::deque<std::string>& commands,
+                bool& allWorked) {
     host::Host host(host::Module::LoadBesideProgram(),
                     {options.machine / "trace.txt", options.traceLevel, &host::Terminal::Interrupt});
     host::Console console(host, [&](std::string_view line) { terminal.Write(line); });
     // The next command sees what this one has brought about, unless that takes long.
     const auto settled = [&](bool worked) { return host.Settle(std::chrono::seconds(1)), worked; };
 
-    bool allWorked = settled(console.Start());
+    allWorked &= settled(console.Start());
     if (options.commands.empty()) {
         if (terminal.isInteractive()) console.Say("\"help\" lists the commands.");
         for (std::optional<std::string> line; !console.over && (line = terminal.ReadLine());)
             allWorked &= settled(console.Run(*line)) || terminal.isInteractive();
     }
-    for (const std::string& command : options.commands)
-        if (!terminal.IsInterrupted()) allWorked &= settled(console.Run(command));
+    for (; !commands.empty() && !terminal.IsInterrupted(); commands.pop_front())
+        allWorked &= settled(console.Run(commands.front()));
     if (!console.over && terminal.IsInterrupted()) allWorked &= console.Run("stop");
     console.Stop();
-    return allWorked ? 0 : 1;
+    return host.serviceControl->afterStop();
+}
+
+int Run(const Options& options) {
+    host::Terminal terminal;
+    winapi::Machine machine({options.machine, winapi::ClockMode::Running});
+    std::deque commands(options.commands.begin(), options.commands.end());
+    for (bool allWorked = true;;) {
+        const AfterStop next = Serve(options, terminal, commands, allWorked);
+        if (next == AfterStop::Nothing) return allWorked ? 0 : 1;
+        terminal.Resume();
+        if (next == AfterStop::Reboot) {
+            machine.Reboot();
+            machine.accounts().LogOn(u"User", 1);
+        }
+        terminal.Write(next == AfterStop::Reboot ? "The machine has rebooted." : "The service starts again.");
+    }
 }
 
 }  // namespace

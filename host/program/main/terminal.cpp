@@ -17,7 +17,7 @@
 namespace host {
 namespace {
 
-// A signal stays pending, so the descriptor is readable from then on.
+// A signal stays pending, so the descriptor is readable until Resume.
 int WatchSignals() {
     std::signal(SIGPIPE, SIG_IGN);  // a reader that has left must not keep the product from its stop
     sigset_t set;
@@ -45,6 +45,12 @@ void Terminal::Interrupt() {
 bool Terminal::IsInterrupted() const {
     pollfd signal{signals_, POLLIN};
     return poll(&signal, 1, 0) > 0;
+}
+
+void Terminal::Resume() {
+    signalfd_siginfo signal;
+    while (IsInterrupted() && read(signals_, &signal, sizeof(signal)) > 0) {
+    }
 }
 
 int Terminal::ReadByte() {

@@ -1,9 +1,9 @@
 // A member of a logic that survives a restart. It is read and changed like any other member, and stored at
 // once:
 //
-//   PersistentParam<bool> isSilent_{*this, "IsSilent"};                  // in the section of the logic's
-//   name PersistentParam<std::uint32_t> reports_{*this, {"", "Reports"}, 5};  // in the root; 5 until it is
-//   changed
+//   // In the section of the logic's name; in the root, and 5 until it is changed.
+//   PersistentParam<bool> isSilent_{*this, "IsSilent"};
+//   PersistentParam<std::uint32_t> reports_{*this, {"", "Reports"}, 5};
 //
 //   if (!isSilent_) reports_ = reports_ + 1;
 //
