@@ -49,8 +49,8 @@ Host::~Host() {
         TUVA_TRACE(tracer.get(), 300) << "The stop failed: " << error.what();
     }
     winapi::Machine::Current().accounts().OnSessionChange(nullptr);
+    locator->Close();  // what is left of the module still uses the framework
     framework.reset();
-    locator->Close();
     tuva::InstallModuleTracer(nullptr);
 }
 
