@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "bl/core/logic.h"
-#include "bl/core/message_dispatcher.h"
 #include "bl/notifications/ui_sessions.h"
 #include "bl/product/remote_api.h"
 #include "tuva/process.h"
@@ -33,14 +32,11 @@ public:
     static constexpr char kName[] = "UiSessionsProvider";
 
     explicit UiSessionsProvider(Context context) : Logic(std::move(context)) {
-        AddConnection(this->context().dispatcher->RegisterHandler(
-            MessageDispatcher::Mode::Listening, MessageDispatcher::Target::Object, ost::MessageClass::Core,
-            [this](const ost::Message& message) {
-                if (message.id == ost::kGuiConnected) OnConnected(message);
-                if (message.id == ost::kGuiDisconnected) OnDisconnected(message);
-                return ost::sOk;
-            },
-            GetWeakSelf()));
+        AddConnection(ListenToGuis(
+            GetWeakSelf(), [this] { return &Get<IOstRemoteApi>(); },
+            [this](std::uint32_t pid, bool connected) {
+                connected ? OnConnected(pid) : OnDisconnected(pid);
+            }));
     }
 
     tuva::result_t GetUiSessions(tuva::vector_t<UiSessionInfo>& sessions) override {
@@ -53,27 +49,23 @@ public:
 private:
     using EventSource = tuva::EventSource<Subscription>;
 
-    void OnConnected(const ost::Message& message) {
-        UiSessionInfo ui{.uiProcessId = GetGuiPid(message, Get<IOstRemoteApi>(), tracer())};
-        if (ui.uiProcessId == 0) return;
+    void OnConnected(std::uint32_t process) {
         std::uint32_t session;
-        if (const auto result = tuva::windows::GetSessionIdByPid(ui.uiProcessId, session); Failed(result)) {
-            TUVA_TRACE(tracer(), 300) << "UI " << ui.uiProcessId << " has no session, err = " << result;
+        if (const auto result = tuva::windows::GetSessionIdByPid(process, session); Failed(result)) {
+            TUVA_TRACE(tracer(), 300) << "UI " << process << " has no session, err = " << result;
             return;
         }
-        ui.guiId = MakeUiSessionId(session, ui.uiProcessId);
-        ui.userSid = GetSessionUserSid(session);
+        const UiSessionInfo ui{process, MakeUiSessionId(session, process), GetSessionUserSid(session)};
         {
             std::scoped_lock lock(generalLock_);
-            if (FindProcess(ui.uiProcessId) != sessions_.end()) return;
+            if (FindProcess(process) != sessions_.end()) return;
             sessions_.push_back(ui);
         }
-        TUVA_TRACE(tracer(), 700) << "UI " << ui.uiProcessId << " connected in session " << session;
+        TUVA_TRACE(tracer(), 700) << "UI " << process << " connected in session " << session;
         EventSource::Fire(&IUiSessionEvents::OnUiConnected, ui);
     }
 
-    void OnDisconnected(const ost::Message& message) {
-        const std::uint32_t process = GetGuiPid(message, Get<IOstRemoteApi>(), tracer());
+    void OnDisconnected(std::uint32_t process) {
         UiSessionInfo ui;
         {
             std::scoped_lock lock(generalLock_);

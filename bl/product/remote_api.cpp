@@ -1,6 +1,7 @@
 #include "bl/product/remote_api.h"
 
 #include "bl/core/logic.h"
+#include "bl/core/message_dispatcher.h"
 
 namespace bl::product {
 namespace {
@@ -36,21 +37,40 @@ private:
     const error_t loaded_;
 };
 
+// 0 when it can't be told.
+std::uint32_t GetGuiPid(const ost::Message& message, const std::function<IOstRemoteApi*()>& getRemoteApi,
+                        tuva::ITracer* tracer) {
+    ost::Object* const* const client = std::get_if<ost::Object*>(&message.data);
+    ost::Root* const root = ost::GetRoot();
+    if (!client || !root || !root->IsValid(*client)) return 0;
+    std::uint32_t pid = 0;
+    if (Succeeded(ost::GetProperty(**client, ost::PropertyId::ProcessId, pid))) return pid;
+    const error_t error = getRemoteApi()->GetProcessId(**client, pid);
+    if (Succeeded(error)) return pid;
+    TUVA_TRACE(tracer, 300) << "Failed to get GUI PID, err = " << tuva::trace::hex << Code(error);
+    return 0;
+}
+
 }  // namespace
 
 extern const LogicRecord kOstRemoteApi = LogicRecord::Of<OstRemoteApiLogic>();
 
 }  // namespace bl::product
 
-std::uint32_t product_platform::GetGuiPid(const ost::Message& message, IOstRemoteApi& remoteApi,
-                                          tuva::ITracer* tracer) {
-    ost::Object* const* const client = std::get_if<ost::Object*>(&message.data);
-    ost::Root* const root = ost::GetRoot();
-    if (!client || !root || !root->IsValid(*client)) return 0;
-    std::uint32_t pid = 0;
-    if (Succeeded(ost::GetProperty(**client, ost::PropertyId::ProcessId, pid))) return pid;
-    const ost::error_t error = remoteApi.GetProcessId(**client, pid);
-    if (Succeeded(error)) return pid;
-    TUVA_TRACE(tracer, 300) << "Failed to get GUI PID, err = " << tuva::trace::hex << Code(error);
-    return 0;
+std::shared_ptr<void> product_platform::ListenToGuis(const std::weak_ptr<LogicBase>& logic,
+                                                     std::function<IOstRemoteApi*()> getRemoteApi,
+                                                     std::function<void(std::uint32_t, bool)> handler) {
+    const auto owner = logic.lock();
+    const auto onMessage = [getRemoteApi = std::move(getRemoteApi), handler = std::move(handler),
+                            tracer = owner->tracer()](const ost::Message& message) {
+        if (message.id != ost::kGuiConnected && message.id != ost::kGuiDisconnected) return ost::sOk;
+        std::ignore = tuva::Guarded(tracer, [&] {
+            if (const std::uint32_t pid = bl::product::GetGuiPid(message, getRemoteApi, tracer))
+                handler(pid, message.id == ost::kGuiConnected);
+        });
+        return ost::sOk;
+    };
+    return owner->context().dispatcher->RegisterHandler(MessageDispatcher::Mode::Listening,
+                                                        MessageDispatcher::Target::Object,
+                                                        ost::MessageClass::Core, onMessage, logic);
 }

@@ -1,14 +1,15 @@
 // The older framework's way to objects of other processes.
 #pragma once
 
+#include <functional>
+#include <memory>
+
 #include "ostrel/root.h"
 #include "tuva/object.h"
 
-namespace tuva {
-struct ITracer;
-}
-
 namespace product_platform {
+
+class LogicBase;
 
 struct IOstRemoteApi : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x48DCFA72};
@@ -17,7 +18,10 @@ struct IOstRemoteApi : tuva::IObject {
     virtual ost::error_t GetProcessId(ost::Object& client, std::uint32_t& processId) = 0;
 };
 
-// The process of the user interface that came or went with this message; 0 when it can't be told.
-std::uint32_t GetGuiPid(const ost::Message& message, IOstRemoteApi& remoteApi, tuva::ITracer* tracer);
+// Tells a logic of every user interface that comes or goes, unless its process
+// can't be told. The answer is for AddConnection.
+std::shared_ptr<void> ListenToGuis(const std::weak_ptr<LogicBase>& logic,
+                                   std::function<IOstRemoteApi*()> getRemoteApi,
+                                   std::function<void(std::uint32_t pid, bool connected)> handler);
 
 }  // namespace product_platform
