@@ -263,7 +263,7 @@ private:
             std::swap(open->shown, closed);
         }
         if (result == tuva::sOk && !IsAcceptable(request.question, answer)) result = tuva::eInvalidArgument;
-        Complete(request, result, answer);
+        Complete(request, result, result == tuva::sOk ? answer : any_struct_t());
     }
 
     // Answers come from other processes.

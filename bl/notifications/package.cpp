@@ -7,8 +7,9 @@ using namespace product_platform;
 extern const LogicRecord kBalloonQueue, kBalloonSilentMode, kDndMode, kEulaState, kGamingMode,
     kNotificationReporter, kProductStates, kSettingsChangedByUiDispatcher, kShouldShowAlert,
     kUserActivityBalloons;
-extern const LogicRecord kBusyUserNotifications, kModernAlertsSink, kResourceSavingTaskManager,
-    kShutdownBlocker, kUiServiceLocatorRegistry, kUiSessionsProvider, kUserActivities, kZephExecutionMode;
+extern const LogicRecord kBusyUserNotifications, kExitControl, kModernAlertsSink, kPauseTasksInHibernation,
+    kResourceSavingTaskManager, kShutdownBlocker, kUiServiceLocatorRegistry, kUiSessionsProvider,
+    kUserActivities, kZephExecutionMode;
 constexpr const LogicRecord* kLogics[] = {
     &kBalloonQueue,
     &kBalloonSilentMode,
@@ -22,7 +23,9 @@ constexpr const LogicRecord* kLogics[] = {
     &kUserActivityBalloons,
     // What user interfaces and tasks need
     &kBusyUserNotifications,
+    &kExitControl,
     &kModernAlertsSink,
+    &kPauseTasksInHibernation,
     &kResourceSavingTaskManager,
     &kShutdownBlocker,
     &kUiServiceLocatorRegistry,

@@ -1,0 +1,43 @@
+#include "bl/core/logic.h"
+#include "bl/notifications/task_saving.h"
+#include "tuva/system_services.h"
+
+namespace bl::notifications {
+namespace {
+
+using namespace product_platform;
+using tuva::result_t;
+
+constexpr result_t kCancelledBySleep = tuva::Result(0xA1910008);
+
+// A mode of the task manager, under the logic's own name, that lasts while the machine sleeps.
+class PauseTasksInHibernation final
+    : public Logic<PauseTasksInHibernation, Requires<IResourceSavingTaskManager>,
+                   Serves<IPauseTasksInHibernation>, Listens<tuva::ISystemPowerEvents>> {
+public:
+    static constexpr tuva::ClassId kClassId{0xAB59ADD3};
+    static constexpr char kName[] = "PauseTasksInHibernation";
+
+    explicit PauseTasksInHibernation(Context context) : Logic(std::move(context)) {
+        tuva::Check(Subscribe<tuva::ISystemPowerEvents>());
+    }
+
+    result_t SetTasks(const tuva::vector_t<TaskRule>& tasks) override {
+        return Guarded(
+            [&] { return Get<IResourceSavingTaskManager>().SetModeRules(kName, tasks, kCancelledBySleep); });
+    }
+
+    result_t OnSystemSuspending() override {
+        return Guarded([&] { return Get<IResourceSavingTaskManager>().EnableMode(kName); });
+    }
+    result_t OnSystemWakedUp() override {
+        return Guarded([&] { return Get<IResourceSavingTaskManager>().DisableMode(kName); });
+    }
+    result_t OnSystemShutdown() override { return tuva::sOk; }
+};
+
+}  // namespace
+
+extern const LogicRecord kPauseTasksInHibernation = LogicRecord::Of<PauseTasksInHibernation>();
+
+}  // namespace bl::notifications
