@@ -3,6 +3,7 @@
 #include "bl/notifications/questions.h"
 #include "bl/notifications/quiet_modes.h"
 #include "bl/notifications/task_saving.h"
+#include "bl/product/product_detector.h"
 #include "bl/system/reboot_manager.h"
 
 namespace bl::module {
@@ -48,6 +49,8 @@ void SetCustomizers(factory_container& container, ILogicContainer& logics) {
     });
     Set<IResourceSavingTaskManager>(container, 0xC8318128,
                                     [](auto& tasks) { std::ignore = tasks.RegisterTask("updater", 0); });
+    Set<IVxProductDetectorSettings>(container, 0x5F06ED24,
+                                    [](auto& detector) { detector.SetStatisticsEnabled(false); });
     Set<IRebootManagerSetup>(container, 0xA128D98C, [](IRebootManagerSetup& setup) {
         setup.SetServiceRestartMode(ServiceRestartMode::DoNotAsk);
         Query<IRebootManager>(setup)->SetRebootMarkName("VESPInstallRebootPending");

@@ -5,11 +5,20 @@ namespace bl::product {
 using namespace product_platform;
 
 extern const LogicRecord kBl, kCryptoHelperProvider, kExpandPathFieldsInSettings, kLocalizationShortcut,
-    kOstRemoteApi, kProductInformationProvider, kProductLocaleManager, kProductSyncData, kTmEvents;
+    kOstRemoteApi, kProductInformationProvider, kProductLocaleManager, kProductSyncData, kTmEvents,
+    kUiLoadControl, kVxProductDetector;
 constexpr const LogicRecord* kLogics[] = {
-    &kBl,           &kCryptoHelperProvider,       &kExpandPathFieldsInSettings, &kLocalizationShortcut,
-    &kOstRemoteApi, &kProductInformationProvider, &kProductLocaleManager,       &kProductSyncData,
+    &kBl,
+    &kCryptoHelperProvider,
+    &kExpandPathFieldsInSettings,
+    &kLocalizationShortcut,
+    &kOstRemoteApi,
+    &kProductInformationProvider,
+    &kProductLocaleManager,
+    &kProductSyncData,
     &kTmEvents,
+    &kUiLoadControl,
+    &kVxProductDetector,
 };
 
 extern const ServiceObject kCryptoHelperProviderService, kPaswordCrypt, kTuvaTmProvider;

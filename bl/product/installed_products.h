@@ -1,0 +1,32 @@
+// What the registry and the products themselves say of their installation.
+#pragma once
+
+#include "bl/product/product_detector.h"
+#include "tuva/service_locator.h"
+#include "tuva/structure.h"
+#include "tuva/trace.h"
+
+namespace vx_product {
+
+// "Vesp (0x3)", "Installed (0x1)"
+tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, id product);
+tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, InstallState state);
+
+// Throws InvalidArgumentException for a number that is no product's.
+std::size_t IndexOf(id product);
+
+// Below HKEY_LOCAL_MACHINE; empty for a product that can't be detected.
+tuva::string16_t GetKeyPath(id product, tuva::ITracer* tracer);
+// Throws when the key can't be read.
+bool IsRegistered(id product, tuva::IServiceLocator& locator, tuva::ITracer* tracer);
+bool IsInstallationFinished(id product, tuva::IServiceLocator& locator, tuva::ITracer* tracer);
+
+// The statistics of this product's own installation.
+struct InstalledStatistics {
+    tuva::string8_t kind = "funnel";
+    tuva::string8_t details;
+    tuva::string8_t step = "Silent.VPNInstalled";
+    TUVA_RECORD(InstalledStatistics, 0x03FF7B2B, kind, details, step)
+};
+
+}  // namespace vx_product
