@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "bl/product/product_detector.h"
 #include "tuva/datetime.h"
 #include "tuva/text.h"
 #include "winapi/machine.h"
@@ -113,6 +114,7 @@ void Install() {
     if (!registry.GetText(environment, u"InstallDate"))
         registry.SetText(environment, u"InstallDate",
                          tuva::ToString16(tuva::DateTime::Now().ToEpochSeconds()));
+    registry.Create(path(u"HKLM", vx_product::KeyOf(vx_product::id::Vesp)));
     for (const auto& [file, texts] : kTexts)
         if (!files.Exists(path(kTextsFolder, file))) files.Write(path(kTextsFolder, file), texts);
     for (const auto& [file, text] : kDocuments)

@@ -70,6 +70,7 @@ constexpr Command kClock{"clock", "+2h", "moves the machine's clock", [](Console
 
 }  // namespace
 
+extern const Command kAsk, kAnswer, kRefuse, kExit, kOtherProducts;
 extern const Command kLocale, kShortcuts;
 extern const Command kStatus, kEula, kUi, kTasks, kTask;
 
@@ -78,6 +79,8 @@ std::span<const Command* const> AllCommands() {
     static constexpr const Command* kAll[] = {
         &kHelp, &kStatus, &kEvents,
         &kUi, &kTasks, &kTask,
+        &kAsk, &kAnswer, &kRefuse, &kExit,
+        &kOtherProducts,
         &kLocale, &kShortcuts,
         &kEula,
         &kSuspend, &kWake, &kClock,

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "question_window.h"
 #include "user_interface.h"
 
 namespace host {
@@ -31,7 +32,9 @@ public:
     using Output = std::function<void(std::string_view line)>;  // one call at a time
 
     Console(Host& host, Output output)
-        : host(host), output_(std::move(output)), ui(host, [this](std::string_view event) { Tell(event); }) {}
+        : host(host), output_(std::move(output)), ui(host, [this](std::string_view event) { Tell(event); }) {
+        ui.services->Add<product_platform::IActionRequestResolver>(questions);
+    }
 
     // Starts the product, then its user interface. False when that went wrong; the reason is said.
     bool Start();
@@ -44,6 +47,8 @@ public:
     void Tell(std::string_view event);
 
     Host& host;
+    const tuva::InterfacePtr<QuestionWindow> questions =
+        tuva::Make<QuestionWindow>([this](std::string_view line) { Say(line); });
     std::atomic<bool> showEvents = false;
     bool over = false;
     std::string startFailure;  // empty after a good start

@@ -1,4 +1,5 @@
 #include "bl/core/lifecycle.h"
+#include "bl/notifications/ui_sessions.h"
 #include "bl/product/product_information.h"
 #include "console.h"
 #include "tuva/environment.h"
@@ -25,6 +26,16 @@ std::string LifecycleOf(Host& host) {
     return bl->IsStopping() ? "stopping" : bl->IsInitMode() ? "being set up" : "started";
 }
 
+void SayUiSessions(Console& console) {
+    tuva::vector_t<product_platform::UiSessionInfo> sessions;
+    if (const auto provider = tuva::TryGet<pp::IUiSessionsProvider>(*console.host.locator))
+        std::ignore = provider->GetUiSessions(sessions);
+    if (sessions.empty()) console.Say("UI:       none");
+    for (const auto& ui : sessions)
+        console.Say("UI:       session " + tuva::ToString(WindowsSessionOf(ui.guiId)) + ", process " +
+                    tuva::ToString(ui.uiProcessId) + ", user " + ui.userSid);
+}
+
 std::string LanguageOf(Host& host) {
     return std::string(tuva::GetEnvironmentString(host.environment.get(), "Localization"));
 }
@@ -35,6 +46,7 @@ void ShowStatus(Console& console, std::span<const std::string>) {
     console.Say("State:    " + LifecycleOf(host));
     console.Say("Language: " + LanguageOf(host));
     console.Say("Logics:   " + std::to_string(host.CountLogics()));
+    SayUiSessions(console);
     if (!console.startFailure.empty()) console.Say("Missing:  " + console.startFailure);
 }
 

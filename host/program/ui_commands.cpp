@@ -1,6 +1,7 @@
 // What the user interface does for its user.
 #include <algorithm>
 
+#include "bl/notifications/task_saving.h"
 #include "console.h"
 #include "ostrel/records/profile.h"
 
@@ -44,6 +45,14 @@ extern const Command kUi{
             throw std::runtime_error("say on, off or crash");
         }
         console.Say(console.ui.IsRunning() ? "The user interface runs." : "The user interface is off.");
+    }};
+
+extern const Command kExit{
+    "exit", "", "the user leaves the product, and that ends its service", [](Console& console, Arguments) {
+        using namespace product_platform;
+        constexpr ExitRequest kRequest{ExitReason::AskedByUi};
+        console.ui.Call([&](auto&) { Require(tuva::Get<IExit>(*console.host.locator)->Exit(&kRequest)); });
+        console.host.serviceControl->AwaitStopRequest();
     }};
 
 extern const Command kTasks{

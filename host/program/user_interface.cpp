@@ -105,8 +105,6 @@ std::shared_ptr<UserInterface::Connection> UserInterface::Connect(const winapi::
     Require(connection->leave.Create(true), "the user interface did not start");
     const auto factory = tuva::TryGet<ost::IOstrelTmUiFacadeFactory>(*host_.locator);
     if (!factory) throw std::runtime_error("the product serves no user interfaces");
-    if (const auto registry = tuva::TryGet<IUiServiceLocatorProvider>(*host_.locator))
-        std::ignore = registry->Register(connection->session, services.get());
 
     const winapi::ScopedRpcCall call(program.id);
     auto& facade = connection->facade;
@@ -114,6 +112,9 @@ std::shared_ptr<UserInterface::Connection> UserInterface::Connect(const winapi::
     constexpr ost::TmMessageSubscription kTaskEvents{true, ost::MessageClass::Profiles};
     const auto events = tuva::Make<TaskEvents>(tell_);
     Require(facade->RegisterTmMessageHandlers({&kTaskEvents, 1}, events.get()), "no events of the tasks");
+    // Who hears of this user interface finds its services.
+    if (const auto registry = tuva::TryGet<IUiServiceLocatorProvider>(*host_.locator))
+        std::ignore = registry->Register(connection->session, services.get());
     Require(facade->RegisterClient(), "the product does not know the user interface");
 
     std::scoped_lock lock(mutex_);
