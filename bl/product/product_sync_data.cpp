@@ -46,7 +46,8 @@ private:
     void Send(const Notifications& notifications);
     void SendStateChanged(const ProductStateChange& change);
     void SendReports(const std::map<tuva::string8_t, bool>& reports);
-    void SendMessage(ost::MessageClass messageClass, ost::MessageId id, const char* name);
+    result_t SendMessage(ost::MessageClass messageClass, ost::MessageId id);
+    void TraceSent(const char* message, result_t result);
 
     tuva::EventList<IProductStateChangedEvent> subscribers_;
 
@@ -116,7 +117,7 @@ void ProductSyncData::Deliver(std::unique_lock<std::mutex>& queue) {
         const Notifications next = std::move(queue_.front());
         queue_.pop_front();
         queue.unlock();
-        Send(next);
+        std::ignore = Guarded([&] { Send(next); });
         queue.lock();
     }
     delivering_ = false;
@@ -127,16 +128,17 @@ void ProductSyncData::Send(const Notifications& notifications) {
     if (notifications.stateChanged) SendStateChanged(notifications.states);
     if (notifications.settingsChanged) {
         TUVA_TRACE(tracer(), 800) << "SendSettingsChanged";
-        SendMessage(ost::MessageClass::Settings, ost::kSettingsChanged, "SETTINGS_CHANGED");
+        TraceSent("SETTINGS_CHANGED", SendMessage(ost::MessageClass::Settings, ost::kSettingsChanged));
     }
     if (!notifications.reports.empty()) SendReports(notifications.reports);
 }
 
 void ProductSyncData::SendStateChanged(const ProductStateChange& change) {
     TUVA_TRACE(tracer(), 800) << "SendStateChanged";
-    SendMessage(ost::MessageClass::Product, ost::kProductStateChanged, "PRODUCT_STATE_CHANGED");
+    const result_t sent = SendMessage(ost::MessageClass::Product, ost::kProductStateChanged);
     Fire(&IProductStateChangedEvent::OnProductStateChanged, change);
     subscribers_.Fire(&IProductStateChangedEvent::OnProductStateChanged, change);
+    TraceSent("PRODUCT_STATE_CHANGED", sent);
 }
 
 void ProductSyncData::SendReports(const std::map<tuva::string8_t, bool>& reports) {
@@ -150,12 +152,15 @@ void ProductSyncData::SendReports(const std::map<tuva::string8_t, bool>& reports
 }
 
 // Before the product has started nobody can be sent a message; the others are still told.
-void ProductSyncData::SendMessage(ost::MessageClass messageClass, ost::MessageId id, const char* name) {
-    const result_t result = Guarded([&] { return context().container->sysSendMsg(messageClass, id); });
+result_t ProductSyncData::SendMessage(ost::MessageClass messageClass, ost::MessageId id) {
+    return Guarded([&] { return context().container->sysSendMsg(messageClass, id); });
+}
+
+void ProductSyncData::TraceSent(const char* message, result_t result) {
     if (tuva::Succeeded(result)) {
-        TUVA_TRACE(tracer(), 800) << name << " message was sent";
+        TUVA_TRACE(tracer(), 800) << message << " message was sent";
     } else {
-        TUVA_TRACE(tracer(), 300) << "Failed to send " << name << " message " << result;
+        TUVA_TRACE(tracer(), 300) << "Failed to send " << message << " message " << result;
     }
 }
 

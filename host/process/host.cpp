@@ -50,6 +50,8 @@ Host::~Host() {
     }
     winapi::Machine::Current().accounts().OnSessionChange(nullptr);
     locator->Close();  // what is left of the module still uses the framework
+    // What was still held at the stop may own objects of the older framework.
+    std::ignore = locator->FreeUnusedServices();
     framework.reset();
     tuva::InstallModuleTracer(nullptr);
 }

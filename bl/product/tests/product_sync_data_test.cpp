@@ -1,5 +1,7 @@
 #include "bl/core/product_sync_data.h"
 
+#include <thread>
+
 #include "bl/core/logic.h"
 #include "bl/notifications/product_states.h"
 #include "ostrel/message.h"
@@ -121,6 +123,26 @@ TEST_F(ProductSyncDataTest, OneFailureKeepsNothingFromTheOthers) {
     Raise("B");
     EXPECT_THAT(Told(), ElementsAre(" -> A", "report A", "A -> A,B", "report B"));
     EXPECT_THAT(Traces(), HasSubstr("Failed to send PRODUCT_STATE_CHANGED message "));
+}
+
+TEST_F(ProductSyncDataTest, NeitherDoesAFailingSubscriberOfTheHost) {
+    struct Failing final : tuva::Implements<IProductStateChangedEvent> {
+        tuva::result_t OnProductStateChanged(const ProductStateChange&) override { throw 1; }
+    };
+    const auto subscription = Get<IProductSyncDataEventsSubscription>();
+    ASSERT_EQ(subscription->Subscribe(tuva::Make<Failing>().get()), tuva::sOk);
+    ASSERT_EQ(subscription->Subscribe(tuva::Make<Listener>(*this).get()), tuva::sOk);
+    Raise("A");
+    EXPECT_THAT(Told(), ElementsAre("states message", " -> A", " -> A", "report A"));
+}
+
+TEST_F(ProductSyncDataTest, AChangeOfAnotherThreadIsLeftToWhoIsTelling) {
+    onTold = [this] {
+        std::thread([this] { Raise("B"); }).join();
+        EXPECT_THAT(told, ElementsAre("states message"));
+    };
+    Raise("A");
+    EXPECT_EQ(Told().back(), "report B");
 }
 
 }  // namespace

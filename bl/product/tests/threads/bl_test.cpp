@@ -213,6 +213,24 @@ TEST_F(BlTest, AStopThatComesTooEarlyFollowsTheStart) {
                                            "stop message", "before stop", "stop", "clients shut down"));
 }
 
+TEST_F(BlTest, TheDelayedStartRunsThePersistentTasks) {
+    struct Runner final : host::TaskRunner {
+        ost::error_t Run(const ost::Serializable*, std::stop_token) override {
+            return ran.set_value(), ost::sOk;
+        }
+        std::promise<void> ran;
+    };
+    const auto runner = std::make_shared<Runner>();
+    ost::cProfileEx profile;
+    profile.name = profile.type = u"guard";
+    profile.persistent = profile.cfg.enabled = 1;
+    framework->AddRunner("guard", runner);
+    framework->AddProfile("Product", profile);
+    StartProduct();
+    StartDelayed();
+    EXPECT_EQ(runner->ran.get_future().wait_for(30s), std::future_status::ready);
+}
+
 TEST_F(BlTest, TheStopWaitsForADelayedStartAndCutsItShort) {
     StartProduct();
     std::promise<void> running, announced;
