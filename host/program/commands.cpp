@@ -72,7 +72,8 @@ constexpr Command kClock{"clock", "+2h", "moves the machine's clock", [](Console
 
 extern const Command kAsk, kAnswer, kRefuse, kExit, kOtherProducts;
 extern const Command kLocale, kShortcuts;
-extern const Command kStatus, kEula, kUi, kTasks, kTask;
+extern const Command kEula, kBalloon, kSilent;
+extern const Command kStatus, kUi, kTasks, kTask;
 
 std::span<const Command* const> AllCommands() {
     // clang-format off
@@ -82,7 +83,7 @@ std::span<const Command* const> AllCommands() {
         &kAsk, &kAnswer, &kRefuse, &kExit,
         &kOtherProducts,
         &kLocale, &kShortcuts,
-        &kEula,
+        &kEula, &kBalloon, &kSilent,
         &kSuspend, &kWake, &kClock,
         &kRestart, &kReboot,
         &kStop,

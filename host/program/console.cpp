@@ -29,6 +29,18 @@ std::vector<std::string> Split(std::string_view line) {
 }  // namespace
 
 bool Console::Run(std::string_view line) {
+    {
+        std::scoped_lock lock(mutex_);
+        afterCommand_.emplace();
+    }
+    const bool worked = Execute(line);
+    std::scoped_lock lock(mutex_);
+    for (const std::string& shown : *afterCommand_) output_(shown);
+    afterCommand_.reset();
+    return worked;
+}
+
+bool Console::Execute(std::string_view line) {
     const std::vector<std::string> words = Split(line);
     if (words.empty()) return true;
     const auto commands = AllCommands();
@@ -70,6 +82,12 @@ void Console::Stop() {
 void Console::Say(std::string_view line) {
     std::scoped_lock lock(mutex_);
     output_(line);
+}
+
+void Console::Show(std::string_view line) {
+    std::scoped_lock lock(mutex_);
+    if (!afterCommand_) return output_(line);
+    afterCommand_->emplace_back(line);
 }
 
 void Console::Tell(std::string_view event) {

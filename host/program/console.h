@@ -4,6 +4,7 @@
 #include <atomic>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -32,7 +33,11 @@ public:
     using Output = std::function<void(std::string_view line)>;  // one call at a time
 
     Console(Host& host, Output output)
-        : host(host), output_(std::move(output)), ui(host, [this](std::string_view event) { Tell(event); }) {
+        : host(host),
+          output_(std::move(output)),
+          ui(
+              host, [this](std::string_view event) { Tell(event); },
+              [this](std::string_view line) { Show(line); }) {
         ui.services->Add<product_platform::IActionRequestResolver>(questions);
     }
 
@@ -45,6 +50,8 @@ public:
     void Say(std::string_view line);  // any thread
     // Events are shown while "events" is on.
     void Tell(std::string_view event);
+    // What comes up by itself. It follows the answer of a command that runs, whichever thread is faster.
+    void Show(std::string_view line);
 
     Host& host;
     const tuva::InterfacePtr<QuestionWindow> questions =
@@ -54,8 +61,11 @@ public:
     std::string startFailure;  // empty after a good start
 
 private:
+    bool Execute(std::string_view line);
+
     const Output output_;
     std::mutex mutex_;
+    std::optional<std::vector<std::string>> afterCommand_;  // while one runs
 
 public:
     UserInterface ui;  // it speaks until its end

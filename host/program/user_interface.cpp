@@ -3,6 +3,7 @@
 #include <future>
 #include <stdexcept>
 
+#include "balloons.h"
 #include "bl/notifications/ui_sessions.h"
 #include "ostrel/records/profile.h"
 #include "tuva/sessions.h"
@@ -71,10 +72,12 @@ struct UserInterface::Connection {
     UiSessionId session;
     tuva::InterfacePtr<ost::IOstrelTmFacade> facade;
     tuva::windows::Event leave;
+    std::shared_ptr<void> balloons;
 };
 
-UserInterface::UserInterface(Host& host, std::function<void(std::string_view)> tell)
-    : host_(host), tell_(std::move(tell)) {
+UserInterface::UserInterface(Host& host, std::function<void(std::string_view)> tell,
+                             std::function<void(std::string_view)> show)
+    : host_(host), tell_(std::move(tell)), show_(std::move(show)) {
     tuva::string16_t program;
     Require(host.environment->ExpandEnvironmentVars(kProgram, program), "the product isn't installed");
     winapi::Machine::Current().processes().AddProgram(
@@ -116,6 +119,7 @@ std::shared_ptr<UserInterface::Connection> UserInterface::Connect(const winapi::
     if (const auto registry = tuva::TryGet<IUiServiceLocatorProvider>(*host_.locator))
         std::ignore = registry->Register(connection->session, services.get());
     Require(facade->RegisterClient(), "the product does not know the user interface");
+    connection->balloons = ShowBalloons(*host_.locator, connection->session, show_);
 
     std::scoped_lock lock(mutex_);
     connection_ = connection;
@@ -126,6 +130,7 @@ std::shared_ptr<UserInterface::Connection> UserInterface::Connect(const winapi::
 void UserInterface::Disconnect(const std::shared_ptr<Connection>& ended) {
     if (const auto registry = tuva::TryGet<IUiServiceLocatorProvider>(*host_.locator))
         std::ignore = registry->Unregister(ended->session);
+    ended->balloons.reset();
     ended->facade.reset();
     std::scoped_lock lock(mutex_);
     if (connection_ == ended) connection_.reset();  // the next one may have been faster

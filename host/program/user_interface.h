@@ -19,8 +19,9 @@ namespace host {
 
 class UserInterface {
 public:
-    // `tell` hears what happens, on any thread.
-    UserInterface(Host& host, std::function<void(std::string_view line)> tell);
+    // `tell` hears what happens and `show` what the user sees, on any thread.
+    UserInterface(Host& host, std::function<void(std::string_view line)> tell,
+                  std::function<void(std::string_view line)> show);
     ~UserInterface() { Leave(); }
 
     // The user starts it. Throws std::runtime_error with the reason when the product doesn't let it in.
@@ -46,7 +47,7 @@ private:
     void AwaitEnd(const std::shared_ptr<Connection>& ended);
 
     Host& host_;
-    const std::function<void(std::string_view)> tell_;
+    const std::function<void(std::string_view)> tell_, show_;
     mutable std::mutex mutex_;
     std::condition_variable changed_;
     std::shared_ptr<Connection> connection_;
