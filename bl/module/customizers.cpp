@@ -5,12 +5,17 @@
 #include "bl/notifications/task_saving.h"
 #include "bl/product/product_detector.h"
 #include "bl/system/reboot_manager.h"
+#include "bl/vpn_features/promotions.h"
+#include "bl/wifi/insecure_wifi_decision.h"
 
 namespace bl::module {
 namespace {
 
 using namespace product_platform;
 using tuva::ClassId;
+
+template <class Record>
+constexpr auto kIdOf = static_cast<std::uint32_t>(Record::kSerId);
 
 // Hands interface I of the logic to `customize`, right after the logic's construction.
 template <class I, class Customize>
@@ -39,9 +44,10 @@ void SetCustomizers(factory_container& container, ILogicContainer& logics) {
         }
     });
     Set<IBusyUserNotificationsControl>(container, 0xAB32B292, [](auto& notifications) {
-        constexpr std::uint32_t kWiFiProtection = 0xE9EB476F;
+        constexpr auto kWiFiProtection = kIdOf<wifi::InsecureWiFiDecision>;
         std::ignore = notifications.SetFirstList({kWiFiProtection});
-        std::ignore = notifications.SetSecondList({0xB0406632, 0xF5C02A1F});  // promotions
+        std::ignore = notifications.SetSecondList(
+            {kIdOf<vpn_features::IpProtectionPromotion>, kIdOf<vpn_features::OtherDevicesPromotion>});
         std::ignore = notifications.SetThirdList({kWiFiProtection});
     });
     Set<IPauseTasksInHibernation>(container, 0xAB59ADD3, [](auto& hibernation) {

@@ -1,9 +1,16 @@
 #include "records.h"
 
+#include "bl/agreements/agreement_fact.h"
 #include "bl/core/browser_info.h"
 #include "bl/core/feature_usage_storage.h"
 #include "bl/core/scan_task_statistics.h"
+#include "bl/portal/messages.h"
+#include "bl/statistics/reports.h"
+#include "bl/updater/bases_rebuild_statistics.h"
 #include "bl/vpn_features/product_settings.h"
+#include "bl/vpn_features/promotions.h"
+#include "bl/vpn_features/uninstall_event.h"
+#include "bl/wifi/insecure_wifi_decision.h"
 #include "tuva/service_settings.h"
 #include "tuva/version_info.h"
 
@@ -21,7 +28,13 @@ std::vector<const tuva::SerObjDescriptor*> KnownRecords() {
     using namespace product_platform;
     return DescriptorsOf<tuva::Version, BrowserInfo, FeatureUsageStatisticsActions, FeatureUsageSettingsItem,
                          FeatureUsageStatisticsSettings, FeatureUsageViewStatistics, TaskStatisticsStoreItem,
-                         TaskStatisticsStoreItems, vesp::ProductSettings, tuva::UpdaterFacadeSettings>();
+                         TaskStatisticsStoreItems, vesp::ProductSettings, tuva::UpdaterFacadeSettings,
+                         bl::agreements::AgreementFact, bl::portal::PortalMessage,
+                         bl::portal::NewDeviceMessage, bl::portal::RegisterAccountMessage,
+                         bl::statistics::ErrorInfo, bl::statistics::DumpInfo, bl::statistics::UserUrlChange,
+                         bl::updater::BasesRebuildStatistics, bl::vpn_features::IpProtectionPromotion,
+                         bl::vpn_features::OtherDevicesPromotion, bl::vpn_features::InstallEventBase,
+                         bl::vpn_features::UninstallEvent, bl::wifi::InsecureWiFiDecision>();
 }
 
 }  // namespace host
