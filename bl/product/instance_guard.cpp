@@ -46,7 +46,7 @@ bool Overwrite(const Handle& file, std::string_view text) {
 }  // namespace
 
 result_t CreateInstanceGuard(std::u16string_view name, std::u16string_view salt, std::uint32_t session,
-                             InstanceGuard& guard) {
+                             GuiInstanceGuard& guard) {
     Handle file = OpenGuardFile(name, salt, session);
     if (!file) return tuva::sOk;
     const string8_t mutexName = GetMutexName(file);
@@ -61,7 +61,7 @@ result_t CreateInstanceGuard(std::u16string_view name, std::u16string_view salt,
     return tuva::sOk;
 }
 
-result_t CreateGuiInstanceGuard(std::uint32_t session, InstanceGuard& guard) {
+result_t CreateGuiInstanceGuard(std::uint32_t session, GuiInstanceGuard& guard) {
     const auto& product = product_info::GetProductInfo();
     return CreateInstanceGuard(product.companyShortName + u".GUI", product.uiBaseName, session, guard);
 }

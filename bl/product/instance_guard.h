@@ -7,7 +7,7 @@
 namespace bl::product {
 
 // The file disappears with it.
-struct InstanceGuard {
+struct GuiInstanceGuard {
     tuva::windows::Handle file;
     tuva::windows::Handle mutex;
 
@@ -19,7 +19,7 @@ inline constexpr std::uint32_t kNoSession = 0xFFFFFFFF;
 // 0x80010105 when another program holds it. Where the file can't be opened the answer is 0, and the guard
 // stays empty.
 tuva::result_t CreateInstanceGuard(std::u16string_view name, std::u16string_view salt, std::uint32_t session,
-                                   InstanceGuard& guard);
-tuva::result_t CreateGuiInstanceGuard(std::uint32_t session, InstanceGuard& guard);
+                                   GuiInstanceGuard& guard);
+tuva::result_t CreateGuiInstanceGuard(std::uint32_t session, GuiInstanceGuard& guard);
 
 }  // namespace bl::product

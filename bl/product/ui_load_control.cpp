@@ -179,12 +179,12 @@ private:
         tuva::Check(tuva::windows::GetSessionIdByPid(pid, session));
         if (session == kNoSession) return;
         std::scoped_lock lock(generalLock_);
-        std::shared_ptr<InstanceGuard> guard;
+        std::shared_ptr<GuiInstanceGuard> guard;
         const auto other = std::ranges::find(guards_, session, &GuiGuard::session);
         if (other != guards_.end()) {
             guard = other->guard;
-        } else if (InstanceGuard made; Succeeded(CreateGuiInstanceGuard(session, made)) && made) {
-            guard = std::make_shared<InstanceGuard>(std::move(made));
+        } else if (GuiInstanceGuard made; Succeeded(CreateGuiInstanceGuard(session, made)) && made) {
+            guard = std::make_shared<GuiInstanceGuard>(std::move(made));
         }
         if (guard) guards_.push_back({pid, session, std::move(guard)});
         TraceGuard("Create", pid, session);
@@ -209,7 +209,7 @@ private:
     struct GuiGuard {
         std::uint32_t pid;
         std::uint32_t session;
-        std::shared_ptr<InstanceGuard> guard;  // one for all of a session
+        std::shared_ptr<GuiInstanceGuard> guard;  // one for all of a session
     };
 
     std::once_flag initOnce_;

@@ -194,7 +194,7 @@ TEST_F(UiLoadControlTest, AUserInterfaceWithoutAGuardTakesNoneAway) {
 
 TEST_F(UiLoadControlTest, AGuardHasOneHolderAndTakesOverTheNameThatWasLeft) {
     machine.files().Write(GuardFile(u"1"), "Global\\Left");
-    InstanceGuard guard, second;
+    GuiInstanceGuard guard, second;
     EXPECT_EQ(CreateGuiInstanceGuard(1, guard), tuva::sOk);
     EXPECT_EQ(machine.files().Read(GuardFile(u"1")), "Global\\Left");
     EXPECT_EQ(CreateGuiInstanceGuard(1, second), tuva::eAlreadyExists);
