@@ -32,12 +32,14 @@ void VirtualCalls(benchmark::State& state) {
 }
 BENCHMARK(VirtualCalls)->Arg(1)->Arg(10);
 
-void FireEventList(benchmark::State& state) {
-    EventList<ITickEvents> list;
+template <class List>
+void Fire(benchmark::State& state) {
+    List list;
     for (const auto& sink : Sinks(state)) Check(list.Subscribe(sink.get()));
     for (auto _ : state) list.Fire(&ITickEvents::OnTick, 1);
 }
-BENCHMARK(FireEventList)->Arg(1)->Arg(10);
+BENCHMARK(Fire<PlainEventList<ITickEvents>>)->Arg(1)->Arg(10);  // what logics fire through
+BENCHMARK(Fire<EventList<ITickEvents>>)->Arg(1)->Arg(10);
 
 void FireSignals2(benchmark::State& state) {
     boost::signals2::signal<void(int)> signal;

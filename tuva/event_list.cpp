@@ -58,6 +58,11 @@ result_t SinkList::Remove(IObject* sink, bool wait) noexcept {
     });
 }
 
+SinkList::PlainWalk::PlainWalk(SinkList& list) {
+    std::scoped_lock lock(list.mutex_);
+    entries_ = list.entries_;
+}
+
 SinkList::Walk::Walk(SinkList& list) : list_(list) {
     std::scoped_lock lock(list.mutex_);
     entries_ = list.entries_;

@@ -37,8 +37,9 @@ private:
 class BlCore::Gateway final : public ILogicContainer {
 public:
     bool IsStopping() const override {
-        std::scoped_lock lock(mutex_);
-        return destroying || (bl && bl->IsStopping());
+        if (destroying) return true;
+        const auto lifecycle = bl.Get();
+        return lifecycle && lifecycle->IsStopping();
     }
     result_t sysSendMsg(ost::MessageClass messageClass, ost::MessageId id) override {
         ost::Object* const target = product;
@@ -49,37 +50,21 @@ public:
 
     void GetRequiredInterface(InterfaceId iid, void** out, tuva::ClassId clsid) override {
         *out = nullptr;
-        const auto container = Container();
-        if (!container) throw ProductStopping();
-        if (!container->FindInterface(iid, out, clsid)) throw UnknownLogic(iid, clsid);
+        const auto logics = container.Get();
+        if (!logics) throw ProductStopping();
+        if (!logics->FindInterface(iid, out, clsid)) throw UnknownLogic(iid, clsid);
         tuva::Check(*out != nullptr);
     }
     void GetOptionalInterface(InterfaceId iid, void** out, tuva::ClassId clsid) override {
         *out = nullptr;
-        if (const auto container = Container()) container->FindInterface(iid, out, clsid);
+        if (const auto logics = container.Get()) logics->FindInterface(iid, out, clsid);
     }
 
-    std::shared_ptr<factory_container> Container() const {
-        std::scoped_lock lock(mutex_);
-        return container_;
-    }
-    std::shared_ptr<factory_container> SetContainer(std::shared_ptr<factory_container> container) {
-        std::scoped_lock lock(mutex_);
-        return std::exchange(container_, std::move(container));
-    }
-    void SetBl(tuva::InterfacePtr<IBl> lifecycle) {
-        std::scoped_lock lock(mutex_);
-        std::swap(bl, lifecycle);
-    }
-
+    Shared<std::shared_ptr<factory_container>> container;
+    Shared<tuva::InterfacePtr<IBl>> bl;
     std::atomic<ost::ITaskManager*> taskManager = nullptr;
     std::atomic<ost::Object*> product = nullptr;
     std::atomic<bool> destroying = false;
-
-private:
-    mutable std::mutex mutex_;
-    std::shared_ptr<factory_container> container_;
-    tuva::InterfacePtr<IBl> bl;
 };
 
 template <class I>
@@ -102,9 +87,10 @@ BlCore::BlCore(tuva::IServiceLocator& locator)
 
 BlCore::~BlCore() {
     TUVA_TRACE(tracer_.get(), 700) << "BlCore is destroyed";
+    // Whoever still holds the container, or a logic, must find the product stopped.
+    initDone_.reset();
+    if (gateway_->container.Get()) ReleaseLogic(false);
     tuva::InstallModuleTracer(nullptr);
-    messageConnections_.clear();
-    gateway_->SetContainer(nullptr);
 }
 
 result_t BlCore::Init(ost::ITaskManager* taskManager) {
@@ -127,18 +113,18 @@ result_t BlCore::Init(ost::ITaskManager* taskManager) {
                          tuva::Get<tuva::IEnvironment>(*locator_)});
         auto container = std::make_shared<factory_container>(context);
         PublishContainer(container);
-        gateway_->SetContainer(container);
+        gateway_->container.Set(container);
         CreateServiceLocator();
         RegisterLogics(*container, *gateway_);
 
         productSyncData_ = GetRequired<IProductSyncData>();
-        gateway_->SetBl(GetRequired<IBl>());
-        tmCallbacks_ = GetRequired<ITmCallbacks>();
+        gateway_->bl.Set(GetRequired<IBl>());
+        tmCallbacks_.Set(GetRequired<ITmCallbacks>());
     });
 }
 
 void BlCore::CreateServiceLocator() {
-    decorator_ = tuva::Make<BlServiceLocator>(gateway_->Container(), tracer_);
+    decorator_ = tuva::Make<BlServiceLocator>(gateway_->container.Get(), tracer_);
     tuva::Check(tuva::Get<tuva::IServiceLocatorRegistry>(*locator_)->RegisterLocator(decorator_.get()));
 }
 
@@ -167,10 +153,11 @@ error_t BlCore::Start(ost::Object* product) {
 }
 
 error_t BlCore::StartLogic() {
-    const auto container = gateway_->Container();
+    const auto container = gateway_->container.Get();
+    if (!container) throw ProductStopping();
     container->Launch();
     initDone_ = GetRequired<IObjectInitDone>();
-    settings_ = GetRequired<IBlSettings>();
+    settings_.Set(GetRequired<IBlSettings>());
     // Asking creates these, where somebody serves them.
     tuva::InterfacePtr<tuva::IObject> starters[3];
     constexpr InterfaceId kStarters[] = {InterfaceId{0x812C7336}, InterfaceId{0xACDDF9EE},
@@ -184,7 +171,7 @@ error_t BlCore::StartLogic() {
 }
 
 std::size_t BlCore::CountLogics() {
-    const auto container = gateway_->Container();
+    const auto container = gateway_->container.Get();
     return container ? container->CountLogics() : 0;
 }
 
@@ -192,10 +179,14 @@ std::size_t BlCore::CountLogics() {
 
 void BlCore::Destroy(bool resolveFirst) {
     if (destroyed_.exchange(true) || !gateway_->taskManager) return;
+    ReleaseLogic(resolveFirst);
+}
+
+void BlCore::ReleaseLogic(bool resolveFirst) {
     gateway_->destroying = true;
     // Every step runs, whatever becomes of the one before, and skips what the start did not reach.
     const auto step = [&](auto action) { std::ignore = tuva::Guarded(tracer_.get(), action); };
-    const auto container = gateway_->Container();
+    auto container = gateway_->container.Get();
 
     if (initDone_) step([&] { std::ignore = initDone_->Stop(); });
     if (threadPool_) step([&] { std::ignore = threadPool_->WaitForAllTasks(); });
@@ -207,13 +198,15 @@ void BlCore::Destroy(bool resolveFirst) {
     if (container) step([&] { container->ReleaseAllLogics(); });
     step([&] { FreeUnusedServices(); });
     step([&] { UnregisterServiceLocator(); });
-    gateway_->SetContainer(nullptr);
+    gateway_->container.Set(nullptr);
+    container.reset();
+    PublishContainer({});  // though a factory that the host holds may keep it
     messageConnections_.clear();
     if (dispatcher_) step([&] { dispatcher_->Stop(); });
-    gateway_->SetBl(nullptr);
-    tmCallbacks_.reset();
+    gateway_->bl.Set(nullptr);
+    tmCallbacks_.Set(nullptr);
     initDone_.reset();
-    settings_.reset();
+    settings_.Set(nullptr);
     productSyncData_.reset();
     TUVA_TRACE(tracer_.get(), 700) << "BlCore::DestroyLogic finished";
 }
@@ -234,11 +227,13 @@ void BlCore::FreeUnusedServices() {
 // --- Calls of the older framework ---------------------------------------------------------------------
 
 error_t BlCore::SetSettings(const ost::Serializable& settings) {
-    return settings_ ? settings_->SetSettings(settings) : ost::eUnexpected;
+    const auto target = settings_.Get();
+    return target ? target->SetSettings(settings) : ost::eUnexpected;
 }
 
 error_t BlCore::GetSettings(ost::Serializable& settings) {
-    return settings_ ? settings_->GetSettings(settings) : ost::eUnexpected;
+    const auto target = settings_.Get();
+    return target ? target->GetSettings(settings) : ost::eUnexpected;
 }
 
 template <class Call>
@@ -246,8 +241,9 @@ error_t BlCore::ForwardTmCall(Call call) {
     ++tmCallsInFlight_;
     error_t answer = ost::eNotReady;
     if (!stopping_) {
-        const result_t result = tuva::Guarded(
-            tracer_.get(), [&] { answer = tmCallbacks_ ? call(*tmCallbacks_) : ost::eUnexpected; });
+        const auto target = tmCallbacks_.Get();
+        const result_t result =
+            tuva::Guarded(tracer_.get(), [&] { answer = target ? call(*target) : ost::eUnexpected; });
         if (tuva::Failed(result)) answer = ost_tuva::TuvaResultToOstrelError(result);
     }
     --tmCallsInFlight_;

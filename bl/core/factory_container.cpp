@@ -14,10 +14,8 @@ using tuva::result_t;
 result_t CurrentResult(tuva::ITracer* tracer) noexcept {
     try {
         throw;
-    } catch (const ProductStopping&) {
-        return tuva::eInvalidState;
-    } catch (const UnknownLogic&) {
-        return tuva::eClassNotFound;
+    } catch (const ProductStopping& refusal) {
+        return refusal.GetResultCode();  // nothing went wrong
     } catch (...) {
         return tuva::handle_current_exception(tracer);
     }
@@ -155,7 +153,7 @@ result_t factory_container::GetInterface(InterfaceId iid, std::uint32_t serviceK
 bool factory_container::GetEventsHub(InterfaceId iid, void** out) {
     constexpr std::uint32_t kFiringToSubscription = tuva::kFiringBits ^ tuva::kSubscriptionBits;
     std::vector<ClassId> create;
-    Hub* hub;
+    Hub* hub;  // hubs are never removed
     {
         std::scoped_lock lock(registrationLock_);
         auto entry = hubs_.find(iid);
@@ -164,9 +162,7 @@ bool factory_container::GetEventsHub(InterfaceId iid, void** out) {
         if (entry == hubs_.end()) return false;
         hub = &entry->second;
         if (fires && !hub->subscribersCreated) create = hub->creates;
-        hub->object->AddRef();
     }
-    const auto held = tuva::InterfacePtr<tuva::IObject>::Adopt(hub->object.get());
     if (!create.empty()) {
         TUVA_TRACE(tracer_.get(), 700) << "Creating subscribers logics for events iface iid: iid:"
                                        << (iid ^ kFiringToSubscription ^ tuva::kSubscriptionBits);
@@ -179,8 +175,8 @@ bool factory_container::GetEventsHub(InterfaceId iid, void** out) {
         std::scoped_lock lock(registrationLock_);
         hub->subscribersCreated = true;
     }
+    hub->object->AddRef();
     *out = hub->address;
-    std::ignore = tuva::InterfacePtr(held).Detach();
     return true;
 }
 
@@ -198,7 +194,7 @@ bool factory_container::IsLongLiving(ClassId clsid) const {
 }
 
 std::size_t factory_container::CountLogics() const {
-    return defaultContext_->living->Get().size();
+    return defaultContext_->living->Count();
 }
 
 factory_container::LogicPtr factory_container::FindInstance(ClassId clsid) const {
@@ -309,7 +305,8 @@ factory_container::LogicPtr factory_container::Construct(tuva::IServiceLocator* 
         tuva::Check(logic->QueryInterface(entry.customizerIid, target.PutVoid()));
         entry.customizer(target.get());
     }
-    TUVA_TRACE(tracer_.get(), 800) << "Created logic " << name << " (clsid:" << clsid << ")";
+    TUVA_TRACE(tracer_.get(), 800) << "Created logic " << name << " (clsid:" << clsid
+                                   << ", address: " << static_cast<const void*>(logic.get()) << ")";
     return logic;
 }
 

@@ -1,7 +1,7 @@
 #include "bl/core/logic_base.h"
 
 #include <algorithm>
-#include <cstdio>
+#include <chrono>
 #include <string>
 #include <thread>
 
@@ -37,11 +37,6 @@ std::atomic<std::uint32_t> lastExecution = 0;
 
 }  // namespace
 
-UnknownLogic::UnknownLogic(tuva::InterfaceId iid, tuva::ClassId clsid) {
-    std::snprintf(text_, sizeof(text_), "Unknown logic (iid=0x%08X, clsid=0x%08X)",
-                  static_cast<unsigned>(iid), static_cast<unsigned>(clsid));
-}
-
 void LivingLogics::Add(LogicBase* logic) {
     std::scoped_lock lock(mutex_);
     logics_.push_back(logic);
@@ -50,6 +45,11 @@ void LivingLogics::Add(LogicBase* logic) {
 void LivingLogics::Remove(LogicBase* logic) {
     std::scoped_lock lock(mutex_);
     std::erase(logics_, logic);
+}
+
+std::size_t LivingLogics::Count() {
+    std::scoped_lock lock(mutex_);
+    return logics_.size();
 }
 
 std::vector<tuva::InterfacePtr<LogicBase>> LivingLogics::Get() {
@@ -87,10 +87,10 @@ bool LogicBase::TryAddRef() {
 void LogicBase::Retire() {
     DisconnectAll();
     // Who is inside holds a reference of the other kind. A logic that can't be left keeps what it uses.
-    constexpr int kPatience = 10'000;
-    for (int i = 0; i < kPatience; ++i) {
+    constexpr int kPatience = 500;  // milliseconds of real time, whatever the machine's clock does
+    for (int waited = 0; waited < kPatience; ++waited) {
         if (references_ >> 32 == 0) return ReleaseDependencies();
-        std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     TUVA_TRACE(tracer(), 300) << "Still in use at the end";
 }
@@ -138,8 +138,10 @@ void LogicBase::DisconnectAll() {
         weakSelf.swap(weakSelf_);
         finalizing_ = true;
     }
-    TUVA_TRACE(tracer(), 800) << "DisconnectAll enter: connections " << connections.size() << ", backRefs "
-                              << subscriptions.size();
+    // Logics connect to signals only through the dispatcher.
+    TUVA_TRACE(tracer(), 800) << "DisconnectAll enter: connections 0, messageConnections "
+                              << connections.size() << ", backRefs "
+                              << subscriptions.size() + (weakSelf ? 1 : 0);
     connections.clear();
     std::ignore = Undo(subscriptions);
     TUVA_TRACE(tracer(), 800) << "DisconnectAll leave";
@@ -240,7 +242,7 @@ void LogicBase::PushTask(std::function<void()> task) {
         const std::shared_ptr<LogicBase> self = weak.lock();
         if (!self) return 0;
         TUVA_TRACE(self->tracer(), 700) << "Async execution #" << number << " begins";
-        std::ignore = self->Guarded(task);
+        if (tuva::Failed(self->Guarded(task))) return 0;
         TUVA_TRACE(self->tracer(), 700) << "Async execution #" << number << " completed";
         return 0;
     });

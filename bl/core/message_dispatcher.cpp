@@ -83,15 +83,15 @@ public:
 
     Connection Connect(ost::MessageClass messageClass, const Handler& handler, const Owner& owner) {
         std::scoped_lock lock(mutex_);
+        if (!hubs_.contains(messageClass) &&
+            Failed(target_.Subscribe(messageClass, mode_ == Mode::Deciding, *object_)))
+            throw tuva::Exception(u"Failed to register message handler");
         auto& hub = hubs_[messageClass];
         if (!hub) hub = std::make_shared<Signal>(Combiner{mode_});
-        if (hub->empty() && Failed(target_.Subscribe(messageClass, mode_ == Mode::Deciding, *object_)))
-            throw tuva::Exception(u"Failed to register message handler");
         Signal::slot_type slot(handler);
         if (owner) slot.track_foreign(*owner);
         const auto connection = hub->connect(slot);
-        return Connection(new char, [self = shared_from_this(), connection](char* token) {
-            delete token;
+        return Connection(this, [self = shared_from_this(), connection](void*) {
             connection.disconnect();
             self->DropUnused();
         });
@@ -172,6 +172,8 @@ MessageDispatcher::Receiver& MessageDispatcher::GetReceiver(ost::Object& target,
 MessageDispatcher::Connection MessageDispatcher::Register(ost::Object& target, Mode mode, Target where,
                                                           ost::MessageClass messageClass,
                                                           const Handler& handler, const Owner& owner) {
+    if (where != Target::Object && where != Target::TaskManager && where != Target::Both)
+        throw tuva::Exception(u"Invalid message type");
     auto connections = std::make_shared<std::vector<Connection>>();
     if (where != Target::TaskManager)
         connections->push_back(GetReceiver(target, mode).Connect(messageClass, handler, owner));

@@ -93,6 +93,24 @@ TEST_F(FactoryContainerTest, CustomizersRunOnceAndMayFailTheCreation) {
     EXPECT_EQ(customized, 1);
 }
 
+struct IBellEvent : tuva::IObject {
+    static constexpr InterfaceId kIid{0x5F00};
+};
+
+TEST_F(FactoryContainerTest, OnlyFiringCreatesSubscribersAndTheirFailureDoesNotHangTheStop) {
+    using Listener = Numbered<7, Serves<INumbered<7>>, CreatedBy<IBellEvent>>;
+    Register(RecordOf<Listener>());
+    Listener::onConstruct = &Need<8>;
+    tuva::InterfacePtr<tuva::IObject> hub;
+    EXPECT_EQ(locator->GetInterface(InterfaceId{0x5F00 ^ 0x7C33C70A}, 0, hub.PutVoid()), tuva::sOk);
+    EXPECT_EQ(locator->GetInterface(InterfaceId{0x5F00 ^ 0x9BE8FE34}, 0, hub.PutVoid()),
+              tuva::eClassNotFound);
+    Listener::onConstruct = nullptr;
+    EXPECT_EQ(locator->GetInterface(InterfaceId{0x5F00 ^ 0x9BE8FE34}, 0, hub.PutVoid()), tuva::sOk);
+    EXPECT_EQ(container().CountLogics(), 1);
+    container().StartShutdown(true);
+}
+
 TEST_F(FactoryContainerTest, TheStopReleasesLongLivingLogicsLast) {
     using Plain = Numbered<5, Serves<INumbered<5>>>;
     Register(RecordOf<Plain>());

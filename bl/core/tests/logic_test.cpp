@@ -1,5 +1,7 @@
 #include "bl/core/logic.h"
 
+#include <future>
+
 #include "testing/logic_test.h"
 #include "tuva/system_services.h"
 
@@ -87,6 +89,94 @@ TEST_F(LogicTest, ADeclaredLogicIsCreatedWiredAndReleased) {
     container().StartShutdown(true);
     EXPECT_NE(Traces().find("~LogicBaseImpl, ref 0"), std::string::npos);
     EXPECT_THROW(Get<ICounter>(), ProductStopping);
+}
+
+// Lets the test do what only a logic may.
+class Open final : public Logic<Open, MayUse<IGreeting>, Requires<ICounter>, Listens<IRingEvent>> {
+public:
+    static constexpr ClassId kClassId{0xC0DE0002};
+    static constexpr char kName[] = "xyz\tOpen";
+    using Logic::Find, Logic::Get, Logic::PushTask, Logic::SinkOf, Logic::Subscribe, Logic::Unsubscribe,
+        Logic::UnsubscribeByCookie;
+    using Logic::Logic;
+
+    result_t OnRing(int) override { return ++rings, tuva::sOk; }
+    void Close() override { TUVA_TRACE(tracer(), 700) << "closed"; }
+
+    int rings = 0;
+};
+
+using testing::HasSubstr;
+using testing::Not;
+
+struct LogicBaseTest : vesp::LogicTest {
+    LogicBaseTest() {
+        static constexpr LogicRecord kOpen = LogicRecord::Of<Open>();
+        Register(kOpen);  // for its events; the logic is the test's alone
+        owner = kOpen.create(context);
+        logic = static_cast<Open*>(owner.get());
+    }
+    tuva::InterfacePtr<ILogic> owner;
+    Open* logic;
+};
+
+TEST_F(LogicBaseTest, SubscriptionsAreUndoneOneByOne) {
+    LogicBase::Cookie cookie = 0;
+    EXPECT_EQ(logic->Subscribe<IRingEvent>(&cookie), tuva::sOk);
+    EXPECT_EQ(cookie, 1);
+    for (int more = 0; more < 2; ++more) EXPECT_EQ(logic->Subscribe<IRingEvent>(), tuva::sOk);
+
+    EXPECT_EQ(logic->UnsubscribeByCookie(cookie), tuva::sOk);
+    EXPECT_EQ(cookie, 0xFFFFFFFF);
+    EXPECT_EQ(logic->UnsubscribeByCookie(cookie), tuva::eNotFound);
+    EXPECT_EQ(logic->Unsubscribe<IRingEvent>(), tuva::sOk);
+    Fire(&IRingEvent::OnRing, 1);
+    EXPECT_EQ(logic->rings, 1);
+    EXPECT_EQ(logic->Unsubscribe<IRingEvent>(), tuva::sOk);
+    EXPECT_EQ(logic->Unsubscribe<IRingEvent>(), tuva::eNotFound);
+}
+
+TEST_F(LogicBaseTest, ASinkKeepsTheLogicAliveButNotInUse) {
+    std::ignore = logic->Subscribe<IRingEvent>();
+    tuva::InterfacePtr<IRingEvent> sink(logic->SinkOf<IRingEvent>());
+    tuva::InterfacePtr<tuva::IObject> found;
+    EXPECT_EQ(sink->QueryInterface(ILogic::kIid, found.PutVoid()), tuva::eUnexpected);
+    EXPECT_EQ(sink->QueryInterface(InterfaceId{0x3D9008F7}, found.PutVoid()), tuva::eNotSupported);
+    EXPECT_EQ(owner->QueryInterface(IRingEvent::kIid, found.PutVoid()), tuva::eInterfaceNotSupported);
+
+    EXPECT_EQ(owner.Detach()->Release(), 0);
+    EXPECT_EQ(logic->Subscribe<IRingEvent>(), tuva::sFalse);
+    EXPECT_EQ(logic->Unsubscribe<IRingEvent>(), tuva::sFalse);
+    logic->PushTask([&] { ++logic->rings; });
+    Fire(&IRingEvent::OnRing, 1);
+    Settle();
+    EXPECT_EQ(logic->rings, 0);
+    EXPECT_THAT(Traces(), Not(HasSubstr("closed")));
+    sink.reset();
+    EXPECT_THAT(Traces(), HasSubstr("xyz\t[Open]\tclosed\nxyz\t[Open]\t~LogicBaseImpl, ref 0\n"));
+}
+
+TEST_F(LogicBaseTest, ARunningTaskKeepsTheLogicAndMayThrowAnything) {
+    std::promise<void> begun, released;
+    logic->PushTask([&] {
+        begun.set_value();
+        released.get_future().wait();
+        throw ++logic->rings;
+    });
+    begun.get_future().wait();
+    owner.reset();
+    released.set_value();
+    Settle();
+    EXPECT_THAT(Traces(), HasSubstr("unknown exception"));
+    EXPECT_EQ(container().CountLogics(), 0);
+}
+
+TEST_F(LogicBaseTest, WhatIsMissingIsNullOrAnError) {
+    EXPECT_EQ(logic->Find<IGreeting>(), nullptr);
+    Put<IGreeting>(tuva::Make<Greeting>());
+    EXPECT_EQ(logic->Find<IGreeting>(), nullptr);  // it is looked up once
+    EXPECT_EQ(tuva::Guarded(tracer.get(), [&] { logic->Get<ICounter>(); }), tuva::eClassNotFound);
+    EXPECT_THAT(Traces(), HasSubstr("Unknown logic (iid=0x00001001, clsid=0x00000000)"));
 }
 
 }  // namespace

@@ -10,6 +10,7 @@ using namespace tuva;
 
 TUVA_EXPORT result_t tuvaGetObjectFactory(IServiceLocator* locator, ClassId classId,
                                           IObjectFactory** factory) {
+    if (!factory) return eInvalidArgument;
     *factory = nullptr;
     // Without its crypto library the module hands out nothing. Loading it in a static initialiser would end
     // the process where it is missing.

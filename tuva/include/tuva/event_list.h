@@ -56,6 +56,18 @@ public:
         Walk* next_ = nullptr;
     };
 
+    // The same where nobody calls Remove: the entries keep their sinks, and nobody needs to know who is
+    // called.
+    class PlainWalk {
+    public:
+        explicit PlainWalk(SinkList& list);
+        IObject* Next() { return done_ < entries_->size() ? (*entries_)[done_++]->sink.get() : nullptr; }
+
+    private:
+        std::shared_ptr<const Entries> entries_;
+        std::size_t done_ = 0;
+    };
+
 private:
     std::shared_ptr<Entry> Take(const IObject* sink);
     bool IsCalled(const IObject* sink, std::optional<std::thread::id> by = {}) const;
@@ -68,25 +80,29 @@ private:
 
 }  // namespace detail
 
-template <class Sink>
+template <class Sink, class Walk = detail::SinkList::Walk>
 class EventList {
+    static constexpr bool kRemoves = std::is_same_v<Walk, detail::SinkList::Walk>;
+
 public:
     // One sink may be subscribed several times.
     result_t Subscribe(Sink* sink) { return sinks_.Subscribe(sink); }
     // An event that is under way may still call the sink.
     result_t Unsubscribe(Sink* sink) { return sinks_.Unsubscribe(sink); }
     // Nobody calls the sink from now on. 1: a call has not returned yet.
-    result_t Remove(Sink* sink) { return sinks_.Remove(sink, false); }
+    result_t Remove(Sink* sink) requires kRemoves { return sinks_.Remove(sink, false); }
     // Waits for that call too, unless it is the one that asks.
-    result_t RemoveAndWait(Sink* sink) { return sinks_.Remove(sink, true); }
+    result_t RemoveAndWait(Sink* sink) requires kRemoves { return sinks_.Remove(sink, true); }
 
     // Calls an operation of every sink: Fire(&IClockEvents::OnTick, time).
     template <class Event, class... Arguments>
     void Fire(Event event, Arguments&&... arguments) {
-        for (detail::SinkList::Walk walk(sinks_); IObject* sink = walk.Next();) {
-            std::ignore = Guarded(ModuleTracer(), [&] {
+        for (Walk walk(sinks_); IObject* sink = walk.Next();) {
+            try {
                 static_cast<void>(std::invoke(event, static_cast<Sink&>(*sink), arguments...));
-            });
+            } catch (...) {
+                std::ignore = handle_current_exception(ModuleTracer());
+            }
         }
     }
 
@@ -94,7 +110,7 @@ public:
     template <class Decides, class Question, class... Arguments>
     auto FirstAnswer(Decides decides, Question question, Arguments&&... arguments) {
         using Answer = std::invoke_result_t<Question, Sink&, Arguments&...>;
-        for (detail::SinkList::Walk walk(sinks_); IObject* sink = walk.Next();) {
+        for (Walk walk(sinks_); IObject* sink = walk.Next();) {
             Answer answer{};
             const result_t thrown = Guarded(ModuleTracer(), [&] {
                 answer = std::invoke(question, static_cast<Sink&>(*sink), arguments...);
@@ -110,6 +126,10 @@ public:
 private:
     detail::SinkList sinks_;
 };
+
+// Without Remove: an event costs one lock, and then only the calls.
+template <class Sink>
+using PlainEventList = EventList<Sink, detail::SinkList::PlainWalk>;
 
 // Serves the subscription interface of one event. A component with several names the one that it means:
 // EventSource<IClockEventsSubscription>::Fire(...).
@@ -128,7 +148,7 @@ protected:
     }
 
 private:
-    EventList<Sink> sinks_;
+    PlainEventList<Sink> sinks_;
 };
 
 }  // namespace tuva

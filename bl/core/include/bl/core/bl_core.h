@@ -45,11 +45,31 @@ protected:
 private:
     class Gateway;
 
+    // A pointer that threads copy while the start or the stop replaces it. What it held goes outside the
+    // lock.
+    template <class Pointer>
+    class Shared {
+    public:
+        Pointer Get() const {
+            std::scoped_lock lock(mutex_);
+            return pointer_;
+        }
+        void Set(Pointer pointer) {
+            std::scoped_lock lock(mutex_);
+            std::swap(pointer_, pointer);
+        }
+
+    private:
+        mutable std::mutex mutex_;
+        Pointer pointer_;
+    };
+
     void CreateServiceLocator();
     void UnregisterServiceLocator();
     void FreeUnusedServices();
     ost::error_t StartLogic();
     void Destroy(bool resolveFirst);
+    void ReleaseLogic(bool resolveFirst);
     template <class Call>
     ost::error_t ForwardTmCall(Call call);
     template <class I>
@@ -68,13 +88,13 @@ private:
 
     tuva::InterfacePtr<IProductSyncData> productSyncData_;
     tuva::InterfacePtr<IObjectInitDone> initDone_;
-    tuva::InterfacePtr<IBlSettings> settings_;
-    tuva::InterfacePtr<ITmCallbacks> tmCallbacks_;
+    Shared<tuva::InterfacePtr<IBlSettings>> settings_;
+    Shared<tuva::InterfacePtr<ITmCallbacks>> tmCallbacks_;
 
     std::atomic<bool> destroyed_ = false;
-    std::atomic<bool> stopping_ = false;  // these two order themselves: a call raises the count before it
-    std::atomic<int> tmCallsInFlight_ =
-        0;  // reads the flag, the stop sets the flag before it watches the count
+    // A call raises the count before it reads the flag; the stop sets the flag before it watches the count.
+    std::atomic<bool> stopping_ = false;
+    std::atomic<int> tmCallsInFlight_ = 0;
 };
 
 }  // namespace product_platform

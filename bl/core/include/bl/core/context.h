@@ -40,18 +40,16 @@ struct ILogicContainer {
     virtual void GetOptionalInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid = {}) = 0;
 };
 
-class UnknownLogic : public std::exception {
+// As a result code: 0x80000100.
+class UnknownLogic : public tuva::exception {
 public:
-    UnknownLogic(tuva::InterfaceId iid, tuva::ClassId clsid);
-    const char* what() const noexcept override { return text_; }
-
-private:
-    char text_[64];
+    UnknownLogic(tuva::InterfaceId iid, tuva::ClassId clsid, Location where = Location::current());
 };
 
-class ProductStopping : public std::exception {
+// As a result code: 0x8000006A.
+class ProductStopping : public tuva::exception {
 public:
-    const char* what() const noexcept override { return "Product stopping"; }
+    explicit ProductStopping(Location where = Location::current());
 };
 
 class LivingLogics;

@@ -25,8 +25,8 @@
 // Work that shall not hold up the caller: PushTask([this] { ... }) runs it beside other tasks. With a
 // pipeline, PushSequentialTask("Unblock", [this] { ... }) runs it after those that the logic pushed before.
 //
-// A member that survives a restart (persistent_param.h): PersistentParam<bool> isBlocked_{*this,
-// "IsBlocked"};
+// A member that survives a restart (persistent_param.h):
+//   PersistentParam<bool> isBlocked_{*this, "IsBlocked"};
 #pragma once
 
 #include <array>
@@ -91,10 +91,10 @@ struct EventSink : E {
 
 // The subscribers of an event that logics fire.
 template <class E>
-class EventsHub final : public tuva::Implements<tuva::ISubscriptionTo<E>>, public tuva::EventList<E> {
+class EventsHub final : public tuva::Implements<tuva::ISubscriptionTo<E>>, public tuva::PlainEventList<E> {
 public:
-    tuva::result_t Subscribe(E* sink) override { return tuva::EventList<E>::Subscribe(sink); }
-    tuva::result_t Unsubscribe(E* sink) override { return tuva::EventList<E>::Unsubscribe(sink); }
+    tuva::result_t Subscribe(E* sink) override { return tuva::PlainEventList<E>::Subscribe(sink); }
+    tuva::result_t Unsubscribe(E* sink) override { return tuva::PlainEventList<E>::Unsubscribe(sink); }
 };
 
 // --- Records ------------------------------------------------------------------------------------------
@@ -173,8 +173,11 @@ class CachedInterface {
 public:
     ~CachedInterface() { Reset(); }
 
-    bool IsResolved() const { return get() != Unresolved(); }
-    I* get() const { return interface_.load(std::memory_order_acquire); }
+    // False when it has not been looked up yet.
+    bool Load(I*& known) const {
+        known = interface_.load(std::memory_order_acquire);
+        return known != Unresolved();
+    }
 
     // Forgets it; the next use looks it up again.
     void Reset() {
@@ -254,8 +257,8 @@ protected:
     I& Get() {
         if constexpr (RequiredList::template contains<I>) {
             auto& cached = Cached<I>(required_);
-            if (cached.IsResolved()) [[likely]]
-                return *cached.get();
+            if (I * known; cached.Load(known)) [[likely]]
+                return *known;
             tuva::InterfacePtr<I> found;
             this->context().container->GetRequiredInterface(I::kIid, found.PutVoid());
             return *cached.Keep(std::move(found));
@@ -270,8 +273,8 @@ protected:
     I* Find() {
         if constexpr (OptionalList::template contains<I>) {
             auto& cached = Cached<I>(optional_);
-            if (cached.IsResolved()) [[likely]]
-                return cached.get();
+            if (I * known; cached.Load(known)) [[likely]]
+                return known;
             tuva::InterfacePtr<I> found;
             this->context().container->GetOptionalInterface(I::kIid, found.PutVoid());
             return cached.Keep(std::move(found));
@@ -337,8 +340,8 @@ private:
     template <class I, class Cache>
     I* FindAtHost(Cache& cache, tuva::InterfaceId iid, bool required) {
         auto& cached = Cached<I>(cache);
-        if (cached.IsResolved()) [[likely]]
-            return cached.get();
+        if (I * known; cached.Load(known)) [[likely]]
+            return known;
         tuva::InterfacePtr<I> found;
         const tuva::result_t result = this->context().locator->GetInterface(iid, 0, found.PutVoid());
         if (tuva::Failed(result)) return required ? throw tuva::CheckResultFailedException(result) : nullptr;

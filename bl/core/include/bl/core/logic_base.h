@@ -32,6 +32,7 @@ class LivingLogics {
 public:
     void Add(LogicBase* logic);
     void Remove(LogicBase* logic);
+    std::size_t Count();
     std::vector<tuva::InterfacePtr<LogicBase>> Get();
 
 private:

@@ -1,0 +1,206 @@
+#include "bl/core/bl_core.h"
+
+#include <gmock/gmock.h>
+
+#include "bl/core/object_factory.h"
+#include "bl/core/product_sync_data.h"
+#include "host/allocator.h"
+#include "host/environment.h"
+#include "host/ostrel.h"
+#include "host/service_locator.h"
+#include "tuva/testing.h"
+#include "winapi/machine.h"
+
+namespace product_platform {
+namespace {
+
+using ost::error_t;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using tuva::ClassId;
+using tuva::result_t;
+
+std::vector<std::string> calls;  // of the logics
+error_t prepareAnswer;
+std::shared_ptr<ILogicContainer> logics;  // as a logic keeps it
+
+// All that the core needs of the product.
+class Life final
+    : public Logic<Life, Serves<IProductSyncData, IBl, ITmCallbacks, IObjectInitDone, IBlSettings>> {
+public:
+    static constexpr ClassId kClassId{0xB001};
+    static constexpr char kName[] = "Life";
+    explicit Life(Context context) : Logic(std::move(context)) {
+        EXPECT_FALSE(IsStopping());  // nobody can say yet
+        logics = this->context().container;
+    }
+    void Shutdown() override { calls.push_back("life ends"); }
+
+    error_t PrepareObjectInitDone() override { return calls.push_back("prepare"), prepareAnswer; }
+    error_t ObjectInitDone(std::shared_ptr<factory_container>) override {
+        return calls.push_back("done"), ost::sOk;
+    }
+    error_t Stop() override {
+        calls.push_back("stop");
+        PushTask([] { calls.push_back("last task"); });
+        throw std::runtime_error("the stop goes on");
+    }
+    error_t SetSettings(const ost::Serializable&) override { return ost::sOk; }
+    error_t GetSettings(ost::Serializable&) override { return ost::sOk; }
+    error_t QueryService(std::uint32_t, std::uint32_t, std::string_view service, void**) override {
+        return service.empty() ? throw tuva::CheckResultFailedException(tuva::eNotFound) : ost::sDecided;
+    }
+    error_t CustomizeSettings(std::string_view, ost::Serializable&, std::int32_t, ost::CustomizeReason,
+                              void*) override {
+        return ost::sOk;
+    }
+    error_t AskAction(const ost::cProfile*, ost::ActionId, ost::Serializable*, ost::GuiId*,
+                      std::uint32_t*) override {
+        return ost::sOk;
+    }
+    error_t FilterTaskMessage(std::uintptr_t, std::uintptr_t, std::uintptr_t, std::uintptr_t,
+                              std::uintptr_t) override {
+        return ost::sOk;
+    }
+
+    void GetStartKind(StartKind&) override {}
+    bool IsInitMode() override { return false; }
+    bool IsStartAfterReboot() override { return false; }
+    bool IsStopping() override { return false; }
+    result_t Lock(bool) override { return tuva::sOk; }
+    void Unlock() override {}
+    void NeedSendStateChanged() override {}
+    ProductStateData* GetState() override { return nullptr; }
+};
+
+struct IAbsent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xB0FF};
+};
+class Managed final : public Logic<Managed, ManagedByHost, Requires<IAbsent>> {
+public:
+    static constexpr ClassId kClassId{0xB002};
+    static constexpr char kName[] = "Managed";
+    explicit Managed(Context context) : Logic(std::move(context)) { calls.push_back("managed"); }
+    void Shutdown() override { calls.push_back("managed ends"); }
+};
+
+class Core final : public BlCore {
+public:
+    using BlCore::BlCore;
+
+private:
+    void RegisterLogics(factory_container& container, ILogicContainer&) override {
+        static constexpr LogicRecord kRecords[] = {LogicRecord::Of<Life>(), LogicRecord::Of<Managed>()};
+        for (const LogicRecord& record : kRecords) container.Register(record);
+    }
+};
+
+struct BlCoreTest : testing::Test {
+    BlCoreTest() {
+        calls.clear();
+        prepareAnswer = ost::sOk;
+        locator->AddAll(tracer);
+        locator->AddAll(tuva::Make<host::Allocator>());
+        locator->AddAll(tuva::Make<host::Environment>(u"Software\\Product"));
+        locator->Add<tuva::IServiceLocatorRegistry>(locator);
+        locator->SetModule([](tuva::IServiceLocator*, ClassId clsid, tuva::IObjectFactory** factory) {
+            return GetObjectFactory({}, clsid, factory);
+        });
+        framework.AddServices(*locator);
+        tuva::Check(Succeeded(framework.root().CreateObject(ost::kPlainReceiverClass, product)));
+        core = tuva::Make<Core>(*locator);
+    }
+    ~BlCoreTest() override {
+        logics.reset();
+        core.reset();
+        EXPECT_EQ(tuva::ModuleTracer(), nullptr);
+        locator->Close();
+        ost::SetRoot(nullptr);
+    }
+
+    void Init() {
+        locator->AddAll(tuva::Make<host::ThreadPoolFactory>());
+        ASSERT_EQ(core->Init(&framework.taskManager()), tuva::sOk);
+    }
+    error_t Start() {
+        std::ignore = product->SetProperty(ost::PropertyId::ProductConfiguration, static_cast<void*>(this));
+        return core->Start(product.get());
+    }
+    error_t Query(std::string_view service) { return core->QueryService(0, 0, service, nullptr); }
+    static result_t FactoryOf(ClassId clsid, tuva::InterfacePtr<tuva::IObjectFactory>& factory) {
+        return GetObjectFactory({}, clsid, factory.Put());
+    }
+
+    winapi::Machine machine;
+    const tuva::InterfacePtr<tuva::testing::RecordingTracer> tracer =
+        tuva::Make<tuva::testing::RecordingTracer>();
+    const tuva::InterfacePtr<host::ServiceLocator> locator = tuva::Make<host::ServiceLocator>();
+    host::OstrelFramework framework{{.locator = locator.get()}};
+    ost::ObjectPtr product;
+    tuva::InterfacePtr<Core> core;
+};
+
+TEST_F(BlCoreTest, StartsAndStopsOnceInOrderWhateverALogicDoes) {
+    Init();
+    EXPECT_EQ(Start(), ost::sOk);
+    EXPECT_THAT(std::exchange(calls, {}), ElementsAre("prepare", "managed", "done"));
+    EXPECT_EQ(core->CountLogics(), 2);
+
+    EXPECT_EQ(framework.root().SendMessage(ost::MessageClass::Core, ost::kRelease), ost::sOk);
+    core->DestroyLogic();
+    EXPECT_THAT(calls, ElementsAre("stop", "last task", "life ends", "managed ends"));
+    EXPECT_EQ(core->CountLogics(), 0);
+    EXPECT_THAT(tracer->lines(), testing::Contains("blCore\tBlCore::DestroyLogic finished").Times(1));
+
+    EXPECT_TRUE(logics->IsStopping());
+    void* found = this;
+    logics->GetOptionalInterface(IBl::kIid, &found);
+    EXPECT_EQ(found, nullptr);
+    EXPECT_THROW(logics->GetRequiredInterface(IBl::kIid, &found), ProductStopping);
+}
+
+TEST_F(BlCoreTest, AStartThatCannotGoOnCreatesNothingMore) {
+    Init();
+    EXPECT_EQ(core->Start(product.get()), ost::error_t{0x80000180});
+    EXPECT_THAT(tracer->lines(), testing::Contains(HasSubstr("Missed config")));
+    prepareAnswer = ost::eNotReady;
+    EXPECT_EQ(Start(), ost::eNotReady);
+    EXPECT_THAT(calls, ElementsAre("prepare"));
+}
+
+TEST_F(BlCoreTest, TheStopSkipsWhatAFailedInitDidNotMake) {
+    EXPECT_EQ(core->Init(&framework.taskManager()), tuva::eInterfaceNotSupported);  // no threads
+    EXPECT_TRUE(Failed(Start()));
+    core->DestroyLogic();
+    EXPECT_THAT(tracer->lines().back(), HasSubstr("DestroyLogic finished"));
+}
+
+TEST_F(BlCoreTest, CallsAreForwardedOnlyWhileTheLogicsLive) {
+    ost::cBLSettings settings;
+    EXPECT_EQ(Query("service"), ost::eUnexpected);
+    Init();
+    EXPECT_EQ(Query("service"), ost::sDecided);
+    EXPECT_EQ(Query(""), ost::error_t{0x800000C5});
+    EXPECT_EQ(core->GetSettings(settings), ost::eUnexpected);
+    std::ignore = Start();
+    EXPECT_EQ(core->GetSettings(settings), ost::sOk);
+    core->DestroyLogicAtOnce();
+    EXPECT_EQ(Query("service"), ost::eNotReady);
+    EXPECT_EQ(core->SetSettings(settings), ost::eUnexpected);
+}
+
+TEST_F(BlCoreTest, AFactoryThatOutlivesTheCoreCreatesNothing) {
+    tuva::InterfacePtr<tuva::IObjectFactory> factory, other;
+    EXPECT_EQ(FactoryOf(Managed::kClassId, factory), tuva::eNotImplemented);
+    Init();
+    EXPECT_EQ(FactoryOf(Life::kClassId, factory), tuva::eNotImplemented);
+    ASSERT_EQ(FactoryOf(Managed::kClassId, factory), tuva::sOk);
+
+    core.reset();  // without a stop
+    EXPECT_EQ(FactoryOf(Managed::kClassId, other), tuva::eNotImplemented);
+    tuva::InterfacePtr<ILogic> logic;
+    EXPECT_EQ(factory->CreateInstance(locator.get(), ILogic::kIid, logic.PutVoid()), tuva::eInvalidState);
+}
+
+}  // namespace
+}  // namespace product_platform
