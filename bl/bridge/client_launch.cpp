@@ -20,7 +20,9 @@ using tuva::windows::Handle;
 
 constexpr DWORD ERROR_PIPE_NOT_CONNECTED = 233;  // the session isn't ready yet
 
-Handle GetSessionTokenWithCorrectedPermissions(const tuva::windows::AccessToken& session) {
+Handle GetSessionTokenWithCorrectedPermissions(tuva::ITracer* tracer,
+                                               const tuva::windows::AccessToken& session) {
+    TUVA_TRACE(tracer, 700) << "GetSessionTokenWithCorrectedPermissions started";
     Handle token;
     if (!DuplicateTokenEx(session.get(), TOKEN_ASSIGN_PRIMARY | TOKEN_DUPLICATE | TOKEN_QUERY, nullptr,
                           SecurityImpersonation, TokenPrimary, token.Put()))
@@ -66,7 +68,7 @@ void CorrectFolders(EnvironmentBlock& environment) {
 result_t Start(tuva::ITracer* tracer, const UiClientRestartInfo& client,
                const tuva::windows::AccessToken& session, const EnvironmentBlock& environment, DWORD flags,
                int attempts) {
-    const Handle token = GetSessionTokenWithCorrectedPermissions(session);
+    const Handle token = GetSessionTokenWithCorrectedPermissions(tracer, session);
     string16_t block = environment.Build();
     string16_t commandLine = client.commandLine;
     char16_t desktop[] = u"winsta0\\default";

@@ -61,6 +61,10 @@ BaseOstrelMessageReceiverImpl::BaseOstrelMessageReceiverImpl(tuva::IServiceLocat
         tuva::Check(OstrelErrorToTuvaResult(client_->SetProperty(id, value)));
 }
 
+BaseOstrelMessageReceiverImpl::~BaseOstrelMessageReceiverImpl() {
+    TUVA_TRACE(tracer(), 800) << "~BaseOstrelMessageReceiverImpl";
+}
+
 void BaseOstrelMessageReceiverImpl::AttachClientObject() {
     tuva::Check(OstrelErrorToTuvaResult(client_->CompleteCreation()));
     // The receiver itself waits for the release. Deciding, so that a handler of the client may decide, too.
@@ -155,11 +159,14 @@ result_t BaseOstrelMessageReceiverImpl::UnregisterHandlers(
     Handlers removed;  // they are released outside the lock
     std::scoped_lock lock(mutex_);
     for (const TmMessageSubscription& each : subscriptions) {
-        TUVA_TRACE(tracer(), 700) << "Removing handler for class: " << AsHex(each.messageClass);
         const auto found = handlers_.find(each.messageClass);
-        if (found != handlers_.end() && found->second.handler.get() == handler) continue;
-        TUVA_TRACE(tracer(), 500) << "Handler for class " << AsHex(each.messageClass)
-                                  << (found == handlers_.end() ? " not registered" : " not match");
+        const bool known = found != handlers_.end();
+        TUVA_TRACE(tracer(), 700) << "Removing "
+                                  << (known && found->second.source == taskManager_ ? "tm " : "")
+                                  << "handler for class: " << AsHex(each.messageClass);
+        if (known && found->second.handler.get() == handler) continue;
+        TUVA_TRACE(tracer(), 500) << (known ? "Handler callback for class " : "Handler for class ")
+                                  << AsHex(each.messageClass) << (known ? " not match" : " not registered");
         return tuva::eNotFound;
     }
     result_t result = tuva::sOk;
@@ -180,6 +187,7 @@ BaseOstrelMessageReceiverImpl::Handlers BaseOstrelMessageReceiverImpl::RemoveAll
                                   << ", is on tm: " << (handler.source == taskManager_ ? "yes" : "no");
         std::ignore = Unsubscribe(messageClass, *handler.source);
     }
+    std::ignore = taskManager_->Unsubscribe(MessageClass::Core, *client_);
     return std::exchange(handlers_, {});
 }
 

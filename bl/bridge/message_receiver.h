@@ -14,6 +14,7 @@ class BaseOstrelMessageReceiverImpl {
 public:
     BaseOstrelMessageReceiverImpl(tuva::IServiceLocator& locator, ost::ObjectClass objectClass,
                                   ost::FilteredClients clients);
+    ~BaseOstrelMessageReceiverImpl();
 
     // Messages come from now on. What the task manager shall know of the client stands in its object by then.
     void AttachClientObject();

@@ -92,6 +92,7 @@ RemoteOstrelClient::RemoteOstrelClient(tuva::IServiceLocator& locator, client_ty
       session_(session),
       clients_(clients),
       owner_(std::move(owner)) {
+    TUVA_TRACE(tracer(), 700) << "Initialize client, pid: " << processId;
     TUVA_TRACE(tracer(), 700) << "Creating client object for pid: " << processId
                               << ", type: " << static_cast<std::uint32_t>(type) << ", session: " << session;
     const auto set = [this](PropertyId id, Property value) {
@@ -191,6 +192,7 @@ result_t RemoteOstrelClient::SetProfileInfo(std::string_view profile, const Blob
 // A list under no name sets each of its profiles.
 error_t RemoteOstrelClient::SetProfile(std::string_view profile, const Serializable& record,
                                        std::uint32_t delay) {
+    TUVA_TRACE(tracer(), 700) << "SetProfileInfoImpl: " << profile;
     if (profile.empty()) {
         if (const auto* const configs = Cast<cCfgEx>(&record)) return SetProfiles(configs->children, delay);
         if (const auto* const profiles = Cast<cProfileEx>(&record))
@@ -229,7 +231,9 @@ result_t RemoteOstrelClient::CloneProfile(std::string_view profile, std::uint32_
         TUVA_TRACE(tracer(), 700) << "CloneProfile: " << profile;
         const SerializablePtr record = Read(blob);
         cProfile* const clone = record.As<cProfile>();
-        if (!clone) return TUVA_TRY(tracer(), tuva::eInvalidArgument);
+        if (!clone)
+            return tuva::TraceFailure(tracer(), tuva::eInvalidArgument,
+                                      "serializable->isBasedOn(cProfile::eIID)");
         RequireApproval(&IOstrelTmFacadeSecurityController::IsCloneProfileApproved, profile);
         ConvertProfileFromUi(receiver_.locator(), type_, profile, *clone);
         const cCfg config = clone->cfg;

@@ -52,6 +52,10 @@ struct MessageDispatcher::StopState {
         ++inFlight;
         return true;
     }
+    bool IsStopping() {
+        std::scoped_lock lock(mutex);
+        return stopping;
+    }
     void Leave() {
         std::scoped_lock lock(mutex);
         if (--inFlight == 0) idle.notify_all();
@@ -83,6 +87,7 @@ public:
 
     Connection Connect(ost::MessageClass messageClass, const Handler& handler, const Owner& owner) {
         std::scoped_lock lock(mutex_);
+        if (!object_) return nullptr;
         if (!hubs_.contains(messageClass) &&
             Failed(target_.Subscribe(messageClass, mode_ == Mode::Deciding, *object_)))
             throw tuva::Exception(u"Failed to register message handler");
@@ -97,12 +102,13 @@ public:
         });
     }
 
-    void DisconnectAll() {
-        {
-            std::scoped_lock lock(mutex_);
-            for (const auto& [messageClass, hub] : hubs_) hub->disconnect_all_slots();
-        }
-        DropUnused();
+    // The framework may end afterwards, whoever still holds a connection or the dispatcher.
+    void Close() {
+        ost::ObjectPtr closed;  // waits for a delivery, so outside the lock
+        std::scoped_lock lock(mutex_);
+        for (const auto& [messageClass, hub] : hubs_) hub->disconnect_all_slots();
+        hubs_.clear();
+        closed = std::move(object_);
     }
 
 private:
@@ -174,6 +180,7 @@ MessageDispatcher::Connection MessageDispatcher::Register(ost::Object& target, M
                                                           const Handler& handler, const Owner& owner) {
     if (where != Target::Object && where != Target::TaskManager && where != Target::Both)
         throw tuva::Exception(u"Invalid message type");
+    if (stopState_->IsStopping()) return nullptr;
     auto connections = std::make_shared<std::vector<Connection>>();
     if (where != Target::TaskManager)
         connections->push_back(GetReceiver(target, mode).Connect(messageClass, handler, owner));
@@ -186,7 +193,7 @@ void MessageDispatcher::Stop() {
     stopState_->Stop();
     std::scoped_lock lock(mutex_);
     for (const auto& [key, receiver] : receivers_)
-        if (receiver) receiver->DisconnectAll();
+        if (receiver) receiver->Close();
 }
 
 }  // namespace product_platform

@@ -117,6 +117,7 @@ error_t TaskManager::SendMessage(MessageClass messageClass, MessageId id, Object
 }
 
 void TaskManager::SendProfile(MessageId id, cProfile profile) {
+    profile.cfg.runAs.password.clear();  // clients hear this, past the protection of their facade
     std::ignore = SendMessage(MessageClass::Profiles, id, nullptr, &profile);
 }
 

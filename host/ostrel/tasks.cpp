@@ -224,7 +224,11 @@ error_t TaskManager::SetTaskState(std::uint32_t taskId, TaskRequest request, Obj
 
 error_t TaskManager::GetTaskInfo(std::uint32_t taskId, Serializable& record) {
     const std::string name = NameOf(taskId);
-    return name.empty() ? eNotFound : GetProfileInfo(name, record);
+    cProfileEx task;
+    if (name.empty() || Failed(GetProfileInfo(name, task))) return eNotFound;
+    // Clients get this as it is, past the protection of their facade.
+    Profiles::Visit(task, [](cProfileEx& each) { each.cfg.runAs.password.clear(); });
+    return ReadPart(task, record);
 }
 
 error_t TaskManager::SetTaskInfo(std::uint32_t taskId, const Serializable& record) {

@@ -4,12 +4,10 @@
 
 #include "bl/core/object_factory.h"
 #include "bl/core/product_sync_data.h"
+#include "framework.h"
 #include "host/allocator.h"
 #include "host/environment.h"
-#include "host/ostrel.h"
-#include "host/service_locator.h"
 #include "tuva/testing.h"
-#include "winapi/machine.h"
 
 namespace product_platform {
 namespace {
@@ -95,7 +93,7 @@ private:
     }
 };
 
-struct BlCoreTest : testing::Test {
+struct BlCoreTest : testing::Test, WithFramework {
     BlCoreTest() {
         calls.clear();
         prepareAnswer = ost::sOk;
@@ -107,7 +105,7 @@ struct BlCoreTest : testing::Test {
             return GetObjectFactory({}, clsid, factory);
         });
         framework.AddServices(*locator);
-        tuva::Check(Succeeded(framework.root().CreateObject(ost::kPlainReceiverClass, product)));
+        tuva::Check(Succeeded(root.CreateObject(ost::kPlainReceiverClass, product)));
         core = tuva::Make<Core>(*locator);
     }
     ~BlCoreTest() override {
@@ -131,11 +129,8 @@ struct BlCoreTest : testing::Test {
         return GetObjectFactory({}, clsid, factory.Put());
     }
 
-    winapi::Machine machine;
     const tuva::InterfacePtr<tuva::testing::RecordingTracer> tracer =
         tuva::Make<tuva::testing::RecordingTracer>();
-    const tuva::InterfacePtr<host::ServiceLocator> locator = tuva::Make<host::ServiceLocator>();
-    host::OstrelFramework framework{{.locator = locator.get()}};
     ost::ObjectPtr product;
     tuva::InterfacePtr<Core> core;
 };
@@ -146,7 +141,7 @@ TEST_F(BlCoreTest, StartsAndStopsOnceInOrderWhateverALogicDoes) {
     EXPECT_THAT(std::exchange(calls, {}), ElementsAre("prepare", "managed", "done"));
     EXPECT_EQ(core->CountLogics(), 2);
 
-    EXPECT_EQ(framework.root().SendMessage(ost::MessageClass::Core, ost::kRelease), ost::sOk);
+    EXPECT_EQ(root.SendMessage(ost::MessageClass::Core, ost::kRelease), ost::sOk);
     core->DestroyLogic();
     EXPECT_THAT(calls, ElementsAre("stop", "last task", "life ends", "managed ends"));
     EXPECT_EQ(core->CountLogics(), 0);

@@ -4,9 +4,7 @@
 
 #include <future>
 
-#include "host/ostrel.h"
-#include "host/service_locator.h"
-#include "winapi/machine.h"
+#include "framework.h"
 
 namespace product_platform {
 namespace {
@@ -15,7 +13,7 @@ using Mode = MessageDispatcher::Mode;
 using Target = MessageDispatcher::Target;
 constexpr ost::MessageClass kClass = ost::MessageClass::Network;
 
-struct MessageDispatcherTest : testing::Test {
+struct MessageDispatcherTest : testing::Test, WithFramework {
     // The handler writes its name and answers; eUnexpected is thrown instead.
     MessageDispatcher::Connection Add(char name, Mode mode, ost::error_t answer = ost::sOk,
                                       Target where = Target::Object,
@@ -34,10 +32,6 @@ struct MessageDispatcherTest : testing::Test {
         return on.SendMessage(kClass, ost::MessageId{1});
     }
 
-    winapi::Machine machine;
-    const tuva::InterfacePtr<host::ServiceLocator> locator = tuva::Make<host::ServiceLocator>();
-    host::OstrelFramework framework{{.locator = locator.get()}};
-    ost::Root& root = framework.root();
     MessageDispatcher dispatcher{root, framework.taskManager()};
     std::string heard;
 };

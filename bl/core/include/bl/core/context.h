@@ -44,12 +44,17 @@ struct ILogicContainer {
 class UnknownLogic : public tuva::exception {
 public:
     UnknownLogic(tuva::InterfaceId iid, tuva::ClassId clsid, Location where = Location::current());
+    const char* what() const noexcept override { return text_; }
+
+private:
+    char text_[64];
 };
 
 // As a result code: 0x8000006A.
 class ProductStopping : public tuva::exception {
 public:
     explicit ProductStopping(Location where = Location::current());
+    const char* what() const noexcept override { return "Product stopping"; }
 };
 
 class LivingLogics;

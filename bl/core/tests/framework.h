@@ -1,0 +1,23 @@
+// The older framework with receivers in it, as the module's plug-in entry leaves it.
+#pragma once
+
+#include "host/ostrel.h"
+#include "host/service_locator.h"
+#include "winapi/machine.h"
+
+namespace product_platform {
+
+struct WithFramework {
+    WithFramework() {
+        constexpr ost::ObjectClass kClass = ost::kReceiverClass;
+        std::ignore =
+            root.RegisterClass({kClass, &ost::CreateImplementation<ost::ReceiverObject, kClass.interfaceId>});
+    }
+
+    winapi::Machine machine;
+    const tuva::InterfacePtr<host::ServiceLocator> locator = tuva::Make<host::ServiceLocator>();
+    host::OstrelFramework framework{{.locator = locator.get()}};
+    ost::Root& root = framework.root();
+};
+
+}  // namespace product_platform
