@@ -48,6 +48,13 @@ void ServiceLocator::Add(InterfaceId iid, std::uint32_t key, InterfacePtr<tuva::
     services_[{iid, key}] = {std::move(owner), address};
 }
 
+void ServiceLocator::SetStart(InterfaceId iid, std::function<void()> start) {
+    auto initialization = std::make_shared<Initialization>();
+    initialization->run = [start = std::move(start)](tuva::IObject&) { return start(), tuva::sOk; };
+    std::scoped_lock lock(mutex_);
+    services_.at({iid, 0}).start = std::move(initialization);
+}
+
 void ServiceLocator::SetModule(tuva::module::GetObjectFactory* getObjectFactory) {
     std::scoped_lock lock(mutex_);
     getObjectFactory_ = getObjectFactory;
@@ -63,10 +70,14 @@ result_t ServiceLocator::GetInterface(InterfaceId iid, std::uint32_t serviceKey,
     *out = nullptr;
     std::vector<std::shared_ptr<Registered>> locators;
     {
-        std::scoped_lock lock(mutex_);
-        if (const auto service = services_.find({iid, serviceKey}); service != services_.end()) {
-            service->second.owner->AddRef();
-            *out = service->second.address;
+        std::unique_lock lock(mutex_);
+        if (const auto found = services_.find({iid, serviceKey}); found != services_.end()) {
+            Service service = found->second;
+            lock.unlock();
+            const result_t started = service.start ? service.start->RunOnce(*service.owner) : tuva::sOk;
+            if (tuva::Failed(started)) return started;
+            std::ignore = service.owner.Detach();
+            *out = service.address;
             return tuva::sOk;
         }
         locators = locators_;
@@ -118,11 +129,14 @@ bool ServiceLocator::IsInitialized(ClassId clsid) {
 
 result_t ServiceLocator::Initialize(ClassId clsid, tuva::IObject& object) {
     Initialization* const initialization = FindInitialization(clsid);
-    if (!initialization) return tuva::sOk;
-    std::scoped_lock running(initialization->running);
-    if (initialization->begun.exchange(true)) return tuva::sOk;
-    const result_t result = tuva::Guarded(tuva::ModuleTracer(), [&] { return initialization->run(object); });
-    if (tuva::Failed(result)) initialization->begun = false;  // the next request tries again
+    return initialization ? initialization->RunOnce(object) : tuva::sOk;
+}
+
+result_t ServiceLocator::Initialization::RunOnce(tuva::IObject& object) {
+    std::scoped_lock lock(running);
+    if (begun.exchange(true)) return tuva::sOk;
+    const result_t result = tuva::Guarded(tuva::ModuleTracer(), [&] { return run(object); });
+    if (tuva::Failed(result)) begun = false;  // the next request tries again
     return result;
 }
 

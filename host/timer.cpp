@@ -1,8 +1,8 @@
 #include "host/timer.h"
 
 #include <algorithm>
-#include <functional>
 
+#include "call.h"
 #include "tuva/exception.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
@@ -21,15 +21,6 @@ tuva::InterfacePtr<tuva::IThreadPool> MakePool(ThreadPoolFactory& pools) {
     tuva::Check(pools.CreateThreadPool({.maximumThreads = kThreads}, pool));
     return pool;
 }
-
-class Call final : public tuva::Implements<tuva::IRunnable> {
-public:
-    explicit Call(std::function<void()> action) : action_(std::move(action)) {}
-    int Run() override { return action_(), 0; }
-
-private:
-    const std::function<void()> action_;
-};
 
 }  // namespace
 

@@ -175,7 +175,7 @@ BadQueryInterfaceException::BadQueryInterfaceException(InterfaceId iid, Location
 result_t TraceFailure(ITracer* tracer, result_t result, const char* expression, std::source_location where) {
     if (Failed(result)) [[unlikely]] {
         TUVA_TRACE(tracer, 300) << where.file_name() << ":" << where.line() << "(" << expression
-                                << "),(Succeeded) failed: result = " << result;
+                                << "),(TUVA_SUCCEEDED(_result)) failed: result = " << result;
     }
     return result;
 }

@@ -1,5 +1,6 @@
 #include "bl/core/logic.h"
 #include "bl/vpn/infra_errors.h"
+#include "tuva/expect.h"
 
 namespace bl::vpn {
 namespace {
@@ -28,10 +29,7 @@ public:
                                   << "\n\t\tError: " << Hex{error.error}
                                   << "\n\t\tRetryScheduled: " << (error.retryScheduled ? "yes" : "no")
                                   << "\n\t\tParam: " << error.param;
-        if (IsStopping()) {
-            TUVA_TRACE(tracer(), 300) << "The product stops: nobody hears of the error";
-            return tuva::sOk;
-        }
+        if (!TUVA_EXPECT(tracer(), !IsStopping())) return tuva::sOk;
         return Guarded([&] {
             PushTask([this, error] {
                 Fire(&vesp::IInfraRequestErrorPublisherEvents::OnInfraRequestError, error);

@@ -4,8 +4,8 @@ namespace bl::vpn {
 
 using namespace product_platform;
 
-extern const LogicRecord kInfraRequestErrorPublisher;
-constexpr const LogicRecord* kLogics[] = {&kInfraRequestErrorPublisher};
+extern const LogicRecord kInfraRequestErrorPublisher, kVpnClientFacade, kVpnConnection;
+constexpr const LogicRecord* kLogics[] = {&kInfraRequestErrorPublisher, &kVpnClientFacade, &kVpnConnection};
 extern const Package kPackage{kLogics, {}};
 
 }  // namespace bl::vpn

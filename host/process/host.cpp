@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "bl/core/lifecycle.h"
+#include "host/vpn_client.h"
 #include "installation.h"
 #include "winapi/machine.h"
 #include "winapi/machine/accounts.h"
@@ -57,6 +58,8 @@ Host::~Host() {
 }
 
 void Host::Start() {
+    vpn->Change([&](VpnSetup& setup) { ReadVpnSetup(*locator, kVpnSetupFile, setup); });
+
     ost::error_t loaded = ost::sOk;
     module_.main(&framework->root(), ost::kLoadPlugin, loaded);
     loaded_ = true;

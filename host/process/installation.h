@@ -9,6 +9,7 @@ inline constexpr char16_t kServiceName[] = u"qmx";
 
 inline constexpr char16_t kProductFolder[] = u"C:\\Program Files\\Product";
 inline constexpr char16_t kDataFolder[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26";
+inline constexpr char16_t kVpnSetupFile[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\vpn.json";
 inline constexpr char16_t kTextsFolder[] = u"C:\\Program Files\\Product\\Localization";
 
 // Puts onto the machine whatever of the installation isn't there yet.

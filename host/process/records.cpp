@@ -13,6 +13,7 @@
 #include "bl/wifi/insecure_wifi_decision.h"
 #include "tuva/service_settings.h"
 #include "tuva/version_info.h"
+#include "tuva/vpn_client_settings.h"
 
 namespace host {
 namespace {
@@ -34,7 +35,8 @@ std::vector<const tuva::SerObjDescriptor*> KnownRecords() {
                          bl::statistics::ErrorInfo, bl::statistics::DumpInfo, bl::statistics::UserUrlChange,
                          bl::updater::BasesRebuildStatistics, bl::vpn_features::IpProtectionPromotion,
                          bl::vpn_features::OtherDevicesPromotion, bl::vpn_features::InstallEventBase,
-                         bl::vpn_features::UninstallEvent, bl::wifi::InsecureWiFiDecision>();
+                         bl::vpn_features::UninstallEvent, bl::wifi::InsecureWiFiDecision,
+                         tuva::VpnClientSettings>();
 }
 
 }  // namespace host

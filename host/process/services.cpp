@@ -8,6 +8,7 @@
 #include "host/process_provider.h"
 #include "host/registry_storage.h"
 #include "host/serializer.h"
+#include "host/vpn_client.h"
 #include "installation.h"
 #include "records.h"
 
@@ -71,6 +72,7 @@ void Host::AddServices(const HostOptions& options) {
     all.AddAll(serviceControl = Make<ServiceControl>(kServiceName, options.onStopRequest));
     all.AddAll(Make<CultureConverter>());
     all.AddAll(Make<LocalizerFactory>(kTextsFolder));
+    all.AddAll(vpn = Make<VpnClient>(*timer, *pools));
     AddAgreementsStandIn(all, *own);
 
     framework = std::make_unique<OstrelFramework>(OstrelOptions{locator.get(), DataFile(u"profiles.dat")});

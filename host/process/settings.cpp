@@ -3,6 +3,7 @@
 #include "bl/vpn_features/product_settings.h"
 #include "host/host.h"
 #include "host/settings_object.h"
+#include "host/vpn_client.h"
 
 namespace host {
 namespace {
@@ -16,8 +17,14 @@ ServiceDefinition Named(std::u16string_view name, tuva::any_struct_t defaults = 
 
 void Host::DefineSettings() {
     using tuva::any_struct_t;
-    services->Define(
-        {u"bl.VpnClientLogic", vesp::ProductSettingsClsid, any_struct_t(vesp::ProductSettings())});
+    DefineSettingsObject(
+        *locator, *services,
+        {u"bl.VpnClientLogic", vesp::ProductSettingsClsid, any_struct_t(vesp::ProductSettings())},
+        &vesp::IComponentSettingsInit::InitSettings, &vesp::IComponentSettings::SetSettings);
+    services->Define(Named(tuva::kVpnClientService, any_struct_t(tuva::VpnClientSettings())));
+    locator->SetStart(tuva::IVpnServiceClient::kIid, [this] {
+        vpn->Start(Cast<tuva::VpnClientSettings>(services->GetStartSettings(tuva::kVpnClientService)));
+    });
     services->Define(Named(u"UpdaterFacadeProxyFactory", any_struct_t(tuva::UpdaterFacadeSettings())));
     services->Define(Named(u"localization_manager.LocalizationManager"));
     services->Define(Named(u"plugins.light_plugins.LightPluginFacade"));

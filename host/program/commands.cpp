@@ -73,6 +73,7 @@ constexpr Command kClock{"clock", "+2h", "moves the machine's clock", [](Console
 extern const Command kAsk, kAnswer, kRefuse, kExit, kOtherProducts;
 extern const Command kLocale, kShortcuts;
 extern const Command kEula, kBalloon, kSilent;
+extern const Command kConnect, kDisconnect;
 extern const Command kStatus, kUi, kTasks, kTask;
 
 std::span<const Command* const> AllCommands() {
@@ -84,6 +85,7 @@ std::span<const Command* const> AllCommands() {
         &kOtherProducts,
         &kLocale, &kShortcuts,
         &kEula, &kBalloon, &kSilent,
+        &kConnect, &kDisconnect,
         &kSuspend, &kWake, &kClock,
         &kRestart, &kReboot,
         &kStop,

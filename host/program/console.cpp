@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "vpn.h"
+
 namespace host {
 namespace {
 
@@ -63,6 +65,7 @@ bool Console::Execute(std::string_view line) {
 bool Console::Start() {
     try {
         host.Start();
+        WatchVpn(*this);
         ui.Start();
         return true;
     } catch (const std::exception& error) {

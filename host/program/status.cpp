@@ -4,6 +4,7 @@
 #include "console.h"
 #include "tuva/environment.h"
 #include "tuva/text.h"
+#include "vpn.h"
 
 namespace host {
 namespace {
@@ -46,6 +47,7 @@ void ShowStatus(Console& console, std::span<const std::string>) {
     console.Say("State:    " + LifecycleOf(host));
     console.Say("Language: " + LanguageOf(host));
     console.Say("Logics:   " + std::to_string(host.CountLogics()));
+    console.Say("VPN:      " + DescribeVpn(host));
     SayUiSessions(console);
     if (!console.startFailure.empty()) console.Say("Missing:  " + console.startFailure);
 }

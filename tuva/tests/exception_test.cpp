@@ -94,7 +94,8 @@ TEST_F(ExceptionTest, FailedCallsAreTracedWithTheirText) {
     const auto tracer = Make<testing::RecordingTracer>();
     const auto open = [](int) { return eNotFound; };
     EXPECT_EQ(TUVA_TRY(tracer.get(), open(5)), eNotFound);
-    EXPECT_NE(tracer->lines().back().find("(open(5)),(Succeeded) failed: result = 0x8000004c (Not found)"),
+    EXPECT_NE(tracer->lines().back().find(
+                  "(open(5)),(TUVA_SUCCEEDED(_result)) failed: result = 0x8000004c (Not found)"),
               std::string::npos);
 }
 

@@ -34,6 +34,9 @@ public:
         AddImplemented(service.get());
     }
 
+    // Runs once for the service under this id, at its first look-up, before anybody gets it from here.
+    void SetStart(tuva::InterfaceId iid, std::function<void()> start);
+
     // Where the module's objects come from; null takes them away.
     void SetModule(tuva::module::GetObjectFactory* getObjectFactory);
     // Makes the storage of a component, which each class of the module has for itself.
@@ -59,15 +62,19 @@ public:
 
 private:
     using Key = std::pair<tuva::InterfaceId, std::uint32_t>;
+    struct Initialization;
     struct Service {
         tuva::InterfacePtr<tuva::IObject> owner;
         void* address;
+        std::shared_ptr<Initialization> start = {};
     };
     struct Registered {
         tuva::InterfacePtr<tuva::IServiceLocator> locator;
         std::vector<std::thread::id> users = {};  // of the look-ups that are inside
     };
     struct Initialization {
+        tuva::result_t RunOnce(tuva::IObject& object);
+
         Initializer run;
         std::recursive_mutex running;  // the object may ask for itself meanwhile
         std::atomic<bool> begun = false;

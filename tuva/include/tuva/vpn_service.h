@@ -18,6 +18,16 @@ enum class ConnectionState : std::uint32_t {
     TrafficLeakPrevention = 4,  // no tunnel, and no traffic around it either
 };
 
+constexpr bool IsConnected(ConnectionState state) {
+    return state == ConnectionState::Connected;
+}
+constexpr bool IsDisconnected(ConnectionState state) {
+    return state == ConnectionState::Disconnected;
+}
+constexpr bool IsTrafficLeakPrevention(ConnectionState state) {
+    return state == ConnectionState::TrafficLeakPrevention;
+}
+
 enum class ConnectionStateReason : std::uint32_t {
     ClientRequest = 0,
     NetworkError = 2,
@@ -160,6 +170,8 @@ struct ConnectionInfo {
     tuva::string8_t locationCity;
     std::optional<tuva::string8_t> proxyLocationRegion;
     std::optional<tuva::string8_t> proxyLocationCity;
+    std::uint64_t bytesSent = 0;  // through the tunnel
+    std::uint64_t bytesReceived = 0;
 };
 
 // Whose known problems are asked for. Absent: whoever it concerns.
@@ -271,7 +283,8 @@ struct IVpnServiceConnectionEvents : IObject {
     virtual result_t OnConnectionEvent(std::uint32_t event) = 0;
 };
 
-// Its last release ends the tunnel, without an event.
+// The new state stands in its information before the event is sent. Its last release ends the tunnel, without
+// an event, and doesn't wait for one that is being delivered.
 struct IVpnServiceConnection : IObject {
     virtual result_t Connect() = 0;
     virtual result_t GetConnectionInfo(vpn_client_facade::ConnectionInfo& info) = 0;

@@ -21,6 +21,8 @@ struct IBlCoreService;
 
 namespace host {
 
+class VpnClient;
+
 struct HostOptions {
     std::filesystem::path traceFile;
     std::uint32_t traceLevel = 700;            // 0: none, until the product turns them on
@@ -58,6 +60,7 @@ public:
     tuva::InterfacePtr<Events<tuva::ISystemPowerEvents>> power;
     tuva::InterfacePtr<Events<tuva::ISessionChangeEvent>> sessions;
     tuva::InterfacePtr<ServiceControl> serviceControl;
+    tuva::InterfacePtr<VpnClient> vpn;
     std::unique_ptr<OstrelFramework> framework;
 
 private:

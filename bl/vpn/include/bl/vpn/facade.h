@@ -99,7 +99,7 @@ struct IVpnProviderSettingsRequesterEvents : tuva::IObject {
     virtual tuva::result_t OnSettingsReceived(const ProviderSettingsList& settings) = 0;
 };
 
-enum RequestsBlockReason : std::uint32_t {
+enum requests_block_reason : std::uint32_t {
     VpnProviderIsDisabled = 1,  // by a known problem
 };
 

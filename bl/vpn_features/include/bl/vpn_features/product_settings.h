@@ -31,9 +31,9 @@ struct DozadIdorederizSettings {
     bool enabled = false;
     tuva::vector_t<KnownWiFiNetwork> knownNetworks;
     VpnAutoConnectRule newNetworkRule;
-    tuva::vector_t<std::uint32_t> enabledReasons;  // why a network counts as insecure
+    tuva::vector_t<std::uint32_t> auxNetworks;  // the reasons for which a network counts as insecure
     TUVA_RECORD(DozadIdorederizSettings, ost::HashName("DozadIdorederizSettings"), enabled, knownNetworks,
-                newNetworkRule, enabledReasons)
+                newNetworkRule, auxNetworks)
 };
 
 struct LocationSettings {
@@ -76,6 +76,20 @@ struct ProductSettings {
                 auxLocations, killSwitchEnabled, splitTunnelingMode, splitTunnelingIncludedApps,
                 splitTunnelingExcludedApps, splitTunnelingEnabled, userDnsServer, userDnsServerEnabled,
                 reserved14, reserved7, reserved3, protocol, antiTrackingEnabled, antiBannerEnabled)
+};
+
+// What is stored, or the defaults. A failure is traced, and leaves `settings` as they were.
+tuva::result_t GetSettings(tuva::IServiceLocator& locator, ProductSettings& settings);
+
+// How the service manager hands the record to the logic of that class id. Null gives 0x80000046.
+struct IComponentSettingsInit : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xF0176A00};
+    virtual tuva::result_t InitSettings(const ProductSettings* settings) = 0;
+};
+struct IComponentSettings : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x0D3912AB};
+    virtual tuva::result_t SetSettings(const ProductSettings* settings) = 0;
+    virtual tuva::result_t GetSettings(ProductSettings& settings) = 0;
 };
 
 }  // namespace vesp

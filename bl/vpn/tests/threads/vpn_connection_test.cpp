@@ -1,0 +1,505 @@
+// Whole stories: the connection logic, the facade and the host's client, each on its own threads.
+#include "bl/vpn/vpn_connection.h"
+
+#include <future>
+#include <latch>
+
+#include "bl/agreements/agreements_service.h"
+#include "bl/core/lifecycle.h"
+#include "bl/vpn/facade.h"
+#include "host/vpn_client.h"
+#include "testing/logic_test.h"
+
+namespace bl::vpn {
+
+extern const product_platform::LogicRecord kInfraRequestErrorPublisher, kVpnClientFacade, kVpnConnection;
+
+namespace {
+
+using namespace std::chrono_literals;
+using namespace vesp;
+using host::VpnSetup;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using tuva::result_t;
+using tuva::sFalse;
+using tuva::sOk;
+using State = ConnectionState;
+using Reason = ConnectionStateReason;
+using Lines = std::vector<std::string>;
+
+struct Agreements final : tuva::Implements<agreements::IAgreementsService> {
+    result_t SetAgreementAccepted(std::string_view, bool accepted) override { return eula = accepted, sOk; }
+    result_t IsAgreementAccepted(std::string_view name) override {
+        return name == "Eula" && eula ? sOk : sFalse;
+    }
+    bool eula = true;
+};
+
+struct SettingsProvider final : tuva::Implements<IVpnConnectionSettingsProvider> {
+    result_t GetSettings(const ConnectionSettings& request,
+                         vpn_client_facade::ConnectionSettings& out) override {
+        if (onCall) onCall();
+        out = settings;
+        out.outLocationRegion = request.location.substr(0, 2);
+        if (request.location == "us_New_York") out.outLocationId = "us-nyc";
+        out.hasProxyLocation = request.proxyLocation.has_value();
+        out.proxyLocationRegion = request.proxyLocation.value_or("");
+        return result;
+    }
+    vpn_client_facade::ConnectionSettings settings;
+    result_t result = sOk;
+    std::function<void()> onCall;
+};
+
+struct Decider final : tuva::Implements<IConnectionDecider> {
+    explicit Decider(std::string_view forbidden) : forbidden(forbidden) {}
+    bool ShouldSuppressConnection(const ConnectionSettings& settings) override {
+        ++asked;
+        if (forbidden.empty()) throw std::runtime_error("undecided");
+        return settings.location == forbidden;
+    }
+    const std::string_view forbidden;
+    int asked = 0;
+};
+
+// Only the pipeline calls it; tests read it when all has settled.
+struct Listener final : tuva::Implements<IVpnConnectionEvents> {
+    result_t OnConnectionStateChanged(State before, const ConnectionInfo& now) override {
+        EXPECT_EQ(before, last.state);
+        last = now;
+        std::string line(GetName(now.state));
+        if (now.stateReason != Reason::ClientRequest) line.append(": ").append(GetName(now.stateReason));
+        if (IsConnected(now.state))
+            line.append(now.stateWasConnected ? " again to " : " to ").append(now.location);
+        return Hear(line);
+    }
+    result_t OnConnectionInitiated(const ConnectionSettings&) override { return Hear("request"); }
+    result_t OnConnectionEvent(std::uint32_t event) override {
+        return Hear("event " + std::to_string(event));
+    }
+    result_t OnReconnectionAttempt(const ConnectionInfo&,
+                                   const vpn_client_facade::ReconnectionAttempt& attempt) override {
+        return Hear("attempt " + std::to_string(attempt.number));
+    }
+    result_t Hear(const std::string& line) {
+        heard.push_back(line);
+        if (onLine) onLine(line);
+        return sOk;
+    }
+
+    Lines heard;
+    ConnectionInfo last;
+    std::function<void(const std::string&)> onLine;
+};
+
+// Keeps the client's thread busy, so that its next reports are late.
+class Jam {
+public:
+    explicit Jam(host::VpnClient& client) {
+        tuva::IVpnServiceClient::Request request;
+        tuva::Check(client.RequestFeatures(sink_.get(), request));
+    }
+    ~Jam() { sink_->over.count_down(); }
+
+private:
+    struct Sink final : tuva::Implements<tuva::IFeaturesResultSink> {
+        result_t OnResult(const vpn_client_facade::Features&) override { return over.wait(), sOk; }
+        result_t OnError(result_t) override { return sOk; }
+        std::latch over{1};
+    };
+    const tuva::InterfacePtr<Sink> sink_ = tuva::Make<Sink>();
+};
+
+struct VpnConnectionTest : LogicTest {
+    VpnConnectionTest() {
+        Put<agreements::IAgreementsService>(agreements);
+        Put<IVpnConnectionSettingsProvider>(provider);
+        Put<tuva::IVpnServiceClient>(client);
+        for (const auto* record : {&kInfraRequestErrorPublisher, &kVpnClientFacade, &kVpnConnection})
+            Register(*record);
+        vpn = Get<IVpnConnectionController>();
+        Subscribe<IVpnConnectionEvents>(listener.get());
+    }
+
+    // What the subscriber has heard since the last time, once the client has had time for one more step.
+    Lines Later() {
+        Settle();
+        Advance(5s);
+        return std::exchange(listener->heard, {});
+    }
+    void Connect(const ConnectionSettings& request = {}) {
+        ASSERT_EQ(vpn->ConnectAsync(request), sOk);
+        Later();
+        ASSERT_EQ(Info().state, State::Connected);
+    }
+    ConnectionInfo Info() {
+        ConnectionInfo info;
+        EXPECT_EQ(vpn->GetConnectionInfo(info), sOk);
+        return info;
+    }
+    std::future<result_t> DisconnectAside(DisconnectSettings settings = {}) {
+        return std::async(std::launch::async, [this, settings] { return vpn->Disconnect(settings); });
+    }
+    // Only the traces tell that a caller has got as far as its wait.
+    void AwaitDisconnecting() {
+        while (Traces().find("Disconnecting started") == std::string::npos) std::this_thread::yield();
+    }
+    void GoToStop() {
+        stopping = true;
+        Fire(&product_platform::IGoingToStopEvent::OnGoingToStop);
+    }
+
+    const tuva::InterfacePtr<Agreements> agreements = tuva::Make<Agreements>();
+    const tuva::InterfacePtr<SettingsProvider> provider = tuva::Make<SettingsProvider>();
+    const tuva::InterfacePtr<Listener> listener = tuva::Make<Listener>();
+    const tuva::InterfacePtr<host::VpnClient> client =
+        tuva::Make<host::VpnClient>(*timer, *tuva::Get<tuva::IThreadPoolFactory>(*locator));
+    tuva::InterfacePtr<IVpnConnectionController> vpn;
+};
+
+// --- Connecting and disconnecting ---------------------------------------------------------------------
+
+TEST_F(VpnConnectionTest, ConnectsAndDisconnects) {
+    EXPECT_EQ(vpn->Disconnect({}), sOk);
+    EXPECT_THAT(Traces(), HasSubstr("No need disconnect"));
+
+    EXPECT_EQ(vpn->ConnectAsync({}), sOk);
+    Settle();
+    EXPECT_EQ(Info().state, State::Connecting);
+    EXPECT_THAT(Later(), ElementsAre("request", "Connecting", "Connected to de_Frankfurt_am_Main"));
+    EXPECT_TRUE(Info().isOptimalLocation && Info().connectionCreated && Info().stateWasConnected);
+
+    EXPECT_EQ(vpn->Disconnect({ConnectionScenario::PowerOff, Reason::UserSwitch}), sOk);
+    EXPECT_EQ(Info().state, State::Disconnected);  // by the time it returns
+    EXPECT_THAT(Later(), ElementsAre("Disconnected: UserSwitch"));
+    EXPECT_EQ(listener->last.scenario, ConnectionScenario::PowerOff);
+    EXPECT_FALSE(listener->last.connectionCreated);
+}
+
+TEST_F(VpnConnectionTest, RemembersWhatTheConnectionWasMadeWith) {
+    provider->settings = {.trafficLeakPrevention = true,
+                          .userDnsUrl = "dns.example",
+                          .protectionFeatures = {"anti-tracking", "Ad-Block", "ad-block"},
+                          .vpnProtocol = VpnProtocol::Wireguard};
+    provider->settings.splitTunneling.emplace();
+    Connect(ConnectionSettingsBuilder()
+                .UseLocation("us_New_York")
+                .UseProxyLocation("")
+                .UseProfile("Streaming")
+                .InitiateAtStartup()
+                .Build());
+    Fire(&product_platform::ITracesEnabledEvent::OnTracesEnabled);
+    EXPECT_THAT(Traces(), HasSubstr("VPN connection info = "
+                                    "\n\t\tState: Connected"
+                                    "\n\t\tState reason: ClientRequest"
+                                    "\n\t\tScenario: InitiateVpnConnectionAtStartup"
+                                    "\n\t\tLocation: us_New_York"
+                                    "\n\t\tProxy location: nl_Amsterdam"
+                                    "\n\t\tOptimal location: no"
+                                    "\n\t\tOptimal proxy location: yes"
+                                    "\n\t\tProfile: Streaming"
+                                    "\n\t\tProtocol: Wireguard"
+                                    "\n\t\tUser dns server: dns.example"
+                                    "\n\t\tTraffic leak prevention mode: enabled"
+                                    "\n\t\tSplit tunneling mode: enabled"
+                                    "\n\t\tProtection features: <AntiTracking><AntiBanner>"
+                                    "\n\t\tConnection created: yes"
+                                    "\n\t\tState was Connected: yes"));
+
+    ASSERT_EQ(vpn->Disconnect({}), sOk);
+    provider->settings = {};
+    Connect();
+    const ConnectionInfo info = Info();
+    EXPECT_FALSE(info.proxyLocation || info.profile || info.splitTunneling || info.trafficLeakPrevention);
+    EXPECT_THAT(info.protectionFeatures, IsEmpty());
+    EXPECT_EQ(info.userDnsServer, "dns.example");  // the last one that there was
+}
+
+TEST_F(VpnConnectionTest, AConnectionThatFailsSaysWhyAndMakesRoomForTheNext) {
+    client->Change([](VpnSetup& setup) {
+        setup.connectFailure = Reason::EndOfLife;
+        setup.endOfLifeText = "The service ends in May";
+    });
+    EXPECT_EQ(vpn->ConnectAsync({}), sOk);
+    EXPECT_THAT(Later(), ElementsAre("request", "Connecting", "Disconnected: EndOfLife"));
+    tuva::string8_t notice;
+    EXPECT_EQ(vpn->GetEndOfLifeText(notice), sOk);
+    EXPECT_EQ(notice, "The service ends in May");
+
+    client->Change([](VpnSetup& setup) { setup = {}; });
+    Connect();
+    EXPECT_EQ(vpn->GetEndOfLifeText(notice), sOk);
+    EXPECT_EQ(notice, "");
+}
+
+TEST_F(VpnConnectionTest, FailuresBeforeTheTunnelAreTheResult) {
+    provider->result = tuva::eNotInitialized;
+    EXPECT_EQ(vpn->ConnectAsync({.location = "us"}), tuva::eNotInitialized);
+    EXPECT_EQ(Info().location, "");
+
+    provider->result = sOk;
+    client->Change([](VpnSetup& setup) { setup.results.prepareToConnect = tuva::eNotReady; });
+    EXPECT_EQ(vpn->ConnectAsync({.location = "fr"}), tuva::eNotReady);
+    EXPECT_EQ(Info().location, "fr");
+    EXPECT_FALSE(Info().connectionCreated);
+    EXPECT_THAT(Later(), ElementsAre("request", "request"));
+
+    client->Change([](VpnSetup& setup) { setup = {}; });
+    Connect();
+}
+
+TEST_F(VpnConnectionTest, TheLicenceAndEveryDeciderMayRefuse) {
+    const auto undecided = tuva::Make<Decider>(""), strict = tuva::Make<Decider>("fr"),
+               last = tuva::Make<Decider>("xx");
+    for (const auto& decider : {undecided, strict, last}) Subscribe<IConnectionDecider>(decider.get());
+
+    agreements->eula = false;
+    EXPECT_EQ(vpn->ConnectAsync({.location = "us"}), sFalse);
+    EXPECT_EQ(undecided->asked, 0);
+
+    agreements->eula = true;
+    EXPECT_EQ(vpn->ConnectAsync({.location = "fr"}), sFalse);
+    EXPECT_EQ(last->asked, 0);
+    EXPECT_THAT(Later(), ElementsAre("request", "request"));
+    EXPECT_EQ(Info().location, "");
+    EXPECT_EQ(client->orders().connectionsCreated, 0u);
+
+    Connect({.location = "us"});
+}
+
+TEST_F(VpnConnectionTest, DisconnectsWhileItConnects) {
+    provider->settings.trafficLeakPrevention = true;
+    ASSERT_EQ(vpn->ConnectAsync({}), sOk);
+    // There is no tunnel yet whose place a block could take.
+    EXPECT_EQ(vpn->Disconnect({.holdTrafficLeakPrevention = true}), tuva::eUnspecifiedError);
+    EXPECT_EQ(vpn->Disconnect({}), sOk);
+    EXPECT_THAT(Later(), ElementsAre("request", "Connecting", "Disconnected"));
+}
+
+TEST_F(VpnConnectionTest, APlaceWithABrokenNameIsConnectedAllTheSame) {
+    client->Change([](VpnSetup& setup) { setup.servers = {{"US", "us-nyc", "New \xFF"}}; });
+    ASSERT_EQ(vpn->ConnectAsync({.location = "us_New_York"}), sOk);
+    EXPECT_THAT(Later(), ElementsAre("request", "Connecting", "Connected to us_New_York"));
+}
+
+// --- A tunnel that drops ------------------------------------------------------------------------------
+
+TEST_F(VpnConnectionTest, ADroppedTunnelComesBackOrIsGivenUp) {
+    Connect({.location = "fr"});
+    ASSERT_TRUE(client->RaiseEvent(0) && client->DropTunnel());
+    EXPECT_THAT(Later(), testing::UnorderedElementsAre("event 0", "Reconnecting: NetworkError", "attempt 1"));
+    EXPECT_THAT(Later(), ElementsAre("attempt 2", "Connected again to fr"));
+
+    client->Change([](VpnSetup& setup) { setup.attemptsAllowed = 1; });
+    ASSERT_TRUE(client->DropTunnel());
+    EXPECT_THAT(Later(),
+                ElementsAre("Reconnecting: NetworkError", "attempt 1", "Disconnected: NetworkError"));
+    EXPECT_FALSE(Info().connectionCreated);
+}
+
+TEST_F(VpnConnectionTest, OfRepeatedReportsOnlyDisconnectedIsNews) {
+    Connect();
+    const auto facade = Get<tuva::IVpnServiceConnectionEvents>();
+    for (const State state : {State::Connected, State::Disconnected, State::Disconnected})
+        ASSERT_EQ(facade->OnStateChanged(state, Reason::ClientRequest, ""), sOk);
+    EXPECT_THAT(Later(), ElementsAre("Disconnected", "Disconnected"));
+}
+
+// --- Reconnecting -------------------------------------------------------------------------------------
+
+TEST_F(VpnConnectionTest, ASecondRequestReconnectsAsItsConditionSays) {
+    constexpr auto None = ReconnectCondition::None, Force = ReconnectCondition::Force,
+                   Differ = ReconnectCondition::LocationDiffer;
+    const struct {
+        bool killSwitch;
+        std::optional<tuva::string8_t> proxyBefore;
+        ReconnectCondition condition;
+        const char* location;
+        std::optional<tuva::string8_t> proxy;
+        std::string between;  // the state between the two tunnels; empty: the first one stays
+    } kCases[] = {
+        {true, {}, None, "us", {}, ""},
+        {true, {}, Differ, "fr", {}, ""},
+        {true, "nl", Differ, "fr", "nl", ""},
+        {false, {}, Differ, "us", {}, "Disconnected"},
+        {true, {}, Differ, "us", {}, "TrafficLeakPrevention"},
+        {true, "nl", Differ, "fr", "de", "TrafficLeakPrevention"},
+        {true, {}, Differ, "fr", "nl", "Disconnected"},
+        {true, "nl", Differ, "fr", {}, "Disconnected"},
+        {true, {}, Force, "fr", {}, "Disconnected"},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(&c - kCases);
+        provider->settings.trafficLeakPrevention = c.killSwitch;
+        Connect({.location = "fr", .proxyLocation = c.proxyBefore});
+        const std::uint32_t connections = client->orders().connectionsCreated;
+
+        const result_t result = vpn->ConnectAsync(
+            {.location = c.location, .proxyLocation = c.proxy, .reconnectCondition = c.condition});
+        if (c.between.empty()) {
+            EXPECT_EQ(result, sFalse);
+            EXPECT_THAT(Later(), ElementsAre("request"));
+        } else {
+            EXPECT_EQ(result, sOk);
+            EXPECT_THAT(Later(), ElementsAre("request", c.between, "Connecting",
+                                             std::string("Connected to ") + c.location));
+            EXPECT_EQ(Info().proxyLocation, c.proxy);
+        }
+        EXPECT_EQ(client->orders().connectionsCreated, connections + (c.between == "Disconnected"));
+        ASSERT_EQ(vpn->Disconnect({}), sOk);
+    }
+}
+
+TEST_F(VpnConnectionTest, OnlyForceLeadsOutOfBlockedTraffic) {
+    provider->settings.trafficLeakPrevention = true;
+    Connect({.location = "fr"});
+    EXPECT_EQ(vpn->Disconnect({.holdTrafficLeakPrevention = true}), sOk);
+    EXPECT_THAT(Later(), ElementsAre("TrafficLeakPrevention"));
+
+    EXPECT_EQ(vpn->ConnectAsync({.location = "us"}), sFalse);
+    EXPECT_EQ(vpn->ConnectAsync({.location = "us", .reconnectCondition = ReconnectCondition::LocationDiffer}),
+              sOk);
+    EXPECT_THAT(Later(), ElementsAre("request", "request"));
+
+    EXPECT_EQ(vpn->ConnectAsync({.location = "us", .reconnectCondition = ReconnectCondition::Force}), sOk);
+    EXPECT_THAT(Later(), ElementsAre("request", "Disconnected", "Connecting", "Connected to us"));
+}
+
+TEST_F(VpnConnectionTest, ABlockThatIsNotReportedInThirtySecondsFails) {
+    provider->settings.trafficLeakPrevention = true;
+    Connect();
+    const Jam jam(*client);
+    const auto start = machine.clock().Uptime();
+    machine.clock().RunThrough(
+        [&] { EXPECT_EQ(vpn->Disconnect({.holdTrafficLeakPrevention = true}), tuva::eUnspecifiedError); });
+    EXPECT_EQ(machine.clock().Uptime() - start, 30s);
+    EXPECT_EQ(client->tunnel()->state, State::TrafficLeakPrevention);  // and no plain disconnection instead
+}
+
+// --- Stopping -----------------------------------------------------------------------------------------
+
+TEST_F(VpnConnectionTest, StopsWhileItConnects) {
+    ASSERT_EQ(vpn->ConnectAsync({}), sOk);
+    Settle();
+    GoToStop();
+    EXPECT_FALSE(client->tunnel());
+    EXPECT_THAT(Later(), ElementsAre("request", "Connecting"));
+    EXPECT_EQ(vpn->Disconnect({}), sOk);
+}
+
+TEST_F(VpnConnectionTest, NothingConnectsWhileTheProductStops) {
+    GoToStop();
+    EXPECT_TRUE(Failed(vpn->ConnectAsync({})));
+    EXPECT_EQ(client->orders().connectionsCreated, 0u);
+}
+
+TEST_F(VpnConnectionTest, TheStopEndsAWaitForTheDisconnection) {
+    Connect();
+    const Jam jam(*client);
+    auto waiting = DisconnectAside();
+    AwaitDisconnecting();
+    GoToStop();
+    EXPECT_EQ(waiting.get(), sOk);
+}
+
+TEST_F(VpnConnectionTest, AReportAfterTheStopMakesNobodyWaitAgain) {
+    Connect();
+    // The facade hears of the stop later than the connection logic: its connection is still there.
+    auto* const sink = dynamic_cast<product_platform::IGoingToStopEvent*>(vpn.get());
+    ASSERT_EQ(sink->OnGoingToStop(), sOk);
+    ASSERT_TRUE(client->DropTunnel());
+    Settle();
+
+    const Jam jam(*client);
+    EXPECT_EQ(vpn->Disconnect({}), sOk);
+}
+
+// --- Several callers ----------------------------------------------------------------------------------
+
+TEST_F(VpnConnectionTest, OfCallersWhoConnectAtOnceOneDoes) {
+    std::latch start(4);
+    std::vector<std::future<result_t>> callers;
+    for (int i = 0; i < 4; ++i)
+        callers.push_back(std::async(std::launch::async, [&] {
+            start.arrive_and_wait();
+            return vpn->ConnectAsync({});
+        }));
+    std::vector<result_t> results;
+    for (auto& caller : callers) results.push_back(caller.get());
+    EXPECT_THAT(results, testing::UnorderedElementsAre(sOk, sFalse, sFalse, sFalse));
+    EXPECT_EQ(client->orders().connectionsCreated, 1u);
+}
+
+TEST_F(VpnConnectionTest, TheLateReportOfAnOldConnectionDoesNotEndTheNewOne) {
+    Connect({.location = "fr"});
+    // The report to a second caller who disconnects arrives when a subscriber has connected anew.
+    listener->onLine = [&, once = true](const std::string& line) mutable {
+        if (line != "Disconnected" || !std::exchange(once, false)) return;
+        const Jam jam(*client);
+        EXPECT_EQ(vpn->ConnectAsync({.location = "us"}), sOk);
+        EXPECT_EQ(Get<tuva::IVpnServiceConnectionEvents>()->OnStateChanged(State::Disconnected, {}, ""), sOk);
+    };
+    EXPECT_EQ(vpn->Disconnect({}), sOk);
+    EXPECT_THAT(Later(),
+                ElementsAre("Disconnected", "request", "Disconnected", "Connecting", "Connected to us"));
+    EXPECT_TRUE(Info().connectionCreated);
+    EXPECT_EQ(vpn->ConnectAsync({}), sFalse);
+}
+
+TEST_F(VpnConnectionTest, AReconnectionDoesNotSwallowTheReportThatAnotherCallerWaitsFor) {
+    provider->settings.trafficLeakPrevention = true;
+    Connect({.location = "fr"});
+    std::latch halfway(1), goOn(1);
+    provider->onCall = [&] { halfway.count_down(), goOn.wait(); };
+    ASSERT_EQ(vpn->ConnectAsync({.location = "us", .reconnectCondition = ReconnectCondition::LocationDiffer}),
+              sOk);
+    halfway.wait();
+    {
+        const Jam jam(*client);
+        auto waiting = DisconnectAside();
+        AwaitDisconnecting();
+        goOn.count_down();
+        EXPECT_EQ(waiting.get(), sOk);
+    }
+    EXPECT_THAT(Later(), ElementsAre("request", "TrafficLeakPrevention", "Disconnected", "Connecting",
+                                     "Connected to us"));
+}
+
+TEST_F(VpnConnectionTest, NobodyHangsAndThePictureIsTrueWhateverCallersDo) {
+    provider->settings.trafficLeakPrevention = true;
+    client->Change([](VpnSetup& setup) { setup.connectMs = setup.attemptMs = 0; });
+    const std::function<void()> kCallers[] = {
+        [&] { std::ignore = vpn->ConnectAsync({.location = "fr"}); },
+        [&] {
+            std::ignore = vpn->ConnectAsync(
+                {.location = "us", .reconnectCondition = ReconnectCondition::LocationDiffer});
+        },
+        [&] {
+            std::ignore =
+                vpn->ConnectAsync({.location = "nl", .reconnectCondition = ReconnectCondition::Force});
+        },
+        [&] { EXPECT_EQ(vpn->Disconnect({}), sOk); },
+        [&] { EXPECT_EQ(vpn->Disconnect({}), sOk); },
+        [&] { client->DropTunnel(); },
+    };
+    for (int round = 0; round < 20; ++round) {
+        {
+            std::vector<std::jthread> threads;
+            for (const auto& caller : kCallers)
+                threads.emplace_back([&] {
+                    for (int i = 0; i < 5; ++i) caller();
+                });
+        }
+        // A reconnection whose block was overtaken gives up after its time.
+        while (!timer->AwaitDue(std::chrono::steady_clock::now() + 100ms)) machine.clock().Advance(30s);
+        const ConnectionInfo info = Info();
+        ASSERT_EQ(info.state, client->tunnel()->state);
+        ASSERT_EQ(info.state, listener->last.state);
+        ASSERT_EQ(info.connectionCreated, !IsDisconnected(info.state));
+    }
+}
+
+}  // namespace
+}  // namespace bl::vpn

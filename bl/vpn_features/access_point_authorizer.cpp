@@ -1,0 +1,54 @@
+#include "bl/vpn_features/access_point_authorizer.h"
+
+#include "bl/core/logic.h"
+#include "tuva/environment.h"
+#include "tuva/paths.h"
+#include "tuva/process.h"
+
+namespace bl::vpn_features {
+namespace {
+
+using namespace product_platform;
+using tuva::result_t;
+
+bool IsBelow(tuva::string16_t file, tuva::string16_t folder) {
+    using namespace tuva::filesystem;
+    if (!IsAbsolute(folder)) return false;
+    NormalizePath(file);
+    NormalizePath(folder);
+    EnsureTrailingSeparator(folder);  // "C:\Product2" is not below "C:\Product"
+    return EqualPaths(std::u16string_view(file).substr(0, folder.size()), folder);
+}
+
+class AccessPointAuthorizer final
+    : public Logic<AccessPointAuthorizer, ManagedByHost, Publishes<vesp::IAccessPointAuthorizer>> {
+public:
+    static constexpr tuva::ClassId kClassId{0xF84A914C};
+    static constexpr char kName[] = "AccessPointAuthorizer";
+    using Logic::Logic;
+
+    result_t Authorize(std::uint32_t accessPointId, std::uint32_t clientPid) override {
+        TUVA_TRACE(tracer(), 700) << "Authorize: accessPointId = " << tuva::InterfaceId{accessPointId}
+                                  << ", clientPid = " << clientPid;
+        bool trusted = false;
+        std::ignore = Guarded([&] { trusted = IsProductProgram(clientPid); });
+        return trusted ? tuva::sOk : tuva::eAccessDenied;
+    }
+
+    result_t Reserved2() override { return tuva::sFalse; }
+    result_t Reserved3() override { return tuva::sFalse; }
+
+private:
+    // Only the installer can put a program into the product's folder.
+    bool IsProductProgram(std::uint32_t pid) const {
+        tuva::string16_t image;
+        tuva::Check(tuva::windows::GetProcessImagePath(pid, image));
+        return IsBelow(image, tuva::GetEnvironmentString(context().environment.get(), u"ProductRoot"));
+    }
+};
+
+}  // namespace
+
+extern const LogicRecord kAccessPointAuthorizer = LogicRecord::Of<AccessPointAuthorizer>();
+
+}  // namespace bl::vpn_features

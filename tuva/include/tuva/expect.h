@@ -1,0 +1,24 @@
+// A condition that should hold, checked without an exception:
+//
+//   if (!TUVA_EXPECT(tracer, !IsStopping())) return tuva::eInvalidState;
+#pragma once
+
+#include <source_location>
+
+#include "tuva/trace.h"
+
+namespace tuva {
+
+// Traces a condition that is false, and answers it.
+inline bool Expect(ITracer* tracer, bool condition, const char* expression,
+                   std::source_location where = std::source_location::current()) {
+    if (!condition) [[unlikely]] {
+        TUVA_TRACE(tracer, 300) << where.file_name() << ":" << where.line() << "(" << expression
+                                << "),(bool) failed: result = false";
+    }
+    return condition;
+}
+
+}  // namespace tuva
+
+#define TUVA_EXPECT(tracer, condition) ::tuva::Expect((tracer), (condition), #condition)
