@@ -176,6 +176,13 @@ TEST_F(VpnConnectionTest, ConnectsAndDisconnects) {
     EXPECT_THAT(Later(), ElementsAre("Disconnected: UserSwitch"));
     EXPECT_EQ(listener->last.scenario, ConnectionScenario::PowerOff);
     EXPECT_FALSE(listener->last.connectionCreated);
+
+    EXPECT_THAT(Traces(), HasSubstr("Initiate connection: \n\t\tLocation: optimal\n\t\tProxy location: <None>"
+                                    "\n\t\tProfile: <None>\n\t\tScenario: ClientRequest"
+                                    "\n\t\tConnect condition: Default\n\t\tReconnect condition: None"));
+    EXPECT_THAT(Traces(),
+                HasSubstr("DisconnectImpl \n\t\tAction reason: PowerOff\n\t\tExtended reason: UserSwitch"
+                          "\n\t\tShould hold traffic leak prevention mode: no"));
 }
 
 TEST_F(VpnConnectionTest, RemembersWhatTheConnectionWasMadeWith) {
