@@ -107,4 +107,20 @@ result_t CollectFiles(ITracer* tracer, std::u16string_view folder, std::vector<s
     });
 }
 
+void TraceDirectoryContent(ITracer* tracer, std::u16string_view folder, std::uint32_t levels) {
+    if (!tracer) return;
+    TUVA_TRACE(tracer, 700) << "Directory " << folder << " content is";
+    RecursiveDirectoryIterator entry;
+    std::size_t count = 0;
+    result_t result = entry.Open(folder, levels);
+    for (; result == sOk; result = entry.Next(), ++count) {
+        TUVA_TRACE(tracer, 700) << entry.CurrentDirectory() << "\\" << entry.Current()->GetFileName();
+    }
+    if (Failed(result)) {
+        TUVA_TRACE(tracer, 300) << "Enumeration failed, res = " << trace::hex << Code(result);
+    } else {
+        TUVA_TRACE(tracer, 700) << "Total " << count << " items in " << folder;
+    }
+}
+
 }  // namespace tuva::filesystem

@@ -3,6 +3,7 @@
 #include "read_text.h"
 #include "tuva/exception.h"
 #include "tuva/file.h"
+#include "winapi/known_folders.h"
 #include "winapi/shell.h"
 
 namespace tuva::filesystem {
@@ -101,6 +102,21 @@ string16_t GetFolderPath(int folder, winapi::HANDLE token) {
     winapi::WCHAR path[261] = {};
     Check(winapi::SHGetFolderPathW({}, folder, token, winapi::SHGFP_TYPE_CURRENT, path) >= 0);
     return path;
+}
+
+int FolderNumberFromKnownFolder(const winapi::GUID& folder) {
+    using namespace winapi;
+    static constexpr std::pair<GUID, int> kFolders[] = {
+        {FOLDERID_ProgramFiles, CSIDL_PROGRAM_FILES},
+        {FOLDERID_ProgramFilesX86, CSIDL_PROGRAM_FILESX86},
+        {FOLDERID_ProgramData, CSIDL_COMMON_APPDATA},
+        {FOLDERID_Windows, CSIDL_WINDOWS},
+        {FOLDERID_System, CSIDL_SYSTEM},
+        {FOLDERID_SystemX86, CSIDL_SYSTEMX86},
+    };
+    for (const auto& [known, number] : kFolders)
+        if (known == folder) return number;
+    throw CheckResultFailedException(eNotFound);
 }
 
 }  // namespace tuva::filesystem

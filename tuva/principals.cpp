@@ -21,25 +21,6 @@ PrincipalId MakeSid(std::uint8_t authority, std::initializer_list<std::uint32_t>
     return sid;
 }
 
-// Names of domains have no fixed limit: asks again with the size that the system wants.
-result_t LookUpAccount(std::u16string_view name, int attempts, PrincipalId& sid, winapi::SID_NAME_USE& use) {
-    PrincipalId found(winapi::SECURITY_MAX_SID_SIZE);
-    string16_t domain(16, u'\0');
-    for (; attempts > 0; --attempts) {
-        auto sidSize = static_cast<winapi::DWORD>(found.size());
-        auto domainSize = static_cast<winapi::DWORD>(domain.size());
-        if (winapi::LookupAccountNameW(nullptr, string16_t(name).c_str(), found.data(), &sidSize,
-                                       domain.data(), &domainSize, &use)) {
-            found.resize(winapi::GetLengthSid(found.data()));
-            sid = std::move(found);
-            return sOk;
-        }
-        if (winapi::GetLastError() != winapi::ERROR_INSUFFICIENT_BUFFER) return ResultCodeFromLastError();
-        domain.resize(domainSize);
-    }
-    return eOperationCancelled;
-}
-
 // The machine as a domain: its name is an account, too.
 PrincipalId GetComputerSid() {
     static winapi::PerMachine<PrincipalId> known;
@@ -97,6 +78,25 @@ result_t GetWellKnownPrincipalSid(WellKnownPrincipal kind, PrincipalId& sid) {
     return eInvalidArgument;
 }
 
+// Names of domains have no fixed limit: asks again with the size that the system wants.
+result_t LookUpAccount(std::u16string_view name, int attempts, PrincipalId& sid, winapi::SID_NAME_USE& use) {
+    PrincipalId found(winapi::SECURITY_MAX_SID_SIZE);
+    string16_t domain(16, u'\0');
+    for (; attempts > 0; --attempts) {
+        auto sidSize = static_cast<winapi::DWORD>(found.size());
+        auto domainSize = static_cast<winapi::DWORD>(domain.size());
+        if (winapi::LookupAccountNameW(nullptr, string16_t(name).c_str(), found.data(), &sidSize,
+                                       domain.data(), &domainSize, &use)) {
+            found.resize(winapi::GetLengthSid(found.data()));
+            sid = std::move(found);
+            return sOk;
+        }
+        if (winapi::GetLastError() != winapi::ERROR_INSUFFICIENT_BUFFER) return ResultCodeFromLastError();
+        domain.resize(domainSize);
+    }
+    return eOperationCancelled;
+}
+
 result_t GetPrincipalIdByName(std::u16string_view name, PrincipalId& sid, winapi::SID_NAME_USE& use) {
     constexpr int kAttempts = 7;
     if (name.empty()) return eInvalidArgument;
@@ -104,6 +104,20 @@ result_t GetPrincipalIdByName(std::u16string_view name, PrincipalId& sid, winapi
     if (Failed(found) || name.find(u'\\') != std::u16string_view::npos) return found;
     if (use != winapi::SidTypeDomain && use != winapi::SidTypeComputer) return found;
     return LookUpAccount(string16_t(name) + u'\\' + string16_t(name), kAttempts, sid, use);
+}
+
+result_t GetPrincipalName(const PrincipalId& sid, string16_t& name, winapi::SID_NAME_USE& use) {
+    return Guarded(ModuleTracer(), [&] {
+        for (winapi::DWORD accountSize = 257, domainSize = 16;;) {
+            string16_t account(accountSize, u'\0'), domain(domainSize, u'\0');
+            if (winapi::LookupAccountSidW(nullptr, sid.data(), account.data(), &accountSize, domain.data(),
+                                          &domainSize, &use))
+                return name = domain.substr(0, domainSize) + u'\\' + account.substr(0, accountSize), sOk;
+            if (winapi::GetLastError() != winapi::ERROR_INSUFFICIENT_BUFFER) return ResultCodeFromLastError();
+            // Of a text that did fit, the size is told without the terminator.
+            ++accountSize, ++domainSize;
+        }
+    });
 }
 
 result_t ConvertPrincipalIdToString(const PrincipalId& sid, string16_t& text) {

@@ -144,8 +144,8 @@ struct DelayedMove {
 struct FileStore {
     FileStore(fs::path folder, Store& disk, Clock& clock)
         : root(fs::canonical(folder)), disk_(disk), clock_(clock) {
-        for (const auto part : {"C/Windows/System32", "C/Windows/Temp", "C/Program Files", "C/ProgramData",
-                                "C/Program Files (x86)", "C/Users"})
+        for (const auto part : {"C/Windows/System32/drivers", "C/Windows/Temp", "C/Program Files",
+                                "C/ProgramData", "C/Program Files (x86)", "C/Users"})
             fs::create_directories(root / part);
         disk_.ForEach("file:", [&](std::string_view key, std::string_view data) {
             extras_[std::string(key.substr(5))] = Decode(data);
@@ -447,6 +447,8 @@ HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_
     const auto fail = [](DWORD error) { return Fail(error, INVALID_HANDLE_VALUE); };
     if (const DWORD error = Enter(__func__, View(name))) return fail(error);
     if (disposition < CREATE_NEW || disposition > TRUNCATE_EXISTING) return fail(ERROR_INVALID_PARAMETER);
+    if (View(name).starts_with(kDevices) && View(name).rfind(u'\\') < kDevices.size())
+        return OpenDevice(name, access);
 
     auto& disk = Disk();
     std::scoped_lock lock(disk.mutex);

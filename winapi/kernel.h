@@ -21,6 +21,7 @@
 #include "winapi/machine.h"
 #include "winapi/machine/accounts.h"
 #include "winapi/machine/clock.h"
+#include "winapi/machine/disks.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/memory.h"
 #include "winapi/machine/modules.h"
@@ -247,6 +248,7 @@ struct Machine::Parts {
     SystemFacts facts;
     Accounts accounts;
     Memory memory;
+    Disks disks{store};
 };
 
 Machine::Parts& Parts();
@@ -321,6 +323,10 @@ std::shared_ptr<RegistryStore> MakeRegistryStore(Store& store, Clock& clock);
 std::shared_ptr<ModuleStore> MakeModuleStore();
 std::vector<Export> OpenSslExports();
 void RunDelayedMoves();
+
+// Volumes and disks; their paths begin with this.
+inline constexpr std::u16string_view kDevices = u"\\\\.\\";
+HANDLE OpenDevice(std::u16string_view path, DWORD access);
 
 IUnknown* MakeNetCfg();
 

@@ -87,6 +87,9 @@ Accounts& Machine::accounts() {
 Clock& Machine::clock() {
     return parts_->clock;
 }
+Disks& Machine::disks() {
+    return parts_->disks;
+}
 Files& Machine::files() {
     return parts_->files;
 }

@@ -5,8 +5,8 @@
 #include "tuva/os_info.h"
 #include "tuva/sessions.h"
 #include "ui_clients.h"
+#include "winapi/known_folders.h"
 #include "winapi/processes.h"
-#include "winapi/shell.h"
 #include "winapi/time.h"
 
 namespace bl::bridge {
@@ -45,18 +45,19 @@ void CorrectFolders(EnvironmentBlock& environment) {
     const bool is64 =
         system.architecture != tuva::sys_info::kX86 && system.architecture != tuva::sys_info::kArm;
     const struct {
-        int folder, folderOn64;
+        GUID folder, folderOn64;
         std::initializer_list<const char16_t*> names;
     } kFolders[] = {
-        {CSIDL_PROGRAM_FILES, CSIDL_PROGRAM_FILES, {u"programfiles"}},
-        {CSIDL_PROGRAM_FILES, CSIDL_PROGRAM_FILESX86, {u"programfiles(x86)"}},
-        {CSIDL_COMMON_APPDATA, CSIDL_COMMON_APPDATA, {u"programdata", u"allusersprofile"}},
-        {CSIDL_WINDOWS, CSIDL_WINDOWS, {u"systemroot", u"sysroot", u"windir"}},
-        {CSIDL_SYSTEM, CSIDL_SYSTEM, {u"systemdir", u"sysdir"}},
-        {CSIDL_SYSTEM, CSIDL_SYSTEMX86, {u"systemdirx86", u"sysdirx86"}},
+        {FOLDERID_ProgramFiles, FOLDERID_ProgramFiles, {u"programfiles"}},
+        {FOLDERID_ProgramFiles, FOLDERID_ProgramFilesX86, {u"programfiles(x86)"}},
+        {FOLDERID_ProgramData, FOLDERID_ProgramData, {u"programdata", u"allusersprofile"}},
+        {FOLDERID_Windows, FOLDERID_Windows, {u"systemroot", u"sysroot", u"windir"}},
+        {FOLDERID_System, FOLDERID_System, {u"systemdir", u"sysdir"}},
+        {FOLDERID_System, FOLDERID_SystemX86, {u"systemdirx86", u"sysdirx86"}},
     };
     for (const auto& [folder, folderOn64, names] : kFolders) {
-        const string16_t path = tuva::filesystem::GetFolderPath(is64 ? folderOn64 : folder);
+        const int number = tuva::filesystem::FolderNumberFromKnownFolder(is64 ? folderOn64 : folder);
+        const string16_t path = tuva::filesystem::GetFolderPath(number);
         for (const char16_t* const name : names) environment.Set(name, path);
     }
     for (const auto* const name :

@@ -56,10 +56,7 @@ public:
     }
 
 private:
-    static bool IsSlow() {
-        const auto value = product_info::GetProductInfo().ReadEnvironmentValue(u"FastUpdate");
-        return !value.empty() && tuva::text::LeadingNumber<std::uint32_t>(value) == 0;
-    }
+    static bool IsSlow() { return product_info::GetProductInfo().GetUInt32(u"FastUpdate", 1) == 0; }
 
     std::optional<tuva::windows::ThreadPriorityScope> scope_;
 };

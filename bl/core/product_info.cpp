@@ -77,6 +77,11 @@ string16_t ProductInfo::ReadEnvironmentValue(std::u16string_view name) const {
     return value;
 }
 
+std::uint32_t ProductInfo::GetUInt32(std::u16string_view name, std::uint32_t otherwise) const {
+    const tuva::string16_t value = ReadEnvironmentValue(name);
+    return value.empty() ? otherwise : tuva::text::LeadingNumber<std::uint32_t>(value);
+}
+
 bool ProductInfo::ExpandEnvironmentStrings(std::u16string_view text, string16_t& expanded) const {
     constexpr int kMostReferences = 14;  // more must be going round in circles
     string16_t result(text);

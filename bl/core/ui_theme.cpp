@@ -36,7 +36,7 @@ result_t GetSessionUser(ITracer* tracer, const windows::AccessToken& user, strin
     return sOk;
 }
 
-result_t ReadCurrentThemeFromRegistry(ITracer* tracer, const windows::AccessToken& user, string16_t& theme) {
+result_t OpenThemeSettings(ITracer* tracer, const windows::AccessToken& user, windows::RegKey& key) {
     string16_t name, sid;
     if (const result_t result = GetSessionUser(tracer, user, name); Failed(result)) return result;
     security::PrincipalId principal;
@@ -51,11 +51,16 @@ result_t ReadCurrentThemeFromRegistry(ITracer* tracer, const windows::AccessToke
     const string16_t path =
         sid + u"\\" + product_info::GetProductInfo().productRegistryKey + u"\\ThemeSettings";
     TUVA_TRACE(tracer, 700) << "Trying to get current theme settings for HKU from " << path;
-    windows::RegKey key;
-    if (const result_t result = key.OpenForRead(winapi::HKEY_USERS, path); Failed(result)) {
+    const result_t result = key.OpenForRead(winapi::HKEY_USERS, path);
+    if (Failed(result)) {
         TUVA_TRACE(tracer, 700) << "Failed to open registry path. Error code: " << result;
-        return result;
     }
+    return result;
+}
+
+result_t ReadCurrentThemeFromRegistry(ITracer* tracer, const windows::AccessToken& user, string16_t& theme) {
+    windows::RegKey key;
+    if (const result_t result = OpenThemeSettings(tracer, user, key); Failed(result)) return result;
     TUVA_TRACE(tracer, 700) << "Trying to get CurrentTheme value";
     return key.QueryString(u"CurrentTheme", theme);
 }
@@ -74,6 +79,18 @@ UiThemeMode GetCurrentUiThemeMode(const InterfacePtr<ITracer>& outer, const wind
     const UiThemeMode mode = theme == u"Dark" ? UiThemeMode::Dark : UiThemeMode::Light;
     TUVA_TRACE(tracer.get(), 700) << "Current UI theme from registry is " << static_cast<std::uint32_t>(mode);
     return mode;
+}
+
+UserTheme ReadUserTheme(ITracer* tracer) {
+    windows::AccessToken user;
+    Check(windows::OpenCurrentThreadToken(user));
+    windows::RegKey key;
+    Check(OpenThemeSettings(tracer, user, key));
+    UserTheme texts;
+    Check(key.QueryString(u"CurrentTheme", texts.currentTheme));
+    const result_t chosen = key.QueryString(u"Theme", texts.theme);
+    if (chosen != eFileNotFound && chosen != eNotFound) Check(chosen);
+    return texts;
 }
 
 }  // namespace product_platform

@@ -1,12 +1,14 @@
 #include "bl/core/package.h"
 
+#include "idle_objects.h"
+
 namespace bl::product {
 
 using namespace product_platform;
 
 extern const LogicRecord kBl, kCryptoHelperProvider, kExpandPathFieldsInSettings, kLocalizationShortcut,
-    kOstRemoteApi, kProductInformationProvider, kProductLocaleManager, kProductSyncData, kTmEvents,
-    kUiLoadControl, kVxProductDetector;
+    kOstRemoteApi, kProductInformationProvider, kProductLocaleManager, kProductSyncData,
+    kSystemUserIdProvider, kTmEvents, kUiLoadControl, kVxProductDetector;
 constexpr const LogicRecord* kLogics[] = {
     &kBl,
     &kCryptoHelperProvider,
@@ -16,13 +18,29 @@ constexpr const LogicRecord* kLogics[] = {
     &kProductInformationProvider,
     &kProductLocaleManager,
     &kProductSyncData,
+    &kSystemUserIdProvider,
     &kTmEvents,
     &kUiLoadControl,
     &kVxProductDetector,
 };
 
-extern const ServiceObject kCryptoHelperProviderService, kPaswordCrypt, kTuvaTmProvider;
-const ServiceObject kObjects[] = {kCryptoHelperProviderService, kPaswordCrypt, kTuvaTmProvider};
+extern const ServiceObject kAgreementsPathProvider, kCryptoHelperProviderService, kMachineId, kPaswordCrypt,
+    kProcessTerminator, kRebrandingProvider, kTuvaTmProvider;
+const ServiceObject kObjects[] = {
+    kAgreementsPathProvider,
+    kCryptoHelperProviderService,
+    kMachineId,
+    kPaswordCrypt,
+    kProcessTerminator,
+    kRebrandingProvider,
+    kTuvaTmProvider,
+    ServiceObject::Of<EolStatus>(),
+    ServiceObject::Of<EolStatusProvider>(),
+    ServiceObject::Of<FaviconDownloader>(),
+    ServiceObject::Of<PasswordGenerator>(),
+    ServiceObject::Of<RootCertificateStoreService>(),
+    ServiceObject::Of<UiThemeProvider>(),
+};
 
 extern const Package kPackage{kLogics, kObjects};
 

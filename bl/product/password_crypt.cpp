@@ -4,6 +4,7 @@
 
 #include "bl/core/package.h"
 #include "bl/security/crypto_api.h"
+#include "constants.h"
 #include "tuva/base64.h"
 #include "tuva/secure.h"
 #include "tuva/text.h"
@@ -18,11 +19,6 @@ using huxwend_common::crypto_provider::Bytes;
 using huxwend_common::crypto_provider::ByteVector;
 using huxwend_common::crypto_provider::ISafeCryptoAPI;
 
-// Stored passwords hang on these three. The mark tells a damaged block from one that was never ours. The
-// entropy is no secret: the key is the machine's, so that every process of the product can use it.
-constexpr std::uint8_t kMark[] = {'V', 'P', 'C', 1};
-constexpr std::uint8_t kEntropy[] = {0x6B, 0x1F, 0xD4, 0x92, 0x3A, 0xE7, 0x58, 0x0C,
-                                     0xB1, 0x46, 0x7D, 0xC9, 0x25, 0x8E, 0xF3, 0x60};
 constexpr std::uint32_t kFlags = winapi::CRYPTPROTECT_LOCAL_MACHINE | winapi::CRYPTPROTECT_UI_FORBIDDEN;
 
 // Callers pass a text on as it is when it is "not supported": that must not happen to one that is damaged.

@@ -14,13 +14,16 @@ ServiceObject::Object Create(tuva::IServiceLocator& locator) {
     return Make(locator);
 }
 
-constexpr ServiceObject kObjects[] = {
+}  // namespace
+
+extern const ServiceObject kAuthorizationEventsRelay, kSystemCertificateStoreList;
+const ServiceObject kObjects[] = {
+    kAuthorizationEventsRelay,
+    kSystemCertificateStoreList,
     ServiceObject::Of<registry_monitor::RegistryMonitorFactory>(),
     {crypto_provider::kSafeCryptoAPIClass, &Create<&crypto_provider::MakeSafeCryptoAPI>},
     {crypto_provider::kCryptoProviderFactoryClass, &Create<&crypto_provider::MakeCryptoProviderFactory>},
 };
-
-}  // namespace
 
 extern const Package kPackage{{}, kObjects};
 

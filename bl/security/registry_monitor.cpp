@@ -4,10 +4,13 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "registry_monitor_factory.h"
 #include "registry_observer.h"
+#include "tuva/text.h"
+#include "winapi/processes.h"
 
 namespace registry_monitor {
 namespace {
@@ -17,142 +20,164 @@ using tuva::result_t;
 // A wait takes 64 handles; one of them wakes the thread for other work.
 constexpr std::size_t kMostObservers = 62;
 
+// Begins with the name of the function.
+#define MONITOR_TRACE(level) \
+    TUVA_TRACE(tracer_.get(), level) << "[registry_monitor::RegistryMonitor::" << __func__ << "] "
+
+tuva::string8_t Hex(std::uintptr_t number) {
+    return "0x" + tuva::ToString(number, {.base = 16});
+}
+
 class RegistryMonitor final : public tuva::Implements<IRegistryMonitor> {
 public:
     explicit RegistryMonitor(tuva::InterfacePtr<tuva::ITracer> tracer) : tracer_(std::move(tracer)) {
         tuva::Check(update_.Create(true));
-        tuva::Check(thread_.Start([this] { Run(); }));
+        tuva::Check(thread_.Start([this] { std::ignore = Guarded([this] { MonitoringRoutine(); }); }));
     }
-    ~RegistryMonitor() override { std::ignore = Shutdown(); }
+    ~RegistryMonitor() override {
+        std::ignore = Shutdown();
+        MONITOR_TRACE(700) << "Registry monitor destroyed";
+    }
 
     result_t Shutdown() override {
+        std::scoped_lock joining(shutdownMutex_);
         {
             std::scoped_lock lock(mutex_);
-            over_ = true;
+            if (over_.exchange(true)) return tuva::sOk;
         }
+        MONITOR_TRACE(700) << "Set shutdown event";
         std::ignore = update_.Set();
-        thread_.Join();
-        return tuva::sOk;
+        return Guarded([this] { thread_.Join(); });
     }
 
     result_t AddObserver(const RegistryObserverParams& params, std::uint32_t* id) override {
-        return tuva::Guarded(tracer_.get(), [&]() -> result_t {
-            auto observer = std::make_shared<Observer>(params);
-            std::uint32_t number;
-            {
-                std::scoped_lock lock(mutex_);
-                if (observers_.size() >= kMostObservers) return tuva::eInsufficientResources;
-                number = ++lastId_;
-                observers_[number] = std::move(observer);
-            }
-            if (id) *id = number;
-            TUVA_TRACE(tracer_.get(), 700)
-                << "New observer was added with registry path: '" << params.path << "' with id: " << number;
-            return update_.Set();
+        std::uint32_t number = 0;
+        const result_t result = Guarded([&] {
+            auto observer = std::make_shared<RegistryKeyObserver>(params);
+            std::scoped_lock lock(mutex_);
+            tuva::Check(observers_.size() < kMostObservers ? tuva::sOk : tuva::eInsufficientResources);
+            observers_[number = ++lastId_] = std::move(observer);
         });
+        if (Failed(result)) return result;
+        if (id) *id = number;
+        MONITOR_TRACE(700) << "New observer was added with registry path: '" << params.path
+                           << "' with id: " << Hex(number);
+        return update_.Set();
     }
 
     result_t DeleteObserverAndWait(std::uint32_t id) override {
-        std::shared_ptr<Observer> deleted;  // its key closes outside the lock
-        {
+        Observers::node_type deleted;  // its key closes outside the lock
+        const result_t result = Guarded([&] {
             std::unique_lock lock(mutex_);
-            const auto entry = observers_.find(id);
-            if (entry == observers_.end()) return tuva::eNotFound;
-            deleted = std::move(entry->second);
-            observers_.erase(entry);
-            std::ignore = update_.Set();
-            passed_.wait(lock, [&] { return inUse_ != deleted.get(); });
-        }
-        TUVA_TRACE(tracer_.get(), 700) << "Observer with id: " << id << " has been deleted";
+            deleted = observers_.extract(id);
+            tuva::Check(deleted ? update_.Set() : tuva::eNotFound);
+            // A callback would wait for itself.
+            if (winapi::GetCurrentThreadId() != thread_.id()) used_.wait(lock, [&] { return inUse_ != id; });
+        });
+        if (Failed(result)) return result;
+        MONITOR_TRACE(700) << "Observer with id: " << Hex(id) << " has been deleted";
         return tuva::sOk;
     }
 
 private:
-    struct Observer {
-        explicit Observer(const RegistryObserverParams& params) : key(params) {}
-        RegistryObserver key;  // of the monitor's thread alone, once it is in the table
-        bool broken = false;
-    };
+    // Once it is in the table, an observer is the monitoring thread's alone.
+    using Observers = std::map<std::uint32_t, std::shared_ptr<RegistryKeyObserver>>;
 
-    void Run() {
-        while (Pass()) {
+    template <class Action>
+    result_t Guarded(Action action) {
+        return tuva::Guarded(tracer_.get(), action);
+    }
+
+    void MonitoringRoutine() {
+        MONITOR_TRACE(700) << "The monitoring thread started successfully";
+        while (const auto observers = BuildEventsList()) DispatchEvent(*observers);
+        MONITOR_TRACE(700) << "The monitoring thread stopped successfully";
+    }
+
+    // Those to wait for; nothing when all is over.
+    std::optional<Observers> BuildEventsList() {
+        std::unique_lock lock(mutex_);
+        if (over_) return std::nullopt;
+        Observers observers = observers_;
+        lock.unlock();
+        UpdateEventsList(observers);
+        return observers;
+    }
+
+    // Arms the new ones. One that can't be armed is deleted.
+    void UpdateEventsList(const Observers& observers) {
+        for (const auto& entry : observers) {
+            RegistryKeyObserver& observer = *entry.second;
+            if (observer.IsNotificationOn() || !BeginUse(entry.first)) continue;
+            if (Failed(Guarded([&] { observer.TurnOnNotification(); }))) {
+                MONITOR_TRACE(300) << "Error was occurred on setting event for '" << observer.path()
+                                   << "', this key isn't initialized properly";
+                std::scoped_lock lock(mutex_);
+                observers_.erase(entry.first);
+                std::ignore = update_.Set();
+            }
+            EndUse();
         }
     }
 
-    bool Pass() {
-        std::vector<std::pair<std::uint32_t, std::shared_ptr<Observer>>> observers;
-        {
-            std::scoped_lock lock(mutex_);
-            if (over_) return false;
-            observers.assign(observers_.begin(), observers_.end());
-        }
+    void DispatchEvent(const Observers& observers) {
         std::vector<winapi::HANDLE> events;
-        std::erase_if(observers, [&](const auto& entry) { return !Arm(entry.first, entry.second); });
-        for (const auto& [id, observer] : observers) events.push_back(observer->key.event());
+        for (const auto& [id, observer] : observers) events.push_back(observer->event());
         events.push_back(update_.get());
+        MONITOR_TRACE(800) << "Starting waiting for events, amount of handles: " << events.size();
         const winapi::DWORD signalled = winapi::WaitForMultipleObjects(
             static_cast<winapi::DWORD>(events.size()), events.data(), winapi::FALSE, winapi::INFINITE);
-        if (signalled < observers.size()) Call(observers[signalled].first, observers[signalled].second);
-        return signalled != winapi::WAIT_FAILED;
+        MONITOR_TRACE(800) << "WaitForMultipleObjects result: " << signalled;
+        tuva::Check(signalled < events.size());  // ends the thread: to try again would be to spin
+        if (signalled == observers.size()) return;
+        const auto& [id, observer] = *std::next(observers.begin(), signalled);
+        InvokeRegistryObserverCallback(id, *observer);
     }
 
-    // Runs `action` on an observer that is still in the table; who deletes it waits meanwhile.
-    template <class Action>
-    result_t Use(std::uint32_t id, const std::shared_ptr<Observer>& observer, Action action) {
-        {
-            std::scoped_lock lock(mutex_);
-            const auto entry = observers_.find(id);
-            if (over_ || entry == observers_.end() || entry->second != observer) return tuva::sFalse;
-            inUse_ = observer.get();
+    void InvokeRegistryObserverCallback(std::uint32_t id, RegistryKeyObserver& observer) {
+        MONITOR_TRACE(700) << "Callback with id: " << Hex(id) << " has been invoked, event handler: '"
+                           << Hex(static_cast<std::uintptr_t>(observer.event())) << "'";
+        if (!BeginUse(id)) {
+            MONITOR_TRACE(500) << (over_ ? "Shutdown is in progress" : "Record is marked as deleted")
+                               << ", skip processing callback " << Hex(id);
+            return;
         }
-        const result_t result = tuva::Guarded(tracer_.get(), action);
-        {
-            std::scoped_lock lock(mutex_);
-            inUse_ = nullptr;
+        // First, so that no change is missed while the callback runs.
+        if (Failed(Guarded([&] { observer.TurnOnNotification(); }))) {
+            MONITOR_TRACE(300) << "Error was occurred on setting event for '" << observer.path()
+                               << "', this key is not being monitored anymore";
         }
-        passed_.notify_all();
-        return result;
+        MONITOR_TRACE(700) << "Data in the registry '" << observer.path()
+                           << "' has been modified. Try to execute a callback.";
+        if (Failed(Guarded([&] { observer.ExecuteCallback(tracer_.get()); }))) {
+            MONITOR_TRACE(300) << "Exception was occurred in a callback for " << observer.path();
+        }
+        EndUse();
+        MONITOR_TRACE(700) << "Callback (id: " << Hex(id) << ") has been successfully processed";
     }
 
-    // False when there is nothing to wait for.
-    bool Arm(std::uint32_t id, const std::shared_ptr<Observer>& observer) {
-        if (observer->broken) return false;
-        if (observer->key.IsNotificationOn()) return true;
-        const result_t armed = Use(id, observer, [&] { observer->key.TurnOnNotification(); });
-        if (tuva::Succeeded(armed)) return armed == tuva::sOk;
-        TUVA_TRACE(tracer_.get(), 300) << "Error was occurred on setting event for '" << observer->key.path()
-                                       << "', this key isn't initialized properly";
+    // False for an observer that is no longer wanted. Who deletes it from now on waits for EndUse.
+    bool BeginUse(std::uint32_t id) {
         std::scoped_lock lock(mutex_);
-        observers_.erase(id);
-        return false;
+        if (over_ || !observers_.contains(id)) return false;
+        inUse_ = id;
+        return true;
     }
-
-    void Call(std::uint32_t id, const std::shared_ptr<Observer>& observer) {
-        std::ignore = Use(id, observer, [&] {
-            // First, so that no change is missed while the callback runs.
-            const result_t armed = tuva::Guarded(tracer_.get(), [&] { observer->key.TurnOnNotification(); });
-            if (tuva::Failed(armed)) {
-                observer->broken = true;
-                TUVA_TRACE(tracer_.get(), 300)
-                    << "Error was occurred on setting event for '" << observer->key.path()
-                    << "', this key is not being monitored anymore";
-            }
-            TUVA_TRACE(tracer_.get(), 700) << "Data in the registry '" << observer->key.path()
-                                           << "' has been modified. Try to execute a callback.";
-            observer->key.ExecuteCallback();
-            // An awaited key that was deleted is awaited again.
-            if (observer->key.IsNotificationOn()) observer->broken = false;
-        });
+    void EndUse() {
+        std::scoped_lock lock(mutex_);
+        inUse_.reset();
+        used_.notify_all();
     }
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     tuva::windows::Event update_;  // the table has changed, or all is over
+    std::mutex shutdownMutex_;     // a second caller waits for the thread, too
     std::mutex mutex_;             // guards what follows
-    std::condition_variable passed_;
-    std::map<std::uint32_t, std::shared_ptr<Observer>> observers_;
-    const Observer* inUse_ = nullptr;
+    std::condition_variable used_;
+    Observers observers_;
+    std::optional<std::uint32_t> inUse_;
     std::uint32_t lastId_ = 0;
-    bool over_ = false;
+    std::atomic<bool> over_ = false;
     tuva::windows::Thread thread_;
 };
 

@@ -8,6 +8,10 @@ namespace {
 
 using tuva::result_t;
 
+constexpr std::string_view kNoPath =
+    "registry_monitor::detail::key_observer::NonExistentKeyObserver::ConstructRegKey"
+    " Can`t find existing registry path for ";
+
 struct Root {
     std::string_view name;
     winapi::HKEY key;
@@ -37,7 +41,7 @@ bool IsMissing(result_t result) {
 
 }  // namespace
 
-RegistryObserver::RegistryObserver(RegistryObserverParams params) : params_(std::move(params)) {
+RegistryKeyObserver::RegistryKeyObserver(RegistryObserverParams params) : params_(std::move(params)) {
     tuva::Check(!params_.path.empty() && params_.callback != nullptr && params_.notifyFlags != 0);
     const std::string_view path = params_.path;
     const std::size_t border = std::min(path.find('\\'), path.size());
@@ -54,17 +58,17 @@ RegistryObserver::RegistryObserver(RegistryObserverParams params) : params_(std:
             tuva::Check(key_.Open(root_, subKey_, winapi::KEY_NOTIFY));
             return;
         case KeyOperationMode::WaitForCreation:
-            OpenAwaitedKey();
+            ConstructRegKey();
             return;
     }
     throw tuva::CheckFailedException("Invalid KeyOperationMode value: " +
                                      std::to_string(static_cast<int>(params_.keyOperationMode)));
 }
 
-void RegistryObserver::OpenAwaitedKey() {
+void RegistryKeyObserver::ConstructRegKey() {
     // The old key is left behind with its notification, which its end sets off.
     key_.Close();
-    armed_ = false;
+    armed_ = keyDeleted_ = false;
     std::ignore = changed_.Reset();
     for (std::u16string candidate = subKey_;;) {
         const result_t result = key_.Open(root_, candidate, winapi::KEY_NOTIFY);
@@ -72,21 +76,20 @@ void RegistryObserver::OpenAwaitedKey() {
             targetExists_ = candidate == subKey_;
             return;
         }
-        if (!IsMissing(result)) tuva::Check(result);
+        if (!IsMissing(result)) throw tuva::CheckResultFailedException(result) << kNoPath << subKey_;
         const std::size_t border = candidate.rfind(u'\\');
-        if (border == candidate.npos)
-            throw tuva::CheckFailedException("Can`t find existing registry path for " +
-                                             std::string(tuva::text::Utf16ToUtf8(subKey_)));
+        if (border == candidate.npos) throw tuva::CheckFailedException() << kNoPath << subKey_;
         candidate.resize(border);
     }
 }
 
-bool RegistryObserver::Exists() const {
+bool RegistryKeyObserver::Exists() const {
     tuva::windows::RegKey key;
     return tuva::Succeeded(key.Open(root_, subKey_, winapi::KEY_NOTIFY));
 }
 
-void RegistryObserver::TurnOnNotification() {
+void RegistryKeyObserver::TurnOnNotification() {
+    tuva::Check(key_.get() != winapi::HKEY{});
     bool subtree = params_.notifyFlags & WatchSubtree;
     winapi::DWORD filter = 0;
     if (params_.notifyFlags & NotifyNameChanges) filter |= winapi::REG_NOTIFY_CHANGE_NAME;
@@ -95,25 +98,25 @@ void RegistryObserver::TurnOnNotification() {
         subtree = true;
         filter = winapi::REG_NOTIFY_CHANGE_NAME;
     }
-    armed_ = false;
     const winapi::LSTATUS error =
         winapi::RegNotifyChangeKeyValue(key_.get(), subtree, filter, changed_.get(), winapi::TRUE);
-    tuva::Check(tuva::windows::ResultCodeFromSystemError(error));
+    keyDeleted_ = IsAwaited() && error == winapi::ERROR_KEY_DELETED;
+    if (!keyDeleted_) tuva::Check(tuva::windows::ResultCodeFromSystemError(error));
     armed_ = true;
-    // The awaited key may have come between the look for it and this: nobody would tell.
-    if (!targetExists_ && Exists()) std::ignore = changed_.Set();
+    // Nobody would tell of an awaited key that has gone, or that came between the look for it and this.
+    if (keyDeleted_ || (!targetExists_ && Exists())) std::ignore = changed_.Set();
 }
 
-void RegistryObserver::ExecuteCallback() {
-    if (params_.keyOperationMode == KeyOperationMode::WaitForCreation) {
-        const bool existed = targetExists_;
-        if (!existed || !Exists()) {
-            OpenAwaitedKey();
+void RegistryKeyObserver::ExecuteCallback(tuva::ITracer* tracer) {
+    const bool existed = targetExists_;
+    // A key that was deleted and made again is another key.
+    if (IsAwaited() && (!existed || keyDeleted_ || !Exists())) {
+        std::ignore = tuva::Guarded(tracer, [&] {
+            ConstructRegKey();
             TurnOnNotification();
-        }
-        if (!existed && !targetExists_) return;
+        });
     }
-    params_.callback();
+    if (existed || targetExists_) params_.callback();
 }
 
 }  // namespace registry_monitor

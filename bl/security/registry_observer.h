@@ -4,13 +4,14 @@
 #include "bl/security/registry_monitor.h"
 #include "tuva/registry.h"
 #include "tuva/sync.h"
+#include "tuva/trace.h"
 
 namespace registry_monitor {
 
-class RegistryObserver {
+class RegistryKeyObserver {
 public:
     // Opens the key, or while it is awaited the nearest one above it. Throws when that can't be done.
-    explicit RegistryObserver(RegistryObserverParams params);
+    explicit RegistryKeyObserver(RegistryObserverParams params);
 
     const tuva::string8_t& path() const { return params_.path; }
     winapi::HANDLE event() const { return changed_.get(); }
@@ -19,10 +20,11 @@ public:
     // The event is set once, at the next change.
     void TurnOnNotification();
     // After a change: calls back, unless it was only about a key above the awaited one.
-    void ExecuteCallback();
+    void ExecuteCallback(tuva::ITracer* tracer);
 
 private:
-    void OpenAwaitedKey();
+    void ConstructRegKey();
+    bool IsAwaited() const { return params_.keyOperationMode == KeyOperationMode::WaitForCreation; }
     bool Exists() const;
 
     const RegistryObserverParams params_;
@@ -31,6 +33,7 @@ private:
     tuva::windows::RegKey key_;
     tuva::windows::Event changed_;
     bool armed_ = false;
+    bool keyDeleted_ = false;   // the one behind `key_`
     bool targetExists_ = true;  // else `key_` is one above it
 };
 

@@ -43,13 +43,16 @@ SmbiosEntry TakeEntry(std::string_view& rest) {
     return entry;
 }
 
-void TraceEntry(const SmbiosEntry& entry) {
-    TUVA_TRACE(tuva::ModuleTracer(), 800)
-        << "smbios\tEntry: {type: " << entry.type() << ", length: " << entry.formatted.size()
-        << ", handle: " << tuva::trace::hex << Word(entry.formatted, 2) << "}";
-    for (const std::string_view text : entry.strings) {
-        TUVA_TRACE(tuva::ModuleTracer(), 800) << "smbios\t\"" << text << "\"";
-    }
+tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const SmbiosEntry& entry) {
+    const std::string_view data = entry.formatted;
+    out << "Entry: {\r\nEntryHeader: {type: " << entry.type() << ", length: " << data.size() << ", handle: 0x"
+        << tuva::trace::hex << Word(data, 2) << "}\r\n";
+    for (std::size_t at = kEntryHeader; at < data.size(); ++at)
+        out << (at == kEntryHeader ? "EntryBody: {rawData: {0x" : ",0x") << Byte(data, at);
+    out << (data.size() > kEntryHeader ? "},\r\n" : "") << "strings: {";
+    for (const char* separator = ""; const std::string_view text : entry.strings)
+        out << std::exchange(separator, ",") << "\"" << text << "\"";
+    return out << "}\r\n}";
 }
 
 BaseboardInfo ReadBaseboard(const SmbiosEntry& entry, std::uint16_t version) {
@@ -103,19 +106,22 @@ SmbiosTable ParseSmbiosTable(std::string_view table) {
     tuva::Check(table.size() >= kTableHeader);
     SmbiosTable parsed{.version = static_cast<std::uint16_t>(Byte(table, 1) << 8 | Byte(table, 2)),
                        .entries = {}};
+    tuva::Check(parsed.version >= 0x0200);
     const std::uint32_t length = Word(table, 4) | static_cast<std::uint32_t>(Word(table, 6)) << 16;
     TUVA_TRACE(tuva::ModuleTracer(), 700)
         << "smbios\tTable: TableHeader: {used20CallingMethod: " << Byte(table, 0)
         << ", version: " << Byte(table, 1) << "." << Byte(table, 2) << ", dmiRevision: " << Byte(table, 3)
         << ", length: " << length << "}";
-    tuva::Check(parsed.version >= 0x0200);
 
     std::string_view rest = table.substr(kTableHeader, length);
+    const auto address = reinterpret_cast<std::uintptr_t>(rest.data());
+    TUVA_TRACE(tuva::ModuleTracer(), 800)
+        << "smbios\tTable: (0x" << tuva::trace::hex << address << ":0x" << address + rest.size() << ")";
     while (!rest.empty()) {
         tuva::Check(rest.size() < kEntryHeader ? tuva::eInvalidSize : tuva::sOk);
         if (Byte(rest, 0) == kEndOfTable) break;
         parsed.entries.push_back(TakeEntry(rest));
-        TraceEntry(parsed.entries.back());
+        TUVA_TRACE(tuva::ModuleTracer(), 800) << "smbios\t" << parsed.entries.back();
     }
     return parsed;
 }

@@ -71,6 +71,7 @@ constexpr Command kClock{"clock", "+2h", "moves the machine's clock", [](Console
 }  // namespace
 
 extern const Command kAsk, kAnswer, kRefuse, kExit, kOtherProducts;
+extern const Command kMachine;
 extern const Command kLocale, kShortcuts;
 extern const Command kEula, kBalloon, kSilent;
 extern const Command kConnect, kDisconnect;
@@ -86,6 +87,7 @@ std::span<const Command* const> AllCommands() {
         &kLocale, &kShortcuts,
         &kEula, &kBalloon, &kSilent,
         &kConnect, &kDisconnect,
+        &kMachine,
         &kSuspend, &kWake, &kClock,
         &kRestart, &kReboot,
         &kStop,

@@ -8,6 +8,8 @@
 #include "tuva/file.h"
 #include "tuva/library.h"
 #include "tuva/paths.h"
+#include "tuva/testing.h"
+#include "winapi/known_folders.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/modules.h"
@@ -16,7 +18,7 @@
 namespace tuva::filesystem {
 namespace {
 
-struct FilesystemTest : testing::Test {
+struct FilesystemTest : ::testing::Test {
     ~FilesystemTest() override { EXPECT_EQ(machine.OpenHandles(), std::vector<std::string>()); }
     winapi::Machine machine;
 };
@@ -104,6 +106,22 @@ TEST_F(FilesystemTest, ATreeIsWalkedFolderByFolder) {
     EXPECT_EQ(CollectFiles(nullptr, u"C:\\T\\.", files), sOk);
     EXPECT_EQ(files, (std::vector<string16_t>{u"C:\\T\\sub\\deep\\f.txt", u"C:\\T\\z.txt"}));
     EXPECT_EQ(CollectFiles(nullptr, u"C:\\missing", files), ePathNotFound);
+}
+
+TEST_F(FilesystemTest, ATreeIsWrittenIntoTheTrace) {
+    machine.files().Write(u"C:\\T\\sub\\f.txt", "");
+    const auto tracer = Make<tuva::testing::RecordingTracer>();
+    TraceDirectoryContent(tracer.get(), u"C:\\T", 1);
+    TraceDirectoryContent(tracer.get(), u"C:\\missing");
+    EXPECT_EQ(tracer->lines(),
+              (std::vector<std::string>{"Directory C:\\T content is", "C:\\T\\.", "C:\\T\\..", "C:\\T\\sub",
+                                        "Total 3 items in C:\\T", "Directory C:\\missing content is",
+                                        "Enumeration failed, res = 80010103"}));
+}
+
+TEST_F(FilesystemTest, KnownFoldersHaveNumbers) {
+    EXPECT_EQ(GetFolderPath(FolderNumberFromKnownFolder(winapi::FOLDERID_Windows)), u"C:\\Windows");
+    EXPECT_EQ(Guarded(nullptr, [] { FolderNumberFromKnownFolder({}); }), eNotFound);
 }
 
 TEST_F(FilesystemTest, LongFoldersAreSearchedInTheLongForm) {

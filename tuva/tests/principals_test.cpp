@@ -8,6 +8,7 @@
 #include "tuva/exception.h"
 #include "winapi/machine.h"
 #include "winapi/machine/accounts.h"
+#include "winapi/machine/system.h"
 #include "winapi/sync.h"
 
 namespace tuva::security {
@@ -17,6 +18,20 @@ struct PrincipalsTest : testing::Test {
     ~PrincipalsTest() override { EXPECT_EQ(machine.OpenHandles(), std::vector<std::string>()); }
     winapi::Machine machine;
 };
+
+TEST_F(PrincipalsTest, ASidHasANameHoweverLongThatIs) {
+    machine.facts()->computerName = u"A-NAME-BEYOND-THE-FIRST-BUFFER";
+    PrincipalId sid;
+    string16_t name;
+    winapi::SID_NAME_USE use;
+    for (const char16_t* account : {u"BUILTIN\\Administrators", u"A-NAME-BEYOND-THE-FIRST-BUFFER\\User"}) {
+        ASSERT_EQ(GetPrincipalIdByName(account, sid, use), sOk);
+        EXPECT_EQ(GetPrincipalName(sid, name, use), sOk);
+        EXPECT_EQ(name, account);
+    }
+    ++sid.back();
+    EXPECT_TRUE(Failed(GetPrincipalName(sid, name, use)));
+}
 
 TEST_F(PrincipalsTest, WellKnownPrincipalsHaveTheirSids) {
     machine.accounts().SetDomainSid("S-1-5-21-1-2-3");

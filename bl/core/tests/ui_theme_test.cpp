@@ -31,6 +31,14 @@ TEST(UiThemeTest, IsWhatTheUserOfTheSessionChose) {
             EXPECT_EQ(GetCurrentUiThemeMode(tracer, user), mode);
         }
         EXPECT_EQ(GetCurrentUiThemeMode(tracer, {}), UiThemeMode::Light);
+
+        const tuva::windows::ImpersonationScope asUser(user);
+        EXPECT_EQ(ReadUserTheme(nullptr).currentTheme, u"Light");
+        EXPECT_EQ(ReadUserTheme(nullptr).theme, u"");
+        machine.registry().SetText(key, u"Theme", u"Dark");
+        EXPECT_EQ(ReadUserTheme(nullptr).theme, u"Dark");
+        machine.registry().SetNumber(key, u"Theme", 1);
+        EXPECT_THROW(ReadUserTheme(nullptr), tuva::CheckResultFailedException);
     }
     EXPECT_EQ(machine.OpenHandles(), std::vector<std::string>());
 }

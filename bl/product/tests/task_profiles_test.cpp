@@ -1,12 +1,11 @@
 #include "bl/product/task_profiles.h"
 
-#include <gtest/gtest.h>
+#include <latch>
 
 #include "bl/core/package.h"
 #include "host/ostrel.h"
-#include "host/service_locator.h"
 #include "ostrel/records/bl_settings.h"
-#include "winapi/machine.h"
+#include "testing/logic_test.h"
 
 namespace bl::product {
 extern const product_platform::ServiceObject kTuvaTmProvider;
@@ -15,7 +14,7 @@ namespace {
 
 using namespace tuva;
 
-class TaskProfilesTest : public testing::Test {
+class TaskProfilesTest : public vesp::LogicTest {
 protected:
     TaskProfilesTest() {
         framework.AddServices(*locator);
@@ -29,51 +28,83 @@ protected:
         framework.AddProfile("Protection", profile);
         locator->Add(kTuvaTmProvider.create(*locator).As<ITaskManager2>(), ITaskManager2::kServiceKey);
     }
-    ~TaskProfilesTest() override { locator->Close(); }
+    ~TaskProfilesTest() override { Settle(); }
 
     InterfacePtr<ITaskProfile> Profile(std::string_view name) {
         InterfacePtr<ITaskProfile> profile;
         const result_t result =
-            Get<ITaskManager2>(*locator, ITaskManager2::kServiceKey)->GetTaskProfile(name, profile);
-        EXPECT_EQ(Succeeded(result), bool(profile));
+            tuva::Get<ITaskManager2>(*locator, ITaskManager2::kServiceKey)->GetTaskProfile(name, profile);
+        EXPECT_EQ(result, profile ? sOk : eNotFound);
         return profile;
     }
 
-    winapi::Machine machine;
-    const InterfacePtr<host::ServiceLocator> locator = Make<host::ServiceLocator>();
     host::OstrelFramework framework{{.locator = locator.get()}};
 };
 
 TEST_F(TaskProfilesTest, ProfilesTellTheirTextsAndStates) {
     vector_t<string8_t> names;
-    EXPECT_EQ(Get<ITaskManager2>(*locator, ITaskManager2::kServiceKey)->GetProfileNames(names), sOk);
+    const auto manager = tuva::Get<ITaskManager2>(*locator, ITaskManager2::kServiceKey);
+    EXPECT_EQ(manager->GetProfileNames(names), sOk);
     EXPECT_EQ(names, (vector_t<string8_t>{"Product", "Protection", "Backup", "Updater", "RollbackUpdate"}));
+    vector_t<TaskDescriptor> tasks;
+    EXPECT_EQ(manager->GetTaskList("updater", tasks), sOk);
+    EXPECT_THAT(tasks, ::testing::ElementsAre(::testing::FieldsAre("Updater", "updater")));
     EXPECT_FALSE(Profile("ids"));
 
     const auto backup = Profile("Backup");
     string16_t text;
-    EXPECT_EQ(backup->GetText("components", text), sOk);
+    EXPECT_EQ(backup->GetTextValue("components", text), sOk);
     EXPECT_EQ(text, u"KDB;EMU");
-    EXPECT_EQ(backup->GetText("other", text), eNotFound);
+    EXPECT_EQ(backup->GetTextValue("other", text), eNotFound);
 
     TaskSessionState state;
     EXPECT_EQ(backup->RequestState(ost::TaskRequest::Start), sOk);
-    EXPECT_EQ(backup->GetSessionState(state), sOk);
+    EXPECT_EQ(backup->GetSessionStateInfo(state), sOk);
     EXPECT_EQ(state.state, TaskSessionState::kRunning);
     EXPECT_EQ(backup->RequestState(ost::TaskRequest::Stop), sOk);
-    EXPECT_EQ(backup->GetSessionState(state), sOk);
+    EXPECT_EQ(backup->GetSessionStateInfo(state), sOk);
     EXPECT_EQ(state.state, TaskSessionState::kOver);
 }
 
 struct SwitchOff final : Implements<IProfileSwitch> {
-    result_t OnModify(bool& enabled) override { return enabled = false, sOk; }
+    result_t OnModify(bool& enabled) override { return allowed.wait(), enabled = false, sOk; }
+    std::latch allowed{1};
 };
 
-TEST_F(TaskProfilesTest, ACallbackSwitchesAProfile) {
-    EXPECT_EQ(Profile("Backup")->Modify(Make<SwitchOff>().get()), sOk);
-    bool enabled = true;
-    EXPECT_EQ(Profile("Backup")->IsEnabled(enabled), sOk);
-    EXPECT_FALSE(enabled);
+TEST_F(TaskProfilesTest, ACallbackSwitchesAProfileLater) {
+    const auto callback = Make<SwitchOff>();
+    ITaskProfile::Operation operation;
+    EXPECT_EQ(Profile("Backup")->ModifyAsync(callback.get(), operation), sOk);
+    EXPECT_EQ(operation->GetResult(), eNotReady);
+    callback->allowed.count_down();
+    EXPECT_EQ(operation->Wait(), sOk);
+    EXPECT_EQ(operation->GetResult(), sOk);
+    TaskProfileSettings settings{true};
+    EXPECT_EQ(Profile("Backup")->GetSettings(settings), sOk);
+    EXPECT_FALSE(settings.enabled);
+}
+
+struct Imported final : Implements<ITaskSettingsProvider> {
+    result_t GetSettings(ost::cCfg& configuration) override {
+        configuration.runAs.userName = u"Operator";
+        return answer;
+    }
+    result_t answer = sOk;
+};
+
+TEST_F(TaskProfilesTest, OnlyTheChosenMembersOfSettingsAreApplied) {
+    const auto imported = Make<Imported>();
+    for (const result_t answer : {eAccessDenied, sOk}) {
+        imported->answer = answer;
+        ITaskProfile::Operation operation;
+        EXPECT_EQ(Profile("Backup")->ApplySettings(ost::kRunAsMember, imported.get(), operation), sOk);
+        EXPECT_EQ(operation->Wait(), sOk);
+        EXPECT_EQ(operation->GetResult(), answer);
+        ost::cCfg stored;
+        EXPECT_EQ(framework.taskManager().GetProfileInfo("Backup", stored), ost::sOk);
+        EXPECT_EQ(stored.runAs.userName.Equals("Operator"), answer == sOk);
+        EXPECT_TRUE(stored.enabled);
+    }
 }
 
 TEST_F(TaskProfilesTest, SettingsAreModifiedInPlace) {

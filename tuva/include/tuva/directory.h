@@ -68,5 +68,8 @@ private:
 // Adds the paths of all files in the tree.
 result_t CollectFiles(ITracer* tracer, std::u16string_view folder, std::vector<string16_t>& files);
 
+// Writes the path of every entry of the tree into the trace.
+void TraceDirectoryContent(ITracer* tracer, std::u16string_view folder, std::uint32_t levels = 0xFFFFFFFF);
+
 }  // namespace filesystem
 }  // namespace tuva

@@ -5,6 +5,10 @@
 #include "tuva/string.h"
 #include "winapi/files.h"
 
+namespace winapi {
+struct GUID;
+}
+
 namespace tuva::filesystem {
 
 result_t GetFileAttributes(std::u16string_view path, std::uint32_t& attributes);
@@ -34,5 +38,7 @@ result_t GetFullPath(std::u16string_view path, string16_t& full);
 string16_t GetFullPath(std::u16string_view path);  // throws SystemException
 // A folder that the shell knows by number (CSIDL), as it is for the token or else the caller. Throws.
 string16_t GetFolderPath(int folder, winapi::HANDLE token = {});
+// That number for a FOLDERID. Throws 0x8000004C for those that the product has no use for.
+int FolderNumberFromKnownFolder(const winapi::GUID& folder);
 
 }  // namespace tuva::filesystem

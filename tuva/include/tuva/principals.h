@@ -24,6 +24,10 @@ result_t GetWellKnownPrincipalSid(WellKnownPrincipal kind, PrincipalId& sid);
 
 // "User", "BUILTIN\Users". A name that the computer has too means the user.
 result_t GetPrincipalIdByName(std::u16string_view name, PrincipalId& sid, winapi::SID_NAME_USE& use);
+// Whatever the system takes the name for. Asks so many times when the name of the domain keeps growing.
+result_t LookUpAccount(std::u16string_view name, int attempts, PrincipalId& sid, winapi::SID_NAME_USE& use);
+// "BUILTIN\Users"
+result_t GetPrincipalName(const PrincipalId& sid, string16_t& name, winapi::SID_NAME_USE& use);
 result_t ConvertPrincipalIdToString(const PrincipalId& sid, string16_t& text);
 result_t SidToString(const PrincipalId& sid, string8_t& text);
 

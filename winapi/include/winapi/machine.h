@@ -19,6 +19,7 @@ namespace winapi {
 
 class Accounts;
 class Clock;
+class Disks;
 class Files;
 class Memory;
 class Modules;
@@ -61,6 +62,7 @@ public:
 
     Accounts& accounts();
     Clock& clock();
+    Disks& disks();
     Files& files();
     Memory& memory();
     Modules& modules();

@@ -22,9 +22,13 @@ struct RegistryMonitorThreads : testing::Test {
     }
 
     std::uint32_t Watch(const char* path, KeyOperationMode mode, std::uint32_t flags) {
+        return Watch({path, [this] { Count(); }, flags, mode});
+    }
+    std::uint32_t Watch(const RegistryObserverParams& params) {
+        const int armings = machine.Calls("RegNotifyChangeKeyValue");
         std::uint32_t id = 0;
-        EXPECT_EQ(monitor->AddObserver({path, [this] { Count(); }, flags, mode}, &id), tuva::sOk);
-        Armed();
+        EXPECT_EQ(monitor->AddObserver(params, &id), tuva::sOk);
+        AwaitArmings(armings + 1);
         return id;
     }
     void Count() {
@@ -39,9 +43,10 @@ struct RegistryMonitorThreads : testing::Test {
         EXPECT_EQ(calls, wanted);
     }
     // The monitor arms new observers by itself: its next wait tells that it has.
-    void Armed() {
-        while (machine.Calls("RegNotifyChangeKeyValue") == armings) std::this_thread::yield();
-        armings = machine.Calls("RegNotifyChangeKeyValue");
+    void AwaitArmings(int armings) {
+        while (machine.Calls("RegNotifyChangeKeyValue") < armings ||
+               tracer->lines().back().find("Starting waiting") == std::string::npos)
+            std::this_thread::yield();
     }
 
     winapi::Machine machine;
@@ -52,7 +57,6 @@ struct RegistryMonitorThreads : testing::Test {
     std::mutex mutex;
     std::condition_variable changed;
     int calls = 0;
-    int armings = 0;
 };
 
 TEST_F(RegistryMonitorThreads, TellsOfWhatIsAskedFor) {
@@ -80,6 +84,50 @@ TEST_F(RegistryMonitorThreads, AnAwaitedKeyIsToldOfOnceWhenItComesAndGoes) {
     Await(4);
 }
 
+TEST_F(RegistryMonitorThreads, AKeyThatIsBackBeforeTheCallbackIsWatchedAgain) {
+    constexpr char16_t kKey[] = u"HKLM\\Software\\Product";
+    Watch("HKLM\\Software\\Product", KeyOperationMode::WaitForCreation, NotifyValueChanges);
+    machine.Before("RegNotifyChangeKeyValue", [&] { machine.registry().Create(kKey); });
+    machine.registry().Delete(kKey);
+    Await(1);
+    machine.registry().SetNumber(kKey, u"v", 1);
+    Await(2);
+}
+
+TEST_F(RegistryMonitorThreads, AKeyThatComesWhileItsAncestorIsArmedIsNotLost) {
+    machine.Before("RegNotifyChangeKeyValue", [&] { machine.registry().Create(u"HKLM\\Software\\A\\B"); });
+    Watch("HKLM\\Software\\A\\B", KeyOperationMode::WaitForCreation, NotifyValueChanges);
+    Await(1);
+    EXPECT_EQ(monitor->Shutdown(), tuva::sOk);
+    Await(1);
+}
+
+TEST_F(RegistryMonitorThreads, NoObserversEndHoldsUpTheOthers) {
+    constexpr char kPath[] = "HKLM\\Software\\Product";
+    std::uint32_t own = 0;
+    const auto leave = [&] {
+        EXPECT_EQ(monitor->DeleteObserverAndWait(own), tuva::sOk);
+        Count();
+    };
+    own = Watch({kPath, leave, NotifyValueChanges});
+    Watch({kPath, [] { throw std::runtime_error("no"); }, NotifyValueChanges});
+    const std::uint32_t unarmed = Watch(kPath, KeyOperationMode::Open, 0x1);
+    const std::uint32_t orphan = Watch("HKLM\\Software\\Gone", KeyOperationMode::Create, NotifyValueChanges);
+    Watch(kPath, KeyOperationMode::Open, NotifyValueChanges);
+    EXPECT_EQ(monitor->DeleteObserverAndWait(unarmed), tuva::eNotFound);
+
+    machine.registry().Delete(u"HKLM\\Software\\Gone");
+    Await(1);
+    machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 1);
+    Await(3);
+    machine.registry().SetNumber(u"HKLM\\Software\\Gone", u"v", 1);
+    machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 2);
+    Await(4);
+    EXPECT_EQ(monitor->Shutdown(), tuva::sOk);
+    EXPECT_EQ(monitor->DeleteObserverAndWait(orphan), tuva::sOk);
+    Await(4);
+}
+
 TEST_F(RegistryMonitorThreads, WrongObserversAreRefusedAndTheRestServed) {
     const auto add = [&](const char* path, std::uint32_t flags, KeyOperationMode mode) {
         return monitor->AddObserver({path, [this] { Count(); }, flags, mode}, nullptr);
@@ -90,9 +138,9 @@ TEST_F(RegistryMonitorThreads, WrongObserversAreRefusedAndTheRestServed) {
     EXPECT_TRUE(Failed(add("HKLM\\None\\A", NotifyNameChanges, KeyOperationMode::WaitForCreation)));
     for (int i = 0; i < 62; ++i)
         EXPECT_EQ(add("HKLM\\Software\\Product", NotifyValueChanges, KeyOperationMode::Create), tuva::sOk);
+    AwaitArmings(62);
     EXPECT_EQ(add("HKLM\\Software\\Product", NotifyValueChanges, KeyOperationMode::Open),
               tuva::eInsufficientResources);
-    while (machine.Calls("RegNotifyChangeKeyValue") < 62) std::this_thread::yield();
     machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 1);
     Await(62);
 }

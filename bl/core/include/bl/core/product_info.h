@@ -56,6 +56,8 @@ public:
     tuva::string16_t GetProductDataKeyPath() const;  // below HKEY_LOCAL_MACHINE
     // Empty when there is no such text.
     tuva::string16_t ReadEnvironmentValue(std::u16string_view name) const;
+    // As a decimal number; `otherwise` when there is no such text.
+    std::uint32_t GetUInt32(std::u16string_view name, std::uint32_t otherwise) const;
     // Unknown names disappear. False when the text refers to nothing.
     bool ExpandEnvironmentStrings(std::u16string_view text, tuva::string16_t& expanded) const;
     // The value of a name, or the expansion of a text with references.

@@ -12,4 +12,11 @@ enum class UiThemeMode : std::uint32_t { Light = 0, Dark = 1 };
 UiThemeMode GetCurrentUiThemeMode(const tuva::InterfacePtr<tuva::ITracer>& tracer,
                                   const tuva::windows::AccessToken& user);
 
+struct UserTheme {
+    tuva::string16_t currentTheme;  // what he gets by default
+    tuva::string16_t theme;         // what he chose; empty when nothing
+};
+// Of the user whom the thread acts for. Throws when it can't be read.
+UserTheme ReadUserTheme(tuva::ITracer* tracer);
+
 }  // namespace product_platform

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "ostrel/blob.h"
+#include "ostrel/records/config.h"
 #include "ostrel/task_manager.h"
 #include "tuva/service_locator.h"
 
@@ -18,28 +19,56 @@ struct TaskSessionState {
     std::uint32_t reason = kStopped;
 };
 
+struct TaskProfileSettings {
+    bool enabled = false;
+    std::uint32_t level = 0;
+};
+
+// A change that was asked for. It is made whether or not anybody keeps this.
+struct IProfileOperation : tuva::IObject {
+    virtual tuva::result_t Wait() = 0;
+    virtual tuva::result_t GetResult() = 0;  // 0x80000063 until it is over
+};
+
+// These two are called later, on another thread, and must not own the profile or its task manager.
 struct IProfileSwitch : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5AE6BC1A};
     virtual tuva::result_t OnModify(bool& enabled) = 0;
 };
+struct ITaskSettingsProvider : tuva::IObject {
+    virtual tuva::result_t GetSettings(ost::cCfg& configuration) = 0;
+};
 
 struct ITaskProfile : tuva::IObject {
+    using Operation = tuva::InterfacePtr<IProfileOperation>;
+    using Modifier = std::function<tuva::result_t(ost::Blob& configuration)>;  // an ost::cCfg, as bytes
+
     // 0x8000004C when the profile has no such text.
-    virtual tuva::result_t GetText(std::string_view name, tuva::string16_t& text) = 0;
-    virtual tuva::result_t IsEnabled(bool& enabled) = 0;
-    virtual tuva::result_t GetSessionState(TaskSessionState& state) = 0;
+    virtual tuva::result_t GetTextValue(std::string_view name, tuva::string16_t& text) = 0;
+    virtual tuva::result_t GetSettings(TaskProfileSettings& settings) = 0;
+    virtual tuva::result_t GetSessionStateInfo(TaskSessionState& state) = 0;
     virtual tuva::result_t RequestState(ost::TaskRequest request) = 0;
     // Asks the callback whether the profile shall be enabled.
-    virtual tuva::result_t Modify(IProfileSwitch* callback) = 0;
-    // The configuration, an ost::cCfg, as bytes.
-    virtual tuva::result_t GetConfig(ost::Blob& config) = 0;
-    virtual tuva::result_t SetConfig(const ost::Blob& config) = 0;
+    virtual tuva::result_t ModifyAsync(IProfileSwitch* callback, Operation& operation) = 0;
+    // The options say which members of the configuration count: ost::ConfigMember.
+    virtual tuva::result_t ApplySettings(std::uint32_t options, ITaskSettingsProvider* provider,
+                                         Operation& operation) = 0;
+    // At once. A modifier that fails changes nothing.
+    virtual tuva::result_t ModifyConfiguration(const Modifier& modify) = 0;
+};
+
+struct TaskDescriptor {
+    tuva::string8_t taskName;
+    tuva::string8_t taskType;
 };
 
 struct ITaskManager2 : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x1DD70F8C};
     static constexpr std::uint32_t kServiceKey = 0x28150FCA;
+    // Of one type; all for an empty one.
+    virtual tuva::result_t GetTaskList(std::string_view type, tuva::vector_t<TaskDescriptor>& tasks) = 0;
     virtual tuva::result_t GetProfileNames(tuva::vector_t<tuva::string8_t>& names) = 0;
+    // 0x8000004C for an unknown name.
     virtual tuva::result_t GetTaskProfile(std::string_view name,
                                           tuva::InterfacePtr<ITaskProfile>& profile) = 0;
 };

@@ -27,8 +27,8 @@ struct RegistryObserverParams {
     KeyOperationMode keyOperationMode = KeyOperationMode::Open;
 };
 
-// All callbacks run on the monitor's own thread, one at a time. DeleteObserverAndWait, Shutdown and the last
-// Release wait for it, so they are not for callbacks.
+// All callbacks run on the monitor's own thread, one at a time. A callback may add and delete observers, its
+// own too. Shutdown and the last Release wait for the thread, so they are not for callbacks.
 struct IRegistryMonitor : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xFBBA7C9B};
     virtual tuva::result_t Shutdown() = 0;

@@ -1,0 +1,34 @@
+// Where the texts of agreements lie.
+#pragma once
+
+#include <optional>
+
+#include "bl/agreements/agreements_manager.h"
+
+namespace bl::agreements {
+
+struct AgreementFilter {
+    enum Type : std::uint32_t { ById = 0, LastAccepted = 1, ByIdAndVersion = 2 };
+
+    Type type = ById;
+    tuva::string8_t id;
+    std::optional<tuva::string8_t> version;
+};
+
+// Of the agreements service, asked for with its key.
+struct IAgreementsPath : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x429E242A};
+    static constexpr std::uint32_t kServiceKey = 0xD7187292;
+    // After a failure the path may be that of a folder.
+    virtual tuva::result_t FindAgreementPath(std::u16string_view documents, std::u16string_view localization,
+                                             const licensing::agreements::AgreementDescription& agreement,
+                                             std::u16string_view productType, tuva::string16_t& path) = 0;
+};
+
+struct IAgreementsPathProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xFCE4560E};
+    // In the product's language. The path is empty after a failure: 0x8000004C without such a text.
+    virtual tuva::result_t GetPath(const AgreementFilter& filter, tuva::string16_t& path) = 0;
+};
+
+}  // namespace bl::agreements

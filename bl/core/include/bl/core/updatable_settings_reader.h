@@ -1,0 +1,40 @@
+// Reads values that the server tunes:
+//
+//   if (const auto block =
+//   UpdatableSettingsReader::FromHost(locator).FindChild("HungDetectorUpdatableParams"))
+//       seconds = block->ReadUInt32("HungDetectTimeoutSec", seconds);
+#pragma once
+
+#include <optional>
+
+#include "tuva/service_locator.h"
+#include "tuva/storage.h"
+
+namespace product_platform {
+
+// One element. What is missing or unreadable throws, with its name and place, unless it may be missing.
+class UpdatableSettingsReader {
+public:
+    // The element "Settings": of what the host has got, and of the file "csprmz.xms" in a folder.
+    static UpdatableSettingsReader FromHost(tuva::IServiceLocator& locator);
+    static UpdatableSettingsReader FromFolder(tuva::IServiceLocator& locator, std::u16string_view folder);
+
+    std::optional<UpdatableSettingsReader> FindChild(std::string_view name) const;
+    UpdatableSettingsReader GetChild(std::string_view name) const;
+    std::uint32_t GetChildCount() const;
+    UpdatableSettingsReader GetChild(std::uint32_t index) const;
+
+    std::uint32_t ReadUInt32() const;  // the element's text
+    // That of a child, or else an attribute of this name.
+    std::uint32_t ReadUInt32(std::string_view name, std::uint32_t whenMissing) const;
+
+private:
+    UpdatableSettingsReader(tuva::InterfacePtr<tuva::IStorage> node, tuva::string8_t path)
+        : node_(std::move(node)), path_(std::move(path)) {}
+    void Require(tuva::result_t result, std::string_view name) const;
+
+    tuva::InterfacePtr<tuva::IStorage> node_;
+    tuva::string8_t path_;  // "Settings/Block"
+};
+
+}  // namespace product_platform

@@ -1,0 +1,48 @@
+#include "bl/core/updatable_settings_reader.h"
+
+#include "host/documents.h"
+#include "testing/logic_test.h"
+#include "tuva/text.h"
+#include "winapi/machine/files.h"
+
+namespace product_platform {
+namespace {
+
+using Reader = UpdatableSettingsReader;
+
+struct UpdatableSettingsReaderTest : vesp::LogicTest {
+    UpdatableSettingsReaderTest() {
+        Put<tuva::IXmlStorageFactory2>(tuva::Make<host::XmlStorageFactory>());
+        Put<tuva::IUpdatableSettingsSource>(tuva::Make<host::UpdatableSettingsSource>(kFile));
+    }
+    static constexpr char16_t kFile[] = u"C:\\Data\\csprmz.xms";
+};
+
+TEST_F(UpdatableSettingsReaderTest, ReadsWhatIsThereAndNamesWhatIsNot) {
+    machine.files().Write(kFile, R"(<Settings><Block Days="7" Odd="x"><Hours>24</Hours><Bad>many</Bad>
+                                    <Codes><Item>5</Item><Item>4294967295</Item></Codes></Block></Settings>)");
+    for (const Reader& root : {Reader::FromHost(*locator), Reader::FromFolder(*locator, u"C:\\Data")}) {
+        EXPECT_FALSE(root.FindChild("Other"));
+        const Reader block = root.GetChild("Block"), codes = block.GetChild("Codes");
+        EXPECT_EQ(block.ReadUInt32("Hours", 1), 24);
+        EXPECT_EQ(block.ReadUInt32("Days", 1), 7);
+        EXPECT_EQ(block.ReadUInt32("Missing", 1), 1);
+        EXPECT_THROW(block.ReadUInt32("Bad", 1), tuva::ResultCodeException);
+        EXPECT_THROW(block.ReadUInt32("Odd", 1), tuva::ResultCodeException);
+        EXPECT_EQ(codes.GetChildCount(), 2);
+        EXPECT_EQ(codes.GetChild(1).ReadUInt32(), 0xFFFFFFFF);
+        EXPECT_THROW(codes.GetChild(2), tuva::ResultCodeException);
+        EXPECT_EQ(tuva::Guarded(tracer.get(), [&] { block.GetChild("Needed"); }), tuva::eNotFound);
+        EXPECT_THAT(Traces(), testing::HasSubstr("Needed at node Settings/Block"));
+    }
+}
+
+TEST_F(UpdatableSettingsReaderTest, OtherDocumentsAreRefused) {
+    EXPECT_THROW(Reader::FromFolder(*locator, u"C:\\Data"), tuva::CheckResultFailedException);
+    machine.files().Write(kFile, "<Other/>");
+    EXPECT_THROW(Reader::FromFolder(*locator, u"C:\\Data"), tuva::CheckFailedException);
+    EXPECT_THROW(Reader::FromHost(*locator), tuva::CheckFailedException);
+}
+
+}  // namespace
+}  // namespace product_platform

@@ -1,0 +1,60 @@
+#include "bl/product/machine_id.h"
+#include "bl/product/product_locale.h"
+#include "bl/statistics/ipm_technical_usage.h"
+#include "bl/statistics/statistics_product_info.h"
+#include "testing/logic_test.h"
+#include "tuva/text.h"
+
+namespace bl::statistics {
+namespace {
+
+using namespace tuva;
+using StatisticsHelpersTest = vesp::LogicTest;
+
+struct FakeProduct final : Implements<product_platform::IBinaryMachineId, IProductLocaleManager> {
+    result_t GetMachineId(Guid& id) override { return id = {7}, sOk; }
+    result_t GetLocale(string8_t& now) override { return now = locale, locale.empty() ? eNotReady : sOk; }
+    result_t GetLocalizationList(vector_t<string8_t>&) override { return eNotImplemented; }
+    bool IsAutoLocalizationDisabled() override { return false; }
+    string8_t locale = "en-US";
+};
+
+TEST_F(StatisticsHelpersTest, ProductInfoFollowsTheLanguageAndOutlastsFailures) {
+    StatisticsProductInfo info(*locator);
+    EXPECT_TRUE(Failed(info.Initialise()));
+    const auto product = Make<FakeProduct>();
+    Put<product_platform::IBinaryMachineId>(product);
+    Put<IProductLocaleManager>(product);
+    EXPECT_EQ(info.Initialise(), sOk);
+    EXPECT_THAT(info.Get(), ::testing::FieldsAre(u"10.0.19045", u"", Guid{7}, "en-US"));
+
+    for (const char* locale : {"de", ""}) {
+        product->locale = locale;
+        EXPECT_EQ(info.UpdateDynamicData(), sOk);
+        EXPECT_EQ(info.Get().localization, "de");
+    }
+    EXPECT_THAT(Traces(), ::testing::HasSubstr("stat\tFailed to update dynamic product info"));
+}
+
+struct FakeControl final : Implements<product_platform::IStructuredFeatureUsageControl> {
+    result_t AddData(std::u16string_view source, std::u16string_view action, anydescrptr_t data) override {
+        calls += text::Utf16ToUtf8(source) + " " + text::Utf16ToUtf8(action) + " " +
+                 static_cast<const IpmStatisticRecord*>(data.object)->contentId + ";";
+        return sOk;
+    }
+    result_t Finish() override { return calls += "flush;", sOk; }
+    string8_t calls;
+};
+
+TEST_F(StatisticsHelpersTest, ActionsOnMessagesReachTheControlLater) {
+    EXPECT_EQ(IpmTechnicalUsage(nullptr, context->threadPool, true).Add(u"Toast", {}), sFalse);
+    const auto control = Make<FakeControl>();
+    for (const bool flush : {false, true}) {
+        EXPECT_EQ(IpmTechnicalUsage(control, context->threadPool, flush).Add(u"Toast", {"Ready", "c1"}), sOk);
+        Settle();
+    }
+    EXPECT_EQ(control->calls, "Toast Action c1;Toast Action c1;flush;");
+}
+
+}  // namespace
+}  // namespace bl::statistics

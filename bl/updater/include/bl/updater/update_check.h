@@ -1,0 +1,29 @@
+// What the updater says when it has asked its servers.
+#pragma once
+
+#include <optional>
+
+#include "tuva/result.h"
+
+namespace updater {
+
+struct UpdateCheckResult {
+    std::uint32_t outcome = 0;
+    tuva::result_t code = tuva::sOk;
+};
+
+struct UpdateCheckInfo {
+    std::optional<UpdateCheckResult> result;
+};
+
+// Some outcomes decide, whatever their result code is.
+constexpr bool IsSuccessfulUpdateCheck(const UpdateCheckInfo& check) {
+    if (!check.result) return false;
+    for (const std::uint32_t good : {1, 18, 19, 24})
+        if (check.result->outcome == good) return true;
+    for (const std::uint32_t bad : {2, 6, 14, 23})
+        if (check.result->outcome == bad) return false;
+    return tuva::Succeeded(check.result->code);
+}
+
+}  // namespace updater

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "winapi/base.h"
+
+namespace tuva::windows {
+
+// An exception of the system that only a debugger or a monitor of the process notices: the call returns.
+inline void RaiseResumableMarker(const char* text = nullptr) {
+    constexpr winapi::DWORD kMarker = 0x42849FC0;
+    const auto argument = reinterpret_cast<std::uintptr_t>(text);
+    winapi::RaiseException(kMarker, 0, text ? 1 : 0, &argument);
+}
+
+}  // namespace tuva::windows
