@@ -66,7 +66,7 @@ PersistentStorages::PersistentStorages(string16_t folder, InterfacePtr<ITracer> 
 
 PersistentStorages::~PersistentStorages() {
     for (const auto& [component, document] : open_)
-        std::ignore = TUVA_TRY(tracer_.get(), document->SaveChanges());
+        if (document) std::ignore = TUVA_TRY(tracer_.get(), document->SaveChanges());
 }
 
 result_t PersistentStorages::Open(ClassId component, InterfacePtr<IPersistentStorage>& storage) {
@@ -106,12 +106,17 @@ result_t NumberedValueStore::Set(std::uint32_t number, std::span<const std::uint
     return Succeeded(result) ? values->Flush() : result;
 }
 
-result_t NumberedValueStore::RestoreItems(const vector_t<string16_t>& items, bool) {
+result_t NumberedValueStore::RestoreItems(const vector_t<string16_t>& items, bool unifiedAppId) {
     const std::scoped_lock lock(mutex_);
     return Guarded(nullptr, [&] {
-        restoredItems_ = items;
-        return restoreResult_;
+        lastRestore_ = {items, unifiedAppId};
+        return restoreResult_.load();
     });
+}
+
+NumberedValueStore::Restore NumberedValueStore::lastRestore() const {
+    const std::scoped_lock lock(mutex_);
+    return lastRestore_;
 }
 
 result_t NumberedValueStore::PrepareToStop() {

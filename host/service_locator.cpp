@@ -150,7 +150,7 @@ result_t ServiceLocator::FindModuleObject(ClassId clsid, InterfaceId iid, void**
     if (!object) {
         const result_t result = CreateModuleObject(clsid, object);
         if (tuva::Failed(result)) return result;
-        if (!IsLogic(*object)) {
+        if (!IsLogic(*object) && !IsMadeForEachRequest(clsid)) {
             const auto made = object;  // the loser of a race goes outside the lock
             std::scoped_lock lock(mutex_);
             object = moduleObjects_.try_emplace(clsid, made).first->second;

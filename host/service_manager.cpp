@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/module_objects.h"
 #include "tuva/text.h"
 
 namespace host {
@@ -141,10 +142,12 @@ result_t ServiceManager::SetServiceSettings(std::u16string_view name, const any_
     return Update(*service, [&] { return Store(*service, settings); });
 }
 
-result_t ServiceManager::GetServiceList(tuva::InterfaceId, tuva::vector_t<tuva::string16_t>& names) {
+result_t ServiceManager::GetServiceList(tuva::InterfaceId iid, tuva::vector_t<tuva::string16_t>& names) {
     std::scoped_lock lock(mutex_);
     names.clear();
-    for (const auto& [clsid, service] : services_) names.emplace_back(service.definition.name);
+    for (const auto& [clsid, service] : services_)
+        if (iid == tuva::InterfaceId{} || ClassServing(iid) == clsid)
+            names.emplace_back(service.definition.name);
     return tuva::sOk;
 }
 

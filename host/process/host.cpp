@@ -51,8 +51,6 @@ Host::~Host() {
     }
     winapi::Machine::Current().accounts().OnSessionChange(nullptr);
     locator->Close();  // what is left of the module still uses the framework
-    // What was still held at the stop may own objects of the older framework.
-    std::ignore = locator->FreeUnusedServices();
     framework.reset();
     tuva::InstallModuleTracer(nullptr);
 }
@@ -74,6 +72,8 @@ void Host::Start() {
 void Host::Stop() {
     if (!std::exchange(loaded_, false)) return;
     running_ = false;
+    if (serviceControl->afterStop() == ServiceControl::AfterStop::Reboot)
+        power->Fire(&tuva::ISystemPowerEvents::OnSystemShutdown);
     framework->StopProduct();
     // After a failed start there is no product object that tells the core.
     if (core_) core_->DestroyLogic();

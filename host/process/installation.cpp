@@ -4,6 +4,7 @@
 
 #include "bl/product/product_detector.h"
 #include "tuva/datetime.h"
+#include "tuva/guid.h"
 #include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
@@ -28,15 +29,46 @@ constexpr struct {
     {u"UpdateRoot", u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Updates"},
     {u"TraceRoot", u"C:\\ProgramData\\NorvaneLab\\Logs"},
     {u"DumpRoot", u"C:\\ProgramData\\NorvaneLab\\Dumps"},
+    {u"CompanyAppDataRoot", u"C:\\ProgramData\\NorvaneLab"},
+    {u"TolkSharedData", u"C:\\ProgramData\\NorvaneLab\\Tolk"},
+    {u"PopSSIDFile", u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Bases\\popular_ssids.dat"},
+    {u"ZorlSysInfo", u"C:\\ProgramData\\NorvaneLab\\Logs\\sysinfo.xml"},
+    {u"WebView2PathWin7", u"C:\\Program Files\\Product\\WebView2\\Win7"},
+    {u"WebView2PathWin10", u"C:\\Program Files\\Product\\WebView2\\Win10"},
+    {u"UpdateConfig", u"updates/upd/updcfg2.xml"},
+    {u"ZephConfigFileName", u"zeph_config.xml"},
+    {u"ZephConfigPackedFileName", u"zeph_config.xms"},
+
     {u"ProductType", u"vesp"},
     {u"ProductName", u"Norvane VPN"},
     {u"ProductVersion", u"21.26.1.404"},
     {u"ProductStatus", u"Release"},
-    {u"PCID", u"{5B0D2C31-7E64-4F18-9A3B-62D4C8E1F970}"},
+    {u"ZivaId", u"0"},
+    {u"SourceID", u"0"},
+    {u"PcType", u"0"},
+    {u"CategoryAlias", u""},
+    {u"UpdaterAppType", u"vesp"},
+    {u"DWELRegion", u"US"},
     {u"InstallResult", u"0"},
     {u"Localization", u"en-US"},
     {u"LocalizationList", u"en-US;de;fr"},
+    {u"LocalizationAuto", u"1"},
     {u"GuiController", u"qmxui.exe"},
+
+    {u"DiscoveryUrl", u""},
+    {u"ProdDiscoveryUrl", u"https://discovery.norvane.example"},
+    {u"VpnKnownProblemUrl", u"https://norvane.example/known-problems"},
+    {u"DumpServerConfigUrl", u"https://dumps.norvane.example/config"},
+    {u"TechnicalSupportUploadUrl", u"https://support.norvane.example/upload"},
+    {u"TolkPortalUrl", u"https://my.norvane.example"},
+    {u"TolkUisUrl", u"https://uis.norvane.example"},
+    {u"TolkDisUrl", u"https://dis.norvane.example"},
+    {u"TolkDevInventoryUrl", u"https://devices.norvane.example"},
+    {u"TolkCaptchaService", u"https://uis.norvane.example/captcha"},
+    {u"TolkUisRealm", u"https://my.norvane.example/uis"},
+    {u"TolkWebPortalRealm", u"https://my.norvane.example/web"},
+    {u"TolkSsoPassiveUrl", u"https://uis.norvane.example/passive"},
+    {u"TolkSsoOpenIdUrl", u"https://uis.norvane.example/authorize"},
 };
 
 constexpr struct {
@@ -114,6 +146,11 @@ void Install() {
     if (!registry.GetText(environment, u"InstallDate"))
         registry.SetText(environment, u"InstallDate",
                          tuva::ToString16(tuva::DateTime::Now().ToEpochSeconds()));
+    for (const auto* name : {u"PCID", u"WebVisitorId"})
+        if (!registry.GetText(environment, name))
+            registry.SetText(
+                environment, name,
+                tuva::text::Cast<tuva::string16_t>("{" + tuva::FormatGuid(tuva::NewGuid()) + "}"));
     registry.Create(path(u"HKLM", vx_product::KeyOf(vx_product::id::Vesp)));
     for (const auto& [file, texts] : kTexts)
         if (!files.Exists(path(kTextsFolder, file))) files.Write(path(kTextsFolder, file), texts);

@@ -4,6 +4,7 @@
 #include "bl/core/browser_info.h"
 #include "bl/core/feature_usage_storage.h"
 #include "bl/core/scan_task_statistics.h"
+#include "bl/ipm/ipm_service.h"
 #include "bl/portal/messages.h"
 #include "bl/statistics/reports.h"
 #include "bl/updater/bases_rebuild_statistics.h"
@@ -11,7 +12,9 @@
 #include "bl/vpn_features/promotions.h"
 #include "bl/vpn_features/uninstall_event.h"
 #include "bl/wifi/insecure_wifi_decision.h"
+#include "tuva/event_reports.h"
 #include "tuva/service_settings.h"
+#include "tuva/traffic_dumper.h"
 #include "tuva/version_info.h"
 #include "tuva/vpn_client_settings.h"
 
@@ -30,6 +33,7 @@ std::vector<const tuva::SerObjDescriptor*> KnownRecords() {
     return DescriptorsOf<tuva::Version, BrowserInfo, FeatureUsageStatisticsActions, FeatureUsageSettingsItem,
                          FeatureUsageStatisticsSettings, FeatureUsageViewStatistics, TaskStatisticsStoreItem,
                          TaskStatisticsStoreItems, vesp::ProductSettings, tuva::UpdaterFacadeSettings,
+                         tuva::TrafficDumperSettings, tuva::SystemAuditBaseReport, ipm::AppConfigSettings,
                          bl::agreements::AgreementFact, bl::portal::PortalMessage,
                          bl::portal::NewDeviceMessage, bl::portal::RegisterAccountMessage,
                          bl::statistics::ErrorInfo, bl::statistics::DumpInfo, bl::statistics::UserUrlChange,

@@ -47,7 +47,8 @@ void Host::AddServices(const HostOptions& options) {
     all.Add<tuva::IServiceLocatorRegistry>(locator);
     all.Add<tuva::IGarbageCollector>(locator);
     all.Add<tuva::IUnusedServiceCollector>(locator);
-    all.Add<tuva::INumberedValueStore>(Make<NumberedValueStore>(DataFile(u"values.dat"), tracer.get()));
+    all.Add<tuva::INumberedValueStore>(values =
+                                           Make<NumberedValueStore>(DataFile(u"values.dat"), tracer.get()));
 
     all.AddAll(Make<Allocator>());
     all.AddAll(tracer);

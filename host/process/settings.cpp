@@ -4,6 +4,7 @@
 #include "host/host.h"
 #include "host/settings_object.h"
 #include "host/vpn_client.h"
+#include "tuva/traffic_dumper.h"
 
 namespace host {
 namespace {
@@ -26,6 +27,7 @@ void Host::DefineSettings() {
         vpn->Start(Cast<tuva::VpnClientSettings>(services->GetStartSettings(tuva::kVpnClientService)));
     });
     services->Define(Named(u"UpdaterFacadeProxyFactory", any_struct_t(tuva::UpdaterFacadeSettings())));
+    services->Define({u"TrafficDumper", tuva::kTrafficDumper, any_struct_t(tuva::TrafficDumperSettings())});
     services->Define(Named(u"localization_manager.LocalizationManager"));
     services->Define(Named(u"plugins.light_plugins.LightPluginFacade"));
 }

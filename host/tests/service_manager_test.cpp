@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "host/meta_info.h"
 #include "host/persistent_storage.h"
 #include "host/serializer.h"
@@ -98,6 +100,24 @@ TEST_F(ServiceManagerTest, ChangesAreStoredToldAndKept) {
     manager.reset();
     manager = Start();
     EXPECT_EQ(ServerOf(*manager), u"c");
+}
+
+TEST_F(ServiceManagerTest, ChangesAreToldInTheirOrderAndOutsideEveryLock) {
+    const auto manager = Start();
+    const auto store = [&](const char16_t* server) {
+        return manager->SetServiceSettings(u"Busy", any_struct_t(Settings{true, server}));
+    };
+    manager->Define({.name = u"Busy",
+                     .clsid = ClassId{0x78},
+                     .defaults = any_struct_t(Settings()),
+                     .deliver = [&](const any_struct_t& settings) {
+                         if (Cast<Settings>(settings).server == u"first")
+                             std::ignore = std::async(std::launch::async, store, u"second").get();
+                     }});
+    const auto sink = tuva::Make<Sink>();
+    std::ignore = manager->Subscribe(sink.get());
+    EXPECT_EQ(store(u"first"), tuva::sOk);
+    EXPECT_EQ(sink->servers, (std::vector<tuva::string16_t>{u"first", u"second"}));
 }
 
 TEST_F(ServiceManagerTest, WrongRequestsChangeNothing) {

@@ -1,6 +1,7 @@
 // What components keep over restarts of the service.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -41,16 +42,20 @@ public:
     tuva::result_t Shutdown() override;
 
     // How the next calls of RestoreItems end, and what the last one asked for.
-    void SetRestoreResult(tuva::result_t result) { restoreResult_ = result; }
-    const tuva::vector_t<tuva::string16_t>& restoredItems() const { return restoredItems_; }
+    void SetRestoreResult(tuva::result_t result) { restoreResult_.store(result); }
+    struct Restore {
+        tuva::vector_t<tuva::string16_t> items;
+        bool unifiedAppId = false;
+    };
+    Restore lastRestore() const;
 
 private:
     tuva::InterfacePtr<tuva::IStorage> values() const;  // null after the shutdown
 
     mutable std::mutex mutex_;
     tuva::InterfacePtr<tuva::IStorage> values_;
-    tuva::result_t restoreResult_ = tuva::sOk;
-    tuva::vector_t<tuva::string16_t> restoredItems_;
+    std::atomic<tuva::result_t> restoreResult_ = tuva::sOk;
+    Restore lastRestore_;
 };
 
 }  // namespace host

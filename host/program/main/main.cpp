@@ -1,4 +1,7 @@
 // vesp_host [--machine DIR] [--trace LEVEL] [COMMAND...]
+#include <fcntl.h>
+#include <sys/file.h>
+
 #include <charconv>
 #include <cstdlib>
 #include <deque>
@@ -52,6 +55,16 @@ Options Parse(int count, char** arguments) {
     return options;
 }
 
+// Until the process ends, however it does: two of them would overwrite what the other has stored.
+void LockMachine(const std::filesystem::path& folder) {
+    std::filesystem::create_directories(folder);
+    const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0) throw std::system_error(errno, std::generic_category(), folder.string());
+    if (flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
+        throw std::runtime_error("the product runs on " + folder.string() +
+                                 " already; --machine DIR takes another");
+}
+
 using AfterStop = host::ServiceControl::AfterStop;
 
 // One life of the service. It takes the commands that it runs.
@@ -59,6 +72,7 @@ AfterStop Serve(const Options& options, host::Terminal& terminal, std::deque<std
                 bool& allWorked) {
     host::Host host(host::Module::LoadBesideProgram(),
                     {options.machine / "trace.txt", options.traceLevel, &host::Terminal::Interrupt});
+    host.ReadSettingsFile(options.machine / "host.ini");
     host::Console console(host, [&](std::string_view line) { terminal.Write(line); });
     // The next command sees what this one has brought about, unless that takes long.
     const auto settled = [&](bool worked) { return host.Settle(std::chrono::seconds(1)), worked; };
@@ -78,12 +92,13 @@ AfterStop Serve(const Options& options, host::Terminal& terminal, std::deque<std
 
 int Run(const Options& options) {
     host::Terminal terminal;
+    LockMachine(options.machine);
     winapi::Machine machine({options.machine, winapi::ClockMode::Running});
     std::deque commands(options.commands.begin(), options.commands.end());
     for (bool allWorked = true;;) {
         const AfterStop next = Serve(options, terminal, commands, allWorked);
-        if (next == AfterStop::Nothing) return allWorked ? 0 : 1;
         terminal.Resume();
+        if (next == AfterStop::Nothing || terminal.IsInterrupted()) return allWorked ? 0 : 1;
         if (next == AfterStop::Reboot) {
             machine.Reboot();
             machine.accounts().LogOn(u"User", 1);

@@ -17,12 +17,14 @@
 namespace host {
 namespace {
 
-// A signal stays pending, so the descriptor is readable until Resume.
+constexpr int kOwnSignal = SIGUSR1;
+
+// Nobody reads the descriptor: it is readable while a signal is pending.
 int WatchSignals() {
     std::signal(SIGPIPE, SIG_IGN);  // a reader that has left must not keep the product from its stop
     sigset_t set;
     sigemptyset(&set);
-    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&set, signal);
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP, kOwnSignal}) sigaddset(&set, signal);
     pthread_sigmask(SIG_BLOCK, &set, nullptr);  // all later threads, too
     const int descriptor = signalfd(-1, &set, SFD_CLOEXEC);
     if (descriptor < 0) throw std::system_error(errno, std::generic_category(), "signalfd");
@@ -39,7 +41,7 @@ Terminal::~Terminal() {
 }
 
 void Terminal::Interrupt() {
-    kill(getpid(), SIGTERM);
+    kill(getpid(), kOwnSignal);
 }
 
 bool Terminal::IsInterrupted() const {
@@ -48,9 +50,11 @@ bool Terminal::IsInterrupted() const {
 }
 
 void Terminal::Resume() {
-    signalfd_siginfo signal;
-    while (IsInterrupted() && read(signals_, &signal, sizeof(signal)) > 0) {
-    }
+    sigset_t own;
+    sigemptyset(&own);
+    sigaddset(&own, kOwnSignal);
+    constexpr timespec kAtOnce{};
+    sigtimedwait(&own, nullptr, &kAtOnce);
 }
 
 int Terminal::ReadByte() {

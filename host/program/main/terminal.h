@@ -17,7 +17,7 @@ public:
     bool isInteractive() const { return interactive_; }
     static void Interrupt();  // as a signal does; any thread
     bool IsInterrupted() const;
-    void Resume();  // undoes Interrupt
+    void Resume();  // takes Interrupt back, but no signal from outside
     // Nothing at the end of the input, and once it is interrupted.
     std::optional<std::string> ReadLine();
     void Write(std::string_view line);  // any thread

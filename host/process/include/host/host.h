@@ -35,6 +35,9 @@ public:
     Host(const Module& module, const HostOptions& options);
     ~Host();  // stops the product
 
+    // Lines "Name=value", as README.md lists them; the file may be missing. Throws std::runtime_error.
+    void ReadSettingsFile(const std::filesystem::path& file);
+
     // Starts the product; throws std::runtime_error that says which step failed.
     void Start();
     // Ends it in order. Afterwards no object of the module is left, or this throws.
@@ -56,6 +59,7 @@ public:
     const tuva::InterfacePtr<Timer> timer;
     const std::unique_ptr<PersistentStorages> storages;
     tuva::InterfacePtr<ServiceManager> services;
+    tuva::InterfacePtr<NumberedValueStore> values;
     tuva::InterfacePtr<SystemInfoProvider> systemInfo;
     tuva::InterfacePtr<Events<tuva::ISystemPowerEvents>> power;
     tuva::InterfacePtr<Events<tuva::ISessionChangeEvent>> sessions;

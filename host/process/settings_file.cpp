@@ -1,0 +1,48 @@
+// What a test chooses through setters, a person chooses in a file.
+#include <charconv>
+#include <fstream>
+
+#include "host/host.h"
+#include "tuva/text.h"
+
+namespace host {
+namespace {
+
+std::uint32_t Number(std::string_view text) {
+    const bool hex = text.starts_with("0x");
+    std::uint32_t number = 0;
+    const auto [end, error] =
+        std::from_chars(text.begin() + (hex ? 2 : 0), text.end(), number, hex ? 16 : 10);
+    if (error != std::errc() || end != text.end()) throw std::runtime_error("this needs a number");
+    return number;
+}
+
+void Apply(Host& host, std::string_view line) {
+    const std::size_t sign = line.find('=');
+    if (sign == line.npos) throw std::runtime_error("write Name=value");
+    const std::string_view name = line.substr(0, sign), value = line.substr(sign + 1);
+    const auto wide = [](std::string_view text) { return tuva::text::Cast<tuva::string16_t>(text); };
+    if (name.size() > 2 && name.starts_with('%') && name.ends_with('%'))
+        return host.environment->Set(wide(name.substr(1, name.size() - 2)), wide(value));
+    if (name == "DiagnosticMode") return host.systemInfo->SetDiagnosticMode(Number(value));
+    if (name == "AdditionalSystemId") return host.systemInfo->SetAdditionalSystemId(wide(value));
+    if (name == "RunMode") return host.serviceControl->SetRunMode(Number(value));
+    if (name == "RestoreItemsResult") return host.values->SetRestoreResult(tuva::Result(Number(value)));
+    throw std::runtime_error("there is no such setting");
+}
+
+}  // namespace
+
+void Host::ReadSettingsFile(const std::filesystem::path& file) {
+    std::ifstream in(file);
+    for (std::string line; std::getline(in, line);) {
+        if (line.ends_with('\r')) line.pop_back();
+        try {
+            if (!line.empty() && !line.starts_with('#')) Apply(*this, line);
+        } catch (const std::exception& error) {
+            throw std::runtime_error(file.string() + ", \"" + line + "\": " + error.what());
+        }
+    }
+}
+
+}  // namespace host
