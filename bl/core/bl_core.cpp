@@ -17,7 +17,9 @@ using tuva::result_t;
 class BlServiceLocator final : public tuva::Implements<tuva::IServiceLocator> {
 public:
     BlServiceLocator(std::shared_ptr<factory_container> container, tuva::InterfacePtr<tuva::ITracer> tracer)
-        : container_(std::move(container)), tracer_(std::move(tracer)) {}
+        : container_(std::move(container)), tracer_(std::move(tracer)) {
+        tuva::Check(container_ != nullptr);
+    }
 
     result_t GetInterface(InterfaceId iid, std::uint32_t serviceKey, void** out) override {
         const result_t result = container_->GetInterface(iid, serviceKey, out);

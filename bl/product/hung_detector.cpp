@@ -9,11 +9,11 @@
 #include <random>
 
 #include "bl/core/product_info.h"
+#include "bl/core/updatable_settings_reader.h"
 #include "tuva/environment.h"
 #include "tuva/host_services.h"
 #include "tuva/principals.h"
 #include "tuva/registry.h"
-#include "tuva/storage.h"
 #include "tuva/text.h"
 #include "wait_chain.h"
 #include "winapi/processes.h"
@@ -80,14 +80,6 @@ void WriteLocalTime(std::span<char> text) {
     std::strftime(text.data(), text.size(), "%a %b %e %H:%M:%S %Y\n", &fields);
 }
 
-std::uint32_t ReadNumber(tuva::IStorage& node, const char* name, std::uint32_t number) {
-    auto value = tuva::variant_t::Ref(number);
-    const result_t result = node.GetValue(name, value);
-    if (Failed(result) && result != tuva::eFileNotFound)
-        throw tuva::ResultCodeException(result) << name << " at node HungDetectorUpdatableParams";
-    return number;
-}
-
 bool OneIn(std::uint32_t count) {
     return count != 0 && std::random_device()() % count == 0;
 }
@@ -111,14 +103,12 @@ void MarkHangInRegistry() {
 }  // namespace
 
 HungDetectorParameters ReadHungDetectorParameters(tuva::IServiceLocator& locator) noexcept try {
-    tuva::InterfacePtr<tuva::IStorage> tuned, settings, node;
-    tuva::Check(tuva::Get<tuva::IUpdatableSettingsSource>(locator)->GetSettings(tuned));
-    if (Failed(tuned->GetNode("Settings", settings)) ||
-        Failed(settings->GetNode("HungDetectorUpdatableParams", node)))
-        return {};
-    const std::uint32_t watched = ReadNumber(*node, "ActivityProbability", 2);
-    const std::uint32_t dumped = ReadNumber(*node, "LiveKernelDumpProbability", 2);
-    const std::uint64_t seconds = ReadNumber(*node, "HungDetectTimeoutSec", 3600);
+    const auto tuned =
+        product_platform::UpdatableSettingsReader::FromHost(locator).FindChild("HungDetectorUpdatableParams");
+    if (!tuned) return {};
+    const std::uint32_t watched = tuned->ReadUInt32("ActivityProbability", 2);
+    const std::uint32_t dumped = tuned->ReadUInt32("LiveKernelDumpProbability", 2);
+    const std::uint64_t seconds = tuned->ReadUInt32("HungDetectTimeoutSec", 3600);
 
     HungDetectorParameters parameters;
     if (OneIn(watched))

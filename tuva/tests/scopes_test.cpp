@@ -1,14 +1,28 @@
 #include <gtest/gtest.h>
 
 #include "tuva/com.h"
+#include "tuva/resumable_marker.h"
 #include "tuva/thread_priority.h"
 #include "winapi/machine.h"
+#include "winapi/machine/processes.h"
 #include "winapi/sync.h"
 
 namespace tuva::windows {
 namespace {
 
 using namespace winapi;
+
+TEST(ResumableMarkerTest, AMonitorSeesItAndTheCallReturns) {
+    Machine machine;
+    std::vector<std::vector<std::uintptr_t>> seen;
+    machine.processes().OnException([&](const RaisedException& raised) {
+        if (raised.code == 0x42849FC0) seen.push_back(raised.arguments);
+    });
+    const char text[] = "look here";
+    RaiseResumableMarker();
+    RaiseResumableMarker(text);
+    EXPECT_EQ(seen, (decltype(seen){{}, {reinterpret_cast<std::uintptr_t>(text)}}));
+}
 
 TEST(ThreadPriorityTest, ScopesGiveItBack) {
     Machine machine;

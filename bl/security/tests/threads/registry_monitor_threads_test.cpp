@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
@@ -126,6 +127,17 @@ TEST_F(RegistryMonitorThreads, NoObserversEndHoldsUpTheOthers) {
     EXPECT_EQ(monitor->Shutdown(), tuva::sOk);
     EXPECT_EQ(monitor->DeleteObserverAndWait(orphan), tuva::sOk);
     Await(4);
+}
+
+TEST_F(RegistryMonitorThreads, NobodyWaitsForAThreadThatHasDied) {
+    const std::uint32_t id = Watch("HKLM\\Software\\Product", KeyOperationMode::Open, NotifyValueChanges);
+    machine.Fail("WaitForMultipleObjects", {.error = 6, .times = 1000});
+    machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 1);
+    const auto failed = [](const std::string& line) { return line.ends_with("result: 4294967295"); };
+    while (std::ranges::none_of(tracer->lines(), failed)) std::this_thread::yield();
+    EXPECT_EQ(monitor->DeleteObserverAndWait(id), tuva::sOk);
+    EXPECT_EQ(monitor->Shutdown(), tuva::sOk);
+    EXPECT_EQ(std::ranges::count_if(tracer->lines(), failed), 1);
 }
 
 TEST_F(RegistryMonitorThreads, WrongObserversAreRefusedAndTheRestServed) {

@@ -1,8 +1,7 @@
 // Reads values that the server tunes:
 //
-//   if (const auto block =
-//   UpdatableSettingsReader::FromHost(locator).FindChild("HungDetectorUpdatableParams"))
-//       seconds = block->ReadUInt32("HungDetectTimeoutSec", seconds);
+//   const auto block = UpdatableSettingsReader::FromHost(locator).FindChild("HungDetectorUpdatableParams");
+//   if (block) seconds = block->ReadUInt32("HungDetectTimeoutSec", seconds);
 #pragma once
 
 #include <optional>
