@@ -314,7 +314,7 @@ std::optional<Entry> BalloonQueue::Offer(UiSessionId id, std::uint64_t after) {
     std::scoped_lock lock(generalLock_);
     Queue* const queue = FindQueue(id);
     if (!queue) return std::nullopt;
-    const auto next = std::ranges::upper_bound(*queue, after, {}, &Entry::number);
+    const auto next = std::ranges::find_if(*queue, [&](const Entry& entry) { return entry.number > after; });
     if (next == queue->end()) return std::nullopt;
     next->offered = true;
     return *next;
