@@ -2,6 +2,7 @@
 
 #include <editline/readline.h>
 #include <poll.h>
+#include <sys/eventfd.h>
 #include <sys/signalfd.h>
 #include <unistd.h>
 
@@ -18,6 +19,7 @@ namespace host {
 namespace {
 
 constexpr int kOwnSignal = SIGUSR1;
+constexpr char kClearLine[] = "\r\x1b[K";
 
 // Nobody reads the descriptor: it is readable while a signal is pending.
 int WatchSignals() {
@@ -34,10 +36,13 @@ int WatchSignals() {
 }  // namespace
 
 Terminal::Terminal()
-    : interactive_(isatty(STDIN_FILENO) && isatty(STDOUT_FILENO)), signals_(WatchSignals()) {}
+    : interactive_(isatty(STDIN_FILENO) && isatty(STDOUT_FILENO)),
+      signals_(WatchSignals()),
+      overwritten_(eventfd(0, EFD_CLOEXEC)) {}
 
 Terminal::~Terminal() {
     close(signals_);
+    close(overwritten_);
 }
 
 void Terminal::Interrupt() {
@@ -58,11 +63,15 @@ void Terminal::Resume() {
 }
 
 int Terminal::ReadByte() {
-    pollfd sources[] = {{signals_, POLLIN}, {STDIN_FILENO, POLLIN}};
-    while (poll(sources, std::size(sources), -1) < 0)
-        if (errno != EINTR) return EOF;
-    unsigned char byte;
-    return !sources[0].revents && read(STDIN_FILENO, &byte, 1) == 1 ? byte : EOF;
+    for (;;) {
+        pollfd sources[] = {{signals_, POLLIN}, {overwritten_, POLLIN}, {STDIN_FILENO, POLLIN}};
+        if ((poll(sources, std::size(sources), -1) < 0 && errno != EINTR) || sources[0].revents) return EOF;
+        if (eventfd_t lines; sources[1].revents && eventfd_read(overwritten_, &lines) == 0) {
+            std::cout << kClearLine << std::flush;
+            rl_forced_update_display();
+        }
+        if (unsigned char byte; sources[2].revents) return read(STDIN_FILENO, &byte, 1) == 1 ? byte : EOF;
+    }
 }
 
 int Terminal::ReadCharacter() {
@@ -103,8 +112,8 @@ std::optional<std::string> Terminal::ReadLine() {
 }
 
 void Terminal::Write(std::string_view line) {
-    if (interactive_) std::cout << "\r\x1b[K";  // over the prompt
-    std::cout << line << std::endl;
+    std::cout << (interactive_ ? kClearLine : "") + std::string(line) + "\n" << std::flush;
+    if (interactive_) eventfd_write(overwritten_, 1);
 }
 
 }  // namespace host

@@ -29,6 +29,7 @@ private:
 
     const bool interactive_;
     const int signals_;
+    const int overwritten_;  // readable when a line has taken the place of what is being typed
 };
 
 }  // namespace host
