@@ -101,22 +101,20 @@ private:
 
     std::map<UiSessionId, Queue> queues_{{kCommonQueue, {}}, {kDefaultQueue, {}}};  // none after the stop
     std::uint64_t lastNumber_ = 0;
-    bool knowsClients_ = false;
     std::atomic<bool> stopped_ = false;
 };
 
 // --- Clients ------------------------------------------------------------------------------------------
 
-// Some may have connected before this logic existed. They are asked for under the lock, so that none leaves
-// unnoticed between the answer and its use.
+// The event of a new client isn't enough: it may be older than this logic, and who hears it sooner may push
+// for that client at once. They are asked for under the lock, so that none leaves unnoticed between the
+// answer and its use.
 std::unique_lock<std::recursive_mutex> BalloonQueue::LockWithClients() {
     auto& provider = Get<pp::IUiSessionsProvider>();
     std::unique_lock lock(generalLock_);
-    if (knowsClients_) return lock;
     tuva::vector_t<UiSessionInfo> sessions;
     tuva::Check(provider.GetUiSessions(sessions));
     for (const UiSessionInfo& ui : sessions) AddClient(ui.guiId);
-    knowsClients_ = true;
     return lock;
 }
 
@@ -131,10 +129,9 @@ Queue* BalloonQueue::FindQueue(UiSessionId id) {
     return found == queues_.end() ? nullptr : &found->second;
 }
 
-result_t BalloonQueue::OnUiConnected(const UiSessionInfo& ui) {
+result_t BalloonQueue::OnUiConnected(const UiSessionInfo&) {
     return Guarded([&] {
         const auto lock = LockWithClients();
-        AddClient(ui.guiId);
         return AnnounceLater();
     });
 }

@@ -80,6 +80,16 @@ TEST_F(BalloonQueueTest, HandsOutACopyWithItsOwnerToAClientThatCameFirst) {
                 ElementsAre(testing::Pair(kFirst, nullptr), testing::Pair(kFirst, owner.get())));
 }
 
+TEST_F(BalloonQueueTest, KeepsAGreetingFromWhoHeardOfAClientSooner) {
+    Connect(kFirst);
+    screens->connected.push_back({.guiId = kSecond});
+    Push(1, kSecond);
+    Push(2, kEveryone);
+    Settle();
+    Fire(&IUiSessionEvents::OnUiConnected, UiSessionInfo{.guiId = kSecond});
+    EXPECT_EQ(Shown(kSecond), (Ids{1, 2}));
+}
+
 TEST_F(BalloonQueueTest, TheCommonQueueWaitsForAnActiveSession) {
     machine.accounts().SetConnected(1, false);
     Connect(kFirst);
