@@ -1,7 +1,7 @@
 // What the user has agreed to.
 #pragma once
 
-#include "tuva/datetime.h"
+#include "bl/agreements/agreements_manager.h"
 #include "tuva/events.h"
 #include "tuva/service_locator.h"
 
@@ -9,12 +9,7 @@ namespace bl::agreements {
 
 inline constexpr std::string_view kEula = "Eula";  // the licence agreement
 
-struct AgreementAcceptanceFact {
-    tuva::string8_t agreementId;
-    tuva::DateTime modificationTime;
-    bool accepted = false;
-    tuva::string8_t version;
-};
+using licensing::agreements::AgreementAcceptanceFact;
 
 struct IAgreementFactRegisteredEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2A5B6F2F};
