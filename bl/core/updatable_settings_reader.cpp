@@ -21,7 +21,8 @@ bool IsMissing(result_t result) {
 Reader Reader::FromHost(IServiceLocator& locator) {
     InterfacePtr<IStorage> tuned, root;
     Check(Get<IUpdatableSettingsSource>(locator)->GetSettings(tuned));
-    Check(Succeeded(tuned->GetNode(kRoot, root)));
+    if (Failed(tuned->GetNode(kRoot, root)))
+        throw CheckFailedException() << "The updatable settings have no node " << kRoot;
     return {root, kRoot};
 }
 
@@ -31,12 +32,13 @@ Reader Reader::FromFolder(IServiceLocator& locator, std::u16string_view folder) 
     PathAppend(path, u"csprmz.xms");
     TUVA_TRACE(ModuleTracer(), 700) << "Try open squeezed file " << path;
     InterfacePtr<IIO> file;
-    Check(File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file));
+    const result_t opened = File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file);
+    if (Failed(opened)) throw CheckResultFailedException(opened) << "Can't open " << path;
     InterfacePtr<IStorage> root;
     Check(Get<IXmlStorageFactory2>(locator)->CreateXmlStorageFromIO(file.get(), true, root));
     string8_t name;
     Check(root->GetName(name));
-    Check(name == kRoot);
+    if (name != kRoot) throw CheckFailedException() << "The root of " << path << " is not " << kRoot;
     return {root, kRoot};
 }
 

@@ -133,7 +133,7 @@ TEST_F(DocumentsTest, TheServerTunesSettingsThroughAFile) {
     const auto source = Make<UpdatableSettingsSource>(u"C:\\tuned.xml");
     InterfacePtr<IStorage> root, settings;
     EXPECT_EQ(source->GetSettings(root), sOk);
-    EXPECT_EQ(root->GetNode("Settings", settings), ePathNotFound);
+    EXPECT_EQ(root->GetNode("Settings", settings), sOk);
     machine.files().Write(u"C:\\tuned.xml", "<Settings><Block timeout='5'/></Settings>");
     EXPECT_EQ(source->GetSettings(root), sOk);
     EXPECT_EQ(root->GetNode("Settings", settings), sOk);

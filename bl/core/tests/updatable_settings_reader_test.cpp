@@ -38,10 +38,13 @@ TEST_F(UpdatableSettingsReaderTest, ReadsWhatIsThereAndNamesWhatIsNot) {
 }
 
 TEST_F(UpdatableSettingsReaderTest, OtherDocumentsAreRefused) {
+    EXPECT_FALSE(Reader::FromHost(*locator).FindChild("Block"));  // nothing is tuned yet
     EXPECT_THROW(Reader::FromFolder(*locator, u"C:\\Data"), tuva::CheckResultFailedException);
     machine.files().Write(kFile, "<Other/>");
     EXPECT_THROW(Reader::FromFolder(*locator, u"C:\\Data"), tuva::CheckFailedException);
     EXPECT_THROW(Reader::FromHost(*locator), tuva::CheckFailedException);
+    std::ignore = tuva::Guarded(tracer.get(), [&] { Reader::FromHost(*locator); });
+    EXPECT_THAT(Traces(), testing::HasSubstr("have no node Settings. At "));
 }
 
 }  // namespace
