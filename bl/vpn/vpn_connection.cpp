@@ -4,6 +4,7 @@
 // Requests run on their callers' threads. What the facade reports goes through the pipeline, which alone
 // changes the state and tells the subscribers. The general lock is held while the facade is called, so that
 // no report is worked off before the request that caused it is on record; it is never held during a wait.
+// A reconnection has such a wait in its middle; whatever is asked for meanwhile replaces it.
 #include "bl/vpn/vpn_connection.h"
 
 #include "bl/agreements/agreements_service.h"
@@ -26,7 +27,14 @@ using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IVpnConnectionEvents
 
 constexpr std::uint32_t kBlockTrafficTimeoutMs = 30'000;
 
-bool ShouldReconnect(const ConnectionSettings& request, const ConnectionInfo& now) {
+// A request that waits for the old tunnel to go down.
+struct Reconnection {
+    ConnectionSettings request;
+    bool withNewConnection = false;
+};
+
+// `now` is the connection that there is, or the request for one.
+bool ShouldReconnect(const ConnectionSettings& request, const auto& now) {
     switch (request.reconnectCondition) {
         case ReconnectCondition::Force:
             return true;
@@ -85,23 +93,20 @@ public:
 
             std::scoped_lock lock(generalLock_);
             if (!info_.connectionCreated) return ConnectImpl(settings);
-            const bool reconnect = ShouldReconnect(settings, info_);
+            const bool reconnect = ShouldReconnect(settings, info_) ||
+                                   (planned_ && ShouldReconnect(settings, planned_->request));
             TUVA_TRACE(tracer(), 700)
                 << "Connection already created. Should" << (reconnect ? "" : " not") << " reconnect";
             if (!reconnect) return tuva::sFalse;
-            PushTask(
-                [this, settings, anew = NeedsNewConnection(settings, info_)] { Reconnect(settings, anew); });
+            PlanReconnection(settings);
             return tuva::sOk;
         });
     }
 
     result_t Disconnect(const DisconnectSettings& settings) override {
-        return Guarded([&] {
-            const bool done = settings.holdTrafficLeakPrevention && Info().trafficLeakPrevention
-                                  ? TUVA_EXPECT(tracer(), BlockInternetTrafficSync())
-                                  : TUVA_EXPECT(tracer(), DisconnectSync(settings));
-            return done ? tuva::sOk : tuva::eUnspecifiedError;
-        });
+        Lock lock(generalLock_);
+        planned_.reset();
+        return DisconnectImpl(settings, std::move(lock));
     }
 
     result_t GetConnectionInfo(ConnectionInfo& info) override {
@@ -141,6 +146,7 @@ public:
     // The facade gives up its connection now, and will never report what callers wait for.
     result_t OnGoingToStop() override {
         std::scoped_lock lock(generalLock_);
+        planned_.reset();
         disconnected_.SetForGood();
         trafficBlocked_.SetForGood();
         return tuva::sOk;
@@ -152,6 +158,8 @@ public:
     }
 
 private:
+    using Lock = std::unique_lock<decltype(generalLock_)>;
+
     facade::IVpnConnectionController& Facade() { return Get<facade::IVpnConnectionController>(); }
 
     ConnectionInfo Info() {
@@ -200,12 +208,13 @@ private:
         return TUVA_TRY(tracer(), settingsProvider->GetSettings(settings, connectionSettings));
     }
 
+    // Under the general lock.
     result_t ConnectImpl(const ConnectionSettings& settings) {
         facade::ConnectionSettings connectionSettings;
         if (const result_t result = GetFacadeSettings(settings, connectionSettings); Failed(result))
             return result;
 
-        std::scoped_lock lock(generalLock_);
+        planned_.reset();
         SecureLastReport();
         RecordRequest(info_, settings, connectionSettings);
         if (const result_t result = Facade().Connect(connectionSettings); Failed(result))
@@ -225,17 +234,52 @@ private:
             std::ignore = OnStateChanged(last->state, last->stateReason, endOfLifeText_);
     }
 
-    void Reconnect(const ConnectionSettings& settings, bool withNewConnection) {
-        const DisconnectSettings disconnectSettings{.actionReason = settings.scenario,
-                                                    .holdTrafficLeakPrevention = !withNewConnection};
-        if (Failed(TUVA_TRY(tracer(), Disconnect(disconnectSettings)))) return;
-        std::ignore = TUVA_TRY(tracer(), ConnectImpl(settings));
+    // One that is under way gets the newer request. A second task would find the traffic blocked already, and
+    // give up.
+    void PlanReconnection(const ConnectionSettings& settings) {
+        if (!planned_) {
+            const auto reconnection = std::make_shared<Reconnection>();
+            PushTask([this, reconnection] { Reconnect(*reconnection); });
+            planned_ = reconnection;
+        }
+        planned_->request = settings;
+        planned_->withNewConnection |= NeedsNewConnection(settings, info_);
     }
 
-    // --- Disconnecting
+    void Reconnect(const Reconnection& reconnection) {
+        Lock lock(generalLock_);
+        while (planned_.get() == &reconnection) {
+            const bool hold = !reconnection.withNewConnection;
+            const result_t down = TraceFailure(tracer(),
+                                               DisconnectImpl({.actionReason = reconnection.request.scenario,
+                                                               .holdTrafficLeakPrevention = hold},
+                                                              std::move(lock)),
+                                               "Disconnect(disconnectSettings)");
+            lock = Lock(generalLock_);
+            if (planned_.get() != &reconnection) return;
+            if (hold && reconnection.withNewConnection)
+                continue;  // a newer request needs more than the block
 
-    bool DisconnectSync(const DisconnectSettings& settings) {
-        std::unique_lock lock(generalLock_);
+            planned_.reset();
+            const ConnectionSettings& settings = reconnection.request;
+            if (Succeeded(down)) std::ignore = TUVA_TRY(tracer(), ConnectImpl(settings));
+        }
+    }
+
+    // --- Disconnecting: each takes over the general lock, to give it up before it waits
+
+    result_t DisconnectImpl(const DisconnectSettings& settings, Lock lock) {
+        return Guarded([&] {
+            const bool done = settings.holdTrafficLeakPrevention && info_.trafficLeakPrevention
+                                  ? tuva::Expect(tracer(), BlockInternetTrafficSync(std::move(lock)),
+                                                 "BlockInternetTrafficSync()")
+                                  : tuva::Expect(tracer(), DisconnectSync(settings, std::move(lock)),
+                                                 "DisconnectSync(settings)");
+            return done ? tuva::sOk : tuva::eUnspecifiedError;
+        });
+    }
+
+    bool DisconnectSync(const DisconnectSettings& settings, Lock lock) {
         TUVA_TRACE(tracer(), 700) << "DisconnectImpl " << settings;
         if (IsOff()) {
             TUVA_TRACE(tracer(), 800) << "No need disconnect";
@@ -256,9 +300,8 @@ private:
         return Succeeded(started);
     }
 
-    bool BlockInternetTrafficSync() {
+    bool BlockInternetTrafficSync(Lock lock) {
         TUVA_TRACE(tracer(), 700) << "Try blocking internet traffic";
-        std::unique_lock lock(generalLock_);
         if (!tuva::Expect(tracer(), IsConnected(info_.state), "IsConnected(m_connectionInfo)")) return false;
         if (Failed(
                 TraceFailure(tracer(), Facade().BlockInternetTraffic(),
@@ -330,6 +373,7 @@ private:
     // Under the general lock:
     ConnectionInfo info_;
     tuva::string8_t endOfLifeText_;
+    std::shared_ptr<Reconnection> planned_;  // null: its task, if it still runs, does no more
     Milestone disconnected_;
     Milestone trafficBlocked_;
 };

@@ -40,7 +40,6 @@ struct Agreements final : tuva::Implements<agreements::IAgreementsService> {
 struct SettingsProvider final : tuva::Implements<IVpnConnectionSettingsProvider> {
     result_t GetSettings(const ConnectionSettings& request,
                          vpn_client_facade::ConnectionSettings& out) override {
-        if (onCall) onCall();
         out = settings;
         out.outLocationRegion = request.location.substr(0, 2);
         if (request.location == "us_New_York") out.outLocationId = "us-nyc";
@@ -50,7 +49,6 @@ struct SettingsProvider final : tuva::Implements<IVpnConnectionSettingsProvider>
     }
     vpn_client_facade::ConnectionSettings settings;
     result_t result = sOk;
-    std::function<void()> onCall;
 };
 
 struct Decider final : tuva::Implements<IConnectionDecider> {
@@ -143,9 +141,10 @@ struct VpnConnectionTest : LogicTest {
         return std::async(std::launch::async, [this, settings] { return vpn->Disconnect(settings); });
     }
     // Only the traces tell that a caller has got as far as its wait.
-    void AwaitDisconnecting() {
-        while (Traces().find("Disconnecting started") == std::string::npos) std::this_thread::yield();
+    void AwaitTrace(std::string_view text) {
+        while (Traces().find(text) == std::string::npos) std::this_thread::yield();
     }
+    void AwaitDisconnecting() { AwaitTrace("Disconnecting started"); }
     void GoToStop() {
         stopping = true;
         Fire(&product_platform::IGoingToStopEvent::OnGoingToStop);
@@ -455,23 +454,64 @@ TEST_F(VpnConnectionTest, TheLateReportOfAnOldConnectionDoesNotEndTheNewOne) {
     EXPECT_EQ(vpn->ConnectAsync({}), sFalse);
 }
 
-TEST_F(VpnConnectionTest, AReconnectionDoesNotSwallowTheReportThatAnotherCallerWaitsFor) {
-    provider->settings.trafficLeakPrevention = true;
-    Connect({.location = "fr"});
-    std::latch halfway(1), goOn(1);
-    provider->onCall = [&] { halfway.count_down(), goOn.wait(); };
-    ASSERT_EQ(vpn->ConnectAsync({.location = "us", .reconnectCondition = ReconnectCondition::LocationDiffer}),
-              sOk);
-    halfway.wait();
-    {
-        const Jam jam(*client);
-        auto waiting = DisconnectAside();
-        AwaitDisconnecting();
-        goOn.count_down();
-        EXPECT_EQ(waiting.get(), sOk);
+TEST_F(VpnConnectionTest, ANewConnectionDoesNotSwallowTheReportThatAnotherCallerWaitsFor) {
+    client->Change([](VpnSetup& setup) { setup.connectFailure = Reason::NetworkError; });
+    ASSERT_EQ(vpn->ConnectAsync({}), sOk);
+    Later();
+    // The connection is known to have ended, but its reports are still coming in.
+    ASSERT_EQ(Get<tuva::IVpnServiceConnectionEvents>()->OnStateChanged(State::Connecting, {}, ""), sOk);
+    Settle();
+
+    const Jam jam(*client);
+    auto waiting = DisconnectAside();
+    AwaitDisconnecting();
+    EXPECT_EQ(vpn->ConnectAsync({}), sOk);
+    EXPECT_EQ(waiting.get(), sOk);
+}
+
+// A reconnection from "fr" to "us" waits for the old tunnel to go down; with the kill switch or without.
+struct OvertakenReconnectionTest : VpnConnectionTest, testing::WithParamInterface<bool> {
+    OvertakenReconnectionTest() {
+        provider->settings.trafficLeakPrevention = GetParam();
+        Connect({.location = "fr"});
+        jam.emplace(*client);
+        EXPECT_EQ(Ask("us"), sOk);
+        AwaitTrace(GetParam() ? "Try blocking" : "Disconnecting started");
     }
-    EXPECT_THAT(Later(), ElementsAre("request", "TrafficLeakPrevention", "Disconnected", "Connecting",
-                                     "Connected to us"));
+    result_t Ask(const char* location, ReconnectCondition condition = ReconnectCondition::LocationDiffer) {
+        return vpn->ConnectAsync({.location = location, .reconnectCondition = condition});
+    }
+    Lines GoOn() {
+        jam.reset();
+        Lines heard = Later();
+        std::erase(heard, "request");
+        return heard;
+    }
+    const std::string down = GetParam() ? "TrafficLeakPrevention" : "Disconnected";
+    std::optional<Jam> jam;
+};
+INSTANTIATE_TEST_SUITE_P(KillSwitch, OvertakenReconnectionTest, testing::Bool());
+
+TEST_P(OvertakenReconnectionTest, ALaterDisconnectionKeepsTheVpnOff) {
+    auto waiting = DisconnectAside({ConnectionScenario::PowerOff});
+    AwaitTrace("Action reason: PowerOff");
+    EXPECT_THAT(GoOn(), ElementsAre(down, "Disconnected"));
+    EXPECT_EQ(waiting.get(), sOk);
+    EXPECT_EQ(client->tunnel()->state, State::Disconnected);
+}
+
+TEST_P(OvertakenReconnectionTest, TheNewestRequestWinsEvenIfItLeadsBack) {
+    EXPECT_EQ(Ask("nl"), sOk);
+    EXPECT_EQ(Ask("fr"), sOk);
+    EXPECT_EQ(Ask("de", ReconnectCondition::None), sFalse);
+    EXPECT_THAT(GoOn(), ElementsAre(down, "Connecting", "Connected to fr"));
+}
+
+TEST_P(OvertakenReconnectionTest, AForcedRequestGetsItsNewConnectionThoughItIsReplaced) {
+    EXPECT_EQ(Ask("de", ReconnectCondition::Force), sOk);
+    EXPECT_EQ(Ask("nl"), sOk);
+    EXPECT_EQ(GoOn().back(), "Connected to nl");
+    EXPECT_EQ(client->orders().connectionsCreated, 2u);
 }
 
 TEST_F(VpnConnectionTest, NobodyHangsAndThePictureIsTrueWhateverCallersDo) {
