@@ -70,9 +70,9 @@ result_t ReadAtaIdentifySerial(const string16_t& drive, string8_t& serial) {
     const result_t result =
         Ask(drive, {kReadWrite, kShareReadWrite | FILE_SHARE_DELETE, SMART_RCV_DRIVE_DATA, 33}, buffer);
     if (Failed(result)) return result;
-    if (buffer.size() < 40) return tuva::eUnexpected;
+    // The beginning of a serial number is that of a whole series.
+    if (buffer.size() < kSerial + kAtaSerialLength) return tuva::eUnexpected;
     serial = std::string_view(buffer).substr(kSerial, kAtaSerialLength);
-    serial.resize(kAtaSerialLength);
     SwapBytePairs(serial);
     return tuva::sOk;
 }
@@ -107,7 +107,7 @@ result_t ReadStorageDescriptorSerial(const string16_t& drive, string8_t& serial)
 }
 
 result_t ReadScsiInquirySerial(const string16_t& drive, string8_t& serial) {
-    constexpr std::uint8_t kData = 80, kDataLength = 192, kSerialPage = 0x80;
+    constexpr std::uint8_t kData = 80, kDataLength = 192, kSerialPage = 0x80, kPageHeader = 4;
     constexpr DWORD kSize = 592;
     constexpr std::pair<std::size_t, std::uint8_t> kInquiry[] = {
         {0, 44},            // Length
@@ -128,10 +128,13 @@ result_t ReadScsiInquirySerial(const string16_t& drive, string8_t& serial) {
     const result_t result =
         Ask(drive, {kReadWrite, kShareReadWrite | FILE_SHARE_DELETE, IOCTL_SCSI_PASS_THROUGH, kSize}, buffer);
     if (Failed(result)) return result;
+    const std::size_t answered = buffer.size();
     buffer.resize(kSize);
     const std::string_view page = std::string_view(buffer).substr(kData);
-    if (static_cast<std::uint8_t>(page[1]) == kSerialPage)
-        serial = page.substr(4, static_cast<std::uint8_t>(page[3]));
+    if (static_cast<std::uint8_t>(page[1]) != kSerialPage) return tuva::sOk;
+    const std::size_t length = static_cast<std::uint8_t>(page[3]);
+    if (answered < kData + kPageHeader + length) return tuva::eUnexpected;
+    serial = page.substr(kPageHeader, length);
     return tuva::sOk;
 }
 

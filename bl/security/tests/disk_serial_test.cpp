@@ -72,4 +72,11 @@ TEST_F(DiskSerialTest, ADescriptorThatSaysNothingReadableLeadsToTheInquiry) {
     EXPECT_EQ(Serial(), "");
 }
 
+TEST_F(DiskSerialTest, AnAnswerThatEndsInsideTheSerialDoesNotCount) {
+    Refuse("2D1400");
+    machine.disks().SetAnswer(SMART_RCV_DRIVE_DATA, std::string(36, '\0') + "DWW-CCN421");
+    machine.disks().SetAnswer(IOCTL_SCSI_PASS_THROUGH, std::string(80, '\0') + "\0\x80\0\17WD-WCC4N12"s);
+    EXPECT_EQ(Serial(eUnexpected), "");
+}
+
 }  // namespace
