@@ -6,6 +6,7 @@
 #include "bl/partner/base_product.h"
 #include "bl/partner/bundle_info.h"
 #include "bl/partner/hux_facade.h"
+#include "tuva/expect.h"
 
 namespace bl::partner {
 
@@ -74,12 +75,10 @@ public:
 
 private:
     void WriteBundleType(std::uint32_t type) {
-        if (Get<IBundleStandaloneStorage>().SetInstallationType(type)) {
-            TUVA_TRACE(tracer(), 700) << "WriteBundleToSettings value:" << type;
-        } else {
-            TUVA_TRACE(tracer(), 300)
-                << "GetStorage(GetServiceLocator())->WriteBundle(bundleToStore), result = false";
-        }
+        if (!tuva::Expect(tracer(), Get<IBundleStandaloneStorage>().SetInstallationType(type),
+                          "GetStorage(GetServiceLocator())->WriteBundle(bundleToStore)"))
+            return;
+        TUVA_TRACE(tracer(), 700) << "WriteBundleToSettings value:" << type;
     }
 
     std::uint32_t DeriveBundleType() {

@@ -86,13 +86,20 @@ private:
             TUVA_TRACE(tracer(), 300) << "Get localizer string failed, key= " << key << ", err=" << result;
             return {};
         }
+        return ResolveTemplateParameters(text);
+    }
+    tuva::string16_t ResolveTemplateParameters(const tuva::string16_t& text) {
         if (text.find_first_of(u"<&") == text.npos) return text;  // plain, as most are
         return ResolveUrlTemplate(tracer(), Get<IParamResolver>(), text, false);
     }
 
     tuva::IStorage& InstallerShortcuts();
     tuva::string16_t GetInstallerShortcutName(std::string_view name);
+    void SetInstallerShortcutName(std::string_view name, const tuva::string16_t& text) {
+        tuva::Check(InstallerShortcuts().SetValue(name, text));
+    }
 
+    void ApplyLocalization(std::string_view locale);
     void RenameShortcuts(std::string_view locale);
     void UpdateShortcutFile(const tuva::string16_t& path, std::string_view locale, const ShortcutInfo& info);
     bool MoveShortcut(const tuva::string16_t& path, std::u16string_view newName);
@@ -121,12 +128,14 @@ tuva::result_t LocalizationShortcut::GetShortcutInfo(std::string_view shortcut, 
 
 void LocalizationShortcut::OnLocalizationChanged(std::string_view oldLocale, std::string_view newLocale) {
     TUVA_TRACE(tracer(), 700) << "Changing locale from " << oldLocale << " to " << newLocale;
-    std::ignore = Guarded([&] {
-        const tuva::windows::ComInitializeGuard com;
-        std::scoped_lock lock(generalLock_);
-        RenameShortcuts(newLocale);
-        UpdateWebLink(newLocale);
-    });
+    std::ignore = Guarded([&] { ApplyLocalization(newLocale); });
+}
+
+void LocalizationShortcut::ApplyLocalization(std::string_view locale) {
+    const tuva::windows::ComInitializeGuard com;
+    std::scoped_lock lock(generalLock_);
+    RenameShortcuts(locale);
+    UpdateWebLink(locale);
 }
 
 // Where the installer remembers what the shortcuts are called.
@@ -165,8 +174,10 @@ void LocalizationShortcut::RenameShortcuts(std::string_view locale) {
             ShortcutInfo{nameKey, newName, GetLocalizedText(*localizer, tuva::string8_t(shortcut) + "Desc")});
     }
 
+    const tuva::string16_t folder = fs::GetFolderPath(winapi::CSIDL_COMMON_PROGRAMS);
+    tuva::Check(fs::IsExists(folder) == tuva::sOk);
     std::vector<tuva::string16_t> files;
-    tuva::Check(fs::CollectFiles(tracer(), fs::GetFolderPath(winapi::CSIDL_COMMON_PROGRAMS), files));
+    tuva::Check(fs::CollectFiles(tracer(), folder, files));
     for (const tuva::string16_t& path : files) {
         if (!tuva::text::EqualsIgnoreCase(fs::GetFileExtension(path), u"lnk")) continue;
         const std::u16string_view file = fs::GetFileName(path);
@@ -175,8 +186,7 @@ void LocalizationShortcut::RenameShortcuts(std::string_view locale) {
 
         const ShortcutInfo& info = entry->second;
         UpdateShortcutFile(path, locale, info);
-        if (MoveShortcut(path, info.name + u".lnk"))
-            tuva::Check(InstallerShortcuts().SetValue(info.nameKey, info.name));
+        if (MoveShortcut(path, info.name + u".lnk")) SetInstallerShortcutName(info.nameKey, info.name);
     }
 }
 
@@ -185,7 +195,7 @@ void LocalizationShortcut::UpdateShortcutFile(const tuva::string16_t& path, std:
     TUVA_TRACE(tracer(), 700) << "Shortcut path = " << path;
     if (locale.empty()) return;
     ShellLink link(path);
-    const tuva::string16_t target = link.GetRawTarget();
+    const tuva::string16_t target = link.GetShellLinkRawPath();
     TUVA_TRACE(tracer(), 700) << "Target field in shortcut = " << target;
 
     if (fs::GetFileName(target).find(u".url") != std::u16string_view::npos) {
@@ -230,7 +240,9 @@ tuva::string16_t LocalizationShortcut::GetWebLinkPath(std::string_view locale) {
 
 void LocalizationShortcut::UpdateWebLink(std::string_view locale) {
     const auto localizer = MakeLocalizer(*context().locator, u"Weblink", locale);
-    const tuva::string16_t address = GetLocalizedText(*localizer, "WebLinkAddress");
+    tuva::string16_t text;
+    const bool known = Succeeded(TUVA_TRY(tracer(), localizer->GetString(u"WebLinkAddress", text)));
+    const tuva::string16_t address = known ? ResolveTemplateParameters(text) : u"";
     TUVA_TRACE(tracer(), 700) << "new web link address in vx*.url: " << address;
     const tuva::string16_t path = GetWebLinkPath(locale);
     if (address.empty() && fs::IsExists(path) == tuva::sOk) return;  // it leads further than an empty one

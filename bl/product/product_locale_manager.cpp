@@ -6,6 +6,7 @@
 #include "bl/product/product_locale.h"
 #include "localizer.h"
 #include "tuva/environment.h"
+#include "tuva/expect.h"
 #include "tuva/host_services.h"
 #include "tuva/storage.h"
 #include "tuva/text.h"
@@ -37,7 +38,9 @@ public:
         return Guarded([&] { return ChangeLocale(locale); });
     }
 
-    tuva::result_t GetLocale(tuva::string8_t& locale) override { return locale = GetLocale(), tuva::sOk; }
+    tuva::result_t GetLocale(tuva::string8_t& locale) override {
+        return Guarded([&] { locale = GetLocale(); });
+    }
     tuva::result_t GetLocalizationList(tuva::vector_t<tuva::string8_t>& locales) override {
         return Guarded([&] { locales = GetLocalizationList(); });
     }
@@ -49,7 +52,7 @@ private:
     }
 
     tuva::result_t ChangeLocale(std::string_view wanted);
-    std::optional<tuva::string8_t> FindInstalled(std::string_view wanted);
+    std::optional<tuva::string8_t> FixLocale(std::string_view wanted);
     tuva::result_t WriteLocalizationToEnvironment(std::string_view locale);
 
     tuva::InterfacePtr<tuva::ILocalizer> GetLocalizer(std::u16string_view component);
@@ -68,7 +71,7 @@ tuva::vector_t<tuva::string8_t> ProductLocaleManager::GetLocalizationList() {
 }
 
 // The same one, else the first that begins like it or that it begins with.
-std::optional<tuva::string8_t> ProductLocaleManager::FindInstalled(std::string_view wanted) {
+std::optional<tuva::string8_t> ProductLocaleManager::FixLocale(std::string_view wanted) {
     const tuva::vector_t<tuva::string8_t> installed = GetLocalizationList();
     if (std::ranges::find(installed, wanted) != installed.end()) return tuva::string8_t(wanted);
     for (const tuva::string8_t& locale : installed) {
@@ -78,8 +81,8 @@ std::optional<tuva::string8_t> ProductLocaleManager::FindInstalled(std::string_v
 }
 
 tuva::result_t ProductLocaleManager::ChangeLocale(std::string_view wanted) {
-    const std::optional<tuva::string8_t> locale = FindInstalled(wanted);
-    if (!locale) return TUVA_TRY(tracer(), tuva::eUnexpected);
+    const std::optional<tuva::string8_t> locale = FixLocale(wanted);
+    if (!TUVA_EXPECT(tracer(), locale.has_value())) return tuva::eUnexpected;
     const tuva::string8_t old = GetLocale();
     if (*locale == old) return tuva::sOk;
 

@@ -19,7 +19,7 @@ ShellLink::ShellLink(std::u16string_view path) : path_(path) {
     CheckHresult(file_->Load(path_.c_str(), STGM_READWRITE));
 }
 
-tuva::string16_t ShellLink::GetRawTarget() const {
+tuva::string16_t ShellLink::GetShellLinkRawPath() const {
     constexpr int kAttempts = 5;
     tuva::string16_t target(260, 0);
     for (int attempt = 1;; ++attempt) {

@@ -12,7 +12,7 @@ class ShellLink {
 public:
     explicit ShellLink(std::u16string_view path);  // loads it
 
-    tuva::string16_t GetRawTarget() const;  // with its variables
+    tuva::string16_t GetShellLinkRawPath() const;  // with its variables
     void SetTarget(const tuva::string16_t& target);
     void SetDescription(const tuva::string16_t& description);
     void Save();

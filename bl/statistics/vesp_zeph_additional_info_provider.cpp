@@ -26,8 +26,7 @@ public:
                                       << " required.";
             switch (requestId) {
                 case ProductStatisticInfo::kSerId:
-                    return helper_.Serialize(
-                        ProductStatisticInfo{.bundleProductType = ReadBundleProductType()}, bytes);
+                    return SerializeProductStatistics(bytes);
                 case AgreementAcceptanceStatistic::kSerId:
                     return helper_.SerializeAgreementAcceptance(bytes);
                 case DwelHardwareId::kSerId:
@@ -35,7 +34,7 @@ public:
                 case ProductFacts::kSerId:
                     return helper_.SerializeProductFacts(bytes);
                 case OsStatisticInfo::kSerId:
-                    return helper_.Serialize(osStatistics_, bytes);
+                    return SerializeOsStatistics(bytes);
                 case DwelUserId::kSerId:
                     return helper_.SerializeDwelUserId(bytes);
             }
@@ -49,10 +48,19 @@ public:
 private:
     tuva::ITracer* tracer() const { return environment_.tracer.get(); }
 
+    tuva::result_t SerializeProductStatistics(tuva::vector_t<std::uint8_t>& bytes) const {
+        return helper_.Serialize(ProductStatisticInfo{.bundleProductType = ReadBundleProductType()}, bytes);
+    }
+    tuva::result_t SerializeOsStatistics(tuva::vector_t<std::uint8_t>& bytes) const {
+        return helper_.Serialize(osStatistics_, bytes);
+    }
+
     // Standalone, unless the storage says otherwise.
     std::uint8_t ReadBundleProductType() const {
         tuva::InterfacePtr<IBundleStandaloneStorage> storage;
-        if (Failed(TUVA_TRY(tracer(), tuva::GetInterfaceNoThrow(*environment_.locator, storage)))) return 0;
+        if (Failed(tuva::TraceFailure(tracer(), tuva::GetInterfaceNoThrow(*environment_.locator, storage),
+                                      "tuva::GetInterface(GetServiceLocator(), storage.Ref())")))
+            return 0;
         std::uint32_t type = 0;
         if (!storage->GetInstallationType(type)) {
             TUVA_TRACE(tracer(), 700) << "ReadBundle error";
