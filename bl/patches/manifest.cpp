@@ -14,6 +14,11 @@ using tuva::result_t;
 
 constexpr std::size_t kLargestManifest = 16 << 20;
 
+constexpr char kReadManifest[] = "`anonymous-namespace'::ReadManifest_1_0";
+constexpr char kGetMetadata[] = "patch_metadata::MetadataProviderImpl::GetMetadata";
+constexpr char kFromIo[] = "patch_metadata::MetadataProviderImpl::GetMetadataFromTuvaIo";
+constexpr char kFromPtree[] = "patch_metadata::MetadataProviderImpl::GetMetadataFromPtree";
+
 constexpr char kGuid[] = "<xmlattr>.guid";
 constexpr char kFilename[] = "<xmlattr>.filename";
 constexpr char kLocaleId[] = "<xmlattr>.locale_id";
@@ -28,29 +33,79 @@ tuva::string16_t ReadStrictText(const Element& parent, const char* path) {
     return element ? element->GetValue() : tuva::string16_t();
 }
 
-LocalizedTexts ReadTexts(const Element& parent, const char* list, const char* item) {
-    LocalizedTexts texts;
-    for (const Element& text : parent.GetItems(list, item))
-        texts.push_back({text.GetInt(kLocaleId), text.GetValue()});
-    return texts;
+tuva::string8_t FormatGuidBraced(const tuva::Guid& guid) {
+    return "{" + tuva::FormatGuid(guid) + "}";
+}
+
+// An entry for each item of a list that may be missing.
+template <class Read>
+auto ReadEntries(const std::optional<Element>& list, const char* item, const char* function, Read read) {
+    tuva::vector_t<std::invoke_result_t<Read, Element>> entries;
+    if (list)
+        list->ForEach(item, function, UnknownNode::Found,
+                      [&](const Element& entry) { entries.push_back(read(entry)); });
+    return entries;
+}
+
+LocalizedText ReadLocalizedText(const Element& text) {
+    return {text.GetInt(kLocaleId), text.GetValue()};
+}
+
+LocalizedTexts ReadUpdateNames_1_0(const std::optional<Element>& list) {
+    return ReadEntries(list, "update_name", "`anonymous-namespace'::ReadUpdateNames_1_0", ReadLocalizedText);
+}
+
+LocalizedTexts ReadUrl_1_0(const std::optional<Element>& list, const char* item) {
+    return ReadEntries(list, item, "`anonymous-namespace'::ReadUrl_1_0", ReadLocalizedText);
+}
+
+LocalizedTexts ReadDescriptions_1_0(const std::optional<Element>& list) {
+    return ReadEntries(list, "description", "`anonymous-namespace'::ReadDescriptions_1_0", ReadLocalizedText);
+}
+
+tuva::vector_t<EulaReference> ReadAgreements_1_0(const std::optional<Element>& list) {
+    return ReadEntries(list, "eula", "`anonymous-namespace'::ReadAgreements_1_0", [](const Element& eula) {
+        return EulaReference{eula.GetGuid(kGuid), eula.GetInt(kLocaleId), eula.GetValue()};
+    });
+}
+
+tuva::vector_t<ZephAgreement> ReadZephAgreements_1_0(const std::optional<Element>& list) {
+    return ReadEntries(
+        list, "zeph_agreement", "`anonymous-namespace'::ReadZephAgreements_1_0", [](const Element& entry) {
+            return ZephAgreement{entry.GetGuidList(kGuid), entry.GetInt(kLocaleId), entry.GetValue()};
+        });
+}
+
+tuva::vector_t<AdditionalPatch> ReadAdditionalPatches_1_0(const std::optional<Element>& list) {
+    return ReadEntries(list, "patch", "`anonymous-namespace'::ReadAdditionalPatches_1_0",
+                       [](const Element& patch) {
+                           return AdditionalPatch{patch.GetString(kFilename), patch.GetGuid(kGuid),
+                                                  patch.GetString("<xmlattr>.installer_params")};
+                       });
 }
 
 // One name for all languages, or else one for each.
 LocalizedTexts ReadNames(const Element& patch) {
     const tuva::string16_t name = patch.GetString("update_name");
-    if (name.empty()) return ReadTexts(patch, "update_name_list", "update_name");
+    if (name.empty()) return ReadUpdateNames_1_0(patch.Find("update_name_list"));
     LocalizedTexts names;
     names.push_back({0, name});
     return names;
 }
 
-MajorUpdateProperties ReadMajorUpdate(const Element& properties) {
-    MajorUpdateProperties out{.product_code = properties.GetGuid("<xmlattr>.product_code"),
-                              .additional_patches = {}};
-    for (const Element& patch : properties.GetItems("additional_patches", "patch"))
-        out.additional_patches.push_back({patch.GetString(kFilename), patch.GetGuid(kGuid),
-                                          patch.GetString("<xmlattr>.installer_params")});
-    return out;
+tuva::vector_t<tuva::Guid> ReadProducts(const Element& patch) {
+    const auto list = patch.Find("product_list");
+    if (!list) {
+        MANIFEST_TRACE(patch.tracer(), 500, kReadManifest) << "There is no products for this patch!";
+        return {};
+    }
+    tuva::vector_t<tuva::Guid> products;
+    list->ForEach("product", kReadManifest, UnknownNode::Both, [&](const Element& product) {
+        products.push_back(ReadStrictGuid(product));
+        MANIFEST_TRACE(patch.tracer(), 700, kReadManifest)
+            << "Patch for product with GUID: " << FormatGuidBraced(products.back());
+    });
+    return products;
 }
 
 UpdaterFilter ReadFilter(const Element& filter) {
@@ -76,7 +131,14 @@ BasesFilterSet ReadBasesFilters(const Element& settings, const char* name) {
     return out;
 }
 
-BasesRetranslationSettings ReadBasesRetranslation(const Element& settings) {
+BasesRetranslationSettings ReadBasesRetranslationSettings_1_0(const Element& patch) {
+    const auto found = patch.Find("bases_retranslation_settings");
+    if (!found) {
+        MANIFEST_TRACE(patch.tracer(), 700, "`anonymous-namespace'::ReadBasesRetranslationSettings_1_0")
+            << "Bases retranslation settings are not defined";
+        return {};
+    }
+    const Element& settings = *found;
     BasesRetranslationSettings out;
     out.enabled = settings.GetBool("<xmlattr>.enabled", true);
     out.update_cleaner = settings.GetBool("<xmlattr>.updateCleaner", false);
@@ -101,21 +163,22 @@ SecurityCenterInfo ReadSecurityCenterInfo(const Element& info) {
             .updated_product_version = info.GetString("updated_product_version"),
             .plugin_version = info.GetString("plugin_version"),
             .web_plugin_version = info.GetString("web_plugin_version"),
-            .plugin_download_urls = ReadTexts(info, "plugin_download_url_list", "plugin_download_url"),
+            .plugin_download_urls = ReadUrl_1_0(info.Find("plugin_download_url_list"), "plugin_download_url"),
             .min_qand_version = info.GetString("min_qand_version")};
 }
 
 AdditionalInfo ReadAdditionalInfo(const Element& info) {
-    return {
-        .application_id = info.ReadInteger("application_id", "application ID"),
-        .distributive_download_url =
-            info.ReadString("distributive_download_url", "distributive download URL"),
-        .show_message_in_days = info.ReadInteger("show_message_in_days", "show message in days"),
-        .show_message_delay_in_days =
-            info.ReadInteger("show_message_delay_in_days", "show message delay in days"),
-        .skip_eula_acceptance = info.ReadBoolean("skip_eula_acceptance", false, "skip eula acceptance"),
-        .use_ziva_settings_from_installed_version = info.ReadBoolean(
-            "use_ziva_settings_from_installed_version", true, "use ZIVA settings from installed version")};
+    return {.application_id = ReadIntegerElement(info, "application_id", "application ID"),
+            .distributive_download_url =
+                ReadStringElement(info, "distributive_download_url", "distributive download URL"),
+            .show_message_in_days = ReadIntegerElement(info, "show_message_in_days", "show message in days"),
+            .show_message_delay_in_days =
+                ReadIntegerElement(info, "show_message_delay_in_days", "show message delay in days"),
+            .skip_eula_acceptance =
+                ReadBooleanElement(info, "skip_eula_acceptance", false, "skip eula acceptance"),
+            .use_ziva_settings_from_installed_version =
+                ReadBooleanElement(info, "use_ziva_settings_from_installed_version", true,
+                                   "use ZIVA settings from installed version")};
 }
 
 PatchFamily ReadFamily(const Element& patch) {
@@ -132,16 +195,9 @@ PatchMetadata ReadPatch(const Element& patch) {
     PatchMetadata out;
     out.filename = ReadStrictText(patch, kFilename);
     out.guid = ReadStrictGuid(patch);
-    TUVA_TRACE(tracer, 700) << "New path with name '" << out.filename << "' and GUID: {"
-                            << tuva::FormatGuid(out.guid) << "}";
-    if (!patch.Find("product_list")) {
-        TUVA_TRACE(tracer, 500) << "There is no products for this patch!";
-    }
-    for (const Element& product : patch.GetItems("product_list", "product")) {
-        out.products.push_back(ReadStrictGuid(product));
-        TUVA_TRACE(tracer, 700) << "Patch for product with GUID: {" << tuva::FormatGuid(out.products.back())
-                                << "}";
-    }
+    MANIFEST_TRACE(tracer, 700, kReadManifest)
+        << "New path with name '" << out.filename << "' and GUID: " << FormatGuidBraced(out.guid);
+    out.products = ReadProducts(patch);
 
     out.revoked = patch.GetBool("revoked", false);
     out.critical = patch.GetBool("critical", false);
@@ -154,33 +210,58 @@ PatchMetadata ReadPatch(const Element& patch) {
     out.installer_params = ReadStrictText(patch, "installer_params");
     out.update_names = ReadNames(patch);
     if (const auto properties = patch.Find("major_update_properties"))
-        out.major_update_properties = ReadMajorUpdate(*properties);
+        out.major_update_properties = {properties->GetGuid("<xmlattr>.product_code"),
+                                       ReadAdditionalPatches_1_0(properties->Find("additional_patches"))};
     out.dot_net_framework = {patch.GetInt("dot_net_framework.<xmlattr>.version"),
                              patch.GetString("dot_net_framework.<xmlattr>.filename")};
 
-    out.description_urls = ReadTexts(patch, "description_urls", "info_url");
-    out.descriptions = ReadTexts(patch, "description_list", "description");
-    for (const Element& agreement : patch.GetItems("zeph_agreements", "zeph_agreement"))
-        out.zeph_agreements.push_back(
-            {agreement.GetGuidList(kGuid), agreement.GetInt(kLocaleId), agreement.GetValue()});
-    for (const Element& eula : patch.GetItems("eulas", "eula"))
-        out.eulas.push_back({eula.GetGuid(kGuid), eula.GetInt(kLocaleId), eula.GetValue()});
+    out.description_urls = ReadUrl_1_0(patch.Find("description_urls"), "info_url");
+    out.descriptions = ReadDescriptions_1_0(patch.Find("description_list"));
+    out.zeph_agreements = ReadZephAgreements_1_0(patch.Find("zeph_agreements"));
+    out.eulas = ReadAgreements_1_0(patch.Find("eulas"));
     out.family = ReadFamily(patch);
 
-    if (const auto settings = patch.Find("bases_retranslation_settings")) {
-        out.bases_retranslation_settings = ReadBasesRetranslation(*settings);
-    } else {
-        TUVA_TRACE(tracer, 700) << "Bases retranslation settings are not defined";
-    }
+    out.bases_retranslation_settings = ReadBasesRetranslationSettings_1_0(patch);
     if (const auto rules = patch.Find("filter_rules")) {
-        out.targeting_rules = ReadTargetingRules(*rules);
+        out.targeting_rules = ReadTargetingRules_1_0(*rules);
     } else {
-        TUVA_TRACE(tracer, 700) << "There is no targeting rules for this patch";
+        MANIFEST_TRACE(tracer, 700, kReadManifest) << "There is no targeting rules for this patch";
     }
     if (const auto info = patch.Find("security_center_info"))
         out.security_center_info = ReadSecurityCenterInfo(*info);
     if (const auto info = patch.Find("additional_info")) out.additional_info = ReadAdditionalInfo(*info);
     return out;
+}
+
+void ReadManifest_1_0(const Element& list, PatchMetadataList& patches) {
+    list.ForEach("patch", kReadManifest, UnknownNode::Both, [&](const Element& patch) {
+        patches.push_back(ReadPatch(patch));
+        TracePatchMetadata(patch.tracer(), patches.back());
+    });
+}
+
+// A part of a manifest might be a whole one with fewer rules, so less than its size is a failure. The tracer
+// may be null.
+std::string ReadText(tuva::IIO& io, tuva::ITracer* tracer) {
+    const auto trace = [&](const char* name, const auto& value) {
+        MANIFEST_TRACE(tracer, 700, kFromIo) << name << " = " << value;
+    };
+    std::uint64_t size = 0;
+    tuva::Check(io.GetSize(size));
+    trace("Size of IO", size);
+    if (size > kLargestManifest) throw tuva::CheckResultFailedException(tuva::eFileIsTooBig);
+
+    // Under that limit one block is all.
+    std::string text(size, '\0');
+    std::uint32_t read = 0;
+    tuva::Check(io.Read(text.data(), static_cast<std::uint32_t>(size), read));
+    tuva::Check(read == size);
+    trace("sizeOfBlock", size);
+    trace("bytesRead", read);
+    trace("bytesReadTotal", read);
+    trace("data.size()", text.size());
+    trace("data", text);
+    return text;
 }
 
 class MetadataProviderImpl final : public tuva::Implements<IMetadataProvider> {
@@ -190,67 +271,56 @@ public:
 
     result_t GetMetadata(std::u16string_view path, PatchMetadataList& patches) override {
         using namespace tuva::filesystem;
-        TUVA_TRACE(tracer_.get(), 700) << "Read metadata from the file: " << path;
+        MANIFEST_TRACE(tracer(), 700, kGetMetadata) << "Read metadata from the file: " << path;
         patches.clear();
-        tuva::InterfacePtr<tuva::IIO> file;
-        if (Failed(File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file))) {
-            TUVA_TRACE(tracer_.get(), 300) << "Can't create input stream for file: " << path;
-            return tuva::sFalse;
-        }
-        return Read(*file, ": " + tuva::text::Utf16ToUtf8(path), patches);
-    }
-
-    result_t GetMetadataFromTuvaIo(tuva::IIO* io, PatchMetadataList& patches) override {
-        TUVA_TRACE(tracer_.get(), 700) << "Read metadata from TUVA IO interface";
-        patches.clear();
-        return io ? Read(*io, " from TUVA IO interface", patches) : tuva::eInvalidArgument;
-    }
-
-private:
-    result_t Read(tuva::IIO& io, std::string_view source, PatchMetadataList& patches) const {
-        return tuva::Guarded(tracer_.get(), [&] {
-            const boost::property_tree::ptree tree = Parse(ReadText(io), source);
-            try {
-                ReadManifest(Element(tree, tracer_.get()), patches);
-            } catch (const boost::property_tree::ptree_error& error) {
-                TUVA_TRACE(tracer_.get(), 300) << "Manifest read error: " << error.what();
-                throw;
+        return tuva::Guarded(tracer(), [&] {
+            tuva::InterfacePtr<tuva::IIO> file;
+            if (Failed(File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file))) {
+                MANIFEST_TRACE(tracer(), 300, kGetMetadata) << "Can't create input stream for file: " << path;
+                return tuva::sFalse;
             }
+            const tuva::string8_t source = ": " + tuva::text::Utf16ToUtf8(path);
+            GetMetadataFromPtree(Parse(ReadText(*file, nullptr), kGetMetadata, source), patches);
+            return tuva::sOk;
         });
     }
 
-    // A part of a manifest might be a whole one with fewer rules, so less than its size is a failure.
-    std::string ReadText(tuva::IIO& io) const {
-        std::uint64_t size = 0;
-        tuva::Check(io.GetSize(size));
-        TUVA_TRACE(tracer_.get(), 700) << "Size of IO = " << size;
-        if (size > kLargestManifest) throw tuva::CheckResultFailedException(tuva::eFileIsTooBig);
-        std::string text(size, '\0');
-        std::uint32_t read = 0;
-        tuva::Check(io.Read(text.data(), static_cast<std::uint32_t>(size), read));
-        TUVA_TRACE(tracer_.get(), 700) << "bytesRead = " << read;
-        tuva::Check(read == size);
-        TUVA_TRACE(tracer_.get(), 700) << "data = " << text;
-        return text;
+    result_t GetMetadataFromTuvaIo(tuva::IIO* io, PatchMetadataList& patches) override {
+        MANIFEST_TRACE(tracer(), 700, kFromIo) << "Read metadata from TUVA IO interface";
+        patches.clear();
+        if (!io) return tuva::eInvalidArgument;
+        return tuva::Guarded(tracer(), [&] {
+            GetMetadataFromPtree(Parse(ReadText(*io, tracer()), kFromIo, " from TUVA IO interface"), patches);
+        });
     }
 
-    boost::property_tree::ptree Parse(const std::string& text, std::string_view source) const {
+private:
+    tuva::ITracer* tracer() const { return tracer_.get(); }
+
+    boost::property_tree::ptree Parse(const std::string& text, const char* function,
+                                      std::string_view source) const {
         try {
             return tuva::ReadXml(text);
-        } catch (const boost::property_tree::ptree_error&) {
-            TUVA_TRACE(tracer_.get(), 300) << "Can't parse a property tree" << source;
+        } catch (const boost::property_tree::ptree_error& error) {
+            MANIFEST_TRACE(tracer(), 300, function) << "Can't parse a property tree" << source;
+            MANIFEST_TRACE(tracer(), 300, function) << error.what();
             throw;
         }
     }
 
-    static void ReadManifest(const Element& document, PatchMetadataList& patches) {
+    void GetMetadataFromPtree(const boost::property_tree::ptree& tree, PatchMetadataList& patches) const {
+        const Element document(tracer(), tree);
         const tuva::string16_t version = document.GetString("update_metadata.<xmlattr>.version");
-        if (version != u"1.0") throw tuva::CheckFailedException() << "Unknown manifest version: " << version;
-        constexpr char kList[] = "update_metadata.patch_list";
-        document.Get(kList);  // it may be empty, but not missing
-        for (const Element& patch : document.GetItems(kList, "patch")) {
-            patches.push_back(ReadPatch(patch));
-            TracePatchMetadata(patch.tracer(), patches.back());
+        if (version != u"1.0") {
+            const tuva::string16_t problem = u"Unknown manifest version: " + version;
+            MANIFEST_TRACE(tracer(), 300, kFromPtree) << problem;
+            throw tuva::CheckFailedException() << problem;
+        }
+        try {
+            ReadManifest_1_0(document.Get("update_metadata.patch_list"), patches);
+        } catch (const boost::property_tree::ptree_error& error) {
+            MANIFEST_TRACE(tracer(), 300, kFromPtree) << "Manifest read error: " << error.what();
+            throw;
         }
     }
 

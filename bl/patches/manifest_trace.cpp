@@ -7,6 +7,8 @@ namespace {
 
 using tuva::FormatGuid;
 
+constexpr char kFunction[] = "patch_metadata::TracePatchMetadata";
+
 const char* YesNo(bool value) {
     return value ? "Yes" : "No";
 }
@@ -22,42 +24,53 @@ const char* TypeName(PatchType type) {
     }
 }
 
-// All digits side by side, several joined by ";".
+tuva::string8_t FormatDateTimeShort(tuva::DateTime time) {
+    return time.IsValid() ? FormatCalendarTime(tuva::datetime::ToSystemTime(time)) : "Unknown";
+}
+
+std::string NormalizeGuidText(std::string_view text) {
+    std::string digits;
+    for (const char digit : text)
+        if (digit != '-') digits += static_cast<char>(tuva::text::ToLower(digit));
+    return digits;
+}
+
 std::string JoinGuidTexts(std::span<const tuva::Guid> guids) {
     std::string text;
-    for (const tuva::Guid& guid : guids) {
-        if (!text.empty()) text += ';';
-        for (const char digit : FormatGuid(guid))
-            if (digit != '-') text += static_cast<char>(tuva::text::ToLower(digit));
-    }
+    for (const tuva::Guid& guid : guids)
+        text += (text.empty() ? "" : ";") + NormalizeGuidText(FormatGuid(guid));
     return text;
+}
+
+tuva::string16_t FormatUpdaterFilter(const UpdaterFilter& filter) {
+    return u"filters is '" + filter.filters + u"', index is '" + filter.index + u"', section is '" +
+           filter.section + u"', paramFilters is '" + filter.paramFilters + u"', paramIndex is '" +
+           filter.paramIndex + u"'";
 }
 
 void TraceTexts(tuva::ITracer* tracer, const char* heading, const char* beginning,
                 const LocalizedTexts& texts) {
     if (!texts.empty() && *heading) {
-        TUVA_TRACE(tracer, 700) << heading;
+        MANIFEST_TRACE(tracer, 700, kFunction) << heading;
     }
     for (const LocalizedText& text : texts)
-        TUVA_TRACE(tracer, 700) << beginning << text.text << "', language is '"
-                                << static_cast<std::uint32_t>(text.locale_id) << "'";
+        MANIFEST_TRACE(tracer, 700, kFunction) << beginning << text.text << "', language is '"
+                                               << static_cast<std::uint32_t>(text.locale_id) << "'";
 }
 
 void TraceFilter(tuva::ITracer* tracer, std::string_view name, const UpdaterFilter& filter) {
-    TUVA_TRACE(tracer, 700) << "| " << name << ": filters is '" << filter.filters << "', index is '"
-                            << filter.index << "', section is '" << filter.section << "', paramFilters is '"
-                            << filter.paramFilters << "', paramIndex is '" << filter.paramIndex << "'";
+    MANIFEST_TRACE(tracer, 700, kFunction) << "| " << name << ": " << FormatUpdaterFilter(filter);
 }
 
 void TraceBasesRetranslation(tuva::ITracer* tracer, const BasesRetranslationSettings& settings) {
     if (!settings.enabled) {
-        TUVA_TRACE(tracer, 700) << "Bases retranslation is disabled";
+        MANIFEST_TRACE(tracer, 700, kFunction) << "Bases retranslation is disabled";
         return;
     }
-    TUVA_TRACE(tracer, 700) << "Bases retranslation is enabled, filters filename is '" << settings.filename
-                            << "'";
+    MANIFEST_TRACE(tracer, 700, kFunction)
+        << "Bases retranslation is enabled, filters filename is '" << settings.filename << "'";
     const auto trace = [&](const char* heading, const BasesFilterSet& filters, const std::string& older) {
-        TUVA_TRACE(tracer, 700) << heading;
+        MANIFEST_TRACE(tracer, 700, kFunction) << heading;
         TraceFilter(tracer, "Update filters", filters.update);
         TraceFilter(tracer, "Self-update filters", filters.selfupdate);
         TraceFilter(tracer, "Update filters for " + older, filters.update_legacy_qand);
@@ -72,40 +85,43 @@ void TraceBasesRetranslation(tuva::ITracer* tracer, const BasesRetranslationSett
 
 void TraceMajorUpdate(tuva::ITracer* tracer, const MajorUpdateProperties& properties) {
     if (properties.product_code != tuva::Guid{}) {
-        TUVA_TRACE(tracer, 700) << "Major update product code is '" << FormatGuid(properties.product_code)
-                                << "'";
+        MANIFEST_TRACE(tracer, 700, kFunction)
+            << "Major update product code is '" << FormatGuid(properties.product_code) << "'";
     }
     for (std::size_t i = 0; i < properties.additional_patches.size(); ++i) {
         const AdditionalPatch& patch = properties.additional_patches[i];
-        TUVA_TRACE(tracer, 700) << "\t[" << i << "] Additional patch name is '" << patch.filename
-                                << "', code is '" << FormatGuid(patch.guid) << "', installer params is '"
-                                << patch.installer_params << "'";
+        MANIFEST_TRACE(tracer, 700, kFunction)
+            << "\t[" << i << "] Additional patch name is '" << patch.filename << "', code is '"
+            << FormatGuid(patch.guid) << "', installer params is '" << patch.installer_params << "'";
     }
 }
 
 void TraceAgreements(tuva::ITracer* tracer, const PatchMetadata& patch) {
     if (!patch.zeph_agreements.empty()) {
-        TUVA_TRACE(tracer, 700) << "ZEPH agreements:";
+        MANIFEST_TRACE(tracer, 700, kFunction) << "ZEPH agreements:";
     }
     for (const ZephAgreement& agreement : patch.zeph_agreements)
-        TUVA_TRACE(tracer, 700) << "ZEPH agreement ID is '" << JoinGuidTexts(agreement.guids)
-                                << "', filename is '" << agreement.filename << "', language is '"
-                                << static_cast<std::uint32_t>(agreement.locale_id) << "'";
+        MANIFEST_TRACE(tracer, 700, kFunction)
+            << "ZEPH agreement ID is '" << JoinGuidTexts(agreement.guids) << "', filename is '"
+            << agreement.filename << "', language is '" << static_cast<std::uint32_t>(agreement.locale_id)
+            << "'";
     if (!patch.eulas.empty()) {
-        TUVA_TRACE(tracer, 700) << "EULAs:";
+        MANIFEST_TRACE(tracer, 700, kFunction) << "EULAs:";
     }
     for (const EulaReference& eula : patch.eulas)
-        TUVA_TRACE(tracer, 700) << "EULA ID is '" << FormatGuid(eula.guid) << "', filename is '"
-                                << eula.filename << "', language is '"
-                                << static_cast<std::uint32_t>(eula.locale_id) << "'";
+        MANIFEST_TRACE(tracer, 700, kFunction)
+            << "EULA ID is '" << FormatGuid(eula.guid) << "', filename is '" << eula.filename
+            << "', language is '" << static_cast<std::uint32_t>(eula.locale_id) << "'";
 }
 
 }  // namespace
 
 void TracePatchMetadata(tuva::ITracer* tracer, const PatchMetadata& patch) {
-    const auto line = [&](const char* name, const auto& value) { TUVA_TRACE(tracer, 700) << name << value; };
+    const auto line = [&](const char* name, const auto& value) {
+        MANIFEST_TRACE(tracer, 700, kFunction) << name << value;
+    };
     const auto quoted = [&](const char* name, const auto& value) {
-        TUVA_TRACE(tracer, 700) << name << "'" << value << "'";
+        MANIFEST_TRACE(tracer, 700, kFunction) << name << "'" << value << "'";
     };
     const SecurityCenterInfo& center = patch.security_center_info;
     line("------------------------------------", "");
@@ -125,10 +141,7 @@ void TracePatchMetadata(tuva::ITracer* tracer, const PatchMetadata& patch) {
     TraceTexts(tracer, "", "Patch SC plugin download url is '", center.plugin_download_urls);
     TraceTexts(tracer, "Patch names:", "Patch name is '", patch.update_names);
     TraceTexts(tracer, "Patch descriptions:", "Patch description name is '", patch.descriptions);
-    const tuva::DateTime released = patch.release_time;
-    quoted("Patch release date is ", released.IsValid()
-                                         ? FormatCalendarTime(tuva::datetime::ToSystemTime(released))
-                                         : tuva::string8_t("Unknown"));
+    quoted("Patch release date is ", FormatDateTimeShort(patch.release_time));
     if (patch.type == PatchType::MajorUpdate) TraceMajorUpdate(tracer, patch.major_update_properties);
     TraceTexts(tracer, "Description urls:", "Knowledge base link is '", patch.description_urls);
     TraceAgreements(tracer, patch);

@@ -33,9 +33,17 @@ std::string_view FindName(Names names, std::uint32_t id) {
     return id > 0 && id < names.size() ? names[id] : "unknown";
 }
 
+std::string UpperCase(std::string_view text) {
+    std::string upper(text);
+    for (char& c : upper)
+        if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
+    return upper;
+}
+
 PatchFamily ParseParts(std::string_view text, std::string_view separator) {
     tuva::Check(!text.empty());
-    const auto parts = tuva::text::Split(text, separator);
+    const std::string upper = UpperCase(text);
+    const auto parts = tuva::text::Split(upper, separator);
     tuva::Check(parts.size() <= 3);
     return {.product = ProductFamilyFromName(parts[0]),
             .servicePack = parts.size() > 1 ? ServicePackFromName(parts[1]) : kNone,
@@ -78,14 +86,22 @@ std::string_view MaintenanceReleaseName(std::uint32_t id) {
     return FindName(kMaintenanceReleases, id);
 }
 
-PatchFamily ParsePatchFamily(std::string_view text) {
-    std::string upper(text);
-    for (char& c : upper)
-        if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
-    if (!upper.starts_with(ProductFamilyName(1))) return ParseParts(upper, "_");
-    const PatchFamily family = ParseParts(upper, "-");
+bool IsHyphenPatchFamily(std::string_view text) {
+    return UpperCase(text).starts_with(ProductFamilyName(1));
+}
+
+PatchFamily ParseHyphenPatchFamily(std::string_view text) {
+    const PatchFamily family = ParseParts(text, "-");
     tuva::Check(family.product != 0 && family.servicePack != 0 && family.maintenanceRelease != 0);
     return family;
+}
+
+PatchFamily ParseUnderscorePatchFamily(std::string_view text) {
+    return ParseParts(text, "_");
+}
+
+PatchFamily ParsePatchFamily(std::string_view text) {
+    return IsHyphenPatchFamily(text) ? ParseHyphenPatchFamily(text) : ParseUnderscorePatchFamily(text);
 }
 
 tuva::string8_t PatchFamilyToHyphenString(const PatchFamily& family) {

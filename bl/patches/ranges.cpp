@@ -43,7 +43,7 @@ bool StartsWithDate(std::u16string_view text) {
 }
 
 // Fields beyond the calendar carry over: the 31st of February is a day in March.
-tuva::DateTime ToDateTime(std::u16string_view date) {
+tuva::DateTime ParseXmlDateTime(std::u16string_view date) {
     using namespace std::chrono;
     const auto field = [&](std::size_t at, std::size_t length = 2) {
         return static_cast<int>(*LeadingNumber(date.substr(at, length), 10));
@@ -105,7 +105,7 @@ std::vector<tuva::DateTime> FindDateTimes(std::u16string_view text) {
             text.remove_prefix(1);
             continue;
         }
-        dates.push_back(ToDateTime(text));
+        dates.push_back(ParseXmlDateTime(text));
         text.remove_prefix(kDateForm.size());
         // More digits of the seconds belong to this date.
         text.remove_prefix(std::ranges::find_if_not(text, IsDigit) - text.begin());

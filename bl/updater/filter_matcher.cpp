@@ -12,15 +12,27 @@ struct FilterValue {
 };
 
 // A lone backslash stands for the empty text.
-FilterValue ParseFilterValue(std::u16string_view name, std::u16string_view value) {
+FilterValue ParseFilterValue(tuva::ITracer* tracer, std::u16string_view name, std::u16string_view value) {
     if (value.empty()) throw tuva::CheckFailedException() << "Filter '" << name << "' is empty";
     const std::u16string_view rest = value.substr(1);
     if (value.front() == u'!' && !rest.empty()) return {rest, true};
     if (value.front() == u'\\' && (rest.empty() || rest.front() == u'!' || rest.front() == u'\\'))
         return {rest};
     if (value.front() != u'!' && value.front() != u'\\') return {value};
-    throw tuva::CheckFailedException()
-        << "Failed to parse filter '" << name << "' with value '" << value << "'";
+
+    const auto problem =
+        tuva::string16_t(u"Failed to parse filter '").append(name).append(u"' with value '").append(value) +
+        u"'";
+    if (value.front() == u'!') throw tuva::CheckFailedException() << problem;
+    TUVA_TRACE(tracer, 300) << problem;
+    throw tuva::CheckFailedException();
+}
+
+// Our own exceptions keep their text in the description.
+tuva::string8_t TextOf(const std::exception& error) {
+    const auto* const ours = dynamic_cast<const tuva::Exception*>(&error);
+    const tuva::string16_t description = ours ? ours->GetDescription() : u"";
+    return description.empty() ? error.what() : tuva::text::Utf16ToUtf8(description);
 }
 
 }  // namespace
@@ -45,12 +57,11 @@ const FilterFunction* FilterMatcher::Find(std::u16string_view name) const {
 bool FilterMatcher::MatchNamedFilter(const FilterFunction& filter, std::u16string_view name,
                                      std::u16string_view value) const {
     try {
-        const auto [text, negated] = ParseFilterValue(name, value);
+        const auto [text, negated] = ParseFilterValue(tracer_.get(), name, value);
         return filter(text) == !negated;
-    } catch (const std::exception&) {
-        const tuva::string8_t prefix = "Filter failed " + tuva::text::Utf16ToUtf8(name) + "=" +
-                                       tuva::text::Utf16ToUtf8(value) + " exception:";
-        std::ignore = tuva::handle_current_exception(tracer_.get(), prefix.c_str());
+    } catch (const std::exception& error) {
+        TUVA_TRACE(tracer_.get(), 300)
+            << "Filter failed " << name << "=" << value << " exception:" << TextOf(error);
         return false;
     }
 }

@@ -85,8 +85,12 @@ bool IsNowInDateRanges(std::span<const ValueRange> ranges) {
     });
 }
 
-bool SplitListContainsIgnoreCase(std::u16string_view list, std::u16string_view item) {
-    return std::ranges::any_of(tuva::text::Split(list, u";"), [&](std::u16string_view listed) {
+TextList SplitFilterList(std::u16string_view list) {
+    return tuva::text::Split(list, u";");
+}
+
+bool SplitListMatches(std::u16string_view list, std::u16string_view item) {
+    return std::ranges::any_of(SplitFilterList(list), [&](std::u16string_view listed) {
         return tuva::text::EqualsIgnoreCase(listed, item);
     });
 }

@@ -25,7 +25,9 @@ patch_metadata::RangeList ParseFilterDateRanges(std::u16string_view text);
 // A range that begins and ends at the same moment lasts a day.
 bool IsNowInDateRanges(std::span<const patch_metadata::ValueRange> ranges);
 
-// Among the items of "a;b;c".
-bool SplitListContainsIgnoreCase(std::u16string_view list, std::u16string_view item);
+using TextList = std::vector<std::u16string_view>;
+TextList SplitFilterList(std::u16string_view list);  // "a;b;c"; empty items count
+// Whether the item is among those of the list, in any case.
+bool SplitListMatches(std::u16string_view list, std::u16string_view item);
 
 }  // namespace product_platform

@@ -20,11 +20,17 @@ tuva::LocaleProvider MakeLocaleProvider(tuva::IServiceLocator& locator, tuva::IT
     }
 }
 
-std::vector<std::u16string> LowercaseSorted(const TextList& list) {
+std::vector<std::u16string> LowercaseItems(const TextList& list) {
     std::vector<std::u16string> items(list.begin(), list.end());
     for (std::u16string& item : items) std::ranges::transform(item, item.begin(), tuva::text::ToLower);
-    std::ranges::sort(items);
     return items;
+}
+
+bool CompareLocalizationLists(const TextList& product, const TextList& given, bool exactly) {
+    auto ours = LowercaseItems(product), listed = LowercaseItems(given);
+    std::ranges::sort(ours);
+    std::ranges::sort(listed);
+    return exactly ? ours == listed : std::ranges::includes(listed, ours);
 }
 
 // What servers call a state, and what the product calls it.
@@ -67,19 +73,17 @@ string16_t Installation::GetMacroValue(std::u16string_view name) const {
     return value;
 }
 
-string16_t Installation::GetLocalization() const {
+string16_t Installation::GetCurrentLocalization() const {
     return productLocale ? tuva::text::Cast<string16_t>(productLocale->GetLocale())
                          : GetMacroValue(u"%Localization%");
 }
 
-bool Installation::HasLocalizationsIn(const TextList& list, bool exactly) const {
+bool Installation::MatchLocalizationListRule(const TextList& list, bool exactly) const {
     const string16_t installed = GetMacroValue(u"%LocalizationList%");
-    const auto ours = LowercaseSorted(tuva::text::Split(installed, u";"));
-    const auto listed = LowercaseSorted(list);
-    return exactly ? ours == listed : std::ranges::includes(listed, ours);
+    return CompareLocalizationLists(SplitFilterList(installed), list, exactly);
 }
 
-bool Installation::IsInStateOf(const TextList& list) const {
+bool Installation::MatchProductStates(const TextList& list) const {
     tuva::Check(states != nullptr);
     return std::ranges::any_of(kStates, [&](const auto& entry) {
         bool set = false;
@@ -106,15 +110,15 @@ tuva::Version Installation::GetProductVersion() const {
     return ParseFilterVersion(GetMacroValue(u"%ProductVersion%"));
 }
 
-tuva::Version Installation::GetOsVersion() const {
+tuva::Version Installation::CurrentOsVersion() const {
     winapi::OSVERSIONINFOEXW version{};
     std::ignore = tuva::system::GetOsVersion(version);
     const std::uint32_t servicePack = version.wServicePackMajor | version.wServicePackMinor << 16;
     return {os.major, os.minor, os.build, servicePack};
 }
 
-bool Installation::IsOsType(std::u16string_view types) const {
-    return SplitListContainsIgnoreCase(types, os.isServer ? u"S" : u"W");
+bool Installation::MatchOsType(std::u16string_view types) const {
+    return SplitListMatches(types, os.isServer ? u"S" : u"W");
 }
 
 std::u16string_view GetSystemArchitecture() {

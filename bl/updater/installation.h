@@ -11,26 +11,24 @@
 
 namespace product_platform {
 
-using TextList = std::vector<std::u16string_view>;
-
 struct Installation {
     Installation(tuva::IServiceLocator& locator, product_platform::IProductStateProvider* stateProvider);
 
     // The value of "%Name%". Throws when the environment doesn't know it, or it is empty.
     tuva::string16_t GetMacroValue(std::u16string_view name) const;
 
-    tuva::string16_t GetLocalization() const;
+    tuva::string16_t GetCurrentLocalization() const;
     // Whether the list names all languages of the product; `exactly`: and no others.
-    bool HasLocalizationsIn(const TextList& list, bool exactly) const;
+    bool MatchLocalizationListRule(const TextList& list, bool exactly) const;
     // Whether the product is in one of the listed states.
-    bool IsInStateOf(const TextList& list) const;
+    bool MatchProductStates(const TextList& list) const;
     // Whether one of the listed types begins with the product's.
     bool IsProductTypeIn(const TextList& list) const;
     bool PcidContains(std::u16string_view part) const;
     std::uint64_t GetZivaId() const;
     tuva::Version GetProductVersion() const;
-    tuva::Version GetOsVersion() const;              // the last part is the service pack
-    bool IsOsType(std::u16string_view types) const;  // "W" for workstations, "S" for servers
+    tuva::Version CurrentOsVersion() const;             // the last part is the service pack
+    bool MatchOsType(std::u16string_view types) const;  // "W" for workstations, "S" for servers
 
     tuva::InterfacePtr<tuva::IEnvironment> environment;
     tuva::InterfacePtr<IProductLocale> productLocale;                    // may be missing

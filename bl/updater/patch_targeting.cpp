@@ -16,15 +16,20 @@ TextList ToList(const Texts& texts) {
     return {texts.begin(), texts.end()};
 }
 
+bool MatchLocalizationPatterns(const Installation& here, const Texts& patterns) {
+    const tuva::string16_t localization = here.GetCurrentLocalization();
+    const auto matches = [&](std::u16string_view pattern) { return WildcardMatch(localization, pattern); };
+    return std::ranges::any_of(patterns, matches);
+}
+
 // The current language has to match a pattern, and all installed ones have to be listed as they are.
 bool MatchProductLocales(const Installation& here, const Texts& patterns, bool exactly) {
-    const tuva::string16_t localization = here.GetLocalization();
-    const auto matches = [&](std::u16string_view pattern) { return WildcardMatch(localization, pattern); };
-    return std::ranges::any_of(patterns, matches) && here.HasLocalizationsIn(ToList(patterns), exactly);
+    return MatchLocalizationPatterns(here, patterns) &&
+           here.MatchLocalizationListRule(ToList(patterns), exactly);
 }
 
 // Only the build decides; the other fields have to be well-formed.
-bool MatchOsVersions(const Installation& here, const Texts& versions) {
+bool MatchOsVersionList(const Installation& here, const Texts& versions) {
     return std::ranges::any_of(versions, [&](std::u16string_view text) {
         return patch_metadata::ParseOsVersion(text).build.value_or(here.os.build) == here.os.build;
     });
@@ -54,7 +59,7 @@ bool FilterMatcher::CheckPatchTargetingRules(const patch_metadata::TargetingRule
            passes("product_type_list.product_type", rules.product_types,
                   [&] { return here.IsProductTypeIn(ToList(rules.product_types)); }) &&
            passes("product_state_list.product_state", rules.product_states,
-                  [&] { return here.IsInStateOf(ToList(rules.product_states)); }) &&
+                  [&] { return here.MatchProductStates(ToList(rules.product_states)); }) &&
            passes("pcid", rules.pcid, [&] { return here.PcidContains(rules.pcid); }) &&
            passes("dates_ranges", rules.dates_ranges,
                   [&] { return IsNowInDateRanges(rules.dates_ranges); }) &&
@@ -64,13 +69,13 @@ bool FilterMatcher::CheckPatchTargetingRules(const patch_metadata::TargetingRule
            passes(
                "product_version_list->max", rules.product_version_max,
                [&] { return here.GetProductVersion() <= ParseFilterVersion(rules.product_version_max); }) &&
-           passes("os_type", rules.os_type, [&] { return here.IsOsType(rules.os_type); }) &&
+           passes("os_type", rules.os_type, [&] { return here.MatchOsType(rules.os_type); }) &&
            passes("os_version_list.os_version", rules.os_versions,
-                  [&] { return MatchOsVersions(here, rules.os_versions); }) &&
+                  [&] { return MatchOsVersionList(here, rules.os_versions); }) &&
            passes("os_version_list->min", rules.os_version_min,
-                  [&] { return here.GetOsVersion() >= ParseFilterVersion(rules.os_version_min); }) &&
+                  [&] { return here.CurrentOsVersion() >= ParseFilterVersion(rules.os_version_min); }) &&
            passes("os_version_list->max", rules.os_version_max,
-                  [&] { return here.GetOsVersion() <= ParseFilterVersion(rules.os_version_max); }) &&
+                  [&] { return here.CurrentOsVersion() <= ParseFilterVersion(rules.os_version_max); }) &&
            passes("product_tier_ranges", rules.product_tier_ranges,
                   [&] { return RangesContain(rules.product_tier_ranges, here.productTier); }) &&
            passes("system_architecture", rules.system_architecture,

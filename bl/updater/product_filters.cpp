@@ -10,18 +10,17 @@ namespace {
 
 using Text = std::u16string_view;
 using tuva::string16_t;
-using tuva::text::Split;
 
 bool MatchLocalization(const Installation& here, Text patterns) {
-    const string16_t localization = here.GetLocalization();
+    const string16_t localization = here.GetCurrentLocalization();
     if (patterns.empty() || localization.empty()) return false;
-    return std::ranges::any_of(Split(patterns, u";"),
+    return std::ranges::any_of(SplitFilterList(patterns),
                                [&](Text pattern) { return WildcardMatch(localization, pattern); });
 }
 
 bool MatchLocalizationList(const Installation& here, Text list) {
     const bool exactly = list.starts_with(u'=');
-    return here.HasLocalizationsIn(Split(list.substr(exactly), u";"), exactly);
+    return here.MatchLocalizationListRule(SplitFilterList(list.substr(exactly)), exactly);
 }
 
 bool MatchZivaId(const Installation& here, Text ranges) {
@@ -29,13 +28,13 @@ bool MatchZivaId(const Installation& here, Text ranges) {
 }
 
 bool MatchProductType(const Installation& here, Text types) {
-    return here.IsProductTypeIn(Split(types, u";"));
+    return here.IsProductTypeIn(SplitFilterList(types));
 }
 
 bool MatchRebrandingCode(const Installation& here, Text codes) {
     tuva::LocalePair locale;
     return Succeeded(here.locale.GetLocale(locale)) &&
-           SplitListContainsIgnoreCase(codes, tuva::text::Cast<string16_t>(locale.rebranding));
+           SplitListMatches(codes, tuva::text::Cast<string16_t>(locale.rebranding));
 }
 
 bool MatchApplicationId(const Installation& here, Text ranges) {
@@ -45,7 +44,7 @@ bool MatchApplicationId(const Installation& here, Text ranges) {
 }
 
 bool MatchProductState(const Installation& here, Text states) {
-    return here.IsInStateOf(Split(states, u";"));
+    return here.MatchProductStates(SplitFilterList(states));
 }
 
 bool MatchPcid(const Installation& here, Text part) {
@@ -68,17 +67,17 @@ bool MatchProductVersionMax(const Installation& here, Text version) {
     return here.GetProductVersion() <= ParseFilterVersion(version);
 }
 
-bool MatchOsType(const Installation& here, Text types) {
-    return here.IsOsType(types);
+bool MatchOsProductType(const Installation& here, Text types) {
+    return here.MatchOsType(types);
 }
 bool MatchOsBuild(const Installation& here, Text ranges) {
     return IsInRanges(ranges, here.os.build);
 }
 bool MatchOsVersionMin(const Installation& here, Text version) {
-    return here.GetOsVersion() >= ParseFilterVersion(version);
+    return here.CurrentOsVersion() >= ParseFilterVersion(version);
 }
 bool MatchOsVersionMax(const Installation& here, Text version) {
-    return here.GetOsVersion() <= ParseFilterVersion(version);
+    return here.CurrentOsVersion() <= ParseFilterVersion(version);
 }
 
 bool MatchProductTier(const Installation& here, Text ranges) {
@@ -101,7 +100,7 @@ constexpr struct {
     {u"ViewDates", MatchDates},
     {u"ProductVersionMin", MatchProductVersionMin},
     {u"ProductVersionMax", MatchProductVersionMax},
-    {u"OsProductType", MatchOsType},
+    {u"OsProductType", MatchOsProductType},
     {u"OsBuild", MatchOsBuild},
     {u"OsVersionMin", MatchOsVersionMin},
     {u"OsVersionMax", MatchOsVersionMax},

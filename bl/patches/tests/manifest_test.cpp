@@ -158,8 +158,22 @@ TEST_F(ManifestTest, ReadsEverythingAboutAPatch) {
     EXPECT_EQ(patch.additional_info.show_message_in_days, 0);
     EXPECT_FALSE(patch.additional_info.skip_eula_acceptance);
     EXPECT_FALSE(patch.additional_info.use_ziva_settings_from_installed_version);
-    EXPECT_THAT(tracer->lines(),
-                ::testing::Contains("patch_metadata\tUnknown node, 'patch' expected: item").Times(1));
+}
+
+TEST_F(ManifestTest, LinesSayWhoWroteThem) {
+    ASSERT_EQ(Read(kManifest), tuva::sOk);
+    ASSERT_EQ(ReadPatch("<eulas><x/></eulas>"), tuva::sOk);
+    ASSERT_EQ(ReadRules("<product_type_list><x/></product_type_list>"), tuva::sOk);
+    ASSERT_TRUE(Failed(Read("<update_metadata version='2'/>")));
+    for (const std::string line :
+         {"[`anonymous-namespace'::ReadManifest_1_0] Unknown node, 'patch' expected: item",
+          "[`anonymous-namespace'::ReadAgreements_1_0] Unknown node: x",
+          "[patch_metadata::ReadStringListElement] Unknown node, 'product_type' expected",
+          "[`anonymous-namespace'::ReadTargetingRules_1_0] Patch restricted by product version: 21.3",
+          "[patch_metadata::ReadIntegerElement] Patch restricted by application ID: 17",
+          "[patch_metadata::TracePatchMetadata] Patch family: WEND10_0_MR2",
+          "[patch_metadata::MetadataProviderImpl::GetMetadataFromPtree] Unknown manifest version: 2"})
+        EXPECT_EQ(std::ranges::count(tracer->lines(), "patch_metadata\t" + line), 1) << line;
 }
 
 TEST_F(ManifestTest, ReadsTargetingRules) {

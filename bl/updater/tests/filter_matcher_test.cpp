@@ -231,6 +231,10 @@ TEST_F(FilterMatcherTest, ValuesCanBeNegatedAndEscaped) {
         EXPECT_FALSE(matcher.MatchNamedFilter(filter, u"F", malformed));
         EXPECT_THAT(tracer->lines().back(), HasSubstr("Filter failed F="));
     }
+    EXPECT_THAT(tracer->lines(), ::testing::IsSupersetOf(
+                                     {"Filter failed F= exception:Filter 'F' is empty",
+                                      "Filter failed F=! exception:Failed to parse filter 'F' with value '!'",
+                                      "Failed to parse filter 'F' with value '\\x'"}));
     EXPECT_FALSE(matcher.MatchNamedFilter(FilterFunction(), u"F", u"x"));
 }
 

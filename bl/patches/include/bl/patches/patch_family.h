@@ -35,6 +35,9 @@ struct PatchFamily {
 // CheckFailedException for an empty text, for more than three parts, and for a name that the older products
 // don't know.
 PatchFamily ParsePatchFamily(std::string_view text);
+bool IsHyphenPatchFamily(std::string_view text);
+PatchFamily ParseHyphenPatchFamily(std::string_view text);
+PatchFamily ParseUnderscorePatchFamily(std::string_view text);
 
 // Throws CheckFailedException for a maintenance release without a service pack: this form has no place for
 // it.
