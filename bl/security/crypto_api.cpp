@@ -5,15 +5,12 @@
 #include <mutex>
 #include <utility>
 
+#include "crypto_calls.h"
 #include "operation.h"
 #include "rsa_key_blob.h"
 #include "tuva/system.h"
 #include "tuva/windows_error.h"
 #include "windows_handles.h"
-
-// Throws with the last error of Windows, and names the call that failed.
-#define CHECK_WINDOWS(call) \
-    ((call) ? void() : throw windows_helpers::WindowsErrorException(winapi::GetLastError(), #call))
 
 namespace huxwend_common::crypto_provider {
 namespace {
@@ -24,6 +21,11 @@ using winapi::DWORD;
 using winapi::HCRYPTHASH;
 using winapi::HCRYPTKEY;
 using winapi::HCRYPTPROV;
+
+void CheckWindows(winapi::BOOL done, const char* call,
+                  std::source_location where = std::source_location::current()) {
+    if (!done) throw windows_helpers::WindowsErrorException(winapi::GetLastError(), call, where);
+}
 
 // --- Our numbers and those of Windows -----------------------------------------------------------------
 
@@ -93,17 +95,17 @@ DWORD Size(Bytes data) {
 
 // Asks a getter of Windows for the size first.
 template <class Container, class Getter>
-void ReadAll(Container& out, Getter getter) {
+void ReadAll(Container& out, const calls::Getter& call, Getter getter) {
     DWORD size = 0;
-    getter(nullptr, &size);
+    CheckWindows(getter(nullptr, &size), call.size);
     out.resize(size);
-    getter(out.data(), &size);
+    CheckWindows(getter(out.data(), &size), call.data);
     out.resize(size);
 }
 
 void ReadKeyParam(HCRYPTKEY key, KeyParam parameter, DWORD flags, ByteVector& value) {
-    ReadAll(value, [&](winapi::BYTE* data, DWORD* size) {
-        CHECK_WINDOWS(winapi::CryptGetKeyParam(key, ToWindows(kKeyParams, parameter), data, size, flags));
+    ReadAll(value, calls::kGetKeyParam, [&](winapi::BYTE* data, DWORD* size) {
+        return winapi::CryptGetKeyParam(key, ToWindows(kKeyParams, parameter), data, size, flags);
     });
 }
 
@@ -111,6 +113,12 @@ DWORD ReadKeyNumber(HCRYPTKEY key, KeyParam parameter) {
     ByteVector value;
     ReadKeyParam(key, parameter, 0, value);
     return ReadNumber(value);
+}
+
+DWORD GetKeyLengthFlag(asymmetricKeyAlgId algorithm) {
+    constexpr DWORD kBits = 1024;  // what stored data and peers are made for
+    Check(algorithm == asymmetricKeyAlgId::RSA);
+    return kBits << 16;
 }
 
 const winapi::WCHAR* CryptGetRsaAesProviderName(std::uint32_t osVersion) {
@@ -160,11 +168,13 @@ void CheckPiece(Bytes piece, const ByteVector& out) {
 void EncryptPiece(HCRYPTKEY key, Bytes piece, DWORD flags, ByteVector& out) {
     CheckPiece(piece, out);
     DWORD needed = Size(piece);
-    CHECK_WINDOWS(winapi::CryptEncrypt(key, {}, winapi::TRUE, flags, nullptr, &needed, 0));
+    CheckWindows(winapi::CryptEncrypt(key, {}, winapi::TRUE, flags, nullptr, &needed, 0),
+                 calls::kEncryptedSize);
     AppendWith(out, std::max<std::size_t>(needed, piece.size()), [&](std::uint8_t* data) {
         std::ranges::copy(piece, data);
         DWORD used = Size(piece);
-        CHECK_WINDOWS(winapi::CryptEncrypt(key, {}, winapi::TRUE, flags, data, &used, needed));
+        CheckWindows(winapi::CryptEncrypt(key, {}, winapi::TRUE, flags, data, &used, needed),
+                     calls::kEncrypt);
         std::reverse(data, data + used);
         return used;
     });
@@ -175,7 +185,7 @@ void DecryptPiece(HCRYPTKEY key, Bytes piece, DWORD flags, ByteVector& out) {
     AppendWith(out, piece.size(), [&](std::uint8_t* data) {
         std::ranges::reverse_copy(piece, data);
         DWORD used = Size(piece);
-        CHECK_WINDOWS(winapi::CryptDecrypt(key, {}, winapi::TRUE, flags, data, &used));
+        CheckWindows(winapi::CryptDecrypt(key, {}, winapi::TRUE, flags, data, &used), calls::kDecrypt);
         return used;
     });
 }
@@ -210,11 +220,13 @@ public:
         return Locked(__func__, [&] {
             const HCRYPTPROV source{provider};
             ScopedHandle<HCRYPTHASH> hash(tracer_.get());
-            CHECK_WINDOWS(winapi::CryptCreateHash(source, winapi::CALG_SHA_256, {}, 0, hash.Put()));
-            CHECK_WINDOWS(winapi::CryptHashData(hash.get(), data.data(), Size(data), 0));
+            CheckWindows(winapi::CryptCreateHash(source, winapi::CALG_SHA_256, {}, 0, hash.Put()),
+                         calls::kCreateKeyHash);
+            CheckWindows(winapi::CryptHashData(hash.get(), data.data(), Size(data), 0), calls::kHashData);
             HCRYPTKEY derived;
-            CHECK_WINDOWS(winapi::CryptDeriveKey(source, ToWindows(kAlgorithms, ToAlgId(algorithm)),
-                                                 hash.get(), flags | winapi::CRYPT_EXPORTABLE, &derived));
+            CheckWindows(winapi::CryptDeriveKey(source, ToWindows(kAlgorithms, ToAlgId(algorithm)),
+                                                hash.get(), flags | winapi::CRYPT_EXPORTABLE, &derived),
+                         calls::kDeriveKey);
             key = static_cast<Handle>(derived);
         });
     }
@@ -222,23 +234,24 @@ public:
     result_t GenerateKeyPair(Handle provider, asymmetricKeyAlgId algorithm, std::uint32_t flags,
                              Handle& key) override {
         return Locked(__func__, [&] {
-            constexpr DWORD kBits = 1024;  // what stored data and peers are made for
             HCRYPTKEY generated;
-            CHECK_WINDOWS(winapi::CryptGenKey(HCRYPTPROV{provider},
-                                              ToWindows(kAlgorithms, ToAlgId(algorithm)),
-                                              flags | winapi::CRYPT_EXPORTABLE | kBits << 16, &generated));
+            CheckWindows(winapi::CryptGenKey(HCRYPTPROV{provider}, ToWindows(kAlgorithms, ToAlgId(algorithm)),
+                                             flags | winapi::CRYPT_EXPORTABLE | GetKeyLengthFlag(algorithm),
+                                             &generated),
+                         calls::kGenKey);
             key = static_cast<Handle>(generated);
         });
     }
 
     result_t DestroyKey(Handle key) override {
-        return Locked(__func__, [&] { CHECK_WINDOWS(winapi::CryptDestroyKey(HCRYPTKEY{key})); });
+        return Locked(__func__,
+                      [&] { CheckWindows(winapi::CryptDestroyKey(HCRYPTKEY{key}), calls::kDestroyKey); });
     }
 
     result_t ImportKey(Handle provider, Bytes data, AlgId algorithm, KeyBlobType type, std::uint32_t flags,
                        Handle& key) override {
         return Run(__func__, [&] {
-            if (data.empty()) throw tuva::InvalidArgumentException(u"No key data");
+            Require(!data.empty(), "data.size()");
             const winapi::BLOBHEADER head{static_cast<winapi::BYTE>(ToWindows(kBlobTypes, type)), 2, 0,
                                           ToWindows(kAlgorithms, algorithm)};
             tuva::SecureBytes blob(sizeof(head));
@@ -250,8 +263,9 @@ public:
             }
             std::scoped_lock lock(mutex_);
             HCRYPTKEY imported;
-            CHECK_WINDOWS(
-                winapi::CryptImportKey(HCRYPTPROV{provider}, blob.data(), Size(blob), {}, flags, &imported));
+            CheckWindows(
+                winapi::CryptImportKey(HCRYPTPROV{provider}, blob.data(), Size(blob), {}, flags, &imported),
+                calls::kImportKey);
             key = static_cast<Handle>(imported);
         });
     }
@@ -260,9 +274,9 @@ public:
                        ByteVector& data) override {
         return Locked(__func__, [&] {
             tuva::SecureBytes blob;
-            ReadAll(blob, [&](winapi::BYTE* buffer, DWORD* size) {
-                CHECK_WINDOWS(winapi::CryptExportKey(HCRYPTKEY{key}, HCRYPTKEY{protectionKey},
-                                                     ToWindows(kBlobTypes, type), flags, buffer, size));
+            ReadAll(blob, calls::kExportKey, [&](winapi::BYTE* buffer, DWORD* size) {
+                return winapi::CryptExportKey(HCRYPTKEY{key}, HCRYPTKEY{protectionKey},
+                                              ToWindows(kBlobTypes, type), flags, buffer, size);
             });
             const Bytes body = Bytes(blob).subspan(sizeof(winapi::BLOBHEADER));
             if (IsRsaKeyBlob(body)) {
@@ -276,17 +290,19 @@ public:
     result_t CreateHash(Handle provider, hashAlgId algorithm, std::uint32_t flags, Handle& hash) override {
         return Locked(__func__, [&] {
             HCRYPTHASH created;
-            CHECK_WINDOWS(winapi::CryptCreateHash(
-                HCRYPTPROV{provider}, ToWindows(kAlgorithms, ToAlgId(algorithm)), {}, flags, &created));
+            CheckWindows(
+                winapi::CryptCreateHash(HCRYPTPROV{provider}, ToWindows(kAlgorithms, ToAlgId(algorithm)), {},
+                                        flags, &created),
+                calls::kCreateHash);
             hash = static_cast<Handle>(created);
         });
     }
 
     result_t GetHashParam(Handle hash, HashParam parameter, std::uint32_t flags, ByteVector& value) override {
         return Locked(__func__, [&] {
-            ReadAll(value, [&](winapi::BYTE* data, DWORD* size) {
-                CHECK_WINDOWS(winapi::CryptGetHashParam(HCRYPTHASH{hash}, ToWindows(kHashParams, parameter),
-                                                        data, size, flags));
+            ReadAll(value, calls::kGetHashParam, [&](winapi::BYTE* data, DWORD* size) {
+                return winapi::CryptGetHashParam(HCRYPTHASH{hash}, ToWindows(kHashParams, parameter), data,
+                                                 size, flags);
             });
             if (parameter == HashParam::Algorithm) ConvertNumber(kAlgorithms, value);
         });
@@ -318,20 +334,23 @@ public:
             if (parameter == KeyParam::InitialisationVector)
                 Check(8 * value.size() >= ReadKeyNumber(HCRYPTKEY{key}, KeyParam::BlockLength));
             const auto* const data = number ? reinterpret_cast<const winapi::BYTE*>(&number) : value.data();
-            CHECK_WINDOWS(
-                winapi::CryptSetKeyParam(HCRYPTKEY{key}, ToWindows(kKeyParams, parameter), data, flags));
+            CheckWindows(
+                winapi::CryptSetKeyParam(HCRYPTKEY{key}, ToWindows(kKeyParams, parameter), data, flags),
+                calls::kSetKeyParam);
         });
     }
 
     result_t HashData(Handle hash, Bytes data, std::uint32_t flags) override {
         return Locked(__func__, [&] {
-            if (data.empty()) throw tuva::InvalidArgumentException(u"No data to hash");
-            CHECK_WINDOWS(winapi::CryptHashData(HCRYPTHASH{hash}, data.data(), Size(data), flags));
+            Require(!data.empty(), "data.size()");
+            CheckWindows(winapi::CryptHashData(HCRYPTHASH{hash}, data.data(), Size(data), flags),
+                         calls::kHashData);
         });
     }
 
     result_t DestroyHash(Handle hash) override {
-        return Locked(__func__, [&] { CHECK_WINDOWS(winapi::CryptDestroyHash(HCRYPTHASH{hash})); });
+        return Locked(__func__,
+                      [&] { CheckWindows(winapi::CryptDestroyHash(HCRYPTHASH{hash}), calls::kDestroyHash); });
     }
 
     result_t EncryptBlockable(Handle handle, std::uint32_t padding, Bytes data, std::uint32_t flags,
@@ -375,7 +394,8 @@ public:
                 << OperationName(kName, "EncryptStreamable").text << "Streamable Encryption Started\t key=0x"
                 << tuva::trace::hex << key;
             ScopedHandle<HCRYPTKEY> copy(tracer_.get());
-            CHECK_WINDOWS(winapi::CryptDuplicateKey(HCRYPTKEY{key}, nullptr, 0, copy.Put()));
+            CheckWindows(winapi::CryptDuplicateKey(HCRYPTKEY{key}, nullptr, 0, copy.Put()),
+                         calls::kDuplicateKey);
             EncryptPiece(copy.get(), data, flags | PaddingFlag(padding), out);
         });
     }
@@ -387,7 +407,8 @@ public:
                 << OperationName(kName, "DecryptStreamable").text << "Streamable Decryption Started\t key=0x"
                 << tuva::trace::hex << key;
             ScopedHandle<HCRYPTKEY> copy(tracer_.get());
-            CHECK_WINDOWS(winapi::CryptDuplicateKey(HCRYPTKEY{key}, nullptr, 0, copy.Put()));
+            CheckWindows(winapi::CryptDuplicateKey(HCRYPTKEY{key}, nullptr, 0, copy.Put()),
+                         calls::kDuplicateKey);
             DecryptPiece(copy.get(), data, flags | PaddingFlag(padding), out);
         });
     }
@@ -395,7 +416,8 @@ public:
     result_t GenerateRandom(Handle provider, std::uint32_t length, ByteVector& bytes) override {
         return Locked(__func__, [&] {
             bytes.resize(length);
-            CHECK_WINDOWS(winapi::CryptGenRandom(HCRYPTPROV{provider}, length, bytes.data()));
+            CheckWindows(winapi::CryptGenRandom(HCRYPTPROV{provider}, length, bytes.data()),
+                         calls::kGenRandom);
         });
     }
 
@@ -403,23 +425,35 @@ public:
         return Locked(__func__, [&] {
             const std::uint32_t version = tuva::system::GetOsVersionCode();
             HCRYPTPROV opened;
-            CHECK_WINDOWS(winapi::CryptAcquireContextW(&opened, nullptr, CryptGetRsaAesProviderName(version),
-                                                       CryptGetCryptoProviderType(version),
-                                                       winapi::CRYPT_VERIFYCONTEXT));
+            CheckWindows(winapi::CryptAcquireContextW(&opened, nullptr, CryptGetRsaAesProviderName(version),
+                                                      CryptGetCryptoProviderType(version),
+                                                      winapi::CRYPT_VERIFYCONTEXT),
+                         calls::kAcquireContext);
             provider = static_cast<Handle>(opened);
         });
     }
 
     result_t CloseAlgorithmProvider(Handle provider) override {
-        return Locked(__func__, [&] { CHECK_WINDOWS(winapi::CryptReleaseContext(HCRYPTPROV{provider}, 0)); });
+        return Locked(__func__, [&] {
+            CheckWindows(winapi::CryptReleaseContext(HCRYPTPROV{provider}, 0), calls::kReleaseContext);
+        });
     }
 
     result_t ProtectData(Bytes data, Bytes entropy, std::uint32_t flags, ByteVector& out) override {
-        return Locked(__func__, [&] { Protect(&winapi::CryptProtectData, data, entropy, flags, out); });
+        return Locked(__func__, [&] {
+            // Vectors without memory count as the same one.
+            Require(data.data() != out.data(), "data.begin() != outData.begin()");
+            Require(entropy.data() != out.data(), "enthropy.begin() != outData.begin()");
+            Protect(&winapi::CryptProtectData, data, entropy, flags, out);
+        });
     }
 
     result_t UnprotectData(Bytes data, Bytes entropy, std::uint32_t flags, ByteVector& out) override {
-        return Locked(__func__, [&] { Protect(&winapi::CryptUnprotectData, data, entropy, flags, out); });
+        return Locked(__func__, [&] {
+            Require(data.data() != out.data(), "data.data() != outData.data()");
+            Require(entropy.data() != out.data(), "enthropy.data() != outData.data()");
+            Protect(&winapi::CryptUnprotectData, data, entropy, flags, out);
+        });
     }
 
 private:
@@ -428,14 +462,12 @@ private:
     template <class Function>
     static void Protect(Function* protectOrUnprotect, Bytes data, Bytes entropy, DWORD flags,
                         ByteVector& out) {
-        // Vectors without memory count as the same one.
-        if (data.data() == out.data() || entropy.data() == out.data())
-            throw tuva::InvalidArgumentException(u"The output vector is also an input");
         // Several blobs in a row could not be told apart again.
         const winapi::DATA_BLOB in{Size(data), const_cast<std::uint8_t*>(data.data())};
         const winapi::DATA_BLOB extra{Size(entropy), const_cast<std::uint8_t*>(entropy.data())};
         ProtectionResult result;
-        CHECK_WINDOWS(protectOrUnprotect(&in, nullptr, &extra, nullptr, nullptr, flags, &result));
+        CheckWindows(protectOrUnprotect(&in, nullptr, &extra, nullptr, nullptr, flags, &result),
+                     calls::kProtect);
         out.assign(result.pbData, result.pbData + result.cbData);
     }
 

@@ -3,10 +3,12 @@
 #include <cstring>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 #include "operation.h"
 #include "tuva/secure.h"
+#include "tuva/text.h"
 
 namespace huxwend_common::crypto_provider {
 namespace {
@@ -14,7 +16,18 @@ namespace {
 using tuva::Check;
 using tuva::InterfacePtr;
 using tuva::result_t;
+using tuva::TraceFailure;
 using Handle = ISafeCryptoAPI::Handle;
+
+// How traces name the steps of making a key or a hash.
+constexpr char kGenerateKeyHandle[] =
+    "generationStrategy->GenerateKeyHandle(*GetCryptoAPI(), GetProviderHandle(), keyHandle)";
+constexpr char kImportKeyPairData[] =
+    "generationStrategy->ImportKeyPairData( *GetCryptoAPI(), GetProviderHandle(), keyData, "
+    "representationMode, keyHandle)";
+constexpr char kCreateHash[] = "GetCryptoAPI()->CreateHash(GetProviderHandle(), m_algoType, 0, hashHandle)";
+constexpr char kAesKeyFactory[] = "`anonymous-namespace'::AESCBCKeyFactory";
+constexpr char kRsaKeyFactory[] = "`anonymous-namespace'::RSAKeyFactory";
 
 // What every object here works with.
 struct Environment {
@@ -39,12 +52,13 @@ public:
         if (handle_ == 0) return;
         const result_t result = (api().*destroy_)(handle_);
         if (Succeeded(result)) return;
+        const auto code = "0x" + tuva::ToString(Code(result), {.width = 8, .base = 16, .fill = '0'});
         if (destroy_ == &ISafeCryptoAPI::DestroyKey) {
             TUVA_TRACE(tracer(), 100) << OperationName("CryptoKeyBaseImpl", "~CryptoKeyBaseImpl").text
-                                      << "Failed to destroy key res=" << result;
+                                      << "Failed to destroy key res=" << code;
         } else {
             TUVA_TRACE(tracer(), 100) << OperationName("CryptoHashImpl", "~CryptoHashImpl").text
-                                      << "Failed to destroy hash" << result;
+                                      << "Failed to destroy hash" << code;
         }
     }
 
@@ -66,20 +80,20 @@ protected:
     }
     ~CryptoProviderBase() {
         const result_t result = api().CloseAlgorithmProvider(handle_);
-        TUVA_TRACE(environment_.tracer.get(), 600)
-            << OperationName("CryptoProviderBase", __func__).text
-            << "Releasing provider: type = " << tuva::trace::hex << static_cast<std::uint32_t>(type_)
-            << "; result = 0x" << Code(result);
+        TUVA_TRACE(tracer(), 600) << OperationName("CryptoProviderBase", __func__).text
+                                  << "Releasing provider: type = " << tuva::trace::hex
+                                  << static_cast<std::uint32_t>(type_) << "; result = 0x" << Code(result);
     }
 
     ISafeCryptoAPI& api() const { return *environment_.api; }
+    tuva::ITracer* tracer() const { return environment_.tracer.get(); }
     Handle handle() const { return handle_; }
     OwnedHandle OwnKey(Handle key) const { return {environment_, key, &ISafeCryptoAPI::DestroyKey}; }
     OwnedHandle OwnHash(Handle hash) const { return {environment_, hash, &ISafeCryptoAPI::DestroyHash}; }
 
     template <class Action>
     result_t Run(const char* operation, Action action) const noexcept {
-        return RunOperation(environment_.tracer.get(), "CryptoProviderBase", operation, action);
+        return RunOperation(tracer(), "CryptoProviderBase", operation, action);
     }
 
 private:
@@ -117,11 +131,11 @@ public:
         : CryptoProviderBase(environment, ToAlgId(type)), type_(type) {}
 
     result_t CreateCryptoHash(InterfacePtr<ICryptoHash>& hash) override {
-        return Run(__func__, [&] {
-            Handle created = 0;
-            Check(api().CreateHash(handle(), type_, 0, created));
-            hash = tuva::Make<CryptoHashImpl>(OwnHash(created));
-        });
+        Handle created = 0;
+        const result_t result =
+            TraceFailure(tracer(), api().CreateHash(handle(), type_, 0, created), kCreateHash);
+        if (Failed(result)) return result;
+        return Run(__func__, [&] { hash = tuva::Make<CryptoHashImpl>(OwnHash(created)); });
     }
 
 private:
@@ -156,25 +170,32 @@ public:
         : CryptoProviderBase(environment, ToAlgId(type)), type_(type), random_(std::move(random)) {}
 
     result_t GenerateKey(std::uint32_t padding, InterfacePtr<ISymmetricCryptoKey>& key) override {
-        return Run(__func__, [&] {
+        std::optional<OwnedHandle> generated;
+        const result_t result = TraceFailure(tracer(), GenerateKeyHandle(generated), kGenerateKeyHandle);
+        if (Failed(result)) return result;
+        return RunOperation(tracer(), kAesKeyFactory, "CreateCryptoKey", [&] {
+            SetRandomVector(generated->get());
+            key = tuva::Make<SymmetricKey>(std::move(*generated), padding);
+        });
+    }
+
+private:
+    result_t GenerateKeyHandle(std::optional<OwnedHandle>& key) {
+        return RunOperation(tracer(), kAesKeyFactory, __func__, [&] {
             constexpr std::uint32_t kSeedSize = 32;
             ByteVector seed;
             const tuva::WipeAtEnd wipe(seed);
             Check(random_->GenerateRandom(kSeedSize, seed));
             Handle generated = 0;
             Check(api().GenerateSymmetricKeyFromData(handle(), type_, seed, 0, generated));
-            OwnedHandle owned = OwnKey(generated);
-            SetModeAndVector(generated);
-            key = tuva::Make<SymmetricKey>(std::move(owned), padding);
+            key.emplace(OwnKey(generated));
+            const auto mode = CipherMode::CBC;
+            const Bytes modeBytes(reinterpret_cast<const std::uint8_t*>(&mode), sizeof(mode));
+            return api().SetKeyParam(generated, KeyParam::CipherMode, modeBytes, 0);
         });
     }
 
-private:
-    void SetModeAndVector(Handle key) {
-        const auto mode = CipherMode::CBC;
-        const Bytes modeBytes(reinterpret_cast<const std::uint8_t*>(&mode), sizeof(mode));
-        Check(api().SetKeyParam(key, KeyParam::CipherMode, modeBytes, 0));
-
+    void SetRandomVector(Handle key) {
         ByteVector value;
         Check(api().GetKeyParam(key, KeyParam::BlockLength, value, 0));
         std::uint32_t blockBits = 0;
@@ -214,7 +235,7 @@ public:
     }
     result_t Export(RepresentationMode mode, ByteVector& data) override {
         return RunOperation(key_.tracer(), "CryptoKeyBaseImpl", __func__,
-                            [&] { Check(key_.api().ExportKey(key_.get(), 0, ToBlobType(mode), 0, data)); });
+                            [&] { return key_.api().ExportKey(key_.get(), 0, ToBlobType(mode), 0, data); });
     }
 
 private:
@@ -229,22 +250,28 @@ public:
         : CryptoProviderBase(environment, ToAlgId(type)), type_(type) {}
 
     result_t GenerateKey(std::uint32_t padding, InterfacePtr<IAsymmetricCryptoKey>& key) override {
-        return Run(__func__, [&] {
-            Handle generated = 0;
-            Check(api().GenerateKeyPair(handle(), type_, 0, generated));
-            key = tuva::Make<AsymmetricKey>(OwnKey(generated), padding);
-        });
+        Handle generated = 0;
+        const result_t result =
+            TraceFailure(tracer(), api().GenerateKeyPair(handle(), type_, 0, generated), kGenerateKeyHandle);
+        return Failed(result) ? result : CreateCryptoKey(generated, padding, key);
     }
     result_t ImportKey(Bytes data, std::uint32_t padding, RepresentationMode mode,
                        InterfacePtr<IAsymmetricCryptoKey>& key) override {
         return Run(__func__, [&] {
             Handle imported = 0;
-            Check(api().ImportKey(handle(), data, ToAlgId(type_), ToBlobType(mode), 0, imported));
-            key = tuva::Make<AsymmetricKey>(OwnKey(imported), padding);
+            const result_t result = TraceFailure(
+                tracer(), api().ImportKey(handle(), data, ToAlgId(type_), ToBlobType(mode), 0, imported),
+                kImportKeyPairData);
+            return Failed(result) ? result : CreateCryptoKey(imported, padding, key);
         });
     }
 
 private:
+    result_t CreateCryptoKey(Handle pair, std::uint32_t padding, InterfacePtr<IAsymmetricCryptoKey>& key) {
+        return RunOperation(tracer(), kRsaKeyFactory, __func__,
+                            [&] { key = tuva::Make<AsymmetricKey>(OwnKey(pair), padding); });
+    }
+
     const asymmetricKeyAlgId type_;
 };
 

@@ -109,6 +109,14 @@ SecureBytes Digest(const std::string& name, std::size_t size, std::span<const st
     return digest;
 }
 
+SecureBytes Md5Digest(std::span<const std::uint8_t> data) {
+    return Digest<MD5_CTX>("MD5", MD5_DIGEST_LENGTH, data);
+}
+
+string16_t Sha256HexUpper(std::u16string_view text) {
+    return string16_t(View(UpperHex(Digest<SHA256_CTX>("SHA256", SHA256_DIGEST_LENGTH, Utf16Bytes(text)))));
+}
+
 using Pbkdf2 = decltype(PKCS5_PBKDF2_HMAC);
 
 SecureBytes DeriveBytes(Pbkdf2& function, const EVP_MD* digest, int iterations, std::size_t size,
@@ -122,10 +130,9 @@ SecureBytes DeriveBytes(Pbkdf2& function, const EVP_MD* digest, int iterations, 
 }
 
 string16_t HashLegacyMd5Sha256(std::u16string_view password, std::u16string_view salt) {
-    SecureText text = UpperHex(Digest<MD5_CTX>("MD5", MD5_DIGEST_LENGTH, Utf16Bytes(password)));
+    SecureText text = UpperHex(Md5Digest(Utf16Bytes(password)));
     text.insert(text.end(), salt.begin(), salt.end());
-    return string16_t(
-        View(UpperHex(Digest<SHA256_CTX>("SHA256", SHA256_DIGEST_LENGTH, Utf16Bytes(View(text))))));
+    return Sha256HexUpper(View(text));
 }
 
 string16_t HashPbkdf2HmacSha512(std::u16string_view password, std::u16string_view salt) {

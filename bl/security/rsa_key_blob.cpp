@@ -6,7 +6,7 @@
 #include <boost/multiprecision/cpp_int.hpp>
 #include <cstring>
 
-#include "tuva/exception.h"
+#include "operation.h"
 #include "winapi/crypto.h"
 
 namespace huxwend_common::crypto_provider {
@@ -26,25 +26,33 @@ struct RsaKeyBlob {
     std::uint32_t cbPrime2;
 };
 
-void Require(bool condition, const char16_t* problem) {
-    if (!condition) throw tuva::InvalidArgumentException(problem);
-}
+// What a trace says when the bytes end before a field does.
+struct Missing {
+    const char* check;
+    const char* message;
+};
+constexpr Missing kNoExponent{"pValue + pRsaKeyBlob->cbPublicExp <= data.end()",
+                              "No data for public exponent"};
+constexpr Missing kNoModulus{"pValue + pRsaKeyBlob->cbModulus <= data.end()", "No data for modulus"};
+constexpr Missing kNoPrime1{"pValue + pRsaKeyBlob->cbPrime1 <= data.end()", "No data for prime1"};
+constexpr Missing kNoPrime2{"pValue + pRsaKeyBlob->cbPrime2 <= data.end()", "No data for prime2"};
+constexpr Missing kCut{"size <= rest_.size()", "The key is cut off"};
 
 // Takes one field after the other.
 class Reader {
 public:
     explicit Reader(Bytes data) : rest_(data) {}
 
-    Bytes Take(std::size_t size, const char16_t* problem) {
-        Require(size <= rest_.size(), problem);
+    Bytes Take(std::size_t size, const Missing& missing) {
+        Require(size <= rest_.size(), missing.check, missing.message);
         const Bytes field = rest_.first(size);
         rest_ = rest_.subspan(size);
         return field;
     }
     template <class Record>
-    Record Take(const char16_t* problem) {
+    Record Take(const Missing& missing) {
         Record record;
-        std::memcpy(&record, Take(sizeof(record), problem).data(), sizeof(record));
+        std::memcpy(&record, Take(sizeof(record), missing).data(), sizeof(record));
         return record;
     }
     bool AtEnd() const { return rest_.empty(); }
@@ -91,25 +99,25 @@ bool IsRsaKeyBlob(Bytes data) {
 }
 
 void AppendWindowsRsaKey(Bytes data, tuva::SecureBytes& blob) {
-    constexpr const char16_t* kNoExponent = u"No data for public exponent";
     Reader reader(data);
     const auto head = reader.Take<RsaKeyBlob>(kNoExponent);
     const Bytes exponent = reader.Take(head.cbPublicExp, kNoExponent);
     winapi::RSAPUBKEY rsa{head.Magic, head.BitLength, 0};
-    Require(exponent.size() <= sizeof(rsa.pubexp), u"Public exponent is too large");
+    Require(exponent.size() <= sizeof(rsa.pubexp), "pRsaKeyBlob->cbPublicExp <= sizeof(DWORD)",
+            "Public exponent is too large");
     std::ranges::copy(exponent, reinterpret_cast<std::uint8_t*>(&rsa.pubexp));
     Append(rsa, blob);
-    const Bytes modulus = reader.Take(head.cbModulus, u"No data for modulus");
+    const Bytes modulus = reader.Take(head.cbModulus, kNoModulus);
     AppendReversed(modulus, blob);
 
     if (head.Magic == winapi::kRsaPrivateMagic) {
-        const Bytes prime1 = reader.Take(head.cbPrime1, u"No data for prime1");
-        const Bytes prime2 = reader.Take(head.cbPrime2, u"No data for prime2");
+        const Bytes prime1 = reader.Take(head.cbPrime1, kNoPrime1);
+        const Bytes prime2 = reader.Take(head.cbPrime2, kNoPrime2);
         AppendReversed(prime1, blob);
         AppendReversed(prime2, blob);
         const Number p = ReadNumber(prime1), q = ReadNumber(prime2);
         Require(head.BitLength / 8 == modulus.size() && p >= 2 && q >= 2 && p * q == ReadNumber(modulus),
-                u"Invalid modulus or prime numbers");
+                "primeP * primeQ == modulus", "Invalid modulus or prime numbers");
 
         const std::size_t whole = head.BitLength / 8, half = head.BitLength / 16;
         const Number d = Inverse(rsa.pubexp, (p - 1) * (q - 1));
@@ -118,11 +126,10 @@ void AppendWindowsRsaKey(Bytes data, tuva::SecureBytes& blob) {
         AppendNumber(Inverse(q, p), half, blob);
         AppendNumber(d, whole, blob);
     }
-    Require(reader.AtEnd(), u"Too many data passed");
+    Require(reader.AtEnd(), "pValue == data.end()", "Too many data passed");
 }
 
 void WriteRsaKeyBlob(Bytes windowsBlob, ByteVector& data) {
-    constexpr const char16_t* kCut = u"The key is cut off";
     Reader reader(windowsBlob);
     reader.Take(sizeof(winapi::BLOBHEADER), kCut);
     const auto rsa = reader.Take<winapi::RSAPUBKEY>(kCut);

@@ -77,7 +77,7 @@ TEST_F(CryptoApiTest, DamagedRsaKeysAreRefusedBeforeWindowsSeesThem) {
                tinyPrimes = tuva::DecodeHexText(u"525341320800000001000000010000000100000001000000030c0c01");
     longer.push_back(0);
     const std::pair<const char*, ByteVector> cases[] = {
-        {"No key data", {}},
+        {"(data.size()),(bool) failed: result = false", {}},
         {"No data for public exponent", cut(23)},
         {"No data for public exponent", cut(26)},
         {"No data for public exponent", with(11, 0xFF)},
@@ -89,7 +89,7 @@ TEST_F(CryptoApiTest, DamagedRsaKeysAreRefusedBeforeWindowsSeesThem) {
         {"Invalid modulus or prime numbers", with(200, static_cast<std::uint8_t>(blob[200] ^ 1))},
         {"Invalid modulus or prime numbers", with(6, 0x40)},  // a length that the modulus does not have
         {"Invalid modulus or prime numbers", tinyPrimes},
-        {"Too many data passed", longer},
+        {"(pValue == data.end()),(bool) failed: result = false Too many data passed", longer},
     };
     for (const auto& [problem, data] : cases) {
         EXPECT_EQ(Import(data), 0) << problem;
@@ -139,7 +139,7 @@ TEST_F(CryptoApiTest, StreamsStartFromTheVectorEveryTime) {
 
     EXPECT_EQ(api->EncryptStreamable(key, 0, plain, 0, plain), tuva::eInvalidArgument);
     EXPECT_TRUE(Failed(api->DecryptStreamable(other, 0, first, 0, plain)));
-    EXPECT_NE(tracer->lines().back().find("CryptDecrypt("), std::string::npos);
+    EXPECT_NE(tracer->lines().back().find("CryptDecrypt(static_cast<HCRYPTKEY>(key), "), std::string::npos);
     first.pop_back();
     EXPECT_TRUE(Failed(api->DecryptStreamable(key, 0, first, 0, plain)));
     EXPECT_TRUE(Failed(api->DecryptStreamable(key, 0, {}, 0, plain)));

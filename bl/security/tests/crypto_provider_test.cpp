@@ -92,5 +92,15 @@ TEST_F(CryptoProviderTest, AHalfMadeKeyIsDestroyed) {
     }
 }
 
+TEST_F(CryptoProviderTest, AFailureOfWindowsNamesItsCall) {
+    InterfacePtr<ISymmetricCryptoKey> key;
+    ASSERT_EQ(Symmetric()->GenerateKey(0, key), tuva::sOk);
+    ByteVector cipher;
+    machine.Fail("CryptDuplicateKey", {.error = winapi::ERROR_ACCESS_DENIED});
+    EXPECT_EQ(key->Encrypt(Text(kMessage), cipher), tuva::eAccessDenied);
+    EXPECT_NE(tracer->lines().back().find("CryptDuplicateKey(handle, 0, 0, &handleCopy)"), std::string::npos);
+    EXPECT_TRUE(cipher.empty());
+}
+
 }  // namespace
 }  // namespace huxwend_common::crypto_provider
