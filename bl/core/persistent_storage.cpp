@@ -119,6 +119,7 @@ private:
             TUVA_TRACE(tracer(), 700)
                 << "bl\tGet persistent member " << place_ << " -> \"" << value_ << "\" (default)";
         } else {
+            isStored_ = false;
             TUVA_TRACE(tracer(), 300) << "bl\tFailed to get persistent member " << place_ << " -> \""
                                       << value_ << "\" , result " << Hex{result};
         }
@@ -126,7 +127,7 @@ private:
 
     const Place place_;
     variant_t value_;
-    bool isStored_ = true;  // or there is nothing to store
+    bool isStored_ = true;  // false after a failed read or write: the storage may hold anything
 };
 
 class PersistentMember final : public Lockable<IPersistentMember> {
@@ -173,6 +174,7 @@ private:
             TUVA_TRACE(tracer(), 700) << "bl\tGet persistent member " << place_ << " -> \""
                                       << Formatted{structure_.view()} << "\" (default)";
         } else if (Failed(result)) {
+            isStored_ = false;
             TraceFailedLoad([&](auto& out) { out << ", result " << Hex{result}; });
         } else if (Take(std::move(stored), result)) {
             TUVA_TRACE(tracer(), 700)

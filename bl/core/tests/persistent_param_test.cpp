@@ -111,6 +111,21 @@ TEST_F(PersistentParamTest, AFailedWriteIsTriedAgain) {
     EXPECT_EQ(Stored<std::uint32_t>("", "Pages"), 6);
 }
 
+TEST_F(PersistentParamTest, TheDefaultCanBeStoredOverAValueThatCouldNotBeRead) {
+    Store("Diary", "IsLocked", false);
+    Store("Diary", "Guests", Guests{{{"Ann", 2}}});
+    const auto storage = tuva::Get<IBlPersistentStorage>(*locator);
+    const auto storeDefault = [&]<class T>(const char* name, const T& byDefault) {
+        machine.Fail("RegQueryValueExW", {.error = 5});
+        return PersistentParam<T>(*storage, {"Diary", name}, byDefault).Set(byDefault);
+    };
+    EXPECT_EQ(storeDefault("IsLocked", true), tuva::sOk);
+    EXPECT_EQ(storeDefault("Guests", Guests{}), tuva::sOk);
+    Restart();
+    EXPECT_TRUE(diary().isLocked);
+    EXPECT_TRUE(diary().guests.Get().visits.empty());
+}
+
 TEST_F(PersistentParamTest, OthersShareTheValueWhateverTheHostFrees) {
     EXPECT_EQ(diary().pages, 5);
     EXPECT_EQ(locator->FreeUnusedServices(), tuva::sOk);
