@@ -24,7 +24,8 @@ DateTime FirstRun(const ScheduleSettings& settings, DateTime now) {
     const DateTime wanted = settings.nextRunTime == kNoTime ? settings.firstRunTime : settings.nextRunTime;
     const std::int64_t period = PeriodOf(settings);
     if (wanted == kNoTime) return Shift(now, period);
-    return period && wanted < now ? Following(wanted, period, now) : wanted;
+    // Who asks for "now" has read the clock a moment ago, and must not wait a whole period for that.
+    return period && SecondsBetween(wanted, now) > 0 ? Following(wanted, period, now) : wanted;
 }
 
 }  // namespace

@@ -62,7 +62,8 @@ TEST_F(SchedulerTest, FiresOnceOrAgainAndAgainAndNeverInBursts) {
 TEST_F(SchedulerTest, AStartInThePastFiresAtOnceUnlessThereIsAPeriod) {
     Add(Schedule(1, "Once").OnceAfter(-90min));
     Add(Schedule(2, "Hourly").StartAfter(-90min).RepeatEverySeconds(1h).Every(60s));
-    EXPECT_THAT(FiredWithin(0s), ElementsAre(1));
+    Add(Schedule(3, "Daily from now").StartAfter(-1ms).Every(24h));
+    EXPECT_THAT(FiredWithin(0s), ElementsAre(1, 3));
     EXPECT_EQ(DueIn(2), 30min);
 }
 

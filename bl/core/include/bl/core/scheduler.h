@@ -18,7 +18,7 @@
 namespace product_platform {
 
 // Without a period it fires once, and at once when its time has passed. With a period it fires until it is
-// removed; a first run in the past then moves forward by whole periods.
+// removed; a first run a second or more ago then moves forward by whole periods.
 class Schedule {
 public:
     using Duration = std::chrono::duration<std::int64_t, std::ratio<1, tuva::DateTime::kPerSecond>>;
