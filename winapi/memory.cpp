@@ -125,6 +125,16 @@ BOOL VirtualFree(void* address, SIZE_T size, DWORD type) {
     return TRUE;
 }
 
+BOOL VirtualLock(const void* address, SIZE_T size) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    return mlock(address, size) == 0 ? TRUE : Fail(ERROR_NOT_ENOUGH_MEMORY);
+}
+
+BOOL VirtualUnlock(const void* address, SIZE_T size) {
+    if (const DWORD error = EnterClosing(__func__)) return Fail(error);
+    return munlock(address, size) == 0 ? TRUE : Fail(ERROR_INVALID_PARAMETER);
+}
+
 BOOL AllocateUserPhysicalPages(HANDLE process, ULONG_PTR* count, ULONG_PTR* pages) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
     if (!Parts().handles.Find<Process>(process)) return Fail(ERROR_INVALID_HANDLE);

@@ -1,7 +1,5 @@
 #include "hung_detector.h"
 
-#include <sys/mman.h>
-
 #include <cinttypes>
 #include <cstdio>
 #include <cstring>
@@ -16,6 +14,7 @@
 #include "tuva/registry.h"
 #include "tuva/text.h"
 #include "wait_chain.h"
+#include "winapi/memory.h"
 #include "winapi/processes.h"
 
 namespace bl::product {
@@ -126,11 +125,11 @@ HungDetectorParameters ReadHungDetectorParameters(tuva::IServiceLocator& locator
 
 HungDetector::Marker::Marker()
     : text_(tuva::text::Cast<tuva::string16_t>(tuva::FormatGuid(tuva::NewGuid()))) {
-    mlock(text_.c_str(), 2 * text_.size() + 2);
+    winapi::VirtualLock(text_.c_str(), 2 * text_.size() + 2);
 }
 
 HungDetector::Marker::~Marker() {
-    munlock(text_.c_str(), 2 * text_.size() + 2);
+    winapi::VirtualUnlock(text_.c_str(), 2 * text_.size() + 2);
 }
 
 HungDetector::HungDetector(tuva::IServiceLocator& locator, const HungDetectorParameters& parameters)

@@ -43,6 +43,9 @@ inline constexpr DWORD PAGE_READWRITE = 0x04;
 // Only reserves addresses where physical pages can be mapped.
 void* VirtualAlloc(void* address, SIZE_T size, DWORD type, DWORD protection);
 BOOL VirtualFree(void* address, SIZE_T size, DWORD type);
+// Keep pages in physical memory.
+BOOL VirtualLock(const void* address, SIZE_T size);
+BOOL VirtualUnlock(const void* address, SIZE_T size);
 
 // `count` comes with the wanted and leaves with the granted number of pages.
 BOOL AllocateUserPhysicalPages(HANDLE process, ULONG_PTR* count, ULONG_PTR* pages);
