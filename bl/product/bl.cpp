@@ -48,7 +48,7 @@ public:
 
     explicit Bl(Context context);
 
-    void GetStartKind(StartKind& kind) override { kind = startKind_; }
+    void GetStartKind(StartupType& kind) override { kind = startKind_; }
     bool IsInitMode() override { return Get<IInitMode>().IsInitMode(); }
     bool IsStartAfterReboot() override { return startAfterReboot_; }
     bool IsStopping() override { return stopRequested_ || powerStop_; }
@@ -90,7 +90,7 @@ private:
 
     // Known before any logic is told of the start.
     bool startAfterReboot_ = false;
-    StartKind startKind_ = StartKind::Unknown;
+    StartupType startKind_ = StartupType::Unknown;
 
     std::atomic<bool> objectInitDone_ = false;
     std::atomic<bool> settingsPublished_ = false;
@@ -169,7 +169,7 @@ error_t Bl::Startup() {
     const result_t found =
         tuva::GetInterfaceNoThrow(*context().locator, remoteClientShutdown_, kRemoteClient);
     if (Failed(found)) return ost_tuva::TuvaResultToOstrelError(found);
-    Fire(&IStartupEvent::OnStartup, startKind_ != StartKind::SameSession);
+    Fire(&IStartupEvent::OnStartup, startKind_ != StartupType::NotFirstStartInSession);
     Fire(&IInitFinishedEvent::OnInitFinished);
     TUVA_TRACE(tracer(), 700) << "startup: done";
     started_ = true;

@@ -34,9 +34,9 @@ public:
                 TUVA_TRACE(tracer(), 300) << "Secure storage is not available";
                 return;
             }
-            StartKind kind{};
+            StartupType kind{};
             Get<IBl>().GetStartKind(kind);
-            if (kind == StartKind::SameSession || restoreTried_.exchange(true)) return;
+            if (kind == StartupType::NotFirstStartInSession || restoreTried_.exchange(true)) return;
             refreshRestoreDone_ = Get<IRestoreAfterWindowsRefresh>().Restore() == tuva::sOk;
         });
     }

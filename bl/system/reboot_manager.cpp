@@ -67,11 +67,12 @@ public:
     static constexpr tuva::ClassId kClassId{0xA128D98C};
     static constexpr char kName[] = "RebootManager";
 
+    // Like every logic that others subscribe to, it goes with the last ones.
     explicit RebootManager(Context context) : Logic(std::move(context)) { MarkLongLiving(); }
 
     // --- What has happened
 
-    void GetStartInfo(bool& startedAfterReboot, StartKind& startupType) override;
+    void GetStartInfo(bool& startedAfterReboot, StartupType& startupType) override;
     std::uint32_t GetRebootsSinceInstall() override { return rebootsSinceInstall_; }
     void SetRebootsSinceInstall(std::uint32_t count) override { rebootsSinceInstall_ = count; }
     std::uint32_t GetRebootsInUserMode() override { return rebootsInUserMode_; }
@@ -116,7 +117,7 @@ private:
     }
 
     DateTime GetInstallTime() const;
-    void CheckRebootMark(StartKind startupType);
+    void CheckRebootMark(StartupType startupType);
 
     void ScheduleRestart(std::uint32_t id, DateTime time);
     bool SuppressRestart(std::uint32_t id);
@@ -152,7 +153,7 @@ private:
 
 // --- The start ----------------------------------------------------------------------------------------
 
-void RebootManager::GetStartInfo(bool& startedAfterReboot, StartKind& startupType) {
+void RebootManager::GetStartInfo(bool& startedAfterReboot, StartupType& startupType) {
     const DateTime now = DateTime::Now();
     DateTime lastStart;
     {
@@ -165,7 +166,7 @@ void RebootManager::GetStartInfo(bool& startedAfterReboot, StartKind& startupTyp
     TUVA_TRACE(tracer(), 700) << "Last start time is " << lastStart;
     TUVA_TRACE(tracer(), 700) << "OS start time is " << osStart;
 
-    const SessionMark mark = MarkServiceSession();
+    const ServiceSessionMarker mark = MarkServiceSession();
     TUVA_TRACE(tracer(), 700) << "Service was running in this session: " << YesOrNo(mark.existed)
                               << ", set atom result: " << mark.error;
 
@@ -176,26 +177,32 @@ void RebootManager::GetStartInfo(bool& startedAfterReboot, StartKind& startupTyp
         TUVA_TRACE(tracer(), 700) << (first ? "Start after reboot after install" : "Start after reboot");
         Increment(rebootsSinceInstall_);
     }
-    const StartKind later = startedAfterReboot ? StartKind::AfterReboot : StartKind::SameSession;
-    startupType = first ? StartKind::AfterInstallation : later;
+    const StartupType later =
+        startedAfterReboot ? StartupType::FirstStartAfterReboot : StartupType::NotFirstStartInSession;
+    startupType = first ? StartupType::FirstStartAfterInstall : later;
     TUVA_TRACE(tracer(), 700) << "There were " << rebootsSinceInstall_.Get() << " reboots since install";
     CheckRebootMark(startupType);
+    // Schedules survive a reboot, and this one would ask for another. At the startup event it is too late:
+    // the scheduler may have heard that first.
+    if (startupType != StartupType::NotFirstStartInSession && IsOsRebootRequested())
+        RemoveSchedule(OsRebootScheduleId);
 }
 
 // Invalid, and so later than any time, when it isn't known.
 DateTime RebootManager::GetInstallTime() const {
-    const tuva::string16_t date = tuva::GetInstallDate(context().environment.get());
+    const auto date = tuva::text::Cast<tuva::string8_t>(tuva::GetInstallDate(context().environment.get()));
     if (date.empty()) return DateTime::Invalid();
-    const DateTime time =
-        DateTime::FromEpochSeconds(std::stoll(tuva::text::Cast<tuva::string8_t>(date).c_str()));
+    std::size_t digits = 0;
+    const DateTime time = DateTime::FromEpochSeconds(std::stoll(date.c_str(), &digits));
+    if (digits != date.size()) throw std::invalid_argument("InstallDate is no number of seconds");
     TUVA_TRACE(tracer(), 700) << "Install time is " << time;
     return time;
 }
 
-void RebootManager::CheckRebootMark(StartKind startupType) {
+void RebootManager::CheckRebootMark(StartupType startupType) {
     if (!needReboot_) return;
-    if (startupType == StartKind::SameSession ||
-        (startupType == StartKind::AfterInstallation && rebootsSinceInstall_ == 0)) {
+    if (startupType == StartupType::NotFirstStartInSession ||
+        (startupType == StartupType::FirstStartAfterInstall && rebootsSinceInstall_ == 0)) {
         TUVA_TRACE(tracer(), 700) << "Reboot mark is set, product still needs reboot";
         return Raise("UpdateNeedReboot");
     }
@@ -210,8 +217,6 @@ result_t RebootManager::OnStartup(bool firstStartInSession) {
         const DateTime requested = rebootRequest_;
         if (!requested.IsValid()) return;
         if (!firstStartInSession) return SetOsRebootTime(requested);
-        // Schedules survive a reboot too: this one would ask for another.
-        RemoveSchedule(OsRebootScheduleId);
         rebootRequest_ = DateTime::Invalid();
     });
 }

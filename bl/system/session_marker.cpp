@@ -80,7 +80,7 @@ DWORD CreateMarker(const string16_t& name) {
 
 }  // namespace
 
-SessionMark MarkServiceSession() {
+ServiceSessionMarker MarkServiceSession() {
     const string16_t name = MarkerName();
     if (Handle(OpenEventW(READ_CONTROL, FALSE, (u"Global\\" + name).c_str()))) return {.existed = true};
     return {.error = CreateMarker(name)};

@@ -5,11 +5,11 @@
 
 namespace bl::system {
 
-struct SessionMark {
+struct ServiceSessionMarker {
     bool existed = false;
     std::uint32_t error = 0;  // of making it: a Windows error or a status
 };
 // Leaves the marker, unless it is there.
-SessionMark MarkServiceSession();
+ServiceSessionMarker MarkServiceSession();
 
 }  // namespace bl::system

@@ -61,7 +61,7 @@ public:
         return ost::sOk;
     }
 
-    void GetStartKind(StartKind&) override {}
+    void GetStartKind(StartupType&) override {}
     bool IsInitMode() override { return false; }
     bool IsStartAfterReboot() override { return false; }
     bool IsStopping() override { return false; }

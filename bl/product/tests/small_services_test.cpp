@@ -36,7 +36,7 @@ TEST_F(OstRemoteApiTest, WithoutTheComponentItAnswersWhyAndCallsNothing) {
 struct Neighbours final
     : tuva::Implements<IBl, IRestoreAfterWindowsRefresh, ICryptoHelperService, tuva::INumberedValueStore,
                        tuva::ISecureStorageControl, tuva::IShutdown> {
-    void GetStartKind(StartKind& kind) override { kind = startKind; }
+    void GetStartKind(StartupType& kind) override { kind = startKind; }
     bool IsInitMode() override { return false; }
     bool IsStartAfterReboot() override { return false; }
     bool IsStopping() override { return false; }
@@ -50,7 +50,7 @@ struct Neighbours final
     result_t PrepareToStop() override { return calls.emplace_back("prepare"), tuva::sOk; }
     result_t Shutdown() override { return calls.emplace_back("shut down"), tuva::sOk; }
 
-    StartKind startKind = StartKind::AfterReboot;
+    StartupType startKind = StartupType::FirstStartAfterReboot;
     result_t restored = tuva::sOk;
     std::vector<std::string> calls;
 };
@@ -86,7 +86,7 @@ TEST_F(CryptoHelperProviderTest, RestoresOnceAfterARebootAndClosesTheStorage) {
     EXPECT_THAT(neighbours->calls, ElementsAre("restore", "prepare", "shut down"));
     neighbours->restored = tuva::sFalse;
     EXPECT_FALSE(LiveOnce());
-    neighbours->startKind = StartKind::SameSession;
+    neighbours->startKind = StartupType::NotFirstStartInSession;
     EXPECT_FALSE(LiveOnce());
     EXPECT_THAT(neighbours->calls, ElementsAre("prepare", "shut down"));
 }

@@ -25,7 +25,7 @@ using tuva::result_t;
 using vesp::GuiClient;
 
 struct Lifecycle final : tuva::Implements<IBl> {
-    void GetStartKind(StartKind& kind) override { kind = StartKind::AfterReboot; }
+    void GetStartKind(StartupType& kind) override { kind = StartupType::FirstStartAfterReboot; }
     bool IsInitMode() override { return initMode; }
     bool IsStartAfterReboot() override { return true; }
     bool IsStopping() override { return false; }

@@ -81,12 +81,14 @@ struct RebootManagerTest : vesp::ScheduleTest {
     }
 
     // As the product's lifecycle does it.
-    std::pair<bool, StartKind> StartProduct() {
+    std::pair<bool, StartupType> StartProduct() {
         Restart();
+        stopping = false;
         Manager()->SetRebootMarkName("Pending");
-        std::pair<bool, StartKind> start;
+        std::pair<bool, StartupType> start;
         Get<IProductRunInfo>()->GetStartInfo(start.first, start.second);
-        Fire(&IStartupEvent::OnStartup, start.second != StartKind::SameSession);
+        Settle();  // the scheduler may hear of the start first
+        Fire(&IStartupEvent::OnStartup, start.second != StartupType::NotFirstStartInSession);
         return start;
     }
     void Reboot() {
@@ -99,12 +101,12 @@ struct RebootManagerTest : vesp::ScheduleTest {
 };
 
 TEST_F(RebootManagerTest, TellsARebootFromARestartAndFromAClockThatJumped) {
-    EXPECT_THAT(StartProduct(), Pair(false, StartKind::AfterInstallation));
+    EXPECT_THAT(StartProduct(), Pair(false, StartupType::FirstStartAfterInstall));
     machine.clock().SetTime(In(1000h).ticks());
-    EXPECT_THAT(StartProduct(), Pair(false, StartKind::SameSession));
+    EXPECT_THAT(StartProduct(), Pair(false, StartupType::NotFirstStartInSession));
     Reboot();
-    EXPECT_THAT(StartProduct(), Pair(true, StartKind::AfterReboot));
-    EXPECT_THAT(StartProduct(), Pair(false, StartKind::SameSession));
+    EXPECT_THAT(StartProduct(), Pair(true, StartupType::FirstStartAfterReboot));
+    EXPECT_THAT(StartProduct(), Pair(false, StartupType::NotFirstStartInSession));
     EXPECT_EQ(Stored<std::uint32_t>("", "RebootsSinceInstall"), 1);
 
     const std::u16string marker = u"Global\\" + std::u16string(GetInstallMarkerKeyName("vesp21.26"));
@@ -143,13 +145,15 @@ TEST_F(RebootManagerTest, TheVeryFirstStartMayFollowAReboot) {
     environment->Set(u"InstallDate", tuva::ToString16(DateTime::Now().ToEpochSeconds()));
     Store("", "NeedReboot", true);
     Reboot();
-    EXPECT_THAT(StartProduct(), Pair(true, StartKind::AfterInstallation));
+    EXPECT_THAT(StartProduct(), Pair(true, StartupType::FirstStartAfterInstall));
     EXPECT_EQ(Get<IProductRunInfo>()->GetRebootsSinceInstall(), 1);
     EXPECT_EQ(Stored<bool>("", "NeedReboot"), false);
 
-    Store("", "LastStart", DateTime::Invalid());
-    environment->Set(u"InstallDate", u"yesterday");
-    EXPECT_THROW(StartProduct(), std::invalid_argument);
+    for (const char16_t* malformed : {u"yesterday", u"05.01.2026"}) {
+        Store("", "LastStart", DateTime::Invalid());
+        environment->Set(u"InstallDate", malformed);
+        EXPECT_THROW(StartProduct(), std::invalid_argument);
+    }
 }
 
 TEST_F(RebootManagerTest, KeepsCountersForOthers) {
@@ -219,8 +223,11 @@ TEST_F(RebootManagerTest, ARebootRequestSurvivesRestartsButNotTheReboot) {
     StartProduct();
     EXPECT_THAT(ToldWithin(0s), ElementsAre("UpdateNeedReboot"));
 
+    Advance(1min);
     Manager()->SetOsRebootTime(In(1h));
-    Reboot();
+    stopping = true;
+    Advance(2h);
+    machine.Reboot();
     StartProduct();
     EXPECT_FALSE(Manager()->IsOsRebootRequested());
     EXPECT_THAT(ToldWithin(2h), IsEmpty());

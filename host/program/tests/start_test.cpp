@@ -9,8 +9,8 @@ namespace {
 using namespace product_platform;
 
 struct StartTest : ProductTest {
-    StartKind Kind() {
-        StartKind kind;
+    StartupType Kind() {
+        StartupType kind;
         Get<IBl>()->GetStartKind(kind);
         return kind;
     }
@@ -24,14 +24,14 @@ struct StartTest : ProductTest {
 
 TEST_F(StartTest, TheProductKnowsAnInstallationARestartAndARebootApart) {
     Start();
-    EXPECT_EQ(Kind(), StartKind::AfterInstallation);
+    EXPECT_EQ(Kind(), StartupType::FirstStartAfterInstall);
     EXPECT_FALSE(Get<IBl>()->IsStartAfterReboot());
     EXPECT_TRUE(WasInitMode());
 
     Run("restart");
     EXPECT_EQ(host().serviceControl->afterStop(), ServiceControl::AfterStop::Restart);
     Restart();
-    EXPECT_EQ(Kind(), StartKind::SameSession);
+    EXPECT_EQ(Kind(), StartupType::NotFirstStartInSession);
     EXPECT_FALSE(WasInitMode());
 
     Run("clock +1m");
@@ -42,7 +42,7 @@ TEST_F(StartTest, TheProductKnowsAnInstallationARestartAndARebootApart) {
     machine.Reboot();
     machine.accounts().LogOn(u"User", 1);
     Start();
-    EXPECT_EQ(Kind(), StartKind::AfterReboot);
+    EXPECT_EQ(Kind(), StartupType::FirstStartAfterReboot);
 }
 
 }  // namespace

@@ -50,9 +50,9 @@ struct World final : tuva::Implements<IInitMode, IProductRunInfo, tuva::IShutdow
     std::uint32_t GetInitMode() override { return initMode; }
     bool CheckInitModeOnStart() override { return initMode; }
 
-    void GetStartInfo(bool& afterReboot, StartKind& kind) override {
-        tuva::Check(startKind != StartKind::Unknown);
-        afterReboot = startKind == StartKind::AfterReboot;
+    void GetStartInfo(bool& afterReboot, StartupType& kind) override {
+        tuva::Check(startKind != StartupType::Unknown);
+        afterReboot = startKind == StartupType::FirstStartAfterReboot;
         kind = startKind;
     }
     std::uint32_t GetRebootsSinceInstall() override { return 0; }
@@ -88,7 +88,7 @@ struct World final : tuva::Implements<IInitMode, IProductRunInfo, tuva::IShutdow
     result_t OnGoingToStop() override { return Tell("stop"); }
 
     bool initMode = false;
-    StartKind startKind = StartKind::SameSession;
+    StartupType startKind = StartupType::NotFirstStartInSession;
     std::map<std::string, std::function<void()>> on;
     std::mutex mutex;
     std::vector<std::string> told;
@@ -145,7 +145,7 @@ struct BlTest : vesp::ScheduleTest {
 };
 
 TEST_F(BlTest, AWholeLifeInOrder) {
-    world->startKind = StartKind::AfterReboot;
+    world->startKind = StartupType::FirstStartAfterReboot;
     MakeReady();
     EXPECT_EQ(Send(ost::kStartupFinished), ost::sOk);  // too early
     EXPECT_EQ(Send(ost::kStart), ost::sOk);
@@ -199,7 +199,7 @@ TEST_F(BlTest, TheInitModeInterruptsTheStartAndHoldsBackTasks) {
 }
 
 TEST_F(BlTest, AnUnknownKindOfStartIsAFailure) {
-    world->startKind = StartKind::Unknown;
+    world->startKind = StartupType::Unknown;
     EXPECT_TRUE(Failed(Get<IObjectInitDone>()->PrepareObjectInitDone()));
     EXPECT_THAT(Traces(), HasSubstr("ObjectInitDone failed: "));
 }

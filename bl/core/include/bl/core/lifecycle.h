@@ -52,16 +52,16 @@ struct IObjectInitDone : tuva::IObject {
     virtual ost::error_t Stop() = 0;
 };
 
-enum class StartKind : std::uint32_t {
+enum class StartupType : std::uint32_t {
     Unknown = 0,
-    SameSession = 1,  // again within one run of the system
-    AfterReboot = 2,
-    AfterInstallation = 3,
+    NotFirstStartInSession = 1,  // again within one run of the system
+    FirstStartAfterReboot = 2,
+    FirstStartAfterInstall = 3,
 };
 
 struct IBl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x78C7CD86};
-    virtual void GetStartKind(StartKind& kind) = 0;
+    virtual void GetStartKind(StartupType& kind) = 0;
     virtual bool IsInitMode() = 0;
     virtual bool IsStartAfterReboot() = 0;
     virtual bool IsStopping() = 0;

@@ -10,7 +10,7 @@ namespace product_platform {
 struct IProductRunInfo : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6ED7209B};
     // Records this start: for the product's lifecycle, once. Throws for a malformed %InstallDate%.
-    virtual void GetStartInfo(bool& startedAfterReboot, StartKind& startupType) = 0;
+    virtual void GetStartInfo(bool& startedAfterReboot, StartupType& startupType) = 0;
     virtual std::uint32_t GetRebootsSinceInstall() = 0;
     virtual void SetRebootsSinceInstall(std::uint32_t count) = 0;
     virtual std::uint32_t GetRebootsInUserMode() = 0;
