@@ -40,19 +40,21 @@ public:
             [&](const Activity& activity) { return activity.second == kind && IsIn(activity, session); });
     }
 
-    result_t SetFullScreenState(bool fullScreen) override {
+    result_t SetFullScreenState(UiSessionId ui, bool fullScreen) override {
+        if (ui == UiSessionId::Invalid || ui == UiSessionId::Any) return tuva::eInvalidArgument;
         return Guarded([&] {
-            fullScreen_ = fullScreen;
-            Logic::Fire(&IFullScreenStateEvent::OnFullScreenState, fullScreen);
+            ChangeFullScreen(ui, fullScreen);
+            TellFullScreen();
         });
     }
     result_t GetFullScreenState(bool& fullScreen) override {
-        fullScreen = fullScreen_;
+        fullScreen = IsFullScreen();
         return tuva::sOk;
     }
 
     result_t OnUiConnected(const UiSessionInfo&) override { return tuva::sOk; }
     result_t OnUiDisconnected(const UiSessionInfo& ui) override {
+        if (ChangeFullScreen(ui.guiId, false)) TellFullScreen();
         return Change([&] {
             return std::erase_if(activities_,
                                  [&](const Activity& activity) { return activity.first == ui.guiId; }) != 0;
@@ -86,8 +88,26 @@ private:
         });
     }
 
+    // False when this user interface had said so already.
+    bool ChangeFullScreen(UiSessionId ui, bool fullScreen) {
+        std::scoped_lock lock(generalLock_);
+        return fullScreen ? fullScreenUis_.insert(ui).second : fullScreenUis_.erase(ui) != 0;
+    }
+    bool IsFullScreen() {
+        std::scoped_lock lock(generalLock_);
+        return !fullScreenUis_.empty();
+    }
+    // Subscribers keep what they heard last, and the event of a later change may overtake this one.
+    void TellFullScreen() {
+        bool told;
+        do {
+            told = IsFullScreen();
+            Logic::Fire(&IFullScreenStateEvent::OnFullScreenState, told);
+        } while (told != IsFullScreen());
+    }
+
     std::set<Activity> activities_;
-    std::atomic<bool> fullScreen_ = false;
+    std::set<UiSessionId> fullScreenUis_;
 };
 
 }  // namespace

@@ -46,7 +46,7 @@ struct QuietModesTest : BalloonsFixture {
     void Busy(ActivityKind kind, bool active, UiSessionId ui = kFirst) {
         EXPECT_EQ(Get<IUserActivities>()->UpdateImportantActivity(ui, kind, active), tuva::sOk);
     }
-    void FullScreen(bool on) { EXPECT_EQ(Get<IUserActivities>()->SetFullScreenState(on), tuva::sOk); }
+    void FullScreen(bool on) { EXPECT_EQ(Get<IUserActivities>()->SetFullScreenState(kFirst, on), tuva::sOk); }
     void UseDnd(bool light, bool full) {
         ost::cBLSettings settings;
         settings.useLightDnd = light;

@@ -64,11 +64,21 @@ TEST_F(UserActivitiesTest, AnActivityRunsUntilItsSessionOrEverySessionEndsIt) {
 TEST_F(UserActivitiesTest, TellsOfTheFullScreenWheneverItIsSet) {
     bool fullScreen = true;
     for (const bool state : {false, true, true}) {
-        EXPECT_EQ(activities->SetFullScreenState(state), tuva::sOk);
+        EXPECT_EQ(activities->SetFullScreenState(kFirst, state), tuva::sOk);
         EXPECT_EQ(Get<IFullScreenStateInfo>()->GetFullScreenState(fullScreen), tuva::sOk);
         EXPECT_EQ(fullScreen, state);
     }
     EXPECT_THAT(listener->states, ElementsAre(false, true, true));
+}
+
+TEST_F(UserActivitiesTest, TheFullScreenEndsWithTheLastUserInterfaceThatReportedIt) {
+    EXPECT_EQ(activities->SetFullScreenState(UiSessionId::Any, true), tuva::eInvalidArgument);
+    for (const UiSessionId ui : {kFirst, kSecond})
+        EXPECT_EQ(activities->SetFullScreenState(ui, true), tuva::sOk);
+    listener->states.clear();
+    for (const UiSessionId ui : {MakeUiSessionId(1, 101), kFirst, kSecond})
+        Fire(&IUiSessionEvents::OnUiDisconnected, UiSessionInfo{.guiId = ui});
+    EXPECT_THAT(listener->states, ElementsAre(true, false));
 }
 
 TEST_F(UserActivitiesTest, ListedRequestsWaitForABusyUser) {

@@ -33,7 +33,8 @@ struct IActivitiesSink : tuva::IObject {
 struct IUserActivities : tuva::ISubscriptionTo<IActivitiesSink> {
     // Session Any: everywhere, where inactive ends the activities of this kind in all sessions.
     virtual tuva::result_t UpdateImportantActivity(UiSessionId session, ActivityKind kind, bool active) = 0;
-    virtual tuva::result_t SetFullScreenState(bool fullScreen) = 0;
+    // The state is set while any user interface that is still there says so.
+    virtual tuva::result_t SetFullScreenState(UiSessionId ui, bool fullScreen) = 0;
     // Session Any: in any.
     virtual bool HasImportantActivity(UiSessionId session) = 0;
     virtual bool HasImportantActivity(UiSessionId session, ActivityKind kind) = 0;
