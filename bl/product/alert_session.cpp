@@ -18,7 +18,7 @@ bool HasAdministrator(std::uint32_t session) {
 }
 
 std::uint32_t SessionOf(const UiSessionInfo& ui) {
-    return static_cast<std::uint32_t>(ui.guiId);
+    return WindowsSessionOf(ui.guiId);
 }
 
 }  // namespace

@@ -164,6 +164,15 @@ TEST_F(UiLoadControlTest, TheStopEndsTheWaitSilently) {
     EXPECT_THAT(Heard(), IsEmpty());
 }
 
+TEST_F(UiLoadControlTest, SoItDoesWhenALogonSlipsIn) {
+    StartSettled();
+    Fire(&IGoingToStopEvent::OnGoingToStop);
+    Change(tuva::kSessionLogon, 2);
+    Restart();
+    Advance(90s);
+    EXPECT_THAT(Heard(), IsEmpty());
+}
+
 TEST_F(UiLoadControlTest, ASessionIsGuardedUntilItsLastUserInterfaceIsGone) {
     machine.accounts().LogOn(u"Guest", 2);
     std::optional<GuiClient> first(std::in_place, *taskManager, 1), second(std::in_place, *taskManager, 1);
