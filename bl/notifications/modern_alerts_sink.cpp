@@ -28,7 +28,7 @@ struct Question {
     bool wait;
     std::uint32_t kind;
     ActionRequest request;
-    bool answeredInPayload;
+    any_struct_t* callersPayload;  // takes the answer; null when that is a record of its own
 };
 
 struct Ui {
@@ -48,16 +48,14 @@ const Ui* Choose(const std::vector<Ui>& uis, UiSessionId selector) {
 // Lets a thread wait for its answer.
 class Waiter final : public tuva::Implements<IActionRequestCallback> {
 public:
-    using Answer = std::pair<result_t, any_struct_t>;
-
-    result_t OnRequestCompleted(result_t result, const any_struct_t& answer) override {
-        answer_.set_value({result, answer});
+    result_t OnRequestCompleted(result_t result, const any_struct_t&) override {
+        result_.set_value(result);
         return tuva::sOk;
     }
-    Answer Wait() { return answer_.get_future().get(); }
+    result_t Wait() { return result_.get_future().get(); }
 
 private:
-    std::promise<Answer> answer_;
+    std::promise<result_t> result_;
 };
 
 class ModernAlertsSink final
@@ -83,19 +81,16 @@ public:
             const auto waiter = tuva::Make<Waiter>();
             InterfacePtr<IActionRequest> request;
             const result_t asked = Ask(InPayload(key, payload, false), waiter.get(), request);
-            if (Failed(asked)) return asked;
-            auto [result, answer] = waiter->Wait();
-            if (result == tuva::sOk) payload = std::move(answer);
-            return result;
+            return Failed(asked) ? asked : waiter->Wait();
         });
     }
-    result_t ResolveAsync(const RequestQueueKey& key, const any_struct_t& payload,
-                          IActionRequestCallback* callback, InterfacePtr<IActionRequest>& request) override {
+    result_t ResolveAsync(const RequestQueueKey& key, any_struct_t& payload, IActionRequestCallback* callback,
+                          InterfacePtr<IActionRequest>& request) override {
         return Guarded([&] { return Ask(InPayload(key, payload, true), callback, request); });
     }
     result_t PushRequest(UiSessionId selector, bool wait, std::uint32_t kind, const ActionRequest& request,
                          IActionRequestCallback* callback, InterfacePtr<IActionRequest>& handle) override {
-        return Guarded([&] { return Ask({selector, wait, kind, request, false}, callback, handle); });
+        return Guarded([&] { return Ask({selector, wait, kind, request, nullptr}, callback, handle); });
     }
 
     result_t OnUiConnected(const UiSessionInfo&) override { return ReviewLater(); }
@@ -161,9 +156,9 @@ private:
         const UiSessionId ui_;
     };
 
-    static Question InPayload(const RequestQueueKey& key, const any_struct_t& payload, bool wait) {
-        return {
-            UiSessionId::Invalid, wait, static_cast<std::uint32_t>(payload.GetSerId()), {payload, key}, true};
+    static Question InPayload(const RequestQueueKey& key, any_struct_t& payload, bool wait) {
+        const auto kind = static_cast<std::uint32_t>(payload.GetSerId());
+        return {UiSessionId::Invalid, wait, kind, {payload, key}, &payload};
     }
 
     result_t Ask(Question question, IActionRequestCallback* callback, InterfacePtr<IActionRequest>& handle) {
@@ -182,7 +177,13 @@ private:
     }
 
     void Revoke(Request& request) {
-        if (Close(request)) std::ignore = ReviewLater();
+        // In one step, or Show could leave a handle in between that nobody revokes.
+        std::unique_lock lock(generalLock_);
+        const InterfacePtr<IActionRequest> shown = TakeShown(request);
+        if (!Close(request)) return;
+        lock.unlock();
+        if (shown) std::ignore = shown->Revoke();
+        std::ignore = ReviewLater();
     }
 
     // --- On the pipeline
@@ -246,12 +247,18 @@ private:
         const auto answer = tuva::Make<Answer>(GetWeakSelf(), request, ui.id);
         const result_t result = ui.resolver->PushRequest(ui.id, false, request->question.kind,
                                                          request->question.request, answer.get(), shown);
-        if (Failed(result)) return Complete(*request, result, {});
+        if (Failed(result)) return OnNotShown(*request, ui.id, result);
         {
             std::scoped_lock lock(generalLock_);
             if (OpenRequest* const open = FindOpen(*request)) std::swap(open->shown, shown);
         }
         if (shown) std::ignore = shown->Revoke();  // its question was revoked meanwhile
+    }
+
+    void OnNotShown(Request& request, UiSessionId ui, result_t result) {
+        if (Choose(FindUis(), ui)) return Complete(request, result, {});
+        TakeBack(ui);  // it has left since it was chosen
+        std::ignore = ReviewLater();
     }
 
     void OnAnswered(Request& request, UiSessionId ui, result_t result, const any_struct_t& answer) {
@@ -268,8 +275,7 @@ private:
 
     // Answers come from other processes.
     bool IsAcceptable(const Question& question, const any_struct_t& answer) {
-        if (question.answeredInPayload && answer.GetSerId() != question.request.payload.GetSerId())
-            return false;
+        if (question.callersPayload && answer.GetSerId() != question.request.payload.GetSerId()) return false;
         if (!answer) return true;
         InterfacePtr<tuva::IBufferSerializer> serializer;
         tuva::IBufferSerializer::Error error;
@@ -279,15 +285,21 @@ private:
                size <= kLongestAnswer;
     }
 
-    void Complete(Request& request, result_t result, const any_struct_t& answer) {
-        if (!Close(request)) return;
+    // The question stays open while another process is called, so that a Revoke meanwhile still counts.
+    void Complete(Request& request, result_t result, any_struct_t answer) {
+        if (const auto shown = TakeShown(request)) std::ignore = shown->Revoke();
+        any_struct_t* const payload = request.question.callersPayload;
+        {
+            std::scoped_lock lock(generalLock_);
+            if (!Close(request)) return;
+            // In place: the caller may hold a reference to its record.
+            if (payload && result == tuva::sOk)
+                payload->descriptor()->operations->Move(answer.get(), payload->get());
+        }
+        std::ignore = Guarded(
+            [&] { return request.callback->OnRequestCompleted(result, payload ? *payload : answer); });
         TUVA_TRACE(tracer(), 700) << "Request " << tuva::trace::WriteHex64{request.question.kind}
                                   << " completed: " << result;
-        const bool unanswered = request.question.answeredInPayload && result != tuva::sOk;
-        std::ignore = Guarded([&] {
-            std::ignore = request.callback->OnRequestCompleted(
-                result, unanswered ? request.question.request.payload : answer);
-        });
         std::ignore = ReviewLater();
     }
 
@@ -319,18 +331,17 @@ private:
         return found == open_.end() ? nullptr : &*found;
     }
 
-    // Ends the question, also where it is shown. False when it has ended already.
+    // The handle of the user interface that shows it, if any.
+    InterfacePtr<IActionRequest> TakeShown(const Request& request) {
+        std::scoped_lock lock(generalLock_);
+        OpenRequest* const open = FindOpen(request);
+        return open ? std::move(open->shown) : nullptr;
+    }
+
+    // Under the lock; false when it has ended already.
     bool Close(const Request& request) {
-        InterfacePtr<IActionRequest> shown;
-        {
-            std::scoped_lock lock(generalLock_);
-            OpenRequest* const open = FindOpen(request);
-            if (!open) return false;
-            std::swap(open->shown, shown);
-            open_.erase(open_.begin() + (open - open_.data()));
-        }
-        if (shown) std::ignore = shown->Revoke();
-        return true;
+        return std::erase_if(open_,
+                             [&](const OpenRequest& open) { return open.request.get() == &request; }) != 0;
     }
 
     std::vector<OpenRequest> open_;  // in the order of their arrival

@@ -37,12 +37,12 @@ const char* YesOrNo(bool value) {
 // The answer to the question whether the system may be rebooted. It may come after the logic has gone.
 class RebootAnswer final : public tuva::Implements<IActionRequestCallback> {
 public:
-    RebootAnswer(tuva::InterfacePtr<tuva::IServiceLocator> locator, tuva::ITracer* tracer)
-        : locator_(std::move(locator)), tracer_(tracer) {}
+    RebootAnswer(tuva::InterfacePtr<tuva::IServiceLocator> locator, tuva::ITracer* tracer,
+                 std::uint32_t value)
+        : payload(RebootRequestPayload{.value = value}), locator_(std::move(locator)), tracer_(tracer) {}
 
-    result_t OnRequestCompleted(result_t result, const tuva::any_struct_t& answer) override {
-        const auto* const payload = answer.As<RebootRequestPayload>();
-        if (result == tuva::sOk && payload && payload->accepted) {
+    result_t OnRequestCompleted(result_t result, const tuva::any_struct_t&) override {
+        if (result == tuva::sOk && tuva::Cast<RebootRequestPayload>(payload).accepted) {
             TUVA_TRACE(tracer_.get(), 700) << "User accepted request to reboot OS";
             tuva::InterfacePtr<tuva::IRestartControl> restartControl;
             if (Succeeded(TUVA_TRY(tracer_.get(), tuva::GetInterfaceNoThrow(*locator_, restartControl))))
@@ -52,6 +52,8 @@ public:
         }
         return tuva::sOk;
     }
+
+    tuva::any_struct_t payload;
 
 private:
     const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
@@ -326,10 +328,9 @@ void RebootManager::NeedRebootAfterUpdate() {
 
 result_t RebootManager::AskUserToRebootOs(tuva::InterfacePtr<IActionRequest>& request, std::uint32_t value) {
     return Guarded([&] {
-        const auto answer = tuva::Make<RebootAnswer>(context().locator, tracer());
+        const auto answer = tuva::Make<RebootAnswer>(context().locator, tracer(), value);
         return tuva::Get<IModernAlertsSink>(*context().locator)
-            ->ResolveAsync(QuestionKey(), tuva::any_struct_t(RebootRequestPayload{.value = value}),
-                           answer.get(), request);
+            ->ResolveAsync(QuestionKey(), answer->payload, answer.get(), request);
     });
 }
 

@@ -15,7 +15,8 @@ std::string Join(Arguments words) {
 
 class Asker final : public tuva::Implements<IActionRequestCallback> {
 public:
-    explicit Asker(Console& console) : console_(console) {}
+    Asker(Console& console, std::string_view text)
+        : payload(PlainQuestion{tuva::string8_t(text)}), console_(console) {}
 
     tuva::result_t OnRequestCompleted(tuva::result_t result, const tuva::any_struct_t& answer) override {
         const auto& question = tuva::Cast<PlainQuestion>(answer);
@@ -24,6 +25,8 @@ public:
                          : "\"" + question.text + "\" has no answer.");
         return tuva::sOk;
     }
+
+    tuva::any_struct_t payload;
 
 private:
     Console& console_;
@@ -34,11 +37,10 @@ private:
 extern const Command kAsk{
     "ask", "TEXT", "the product asks its user", [](Console& console, Arguments arguments) {
         if (arguments.empty()) throw std::runtime_error("say what");
-        const tuva::any_struct_t question(PlainQuestion{tuva::string8_t(Join(arguments))});
+        const auto asker = tuva::Make<Asker>(console, Join(arguments));
         tuva::InterfacePtr<IActionRequest> request;
         const auto sink = tuva::Get<IModernAlertsSink>(*console.host.locator);
-        if (Failed(sink->ResolveAsync({u"Console", u"Console"}, question, tuva::Make<Asker>(console).get(),
-                                      request)))
+        if (Failed(sink->ResolveAsync({u"Console", u"Console"}, asker->payload, asker.get(), request)))
             throw std::runtime_error("the product takes no questions");
         if (!console.ui.IsRunning()) console.Say("The question waits for the user interface.");
     }};

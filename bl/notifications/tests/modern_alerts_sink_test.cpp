@@ -1,4 +1,5 @@
 #include <condition_variable>
+#include <deque>
 #include <future>
 
 #include "bl/core/lifecycle.h"
@@ -39,10 +40,12 @@ struct OtherRecord {
 class Ui final : public tuva::Implements<tuva::IServiceLocator, IActionRequestResolver> {
 public:
     result_t GetInterface(tuva::InterfaceId iid, std::uint32_t, void** out) override {
-        return QueryInterface(iid, out);
+        return dead_ ? tuva::eUnexpected : QueryInterface(iid, out);
     }
     result_t PushRequest(UiSessionId, bool, std::uint32_t, const ActionRequest& request,
                          IActionRequestCallback* callback, InterfacePtr<IActionRequest>& handle) override {
+        dead_ = diesWhenAsked;
+        if (dead_) return tuva::eUnexpected;
         if (refusal != tuva::sOk) return refusal;
         const std::scoped_lock lock(mutex_);
         shown_.push_back({request.key.queueName, InterfacePtr(callback)});
@@ -72,6 +75,8 @@ public:
     }
 
     result_t refusal = tuva::sOk;
+    bool diesWhenAsked = false;
+    std::function<void()> whileTakingDown;
 
 private:
     struct Question {
@@ -82,6 +87,7 @@ private:
     public:
         Handle(Ui& ui, IActionRequestCallback* callback) : ui_(&ui), callback_(callback) {}
         result_t Revoke() override {
+            if (ui_->whileTakingDown) ui_->whileTakingDown();
             const std::scoped_lock lock(ui_->mutex_);
             std::erase_if(ui_->shown_,
                           [&](const Question& each) { return each.callback.get() == callback_; });
@@ -96,6 +102,7 @@ private:
     std::mutex mutex_;
     std::condition_variable changed_;
     std::vector<Question> shown_;
+    std::atomic<bool> dead_ = false;
 };
 
 struct Caller final : tuva::Implements<IActionRequestCallback> {
@@ -107,6 +114,7 @@ struct Caller final : tuva::Implements<IActionRequestCallback> {
     std::vector<result_t> Results() { return std::exchange(results, {}); }
     std::vector<result_t> results;
     any_struct_t last;
+    std::deque<any_struct_t> payloads;
 };
 
 struct ModernAlertsSinkTest : vesp::LogicTest {
@@ -135,9 +143,8 @@ struct ModernAlertsSinkTest : vesp::LogicTest {
     }
     InterfacePtr<IActionRequest> Ask(const char16_t* queue, std::uint32_t value = 1) {
         InterfacePtr<IActionRequest> request;
-        EXPECT_EQ(
-            sink->ResolveAsync({queue, queue}, any_struct_t(RebootQuestion{value}), caller.get(), request),
-            tuva::sOk);
+        any_struct_t& payload = caller->payloads.emplace_back(RebootQuestion{value});
+        EXPECT_EQ(sink->ResolveAsync({queue, queue}, payload, caller.get(), request), tuva::sOk);
         EXPECT_NE(request, nullptr);
         Settle();
         return request;
@@ -160,7 +167,9 @@ TEST_F(ModernAlertsSinkTest, AQuestionWaitsForAUserInterfaceAndItsTurn) {
     const auto inactive = Connect(kSecond), ui = Connect(kFirst);
     EXPECT_THAT(inactive->Shown(), IsEmpty());
     EXPECT_THAT(ui->Shown(), ElementsAre(u"Reboot", u"Wifi"));
+    const auto& record = tuva::Cast<RebootQuestion>(caller->payloads.front());
     Answer(*ui, tuva::sOk, any_struct_t(RebootQuestion{1, "yes"}));
+    EXPECT_EQ(record.answer, "yes");
     EXPECT_EQ(tuva::Cast<RebootQuestion>(caller->last).answer, "yes");
     EXPECT_THAT(ui->Shown(), ElementsAre(u"Wifi", u"Reboot"));
     Answer(*ui, tuva::eOperationCancelled);
@@ -200,6 +209,14 @@ TEST_F(ModernAlertsSinkTest, AnotherUserInterfaceTakesOverWhenOneLeaves) {
     EXPECT_THAT(caller->Results(), ElementsAre(tuva::sOk));
 }
 
+TEST_F(ModernAlertsSinkTest, AlsoWhenItDiesJustAsItIsAsked) {
+    Connect(kFirst)->diesWhenAsked = true;
+    Ask(u"Reboot");
+    EXPECT_THAT(caller->Results(), IsEmpty());
+    Disconnect(kFirst);
+    EXPECT_THAT(Connect(MakeUiSessionId(1, 101))->Shown(), ElementsAre(u"Reboot"));
+}
+
 TEST_F(ModernAlertsSinkTest, ARevokedQuestionDisappearsAndIsNeverAnswered) {
     const auto waiting = Ask(u"Wifi");
     EXPECT_EQ(waiting->Revoke(), tuva::sOk);
@@ -215,6 +232,16 @@ TEST_F(ModernAlertsSinkTest, ARevokedQuestionDisappearsAndIsNeverAnswered) {
     Answer(*ui, tuva::sOk, any_struct_t(RebootQuestion{}));
     EXPECT_EQ(next->Revoke(), tuva::sOk);
     EXPECT_THAT(caller->Results(), ElementsAre(tuva::sOk));
+}
+
+TEST_F(ModernAlertsSinkTest, ARevokeOvertakesACancellationThatIsUnderWay) {
+    const auto ui = Connect(kFirst);
+    const auto request = Ask(u"Reboot");
+    ui->whileTakingDown = [&] { EXPECT_EQ(request->Revoke(), tuva::sOk); };
+    Fire(&IGoingToStopEvent::OnGoingToStop);
+    Settle();
+    EXPECT_THAT(ui->Shown(), IsEmpty());
+    EXPECT_THAT(caller->Results(), IsEmpty());
 }
 
 TEST_F(ModernAlertsSinkTest, ACallerMayWaitForItsAnswer) {

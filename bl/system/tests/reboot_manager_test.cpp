@@ -44,9 +44,9 @@ struct World final
         payload = tuva::any_struct_t(*answer);
         return tuva::sOk;
     }
-    result_t ResolveAsync(const RequestQueueKey&, const tuva::any_struct_t& payload,
-                          IActionRequestCallback* to, tuva::InterfacePtr<IActionRequest>&) override {
-        answer = tuva::Cast<RebootRequestPayload>(payload);
+    result_t ResolveAsync(const RequestQueueKey&, tuva::any_struct_t& payload, IActionRequestCallback* to,
+                          tuva::InterfacePtr<IActionRequest>&) override {
+        asked = &payload;
         callback = tuva::InterfacePtr(to);
         return tuva::sOk;
     }
@@ -58,6 +58,7 @@ struct World final
     std::vector<std::string> told;
     std::optional<RebootRequestPayload> answer;
     tuva::InterfacePtr<IActionRequestCallback> callback;
+    tuva::any_struct_t* asked = nullptr;
 };
 
 struct RebootManagerTest : vesp::ScheduleTest {
@@ -245,10 +246,11 @@ TEST_F(RebootManagerTest, APostponedRebootRequestIsNotLost) {
 TEST_F(RebootManagerTest, RebootsOnlyWhenTheUserAgrees) {
     tuva::InterfacePtr<IActionRequest> request;
     EXPECT_EQ(Manager()->AskUserToRebootOs(request, 7), tuva::sOk);
-    EXPECT_EQ(world->answer->value, 7);
+    auto& payload = tuva::Cast<RebootRequestPayload>(*world->asked);
+    EXPECT_EQ(payload.value, 7);
     const auto answer = [&](result_t result, bool accepted) {
-        const tuva::any_struct_t payload(RebootRequestPayload{.accepted = accepted});
-        EXPECT_EQ(world->callback->OnRequestCompleted(result, payload), tuva::sOk);
+        payload.accepted = accepted;
+        EXPECT_EQ(world->callback->OnRequestCompleted(result, *world->asked), tuva::sOk);
         return ToldWithin(0s);
     };
     EXPECT_THAT(answer(tuva::sOk, false), IsEmpty());

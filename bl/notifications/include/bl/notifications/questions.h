@@ -28,15 +28,20 @@ struct IActionRequestCallback : tuva::IObject {
 };
 
 struct IActionRequest : tuva::IObject {
-    virtual tuva::result_t Revoke() = 0;  // afterwards no answer comes
+    // Takes an open question down: its payload stays as it is, and its callback is not called. It doesn't
+    // wait for the callback of one that has just ended, because callers revoke under a lock that their
+    // callback takes; who has asked anew by then has to tell the two questions apart.
+    virtual tuva::result_t Revoke() = 0;
 };
 
-// The answer has the type of the payload. With any other result than 0 the payload itself comes back.
+// The answer is written into the payload; any other result than 0 leaves that as it is.
 struct IModernAlertsSink : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xEE0EADE2};
-    // Waits for the answer, which is written into the payload. 0x8000004C without a user interface.
+    // Waits for the answer, so it is not for a callback to call. 0x8000004C without a user interface.
     virtual tuva::result_t Resolve(const RequestQueueKey& key, tuva::any_struct_t& payload) = 0;
-    virtual tuva::result_t ResolveAsync(const RequestQueueKey& key, const tuva::any_struct_t& payload,
+    // The payload is a member of the callback, or lives as long in another way. It is the callback's
+    // `answer`.
+    virtual tuva::result_t ResolveAsync(const RequestQueueKey& key, tuva::any_struct_t& payload,
                                         IActionRequestCallback* callback,
                                         tuva::InterfacePtr<IActionRequest>& request) = 0;
 };
