@@ -37,7 +37,7 @@ int Compare(std::u16string_view a, std::u16string_view b, std::uint32_t flags) {
         const auto order = std::lexicographical_compare_three_way(
             a.begin(), a.end(), b.begin(), b.end(),
             [](char16_t left, char16_t right) { return Lower(left) <=> Lower(right); });
-        return order < 0 ? -1 : order > 0;
+        return std::is_lt(order) ? -1 : std::is_gt(order);
     }
     const int order = a.compare(b);
     return order < 0 ? -1 : order > 0;

@@ -113,10 +113,9 @@ result_t RemoteOstrelClientFactory::CreateTmFacade(std::uint32_t processId, Faca
         std::uint32_t session;
         tuva::Check(tuva::windows::GetSessionIdByPid(processId, session));
         const auto client = Make(client_type::Ui, processId, session);
-        const result_t registered = TUVA_TRY(
-            tracer_.get(), tuva::Guarded(tracer_.get(), [&] {
-                return clients_.RegisterUiClient(processId, session);
-            }));
+        const result_t registered = TUVA_TRY(tracer_.get(), tuva::Guarded(tracer_.get(), [&] {
+                                                 return clients_.RegisterUiClient(processId, session);
+                                             }));
         if (Succeeded(registered)) {
             facade = client;
         } else {

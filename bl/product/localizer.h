@@ -6,7 +6,7 @@
 namespace bl::product {
 
 // Throws when the host doesn't know the locale or has no texts for it.
-tuva::InterfacePtr<tuva::ILocalizer> MakeLocalizer(tuva::IServiceLocator& locator, std::u16string_view component,
-                                                   std::string_view locale);
+tuva::InterfacePtr<tuva::ILocalizer> MakeLocalizer(tuva::IServiceLocator& locator,
+                                                   std::u16string_view component, std::string_view locale);
 
 }  // namespace bl::product

@@ -31,7 +31,7 @@ TEST(StringTest, GrowsByTheFrameworksRule) {
     narrow += 'x';
     EXPECT_EQ(narrow.capacity(), 30);
     const string8_t moved = std::move(narrow);
-    EXPECT_EQ(narrow.capacity(), 15);
+    EXPECT_EQ(narrow.capacity(), 15);  // NOLINT(bugprone-use-after-move): promised
     EXPECT_EQ(moved.size(), 16);
 
     vector_t<std::uint64_t> numbers;

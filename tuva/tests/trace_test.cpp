@@ -91,7 +91,7 @@ TEST(VariantTest, ComparesByValueAndPrints) {
 
     variant_t text("a longer text than fits");
     const variant_t moved = std::move(text);
-    EXPECT_TRUE(text.IsEmpty());
+    EXPECT_TRUE(text.IsEmpty());  // NOLINT(bugprone-use-after-move): promised
     EXPECT_EQ(*moved.Get<string8_t>(), "a longer text than fits");
     EXPECT_EQ(variant_t::FromAddress(&number, VariantType::UInt32), variant_t(7));
     EXPECT_TRUE(variant_t::FromAddress(&number, VariantType{18}).IsEmpty());

@@ -7,7 +7,6 @@ namespace {
 using namespace ost;
 using ost::error_t;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 constexpr MessageClass kFirst{71}, kSecond{72};
 

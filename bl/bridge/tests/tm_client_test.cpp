@@ -17,8 +17,6 @@ namespace {
 using namespace ost;
 using ost::error_t;
 using product_platform::secure::crypt_mode;
-using testing::ElementsAre;
-using testing::IsEmpty;
 using tuva::InterfacePtr;
 using tuva::result_t;
 

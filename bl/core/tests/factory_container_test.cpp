@@ -7,7 +7,6 @@ namespace {
 
 using tuva::ClassId;
 using tuva::InterfaceId;
-using tuva::result_t;
 
 template <int N>
 struct INumbered : tuva::IObject {

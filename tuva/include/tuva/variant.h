@@ -37,6 +37,14 @@ enum class VariantType : std::uint32_t {
 template <class Visitor>
 bool VisitVariantType(VariantType type, Visitor visit);
 
+namespace detail {
+template <class T, class Variant>
+inline constexpr bool kIsAlternative = false;
+template <class T, class... Alternatives>
+inline constexpr bool kIsAlternative<T, std::variant<Alternatives...>> = (std::is_same_v<T, Alternatives> ||
+                                                                          ...);
+}  // namespace detail
+
 class variant_t {
 public:
     struct Null {
@@ -57,10 +65,8 @@ private:
 public:
     variant_t() = default;
     template <class T>
-    requires requires(T&& value) {
-        Values(std::in_place_type<std::remove_cvref_t<T>>, std::forward<T>(value));
-    }
-    variant_t(T&& value) : value_(std::in_place_type<std::remove_cvref_t<T>>, std::forward<T>(value)) {}
+    requires detail::kIsAlternative<std::remove_cvref_t<T>, Values> variant_t(T&& value)
+        : value_(std::in_place_type<std::remove_cvref_t<T>>, std::forward<T>(value)) {}
     variant_t(std::string_view text) : value_(string8_t(text)) {}
     variant_t(std::u16string_view text) : value_(string16_t(text)) {}
     variant_t(const char* text) : variant_t(std::string_view(text)) {}

@@ -13,8 +13,6 @@
 namespace registry_monitor {
 namespace {
 
-using tuva::result_t;
-
 struct RegistryMonitorThreads : testing::Test {
     RegistryMonitorThreads() {
         machine.registry().Create(u"HKLM\\Software\\Product");

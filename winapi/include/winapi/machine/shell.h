@@ -14,6 +14,7 @@ struct Shortcut {
     std::u16string description;
 };
 void WriteShortcut(Files& files, std::u16string_view path, const Shortcut& shortcut);
-std::optional<Shortcut> ReadShortcut(const Files& files, std::u16string_view path);  // nothing for other files
+std::optional<Shortcut> ReadShortcut(const Files& files,
+                                     std::u16string_view path);  // nothing for other files
 
 }  // namespace winapi
