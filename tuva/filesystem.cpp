@@ -1,8 +1,11 @@
 #include "tuva/filesystem.h"
 
+#include <memory>
+
 #include "read_text.h"
 #include "tuva/exception.h"
 #include "tuva/file.h"
+#include "tuva/library.h"
 #include "winapi/known_folders.h"
 #include "winapi/shell.h"
 
@@ -117,6 +120,19 @@ int FolderNumberFromKnownFolder(const winapi::GUID& folder) {
     for (const auto& [known, number] : kFolders)
         if (known == folder) return number;
     throw CheckResultFailedException(eNotFound);
+}
+
+string16_t GetKnownFolderPath(const winapi::GUID& folder) {
+    windows::Module shell;
+    Check(windows::LoadModule(u"shell32.dll", shell));
+    decltype(&winapi::SHGetKnownFolderPath) getPath = nullptr;
+    if (Failed(windows::GetModuleSymbol(shell.get(), "SHGetKnownFolderPath", getPath)))
+        return GetFolderPath(FolderNumberFromKnownFolder(folder));
+    winapi::WCHAR* path = nullptr;
+    const winapi::HRESULT result = getPath(folder, winapi::KF_FLAG_NO_ALIAS, {}, &path);
+    const std::unique_ptr<void, decltype(&winapi::CoTaskMemFree)> owner(path, &winapi::CoTaskMemFree);
+    Check(result >= 0);
+    return path;
 }
 
 }  // namespace tuva::filesystem

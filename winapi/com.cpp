@@ -2,6 +2,8 @@
 
 #include <openssl/rand.h>
 
+#include <cstdlib>
+
 #include "com_object.h"
 #include "kernel.h"
 #include "winapi/shell.h"
@@ -48,6 +50,10 @@ HRESULT CoCreateGuid(GUID* guid) {
     guid->Data3 = (guid->Data3 & 0x0FFF) | 0x4000;  // version 4: random
     guid->Data4[0] = (guid->Data4[0] & 0x3F) | 0x80;
     return S_OK;
+}
+
+void CoTaskMemFree(void* memory) {
+    std::free(memory);
 }
 
 HRESULT CoCreateInstance(const GUID& classId, IUnknown*, DWORD, const GUID& iid, void** object) {

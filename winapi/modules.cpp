@@ -10,6 +10,7 @@
 #include "kernel.h"
 #include "winapi/debug.h"
 #include "winapi/files.h"
+#include "winapi/known_folders.h"
 #include "winapi/security.h"
 #include "winapi/sync.h"
 #include "winapi/system.h"
@@ -62,6 +63,7 @@ std::vector<Export> KnownExports(std::u16string_view module) {
                 {"GetThreadWaitChain", &GetThreadWaitChain},
                 {"CloseThreadWaitChainSession", &CloseThreadWaitChainSession},
                 {"AddMandatoryAce", &AddMandatoryAce}};
+    if (module == u"shell32.dll") return {{"SHGetKnownFolderPath", &SHGetKnownFolderPath}};
     return {};
 }
 
@@ -84,7 +86,7 @@ std::u16string Folder(std::u16string_view path) {
 
 struct ModuleStore {
     ModuleStore() {
-        for (const auto* name : {u"ntdll.dll", u"kernel32.dll", u"advapi32.dll"})
+        for (const auto* name : {u"ntdll.dll", u"kernel32.dll", u"advapi32.dll", u"shell32.dll"})
             Find(AddModule(std::u16string(u"C:\\Windows\\System32\\") + name, KnownExports(name)))->loaded =
                 1;
         const std::u16string product = u"C:\\Program Files\\Product\\";

@@ -1,21 +1,25 @@
 #include "winapi/shell.h"
 
+#include <cstdlib>
+
 #include "kernel.h"
+#include "winapi/known_folders.h"
 
 namespace winapi {
 namespace {
 
 constexpr struct {
     int number;
+    const GUID* id;
     const WCHAR* path;
 } kFolders[] = {
-    {CSIDL_COMMON_PROGRAMS, u"C:\\ProgramData\\Microsoft\\Windows\\Start Menu\\Programs"},
-    {CSIDL_COMMON_APPDATA, u"C:\\ProgramData"},
-    {CSIDL_WINDOWS, u"C:\\Windows"},
-    {CSIDL_SYSTEM, u"C:\\Windows\\System32"},
-    {CSIDL_PROGRAM_FILES, u"C:\\Program Files"},
-    {CSIDL_SYSTEMX86, u"C:\\Windows\\SysWOW64"},
-    {CSIDL_PROGRAM_FILESX86, u"C:\\Program Files (x86)"},
+    {CSIDL_COMMON_PROGRAMS, nullptr, u"C:\\ProgramData\\Microsoft\\Windows\\Start Menu\\Programs"},
+    {CSIDL_COMMON_APPDATA, &FOLDERID_ProgramData, u"C:\\ProgramData"},
+    {CSIDL_WINDOWS, &FOLDERID_Windows, u"C:\\Windows"},
+    {CSIDL_SYSTEM, &FOLDERID_System, u"C:\\Windows\\System32"},
+    {CSIDL_PROGRAM_FILES, &FOLDERID_ProgramFiles, u"C:\\Program Files"},
+    {CSIDL_SYSTEMX86, &FOLDERID_SystemX86, u"C:\\Windows\\SysWOW64"},
+    {CSIDL_PROGRAM_FILESX86, &FOLDERID_ProgramFilesX86, u"C:\\Program Files (x86)"},
 };
 
 HRESULT ToHresult(DWORD error) {
@@ -26,13 +30,28 @@ HRESULT ToHresult(DWORD error) {
 
 HRESULT SHGetFolderPathW(HANDLE, int folder, HANDLE, DWORD, WCHAR* path) {
     if (const DWORD error = Enter(__func__)) return ToHresult(error);
-    for (const auto& [number, known] : kFolders) {
+    for (const auto& [number, id, known] : kFolders) {
         if (number != folder) continue;
         Parts().files.MakeFolder(known);
         CopyText(known, path, 260);
         return 0;
     }
     return ToHresult(ERROR_INVALID_PARAMETER);
+}
+
+HRESULT SHGetKnownFolderPath(const GUID& folder, DWORD, HANDLE, WCHAR** path) {
+    *path = nullptr;
+    if (const DWORD error = Enter(__func__)) return ToHresult(error);
+    for (const auto& [number, id, known] : kFolders) {
+        if (!id || *id != folder) continue;
+        Parts().files.MakeFolder(known);
+        const auto size = static_cast<DWORD>(View(known).size() + 1);
+        *path = static_cast<WCHAR*>(std::calloc(size, sizeof(WCHAR)));
+        if (!*path) return E_FAIL;
+        CopyText(known, *path, size);
+        return S_OK;
+    }
+    return ToHresult(ERROR_FILE_NOT_FOUND);
 }
 
 }  // namespace winapi

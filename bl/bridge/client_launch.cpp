@@ -56,8 +56,7 @@ void CorrectFolders(EnvironmentBlock& environment) {
         {FOLDERID_System, FOLDERID_SystemX86, {u"systemdirx86", u"sysdirx86"}},
     };
     for (const auto& [folder, folderOn64, names] : kFolders) {
-        const int number = tuva::filesystem::FolderNumberFromKnownFolder(is64 ? folderOn64 : folder);
-        const string16_t path = tuva::filesystem::GetFolderPath(number);
+        const string16_t path = tuva::filesystem::GetKnownFolderPath(is64 ? folderOn64 : folder);
         for (const char16_t* const name : names) environment.Set(name, path);
     }
     for (const auto* const name :

@@ -119,9 +119,16 @@ TEST_F(FilesystemTest, ATreeIsWrittenIntoTheTrace) {
                                         "Enumeration failed, res = 80010103"}));
 }
 
-TEST_F(FilesystemTest, KnownFoldersHaveNumbers) {
-    EXPECT_EQ(GetFolderPath(FolderNumberFromKnownFolder(winapi::FOLDERID_Windows)), u"C:\\Windows");
-    EXPECT_EQ(Guarded(nullptr, [] { FolderNumberFromKnownFolder({}); }), eNotFound);
+TEST_F(FilesystemTest, KnownFoldersAreAskedForByNumberOnlyOnOlderSystems) {
+    using namespace winapi;
+    EXPECT_EQ(GetKnownFolderPath(FOLDERID_SystemX86), u"C:\\Windows\\SysWOW64");
+    EXPECT_THROW(GetKnownFolderPath({}), CheckFailedException);
+    machine.Fail("SHGetKnownFolderPath", {.error = 5});
+    EXPECT_THROW(GetKnownFolderPath(FOLDERID_Windows), CheckFailedException);
+
+    machine.modules().RemoveExport(u"shell32.dll", "SHGetKnownFolderPath");
+    EXPECT_EQ(GetKnownFolderPath(FOLDERID_Windows), u"C:\\Windows");
+    EXPECT_EQ(Guarded(nullptr, [] { GetKnownFolderPath({}); }), eNotFound);
 }
 
 TEST_F(FilesystemTest, LongFoldersAreSearchedInTheLongForm) {

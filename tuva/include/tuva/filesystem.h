@@ -40,5 +40,7 @@ string16_t GetFullPath(std::u16string_view path);  // throws SystemException
 string16_t GetFolderPath(int folder, winapi::HANDLE token = {});
 // That number for a FOLDERID. Throws 0x8000004C for those that the product has no use for.
 int FolderNumberFromKnownFolder(const winapi::GUID& folder);
+// A folder by its FOLDERID, as it is for the caller. Older systems are asked by that number. Throws.
+string16_t GetKnownFolderPath(const winapi::GUID& folder);
 
 }  // namespace tuva::filesystem

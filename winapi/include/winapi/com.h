@@ -41,4 +41,6 @@ HRESULT CoCreateInstance(const GUID& classId, IUnknown* outer, DWORD context, co
 
 HRESULT CoCreateGuid(GUID* guid);
 
+void CoTaskMemFree(void* memory);
+
 }  // namespace winapi

@@ -18,4 +18,9 @@ inline constexpr GUID FOLDERID_System{
 inline constexpr GUID FOLDERID_SystemX86{
     0xD65231B0, 0xB2F1, 0x4857, {0xA4, 0xCE, 0xA8, 0xE7, 0xC6, 0xEA, 0x7D, 0x27}};
 
+inline constexpr DWORD KF_FLAG_NO_ALIAS = 0x1000;
+
+// The path is freed with CoTaskMemFree; null after a failure. These folders are the same for every token.
+HRESULT SHGetKnownFolderPath(const GUID& folder, DWORD flags, HANDLE token, WCHAR** path);
+
 }  // namespace winapi
