@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 
+#include "bl/agreements/statistic_send_task.h"
 #include "bl/core/lifecycle.h"
 #include "host/vpn_client.h"
 #include "installation.h"
@@ -67,17 +68,26 @@ void Host::Start() {
     Require(core_->Init(&framework->taskManager()), "its core did not start");
     Require(ost_tuva::OstrelErrorToTuvaResult(framework->StartProduct(this)), "its logics did not start");
     running_ = true;
+
+    // The product works without its statistics, and a module need not have the task.
+    result_t started = tuva::GetInterfaceNoThrow(*locator, statisticSendTask_);
+    if (started == tuva::eInterfaceNotSupported) return;
+    if (tuva::Succeeded(started)) started = statisticSendTask_->Start(nullptr, nullptr);
+    if (tuva::Succeeded(started)) return;
+    TUVA_TRACE(tracer.get(), 300) << "The statistics task did not start: " << started;
 }
 
 void Host::Stop() {
     if (!std::exchange(loaded_, false)) return;
     running_ = false;
+    if (statisticSendTask_) std::ignore = TUVA_TRY(tracer.get(), statisticSendTask_->Stop());
     if (serviceControl->afterStop() == ServiceControl::AfterStop::Reboot)
         power->Fire(&tuva::ISystemPowerEvents::OnSystemShutdown);
     framework->StopProduct();
     // After a failed start there is no product object that tells the core.
     if (core_) core_->DestroyLogic();
     core_.reset();
+    statisticSendTask_.reset();
     // A task that has ended may not have let go of its objects yet.
     timer->AwaitDue(std::chrono::steady_clock::now() + std::chrono::seconds(10));
     std::ignore = locator->FreeUnusedServices();

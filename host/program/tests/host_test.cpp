@@ -1,3 +1,4 @@
+#include "bl/agreements/statistic_send_task.h"
 #include "bl/core/lifecycle.h"
 #include "product_test.h"
 
@@ -35,6 +36,31 @@ TEST_F(HostTest, ServesWhatTheProductNeedsAtItsFirstStart) {
         EXPECT_EQ(host().locator->GetInterface(tuva::InterfaceId{iid}, 0, service.PutVoid()), tuva::sOk)
             << std::hex << iid;
     }
+}
+
+TEST_F(HostTest, TheStatisticsTaskStartsLastAndStopsFirstAndMayFail) {
+    using namespace licensing::agreements;
+    struct Task : tuva::Implements<IStatisticSendTask> {
+        MOCK_METHOD(tuva::result_t, Start, (tuva::IObject*, ITaskCompletion*), (override));
+        MOCK_METHOD(tuva::result_t, Stop, (), (override));
+    };
+    const auto task = tuva::Make<Task>();
+    host().locator->Add<IStatisticSendTask>(task);
+
+    std::size_t logics = 0;
+    EXPECT_CALL(*task, Start(nullptr, nullptr)).WillOnce([&] {
+        logics = host().CountLogics();
+        return tuva::eUnexpected;
+    });
+    EXPECT_EQ(Start(), "");
+    EXPECT_GT(logics, 0);
+    EXPECT_THAT(Traces(), HasSubstr("The statistics task did not start"));
+
+    EXPECT_CALL(*task, Stop()).WillOnce([&] {
+        EXPECT_GE(host().CountLogics(), logics);
+        return tuva::sOk;
+    });
+    Stop();
 }
 
 TEST_F(HostTest, TheNextRunFindsWhatWasStored) {

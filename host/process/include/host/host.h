@@ -15,6 +15,9 @@
 #include "host/timer.h"
 #include "host/tracer.h"
 
+namespace licensing::agreements {
+struct IStatisticSendTask;
+}
 namespace product_platform {
 struct IBlCoreService;
 }
@@ -73,6 +76,7 @@ private:
 
     const Module module_;
     tuva::InterfacePtr<product_platform::IBlCoreService> core_;
+    tuva::InterfacePtr<licensing::agreements::IStatisticSendTask> statisticSendTask_;
     bool loaded_ = false;
     std::atomic<bool> running_ = false;
 };
