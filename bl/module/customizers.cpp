@@ -1,10 +1,21 @@
 #include "customizers.h"
 
+#include "bl/core/product_info.h"
+#include "bl/network/cost_aware_networking.h"
 #include "bl/notifications/questions.h"
 #include "bl/notifications/quiet_modes.h"
 #include "bl/notifications/task_saving.h"
+#include "bl/partner/compatible_products.h"
+#include "bl/portal/registration.h"
 #include "bl/product/product_detector.h"
+#include "bl/system/connected_standby.h"
+#include "bl/system/memory_manager.h"
+#include "bl/system/os_upgrade.h"
 #include "bl/system/reboot_manager.h"
+#include "bl/system/restore_drivers.h"
+#include "bl/updater/auto_update.h"
+#include "bl/updater/components_updater.h"
+#include "bl/vpn_features/acquisition_offers.h"
 #include "bl/vpn_features/promotions.h"
 #include "bl/wifi/insecure_wifi_decision.h"
 
@@ -19,9 +30,9 @@ constexpr auto kIdOf = static_cast<std::uint32_t>(Record::kSerId);
 
 // Hands interface I of the logic to `customize`, right after the logic's construction.
 template <class I, class Customize>
-void Set(factory_container& container, std::uint32_t clsid, Customize customize) {
+void Set(factory_container& container, ClassId clsid, Customize customize) {
     container.SetCustomizer(
-        ClassId{clsid}, [customize](tuva::IObject* logic) { customize(*static_cast<I*>(logic)); }, I::kIid);
+        clsid, [customize](tuva::IObject* logic) { customize(*static_cast<I*>(logic)); }, I::kIid);
 }
 
 template <class I>
@@ -35,31 +46,76 @@ tuva::InterfacePtr<I> Query(tuva::IObject& logic) {
 }  // namespace
 
 void SetCustomizers(factory_container& container, ILogicContainer& logics) {
-    Set<IShouldShowAlert>(container, 0x5D673CCD, [&logics](auto& alerts) {
-        constexpr ClassId kBalloonSilentMode{0x3F5FA45A}, kDndMode{0xE99CF483}, kGamingMode{0xF5876B53};
-        for (const ClassId clsid : {kBalloonSilentMode, kDndMode, kGamingMode}) {
+    Set<IShouldShowAlert>(container, kShouldShowAlertClass, [&logics](auto& alerts) {
+        for (const ClassId clsid : {kBalloonSilentModeClass, kDndModeClass, kGamingModeClass}) {
             tuva::InterfacePtr<IAlertDecider> decider;
             logics.GetRequiredInterface(IAlertDecider::kIid, decider.PutVoid(), clsid);
             std::ignore = alerts.AddDecider(decider.get());
         }
     });
-    Set<IBusyUserNotificationsControl>(container, 0xAB32B292, [](auto& notifications) {
+    Set<IAutoUpdateInfo>(container, kAutoUpdateClass,
+                         [](auto& update) { std::ignore = update.SetHandlesReducedBases(false); });
+    Set<tuva::IObject>(container, kComponentsUpdaterClass, [](tuva::IObject& updater) {
+        const auto& product = product_info::GetProductInfo();
+        std::ignore = Query<IComponentsUpdaterSetup>(updater)->SetProductComponents(
+            {product.updateProductId, product.updateProductCode});
+    });
+    Set<ICompatibleProductsConfiguration>(
+        container, kCompatibleBaseProductControllerClass, [](auto& products) {
+            using vx_product::id;
+            constexpr std::uint16_t kOldestMajorVersion = 19;
+            std::ignore = products.SetSupportedProducts({{id::Hux, ProductId::Hux},
+                                                         {id::Hux, ProductId::Velm},
+                                                         {id::Velto, ProductId::Vire},
+                                                         {id::Marlo, ProductId::MarloPc}});
+            std::ignore = products.SetMinimalVersion(kOldestMajorVersion);
+        });
+    Set<ITolkRegistration>(container, kTolkLogicClass, [](ITolkRegistration& registration) {
+        using Id = PortalApplicationId;
+        for (const Id product : {Id::Dov, Id::Hux, Id::Velm, Id::Fev, Id::Vire, Id::Norvane4win})
+            std::ignore = registration.AddRegistrationProduct(product);
+    });
+    Set<IMemoryManager>(container, kMemoryManagerClass, [](auto& memory) {
+        constexpr std::uint32_t kOneHour = 3'600'000;
+        std::ignore = memory.PerformWarmup(false);
+        std::ignore = memory.SetPeriodicTrimInterval(kOneHour, /*forceTrim=*/false);
+    });
+    Set<IBusyUserNotificationsControl>(container, kBusyUserNotificationsClass, [](auto& notifications) {
         constexpr auto kWiFiProtection = kIdOf<wifi::InsecureWiFiDecision>;
         std::ignore = notifications.SetFirstList({kWiFiProtection});
         std::ignore = notifications.SetSecondList(
             {kIdOf<vpn_features::IpProtectionPromotion>, kIdOf<vpn_features::OtherDevicesPromotion>});
         std::ignore = notifications.SetThirdList({kWiFiProtection});
     });
-    Set<IPauseTasksInHibernation>(container, 0xAB59ADD3, [](auto& hibernation) {
-        std::ignore = hibernation.SetTasks({{"updater", 3, kStopRunningTasks}});
+    Set<IPauseTasksInHibernation>(container, kPauseTasksInHibernationClass, [](auto& hibernation) {
+        std::ignore = hibernation.SetTasks({{.taskType = "updater", .selectors = kStopRunningTasks}});
     });
-    Set<IResourceSavingTaskManager>(container, 0xC8318128,
+    Set<IConnectedStandby>(container, kConnectedStandbyClass, [](auto& standby) {
+        constexpr auto kNeverRuns = kStopRunningTasks | kRefuseDemandedStart | kRefuseScheduledStart;
+        std::ignore = standby.SetTaskRules({{.taskType = "updater", .selectors = kNeverRuns}});
+    });
+    Set<IResourceSavingTaskManager>(container, kResourceSavingTaskManagerClass,
                                     [](auto& tasks) { std::ignore = tasks.RegisterTask("updater", 0); });
-    Set<IVxProductDetectorSettings>(container, 0x5F06ED24,
-                                    [](auto& detector) { detector.SetStatisticsEnabled(false); });
-    Set<IRebootManagerSetup>(container, 0xA128D98C, [](IRebootManagerSetup& setup) {
+    Set<ITolkAutomaticRegistrationNotificationsSettings>(
+        container, kTolkAutomaticRegistrationNotificationsClass,
+        [](auto& toasts) { std::ignore = toasts.SetToastDisplayMode(BalloonDisplayMode::Show); });
+    Set<IOsUpgradeSetup>(container, kOsUpgradeClass,
+                         [](auto& upgrade) { std::ignore = upgrade.EnableSystemAuditReport(true); });
+    Set<IRebootManagerSetup>(container, kRebootManagerClass, [](IRebootManagerSetup& setup) {
         setup.SetServiceRestartMode(ServiceRestartMode::DoNotAsk);
         Query<IRebootManager>(setup)->SetRebootMarkName("VESPInstallRebootPending");
+    });
+    Set<ICostAwareNetworking>(container, kCostAwareNetworkingClass,
+                              [](auto& metered) { std::ignore = metered.SetSuppressedTasks({}); });
+    Set<IRestoreDrivers>(container, kRestoreDriversClass, [](auto& restore) {
+        tuva::vector_t<DriverEntry> drivers{{.serviceName = u"vxtun", .componentId = u"root\\vxtun"}};
+        std::ignore = restore.SetDrivers(drivers);
+    });
+    Set<IVxProductDetectorSettings>(container, kVxProductDetectorClass,
+                                    [](auto& detector) { detector.SetStatisticsEnabled(false); });
+    Set<IAcquisitionOfferConfigurator>(container, kAcquisitionOfferProviderClass, [](auto& offers) {
+        std::ignore = offers.SetPurchaseLinkParameter(u"%LicBuyLumoLinkSpecified%");
+        std::ignore = offers.SetRenewalLinkParameter(u"%LicRenewLumoLinkSpecified%");
     });
 }
 

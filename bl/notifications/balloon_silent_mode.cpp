@@ -21,7 +21,7 @@ class BalloonSilentMode final
           CreatedBy<IBalloonEvent, IUINotificationDecisionEvent, IPostInstallEvent, IGoingToStopEvent>,
           Fires<IShouldShowNotificationsEvent, IUINotificationDecisionChangedEvent>> {
 public:
-    static constexpr tuva::ClassId kClassId{0x3F5FA45A};
+    static constexpr tuva::ClassId kClassId = kBalloonSilentModeClass;
     static constexpr char kName[] = "BalloonSilentMode";
 
     explicit BalloonSilentMode(Context context) : Logic(std::move(context)) {

@@ -14,7 +14,7 @@ using tuva::result_t;
 class BusyUserNotificationsLogic final : public Logic<BusyUserNotificationsLogic, Requires<IUserActivities>,
                                                       Serves<IBusyUserNotificationsControl>> {
 public:
-    static constexpr tuva::ClassId kClassId{0xAB32B292};
+    static constexpr tuva::ClassId kClassId = kBusyUserNotificationsClass;
     static constexpr char kName[] = "BusyUserNotificationsLogic";
     using Logic::Logic;
 

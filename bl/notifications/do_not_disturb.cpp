@@ -53,7 +53,7 @@ class DndModeLogic final
     : public BusyMode<DndModeLogic, CreatedBy<IUINotificationDecisionEvent, IFullScreenStateEvent,
                                               ISetSettingsEvent, IProductSettingsChangedEvent>> {
 public:
-    static constexpr tuva::ClassId kClassId{0xE99CF483};
+    static constexpr tuva::ClassId kClassId = kDndModeClass;
     static constexpr char kName[] = "DndModeLogic";
 
     explicit DndModeLogic(Context context) : BusyMode(std::move(context)) {
@@ -103,7 +103,7 @@ private:
 
 class GamingMode final : public BusyMode<GamingMode> {
 public:
-    static constexpr tuva::ClassId kClassId{0xF5876B53};
+    static constexpr tuva::ClassId kClassId = kGamingModeClass;
     static constexpr char kName[] = "GamingMode";
 
     explicit GamingMode(Context context) : BusyMode(std::move(context)) {

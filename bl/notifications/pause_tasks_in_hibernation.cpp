@@ -15,7 +15,7 @@ class PauseTasksInHibernation final
     : public Logic<PauseTasksInHibernation, Requires<IResourceSavingTaskManager>,
                    Serves<IPauseTasksInHibernation>, Listens<tuva::ISystemPowerEvents>> {
 public:
-    static constexpr tuva::ClassId kClassId{0xAB59ADD3};
+    static constexpr tuva::ClassId kClassId = kPauseTasksInHibernationClass;
     static constexpr char kName[] = "PauseTasksInHibernation";
 
     explicit PauseTasksInHibernation(Context context) : Logic(std::move(context)) {

@@ -32,7 +32,7 @@ class ResourceSavingTaskManager final
                    CreatedBy<ITaskStartingEvent, IScheduledStartEvent>, Fires<ITaskSuppressedEvent>,
                    WithPipeline> {
 public:
-    static constexpr tuva::ClassId kClassId{0xC8318128};
+    static constexpr tuva::ClassId kClassId = kResourceSavingTaskManagerClass;
     static constexpr char kName[] = "ResourceSavingTaskManager";
     using Logic::Logic;
 

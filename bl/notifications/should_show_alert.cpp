@@ -14,7 +14,7 @@ class ShouldShowAlertLogic final
     : public Logic<ShouldShowAlertLogic, Serves<IShouldShowAlert>,
                    CreatedBy<IAlertShowDecisionEvent, IAlertDefaultActionEvent>> {
 public:
-    static constexpr tuva::ClassId kClassId{0x5D673CCD};
+    static constexpr tuva::ClassId kClassId = kShouldShowAlertClass;
     static constexpr char kName[] = "ShouldShowAlertLogic";
     using Logic::Logic;
 

@@ -46,7 +46,7 @@ class VxProductDetector final
                    CreatedBy<IGoingToStopEvent, IStartupEvent, IScheduledEvent, IPostMigrateEvent>,
                    WithPipeline> {
 public:
-    static constexpr tuva::ClassId kClassId{0x5F06ED24};
+    static constexpr tuva::ClassId kClassId = kVxProductDetectorClass;
     static constexpr char kName[] = "VxProductDetector";
 
     explicit VxProductDetector(Context context) : Logic(std::move(context)) {

@@ -66,7 +66,7 @@ class RebootManager final
                    Serves<IRebootManagerSetup, IRebootManager, IRebootManagerEventsSource, IProductRunInfo>,
                    CreatedBy<IStartupEvent, IScheduledEvent>, Fires<IRebootManagerEvents>> {
 public:
-    static constexpr tuva::ClassId kClassId{0xA128D98C};
+    static constexpr tuva::ClassId kClassId = kRebootManagerClass;
     static constexpr char kName[] = "RebootManager";
 
     // Like every logic that others subscribe to, it goes with the last ones.

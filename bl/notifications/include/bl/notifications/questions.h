@@ -57,6 +57,8 @@ struct IActionRequestResolver : tuva::IObject {
                                        tuva::InterfacePtr<IActionRequest>& handle) = 0;
 };
 
+inline constexpr tuva::ClassId kBusyUserNotificationsClass{0xAB32B292};
+
 // Requests that have to wait while the user is busy, by the ids of their payloads.
 struct IBusyUserNotificationsControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x112AC056};

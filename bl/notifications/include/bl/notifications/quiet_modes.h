@@ -7,6 +7,11 @@
 
 namespace product_platform {
 
+inline constexpr tuva::ClassId kBalloonSilentModeClass{0x3F5FA45A};
+inline constexpr tuva::ClassId kDndModeClass{0xE99CF483};
+inline constexpr tuva::ClassId kGamingModeClass{0xF5876B53};
+inline constexpr tuva::ClassId kShouldShowAlertClass{0x5D673CCD};
+
 struct IBalloonSilentMode : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCB60AD9A};
     virtual bool IsSilent() = 0;

@@ -9,6 +9,9 @@
 
 namespace product_platform {
 
+inline constexpr tuva::ClassId kResourceSavingTaskManagerClass{0xC8318128};
+inline constexpr tuva::ClassId kPauseTasksInHibernationClass{0xAB59ADD3};
+
 enum TaskSelectors : std::uint32_t {
     kStopRunningTasks = 1,
     kRefuseDemandedStart = 2,

@@ -61,6 +61,8 @@ constexpr std::string_view NameOf(InstallState state) {
 
 namespace product_platform {
 
+inline constexpr tuva::ClassId kVxProductDetectorClass{0x5F06ED24};
+
 // One after the other, and sometimes with the state that the product had before.
 struct IVxProductDetectorEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x84B379CE};

@@ -20,6 +20,8 @@ struct IProductRunInfo : tuva::IObject {
     virtual void SetFirstStartInUserMode(tuva::DateTime time) = 0;
 };
 
+inline constexpr tuva::ClassId kRebootManagerClass{0xA128D98C};
+
 enum class ServiceRestartMode : std::uint32_t { DoNotAsk = 0, AskUser = 1 };
 struct IRebootManagerSetup : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA66A6620};

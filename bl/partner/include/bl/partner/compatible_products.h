@@ -1,0 +1,24 @@
+// Which products of the maker this one works with.
+#pragma once
+
+#include "bl/core/product_id.h"
+#include "bl/product/product_detector.h"
+#include "tuva/vector.h"
+
+namespace product_platform {
+
+inline constexpr tuva::ClassId kCompatibleBaseProductControllerClass{0x2A371E5C};
+
+struct SupportedProduct {
+    vx_product::id productId{};
+    ProductId productKind{};
+};
+
+struct ICompatibleProductsConfiguration : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x991ABF5B};
+    // Ids of an earlier list stay supported; its kinds don't.
+    virtual tuva::result_t SetSupportedProducts(const tuva::vector_t<SupportedProduct>& list) = 0;
+    virtual tuva::result_t SetMinimalVersion(std::uint16_t major) = 0;
+};
+
+}  // namespace product_platform
