@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "tuva/handle.h"
-#include "winapi/registry.h"
+#include "tuva/registry.h"
 
 namespace ost {
 namespace {
+
+using tuva::windows::RegKey;
 
 constexpr std::uint8_t kSignature[] = {'V', 'X', 's', 'w'};
 
@@ -24,27 +25,10 @@ auto FindNamed(Items& items, std::u16string_view name) {
                         [&](const auto& item) { return Compare(item.name, name, kIgnoreCase) == 0; });
 }
 
-class SystemKey {
-public:
-    SystemKey() = default;
-    SystemKey(const SystemKey&) = delete;
-    SystemKey& operator=(const SystemKey&) = delete;
-    ~SystemKey() {
-        if (key_ != winapi::HKEY{}) winapi::RegCloseKey(key_);
-    }
-
-    error_t Open(winapi::HKEY parent, const String& path) {
-        const winapi::LSTATUS status =
-            winapi::RegOpenKeyExW(parent, path.c_str(), 0, winapi::KEY_READ, &key_);
-        if (status == winapi::ERROR_SUCCESS) return sOk;
-        if (status == winapi::ERROR_FILE_NOT_FOUND) return eKeyNotFound;
-        return ost_tuva::TuvaResultToOstrelError(tuva::windows::ResultCodeFromSystemError(status));
-    }
-    winapi::HKEY get() const { return key_; }
-
-private:
-    winapi::HKEY key_{};
-};
+error_t OpenSystemKey(winapi::HKEY parent, std::u16string_view path, RegKey& key) {
+    const tuva::result_t result = key.OpenForRead(parent, path);
+    return result == tuva::eFileNotFound ? eKeyNotFound : ost_tuva::TuvaResultToOstrelError(result);
+}
 
 ValueType TypeOfSystemValue(winapi::DWORD type) {
     switch (type) {
@@ -86,8 +70,8 @@ error_t ReadSystemBranch(winapi::HKEY source, RegistryKey& key) {
             return sOk;
         RegistryKey& child = key.keys.emplace_back();
         child.name = name.substr(0, size);
-        SystemKey opened;
-        if (const error_t error = opened.Open(source, child.name); Failed(error)) return error;
+        RegKey opened;
+        if (const error_t error = OpenSystemKey(source, child.name, opened); Failed(error)) return error;
         if (const error_t error = ReadSystemBranch(opened.get(), child); Failed(error)) return error;
     }
 }
@@ -198,8 +182,8 @@ error_t ReadSystemRegistry(std::u16string_view path, RegistryKey& root) {
                                  : rootName == u"HKEY_CURRENT_USER" ? winapi::HKEY_CURRENT_USER
                                  : rootName == u"HKEY_CLASSES_ROOT" ? winapi::HKEY_CLASSES_ROOT
                                                                     : winapi::HKEY{};
-    SystemKey key;
-    if (const error_t error = key.Open(rootKey, String(path)); Failed(error)) return error;
+    RegKey key;
+    if (const error_t error = OpenSystemKey(rootKey, path, key); Failed(error)) return error;
     RegistryKey read;
     if (const error_t error = ReadSystemBranch(key.get(), read); Failed(error)) return error;
     root = std::move(read);

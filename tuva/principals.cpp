@@ -1,9 +1,9 @@
 #include "tuva/principals.h"
 
-#include <charconv>
 #include <memory>
 
 #include "tuva/exception.h"
+#include "tuva/text.h"
 #include "winapi/base.h"
 #include "winapi/machine.h"
 #include "winapi/modules.h"
@@ -140,9 +140,8 @@ string8_t GetMachineDomainSid() {
     constexpr winapi::DWORD kReadAndViewLocalInformation = 0x00020001;
     const auto check = [](winapi::NTSTATUS status, std::string_view failure) {
         if (status >= 0) return;
-        char code[8];
-        const auto end = std::to_chars(code, std::end(code), winapi::LsaNtStatusToWinError(status), 16).ptr;
-        throw CheckFailedException(std::string(failure) + " (error " + std::string(code, end) + ")");
+        const string8_t code = ToString(winapi::LsaNtStatusToWinError(status), {.base = 16});
+        throw CheckFailedException(std::string(failure).append(" (error ").append(code).append(")"));
     };
     struct Policy {
         winapi::LSA_HANDLE handle{};

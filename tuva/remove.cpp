@@ -10,10 +10,6 @@
 namespace tuva::filesystem {
 namespace {
 
-result_t RemoveFile(const string16_t& path) {
-    return winapi::DeleteFileW(path.c_str()) ? sOk : windows::ResultCodeFromLastError();
-}
-
 result_t RemoveFolder(const string16_t& path) {
     return winapi::RemoveDirectoryW(path.c_str()) ? sOk : windows::ResultCodeFromLastError();
 }
@@ -33,7 +29,7 @@ public:
         candidates_.insert(folder);
         result_t result = sOk;
         if (entry.IsFile()) {
-            result = RemoveFile(path);
+            result = DeleteFile(path);
             TUVA_TRACE(tracer_, 800) << "Remove file " << path << ", rc " << result;
         } else if (!entry.IsFolder()) {
             result = RemoveLink(path);
@@ -72,7 +68,7 @@ result_t RemoveLink(std::u16string_view path) {
     if (const result_t result = GetFileAttributes(path, attributes); Failed(result)) return result;
     if (!(attributes & winapi::FILE_ATTRIBUTE_REPARSE_POINT)) return eInvalidType;
     const string16_t link(path);
-    return attributes & winapi::FILE_ATTRIBUTE_DIRECTORY ? RemoveFolder(link) : RemoveFile(link);
+    return attributes & winapi::FILE_ATTRIBUTE_DIRECTORY ? RemoveFolder(link) : DeleteFile(link);
 }
 
 result_t RemoveAll(std::u16string_view path) {
@@ -88,7 +84,7 @@ result_t RemoveAll(std::u16string_view path) {
             const string16_t name = entry.GetFileName();
             if (IsDots(name)) continue;
             const string16_t below = Join(path, name);
-            std::ignore = entry.IsFile() ? RemoveFile(below) : RemoveAll(below);
+            std::ignore = entry.IsFile() ? DeleteFile(below) : RemoveAll(below);
         }
     }
     return RemoveFolder(string16_t(path));
