@@ -5,7 +5,8 @@
 #include <bit>
 #include <cstring>
 
-#include "ostrel/registry.h"
+#include "ostrel/record_info.h"
+#include "ostrel/string.h"
 #include "tuva/trace.h"
 
 namespace ost {
@@ -14,12 +15,6 @@ namespace {
 static_assert(std::endian::native == std::endian::little);
 
 constexpr TypeId kNoRecord{0};
-
-// How deep records may lie in each other. A registry has to hold whatever a client was allowed to send, at
-// two keys a level and below the keys of its profile.
-int LevelsOf(TypeId outermost) {
-    return outermost == RegistryKey::kTypeId ? 256 : 32;
-}
 
 // Ends reading or writing; the framework's callers see only the code.
 struct Failure {
@@ -220,18 +215,18 @@ tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, Hex value) {
 
 }  // namespace
 
-error_t Serialize(const Serializable& record, Blob& blob) {
+error_t Serialize(const Serializable& record, Blob& blob, int levels) {
     return Guarded([&] {
         Blob image;
-        Writer(image, LevelsOf(record.GetTypeId())).Record(&record);
+        Writer(image, levels).Record(&record);
         blob.swap(image);
         return sOk;
     });
 }
 
-error_t Deserialize(SerializablePtr& record, std::span<const std::uint8_t> bytes) {
+error_t Deserialize(SerializablePtr& record, std::span<const std::uint8_t> bytes, int levels) {
     return Guarded([&] {
-        Reader reader(bytes, LevelsOf(record ? record->GetTypeId() : kNoRecord));
+        Reader reader(bytes, levels);
         std::unique_ptr<Serializable> read = reader.Record();
         if (!read || !reader.AtEnd()) return eInvalidSize;
         if (record && record->GetTypeId() == read->GetTypeId()) return record->Assign(*read, true);
@@ -243,12 +238,10 @@ error_t Deserialize(SerializablePtr& record, std::span<const std::uint8_t> bytes
 void PutToBlob(const Serializable& record, Blob& blob) {
     constexpr char kChannel[] = "SerToBlob\t";
     const auto type = static_cast<std::uint32_t>(record.GetTypeId());
-    Blob image;
-    const error_t error = Serialize(record, image);
+    const error_t error = Serialize(record, blob);
     TUVA_TRACE(tuva::ModuleTracer(), 800)
         << kChannel << "PutToBlob: get size " << type << ", rc = " << Hex{error};
     if (Failed(error)) return;
-    blob.swap(image);
     TUVA_TRACE(tuva::ModuleTracer(), 800)
         << kChannel << "PutToBlob: serialize " << type << ", size " << blob.size() << ", rc = " << Hex{error};
 }

@@ -11,6 +11,9 @@ namespace {
 using tuva::windows::RegKey;
 
 constexpr std::uint8_t kSignature[] = {'V', 'X', 's', 'w'};
+// A registry has to hold whatever a client was allowed to send, at two keys a level and below the keys of its
+// profile.
+constexpr int kRegistryLevels = 256;
 
 std::u16string_view TakeName(std::u16string_view& path) {
     const std::size_t end = std::min(path.find(u'\\'), path.size());
@@ -160,7 +163,8 @@ error_t OpenRegistry(std::span<const std::uint8_t> bytes, RegistryKey& root) {
     if (bytes.size() < sizeof(kSignature) || std::memcmp(bytes.data(), kSignature, sizeof(kSignature)) != 0)
         return eInvalidType;
     SerializablePtr read(std::make_unique<RegistryKey>());
-    if (const error_t error = Deserialize(read, bytes.subspan(sizeof(kSignature))); Failed(error))
+    if (const error_t error = Deserialize(read, bytes.subspan(sizeof(kSignature)), kRegistryLevels);
+        Failed(error))
         return error;
     RegistryKey* const key = read.As<RegistryKey>();
     if (!key) return eInvalidType;
@@ -170,7 +174,7 @@ error_t OpenRegistry(std::span<const std::uint8_t> bytes, RegistryKey& root) {
 
 error_t SaveRegistry(const RegistryKey& root, Blob& bytes) {
     Blob image;
-    if (const error_t error = Serialize(root, image); Failed(error)) return error;
+    if (const error_t error = Serialize(root, image, kRegistryLevels); Failed(error)) return error;
     image.insert(image.begin(), std::begin(kSignature), std::end(kSignature));
     bytes.swap(image);
     return sOk;

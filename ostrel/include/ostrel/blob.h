@@ -10,10 +10,13 @@ namespace ost {
 
 using Blob = tuva::vector_t<std::uint8_t>;  // empty: no record
 
+// How deep records may lie in each other, unless the caller allows more.
+inline constexpr int kBlobLevels = 32;
+
 // A failure leaves the target as it was.
-error_t Serialize(const Serializable& record, Blob& blob);
+error_t Serialize(const Serializable& record, Blob& blob, int levels = kBlobLevels);
 // The record that is held takes the new values when it is of the same type; else a new one replaces it.
-error_t Deserialize(SerializablePtr& record, std::span<const std::uint8_t> bytes);
+error_t Deserialize(SerializablePtr& record, std::span<const std::uint8_t> bytes, int levels = kBlobLevels);
 
 // The same for parameters of calls: failures are only traced.
 void PutToBlob(const Serializable& record, Blob& blob);
