@@ -74,9 +74,7 @@ HCERTSTORE CertOpenStore(std::uintptr_t provider, DWORD, std::uintptr_t, DWORD f
 
 BOOL CertCloseStore(HCERTSTORE store, DWORD) {
     if (const DWORD error = EnterClosing(__func__)) return Fail(error);
-    if (!Parts().handles.Find<CertificateStore>(store)) return Fail(ERROR_INVALID_HANDLE);
-    Parts().handles.Close(static_cast<std::uintptr_t>(store));
-    return TRUE;
+    return CloseAs<CertificateStore>(store);
 }
 
 BOOL CertGetStoreProperty(HCERTSTORE handle, DWORD property, void* data, DWORD* size) {

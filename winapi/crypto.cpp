@@ -125,13 +125,6 @@ BOOL HandOut(std::shared_ptr<Object> object, const char* function, Handle* handl
     return TRUE;
 }
 
-template <class T, class Handle>
-BOOL Destroy(Handle handle) {
-    if (!Find<T>(handle)) return Fail(ERROR_INVALID_HANDLE);
-    Parts().handles.Close(static_cast<std::uintptr_t>(handle));
-    return TRUE;
-}
-
 BOOL Answer(DWORD number, void* buffer, DWORD* size) {
     return AnswerData(&number, sizeof(number), buffer, size);
 }
@@ -176,7 +169,7 @@ BOOL CryptAcquireContextW(HCRYPTPROV* provider, const WCHAR* container, const WC
 
 BOOL CryptReleaseContext(HCRYPTPROV provider, DWORD) {
     if (const DWORD error = EnterClosing(__func__)) return Fail(error);
-    return Destroy<Provider>(provider);
+    return CloseAs<Provider>(provider);
 }
 
 BOOL CryptGetDefaultProviderW(DWORD type, DWORD*, DWORD, WCHAR* name, DWORD* size) {
@@ -247,7 +240,7 @@ BOOL CryptSetHashParam(HCRYPTHASH handle, DWORD parameter, const BYTE* data, DWO
 
 BOOL CryptDestroyHash(HCRYPTHASH hash) {
     if (const DWORD error = EnterClosing(__func__)) return Fail(error);
-    return Destroy<Hash>(hash);
+    return CloseAs<Hash>(hash);
 }
 
 // --- Sealing ------------------------------------------------------------------------------------------
@@ -546,7 +539,7 @@ BOOL CryptDuplicateKey(HCRYPTKEY key, DWORD*, DWORD, HCRYPTKEY* copy) {
 
 BOOL CryptDestroyKey(HCRYPTKEY key) {
     if (const DWORD error = EnterClosing(__func__)) return Fail(error);
-    return Destroy<Key>(key);
+    return CloseAs<Key>(key);
 }
 
 // --- Encryption ---------------------------------------------------------------------------------------

@@ -730,9 +730,7 @@ BOOL FindNextFileW(HANDLE handle, WIN32_FIND_DATAW* data) {
 
 BOOL FindClose(HANDLE search) {
     if (const DWORD error = EnterClosing(__func__)) return Fail(error);
-    if (!Find<Search>(search)) return Fail(ERROR_INVALID_HANDLE);
-    Parts().handles.Close(static_cast<std::uintptr_t>(search));
-    return TRUE;
+    return CloseAs<Search>(search);
 }
 
 BOOL CreateDirectoryW(const WCHAR* name, const SECURITY_ATTRIBUTES* attributes) {

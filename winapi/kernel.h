@@ -272,6 +272,14 @@ Result Fail(DWORD error, Result result = {}) {
     return result;
 }
 
+// What the closing function of a family does: a handle of another kind stays open.
+template <class T, class Handle>
+BOOL CloseAs(Handle handle) {
+    if (!Parts().handles.Find<T>(handle)) return Fail(ERROR_INVALID_HANDLE);
+    Parts().handles.Close(static_cast<std::uintptr_t>(handle));
+    return TRUE;
+}
+
 // The form in which native functions fail.
 NTSTATUS StatusOf(DWORD error);
 

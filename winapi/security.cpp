@@ -491,9 +491,7 @@ BOOL LoadUserProfileW(HANDLE handle, PROFILEINFOW* profile) {
 
 BOOL UnloadUserProfile(HANDLE, HANDLE profile) {
     if (const DWORD error = EnterClosing(__func__)) return Fail(error);
-    if (!Parts().handles.Find<Profile>(profile)) return Fail(ERROR_INVALID_HANDLE);
-    Parts().handles.Close(static_cast<std::uintptr_t>(profile));
-    return TRUE;
+    return CloseAs<Profile>(profile);
 }
 
 }  // namespace winapi
