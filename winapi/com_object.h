@@ -27,6 +27,10 @@ private:
     std::atomic<ULONG> references_ = 1;
 };
 
+constexpr HRESULT ToHresult(DWORD error) {
+    return static_cast<HRESULT>(0x80070000 | error);
+}
+
 IUnknown* MakeShellLink();
 
 }  // namespace winapi

@@ -74,10 +74,6 @@ std::u16string WithEnding(std::u16string_view name) {
     return std::u16string(name) + (bare ? u".dll" : u"");
 }
 
-std::u16string FileName(std::u16string_view path) {
-    return std::u16string(path.substr(path.find_last_of(u"\\/") + 1));
-}
-
 std::u16string Folder(std::u16string_view path) {
     return std::u16string(path.substr(0, path.rfind(u'\\') + 1));
 }

@@ -25,10 +25,6 @@ ProcessStore& Table() {
     return Parts().processes.store();
 }
 
-std::u16string FileName(std::u16string_view path) {
-    return std::u16string(path.substr(path.find_last_of(u"\\/") + 1));
-}
-
 // An ended process can be found as long as anybody holds a handle to it.
 bool IsThere(const Process& process) {
     return !process.ended || &process == Table().service.get() || Parts().handles.Holds(process);

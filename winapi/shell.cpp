@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "com_object.h"
 #include "kernel.h"
 #include "winapi/known_folders.h"
 
@@ -21,10 +22,6 @@ constexpr struct {
     {CSIDL_SYSTEMX86, &FOLDERID_SystemX86, u"C:\\Windows\\SysWOW64"},
     {CSIDL_PROGRAM_FILESX86, &FOLDERID_ProgramFilesX86, u"C:\\Program Files (x86)"},
 };
-
-HRESULT ToHresult(DWORD error) {
-    return static_cast<HRESULT>(0x80070000 | error);
-}
 
 }  // namespace
 

@@ -9,10 +9,6 @@ namespace {
 // Three lines; the last one, the description, may go on.
 constexpr std::string_view kHead = "[Shortcut]\n";
 
-constexpr HRESULT FromError(DWORD error) {
-    return static_cast<HRESULT>(0x80070000 | error);
-}
-
 class ShellLink;
 
 // The second interface of a link. References count at the link.
@@ -38,7 +34,7 @@ public:
         return S_OK;
     }
     HRESULT GetPath(WCHAR* path, int size, void*, DWORD) override {
-        if (const DWORD error = Enter("IShellLinkW::GetPath")) return FromError(error);
+        if (const DWORD error = Enter("IShellLinkW::GetPath")) return ToHresult(error);
         if (shortcut.target.size() >= static_cast<std::size_t>(size)) return E_INSUFFICIENT_BUFFER;
         CopyText(shortcut.target, path, static_cast<std::size_t>(size));
         return S_OK;
@@ -69,9 +65,9 @@ ULONG LinkFile::Release() {
 }
 
 HRESULT LinkFile::Load(const WCHAR* path, DWORD) {
-    if (const DWORD error = Enter("IPersistFile::Load", path)) return FromError(error);
+    if (const DWORD error = Enter("IPersistFile::Load", path)) return ToHresult(error);
     const Files& files = Parts().files;
-    if (!files.Exists(path)) return FromError(ERROR_FILE_NOT_FOUND);
+    if (!files.Exists(path)) return ToHresult(ERROR_FILE_NOT_FOUND);
     std::optional<Shortcut> shortcut = ReadShortcut(files, path);
     if (!shortcut) return E_FAIL;
     link_.shortcut = std::move(*shortcut);
@@ -79,7 +75,7 @@ HRESULT LinkFile::Load(const WCHAR* path, DWORD) {
 }
 
 HRESULT LinkFile::Save(const WCHAR* path, BOOL) {
-    if (const DWORD error = Enter("IPersistFile::Save", path)) return FromError(error);
+    if (const DWORD error = Enter("IPersistFile::Save", path)) return ToHresult(error);
     WriteShortcut(Parts().files, path, link_.shortcut);
     return S_OK;
 }

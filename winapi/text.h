@@ -17,6 +17,10 @@ inline std::u16string_view View(const char16_t* text) {
     return text ? std::u16string_view(text) : std::u16string_view();
 }
 
+inline std::u16string FileName(std::u16string_view path) {
+    return std::u16string(path.substr(path.find_last_of(u"\\/") + 1));
+}
+
 // Order and equality of names in maps that ignore case.
 struct NoCaseLess {
     using is_transparent = void;
