@@ -312,6 +312,8 @@ Environment SystemVariables();
 Environment ReadEnvironmentBlock(const char16_t* block);
 // Null when there is no such process.
 std::shared_ptr<Process> FindProcess(DWORD id);
+// Null, and the last error set, when the handle is none of a process or lacks the access.
+std::shared_ptr<Process> UseProcess(HANDLE handle, DWORD access);
 // What a process started in the session runs as: its user, or the system.
 std::shared_ptr<Token> TokenOfSession(DWORD session);
 

@@ -39,16 +39,6 @@ DWORD AddProcess(std::shared_ptr<Process> process) {
     return processes.emplace_back(std::move(process))->id;
 }
 
-// Null, and the last error set, when the handle is none of a process or lacks the access.
-std::shared_ptr<Process> UseProcess(HANDLE handle, DWORD access) {
-    const auto process = Parts().handles.Find<Process>(handle);
-    if (!process) return Fail<std::shared_ptr<Process>>(ERROR_INVALID_HANDLE);
-    DWORD granted = process.access;
-    if (granted & PROCESS_QUERY_INFORMATION) granted |= PROCESS_QUERY_LIMITED_INFORMATION;
-    if ((granted & access) != access) return Fail<std::shared_ptr<Process>>(ERROR_ACCESS_DENIED);
-    return process.object;
-}
-
 // --- Starting -----------------------------------------------------------------------------------------
 
 // The program that a command line begins with: quoted, or the longest existing path up to a blank.
@@ -263,6 +253,15 @@ BOOL GetExitCodeProcess(HANDLE handle, DWORD* exitCode) {
     std::scoped_lock lock(Parts().scheduler.mutex());
     *exitCode = process->exitCode;
     return TRUE;
+}
+
+std::shared_ptr<Process> UseProcess(HANDLE handle, DWORD access) {
+    const auto process = Parts().handles.Find<Process>(handle);
+    if (!process) return Fail<std::shared_ptr<Process>>(ERROR_INVALID_HANDLE);
+    DWORD granted = process.access;
+    if (granted & PROCESS_QUERY_INFORMATION) granted |= PROCESS_QUERY_LIMITED_INFORMATION;
+    if ((granted & access) != access) return Fail<std::shared_ptr<Process>>(ERROR_ACCESS_DENIED);
+    return process.object;
 }
 
 std::shared_ptr<Process> FindProcess(DWORD id) {

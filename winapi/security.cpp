@@ -319,10 +319,8 @@ BOOL SetSecurityDescriptorSacl(SECURITY_DESCRIPTOR* descriptor, BOOL present, AC
 
 BOOL OpenProcessToken(HANDLE handle, DWORD access, HANDLE* token) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
-    constexpr DWORD kQueryInformation = 0x0400, kQueryLimitedInformation = 0x1000;
-    const auto process = Parts().handles.Find<Process>(handle);
-    if (!process) return Fail(ERROR_INVALID_HANDLE);
-    if (!(process.access & (kQueryInformation | kQueryLimitedInformation))) return Fail(ERROR_ACCESS_DENIED);
+    const auto process = UseProcess(handle, PROCESS_QUERY_LIMITED_INFORMATION);
+    if (!process) return FALSE;
     *token = AddToken(process->token, access, __func__);
     return TRUE;
 }
