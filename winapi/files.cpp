@@ -618,26 +618,22 @@ BOOL GetFileTime(HANDLE handle, FILETIME* created, FILETIME* accessed, FILETIME*
 
 NTSTATUS NtSetInformationFile(HANDLE handle, IO_STATUS_BLOCK*, const void* data, ULONG size,
                               int informationClass) {
-    constexpr auto kInvalidHandle = static_cast<NTSTATUS>(0xC0000008);
-    constexpr auto kAccessDenied = static_cast<NTSTATUS>(0xC0000022);
-    constexpr auto kBadLength = static_cast<NTSTATUS>(0xC0000004);
-    if (Enter(__func__)) return static_cast<NTSTATUS>(0xC000000D);
+    if (Enter(__func__)) return StatusOf(ERROR_INVALID_PARAMETER);
     const auto file = Find<FileHandle>(handle);
-    if (!file) return kInvalidHandle;
+    if (!file) return StatusOf(ERROR_INVALID_HANDLE);
     if (informationClass == FileEndOfFileInformation) {
-        if (!(file.access & FILE_WRITE_DATA)) return kAccessDenied;
+        if (!(file.access & FILE_WRITE_DATA)) return StatusOf(ERROR_ACCESS_DENIED);
         LONGLONG end;
-        if (size != sizeof(end)) return kBadLength;
+        if (size != sizeof(end)) return StatusOf(ERROR_BAD_LENGTH);
         std::memcpy(&end, data, sizeof(end));
-        return ftruncate(file->fd, end) == 0 ? 0 : static_cast<NTSTATUS>(0xC000000D);
+        return ftruncate(file->fd, end) == 0 ? 0 : StatusOf(ERROR_INVALID_PARAMETER);
     }
     if (informationClass == FileDispositionInformation) {
-        if (!(file.access & DELETE)) return kAccessDenied;
-        if (size < 1) return kBadLength;
+        if (!(file.access & DELETE)) return StatusOf(ERROR_ACCESS_DENIED);
+        if (size < 1) return StatusOf(ERROR_BAD_LENGTH);
         std::scoped_lock lock(Disk().mutex);
         std::error_code ignored;
-        if (file->folder && !fs::is_empty(file->file->native, ignored))
-            return static_cast<NTSTATUS>(0xC0000101);
+        if (file->folder && !fs::is_empty(file->file->native, ignored)) return StatusOf(ERROR_DIR_NOT_EMPTY);
         file->file->deletePending = *static_cast<const BYTE*>(data);
         return 0;
     }

@@ -65,13 +65,12 @@ UINT EnumSystemFirmwareTables(DWORD provider, void* buffer, DWORD size) {
 }
 
 NTSTATUS NtOpenSection(HANDLE* section, DWORD access, const OBJECT_ATTRIBUTES* attributes) {
-    constexpr auto kNotFound = static_cast<NTSTATUS>(0xC0000034);
     const UNICODE_STRING& text = *attributes->ObjectName;
     const std::u16string_view name(text.Buffer, text.Length / sizeof(WCHAR));
-    if (Enter(__func__, name)) return static_cast<NTSTATUS>(0xC0000022);
-    if (name != u"\\Device\\PhysicalMemory") return kNotFound;
+    if (Enter(__func__, name)) return StatusOf(ERROR_ACCESS_DENIED);
+    if (name != u"\\Device\\PhysicalMemory") return StatusOf(ERROR_FILE_NOT_FOUND);
     auto memory = Parts().facts->physicalMemory;
-    if (!memory) return kNotFound;
+    if (!memory) return StatusOf(ERROR_FILE_NOT_FOUND);
     *section = Parts().handles.Add(std::make_shared<PhysicalMemory>(std::move(*memory)), access, __func__);
     return 0;
 }

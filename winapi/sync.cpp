@@ -247,7 +247,7 @@ NTSTATUS NtCreateEvent(HANDLE* result, DWORD access, const OBJECT_ATTRIBUTES* at
     const ULONG flags = attributes ? attributes->Attributes : 0;
     if ((flags & OBJ_PERMANENT) &&
         !CurrentThread().EffectiveToken().privileges.IsEnabled(Privilege::CreatePermanent))
-        return static_cast<NTSTATUS>(0xC0000061);
+        return StatusOf(ERROR_PRIVILEGE_NOT_HELD);
     std::optional<Descriptor> security;
     if (attributes && attributes->SecurityDescriptor)
         security = ReadDescriptor(*static_cast<const SECURITY_DESCRIPTOR*>(attributes->SecurityDescriptor));

@@ -10,9 +10,6 @@ namespace winapi {
 namespace {
 
 constexpr auto kInvalidClass = static_cast<NTSTATUS>(0xC0000003);
-constexpr auto kBadLength = static_cast<NTSTATUS>(0xC0000004);
-constexpr auto kInvalidParameter = static_cast<NTSTATUS>(0xC000000D);
-constexpr auto kBufferTooSmall = static_cast<NTSTATUS>(0xC0000023);
 
 struct Processor {
     WORD architecture;
@@ -62,8 +59,8 @@ void SystemFacts::SetVersion(DWORD major, DWORD minor, DWORD build, WORD service
 // --- Version and edition ------------------------------------------------------------------------------
 
 NTSTATUS RtlGetVersion(OSVERSIONINFOEXW* version) {
-    if (Enter(__func__)) return kInvalidParameter;
-    if (version->dwOSVersionInfoSize != sizeof(OSVERSIONINFOEXW)) return kInvalidParameter;
+    if (Enter(__func__)) return StatusOf(ERROR_INVALID_PARAMETER);
+    if (version->dwOSVersionInfoSize != sizeof(OSVERSIONINFOEXW)) return StatusOf(ERROR_INVALID_PARAMETER);
     *version = Parts().facts->version;
     return 0;
 }
@@ -220,10 +217,10 @@ BOOL GetSystemPowerStatus(SYSTEM_POWER_STATUS* status) {
 }
 
 NTSTATUS NtPowerInformation(int level, void*, ULONG, void* out, ULONG outSize) {
-    if (Enter(__func__)) return kInvalidParameter;
-    if (level != SystemPowerCapabilities) return kInvalidParameter;
+    if (Enter(__func__)) return StatusOf(ERROR_INVALID_PARAMETER);
+    if (level != SystemPowerCapabilities) return StatusOf(ERROR_INVALID_PARAMETER);
     const auto capabilities = Parts().facts->powerCapabilities;
-    if (outSize < capabilities.size()) return kBufferTooSmall;
+    if (outSize < capabilities.size()) return StatusOf(ERROR_INSUFFICIENT_BUFFER);
     std::memcpy(out, capabilities.data(), capabilities.size());
     return 0;
 }
@@ -241,12 +238,12 @@ BOOL ShutdownBlockReasonDestroy(HWND) {
 }
 
 NTSTATUS NtQuerySystemInformation(int informationClass, void* data, ULONG size, ULONG* returned) {
-    if (Enter(__func__)) return kInvalidParameter;
+    if (Enter(__func__)) return StatusOf(ERROR_INVALID_PARAMETER);
     if (informationClass != SystemCodeIntegrityInformation) return kInvalidClass;
     SYSTEM_CODEINTEGRITY_INFORMATION information;
-    if (size != sizeof(information)) return kBadLength;
+    if (size != sizeof(information)) return StatusOf(ERROR_BAD_LENGTH);
     std::memcpy(&information, data, sizeof(information));
-    if (information.Length != sizeof(information)) return kBadLength;
+    if (information.Length != sizeof(information)) return StatusOf(ERROR_BAD_LENGTH);
     information.CodeIntegrityOptions = Parts().facts->codeIntegrity;
     std::memcpy(data, &information, sizeof(information));
     if (returned) *returned = sizeof(information);
