@@ -11,6 +11,7 @@
 
 #include "bl/security/crypto_module.h"
 #include "tuva/authentication_services.h"
+#include "tuva/base64.h"
 #include "tuva/secure.h"
 #include "tuva/text.h"
 
@@ -149,9 +150,7 @@ string16_t HashPbkdf2HmacSha256(std::u16string_view password, std::u16string_vie
     constexpr std::size_t kSize = 32;
     const SecureBytes derived = DeriveBytes(PKCS5_PBKDF2_HMAC, EVP_sha256(), kIterations, kSize,
                                             Utf8Bytes(password), Utf8Bytes(salt));
-    unsigned char base64[4 * ((kSize + 2) / 3) + 1];
-    const int length = EVP_EncodeBlock(base64, derived.data(), kSize);
-    return {base64, base64 + length};
+    return tuva::text::Cast<string16_t>(tuva::text::EncodeBase64(derived));
 }
 
 }  // namespace
