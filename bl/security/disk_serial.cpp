@@ -4,8 +4,8 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstring>
 
+#include "raw_bytes.h"
 #include "tuva/exception.h"
 #include "tuva/filesystem.h"
 #include "tuva/handle.h"
@@ -15,6 +15,7 @@
 
 namespace {
 
+using namespace bl::security;
 using namespace winapi;
 using tuva::result_t;
 using tuva::string16_t;
@@ -42,12 +43,6 @@ result_t Ask(const string16_t& path, const Request& request, std::string& buffer
     return tuva::sOk;
 }
 
-DWORD Number(std::string_view bytes, std::size_t at) {
-    DWORD number;
-    std::memcpy(&number, bytes.data() + at, sizeof(number));
-    return number;
-}
-
 bool IsPrintable(int byte) {
     return byte >= 0x20 && byte <= 0x7E;
 }
@@ -59,7 +54,7 @@ result_t GetPhysicalDriveNumber(std::u16string_view volume, DWORD& number) {
                                 {kReadWrite, kShareReadWrite, IOCTL_STORAGE_GET_DEVICE_NUMBER, 0}, answer);
     if (Failed(result)) return result;
     if (answer.size() < kDeviceNumber + sizeof(number)) return tuva::eUnexpected;
-    number = Number(answer, kDeviceNumber);
+    number = Dword(answer, kDeviceNumber);
     return tuva::sOk;
 }
 
@@ -100,7 +95,7 @@ result_t ReadStorageDescriptorSerial(const string16_t& drive, string8_t& serial)
     const result_t result = Ask(drive, {0, kShareReadWrite, IOCTL_STORAGE_QUERY_PROPERTY, 12}, buffer);
     if (Failed(result)) return result;
     if (buffer.size() < 40) return tuva::eUnexpected;
-    const std::size_t offset = Number(buffer, kSerialNumberOffset);
+    const std::size_t offset = Dword(buffer, kSerialNumberOffset);
     if (offset > buffer.size() - kAtaSerialLength) return tuva::eUnexpected;
     if (offset != 0) serial = DecodeSerialNumberText(std::string_view(buffer).substr(offset));
     return tuva::sOk;
@@ -131,8 +126,8 @@ result_t ReadScsiInquirySerial(const string16_t& drive, string8_t& serial) {
     const std::size_t answered = buffer.size();
     buffer.resize(kSize);
     const std::string_view page = std::string_view(buffer).substr(kData);
-    if (static_cast<std::uint8_t>(page[1]) != kSerialPage) return tuva::sOk;
-    const std::size_t length = static_cast<std::uint8_t>(page[3]);
+    if (Byte(page, 1) != kSerialPage) return tuva::sOk;
+    const std::size_t length = Byte(page, 3);
     if (answered < kData + kPageHeader + length) return tuva::eUnexpected;
     serial = page.substr(kPageHeader, length);
     return tuva::sOk;

@@ -2,21 +2,17 @@
 
 #include <algorithm>
 
+#include "raw_bytes.h"
 #include "tuva/exception.h"
 
 namespace {
+
+using namespace bl::security;
 
 constexpr std::size_t kTableHeader = 8, kEntryHeader = 4;
 constexpr std::uint8_t kBaseboard = 2, kEndOfTable = 127;
 constexpr std::uint8_t kHostingBoard = 1;                      // a feature flag
 constexpr std::uint32_t kUnknownBoard = 1, kMotherboard = 10;  // types of boards
-
-std::uint8_t Byte(std::string_view bytes, std::size_t at) {
-    return static_cast<std::uint8_t>(bytes[at]);
-}
-std::uint16_t Word(std::string_view bytes, std::size_t at) {
-    return static_cast<std::uint16_t>(Byte(bytes, at) | Byte(bytes, at + 1) << 8);
-}
 
 // Takes the strings behind a formatted area off the rest of the table.
 std::vector<std::string_view> TakeStrings(std::string_view& rest) {
@@ -121,7 +117,7 @@ SmbiosTable ParseSmbiosTable(std::string_view table) {
     SmbiosTable parsed{.version = static_cast<std::uint16_t>(Byte(table, 1) << 8 | Byte(table, 2)),
                        .entries = {}};
     tuva::Check(parsed.version >= 0x0200);
-    const std::uint32_t length = Word(table, 4) | static_cast<std::uint32_t>(Word(table, 6)) << 16;
+    const std::uint32_t length = Dword(table, 4);
     TUVA_TRACE(tuva::ModuleTracer(), 700)
         << "smbios\tTable: TableHeader: {used20CallingMethod: " << Byte(table, 0)
         << ", version: " << Byte(table, 1) << "." << Byte(table, 2) << ", dmiRevision: " << Byte(table, 3)

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "bl/security/smbios.h"
+#include "raw_bytes.h"
 #include "tuva/handle.h"
 #include "tuva/library.h"
 #include "tuva/windows_error.h"
@@ -11,18 +12,10 @@
 
 namespace {
 
+using namespace bl::security;
 using tuva::result_t;
 
 constexpr std::size_t kMegabyte = 0x100000;
-
-std::uint8_t Byte(std::string_view memory, std::size_t at) {
-    return static_cast<std::uint8_t>(memory[at]);
-}
-std::uint32_t Number(std::string_view memory, std::size_t at, int bytes) {
-    std::uint32_t number = 0;
-    for (int i = bytes; i-- > 0;) number = number << 8 | Byte(memory, at + i);
-    return number;
-}
 
 // The structure that tells where the table lies.
 std::string_view FindEntryPoint(std::string_view memory) {
@@ -40,7 +33,7 @@ std::string_view FindEntryPoint(std::string_view memory) {
 result_t ReadFromMemory(std::string_view memory, std::string& table) {
     const std::string_view entry = FindEntryPoint(memory);
     if (entry.empty()) return tuva::eNotFound;
-    const std::uint32_t length = Number(entry, 0x16, 2), address = Number(entry, 0x18, 4);
+    const std::uint32_t length = Word(entry, 0x16), address = Dword(entry, 0x18);
     if (address > memory.size() || length > memory.size() - address) return tuva::eInvalidSize;
 
     const std::uint8_t revision = Byte(entry, 0x1E);  // two decimal digits, more exact than the version

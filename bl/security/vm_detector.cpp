@@ -3,11 +3,11 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <numeric>
 #include <optional>
 
 #include "bl/security/smbios.h"
+#include "raw_bytes.h"
 #include "tuva/directory.h"
 #include "tuva/exception.h"
 #include "tuva/filesystem.h"
@@ -20,6 +20,7 @@
 
 namespace {
 
+using namespace bl::security;
 using namespace winapi;
 using tuva::ITracer;
 
@@ -45,13 +46,6 @@ struct Mark {  // what a kind of machine leaves behind
 template <class Function>
 Function* KernelExport(const char* name) {
     return GetExport<Function>(u"kernel32.dll", name);
-}
-
-template <class T>
-T Read(std::string_view bytes, std::size_t at) {
-    T value;
-    std::memcpy(&value, bytes.data() + at, sizeof(value));
-    return value;
 }
 
 // --- The processor ------------------------------------------------------------------------------------
@@ -241,8 +235,8 @@ Finding ScanFirmwareTable(ITracer* tracer, std::string_view table) {
         return {};
     }
     if (!table.starts_with("FACP")) return {};
-    const bool madeUp = Read<DWORD>(table, kLength) > table.size() || table.size() < kLeast ||
-                        Read<WORD>(table, kC2Latency) == 0x0FFF || Read<WORD>(table, kC3Latency) == 0x0FFF;
+    const bool madeUp = Dword(table, kLength) > table.size() || table.size() < kLeast ||
+                        Word(table, kC2Latency) == 0x0FFF || Word(table, kC3Latency) == 0x0FFF;
     return madeUp ? Finding(Sign{kUndefined}) : std::nullopt;
 }
 
@@ -267,8 +261,8 @@ Finding CheckSystemFirmwareTable(ITracer* tracer) {
     if (ids.size() % sizeof(DWORD) != 0) ids.clear();
     ids += "DSDT";  // which is never listed
     for (std::size_t at = 0; at < ids.size(); at += sizeof(DWORD)) {
-        table = FetchFirmware<decltype(GetSystemFirmwareTable)>(tracer, "GetSystemFirmwareTable",
-                                                                Read<DWORD>(ids, at));
+        table =
+            FetchFirmware<decltype(GetSystemFirmwareTable)>(tracer, "GetSystemFirmwareTable", Dword(ids, at));
         if (table.empty()) continue;
         if (const Finding found = ScanFirmwareTable(tracer, table)) return found;
     }
