@@ -95,4 +95,9 @@ bool SplitListMatches(std::u16string_view list, std::u16string_view item) {
     });
 }
 
+bool MatchLocalizationPatterns(std::u16string_view localization, const TextList& patterns) {
+    return std::ranges::any_of(
+        patterns, [&](std::u16string_view pattern) { return WildcardMatch(localization, pattern); });
+}
+
 }  // namespace product_platform

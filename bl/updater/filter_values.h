@@ -29,5 +29,6 @@ using TextList = std::vector<std::u16string_view>;
 TextList SplitFilterList(std::u16string_view list);  // "a;b;c"; empty items count
 // Whether the item is among those of the list, in any case.
 bool SplitListMatches(std::u16string_view list, std::u16string_view item);
+bool MatchLocalizationPatterns(std::u16string_view localization, const TextList& patterns);  // any of them
 
 }  // namespace product_platform

@@ -16,16 +16,10 @@ TextList ToList(const Texts& texts) {
     return {texts.begin(), texts.end()};
 }
 
-bool MatchLocalizationPatterns(const Installation& here, const Texts& patterns) {
-    const tuva::string16_t localization = here.GetCurrentLocalization();
-    const auto matches = [&](std::u16string_view pattern) { return WildcardMatch(localization, pattern); };
-    return std::ranges::any_of(patterns, matches);
-}
-
 // The current language has to match a pattern, and all installed ones have to be listed as they are.
-bool MatchProductLocales(const Installation& here, const Texts& patterns, bool exactly) {
-    return MatchLocalizationPatterns(here, patterns) &&
-           here.MatchLocalizationListRule(ToList(patterns), exactly);
+bool MatchProductLocales(const Installation& here, const TextList& patterns, bool exactly) {
+    return MatchLocalizationPatterns(here.GetCurrentLocalization(), patterns) &&
+           here.MatchLocalizationListRule(patterns, exactly);
 }
 
 // Only the build decides; the other fields have to be well-formed.
@@ -51,7 +45,7 @@ bool FilterMatcher::CheckPatchTargetingRules(const patch_metadata::TargetingRule
     TUVA_TRACE(tracer_.get(), 700) << "Start patch metadata targeting rules check...";
     return passes("product_locale_list.product_locale", rules.product_locales,
                   [&] {
-                      return MatchProductLocales(here, rules.product_locales,
+                      return MatchProductLocales(here, ToList(rules.product_locales),
                                                  rules.product_locale_exact_match);
                   }) &&
            passes("ziva_id_ranges", rules.ziva_id_ranges,

@@ -1,6 +1,4 @@
 // The conditions on this installation that servers can name.
-#include <algorithm>
-
 #include "bl/updater/filter_matcher.h"
 #include "installation.h"
 #include "tuva/text.h"
@@ -14,8 +12,7 @@ using tuva::string16_t;
 bool MatchLocalization(const Installation& here, Text patterns) {
     const string16_t localization = here.GetCurrentLocalization();
     if (patterns.empty() || localization.empty()) return false;
-    return std::ranges::any_of(SplitFilterList(patterns),
-                               [&](Text pattern) { return WildcardMatch(localization, pattern); });
+    return MatchLocalizationPatterns(localization, SplitFilterList(patterns));
 }
 
 bool MatchLocalizationList(const Installation& here, Text list) {
