@@ -1,7 +1,7 @@
 #include "host/environment.h"
 
 #include "tuva/letter_case.h"
-#include "winapi/registry.h"
+#include "tuva/registry.h"
 #include "winapi/system.h"
 
 namespace host {
@@ -13,19 +13,14 @@ std::u16string Upper(std::u16string_view name) {
     return upper;
 }
 
-bool ReadRegistry(const std::u16string& path, const std::u16string& name, std::u16string& value) {
-    using namespace winapi;
-    HKEY key;
-    if (RegOpenKeyExW(HKEY_LOCAL_MACHINE, path.c_str(), 0, KEY_READ, &key) != 0) return false;
-    DWORD type = 0, size = 0;
-    bool found = RegQueryValueExW(key, name.c_str(), nullptr, &type, nullptr, &size) == 0 && type == REG_SZ;
-    if (found) {
-        value.resize(size / sizeof(char16_t));
-        found = RegQueryValueExW(key, name.c_str(), nullptr, &type, value.data(), &size) == 0;
-        while (!value.empty() && value.back() == 0) value.pop_back();
-    }
-    RegCloseKey(key);
-    return found;
+bool ReadRegistry(std::u16string_view path, std::u16string_view name, std::u16string& value) {
+    tuva::windows::RegKey key;
+    if (tuva::Failed(key.OpenForRead(winapi::HKEY_LOCAL_MACHINE, path))) return false;
+    tuva::string16_t stored;
+    if (tuva::windows::QueryRegistryValue(key.get(), name, stored) != 0) return false;
+    while (stored.ends_with(u'\0')) stored.pop_back();
+    value = stored;
+    return true;
 }
 
 bool ReadVariable(const std::u16string& name, std::u16string& value) {
@@ -52,8 +47,7 @@ bool Environment::Find(std::u16string_view name, std::u16string& value) {
             return true;
         }
     }
-    const std::u16string text(name);
-    return ReadRegistry(productKey_, text, value) || ReadVariable(text, value);
+    return ReadRegistry(productKey_, name, value) || ReadVariable(std::u16string(name), value);
 }
 
 tuva::result_t Environment::ExpandEnvironmentVars(std::u16string_view text, tuva::string16_t& expanded) {
