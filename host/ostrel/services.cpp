@@ -70,11 +70,7 @@ private:
 }  // namespace
 
 void OstrelFramework::AddServices(ServiceLocator& locator) {
-    const auto services = tuva::Make<Services>(*this);
-    locator.Add<IOstrelRootProvider>(services);
-    locator.Add<IOstrelTaskManagerProvider>(services);
-    locator.Add<IFrameworkScheduler>(services);
-    locator.Add<IOnDemandTaskManager>(services);
+    locator.AddAll(tuva::Make<Services>(*this));
 }
 
 }  // namespace host

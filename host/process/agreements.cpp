@@ -42,11 +42,9 @@ private:
 }  // namespace
 
 void AddAgreementsStandIn(ServiceLocator& locator, tuva::IStorage& storage) {
-    const auto agreements = tuva::Make<Agreements>(storage);
     // Registered locators are asked after the module's classes.
     const auto standIn = tuva::Make<ServiceLocator>();
-    standIn->Add<IAgreementsService>(agreements);
-    standIn->Add<IAgreementFactRegisteredEventSubscription>(agreements);
+    standIn->AddAll(tuva::Make<Agreements>(storage));
     tuva::Check(locator.RegisterLocator(standIn.get()));
 }
 
