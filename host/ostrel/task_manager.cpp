@@ -33,10 +33,6 @@ error_t LoadStore(const tuva::string16_t& path, RegistryKey& root) {
     return OpenRegistry({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()}, root);
 }
 
-std::uint32_t ScheduleId(std::string_view profile) {
-    return HashName(profile);
-}
-
 // The client's process shows its windows in this session.
 bool IsInSession(Object& client, GuiId gui) {
     std::uint64_t session;

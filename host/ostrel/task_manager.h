@@ -91,6 +91,7 @@ private:
     std::string NameOf(std::uint32_t taskId);  // empty when it does not run
 
     // Time
+    static std::uint32_t ScheduleId(std::string_view profile) { return ost::HashName(profile); }
     tuva::DateTime Tick();
     void Fire(const Schedules::Key& key);
     void Later(std::uint32_t seconds, std::function<void()> action);

@@ -310,7 +310,7 @@ void TaskManager::Arm(const std::string& name) {
     }
     if (schedule.mode == ScheduleMode::Automatic)
         CustomizeOne(name, schedule, level, CustomizeReason::Schedule);
-    const std::uint32_t id = HashName(name);
+    const std::uint32_t id = ScheduleId(name);
     if (schedule.mode != ScheduleMode::Automatic || schedule.firstRunTime == 0) {
         std::ignore = schedules_.Delete(MessageClass::Profiles, id);
         return;
@@ -403,7 +403,7 @@ void TaskManager::Fire(const Schedules::Key& key) {
     {
         std::scoped_lock lock(mutex_);
         Profiles::Visit(profiles_.product(), [&](cProfileEx& each) {
-            if (HashName(ToUtf8(each.name)) == key.id) name = ToUtf8(each.name);
+            if (ScheduleId(ToUtf8(each.name)) == key.id) name = ToUtf8(each.name);
         });
         if (name.empty()) return;
         lastAttempts_[name] = LocalNow();
