@@ -1,9 +1,8 @@
 #include "host/host.h"
 
-#include <stdexcept>
-
 #include "bl/agreements/statistic_send_task.h"
 #include "bl/core/lifecycle.h"
+#include "host/require.h"
 #include "host/vpn_client.h"
 #include "installation.h"
 #include "winapi/machine.h"
@@ -11,19 +10,9 @@
 #include "winapi/machine/modules.h"
 
 namespace host {
-namespace {
 
 using product_platform::IBlCoreService;
 using tuva::result_t;
-
-void Require(bool success, const std::string& step) {
-    if (!success) throw std::runtime_error(step);
-}
-void Require(result_t result, const std::string& step) {
-    Require(tuva::Succeeded(result), step + ": " + std::string(tuva::GetResultCodeText(result)));
-}
-
-}  // namespace
 
 Host::Host(const Module& module, const HostOptions& options)
     : tracer(tuva::Make<Tracer>(options.traceFile, options.traceLevel)),

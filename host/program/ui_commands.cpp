@@ -3,16 +3,13 @@
 
 #include "bl/notifications/task_saving.h"
 #include "console.h"
+#include "host/require.h"
 #include "ostrel/records/profile.h"
 
 namespace host {
 namespace {
 
 using Arguments = std::span<const std::string>;
-
-void Require(tuva::result_t result) {
-    if (Failed(result)) throw std::runtime_error(std::string(tuva::GetResultCodeText(result)));
-}
 
 void SayTasks(Console& console, const ost::cProfileEx& profile, std::size_t depth) {
     std::string line(2 * depth, ' ');

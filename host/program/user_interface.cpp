@@ -5,6 +5,7 @@
 
 #include "balloons.h"
 #include "bl/notifications/ui_sessions.h"
+#include "host/require.h"
 #include "ostrel/records/profile.h"
 #include "tuva/sessions.h"
 #include "tuva/sync.h"
@@ -20,10 +21,6 @@ using product_platform::UiSessionId;
 using tuva::result_t;
 
 constexpr char16_t kProgram[] = u"%ProductRoot%\\%GuiController%";
-
-void Require(result_t result, const std::string& step) {
-    if (Failed(result)) throw std::runtime_error(step + ": " + std::string(tuva::GetResultCodeText(result)));
-}
 
 // Calls of other processes are served on threads of the service.
 void InService(const std::function<void()>& action) {

@@ -2,6 +2,7 @@
 
 #include "bl/agreements/agreements_service.h"
 #include "bl/vpn/vpn_connection.h"
+#include "host/require.h"
 #include "host/vpn_client.h"
 
 namespace host {
@@ -89,7 +90,7 @@ void Connect(Console& console, Arguments arguments) {
     if (Failed(result) && !tuva::TryGet<IVpnConnectionSettingsProvider>(*host.locator))
         throw std::runtime_error(
             "the product has no provider of connection settings (IVpnConnectionSettingsProvider)");
-    if (Failed(result)) throw std::runtime_error(std::string(tuva::GetResultCodeText(result)));
+    Require(result);
     if (!bl::agreements::IsEulaAccepted(*host.locator))
         throw std::runtime_error("the licence agreement isn't accepted");
     if (!before.connectionCreated) throw std::runtime_error("the product refuses this connection");
