@@ -13,7 +13,6 @@ namespace host {
 namespace {
 
 using namespace product_platform;
-using Arguments = std::span<const std::string>;
 
 constexpr std::uint32_t kTestNotification = 0x40000;  // not important, and no real one
 

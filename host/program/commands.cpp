@@ -12,7 +12,6 @@ namespace host {
 namespace {
 
 using namespace std::chrono_literals;
-using Arguments = std::span<const std::string>;
 
 constexpr Command kHelp{
     "help", "", "lists the commands", [](Console& console, Arguments) {

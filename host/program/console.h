@@ -17,12 +17,14 @@ namespace host {
 
 class Console;
 
+using Arguments = std::span<const std::string>;  // the words after the name of a command
+
 // Throws std::runtime_error with one plain line about what went wrong.
 struct Command {
     const char* name;
     const char* arguments;  // as help shows them
     const char* help;
-    void (*run)(Console& console, std::span<const std::string> arguments);
+    void (*run)(Console& console, Arguments arguments);
 };
 
 // A feature adds its commands in a file of its own, and their names to the table in commands.cpp.

@@ -5,7 +5,7 @@ namespace host {
 
 extern const Command kEula{
     "eula", "[accept|revoke]", "says or changes whether the licence agreement is accepted",
-    [](Console& console, std::span<const std::string> arguments) {
+    [](Console& console, Arguments arguments) {
         namespace agreements = bl::agreements;
         tuva::IServiceLocator& locator = *console.host.locator;
         if (!arguments.empty()) {

@@ -13,7 +13,7 @@
 namespace host {
 namespace {
 
-void RunLocale(Console& console, std::span<const std::string> arguments) {
+void RunLocale(Console& console, Arguments arguments) {
     tuva::IServiceLocator& locator = *console.host.locator;
     if (!arguments.empty()) {
         const tuva::result_t result = tuva::Get<IProductLocaleControl>(locator)->SetLocale(arguments[0]);
@@ -24,7 +24,7 @@ void RunLocale(Console& console, std::span<const std::string> arguments) {
     console.Say("The product speaks " + tuva::Get<IProductLocale>(locator)->GetLocale() + ".");
 }
 
-void ListShortcuts(Console& console, std::span<const std::string>) {
+void ListShortcuts(Console& console, Arguments) {
     namespace fs = tuva::filesystem;
     std::vector<tuva::string16_t> paths;
     tuva::Check(fs::CollectFiles(nullptr, fs::GetFolderPath(winapi::CSIDL_COMMON_PROGRAMS), paths));

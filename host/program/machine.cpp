@@ -9,7 +9,7 @@ namespace host {
 
 extern const Command kMachine{
     "machine", "[disk SERIAL]", "says the machine's id, or gives the machine another disk",
-    [](Console& console, std::span<const std::string> arguments) {
+    [](Console& console, Arguments arguments) {
         if (arguments.empty()) {
             tuva::string16_t id;
             if (Failed(tuva::Get<product_platform::IMachineId>(*console.host.locator)->GetMachineId(id)))

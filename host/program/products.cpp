@@ -39,7 +39,7 @@ void Change(IVxProductDetector& detector, std::string_view step, std::string_vie
 
 extern const Command kOtherProducts{
     "products", "[add|remove Tarq2]", "lists the maker's products on this machine",
-    [](Console& console, std::span<const std::string> arguments) {
+    [](Console& console, Arguments arguments) {
         const auto detector = tuva::Get<IVxProductDetector>(*console.host.locator);
         if (!arguments.empty()) Change(*detector, arguments.front(), arguments.back());
         for (const Product& product : kProducts) {

@@ -5,7 +5,6 @@ namespace host {
 namespace {
 
 using namespace product_platform;
-using Arguments = std::span<const std::string>;
 
 std::string Join(Arguments words) {
     std::string text;

@@ -41,7 +41,7 @@ std::string LanguageOf(Host& host) {
     return std::string(tuva::GetEnvironmentString(host.environment.get(), "Localization"));
 }
 
-void ShowStatus(Console& console, std::span<const std::string>) {
+void ShowStatus(Console& console, Arguments) {
     Host& host = console.host;
     console.Say("Product:  " + ProductOf(host));
     console.Say("State:    " + LifecycleOf(host));

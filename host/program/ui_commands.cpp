@@ -9,8 +9,6 @@
 namespace host {
 namespace {
 
-using Arguments = std::span<const std::string>;
-
 void SayTasks(Console& console, const ost::cProfileEx& profile, std::size_t depth) {
     std::string line(2 * depth, ' ');
     line += ost::ToUtf8(profile.name);

@@ -10,7 +10,6 @@ namespace {
 
 using namespace vesp;
 using tuva::result_t;
-using Arguments = std::span<const std::string>;
 
 std::string Describe(const ConnectionInfo& info) {
     const auto place = [](std::string_view id) {
