@@ -85,6 +85,12 @@ TEST_F(ProgramTest, StopsInOrderOnASignal) {
     }
 }
 
+TEST_F(ProgramTest, EndsWhenTheUserLeavesTheProduct) {
+    Program program(machine, {"exit", "status"});
+    EXPECT_EQ(program.End(), 0);
+    EXPECT_EQ(program.output, kStopped);
+}
+
 TEST_F(ProgramTest, HasItsMachineAloneAndLosesNothingWhenItIsKilled) {
     Program first(machine);
     first.Type("task Updater off\nlocale fr\n", "speaks fr");

@@ -1,12 +1,9 @@
-#include <cstdio>
-
 #include "bl/notifications/task_saving.h"
 #include "bl/product/product_detector.h"
 #include "bl/product/tm_events.h"
 #include "bl/product/ui_load_control.h"
 #include "product_test.h"
 #include "winapi/machine/accounts.h"
-#include "winapi/machine/files.h"
 #include "winapi/machine/processes.h"
 #include "winapi/machine/registry.h"
 
@@ -88,17 +85,6 @@ TEST_F(UserInterfaceTest, AQuestionWaitsForTheNextOne) {
     EXPECT_THAT(Run("ui crash"), HasSubstr("Question: Tea?\n"));
     EXPECT_EQ(Run("answer yes"), "The answer to \"Tea?\" is \"yes\".\nQuestion: Milk?\n");
     EXPECT_THAT(Run("stop"), HasSubstr("\"Milk?\" has no answer.\n"));
-}
-
-TEST_F(UserInterfaceTest, LeavingTheProductEndsTheProgram) {
-    const auto program = std::filesystem::canonical("/proc/self/exe").parent_path() / "vesp_host";
-    const std::string line = "'" + program.string() + "' --machine '" +
-                             machine.files().NativePath(u"C:\\other").string() + "' exit status";
-    FILE* const output = popen(line.c_str(), "r");
-    std::string said;
-    for (int character; (character = std::fgetc(output)) != EOF;) said += static_cast<char>(character);
-    EXPECT_EQ(pclose(output), 0);
-    EXPECT_EQ(said, "The product has stopped, and nothing of it is left.\n");
 }
 
 TEST_F(UserInterfaceTest, LeavingMayBeLocked) {
