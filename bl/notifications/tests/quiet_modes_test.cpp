@@ -62,23 +62,17 @@ struct QuietModesTest : BalloonsFixture {
         for (const auto& name : names) raised.emplace(name);
         return raised;
     }
-    template <class E>
-    EventsHub<E>& Subscribers() {
-        tuva::InterfacePtr<tuva::ISubscriptionTo<E>> hub;
-        tuva::Check(locator->GetInterface(tuva::kFiringIid<E>, 0, hub.PutVoid()));
-        return static_cast<EventsHub<E>&>(*hub);
-    }
     bool IsPostponed(const UiState* ui) {
         using Event = IUINotificationDecisionEvent;
         auto action = UINotificationAction::Show;
         const auto postpones = [&](result_t) { return action == UINotificationAction::Postpone; };
-        return Subscribers<Event>()
-            .FirstAnswer(postpones, &Event::ShouldShowNotification, UINotification(), ui, action)
+        return Hub<Event>()
+            ->FirstAnswer(postpones, &Event::ShouldShowNotification, UINotification(), ui, action)
             .has_value();
     }
     template <class E>
     bool Ask(bool (E::*question)(ost::ActionId, ost::Serializable&), ost::Serializable&& alert) {
-        return Subscribers<E>().FirstAnswer(std::identity(), question, ost::ActionId{}, alert).has_value();
+        return Hub<E>()->FirstAnswer(std::identity(), question, ost::ActionId{}, alert).has_value();
     }
 };
 

@@ -56,20 +56,14 @@ struct TaskSavingTest : vesp::ScheduleTest {
         EXPECT_EQ(saving->SetModeRules(mode, {rule}, reason), tuva::sOk);
         EXPECT_EQ(saving->EnableMode(mode), tuva::sOk);
     }
-    template <class E>
-    EventsHub<E>& HubOf() {
-        tuva::InterfacePtr<tuva::ISubscriptionTo<E>> hub;
-        tuva::Check(locator->GetInterface(tuva::kFiringIid<E>, 0, hub.PutVoid()));
-        return static_cast<EventsHub<E>&>(*hub);
-    }
     result_t AskToStart(std::string_view type, bool scheduled) {
         ost::cTaskStartInfo start;
         start.scheduled = scheduled;
-        return *HubOf<ITaskStartingEvent>().FirstAnswer(
+        return *Hub<ITaskStartingEvent>()->FirstAnswer(
             [](result_t) { return true; }, &ITaskStartingEvent::OnTaskStarting, Task("Name", type), &start);
     }
     bool MayBeScheduled(std::string_view type) {
-        return !HubOf<IScheduledStartEvent>().FirstAnswer(
+        return !Hub<IScheduledStartEvent>()->FirstAnswer(
             std::logical_not(), &IScheduledStartEvent::OnScheduledStart, Task("Name", type), nullptr);
     }
 

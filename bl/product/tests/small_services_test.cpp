@@ -92,12 +92,11 @@ TEST_F(CryptoHelperProviderTest, RestoresOnceAfterARebootAndClosesTheStorage) {
 }
 
 TEST_F(CryptoHelperProviderTest, AnswersTheTaskManagerOnlyForItsOwnService) {
-    tuva::InterfacePtr<tuva::ISubscriptionTo<ITmServiceRequestEvent>> hub;
-    tuva::Check(locator->GetInterface(tuva::kFiringIid<ITmServiceRequestEvent>, 0, hub.PutVoid()));
+    const auto hub = Hub<ITmServiceRequestEvent>();
     void* slot = nullptr;
     const auto ask = [&](std::string_view service) {
-        return static_cast<EventsHub<ITmServiceRequestEvent>&>(*hub).FirstAnswer(
-            [](ost::error_t) { return true; }, &ITmServiceRequestEvent::OnServiceRequest, service, &slot);
+        return hub->FirstAnswer([](ost::error_t) { return true; }, &ITmServiceRequestEvent::OnServiceRequest,
+                                service, &slot);
     };
     EXPECT_EQ(ask("cryptohelperservice"), ost::eNotHandled);
     EXPECT_EQ(slot, nullptr);

@@ -97,18 +97,21 @@ protected:
     tuva::InterfacePtr<product_platform::ILogic> Create(const product_platform::LogicRecord& record) {
         return Get<product_platform::ILogic>(record.clsid);
     }
+    // The subscribers of an event that logics fire, to ask them. Creates the logics that the event creates.
+    template <class E>
+    tuva::InterfacePtr<product_platform::EventsHub<E>> Hub() {
+        tuva::InterfacePtr<tuva::ISubscriptionTo<E>> hub;
+        tuva::Check(locator->GetInterface(tuva::kFiringIid<E>, 0, hub.PutVoid()));
+        return tuva::InterfacePtr(static_cast<product_platform::EventsHub<E>*>(hub.get()));
+    }
     // Fires an event of the host or of another logic, and creates the logics that it creates.
     template <class E, class Result, class... Parameters, class... Arguments>
     void Fire(Result (E::*event)(Parameters...), Arguments&&... arguments) {
-        using Source = tuva::ISubscriptionTo<E>;
-        tuva::InterfacePtr<Source> source;
         if constexpr (requires { E::kSubscriptionIid; }) {
-            tuva::Check(locator->GetInterface(Source::kIid, 0, source.PutVoid()));
+            const auto source = tuva::Get<tuva::ISubscriptionTo<E>>(*locator);
             static_cast<host::Events<E>*>(source.get())->Fire(event, std::forward<Arguments>(arguments)...);
         } else {
-            tuva::Check(locator->GetInterface(tuva::kFiringIid<E>, 0, source.PutVoid()));
-            static_cast<product_platform::EventsHub<E>*>(source.get())
-                ->Fire(event, std::forward<Arguments>(arguments)...);
+            Hub<E>()->Fire(event, std::forward<Arguments>(arguments)...);
         }
     }
     template <class E>

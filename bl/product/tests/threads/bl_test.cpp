@@ -134,10 +134,8 @@ struct BlTest : vesp::ScheduleTest {
     bool MayTasksStart() {
         ost::cProfileBase task;
         task.name = u"Updater";
-        tuva::InterfacePtr<tuva::ISubscriptionTo<IScheduledStartEvent>> hub;
-        tuva::Check(locator->GetInterface(tuva::kFiringIid<IScheduledStartEvent>, 0, hub.PutVoid()));
-        auto& sinks = static_cast<EventsHub<IScheduledStartEvent>&>(*hub);
-        return !sinks.FirstAnswer(std::logical_not(), &IScheduledStartEvent::OnScheduledStart, task, nullptr);
+        const auto hub = Hub<IScheduledStartEvent>();
+        return !hub->FirstAnswer(std::logical_not(), &IScheduledStartEvent::OnScheduledStart, task, nullptr);
     }
 
     const tuva::InterfacePtr<World> world = tuva::Make<World>();
