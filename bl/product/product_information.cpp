@@ -1,12 +1,10 @@
 #include "bl/product/product_information.h"
 
-#include <cstdio>
-
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
 #include "bl/core/product_info.h"
 #include "bl/patches/product_hotfix.h"
-#include "tuva/text.h"
+#include "tuva/version_info.h"
 
 namespace bl::product {
 namespace {
@@ -62,10 +60,12 @@ private:
     }
 
     void FillVersion(ZephProductInfo& info) const {
-        ZephProductInfo read = info;
-        tuva::Check(std::sscanf(tuva::text::Utf16ToUtf8(version_).c_str(), "%u.%u.%u.%u", &read.major,
-                                &read.minor, &read.build, &read.revision) == 4);
-        info = read;
+        tuva::Version version;
+        tuva::Check(tuva::ParseFourPartVersion(version_, version) == 4);
+        info.major = version.Major;
+        info.minor = version.Minor;
+        info.build = version.Build;
+        info.revision = version.Compilation;
     }
 
     void FillHotfix(ZephProductInfo& info) const {
