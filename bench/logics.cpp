@@ -42,17 +42,17 @@ private:
 // One source and so many users, each a class of its own to the container.
 class Product final : public vesp::LogicTest {
 public:
-    explicit Product(std::size_t users) : records_(users, LogicRecord::Of<User>()) {
+    explicit Product(std::size_t users) : records_(users, LogicRegistryRecord::Of<User>()) {
         Put<tuva::ITracer>(tuva::Make<tuva::testing::RecordingTracer>(0));
         for (std::uint32_t i = 0; i < users; ++i) records_[i].clsid = ClassId{Code(User::kClassId) + i};
-        records_.push_back(LogicRecord::Of<Source>());
+        records_.push_back(LogicRegistryRecord::Of<Source>());
     }
     ~Product() override { Stop(); }
 
     void Wire() {
-        for (const LogicRecord& record : records_) Register(record);
+        for (const LogicRegistryRecord& record : records_) Register(record);
         container().CreateAllRegistered();
-        for (const LogicRecord& record : records_) Create(record)->ResolveDependencies();
+        for (const LogicRegistryRecord& record : records_) Create(record)->ResolveDependencies();
     }
     template <class L>
     L& Find() {
@@ -61,7 +61,7 @@ public:
 
 private:
     void TestBody() override {}
-    std::vector<LogicRecord> records_;
+    std::vector<LogicRegistryRecord> records_;
 };
 
 void CallThroughPointer(benchmark::State& state) {

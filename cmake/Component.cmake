@@ -1,57 +1,106 @@
-# vesp_component(NAME [SHARED] [USES component...] [LINKS library...])
+# vesp_component([SHARED] [LINKS library...])
 #
-# Declares the component that lives in the current folder:
-#   include/<name>/   what others may include
-#   *.cpp             its sources
-#   tests/*.cpp       its tests, in <name>_tests
-#   tests/threads/*.cpp   tests that also run under the thread sanitizer, in <name>_thread_tests
-# Files are found by themselves; USES names the components whose headers its own headers need.
-function(vesp_component name)
-  cmake_parse_arguments(ARG "SHARED" "" "USES;LINKS" ${ARGN})
-  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+# Declares the component that lives in the current folder, and names it after its path: bl/vpn is bl_vpn.
+#   include/<path>/       what others may include
+#   *.cpp                 its sources
+#   tests/*.cpp           its tests, in the program bl_vpn_tests
+#   tests/threads/*.cpp   those of them that also run under the thread sanitizer
+# Files are found by themselves, and what a component links follows from what it includes. LINKS is for
+# libraries of the system. ./test and ./run look for both each time.
 
-  if(ARG_SHARED)
-    add_library(${name} SHARED ${sources})
-  elseif(sources)
-    add_library(${name} STATIC ${sources})
-  else()
-    add_library(${name} INTERFACE)
-  endif()
+# The headers of bl/ and of host/ are reached through one folder of links each. A new component then changes
+# nobody's command line, which would empty the cache.
+set(VESP_LINKED_HEADERS ${CMAKE_BINARY_DIR}/include)
+set(VESP_SEES_winapi winapi/include)
+set(VESP_SEES_tuva ${VESP_SEES_winapi} tuva/include tuva/windows/include tuva/host/include)
+set(VESP_SEES_ostrel ${VESP_SEES_tuva} ostrel/include)
+set(VESP_SEES_bl ${VESP_SEES_ostrel} ${VESP_LINKED_HEADERS}/module)
+set(VESP_SEES_host ${VESP_SEES_bl} ${VESP_LINKED_HEADERS}/service)
+set(VESP_SEES_testing ${VESP_SEES_host} testing/include testing/product/include)
 
-  set(scope PUBLIC)
-  if(NOT sources)
-    set(scope INTERFACE)
-  endif()
-  target_include_directories(${name} ${scope} ${CMAKE_CURRENT_SOURCE_DIR}/include)
-  target_link_libraries(${name} ${scope} ${ARG_USES} ${ARG_LINKS} Threads::Threads)
-
-  set(used ${name})
-  if(name MATCHES "^bl_")
-    list(APPEND used vesp_testing)  # a machine, a host and a container around the logics
-  endif()
-  vesp_tests(${name}_tests "${CMAKE_CURRENT_SOURCE_DIR}/tests" "" ${used})
-  vesp_tests(${name}_thread_tests "${CMAKE_CURRENT_SOURCE_DIR}/tests/threads" threads ${used})
+function(vesp_sees target layer)
+  foreach(folder IN LISTS VESP_SEES_${layer})
+    cmake_path(ABSOLUTE_PATH folder BASE_DIRECTORY ${CMAKE_SOURCE_DIR})
+    target_include_directories(${target} PRIVATE ${folder})
+  endforeach()
 endfunction()
 
-# One test program of all sources in a folder; LABEL is given to its tests.
-function(vesp_tests name folder label)
-  file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+function(vesp_component)
+  cmake_parse_arguments(ARG "SHARED" "" "LINKS" ${ARGN})
+  file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+  string(REPLACE / _ name ${path})
+  string(REGEX MATCH "^[a-z]+" layer ${path})
+  set_property(GLOBAL APPEND PROPERTY VESP_COMPONENTS ${path})
+
+  if(layer STREQUAL bl OR layer STREQUAL host)
+    list(GET VESP_SEES_${layer} -1 links)
+    file(MAKE_DIRECTORY ${links}/${layer})
+    file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR}/include/${path} ${links}/${path} SYMBOLIC)
+  endif()
+
+  file(GLOB sources *.cpp)
   if(NOT sources)
-    return()
+    add_library(${name} INTERFACE)
+  elseif(ARG_SHARED)
+    add_library(${name} SHARED ${sources})
+    target_compile_options(${name} PRIVATE -fvisibility=default -fno-visibility-inlines-hidden)
+  else()
+    add_library(${name} STATIC ${sources})
   endif()
-  include(GoogleTest)
-  add_executable(${name} ${sources})
-  target_include_directories(${name} PRIVATE ${folder} ${CMAKE_CURRENT_SOURCE_DIR})
-  target_link_libraries(${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
-  set(properties TIMEOUT 120)
-  if(label)
-    list(APPEND properties LABELS ${label})
-  endif()
-  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES ${properties})
-  if(label)
-    if(NOT TARGET ${label}_tests)
-      add_custom_target(${label}_tests)
+  if(sources)
+    vesp_sees(${name} ${layer})
+    target_link_libraries(${name} PRIVATE ${ARG_LINKS})
+    if(layer STREQUAL testing)
+      vesp_use_precompiled(${name} googletest)
+    elseif(NOT ARG_SHARED)
+      vesp_use_precompiled(${name} standard)
     endif()
-    add_dependencies(${label}_tests ${name})
   endif()
+
+  file(GLOB tests tests/threads/*.cpp)
+  if(NOT VESP_SANITIZE STREQUAL thread)
+    file(GLOB tests tests/*.cpp tests/threads/*.cpp)
+  endif()
+  if(tests)
+    add_executable(${name}_tests ${tests})
+    vesp_sees(${name}_tests testing)
+    vesp_use_precompiled(${name}_tests googletest)
+    target_include_directories(${name}_tests PRIVATE . tests)
+    target_link_libraries(${name}_tests PRIVATE ${name} ${ARG_LINKS} gmock gtest gtest_main)
+  endif()
+endfunction()
+
+# Adds every component below the current folder, and the library LAYER_packages, which joins the tables of
+# those that have a package.cpp. HEADER declares SPACE::Package and SPACE::AllPackages.
+function(vesp_packages layer header space)
+  file(GLOB folders RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} */CMakeLists.txt)
+  list(TRANSFORM folders REPLACE "/.*" "")
+  foreach(folder IN LISTS folders)
+    add_subdirectory(${folder})
+    if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${folder}/package.cpp)
+      string(APPEND declarations "namespace ${layer}::${folder} { extern const ${space}::Package kPackage; }\n")
+      string(APPEND packages "        &${layer}::${folder}::kPackage,\n")
+      list(APPEND components ${layer}_${folder})
+    endif()
+  endforeach()
+  configure_file(${CMAKE_SOURCE_DIR}/cmake/packages.cpp.in packages.cpp @ONLY)
+  add_library(${layer}_packages STATIC ${CMAKE_CURRENT_BINARY_DIR}/packages.cpp)
+  vesp_sees(${layer}_packages ${layer})
+  vesp_use_precompiled(${layer}_packages standard)
+  target_link_libraries(${layer}_packages PRIVATE ${components})
+endfunction()
+
+# Links every component and every test program with the components that it calls, and checks the layers.
+function(vesp_link_components)
+  get_property(components GLOBAL PROPERTY VESP_COMPONENTS)
+  execute_process(COMMAND tools/links ${components} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+                  OUTPUT_VARIABLE lines OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
+  string(REPLACE "\n" ";" lines "${lines}")
+  foreach(line IN LISTS lines)
+    string(REPLACE " " ";" called ${line})
+    list(POP_FRONT called target)
+    if(TARGET ${target})
+      target_link_libraries(${target} PRIVATE ${called})
+    endif()
+  endforeach()
 endfunction()

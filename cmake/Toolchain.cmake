@@ -1,36 +1,62 @@
-# How everything is compiled and linked. Sanitizers come from the preset (VESP_SANITIZE).
-set(CMAKE_CXX_STANDARD 20)
-set(CMAKE_CXX_STANDARD_REQUIRED ON)
-set(CMAKE_CXX_EXTENSIONS OFF)
-set(CMAKE_POSITION_INDEPENDENT_CODE ON)
-set(CMAKE_CXX_VISIBILITY_PRESET hidden)
-set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+# How everything is compiled and linked. The preset chooses the sanitizer.
+set(VESP_SANITIZE "" CACHE STRING "address, thread, or none for an optimised build")
+
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 # Programs find the module and the shared library beside them.
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcsT <TARGET> <OBJECTS>")  # thin: no second copy of the objects
+set(CMAKE_CXX_ARCHIVE_FINISH "")
+add_link_options(-fuse-ld=mold -pthread LINKER:--gc-sections)
+
+# Designated initialisers leave members at their defaults on purpose, interfaces share names of operations, and
+# the standard library's own stable_sort calls what it has deprecated.
+set(VESP_FLAGS -std=c++20 -fPIC -pthread -fvisibility=hidden -fvisibility-inlines-hidden
+               -Wall -Wextra -Werror -Wnon-virtual-dtor -Wno-missing-field-initializers -Wno-overloaded-virtual
+               -Wno-deprecated-declarations)
+if(VESP_SANITIZE STREQUAL address)
+  # Of the undefined-behaviour checks, those of pointers are left out: they double the code, and the address
+  # sanitizer finds nearly all that they would.
+  set(sanitize -fsanitize=address,undefined -fno-sanitize=vptr,null,alignment,object-size,pointer-overflow,function)
+elseif(VESP_SANITIZE)
+  set(sanitize -fsanitize=${VESP_SANITIZE})
+endif()
+if(VESP_SANITIZE)
+  list(APPEND VESP_FLAGS ${sanitize} -fno-sanitize-recover=all -O0 -gline-tables-only)
+  add_link_options(${sanitize})
+else()
+  list(APPEND VESP_FLAGS -O2 -DNDEBUG)
+endif()
+# No path of the checkout gets into an object, so all checkouts share the compiler's cache.
+add_compile_options(${VESP_FLAGS} -fdebug-compilation-dir=. -fmacro-prefix-map=../../=)
 
 find_program(VESP_CCACHE ccache)
 if(VESP_CCACHE)
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${VESP_CCACHE})
-endif()
-find_program(VESP_MOLD mold)
-if(VESP_MOLD)
-  add_link_options(-fuse-ld=mold)
+  set(CMAKE_CXX_COMPILER_LAUNCHER
+      env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1 CCACHE_PCH_EXTSUM=1
+      CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${VESP_CCACHE})
 endif()
 
-# Designated initialisers leave members at their defaults on purpose.
-add_compile_options(-Wall -Wextra -Werror -Wnon-virtual-dtor -Wno-missing-field-initializers)
+# Precompiles cmake/NAME.h. The result holds paths of this checkout, so the cache is given a sum of what went
+# into it to go by: the text of all headers. Flags and compiler are in its keys anyway.
+function(vesp_precompile name)
+  set(header ${CMAKE_SOURCE_DIR}/cmake/${name}.h)
+  set(compile ${CMAKE_CXX_COMPILER} ${VESP_FLAGS} -x c++-header ${header})
+  add_custom_command(
+    OUTPUT ${CMAKE_BINARY_DIR}/${name}.pch
+    COMMAND ${compile} -fpch-instantiate-templates -MD -MF ${name}.d -o ${name}.pch
+    COMMAND ${compile} -E -P -dD | sha1sum > ${name}.pch.sum
+    DEPENDS ${header}
+    DEPFILE ${CMAKE_BINARY_DIR}/${name}.d
+    COMMENT "Precompiling ${name}.h")
+  add_custom_target(precompiled_${name} DEPENDS ${CMAKE_BINARY_DIR}/${name}.pch)
+endfunction()
+vesp_precompile(standard)
+vesp_precompile(googletest)
 
-# g++ 12 reports impossible cases of these once it optimises.
-add_compile_options(-Wno-restrict -Wno-maybe-uninitialized -Wno-array-bounds -Wno-stringop-overflow
-                    -Wno-stringop-overread)
-
-set(VESP_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
-if(VESP_SANITIZE)
-  add_compile_options(-fsanitize=${VESP_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
-  add_link_options(-fsanitize=${VESP_SANITIZE})
-endif()
-
-find_package(Threads REQUIRED)
-find_package(GTest REQUIRED)
+function(vesp_use_precompiled target name)
+  target_compile_options(${target} PRIVATE "SHELL:-include-pch ${name}.pch")
+  add_dependencies(${target} precompiled_${name})
+  get_target_property(sources ${target} SOURCES)
+  set_property(SOURCE ${sources} PROPERTY OBJECT_DEPENDS ${CMAKE_BINARY_DIR}/${name}.pch)
+endfunction()

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "tuva/registry.h"
+#include "tuva/windows/registry.h"
 
 namespace ost {
 namespace {

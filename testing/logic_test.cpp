@@ -1,8 +1,8 @@
 #include "testing/logic_test.h"
 
 #include "bl/core/object_factory.h"
-#include "host/allocator.h"
-#include "host/registry_storage.h"
+#include "host/framework/allocator.h"
+#include "host/framework/registry_storage.h"
 
 namespace bl::core {
 extern const product_platform::Package kPackage;
@@ -73,9 +73,9 @@ LogicTest::LogicTest() {
         tuva::Check(storages_.Open(component, storage));
         return storage;
     });
-    locator->SetModule([](tuva::IServiceLocator*, tuva::ClassId clsid, tuva::IObjectFactory** factory) {
-        static constexpr const product_platform::Package* kPackages[] = {&bl::core::kPackage};
-        return product_platform::GetObjectFactory(kPackages, clsid, factory);
+    Register(bl::core::kPackage);
+    locator->SetModule([this](tuva::IServiceLocator*, tuva::ClassId clsid, tuva::IObjectFactory** factory) {
+        return product_platform::GetObjectFactory(packages_, clsid, factory);
     });
     tuva::InstallModuleTracer(tracer);
     Start();
@@ -117,7 +117,7 @@ void LogicTest::Restart() {
     Stop();
     std::ignore = locator->FreeUnusedServices();
     Start();
-    for (const product_platform::LogicRecord* record : records_) container_->Register(*record);
+    for (const product_platform::LogicRegistryRecord* record : records_) container_->Register(*record);
 }
 
 product_platform::BlPersistentStorage LogicTest::OpenStorage() {

@@ -3,7 +3,7 @@
 #include "bl/core/message_dispatcher.h"
 
 namespace product_platform {
-extern const LogicRecord kScheduler;
+extern const LogicRegistryRecord kScheduler;
 }
 
 namespace vesp {

@@ -6,8 +6,8 @@
 #include <stdexcept>
 
 #include "tuva/service_locator.h"
-#include "tuva/system.h"
 #include "tuva/text.h"
+#include "tuva/windows/system.h"
 
 namespace tuva {
 namespace {

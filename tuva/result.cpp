@@ -1,6 +1,6 @@
 #include "tuva/result.h"
 
-#include "tuva/system.h"
+#include "tuva/windows/system.h"
 #include "winapi/base.h"
 
 namespace tuva {

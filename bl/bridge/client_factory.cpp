@@ -2,8 +2,8 @@
 #include "bl/core/package.h"
 #include "classes.h"
 #include "tm_client.h"
-#include "tuva/process.h"
-#include "tuva/storage.h"
+#include "tuva/host/storage.h"
+#include "tuva/windows/process.h"
 #include "winapi/sessions.h"
 
 namespace bl::bridge {

@@ -1,9 +1,9 @@
 // Starts programs in the sessions of their users.
-#include "tuva/environment_block.h"
 #include "tuva/exception.h"
-#include "tuva/filesystem.h"
-#include "tuva/os_info.h"
-#include "tuva/sessions.h"
+#include "tuva/windows/environment_block.h"
+#include "tuva/windows/filesystem.h"
+#include "tuva/windows/os_info.h"
+#include "tuva/windows/sessions.h"
 #include "ui_clients.h"
 #include "winapi/known_folders.h"
 #include "winapi/processes.h"

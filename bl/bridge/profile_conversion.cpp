@@ -6,7 +6,7 @@
 #include "tuva/base64.h"
 #include "tuva/secure.h"
 #include "tuva/text.h"
-#include "tuva/token.h"
+#include "tuva/windows/token.h"
 
 namespace bl::bridge {
 namespace {

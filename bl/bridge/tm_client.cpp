@@ -7,8 +7,8 @@
 #include "ostrel/records/profile.h"
 #include "ostrel/root.h"
 #include "tuva/text.h"
-#include "tuva/thread_priority.h"
-#include "tuva/token.h"
+#include "tuva/windows/thread_priority.h"
+#include "tuva/windows/token.h"
 #include "winapi/processes.h"
 
 namespace bl::bridge {

@@ -2,11 +2,11 @@
 
 #include "bl/core/product_info.h"
 #include "ostrel/services.h"
+#include "tuva/host/self_defence.h"
+#include "tuva/host/system_services.h"
 #include "tuva/letter_case.h"
 #include "tuva/paths.h"
-#include "tuva/process.h"
-#include "tuva/self_defence.h"
-#include "tuva/system_services.h"
+#include "tuva/windows/process.h"
 
 namespace bl::bridge {
 namespace {

@@ -56,7 +56,7 @@ factory_container::~factory_container() {
 
 // --- Registration -------------------------------------------------------------------------------------
 
-void factory_container::Register(const LogicRecord& record) {
+void factory_container::Register(const LogicRegistryRecord& record) {
     if (record.clsid == ClassId{}) throw tuva::CheckFailedException("empty clsid");
     std::scoped_lock lock(registrationLock_);
     if (!factories_.try_emplace(record.clsid, FactoryEntry{&record, {}, {}}).second)

@@ -5,7 +5,7 @@
 #include <condition_variable>
 
 #include "tuva/exception.h"
-#include "tuva/token.h"
+#include "tuva/windows/token.h"
 
 namespace product_platform {
 namespace {

@@ -1,10 +1,10 @@
 #include "bl/core/named_objects.h"
 
 #include "tuva/exception.h"
-#include "tuva/library.h"
-#include "tuva/principals.h"
-#include "tuva/scrambled_name.h"
 #include "tuva/text.h"
+#include "tuva/windows/library.h"
+#include "tuva/windows/principals.h"
+#include "tuva/windows/scrambled_name.h"
 
 namespace product_platform {
 namespace {

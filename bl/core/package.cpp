@@ -1,25 +1,16 @@
 #include "bl/core/package.h"
 
 namespace product_platform {
-extern const LogicRecord kPersistentStorage, kScheduler;
-extern const ServiceObject kBundleStorage, kFeatureUsageStorage, kPersistentStorageUpgrader, kRegistryStorage,
-    kScanTaskStorage, kVpnBundleInfoUpgrader;
+extern const LogicRegistryRecord kPersistentStorage, kScheduler;
+extern const ServiceObject kPersistentStorageUpgrader, kRegistryStorage, kVpnBundleInfoUpgrader;
 }  // namespace product_platform
 
 namespace bl::core {
-namespace {
 
 using namespace product_platform;
 
-constexpr const LogicRecord* kLogics[] = {&kPersistentStorage, &kScheduler};
-
-const ServiceObject kObjects[] = {
-    kBundleStorage,   kFeatureUsageStorage, kPersistentStorageUpgrader,
-    kRegistryStorage, kScanTaskStorage,     kVpnBundleInfoUpgrader,
-};
-
-}  // namespace
-
+constexpr const LogicRegistryRecord* kLogics[] = {&kPersistentStorage, &kScheduler};
+const ServiceObject kObjects[] = {kPersistentStorageUpgrader, kRegistryStorage, kVpnBundleInfoUpgrader};
 extern const Package kPackage{kLogics, kObjects};
 
 }  // namespace bl::core

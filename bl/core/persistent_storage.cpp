@@ -7,7 +7,7 @@
 #include "bl/core/product_info.h"
 #include "bl/core/serialization.h"
 #include "tuva/hex.h"
-#include "tuva/storage_tree.h"
+#include "tuva/host/storage_tree.h"
 #include "tuva/text.h"
 
 namespace product_platform {

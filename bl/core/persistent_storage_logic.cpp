@@ -35,6 +35,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kPersistentStorage = LogicRecord::Of<PersistentStorage>();
+extern const LogicRegistryRecord kPersistentStorage = LogicRegistryRecord::Of<PersistentStorage>();
 
 }  // namespace product_platform

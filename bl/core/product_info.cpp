@@ -2,13 +2,13 @@
 
 #include <memory>
 
-#include "tuva/environment.h"
 #include "tuva/exception.h"
-#include "tuva/filesystem.h"
-#include "tuva/library.h"
 #include "tuva/paths.h"
-#include "tuva/registry.h"
 #include "tuva/text.h"
+#include "tuva/windows/environment.h"
+#include "tuva/windows/filesystem.h"
+#include "tuva/windows/library.h"
+#include "tuva/windows/registry.h"
 #include "winapi/machine.h"
 
 namespace product_info {

@@ -194,6 +194,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kScheduler = LogicRecord::Of<Scheduler>();
+extern const LogicRegistryRecord kScheduler = LogicRegistryRecord::Of<Scheduler>();
 
 }  // namespace product_platform

@@ -1,7 +1,7 @@
 #include "bl/core/serialization.h"
 
 #include "ostrel/root.h"
-#include "tuva/json.h"
+#include "tuva/host/json.h"
 
 namespace product_platform {
 

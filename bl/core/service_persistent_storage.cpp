@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "tuva/hex.h"
-#include "tuva/storage_tree.h"
+#include "tuva/host/storage_tree.h"
 
 namespace product_platform {
 namespace {

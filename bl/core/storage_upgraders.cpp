@@ -1,7 +1,7 @@
 // What the product stored survives its upgrade.
 #include "bl/core/package.h"
-#include "tuva/storage_tree.h"
-#include "tuva/upgrade.h"
+#include "tuva/host/storage_tree.h"
+#include "tuva/host/upgrade.h"
 
 namespace product_platform {
 namespace {

@@ -1,8 +1,8 @@
 #include "bl/core/updatable_settings_reader.h"
 
-#include "tuva/file.h"
 #include "tuva/paths.h"
 #include "tuva/text.h"
+#include "tuva/windows/file.h"
 
 namespace product_platform {
 namespace {

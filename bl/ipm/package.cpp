@@ -4,8 +4,8 @@ namespace bl::ipm {
 
 using namespace product_platform;
 
-extern const LogicRecord kServiceSettingsPatcher;
-constexpr const LogicRecord* kLogics[] = {&kServiceSettingsPatcher};
+extern const LogicRegistryRecord kServiceSettingsPatcher;
+constexpr const LogicRegistryRecord* kLogics[] = {&kServiceSettingsPatcher};
 extern const Package kPackage{kLogics, {}};
 
 }  // namespace bl::ipm

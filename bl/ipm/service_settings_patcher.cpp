@@ -4,7 +4,7 @@
 #include "bl/core/logic.h"
 #include "bl/ipm/ipm_service.h"
 #include "bl/ipm/service_flags.h"
-#include "tuva/service_settings.h"
+#include "tuva/host/service_settings.h"
 
 namespace bl::ipm {
 
@@ -95,6 +95,7 @@ void ServiceSettingsPatcherLogic::Apply(const FlagsOfServices& services) {
     }
 }
 
-extern const LogicRecord kServiceSettingsPatcher = LogicRecord::Of<ServiceSettingsPatcherLogic>();
+extern const LogicRegistryRecord kServiceSettingsPatcher =
+    LogicRegistryRecord::Of<ServiceSettingsPatcherLogic>();
 
 }  // namespace bl::ipm

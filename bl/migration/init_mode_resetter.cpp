@@ -5,9 +5,9 @@
 #include "bl/core/product_sync_data.h"
 #include "bl/migration/init_mode.h"
 #include "bl/product/tm_events.h"
-#include "tuva/environment.h"
-#include "tuva/service_settings.h"
-#include "tuva/sync.h"
+#include "tuva/host/service_settings.h"
+#include "tuva/windows/environment.h"
+#include "tuva/windows/sync.h"
 
 namespace bl::migration {
 namespace {
@@ -197,6 +197,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kInitModeResetter = LogicRecord::Of<InitModeResetter>();
+extern const LogicRegistryRecord kInitModeResetter = LogicRegistryRecord::Of<InitModeResetter>();
 
 }  // namespace bl::migration

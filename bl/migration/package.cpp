@@ -4,8 +4,8 @@ namespace bl::migration {
 
 using namespace product_platform;
 
-extern const LogicRecord kInitModeResetter;
-constexpr const LogicRecord* kLogics[] = {&kInitModeResetter};
+extern const LogicRegistryRecord kInitModeResetter;
+constexpr const LogicRegistryRecord* kLogics[] = {&kInitModeResetter};
 
 extern const Package kPackage{kLogics, {}};
 

@@ -2,7 +2,7 @@
 #include "bl/core/bl_core.h"
 #include "bl/core/package.h"
 #include "customizers.h"
-#include "tuva/system.h"
+#include "tuva/windows/system.h"
 
 namespace bl::module {
 namespace {
@@ -18,7 +18,7 @@ private:
     void RegisterLogics(factory_container& container, ILogicContainer& logics) override {
         const std::uint32_t osVersion = tuva::system::GetOsVersionCode();
         for (const Package* package : AllPackages())
-            for (const LogicRecord* record : package->logics)
+            for (const LogicRegistryRecord* record : package->logics)
                 if (osVersion >= record->minimumOsVersion) container.Register(*record);
         SetCustomizers(container, logics);
     }

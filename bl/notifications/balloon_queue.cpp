@@ -12,8 +12,8 @@
 #include "bl/notifications/ui_sessions.h"
 #include "constants.h"
 #include "elapsed.h"
-#include "tuva/sessions.h"
-#include "tuva/system_services.h"
+#include "tuva/host/system_services.h"
+#include "tuva/windows/sessions.h"
 
 namespace bl::notifications {
 namespace {
@@ -350,6 +350,6 @@ bool BalloonQueue::IsHeldBack(const Balloon& balloon) {
 
 }  // namespace
 
-extern const LogicRecord kBalloonQueue = LogicRecord::Of<BalloonQueue>();
+extern const LogicRegistryRecord kBalloonQueue = LogicRegistryRecord::Of<BalloonQueue>();
 
 }  // namespace bl::notifications

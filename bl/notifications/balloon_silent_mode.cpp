@@ -94,6 +94,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kBalloonSilentMode = LogicRecord::Of<BalloonSilentMode>();
+extern const LogicRegistryRecord kBalloonSilentMode = LogicRegistryRecord::Of<BalloonSilentMode>();
 
 }  // namespace bl::notifications

@@ -44,6 +44,7 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kBusyUserNotifications = LogicRecord::Of<BusyUserNotificationsLogic>();
+extern const LogicRegistryRecord kBusyUserNotifications =
+    LogicRegistryRecord::Of<BusyUserNotificationsLogic>();
 
 }  // namespace bl::notifications

@@ -125,7 +125,7 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kDndMode = LogicRecord::Of<DndModeLogic>();
-extern const LogicRecord kGamingMode = LogicRecord::Of<GamingMode>();
+extern const LogicRegistryRecord kDndMode = LogicRegistryRecord::Of<DndModeLogic>();
+extern const LogicRegistryRecord kGamingMode = LogicRegistryRecord::Of<GamingMode>();
 
 }  // namespace bl::notifications

@@ -41,6 +41,6 @@ public:
 
 }  // namespace
 
-extern const LogicRecord kEulaState = LogicRecord::Of<EulaState>();
+extern const LogicRegistryRecord kEulaState = LogicRegistryRecord::Of<EulaState>();
 
 }  // namespace bl::notifications

@@ -66,6 +66,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kExitControl = LogicRecord::Of<ExitControl>();
+extern const LogicRegistryRecord kExitControl = LogicRegistryRecord::Of<ExitControl>();
 
 }  // namespace bl::notifications

@@ -9,9 +9,9 @@
 #include "bl/notifications/questions.h"
 #include "bl/notifications/quiet_modes.h"
 #include "bl/notifications/ui_sessions.h"
-#include "tuva/serialization.h"
-#include "tuva/sessions.h"
-#include "tuva/system_services.h"
+#include "tuva/host/serialization.h"
+#include "tuva/host/system_services.h"
+#include "tuva/windows/sessions.h"
 
 namespace bl::notifications {
 namespace {
@@ -350,6 +350,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kModernAlertsSink = LogicRecord::Of<ModernAlertsSink>();
+extern const LogicRegistryRecord kModernAlertsSink = LogicRegistryRecord::Of<ModernAlertsSink>();
 
 }  // namespace bl::notifications

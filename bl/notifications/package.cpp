@@ -4,13 +4,13 @@ namespace bl::notifications {
 
 using namespace product_platform;
 
-extern const LogicRecord kBalloonQueue, kBalloonSilentMode, kDndMode, kEulaState, kGamingMode,
+extern const LogicRegistryRecord kBalloonQueue, kBalloonSilentMode, kDndMode, kEulaState, kGamingMode,
     kNotificationReporter, kProductStates, kSettingsChangedByUiDispatcher, kShouldShowAlert,
     kUserActivityBalloons;
-extern const LogicRecord kBusyUserNotifications, kExitControl, kModernAlertsSink, kPauseTasksInHibernation,
-    kResourceSavingTaskManager, kShutdownBlocker, kUiServiceLocatorRegistry, kUiSessionsProvider,
-    kUserActivities, kZephExecutionMode;
-constexpr const LogicRecord* kLogics[] = {
+extern const LogicRegistryRecord kBusyUserNotifications, kExitControl, kModernAlertsSink,
+    kPauseTasksInHibernation, kResourceSavingTaskManager, kShutdownBlocker, kUiServiceLocatorRegistry,
+    kUiSessionsProvider, kUserActivities, kZephExecutionMode;
+constexpr const LogicRegistryRecord* kLogics[] = {
     &kBalloonQueue,
     &kBalloonSilentMode,
     &kDndMode,

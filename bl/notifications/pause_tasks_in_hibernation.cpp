@@ -1,6 +1,6 @@
 #include "bl/core/logic.h"
 #include "bl/notifications/task_saving.h"
-#include "tuva/system_services.h"
+#include "tuva/host/system_services.h"
 
 namespace bl::notifications {
 namespace {
@@ -38,6 +38,7 @@ public:
 
 }  // namespace
 
-extern const LogicRecord kPauseTasksInHibernation = LogicRecord::Of<PauseTasksInHibernation>();
+extern const LogicRegistryRecord kPauseTasksInHibernation =
+    LogicRegistryRecord::Of<PauseTasksInHibernation>();
 
 }  // namespace bl::notifications

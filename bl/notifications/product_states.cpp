@@ -84,7 +84,7 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kProductStates = LogicRecord::Of<ProductStates>();
-extern const LogicRecord kNotificationReporter = LogicRecord::Of<NotificationReporter>();
+extern const LogicRegistryRecord kProductStates = LogicRegistryRecord::Of<ProductStates>();
+extern const LogicRegistryRecord kNotificationReporter = LogicRegistryRecord::Of<NotificationReporter>();
 
 }  // namespace bl::notifications

@@ -143,6 +143,7 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kResourceSavingTaskManager = LogicRecord::Of<ResourceSavingTaskManager>();
+extern const LogicRegistryRecord kResourceSavingTaskManager =
+    LogicRegistryRecord::Of<ResourceSavingTaskManager>();
 
 }  // namespace bl::notifications

@@ -39,6 +39,7 @@ public:
 
 }  // namespace
 
-extern const LogicRecord kSettingsChangedByUiDispatcher = LogicRecord::Of<SettingsChangedByUiDispatcher>();
+extern const LogicRegistryRecord kSettingsChangedByUiDispatcher =
+    LogicRegistryRecord::Of<SettingsChangedByUiDispatcher>();
 
 }  // namespace bl::notifications

@@ -46,6 +46,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kShouldShowAlert = LogicRecord::Of<ShouldShowAlertLogic>();
+extern const LogicRegistryRecord kShouldShowAlert = LogicRegistryRecord::Of<ShouldShowAlertLogic>();
 
 }  // namespace bl::notifications

@@ -66,6 +66,6 @@ private:
     const std::shared_ptr<Blocks> blocks_ = std::make_shared<Blocks>();
 };
 
-extern const LogicRecord kShutdownBlocker = LogicRecord::Of<ShutdownBlocker>();
+extern const LogicRegistryRecord kShutdownBlocker = LogicRegistryRecord::Of<ShutdownBlocker>();
 
 }  // namespace bl::notifications

@@ -2,7 +2,7 @@
 
 #include "bl/core/logic.h"
 #include "bl/notifications/ui_sessions.h"
-#include "tuva/sessions.h"
+#include "tuva/windows/sessions.h"
 
 namespace bl::notifications {
 namespace {
@@ -76,6 +76,7 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kUiServiceLocatorRegistry = LogicRecord::Of<UiServiceLocatorRegistry>();
+extern const LogicRegistryRecord kUiServiceLocatorRegistry =
+    LogicRegistryRecord::Of<UiServiceLocatorRegistry>();
 
 }  // namespace bl::notifications

@@ -3,8 +3,8 @@
 #include "bl/core/logic.h"
 #include "bl/notifications/ui_sessions.h"
 #include "bl/product/remote_api.h"
-#include "tuva/process.h"
-#include "tuva/sessions.h"
+#include "tuva/windows/process.h"
+#include "tuva/windows/sessions.h"
 
 namespace bl::notifications {
 namespace {
@@ -87,6 +87,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kUiSessionsProvider = LogicRecord::Of<UiSessionsProvider>();
+extern const LogicRegistryRecord kUiSessionsProvider = LogicRegistryRecord::Of<UiSessionsProvider>();
 
 }  // namespace bl::notifications

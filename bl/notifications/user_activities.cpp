@@ -112,6 +112,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kUserActivities = LogicRecord::Of<UserActivities>();
+extern const LogicRegistryRecord kUserActivities = LogicRegistryRecord::Of<UserActivities>();
 
 }  // namespace bl::notifications

@@ -4,8 +4,8 @@
 #include "bl/notifications/balloons.h"
 #include "bl/notifications/ui_sessions.h"
 #include "elapsed.h"
-#include "tuva/sessions.h"
-#include "tuva/system_services.h"
+#include "tuva/host/system_services.h"
+#include "tuva/windows/sessions.h"
 
 namespace bl::notifications {
 namespace {
@@ -101,6 +101,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kUserActivityBalloons = LogicRecord::Of<UserActivityBalloons>();
+extern const LogicRegistryRecord kUserActivityBalloons = LogicRegistryRecord::Of<UserActivityBalloons>();
 
 }  // namespace bl::notifications

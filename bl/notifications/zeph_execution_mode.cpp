@@ -1,6 +1,6 @@
 #include "bl/core/logic.h"
 #include "bl/notifications/task_saving.h"
-#include "tuva/reputation_network.h"
+#include "tuva/host/reputation_network.h"
 
 namespace bl::notifications {
 
@@ -33,6 +33,6 @@ private:
     int suspensions_ = 0;
 };
 
-extern const LogicRecord kZephExecutionMode = LogicRecord::Of<ZephExecutionMode>();
+extern const LogicRegistryRecord kZephExecutionMode = LogicRegistryRecord::Of<ZephExecutionMode>();
 
 }  // namespace bl::notifications

@@ -1,11 +1,16 @@
 #include "bl/core/package.h"
 
+namespace product_platform {
+extern const ServiceObject kBundleStorage;
+}
+
 namespace bl::partner {
 
 using namespace product_platform;
 
-extern const LogicRecord kVpnBundleInfoProvider;
-constexpr const LogicRecord* kLogics[] = {&kVpnBundleInfoProvider};
-extern const Package kPackage{kLogics, {}};
+extern const LogicRegistryRecord kVpnBundleInfoProvider;
+constexpr const LogicRegistryRecord* kLogics[] = {&kVpnBundleInfoProvider};
+const ServiceObject kObjects[] = {kBundleStorage};
+extern const Package kPackage{kLogics, kObjects};
 
 }  // namespace bl::partner

@@ -1,10 +1,10 @@
-#include "bl/core/bundle_storage.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
 #include "bl/core/product_id.h"
 #include "bl/migration/init_mode.h"
 #include "bl/partner/base_product.h"
 #include "bl/partner/bundle_info.h"
+#include "bl/partner/bundle_storage.h"
 #include "bl/partner/hux_facade.h"
 #include "tuva/expect.h"
 
@@ -97,6 +97,6 @@ private:
     PersistentParam<std::uint32_t> persistedType_{*this, {"", "BundleProductType"}, kUnknownBundleType};
 };
 
-extern const LogicRecord kVpnBundleInfoProvider = LogicRecord::Of<VpnBundleInfoProvider>();
+extern const LogicRegistryRecord kVpnBundleInfoProvider = LogicRegistryRecord::Of<VpnBundleInfoProvider>();
 
 }  // namespace bl::partner

@@ -2,9 +2,9 @@
 
 #include <boost/property_tree/ptree.hpp>
 
-#include "tuva/file.h"
 #include "tuva/service_locator.h"
 #include "tuva/text.h"
+#include "tuva/windows/file.h"
 #include "tuva/xml.h"
 
 namespace patch_metadata {

@@ -1,8 +1,8 @@
 #include "bl/agreements/agreement_finder.h"
-#include "bl/core/feature_sets.h"
 #include "bl/core/package.h"
-#include "tuva/environment.h"
-#include "tuva/host_services.h"
+#include "bl/product/feature_sets.h"
+#include "tuva/host/host_services.h"
+#include "tuva/windows/environment.h"
 
 namespace bl::product {
 namespace {

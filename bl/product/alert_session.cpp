@@ -1,6 +1,6 @@
 #include "alert_session.h"
 
-#include "tuva/sessions.h"
+#include "tuva/windows/sessions.h"
 #include "winapi/sessions.h"
 
 namespace bl::product {

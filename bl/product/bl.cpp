@@ -8,8 +8,8 @@
 #include "bl/product/tm_events.h"
 #include "bl/system/reboot_manager.h"
 #include "hung_detector.h"
-#include "tuva/storage.h"
-#include "tuva/system_services.h"
+#include "tuva/host/storage.h"
+#include "tuva/host/system_services.h"
 
 namespace bl::product {
 namespace {
@@ -305,6 +305,6 @@ error_t Bl::GetSettings(ost::Serializable& settings) {
 
 }  // namespace
 
-extern const LogicRecord kBl = LogicRecord::Of<Bl>();
+extern const LogicRegistryRecord kBl = LogicRegistryRecord::Of<Bl>();
 
 }  // namespace bl::product

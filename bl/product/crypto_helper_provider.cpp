@@ -5,7 +5,7 @@
 #include "bl/migration/windows_refresh.h"
 #include "bl/product/password_crypt.h"
 #include "bl/product/tm_events.h"
-#include "tuva/storage.h"
+#include "tuva/host/storage.h"
 
 namespace bl::product {
 namespace {
@@ -74,6 +74,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kCryptoHelperProvider = LogicRecord::Of<CryptoHelperProvider>();
+extern const LogicRegistryRecord kCryptoHelperProvider = LogicRegistryRecord::Of<CryptoHelperProvider>();
 
 }  // namespace bl::product

@@ -62,6 +62,7 @@ public:
 
 }  // namespace
 
-extern const LogicRecord kExpandPathFieldsInSettings = LogicRecord::Of<ExpandPathFieldsInSettings>();
+extern const LogicRegistryRecord kExpandPathFieldsInSettings =
+    LogicRegistryRecord::Of<ExpandPathFieldsInSettings>();
 
 }  // namespace bl::product

@@ -9,8 +9,8 @@
 
 #include "bl/product/dump_writer.h"
 #include "tuva/event_proxy.h"
-#include "tuva/sync.h"
-#include "tuva/system_services.h"
+#include "tuva/host/system_services.h"
+#include "tuva/windows/sync.h"
 
 namespace bl::product {
 

@@ -3,7 +3,7 @@
 #include "bl/core/product_info.h"
 #include "bl/partner/installed_product.h"
 #include "tuva/exception.h"
-#include "tuva/storage.h"
+#include "tuva/host/storage.h"
 
 namespace vx_product {
 namespace {

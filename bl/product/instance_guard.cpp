@@ -2,9 +2,9 @@
 
 #include "bl/core/product_info.h"
 #include "tuva/paths.h"
-#include "tuva/principals.h"
-#include "tuva/scrambled_name.h"
 #include "tuva/text.h"
+#include "tuva/windows/principals.h"
+#include "tuva/windows/scrambled_name.h"
 #include "winapi/files.h"
 #include "winapi/sync.h"
 

@@ -1,8 +1,8 @@
 // Lets a starting program see that it runs already: a hidden file in the data folder names a global mutex.
 #pragma once
 
-#include "tuva/handle.h"
 #include "tuva/string.h"
+#include "tuva/windows/handle.h"
 
 namespace bl::product {
 

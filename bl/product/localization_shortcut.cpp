@@ -3,20 +3,20 @@
 
 #include "bl/core/logic.h"
 #include "bl/core/product_info.h"
-#include "bl/core/url_template.h"
 #include "bl/product/product_locale.h"
+#include "bl/product/url_template.h"
 #include "localizer.h"
 #include "shell_link.h"
-#include "tuva/com.h"
-#include "tuva/directory.h"
-#include "tuva/environment.h"
-#include "tuva/file.h"
-#include "tuva/filesystem.h"
-#include "tuva/host_services.h"
+#include "tuva/host/host_services.h"
+#include "tuva/host/storage.h"
 #include "tuva/letter_case.h"
 #include "tuva/paths.h"
-#include "tuva/storage.h"
 #include "tuva/text.h"
+#include "tuva/windows/com.h"
+#include "tuva/windows/directory.h"
+#include "tuva/windows/environment.h"
+#include "tuva/windows/file.h"
+#include "tuva/windows/filesystem.h"
 #include "winapi/shell.h"
 
 namespace bl::product {
@@ -253,6 +253,6 @@ void LocalizationShortcut::UpdateWebLink(std::string_view locale) {
     tuva::Check(tuva::WriteAll(*file, "[InternetShortcut]\r\nURL=" + tuva::text::Utf16ToUtf8(address)));
 }
 
-extern const LogicRecord kLocalizationShortcut = LogicRecord::Of<LocalizationShortcut>();
+extern const LogicRegistryRecord kLocalizationShortcut = LogicRegistryRecord::Of<LocalizationShortcut>();
 
 }  // namespace bl::product

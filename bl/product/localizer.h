@@ -1,7 +1,7 @@
 // Texts of the host's localizations.
 #pragma once
 
-#include "tuva/system_services.h"
+#include "tuva/host/system_services.h"
 
 namespace bl::product {
 

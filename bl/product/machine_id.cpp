@@ -2,10 +2,10 @@
 
 #include "bl/core/package.h"
 #include "bl/core/persistent_param.h"
-#include "bl/security/machine_identity.h"
+#include "bl/machine/machine_identity.h"
 #include "constants.h"
 #include "tuva/text.h"
-#include "tuva/token.h"
+#include "tuva/windows/token.h"
 
 namespace bl::product {
 namespace {

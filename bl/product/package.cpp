@@ -6,10 +6,10 @@ namespace bl::product {
 
 using namespace product_platform;
 
-extern const LogicRecord kBl, kCryptoHelperProvider, kExpandPathFieldsInSettings, kLocalizationShortcut,
-    kOstRemoteApi, kProductInformationProvider, kProductLocaleManager, kProductSyncData,
-    kSystemUserIdProvider, kTmEvents, kUiLoadControl, kVxProductDetector;
-constexpr const LogicRecord* kLogics[] = {
+extern const LogicRegistryRecord kBl, kCryptoHelperProvider, kExpandPathFieldsInSettings,
+    kLocalizationShortcut, kOstRemoteApi, kProductInformationProvider, kProductLocaleManager,
+    kProductSyncData, kSystemUserIdProvider, kTmEvents, kUiLoadControl, kVxProductDetector;
+constexpr const LogicRegistryRecord* kLogics[] = {
     &kBl,
     &kCryptoHelperProvider,
     &kExpandPathFieldsInSettings,

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "bl/core/package.h"
-#include "bl/security/crypto_api.h"
+#include "bl/crypto/crypto_api.h"
 #include "constants.h"
 #include "tuva/base64.h"
 #include "tuva/secure.h"

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <map>
 
-#include "tuva/handle.h"
 #include "tuva/letter_case.h"
 #include "tuva/paths.h"
-#include "tuva/system.h"
+#include "tuva/windows/handle.h"
+#include "tuva/windows/system.h"
 #include "winapi/files.h"
 
 namespace bl::product {

@@ -1,7 +1,7 @@
 #include "bl/product/process_terminator.h"
 
 #include "bl/core/package.h"
-#include "tuva/handle.h"
+#include "tuva/windows/handle.h"
 #include "winapi/processes.h"
 #include "winapi/sync.h"
 

@@ -11,9 +11,9 @@
 #include "bl/product/product_information.h"
 #include "bl/statistics/feature_usage.h"
 #include "installed_products.h"
-#include "tuva/principals.h"
-#include "tuva/registry.h"
-#include "tuva/system_services.h"
+#include "tuva/host/system_services.h"
+#include "tuva/windows/principals.h"
+#include "tuva/windows/registry.h"
 
 namespace bl::product {
 namespace {
@@ -349,6 +349,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kVxProductDetector = LogicRecord::Of<VxProductDetector>();
+extern const LogicRegistryRecord kVxProductDetector = LogicRegistryRecord::Of<VxProductDetector>();
 
 }  // namespace bl::product

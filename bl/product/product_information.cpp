@@ -4,7 +4,7 @@
 #include "bl/core/persistent_param.h"
 #include "bl/core/product_info.h"
 #include "bl/patches/product_hotfix.h"
-#include "tuva/version_info.h"
+#include "tuva/windows/version_info.h"
 
 namespace bl::product {
 namespace {
@@ -89,6 +89,7 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kProductInformationProvider = LogicRecord::Of<ProductInformationProvider>();
+extern const LogicRegistryRecord kProductInformationProvider =
+    LogicRegistryRecord::Of<ProductInformationProvider>();
 
 }  // namespace bl::product

@@ -5,11 +5,11 @@
 #include "bl/product/product_information.h"
 #include "bl/product/product_locale.h"
 #include "localizer.h"
-#include "tuva/environment.h"
 #include "tuva/expect.h"
-#include "tuva/host_services.h"
-#include "tuva/storage.h"
+#include "tuva/host/host_services.h"
+#include "tuva/host/storage.h"
 #include "tuva/text.h"
+#include "tuva/windows/environment.h"
 
 namespace bl::product {
 
@@ -144,6 +144,6 @@ tuva::string16_t ProductLocaleManager::GetProductFullName() {
     return u"Norvane";
 }
 
-extern const LogicRecord kProductLocaleManager = LogicRecord::Of<ProductLocaleManager>();
+extern const LogicRegistryRecord kProductLocaleManager = LogicRegistryRecord::Of<ProductLocaleManager>();
 
 }  // namespace bl::product

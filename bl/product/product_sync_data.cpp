@@ -173,6 +173,6 @@ void ProductSyncData::NeedSendStateChanged() {
 
 }  // namespace
 
-extern const LogicRecord kProductSyncData = LogicRecord::Of<ProductSyncData>();
+extern const LogicRegistryRecord kProductSyncData = LogicRegistryRecord::Of<ProductSyncData>();
 
 }  // namespace bl::product

@@ -4,9 +4,9 @@
 
 #include "bl/core/package.h"
 #include "constants.h"
-#include "tuva/environment.h"
-#include "tuva/host_services.h"
+#include "tuva/host/host_services.h"
 #include "tuva/text.h"
+#include "tuva/windows/environment.h"
 
 namespace bl::product {
 namespace {

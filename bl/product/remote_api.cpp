@@ -53,7 +53,7 @@ std::uint32_t GetGuiPid(const ost::Message& message, const std::function<IOstRem
 
 }  // namespace
 
-extern const LogicRecord kOstRemoteApi = LogicRecord::Of<OstRemoteApiLogic>();
+extern const LogicRegistryRecord kOstRemoteApi = LogicRegistryRecord::Of<OstRemoteApiLogic>();
 
 }  // namespace bl::product
 

@@ -60,6 +60,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kSystemUserIdProvider = LogicRecord::Of<SystemUserIdProvider>();
+extern const LogicRegistryRecord kSystemUserIdProvider = LogicRegistryRecord::Of<SystemUserIdProvider>();
 
 }  // namespace bl::product

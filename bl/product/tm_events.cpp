@@ -9,7 +9,7 @@
 #include "ostrel/records/request.h"
 #include "ostrel/text_writer.h"
 #include "sleeping_mode.h"
-#include "tuva/service_settings.h"
+#include "tuva/host/service_settings.h"
 
 namespace bl::product {
 namespace {
@@ -352,6 +352,6 @@ void TmEvents::ShowAlert(ost::Serializable& alert, ost::Serializable& received, 
 
 }  // namespace
 
-extern const LogicRecord kTmEvents = LogicRecord::Of<TmEvents>();
+extern const LogicRegistryRecord kTmEvents = LogicRegistryRecord::Of<TmEvents>();
 
 }  // namespace bl::product

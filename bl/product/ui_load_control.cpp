@@ -8,8 +8,8 @@
 #include "bl/migration/init_mode.h"
 #include "bl/product/remote_api.h"
 #include "instance_guard.h"
-#include "tuva/process.h"
-#include "tuva/system_services.h"
+#include "tuva/host/system_services.h"
+#include "tuva/windows/process.h"
 
 namespace bl::product {
 namespace {
@@ -222,6 +222,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kUiLoadControl = LogicRecord::Of<UiLoadControl>();
+extern const LogicRegistryRecord kUiLoadControl = LogicRegistryRecord::Of<UiLoadControl>();
 
 }  // namespace bl::product

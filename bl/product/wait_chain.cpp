@@ -5,8 +5,8 @@
 #include <sstream>
 
 #include "tuva/exception.h"
-#include "tuva/library.h"
-#include "tuva/system.h"
+#include "tuva/windows/library.h"
+#include "tuva/windows/system.h"
 #include "winapi/base.h"
 #include "winapi/processes.h"
 #include "winapi/security.h"

@@ -1,7 +1,7 @@
 #include "os_statistics.h"
 
-#include "tuva/os_info.h"
-#include "tuva/system.h"
+#include "tuva/windows/os_info.h"
+#include "tuva/windows/system.h"
 #include "winapi/machine.h"
 #include "winapi/modules.h"
 

@@ -4,8 +4,8 @@
 
 #include "bl/product/machine_id.h"
 #include "bl/product/product_locale.h"
-#include "tuva/system.h"
 #include "tuva/text.h"
+#include "tuva/windows/system.h"
 
 namespace bl::statistics {
 

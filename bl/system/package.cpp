@@ -4,8 +4,8 @@ namespace bl::system {
 
 using namespace product_platform;
 
-extern const LogicRecord kRebootManager;
-constexpr const LogicRecord* kLogics[] = {&kRebootManager};
+extern const LogicRegistryRecord kRebootManager;
+constexpr const LogicRegistryRecord* kLogics[] = {&kRebootManager};
 
 extern const Package kPackage{kLogics, {}};
 

@@ -1,15 +1,15 @@
 #include "bl/system/reboot_manager.h"
 
-#include "bl/core/install_marker.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
 #include "bl/core/scheduler.h"
 #include "bl/notifications/product_states.h"
+#include "bl/system/install_marker.h"
 #include "session_marker.h"
-#include "tuva/environment.h"
-#include "tuva/restart_control.h"
-#include "tuva/system.h"
+#include "tuva/host/restart_control.h"
 #include "tuva/text.h"
+#include "tuva/windows/environment.h"
+#include "tuva/windows/system.h"
 
 namespace bl::system {
 namespace {
@@ -336,6 +336,6 @@ result_t RebootManager::AskUserToRebootOs(tuva::InterfacePtr<IActionRequest>& re
 
 }  // namespace
 
-extern const LogicRecord kRebootManager = LogicRecord::Of<RebootManager>();
+extern const LogicRegistryRecord kRebootManager = LogicRegistryRecord::Of<RebootManager>();
 
 }  // namespace bl::system

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "bl/core/install_marker.h"
 #include "bl/core/product_info.h"
-#include "tuva/handle.h"
+#include "bl/system/install_marker.h"
 #include "tuva/letter_case.h"
-#include "tuva/library.h"
 #include "tuva/text.h"
+#include "tuva/windows/handle.h"
+#include "tuva/windows/library.h"
 #include "winapi/processes.h"
 #include "winapi/security.h"
 #include "winapi/sync.h"

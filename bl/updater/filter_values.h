@@ -2,7 +2,7 @@
 #pragma once
 
 #include "bl/patches/ranges.h"
-#include "tuva/version_info.h"
+#include "tuva/windows/version_info.h"
 
 namespace product_platform {
 

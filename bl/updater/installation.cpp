@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "tuva/letter_case.h"
-#include "tuva/system.h"
 #include "tuva/text.h"
+#include "tuva/windows/system.h"
 
 namespace product_platform {
 namespace {

@@ -5,9 +5,9 @@
 #include "bl/product/product_locale.h"
 #include "bl/updater/custom_build_info.h"
 #include "filter_values.h"
-#include "tuva/host_services.h"
-#include "tuva/locale.h"
-#include "tuva/os_info.h"
+#include "tuva/host/host_services.h"
+#include "tuva/host/locale.h"
+#include "tuva/windows/os_info.h"
 
 namespace product_platform {
 

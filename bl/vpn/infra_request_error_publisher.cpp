@@ -43,6 +43,7 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kInfraRequestErrorPublisher = LogicRecord::Of<InfraRequestErrorPublisher>();
+extern const LogicRegistryRecord kInfraRequestErrorPublisher =
+    LogicRegistryRecord::Of<InfraRequestErrorPublisher>();
 
 }  // namespace bl::vpn

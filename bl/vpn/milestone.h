@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "tuva/exception.h"
-#include "tuva/sync.h"
+#include "tuva/windows/sync.h"
 
 namespace bl::vpn {
 

@@ -4,8 +4,9 @@ namespace bl::vpn {
 
 using namespace product_platform;
 
-extern const LogicRecord kInfraRequestErrorPublisher, kVpnClientFacade, kVpnConnection;
-constexpr const LogicRecord* kLogics[] = {&kInfraRequestErrorPublisher, &kVpnClientFacade, &kVpnConnection};
+extern const LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade, kVpnConnection;
+constexpr const LogicRegistryRecord* kLogics[] = {&kInfraRequestErrorPublisher, &kVpnClientFacade,
+                                                  &kVpnConnection};
 extern const Package kPackage{kLogics, {}};
 
 }  // namespace bl::vpn

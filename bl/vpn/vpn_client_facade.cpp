@@ -170,6 +170,6 @@ result_t VpnClientFacade::OnConnectionEvent(std::uint32_t event) {
     return tuva::sOk;
 }
 
-extern const LogicRecord kVpnClientFacade = LogicRecord::Of<VpnClientFacade>();
+extern const LogicRegistryRecord kVpnClientFacade = LogicRegistryRecord::Of<VpnClientFacade>();
 
 }  // namespace bl::vpn

@@ -380,6 +380,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kVpnConnection = LogicRecord::Of<VpnConnection>();
+extern const LogicRegistryRecord kVpnConnection = LogicRegistryRecord::Of<VpnConnection>();
 
 }  // namespace bl::vpn

@@ -1,9 +1,9 @@
 #include "bl/vpn_features/access_point_authorizer.h"
 
 #include "bl/core/logic.h"
-#include "tuva/environment.h"
 #include "tuva/paths.h"
-#include "tuva/process.h"
+#include "tuva/windows/environment.h"
+#include "tuva/windows/process.h"
 
 namespace bl::vpn_features {
 namespace {
@@ -49,6 +49,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kAccessPointAuthorizer = LogicRecord::Of<AccessPointAuthorizer>();
+extern const LogicRegistryRecord kAccessPointAuthorizer = LogicRegistryRecord::Of<AccessPointAuthorizer>();
 
 }  // namespace bl::vpn_features

@@ -1,6 +1,6 @@
 #include "bl/vpn_features/helpers.h"
 
-#include "tuva/environment.h"
+#include "tuva/windows/environment.h"
 
 namespace vesp {
 namespace {

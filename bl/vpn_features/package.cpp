@@ -4,8 +4,8 @@ namespace bl::vpn_features {
 
 using namespace product_platform;
 
-extern const LogicRecord kVpnClientLogic, kAccessPointAuthorizer;
-constexpr const LogicRecord* kLogics[] = {&kVpnClientLogic, &kAccessPointAuthorizer};
+extern const LogicRegistryRecord kVpnClientLogic, kAccessPointAuthorizer;
+constexpr const LogicRegistryRecord* kLogics[] = {&kVpnClientLogic, &kAccessPointAuthorizer};
 
 extern const ServiceObject kSettingsUpgrader;
 const ServiceObject kObjects[] = {kSettingsUpgrader};

@@ -1,7 +1,7 @@
 #include "bl/vpn_features/product_settings.h"
 
+#include "tuva/host/service_settings.h"
 #include "tuva/service_locator.h"
-#include "tuva/service_settings.h"
 
 namespace vesp {
 

@@ -1,7 +1,7 @@
 // The user's settings survive an upgrade of the product.
 #include "bl/core/package.h"
 #include "bl/vpn_features/product_settings.h"
-#include "tuva/upgrade.h"
+#include "tuva/host/upgrade.h"
 
 namespace bl::vpn_features {
 namespace {

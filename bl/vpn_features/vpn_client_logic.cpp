@@ -63,6 +63,6 @@ private:
 
 }  // namespace
 
-extern const LogicRecord kVpnClientLogic = LogicRecord::Of<VpnClientLogic>();
+extern const LogicRegistryRecord kVpnClientLogic = LogicRegistryRecord::Of<VpnClientLogic>();
 
 }  // namespace bl::vpn_features

@@ -7,9 +7,9 @@
 #include <mutex>
 #include <thread>
 
-#include "host/thread_pool.h"
+#include "host/framework/thread_pool.h"
 #include "tuva/datetime.h"
-#include "tuva/handle.h"
+#include "tuva/windows/handle.h"
 
 namespace host {
 

@@ -1,4 +1,4 @@
-#include "host/ostrel.h"
+#include "host/ostrel/ostrel.h"
 
 #include "ostrel/records/bl_settings.h"
 #include "root.h"

@@ -1,7 +1,7 @@
 #include "ostrel/services.h"
 
-#include "host/ostrel.h"
-#include "host/service_locator.h"
+#include "host/framework/service_locator.h"
+#include "host/ostrel/ostrel.h"
 
 namespace host {
 

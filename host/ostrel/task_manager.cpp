@@ -1,7 +1,7 @@
 // The task manager's profiles, clients and questions. Its tasks are in tasks.cpp.
 #include "task_manager.h"
 
-#include "../files.h"
+#include "host/framework/files.h"
 #include "ostrel/records/bl_settings.h"
 
 namespace host {

@@ -5,7 +5,7 @@
 #include <stop_token>
 
 #include "alarm.h"
-#include "host/ostrel.h"
+#include "host/ostrel/ostrel.h"
 #include "profiles.h"
 #include "root.h"
 #include "schedules.h"

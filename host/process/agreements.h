@@ -1,7 +1,7 @@
 // What the user has agreed to, for a module that has no agreements service.
 #pragma once
 
-#include "host/service_locator.h"
+#include "host/framework/service_locator.h"
 
 namespace host {
 

@@ -1,9 +1,9 @@
-#include "host/host.h"
+#include "host/process/host.h"
 
 #include "bl/agreements/statistic_send_task.h"
 #include "bl/core/lifecycle.h"
-#include "host/require.h"
-#include "host/vpn_client.h"
+#include "host/process/require.h"
+#include "host/vpn/vpn_client.h"
 #include "installation.h"
 #include "winapi/machine.h"
 #include "winapi/machine/accounts.h"

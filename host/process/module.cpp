@@ -1,4 +1,4 @@
-#include "host/module.h"
+#include "host/process/module.h"
 
 #include <dlfcn.h>
 

@@ -1,10 +1,10 @@
 // The settings records that the host keeps, one line each: Define for a service of its own, and
 // DefineSettingsObject for an object of the module.
 #include "bl/vpn_features/product_settings.h"
-#include "host/host.h"
-#include "host/settings_object.h"
-#include "host/vpn_client.h"
-#include "tuva/traffic_dumper.h"
+#include "host/framework/settings_object.h"
+#include "host/process/host.h"
+#include "host/vpn/vpn_client.h"
+#include "tuva/host/traffic_dumper.h"
 
 namespace host {
 namespace {

@@ -2,7 +2,7 @@
 #include <charconv>
 #include <fstream>
 
-#include "host/host.h"
+#include "host/process/host.h"
 #include "tuva/text.h"
 
 namespace host {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "tuva/exception.h"
-#include "tuva/handle.h"
+#include "tuva/windows/handle.h"
 #include "winapi/machine.h"
 #include "winapi/machine/processes.h"
 

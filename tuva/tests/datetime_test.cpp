@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "tuva/system.h"
 #include "tuva/testing.h"
+#include "tuva/windows/system.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/modules.h"

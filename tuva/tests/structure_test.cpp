@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "tuva/event_reports.h"
+#include "tuva/host/event_reports.h"
 #include "tuva/object.h"
 #include "tuva/variant.h"
 #include "winapi/machine.h"

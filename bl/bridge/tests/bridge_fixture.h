@@ -5,8 +5,8 @@
 
 #include "bl/bridge/tm_facade.h"
 #include "bl/core/package.h"
-#include "host/ostrel.h"
-#include "host/service_locator.h"
+#include "host/framework/service_locator.h"
+#include "host/ostrel/ostrel.h"
 #include "ostrel/records/profile.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"

@@ -3,7 +3,7 @@
 #include "bl/core/lifecycle.h"
 #include "bl/core/package.h"
 #include "bl/network/net_detect.h"
-#include "host/ostrel.h"
+#include "host/ostrel/ostrel.h"
 #include "ostrel/records/bl_settings.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"

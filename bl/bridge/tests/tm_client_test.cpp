@@ -8,7 +8,7 @@
 #include "ostrel/records/updater.h"
 #include "ostrel/services.h"
 #include "tuva/base64.h"
-#include "tuva/thread_priority.h"
+#include "tuva/windows/thread_priority.h"
 #include "winapi/machine/registry.h"
 
 namespace bl::bridge {

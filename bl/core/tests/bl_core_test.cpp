@@ -5,8 +5,8 @@
 #include "bl/core/object_factory.h"
 #include "bl/core/product_sync_data.h"
 #include "framework.h"
-#include "host/allocator.h"
-#include "host/environment.h"
+#include "host/framework/allocator.h"
+#include "host/framework/environment.h"
 #include "tuva/testing.h"
 
 namespace product_platform {
@@ -88,8 +88,9 @@ public:
 
 private:
     void RegisterLogics(factory_container& container, ILogicContainer&) override {
-        static constexpr LogicRecord kRecords[] = {LogicRecord::Of<Life>(), LogicRecord::Of<Managed>()};
-        for (const LogicRecord& record : kRecords) container.Register(record);
+        static constexpr LogicRegistryRecord kRecords[] = {LogicRegistryRecord::Of<Life>(),
+                                                           LogicRegistryRecord::Of<Managed>()};
+        for (const LogicRegistryRecord& record : kRecords) container.Register(record);
     }
 };
 

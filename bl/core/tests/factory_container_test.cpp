@@ -31,8 +31,8 @@ public:
 };
 
 template <class L>
-const LogicRecord& RecordOf() {
-    static constexpr LogicRecord record = LogicRecord::Of<L>();
+const LogicRegistryRecord& RecordOf() {
+    static constexpr LogicRegistryRecord record = LogicRegistryRecord::Of<L>();
     return record;
 }
 
@@ -72,7 +72,7 @@ TEST_F(FactoryContainerTest, AConstructionThatNeedsItselfEndsWithAnError) {
 }
 
 TEST_F(FactoryContainerTest, LogicsManagedByTheHostAreTheSameForAll) {
-    const LogicRecord& record = RecordOf<Numbered<4, ManagedByHost, Serves<INumbered<4>>>>();
+    const LogicRegistryRecord& record = RecordOf<Numbered<4, ManagedByHost, Serves<INumbered<4>>>>();
     Register(record);
     const auto mine = Get<INumbered<4>>();
     EXPECT_EQ(mine, tuva::Get<INumbered<4>>(*locator, Code(record.clsid)));
@@ -80,7 +80,7 @@ TEST_F(FactoryContainerTest, LogicsManagedByTheHostAreTheSameForAll) {
 }
 
 TEST_F(FactoryContainerTest, CustomizersRunOnceAndMayFailTheCreation) {
-    const LogicRecord& record = RecordOf<Numbered<1, Serves<INumbered<1>>>>();
+    const LogicRegistryRecord& record = RecordOf<Numbered<1, Serves<INumbered<1>>>>();
     Register(record);
     int customized = 0;
     const auto customize = [&](tuva::IObject*) { ++customized; };

@@ -1,8 +1,8 @@
 // The older framework with receivers in it, as the module's plug-in entry leaves it.
 #pragma once
 
-#include "host/ostrel.h"
-#include "host/service_locator.h"
+#include "host/framework/service_locator.h"
+#include "host/ostrel/ostrel.h"
 #include "winapi/machine.h"
 
 namespace product_platform {

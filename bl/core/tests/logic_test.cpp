@@ -3,7 +3,7 @@
 #include <future>
 
 #include "testing/logic_test.h"
-#include "tuva/system_services.h"
+#include "tuva/host/system_services.h"
 
 namespace product_platform {
 namespace {
@@ -68,7 +68,7 @@ struct LogicTest : vesp::LogicTest {
 };
 
 TEST_F(LogicTest, ADeclaredLogicIsCreatedWiredAndReleased) {
-    static constexpr LogicRecord kCounter = LogicRecord::Of<Counter>();
+    static constexpr LogicRegistryRecord kCounter = LogicRegistryRecord::Of<Counter>();
     Put<IGreeting>(tuva::Make<Greeting>());
     Register(kCounter);
     const auto sink = tuva::Make<DoneSink>();
@@ -111,7 +111,7 @@ using testing::Not;
 
 struct LogicBaseTest : vesp::LogicTest {
     LogicBaseTest() {
-        static constexpr LogicRecord kOpen = LogicRecord::Of<Open>();
+        static constexpr LogicRegistryRecord kOpen = LogicRegistryRecord::Of<Open>();
         Register(kOpen);  // for its events; the logic is the test's alone
         owner = kOpen.create(context);
         logic = static_cast<Open*>(owner.get());

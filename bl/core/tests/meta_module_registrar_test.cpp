@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "host/meta_info.h"
+#include "host/framework/meta_info.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"
 #include "winapi/machine/modules.h"

@@ -49,7 +49,7 @@ public:
 
 struct PersistentParamTest : vesp::LogicTest {
     PersistentParamTest() {
-        static constexpr LogicRecord kDiary = LogicRecord::Of<Diary>();
+        static constexpr LogicRegistryRecord kDiary = LogicRegistryRecord::Of<Diary>();
         Register(kDiary);
     }
     Diary& diary() { return Get<IDiary>()->Open(); }

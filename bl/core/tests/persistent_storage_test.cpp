@@ -6,7 +6,7 @@
 
 namespace product_platform {
 
-extern const LogicRecord kPersistentStorage;
+extern const LogicRegistryRecord kPersistentStorage;
 
 namespace {
 

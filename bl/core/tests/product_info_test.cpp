@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "bl/core/browser_info.h"
-#include "bl/core/feature_sets.h"
 #include "bl/core/product_id.h"
 #include "tuva/exception.h"
 #include "winapi/machine.h"
@@ -78,21 +76,6 @@ TEST_F(ProductInfoTest, EnvironmentTextsReferToEachOther) {
     EXPECT_EQ(product_platform::GetCurrentProductId(), product_platform::ProductId::Undefined);
     machine.registry().SetText(kEnvironment, u"ProductType", u"vesp");
     EXPECT_EQ(product_platform::GetCurrentProductId(), product_platform::ProductId::Vesp);
-}
-
-TEST_F(ProductInfoTest, VersionOfTheBrowser) {
-    machine.files().Write(u"C:\\Web\\msedgewebview2.exe",
-                          winapi::MakeImageFile({.version = "120.0.2210.91"}));
-    product_platform::BrowserInfo browser;
-    EXPECT_EQ(product_platform::GetBrowserInfo(u"C:\\Web", browser), tuva::sOk);
-    EXPECT_EQ(browser.Type, "Edge");
-    EXPECT_EQ(browser.Version, (tuva::Version{120, 0, 2210, 91}));
-    EXPECT_EQ(product_platform::GetBrowserInfo(u"", browser), tuva::eFileNotFound);
-}
-
-TEST(FeatureSetsTest, UnknownSetsGiveTheDefault) {
-    EXPECT_EQ(product_platform::FeatureSetProductType(250, u"x"), u"HUX");
-    EXPECT_EQ(product_platform::FeatureSetProductType(241, u"x"), u"x");
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 // What the product knows of itself and its relatives.
 #include <gmock/gmock.h>
 
-#include "bl/core/location_id.h"
 #include "bl/core/product_features.h"
 #include "bl/core/product_id.h"
 #include "bl/core/ui_session_id.h"
@@ -11,8 +10,6 @@ namespace product_platform {
 namespace {
 
 using tuva::result_t;
-
-static_assert(GetRegionId("us_east") == "us" && GetRegionId("de") == "de");
 
 TEST(ProductIdTest, BothCodesOfAProductGiveItsId) {
     for (const auto& [code, id] : {std::pair{u"vesp", ProductId::Vesp},

@@ -2,12 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include "host/allocator.h"
-#include "host/documents.h"
-#include "host/meta_info.h"
-#include "host/ostrel.h"
-#include "host/serializer.h"
-#include "tuva/json.h"
+#include "host/framework/allocator.h"
+#include "host/framework/documents.h"
+#include "host/framework/meta_info.h"
+#include "host/framework/serializer.h"
+#include "host/ostrel/ostrel.h"
+#include "tuva/host/json.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"
 

@@ -1,6 +1,6 @@
 #include "testing/logic_test.h"
-#include "tuva/storage_tree.h"
-#include "tuva/upgrade.h"
+#include "tuva/host/storage_tree.h"
+#include "tuva/host/upgrade.h"
 
 namespace product_platform {
 namespace {

@@ -24,7 +24,7 @@ public:
 
 struct TaskPipelineTest : vesp::LogicTest {
     TaskPipelineTest() {
-        static constexpr LogicRecord kWorker = LogicRecord::Of<Worker>();
+        static constexpr LogicRegistryRecord kWorker = LogicRegistryRecord::Of<Worker>();
         Register(kWorker);
         worker = static_cast<Worker*>(Create(kWorker).get());
     }

@@ -1,6 +1,6 @@
 #include "bl/core/updatable_settings_reader.h"
 
-#include "host/documents.h"
+#include "host/framework/documents.h"
 #include "testing/logic_test.h"
 #include "tuva/text.h"
 #include "winapi/machine/files.h"

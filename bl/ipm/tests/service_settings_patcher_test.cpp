@@ -2,11 +2,11 @@
 #include "bl/ipm/ipm_service.h"
 #include "bl/ipm/service_flags.h"
 #include "testing/logic_test.h"
-#include "tuva/service_settings.h"
+#include "tuva/host/service_settings.h"
 
 namespace bl::ipm {
 
-extern const product_platform::LogicRecord kServiceSettingsPatcher;
+extern const product_platform::LogicRegistryRecord kServiceSettingsPatcher;
 
 namespace {
 

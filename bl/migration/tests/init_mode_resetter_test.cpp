@@ -4,13 +4,13 @@
 #include "bl/core/message_dispatcher.h"
 #include "bl/migration/init_mode.h"
 #include "bl/product/tm_events.h"
-#include "host/system_services.h"
+#include "host/framework/system_services.h"
 #include "testing/fake_product_sync_data.h"
 #include "testing/schedule_test.h"
 
 namespace bl::migration {
 
-extern const product_platform::LogicRecord kInitModeResetter;
+extern const product_platform::LogicRegistryRecord kInitModeResetter;
 
 namespace {
 

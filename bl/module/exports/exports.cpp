@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "bl/core/object_factory.h"
-#include "bl/security/crypto_module.h"
+#include "bl/crypto/crypto_module.h"
 #include "ostrel/root.h"
 #include "tuva/module.h"
 

@@ -1,4 +1,4 @@
-#include "../customizers.h"
+#include "customizers.h"
 
 #include "bl/network/cost_aware_networking.h"
 #include "bl/partner/compatible_products.h"
@@ -83,7 +83,7 @@ struct CustomizersTest : vesp::LogicTest {
     // Registers a logic of this class that expects these calls, in this order.
     template <std::uint32_t Class, class Mock>
     void Expect(void (*calls)(Mock&)) {
-        static constexpr auto kRecord = LogicRecord::Of<FakeLogic<Class, Mock>>();
+        static constexpr auto kRecord = LogicRegistryRecord::Of<FakeLogic<Class, Mock>>();
         FakeLogic<Class, Mock>::expect = calls;
         Register(kRecord);
         SetCustomizers(container(), *context->container);

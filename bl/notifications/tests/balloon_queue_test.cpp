@@ -4,7 +4,7 @@
 
 namespace bl::notifications {
 
-extern const product_platform::LogicRecord kUserActivityBalloons;
+extern const product_platform::LogicRegistryRecord kUserActivityBalloons;
 
 namespace balloon_tests {
 namespace {

@@ -4,12 +4,12 @@
 #include "bl/notifications/balloons.h"
 #include "bl/notifications/ui_sessions.h"
 #include "testing/logic_test.h"
-#include "tuva/system_services.h"
+#include "tuva/host/system_services.h"
 #include "winapi/machine/accounts.h"
 
 namespace bl::notifications {
 
-extern const product_platform::LogicRecord kBalloonQueue;
+extern const product_platform::LogicRegistryRecord kBalloonQueue;
 
 namespace balloon_tests {
 

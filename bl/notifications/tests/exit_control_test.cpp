@@ -4,7 +4,7 @@
 
 namespace bl::notifications {
 
-extern const product_platform::LogicRecord kExitControl;
+extern const product_platform::LogicRegistryRecord kExitControl;
 
 namespace {
 

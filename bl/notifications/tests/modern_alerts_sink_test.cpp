@@ -7,12 +7,12 @@
 #include "bl/notifications/quiet_modes.h"
 #include "bl/notifications/ui_sessions.h"
 #include "testing/logic_test.h"
-#include "tuva/system_services.h"
+#include "tuva/host/system_services.h"
 #include "winapi/machine/accounts.h"
 
 namespace bl::notifications {
 
-extern const product_platform::LogicRecord kBusyUserNotifications, kModernAlertsSink,
+extern const product_platform::LogicRegistryRecord kBusyUserNotifications, kModernAlertsSink,
     kUiServiceLocatorRegistry, kUserActivities;
 
 namespace {

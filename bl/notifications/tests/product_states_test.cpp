@@ -5,12 +5,12 @@
 #include "bl/notifications/state_converter.h"
 
 namespace bl::product {
-extern const product_platform::LogicRecord kProductSyncData;
+extern const product_platform::LogicRegistryRecord kProductSyncData;
 }
 
 namespace bl::notifications {
 
-extern const product_platform::LogicRecord kNotificationReporter, kProductStates,
+extern const product_platform::LogicRegistryRecord kNotificationReporter, kProductStates,
     kSettingsChangedByUiDispatcher;
 
 namespace balloon_tests {

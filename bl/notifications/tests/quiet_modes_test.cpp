@@ -9,12 +9,12 @@
 #include "ostrel/records/request.h"
 
 namespace bl::product {
-extern const product_platform::LogicRecord kProductSyncData;
+extern const product_platform::LogicRegistryRecord kProductSyncData;
 }
 
 namespace bl::notifications {
 
-extern const product_platform::LogicRecord kBalloonSilentMode, kDndMode, kEulaState, kGamingMode,
+extern const product_platform::LogicRegistryRecord kBalloonSilentMode, kDndMode, kEulaState, kGamingMode,
     kNotificationReporter, kProductStates, kShouldShowAlert, kUserActivities;
 
 namespace balloon_tests {

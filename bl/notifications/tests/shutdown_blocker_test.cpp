@@ -4,7 +4,7 @@
 
 namespace bl::notifications {
 
-extern const product_platform::LogicRecord kShutdownBlocker;
+extern const product_platform::LogicRegistryRecord kShutdownBlocker;
 
 namespace {
 

@@ -2,11 +2,11 @@
 
 #include "bl/product/tm_events.h"
 #include "testing/schedule_test.h"
-#include "tuva/system_services.h"
+#include "tuva/host/system_services.h"
 
 namespace bl::notifications {
 
-extern const product_platform::LogicRecord kPauseTasksInHibernation, kResourceSavingTaskManager;
+extern const product_platform::LogicRegistryRecord kPauseTasksInHibernation, kResourceSavingTaskManager;
 
 namespace {
 

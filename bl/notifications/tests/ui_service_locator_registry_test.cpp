@@ -5,7 +5,7 @@
 
 namespace bl::notifications {
 
-extern const product_platform::LogicRecord kUiServiceLocatorRegistry;
+extern const product_platform::LogicRegistryRecord kUiServiceLocatorRegistry;
 
 namespace {
 

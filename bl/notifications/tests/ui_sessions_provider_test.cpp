@@ -4,12 +4,12 @@
 #include "winapi/machine/accounts.h"
 
 namespace bl::product {
-extern const product_platform::LogicRecord kOstRemoteApi;
+extern const product_platform::LogicRegistryRecord kOstRemoteApi;
 }
 
 namespace bl::notifications {
 
-extern const product_platform::LogicRecord kUiSessionsProvider;
+extern const product_platform::LogicRegistryRecord kUiSessionsProvider;
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 namespace bl::notifications {
 
-extern const product_platform::LogicRecord kBusyUserNotifications, kUserActivities;
+extern const product_platform::LogicRegistryRecord kBusyUserNotifications, kUserActivities;
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include "bl/notifications/task_saving.h"
 #include "testing/logic_test.h"
-#include "tuva/reputation_network.h"
+#include "tuva/host/reputation_network.h"
 
 namespace bl::notifications {
 
-extern const product_platform::LogicRecord kZephExecutionMode;
+extern const product_platform::LogicRegistryRecord kZephExecutionMode;
 
 namespace {
 

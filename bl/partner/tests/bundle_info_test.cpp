@@ -1,14 +1,14 @@
 #include "bl/partner/bundle_info.h"
 
-#include "bl/core/bundle_storage.h"
 #include "bl/migration/init_mode.h"
 #include "bl/partner/base_product.h"
+#include "bl/partner/bundle_storage.h"
 #include "bl/partner/hux_facade.h"
 #include "testing/logic_test.h"
 
 namespace bl::partner {
 
-extern const product_platform::LogicRecord kVpnBundleInfoProvider;
+extern const product_platform::LogicRegistryRecord kVpnBundleInfoProvider;
 
 namespace {
 

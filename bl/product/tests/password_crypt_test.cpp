@@ -1,7 +1,7 @@
 #include "bl/product/password_crypt.h"
 
 #include "bl/core/package.h"
-#include "bl/security/crypto_api.h"
+#include "bl/crypto/crypto_api.h"
 #include "testing/logic_test.h"
 
 namespace bl::product {

@@ -4,14 +4,14 @@
 #include <condition_variable>
 
 #include "bl/product/product_detector.h"
-#include "host/registry_storage.h"
-#include "host/system_services.h"
+#include "host/framework/registry_storage.h"
+#include "host/framework/system_services.h"
 #include "testing/schedule_test.h"
 #include "winapi/machine/registry.h"
 
 namespace bl::product {
 
-extern const product_platform::LogicRecord kVxProductDetector;
+extern const product_platform::LogicRegistryRecord kVxProductDetector;
 
 struct ProductDetectorFixture : vesp::ScheduleTest {
     using Change = std::pair<vx_product::id, vx_product::InstallState>;

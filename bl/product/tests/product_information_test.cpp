@@ -6,7 +6,7 @@
 
 namespace bl::product {
 
-extern const product_platform::LogicRecord kProductInformationProvider;
+extern const product_platform::LogicRegistryRecord kProductInformationProvider;
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include "bl/product/product_locale.h"
 
 #include "bl/core/product_info.h"
-#include "bl/core/url_template.h"
 #include "bl/product/product_information.h"
-#include "host/localizer.h"
-#include "host/registry_storage.h"
+#include "bl/product/url_template.h"
+#include "host/framework/localizer.h"
+#include "host/framework/registry_storage.h"
 #include "testing/logic_test.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/registry.h"
@@ -12,7 +12,7 @@
 
 namespace bl::product {
 
-extern const product_platform::LogicRecord kProductLocaleManager, kLocalizationShortcut;
+extern const product_platform::LogicRegistryRecord kProductLocaleManager, kLocalizationShortcut;
 
 namespace {
 

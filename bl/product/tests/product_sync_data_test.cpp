@@ -9,7 +9,7 @@
 
 namespace bl::product {
 
-extern const product_platform::LogicRecord kProductSyncData;
+extern const product_platform::LogicRegistryRecord kProductSyncData;
 
 namespace {
 

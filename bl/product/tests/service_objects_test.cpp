@@ -5,8 +5,8 @@
 #include "bl/product/rebranding.h"
 #include "bl/product/system_user_id.h"
 #include "testing/logic_test.h"
-#include "tuva/sync.h"
 #include "tuva/text.h"
+#include "tuva/windows/sync.h"
 #include "winapi/machine/disks.h"
 #include "winapi/machine/processes.h"
 #include "winapi/machine/system.h"
@@ -15,7 +15,7 @@ namespace bl::product {
 
 extern const product_platform::ServiceObject kAgreementsPathProvider, kMachineId, kProcessTerminator,
     kRebrandingProvider;
-extern const product_platform::LogicRecord kSystemUserIdProvider;
+extern const product_platform::LogicRegistryRecord kSystemUserIdProvider;
 
 namespace {
 

@@ -11,7 +11,8 @@
 
 namespace bl::product {
 
-extern const product_platform::LogicRecord kCryptoHelperProvider, kExpandPathFieldsInSettings, kOstRemoteApi;
+extern const product_platform::LogicRegistryRecord kCryptoHelperProvider, kExpandPathFieldsInSettings,
+    kOstRemoteApi;
 
 namespace {
 

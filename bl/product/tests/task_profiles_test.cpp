@@ -3,7 +3,7 @@
 #include <latch>
 
 #include "bl/core/package.h"
-#include "host/ostrel.h"
+#include "host/ostrel/ostrel.h"
 #include "ostrel/records/bl_settings.h"
 #include "testing/logic_test.h"
 

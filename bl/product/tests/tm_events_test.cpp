@@ -3,18 +3,18 @@
 #include "bl/core/lifecycle.h"
 #include "bl/notifications/settings_by_ui.h"
 #include "bl/notifications/ui_sessions.h"
-#include "host/process_provider.h"
+#include "host/framework/process_provider.h"
 #include "ostrel/records/request.h"
 #include "testing/schedule_test.h"
-#include "tuva/service_settings.h"
-#include "tuva/system_services.h"
+#include "tuva/host/service_settings.h"
+#include "tuva/host/system_services.h"
 #include "tuva/text.h"
 #include "winapi/machine/accounts.h"
 #include "winapi/machine/processes.h"
 
 namespace bl::product {
 
-extern const product_platform::LogicRecord kTmEvents;
+extern const product_platform::LogicRegistryRecord kTmEvents;
 
 namespace {
 

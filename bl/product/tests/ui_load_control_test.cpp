@@ -2,18 +2,18 @@
 
 #include "bl/core/lifecycle.h"
 #include "bl/migration/init_mode.h"
-#include "host/system_services.h"
+#include "host/framework/system_services.h"
 #include "instance_guard.h"
 #include "testing/gui_client.h"
 #include "testing/schedule_test.h"
-#include "tuva/scrambled_name.h"
+#include "tuva/windows/scrambled_name.h"
 #include "winapi/machine/accounts.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/registry.h"
 
 namespace bl::product {
 
-extern const product_platform::LogicRecord kOstRemoteApi, kUiLoadControl;
+extern const product_platform::LogicRegistryRecord kOstRemoteApi, kUiLoadControl;
 
 namespace {
 

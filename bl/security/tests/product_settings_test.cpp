@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "host/ostrel.h"
-#include "host/service_locator.h"
+#include "host/framework/service_locator.h"
+#include "host/ostrel/ostrel.h"
 #include "winapi/machine.h"
 
 namespace bl::security {

@@ -1,8 +1,8 @@
 #include "bl/statistics/additional_info.h"
 
 #include "bl/agreements/agreements_manager.h"
-#include "bl/core/bundle_storage.h"
 #include "bl/core/object_factory.h"
+#include "bl/partner/bundle_storage.h"
 #include "bl/portal/identity.h"
 #include "bl/vpn_features/product_facts.h"
 #include "testing/logic_test.h"

@@ -1,16 +1,16 @@
 #include "bl/system/reboot_manager.h"
 
-#include "bl/core/install_marker.h"
 #include "bl/notifications/product_states.h"
+#include "bl/system/install_marker.h"
 #include "testing/fake_product_sync_data.h"
 #include "testing/schedule_test.h"
-#include "tuva/restart_control.h"
+#include "tuva/host/restart_control.h"
 #include "tuva/text.h"
 #include "winapi/machine/registry.h"
 
 namespace bl::system {
 
-extern const product_platform::LogicRecord kRebootManager;
+extern const product_platform::LogicRegistryRecord kRebootManager;
 
 namespace {
 

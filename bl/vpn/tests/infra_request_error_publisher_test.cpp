@@ -3,7 +3,7 @@
 
 namespace bl::vpn {
 
-extern const product_platform::LogicRecord kInfraRequestErrorPublisher;
+extern const product_platform::LogicRegistryRecord kInfraRequestErrorPublisher;
 
 namespace {
 

@@ -2,10 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include "bl/vpn/location_id.h"
 #include "tuva/exception.h"
 
 namespace vesp {
 namespace {
+
+static_assert(product_platform::GetRegionId("us_east") == "us" &&
+              product_platform::GetRegionId("de") == "de");
 
 TEST(LocationTest, IdsAreMadeOfRegionAndCity) {
     struct {

@@ -6,7 +6,7 @@
 
 namespace bl::vpn {
 
-extern const LogicRecord kInfraRequestErrorPublisher, kVpnClientFacade;
+extern const LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade;
 
 namespace {
 
@@ -86,7 +86,7 @@ struct Client final : tuva::Implements<tuva::IVpnServiceClient> {
 };
 
 struct VpnClientFacadeTest : vesp::LogicTest {
-    explicit VpnClientFacadeTest(const LogicRecord& record = kVpnClientFacade) {
+    explicit VpnClientFacadeTest(const LogicRegistryRecord& record = kVpnClientFacade) {
         Put<tuva::IVpnServiceClient>(client);
         Register(kInfraRequestErrorPublisher);
         Register(record);
@@ -206,8 +206,8 @@ struct FacadeRequestsTest : VpnClientFacadeTest {
             }).wait();
         }
     };
-    static const LogicRecord& Record() {
-        static LogicRecord record = kVpnClientFacade;
+    static const LogicRegistryRecord& Record() {
+        static LogicRegistryRecord record = kVpnClientFacade;
         record.create = [](LogicBase::Context context) {
             auto* const facade = new VpnClientFacade(std::move(context), std::make_unique<Requests>());
             facade->SubscribeToCreators();

@@ -1,7 +1,7 @@
 #include "bl/vpn_features/helpers.h"
 
 #include "bl/vpn_features/product_settings.h"
-#include "host/service_manager.h"
+#include "host/framework/service_manager.h"
 #include "testing/logic_test.h"
 
 namespace vesp {

@@ -1,7 +1,7 @@
 #include "bl/core/package.h"
 #include "bl/vpn_features/product_settings.h"
 #include "testing/logic_test.h"
-#include "tuva/upgrade.h"
+#include "tuva/host/upgrade.h"
 
 namespace bl::vpn_features {
 

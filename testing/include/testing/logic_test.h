@@ -26,15 +26,16 @@
 #include <vector>
 
 #include "bl/core/factory_container.h"
+#include "bl/core/package.h"
 #include "bl/core/persistent_param.h"
 #include "bl/core/thread_pool.h"
-#include "host/environment.h"
-#include "host/events.h"
-#include "host/meta_info.h"
-#include "host/persistent_storage.h"
-#include "host/serializer.h"
-#include "host/service_locator.h"
-#include "host/timer.h"
+#include "host/framework/environment.h"
+#include "host/framework/events.h"
+#include "host/framework/meta_info.h"
+#include "host/framework/persistent_storage.h"
+#include "host/framework/serializer.h"
+#include "host/framework/service_locator.h"
+#include "host/framework/timer.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
@@ -47,10 +48,12 @@ protected:
     ~LogicTest() override;
 
     // --- Before the logics exist
-    void Register(const product_platform::LogicRecord& record) {
+    void Register(const product_platform::LogicRegistryRecord& record) {
         container().Register(record);
         records_.push_back(&record);
     }
+    // Lets the host make the service objects of a folder, as it does those of bl/core.
+    void Register(const product_platform::Package& package) { packages_.push_back(&package); }
     // Serves a fake to the logics: as another logic's interface and as a service of the host alike.
     template <class I>
     void Put(tuva::InterfacePtr<I> fake) {
@@ -94,7 +97,7 @@ protected:
         context->container->GetRequiredInterface(I::kIid, found.PutVoid(), clsid);
         return found;
     }
-    tuva::InterfacePtr<product_platform::ILogic> Create(const product_platform::LogicRecord& record) {
+    tuva::InterfacePtr<product_platform::ILogic> Create(const product_platform::LogicRegistryRecord& record) {
         return Get<product_platform::ILogic>(record.clsid);
     }
     // The subscribers of an event that logics fire, to ask them. Creates the logics that the event creates.
@@ -165,7 +168,8 @@ private:
         tuva::Make<host::Serializer>(tuva::Make<host::MetaInfoProvider>());
     host::PersistentStorages storages_{u"C:\\Storages", tracer};
     std::map<tuva::InterfaceId, Fake> fakes_;
-    std::vector<const product_platform::LogicRecord*> records_;
+    std::vector<const product_platform::LogicRegistryRecord*> records_;
+    std::vector<const product_platform::Package*> packages_;
     std::shared_ptr<product_platform::factory_container> container_;
     tuva::InterfacePtr<tuva::IServiceLocator> decorator_;
 };

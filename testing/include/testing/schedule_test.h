@@ -10,7 +10,7 @@
 #include <optional>
 
 #include "bl/core/scheduler.h"
-#include "host/ostrel.h"
+#include "host/ostrel/ostrel.h"
 #include "testing/logic_test.h"
 
 namespace vesp {

@@ -54,8 +54,8 @@ private:
 
 template <int... N>
 void RegisterAll(factory_container& container, std::integer_sequence<int, N...>) {
-    static constexpr LogicRecord records[] = {LogicRecord::Of<Node<N>>()...};
-    for (const LogicRecord& record : records) container.Register(record);
+    static constexpr LogicRegistryRecord records[] = {LogicRegistryRecord::Of<Node<N>>()...};
+    for (const LogicRegistryRecord& record : records) container.Register(record);
 }
 
 struct FactoryContainerThreads : vesp::LogicTest {
@@ -109,11 +109,12 @@ public:
 };
 
 TEST_F(FactoryContainerThreads, ACycleBetweenThreadsIsReported) {
-    static constexpr LogicRecord first = LogicRecord::Of<Half<0>>(), second = LogicRecord::Of<Half<1>>();
+    static constexpr LogicRegistryRecord first = LogicRegistryRecord::Of<Half<0>>(),
+                                         second = LogicRegistryRecord::Of<Half<1>>();
     Register(first);
     Register(second);
     std::atomic<int> failed = 0;
-    const auto request = [&](const LogicRecord& record) {
+    const auto request = [&](const LogicRegistryRecord& record) {
         try {
             Create(record);
         } catch (const tuva::CheckFailedException&) {

@@ -1,6 +1,6 @@
 #include <thread>
 
-#include "../balloons_fixture.h"
+#include "balloons_fixture.h"
 
 namespace bl::notifications::balloon_tests {
 namespace {

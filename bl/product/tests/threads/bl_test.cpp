@@ -5,15 +5,15 @@
 #include "bl/migration/init_mode.h"
 #include "bl/product/tm_events.h"
 #include "bl/system/reboot_manager.h"
-#include "host/documents.h"
+#include "host/framework/documents.h"
 #include "testing/schedule_test.h"
-#include "tuva/system_services.h"
+#include "tuva/host/system_services.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/processes.h"
 
 namespace bl::product {
 
-extern const product_platform::LogicRecord kBl, kProductSyncData;
+extern const product_platform::LogicRegistryRecord kBl, kProductSyncData;
 
 namespace {
 

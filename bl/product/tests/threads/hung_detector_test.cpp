@@ -2,7 +2,7 @@
 
 #include <future>
 
-#include "host/documents.h"
+#include "host/framework/documents.h"
 #include "testing/logic_test.h"
 #include "tuva/text.h"
 #include "wait_chain.h"

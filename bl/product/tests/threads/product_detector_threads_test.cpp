@@ -1,5 +1,5 @@
-#include "../product_detector_fixture.h"
 #include "bl/migration/init_mode.h"
+#include "product_detector_fixture.h"
 
 namespace bl::product {
 namespace {

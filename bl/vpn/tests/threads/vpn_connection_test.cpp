@@ -7,12 +7,13 @@
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/lifecycle.h"
 #include "bl/vpn/facade.h"
-#include "host/vpn_client.h"
+#include "host/vpn/vpn_client.h"
 #include "testing/logic_test.h"
 
 namespace bl::vpn {
 
-extern const product_platform::LogicRecord kInfraRequestErrorPublisher, kVpnClientFacade, kVpnConnection;
+extern const product_platform::LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade,
+    kVpnConnection;
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "host/ostrel.h"
-#include "host/service_locator.h"
+#include "host/framework/service_locator.h"
+#include "host/ostrel/ostrel.h"
 #include "ostrel/records/bl_settings.h"
 #include "ostrel/records/request.h"
 #include "ostrel/records/updater.h"

@@ -2,9 +2,9 @@
 
 #include <thread>
 
-#include "host/ostrel.h"
+#include "host/ostrel/ostrel.h"
 #include "ostrel/trace.h"
-#include "tuva/host_services.h"
+#include "tuva/host/host_services.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"
 

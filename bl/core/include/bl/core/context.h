@@ -4,8 +4,8 @@
 #include <functional>
 #include <memory>
 
-#include "tuva/host_services.h"
-#include "tuva/threads.h"
+#include "tuva/host/host_services.h"
+#include "tuva/host/threads.h"
 
 namespace ost {
 class ITaskManager;

@@ -23,7 +23,7 @@ public:
     ~factory_container();
 
     // Throws when the class id, or an interface that only one logic may serve, is registered already.
-    void Register(const LogicRecord& record);
+    void Register(const LogicRegistryRecord& record);
     void SetCustomizer(tuva::ClassId clsid, Customizer customizer, tuva::InterfaceId iid = {});
 
     // False when no single logic serves the interface; with a class id, when that logic is unknown.
@@ -46,7 +46,7 @@ public:
 
 private:
     struct FactoryEntry {
-        const LogicRecord* record;
+        const LogicRegistryRecord* record;
         Customizer customizer;
         tuva::InterfaceId customizerIid{};
     };

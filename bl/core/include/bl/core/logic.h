@@ -17,7 +17,8 @@
 //       tuva::result_t IsInternetBlocked(bool& blocked) override;               // of IKillSwitchState
 //       tuva::result_t OnConnectionStateChanged(ConnectionState now) override;  // of IVpnConnectionEvents
 //   };
-//   const LogicRecord kKillSwitch = LogicRecord::Of<KillSwitch>();  // and its name in package.cpp
+//   const LogicRegistryRecord kKillSwitch = LogicRegistryRecord::Of<KillSwitch>();  // and its name in
+//   package.cpp
 //
 // In its functions: Get<I>() for what it requires or uses, Find<I>() for what may be missing, Subscribe<E>(),
 // Fire(&IKillSwitchEvents::OnBlocked, true), TUVA_TRACE(tracer(), 700) << ...
@@ -134,7 +135,7 @@ struct Events<TypeList<E...>> {
 }  // namespace detail
 
 // What the container knows of a logic before it exists.
-struct LogicRecord {
+struct LogicRegistryRecord {
     tuva::ClassId clsid;
     const char* name;
     bool managedByHost;
@@ -144,7 +145,7 @@ struct LogicRecord {
     tuva::InterfacePtr<ILogic> (*create)(LogicBase::Context context);
 
     template <class L>
-    static constexpr LogicRecord Of() {
+    static constexpr LogicRegistryRecord Of() {
         return {L::kClassId,
                 L::kName,
                 L::kManagedByHost,

@@ -4,10 +4,10 @@
 #include <span>
 #include <vector>
 
-#include "tuva/host_services.h"
-#include "tuva/library.h"
+#include "tuva/host/host_services.h"
+#include "tuva/host/serialization.h"
 #include "tuva/module.h"
-#include "tuva/serialization.h"
+#include "tuva/windows/library.h"
 
 namespace product_platform {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "tuva/string.h"
-#include "tuva/sync.h"
+#include "tuva/windows/sync.h"
 
 namespace product_platform {
 

@@ -2,8 +2,8 @@
 //
 //   // package.cpp of the folder "news"
 //   namespace bl::news {
-//   extern const LogicRecord kNewsNotifications, kNewsFilter;
-//   constexpr const LogicRecord* kLogics[] = {&kNewsNotifications, &kNewsFilter};
+//   extern const LogicRegistryRecord kNewsNotifications, kNewsFilter;
+//   constexpr const LogicRegistryRecord* kLogics[] = {&kNewsNotifications, &kNewsFilter};
 //   extern const ServiceObject kNewsArchive;  // = ServiceObject::Of<NewsArchive>(), in its own source
 //   const ServiceObject kObjects[] = {kNewsArchive};
 //   extern const Package kPackage{kLogics, kObjects};
@@ -38,7 +38,7 @@ struct ServiceObject {
 };
 
 struct Package {
-    std::span<const LogicRecord* const> logics;
+    std::span<const LogicRegistryRecord* const> logics;
     std::span<const ServiceObject> objects;
     std::span<const ost::ClassRegistration> classes = {};  // of the older framework
 };

@@ -2,7 +2,7 @@
 // and a name. They reach them through PersistentParam.
 #pragma once
 
-#include "tuva/storage.h"
+#include "tuva/host/storage.h"
 
 namespace product_platform {
 

@@ -1,7 +1,7 @@
 // Structures as bytes for requests, and as text for traces.
 #pragma once
 
-#include "tuva/serialization.h"
+#include "tuva/host/serialization.h"
 #include "tuva/service_locator.h"
 
 namespace product_platform {

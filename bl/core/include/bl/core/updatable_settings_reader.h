@@ -6,8 +6,8 @@
 
 #include <optional>
 
+#include "tuva/host/storage.h"
 #include "tuva/service_locator.h"
-#include "tuva/storage.h"
 
 namespace product_platform {
 

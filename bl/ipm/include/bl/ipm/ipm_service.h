@@ -3,7 +3,7 @@
 
 #include "tuva/events.h"
 #include "tuva/guid.h"
-#include "tuva/locale.h"
+#include "tuva/host/locale.h"
 #include "tuva/structure.h"
 
 namespace ipm {

@@ -1,8 +1,8 @@
 // Requests to connect and to disconnect the VPN, and what is known of its connection.
 #pragma once
 
+#include "tuva/host/vpn_service.h"
 #include "tuva/trace.h"
-#include "tuva/vpn_service.h"
 
 namespace vesp {
 

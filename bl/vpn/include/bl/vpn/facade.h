@@ -2,7 +2,7 @@
 #pragma once
 
 #include "tuva/events.h"
-#include "tuva/vpn_service.h"
+#include "tuva/host/vpn_service.h"
 
 namespace vpn_client_facade {
 

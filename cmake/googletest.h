@@ -1,0 +1,7 @@
+// Precompiled for every test.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "standard.h"

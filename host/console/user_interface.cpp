@@ -1,0 +1,201 @@
+#include "user_interface.h"
+
+#include <future>
+#include <stdexcept>
+
+#include "balloons.h"
+#include "bl/notifications/ui_sessions.h"
+#include "host/process/require.h"
+#include "ostrel/records/profile.h"
+#include "tuva/windows/sessions.h"
+#include "tuva/windows/sync.h"
+#include "winapi/machine.h"
+#include "winapi/machine/accounts.h"
+#include "winapi/machine/processes.h"
+
+namespace host {
+namespace {
+
+using product_platform::IUiServiceLocatorProvider;
+using product_platform::UiSessionId;
+using tuva::result_t;
+
+constexpr char16_t kProgram[] = u"%ProductRoot%\\%GuiController%";
+
+// Calls of other processes are served on threads of the service.
+void InService(const std::function<void()>& action) {
+    std::async(std::launch::async, action).get();
+}
+
+class TaskEvents final : public tuva::Implements<ost::IOstrelMessageHandler> {
+public:
+    explicit TaskEvents(std::function<void(std::string_view)> tell) : tell_(std::move(tell)) {}
+
+    result_t HandleMessage(ost::MessageClass, ost::MessageId id, std::int64_t, ost::Blob& parameter,
+                           bool&) override {
+        ost::SerializablePtr record;
+        if (id == ost::kProfileStateChanged) ost::GetFromBlob(parameter, record);
+        if (const auto* const task = record.As<ost::cProfile>())
+            tell_("Task " + ost::ToUtf8(task->name) + ": " + std::string(Describe(task->state)));
+        return tuva::sOk;
+    }
+
+private:
+    const std::function<void(std::string_view)> tell_;
+};
+
+}  // namespace
+
+std::string_view Describe(ost::TaskState state) {
+    switch (state) {
+        case ost::TaskState::NeverRun:
+            return "has not run yet";
+        case ost::TaskState::Starting:
+            return "starts";
+        case ost::TaskState::Running:
+            return "runs";
+        case ost::TaskState::Stopped:
+            return "stopped";
+        case ost::TaskState::Completed:
+            return "completed";
+        case ost::TaskState::Failed:
+            return "failed";
+    }
+    return "unknown";
+}
+
+struct UserInterface::Connection {
+    winapi::DWORD process;
+    UiSessionId session;
+    tuva::InterfacePtr<ost::IOstrelTmFacade> facade;
+    tuva::windows::Event leave;
+    std::shared_ptr<void> balloons;
+};
+
+UserInterface::UserInterface(Host& host, std::function<void(std::string_view)> tell,
+                             std::function<void(std::string_view)> show)
+    : host_(host), tell_(std::move(tell)), show_(std::move(show)) {
+    tuva::string16_t program;
+    Require(host.environment->ExpandEnvironmentVars(kProgram, program), "the product isn't installed");
+    winapi::Machine::Current().processes().AddProgram(
+        program, [this](const winapi::Program& started) { return Main(started); });
+}
+
+// --- The process --------------------------------------------------------------------------------------
+
+std::uint32_t UserInterface::Main(const winapi::Program& program) {
+    std::shared_ptr<Connection> connection;
+    try {
+        InService([&] { connection = Connect(program); });
+    } catch (const std::exception& error) {
+        std::scoped_lock lock(mutex_);
+        refusal_ = error.what();
+        changed_.notify_all();
+        return 1;
+    }
+    // The service notices the end of the process, whatever ends it.
+    const std::shared_ptr<void> end(nullptr, [&](void*) { InService([&] { Disconnect(connection); }); });
+    std::ignore = connection->leave.Wait();
+    return 0;
+}
+
+std::shared_ptr<UserInterface::Connection> UserInterface::Connect(const winapi::Program& program) {
+    const std::shared_ptr<Connection> connection(
+        new Connection{program.id, product_platform::MakeUiSessionId(program.session, program.id)});
+    Require(connection->leave.Create(true), "the user interface did not start");
+    const auto factory = tuva::TryGet<ost::IOstrelTmUiFacadeFactory>(*host_.locator);
+    if (!factory) throw std::runtime_error("the product serves no user interfaces");
+
+    const winapi::ScopedRpcCall call(program.id);
+    auto& facade = connection->facade;
+    Require(factory->CreateTmFacade(program.id, facade), "the product refused the user interface");
+    constexpr ost::TmMessageSubscription kTaskEvents{true, ost::MessageClass::Profiles};
+    const auto events = tuva::Make<TaskEvents>(tell_);
+    Require(facade->RegisterTmMessageHandlers({&kTaskEvents, 1}, events.get()), "no events of the tasks");
+    // Who hears of this user interface finds its services.
+    if (const auto registry = tuva::TryGet<IUiServiceLocatorProvider>(*host_.locator))
+        std::ignore = registry->Register(connection->session, services.get());
+    Require(facade->RegisterClient(), "the product does not know the user interface");
+    connection->balloons = ShowBalloons(*host_.locator, connection->session, show_);
+
+    std::scoped_lock lock(mutex_);
+    connection_ = connection;
+    changed_.notify_all();
+    return connection;
+}
+
+void UserInterface::Disconnect(const std::shared_ptr<Connection>& ended) {
+    if (const auto registry = tuva::TryGet<IUiServiceLocatorProvider>(*host_.locator))
+        std::ignore = registry->Unregister(ended->session);
+    ended->balloons.reset();
+    ended->facade.reset();
+    std::scoped_lock lock(mutex_);
+    if (connection_ == ended) connection_.reset();  // the next one may have been faster
+    changed_.notify_all();
+}
+
+// --- Its user -----------------------------------------------------------------------------------------
+
+std::shared_ptr<UserInterface::Connection> UserInterface::connection() const {
+    std::scoped_lock lock(mutex_);
+    return connection_;
+}
+
+void UserInterface::AwaitStart() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return connection_ || !refusal_.empty(); });
+    if (!connection_) throw std::runtime_error(std::exchange(refusal_, {}));
+}
+
+void UserInterface::AwaitEnd(const std::shared_ptr<Connection>& ended) {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return connection_ != ended; });
+}
+
+void UserInterface::Start() {
+    if (IsRunning()) throw std::runtime_error("the user interface runs already");
+    tuva::string16_t program;
+    std::ignore = host_.environment->ExpandEnvironmentVars(kProgram, program);
+    {
+        std::scoped_lock lock(mutex_);
+        refusal_.clear();  // of one that the product started
+    }
+    tuva::windows::AccessToken user;
+    Require(tuva::windows::GetSessionUserToken(winapi::Machine::Current().accounts().Console(), user),
+            "nobody is logged on");
+    const winapi::STARTUPINFOW startup{.cb = sizeof(startup)};
+    winapi::PROCESS_INFORMATION process;
+    if (!winapi::CreateProcessAsUserW(user.get(), program.c_str(), nullptr, nullptr, nullptr, winapi::FALSE,
+                                      0, nullptr, nullptr, &startup, &process))
+        Require(tuva::windows::ResultCodeFromLastError(), "the user interface did not start");
+    const tuva::windows::Handle handles[] = {tuva::windows::Handle(process.hProcess),
+                                             tuva::windows::Handle(process.hThread)};
+    AwaitStart();
+}
+
+void UserInterface::Leave() {
+    const auto running = connection();
+    if (!running) return;
+    std::ignore = running->facade->UnregisterClient();
+    std::ignore = running->leave.Set();
+    AwaitEnd(running);
+}
+
+void UserInterface::Crash() {
+    const auto running = connection();
+    if (!running) throw std::runtime_error("the user interface doesn't run");
+    auto& processes = winapi::Machine::Current().processes();
+    const std::size_t launches = processes.Launches().size();
+    processes.End(running->process, 1);
+    AwaitEnd(running);
+    if (processes.Launches().size() > launches) AwaitStart();
+}
+
+void UserInterface::Call(const std::function<void(ost::IOstrelTmFacade&)>& calls) const {
+    const auto running = connection();
+    if (!running) throw std::runtime_error("this needs the user interface; \"ui on\" starts it");
+    const winapi::ScopedRpcCall call(running->process);
+    calls(*running->facade);
+}
+
+}  // namespace host

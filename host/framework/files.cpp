@@ -1,0 +1,45 @@
+#include "host/framework/files.h"
+
+#include "tuva/windows/file.h"
+#include "tuva/windows/filesystem.h"
+
+namespace host {
+
+using namespace tuva;
+using namespace tuva::filesystem;
+
+namespace {
+
+void MakeFolders(const string16_t& path) {
+    for (std::size_t end = path.find(u'\\'); end != string16_t::npos; end = path.find(u'\\', end + 1))
+        winapi::CreateDirectoryW(path.substr(0, end).c_str(), nullptr);
+}
+
+}  // namespace
+
+result_t LoadFile(const string16_t& path, string8_t& content) {
+    InterfacePtr<IIO> file;
+    const result_t result = File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file);
+    return Succeeded(result) ? ReadAll(*file, content) : result;
+}
+
+result_t SaveFile(const string16_t& path, std::string_view content) {
+    const string16_t fresh = path + u".new";
+    InterfacePtr<IIO> file;
+    result_t result = File::Open(fresh, kWrite, Disposition::CreateAlways, file);
+    if (result == ePathNotFound) {
+        MakeFolders(path);
+        result = File::Open(fresh, kWrite, Disposition::CreateAlways, file);
+    }
+    if (Succeeded(result)) result = WriteAll(*file, content);
+    file.reset();
+    return Succeeded(result) ? ReplaceFile(fresh, path) : result;
+}
+
+result_t ReplaceFile(const string16_t& from, const string16_t& to) {
+    return winapi::MoveFileExW(from.c_str(), to.c_str(), winapi::MOVEFILE_REPLACE_EXISTING)
+               ? sOk
+               : windows::ResultCodeFromLastError();
+}
+
+}  // namespace host

@@ -1,0 +1,16 @@
+// Registry keys as storages: a node is a key, a value a registry value, and everything is written at once.
+#pragma once
+
+#include "tuva/host/storage.h"
+
+namespace host {
+
+class RegistryStorageFactory final
+    : public tuva::Implements<tuva::IRegistryStorageFactory, tuva::IRegistryPathAccess> {
+public:
+    tuva::result_t CreateRegistryStorage(std::string_view path, tuva::InterfacePtr<tuva::IStorage>& node,
+                                         bool create) override;
+    tuva::result_t OpenKey(std::u16string_view path, tuva::InterfacePtr<tuva::IStorage>& key) override;
+};
+
+}  // namespace host

@@ -1,0 +1,108 @@
+// What the host tells the module of the machine it runs on.
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "host/framework/tracer.h"
+#include "tuva/host/host_services.h"
+#include "tuva/host/restart_control.h"
+#include "tuva/host/storage.h"
+#include "tuva/host/system_services.h"
+
+namespace host {
+
+class SystemInfoProvider final : public tuva::Implements<tuva::ISystemInfoProvider> {
+public:
+    // Remembers there which Windows it was at the last start.
+    explicit SystemInfoProvider(tuva::IStorage& storage);
+
+    tuva::result_t GetDiagnosticMode(std::uint32_t& mode) override;
+    tuva::result_t GetActiveSessions(tuva::vector_t<tuva::ActiveSessionInfo>& sessions) override;
+    tuva::result_t IsOsVerChanged(bool& changed) override;
+    tuva::result_t GetOsBitness(std::uint32_t& bitness, bool& is64) override;
+    tuva::result_t IsOsBuildChanged(bool& changed) override;
+    tuva::result_t GetOsEdition(std::uint32_t& edition, std::uint32_t& editionEx) override;
+    tuva::result_t GetAdditionalSystemId(tuva::string16_t& id) override;
+
+    void SetDiagnosticMode(std::uint32_t mode) { diagnosticMode_ = mode; }
+    void SetAdditionalSystemId(std::u16string_view id);
+
+private:
+    bool versionChanged_ = false;
+    bool buildChanged_ = false;
+    std::atomic<std::uint32_t> diagnosticMode_ = 0;
+    std::mutex mutex_;
+    std::optional<tuva::string16_t> additionalSystemId_;
+};
+
+// The service's place among the services of Windows.
+class ServiceControl final : public tuva::Implements<tuva::IServiceControl, tuva::IRestartControl> {
+public:
+    enum class AfterStop { Nothing, Restart, Reboot };
+
+    // `onStopRequest` is called on the thread that asks, and must not stop the product there.
+    explicit ServiceControl(std::u16string_view service, std::function<void()> onStopRequest = {});
+
+    tuva::result_t SetAutoStartMode(bool automatic) override;
+    tuva::result_t GetRunMode(std::uint32_t& mode) override;
+    tuva::result_t ReportStopPending() override;
+    tuva::result_t StopService() override;
+    tuva::result_t RestartService() override;
+    tuva::result_t RebootOs() override;
+
+    void SetRunMode(std::uint32_t mode) { runMode_ = mode; }
+    // Returns once the product has called StopService.
+    void AwaitStopRequest() const { stopRequested_.wait(false); }
+    AfterStop afterStop() const { return afterStop_; }  // for who runs the service
+
+private:
+    void Update() const;
+
+    const std::u16string service_;
+    const std::function<void()> onStopRequest_;
+    std::atomic<std::uint32_t> runMode_ = 0;
+    std::atomic<bool> automatic_ = true;
+    std::atomic<bool> stopping_ = false;
+    std::atomic<bool> stopRequested_ = false;
+    std::atomic<AfterStop> afterStop_ = AfterStop::Nothing;
+};
+
+// Channel 1 decides what reaches the trace file.
+class TraceControl final : public tuva::Implements<tuva::ITraceControl> {
+public:
+    TraceControl(tuva::InterfacePtr<Tracer> tracer, std::function<void()> onEnabled);
+
+    tuva::result_t EnableChannel(std::uint32_t channel, std::uint32_t level) override;
+    tuva::result_t DisableChannel(std::uint32_t channel) override;
+    tuva::result_t GetChannelState(std::uint32_t channel, std::uint32_t& level, bool& enabled) override;
+    tuva::result_t FlushTraces() override;
+
+private:
+    const tuva::InterfacePtr<Tracer> tracer_;
+    const std::function<void()> onEnabled_;
+    std::mutex mutex_;
+    std::map<std::uint32_t, std::uint32_t> levels_;  // of the channels that are on
+};
+
+// Watches registry keys with one thread for all of them.
+class RegistryChangeNotifier final : public tuva::Implements<tuva::IRegistryChangeNotifier> {
+public:
+    RegistryChangeNotifier();
+    ~RegistryChangeNotifier() override;
+
+    tuva::result_t Watch(tuva::InterfacePtr<tuva::IRegistryWatch>& watch, winapi::HKEY key, bool subtree,
+                         std::uint32_t filter, std::function<void()> callback) override;
+    tuva::result_t Unwatch(tuva::IRegistryWatch* watch) override;
+
+private:
+    class Registration;
+    struct Worker;
+
+    const std::shared_ptr<Worker> worker_;
+};
+
+}  // namespace host

@@ -1,0 +1,255 @@
+#include "host/framework/service_manager.h"
+
+#include <algorithm>
+
+#include "host/framework/module_objects.h"
+#include "tuva/text.h"
+
+namespace host {
+namespace {
+
+using tuva::any_struct_t;
+using tuva::ClassId;
+using tuva::result_t;
+
+constexpr char kSettings[] = "Settings";
+constexpr char kRevision[] = "Revision";
+constexpr char kFlags[] = "Flags";
+
+}  // namespace
+
+ServiceManager::ServiceManager(tuva::InterfacePtr<tuva::IStorage> storage,
+                               tuva::InterfacePtr<tuva::ISerializerFactory> serializers)
+    : storage_(std::move(storage)), serializers_(std::move(serializers)) {}
+
+void ServiceManager::Define(ServiceDefinition definition) {
+    std::scoped_lock lock(mutex_);
+    Service& service = services_[definition.clsid];
+    service.definition = std::move(definition);
+    Load(service);
+}
+
+ServiceManager::Service* ServiceManager::Find(ClassId clsid) {
+    std::scoped_lock lock(mutex_);
+    const auto service = services_.find(clsid);
+    return service == services_.end() ? nullptr : &service->second;
+}
+
+ServiceManager::Service* ServiceManager::Find(std::u16string_view name) {
+    std::scoped_lock lock(mutex_);
+    for (auto& [clsid, service] : services_)
+        if (service.definition.name == name) return &service;
+    return nullptr;
+}
+
+tuva::InterfacePtr<tuva::IStorage> ServiceManager::NodeOf(const Service& service) {
+    tuva::InterfacePtr<tuva::IStorage> node;
+    tuva::Check(storage_->AppendNode(tuva::text::Utf16ToUtf8(service.definition.name), node));
+    return node;
+}
+
+void ServiceManager::Load(Service& service) {
+    if (!service.definition.defaults) return;
+    const auto node = NodeOf(service);
+    tuva::variant_t::Bytes bytes;
+    auto stored = tuva::variant_t::Ref(bytes), revision = tuva::variant_t::Ref(service.revision);
+    if (tuva::Failed(node->GetValue(kSettings, stored)) || tuva::Failed(node->GetValue(kRevision, revision)))
+        return;
+    // What can't be read counts as never stored; the next change writes it anew.
+    tuva::InterfacePtr<tuva::IBufferSerializer> serializer;
+    tuva::Check(serializers_->CreateSerializer(serializer));
+    tuva::IBufferSerializer::Error error;
+    any_struct_t record = service.definition.defaults;
+    if (tuva::Succeeded(serializer->Deserialize(record, bytes, error))) service.stored = std::move(record);
+}
+
+any_struct_t ServiceManager::Current(Service& service) {
+    std::scoped_lock lock(mutex_);
+    return service.stored ? service.stored : service.definition.defaults;
+}
+
+// The caller holds the service's own lock.
+result_t ServiceManager::Store(Service& service, const any_struct_t& settings) {
+    if (!service.definition.defaults) return tuva::eServiceHasNoSettings;
+    if (settings.GetSerId() != service.definition.defaults.GetSerId()) return tuva::eWrongServiceSettings;
+    if (Equal(Current(service).view(), settings.view())) return tuva::sOk;
+
+    tuva::InterfacePtr<tuva::IBufferSerializer> serializer;
+    tuva::Check(serializers_->CreateSerializer(serializer));
+    tuva::IBufferSerializer::Error error;
+    tuva::variant_t::Bytes bytes;
+    if (const result_t result = serializer->Serialize(settings.view(), bytes, error); tuva::Failed(result))
+        return result;
+    std::scoped_lock lock(mutex_);
+    const auto node = NodeOf(service);
+    const std::uint32_t revision = service.revision + 1;
+    tuva::Check(node->SetValue(kSettings, bytes));
+    tuva::Check(node->SetValue(kRevision, revision));
+    tuva::Check(storage_->Flush());
+    service.stored = settings;
+    service.revision = revision;
+    service.untold.push_back({revision, settings});
+    return tuva::sOk;
+}
+
+result_t ServiceManager::Update(Service& service, const std::function<result_t()>& change) {
+    std::unique_lock update(service.updates);
+    const result_t result = tuva::Guarded(tuva::ModuleTracer(), change);
+    update.unlock();
+    Tell(service);
+    return result;
+}
+
+// Changes are told in their order and outside every lock: who finds somebody telling leaves his to that one.
+void ServiceManager::Tell(Service& service) {
+    std::unique_lock lock(mutex_);
+    if (std::exchange(service.telling, true)) return;
+    while (!service.untold.empty()) {
+        const Change change = std::move(service.untold.front());
+        service.untold.pop_front();
+        lock.unlock();
+        const ServiceDefinition& definition = service.definition;
+        if (definition.deliver)
+            std::ignore = tuva::Guarded(tuva::ModuleTracer(), [&] { definition.deliver(change.settings); });
+        changes_.Fire(&tuva::ISettingsChangedEvent::OnSettingsChanged, definition.clsid, change.revision,
+                      change.settings);
+        service.subscribers.Fire(&tuva::ISettingsChangedEvent::OnServiceSettingsChanged,
+                                 std::u16string_view(definition.name));
+        lock.lock();
+    }
+    service.telling = false;
+}
+
+any_struct_t ServiceManager::GetStartSettings(std::u16string_view name) {
+    Service* const service = Find(name);
+    if (!service) return {};
+    any_struct_t settings = Current(*service);
+    if (settings) starts_.Fire(&tuva::IServiceSettingsEvents::CustomizeServiceSettings, name, settings);
+    return settings;
+}
+
+result_t ServiceManager::GetServiceSettings(std::u16string_view name, any_struct_t& settings) {
+    Service* const service = Find(name);
+    if (!service) return tuva::eNotFound;
+    settings = Current(*service);
+    return settings ? tuva::sOk : tuva::eServiceHasNoSettings;
+}
+
+result_t ServiceManager::SetServiceSettings(std::u16string_view name, const any_struct_t& settings) {
+    Service* const service = Find(name);
+    if (!service) return tuva::eNotFound;
+    if (service->definition.constant) return tuva::eServiceIsConstant;
+    return Update(*service, [&] { return Store(*service, settings); });
+}
+
+result_t ServiceManager::GetServiceList(tuva::InterfaceId iid, tuva::vector_t<tuva::string16_t>& names) {
+    std::scoped_lock lock(mutex_);
+    names.clear();
+    for (const auto& [clsid, service] : services_)
+        if (iid == tuva::InterfaceId{} || ClassServing(iid) == clsid)
+            names.emplace_back(service.definition.name);
+    return tuva::sOk;
+}
+
+result_t ServiceManager::GetServiceSettings2(ClassId clsid, any_struct_t& settings, std::uint32_t& revision) {
+    Service* const service = Find(clsid);
+    if (!service) return tuva::eNotFound;
+    std::scoped_lock lock(mutex_);
+    revision = service->revision;
+    if (settings && settings.GetSerId() != service->definition.defaults.GetSerId())
+        return tuva::eWrongServiceSettings;
+    if (service->stored) settings = service->stored;
+    return tuva::sOk;
+}
+
+result_t ServiceManager::UpdateServiceSettings(ClassId clsid, std::uint32_t,
+                                               tuva::ISettingsModifier* modifier, std::uint32_t& revision) {
+    if (!modifier) return tuva::eInvalidArgument;
+    Service* const service = Find(clsid);
+    if (!service) return tuva::eNotFound;
+    return Update(*service, [&] {
+        if (!service->definition.defaults) return tuva::eServiceHasNoSettings;
+        any_struct_t settings = Current(*service);
+        const result_t modified = modifier->Modify(settings);
+        if (modified != tuva::sOk) return modified;
+        const result_t result = Store(*service, settings);
+        revision = service->revision;
+        return result;
+    });
+}
+
+result_t ServiceManager::TryUpdateServiceSettings(ClassId clsid, std::uint32_t, const any_struct_t& settings,
+                                                  std::uint32_t revision) {
+    Service* const service = Find(clsid);
+    if (!service) return tuva::eNotFound;
+    return Update(*service, [&] {
+        return revision == service->revision ? Store(*service, settings) : tuva::eNotMatched;
+    });
+}
+
+result_t ServiceManager::GetServiceConfig(std::u16string_view name, any_struct_t& defaults) {
+    Service* const service = Find(name);
+    if (!service) return tuva::eNotFound;
+    if (!service->definition.defaults) return tuva::eServiceHasNoSettings;
+    defaults = service->definition.defaults;
+    return tuva::sOk;
+}
+
+result_t ServiceManager::FlushSettings() {
+    return storage_->Flush();
+}
+
+result_t ServiceManager::Unsubscribe(tuva::ISettingsChangedEvent* sink) {
+    result_t result = changes_.Unsubscribe(sink);
+    std::vector<Service*> all;  // a sink may go with its subscription: not under the lock
+    {
+        std::scoped_lock lock(mutex_);
+        for (auto& [clsid, service] : services_) all.push_back(&service);
+    }
+    for (Service* service : all)
+        if (result == tuva::eNotFound) result = service->subscribers.Unsubscribe(sink);
+    return result;
+}
+
+result_t ServiceManager::SubscribeToService(std::u16string_view name, tuva::ISettingsChangedEvent* sink) {
+    Service* const service = Find(name);
+    return service ? service->subscribers.Subscribe(sink) : tuva::eNotFound;
+}
+
+// Flags for services, stored all at once.
+class ServiceManager::Transaction final : public tuva::Implements<tuva::ISettingsTransaction> {
+public:
+    explicit Transaction(tuva::InterfacePtr<tuva::IStorage> storage) : storage_(std::move(storage)) {}
+
+    result_t SetFlags(std::uint32_t serviceKey, const tuva::vector_t<tuva::ServiceFlag>& flags) override {
+        flags_[serviceKey] = flags;
+        return tuva::sOk;
+    }
+
+    result_t Commit() override {
+        return tuva::Guarded(tuva::ModuleTracer(), [&] {
+            tuva::InterfacePtr<tuva::IStorage> all;
+            tuva::Check(storage_->AppendNode(kFlags, all));
+            for (const auto& [key, flags] : flags_) {
+                const auto name = tuva::ToString(key, {.width = 8, .base = 16, .fill = '0'});
+                tuva::InterfacePtr<tuva::IStorage> node;
+                std::ignore = all->RemoveNode(name);
+                tuva::Check(all->AppendNode(name, node));
+                for (const tuva::ServiceFlag& flag : flags)
+                    tuva::Check(node->SetValue(tuva::text::Utf16ToUtf8(flag.name), flag.value));
+            }
+            return storage_->Flush();
+        });
+    }
+
+private:
+    const tuva::InterfacePtr<tuva::IStorage> storage_;
+    std::map<std::uint32_t, tuva::vector_t<tuva::ServiceFlag>> flags_;
+};
+
+result_t ServiceManager::CreateTransaction(tuva::InterfacePtr<tuva::ISettingsTransaction>& transaction) {
+    transaction = tuva::Make<Transaction>(storage_);
+    return tuva::sOk;
+}
+
+}  // namespace host

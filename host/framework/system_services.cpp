@@ -1,0 +1,181 @@
+#include "host/framework/system_services.h"
+
+#include "tuva/windows/system.h"
+#include "winapi/machine.h"
+#include "winapi/machine/accounts.h"
+#include "winapi/machine/services.h"
+#include "winapi/system.h"
+
+namespace host {
+namespace {
+
+using tuva::result_t;
+
+// Whether a value differs from the one of the last start; it is remembered for the next.
+bool Changed(tuva::IStorage& storage, std::string_view name, std::uint32_t now) {
+    std::uint32_t before = now;
+    auto stored = tuva::variant_t::Ref(before);
+    std::ignore = storage.GetValue(name, stored);
+    std::ignore = storage.SetValue(name, now);
+    return before != now;
+}
+
+}  // namespace
+
+SystemInfoProvider::SystemInfoProvider(tuva::IStorage& storage) {
+    tuva::system::OsVersion version;
+    std::ignore = tuva::system::GetOsVersion(version);
+    versionChanged_ = Changed(storage, "OsVersion", (version.major << 16) | version.minor);
+    buildChanged_ = Changed(storage, "OsBuild", version.build);
+    std::ignore = storage.Flush();
+}
+
+result_t SystemInfoProvider::GetDiagnosticMode(std::uint32_t& mode) {
+    mode = diagnosticMode_;
+    return tuva::sOk;
+}
+
+result_t SystemInfoProvider::GetActiveSessions(tuva::vector_t<tuva::ActiveSessionInfo>& sessions) {
+    sessions.clear();
+    for (const auto& [id, session] : winapi::Machine::Current().accounts().Sessions())
+        sessions.push_back({id, true, tuva::DateTime(session.logonTime)});
+    return tuva::sOk;
+}
+
+result_t SystemInfoProvider::IsOsVerChanged(bool& changed) {
+    changed = versionChanged_;
+    return tuva::sOk;
+}
+
+result_t SystemInfoProvider::IsOsBuildChanged(bool& changed) {
+    changed = buildChanged_;
+    return tuva::sOk;
+}
+
+result_t SystemInfoProvider::GetOsBitness(std::uint32_t& bitness, bool& is64) {
+    winapi::SYSTEM_INFO info;
+    winapi::GetNativeSystemInfo(&info);
+    is64 = info.wProcessorArchitecture != winapi::PROCESSOR_ARCHITECTURE_INTEL;
+    bitness = is64 ? 64 : 32;
+    return tuva::sOk;
+}
+
+result_t SystemInfoProvider::GetOsEdition(std::uint32_t& edition, std::uint32_t& editionEx) {
+    tuva::system::OsVersion version;
+    if (const result_t result = tuva::system::GetOsVersion(version); tuva::Failed(result)) return result;
+    winapi::DWORD product = 0;
+    if (!winapi::GetProductInfo(version.major, version.minor, version.servicePack, 0, &product))
+        return tuva::windows::ResultCodeFromLastError();
+    edition = product;
+    editionEx = 0;
+    return tuva::sOk;
+}
+
+result_t SystemInfoProvider::GetAdditionalSystemId(tuva::string16_t& id) {
+    std::scoped_lock lock(mutex_);
+    if (!additionalSystemId_) return tuva::eNotFound;
+    id = *additionalSystemId_;
+    return tuva::sOk;
+}
+
+void SystemInfoProvider::SetAdditionalSystemId(std::u16string_view id) {
+    std::scoped_lock lock(mutex_);
+    additionalSystemId_ = id;
+}
+
+ServiceControl::ServiceControl(std::u16string_view service, std::function<void()> onStopRequest)
+    : service_(service), onStopRequest_(std::move(onStopRequest)) {
+    Update();
+}
+
+void ServiceControl::Update() const {
+    winapi::Machine::Current().services().Add(
+        {.name = service_,
+         .state = stopping_ ? winapi::SERVICE_STOP_PENDING : winapi::SERVICE_RUNNING,
+         .startType = automatic_ ? winapi::SERVICE_AUTO_START : winapi::SERVICE_DEMAND_START});
+}
+
+result_t ServiceControl::SetAutoStartMode(bool automatic) {
+    automatic_ = automatic;
+    Update();
+    return tuva::sOk;
+}
+
+result_t ServiceControl::GetRunMode(std::uint32_t& mode) {
+    mode = runMode_;
+    return tuva::sOk;
+}
+
+result_t ServiceControl::ReportStopPending() {
+    stopping_ = true;
+    Update();
+    return tuva::sOk;
+}
+
+result_t ServiceControl::RestartService() {
+    AfterStop nothing = AfterStop::Nothing;
+    afterStop_.compare_exchange_strong(nothing, AfterStop::Restart);  // a reboot includes it
+    return StopService();
+}
+
+result_t ServiceControl::RebootOs() {
+    afterStop_ = AfterStop::Reboot;
+    return StopService();
+}
+
+result_t ServiceControl::StopService() {
+    stopRequested_ = true;
+    stopRequested_.notify_all();
+    if (onStopRequest_) onStopRequest_();
+    return tuva::sOk;
+}
+
+namespace {
+
+constexpr std::uint32_t kMainChannel = 1, kLastChannel = 4;
+
+bool IsChannel(std::uint32_t channel) {
+    return channel >= kMainChannel && channel <= kLastChannel;
+}
+
+}  // namespace
+
+TraceControl::TraceControl(tuva::InterfacePtr<Tracer> tracer, std::function<void()> onEnabled)
+    : tracer_(std::move(tracer)), onEnabled_(std::move(onEnabled)) {
+    if (tracer_->level() != 0) levels_[kMainChannel] = tracer_->level();
+}
+
+result_t TraceControl::EnableChannel(std::uint32_t channel, std::uint32_t level) {
+    if (!IsChannel(channel)) return tuva::eInvalidArgument;
+    std::unique_lock lock(mutex_);
+    const bool turnedOn = levels_.insert_or_assign(channel, level).second;
+    if (channel != kMainChannel) return tuva::sOk;
+    tracer_->SetLevel(level);
+    lock.unlock();
+    if (turnedOn) onEnabled_();
+    return tuva::sOk;
+}
+
+result_t TraceControl::DisableChannel(std::uint32_t channel) {
+    if (!IsChannel(channel)) return tuva::eInvalidArgument;
+    std::scoped_lock lock(mutex_);
+    levels_.erase(channel);
+    if (channel == kMainChannel) tracer_->SetLevel(0);
+    return tuva::sOk;
+}
+
+result_t TraceControl::GetChannelState(std::uint32_t channel, std::uint32_t& level, bool& enabled) {
+    if (!IsChannel(channel)) return tuva::eInvalidArgument;
+    std::scoped_lock lock(mutex_);
+    const auto known = levels_.find(channel);
+    enabled = known != levels_.end();
+    level = enabled ? known->second : 0;
+    return tuva::sOk;
+}
+
+result_t TraceControl::FlushTraces() {
+    tracer_->Flush();
+    return tuva::sOk;
+}
+
+}  // namespace host

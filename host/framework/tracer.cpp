@@ -1,0 +1,63 @@
+#include "host/framework/tracer.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "tuva/datetime.h"
+#include "winapi/sync.h"
+
+namespace host {
+namespace {
+
+// In front of every record's text.
+struct Head {
+    std::uint32_t level;
+};
+
+}  // namespace
+
+Tracer::Tracer(const std::filesystem::path& file, std::uint32_t level) : file_(file), level_(level) {}
+
+tuva::result_t Tracer::AcquireRecordBuffer(std::uint32_t level, tuva::trace::TraceRecord* record,
+                                           std::uint32_t size) {
+    const bool grows = level == tuva::trace::kGrow;
+    if (!record) return tuva::eInvalidArgument;
+    if (!grows && level > level_) return tuva::eNotSupported;
+    if (size > 0x7FFFFFFF) return tuva::eInvalidSize;
+    char* const old = grows && record->buffer ? record->buffer - sizeof(Head) : nullptr;
+    char* const memory = static_cast<char*>(std::realloc(old, size + sizeof(Head)));
+    if (!memory) return tuva::eOutOfMemory;
+    if (!grows) std::memcpy(memory, &level, sizeof(level));
+    record->buffer = memory + sizeof(Head);
+    return tuva::sOk;
+}
+
+tuva::result_t Tracer::CommitRecord(char* buffer, std::uint32_t length) {
+    if (!buffer) return tuva::eInvalidArgument;
+    char* const memory = buffer - sizeof(Head);
+    Head head;
+    std::memcpy(&head, memory, sizeof(head));
+    char prefix[64];
+    const auto now = tuva::datetime::ToSystemTime(tuva::DateTime::Now());
+    std::snprintf(prefix, sizeof(prefix), "%04u-%02u-%02u %02u:%02u:%02u.%03u %3u %4u ", now.wYear,
+                  now.wMonth, now.wDay, now.wHour, now.wMinute, now.wSecond, now.wMilliseconds, head.level,
+                  winapi::GetCurrentThreadId());
+    {
+        std::scoped_lock lock(mutex_);
+        if (!out_.is_open()) out_.open(file_, std::ios::app | std::ios::binary);
+        out_ << prefix;
+        out_.write(buffer, length);
+        out_ << '\n';
+        out_.flush();  // people watch the file, and any line may be the last before a crash
+    }
+    std::free(memory);
+    return tuva::sOk;
+}
+
+void Tracer::Flush() {
+    std::scoped_lock lock(mutex_);
+    out_.flush();
+}
+
+}  // namespace host

@@ -1,0 +1,84 @@
+// The service process: its services, the older framework, and the product that runs on them.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+
+#include "host/framework/environment.h"
+#include "host/framework/events.h"
+#include "host/framework/persistent_storage.h"
+#include "host/framework/service_locator.h"
+#include "host/framework/service_manager.h"
+#include "host/framework/system_services.h"
+#include "host/framework/timer.h"
+#include "host/framework/tracer.h"
+#include "host/ostrel/ostrel.h"
+#include "host/process/module.h"
+
+namespace licensing::agreements {
+struct IStatisticSendTask;
+}
+namespace product_platform {
+struct IBlCoreService;
+}
+
+namespace host {
+
+class VpnClient;
+
+struct HostOptions {
+    std::filesystem::path traceFile;
+    std::uint32_t traceLevel = 700;            // 0: none, until the product turns them on
+    std::function<void()> onStopRequest = {};  // the product wants its service to end; on any thread
+};
+
+// Needs a winapi::Machine. A test changes its services before Start.
+class Host {
+public:
+    Host(const Module& module, const HostOptions& options);
+    ~Host();  // stops the product
+
+    // Lines "Name=value", as README.md lists them; the file may be missing. Throws std::runtime_error.
+    void ReadSettingsFile(const std::filesystem::path& file);
+
+    // Starts the product; throws std::runtime_error that says which step failed.
+    void Start();
+    // Ends it in order. Afterwards no object of the module is left, or this throws.
+    void Stop();
+    bool isRunning() const { return running_; }
+    std::size_t CountLogics() const;  // that live
+
+    // Returns when the product's tasks, due timers and due schedules have run; false when that takes longer.
+    bool Settle(std::chrono::milliseconds atMost);
+
+    // What a user of the console may want to make happen.
+    void Suspend() { power->Fire(&tuva::ISystemPowerEvents::OnSystemSuspending); }
+    void WakeUp() { power->Fire(&tuva::ISystemPowerEvents::OnSystemWakedUp); }
+
+    const tuva::InterfacePtr<Tracer> tracer;
+    const tuva::InterfacePtr<ServiceLocator> locator;
+    const tuva::InterfacePtr<Environment> environment;
+    const tuva::InterfacePtr<ThreadPoolFactory> pools;
+    const tuva::InterfacePtr<Timer> timer;
+    const std::unique_ptr<PersistentStorages> storages;
+    tuva::InterfacePtr<ServiceManager> services;
+    tuva::InterfacePtr<NumberedValueStore> values;
+    tuva::InterfacePtr<SystemInfoProvider> systemInfo;
+    tuva::InterfacePtr<Events<tuva::ISystemPowerEvents>> power;
+    tuva::InterfacePtr<Events<tuva::ISessionChangeEvent>> sessions;
+    tuva::InterfacePtr<ServiceControl> serviceControl;
+    tuva::InterfacePtr<VpnClient> vpn;
+    std::unique_ptr<OstrelFramework> framework;
+
+private:
+    void AddServices(const HostOptions& options);  // services.cpp
+    void DefineSettings();                         // settings.cpp
+
+    const Module module_;
+    tuva::InterfacePtr<product_platform::IBlCoreService> core_;
+    tuva::InterfacePtr<licensing::agreements::IStatisticSendTask> statisticSendTask_;
+    bool loaded_ = false;
+    std::atomic<bool> running_ = false;
+};
+
+}  // namespace host

@@ -1,0 +1,71 @@
+// A simulated VPN client. Its tunnels lead nowhere, but they take their time, fail and drop as real ones do.
+//
+//   client->Change([](VpnSetup& setup) { setup.attemptsNeeded = 3; });
+//   client->DropTunnel();
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "host/vpn/vpn_setup.h"
+#include "tuva/host/threads.h"
+#include "tuva/host/vpn_client_settings.h"
+
+namespace host {
+
+struct VpnWorld;
+
+// What the module has told the client last.
+struct VpnOrders {
+    std::optional<tuva::VpnClientSettings> start;
+    std::optional<vpn_client_facade::VpnProvider> provider;
+    std::optional<vesp::VpnProtocol> preparedProtocol;
+    std::optional<vpn_client_facade::ConnectionSettings> connection;
+    std::optional<vpn_client_facade::ConnectionSettingsUpdate> update;
+    std::optional<vpn_client_facade::SplitTunnelingSettings> splitTunneling;
+    std::uint32_t connectionsCreated = 0;
+    std::uint32_t preparationsToConnect = 0;
+};
+
+class VpnClient final : public tuva::Implements<tuva::IVpnServiceClient> {
+public:
+    // The timer lives longer than the client's connections.
+    VpnClient(tuva::ITimer& timer, tuva::IThreadPoolFactory& pools);
+
+    void Start(const tuva::VpnClientSettings& settings);
+
+    tuva::result_t RequestProfileRegions(const tuva::string8_t& profile, tuva::IRegionsResultSink* sink,
+                                         Request& request) override;
+    tuva::result_t RequestAvailableProfiles(tuva::IProfilesResultSink* sink, Request& request) override;
+    tuva::result_t RequestFeatures(tuva::IFeaturesResultSink* sink, Request& request) override;
+    tuva::result_t RequestProblems(const vpn_client_facade::KnownProblemsParams& params,
+                                   tuva::IKnownProblemsResultSink* sink, Request& request) override;
+    tuva::result_t RequestProviderSettings(const vpn_client_facade::ProviderSettingsParams& params,
+                                           tuva::IProviderSettingsResultSink* sink,
+                                           Request& request) override;
+    tuva::result_t CreateConnection(const vpn_client_facade::ConnectionSettings& settings,
+                                    tuva::IVpnServiceConnectionEvents* events,
+                                    tuva::InterfacePtr<tuva::IVpnServiceConnection>& connection) override;
+    tuva::result_t PrepareProtocol(vesp::VpnProtocol protocol) override;
+    tuva::result_t SetPreferredVpnProvider(vpn_client_facade::VpnProvider provider) override;
+
+    // --- What a test or a user makes happen. A tunnel is that of the newest connection.
+    void Change(const std::function<void(VpnSetup&)>& change);
+    void AnswerHeldRequests();
+    // These two answer false unless it is Connected.
+    bool DropTunnel();
+    bool CarryTraffic(std::uint64_t bytesSent, std::uint64_t bytesReceived);
+    bool RaiseEvent(std::uint32_t event);  // false without a connection
+
+    // --- What they see
+    VpnOrders orders() const;
+    std::optional<vpn_client_facade::ConnectionInfo> tunnel() const;  // empty without a connection
+
+private:
+    template <class Sink, class Answer>
+    tuva::result_t Ask(VpnRequestFate VpnSetup::*fate, Sink* sink, Request& request, Answer answer);
+
+    const std::shared_ptr<VpnWorld> world_;
+};
+
+}  // namespace host

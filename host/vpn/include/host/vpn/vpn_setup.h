@@ -1,0 +1,80 @@
+// The world that the simulated VPN client lives in: its servers, what they answer, and what goes wrong.
+#pragma once
+
+#include "tuva/host/vpn_service.h"
+#include "tuva/structure.h"
+
+namespace host {
+
+struct VpnServer {
+    tuva::string8_t region;
+    tuva::string8_t id;
+    tuva::string8_t city;
+    tuva::vector_t<tuva::string8_t> profiles;
+    std::uint32_t type = 0;  // 1: ultra-reliable
+    bool infraFlag = false;
+    TUVA_RECORD(VpnServer, 0x56504E01, region, id, city, profiles, type, infraFlag)
+};
+
+struct VpnProviderOffer {
+    tuva::string8_t locale;  // empty: for those without offers of their own
+    vpn_client_facade::VpnProvider provider{};
+    bool flag = false;
+    bool salesDisabled = false;
+    TUVA_RECORD(VpnProviderOffer, 0x56504E02, locale, provider, flag, salesDisabled)
+};
+
+// What becomes of the requests of one kind.
+struct VpnRequestFate {
+    tuva::result_t refusal = tuva::sOk;  // a failure: the result of the call itself
+    tuva::result_t error = tuva::sOk;    // a failure: comes in place of the answer
+    bool held = false;                   // nothing comes until VpnClient::AnswerHeldRequests
+    TUVA_RECORD(VpnRequestFate, 0x56504E03, refusal, error, held)
+};
+
+// What these operations answer.
+struct VpnResults {
+    tuva::result_t prepareProtocol = tuva::sOk;
+    tuva::result_t prepareToConnect = tuva::sOk;
+    tuva::result_t applySettingsUpdate = tuva::sOk;
+    tuva::result_t setSplitTunneling = tuva::sOk;
+    TUVA_RECORD(VpnResults, 0x56504E04, prepareProtocol, prepareToConnect, applySettingsUpdate,
+                setSplitTunneling)
+};
+
+struct VpnSetup {
+    tuva::vector_t<VpnServer> servers = {
+        {"DE", "de-fra", "Frankfurt am Main", {"DefaultProfile", "MultihopProxy"}, 1},
+        {"FR", "fr-par", "Paris", {"DefaultProfile"}},
+        {"NL", "nl-ams", "Amsterdam", {"DefaultProfile", "MultihopProxy", "Torrent"}},
+        {"US", "us-nyc", "New York", {"DefaultProfile", "Streaming"}},
+        {"US", "us-lax", "Los Angeles", {"DefaultProfile"}},
+    };
+    tuva::string8_t optimalServer = "de-fra";
+    tuva::string8_t optimalProxyServer = "nl-ams";
+
+    std::uint32_t connectMs = 800;
+    std::optional<vesp::ConnectionStateReason> connectFailure;  // instead of the tunnel
+    // A tunnel that was dropped comes back with the attempt of this number, if there are as many.
+    std::uint32_t attemptsNeeded = 2;
+    std::uint32_t attemptsAllowed = 5;
+    std::uint32_t attemptMs = 2000;
+    tuva::string8_t endOfLifeText;
+    VpnResults results;
+
+    tuva::vector_t<tuva::string8_t> features = {"ad-block", "anti-tracking"};
+    std::optional<vpn_client_facade::InfraProblem> knownProblem;
+    tuva::vector_t<VpnProviderOffer> providers = {{"", vpn_client_facade::VpnProvider::SdWanGlobal}};
+    VpnRequestFate regionsRequests, profilesRequests, featuresRequests, problemsRequests, providersRequests;
+
+    TUVA_RECORD(VpnSetup, 0x56504E00, servers, optimalServer, optimalProxyServer, connectMs, connectFailure,
+                attemptsNeeded, attemptsAllowed, attemptMs, endOfLifeText, results, features, knownProblem,
+                providers, regionsRequests, profilesRequests, featuresRequests, problemsRequests,
+                providersRequests)
+};
+
+// From a JSON file with members of these names. What it lacks, or all without the file, stays as it is.
+// Throws std::runtime_error when the file can't be read.
+void ReadVpnSetup(tuva::IServiceLocator& locator, const tuva::string16_t& path, VpnSetup& setup);
+
+}  // namespace host

@@ -1,0 +1,71 @@
+// The inside of the simulated VPN client.
+#pragma once
+
+#include <mutex>
+
+#include "host/framework/call.h"
+#include "host/vpn/vpn_client.h"
+#include "tuva/exception.h"
+
+namespace host {
+
+class VpnTunnel;
+
+// What the client shares with its tunnels and requests.
+struct VpnWorld {
+    // The module is called from here alone: in order, and without the lock.
+    void Post(std::function<void()> call) {
+        tuva::Check(thread->AddTask(tuva::Make<Call>(std::move(call)).get()));
+    }
+
+    tuva::ITimer& timer;
+    tuva::InterfacePtr<tuva::IThreadPool> thread;
+
+    std::mutex mutex;  // guards the rest, and every tunnel and request
+    VpnSetup setup;
+    VpnOrders orders;
+    VpnTunnel* newestTunnel = nullptr;
+    std::vector<std::function<void()>> heldAnswers;
+};
+
+// The states of one connection. All operations need the world's lock.
+class VpnTunnel : public std::enable_shared_from_this<VpnTunnel> {
+public:
+    using Events = tuva::InterfacePtr<tuva::IVpnServiceConnectionEvents>;
+
+    VpnTunnel(std::shared_ptr<VpnWorld> world, const vpn_client_facade::ConnectionSettings& settings,
+              Events events);
+
+    tuva::result_t Connect();
+    tuva::result_t BlockTraffic();
+    void Disconnect(vesp::ConnectionStateReason reason);
+    void Update(const vpn_client_facade::ConnectionSettingsUpdate& update);
+    // Goes down silently. Answers the sink, to be released without the lock.
+    [[nodiscard]] Events End();
+
+    bool Drop();
+    bool Carry(std::uint64_t bytesSent, std::uint64_t bytesReceived);
+    void Raise(std::uint32_t event);
+
+    const vpn_client_facade::ConnectionInfo& info() const { return info_; }
+
+private:
+    bool ChooseServers();
+    void Attempt(std::uint64_t number);
+
+    void Enter(vesp::ConnectionState state,
+               vesp::ConnectionStateReason reason = vesp::ConnectionStateReason::ClientRequest);
+    void Tell(std::function<tuva::result_t(tuva::IVpnServiceConnectionEvents&)> event);
+    // The one thing that happens next, unless the state changes before.
+    void After(std::uint32_t milliseconds, std::function<void()> step);
+    void CancelStep();
+
+    const std::shared_ptr<VpnWorld> world_;
+    vpn_client_facade::ConnectionSettings settings_;
+    Events events_;  // null after the end
+    vpn_client_facade::ConnectionInfo info_{.state = vesp::ConnectionState::Disconnected};
+    tuva::InterfacePtr<tuva::IRunnable> step_;
+    std::uint64_t stepNumber_ = 0;  // the timer may have started a step that is cancelled
+};
+
+}  // namespace host

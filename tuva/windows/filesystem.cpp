@@ -1,0 +1,138 @@
+#include "tuva/windows/filesystem.h"
+
+#include <memory>
+
+#include "read_text.h"
+#include "tuva/exception.h"
+#include "tuva/windows/file.h"
+#include "tuva/windows/library.h"
+#include "winapi/known_folders.h"
+#include "winapi/shell.h"
+
+namespace tuva::filesystem {
+namespace {
+
+result_t Outcome(winapi::BOOL succeeded) {
+    return succeeded ? sOk : windows::ResultCodeFromLastError();
+}
+
+// Opens files and folders alike, and stands in nobody's way.
+result_t OpenToAsk(std::u16string_view path, windows::Handle& file) {
+    return OpenFile(path, kShareRead | kShareWrite | kShareDelete, Disposition::OpenExisting, file,
+                    kBackupSemantics);
+}
+
+}  // namespace
+
+result_t GetFileAttributes(std::u16string_view path, std::uint32_t& attributes) {
+    const winapi::DWORD found = winapi::GetFileAttributesW(string16_t(path).c_str());
+    if (found == winapi::INVALID_FILE_ATTRIBUTES) return windows::ResultCodeFromLastError();
+    attributes = found;
+    return sOk;
+}
+
+result_t IsExists(std::u16string_view path) {
+    std::uint32_t attributes;
+    const result_t result = GetFileAttributes(path, attributes);
+    return result == eFileNotFound || result == ePathNotFound ? sFalse : result;
+}
+
+result_t GetFileSize(std::u16string_view path, std::uint64_t& size) {
+    windows::Handle file;
+    if (const result_t result = OpenToAsk(path, file); Failed(result)) return result;
+    winapi::LONGLONG found;
+    if (!winapi::GetFileSizeEx(file.get(), &found)) return windows::ResultCodeFromLastError();
+    size = static_cast<std::uint64_t>(found);
+    return sOk;
+}
+
+result_t GetFileTimes(std::u16string_view path, FileTimes& times) {
+    windows::Handle file;
+    if (const result_t result = OpenToAsk(path, file); Failed(result)) return result;
+    winapi::FILETIME created, accessed, written;
+    if (!winapi::GetFileTime(file.get(), &created, &accessed, &written))
+        return windows::ResultCodeFromLastError();
+    times = {DateTime(Ticks(created)), DateTime(Ticks(written)), DateTime(Ticks(accessed))};
+    return sOk;
+}
+
+result_t GetAvailableSpace(std::u16string_view folder, DiskSpace& space) {
+    winapi::ULONGLONG available, total;
+    if (!winapi::GetDiskFreeSpaceExW(string16_t(folder).c_str(), &available, &total, nullptr))
+        return windows::ResultCodeFromLastError();
+    space = {total, available};
+    return sOk;
+}
+
+result_t MoveFile(std::u16string_view from, std::u16string_view to) {
+    return Outcome(winapi::MoveFileW(string16_t(from).c_str(), string16_t(to).c_str()));
+}
+
+result_t CopyFile(std::u16string_view from, std::u16string_view to, bool failIfExists) {
+    return Outcome(winapi::CopyFileW(string16_t(from).c_str(), string16_t(to).c_str(), failIfExists));
+}
+
+result_t DeleteFile(std::u16string_view path) {
+    return Outcome(winapi::DeleteFileW(string16_t(path).c_str()));
+}
+
+result_t GetCurrentDirectory(string16_t& path) {
+    return windows::ReadText(path, [](winapi::WCHAR* buffer, winapi::DWORD size) {
+        return winapi::GetCurrentDirectoryW(size, buffer);
+    });
+}
+
+result_t GetWindowsDirectory(string16_t& path) {
+    return windows::ReadText(path, &winapi::GetWindowsDirectoryW);
+}
+
+result_t GetFullPath(std::u16string_view path, string16_t& full) {
+    const string16_t name(path);
+    const auto read = [&](winapi::WCHAR* buffer, winapi::DWORD size) {
+        return winapi::GetFullPathNameW(name.c_str(), size, buffer, nullptr);
+    };
+    return windows::ReadText(full, read, 2, eUnspecifiedError);
+}
+
+string16_t GetFullPath(std::u16string_view path) {
+    string16_t full;
+    const result_t result = GetFullPath(path, full);
+    if (Failed(result)) throw SystemException(result, u"product_platform::windows::detail::GetFullPath");
+    return full;
+}
+
+string16_t GetFolderPath(int folder, winapi::HANDLE token) {
+    winapi::WCHAR path[261] = {};
+    Check(winapi::SHGetFolderPathW({}, folder, token, winapi::SHGFP_TYPE_CURRENT, path) >= 0);
+    return path;
+}
+
+int FolderNumberFromKnownFolder(const winapi::GUID& folder) {
+    using namespace winapi;
+    static constexpr std::pair<GUID, int> kFolders[] = {
+        {FOLDERID_ProgramFiles, CSIDL_PROGRAM_FILES},
+        {FOLDERID_ProgramFilesX86, CSIDL_PROGRAM_FILESX86},
+        {FOLDERID_ProgramData, CSIDL_COMMON_APPDATA},
+        {FOLDERID_Windows, CSIDL_WINDOWS},
+        {FOLDERID_System, CSIDL_SYSTEM},
+        {FOLDERID_SystemX86, CSIDL_SYSTEMX86},
+    };
+    for (const auto& [known, number] : kFolders)
+        if (known == folder) return number;
+    throw CheckResultFailedException(eNotFound);
+}
+
+string16_t GetKnownFolderPath(const winapi::GUID& folder) {
+    windows::Module shell;
+    Check(windows::LoadModule(u"shell32.dll", shell));
+    decltype(&winapi::SHGetKnownFolderPath) getPath = nullptr;
+    if (Failed(windows::GetModuleSymbol(shell.get(), "SHGetKnownFolderPath", getPath)))
+        return GetFolderPath(FolderNumberFromKnownFolder(folder));
+    winapi::WCHAR* path = nullptr;
+    const winapi::HRESULT result = getPath(folder, winapi::KF_FLAG_NO_ALIAS, {}, &path);
+    const std::unique_ptr<void, decltype(&winapi::CoTaskMemFree)> owner(path, &winapi::CoTaskMemFree);
+    Check(result >= 0);
+    return path;
+}
+
+}  // namespace tuva::filesystem

@@ -1,0 +1,121 @@
+#include "tuva/windows/remove.h"
+
+#include <set>
+
+#include "tuva/exception.h"
+#include "tuva/paths.h"
+#include "tuva/windows/directory.h"
+#include "tuva/windows/filesystem.h"
+
+namespace tuva::filesystem {
+namespace {
+
+result_t RemoveFolder(const string16_t& path) {
+    return winapi::RemoveDirectoryW(path.c_str()) ? sOk : windows::ResultCodeFromLastError();
+}
+
+string16_t Join(std::u16string_view folder, std::u16string_view name) {
+    string16_t path(folder);
+    PathAppend(path, name);
+    return path;
+}
+
+// What RemoveDirectoryContent finds out on its way.
+class Removal {
+public:
+    Removal(ITracer* tracer, std::u16string_view root) : tracer_(tracer), root_(root) {}
+
+    void Remove(const FindHandle& entry, const string16_t& folder, const string16_t& path) {
+        candidates_.insert(folder);
+        result_t result = sOk;
+        if (entry.IsFile()) {
+            result = DeleteFile(path);
+            TUVA_TRACE(tracer_, 800) << "Remove file " << path << ", rc " << result;
+        } else if (!entry.IsFolder()) {
+            result = RemoveLink(path);
+            TUVA_TRACE(tracer_, 800) << "Remove symlink " << path << ", rc " << result;
+        }
+        if (Succeeded(result)) return;
+        TUVA_TRACE(tracer_, 300) << "Operation has failed with rc == " << result;
+        Keep(folder);
+    }
+
+    // The folder holds something that stays, and so do those above it.
+    void Keep(string16_t folder) {
+        while (folder.size() > root_.size() && kept_.insert(folder).second) folder = GetParentPath(folder);
+    }
+
+    void RemoveFolders() const {
+        for (const string16_t& folder : candidates_) {
+            // Some went with the folder above them.
+            if (folder == root_ || kept_.contains(folder) || IsExists(folder) != sOk) continue;
+            const result_t result = RemoveAll(folder);
+            TUVA_TRACE(tracer_, 800) << "Remove directory recursively: " << folder << ", rc " << result;
+        }
+    }
+
+private:
+    ITracer* const tracer_;
+    const string16_t root_;
+    std::set<string16_t> candidates_;  // folders in which something was accepted
+    std::set<string16_t> kept_;
+};
+
+}  // namespace
+
+result_t RemoveLink(std::u16string_view path) {
+    std::uint32_t attributes;
+    if (const result_t result = GetFileAttributes(path, attributes); Failed(result)) return result;
+    if (!(attributes & winapi::FILE_ATTRIBUTE_REPARSE_POINT)) return eInvalidType;
+    const string16_t link(path);
+    return attributes & winapi::FILE_ATTRIBUTE_DIRECTORY ? RemoveFolder(link) : DeleteFile(link);
+}
+
+result_t RemoveAll(std::u16string_view path) {
+    if (path.empty()) return eInvalidArgument;
+    std::uint32_t attributes;
+    if (Succeeded(GetFileAttributes(path, attributes)) && (attributes & winapi::FILE_ATTRIBUTE_REPARSE_POINT))
+        return RemoveLink(path);
+    {
+        FindHandle entry;
+        result_t found = entry.FindFirst(path);
+        if (Failed(found)) return found;
+        for (; found == sOk; found = entry.FindNext()) {
+            const string16_t name = entry.GetFileName();
+            if (IsDots(name)) continue;
+            const string16_t below = Join(path, name);
+            std::ignore = entry.IsFile() ? DeleteFile(below) : RemoveAll(below);
+        }
+    }
+    return RemoveFolder(string16_t(path));
+}
+
+result_t RemoveDirectoryContent(ITracer* tracer, std::u16string_view sourceDir,
+                                const std::function<bool(std::u16string_view)>& filter) {
+    TUVA_TRACE(tracer, 700) << "Removing directory content from " << sourceDir;
+    const auto remove = [&]() -> result_t {
+        Removal removal(tracer, sourceDir);
+        {
+            RecursiveDirectoryIterator directoryEnumerator;
+            result_t result = TUVA_TRY(tracer, directoryEnumerator.Open(sourceDir));
+            for (; result == sOk; result = TUVA_TRY(tracer, directoryEnumerator.Next())) {
+                const FindHandle& entry = *directoryEnumerator.Current();
+                const string16_t folder = directoryEnumerator.CurrentDirectory(), name = entry.GetFileName();
+                if (name == u"..") continue;
+                const bool isSelf = name == u".";
+                const string16_t path = isSelf ? folder : Join(folder, name);
+                if (filter(path)) {
+                    removal.Remove(entry, folder, path);
+                } else if (!isSelf) {
+                    removal.Keep(folder);
+                }
+            }
+            if (Failed(result)) return result;
+        }
+        removal.RemoveFolders();
+        return sOk;
+    };
+    return Guarded(tracer, remove, "RemoveDirectoryContent has thrown unexpected exception");
+}
+
+}  // namespace tuva::filesystem

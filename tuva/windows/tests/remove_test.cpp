@@ -1,0 +1,88 @@
+#include "tuva/windows/remove.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <set>
+
+#include "tuva/testing.h"
+#include "winapi/base.h"
+#include "winapi/machine.h"
+#include "winapi/machine/files.h"
+
+namespace tuva::filesystem {
+namespace {
+
+struct RemoveTest : ::testing::Test {
+    RemoveTest() { Build(); }
+    ~RemoveTest() override { EXPECT_EQ(machine.OpenHandles(), std::vector<std::string>()); }
+
+    void Build() {
+        std::filesystem::remove_all(machine.files().NativePath(u"C:\\R"));
+        for (const auto* file : {u"a.log", u"sub\\b.log", u"sub\\deep\\c.log", u"other\\d.log"})
+            machine.files().Write(std::u16string(u"C:\\R\\") + file, "x");
+        machine.files().Write(u"C:\\Outside\\kept.txt", "x");
+        machine.files().MakeFolder(u"C:\\R\\empty");
+        std::filesystem::create_directory_symlink(machine.files().NativePath(u"C:\\Outside"),
+                                                  machine.files().NativePath(u"C:\\R\\sub") / "link");
+    }
+
+    // Names below C:\R, sorted.
+    std::set<std::string> Left() {
+        const auto root = machine.files().NativePath(u"C:\\R");
+        std::set<std::string> names;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(root))
+            names.insert(entry.path().lexically_relative(root));
+        return names;
+    }
+
+    winapi::Machine machine;
+};
+
+TEST_F(RemoveTest, EmptiesAFolder) {
+    EXPECT_EQ(RemoveDirectoryContent(nullptr, u"C:\\R", [](auto) { return true; }), sOk);
+    EXPECT_EQ(Left(), std::set<std::string>());
+    EXPECT_TRUE(machine.files().Exists(u"C:\\Outside\\kept.txt"));
+}
+
+TEST_F(RemoveTest, WhatIsRefusedStaysWithTheFoldersAboveIt) {
+    struct Case {
+        const char16_t* refused;
+        std::set<std::string> left;
+    };
+    const Case cases[] = {
+        {u"C:\\R\\sub\\deep\\c.log", {"sub", "sub/deep", "sub/deep/c.log"}},
+        {u"C:\\R\\sub\\link", {"sub", "sub/link"}},
+        {u"C:\\R\\sub", {}},  // a folder alone protects nothing
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(::testing::PrintToString(std::u16string(test.refused)));
+        Build();
+        EXPECT_EQ(RemoveDirectoryContent(nullptr, u"C:\\R", [&](auto path) { return path != test.refused; }),
+                  sOk);
+        EXPECT_EQ(Left(), test.left);
+    }
+}
+
+TEST_F(RemoveTest, WhatCantBeDeletedProtectsItsFolders) {
+    const auto tracer = Make<testing::RecordingTracer>(300);
+    machine.Fail("DeleteFileW", {.error = winapi::ERROR_SHARING_VIOLATION, .about = "b.log"});
+    EXPECT_EQ(RemoveDirectoryContent(tracer.get(), u"C:\\R", [](auto) { return true; }), sOk);
+    EXPECT_EQ(Left(), (std::set<std::string>{"sub", "sub/b.log"}));
+    EXPECT_EQ(tracer->lines(),
+              std::vector<std::string>{"Operation has failed with rc == 0x80010104 (Sharing violation)"});
+    EXPECT_EQ(RemoveDirectoryContent(tracer.get(), u"C:\\None", [](auto) { return true; }), ePathNotFound);
+}
+
+TEST_F(RemoveTest, RemovesTreesAndLinksButNoFiles) {
+    EXPECT_EQ(RemoveAll(u""), eInvalidArgument);
+    EXPECT_EQ(RemoveAll(u"C:\\R\\a.log"), ePathNotFound);
+    EXPECT_EQ(RemoveLink(u"C:\\R\\a.log"), eInvalidType);
+    EXPECT_EQ(RemoveAll(u"C:\\R\\sub\\link"), sOk);
+    EXPECT_TRUE(machine.files().Exists(u"C:\\Outside\\kept.txt"));
+    EXPECT_EQ(RemoveAll(u"C:\\R\\sub"), sOk);
+    EXPECT_EQ(Left(), (std::set<std::string>{"a.log", "empty", "other", "other/d.log"}));
+}
+
+}  // namespace
+}  // namespace tuva::filesystem
