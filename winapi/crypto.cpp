@@ -94,7 +94,9 @@ struct Hash final : Object {
         if (algorithm != CALG_HMAC) return EVP_DigestInit(context.get(), digest);
         return EVP_DigestSignInit(context.get(), nullptr, digest, nullptr, hmacKey.get());
     }
-    DWORD Size() const { return static_cast<DWORD>(EVP_MD_CTX_get_size(context.get())); }
+    DWORD Size() const {  // a finished context no longer knows it
+        return static_cast<DWORD>(IsFinished() ? value.size() : EVP_MD_CTX_get_size(context.get()));
+    }
     bool IsFinished() const { return value.size() > 0; }
     const Secret& Finish() {
         if (IsFinished()) return value;

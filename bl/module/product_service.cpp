@@ -24,10 +24,8 @@ private:
     }
 };
 
-constexpr ServiceObject kObjects[] = {ServiceObject::Of<ProductService>()};
-
 }  // namespace
 
-extern const Package kPackage{{}, kObjects};
+extern const ServiceObject kProductService = ServiceObject::Of<ProductService>();
 
 }  // namespace bl::module

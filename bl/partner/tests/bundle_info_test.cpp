@@ -9,6 +9,7 @@
 namespace bl::partner {
 
 extern const product_platform::LogicRegistryRecord kVpnBundleInfoProvider;
+extern const product_platform::Package kPackage;
 
 namespace {
 
@@ -38,6 +39,7 @@ struct BundleInfoTest : vesp::LogicTest {
     BundleInfoTest() {
         Put<ICompatibleBaseProductController>(partner);
         Put<vesp::IHuxFacadeProvider>(partner);
+        Register(kPackage);
         Register(kVpnBundleInfoProvider);
     }
     std::uint32_t TypeAfterInstallation() {

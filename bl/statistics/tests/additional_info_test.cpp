@@ -8,6 +8,10 @@
 #include "testing/logic_test.h"
 #include "winapi/machine/system.h"
 
+namespace bl::partner {
+extern const product_platform::Package kPackage;
+}
+
 namespace bl::statistics {
 
 extern const product_platform::Package kPackage;
@@ -121,6 +125,7 @@ TEST_F(AdditionalInfoTest, IsNotMadeOnAnUnknownSystem) {
 }
 
 TEST_F(AdditionalInfoTest, DescribesTheProduct) {
+    Register(partner::kPackage);
     EXPECT_EQ(Ask<ProductStatisticInfo>().bundleProductType, 0);
     const auto storage = tuva::Get<product_platform::IBundleStandaloneStorage>(*locator);
     services->Add(storage);
