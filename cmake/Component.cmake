@@ -93,7 +93,11 @@ endfunction()
 # Links every component and every test program with the components that it calls, and checks the layers.
 function(vesp_link_components)
   get_property(components GLOBAL PROPERTY VESP_COMPONENTS)
-  execute_process(COMMAND tools/links ${components} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+  set(tested tests)
+  if(VESP_SANITIZE STREQUAL thread)
+    set(tested tests/threads)
+  endif()
+  execute_process(COMMAND tools/links ${tested} ${components} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
                   OUTPUT_VARIABLE lines OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
   string(REPLACE "\n" ";" lines "${lines}")
   foreach(line IN LISTS lines)

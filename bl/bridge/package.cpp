@@ -13,6 +13,6 @@ constexpr ost::ClassRegistration kClasses[] = {
     {ost::kReceiverClass, &ost::CreateImplementation<ost::ReceiverObject, 9>},
 };
 
-extern const product_platform::Package kPackage{{}, kObjects, kClasses};
+extern const product_platform::Package kPackage{.objects = kObjects, .classes = kClasses};
 
 }  // namespace bl::bridge

@@ -11,6 +11,6 @@ using namespace product_platform;
 
 constexpr const LogicRegistryRecord* kLogics[] = {&kPersistentStorage, &kScheduler};
 const ServiceObject kObjects[] = {kPersistentStorageUpgrader, kRegistryStorage, kVpnBundleInfoUpgrader};
-extern const Package kPackage{kLogics, kObjects};
+extern const Package kPackage{.logics = kLogics, .objects = kObjects};
 
 }  // namespace bl::core

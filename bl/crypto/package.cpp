@@ -22,6 +22,6 @@ const ServiceObject kObjects[] = {
     {crypto_provider::kCryptoProviderFactoryClass, &Create<&crypto_provider::MakeCryptoProviderFactory>},
 };
 
-extern const Package kPackage{{}, kObjects};
+extern const Package kPackage{.objects = kObjects};
 
 }  // namespace bl::crypto

@@ -7,6 +7,6 @@ namespace bl::machine {
 using namespace product_platform;
 
 const ServiceObject kObjects[] = {ServiceObject::Of<registry_monitor::RegistryMonitorFactory>()};
-extern const Package kPackage{{}, kObjects};
+extern const Package kPackage{.objects = kObjects};
 
 }  // namespace bl::machine

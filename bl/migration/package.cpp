@@ -7,6 +7,6 @@ using namespace product_platform;
 extern const LogicRegistryRecord kInitModeResetter;
 constexpr const LogicRegistryRecord* kLogics[] = {&kInitModeResetter};
 
-extern const Package kPackage{kLogics, {}};
+extern const Package kPackage{.logics = kLogics};
 
 }  // namespace bl::migration

@@ -4,8 +4,10 @@ namespace bl::module {
 
 using namespace product_platform;
 
-extern const ServiceObject kProductService;
-const ServiceObject kObjects[] = {kProductService};
-extern const Package kPackage{{}, kObjects};
+extern const LogicRegistryRecord kInstallAnnouncer;
+constexpr const LogicRegistryRecord* kLogics[] = {&kInstallAnnouncer};
+extern const ServiceObject kProductService, kRecordCatalog;
+const ServiceObject kObjects[] = {kProductService, kRecordCatalog};
+extern const Package kPackage{.logics = kLogics, .objects = kObjects};
 
 }  // namespace bl::module

@@ -33,6 +33,6 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kUserActivities,
     &kZephExecutionMode,
 };
-extern const Package kPackage{kLogics, {}};
+extern const Package kPackage{.logics = kLogics};
 
 }  // namespace bl::notifications

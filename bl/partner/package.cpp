@@ -11,6 +11,6 @@ using namespace product_platform;
 extern const LogicRegistryRecord kVpnBundleInfoProvider;
 constexpr const LogicRegistryRecord* kLogics[] = {&kVpnBundleInfoProvider};
 const ServiceObject kObjects[] = {kBundleStorage};
-extern const Package kPackage{kLogics, kObjects};
+extern const Package kPackage{.logics = kLogics, .objects = kObjects};
 
 }  // namespace bl::partner

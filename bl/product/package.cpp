@@ -1,5 +1,6 @@
 #include "bl/core/package.h"
 
+#include "bl/product/browser_info.h"
 #include "idle_objects.h"
 
 namespace bl::product {
@@ -42,6 +43,10 @@ const ServiceObject kObjects[] = {
     ServiceObject::Of<UiThemeProvider>(),
 };
 
-extern const Package kPackage{kLogics, kObjects};
+extern const Package kPackage{
+    .logics = kLogics,
+    .objects = kObjects,
+    .records = tuva::kRecords<BrowserInfo>,
+};
 
 }  // namespace bl::product

@@ -6,6 +6,6 @@ using namespace product_platform;
 
 extern const ServiceObject kAuthorizationEventsRelay;
 const ServiceObject kObjects[] = {kAuthorizationEventsRelay};
-extern const Package kPackage{{}, kObjects};
+extern const Package kPackage{.objects = kObjects};
 
 }  // namespace bl::security

@@ -7,6 +7,6 @@ using namespace product_platform;
 extern const LogicRegistryRecord kRebootManager;
 constexpr const LogicRegistryRecord* kLogics[] = {&kRebootManager};
 
-extern const Package kPackage{kLogics, {}};
+extern const Package kPackage{.logics = kLogics};
 
 }  // namespace bl::system

@@ -7,6 +7,6 @@ using namespace product_platform;
 extern const LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade, kVpnConnection;
 constexpr const LogicRegistryRecord* kLogics[] = {&kInfraRequestErrorPublisher, &kVpnClientFacade,
                                                   &kVpnConnection};
-extern const Package kPackage{kLogics, {}};
+extern const Package kPackage{.logics = kLogics};
 
 }  // namespace bl::vpn

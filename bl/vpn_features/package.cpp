@@ -1,5 +1,9 @@
 #include "bl/core/package.h"
 
+#include "bl/vpn_features/product_settings.h"
+#include "bl/vpn_features/promotions.h"
+#include "bl/vpn_features/uninstall_event.h"
+
 namespace bl::vpn_features {
 
 using namespace product_platform;
@@ -10,6 +14,11 @@ constexpr const LogicRegistryRecord* kLogics[] = {&kVpnClientLogic, &kAccessPoin
 extern const ServiceObject kSettingsUpgrader;
 const ServiceObject kObjects[] = {kSettingsUpgrader};
 
-extern const Package kPackage{kLogics, kObjects};
+extern const Package kPackage{
+    .logics = kLogics,
+    .objects = kObjects,
+    .records = tuva::kRecords<vesp::ProductSettings, IpProtectionPromotion, OtherDevicesPromotion,
+                              InstallEventBase, UninstallEvent>,
+};
 
 }  // namespace bl::vpn_features

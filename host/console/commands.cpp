@@ -1,98 +1,75 @@
-// The commands that every product has.
-#include <charconv>
-#include <stdexcept>
+#include "host/console/commands.h"
 
-#include "bl/core/lifecycle.h"
-#include "console.h"
-#include "tuva/text.h"
-#include "winapi/machine.h"
-#include "winapi/machine/clock.h"
+#include <algorithm>
+#include <map>
+#include <sstream>
+#include <stdexcept>
 
 namespace host {
 namespace {
 
-using namespace std::chrono_literals;
+constexpr std::size_t kHelpColumn = 38;
 
-constexpr Command kHelp{
-    "help", "", "lists the commands", [](Console& console, Arguments) {
-        for (const Command* command : AllCommands()) {
-            const std::string usage = std::string(command->name) + " " + command->arguments;
-            console.Say("  " + usage + std::string(usage.size() < 24 ? 24 - usage.size() : 1, ' ') +
-                        command->help);
-        }
-    }};
-
-constexpr Command kStop{"stop", "", "stops the product and ends", [](Console& console, Arguments) {
-                            console.Stop();
-                            console.Say("The product has stopped, and nothing of it is left.");
-                        }};
-
-constexpr Command kRestart{
-    "restart", "", "stops the product and starts it again",
-    [](Console& console, Arguments) { tuva::Check(console.host.serviceControl->RestartService()); }};
-constexpr Command kReboot{
-    "reboot", "", "the same, with a reboot of the machine",
-    [](Console& console, Arguments) { tuva::Check(console.host.serviceControl->RebootOs()); }};
-
-constexpr Command kEvents{"events", "[off]", "shows what happens, as it happens",
-                          [](Console& console, Arguments arguments) {
-                              const std::string wanted = arguments.empty() ? "on" : arguments[0];
-                              if (wanted != "on" && wanted != "off")
-                                  throw std::runtime_error("say on or off");
-                              console.showEvents = wanted == "on";
-                          }};
-
-constexpr Command kSuspend{"suspend", "", "the machine goes to sleep",
-                           [](Console& console, Arguments) { console.host.Suspend(); }};
-constexpr Command kWake{"wake", "", "and wakes up",
-                        [](Console& console, Arguments) { console.host.WakeUp(); }};
-
-// "+2h", "+30m", "+10s"
-winapi::Ticks100ns ParseDuration(std::string_view text) {
-    std::int64_t number = 0;
-    if (text.starts_with('+')) text.remove_prefix(1);
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    const std::string_view unit(end, text.data() + text.size() - end);
-    if (error == std::errc() && number > 0 && number <= 1'000'000) {
-        if (unit == "d") return number * 24h;
-        if (unit == "h") return number * 1h;
-        if (unit == "m") return number * 1min;
-        if (unit == "s") return number * 1s;
-    }
-    throw std::runtime_error("say how far, such as +2h, +30m or +1d");
+// A usage that is too long for its column gets a line of its own.
+void AddRow(Commands::Lines& lines, const std::string& usage, std::string_view help) {
+    std::string line = "  " + usage;
+    if (line.size() + 2 > kHelpColumn) lines.push_back(std::exchange(line, {}));
+    line.resize(kHelpColumn, ' ');
+    lines.push_back(line.append(help));
 }
-
-constexpr Command kClock{"clock", "+2h", "moves the machine's clock", [](Console&, Arguments arguments) {
-                             if (arguments.size() != 1) throw std::runtime_error("say how far, such as +2h");
-                             winapi::Machine::Current().clock().Advance(ParseDuration(arguments[0]));
-                         }};
 
 }  // namespace
 
-extern const Command kAsk, kAnswer, kRefuse, kExit, kOtherProducts;
-extern const Command kMachine;
-extern const Command kLocale, kShortcuts;
-extern const Command kEula, kBalloon, kSilent;
-extern const Command kConnect, kDisconnect;
-extern const Command kStatus, kUi, kTasks, kTask;
+std::string UsageOf(const Command& command) {
+    return std::string(command.name).append(command.words.empty() ? "" : " ").append(command.words);
+}
 
-std::span<const Command* const> AllCommands() {
-    // clang-format off
-    static constexpr const Command* kAll[] = {
-        &kHelp, &kStatus, &kEvents,
-        &kUi, &kTasks, &kTask,
-        &kAsk, &kAnswer, &kRefuse, &kExit,
-        &kOtherProducts,
-        &kLocale, &kShortcuts,
-        &kEula, &kBalloon, &kSilent,
-        &kConnect, &kDisconnect,
-        &kMachine,
-        &kSuspend, &kWake, &kClock,
-        &kRestart, &kReboot,
-        &kStop,
-    };
-    // clang-format on
-    return kAll;
+Commands::Commands(Packages packages) : packages_(packages.begin(), packages.end()) {
+    std::ranges::stable_sort(packages_, {}, &Package::subject);
+    std::map<std::string_view, const Package*> owners;
+    for (const Package* package : packages_)
+        for (const Command& command : package->commands)
+            if (owners.emplace(command.name, package).first->second != package)
+                throw std::logic_error("two folders have the command " + std::string(command.name));
+}
+
+std::vector<const Command*> Commands::Find(std::string_view name) const {
+    std::vector<const Command*> found;
+    for (const Package* package : packages_)
+        for (const Command& command : package->commands)
+            if (command.name == name) found.push_back(&command);
+    return found;
+}
+
+Commands::Lines Commands::List() const {
+    Lines lines;
+    std::string_view subject;
+    for (const Package* package : packages_) {
+        for (const Command& command : package->commands) {
+            if (std::exchange(subject, package->subject) != package->subject) lines.emplace_back(subject);
+            AddRow(lines, UsageOf(command), command.help);
+        }
+    }
+    return lines;
+}
+
+Commands::Lines Commands::Explain(std::string_view name) const {
+    Lines lines;
+    for (const Command* command : Find(name)) {
+        lines.push_back(UsageOf(*command) + ": " + std::string(command->help));
+        std::istringstream details{std::string(command->details)};
+        for (std::string line; std::getline(details, line);) lines.push_back("  " + line);
+    }
+    return lines;
+}
+
+Commands::Lines Commands::ListOptions() const {
+    Lines lines;
+    AddRow(lines, "%Variable%=TEXT", "any variable of the product");
+    for (const Package* package : packages_)
+        for (const Option& option : package->options)
+            AddRow(lines, std::string(option.name).append("=").append(option.value), option.help);
+    return lines;
 }
 
 }  // namespace host

@@ -1,60 +1,49 @@
-#include "console.h"
+#include "host/console/console.h"
 
 #include <algorithm>
 
-#include "vpn.h"
-
 namespace host {
-namespace {
 
-// The words of a line; quotes keep blanks together.
-std::vector<std::string> Split(std::string_view line) {
-    std::vector<std::string> words;
-    std::string word;
-    bool quoted = false, open = false;
-    for (const char c : line) {
-        if (c == '"') {
-            quoted = !quoted;
-            open = true;
-        } else if (c == ' ' && !quoted) {
-            if (open) words.push_back(std::exchange(word, {}));
-            open = false;
-        } else {
-            word += c;
-            open = true;
-        }
-    }
-    if (open) words.push_back(word);
-    return words;
+Console::Console(Host& host, Voice::Output output)
+    : host(host),
+      commands(host.packages),
+      voice(std::make_shared<Voice>(std::move(output))),
+      ui(host, voice) {
+    for (const Package* package : host.packages)
+        if (package->openConsole) package->openConsole(*this);
 }
 
-}  // namespace
+Console::~Console() {
+    ui.Leave();
+    objects_.Clear();
+    voice->FallSilent();
+}
 
 bool Console::Run(std::string_view line) {
-    {
-        std::scoped_lock lock(mutex_);
-        afterCommand_.emplace();
-    }
+    voice->BeginCommand();
     const bool worked = Execute(line);
-    std::scoped_lock lock(mutex_);
-    for (const std::string& shown : *afterCommand_) output_(shown);
-    afterCommand_.reset();
+    voice->EndCommand();
     return worked;
 }
 
 bool Console::Execute(std::string_view line) {
     const std::vector<std::string> words = Split(line);
     if (words.empty()) return true;
-    const auto commands = AllCommands();
-    const auto found =
-        std::ranges::find_if(commands, [&](const Command* command) { return words[0] == command->name; });
-    if (found == commands.end()) {
+    const auto forms = commands.Find(words[0]);
+    if (forms.empty()) {
         Say("There is no command \"" + words[0] + "\". Try \"help\".");
+        return false;
+    }
+    const Arguments arguments = std::span(words).subspan(1);
+    const auto command =
+        std::ranges::find_if(forms, [&](const Command* form) { return Fits(form->words, arguments); });
+    if (command == forms.end()) {
+        for (const Command* form : forms) Say("Usage: " + UsageOf(*form));
         return false;
     }
     try {
         if (over) throw std::runtime_error("the product has stopped");
-        (*found)->run(*this, std::span(words).subspan(1));
+        (*command)->run(*this, arguments);
         return true;
     } catch (const std::exception& error) {
         Say(words[0] + ": " + error.what());
@@ -65,7 +54,8 @@ bool Console::Execute(std::string_view line) {
 bool Console::Start() {
     try {
         host.Start();
-        WatchVpn(*this);
+        for (const Package* package : host.packages)
+            if (package->listen) package->listen(*this);
         ui.Start();
         return true;
     } catch (const std::exception& error) {
@@ -80,21 +70,6 @@ void Console::Stop() {
     over = true;
     ui.Leave();
     host.Stop();
-}
-
-void Console::Say(std::string_view line) {
-    std::scoped_lock lock(mutex_);
-    output_(line);
-}
-
-void Console::Show(std::string_view line) {
-    std::scoped_lock lock(mutex_);
-    if (!afterCommand_) return output_(line);
-    afterCommand_->emplace_back(line);
-}
-
-void Console::Tell(std::string_view event) {
-    if (showEvents) Say(event);
 }
 
 }  // namespace host

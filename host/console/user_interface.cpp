@@ -1,9 +1,8 @@
-#include "user_interface.h"
+#include "host/console/user_interface.h"
 
 #include <future>
 #include <stdexcept>
 
-#include "balloons.h"
 #include "bl/notifications/ui_sessions.h"
 #include "host/process/require.h"
 #include "ostrel/records/profile.h"
@@ -27,21 +26,18 @@ void InService(const std::function<void()>& action) {
     std::async(std::launch::async, action).get();
 }
 
-class TaskEvents final : public tuva::Implements<ost::IOstrelMessageHandler> {
+class TaskEvents final : public Teller<ost::IOstrelMessageHandler> {
 public:
-    explicit TaskEvents(std::function<void(std::string_view)> tell) : tell_(std::move(tell)) {}
+    using Teller::Teller;
 
     result_t HandleMessage(ost::MessageClass, ost::MessageId id, std::int64_t, ost::Blob& parameter,
                            bool&) override {
         ost::SerializablePtr record;
         if (id == ost::kProfileStateChanged) ost::GetFromBlob(parameter, record);
         if (const auto* const task = record.As<ost::cProfile>())
-            tell_("Task " + ost::ToUtf8(task->name) + ": " + std::string(Describe(task->state)));
+            return Tell("Task " + ost::ToUtf8(task->name) + ": " + std::string(Describe(task->state)));
         return tuva::sOk;
     }
-
-private:
-    const std::function<void(std::string_view)> tell_;
 };
 
 }  // namespace
@@ -69,12 +65,11 @@ struct UserInterface::Connection {
     UiSessionId session;
     tuva::InterfacePtr<ost::IOstrelTmFacade> facade;
     tuva::windows::Event leave;
-    std::shared_ptr<void> balloons;
+    std::vector<std::shared_ptr<void>> windows;
 };
 
-UserInterface::UserInterface(Host& host, std::function<void(std::string_view)> tell,
-                             std::function<void(std::string_view)> show)
-    : host_(host), tell_(std::move(tell)), show_(std::move(show)) {
+UserInterface::UserInterface(Host& host, std::shared_ptr<Voice> voice)
+    : host_(host), voice_(std::move(voice)) {
     tuva::string16_t program;
     Require(host.environment->ExpandEnvironmentVars(kProgram, program), "the product isn't installed");
     winapi::Machine::Current().processes().AddProgram(
@@ -110,13 +105,13 @@ std::shared_ptr<UserInterface::Connection> UserInterface::Connect(const winapi::
     auto& facade = connection->facade;
     Require(factory->CreateTmFacade(program.id, facade), "the product refused the user interface");
     constexpr ost::TmMessageSubscription kTaskEvents{true, ost::MessageClass::Profiles};
-    const auto events = tuva::Make<TaskEvents>(tell_);
+    const auto events = tuva::Make<TaskEvents>(voice_);
     Require(facade->RegisterTmMessageHandlers({&kTaskEvents, 1}, events.get()), "no events of the tasks");
     // Who hears of this user interface finds its services.
     if (const auto registry = tuva::TryGet<IUiServiceLocatorProvider>(*host_.locator))
         std::ignore = registry->Register(connection->session, services.get());
     Require(facade->RegisterClient(), "the product does not know the user interface");
-    connection->balloons = ShowBalloons(*host_.locator, connection->session, show_);
+    for (const Window& open : windows_) connection->windows.push_back(open(connection->session));
 
     std::scoped_lock lock(mutex_);
     connection_ = connection;
@@ -127,7 +122,7 @@ std::shared_ptr<UserInterface::Connection> UserInterface::Connect(const winapi::
 void UserInterface::Disconnect(const std::shared_ptr<Connection>& ended) {
     if (const auto registry = tuva::TryGet<IUiServiceLocatorProvider>(*host_.locator))
         std::ignore = registry->Unregister(ended->session);
-    ended->balloons.reset();
+    ended->windows.clear();
     ended->facade.reset();
     std::scoped_lock lock(mutex_);
     if (connection_ == ended) connection_.reset();  // the next one may have been faster

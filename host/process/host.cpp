@@ -1,12 +1,11 @@
 #include "host/process/host.h"
 
-#include "bl/agreements/statistic_send_task.h"
 #include "bl/core/lifecycle.h"
+#include "host/process/installation.h"
 #include "host/process/require.h"
-#include "host/vpn/vpn_client.h"
-#include "installation.h"
 #include "winapi/machine.h"
 #include "winapi/machine/accounts.h"
+#include "winapi/machine/files.h"
 #include "winapi/machine/modules.h"
 
 namespace host {
@@ -14,8 +13,10 @@ namespace host {
 using product_platform::IBlCoreService;
 using tuva::result_t;
 
-Host::Host(const Module& module, const HostOptions& options)
-    : tracer(tuva::Make<Tracer>(options.traceFile, options.traceLevel)),
+Host::Host(const Module& module, Packages packages, World& world, const HostOptions& options)
+    : packages(packages),
+      world(world),
+      tracer(tuva::Make<Tracer>(options.traceFile, options.traceLevel)),
       locator(tuva::Make<ServiceLocator>()),
       environment(tuva::Make<Environment>(kEnvironmentKey)),
       pools(tuva::Make<ThreadPoolFactory>()),
@@ -24,10 +25,16 @@ Host::Host(const Module& module, const HostOptions& options)
       module_(module) {
     tuva::InstallModuleTracer(tracer);
     winapi::Machine::Current().modules().SetSelf(tuva::string16_t(kProductFolder) + u"\\bl_vesp.dll");
-    Install();
-    AddServices(options);
-    DefineSettings();
-    locator->SetModule(module_.getObjectFactory);
+    try {
+        Install();
+        AddServices(options);
+        locator->SetModule(module_.getObjectFactory);  // stored settings may hold its records
+        TakeStep(&Package::serve);
+        TakeStep(&Package::defineSettings);
+    } catch (...) {
+        Close();
+        throw;
+    }
     winapi::Machine::Current().accounts().OnSessionChange([this](winapi::DWORD code, winapi::DWORD session) {
         sessions->Fire(&tuva::ISessionChangeEvent::OnSessionChange, static_cast<std::uint8_t>(code), session);
     });
@@ -40,13 +47,32 @@ Host::~Host() {
         TUVA_TRACE(tracer.get(), 300) << "The stop failed: " << error.what();
     }
     winapi::Machine::Current().accounts().OnSessionChange(nullptr);
-    locator->Close();  // what is left of the module still uses the framework
+    Close();
+}
+
+void Host::Install() {
+    for (const auto* folder : {kProductFolder, kDataFolder})
+        winapi::Machine::Current().files().MakeFolder(folder);
+    for (const Package* package : packages)
+        for (const auto& [name, value] : package->variables) InstallVariable(name, value);
+    for (const Package* package : packages)
+        if (package->install) package->install();
+}
+
+void Host::TakeStep(void (*Package::*step)(Host&)) {
+    for (const Package* package : packages)
+        if (package->*step) (package->*step)(*this);
+}
+
+void Host::Close() {
+    locator->Close();  // what is left of the module still uses the rest
+    objects_.Clear();
     framework.reset();
     tuva::InstallModuleTracer(nullptr);
 }
 
 void Host::Start() {
-    vpn->Change([&](VpnSetup& setup) { ReadVpnSetup(*locator, kVpnSetupFile, setup); });
+    TakeStep(&Package::beforeStart);
 
     ost::error_t loaded = ost::sOk;
     module_.main(&framework->root(), ost::kLoadPlugin, loaded);
@@ -57,26 +83,21 @@ void Host::Start() {
     Require(core_->Init(&framework->taskManager()), "its core did not start");
     Require(ost_tuva::OstrelErrorToTuvaResult(framework->StartProduct(this)), "its logics did not start");
     running_ = true;
-
-    // The product works without its statistics, and a module need not have the task.
-    result_t started = tuva::GetInterfaceNoThrow(*locator, statisticSendTask_);
-    if (started == tuva::eInterfaceNotSupported) return;
-    if (tuva::Succeeded(started)) started = statisticSendTask_->Start(nullptr, nullptr);
-    if (tuva::Succeeded(started)) return;
-    TUVA_TRACE(tracer.get(), 300) << "The statistics task did not start: " << started;
+    TakeStep(&Package::afterStart);
 }
 
 void Host::Stop() {
     if (!std::exchange(loaded_, false)) return;
     running_ = false;
-    if (statisticSendTask_) std::ignore = TUVA_TRY(tracer.get(), statisticSendTask_->Stop());
+    for (const Package* package : packages)  // none of them keeps the product from its stop
+        if (package->beforeStop)
+            std::ignore = tuva::Guarded(tracer.get(), [&] { package->beforeStop(*this); });
     if (serviceControl->afterStop() == ServiceControl::AfterStop::Reboot)
         power->Fire(&tuva::ISystemPowerEvents::OnSystemShutdown);
     framework->StopProduct();
     // After a failed start there is no product object that tells the core.
     if (core_) core_->DestroyLogic();
     core_.reset();
-    statisticSendTask_.reset();
     // A task that has ended may not have let go of its objects yet.
     timer->AwaitDue(std::chrono::steady_clock::now() + std::chrono::seconds(10));
     std::ignore = locator->FreeUnusedServices();
@@ -95,8 +116,10 @@ bool Host::Settle(std::chrono::milliseconds atMost) {
     // Tasks make schedules due, and schedules add tasks.
     for (;;) {
         const std::uint64_t added = pools->tasksAdded();
-        if (!timer->AwaitDue(deadline) || !framework->AwaitDue(deadline) || !timer->AwaitDue(deadline))
-            return false;
+        if (!timer->AwaitDue(deadline) || !framework->AwaitDue(deadline)) return false;
+        for (const Package* package : packages)
+            if (package->settle && !package->settle(*this, deadline)) return false;
+        if (!timer->AwaitDue(deadline)) return false;
         if (pools->tasksAdded() == added) return true;
     }
 }

@@ -1,5 +1,5 @@
-// The services of the host, one line each.
-#include "agreements.h"
+// The services of the frameworks. Those of a subject come with its package.
+#include "bl/module/record_catalog.h"
 #include "host/framework/allocator.h"
 #include "host/framework/documents.h"
 #include "host/framework/localizer.h"
@@ -8,9 +8,7 @@
 #include "host/framework/registry_storage.h"
 #include "host/framework/serializer.h"
 #include "host/process/host.h"
-#include "host/vpn/vpn_client.h"
-#include "installation.h"
-#include "records.h"
+#include "host/process/installation.h"
 
 namespace host {
 namespace {
@@ -21,20 +19,51 @@ constexpr tuva::ClassId kHostArea{1};              // the storage of the host's 
 constexpr tuva::ClassId kProductArea{0x39B33E28};  // of those who ask the host's locator itself
 
 tuva::string16_t DataFile(std::u16string_view name) {
-    return tuva::string16_t(kDataFolder).append(u"\\").append(name);
+    return tuva::string16_t(PathIn(kDataFolder, name));
+}
+
+// Holds no object of the module, which could not be unloaded then.
+class ModuleRecords final : public tuva::Implements<tuva::IMetaInfoProviderEx> {
+public:
+    explicit ModuleRecords(tuva::InterfacePtr<ServiceLocator> locator) : locator_(std::move(locator)) {}
+
+    tuva::result_t GetMetaInfo(tuva::SerId id, const tuva::SerObjDescriptor** descriptor) override {
+        const auto catalog = Catalog();
+        return catalog ? catalog->GetMetaInfo(id, descriptor) : tuva::eNotFound;
+    }
+    tuva::result_t GetTypeName(tuva::SerId id, tuva::string8_t& name) override {
+        const auto catalog = Catalog();
+        return catalog ? catalog->GetTypeName(id, name) : tuva::eNotFound;
+    }
+
+private:
+    tuva::InterfacePtr<tuva::IMetaInfoProviderEx> Catalog() const {
+        return tuva::TryGet<tuva::IMetaInfoProviderEx>(*locator_, Code(bl::module::kRecordCatalogClass));
+    }
+
+    const tuva::InterfacePtr<ServiceLocator> locator_;
+};
+
+std::vector<const tuva::SerObjDescriptor*> RecordsOf(Packages packages) {
+    std::vector<const tuva::SerObjDescriptor*> records;
+    for (const Package* package : packages)
+        for (const auto describe : package->records) records.push_back(&describe());
+    return records;
 }
 
 }  // namespace
 
 void Host::AddServices(const HostOptions& options) {
     const auto storageOf = [this](tuva::ClassId component) {
-        tuva::InterfacePtr<tuva::IPersistentStorage> storage;
-        std::ignore = storages->Open(component, storage);
-        return storage;
+        tuva::InterfacePtr<tuva::IPersistentStorage> opened;
+        std::ignore = storages->Open(component, opened);
+        return opened;
     };
-    const auto own = storageOf(kHostArea), product = storageOf(kProductArea);
-    if (!own || !product) throw std::runtime_error("the stored settings can't be opened");
-    const auto metaInfo = Make<MetaInfoProvider>(KnownRecords());
+    storage = storageOf(kHostArea);
+    const auto product = storageOf(kProductArea);
+    if (!storage || !product) throw std::runtime_error("the stored settings can't be opened");
+    const auto metaInfo = Make<MetaInfoProvider>(RecordsOf(packages));
+    tuva::Check(metaInfo->Register(Make<ModuleRecords>(locator).get()));
     const auto serializer = Make<Serializer>(metaInfo);
     const auto tracesEnabled = Make<Events<tuva::IHostTracesEnabledEvent>>();
     const auto tellOfTraces = [tracesEnabled] {
@@ -65,16 +94,14 @@ void Host::AddServices(const HostOptions& options) {
     all.AddAll(Make<RegistryStorageFactory>());
     all.AddAll(Make<RegistryChangeNotifier>());
     all.AddAll(Make<UpdatableSettingsSource>(DataFile(u"settings.xml")));
-    all.AddAll(services = Make<ServiceManager>(own, serializer));
-    all.AddAll(systemInfo = Make<SystemInfoProvider>(*own));
+    all.AddAll(services = Make<ServiceManager>(storage, serializer));
+    all.AddAll(systemInfo = Make<SystemInfoProvider>(*storage));
     all.AddAll(power = Make<Events<tuva::ISystemPowerEvents>>());
     all.AddAll(sessions = Make<Events<tuva::ISessionChangeEvent>>());
     all.AddAll(Make<ProcessProvider>());
     all.AddAll(serviceControl = Make<ServiceControl>(kServiceName, options.onStopRequest));
     all.AddAll(Make<CultureConverter>());
     all.AddAll(Make<LocalizerFactory>(kTextsFolder));
-    all.AddAll(vpn = Make<VpnClient>(*timer, *pools));
-    AddAgreementsStandIn(all, *own);
 
     framework = std::make_unique<OstrelFramework>(OstrelOptions{locator.get(), DataFile(u"profiles.dat")});
     framework->AddServices(all);

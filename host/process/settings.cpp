@@ -1,35 +1,53 @@
-// The settings records that the host keeps, one line each: Define for a service of its own, and
-// DefineSettingsObject for an object of the module.
-#include "bl/vpn_features/product_settings.h"
-#include "host/framework/settings_object.h"
+#include "host/process/settings.h"
+
+#include <charconv>
+#include <fstream>
+
 #include "host/process/host.h"
-#include "host/vpn/vpn_client.h"
-#include "tuva/host/traffic_dumper.h"
+#include "tuva/text.h"
 
 namespace host {
 namespace {
 
-// Of a service that is only known by its name.
-ServiceDefinition Named(std::u16string_view name, tuva::any_struct_t defaults = {}) {
-    return {std::u16string(name), tuva::ClassId{ost::HashName(ost::ToUtf8(name))}, std::move(defaults)};
+// What a test chooses through setters, a person chooses in a file.
+void Apply(Host& host, std::string_view line) {
+    const std::size_t sign = line.find('=');
+    if (sign == line.npos) throw std::runtime_error("write Name=value");
+    const std::string_view name = line.substr(0, sign), value = line.substr(sign + 1);
+    const auto wide = [](std::string_view text) { return tuva::text::Cast<tuva::string16_t>(text); };
+    if (name.size() > 2 && name.starts_with('%') && name.ends_with('%'))
+        return host.environment->Set(wide(name.substr(1, name.size() - 2)), wide(value));
+    for (const Package* package : host.packages)
+        for (const Option& option : package->options)
+            if (option.name == name) return option.set(host, value);
+    throw std::runtime_error("there is no such setting");
 }
 
 }  // namespace
 
-void Host::DefineSettings() {
-    using tuva::any_struct_t;
-    DefineSettingsObject(
-        *locator, *services,
-        {u"bl.VpnClientLogic", vesp::ProductSettingsClsid, any_struct_t(vesp::ProductSettings())},
-        &vesp::IComponentSettingsInit::InitSettings, &vesp::IComponentSettings::SetSettings);
-    services->Define(Named(tuva::kVpnClientService, any_struct_t(tuva::VpnClientSettings())));
-    locator->SetStart(tuva::IVpnServiceClient::kIid, [this] {
-        vpn->Start(Cast<tuva::VpnClientSettings>(services->GetStartSettings(tuva::kVpnClientService)));
-    });
-    services->Define(Named(u"UpdaterFacadeProxyFactory", any_struct_t(tuva::UpdaterFacadeSettings())));
-    services->Define({u"TrafficDumper", tuva::kTrafficDumper, any_struct_t(tuva::TrafficDumperSettings())});
-    services->Define(Named(u"localization_manager.LocalizationManager"));
-    services->Define(Named(u"plugins.light_plugins.LightPluginFacade"));
+ServiceDefinition Named(std::u16string_view name, tuva::any_struct_t defaults) {
+    return {std::u16string(name), tuva::ClassId{ost::HashName(ost::ToUtf8(name))}, std::move(defaults)};
+}
+
+std::uint32_t OptionNumber(std::string_view text) {
+    const bool hex = text.starts_with("0x");
+    std::uint32_t number = 0;
+    const auto [end, error] =
+        std::from_chars(text.begin() + (hex ? 2 : 0), text.end(), number, hex ? 16 : 10);
+    if (error != std::errc() || end != text.end()) throw std::runtime_error("this needs a number");
+    return number;
+}
+
+void Host::ReadSettingsFile(const std::filesystem::path& file) {
+    std::ifstream in(file);
+    for (std::string line; std::getline(in, line);) {
+        if (line.ends_with('\r')) line.pop_back();
+        try {
+            if (!line.empty() && !line.starts_with('#')) Apply(*this, line);
+        } catch (const std::exception& error) {
+            throw std::runtime_error(file.string() + ", \"" + line + "\": " + error.what());
+        }
+    }
 }
 
 }  // namespace host

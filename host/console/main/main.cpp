@@ -1,4 +1,4 @@
-// vesp_host [--machine DIR] [--trace LEVEL] [COMMAND...]
+// The program vesp_host.
 #include <fcntl.h>
 #include <sys/file.h>
 
@@ -7,14 +7,17 @@
 #include <deque>
 #include <iostream>
 
-#include "console.h"
+#include "host/console/console.h"
 #include "terminal.h"
 #include "winapi/machine.h"
 #include "winapi/machine/accounts.h"
 
 namespace {
 
+constexpr char kUsage[] = "vesp_host [--machine DIR] [--trace LEVEL] [--help] [COMMAND...]";
+
 struct Options {
+    bool help = false;
     std::filesystem::path machine;
     std::uint32_t traceLevel = 0;
     std::vector<std::string> commands;
@@ -46,13 +49,28 @@ Options Parse(int count, char** arguments) {
             options.machine = value(i);
         } else if (argument == "--trace") {
             options.traceLevel = ParseLevel(value(i));
+        } else if (argument == "--help") {
+            options.help = true;
         } else if (argument.starts_with("-")) {
-            throw std::runtime_error("usage: vesp_host [--machine DIR] [--trace LEVEL] [COMMAND...]");
+            throw std::runtime_error(std::string("usage: ") + kUsage);
         } else {
             options.commands.push_back(argument);
         }
     }
     return options;
+}
+
+int PrintHelp() {
+    const host::Commands commands(host::AllPackages());
+    std::cout
+        << "Usage: " << kUsage << "\n\n"
+        << "Runs each argument as one command and ends; without any it asks for them.\n"
+        << "  --machine DIR  the folder of the emulated machine, instead of ~/.local/state/vesp\n"
+        << "  --trace LEVEL  writes trace.txt there: 300 for failures, 700 for progress, 800 for all\n\n";
+    for (const std::string& line : commands.List()) std::cout << line << "\n";
+    std::cout << "\nLines of host.ini, in the machine's folder\n";
+    for (const std::string& line : commands.ListOptions()) std::cout << line << "\n";
+    return 0;
 }
 
 // Until the process ends, however it does: two of them would overwrite what the other has stored.
@@ -68,9 +86,9 @@ void LockMachine(const std::filesystem::path& folder) {
 using AfterStop = host::ServiceControl::AfterStop;
 
 // One life of the service. It takes the commands that it runs.
-AfterStop Serve(const Options& options, host::Terminal& terminal, std::deque<std::string>& commands,
-                bool& allWorked) {
-    host::Host host(host::Module::LoadBesideProgram(),
+AfterStop Serve(const Options& options, host::World& world, host::Terminal& terminal,
+                std::deque<std::string>& commands, bool& allWorked) {
+    host::Host host(host::Module::LoadBesideProgram(), host::AllPackages(), world,
                     {options.machine / "trace.txt", options.traceLevel, &host::Terminal::Interrupt});
     host.ReadSettingsFile(options.machine / "host.ini");
     host::Console console(host, [&](std::string_view line) { terminal.Write(line); });
@@ -94,9 +112,10 @@ int Run(const Options& options) {
     host::Terminal terminal;
     LockMachine(options.machine);
     winapi::Machine machine({options.machine, winapi::ClockMode::Running});
+    host::World world;
     std::deque commands(options.commands.begin(), options.commands.end());
     for (bool allWorked = true;;) {
-        const AfterStop next = Serve(options, terminal, commands, allWorked);
+        const AfterStop next = Serve(options, world, terminal, commands, allWorked);
         terminal.Resume();
         if (next == AfterStop::Nothing || terminal.IsInterrupted()) return allWorked ? 0 : 1;
         if (next == AfterStop::Reboot) {
@@ -111,7 +130,8 @@ int Run(const Options& options) {
 
 int main(int count, char** arguments) {
     try {
-        return Run(Parse(count, arguments));
+        const Options options = Parse(count, arguments);
+        return options.help ? PrintHelp() : Run(options);
     } catch (const std::exception& error) {
         std::cerr << "vesp_host: " << error.what() << "\n";
         return 1;

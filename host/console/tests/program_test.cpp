@@ -76,6 +76,14 @@ TEST_F(ProgramTest, RunsItsArgumentsAndSaysWhetherTheyWorked) {
     EXPECT_EQ(Program(machine, {"--trace", "all"}).End(), 1);
 }
 
+TEST_F(ProgramTest, HelpsWithoutAMachine) {
+    Program program(machine, {"--help"});
+    EXPECT_EQ(program.End(), 0);
+    EXPECT_THAT(program.output,
+                testing::ContainsRegex("^Usage: vesp_host .*\n  connect .*\n  RunMode=NUMBER "));
+    EXPECT_FALSE(std::filesystem::exists(machine));
+}
+
 TEST_F(ProgramTest, StopsInOrderOnASignal) {
     for (const int signal : {SIGINT, SIGTERM}) {
         Program program(machine);

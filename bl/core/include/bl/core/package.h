@@ -1,4 +1,4 @@
-// What a folder brings into the module: its logics, and the objects that the host makes by class id.
+// What a folder brings into the module: its logics, the objects that the host makes by class id, and records.
 //
 //   // package.cpp of the folder "news"
 //   namespace bl::news {
@@ -6,7 +6,7 @@
 //   constexpr const LogicRegistryRecord* kLogics[] = {&kNewsNotifications, &kNewsFilter};
 //   extern const ServiceObject kNewsArchive;  // = ServiceObject::Of<NewsArchive>(), in its own source
 //   const ServiceObject kObjects[] = {kNewsArchive};
-//   extern const Package kPackage{kLogics, kObjects};
+//   extern const Package kPackage{.logics = kLogics, .objects = kObjects, .records = tuva::kRecords<Item>};
 //   }
 #pragma once
 
@@ -14,6 +14,7 @@
 
 #include "bl/core/logic.h"
 #include "ostrel/object.h"
+#include "tuva/record_list.h"
 
 namespace product_platform {
 
@@ -38,8 +39,9 @@ struct ServiceObject {
 };
 
 struct Package {
-    std::span<const LogicRegistryRecord* const> logics;
-    std::span<const ServiceObject> objects;
+    std::span<const LogicRegistryRecord* const> logics = {};
+    std::span<const ServiceObject> objects = {};
+    tuva::RecordList records = {};  // that the host must be able to make from their ids
     std::span<const ost::ClassRegistration> classes = {};  // of the older framework
 };
 

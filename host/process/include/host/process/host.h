@@ -14,17 +14,14 @@
 #include "host/framework/tracer.h"
 #include "host/ostrel/ostrel.h"
 #include "host/process/module.h"
+#include "host/process/objects.h"
+#include "host/process/package.h"
 
-namespace licensing::agreements {
-struct IStatisticSendTask;
-}
 namespace product_platform {
 struct IBlCoreService;
 }
 
 namespace host {
-
-class VpnClient;
 
 struct HostOptions {
     std::filesystem::path traceFile;
@@ -35,10 +32,11 @@ struct HostOptions {
 // Needs a winapi::Machine. A test changes its services before Start.
 class Host {
 public:
-    Host(const Module& module, const HostOptions& options);
+    Host(const Module& module, Packages packages, World& world, const HostOptions& options);
     ~Host();  // stops the product
 
-    // Lines "Name=value", as README.md lists them; the file may be missing. Throws std::runtime_error.
+    // Lines "Name=value", the options of the packages and any %Variable%; the file may be missing. Throws
+    // std::runtime_error.
     void ReadSettingsFile(const std::filesystem::path& file);
 
     // Starts the product; throws std::runtime_error that says which step failed.
@@ -51,32 +49,46 @@ public:
     // Returns when the product's tasks, due timers and due schedules have run; false when that takes longer.
     bool Settle(std::chrono::milliseconds atMost);
 
-    // What a user of the console may want to make happen.
-    void Suspend() { power->Fire(&tuva::ISystemPowerEvents::OnSystemSuspending); }
-    void WakeUp() { power->Fire(&tuva::ISystemPowerEvents::OnSystemWakedUp); }
+    // A folder's object of this type. It ends after the product, and before the members below.
+    template <class T>
+    T& Get() {
+        return objects_.Get<T>(*this);
+    }
+    // The same, and the module finds it under all its interfaces: Serve<Events<INewsEvents>>().
+    template <class T>
+    T& Serve() {
+        locator->AddAll(tuva::InterfacePtr<T>(&Get<T>()));
+        return Get<T>();
+    }
 
+    const Packages packages;
+    World& world;
+
+    // The services of the frameworks.
     const tuva::InterfacePtr<Tracer> tracer;
     const tuva::InterfacePtr<ServiceLocator> locator;
     const tuva::InterfacePtr<Environment> environment;
     const tuva::InterfacePtr<ThreadPoolFactory> pools;
     const tuva::InterfacePtr<Timer> timer;
     const std::unique_ptr<PersistentStorages> storages;
+    tuva::InterfacePtr<tuva::IPersistentStorage> storage;  // of the host's own values: a folder takes a node
     tuva::InterfacePtr<ServiceManager> services;
     tuva::InterfacePtr<NumberedValueStore> values;
     tuva::InterfacePtr<SystemInfoProvider> systemInfo;
     tuva::InterfacePtr<Events<tuva::ISystemPowerEvents>> power;
     tuva::InterfacePtr<Events<tuva::ISessionChangeEvent>> sessions;
     tuva::InterfacePtr<ServiceControl> serviceControl;
-    tuva::InterfacePtr<VpnClient> vpn;
     std::unique_ptr<OstrelFramework> framework;
 
 private:
+    void Install();
     void AddServices(const HostOptions& options);  // services.cpp
-    void DefineSettings();                         // settings.cpp
+    void TakeStep(void (*Package::*step)(Host&));
+    void Close();
 
     const Module module_;
+    OwnedObjects objects_;
     tuva::InterfacePtr<product_platform::IBlCoreService> core_;
-    tuva::InterfacePtr<licensing::agreements::IStatisticSendTask> statisticSendTask_;
     bool loaded_ = false;
     std::atomic<bool> running_ = false;
 };

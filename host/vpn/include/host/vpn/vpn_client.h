@@ -13,6 +13,7 @@
 
 namespace host {
 
+class Host;
 struct VpnWorld;
 
 // What the module has told the client last.
@@ -31,6 +32,7 @@ class VpnClient final : public tuva::Implements<tuva::IVpnServiceClient> {
 public:
     // The timer lives longer than the client's connections.
     VpnClient(tuva::ITimer& timer, tuva::IThreadPoolFactory& pools);
+    explicit VpnClient(Host& host);  // for Host::Get
 
     void Start(const tuva::VpnClientSettings& settings);
 

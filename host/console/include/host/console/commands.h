@@ -1,0 +1,36 @@
+// The commands of all folders, and the help for them.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "host/process/package.h"
+
+namespace host {
+
+// The words of a line; quotes keep blanks together.
+std::vector<std::string> Split(std::string_view line);
+std::string Join(Arguments words);
+
+// Whether these are words that a command has declared.
+bool Fits(std::string_view declared, Arguments arguments);
+std::string UsageOf(const Command& command);  // "events [on|off]"
+
+class Commands {
+public:
+    using Lines = std::vector<std::string>;
+
+    // Throws std::logic_error when two folders have a command of one name.
+    explicit Commands(Packages packages);
+
+    std::vector<const Command*> Find(std::string_view name) const;
+
+    Lines List() const;                          // by subject
+    Lines Explain(std::string_view name) const;  // empty for an unknown one
+    Lines ListOptions() const;                   // of host.ini
+
+private:
+    std::vector<const Package*> packages_;  // by subject
+};
+
+}  // namespace host

@@ -1,0 +1,53 @@
+// The product's user interface: a person types commands, and reads what the product would show.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "host/console/commands.h"
+#include "host/console/user_interface.h"
+#include "host/console/voice.h"
+#include "host/process/host.h"
+#include "tuva/events.h"
+
+namespace host {
+
+class Console {
+public:
+    Console(Host& host, Voice::Output output);
+    ~Console();
+
+    // Starts the product, then its user interface. False when that went wrong; the reason is said.
+    bool Start();
+    // Runs one line. False when it went wrong; the reason is said.
+    bool Run(std::string_view line);
+    void Stop();  // the user interface, then the product
+
+    void Say(std::string_view line) { voice->Say(line); }
+
+    // A folder's object of this type. It ends after the user interface, and before the host's objects.
+    template <class T>
+    T& Get() {
+        return objects_.Get<T>(*this);
+    }
+    // Subscribes a Teller to its events, of the module or of the host.
+    template <class Sink>
+    void Listen() {
+        const auto source = tuva::Get<tuva::ISubscriptionTo<typename Sink::Heard>>(*host.locator);
+        tuva::Check(source->Subscribe(tuva::Make<Sink>(voice).get()));
+    }
+
+    Host& host;
+    const Commands commands;
+    const std::shared_ptr<Voice> voice;
+    UserInterface ui;
+    bool over = false;
+    std::string startFailure;  // empty after a good start
+
+private:
+    bool Execute(std::string_view line);
+
+    OwnedObjects objects_;
+};
+
+}  // namespace host

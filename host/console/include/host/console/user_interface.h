@@ -1,0 +1,65 @@
+// The process of the product's user interface, in the session of the machine's user. The console speaks for
+// it.
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "bl/bridge/tm_facade.h"
+#include "bl/core/ui_session_id.h"
+#include "host/console/voice.h"
+#include "host/process/host.h"
+
+namespace winapi {
+struct Program;
+}
+
+namespace host {
+
+class UserInterface {
+public:
+    UserInterface(Host& host, std::shared_ptr<Voice> voice);
+    ~UserInterface() { Leave(); }
+
+    // The user starts it. Throws std::runtime_error with the reason when the product doesn't let it in.
+    void Start();
+    void Leave();  // the user ends it, if it runs
+    void Crash();  // it dies; the product may start it again
+    bool IsRunning() const { return connection() != nullptr; }
+
+    // Calls the task manager as this process. Throws std::runtime_error when it doesn't run.
+    void Call(const std::function<void(ost::IOstrelTmFacade& tasks)>& calls) const;
+
+    // Before its first start. A window is opened at each start, on any thread, and closed by letting go of
+    // the answer.
+    using Window = std::function<std::shared_ptr<void>(product_platform::UiSessionId ui)>;
+    void AddWindow(Window open) { windows_.push_back(std::move(open)); }
+
+    // What it offers to the product while it runs.
+    const tuva::InterfacePtr<ServiceLocator> services = tuva::Make<ServiceLocator>();
+
+private:
+    struct Connection;
+
+    std::uint32_t Main(const winapi::Program& program);
+    std::shared_ptr<Connection> Connect(const winapi::Program& program);
+    void Disconnect(const std::shared_ptr<Connection>& ended);
+    std::shared_ptr<Connection> connection() const;
+    void AwaitStart();
+    void AwaitEnd(const std::shared_ptr<Connection>& ended);
+
+    Host& host_;
+    const std::shared_ptr<Voice> voice_;
+    std::vector<Window> windows_;
+    mutable std::mutex mutex_;
+    std::condition_variable changed_;
+    std::shared_ptr<Connection> connection_;
+    std::string refusal_;  // why the last start failed
+};
+
+std::string_view Describe(ost::TaskState state);
+
+}  // namespace host

@@ -1,0 +1,61 @@
+// What the console says, from any thread.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "tuva/object.h"
+
+namespace host {
+
+// Who may outlive the console, such as a sink of events, holds this instead. It falls silent at its end.
+class Voice {
+public:
+    using Output = std::function<void(std::string_view line)>;  // one call at a time
+
+    explicit Voice(Output output) : output_(std::move(output)) {}
+
+    void Say(std::string_view line);
+    // Events are shown while "events" is on.
+    void Tell(std::string_view event);
+    // What comes up by itself. It follows the answer of a command that runs, whichever thread is faster.
+    void Show(std::string_view line);
+
+    std::atomic<bool> showEvents = false;
+
+private:
+    friend class Console;
+    void BeginCommand();
+    void EndCommand();
+    void FallSilent();
+
+    std::mutex mutex_;
+    Output output_;
+    std::optional<std::vector<std::string>> afterCommand_;  // while one runs
+};
+
+// A sink that puts events into words; Console::Listen subscribes it.
+//
+//   struct News final : Teller<INewsEvents> {
+//       using Teller::Teller;
+//       tuva::result_t OnPublished() override { return Tell("News: there is an item."); }
+//   };
+template <class E>
+class Teller : public tuva::Implements<E> {
+public:
+    using Heard = E;
+    explicit Teller(std::shared_ptr<Voice> voice) : voice_(std::move(voice)) {}
+
+protected:
+    tuva::result_t Tell(std::string_view event) { return voice_->Tell(event), tuva::sOk; }
+
+private:
+    const std::shared_ptr<Voice> voice_;
+};
+
+}  // namespace host

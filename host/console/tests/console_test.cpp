@@ -1,0 +1,70 @@
+#include "testing/product/product_test.h"
+
+namespace host {
+namespace {
+
+using testing::ContainsRegex;
+using testing::StartsWith;
+
+TEST(WordsTest, FitWhatACommandDeclares) {
+    const struct {
+        const char* declared;
+        std::vector<const char*> good, bad;
+    } cases[] = {
+        {"", {""}, {"x"}},
+        {"NAME on|off", {"a on", "on off", "\"a b\" on"}, {"", "a", "a loud", "a on on"}},
+        {"[add|remove ID]", {"", "add 1", "remove 1"}, {"add", "1", "add 1 2"}},
+        {"[on|off | hide ID | reset]", {"", "off", "hide 1", "reset"}, {"hide", "on 1", "reset 1"}},
+        {"[PLACE] [via [PLACE]]",
+         {"", "us", "via", "via nl", "us via", "us via nl"},
+         {"us nl", "us via nl de"}},
+        {"TEXT...", {"a", "a b c"}, {""}},
+        {"off|HOST:PORT", {"off", "a:1"}, {""}},
+    };
+    for (const auto& [declared, good, bad] : cases) {
+        for (const char* line : good) EXPECT_TRUE(Fits(declared, Split(line))) << declared << ": " << line;
+        for (const char* line : bad) EXPECT_FALSE(Fits(declared, Split(line))) << declared << ": " << line;
+    }
+}
+
+TEST(CommandsTest, ANameBelongsToOneFolder) {
+    constexpr Command kDance[] = {{"dance"}};
+    const Package one{.commands = kDance}, other = one;
+    const Package* const both[] = {&one, &other};
+    EXPECT_THROW(Commands{both}, std::logic_error);
+}
+
+using ConsoleTest = ProductTest;
+
+TEST_F(ConsoleTest, SaysInOneLineWhatWentWrong) {
+    Start();
+    EXPECT_EQ(Run("dance"), "There is no command \"dance\". Try \"help\".\n");
+    EXPECT_EQ(Run("clock soon"), "clock: say how far, such as +2h, +30m or +1d\n");
+    EXPECT_EQ(Run("events loud"), "Usage: events [on|off]\n");
+    EXPECT_EQ(Run("  "), "");
+}
+
+TEST_F(ConsoleTest, RefusesSurplusAndMissingWordsWithTheUsage) {
+    Start();
+    EXPECT_FALSE(console().Run("stop now"));
+    EXPECT_EQ(Settle(), "Usage: stop\n");
+    EXPECT_EQ(Run("machine disk"), "Usage: machine\nUsage: machine disk SERIAL\n");
+    EXPECT_TRUE(host().isRunning());
+}
+
+TEST_F(ConsoleTest, HelpsBySubjectAndWithOneCommand) {
+    const std::string help = Run("help");
+    EXPECT_THAT(help, HasSubstr("\nConsole\n  help [COMMAND]                      lists the commands"));
+    EXPECT_THAT(help, HasSubstr("\n  disconnect                          turns it off\n"));
+    EXPECT_THAT(Run("help clock"), StartsWith("clock +TIME: moves the machine's clock\n  By seconds"));
+    EXPECT_EQ(Run("help dance"), "help: there is no such command\n");
+}
+
+TEST_F(ConsoleTest, StatusLinesStandInTheOrderOfTheirRanks) {
+    Start();
+    EXPECT_THAT(Run("status"),
+                ContainsRegex("^Product: .*\nState: .*\nLanguage: .*\nLogics: .*\nVPN: .*\nUI: "));
+}
+
+}  // namespace
+}  // namespace host

@@ -1,0 +1,36 @@
+#include "host/console/voice.h"
+
+namespace host {
+
+void Voice::Say(std::string_view line) {
+    std::scoped_lock lock(mutex_);
+    output_(line);
+}
+
+void Voice::Tell(std::string_view event) {
+    if (showEvents) Say(event);
+}
+
+void Voice::Show(std::string_view line) {
+    std::scoped_lock lock(mutex_);
+    if (!afterCommand_) return output_(line);
+    afterCommand_->emplace_back(line);
+}
+
+void Voice::BeginCommand() {
+    std::scoped_lock lock(mutex_);
+    afterCommand_.emplace();
+}
+
+void Voice::EndCommand() {
+    std::scoped_lock lock(mutex_);
+    for (const std::string& shown : *afterCommand_) output_(shown);
+    afterCommand_.reset();
+}
+
+void Voice::FallSilent() {
+    std::scoped_lock lock(mutex_);
+    output_ = [](std::string_view) {};
+}
+
+}  // namespace host

@@ -1,0 +1,99 @@
+// The words of a command: those that were typed, and those that it declares.
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "host/console/commands.h"
+
+namespace host {
+namespace {
+
+// Reads a declaration once, and follows all ways through it at the same time.
+class Matcher {
+public:
+    Matcher(std::string_view declared, Arguments arguments) : rest_(declared), arguments_(arguments) {}
+
+    bool Fits() { return Phrases({0}).contains(arguments_.size()); }
+
+private:
+    using Counts = std::set<std::size_t>;  // of the arguments that can have been taken so far
+
+    // Up to the end of the declaration, or of the brackets that they stand in.
+    Counts Phrases(const Counts& before) {
+        Counts all, phrase = before;
+        for (std::string_view token; !(token = Next()).empty() && token != "]";) {
+            if (token == "|") {
+                all.merge(std::exchange(phrase, before));
+            } else if (token == "[") {
+                phrase.merge(Phrases(phrase));
+            } else {
+                phrase = Word(token, phrase);
+            }
+        }
+        all.merge(phrase);
+        return all;
+    }
+
+    Counts Word(std::string_view word, const Counts& before) const {
+        Counts after;
+        for (std::size_t taken : before) {
+            while (taken < arguments_.size() && Allows(word, arguments_[taken])) {
+                after.insert(++taken);
+                if (!word.ends_with("...")) break;
+            }
+        }
+        return after;
+    }
+
+    static bool Allows(std::string_view word, std::string_view argument) {
+        const std::size_t bar = word.find('|');
+        if (bar != word.npos)
+            return Allows(word.substr(0, bar), argument) || Allows(word.substr(bar + 1), argument);
+        const bool standsForAny = std::ranges::none_of(word, [](char c) { return c >= 'a' && c <= 'z'; });
+        return standsForAny || word == argument;
+    }
+
+    std::string_view Next() {
+        while (rest_.starts_with(' ')) rest_.remove_prefix(1);
+        const std::string_view token = rest_.substr(0, std::max<std::size_t>(rest_.find_first_of(" []"), 1));
+        rest_.remove_prefix(token.size());
+        return token;
+    }
+
+    std::string_view rest_;
+    const Arguments arguments_;
+};
+
+}  // namespace
+
+bool Fits(std::string_view declared, Arguments arguments) {
+    return Matcher(declared, arguments).Fits();
+}
+
+std::string Join(Arguments words) {
+    std::string text;
+    for (const std::string& word : words) text += (text.empty() ? "" : " ") + word;
+    return text;
+}
+
+std::vector<std::string> Split(std::string_view line) {
+    std::vector<std::string> words;
+    std::string word;
+    bool quoted = false, open = false;
+    for (const char c : line) {
+        if (c == '"') {
+            quoted = !quoted;
+            open = true;
+        } else if (c == ' ' && !quoted) {
+            if (open) words.push_back(std::exchange(word, {}));
+            open = false;
+        } else {
+            word += c;
+            open = true;
+        }
+    }
+    if (open) words.push_back(word);
+    return words;
+}
+
+}  // namespace host

@@ -1,0 +1,78 @@
+// What happens to the machine.
+#include "host/process/package.h"
+
+#include <charconv>
+
+#include "bl/product/machine_id.h"
+#include "host/console/console.h"
+#include "tuva/text.h"
+#include "winapi/machine.h"
+#include "winapi/machine/clock.h"
+#include "winapi/machine/disks.h"
+
+namespace host::machine {
+namespace {
+
+using namespace std::chrono_literals;
+
+// "+2h", "+30m", "+10s"
+winapi::Ticks100ns ParseDuration(std::string_view text) {
+    std::int64_t number = 0;
+    if (text.starts_with('+')) text.remove_prefix(1);
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    const std::string_view unit(end, text.data() + text.size() - end);
+    if (error == std::errc() && number > 0 && number <= 1'000'000) {
+        if (unit == "d") return number * 24h;
+        if (unit == "h") return number * 1h;
+        if (unit == "m") return number * 1min;
+        if (unit == "s") return number * 1s;
+    }
+    throw std::runtime_error("say how far, such as +2h, +30m or +1d");
+}
+
+void MoveClock(Console&, Arguments arguments) {
+    winapi::Machine::Current().clock().Advance(ParseDuration(arguments[0]));
+}
+
+void Suspend(Console& console, Arguments) {
+    console.host.power->Fire(&tuva::ISystemPowerEvents::OnSystemSuspending);
+}
+
+void WakeUp(Console& console, Arguments) {
+    console.host.power->Fire(&tuva::ISystemPowerEvents::OnSystemWakedUp);
+}
+
+void Reboot(Console& console, Arguments) {
+    tuva::Check(console.host.serviceControl->RebootOs());
+}
+
+void SayId(Console& console, Arguments) {
+    tuva::string16_t id;
+    if (Failed(tuva::Get<product_platform::IMachineId>(*console.host.locator)->GetMachineId(id)))
+        throw std::runtime_error("the machine has no id");
+    console.Say("The machine's id is " + std::string(tuva::text::Utf16ToUtf8(id)) + ".");
+}
+
+void ChangeDisk(Console& console, Arguments arguments) {
+    winapi::Machine::Current().disks().SetSerial(0, arguments[1]);
+    console.Say("The disk is changed; the product notices at its next start.");
+}
+
+constexpr Command kCommands[] = {
+    {"clock", "+TIME", "moves the machine's clock", MoveClock,
+     "By seconds, minutes, hours or days: +10s, +30m, +2h, +1d."},
+    {"suspend", "", "the machine goes to sleep", Suspend},
+    {"wake", "", "the machine wakes up", WakeUp},
+    {"reboot", "", "stops the product and reboots the machine", Reboot, "As when the product asks for it."},
+    {"machine", "", "says the machine's id", SayId, "It stays the same until the machine gets another disk."},
+    {"machine", "disk SERIAL", "gives the machine another disk", ChangeDisk},
+};
+
+}  // namespace
+
+extern const Package kPackage{
+    .subject = "Machine",
+    .commands = kCommands,
+};
+
+}  // namespace host::machine

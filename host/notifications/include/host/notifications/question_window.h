@@ -1,0 +1,65 @@
+// Where the user interface shows the product's questions. A folder gives words to the records of its own
+// when the console opens, with console.Get<QuestionWindow>().Describe, as questions.cpp does.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "bl/notifications/questions.h"
+#include "host/console/console.h"
+
+namespace host {
+
+// A question stays until it is answered, or the product revokes it or lets go of it.
+class QuestionWindow final : public tuva::Implements<product_platform::IActionRequestResolver> {
+public:
+    explicit QuestionWindow(Console& console) : voice_(console.voice) {}
+
+    // `text` words the question. `answer` writes the user's words into it, or throws std::runtime_error with
+    // what it expects; the question stays then.
+    template <class Record>
+    void Describe(std::string (*text)(const Record&), void (*answer)(Record&, Arguments)) {
+        forms_[Record::kSerId] = {
+            [text](const tuva::any_struct_t& record) { return text(tuva::Cast<Record>(record)); },
+            [answer](const tuva::any_struct_t& record, Arguments words) {
+                answer(tuva::Cast<Record>(record), words);
+            }};
+    }
+
+    tuva::result_t PushRequest(product_platform::UiSessionId, bool, std::uint32_t kind,
+                               const product_platform::ActionRequest& request,
+                               product_platform::IActionRequestCallback* callback,
+                               tuva::InterfacePtr<product_platform::IActionRequest>& handle) override;
+
+    // Of the oldest question. They throw std::runtime_error when none is shown. One that nobody has described
+    // goes back as it came.
+    void Answer(Arguments words);
+    void Refuse();
+
+private:
+    class Handle;
+    struct Shown {
+        const Handle* handle;
+        tuva::any_struct_t payload;
+        tuva::InterfacePtr<product_platform::IActionRequestCallback> callback;
+    };
+
+    struct Form {
+        std::function<std::string(const tuva::any_struct_t&)> text;
+        std::function<void(const tuva::any_struct_t&, Arguments)> answer;
+    };
+
+    const Form* FormOf(const tuva::any_struct_t& payload) const;
+    // It stays when `fill` throws, which therefore runs under the lock.
+    Shown TakeOldest(const std::function<void(const tuva::any_struct_t& payload)>& fill = {});
+    void TakeDown(const Handle& handle);
+
+    const std::shared_ptr<Voice> voice_;
+    std::map<tuva::SerId, Form> forms_;
+    std::mutex mutex_;
+    std::vector<Shown> shown_;
+};
+
+}  // namespace host

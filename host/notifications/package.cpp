@@ -1,0 +1,31 @@
+#include "host/process/package.h"
+
+#include "host/console/console.h"
+#include "host/notifications/balloons.h"
+#include "host/notifications/question_window.h"
+
+namespace host::notifications {
+
+extern const Command kBalloon, kSilent, kAsk, kAnswer, kRefuse;
+void DescribePlainQuestion(Console& console);
+
+namespace {
+
+void AddWindows(Console& console) {
+    console.ui.services->AddAll(tuva::InterfacePtr(&console.Get<QuestionWindow>()));
+    console.ui.AddWindow(
+        [&console](product_platform::UiSessionId ui) { return console.Get<Balloons>().ShowFor(ui); });
+    DescribePlainQuestion(console);
+}
+
+const Command kCommands[] = {kBalloon, kSilent, kAsk, kAnswer, kRefuse};
+
+}  // namespace
+
+extern const Package kPackage{
+    .subject = "Notifications",
+    .commands = kCommands,
+    .openConsole = AddWindows,
+};
+
+}  // namespace host::notifications

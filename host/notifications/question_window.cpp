@@ -1,0 +1,68 @@
+#include "host/notifications/question_window.h"
+
+#include <stdexcept>
+
+#include "tuva/text.h"
+
+namespace host {
+
+using namespace product_platform;
+using tuva::InterfacePtr;
+using tuva::result_t;
+
+class QuestionWindow::Handle final : public tuva::Implements<IActionRequest> {
+public:
+    explicit Handle(QuestionWindow* window) : window_(window) {}
+    ~Handle() override { window_->TakeDown(*this); }
+    result_t Revoke() override { return window_->TakeDown(*this), tuva::sOk; }
+
+private:
+    const InterfacePtr<QuestionWindow> window_;
+};
+
+result_t QuestionWindow::PushRequest(UiSessionId, bool, std::uint32_t kind, const ActionRequest& request,
+                                     IActionRequestCallback* callback, InterfacePtr<IActionRequest>& handle) {
+    const auto made = tuva::Make<Handle>(this);
+    {
+        std::scoped_lock lock(mutex_);
+        shown_.push_back({made.get(), request.payload, InterfacePtr(callback)});
+    }
+    handle = made;
+    const Form* const form = FormOf(request.payload);
+    voice_->Say("Question: " + (form ? form->text(request.payload)
+                                     : std::string(tuva::ToString(kind, {.base = 16, .showbase = true}) +
+                                                   " " + tuva::text::Utf16ToUtf8(request.key.queueName))));
+    return tuva::sOk;
+}
+
+const QuestionWindow::Form* QuestionWindow::FormOf(const tuva::any_struct_t& payload) const {
+    const auto form = forms_.find(payload.GetSerId());
+    return form == forms_.end() ? nullptr : &form->second;
+}
+
+void QuestionWindow::Answer(Arguments words) {
+    const Shown question = TakeOldest([&](const tuva::any_struct_t& payload) {
+        if (const Form* const form = FormOf(payload)) form->answer(payload, words);
+    });
+    std::ignore = question.callback->OnRequestCompleted(tuva::sOk, question.payload);
+}
+
+void QuestionWindow::Refuse() {
+    std::ignore = TakeOldest().callback->OnRequestCompleted(tuva::eOperationCancelled, {});
+}
+
+QuestionWindow::Shown QuestionWindow::TakeOldest(const std::function<void(const tuva::any_struct_t&)>& fill) {
+    std::scoped_lock lock(mutex_);
+    if (shown_.empty()) throw std::runtime_error("no question is shown");
+    Shown oldest = shown_.front();
+    if (fill) fill(oldest.payload);
+    shown_.erase(shown_.begin());
+    return oldest;
+}
+
+void QuestionWindow::TakeDown(const Handle& handle) {
+    std::scoped_lock lock(mutex_);
+    std::erase_if(shown_, [&](const Shown& question) { return question.handle == &handle; });
+}
+
+}  // namespace host

@@ -1,0 +1,66 @@
+// Questions to the user, asked as a logic would.
+#include "host/console/console.h"
+#include "host/notifications/question_window.h"
+
+namespace host::notifications {
+namespace {
+
+using namespace product_platform;
+
+// What the command "ask" asks.
+struct PlainQuestion {
+    tuva::string8_t text;
+    tuva::string8_t answer;
+    TUVA_RECORD(PlainQuestion, 0x51A7E0C3, text, answer)
+};
+
+class Asker final : public tuva::Implements<IActionRequestCallback> {
+public:
+    Asker(std::shared_ptr<Voice> voice, std::string_view text)
+        : payload(PlainQuestion{tuva::string8_t(text)}), voice_(std::move(voice)) {}
+
+    tuva::result_t OnRequestCompleted(tuva::result_t result, const tuva::any_struct_t& answer) override {
+        const auto& question = tuva::Cast<PlainQuestion>(answer);
+        voice_->Say(result == tuva::sOk
+                        ? "The answer to \"" + question.text + "\" is \"" + question.answer + "\"."
+                        : "\"" + question.text + "\" has no answer.");
+        return tuva::sOk;
+    }
+
+    tuva::any_struct_t payload;
+
+private:
+    const std::shared_ptr<Voice> voice_;
+};
+
+void Ask(Console& console, Arguments arguments) {
+    const auto asker = tuva::Make<Asker>(console.voice, Join(arguments));
+    tuva::InterfacePtr<IActionRequest> request;
+    const auto sink = tuva::Get<IModernAlertsSink>(*console.host.locator);
+    if (Failed(sink->ResolveAsync({u"Console", u"Console"}, asker->payload, asker.get(), request)))
+        throw std::runtime_error("the product takes no questions");
+    if (!console.ui.IsRunning()) console.Say("The question waits for the user interface.");
+}
+
+void Answer(Console& console, Arguments arguments) {
+    console.Get<QuestionWindow>().Answer(arguments);
+}
+
+void Refuse(Console& console, Arguments) {
+    console.Get<QuestionWindow>().Refuse();
+}
+
+}  // namespace
+
+void DescribePlainQuestion(Console& console) {
+    console.Get<QuestionWindow>().Describe<PlainQuestion>(
+        [](const PlainQuestion& question) { return std::string(question.text); },
+        [](PlainQuestion& question, Arguments words) { question.answer = Join(words); });
+}
+
+extern const Command kAsk{"ask", "TEXT...", "the product asks its user", Ask,
+                          "After \"ui off\" the question waits for the next user interface."};
+extern const Command kAnswer{"answer", "[TEXT...]", "answers the question that is shown", Answer};
+extern const Command kRefuse{"refuse", "", "leaves it without an answer", Refuse};
+
+}  // namespace host::notifications

@@ -1,0 +1,77 @@
+#include "host/notifications/balloons.h"
+
+#include "bl/notifications/quiet_modes.h"
+#include "testing/product/product_test.h"
+
+namespace host {
+namespace {
+
+const std::string kQueued = "The balloon is in the queue.\n";
+const std::string kHello = "Balloon 0x40000 \"hello\" pops up.\n";
+
+using BalloonsTest = ProductTest;
+
+TEST_F(BalloonsTest, AppearAndAreTakenDown) {
+    Start();
+    EXPECT_EQ(Run("balloon hello"), kQueued + kHello);
+    EXPECT_EQ(Run("balloon hello revoke"), "Balloon \"hello\" is taken down.\n");
+}
+
+struct Weather {
+    tuva::string8_t sky;
+    TUVA_RECORD(Weather, 0x12345679, sky)
+};
+
+TEST_F(BalloonsTest, HaveTheWordsOfTheirFolder) {
+    using namespace product_platform;
+    console().Get<Balloons>().Describe<Weather>([](const Weather& weather) { return weather.sky; });
+    Start();
+    tuva::InterfacePtr<IBalloonQueue> queue;
+    tuva::Check(Get<IBalloonUiQueue>()->QueryInterface(IBalloonQueue::kIid, queue.PutVoid()));
+    tuva::Check(queue->Push(0x40000, tuva::any_struct_t(Weather{"rain"}), 1, {}));
+    EXPECT_EQ(Settle(), "Balloon 0x40000 (rain) pops up.\n");
+}
+
+TEST_F(BalloonsTest, WaitForAUserInterface) {
+    Start();
+    Run("ui off");
+    EXPECT_EQ(Run("balloon hello"), kQueued);
+    EXPECT_EQ(Run("ui on"), "The user interface runs.\n" + kHello);
+}
+
+TEST_F(BalloonsTest, WaitForTheEndOfSilenceUnlessUrgent) {
+    Start();
+    Run("silent on");
+    Run("clock +30m");
+    Restart();
+    EXPECT_EQ(Run("silent"), "Silent mode is on.\n");
+    EXPECT_EQ(Run("balloon hello"), kQueued);
+    EXPECT_EQ(Run("balloon hello force"), kQueued + kHello);
+    EXPECT_EQ(Run("clock +30m"), kHello);
+    EXPECT_EQ(Run("silent"), "Silent mode is off.\n");
+}
+
+TEST_F(BalloonsTest, WaitForTheLicenceAgreement) {
+    Start();
+    Run("eula revoke");
+    Restart();
+    EXPECT_EQ(Run("balloon hello force"), kQueued);
+    EXPECT_EQ(Run("eula accept"), "The licence agreement is accepted.\n" + kHello);
+}
+
+TEST_F(BalloonsTest, WaitForTheEndOfAGame) {
+    using namespace product_platform;
+    const auto play = [&](bool on) {
+        std::ignore =
+            Get<IUserActivities>()->UpdateImportantActivity(UiSessionId::Any, ActivityKind::Game, on);
+        return Settle();
+    };
+    Start();
+    play(true);
+    EXPECT_THAT(Traces(), HasSubstr("ProductGamingMode appeared"));
+    EXPECT_EQ(Run("balloon hello"), kQueued);
+    EXPECT_EQ(play(false), kHello);
+}
+
+}  // namespace
+}  // namespace host

@@ -1,0 +1,24 @@
+// Where the product is installed, and how a folder does its share of a setup program's work.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace host {
+
+inline constexpr char16_t kProductKey[] = u"Software\\NorvaneLab\\QMX21.26";
+inline constexpr char16_t kEnvironmentKey[] = u"Software\\NorvaneLab\\QMX21.26\\environment";
+inline constexpr char16_t kServiceName[] = u"qmx";
+
+inline constexpr char16_t kProductFolder[] = u"C:\\Program Files\\Product";
+inline constexpr char16_t kDataFolder[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26";
+inline constexpr char16_t kTextsFolder[] = u"C:\\Program Files\\Product\\Localization";
+
+// Of a file in a folder, or of a key below another.
+std::u16string PathIn(std::u16string_view folder, std::u16string_view name);
+
+// These leave alone what is there already.
+void InstallVariable(std::u16string_view name, std::u16string_view value);
+void InstallFile(std::u16string_view folder, std::u16string_view name, std::string_view content);
+
+}  // namespace host

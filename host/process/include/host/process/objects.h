@@ -1,0 +1,66 @@
+// The objects that folders keep with an owner, one of each type.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <typeindex>
+#include <vector>
+
+#include "tuva/object.h"
+
+namespace host {
+
+// An object is made at its first use, from its owner if it has a constructor for that. They end in the
+// opposite order, so what an object gets in its constructor outlives it. Any thread.
+class OwnedObjects {
+public:
+    ~OwnedObjects() { Clear(); }
+
+    template <class T, class Owner>
+    T& Get(Owner& owner) {
+        std::scoped_lock lock(mutex_);  // also while it is made: nobody may make a second one
+        void* object = Find(typeid(T));
+        if constexpr (requires { new T(owner); }) {
+            if (!object) object = Add(typeid(T), [&] { return Own(new T(owner)); });
+        } else {
+            if (!object) object = Add(typeid(T), [] { return Own(new T()); });
+        }
+        return *static_cast<T*>(object);
+    }
+
+    void Clear();
+
+private:
+    template <class T>
+    static std::shared_ptr<void> Own(T* object) {
+        if constexpr (std::is_base_of_v<tuva::IObject, T>) {
+            return {object, [](T* counted) { counted->Release(); }};
+        } else {
+            return std::shared_ptr<T>(object);
+        }
+    }
+
+    void* Find(std::type_index type) const;
+    void* Add(std::type_index type, const std::function<std::shared_ptr<void>()>& make);
+
+    std::recursive_mutex mutex_;
+    std::vector<std::pair<std::type_index, std::shared_ptr<void>>> objects_;  // the oldest first
+    std::set<std::type_index> beingMade_;
+};
+
+// What is outside the service, such as a server with its accounts. It outlives "restart" and "reboot"; only
+// the machine's files and registry outlive the program too.
+class World {
+public:
+    template <class T>
+    T& Get() {
+        return objects_.Get<T>(*this);
+    }
+
+private:
+    OwnedObjects objects_;
+};
+
+}  // namespace host

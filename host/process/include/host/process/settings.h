@@ -1,0 +1,18 @@
+// For a folder's settings records and its lines of host.ini.
+//
+//   host.services->Define(Named(u"NewsServer", tuva::any_struct_t(ServerSettings())));  // of its own service
+//   DefineSettingsObject(*host.locator, *host.services, ...);                           // of the module's
+//   object
+#pragma once
+
+#include "host/framework/settings_object.h"
+
+namespace host {
+
+// Of a service that is only known by its name.
+ServiceDefinition Named(std::u16string_view name, tuva::any_struct_t defaults = {});
+
+// "12" or "0xC". Throws std::runtime_error.
+std::uint32_t OptionNumber(std::string_view text);
+
+}  // namespace host

@@ -1,0 +1,58 @@
+// What the frameworks' own services need.
+#include "host/process/package.h"
+
+#include "host/process/host.h"
+#include "host/process/installation.h"
+#include "host/process/settings.h"
+#include "tuva/host/event_reports.h"
+#include "tuva/host/traffic_dumper.h"
+#include "tuva/text.h"
+#include "tuva/windows/version_info.h"
+
+namespace host::process {
+namespace {
+
+constexpr Variable kVariables[] = {
+    {u"ProductRoot", kProductFolder},
+    {u"ProductFolder", kProductFolder},
+    {u"BaseFolder", kProductFolder},
+    {u"Data", kDataFolder},
+    {u"DataFolder", kDataFolder},
+    {u"DataRoot", kDataFolder},
+    {u"Temp", u"C:\\Windows\\Temp"},
+    {u"TraceRoot", u"C:\\ProgramData\\NorvaneLab\\Logs"},
+    {u"CompanyAppDataRoot", u"C:\\ProgramData\\NorvaneLab"},
+};
+
+void DefineSettings(Host& host) {
+    host.services->Define(
+        {u"TrafficDumper", tuva::kTrafficDumper, tuva::any_struct_t(tuva::TrafficDumperSettings())});
+    host.services->Define(Named(u"localization_manager.LocalizationManager"));
+    host.services->Define(Named(u"plugins.light_plugins.LightPluginFacade"));
+}
+
+constexpr Option kOptions[] = {
+    {"DiagnosticMode", "NUMBER", "the mode in which Windows was started",
+     [](Host& host, std::string_view value) { host.systemInfo->SetDiagnosticMode(OptionNumber(value)); }},
+    {"AdditionalSystemId", "TEXT", "a further id of the machine",
+     [](Host& host, std::string_view value) {
+         host.systemInfo->SetAdditionalSystemId(tuva::text::Cast<tuva::string16_t>(value));
+     }},
+    {"RunMode", "NUMBER", "the mode in which the service runs",
+     [](Host& host, std::string_view value) { host.serviceControl->SetRunMode(OptionNumber(value)); }},
+    {"RestoreItemsResult", "NUMBER", "the result of restoring the numbered values",
+     [](Host& host, std::string_view value) {
+         host.values->SetRestoreResult(tuva::Result(OptionNumber(value)));
+     }},
+};
+
+}  // namespace
+
+extern const Package kPackage{
+    .records = tuva::kRecords<tuva::Version, tuva::TrafficDumperSettings, tuva::SystemAuditBaseReport>,
+    .variables = kVariables,
+    .defineSettings = DefineSettings,
+    .options = kOptions,
+};
+
+}  // namespace host::process

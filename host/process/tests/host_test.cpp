@@ -1,0 +1,62 @@
+#include "bl/core/lifecycle.h"
+#include "testing/product/product_test.h"
+
+namespace host {
+namespace {
+
+using testing::ContainsRegex;
+
+using HostTest = ProductTest;
+
+TEST_F(HostTest, StartsOnAFreshMachineAndLeavesNothing) {
+    EXPECT_EQ(Start(), "");
+    const std::string status = Run("status");
+    EXPECT_THAT(status, HasSubstr("Norvane VPN 21.26.1.404"));
+    EXPECT_THAT(status, ContainsRegex("Logics: +[1-9][0-9]"));
+    EXPECT_EQ(Run("stop"), "The product has stopped, and nothing of it is left.\n");
+    EXPECT_EQ(Run("status"), "status: the product has stopped\n");
+}
+
+TEST_F(HostTest, SaysWhenAnObjectOfTheModuleIsLeft) {
+    Start();
+    const auto held = Get<product_platform::IBlCoreService>();
+    EXPECT_EQ(Run("stop"), "stop: objects of the module are left after the stop\n");
+}
+
+TEST_F(HostTest, ServesWhatTheProductNeedsAtItsFirstStart) {
+    for (const std::uint32_t iid :
+         {0x9CCA5603u, 0x6EF3329Bu, 0xEF9425BBu, 0x6DD4BCBBu, 0xFE5341D4u, 0xCCD50778u,
+          0x1DAA4E9Au, 0xD7AFC705u, 0x4E2020FDu, 0x039B13C3u, 0x3E301F74u, 0x9F0EFFD8u,
+          0x0EECD30Au, 0x65507D11u, 0x7000CE82u, 0xB1FF4871u, 0x76737806u, 0xC4A51CDEu,
+          0xFE7DA4E6u, 0xA53230CBu, 0x239FC1DBu, 0xED899BA4u, 0xFA2D0570u, 0xE2F30FB9u,
+          0x36D8AA31u, 0x7869F3FDu, 0x2ED24D40u, 0xC32CAB85u, 0x5553FB2Bu, 0x465EBE3Fu,
+          0x9E168F3Fu, 0x84B9F702u, 0x25AD8470u, 0x3A264104u, 0xC03C267Au, 0x495457A7u}) {
+        tuva::InterfacePtr<tuva::IObject> service;
+        EXPECT_EQ(host().locator->GetInterface(tuva::InterfaceId{iid}, 0, service.PutVoid()), tuva::sOk)
+            << std::hex << iid;
+    }
+}
+
+TEST_F(HostTest, TheNextRunFindsWhatWasStored) {
+    Start();
+    Run("locale de");
+    Run("task Updater off");
+    Restart();
+    EXPECT_THAT(Run("locale"), HasSubstr("speaks de"));
+    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +is switched off"));
+}
+
+TEST_F(HostTest, KnowsTheRecordsOfItsFoldersAndOfTheModule) {
+    const auto nameOf = [&](std::uint32_t id) {
+        return std::string(GetSerObjDescriptor(*host().locator, tuva::SerId{id}).name);
+    };
+    EXPECT_EQ(nameOf(0x3B664840), "VpnClientSettings");
+    EXPECT_EQ(nameOf(0xE9EB476F), "InsecureWiFiDecision");
+    EXPECT_ANY_THROW(nameOf(0xBAD1BAD1));
+    Start();
+    EXPECT_EQ(nameOf(0xB15ACD43), "AgreementFact");
+    EXPECT_EQ(Run("stop"), "The product has stopped, and nothing of it is left.\n");
+}
+
+}  // namespace
+}  // namespace host

@@ -1,0 +1,46 @@
+#include <algorithm>
+
+#include "bl/product/product_locale.h"
+#include "host/console/console.h"
+#include "tuva/paths.h"
+#include "tuva/text.h"
+#include "tuva/windows/directory.h"
+#include "tuva/windows/filesystem.h"
+#include "winapi/machine.h"
+#include "winapi/machine/shell.h"
+#include "winapi/shell.h"
+
+namespace host::product {
+namespace {
+
+void RunLocale(Console& console, Arguments arguments) {
+    tuva::IServiceLocator& locator = *console.host.locator;
+    if (!arguments.empty()) {
+        const tuva::result_t result = tuva::Get<IProductLocaleControl>(locator)->SetLocale(arguments[0]);
+        if (result == tuva::eUnexpected)
+            throw std::runtime_error("the product doesn't speak " + arguments[0]);
+        if (Failed(result)) throw std::runtime_error("that can't be stored");
+    }
+    console.Say("The product speaks " + tuva::Get<IProductLocale>(locator)->GetLocale() + ".");
+}
+
+void ListShortcuts(Console& console, Arguments) {
+    namespace fs = tuva::filesystem;
+    std::vector<tuva::string16_t> paths;
+    tuva::Check(fs::CollectFiles(nullptr, fs::GetFolderPath(winapi::CSIDL_COMMON_PROGRAMS), paths));
+    std::ranges::sort(paths);
+    for (const tuva::string16_t& path : paths) {
+        if (const auto shortcut = winapi::ReadShortcut(winapi::Machine::Current().files(), path))
+            console.Say(
+                tuva::text::Utf16ToUtf8(std::u16string(fs::GetFileName(path)) + u" -> " + shortcut->target));
+    }
+}
+
+}  // namespace
+
+extern const Command kLocale{"locale", "[LANGUAGE]", "says or changes the product's language", RunLocale,
+                             "It speaks en-US, de and fr."};
+extern const Command kShortcuts{"shortcuts", "", "lists the entries of the Start menu", ListShortcuts,
+                                "They follow the product's language."};
+
+}  // namespace host::product

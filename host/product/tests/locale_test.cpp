@@ -1,0 +1,25 @@
+#include "testing/product/product_test.h"
+
+namespace host {
+namespace {
+
+using LocaleTest = ProductTest;
+
+TEST_F(LocaleTest, TheStartMenuFollowsTheLanguageAndStaysSo) {
+    Start();
+    const std::string english = Run("shortcuts");
+    EXPECT_EQ(Run("locale it"), "locale: the product doesn't speak it\n");
+    EXPECT_EQ(Run("locale de-DE"), "The product speaks de.\n");
+    Restart();
+    EXPECT_THAT(Run("status"), HasSubstr("Language: de\n"));
+    EXPECT_EQ(Run("shortcuts"),
+              "Lizenzvereinbarung.lnk -> C:\\Program Files\\Product\\Doc\\License\\de\\license.txt\n"
+              "Norvane VPN entfernen.lnk -> C:\\Program Files\\Product\\setup.exe\n"
+              "Norvane VPN starten.lnk -> C:\\Program Files\\Product\\qmxui.exe\n"
+              "Norvane im Internet.lnk -> C:\\Program Files\\Product\\vx_de.url\n");
+    Run("locale en");
+    EXPECT_EQ(Run("shortcuts"), english);
+}
+
+}  // namespace
+}  // namespace host

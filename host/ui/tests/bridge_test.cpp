@@ -1,0 +1,125 @@
+// The user interface as a client of the real product.
+#include "bl/product/password_crypt.h"
+#include "ostrel/records/profile.h"
+#include "testing/product/product_test.h"
+#include "tuva/base64.h"
+#include "winapi/machine/processes.h"
+
+namespace host {
+namespace {
+
+using testing::ContainsRegex;
+using testing::Not;
+using tuva::result_t;
+
+struct Idler final : TaskRunner {
+    ost::error_t Run(const ost::Serializable*, std::stop_token stop) override {
+        std::mutex mutex;
+        std::unique_lock lock(mutex);
+        std::condition_variable_any().wait(lock, stop, [] { return false; });
+        return ost::sOk;
+    }
+};
+
+struct BridgeTest : ProductTest {
+    BridgeTest() {
+        host().framework->AddRunner("updater", std::make_shared<Idler>());
+        Start();
+    }
+    static ost::Blob ToBlob(const ost::Serializable& record) {
+        ost::Blob blob;
+        ost::PutToBlob(record, blob);
+        return blob;
+    }
+    template <class T>
+    T Stored(std::string_view profile) {
+        T record;
+        EXPECT_EQ(host().framework->taskManager().GetProfileInfo(profile, record), ost::sOk);
+        return record;
+    }
+};
+
+TEST_F(BridgeTest, AClientWorksWithTasksDiesAndIsStartedAgainInItsSession) {
+    Run("events");
+    Run("task RollbackUpdate off");
+    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +has not run yet\nRollbackUpdate +is switched off"));
+    console().Run("task Updater start");
+    Await("Task Updater: runs");
+
+    const winapi::Program first = machine.processes().Launches().back();
+    EXPECT_THAT(Run("ui crash"), HasSubstr("The user interface runs."));
+    const winapi::Program second = machine.processes().Launches().back();
+    EXPECT_NE(second.id, first.id);
+    EXPECT_EQ(second.session, first.session);
+    EXPECT_EQ(second.path, first.path);
+    EXPECT_THAT(Traces(), HasSubstr("Restarting client  " + std::to_string(first.id) + ", try number 0"));
+
+    console().Run("task Updater stop");
+    Await("Task Updater: stopped");
+    EXPECT_THAT(Run("ui off"), HasSubstr("The user interface is off."));
+    EXPECT_EQ(machine.processes().Launches().back().id, second.id);
+}
+
+TEST_F(BridgeTest, APasswordLeavesTheServiceOnlyProtected) {
+    struct Listener final : tuva::Implements<ost::IOstrelMessageHandler> {
+        result_t HandleMessage(ost::MessageClass, ost::MessageId, std::int64_t, ost::Blob& parameter,
+                               bool&) override {
+            ost::SerializablePtr record;
+            ost::GetFromBlob(parameter, record);
+            EXPECT_EQ(record.As<ost::cProfile>()->cfg.runAs.password, u"");
+            return ++heard, tuva::sOk;
+        }
+        std::atomic<int> heard = 0;
+    };
+    const auto listener = tuva::Make<Listener>();
+    tuva::InterfacePtr<ost::IOstrelTmFacade> client;
+    tuva::Check(Get<ost::IOstrelTmShellExFacadeFactory>()->CreateTmFacade(client));
+    tuva::Check(client->RegisterTmMessageHandler(true, ost::MessageClass::Profiles, listener.get()));
+    const auto crypt = Get<product_platform::IPasswordCrypt>();
+    const auto passwordIn = [](const ost::Blob& blob) {
+        ost::SerializablePtr record;
+        ost::GetFromBlob(blob, record);
+        return ost::ToUtf8(record.As<ost::cCfg>()->runAs.password);
+    };
+
+    tuva::vector_t<std::uint8_t> bytes;
+    tuva::Check(crypt->Protect(u"open sesame", bytes));
+    ost::cCfg config(ost::kRunAsMember);
+    config.runAs.password = ost::String(tuva::text::EncodeBase64(bytes));
+    ASSERT_EQ(client->SetProfileInfo("Updater", ToBlob(config), 0), tuva::sOk);
+    EXPECT_GT(listener->heard, 0);
+
+    tuva::string16_t text(Stored<ost::cCfg>("Updater").runAs.password);
+    EXPECT_NE(text, u"open sesame");
+    tuva::Check(crypt->LegacyCryptoHelperCryptPassword(text, product_platform::secure::crypt_mode::Decrypt));
+    EXPECT_EQ(text, u"open sesame");
+
+    ost::Blob blob = ToBlob(ost::cCfg());
+    tuva::Check(client->GetProfileInfo("Updater", blob));
+    text.clear();
+    tuva::Check(crypt->Unprotect(tuva::text::DecodeBase64(passwordIn(blob), {}), text));
+    EXPECT_EQ(text, u"open sesame");
+
+    tuva::Check(client->OpenTask(0, "Updater", 0));
+    tuva::Check(client->GetTaskInfo(Stored<ost::cProfile>("Updater").taskId, blob));
+    EXPECT_EQ(passwordIn(blob), "");
+    EXPECT_THAT(Traces(), Not(HasSubstr("sesame")));
+}
+
+TEST_F(BridgeTest, RequestsThatAreCutShortLeaveTheProductAsItWas) {
+    const ost::Blob before = ToBlob(Stored<ost::cProfileEx>("Product"));
+    ost::cProfileEx changed = Stored<ost::cProfileEx>("Product");
+    changed.children.front().cfg.enabled = false;
+    console().ui.Call([&](ost::IOstrelTmFacade& tasks) {
+        for (ost::Blob cut = ToBlob(changed); !cut.empty();) {
+            cut.resize(cut.size() * 9 / 10);
+            EXPECT_EQ(tasks.SetProfileInfo("", cut, 0), tuva::eInvalidArgument) << cut.size();
+            EXPECT_EQ(tasks.CloneProfile("Updater", 0, cut), tuva::eInvalidArgument) << cut.size();
+        }
+    });
+    EXPECT_EQ(ToBlob(Stored<ost::cProfileEx>("Product")), before);
+    EXPECT_THAT(Run("status"), HasSubstr("started"));
+}
+
+}  // namespace
+}  // namespace host

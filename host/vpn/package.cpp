@@ -1,0 +1,60 @@
+#include "host/process/package.h"
+
+#include "bl/vpn_features/product_settings.h"
+#include "commands.h"
+#include "host/process/host.h"
+#include "host/process/installation.h"
+#include "host/process/settings.h"
+#include "host/vpn/vpn_client.h"
+
+namespace host {
+
+VpnClient::VpnClient(Host& host) : VpnClient(*host.timer, *host.pools) {}
+
+namespace vpn {
+namespace {
+
+using tuva::any_struct_t;
+
+constexpr Variable kVariables[] = {
+    {u"DiscoveryUrl", u""},
+    {u"ProdDiscoveryUrl", u"https://discovery.norvane.example"},
+    {u"VpnKnownProblemUrl", u"https://norvane.example/known-problems"},
+};
+
+void DefineSettings(Host& host) {
+    DefineSettingsObject(
+        *host.locator, *host.services,
+        {u"bl.VpnClientLogic", vesp::ProductSettingsClsid, any_struct_t(vesp::ProductSettings())},
+        &vesp::IComponentSettingsInit::InitSettings, &vesp::IComponentSettings::SetSettings);
+    host.services->Define(Named(tuva::kVpnClientService, any_struct_t(tuva::VpnClientSettings())));
+    host.locator->SetStart(tuva::IVpnServiceClient::kIid, [&host] {
+        host.Get<VpnClient>().Start(
+            Cast<tuva::VpnClientSettings>(host.services->GetStartSettings(tuva::kVpnClientService)));
+    });
+}
+
+void ReadSetup(Host& host) {
+    const tuva::string16_t file(PathIn(kDataFolder, u"vpn.json"));
+    host.Get<VpnClient>().Change([&](VpnSetup& setup) { ReadVpnSetup(*host.locator, file, setup); });
+}
+
+const Command kCommands[] = {kConnect, kDisconnect};
+constexpr StatusLine kStatus[] = {{"VPN", DescribeVpn}};
+
+}  // namespace
+
+extern const Package kPackage{
+    .records = tuva::kRecords<tuva::VpnClientSettings>,
+    .variables = kVariables,
+    .serve = [](Host& host) { host.Serve<VpnClient>(); },
+    .defineSettings = DefineSettings,
+    .beforeStart = ReadSetup,
+    .subject = "VPN",
+    .commands = kCommands,
+    .status = kStatus,
+    .listen = TellOfVpn,
+};
+
+}  // namespace vpn
+}  // namespace host

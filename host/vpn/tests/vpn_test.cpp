@@ -1,0 +1,145 @@
+// The VPN and its settings in the running product.
+#include "bl/vpn/vpn_connection.h"
+#include "bl/vpn_features/access_point_authorizer.h"
+#include "bl/vpn_features/product_settings.h"
+#include "host/vpn/vpn_client.h"
+#include "ostrel/records/bl_settings.h"
+#include "testing/product/product_test.h"
+#include "winapi/machine/files.h"
+#include "winapi/machine/processes.h"
+
+namespace host {
+namespace {
+
+using tuva::result_t;
+using tuva::sOk;
+
+constexpr char16_t kSetupFile[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\vpn.json";
+
+// Knows whole regions only.
+struct RegionsProvider final : tuva::Implements<vesp::IVpnConnectionSettingsProvider> {
+    result_t GetSettings(const vesp::ConnectionSettings& wanted,
+                         vpn_client_facade::ConnectionSettings& made) override {
+        made = {.outLocationRegion = wanted.location,
+                .hasProxyLocation = wanted.proxyLocation.has_value(),
+                .proxyLocationRegion = wanted.proxyLocation.value_or("")};
+        return sOk;
+    }
+};
+
+struct VpnTest : ProductTest {
+    void StartWithProvider() {
+        host().locator->AddAll(tuva::Make<RegionsProvider>());
+        Start();
+        Run("events on");
+    }
+    VpnClient& client() { return host().Get<VpnClient>(); }
+    bool StartsWithWindows() {
+        ost::cBLSettings product;
+        EXPECT_EQ(host().framework->taskManager().GetProfileInfo("Product", product), ost::sOk);
+        return product.autoStart != 0;
+    }
+};
+
+TEST_F(VpnTest, TheConsoleSaysWhatKeepsItFromConnecting) {
+    Start();
+    EXPECT_THAT(Run("status"), HasSubstr("VPN:      Disconnected\n"));
+    EXPECT_THAT(Run("connect"), HasSubstr("connect: the product has no provider of connection settings"));
+    EXPECT_EQ(Run("connect us nl"), "Usage: connect [LOCATION] [via [LOCATION]]\n");
+    EXPECT_EQ(Run("disconnect"), "The VPN is off.\n");
+    Run("eula revoke");
+    EXPECT_EQ(Run("connect"), "connect: the licence agreement isn't accepted\n");
+}
+
+TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
+    StartWithProvider();
+    EXPECT_THAT(Run("connect"), HasSubstr("VPN: Connecting to the optimal location.\n"));
+    EXPECT_EQ(Run("clock +1s"), "VPN: Connected to de_Frankfurt_am_Main.\n");
+    EXPECT_EQ(Run("connect"), "The VPN stays as it is: Connected to de_Frankfurt_am_Main.\n");
+
+    EXPECT_THAT(Run("connect us via"), HasSubstr("VPN: Connecting to us via the optimal location.\n"));
+    Run("clock +1s");
+    ASSERT_TRUE(client().CarryTraffic(20, 300));
+    EXPECT_THAT(Run("status"),
+                HasSubstr("Connected to us via nl_Amsterdam, 20 bytes sent and 300 received\n"));
+
+    ASSERT_TRUE(client().DropTunnel());
+    EXPECT_EQ(Settle(), "VPN: Reconnecting to us via nl_Amsterdam (NetworkError).\n");
+    EXPECT_EQ(Run("clock +2s"), "VPN: Attempt 1.\n");
+    EXPECT_THAT(Run("disconnect"), HasSubstr("VPN: Disconnected.\n"));
+
+    Run("connect");  // and the product stops in the middle of it
+}
+
+TEST_F(VpnTest, AFileChangesTheSimulation) {
+    machine.files().Write(kSetupFile, R"({"connectMs": 0, "connectFailure": 11})");
+    StartWithProvider();
+    EXPECT_THAT(Run("connect"), HasSubstr("VPN: Disconnected (VpnAuthorizationError).\n"));
+
+    Stop();
+    machine.files().Write(kSetupFile, "{");
+    EXPECT_THAT([&] { Start(); },
+                testing::ThrowsMessage<std::runtime_error>(HasSubstr("vpn.json can't be read")));
+}
+
+TEST_F(VpnTest, TheClientStartsWithItsSettingsWhenItIsFirstNeeded) {
+    StartWithProvider();
+    tuva::VpnClientSettings settings{.discoveryUrl = "https://discovery.example"};
+    ASSERT_EQ(host().services->SetServiceSettings(tuva::kVpnClientService, tuva::any_struct_t(settings)),
+              sOk);
+    EXPECT_FALSE(client().orders().start);
+    Run("connect");
+    EXPECT_EQ(client().orders().start.value().discoveryUrl, settings.discoveryUrl);
+}
+
+TEST_F(VpnTest, TheUsersSettingsAreKeptAndDecideOnTheStartWithWindows) {
+    const auto held = [&] {
+        vesp::ProductSettings settings;
+        EXPECT_EQ(Get<vesp::IComponentSettings>()->GetSettings(settings), sOk);
+        return settings;
+    };
+    Start();
+    vesp::ProductSettings settings = held();
+    EXPECT_TRUE(settings.autoRun && StartsWithWindows());
+
+    settings.userDnsServer = "dns.example";
+    ASSERT_EQ(host().services->SetServiceSettings(u"bl.VpnClientLogic", tuva::any_struct_t(settings)), sOk);
+    EXPECT_THAT(Traces(), testing::Not(HasSubstr("SetProfileInfo, auto startup")));
+    settings.autoRun = false;
+    ASSERT_EQ(host().services->SetServiceSettings(u"bl.VpnClientLogic", tuva::any_struct_t(settings)), sOk);
+    EXPECT_FALSE(held().autoRun || StartsWithWindows());
+    EXPECT_THAT(Traces(), HasSubstr("SetProfileInfo, auto startup = false"));
+
+    Restart();
+    EXPECT_EQ(Get<vesp::IComponentSettings>()->SetSettings(nullptr), tuva::eInvalidArgument);
+    EXPECT_EQ(held().userDnsServer, "dns.example");
+    EXPECT_FALSE(StartsWithWindows());
+
+    // A profile that can't be written is no reason to refuse the settings.
+    machine.Fail("CreateFileW", {.error = 5});
+    settings.autoRun = true;
+    EXPECT_EQ(Get<vesp::IComponentSettings>()->SetSettings(&settings), sOk);
+    EXPECT_TRUE(held().autoRun);
+}
+
+TEST_F(VpnTest, OnlyProgramsBelowTheProductsFolderAreAuthorized) {
+    Start();
+    const auto authorize = [&](const char16_t* image) {
+        return Get<vesp::IAccessPointAuthorizer>()->Authorize(0x1F, machine.processes().Add({image}));
+    };
+    for (const auto* image :
+         {u"C:\\Program Files\\Product\\qmxui.exe", u"c:\\PROGRAM FILES\\product\\x64\\a.exe"})
+        EXPECT_EQ(authorize(image), sOk);
+    for (const auto* image :
+         {u"C:\\Program Files\\Product2\\qmxui.exe", u"C:\\Program Files\\Product.exe",
+          u"C:\\Program Files\\Product\\..\\Other\\a.exe", u"D:\\Program Files\\Product\\a.exe"})
+        EXPECT_EQ(authorize(image), tuva::eAccessDenied);
+    EXPECT_EQ(Get<vesp::IAccessPointAuthorizer>()->Authorize(0x1F, 999'999), tuva::eAccessDenied);
+    EXPECT_THAT(Traces(), HasSubstr("Authorize: accessPointId = 0x0000001f, clientPid = 999999"));
+
+    host().environment->Set(u"ProductRoot", u"");
+    EXPECT_EQ(authorize(u"C:\\Program Files\\Product\\qmxui.exe"), tuva::eAccessDenied);
+}
+
+}  // namespace
+}  // namespace host

@@ -1,0 +1,18 @@
+// Records that can be made from their ids: those that are stored, or held with their type.
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "tuva/structure.h"
+
+namespace tuva {
+
+using RecordList = std::span<const SerObjDescriptor& (*const)()>;
+
+// RecordList records = kRecords<NewsItem, NewsSettings>;
+template <Serializable... Records>
+inline constexpr std::array<const SerObjDescriptor& (*)(), sizeof...(Records)> kRecords{
+    &DescriptorOf<Records>...};
+
+}  // namespace tuva
