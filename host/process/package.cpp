@@ -32,13 +32,13 @@ void DefineSettings(Host& host) {
 }
 
 constexpr Option kOptions[] = {
-    {"DiagnosticMode", "NUMBER", "the mode in which Windows was started",
+    {"DiagnosticMode", "NUMBER", "the diagnostic mode that the host reports",
      [](Host& host, std::string_view value) { host.systemInfo->SetDiagnosticMode(OptionNumber(value)); }},
     {"AdditionalSystemId", "TEXT", "a further id of the machine",
      [](Host& host, std::string_view value) {
          host.systemInfo->SetAdditionalSystemId(tuva::text::Cast<tuva::string16_t>(value));
      }},
-    {"RunMode", "NUMBER", "the mode in which the service runs",
+    {"RunMode", "NUMBER", "how the process runs; 0: as a service",
      [](Host& host, std::string_view value) { host.serviceControl->SetRunMode(OptionNumber(value)); }},
     {"RestoreItemsResult", "NUMBER", "the result of restoring the numbered values",
      [](Host& host, std::string_view value) {
