@@ -205,14 +205,6 @@ error_t Guarded(Action action) {
     }
 }
 
-struct Hex {
-    error_t error;
-};
-tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, Hex value) {
-    using namespace tuva::trace;
-    return out << hex << setw(8) << setfill('0') << Code(value.error);
-}
-
 }  // namespace
 
 error_t Serialize(const Serializable& record, Blob& blob, int levels) {
@@ -239,18 +231,19 @@ void PutToBlob(const Serializable& record, Blob& blob) {
     constexpr char kChannel[] = "SerToBlob\t";
     const auto type = static_cast<std::uint32_t>(record.GetTypeId());
     const error_t error = Serialize(record, blob);
-    TUVA_TRACE(tuva::ModuleTracer(), 800)
-        << kChannel << "PutToBlob: get size " << type << ", rc = " << Hex{error};
+    TUVA_TRACE(tuva::ModuleTracer(), 800) << kChannel << "PutToBlob: get size " << type
+                                          << ", rc = " << tuva::trace::WriteHex32{Code(error), ""};
     if (Failed(error)) return;
     TUVA_TRACE(tuva::ModuleTracer(), 800)
-        << kChannel << "PutToBlob: serialize " << type << ", size " << blob.size() << ", rc = " << Hex{error};
+        << kChannel << "PutToBlob: serialize " << type << ", size " << blob.size()
+        << ", rc = " << tuva::trace::WriteHex32{Code(error), ""};
 }
 
 void GetFromBlob(std::span<const std::uint8_t> bytes, SerializablePtr& record) {
     const error_t error = Deserialize(record, bytes);
     const TypeId type = record ? record->GetTypeId() : kAnyType;
-    TUVA_TRACE(tuva::ModuleTracer(), 800)
-        << "SerToBlob\tGetFromBlob: " << static_cast<std::uint32_t>(type) << ", rc = " << Hex{error};
+    TUVA_TRACE(tuva::ModuleTracer(), 800) << "SerToBlob\tGetFromBlob: " << static_cast<std::uint32_t>(type)
+                                          << ", rc = " << tuva::trace::WriteHex32{Code(error), ""};
 }
 
 }  // namespace ost

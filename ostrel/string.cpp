@@ -2,16 +2,13 @@
 
 #include <algorithm>
 
+#include "tuva/letter_case.h"
 #include "tuva/text.h"
 
 namespace ost {
 namespace {
 
 constexpr std::uint32_t kLongest = 0x7FFFFFFE;
-
-char16_t Lower(char16_t unit) {
-    return unit >= u'A' && unit <= u'Z' ? unit + (u'a' - u'A') : unit;
-}
 
 template <class Char>
 std::basic_string_view<Char> View(const void* text, std::size_t size) {
@@ -35,8 +32,9 @@ error_t Guarded(Action action) {
 int Compare(std::u16string_view a, std::u16string_view b, std::uint32_t flags) {
     if (flags & kIgnoreCase) {
         const auto order = std::lexicographical_compare_three_way(
-            a.begin(), a.end(), b.begin(), b.end(),
-            [](char16_t left, char16_t right) { return Lower(left) <=> Lower(right); });
+            a.begin(), a.end(), b.begin(), b.end(), [](char16_t left, char16_t right) {
+                return tuva::text::ToLowerAscii(left) <=> tuva::text::ToLowerAscii(right);
+            });
         return std::is_lt(order) ? -1 : std::is_gt(order);
     }
     const int order = a.compare(b);

@@ -83,4 +83,8 @@ string8_t FormatGuid(const Guid& guid) {
     return text;
 }
 
+string8_t FormatGuidBraced(const Guid& guid) {
+    return "{" + FormatGuid(guid) + "}";
+}
+
 }  // namespace tuva

@@ -2,6 +2,8 @@
 
 #include <stdexcept>
 
+#include "tuva/letter_case.h"
+
 namespace tuva {
 namespace {
 
@@ -13,7 +15,7 @@ bool IsBlank(char16_t c) {
 
 // -1 for what is no digit.
 int DigitValue(char16_t c) {
-    if (c >= u'A' && c <= u'F') c += u'a' - u'A';
+    c = text::ToLowerAscii(c);
     const std::size_t value = c < 0x80 ? kDigits.find(static_cast<char>(c)) : std::string_view::npos;
     return value == std::string_view::npos ? -1 : static_cast<int>(value);
 }

@@ -19,18 +19,18 @@ bool SameLetter(char16_t a, char16_t b) {
 
 // A to Z as a to z.
 signed char Folded(char c) {
-    return static_cast<signed char>(c >= 'A' && c <= 'Z' ? c + 32 : c);
+    return static_cast<signed char>(ToLowerAscii(c));
 }
 
 }  // namespace
 
 char16_t ToUpper(char16_t unit) {
-    if (unit < 0x80) return unit >= u'a' && unit <= u'z' ? static_cast<char16_t>(unit - 32) : unit;
+    if (unit < 0x80) return ToUpperAscii(unit);
     return static_cast<char16_t>(towupper_l(unit, CaseLocale()));
 }
 
 char16_t ToLower(char16_t unit) {
-    if (unit < 0x80) return unit >= u'A' && unit <= u'Z' ? static_cast<char16_t>(unit + 32) : unit;
+    if (unit < 0x80) return ToLowerAscii(unit);
     return static_cast<char16_t>(towlower_l(unit, CaseLocale()));
 }
 
@@ -48,6 +48,18 @@ bool StartsWithIgnoreCase(std::u16string_view text, std::u16string_view prefix) 
 
 bool ContainsIgnoreCase(std::u16string_view text, std::u16string_view part) {
     return part.empty() || !std::ranges::search(text, part, SameLetter).empty();
+}
+
+string8_t ToUpperAscii(std::string_view text) {
+    string8_t upper(text);
+    for (char& c : upper) c = ToUpperAscii(c);
+    return upper;
+}
+
+string8_t ToLowerAscii(std::string_view text) {
+    string8_t lower(text);
+    for (char& c : lower) c = ToLowerAscii(c);
+    return lower;
 }
 
 bool EqualsIgnoreCase(std::string_view a, std::string_view b) {

@@ -126,14 +126,14 @@ TraceStream& TraceStream::operator<<(double value) {
     return *this;
 }
 
-TraceStream& TraceStream::Hex32(std::uint32_t value) {
-    char digits[11];
-    std::snprintf(digits, sizeof(digits), "0x%08x", value);
-    return *this << std::string_view(digits, 10);
+TraceStream& TraceStream::operator<<(WriteHex32 number) {
+    char text[16];
+    std::snprintf(text, sizeof(text), "%s%08x", number.prefix, number.value);
+    return *this << std::string_view(text);
 }
 
 TraceStream& TraceStream::operator<<(result_t result) {
-    return Hex32(Code(result)) << " (" << GetResultCodeText(result) << ")";
+    return *this << WriteHex32{Code(result)} << " (" << GetResultCodeText(result) << ")";
 }
 
 TraceStream& operator<<(TraceStream& out, WriteHex64 number) {

@@ -49,8 +49,7 @@ error_t CallHandler(const tuva::InterfacePtr<tuva::ITracer> tracer, IOstrelMessa
 BaseOstrelMessageReceiverImpl::BaseOstrelMessageReceiverImpl(tuva::IServiceLocator& locator,
                                                              ObjectClass objectClass, FilteredClients clients)
     : locator_(&locator), tracer_(tuva::Get<tuva::ITracer>(locator)), filteredClients_(clients) {
-    tuva::Check(tuva::Get<IOstrelTaskManagerProvider>(locator)->GetTaskManager(taskManager_));
-    tuva::Check(taskManager_ != nullptr);
+    taskManager_ = &ost::GetTaskManager(locator);
     if (clients != FilteredClients::None) filter_ = tuva::TryGet<IOstrelMessageFilter>(locator);
 
     Root* const root = GetRoot();

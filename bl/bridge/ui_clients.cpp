@@ -2,8 +2,8 @@
 
 #include "bl/core/product_info.h"
 #include "ostrel/services.h"
+#include "tuva/host/processes.h"
 #include "tuva/host/self_defence.h"
-#include "tuva/host/system_services.h"
 #include "tuva/letter_case.h"
 #include "tuva/paths.h"
 #include "tuva/windows/process.h"
@@ -23,10 +23,6 @@ std::uint32_t GetExitCode(std::uint32_t processId) {
         winapi::OpenProcess(winapi::PROCESS_QUERY_LIMITED_INFORMATION, winapi::FALSE, processId));
     winapi::DWORD code;
     return process && winapi::GetExitCodeProcess(process.get(), &code) ? code : kNoExitCode;
-}
-
-tuva::trace::WriteDecHex DecHex(std::uint32_t number) {
-    return {static_cast<std::int32_t>(number)};
 }
 
 }  // namespace
@@ -72,10 +68,9 @@ string16_t UiClients::GetClientCommandLine(std::uint32_t processId, std::u16stri
     string16_t commandLine = std::move(info.commandLine);
     if (commandLine.empty()) {
         TUVA_TRACE(tracer_.get(), 700) << "Can't get client info from process monitor, try TM";
-        ost::ITaskManager* taskManager = nullptr;
-        tuva::Check(tuva::Get<ost::IOstrelTaskManagerProvider>(locator_)->GetTaskManager(taskManager));
         std::u16string arguments;
-        std::ignore = ost::GetProperty(*taskManager, ost::PropertyId::UiArguments, arguments);
+        std::ignore =
+            ost::GetProperty(ost::GetTaskManager(locator_), ost::PropertyId::UiArguments, arguments);
         commandLine.append(u"\"").append(path).append(u"\"");
         if (!arguments.empty()) commandLine.append(u" ").append(arguments);
     }
@@ -95,9 +90,9 @@ void UiClients::ClientDisconnected(std::uint32_t processId, std::uint64_t& sessi
         if (!unexpected) clients_.erase(processId);
     }
     if (!unexpected) return;
-    TUVA_TRACE(tracer_.get(), 500) << "UI client disconnected unexpectedly: pid " << DecHex(processId)
-                                   << ", session " << before << ", exit code "
-                                   << DecHex(GetExitCode(processId));
+    TUVA_TRACE(tracer_.get(), 500) << "UI client disconnected unexpectedly: pid "
+                                   << tuva::trace::WriteDecHex(processId) << ", session " << before
+                                   << ", exit code " << tuva::trace::WriteDecHex(GetExitCode(processId));
     std::ignore = tuva::Guarded(tracer_.get(), [&] { RestartClient(processId); });
 }
 

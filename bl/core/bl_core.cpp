@@ -4,7 +4,10 @@
 
 #include "bl/core/object_factory.h"
 #include "bl/core/product_sync_data.h"
+#include "ostrel/guarded.h"
 #include "ostrel/services.h"
+#include "tuva/host/garbage_collector.h"
+#include "tuva/host/locator_registry.h"
 
 namespace product_platform {
 namespace {
@@ -138,20 +141,17 @@ void BlCore::UnregisterServiceLocator() {
 }
 
 error_t BlCore::Start(ost::Object* product) {
-    error_t answer = ost::sOk;
-    const result_t result = tuva::Guarded(tracer_.get(), [&] {
+    return ost_tuva::Guarded(tracer_.get(), [&] {
         tuva::Check(product != nullptr);
         gateway_->product = product;
         void* configuration = nullptr;
         std::ignore = ost::GetProperty(*product, ost::PropertyId::ProductConfiguration, configuration);
         if (!configuration) {
             TUVA_TRACE(tracer_.get(), 300) << "Missed config";
-            answer = ost::ePropertyNotSet;
-        } else {
-            answer = StartLogic();
+            return ost::ePropertyNotSet;
         }
+        return StartLogic();
     });
-    return tuva::Failed(result) ? ost_tuva::TuvaResultToOstrelError(result) : answer;
 }
 
 error_t BlCore::StartLogic() {
@@ -244,9 +244,7 @@ error_t BlCore::ForwardTmCall(Call call) {
     error_t answer = ost::eNotReady;
     if (!stopping_) {
         const auto target = tmCallbacks_.Get();
-        const result_t result =
-            tuva::Guarded(tracer_.get(), [&] { answer = target ? call(*target) : ost::eUnexpected; });
-        if (tuva::Failed(result)) answer = ost_tuva::TuvaResultToOstrelError(result);
+        answer = ost_tuva::Guarded(tracer_.get(), [&] { return target ? call(*target) : ost::eUnexpected; });
     }
     --tmCallsInFlight_;
     return answer;

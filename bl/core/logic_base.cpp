@@ -27,12 +27,6 @@ tuva::InterfacePtr<tuva::ITracer> MakeTracer(tuva::IServiceLocator& locator, std
     return tuva::MakePrefixedTracer(tracer, part + "\t[" + std::string(name.substr(tab + 1)) + "]");
 }
 
-tuva::abi_v1_allocator MakeAllocator(tuva::IServiceLocator& locator) {
-    tuva::InterfacePtr<tuva::IAllocator> allocator;
-    tuva::Check(tuva::GetInterfaceNoThrow(locator, allocator));
-    return tuva::abi_v1_allocator(std::move(allocator));
-}
-
 std::atomic<std::uint32_t> lastExecution = 0;
 
 }  // namespace
@@ -61,9 +55,10 @@ std::vector<tuva::InterfacePtr<LogicBase>> LivingLogics::Get() {
 }
 
 LogicBase::LogicBase(Context context, const char* name)
-    : context_(std::move(context)),
-      allocator_(MakeAllocator(*context_->locator)),
-      tracer_(MakeTracer(*context_->locator, name ? name : "")) {
+    : context_(std::move(context)), tracer_(MakeTracer(*context_->locator, name ? name : "")) {
+    // No logic starts on a host that has no allocator.
+    tuva::InterfacePtr<tuva::IAllocator> allocator;
+    tuva::Check(tuva::GetInterfaceNoThrow(*context_->locator, allocator));
     context_->living->Add(this);
 }
 

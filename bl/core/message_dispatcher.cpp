@@ -4,6 +4,7 @@
 #include <boost/signals2/signal.hpp>
 #include <condition_variable>
 
+#include "ostrel/guarded.h"
 #include "tuva/exception.h"
 #include "tuva/windows/token.h"
 
@@ -13,23 +14,17 @@ namespace {
 using ost::error_t;
 using Mode = MessageDispatcher::Mode;
 
-error_t HandleException() noexcept {
-    return ost_tuva::TuvaResultToOstrelError(tuva::handle_current_exception(tuva::ModuleTracer()));
-}
-
 struct Combiner {
     using result_type = error_t;
     Mode mode = Mode::Listening;
 
     template <class Answers>
     error_t operator()(Answers answer, Answers end) const {
+        const bool deciding = mode == Mode::Deciding;
         for (; answer != end; ++answer) {
-            try {
-                const error_t result = *answer;
-                if (mode == Mode::Deciding && (Failed(result) || result == ost::sDecided)) return result;
-            } catch (...) {
-                if (mode == Mode::Deciding) return HandleException();
-            }
+            const error_t result =
+                ost_tuva::Guarded(deciding ? tuva::ModuleTracer() : nullptr, [&] { return *answer; });
+            if (deciding && (Failed(result) || result == ost::sDecided)) return result;
         }
         return ost::sOk;
     }
@@ -135,13 +130,11 @@ private:
             if (entry == hubs_.end()) return ost::sOk;
             hub = entry->second;
         }
-        try {
+        return ost_tuva::Guarded(tuva::ModuleTracer(), [&] {
             // Handlers act as the product, whoever the message came from.
             const tuva::windows::RevertToSelfScope self;
             return (*hub)(message);
-        } catch (...) {
-            return HandleException();
-        }
+        });
     }
 
     void DropUnused() {

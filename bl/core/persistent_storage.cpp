@@ -19,14 +19,6 @@ bool IsMissing(result_t result) {
     return result == eFileNotFound || result == ePathNotFound;
 }
 
-// Without its text.
-struct Hex {
-    result_t result;
-    friend trace::TraceStream& operator<<(trace::TraceStream& out, Hex code) {
-        return out.Hex32(Code(code.result));
-    }
-};
-
 struct ErrorText {
     const IBufferSerializer::Error& error;
     std::string_view byDefault;
@@ -105,7 +97,7 @@ public:
             const result_t result = place_.Write(*shared_->root, value_);
             isStored_ = Succeeded(result);
             TUVA_TRACE(tracer(), 700) << "bl\tSet persistent value " << place_ << " value \"" << value_
-                                      << "\", result " << Hex{result};
+                                      << "\", result " << trace::WriteHex32{Code(result)};
             return result;
         });
     }
@@ -121,7 +113,7 @@ private:
         } else {
             isStored_ = false;
             TUVA_TRACE(tracer(), 300) << "bl\tFailed to get persistent member " << place_ << " -> \""
-                                      << value_ << "\" , result " << Hex{result};
+                                      << value_ << "\" , result " << trace::WriteHex32{Code(result)};
         }
     }
 
@@ -163,7 +155,8 @@ private:
         }
         result = place_.Write(*shared_->root, std::move(bytes));
         TUVA_TRACE(tracer(), 700) << "bl\tSet persistent value " << place_ << " value \""
-                                  << Formatted{structure_.view()} << "\", result " << Hex{result};
+                                  << Formatted{structure_.view()} << "\", result "
+                                  << trace::WriteHex32{Code(result)};
         return result;
     }
 
@@ -175,7 +168,7 @@ private:
                                       << Formatted{structure_.view()} << "\" (default)";
         } else if (Failed(result)) {
             isStored_ = false;
-            TraceFailedLoad([&](auto& out) { out << ", result " << Hex{result}; });
+            TraceFailedLoad([&](auto& out) { out << ", result " << trace::WriteHex32{Code(result)}; });
         } else if (Take(std::move(stored), result)) {
             TUVA_TRACE(tracer(), 700)
                 << "bl\tGet persistent value " << place_ << " -> \"" << Formatted{structure_.view()} << "\"";
@@ -196,7 +189,7 @@ private:
         if (!bytes) {
             TraceFailedLoad([&](auto& out) {
                 out << ", unexpected variant type (" << static_cast<std::uint32_t>(stored.type())
-                    << "), result " << Hex{readResult};
+                    << "), result " << trace::WriteHex32{Code(readResult)};
             });
             return false;
         }
@@ -205,7 +198,8 @@ private:
         const result_t result = shared_->serializer->Deserialize(read, *bytes, error);
         if (Failed(result)) {
             TraceFailedLoad([&](auto& out) {
-                out << ", " << ErrorText{error, "unknown serialization error"} << ", result " << Hex{result};
+                out << ", " << ErrorText{error, "unknown serialization error"} << ", result "
+                    << trace::WriteHex32{Code(result)};
             });
             return false;
         }
@@ -243,7 +237,8 @@ public:
     result_t Flush() override {
         const std::scoped_lock lock(*this);
         const result_t result = shared_->root->Flush();
-        TUVA_TRACE(tracer(), 700) << "bl\tFlush persistent storage, result " << Hex{result};
+        TUVA_TRACE(tracer(), 700) << "bl\tFlush persistent storage, result "
+                                  << trace::WriteHex32{Code(result)};
         return result;
     }
 
@@ -287,7 +282,7 @@ BlPersistentStorage CreateRegistryPersistentStorage(IServiceLocator& locator) {
             TUVA_TRACE(tracer.get(), 500) << path << " not found! Try to create...";
         } else {
             TUVA_TRACE(tracer.get(), 300)
-                << "Failed to open persistent storage " << path << ": " << Hex{opened};
+                << "Failed to open persistent storage " << path << ": " << trace::WriteHex32{Code(opened)};
         }
         Check(TUVA_TRY(tracer.get(), registry->CreateRegistryStorage(path, root, true)));
     }

@@ -12,6 +12,7 @@
 #include "bl/crypto/crypto_module.h"
 #include "tuva/base64.h"
 #include "tuva/host/authentication_services.h"
+#include "tuva/letter_case.h"
 #include "tuva/secure.h"
 #include "tuva/text.h"
 
@@ -60,13 +61,14 @@ std::u16string_view View(const SecureText& text) {
 // What the C runtime of Windows takes for a hexadecimal digit: full-width ones too.
 bool IsHexDigit(char16_t unit) {
     if (unit >= 0xFF01 && unit <= 0xFF5E) unit -= 0xFEE0;
-    const int lower = unit | 0x20;
+    const char16_t lower = tuva::text::ToLowerAscii(unit);
     return (unit >= u'0' && unit <= u'9') || (lower >= 'a' && lower <= 'f');
 }
 
 std::uint8_t HexValue(char16_t digit) {
     if (digit >= 0x80) throw std::runtime_error("non hex char");
-    return static_cast<std::uint8_t>(digit <= u'9' ? digit - u'0' : (digit | 0x20) - u'a' + 10);
+    return static_cast<std::uint8_t>(digit <= u'9' ? digit - u'0'
+                                                   : tuva::text::ToLowerAscii(digit) - u'a' + 10);
 }
 
 // A salt is written in hexadecimal, or else it is a text of characters with one byte each.

@@ -11,6 +11,7 @@
 #include "bl/machine/vm_detector.h"
 #include "tuva/exception.h"
 #include "tuva/guid.h"
+#include "tuva/letter_case.h"
 #include "tuva/windows/token.h"
 #include "winapi/system.h"
 
@@ -33,11 +34,11 @@ string8_t SerialToMachineId(std::string_view serial) {
     for (const char byte : serial) utf16 += {byte, '\0'};
     tuva::Guid digest;
     tuva::Check(EVP_Digest(utf16.data(), utf16.size(), digest.data(), nullptr, EVP_md5(), nullptr) == 1);
-    return Marked("{" + tuva::FormatGuid(digest) + "}", kHardwareMark);
+    return Marked(tuva::FormatGuidBraced(digest), kHardwareMark);
 }
 
 string8_t RandomMachineId() {
-    return "{" + tuva::FormatGuid(tuva::NewGuid()) + "}";
+    return tuva::FormatGuidBraced(tuva::NewGuid());
 }
 
 result_t GetComputerAccountSid(ITracer* tracer, string8_t& text) {
@@ -110,9 +111,9 @@ bool EvaluateSerialQuality(std::string_view serial, SerialQuality& quality) {
     double letters = 0, runs = 0;  // of digits, and of all else
     for (std::size_t i = 0; i < serial.size(); ++i) {
         const auto byte = static_cast<std::uint8_t>(serial[i]);
-        const bool isLetter = (byte | 0x20) >= 'a' && (byte | 0x20) <= 'z';
-        ++counts[isLetter ? byte | 0x20 : byte];
-        letters += isLetter;
+        const std::uint8_t lower = tuva::text::ToLowerAscii(byte);
+        ++counts[lower];
+        letters += lower >= 'a' && lower <= 'z';
         runs += i == 0 || IsDigit(serial[i]) != IsDigit(serial[i - 1]);
     }
     const auto length = static_cast<double>(serial.size());

@@ -24,9 +24,7 @@ constexpr std::size_t kMostObservers = 62;
 #define MONITOR_TRACE(level) \
     TUVA_TRACE(tracer_.get(), level) << "[registry_monitor::RegistryMonitor::" << __func__ << "] "
 
-tuva::string8_t Hex(std::uintptr_t number) {
-    return "0x" + tuva::ToString(number, {.base = 16});
-}
+using tuva::trace::WriteHex64;
 
 class RegistryMonitor final : public tuva::Implements<IRegistryMonitor> {
 public:
@@ -61,7 +59,7 @@ public:
         if (Failed(result)) return result;
         if (id) *id = number;
         MONITOR_TRACE(700) << "New observer was added with registry path: '" << params.path
-                           << "' with id: " << Hex(number);
+                           << "' with id: " << WriteHex64(number);
         return update_.Set();
     }
 
@@ -75,7 +73,7 @@ public:
             if (winapi::GetCurrentThreadId() != thread_.id()) used_.wait(lock, [&] { return inUse_ != id; });
         });
         if (Failed(result)) return result;
-        MONITOR_TRACE(700) << "Observer with id: " << Hex(id) << " has been deleted";
+        MONITOR_TRACE(700) << "Observer with id: " << WriteHex64(id) << " has been deleted";
         return tuva::sOk;
     }
 
@@ -135,11 +133,11 @@ private:
     }
 
     void InvokeRegistryObserverCallback(std::uint32_t id, RegistryKeyObserver& observer) {
-        MONITOR_TRACE(700) << "Callback with id: " << Hex(id) << " has been invoked, event handler: '"
-                           << Hex(static_cast<std::uintptr_t>(observer.event())) << "'";
+        MONITOR_TRACE(700) << "Callback with id: " << WriteHex64(id) << " has been invoked, event handler: '"
+                           << WriteHex64(static_cast<std::uintptr_t>(observer.event())) << "'";
         if (!BeginUse(id)) {
             MONITOR_TRACE(500) << (over_ ? "Shutdown is in progress" : "Record is marked as deleted")
-                               << ", skip processing callback " << Hex(id);
+                               << ", skip processing callback " << WriteHex64(id);
             return;
         }
         // First, so that no change is missed while the callback runs.
@@ -153,7 +151,7 @@ private:
             MONITOR_TRACE(300) << "Exception was occurred in a callback for " << observer.path();
         }
         EndUse();
-        MONITOR_TRACE(700) << "Callback (id: " << Hex(id) << ") has been successfully processed";
+        MONITOR_TRACE(700) << "Callback (id: " << WriteHex64(id) << ") has been successfully processed";
     }
 
     // False for an observer that is no longer wanted. Who deletes it from now on waits for EndUse.

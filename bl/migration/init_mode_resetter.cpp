@@ -5,6 +5,7 @@
 #include "bl/core/product_sync_data.h"
 #include "bl/migration/init_mode.h"
 #include "bl/product/tm_events.h"
+#include "tuva/host/service_control.h"
 #include "tuva/host/service_settings.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/sync.h"

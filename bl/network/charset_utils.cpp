@@ -2,18 +2,13 @@
 
 #include <algorithm>
 
+#include "tuva/letter_case.h"
+
 namespace charset_utils {
 namespace {
 
 constexpr std::string_view kBlanks = " \t\n\v\f\r";
 constexpr std::size_t kNone = std::string_view::npos;
-
-std::string Lowercase(std::string_view text) {
-    std::string lower(text);
-    for (char& c : lower)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    return lower;
-}
 
 std::string_view TrimLeft(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
@@ -39,12 +34,12 @@ std::string GetCharsetFromContentType(std::string_view contentType) {
     if (found == kNone) return {};
     std::string_view value = contentType.substr(found + kName.size());
     value = TrimLeft(value.substr(0, value.find(';')));
-    return Lowercase(value.substr(0, value.find_last_not_of(kBlanks) + 1));
+    return std::string(tuva::text::ToLowerAscii(value.substr(0, value.find_last_not_of(kBlanks) + 1)));
 }
 
 std::string GetCharsetFromHtmlMeta(std::string_view page) {
     constexpr std::string_view kTag = "<meta", kName = "charset";
-    const std::string lower = Lowercase(page);
+    const tuva::string8_t lower = tuva::text::ToLowerAscii(page);
     for (std::size_t tag = 0; (tag = lower.find(kTag, tag)) != kNone;) {
         tag += kTag.size();
         if (tag == lower.size() || kBlanks.find(lower[tag]) == kNone) continue;

@@ -12,7 +12,7 @@
 #include "bl/notifications/ui_sessions.h"
 #include "constants.h"
 #include "elapsed.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/sessions.h"
 #include "tuva/windows/sessions.h"
 
 namespace bl::notifications {

@@ -2,6 +2,7 @@
 #include "bl/core/logic.h"
 #include "bl/notifications/task_saving.h"
 #include "ostrel/message.h"
+#include "tuva/host/service_control.h"
 
 namespace bl::notifications {
 namespace {

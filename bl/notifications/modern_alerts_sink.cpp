@@ -10,7 +10,7 @@
 #include "bl/notifications/quiet_modes.h"
 #include "bl/notifications/ui_sessions.h"
 #include "tuva/host/serialization.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/sessions.h"
 #include "tuva/windows/sessions.h"
 
 namespace bl::notifications {

@@ -1,6 +1,6 @@
 #include "bl/core/logic.h"
 #include "bl/notifications/task_saving.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/power.h"
 
 namespace bl::notifications {
 namespace {

@@ -4,7 +4,7 @@
 #include "bl/notifications/balloons.h"
 #include "bl/notifications/ui_sessions.h"
 #include "elapsed.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/sessions.h"
 #include "tuva/windows/sessions.h"
 
 namespace bl::notifications {

@@ -9,8 +9,9 @@ namespace bl::partner {
 using namespace product_platform;
 
 extern const LogicRegistryRecord kVpnBundleInfoProvider;
+extern const ServiceObject kVpnBundleInfoUpgrader;
 constexpr const LogicRegistryRecord* kLogics[] = {&kVpnBundleInfoProvider};
-const ServiceObject kObjects[] = {kBundleStorage};
+const ServiceObject kObjects[] = {kBundleStorage, kVpnBundleInfoUpgrader};
 extern const Package kPackage{.logics = kLogics, .objects = kObjects};
 
 }  // namespace bl::partner

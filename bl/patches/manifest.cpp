@@ -33,10 +33,6 @@ tuva::string16_t ReadStrictText(const Element& parent, const char* path) {
     return element ? element->GetValue() : tuva::string16_t();
 }
 
-tuva::string8_t FormatGuidBraced(const tuva::Guid& guid) {
-    return "{" + tuva::FormatGuid(guid) + "}";
-}
-
 // An entry for each item of a list that may be missing.
 template <class Read>
 auto ReadEntries(const std::optional<Element>& list, const char* item, const char* function, Read read) {
@@ -103,7 +99,7 @@ tuva::vector_t<tuva::Guid> ReadProducts(const Element& patch) {
     list->ForEach("product", kReadManifest, UnknownNode::Both, [&](const Element& product) {
         products.push_back(ReadStrictGuid(product));
         MANIFEST_TRACE(patch.tracer(), 700, kReadManifest)
-            << "Patch for product with GUID: " << FormatGuidBraced(products.back());
+            << "Patch for product with GUID: " << tuva::FormatGuidBraced(products.back());
     });
     return products;
 }
@@ -196,7 +192,7 @@ PatchMetadata ReadPatch(const Element& patch) {
     out.filename = ReadStrictText(patch, kFilename);
     out.guid = ReadStrictGuid(patch);
     MANIFEST_TRACE(tracer, 700, kReadManifest)
-        << "New path with name '" << out.filename << "' and GUID: " << FormatGuidBraced(out.guid);
+        << "New path with name '" << out.filename << "' and GUID: " << tuva::FormatGuidBraced(out.guid);
     out.products = ReadProducts(patch);
 
     out.revoked = patch.GetBool("revoked", false);

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "tuva/exception.h"
+#include "tuva/letter_case.h"
 #include "tuva/text.h"
 
 namespace patch_metadata {
@@ -33,16 +34,9 @@ std::string_view FindName(Names names, std::uint32_t id) {
     return id > 0 && id < names.size() ? names[id] : "unknown";
 }
 
-std::string UpperCase(std::string_view text) {
-    std::string upper(text);
-    for (char& c : upper)
-        if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
-    return upper;
-}
-
 PatchFamily ParseParts(std::string_view text, std::string_view separator) {
     tuva::Check(!text.empty());
-    const std::string upper = UpperCase(text);
+    const tuva::string8_t upper = tuva::text::ToUpperAscii(text);
     const auto parts = tuva::text::Split(upper, separator);
     tuva::Check(parts.size() <= 3);
     return {.product = ProductFamilyFromName(parts[0]),
@@ -87,7 +81,7 @@ std::string_view MaintenanceReleaseName(std::uint32_t id) {
 }
 
 bool IsHyphenPatchFamily(std::string_view text) {
-    return UpperCase(text).starts_with(ProductFamilyName(1));
+    return tuva::text::ToUpperAscii(text).starts_with(ProductFamilyName(1));
 }
 
 PatchFamily ParseHyphenPatchFamily(std::string_view text) {

@@ -4,6 +4,8 @@
 #include <chrono>
 #include <limits>
 
+#include "tuva/letter_case.h"
+
 namespace patch_metadata {
 namespace {
 
@@ -17,7 +19,7 @@ bool IsDigit(char16_t unit) {
 // 16 for what is no hexadecimal digit.
 unsigned DigitValue(char16_t unit) {
     if (IsDigit(unit)) return unit - u'0';
-    const char16_t lower = unit | 0x20;
+    const char16_t lower = tuva::text::ToLowerAscii(unit);
     return lower >= u'a' && lower <= u'f' ? lower - u'a' + 10 : 16;
 }
 

@@ -1,7 +1,7 @@
 #include "bl/agreements/agreement_finder.h"
 #include "bl/core/package.h"
 #include "bl/product/feature_sets.h"
-#include "tuva/host/host_services.h"
+#include "tuva/host/environment.h"
 #include "tuva/windows/environment.h"
 
 namespace bl::product {

@@ -8,8 +8,11 @@
 #include "bl/product/tm_events.h"
 #include "bl/system/reboot_manager.h"
 #include "hung_detector.h"
+#include "ostrel/guarded.h"
+#include "tuva/host/power.h"
+#include "tuva/host/service_control.h"
 #include "tuva/host/storage.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/trace_control.h"
 
 namespace bl::product {
 namespace {
@@ -85,7 +88,7 @@ private:
 
     template <class Action>
     error_t Attempt(const char* failure, Action action) {
-        return ost_tuva::TuvaResultToOstrelError(tuva::Guarded(tracer(), action, failure));
+        return ost_tuva::Guarded(tracer(), action, failure);
     }
 
     // Known before any logic is told of the start.

@@ -5,6 +5,7 @@
 #include "bl/migration/windows_refresh.h"
 #include "bl/product/password_crypt.h"
 #include "bl/product/tm_events.h"
+#include "ostrel/guarded.h"
 #include "tuva/host/storage.h"
 
 namespace bl::product {
@@ -43,8 +44,7 @@ public:
 
     ost::error_t OnServiceRequest(std::string_view service, void** out) override {
         if (service != "CryptoHelperService") return ost::eNotHandled;
-        return ost_tuva::TuvaResultToOstrelError(
-            Guarded([&] { return Get<ICryptoHelperService>().CreateService(out); }));
+        return ost_tuva::Guarded(tracer(), [&] { return Get<ICryptoHelperService>().CreateService(out); });
     }
 
     result_t OnBeforeGoingToStop() override {

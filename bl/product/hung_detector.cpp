@@ -8,7 +8,9 @@
 
 #include "bl/core/product_info.h"
 #include "bl/core/updatable_settings_reader.h"
-#include "tuva/host/host_services.h"
+#include "tuva/host/activity.h"
+#include "tuva/host/environment.h"
+#include "tuva/host/trace_control.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/principals.h"

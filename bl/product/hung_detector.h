@@ -9,7 +9,7 @@
 
 #include "bl/product/dump_writer.h"
 #include "tuva/event_proxy.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/activity.h"
 #include "tuva/windows/sync.h"
 
 namespace bl::product {

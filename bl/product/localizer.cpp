@@ -1,14 +1,12 @@
 #include "localizer.h"
 
 #include "tuva/exception.h"
-#include "tuva/service_locator.h"
 
 namespace bl::product {
 
 tuva::InterfacePtr<tuva::ILocalizer> MakeLocalizer(tuva::IServiceLocator& locator,
                                                    std::u16string_view component, std::string_view locale) {
-    constexpr std::uint32_t kUnknownLanguage = 8;
-    tuva::Culture culture{.language = kUnknownLanguage};
+    tuva::Culture culture{.language = tuva::kUnknownLanguage};
     tuva::Check(tuva::Get<tuva::ICultureConverter>(locator)->FromHuxFormat(locale, culture));
     tuva::InterfacePtr<tuva::ILocalizer> localizer;
     tuva::Check(tuva::Get<tuva::ILocalizerFactory>(locator)->CreateLocalizer(component, culture, localizer));

@@ -1,7 +1,8 @@
 // Texts of the host's localizations.
 #pragma once
 
-#include "tuva/host/system_services.h"
+#include "tuva/host/localization.h"
+#include "tuva/service_locator.h"
 
 namespace bl::product {
 

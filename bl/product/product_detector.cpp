@@ -11,7 +11,7 @@
 #include "bl/product/product_information.h"
 #include "bl/statistics/feature_usage.h"
 #include "installed_products.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/registry_notifier.h"
 #include "tuva/windows/principals.h"
 #include "tuva/windows/registry.h"
 

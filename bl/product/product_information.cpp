@@ -4,6 +4,7 @@
 #include "bl/core/persistent_param.h"
 #include "bl/core/product_info.h"
 #include "bl/patches/product_hotfix.h"
+#include "tuva/letter_case.h"
 #include "tuva/windows/version_info.h"
 
 namespace bl::product {
@@ -77,8 +78,7 @@ private:
         string16_t name;
         tuva::Check(hotfixes->GetLastHotfixName(name));
         if (name.empty()) return;
-        const char16_t letter = name.front();
-        info.hotfix = letter >= u'A' && letter <= u'Z' ? letter - u'A' + u'a' : letter;
+        info.hotfix = tuva::text::ToLowerAscii(name.front());
     }
 
     const PersistentParam<tuva::string8_t> useUnifiedAppId_{*this, {"", "UseUnifiedAppId"}};

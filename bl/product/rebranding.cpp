@@ -4,7 +4,7 @@
 
 #include "bl/core/package.h"
 #include "constants.h"
-#include "tuva/host/host_services.h"
+#include "tuva/host/environment.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ostrel/records/request.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/processes.h"
 
 namespace bl::product {
 

@@ -170,7 +170,7 @@ public:
     static constexpr ClassId kClassId{ITaskManager2::kServiceKey};
 
     explicit TuvaTmProvider(IServiceLocator& locator) : changes_(std::make_shared<Changes>(locator)) {
-        Check(Get<ost::IOstrelTaskManagerProvider>(locator)->GetTaskManager(taskManager_));
+        taskManager_ = &ost::GetTaskManager(locator);
     }
 
     result_t GetTaskList(std::string_view type, vector_t<TaskDescriptor>& tasks) override {

@@ -8,7 +8,8 @@
 #include "bl/migration/init_mode.h"
 #include "bl/product/remote_api.h"
 #include "instance_guard.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/sessions.h"
+#include "tuva/host/system_info.h"
 #include "tuva/windows/process.h"
 
 namespace bl::product {
@@ -18,10 +19,6 @@ using namespace product_platform;
 using tuva::result_t;
 
 using ReadyBootSource = tuva::EventSource<IReadyBootCompletedEventsSubscription>;
-
-tuva::trace::WriteDecHex DecHex(std::uint32_t pid) {
-    return {static_cast<std::int32_t>(pid)};
-}
 
 class UiLoadControl final
     : public Logic<UiLoadControl, Requires<IBl, IOstRemoteApi>, Uses<tuva::ITimer, tuva::ISystemInfoProvider>,
@@ -149,7 +146,7 @@ private:
     // --- User interfaces
 
     void OnConnected(std::uint32_t pid) {
-        TUVA_TRACE(tracer(), 700) << "GUI (" << DecHex(pid) << ") connected";
+        TUVA_TRACE(tracer(), 700) << "GUI (" << tuva::trace::WriteDecHex(pid) << ") connected";
         std::ignore = Guarded([&] { AddGuiGuard(pid); });
         {
             std::scoped_lock lock(generalLock_);
@@ -162,7 +159,7 @@ private:
     }
 
     void OnDisconnected(std::uint32_t pid) {
-        TUVA_TRACE(tracer(), 700) << "GUI (" << DecHex(pid) << ") disconnected";
+        TUVA_TRACE(tracer(), 700) << "GUI (" << tuva::trace::WriteDecHex(pid) << ") disconnected";
         ReleaseGuiGuard(pid);
         Logic::Fire(&IGuiDisconnectedEvent::OnGuiDisconnected, pid);
         std::scoped_lock lock(generalLock_);

@@ -5,11 +5,9 @@
 namespace bl::security {
 
 ost::cBLSettings LoadProductProfileSettings(tuva::IServiceLocator& locator) {
-    ost::ITaskManager* taskManager = nullptr;
-    tuva::Check(tuva::Get<ost::IOstrelTaskManagerProvider>(locator)->GetTaskManager(taskManager));
-    tuva::Check(taskManager != nullptr);
+    ost::ITaskManager& taskManager = ost::GetTaskManager(locator);
     ost::cBLSettings settings;
-    tuva::Check(ost_tuva::OstrelErrorToTuvaResult(taskManager->GetProfileInfo("Product", settings)));
+    tuva::Check(ost_tuva::OstrelErrorToTuvaResult(taskManager.GetProfileInfo("Product", settings)));
     return settings;
 }
 

@@ -5,6 +5,7 @@
 
 #include "tuva/letter_case.h"
 #include "tuva/text.h"
+#include "tuva/wildcard.h"
 
 namespace product_platform {
 namespace {
@@ -14,10 +15,6 @@ using patch_metadata::RangeList;
 using patch_metadata::ValueRange;
 
 constexpr std::uint64_t kDay = 24 * 60 * 60 * tuva::DateTime::kPerSecond;
-
-char16_t UpperAscii(char16_t unit) {
-    return unit >= u'a' && unit <= u'z' ? unit - (u'a' - u'A') : unit;
-}
 
 }  // namespace
 
@@ -32,28 +29,6 @@ std::int32_t ParseInt32(std::u16string_view text) {
 }
 std::int64_t ParseInt64(std::u16string_view text) {
     return boost::lexical_cast<std::int64_t>(tuva::text::Utf16ToUtf8(text));
-}
-
-bool WildcardMatch(std::u16string_view text, std::u16string_view pattern) {
-    constexpr std::size_t kNone = std::u16string_view::npos;
-    std::size_t t = 0, p = 0;
-    std::size_t star = kNone, afterStar = 0;  // the last "*", and where the text after it began
-    while (t < text.size()) {
-        const char16_t wanted = p < pattern.size() ? pattern[p] : u'\0';
-        if (wanted == u'*') {
-            star = p++;
-            afterStar = t;
-        } else if (p < pattern.size() && (wanted == u'?' || UpperAscii(wanted) == UpperAscii(text[t]))) {
-            ++p;
-            ++t;
-        } else if (star != kNone) {
-            p = star + 1;
-            t = ++afterStar;
-        } else {
-            return false;
-        }
-    }
-    return pattern.find_first_not_of(u'*', p) == kNone;
 }
 
 bool IsInRanges(std::u16string_view text, std::uint64_t value) {
@@ -96,8 +71,9 @@ bool SplitListMatches(std::u16string_view list, std::u16string_view item) {
 }
 
 bool MatchLocalizationPatterns(std::u16string_view localization, const TextList& patterns) {
-    return std::ranges::any_of(
-        patterns, [&](std::u16string_view pattern) { return WildcardMatch(localization, pattern); });
+    return std::ranges::any_of(patterns, [&](std::u16string_view pattern) {
+        return tuva::WildcardMatch(localization, pattern, tuva::text::SameIgnoreAsciiCase);
+    });
 }
 
 }  // namespace product_platform

@@ -13,9 +13,6 @@ tuva::Version ParseFilterVersion(std::u16string_view text);
 std::int32_t ParseInt32(std::u16string_view text);
 std::int64_t ParseInt64(std::u16string_view text);
 
-// "*" is any text, "?" any unit; ASCII letters match in either case.
-bool WildcardMatch(std::u16string_view text, std::u16string_view pattern);
-
 // Throws RuntimeError when the text holds no ranges.
 bool IsInRanges(std::u16string_view text, std::uint64_t value);
 

@@ -5,8 +5,9 @@
 #include "bl/product/product_locale.h"
 #include "bl/updater/custom_build_info.h"
 #include "filter_values.h"
-#include "tuva/host/host_services.h"
+#include "tuva/host/environment.h"
 #include "tuva/host/locale.h"
+#include "tuva/service_locator.h"
 #include "tuva/windows/os_info.h"
 
 namespace product_platform {

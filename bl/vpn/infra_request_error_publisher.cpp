@@ -7,13 +7,6 @@ namespace {
 
 using namespace product_platform;
 
-struct Hex {
-    std::uint32_t value;
-};
-tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, Hex number) {
-    return out.Hex32(number.value);
-}
-
 using Subscription = tuva::ISubscriptionTo<vesp::IInfraRequestErrorPublisherEvents>;
 
 class InfraRequestErrorPublisher final
@@ -26,7 +19,7 @@ public:
 
     tuva::result_t PublishError(const vesp::ErrorInfo& error) override {
         TUVA_TRACE(tracer(), 800) << "ErrorInfo:\n\t\tRequest: " << static_cast<std::uint32_t>(error.request)
-                                  << "\n\t\tError: " << Hex{error.error}
+                                  << "\n\t\tError: " << tuva::trace::WriteHex32{error.error}
                                   << "\n\t\tRetryScheduled: " << (error.retryScheduled ? "yes" : "no")
                                   << "\n\t\tParam: " << error.param;
         if (!TUVA_EXPECT(tracer(), !IsStopping())) return tuva::sOk;

@@ -1,6 +1,7 @@
 #include "bl/vpn/location.h"
 
 #include "tuva/exception.h"
+#include "tuva/letter_case.h"
 #include "tuva/text.h"
 
 namespace vesp {
@@ -33,9 +34,7 @@ tuva::string8_t NormalizeCityName(std::string_view city) {
 }  // namespace
 
 tuva::string8_t MakeLocationId(std::string_view region, std::string_view city) {
-    tuva::string8_t id(region);
-    for (char& c : id)
-        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+    tuva::string8_t id = tuva::text::ToLowerAscii(region);
     if (id.empty() || city.empty()) return id;
     id += '_';
     id += NormalizeCityName(city);

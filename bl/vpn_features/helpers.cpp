@@ -1,5 +1,6 @@
 #include "bl/vpn_features/helpers.h"
 
+#include "tuva/host/environment.h"
 #include "tuva/windows/environment.h"
 
 namespace vesp {

@@ -1,5 +1,6 @@
-#include <charconv>
 #include <cmath>
+#include <limits>
+#include <nlohmann/json.hpp>
 
 #include "tree.h"
 #include "tuva/exception.h"
@@ -80,107 +81,54 @@ private:
     int depth_ = 0;
 };
 
-class Reader {
+// Builds the tree from the parser's events, which keep the order of members and the types of numbers.
+class Reader final : public nlohmann::json::json_sax_t {
 public:
-    explicit Reader(std::string_view text) : rest_(text) {}
+    explicit Reader(Node& root) : root_(root) {}
 
-    void Document(Node& root) {
-        Skip();
-        Element(root);
-        Skip();
-        Require(rest_.empty());
+    bool null() override { return Add(variant_t::Null()); }
+    bool boolean(bool value) override { return Add(value); }
+    bool number_integer(std::int64_t value) override { return Add(value); }
+    bool number_unsigned(std::uint64_t value) override {
+        return value > std::numeric_limits<std::int64_t>::max() ? Add(value)
+                                                                : Add(static_cast<std::int64_t>(value));
+    }
+    bool number_float(double value, const std::string&) override { return Add(value); }
+    bool string(std::string& value) override {
+        string16_t text;
+        return Succeeded(text::Utf8ToUtf16(value, text)) && Add(std::move(text));
+    }
+    bool binary(binary_t&) override { return false; }  // no text has it
+
+    bool start_object(std::size_t) override { return Open(false); }
+    bool key(std::string& name) override { return name_ = name, true; }
+    bool end_object() override { return open_.pop_back(), true; }
+    bool start_array(std::size_t) override { return Open(true); }
+    bool end_array() override { return open_.pop_back(), true; }
+
+    bool parse_error(std::size_t, const std::string&, const nlohmann::json::exception&) override {
+        return false;
     }
 
 private:
-    static void Require(bool condition) {
-        if (!condition) throw ResultCodeException(eInvalidArgument);
-    }
-    void Skip() { rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t\r\n"), rest_.size())); }
-    bool Takes(std::string_view beginning) {
-        if (!rest_.starts_with(beginning)) return false;
-        rest_.remove_prefix(beginning.size());
+    Node& NextNode() { return open_.empty() ? root_ : open_.back()->Append(std::exchange(name_, {})); }
+
+    bool Open(bool list) {
+        open_.push_back(&NextNode());
+        open_.back()->list = list;
         return true;
     }
 
-    void Element(Node& node) {
-        if (Takes("{")) return Members(node, '}');
-        node.list = Takes("[");
-        if (node.list) return Members(node, ']');
-        node.Add({}, Value());
+    // Outside an object, a value is a node with nothing but that value.
+    bool Add(variant_t value) {
+        Node& node = open_.empty() || open_.back()->list ? NextNode() : *open_.back();
+        node.Add(std::exchange(name_, {}), std::move(value));
+        return true;
     }
 
-    void Members(Node& node, char end) {
-        Skip();
-        if (Takes({&end, 1})) return;
-        do {
-            Skip();
-            string8_t name;
-            if (!node.list) {
-                name = Text();
-                Skip();
-                Require(Takes(":"));
-                Skip();
-            }
-            const bool nested = rest_.starts_with('{') || rest_.starts_with('[');
-            node.list || nested ? Element(node.Append(name)) : node.Add(name, Value());
-            Skip();
-        } while (Takes(","));
-        Require(Takes({&end, 1}));
-    }
-
-    variant_t Value() {
-        if (rest_.starts_with('"')) {
-            string16_t text;
-            Require(Succeeded(text::Utf8ToUtf16(Text(), text)));
-            return text;
-        }
-        const std::string_view word = rest_.substr(0, rest_.find_first_of(",]} \t\r\n"));
-        rest_.remove_prefix(word.size());
-        if (word == "null") return variant_t::Null();
-        variant_t number = ParseNumber(word);
-        Require(!number.IsEmpty());
-        return number;
-    }
-
-    string8_t Text() {
-        Require(Takes("\""));
-        string8_t text;
-        while (!Takes("\"")) {
-            const std::string_view plain = rest_.substr(0, rest_.find_first_of("\"\\"));
-            text += plain;
-            rest_.remove_prefix(plain.size());
-            Require(!rest_.empty());
-            if (Takes("\\")) Escape(text);
-        }
-        return text;
-    }
-
-    void Escape(string8_t& text) {
-        constexpr std::string_view kLetters = "\"\\/bfnrt", kMeanings = "\"\\/\b\f\n\r\t";
-        Require(!rest_.empty());
-        const std::size_t letter = kLetters.find(rest_.front());
-        if (letter == std::string_view::npos) {
-            string16_t units;
-            while (units.empty() || rest_.starts_with("\\u")) {
-                if (!units.empty()) rest_.remove_prefix(1);
-                units += Unit();
-            }
-            text += text::Utf16ToUtf8(units);
-        } else {
-            text += kMeanings[letter];
-            rest_.remove_prefix(1);
-        }
-    }
-
-    char16_t Unit() {
-        Require(Takes("u") && rest_.size() >= 4);
-        std::uint16_t unit = 0;
-        Require(std::from_chars(rest_.data(), rest_.data() + 4, unit, 16).ptr == rest_.data() + 4);
-        rest_.remove_prefix(4);
-        return unit;
-    }
-
-    std::string_view rest_;
+    Node& root_;
+    std::vector<Node*> open_;
+    std::string name_;  // of the next member of an object
 };
 
 }  // namespace
@@ -193,7 +141,10 @@ string8_t ToJson(const Node& root, bool pretty) {
 
 Tree FromJson(std::string_view text) {
     auto root = std::make_shared<Node>();
-    Reader(text).Document(*root);
+    Reader reader(*root);
+    // The parser would take a zero byte for the end of the text.
+    if (text.find('\0') != text.npos || !nlohmann::json::sax_parse(text, &reader))
+        throw ResultCodeException(eInvalidArgument);
     return root;
 }
 

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "host/framework/files.h"
+#include "tuva/exception.h"
 #include "tuva/text.h"
 
 namespace host {

@@ -4,9 +4,6 @@
 
 #include "host/framework/call.h"
 #include "tuva/exception.h"
-#include "winapi/machine.h"
-#include "winapi/machine/clock.h"
-#include "winapi/sync.h"
 #include "winapi/time.h"
 
 namespace host {
@@ -14,30 +11,21 @@ namespace {
 
 using tuva::result_t;
 
-constexpr std::uint32_t kThreads = 256;  // they start only while all others are busy
-
-tuva::InterfacePtr<tuva::IThreadPool> MakePool(ThreadPoolFactory& pools) {
+tuva::InterfacePtr<tuva::IThreadPool> MakePool(ThreadPoolFactory& pools, std::uint32_t threads) {
     tuva::InterfacePtr<tuva::IThreadPool> pool;
-    tuva::Check(pools.CreateThreadPool({.maximumThreads = kThreads}, pool));
+    tuva::Check(pools.CreateThreadPool({.maximumThreads = threads}, pool));
     return pool;
 }
 
 }  // namespace
 
-Timer::Timer(tuva::InterfacePtr<ThreadPoolFactory> pools)
-    : changed_(winapi::CreateEventW(nullptr, winapi::FALSE, winapi::FALSE, nullptr)),
-      jumps_(winapi::Machine::Current().clock().OnJump([this] { winapi::SetEvent(changed_.get()); })),
-      pools_(std::move(pools)),
-      pool_(MakePool(*pools_)),
-      thread_([this] { Work(); }) {}
+Timer::Timer(tuva::InterfacePtr<ThreadPoolFactory> pools, std::uint32_t threads)
+    : pools_(std::move(pools)), pool_(MakePool(*pools_, threads)) {
+    alarm_.Start([this] { return StartDue(); });
+}
 
 Timer::~Timer() {
-    {
-        std::scoped_lock lock(mutex_);
-        closed_ = true;
-    }
-    winapi::SetEvent(changed_.get());
-    thread_.join();
+    alarm_.Stop();
     std::ignore = pool_->WaitForAllTasks();
 }
 
@@ -52,7 +40,7 @@ result_t Timer::Arm(tuva::IRunnable* callback, Milliseconds delay, Milliseconds 
         entry.period = period;
     }
     returned_.notify_all();
-    winapi::SetEvent(changed_.get());
+    alarm_.Wake();
     return tuva::sOk;
 }
 
@@ -105,29 +93,22 @@ bool Timer::AwaitDue(Deadline deadline) {
     }
 }
 
-void Timer::Work() {
-    for (;;) {
-        std::uint32_t wait = winapi::INFINITE;
-        {
-            std::scoped_lock lock(mutex_);
-            if (closed_) return;
-            const Milliseconds now = winapi::GetTickCount64();
-            for (auto& [callback, entry] : entries_) {
-                if (!entry.armed || entry.running) continue;  // one that runs is looked at again when it ends
-                if (entry.due > now) {
-                    wait = std::min(wait, static_cast<std::uint32_t>(
-                                              std::min<Milliseconds>(entry.due - now, winapi::INFINITE - 1)));
-                    continue;
-                }
-                entry.running = true;
-                entry.armed = entry.period != 0;
-                entry.due = now + entry.period;
-                std::ignore =
-                    pool_->AddTask(tuva::Make<Call>([this, callback = callback] { Run(callback); }).get());
-            }
+Alarm::Delay Timer::StartDue() {
+    Alarm::Delay next = Alarm::kNever;
+    std::scoped_lock lock(mutex_);
+    const Milliseconds now = winapi::GetTickCount64();
+    for (auto& [callback, entry] : entries_) {
+        if (!entry.armed || entry.running) continue;  // one that runs is looked at again when it ends
+        if (entry.due > now) {
+            next = std::min(next, Alarm::Delay(entry.due - now));
+            continue;
         }
-        winapi::WaitForSingleObject(changed_.get(), wait);
+        entry.running = true;
+        entry.armed = entry.period != 0;
+        entry.due = now + entry.period;
+        std::ignore = pool_->AddTask(tuva::Make<Call>([this, callback = callback] { Run(callback); }).get());
     }
+    return next;
 }
 
 void Timer::Run(tuva::IRunnable* callback) {
@@ -141,13 +122,14 @@ void Timer::Run(tuva::IRunnable* callback) {
         std::scoped_lock lock(mutex_);
         const auto entry = entries_.find(callback);
         entry->second.running = false;
+        entry->second.runner = {};
         if (!entry->second.armed) {
             released = std::move(entry->second.callback);
             entries_.erase(entry);
         }
     }
     returned_.notify_all();
-    winapi::SetEvent(changed_.get());
+    alarm_.Wake();
 }
 
 }  // namespace host

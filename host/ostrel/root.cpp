@@ -1,7 +1,7 @@
 #include "root.h"
 
 #include "task_manager.h"
-#include "tuva/host/host_services.h"
+#include "tuva/host/environment.h"
 
 namespace host {
 

@@ -13,6 +13,12 @@ namespace {
 
 constexpr char kProduct[] = "Product";
 
+Alarm::Delay DelayUntil(tuva::DateTime time) {
+    constexpr std::uint64_t kPerMillisecond = tuva::DateTime::kPerSecond / 1000;
+    const std::uint64_t now = tuva::DateTime::Now().ticks();
+    return Alarm::Delay(time.ticks() <= now ? 0 : (time.ticks() - now - 1) / kPerMillisecond + 1);
+}
+
 // Hears what the module tells the host.
 class Listener final : public ObjectBase {
 public:
@@ -67,7 +73,7 @@ TaskManager::TaskManager(Objects& objects, OstrelRoot& root, tuva::string16_t st
     std::ignore = listener->CompleteCreation();
     listener_.reset(listener);
     std::ignore = Subscribe(MessageClass::Settings, false, *listener);
-    alarm_.Start([this] { return Tick(); });
+    alarm_.Start([this] { return DelayUntil(Tick()); });
 }
 
 TaskManager::~TaskManager() {

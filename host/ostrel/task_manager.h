@@ -4,11 +4,12 @@
 #include <set>
 #include <stop_token>
 
-#include "alarm.h"
+#include "host/framework/alarm.h"
 #include "host/ostrel/ostrel.h"
 #include "profiles.h"
 #include "root.h"
 #include "schedules.h"
+#include "tuva/datetime.h"
 
 namespace host {
 

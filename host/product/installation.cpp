@@ -82,8 +82,7 @@ void Install() {
 
     InstallVariable(u"InstallDate", tuva::ToString16(tuva::DateTime::Now().ToEpochSeconds()));
     for (const auto* name : {u"PCID", u"WebVisitorId"})
-        InstallVariable(name,
-                        tuva::text::Cast<tuva::string16_t>("{" + tuva::FormatGuid(tuva::NewGuid()) + "}"));
+        InstallVariable(name, tuva::text::Cast<tuva::string16_t>(tuva::FormatGuidBraced(tuva::NewGuid())));
     registry.Create(PathIn(u"HKLM", vx_product::KeyOf(vx_product::id::Vesp)));
     for (const auto& [file, texts] : kTexts) InstallFile(kTextsFolder, file, texts);
     for (const auto& [file, text] : kDocuments) InstallFile(kProductFolder, file, text);

@@ -1,7 +1,8 @@
 #include "tuva/host/locale.h"
 
-#include "tuva/host/host_services.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/environment.h"
+#include "tuva/host/localization.h"
+#include "tuva/service_locator.h"
 #include "tuva/text.h"
 
 namespace tuva {
@@ -39,7 +40,6 @@ result_t LocaleProvider::GetLocale(LocalePair& locale) const {
     if (localization.empty()) return TUVA_TRY(tracer, eUnexpected);
     if (localization.front() == u'%') return TUVA_TRY(tracer, eNotFound);
 
-    constexpr std::uint32_t kUnknownLanguage = 8;
     Culture culture{.language = kUnknownLanguage};
     string8_t tag;
     result = TUVA_TRY(tracer, converter_->FromHuxFormat(text::Utf16ToUtf8(localization), culture));

@@ -1,6 +1,7 @@
 #include "tuva/windows/environment.h"
 
-#include "tuva/host/host_services.h"
+#include "tuva/host/environment.h"
+#include "tuva/service_locator.h"
 #include "tuva/text.h"
 #include "winapi/system.h"
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "tuva/letter_case.h"
 #include "tuva/windows/windows_error.h"
 #include "winapi/base.h"
 #include "winapi/processes.h"
@@ -10,10 +11,7 @@ namespace tuva::windows {
 namespace {
 
 bool EqualNames(std::u16string_view a, std::u16string_view b) {
-    const auto fold = [](char16_t unit) {
-        return unit >= u'A' && unit <= u'Z' ? static_cast<char16_t>(unit + 32) : unit;
-    };
-    return std::ranges::equal(a, b, {}, fold, fold);
+    return std::ranges::equal(a, b, text::SameIgnoreAsciiCase);
 }
 
 }  // namespace

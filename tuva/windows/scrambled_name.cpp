@@ -1,5 +1,6 @@
 #include "tuva/windows/scrambled_name.h"
 
+#include "tuva/letter_case.h"
 #include "tuva/text.h"
 #include "winapi/modules.h"
 #include "winapi/system.h"
@@ -11,8 +12,7 @@ constexpr std::size_t kLongest = 259;
 
 template <class Text>
 std::uint8_t Fold(std::uint8_t seed, const Text& text) {
-    for (const auto unit : text)
-        seed ^= static_cast<std::uint8_t>(unit >= 'a' && unit <= 'z' ? unit - 32 : unit);
+    for (const auto unit : text) seed ^= static_cast<std::uint8_t>(tuva::text::ToUpperAscii(unit));
     return seed;
 }
 

@@ -23,7 +23,7 @@ string16_t GetErrorText(std::uint32_t error) {
 }
 
 trace::TraceStream& operator<<(trace::TraceStream& out, TracedError error) {
-    out.Hex32(error.code);
+    out << tuva::trace::WriteHex32{error.code};
     const string16_t text = GetErrorText(error.code);
     return text.empty() ? out : out << " (" << std::u16string_view(text) << ")";
 }

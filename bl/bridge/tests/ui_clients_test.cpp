@@ -1,8 +1,8 @@
 #include <chrono>
 
 #include "bridge_fixture.h"
+#include "tuva/host/processes.h"
 #include "tuva/host/storage.h"
-#include "tuva/host/system_services.h"
 #include "winapi/machine/accounts.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/registry.h"

@@ -3,7 +3,8 @@
 #include <future>
 
 #include "testing/logic_test.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/environment.h"
+#include "tuva/host/power.h"
 
 namespace product_platform {
 namespace {

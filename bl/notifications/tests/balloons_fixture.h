@@ -4,7 +4,7 @@
 #include "bl/notifications/balloons.h"
 #include "bl/notifications/ui_sessions.h"
 #include "testing/logic_test.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/sessions.h"
 #include "winapi/machine/accounts.h"
 
 namespace bl::notifications {

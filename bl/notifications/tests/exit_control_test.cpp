@@ -1,6 +1,7 @@
 #include "bl/notifications/task_saving.h"
 #include "ostrel/message.h"
 #include "testing/logic_test.h"
+#include "tuva/host/service_control.h"
 
 namespace bl::notifications {
 

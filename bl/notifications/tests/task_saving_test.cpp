@@ -2,7 +2,7 @@
 
 #include "bl/product/tm_events.h"
 #include "testing/schedule_test.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/power.h"
 
 namespace bl::notifications {
 

@@ -6,6 +6,7 @@
 #include "instance_guard.h"
 #include "testing/gui_client.h"
 #include "testing/schedule_test.h"
+#include "tuva/host/sessions.h"
 #include "tuva/windows/scrambled_name.h"
 #include "winapi/machine/accounts.h"
 #include "winapi/machine/files.h"

@@ -107,11 +107,16 @@ TEST_F(DocumentsTest, ReadsJsonOfOthers) {
 
 TEST_F(DocumentsTest, DamagedTextIsRefused) {
     InterfacePtr<IStorage> root;
-    const std::string deep(100000, '[');
-    for (const std::string_view text : {"", "{", "{\"a\":}", "{\"a\":1,}", "{} x", "{\"a\" 1}", "[\"\\x\"]",
-                                        "[\"\xFF\"]", "[\"\\u12\"]", "[\"a", deep.c_str()})
-        EXPECT_TRUE(Failed(json->OpenJsonStorage(CreateIOFromCopy(text).get(), true, root)))
-            << text.substr(0, 20);
+    using namespace std::string_view_literals;
+    const auto read = [&](std::string_view text) {
+        return json->OpenJsonStorage(CreateIOFromCopy(text).get(), true, root);
+    };
+    constexpr std::string_view kInvalid[] = {
+        "",           "{",           R"({"a":})", R"({"a":1,})", "{} x",          R"({"a" 1})",   R"(["\x"])",
+        "[\"\xFF\"]", R"(["\u12"])", R"(["a)",    "[NaN]",       "[-Inf]",        "[Infinity]",   "[012]",
+        "[1.]",       "[.5]",        "[1e999]",   "[\"a\tb\"]",  R"(["\uD800"])", "{\"\xFF\":1}", "1\0"sv};
+    for (const std::string_view text : kInvalid) EXPECT_EQ(read(text), eInvalidArgument) << text;
+    EXPECT_EQ(read(std::string(100000, '[')), eOutOfRange);
     std::string elements;
     for (int i = 0; i < 100000; ++i) elements += "<a>";
     for (const std::string_view text : {"x", "<a>", "<a b=1/>", "<a/><b/>", "<a>\xFF</a>", elements.c_str()})

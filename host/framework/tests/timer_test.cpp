@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <future>
+#include <latch>
 
 #include "host/framework/system_services.h"
 #include "winapi/machine.h"
@@ -54,6 +56,47 @@ TEST(TimerTest, ACallbackMayCancelItself) {
         timer->AwaitDue();
     }
     EXPECT_EQ(self->calls, 1);
+}
+
+TEST(TimerTest, CancelAndWaitWaitsAlsoOnTheThreadOfTheLastCall) {
+    winapi::Machine machine;
+    const auto pools = tuva::Make<ThreadPoolFactory>();
+    const auto timer = tuva::Make<Timer>(pools, 2);
+    std::latch blocked(1), cancelling(1), queued(1);
+    std::promise<void> cancelled;
+    int callsAtCancel = 0;
+
+    // Keeps one thread to itself: the other one runs the repeated callback, and then cancels it.
+    const auto blocker = tuva::Make<Callback>([&] {
+        blocked.count_down();
+        queued.wait();
+        cancelled.get_future().wait_for(20ms);  // in vain, unless the other returns too early
+    });
+    std::atomic<bool> ran = false;
+    const auto often = tuva::Make<Callback>([&] {
+        ran = true;
+        ran.notify_all();
+    });
+    const auto canceller = tuva::Make<Callback>([&] {
+        cancelling.count_down();
+        queued.wait();
+        std::ignore = timer->CancelAndWait(often.get());
+        callsAtCancel = often->calls;
+        cancelled.set_value();
+    });
+
+    std::ignore = timer->Set(blocker.get(), 0);
+    blocked.wait();
+    std::ignore = timer->SetRepeated(often.get(), 10);
+    machine.clock().Advance(10ms);
+    ran.wait(false);
+    std::ignore = timer->Set(canceller.get(), 0);
+    cancelling.wait();
+    machine.clock().Advance(10ms);
+    while (pools->tasksAdded() < 4) std::this_thread::yield();
+    queued.count_down();
+    timer->AwaitDue();
+    EXPECT_EQ(often->calls, callsAtCancel);
 }
 
 TEST(RegistryNotifierTest, CallsBackUntilTheWatchIsReleased) {

@@ -3,7 +3,7 @@
 
 #include "ostrel/root.h"
 #include "ostrel/task_manager.h"
-#include "tuva/object.h"
+#include "tuva/service_locator.h"
 
 namespace ost {
 
@@ -19,6 +19,9 @@ struct IOstrelTaskManagerProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x4B789BEE};
     virtual tuva::result_t GetTaskManager(ITaskManager*& taskManager) = 0;
 };
+
+// Throws when the host has none.
+ITaskManager& GetTaskManager(tuva::IServiceLocator& locator);
 
 // The schedules of the module fire between start and stop; what became due before fires then.
 struct IFrameworkScheduler : tuva::IObject {

@@ -21,5 +21,6 @@ Guid ParseGuidHexText(std::u16string_view text);
 
 // In capitals, without braces.
 string8_t FormatGuid(const Guid& guid);
+string8_t FormatGuidBraced(const Guid& guid);  // the same, between "{" and "}"
 
 }  // namespace tuva

@@ -1,6 +1,8 @@
 // Texts without regard to case: UTF-16 unit by unit, as Windows compares it.
 #pragma once
 
+#include <concepts>
+
 #include "tuva/string.h"
 
 namespace tuva::text {
@@ -12,6 +14,21 @@ void ToLowerInPlace(string16_t& text);
 bool EqualsIgnoreCase(std::u16string_view a, std::u16string_view b);
 bool StartsWithIgnoreCase(std::u16string_view text, std::u16string_view prefix);
 bool ContainsIgnoreCase(std::u16string_view text, std::u16string_view part);  // nothing is in every text
+
+// For names and formats that know only the letters A to Z; every other unit stays.
+template <std::integral Unit>
+constexpr Unit ToUpperAscii(Unit unit) {
+    return unit >= 'a' && unit <= 'z' ? static_cast<Unit>(unit - ('a' - 'A')) : unit;
+}
+template <std::integral Unit>
+constexpr Unit ToLowerAscii(Unit unit) {
+    return unit >= 'A' && unit <= 'Z' ? static_cast<Unit>(unit + ('a' - 'A')) : unit;
+}
+string8_t ToUpperAscii(std::string_view text);
+string8_t ToLowerAscii(std::string_view text);
+constexpr bool SameIgnoreAsciiCase(char16_t a, char16_t b) {
+    return ToLowerAscii(a) == ToLowerAscii(b);
+}
 
 // Narrow texts fold only A to Z.
 bool EqualsIgnoreCase(std::string_view a, std::string_view b);

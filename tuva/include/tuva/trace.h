@@ -60,6 +60,12 @@ inline SetFill setfill(char fill) {
     return {fill};
 }
 
+// Always eight digits: "0x0000001f".
+struct WriteHex32 {
+    std::uint32_t value;
+    const char* prefix = "0x";
+};
+
 // Formats one record. Never throws and takes no memory of its own: what does not fit is dropped.
 class TraceStream {
 public:
@@ -94,14 +100,14 @@ public:
     }
     template <class Id>
     requires std::same_as<Id, InterfaceId> || std::same_as<Id, ClassId> TraceStream& operator<<(Id id) {
-        return Hex32(static_cast<std::uint32_t>(id));
+        return *this << WriteHex32{static_cast<std::uint32_t>(id)};
     }
     TraceStream& operator<<(SetWidth set) { return width_ = set.width, *this; }
     TraceStream& operator<<(SetPrecision set) { return precision_ = set.precision, *this; }
     TraceStream& operator<<(SetFill set) { return fill_ = set.fill, *this; }
     TraceStream& operator<<(TraceStream& (*manipulator)(TraceStream&)) { return manipulator(*this); }
 
-    TraceStream& Hex32(std::uint32_t value);  // "0x" and eight digits
+    TraceStream& operator<<(WriteHex32 number);
 
     std::uint32_t flags() const { return flags_; }
     void SetFlags(std::uint32_t set, std::uint32_t clear) { flags_ = (flags_ & ~clear) | set; }
@@ -159,6 +165,8 @@ struct WriteHex64 {
     std::uint64_t value;
 };
 struct WriteDecHex {
+    explicit WriteDecHex(std::int32_t number) : value(number) {}
+    explicit WriteDecHex(std::uint32_t number) : value(static_cast<std::int32_t>(number)) {}
     std::int32_t value;
 };
 TraceStream& operator<<(TraceStream& out, WriteHex64 number);

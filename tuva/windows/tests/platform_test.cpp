@@ -1,9 +1,9 @@
 // What the product reads of the system and of its own installation.
 #include <gtest/gtest.h>
 
-#include "tuva/host/host_services.h"
+#include "tuva/host/environment.h"
 #include "tuva/host/locale.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/localization.h"
 #include "tuva/testing.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"

@@ -7,7 +7,9 @@
 #include "bl/system/reboot_manager.h"
 #include "host/framework/documents.h"
 #include "testing/schedule_test.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/power.h"
+#include "tuva/host/service_control.h"
+#include "tuva/host/trace_control.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/processes.h"
 

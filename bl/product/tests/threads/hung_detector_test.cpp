@@ -4,6 +4,7 @@
 
 #include "host/framework/documents.h"
 #include "testing/logic_test.h"
+#include "tuva/host/activity.h"
 #include "tuva/text.h"
 #include "wait_chain.h"
 #include "winapi/machine/files.h"

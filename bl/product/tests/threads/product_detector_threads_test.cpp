@@ -1,5 +1,6 @@
 #include "bl/migration/init_mode.h"
 #include "product_detector_fixture.h"
+#include "tuva/host/registry_notifier.h"
 
 namespace bl::product {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "host/ostrel/ostrel.h"
 #include "ostrel/trace.h"
-#include "tuva/host/host_services.h"
+#include "tuva/host/environment.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"
 

@@ -4,8 +4,9 @@
 #include <functional>
 #include <memory>
 
-#include "tuva/host/host_services.h"
+#include "tuva/host/environment.h"
 #include "tuva/host/threads.h"
+#include "tuva/service_locator.h"
 
 namespace ost {
 class ITaskManager;

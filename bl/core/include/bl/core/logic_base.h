@@ -128,7 +128,6 @@ private:
     tuva::result_t Undo(const std::vector<SubscriptionRecord>& records);
 
     const Context context_;
-    const tuva::abi_v1_allocator allocator_;
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     std::atomic<bool> longLiving_ = false;
     std::atomic<std::uint64_t> references_ = 1;  // low half: all, high half: those of event sources

@@ -4,9 +4,10 @@
 #include <span>
 #include <vector>
 
-#include "tuva/host/host_services.h"
+#include "tuva/host/global_registry.h"
 #include "tuva/host/serialization.h"
 #include "tuva/module.h"
+#include "tuva/service_locator.h"
 #include "tuva/windows/library.h"
 
 namespace product_platform {

@@ -5,7 +5,7 @@
 #include <map>
 #include <mutex>
 
-#include "tuva/host/host_services.h"
+#include "tuva/host/environment.h"
 
 namespace host {
 

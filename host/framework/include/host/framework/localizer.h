@@ -1,7 +1,7 @@
 // Languages, and texts in them.
 #pragma once
 
-#include "tuva/host/system_services.h"
+#include "tuva/host/localization.h"
 
 namespace host {
 

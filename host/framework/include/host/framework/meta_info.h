@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <mutex>
 
-#include "tuva/host/host_services.h"
+#include "tuva/host/global_registry.h"
 #include "tuva/host/serialization.h"
 
 namespace host {

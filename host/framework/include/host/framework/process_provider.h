@@ -1,7 +1,7 @@
 // The processes of the machine, and the programs that they run.
 #pragma once
 
-#include "tuva/host/system_services.h"
+#include "tuva/host/processes.h"
 
 namespace host {
 

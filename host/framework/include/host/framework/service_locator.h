@@ -10,9 +10,11 @@
 #include <thread>
 #include <vector>
 
-#include "tuva/host/host_services.h"
+#include "tuva/host/garbage_collector.h"
+#include "tuva/host/locator_registry.h"
 #include "tuva/host/storage.h"
 #include "tuva/module.h"
+#include "tuva/service_locator.h"
 
 namespace host {
 

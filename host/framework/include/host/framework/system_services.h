@@ -8,10 +8,12 @@
 #include <string>
 
 #include "host/framework/tracer.h"
-#include "tuva/host/host_services.h"
+#include "tuva/host/registry_notifier.h"
 #include "tuva/host/restart_control.h"
+#include "tuva/host/service_control.h"
 #include "tuva/host/storage.h"
-#include "tuva/host/system_services.h"
+#include "tuva/host/system_info.h"
+#include "tuva/host/trace_control.h"
 
 namespace host {
 

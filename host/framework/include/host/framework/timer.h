@@ -3,18 +3,19 @@
 
 #include <condition_variable>
 #include <map>
-#include <memory>
 #include <mutex>
 #include <thread>
 
+#include "host/framework/alarm.h"
 #include "host/framework/thread_pool.h"
-#include "tuva/windows/handle.h"
 
 namespace host {
 
 class Timer final : public tuva::Implements<tuva::ITimer> {
 public:
-    explicit Timer(tuva::InterfacePtr<ThreadPoolFactory> pools = tuva::Make<ThreadPoolFactory>());
+    // The threads for callbacks start only while all others are busy.
+    explicit Timer(tuva::InterfacePtr<ThreadPoolFactory> pools = tuva::Make<ThreadPoolFactory>(),
+                   std::uint32_t threads = 256);
     ~Timer() override;
 
     tuva::result_t Set(tuva::IRunnable* callback, std::uint32_t milliseconds) override;
@@ -32,23 +33,20 @@ private:
         bool armed = false;
         Milliseconds due = 0;
         Milliseconds period = 0;  // 0: once
-        bool running = false;
-        std::thread::id runner;
+        bool running = false;     // or waiting for a thread of the pool
+        std::thread::id runner;   // only during the call
     };
 
     tuva::result_t Arm(tuva::IRunnable* callback, Milliseconds delay, Milliseconds period);
-    void Work();
+    Alarm::Delay StartDue();  // answers when the next one is due
     void Run(tuva::IRunnable* callback);
 
-    const tuva::windows::Handle changed_;  // wakes the thread that waits for the next time
-    const std::shared_ptr<void> jumps_;    // so does a jump of the clock
     const tuva::InterfacePtr<ThreadPoolFactory> pools_;
     const tuva::InterfacePtr<tuva::IThreadPool> pool_;
     std::mutex mutex_;
     std::condition_variable returned_;
     std::map<tuva::IRunnable*, Entry> entries_;
-    bool closed_ = false;
-    std::thread thread_;
+    Alarm alarm_;
 };
 
 }  // namespace host

@@ -6,7 +6,6 @@
 #include <fstream>
 #include <mutex>
 
-#include "tuva/host/host_services.h"
 #include "tuva/trace.h"
 
 namespace host {

@@ -16,6 +16,8 @@
 #include "host/process/module.h"
 #include "host/process/objects.h"
 #include "host/process/package.h"
+#include "tuva/host/power.h"
+#include "tuva/host/sessions.h"
 
 namespace product_platform {
 struct IBlCoreService;

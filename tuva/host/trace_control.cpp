@@ -1,4 +1,4 @@
-#include "tuva/host/host_services.h"
+#include "tuva/host/trace_control.h"
 
 #include <algorithm>
 

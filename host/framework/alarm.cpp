@@ -1,4 +1,4 @@
-#include "alarm.h"
+#include "host/framework/alarm.h"
 
 #include <algorithm>
 
@@ -10,14 +10,9 @@
 namespace host {
 namespace {
 
-constexpr std::uint64_t kTicksPerMillisecond = 10'000;
-constexpr std::uint64_t kLongestWait = winapi::INFINITE - 1;
-
-winapi::DWORD MillisecondsUntil(tuva::DateTime time) {
-    const std::uint64_t now = tuva::DateTime::Now().ticks();
-    if (time.ticks() <= now) return 0;
-    const std::uint64_t rest = (time.ticks() - now + kTicksPerMillisecond - 1) / kTicksPerMillisecond;
-    return static_cast<winapi::DWORD>(std::min(rest, kLongestWait));
+winapi::DWORD Timeout(Alarm::Delay delay) {
+    if (delay == Alarm::kNever) return winapi::INFINITE;
+    return static_cast<winapi::DWORD>(std::clamp<Alarm::Delay::rep>(delay.count(), 0, winapi::INFINITE - 1));
 }
 
 }  // namespace
@@ -26,7 +21,7 @@ Alarm::Alarm()
     : wake_(winapi::CreateEventW(nullptr, false, false, nullptr)),
       jumps_(winapi::Machine::Current().clock().OnJump([this] { Wake(); })) {}
 
-void Alarm::Start(std::function<tuva::DateTime()> action) {
+void Alarm::Start(std::function<Delay()> action) {
     action_ = std::move(action);
     thread_ = std::thread([this] { Run(); });
 }
@@ -51,7 +46,7 @@ bool Alarm::AwaitCall(Deadline deadline) {
 
 void Alarm::Run() {
     while (!over_) {
-        tuva::DateTime next;
+        Delay next{};
         std::unique_lock lock(mutex_);
         ++callsBegun_;
         lock.unlock();
@@ -60,7 +55,7 @@ void Alarm::Run() {
         ++callsEnded_;
         lock.unlock();
         returned_.notify_all();
-        winapi::WaitForSingleObject(wake_.get(), MillisecondsUntil(next));
+        winapi::WaitForSingleObject(wake_.get(), Timeout(next));
     }
 }
 

@@ -1,6 +1,8 @@
+// A thread that sleeps by the machine's clock.
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <memory>
@@ -8,19 +10,21 @@
 #include <thread>
 
 #include "host/framework/thread_pool.h"
-#include "tuva/datetime.h"
 #include "tuva/windows/handle.h"
 
 namespace host {
 
-// Calls an action on a thread of its own: when the machine's clock reaches the time that the last call
-// answered, when the clock jumps, and when it is woken.
+// Calls an action on a thread of its own: when the time that the last call answered has passed, when the
+// clock jumps, and when it is woken.
 class Alarm {
 public:
+    using Delay = std::chrono::milliseconds;
+    static constexpr Delay kNever = Delay::max();
+
     Alarm();
     ~Alarm() { Stop(); }
 
-    void Start(std::function<tuva::DateTime()> action);
+    void Start(std::function<Delay()> action);
     void Stop();
     void Wake();  // at any time
     // Wakes it, and returns after a whole call; false at the deadline.
@@ -29,7 +33,7 @@ public:
 private:
     void Run();
 
-    std::function<tuva::DateTime()> action_;
+    std::function<Delay()> action_;
     const tuva::windows::Handle wake_;
     const std::shared_ptr<void> jumps_;  // of the clock
     std::atomic<bool> over_ = false;

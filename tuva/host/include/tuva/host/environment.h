@@ -1,0 +1,15 @@
+// The variables that the host defines for the product.
+#pragma once
+
+#include "tuva/object.h"
+#include "tuva/string.h"
+
+namespace tuva {
+
+struct IEnvironment : IObject {
+    static constexpr InterfaceId kIid{0x6DD4BCBB};
+    // Replaces every %Name%; unknown names stay.
+    virtual result_t ExpandEnvironmentVars(std::u16string_view text, string16_t& expanded) = 0;
+};
+
+}  // namespace tuva

@@ -1,0 +1,16 @@
+// The product as a service of Windows: how it runs, and its stop.
+#pragma once
+
+#include "tuva/object.h"
+
+namespace tuva {
+
+struct IServiceControl : IObject {
+    static constexpr InterfaceId kIid{0x25AD8470};
+    virtual result_t SetAutoStartMode(bool automatic) = 0;
+    virtual result_t GetRunMode(std::uint32_t& mode) = 0;  // 0: as a service
+    virtual result_t ReportStopPending() = 0;
+    virtual result_t StopService() = 0;  // only asks for it: the host stops on a thread of its own
+};
+
+}  // namespace tuva

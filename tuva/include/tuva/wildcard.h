@@ -1,0 +1,32 @@
+// Texts against masks with "*" and "?".
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+namespace tuva {
+
+// '?' stands for one unit, '*' for any number of them; all others for what `same` takes for them.
+template <class Same = std::equal_to<>>
+constexpr bool WildcardMatch(std::u16string_view text, std::u16string_view mask, Same same = {}) {
+    constexpr std::size_t kNone = std::u16string_view::npos;
+    std::size_t at = 0, in = 0, star = kNone, taken = 0;
+    while (at < text.size()) {
+        if (in < mask.size() && mask[in] == u'*') {
+            star = in++;
+            taken = at;
+        } else if (in < mask.size() && (mask[in] == u'?' || same(mask[in], text[at]))) {
+            ++in;
+            ++at;
+        } else if (star != kNone) {
+            // The last star takes one more unit. Earlier stars never need another try.
+            in = star + 1;
+            at = ++taken;
+        } else {
+            return false;
+        }
+    }
+    return mask.find_first_not_of(u'*', in) == kNone;
+}
+
+}  // namespace tuva
