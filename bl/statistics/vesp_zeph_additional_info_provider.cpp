@@ -13,7 +13,7 @@ namespace {
 
 class VespZephAdditionalInfoProvider final : public tuva::Implements<IZephAdditionalInfoProvider> {
 public:
-    static constexpr tuva::ClassId kClassId{0xC024914A};
+    static constexpr tuva::ClassId kClassId = kAdditionalInfoProviderClass;
 
     explicit VespZephAdditionalInfoProvider(tuva::IServiceLocator& locator)
         : environment_(locator), osStatistics_(BuildOsStatisticInfo()), helper_(tracer(), locator) {}
@@ -27,7 +27,7 @@ public:
             switch (requestId) {
                 case ProductStatisticInfo::kSerId:
                     return SerializeProductStatistics(bytes);
-                case AgreementAcceptanceStatistic::kSerId:
+                case licensing::agreements::AgreementAcceptanceStatistic::kSerId:
                     return helper_.SerializeAgreementAcceptance(bytes);
                 case DwelHardwareId::kSerId:
                     return helper_.SerializeDwelHardwareId(bytes);

@@ -1,13 +1,12 @@
 // What the user has agreed to.
 #pragma once
 
+#include "bl/agreements/agreement_ids.h"
 #include "bl/agreements/agreements_manager.h"
 #include "tuva/events.h"
 #include "tuva/service_locator.h"
 
 namespace bl::agreements {
-
-inline constexpr std::string_view kEula = "Eula";  // the licence agreement
 
 using licensing::agreements::AgreementAcceptanceFact;
 

@@ -1,17 +1,16 @@
 // What requests to the reputation network may say about the product, its user and the machine.
 #pragma once
 
+#include "bl/agreements/acceptance_statistic.h"
 #include "tuva/guid.h"
 #include "tuva/structure.h"
 
-struct IZephAdditionalInfoProvider : tuva::IObject {
-    static constexpr tuva::InterfaceId kIid{0x9D19ED4C};
-    // The record of this type, serialized: one of those below, or ProductFacts. 0x80000063 while the portal's
-    // ids are unknown, 0x8000004C for other types and failures; the bytes stay as they were then.
-    virtual tuva::result_t GetAdditionalInfo(tuva::SerId requestId, tuva::vector_t<std::uint8_t>& bytes) = 0;
-};
-
 namespace bl::statistics {
+
+// The class of the product's IZephAdditionalInfoProvider. It has the records below, ProductFacts and
+// AgreementAcceptanceStatistic; 0x80000063 while the portal's ids are unknown, 0x8000004C for other types and
+// failures.
+inline constexpr tuva::ClassId kAdditionalInfoProviderClass{0xC024914A};
 
 struct ModuleVersionNumber {
     std::uint16_t major = 0, minor = 0, revision = 0, build = 0;
@@ -32,18 +31,6 @@ struct ProductStatisticInfo {
     std::uint32_t updateTarget = 0;
     std::optional<std::uint8_t> bundleProductType;
     TUVA_RECORD(ProductStatisticInfo, 0x0490077B, modulesInfo, patchesInfo, updateTarget, bundleProductType)
-};
-
-struct AcceptanceFact {
-    tuva::string8_t agreementId;
-    tuva::string8_t version;
-    bool accepted = false;
-    tuva::DateTime factModificationTime;
-    TUVA_RECORD(AcceptanceFact, 0xB9ED0449, agreementId, version, accepted, factModificationTime)
-};
-struct AgreementAcceptanceStatistic {
-    tuva::vector_t<AcceptanceFact> acceptanceFacts;
-    TUVA_RECORD(AgreementAcceptanceStatistic, 0x1413AB69, acceptanceFacts)
 };
 
 struct DwelHardwareId {

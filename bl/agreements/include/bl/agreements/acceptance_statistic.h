@@ -1,0 +1,26 @@
+// What the reputation network hears of the user's answers.
+#pragma once
+
+#include "tuva/structure.h"
+
+struct IZephAdditionalInfoProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x9D19ED4C};
+    // The record of this type, serialized. With any answer but 0 the bytes stay as they were.
+    virtual tuva::result_t GetAdditionalInfo(tuva::SerId requestId, tuva::vector_t<std::uint8_t>& bytes) = 0;
+};
+
+namespace licensing::agreements {
+
+struct AcceptanceFact {
+    tuva::string8_t agreementId;
+    tuva::string8_t version;
+    bool accepted = false;
+    tuva::DateTime factModificationTime;  // 0: the user has never answered
+    TUVA_RECORD(AcceptanceFact, 0xB9ED0449, agreementId, version, accepted, factModificationTime)
+};
+struct AgreementAcceptanceStatistic {
+    tuva::vector_t<AcceptanceFact> acceptanceFacts;
+    TUVA_RECORD(AgreementAcceptanceStatistic, 0x1413AB69, acceptanceFacts)
+};
+
+}  // namespace licensing::agreements

@@ -1,0 +1,39 @@
+// The machine's feature flags. No server sets them here: whoever runs the host does.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "tuva/host/feature_flags.h"
+#include "tuva/host/storage.h"
+
+namespace host {
+
+class Host;
+
+// host.Get<FlagTable>(). Empty on a new machine. Any thread.
+class FlagTable final : public tuva::Implements<tuva::IHostFeatureFlags> {
+public:
+    using Flags = std::map<std::string, std::string, std::less<>>;
+
+    explicit FlagTable(Host& host);
+
+    static bool IsOn(std::string_view value) { return value == "1" || value == "true"; }
+
+    // Throws when it can't be stored; nothing has changed then.
+    void Set(std::string_view name, std::string_view value);
+    std::shared_ptr<const Flags> flags() const;  // as they are now
+
+    tuva::result_t GetSwitch(std::string_view name, bool& value, bool& present) override;
+
+private:
+    tuva::result_t Store(const Flags& flags);
+
+    const tuva::InterfacePtr<tuva::IStorage> storage_;
+    mutable std::mutex mutex_;
+    std::shared_ptr<const Flags> flags_;  // replaced, never changed
+};
+
+}  // namespace host

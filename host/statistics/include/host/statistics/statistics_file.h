@@ -1,0 +1,44 @@
+// Where statistics go instead of the reputation network: one file of the machine, for all senders. A line is
+// the id of a stream, a blank, and the record as JSON.
+#pragma once
+
+#include <mutex>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "tuva/host/statistics.h"
+#include "tuva/service_locator.h"
+
+namespace host {
+
+class Host;
+
+// host.Get<StatisticsFile>(). Any thread.
+class StatisticsFile final : public tuva::Implements<tuva::IZephSendChecker> {
+public:
+    explicit StatisticsFile(Host& host);
+
+    // What was sent on this machine, the oldest first. Throws when the file can't be read.
+    std::vector<std::string> Lines() const;
+
+    // For tests, and for this run of the service.
+    void Refuse(std::u16string_view streamId, bool refused = true);
+    void SetSendResult(tuva::result_t result);  // with a failure nothing is written
+
+    tuva::result_t GetSender(std::u16string_view streamId, IZephAdditionalInfoProvider* additionalInfo,
+                             tuva::InterfacePtr<tuva::IStatisticsStreamSender>& sender) override;
+
+private:
+    class Sender;
+
+    tuva::result_t Append(std::u16string_view streamId, tuva::anydescrptr_t structure);
+
+    tuva::IServiceLocator& locator_;
+    const tuva::string16_t path_;
+    mutable std::mutex mutex_;  // guards the file too
+    std::set<std::u16string, std::less<>> refused_;
+    tuva::result_t sendResult_ = tuva::sOk;
+};
+
+}  // namespace host

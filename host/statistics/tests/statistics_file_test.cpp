@@ -1,0 +1,58 @@
+#include "host/statistics/statistics_file.h"
+
+#include "bl/statistics/additional_info.h"
+#include "host/process/installation.h"
+#include "testing/product/product_test.h"
+#include "winapi/machine/files.h"
+
+namespace host {
+namespace {
+
+using tuva::result_t;
+
+struct Note {
+    tuva::string8_t text;
+    TUVA_RECORD(Note, 0x1, text)
+};
+
+struct StatisticsFileTest : ProductTest {
+    result_t Send(std::u16string_view stream, const Note& note) {
+        tuva::InterfacePtr<tuva::IStatisticsStreamSender> sender;
+        const result_t wanted = Get<tuva::IZephSendChecker>()->GetSender(stream, nullptr, sender);
+        return wanted == tuva::sOk ? sender->Send({&note, &tuva::DescriptorOf<Note>()}) : wanted;
+    }
+};
+
+TEST_F(StatisticsFileTest, KeepsALineForEachRecordThatWasSent) {
+    Start();
+    EXPECT_EQ(Run("statistics"), "Nothing was sent.\n");
+    host().Get<StatisticsFile>().Refuse(u"0x2");
+    EXPECT_EQ(Send(u"0x1", {"two\nlines"}), tuva::sOk);
+    EXPECT_EQ(Send(u"0x2", {"refused"}), tuva::sFalse);
+    host().Get<StatisticsFile>().SetSendResult(tuva::eNetworkError);
+    EXPECT_EQ(Send(u"0x1", {"failed"}), tuva::eNetworkError);
+    Stop();
+    EXPECT_THAT(host().Get<StatisticsFile>().Lines(),
+                testing::ElementsAre(R"(0x1 {"text":"two\u000alines"})"));
+}
+
+TEST_F(StatisticsFileTest, HalfALineIsNeitherShownNorContinued) {
+    machine.files().Write(PathIn(kDataFolder, u"statistics.txt"),
+                          "0x1 {}\n0x1 {\"text\":\"torn in the middle");
+    Start();
+    EXPECT_EQ(Run("statistics"), "0x1 {}\n");
+    EXPECT_EQ(Send(u"0x2", {"a"}), tuva::sOk);
+    EXPECT_EQ(Run("statistics"), "0x1 {}\n0x2 {\"text\":\"a\"}\n");
+}
+
+TEST_F(StatisticsFileTest, TheModuleDescribesTheMachine) {
+    Start();
+    const auto provider = Get<tuva::IStatisticInfoProvider>();
+    tuva::vector_t<std::uint8_t> bytes;
+    EXPECT_EQ(provider->GetInfo(tuva::SerId{0x9EED5951}, bytes), tuva::eNotFound);
+    EXPECT_EQ(provider->GetInfo(bl::statistics::OsStatisticInfo::kSerId, bytes), tuva::sOk);
+    EXPECT_FALSE(bytes.empty());
+}
+
+}  // namespace
+}  // namespace host
