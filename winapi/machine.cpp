@@ -99,6 +99,9 @@ Memory& Machine::memory() {
 Modules& Machine::modules() {
     return parts_->modules;
 }
+Network& Machine::network() {
+    return parts_->network;
+}
 Processes& Machine::processes() {
     return parts_->processes;
 }
