@@ -86,8 +86,8 @@ public:
     }
     virtual const char* GetTypeName() const = 0;
 
-    // Of the selected node, from the root: "Product\profiles".
-    const ost::String& currentPath() const { return currentPath_; }
+    // Of the selected node, from the root: "Product\profiles". A copy, so that it can be selected again.
+    ost::String currentPath() const { return currentPath_; }
 
 protected:
     ost::String currentPath_, basePath_;
