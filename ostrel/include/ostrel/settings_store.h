@@ -1,4 +1,4 @@
-// The profiles of an older installation, which an upgrader gets by a query of its tuva::ISettingsStore.
+// The profiles of the installation that an upgrade replaces. Its old tuva::ISettingsStore answers this.
 #pragma once
 
 #include "ostrel/record.h"
