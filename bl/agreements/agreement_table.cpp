@@ -31,7 +31,8 @@ tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const Agreem
 
 AgreementTable::AgreementTable(const AgreementsManagerSettings& settings) {
     for (const bool auxiliary : {false, true}) {
-        for (const auto& [id, version, type] : auxiliary ? settings.auxiliaryAgreements : settings.agreements) {
+        for (const auto& [id, version, type] :
+             auxiliary ? settings.auxiliaryAgreements : settings.agreements) {
             if (version.empty()) throw tuva::CheckFailedException() << "Empty version is not allowed";
             entries_.push_back({.id = id, .version = version, .type = type, .auxiliary = auxiliary});
         }

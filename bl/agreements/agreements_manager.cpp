@@ -1,7 +1,7 @@
 // Keeps the user's answers: in its table, in its storage, and as a history for the statistics.
 //
-// The agreements lock is held while the storage and the statistics transport are called, so that what is stored
-// and sent follows the order of the changes. It is recursive, because a sender may ask for the facts.
+// The agreements lock is held while the storage and the statistics transport are called, so that what is
+// stored and sent follows the order of the changes. It is recursive, because a sender may ask for the facts.
 // Subscribers are told outside of it, and questions about features never take it.
 #include "bl/agreements/agreements_manager.h"
 
@@ -88,7 +88,9 @@ public:
 
     // --- Answers
 
-    result_t RegisterAcceptanceFact(const AgreementAcceptanceFact& fact) override { return Register({&fact, 1}); }
+    result_t RegisterAcceptanceFact(const AgreementAcceptanceFact& fact) override {
+        return Register({&fact, 1});
+    }
     result_t RegisterAcceptanceFacts(const vector_t<AgreementAcceptanceFact>& facts) override {
         return facts.empty() ? tuva::sOk : Register(facts);
     }
@@ -110,7 +112,8 @@ public:
     }
 
     result_t GetAcceptanceFact(const AgreementKey& key, AgreementAcceptanceFact& fact) override {
-        AGREEMENTS_TRACE(tracer(), 700) << "Acceptance fact for " << key.id << "(" << key.version << ") requested";
+        AGREEMENTS_TRACE(tracer(), 700)
+            << "Acceptance fact for " << key.id << "(" << key.version << ") requested";
         return GetFact(key.id, key.version, fact);
     }
 
@@ -142,9 +145,9 @@ public:
 
     result_t IsFeatureAllowed(std::uint32_t featureId, std::uint32_t subId) override {
         const bool allowed = features_.IsAllowed({featureId, subId});
-        AGREEMENTS_TRACE(tracer(), 700) << "Feature (id: " << FeatureNumber{featureId}
-                                        << ", subid: " << FeatureNumber{subId} << ") is "
-                                        << (allowed ? "allowed" : "not allowed");
+        AGREEMENTS_TRACE(tracer(), 700)
+            << "Feature (id: " << FeatureNumber{featureId} << ", subid: " << FeatureNumber{subId} << ") is "
+            << (allowed ? "allowed" : "not allowed");
         return allowed ? tuva::sOk : tuva::sFalse;
     }
 
@@ -164,7 +167,8 @@ public:
                 return;
             }
             SendHistory(*own_.locator, table_, history);
-            std::erase_if(history.records, [&](const auto& record) { return record.sentCount >= sendLimit_; });
+            std::erase_if(history.records,
+                          [&](const auto& record) { return record.sentCount >= sendLimit_; });
             data_.SaveHistory(history);
         });
     }
@@ -184,7 +188,8 @@ private:
         // Whether the settings apply must not depend on the level of the traces.
         std::ignore = tuva::Guarded(tracer(), [&] {
             const tuva::anydescrptr_t record{settings, &tuva::DescriptorOf<AgreementsManagerSettings>()};
-            AGREEMENTS_TRACE(tracer(), 700) << "Settings = \n" << tuva::WriteObjectAsJson(*own_.locator, record);
+            AGREEMENTS_TRACE(tracer(), 700) << "Settings = \n"
+                                            << tuva::WriteObjectAsJson(*own_.locator, record);
         });
         AgreementTable table(*settings);
         auto requirements = FeaturePermissions::Resolve(*settings, table);
@@ -213,9 +218,9 @@ private:
     }
 
     void Enter(const AgreementAcceptanceFact& fact, AgreementEntry& entry) const {
-        AGREEMENTS_TRACE(tracer(), 700) << "Registering acceptance fact for " << fact.agreementId << "("
-                                        << fact.version << "), state = "
-                                        << (fact.accepted ? "accepted" : "not accepted");
+        AGREEMENTS_TRACE(tracer(), 700)
+            << "Registering acceptance fact for " << fact.agreementId << "(" << fact.version
+            << "), state = " << (fact.accepted ? "accepted" : "not accepted");
         entry.modificationTime = fact.modificationTime;
         entry.state = fact.accepted ? AgreementState::Accepted : AgreementState::Rejected;
     }
@@ -268,12 +273,14 @@ private:
         return entry;
     }
 
-    result_t GetFact(std::string_view id, std::optional<std::string_view> version, AgreementAcceptanceFact& fact) {
+    result_t GetFact(std::string_view id, std::optional<std::string_view> version,
+                     AgreementAcceptanceFact& fact) {
         return Guard(tracer(), "AgreementsManager::GetAcceptanceFactImpl", [&] {
             std::scoped_lock lock(agreementsLock_);
             if (const auto* entry = version ? table_.FindVersion(id, *version) : table_.FindDefault(id))
                 return fact = ToFact(Traced(*entry)), tuva::sOk;
-            AGREEMENTS_TRACE(tracer(), 300) << "Agreement " << Named(id, version.value_or("")) << " was not found";
+            AGREEMENTS_TRACE(tracer(), 300)
+                << "Agreement " << Named(id, version.value_or("")) << " was not found";
             return tuva::eNotFound;
         });
     }

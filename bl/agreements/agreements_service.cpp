@@ -26,13 +26,13 @@ bool IsExplicit(const AgreementDescription& agreement) {
     return text::EqualsIgnoreCase(agreement.type, "explicit");
 }
 
-class AgreementsService final
-    : public Implements<IAgreementsService, IAgreementsPath,
-                        EventSource<IAgreementFactRegisteredEventSubscription>> {
+class AgreementsService final : public Implements<IAgreementsService, IAgreementsPath,
+                                                  EventSource<IAgreementFactRegisteredEventSubscription>> {
 public:
     static constexpr ClassId kClassId{IAgreementsPath::kServiceKey};
 
-    explicit AgreementsService(IServiceLocator& locator) : locator_(&locator), tracer_(Get<ITracer>(locator)) {}
+    explicit AgreementsService(IServiceLocator& locator)
+        : locator_(&locator), tracer_(Get<ITracer>(locator)) {}
 
     // --- Staged answers
 
@@ -65,7 +65,8 @@ public:
         return SetAgreementVersionAccepted(id, {}, accepted);
     }
 
-    result_t SetAgreementVersionAccepted(std::string_view id, std::string_view version, bool accepted) override {
+    result_t SetAgreementVersionAccepted(std::string_view id, std::string_view version,
+                                         bool accepted) override {
         return Guarded(tracer(), [&] {
             RegisterFactRevokingOtherVersions({string8_t(id), DateTime::Now(), accepted, string8_t(version)});
         });
@@ -92,11 +93,13 @@ public:
         infos.clear();
         return Guarded(tracer(), [&] {
             vector_t<AgreementDescription> agreements;
-            if (const result_t result = TUVA_TRY(tracer(), Manager().GetAgreements(agreements)); Failed(result))
+            if (const result_t result = TUVA_TRY(tracer(), Manager().GetAgreements(agreements));
+                Failed(result))
                 return result;
             for (const AgreementDescription& agreement : agreements) {
                 AgreementInfo info{agreement};
-                if (IsExplicit(agreement) && Failed(GetAgreementPath(agreement, info.path))) info.path.clear();
+                if (IsExplicit(agreement) && Failed(GetAgreementPath(agreement, info.path)))
+                    info.path.clear();
                 const result_t result =
                     TUVA_TRY(tracer(), Manager().GetAcceptanceFact(agreement.id, info.m_acceptanceFact));
                 if (Failed(result)) return result;
@@ -126,7 +129,8 @@ public:
     result_t GetAgreementState(std::string_view id) override {
         return Guarded(tracer(), [&] {
             AgreementAcceptanceFact fact;
-            if (const result_t result = TUVA_TRY(tracer(), Manager().GetAcceptanceFact(id, fact)); Failed(result))
+            if (const result_t result = TUVA_TRY(tracer(), Manager().GetAcceptanceFact(id, fact));
+                Failed(result))
                 return result;
             if (fact.modificationTime == DateTime()) return eInvalidState;
             return fact.accepted ? sOk : sFalse;

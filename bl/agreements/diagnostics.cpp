@@ -4,7 +4,8 @@ namespace licensing::agreements {
 
 tuva::result_t AnswerCurrentException(tuva::ITracer* tracer, const char* operation) noexcept {
     const auto trace = [&](const char* kind, const auto& details) {
-        TUVA_TRACE(tracer, 300) << "agr_mgr\t\tlicensing::agreements::" << operation << "() " << kind << details;
+        TUVA_TRACE(tracer, 300) << "agr_mgr\t\tlicensing::agreements::" << operation << "() " << kind
+                                << details;
     };
     try {
         try {

@@ -21,7 +21,9 @@ public:
 
     result_t Subscribe(IAcceptanceFactChangedEvent* sink) override { return sinks_.Subscribe(sink); }
     result_t Unsubscribe(IAcceptanceFactChangedEvent* sink) override { return sinks_.Remove(sink); }
-    result_t UnsubscribeAndWait(IAcceptanceFactChangedEvent* sink) override { return sinks_.RemoveAndWait(sink); }
+    result_t UnsubscribeAndWait(IAcceptanceFactChangedEvent* sink) override {
+        return sinks_.RemoveAndWait(sink);
+    }
 
     result_t Push(std::span<const AgreementAcceptanceFact> facts) override {
         return Guard(own_.tracer.get(), "AcceptanceFactChangedEventDispatcher::Push", [&] {

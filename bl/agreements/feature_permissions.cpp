@@ -39,8 +39,8 @@ bool IsSatisfied(const Alternative& alternative) {
 FeaturePermissions::Requirements FeaturePermissions::Resolve(const AgreementsManagerSettings& settings,
                                                              AgreementTable& table) {
     Requirements requirements;
-    for (const auto* rules :
-         {&settings.featureRules, &settings.featureRules2, &settings.featureRules3, &settings.featureRules4}) {
+    for (const auto* rules : {&settings.featureRules, &settings.featureRules2, &settings.featureRules3,
+                              &settings.featureRules4}) {
         for (const FeatureRequirementRule& rule : *rules) {
             std::vector<Alternative> alternatives;
             for (const AgreementAlternative& alternative : rule.alternatives)

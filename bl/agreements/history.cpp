@@ -32,8 +32,10 @@ private:
     const tuva::vector_t<AdditionalInfo> addons_;
 };
 
-bool Send(tuva::IServiceLocator& locator, tuva::IZephSendChecker& checker, const StatisticsHistoryRecord& record) {
-    const auto source = record.addons.empty() ? nullptr : tuva::Make<StoredInfoProvider>(locator, record.addons);
+bool Send(tuva::IServiceLocator& locator, tuva::IZephSendChecker& checker,
+          const StatisticsHistoryRecord& record) {
+    const auto source =
+        record.addons.empty() ? nullptr : tuva::Make<StoredInfoProvider>(locator, record.addons);
     tuva::InterfacePtr<tuva::IStatisticsStreamSender> sender;
     return checker.GetSender(kStreamId, source.get(), sender) == tuva::sOk &&
            Succeeded(sender->Send({&record.statistic, &tuva::DescriptorOf<AgreementAcceptanceStatistic>()}));
@@ -51,7 +53,8 @@ tuva::vector_t<AdditionalInfo> GatherAdditionalInfo(tuva::IServiceLocator& locat
     return addons;
 }
 
-StatisticsHistoryRecord MakeHistoryRecord(const AgreementTable& table, tuva::vector_t<AdditionalInfo> addons) {
+StatisticsHistoryRecord MakeHistoryRecord(const AgreementTable& table,
+                                          tuva::vector_t<AdditionalInfo> addons) {
     StatisticsHistoryRecord record{.addons = std::move(addons)};
     for (const AgreementEntry& entry : table.entries())
         record.statistic.acceptanceFacts.push_back(
@@ -62,8 +65,9 @@ StatisticsHistoryRecord MakeHistoryRecord(const AgreementTable& table, tuva::vec
 void SendHistory(tuva::IServiceLocator& locator, AgreementTable& table, StatisticsHistory& history) {
     const auto checker = Require<tuva::IZephSendChecker>(locator, "Failed to get ZEPH SendChecker");
     for (StatisticsHistoryRecord& record : history.records) {
-        std::erase_if(record.statistic.acceptanceFacts,
-                      [&](const AcceptanceFact& fact) { return !table.Find(fact.agreementId, fact.version); });
+        std::erase_if(record.statistic.acceptanceFacts, [&](const AcceptanceFact& fact) {
+            return !table.Find(fact.agreementId, fact.version);
+        });
         if (Send(locator, *checker, record)) ++record.sentCount;
     }
 }

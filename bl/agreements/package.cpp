@@ -13,8 +13,8 @@ using namespace licensing::agreements;
 using namespace product_platform;
 
 extern const ServiceObject kAgreementsService;
-const ServiceObject kObjects[] = {kAgreementsService, kAgreementsManager, kEventDispatcher, kStatisticSendTask,
-                                  kSettingsUpgrader};
+const ServiceObject kObjects[] = {kAgreementsService, kAgreementsManager, kEventDispatcher,
+                                  kStatisticSendTask, kSettingsUpgrader};
 extern const Package kPackage{
     .objects = kObjects,
     .records = tuva::kRecords<AgreementFact, AgreementsManagerSettings>,

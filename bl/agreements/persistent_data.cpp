@@ -14,9 +14,10 @@ constexpr char kHistoryNode[] = "StatisticsHistory";
 
 PersistentData::PersistentData(tuva::IServiceLocator& locator)
     : tracer_(Require<tuva::ITracer>(locator, "No tracer")),
-      storage_(Require<tuva::IPersistentStorage>(locator, "Failed to obtain an instance of IPersistentStorage")),
-      serializer_(
-          Require<tuva::IStorageSerializer2>(locator, "Failed to obtain an instance of IStorageSerializer")) {}
+      storage_(
+          Require<tuva::IPersistentStorage>(locator, "Failed to obtain an instance of IPersistentStorage")),
+      serializer_(Require<tuva::IStorageSerializer2>(locator,
+                                                     "Failed to obtain an instance of IStorageSerializer")) {}
 
 PersistentData::~PersistentData() {
     if (unflushed_) std::ignore = tuva::Guarded(tracer_.get(), [&] { SaveAgreementsInfo(*unflushed_); });

@@ -16,14 +16,16 @@ public:
 
     explicit SettingsUpgrader(tuva::IServiceLocator& locator) : own_(locator) {}
 
-    result_t Upgrade(ISettingsStore*, ISettingsStore*, ISettingsStore* source, ISettingsStore* target) override {
+    result_t Upgrade(ISettingsStore*, ISettingsStore*, ISettingsStore* source,
+                     ISettingsStore* target) override {
         return Guard(own_.tracer.get(), "SettingsUpgrader::Upgrade", [&] {
             AGREEMENTS_TRACE(own_.tracer.get(), 700) << "licensing::agreements::SettingsUpgrader::Upgrade";
             if (!source || !target) return tuva::eInvalidArgument;
             tuva::any_struct_t settings;
             const result_t read = source->GetServiceSettingsByName(kAgreementsManagerName, settings);
             if (Failed(read)) return Refusal("get", read);
-            const result_t written = target->SetServiceSettingsByName(kAgreementsManagerName, settings.view());
+            const result_t written =
+                target->SetServiceSettingsByName(kAgreementsManagerName, settings.view());
             return Failed(written) ? Refusal("set", written) : tuva::sOk;
         });
     }

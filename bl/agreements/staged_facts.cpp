@@ -41,7 +41,8 @@ std::optional<DateTime> ParseTicks(std::string_view text) {
 StagedFacts::StagedFacts(IServiceLocator& locator, ITracer* tracer) : tracer_(tracer) {
     InterfacePtr<IRegistryStorageFactory> factory;
     Check(TUVA_TRY(tracer_, GetInterfaceNoThrow(locator, factory)));
-    const string8_t path = "hklm\\" + text::Utf16ToUtf8(product_info::GetProductInfo().GetProductDataKeyPath());
+    const string8_t path =
+        "hklm\\" + text::Utf16ToUtf8(product_info::GetProductInfo().GetProductDataKeyPath());
     InterfacePtr<IStorage> root;
     Check(TUVA_TRY(tracer_, factory->CreateRegistryStorage(path, root, false)));
     Check(TUVA_TRY(tracer_, root->GetNode(AgreementsDataGroupName, agreements_)));
@@ -62,7 +63,8 @@ result_t StagedFacts::Write(const Fact& fact) {
     }
     const string8_t ticks = ToString(static_cast<std::int64_t>(time.ticks()));
     result = TUVA_TRY(tracer_, node->SetValue(AgreementsTimeValueName, ticks));
-    if (Succeeded(result)) result = TUVA_TRY(tracer_, node->SetValue(AgreementsVersionValueName, fact.version));
+    if (Succeeded(result))
+        result = TUVA_TRY(tracer_, node->SetValue(AgreementsVersionValueName, fact.version));
     return Failed(result) ? result : sOk;
 }
 

@@ -17,8 +17,8 @@ public:
     StagedFacts(tuva::IServiceLocator& locator, tuva::ITracer* tracer);
 
     tuva::result_t Write(const Fact& fact);  // what was written before a failure stays
-    // Empty when there is none, or only a part of one. Throws for what can't be read, std::bad_cast for a value
-    // of another type.
+    // Empty when there is none, or only a part of one. Throws for what can't be read, std::bad_cast for a
+    // value of another type.
     std::optional<Fact> Read(const tuva::string8_t& id);
     tuva::result_t Clear();
 

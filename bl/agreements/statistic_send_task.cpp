@@ -12,15 +12,16 @@ using tuva::result_t;
 
 constexpr std::uint32_t kDelayMs = 100;
 
-// All that the timer's call needs, in an object that the timer holds: the task itself may end during that call,
-// when the completion gives up its last reference.
+// All that the timer's call needs, in an object that the timer holds: the task itself may end during that
+// call, when the completion gives up its last reference.
 class Sending final : public tuva::Implements<tuva::IRunnable> {
 public:
     Sending(tuva::IServiceLocator& locator, const void* task)
         : own_(locator), task_{reinterpret_cast<std::uintptr_t>(task)} {}
 
     void TraceCreation() const {
-        AGREEMENTS_TRACE(own_.tracer.get(), 700) << "Agreement statistic send task created at address " << task_;
+        AGREEMENTS_TRACE(own_.tracer.get(), 700)
+            << "Agreement statistic send task created at address " << task_;
     }
 
     result_t Start(tuva::ITimer& timer, tuva::InterfacePtr<ITaskCompletion> completion) {
@@ -46,7 +47,8 @@ public:
 
         TraceCall("TimerCallback");
         const result_t result = Guard(own_.tracer.get(), "StatisticSendTask::TimerCallback", [&] {
-            const auto manager = Require<IAgreementsManager>(*own_.locator, "Failed to get AgreementsManager");
+            const auto manager =
+                Require<IAgreementsManager>(*own_.locator, "Failed to get AgreementsManager");
             return Query<IAgreementsStatisticsSender>(*manager)->SendAgreementsStatistics();
         });
         lock.lock();

@@ -36,7 +36,8 @@ bool IsPlainFile(std::u16string_view path) {
 
 }  // namespace
 
-string16_t FindProductFolder(ITracer* tracer, std::u16string_view documents, std::u16string_view productType) {
+string16_t FindProductFolder(ITracer* tracer, std::u16string_view documents,
+                             std::u16string_view productType) {
     string16_t path(documents);
     TUVA_TRACE(tracer, 700) << "Finding product in [" << path << "]";
     filesystem::FindHandle entry;

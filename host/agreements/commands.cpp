@@ -20,7 +20,8 @@ void RequireReadable(tuva::result_t result) {
 
 std::string TimeText(tuva::DateTime time) {
     winapi::SYSTEMTIME at{};
-    if (Failed(tuva::Guarded(nullptr, [&] { at = tuva::datetime::ToSystemTime(time); }))) return "at no valid time";
+    if (Failed(tuva::Guarded(nullptr, [&] { at = tuva::datetime::ToSystemTime(time); })))
+        return "at no valid time";
     char text[48];
     std::snprintf(text, sizeof(text), "%04d-%02d-%02d %02d:%02d UTC", at.wYear, at.wMonth, at.wDay, at.wHour,
                   at.wMinute);
@@ -72,9 +73,11 @@ void SayOrChangeEula(Console& console, Arguments arguments) {
 
 }  // namespace
 
-extern const Command kListAgreements{"agreements", "", "lists the agreements and your answers", ListAgreements,
+extern const Command kListAgreements{"agreements", "", "lists the agreements and your answers",
+                                     ListAgreements,
                                      "Each with its version, and its text in the product's language."};
-extern const Command kChangeAgreement{"agreements", "accept|revoke ID", "answers one of them", ChangeAgreement,
+extern const Command kChangeAgreement{"agreements", "accept|revoke ID", "answers one of them",
+                                      ChangeAgreement,
                                       "A moment after the next start, \"statistics\" tells of it."};
 extern const Command kEulaCommand{
     "eula", "[accept|revoke]", "says or changes whether the licence agreement is accepted", SayOrChangeEula,

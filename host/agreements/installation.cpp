@@ -1,7 +1,7 @@
 // The texts of the licence agreement, and the acceptance without which nobody gets through a setup.
 //
-// That acceptance is staged once in a machine's life and counts once. Whatever is lost or damaged later must not
-// bring it back over a revocation.
+// That acceptance is staged once in a machine's life and counts once. Whatever is lost or damaged later must
+// not bring it back over a revocation.
 #include "host/process/installation.h"
 
 #include <algorithm>
@@ -72,7 +72,8 @@ void Install() {
 
     tuva::string16_t file = Wide(kCurrentVersion);
     std::ranges::replace(file, u'.', u'_');
-    for (const auto& [language, text] : kEulaTexts) InstallFile(PathIn(texts, language), file + u"_eula.txt", text);
+    for (const auto& [language, text] : kEulaTexts)
+        InstallFile(PathIn(texts, language), file + u"_eula.txt", text);
 }
 
 void TakeStagedAnswers(Host& host) {

@@ -34,9 +34,10 @@ private:
 constexpr Variable kVariables[] = {{u"Doc", kDocumentsFolder}};
 
 void DefineSettings(Host& host) {
-    DefineSettingsObject(*host.locator, *host.services,
-                         {kAgreementsManagerName, kAgreementsManagerClass, tuva::any_struct_t(DefaultSettings())},
-                         &IAgreementsManagerInit::Init, &IAgreementsManagerReset::ResetSettings);
+    DefineSettingsObject(
+        *host.locator, *host.services,
+        {kAgreementsManagerName, kAgreementsManagerClass, tuva::any_struct_t(DefaultSettings())},
+        &IAgreementsManagerInit::Init, &IAgreementsManagerReset::ResetSettings);
 }
 
 const Command kCommands[] = {kListAgreements, kChangeAgreement, kEulaCommand};

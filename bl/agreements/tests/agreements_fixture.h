@@ -40,10 +40,12 @@ struct ChangeSink final : tuva::Implements<IAcceptanceFactChangedEvent> {
 
 // The host's serializer, which a test can have fail.
 struct FailingSerializer final : tuva::Implements<tuva::IStorageSerializer2> {
-    result_t Serialize(tuva::anydescrptr_t record, tuva::IStorage* node, tuva::SerializationError* error) override {
+    result_t Serialize(tuva::anydescrptr_t record, tuva::IStorage* node,
+                       tuva::SerializationError* error) override {
         return Failed(failure) ? failure : real->Serialize(record, node, error);
     }
-    result_t Deserialize(tuva::any_struct_t& record, tuva::IStorage* node, tuva::SerializationError* error) override {
+    result_t Deserialize(tuva::any_struct_t& record, tuva::IStorage* node,
+                         tuva::SerializationError* error) override {
         const result_t result = real->Deserialize(record, node, error);
         return Failed(failure) ? failure : result;
     }

@@ -1,6 +1,6 @@
-#include "../persistent_data.h"
 #include "agreements_fixture.h"
 #include "bl/agreements/feature_permission.h"
+#include "persistent_data.h"
 #include "tuva/host/json.h"
 #include "tuva/host/statistics.h"
 #include "tuva/host/upgrade.h"
@@ -51,23 +51,28 @@ TEST_F(ManagerTest, ListsByIdWithTheAuxiliaryVersionsLast) {
     EXPECT_EQ(Manager()->GetAcceptanceFact(AgreementKey{"Eula", ""}, fact), tuva::eNotFound);
     EXPECT_EQ(Manager()->GetAcceptanceFact("Old", fact), tuva::eNotFound);
     EXPECT_EQ(Text(fact), "+Eula(1)");
-    EXPECT_THAT(Traces(), HasSubstr("] Agreement Eula(1) is accepted, modification date = 1601-01-01T00:00:00.000Z"));
+    EXPECT_THAT(Traces(),
+                HasSubstr("] Agreement Eula(1) is accepted, modification date = 1601-01-01T00:00:00.000Z"));
 }
 
 TEST_F(ManagerTest, ABatchCountsWholeOrNotAtAll) {
     Start();
     for (const Fact& unknown : {Fact{"eula"}, Fact{"Old"}, Fact{"Eula", {}, true, "3"}})
-        EXPECT_EQ(Manager()->RegisterAcceptanceFacts({{"Zeph", DateTime(5), true}, unknown}), tuva::eInvalidArgument);
-    EXPECT_THAT(Traces(), HasSubstr("agr_mgr\t\tlicensing::agreements::AgreementsManager::RegisterAcceptanceFactsImpl() "
-                                    "Unknown agreement: Eula(3): 0x80000046"));
+        EXPECT_EQ(Manager()->RegisterAcceptanceFacts({{"Zeph", DateTime(5), true}, unknown}),
+                  tuva::eInvalidArgument);
+    EXPECT_THAT(
+        Traces(),
+        HasSubstr("agr_mgr\t\tlicensing::agreements::AgreementsManager::RegisterAcceptanceFactsImpl() "
+                  "Unknown agreement: Eula(3): 0x80000046"));
     EXPECT_EQ(Manager()->RegisterAcceptanceFacts({}), sOk);
     std::uint32_t nodes = 0;
     EXPECT_EQ(storage->GetNodesCount(nodes), sOk);
     EXPECT_EQ(nodes + Answered().size() + Heard().size(), 0);
 
-    EXPECT_EQ(Manager()->RegisterAcceptanceFacts(
-                  {{"Zeph", DateTime(5), true}, {"Old", DateTime(5), true, "1"}, {"Zeph", DateTime(6), false}}),
-              sOk);
+    EXPECT_EQ(
+        Manager()->RegisterAcceptanceFacts(
+            {{"Zeph", DateTime(5), true}, {"Old", DateTime(5), true, "1"}, {"Zeph", DateTime(6), false}}),
+        sOk);
     EXPECT_THAT(Heard(), ElementsAre("+Zeph()", "+Old(1)", "-Zeph()"));
     Start();
     EXPECT_THAT(Answered(), ElementsAre("+Old(1)", "-Zeph(1)"));
@@ -82,10 +87,12 @@ TEST_F(ManagerTest, StoresUnderItsNames) {
     tuva::Check(serializer->real->Deserialize(info, Node("AgreementsInfo").get()));
     tuva::Check(serializer->real->Deserialize(history, Node("StatisticsHistory").get()));
     EXPECT_THAT(std::string(WriteObjectAsJson(*locator, info.view())),
-                testing::MatchesRegex(R"(."agreements":.."id":"A","version":"1","modificationTimestamp":.*,"accepted":1.*)"
-                                      R"("B".*"accepted":0.*"C".*"accepted":2...)"));
-    EXPECT_THAT(std::string(WriteObjectAsJson(*locator, history.view())),
-                testing::MatchesRegex(R"(."records":.."statistic":."acceptanceFacts":.*"sentCount":0,"addons":.*)"));
+                testing::MatchesRegex(
+                    R"(."agreements":.."id":"A","version":"1","modificationTimestamp":.*,"accepted":1.*)"
+                    R"("B".*"accepted":0.*"C".*"accepted":2...)"));
+    EXPECT_THAT(
+        std::string(WriteObjectAsJson(*locator, history.view())),
+        testing::MatchesRegex(R"(."records":.."statistic":."acceptanceFacts":.*"sentCount":0,"addons":.*)"));
 }
 
 TEST_F(ManagerTest, OnlyAClearStoredAnswerIsConsent) {
@@ -94,7 +101,8 @@ TEST_F(ManagerTest, OnlyAClearStoredAnswerIsConsent) {
                                {"Zeph", "", DateTime(5), 1},
                                {"Old", "1", DateTime(5), 7},
                                {"ads", "1", DateTime(5), 1}}};
-    tuva::Check(serializer->real->Serialize({&info, &tuva::DescriptorOf<AgreementsInfo>()}, Node("AgreementsInfo").get()));
+    tuva::Check(serializer->real->Serialize({&info, &tuva::DescriptorOf<AgreementsInfo>()},
+                                            Node("AgreementsInfo").get()));
     Start();
     EXPECT_THAT(Answered(), ElementsAre("-Old(1)", "+ads(1)"));
     serializer->failure = tuva::eInvalidType;  // after it has filled the record
@@ -177,7 +185,8 @@ struct Transport final
     }
     result_t Send(tuva::anydescrptr_t record) override {
         std::string line;
-        for (const auto& fact : static_cast<const AgreementAcceptanceStatistic*>(record.object)->acceptanceFacts)
+        for (const auto& fact :
+             static_cast<const AgreementAcceptanceStatistic*>(record.object)->acceptanceFacts)
             line += Text(fact.agreementId, fact.version, fact.accepted);
         sent.push_back(line);
         if (meanwhile) meanwhile();
@@ -258,7 +267,8 @@ struct SettingsStore : tuva::Implements<tuva::ISettingsStore> {
         return name == u"AgreementsManager" && held ? (out = held, sOk) : tuva::eNotFound;
     }
     result_t SetServiceSettingsByName(std::u16string_view name, tuva::anydescrptr_t record) override {
-        return name == u"AgreementsManager" && !full ? (held = tuva::any_struct_t(record), sOk) : tuva::eOutOfSpace;
+        return name == u"AgreementsManager" && !full ? (held = tuva::any_struct_t(record), sOk)
+                                                     : tuva::eOutOfSpace;
     }
     tuva::any_struct_t held;
     bool full = false;
@@ -267,7 +277,8 @@ struct SettingsStore : tuva::Implements<tuva::ISettingsStore> {
 TEST_F(ManagerTest, TheUpgraderCopiesTheSettings) {
     const auto source = tuva::Make<SettingsStore>(), target = tuva::Make<SettingsStore>();
     const auto upgrade = [&] {
-        return tuva::Get<tuva::ISettingsUpgrader>(*locator, 0x98010B85)->Upgrade(nullptr, nullptr, source.get(), target.get());
+        return tuva::Get<tuva::ISettingsUpgrader>(*locator, 0x98010B85)
+            ->Upgrade(nullptr, nullptr, source.get(), target.get());
     };
     EXPECT_EQ(upgrade(), tuva::eNotFound);
     EXPECT_THAT(Traces(), HasSubstr("Failed to get settings for AgreementsManager (0x8000004c (Not found))"));

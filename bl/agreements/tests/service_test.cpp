@@ -30,7 +30,8 @@ struct ServiceTest : AgreementsFixture {
         service = Service<IAgreementsService>();
         tuva::Check(Service<IAgreementFactRegisteredEventSubscription>()->Subscribe(sink.get()));
     }
-    void Stage(const char16_t* id, std::uint32_t accepted, const char16_t* time, const char16_t* version = nullptr) {
+    void Stage(const char16_t* id, std::uint32_t accepted, const char16_t* time,
+               const char16_t* version = nullptr) {
         const std::u16string key = kStaging + u"\\" + id;
         machine.registry().SetNumber(key, u"Accepted", accepted);
         if (time) machine.registry().SetText(key, u"ModificationTime", time);
@@ -101,7 +102,9 @@ TEST_F(ServiceTest, ACallersAnswersAreStoredAsTheService) {
     Start();
     const auto impersonating = [] { return bool(tuva::windows::RevertToSelfScope().caller()); };
     sink->then = [&] { EXPECT_FALSE(impersonating()); };
-    const tuva::windows::ImpersonationScope asCaller(TOKEN);
+    tuva::windows::AccessToken caller;
+    tuva::Check(tuva::windows::OpenEffectiveToken(caller));
+    const tuva::windows::ImpersonationScope asCaller(caller);
     EXPECT_EQ(service->SetAgreementsAccepted({{"Eula", true}, {"Nonsense", true}}), tuva::eNotFound);
     EXPECT_EQ(sink->heard.size(), 1);
     EXPECT_TRUE(impersonating());
@@ -127,12 +130,13 @@ TEST_F(ServiceTest, StagesOnlyWhereTheSetupHasMadeThePlace) {
     for (int i = 0; i < 2; ++i) EXPECT_EQ(service->RegisterScheduledAgreements(), sOk);
     EXPECT_EQ(service->ClearScheduledAgreements(), sOk);
     EXPECT_EQ(service->RegisterScheduledAgreements(), sOk);
-    EXPECT_THAT(sink->heard, ElementsAre("-Zeph()", "+Eula(1)", "-Zeph()", "+Eula(1)"));
+    EXPECT_THAT(sink->heard, ElementsAre("+Eula(1)", "-Zeph()", "+Eula(1)", "-Zeph()"));
     EXPECT_THAT(registry.Children(kStaging), ElementsAre());
 }
 
 TEST_F(ServiceTest, TakesOnlyWholeStagedAnswersToExplicitAgreements) {
-    for (const char* id : {"A", "B", "C", "D", "E", "F"}) settings.agreements.push_back({id, "1", "explicit"});
+    for (const char* id : {"A", "B", "C", "D", "E", "F"})
+        settings.agreements.push_back({id, "1", "explicit"});
     Start();
     Answer("Eula", true, "1");
     Stage(u"Eula", 2, u"5");
@@ -167,9 +171,10 @@ TEST_F(ServiceTest, TheExplicitAgreementsAreReadOnce) {
 TEST_F(ServiceTest, FindsTheTextOfAnAgreement) {
     settings.agreements[2].version = "A.b/ (c)";
     Start();
-    for (const char16_t* file : {u"myvesp\\de\\ads.txt", u"dov-VESP\\de\\ads.txt", u"dov-VESP\\de-CH\\ads.txt",
-                                 u"dov-VESP\\de\\a_b___c__eula.txt", u"dov-VESP\\fr\\ads.txt\\inside", u"de\\ads.txt",
-                                 u"secret.txt", u"vesp-file"})
+    for (const char16_t* file :
+         {u"myvesp\\de\\ads.txt", u"dov-VESP\\de\\ads.txt", u"dov-VESP\\de-CH\\ads.txt",
+          u"dov-VESP\\de\\a_b___c__eula.txt", u"dov-VESP\\fr\\ads.txt\\inside", u"de\\ads.txt", u"secret.txt",
+          u"vesp-file"})
         machine.files().Write(std::u16string(u"C:\\Doc\\") + file, "");
     const std::tuple<const char*, const char16_t*, const char16_t*, result_t, const char16_t*> cases[] = {
         {"Eula", u"de", u"vesp", sOk, u"\\dov-VESP\\de\\a_b___c__eula.txt"},
@@ -184,7 +189,9 @@ TEST_F(ServiceTest, FindsTheTextOfAnAgreement) {
     };
     for (const auto& [id, language, product, result, expected] : cases) {
         tuva::string16_t path;
-        EXPECT_EQ(Service<IAgreementsPath>()->FindAgreementPath(u"C:\\Doc", language, {id}, product, path), result) << id;
+        EXPECT_EQ(Service<IAgreementsPath>()->FindAgreementPath(u"C:\\Doc", language, {id}, product, path),
+                  result)
+            << id;
         EXPECT_EQ(std::u16string(path), std::u16string(u"C:\\Doc") + expected) << id;
     }
 }

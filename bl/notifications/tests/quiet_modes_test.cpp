@@ -1,12 +1,12 @@
 #include "bl/notifications/quiet_modes.h"
 
 #include "balloons_fixture.h"
-#include "testing/fake_agreements.h"
 #include "bl/core/lifecycle.h"
 #include "bl/migration/init_mode.h"
 #include "bl/notifications/product_states.h"
 #include "bl/product/tm_events.h"
 #include "ostrel/records/request.h"
+#include "testing/fake_agreements.h"
 
 namespace bl::product {
 extern const product_platform::LogicRegistryRecord kProductSyncData;

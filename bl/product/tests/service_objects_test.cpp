@@ -165,8 +165,10 @@ TEST_F(ServiceObjectsTest, TheTextOfAnAgreementIsFoundByItsVersion) {
     const DateTime now = DateTime::Now();
     fake->agreements = {{"Eula", "3"}, {"Unwritten", "1"}};
     fake->auxiliary = {{"Eula", "1"}, {"Eula", "2"}, {"Old", "1"}};
-    fake->facts = {
-        {"Eula", now, true, "1"}, {"Eula", now, true, "2"}, {"Eula", now, false, "3"}, {"Eula", {}, true, "1"}};
+    fake->facts = {{"Eula", now, true, "1"},
+                   {"Eula", now, true, "2"},
+                   {"Eula", now, false, "3"},
+                   {"Eula", {}, true, "1"}};
     fake->withText = {"Eula"};
     locator->Add<IAgreementsManager>(fake);
     locator->Add(InterfacePtr<IAgreementsPath>(fake), IAgreementsPath::kServiceKey);

@@ -1,5 +1,6 @@
 #include <filesystem>
 
+#include "bl/agreements/acceptance_statistic.h"
 #include "bl/agreements/agreements_path.h"
 #include "bl/agreements/agreements_service.h"
 #include "bl/agreements/feature_permission.h"
@@ -11,7 +12,6 @@
 #include "tuva/host/statistics.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/registry.h"
-#include "bl/agreements/acceptance_statistic.h"
 
 namespace host {
 namespace {
@@ -40,7 +40,8 @@ TEST_F(AgreementsTest, ANewMachineHasAcceptedTheLicenceAgreementAndNothingElse) 
     Start();
     const std::string list = Run("agreements");
     EXPECT_EQ(std::ranges::count(list, '\n'), 13);
-    EXPECT_THAT(list, ContainsRegex(R"(Eula +2026.1  accepted [0-9: -]+ UTC  C:.*\\vesp\\en\\2026_1_eula.txt)"));
+    EXPECT_THAT(list,
+                ContainsRegex(R"(Eula +2026.1  accepted [0-9: -]+ UTC  C:.*\\vesp\\en\\2026_1_eula.txt)"));
     EXPECT_EQ(list.find(" accepted"), list.rfind(" accepted"));
     EXPECT_THAT(list, ContainsRegex("\nMarketing +2026.1  unanswered\n"));
     EXPECT_THAT(machine.registry().Children(kStaging), testing::IsEmpty());
@@ -48,11 +49,13 @@ TEST_F(AgreementsTest, ANewMachineHasAcceptedTheLicenceAgreementAndNothingElse) 
     Run("locale de");
     EXPECT_THAT(Run("agreements"), HasSubstr(R"(\de\2026_1_eula.txt)"));
     tuva::string16_t path;
-    EXPECT_EQ(Get<IAgreementsPathProvider>()->GetPath({AgreementFilter::LastAccepted, "Eula"}, path), tuva::sOk);
+    EXPECT_EQ(Get<IAgreementsPathProvider>()->GetPath({AgreementFilter::LastAccepted, "Eula"}, path),
+              tuva::sOk);
     EXPECT_THAT(machine.files().Read(path), HasSubstr("Lizenzvertrag"));
 
     tuva::vector_t<std::uint8_t> record;
-    EXPECT_EQ(Get<tuva::IStatisticInfoProvider>()->GetInfo(AgreementAcceptanceStatistic::kSerId, record), tuva::sOk);
+    EXPECT_EQ(Get<tuva::IStatisticInfoProvider>()->GetInfo(AgreementAcceptanceStatistic::kSerId, record),
+              tuva::sOk);
 }
 
 TEST_F(AgreementsTest, ARevokedLicenceAgreementStaysSoAndHoldsTheBalloons) {
@@ -82,7 +85,9 @@ TEST_F(AgreementsTest, AnAnswerIsSentOnceAfterTheNextStart) {
 
 TEST_F(AgreementsTest, TheDefaultRulesAndChangedSettingsReachTheManager) {
     Start();
-    const auto allowed = [&](std::uint32_t id) { return Get<IFeatureAllowedChecker>()->IsFeatureAllowed(id) == tuva::sOk; };
+    const auto allowed = [&](std::uint32_t id) {
+        return Get<IFeatureAllowedChecker>()->IsFeatureAllowed(id) == tuva::sOk;
+    };
     EXPECT_TRUE(allowed(0x440393A6));
     Run("agreements accept Zeph");
     EXPECT_FALSE(allowed(0xA40F6B9E) || allowed(0xE609045D) || allowed(0x4449545B));
@@ -159,7 +164,8 @@ TEST_F(AgreementsTest, ARevocationThatCouldNotBeFlushedIsSavedAtTheStop) {
 }
 
 TEST_F(AgreementsTest, AMissingStatisticsTaskIsTraced) {
-    host().locator->SetInitializer(tuva::ClassId{0xD02D11A3}, [](auto&) { return tuva::eInterfaceNotSupported; });
+    host().locator->SetInitializer(tuva::ClassId{0xD02D11A3},
+                                   [](auto&) { return tuva::eInterfaceNotSupported; });
     Start();
     EXPECT_THAT(Traces(), HasSubstr("The statistics task did not start: 0x80000001"));
 }

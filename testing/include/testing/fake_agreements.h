@@ -1,5 +1,5 @@
-// The agreements service and its manager, over lists that a test fills and reads. It knows every agreement that
-// is answered, and tells nobody of changes: a test fires the events itself.
+// The agreements service and its manager, over lists that a test fills and reads. It knows every agreement
+// that is answered, and tells nobody of changes: a test fires the events itself.
 //
 //   const auto fake = tuva::Make<vesp::FakeAgreements>("Eula", "Zeph");   // these are accepted
 //   Put<bl::agreements::IAgreementsService>(fake);
@@ -46,8 +46,10 @@ public:
     result_t GetAgreementState(std::string_view id) override;
     result_t IsAgreementKnown(std::string_view id) override;
     result_t SetAgreementAccepted(std::string_view id, bool accepted) override;
-    result_t SetAgreementVersionAccepted(std::string_view id, std::string_view version, bool accepted) override;
-    result_t SetAgreementsAccepted(const tuva::vector_t<bl::agreements::AgreementAcceptance>& answers) override;
+    result_t SetAgreementVersionAccepted(std::string_view id, std::string_view version,
+                                         bool accepted) override;
+    result_t SetAgreementsAccepted(
+        const tuva::vector_t<bl::agreements::AgreementAcceptance>& answers) override;
 
     result_t GetAgreementPath(const Description& agreement, tuva::string16_t& path) override;
     result_t FindAgreementPath(std::u16string_view documents, std::u16string_view localization,
@@ -61,7 +63,8 @@ public:
     result_t GetAcceptanceFact(std::string_view id, Fact& fact) override;
     result_t GetAcceptanceFact(const licensing::agreements::AgreementKey& key, Fact& fact) override;
     result_t GetAllAcceptanceFacts(tuva::vector_t<Fact>& all) override;
-    result_t GetAllAcceptanceFactInfos(tuva::vector_t<licensing::agreements::AcceptanceFactInfo>& all) override;
+    result_t GetAllAcceptanceFactInfos(
+        tuva::vector_t<licensing::agreements::AcceptanceFactInfo>& all) override;
 
     result_t IsFeatureAllowed(std::uint32_t featureId) override;
 

@@ -1,7 +1,7 @@
 #include <future>
 #include <thread>
 
-#include "../agreements_fixture.h"
+#include "agreements_fixture.h"
 #include "bl/agreements/agreements_service.h"
 #include "bl/agreements/feature_permission.h"
 #include "bl/agreements/statistic_send_task.h"
@@ -52,7 +52,9 @@ TEST_F(DispatcherTest, ASinkMayDoAnything) {
 TEST_F(DispatcherTest, EveryFactComesOnceAndInTheOrderOfItsThread) {
     constexpr int kThreads = 4, kEach = 200;
     std::map<tuva::string8_t, int> next;  // one thread delivers at a time
-    changes->then = [&](const Fact& fact) { EXPECT_EQ(std::stoi(fact.version.c_str()), next[fact.agreementId]++); };
+    changes->then = [&](const Fact& fact) {
+        EXPECT_EQ(std::stoi(fact.version.c_str()), next[fact.agreementId]++);
+    };
     {
         std::vector<std::jthread> threads;
         for (int t = 0; t < kThreads; ++t)

@@ -34,8 +34,8 @@ struct AcceptanceFactInfo {
     AgreementState state = AgreementState::NotAccepted;
 };
 
-// An id may have several versions; without one, the first that is not auxiliary is meant. Lists are ordered by
-// id, and those of facts have an element for every version, answered or not.
+// An id may have several versions; without one, the first that is not auxiliary is meant. Lists are ordered
+// by id, and those of facts have an element for every version, answered or not.
 struct IAgreementsManager : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6FB48615};
     virtual tuva::result_t GetAgreements(tuva::vector_t<AgreementDescription>& agreements) = 0;
