@@ -3,6 +3,7 @@
 #include "agreements.h"
 #include "bl/agreements/agreements_service.h"
 #include "host/console/console.h"
+#include "host/process/require.h"
 #include "tuva/text.h"
 
 namespace host::agreements {
@@ -15,7 +16,7 @@ tuva::InterfacePtr<IAgreementsService> Service(Console& console) {
 }
 
 void RequireReadable(tuva::result_t result) {
-    if (Failed(result)) throw std::runtime_error("the agreements can't be read");
+    Require(result, "the agreements can't be read");
 }
 
 std::string TimeText(tuva::DateTime time) {
@@ -51,10 +52,10 @@ void Answer(Console& console, std::string_view id, bool accepted) {
     const auto service = Service(console);
     const tuva::result_t known = service->IsAgreementKnown(id);
     RequireReadable(known);
-    if (known != tuva::sOk) throw std::runtime_error("there is no agreement \"" + std::string(id) + "\"");
+    Require(known == tuva::sOk, "there is no agreement \"" + std::string(id) + "\"");
     const tuva::result_t result = service->SetAgreementsAccepted({{tuva::string8_t(id), accepted}});
-    if (result == tuva::eAccessDenied) throw std::runtime_error("that was not confirmed");
-    if (Failed(result)) throw std::runtime_error("that can't be stored");
+    Require(result != tuva::eAccessDenied, "that was not confirmed");
+    Require(result, "that can't be stored");
 }
 
 void ChangeAgreement(Console& console, Arguments arguments) {

@@ -47,13 +47,13 @@ void StageEula(winapi::Registry& registry) {
 }
 
 // A staged answer is left where it could not be cleared, or where a damaged registry has lost the clearing.
-void DropStagedBeforeRevocation(IAgreementsService& service) {
+void DropStagedBeforeRevocation(licensing::agreements::IAgreementsManager& manager) {
     winapi::Registry& registry = winapi::Machine::Current().registry();
-    tuva::vector_t<AgreementInfo> infos;
-    if (!registry.Children(StagingKey()).empty()) tuva::Check(service.GetAgreements(infos));
-    for (const auto& [agreement, answer, path] : infos) {
+    tuva::vector_t<AgreementAcceptanceFact> answers;
+    tuva::Check(manager.GetAllAcceptanceFacts(answers));
+    for (const AgreementAcceptanceFact& answer : answers) {
         if (answer.accepted || answer.modificationTime == tuva::DateTime()) continue;
-        const std::u16string key = PathIn(StagingKey(), Wide(agreement.id));
+        const std::u16string key = PathIn(StagingKey(), Wide(answer.agreementId));
         const auto ticks = registry.GetText(key, Wide(AgreementsTimeValueName));
         if (!ticks) continue;
         const auto staged = std::strtoll(tuva::text::Utf16ToUtf8(*ticks).c_str(), nullptr, 10);
@@ -78,8 +78,8 @@ void Install() {
 
 void TakeStagedAnswers(Host& host) {
     const tuva::result_t taken = tuva::Guarded(host.tracer.get(), [&] {
+        DropStagedBeforeRevocation(*tuva::Get<licensing::agreements::IAgreementsManager>(*host.locator));
         const auto service = tuva::Get<IAgreementsService>(*host.locator);
-        DropStagedBeforeRevocation(*service);
         tuva::Check(service->RegisterScheduledAgreements());
         return service->ClearScheduledAgreements();
     });
