@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "bl/core/living_logics.h"
 #include "bl/core/product_features.h"
+#include "construction.h"
 
 namespace product_platform {
 namespace {
@@ -129,6 +131,16 @@ bool factory_container::FindInterface(InterfaceId iid, void** out, ClassId clsid
     return true;
 }
 
+bool factory_container::FindOptionalInterface(InterfaceId iid, void** out, ClassId clsid) noexcept {
+    try {
+        FindInterface(iid, out, clsid);
+        return true;
+    } catch (...) {
+        std::ignore = CurrentResult(tracer_.get());
+        return false;
+    }
+}
+
 result_t factory_container::GetInterface(InterfaceId iid, std::uint32_t serviceKey, void** out) noexcept {
     *out = nullptr;
     try {
@@ -247,6 +259,7 @@ bool factory_container::BeginConstruction(ClassId clsid) {
             if (next == constructing_.end()) break;
             thread = next->second;
         }
+        const Construction::Waiting waiting(running->second);
         waiting_[self] = clsid;
         constructionEnded_.wait(lock);
         waiting_.erase(self);
@@ -364,8 +377,7 @@ void factory_container::StartShutdown(bool resolveFirst) {
 void factory_container::ReleaseAllLogics() {
     TUVA_TRACE(tracer_.get(), 700) << "Releasing all logics...";
     ReleaseLogics(true);
-    for (const auto& logic : defaultContext_->living->Get())
-        std::ignore = tuva::Guarded(tracer_.get(), [&] { logic->Retire(); });
+    defaultContext_->living->Retire();
     TUVA_TRACE(tracer_.get(), 700) << "All logics released...";
 }
 

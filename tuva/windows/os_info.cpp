@@ -207,7 +207,7 @@ result_t ReadOsInfo(OsInfo& info) {
 }  // namespace
 
 result_t GetOsInfo(OsInfo& info) {
-    static winapi::PerMachine<OsInfo> gathered;
+    static winapi::PerProcess<OsInfo> gathered;
     // A failure leaves by an exception, so that the next call tries again.
     return Guarded(SilentTracer(), [&] {
         info = gathered.Get([] {
