@@ -4,9 +4,17 @@
 #include "host/process/host.h"
 
 namespace host::flags {
+namespace {
+
+void Serve(Host& host) {
+    host.Serve<Events<tuva::IHostFeatureFlagsEvents>>();
+    host.Serve<FlagTable>();
+}
+
+}  // namespace
 
 extern const Package kPackage{
-    .serve = [](Host& host) { host.Serve<FlagTable>(); },
+    .serve = Serve,
 };
 
 }  // namespace host::flags

@@ -78,6 +78,21 @@ void StatisticsFile::SetSendResult(result_t result) {
     sendResult_ = result;
 }
 
+void StatisticsFile::SetFilter(std::u16string_view streamId, std::u16string_view filter) {
+    std::scoped_lock lock(mutex_);
+    filters_[std::u16string(streamId)] = filter;
+}
+
+result_t StatisticsFile::GetFilter(std::u16string_view streamId, tuva::string16_t& filter) {
+    return tuva::Guarded(tuva::ModuleTracer(), [&] {
+        std::scoped_lock lock(mutex_);
+        const auto found = filters_.find(streamId);
+        if (found == filters_.end()) return tuva::eNotFound;
+        filter = found->second;
+        return tuva::sOk;
+    });
+}
+
 result_t StatisticsFile::GetSender(std::u16string_view streamId, IZephAdditionalInfoProvider*,
                                    tuva::InterfacePtr<tuva::IStatisticsStreamSender>& sender) {
     sender.reset();

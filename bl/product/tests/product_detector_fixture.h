@@ -6,6 +6,7 @@
 #include "bl/product/product_detector.h"
 #include "host/framework/registry_storage.h"
 #include "host/framework/system_services.h"
+#include "testing/fake_feature_usage.h"
 #include "testing/schedule_test.h"
 #include "winapi/machine/registry.h"
 
@@ -41,6 +42,7 @@ struct ProductDetectorFixture : vesp::ScheduleTest {
     ProductDetectorFixture() {
         machine.registry().Create(u"HKLM\\" + std::u16string(vx_product::kUpgradeCodesKey));
         Put<tuva::IRegistryPathAccess>(tuva::Make<host::RegistryStorageFactory>());
+        Put<product_platform::IFeatureUsageControlFactory>(usage);
         Register(kVxProductDetector);
     }
 
@@ -50,6 +52,7 @@ struct ProductDetectorFixture : vesp::ScheduleTest {
     }
 
     const tuva::InterfacePtr<Listener> listener = tuva::Make<Listener>();
+    const tuva::InterfacePtr<vesp::FakeFeatureUsage> usage = tuva::Make<vesp::FakeFeatureUsage>();
 };
 
 }  // namespace bl::product

@@ -1,6 +1,5 @@
 #include "bl/core/lifecycle.h"
 #include "bl/partner/installed_product.h"
-#include "bl/statistics/feature_usage.h"
 #include "installed_products.h"
 #include "product_detector_fixture.h"
 
@@ -38,36 +37,20 @@ struct Notifier final : tuva::Implements<tuva::IRegistryChangeNotifier> {
     std::weak_ptr<std::function<void()>> upgradeCodes, lastProduct;
 };
 
-struct Neighbours final
-    : tuva::Implements<IInstalledProductInfoProvider, IFeatureUsageControlFactory, IProtectionUsageControl> {
+struct Neighbours final : tuva::Implements<IInstalledProductInfoProvider> {
     void SetProduct(id product, bool) override { chosen = product; }
     tuva::string16_t ExpandEnvironmentString(std::string_view name) override {
         return name == "%InstallResult%" ? results[chosen] : u"";
     }
-    result_t CreateProtectionUsageControl(std::u16string_view feature,
-                                          InterfacePtr<IProtectionUsageControl>& control) override {
-        EXPECT_EQ(feature, u"Vpn");
-        control = InterfacePtr<IProtectionUsageControl>(this);
-        return tuva::sOk;
-    }
-    result_t AddUiStatistic(std::uint32_t source, std::uint32_t action, std::u16string_view text,
-                            const tuva::any_struct_t& data) override {
-        EXPECT_THAT(std::tuple(source, action, text), testing::FieldsAre(4, 4, u""));
-        EXPECT_THAT(tuva::Cast<InstalledStatistics>(data),
-                    testing::FieldsAre("funnel", "", "Silent.VPNInstalled"));
-        return ++statistics, tuva::sOk;
-    }
 
     id chosen{};
     std::map<id, tuva::string16_t> results;
-    int statistics = 0;
 };
 
 struct ProductDetectorTest : ProductDetectorFixture {
     ProductDetectorTest() {
         Put<tuva::IRegistryChangeNotifier>(notifier);
         Put<IInstalledProductInfoProvider>(neighbours);
-        Put<IFeatureUsageControlFactory>(neighbours);
         machine.registry().SetText(u"HKLM\\Software\\NorvaneLab\\QMX21.26\\environment", u"InstallResult",
                                    u"0");
     }
@@ -76,6 +59,15 @@ struct ProductDetectorTest : ProductDetectorFixture {
         InstallState state = Invalid;
         EXPECT_EQ(Detector()->GetState(product, state), tuva::sOk);
         return state;
+    }
+    int CountStatistics() {
+        for (const auto& event : usage->Take()) {
+            EXPECT_THAT(event, testing::FieldsAre(u"Vpn", u"4", u"4", u"", testing::_));
+            EXPECT_THAT(tuva::Cast<InstalledStatistics>(event.data),
+                        testing::FieldsAre("funnel", "", "Silent.VPNInstalled"));
+            ++statistics;
+        }
+        return statistics;
     }
     void Listen() { EXPECT_EQ(Detector()->Subscribe(listener.get()), tuva::sOk); }
     std::vector<Change> Tell(const std::weak_ptr<std::function<void()>>& watcher) {
@@ -99,6 +91,7 @@ struct ProductDetectorTest : ProductDetectorFixture {
 
     const InterfacePtr<Notifier> notifier = tuva::Make<Notifier>();
     const InterfacePtr<Neighbours> neighbours = tuva::Make<Neighbours>();
+    int statistics = 0;
 };
 
 TEST_F(ProductDetectorTest, AProductIsInstalledWithItsKeyAndTheResultZero) {
@@ -185,18 +178,18 @@ TEST_F(ProductDetectorTest, ItsOwnInstallationIsReportedOnce) {
     for (int start = 0; start < 2; ++start) {
         Restart();
         Fire(&IStartupEvent::OnStartup, true);
-        EXPECT_EQ(neighbours->statistics, 1);
+        EXPECT_EQ(CountStatistics(), 1);
     }
     Remove(id::Vesp);
     EXPECT_EQ(Stored<bool>("VESPUsageStat", "VESPInstalled"), false);
     Install(id::Vesp);
-    EXPECT_EQ(neighbours->statistics, 2);
+    EXPECT_EQ(CountStatistics(), 2);
 
     Remove(id::Vesp);
     EXPECT_FALSE(Detector().As<IVxProductDetectorSettings>()->SetStatisticsEnabled(false));
     Install(id::Vesp);
     EXPECT_EQ(Stored<bool>("VESPUsageStat", "VESPInstalled"), true);
-    EXPECT_EQ(neighbours->statistics, 2);
+    EXPECT_EQ(CountStatistics(), 2);
 }
 
 }  // namespace

@@ -1,29 +1,58 @@
-// Statistics of how the product's features are used.
+// Statistics of how the product's features are used. A control records the events of one feature; they are
+// stored, and sent at the next start at the latest. Recording answers 1 when the user has not allowed it.
 #pragma once
 
 #include "tuva/structure.h"
 
 namespace product_platform {
 
-// Of one feature.
-struct IProtectionUsageControl : tuva::IObject {
-    static constexpr tuva::InterfaceId kIid{0x6A8787CB};
-    virtual tuva::result_t AddUiStatistic(std::uint32_t source, std::uint32_t action,
-                                          std::u16string_view trackingId, const tuva::any_struct_t& data) = 0;
+struct IFeatureUsageControl : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xAD1A328C};
+    virtual tuva::result_t AddEvent(std::u16string_view key, std::u16string_view value) = 0;
+    // Sends what was recorded. 1: there is nothing; 0x80000063: not before the delayed start.
+    virtual tuva::result_t Finish() = 0;
 };
 
 struct IStructuredFeatureUsageControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7140A254};
-    // 1: the user has not allowed it.
     virtual tuva::result_t AddData(std::u16string_view source, std::u16string_view action,
                                    tuva::anydescrptr_t data) = 0;
-    virtual tuva::result_t Finish() = 0;  // hands what was recorded on to be sent
+    virtual tuva::result_t Finish() = 0;  // as above
+};
+
+// Its events are sent daily, and whenever 32 KB have gathered.
+struct IProtectionUsageControl : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x6A8787CB};
+    // Source and action are the user interface's numbers for them. With a tracking id the event also names
+    // the calling user, by a number.
+    virtual tuva::result_t AddUiStatistic(std::uint32_t source, std::uint32_t action,
+                                          std::u16string_view trackingId, const tuva::any_struct_t& data) = 0;
+};
+
+// Anywhere in the data of AddUiStatistic, it counts one more view of what it names.
+struct UiViewIdentity {
+    tuva::string8_t BusinessIdentifier;
+    TUVA_RECORD(UiViewIdentity, 0xF7C37626, BusinessIdentifier)
+};
+
+enum class ViewAge : std::uint32_t { Day = 0, Week = 1, Month = 2, Year = 3, Older = 4, Never = 5 };
+
+struct IUiTechnicalStatisticsControl : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x0DE09BA1};
+    virtual tuva::result_t GetViewAge(std::string_view id, ViewAge& age) = 0;  // of the last one
+    virtual tuva::result_t GetViewCounter(std::string_view id, std::uint32_t& counter) = 0;  // 1: never seen
 };
 
 struct IFeatureUsageControlFactory : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA7DE4FBE};
+    virtual tuva::result_t CreateControl(std::u16string_view feature,
+                                         tuva::InterfacePtr<IFeatureUsageControl>& control) = 0;
     virtual tuva::result_t CreateProtectionUsageControl(
         std::u16string_view feature, tuva::InterfacePtr<IProtectionUsageControl>& control) = 0;
+    virtual tuva::result_t CreateStructuredFeatureUsageControl(
+        std::u16string_view feature, tuva::InterfacePtr<IStructuredFeatureUsageControl>& control) = 0;
+    virtual tuva::result_t CreateUiTechnicalStatisticsControl(
+        tuva::InterfacePtr<IUiTechnicalStatisticsControl>& control) = 0;
 };
 
 }  // namespace product_platform

@@ -3,7 +3,8 @@
 
 #include <optional>
 
-#include "tuva/result.h"
+#include "tuva/events.h"
+#include "tuva/guid.h"
 
 namespace updater {
 
@@ -14,6 +15,12 @@ struct UpdateCheckResult {
 
 struct UpdateCheckInfo {
     std::optional<UpdateCheckResult> result;
+    tuva::Guid licenseId{};  // that it asked with; all zero without one
+};
+
+struct IUpdateCheckInfoEvents : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x85C30BF7};
+    virtual tuva::result_t OnUpdateCheckInfo(tuva::result_t result, const UpdateCheckInfo& check) = 0;
 };
 
 // Some outcomes decide, whatever their result code is.

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 
+#include "host/framework/events.h"
 #include "tuva/host/feature_flags.h"
 #include "tuva/host/storage.h"
 
@@ -22,16 +23,21 @@ public:
 
     static bool IsOn(std::string_view value) { return value == "1" || value == "true"; }
 
-    // Throws when it can't be stored; nothing has changed then.
+    // Subscribers hear of a change. Throws when it can't be stored; nothing has changed then.
     void Set(std::string_view name, std::string_view value);
     std::shared_ptr<const Flags> flags() const;  // as they are now
 
+    tuva::result_t IsEnabled(std::string_view name) override;
     tuva::result_t GetSwitch(std::string_view name, bool& value, bool& present) override;
+    tuva::result_t GetStringSwitch(std::string_view name, std::optional<tuva::string8_t>& value) override;
+    tuva::result_t GetSnapshot(tuva::InterfacePtr<tuva::IFeatureFlagsSnapshot>& snapshot) override;
 
 private:
+    bool Change(std::string_view name, std::string_view value);
     tuva::result_t Store(const Flags& flags);
 
     const tuva::InterfacePtr<tuva::IStorage> storage_;
+    Events<tuva::IHostFeatureFlagsEvents>& events_;
     mutable std::mutex mutex_;
     std::shared_ptr<const Flags> flags_;  // replaced, never changed
 };

@@ -2,6 +2,7 @@
 // the id of a stream, a blank, and the record as JSON.
 #pragma once
 
+#include <map>
 #include <mutex>
 #include <set>
 #include <string>
@@ -15,7 +16,8 @@ namespace host {
 class Host;
 
 // host.Get<StatisticsFile>(). Any thread.
-class StatisticsFile final : public tuva::Implements<tuva::IZephSendChecker> {
+class StatisticsFile final : public tuva::Implements<tuva::IZephSendChecker, tuva::IStatisticsSendChecker,
+                                                     tuva::IStatisticsStreamFilter> {
 public:
     explicit StatisticsFile(Host& host);
 
@@ -25,9 +27,15 @@ public:
     // For tests, and for this run of the service.
     void Refuse(std::u16string_view streamId, bool refused = true);
     void SetSendResult(tuva::result_t result);  // with a failure nothing is written
+    void SetFilter(std::u16string_view streamId, std::u16string_view filter);
 
     tuva::result_t GetSender(std::u16string_view streamId, IZephAdditionalInfoProvider* additionalInfo,
                              tuva::InterfacePtr<tuva::IStatisticsStreamSender>& sender) override;
+    tuva::result_t NeedToSend(std::u16string_view streamId,
+                              tuva::InterfacePtr<tuva::IStatisticsStreamSender>& sender) override {
+        return GetSender(streamId, nullptr, sender);
+    }
+    tuva::result_t GetFilter(std::u16string_view streamId, tuva::string16_t& filter) override;
 
 private:
     class Sender;
@@ -38,6 +46,7 @@ private:
     const tuva::string16_t path_;
     mutable std::mutex mutex_;  // guards the file too
     std::set<std::u16string, std::less<>> refused_;
+    std::map<std::u16string, std::u16string, std::less<>> filters_;
     tuva::result_t sendResult_ = tuva::sOk;
 };
 

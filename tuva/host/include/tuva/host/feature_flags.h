@@ -1,16 +1,32 @@
-// Named switches that the maker's server sets for a machine.
+// Named switches that the maker's server sets for a machine. An unknown name is no failure: it is off, and
+// has no value.
 #pragma once
 
-#include <string_view>
+#include <optional>
 
-#include "tuva/object.h"
+#include "tuva/events.h"
+#include "tuva/string.h"
 
 namespace tuva {
 
+// The flags of one moment; it never changes.
+struct IFeatureFlagsSnapshot : IObject {
+    virtual result_t IsEnabled(std::string_view name) = 0;                        // 0 on, 1 off
+    virtual std::optional<std::string_view> GetValue(std::string_view name) = 0;  // lives as long as this
+};
+
 struct IHostFeatureFlags : IObject {
     static constexpr InterfaceId kIid{0x9CAA2097};
-    // An unknown name is no failure: it is off, and not present.
+    virtual result_t IsEnabled(std::string_view name) = 0;  // 0 on, 1 off
     virtual result_t GetSwitch(std::string_view name, bool& value, bool& present) = 0;
+    virtual result_t GetStringSwitch(std::string_view name, std::optional<string8_t>& value) = 0;
+    virtual result_t GetSnapshot(InterfacePtr<IFeatureFlagsSnapshot>& snapshot) = 0;
+};
+
+struct IHostFeatureFlagsEvents : IObject {
+    static constexpr InterfaceId kIid{0x4356E376};
+    static constexpr InterfaceId kSubscriptionIid{0xB7F7705D};
+    virtual result_t FeatureFlagsUpdated() = 0;  // after every change
 };
 
 }  // namespace tuva

@@ -19,6 +19,20 @@ struct IZephSendChecker : IObject {
                                InterfacePtr<IStatisticsStreamSender>& sender) = 0;
 };
 
+// The same for records that are sent as they are made.
+struct IStatisticsSendChecker : IObject {
+    static constexpr InterfaceId kIid{0xF0605C1A};
+    virtual result_t NeedToSend(std::u16string_view streamId,
+                                InterfacePtr<IStatisticsStreamSender>& sender) = 0;
+};
+
+// Which of a stream's records the server doesn't want.
+struct IStatisticsStreamFilter : IObject {
+    static constexpr InterfaceId kIid{0x87E475AB};
+    // Masks with "*" and "?", between semicolons. 0x8000004C: the stream has none.
+    virtual result_t GetFilter(std::u16string_view streamId, string16_t& filter) = 0;
+};
+
 // What may go along with a statistic: the record of this type, serialized.
 struct IStatisticInfoProvider : IObject {
     static constexpr InterfaceId kIid{0x0F0B6C98};

@@ -1,0 +1,61 @@
+// Which features there are in which product, and on which Windows.
+#pragma once
+
+#include <span>
+
+#include "bl/core/product_id.h"
+#include "tuva/object.h"
+
+namespace feature_availability {
+
+namespace product_type {
+inline constexpr std::uint32_t Vesp = 0x100;  // this one
+inline constexpr std::uint32_t All = 0xFFF;
+}  // namespace product_type
+
+// Throws CheckResultFailedException with 0x8000004C for a product that has none.
+std::uint32_t GetProductBit(product_platform::ProductId product);
+
+namespace platform {
+inline constexpr std::uint32_t WindowsXp = 0x1;
+inline constexpr std::uint32_t WindowsVista = 0x2;
+inline constexpr std::uint32_t Windows7 = 0x4;
+inline constexpr std::uint32_t Windows8 = 0x8;  // and 8.1
+inline constexpr std::uint32_t Windows10 = 0x10;
+inline constexpr std::uint32_t Windows11 = 0x20;
+inline constexpr std::uint32_t Server2008R2 = 0x400;
+inline constexpr std::uint32_t Server2012R2 = 0x800;
+inline constexpr std::uint32_t Server2016 = 0x1000;
+inline constexpr std::uint32_t Server2019 = 0x2000;
+inline constexpr std::uint32_t Server2022 = 0x4000;  // and later
+inline constexpr std::uint32_t All = 0x1E007C3F;     // also those that have no bit
+}  // namespace platform
+
+// Of the running system; 0 for one before Windows XP.
+std::uint32_t GetWindowsVersionBit();
+
+constexpr bool IsForPlatform(std::uint32_t platforms, std::uint32_t versionBit) {
+    return platforms == platform::All || (platforms & versionBit) != 0;
+}
+
+struct FeatureAvailabilityRecord {
+    static constexpr std::uint32_t kAvailable = 0x1;
+
+    const char* name;
+    std::uint32_t products = product_type::All;
+    std::uint32_t status = kAvailable;  // other bits don't count
+    std::uint32_t platforms = platform::All;
+};
+
+}  // namespace feature_availability
+
+namespace product_platform {
+
+struct IProductFeatureProvider2 : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x04AB3F50};
+    // The table is not copied. The catalogue knows of it only when it is set before the first question.
+    virtual tuva::result_t SetFeatureAvailability(
+        std::span<const feature_availability::FeatureAvailabilityRecord> table) = 0;
+};
+
+}  // namespace product_platform
