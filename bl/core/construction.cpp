@@ -1,24 +1,12 @@
 #include "construction.h"
 
-#include <condition_variable>
-#include <map>
-#include <mutex>
+#include <chrono>
 
 namespace product_platform {
 namespace {
 
-std::mutex mutex;
-std::condition_variable changed;
-std::map<std::thread::id, std::thread::id> waitsFor;
-
-bool WaitsForThisThread(std::thread::id thread) {
-    // Others may stand in a circle for a moment, until one of them notices.
-    for (std::size_t steps = 0; steps < waitsFor.size() && waitsFor.contains(thread); ++steps) {
-        thread = waitsFor[thread];
-        if (thread == std::this_thread::get_id()) return true;
-    }
-    return false;
-}
+// Real time, whatever the machine's clock does. Only a constructor that is stuck takes as long.
+constexpr std::chrono::seconds kPatienceOfEvents{2};
 
 }  // namespace
 
@@ -28,33 +16,27 @@ std::shared_ptr<Construction> Construction::Of(const std::weak_ptr<void>& owner)
     return release ? release->construction : nullptr;
 }
 
-bool Construction::Await() const {
+bool Construction::AdmitTask() {
     if (IsRunning()) {
-        const std::thread::id self = std::this_thread::get_id();
-        if (self == thread_) return std::uncaught_exceptions() == exceptionsBefore_;
-        std::unique_lock lock(mutex);
-        waitsFor[self] = thread_;
-        changed.wait(lock, [&] { return !IsRunning() || WaitsForThisThread(thread_); });
-        waitsFor.erase(self);
+        std::unique_lock lock(mutex_);
+        ended_.wait(lock, [&] { return !IsRunning(); });
+    }
+    return state_ != State::Failed;
+}
+
+bool Construction::AdmitEvent() {
+    if (IsRunning()) {
+        if (std::this_thread::get_id() == thread_) return std::uncaught_exceptions() == exceptionsBefore_;
+        std::unique_lock lock(mutex_);
+        ended_.wait_for(lock, kPatienceOfEvents, [&] { return !IsRunning(); });
     }
     return state_ != State::Failed;
 }
 
 void Construction::End(bool succeeded) {
-    std::scoped_lock lock(mutex);
+    std::scoped_lock lock(mutex_);
     state_ = succeeded ? State::Succeeded : State::Failed;
-    changed.notify_all();
-}
-
-Construction::Waiting::Waiting(std::thread::id other) {
-    std::scoped_lock lock(mutex);
-    waitsFor[std::this_thread::get_id()] = other;
-    changed.notify_all();
-}
-
-Construction::Waiting::~Waiting() {
-    std::scoped_lock lock(mutex);
-    waitsFor.erase(std::this_thread::get_id());
+    ended_.notify_all();
 }
 
 }  // namespace product_platform

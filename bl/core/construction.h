@@ -3,8 +3,10 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <exception>
 #include <memory>
+#include <mutex>
 #include <thread>
 
 namespace product_platform {
@@ -14,23 +16,22 @@ public:
     // Of the logic whose GetWeakSelf this is; null for anything else.
     static std::shared_ptr<Construction> Of(const std::weak_ptr<void>& owner);
 
-    // False when the constructor has thrown. Its own thread doesn't wait, nor one that it waits for.
-    bool Await() const;
+    // These wait, and answer false when the constructor has thrown.
+    bool AdmitTask();
+    // Its sender may be the constructor itself, or hold a lock that the constructor needs. So it doesn't wait
+    // on that thread, and not for ever on another.
+    bool AdmitEvent();
+
     void End(bool succeeded);
     bool IsRunning() const { return state_ == State::Running; }
-
-    // Stands while this thread waits for what another one constructs.
-    class Waiting {
-    public:
-        explicit Waiting(std::thread::id other);
-        ~Waiting();
-    };
 
 private:
     enum class State { Running, Succeeded, Failed };
 
     const std::thread::id thread_ = std::this_thread::get_id();
     const int exceptionsBefore_ = std::uncaught_exceptions();
+    std::mutex mutex_;
+    std::condition_variable ended_;
     std::atomic<State> state_ = State::Running;
 };
 

@@ -4,7 +4,6 @@
 
 #include "bl/core/living_logics.h"
 #include "bl/core/product_features.h"
-#include "construction.h"
 
 namespace product_platform {
 namespace {
@@ -259,7 +258,6 @@ bool factory_container::BeginConstruction(ClassId clsid) {
             if (next == constructing_.end()) break;
             thread = next->second;
         }
-        const Construction::Waiting waiting(running->second);
         waiting_[self] = clsid;
         constructionEnded_.wait(lock);
         waiting_.erase(self);

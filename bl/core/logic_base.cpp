@@ -36,7 +36,7 @@ public:
         if (logic_) logic_->ReleaseReference(true);
     }
 
-    bool Pass() override { return construction_->Await(); }
+    bool Pass() override { return construction_->AdmitEvent(); }
     void Hold(LogicBase& logic) {
         logic.AddReference(true);
         logic_ = &logic;
@@ -263,7 +263,7 @@ void LogicBase::PushTask(std::function<void()> task) {
     // A pool that is closed drops the task, as the logic is going then.
     std::ignore = context_->threadPool->AddTask(
         [number, task = std::move(task), weak = GetWeakSelf(), construction = construction_] {
-            if (!construction->Await()) return 0;
+            if (!construction->AdmitTask()) return 0;
             const std::shared_ptr<LogicBase> self = weak.lock();
             if (!self) return 0;
             TUVA_TRACE(self->tracer(), 700) << "Async execution #" << number << " begins";

@@ -37,7 +37,8 @@ MessageDispatcher::Handler AfterConstruction(const std::weak_ptr<void>& owner,
                                              const MessageDispatcher::Handler& handler) {
     const auto construction = Construction::Of(owner);
     if (!construction || !construction->IsRunning()) return handler;
-    return [=](const ost::Message& message) { return construction->Await() ? handler(message) : ost::sOk; };
+    return
+        [=](const ost::Message& message) { return construction->AdmitEvent() ? handler(message) : ost::sOk; };
 }
 
 // The logics are released in here: it is delivered until the very end.

@@ -23,7 +23,7 @@ public:
           name_(name) {}
 
     int Run() override {
-        if (!construction_->Await()) return 0;
+        if (!construction_->AdmitTask()) return 0;
         Trace(700, "Begin");
         try {
             task_();

@@ -226,22 +226,14 @@ TEST_P(ConstructorTest, TasksEventsAndMessagesComeAfterItOrNever) {
 
 INSTANTIATE_TEST_SUITE_P(Throwing, ConstructorTest, testing::Bool());
 
-TEST_F(LogicLifeTest, AnEventDoesNotWaitForAConstructorThatWaitsForItsThread) {
-    std::latch bothBegun(2);
-    auto& listener = Add<1, 2>();
-    listener.onKnock = [&](auto& part) { Note(part.Number()); };
-    listener.onBegin = [&](auto& part) {
-        Fire(&IKnockEvent::OnKnock);  // on its own thread
-        bothBegun.arrive_and_wait();
-        part.Next();
-    };
-    Add<2, 2>().onBegin = [&](auto&) {
-        bothBegun.arrive_and_wait();
+TEST_F(LogicLifeTest, AnEventGetsToAConstructorThatCannotEndWithoutIt) {
+    auto& script = Add<1, 1>();
+    script.onKnock = [&](auto& part) { Note(part.Number()); };
+    script.onBegin = [&](auto&) {
         Fire(&IKnockEvent::OnKnock);
+        std::thread([&] { Fire(&IKnockEvent::OnKnock); }).join();
     };
-    std::jthread other([&] { Get<IPart<2>>(); });
     Get<IPart<1>>();
-    other.join();
     EXPECT_THAT(noted, ElementsAre(1, 1));
 }
 

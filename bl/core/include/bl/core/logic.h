@@ -154,13 +154,17 @@ struct LogicRegistryRecord {
                 detail::Events<typename L::ListenedList>::all,
                 detail::Events<typename L::CreatingList>::all,
                 detail::Events<typename L::FiredList>::all,
-                [](LogicBase::Context context) -> tuva::InterfacePtr<ILogic> {
-                    auto* const logic = new L(std::move(context));
-                    auto holder = tuva::InterfacePtr<ILogic>::Adopt(logic);
-                    static_cast<LogicBase*>(logic)->FinishConstruction();
-                    logic->SubscribeToCreators();
-                    return holder;
-                }};
+                &Create<L>};
+    }
+
+    // The only way to make a logic. A test may give its constructor more.
+    template <class L, class... Arguments>
+    static tuva::InterfacePtr<ILogic> Create(LogicBase::Context context, Arguments... arguments) {
+        auto* const logic = new L(std::move(context), std::move(arguments)...);
+        auto holder = tuva::InterfacePtr<ILogic>::Adopt(logic);
+        static_cast<LogicBase*>(logic)->FinishConstruction();
+        logic->SubscribeToCreators();
+        return holder;
     }
 };
 

@@ -129,6 +129,8 @@ private:
         tuva::InterfaceId subscription;
     };
 
+    // For LogicRegistryRecord::Create alone, which also finishes the construction.
+    static void* operator new(std::size_t size) { return ::operator new(size); }
     // Lets in the tasks and events that have waited for the constructor.
     void FinishConstruction() noexcept;
     tuva::result_t QuerySink(tuva::InterfaceId iid, void** out);
