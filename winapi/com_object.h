@@ -32,6 +32,7 @@ constexpr HRESULT ToHresult(DWORD error) {
     return static_cast<HRESULT>(error & 0x80000000 ? error : 0x80070000 | error);
 }
 
+IUnknown* MakeNetworkListManager();
 IUnknown* MakeShellLink();
 
 }  // namespace winapi

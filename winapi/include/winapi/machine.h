@@ -23,6 +23,7 @@ class Disks;
 class Files;
 class Memory;
 class Modules;
+class Network;
 class Processes;
 class Registry;
 class Services;
@@ -68,6 +69,7 @@ public:
     Files& files();
     Memory& memory();
     Modules& modules();
+    Network& network();
     Processes& processes();
     Registry& registry();
     Services& services();
