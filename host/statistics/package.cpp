@@ -1,8 +1,11 @@
 #include "host/process/package.h"
 
 #include "bl/statistics/additional_info.h"
+#include "bl/statistics/feature_usage.h"
 #include "host/console/console.h"
 #include "host/statistics/statistics_file.h"
+#include "tuva/host/ipm_component.h"
+#include "tuva/text.h"
 
 namespace host::statistics {
 namespace {
@@ -37,15 +40,35 @@ void ListStatistics(Console& console, Arguments) {
     for (const std::string& line : lines) console.Say(line);
 }
 
+void RecordUsage(Console& console, Arguments arguments) {
+    using namespace product_platform;
+    tuva::string16_t feature, key, value;
+    if (Failed(tuva::text::Utf8ToUtf16(arguments[0], feature)) ||
+        Failed(tuva::text::Utf8ToUtf16(arguments[1], key)) ||
+        Failed(tuva::text::Utf8ToUtf16(arguments[2], value)))
+        throw std::runtime_error("that is no UTF-8");
+    tuva::InterfacePtr<IFeatureUsageControl> control;
+    tuva::result_t result =
+        tuva::Get<IFeatureUsageControlFactory>(*console.host.locator)->CreateControl(feature, control);
+    if (Succeeded(result)) result = control->AddEvent(key, value);
+    if (Failed(result)) throw std::runtime_error("that can't be stored");
+    if (result != tuva::sOk)
+        throw std::runtime_error("that is not allowed without the agreements Zeph and Marketing");
+    console.Say("Recorded.");
+}
+
 constexpr Command kCommands[] = {
     {"statistics", "", "prints what was sent", ListStatistics,
      "One record a line, after the id of its stream. They go to statistics.txt in the product's data "
      "folder."},
+    {"usage", "FEATURE KEY VALUE", "records how a feature was used", RecordUsage,
+     "Only when the agreements Zeph and Marketing are accepted. It is sent after the next start."},
 };
 
 }  // namespace
 
 extern const Package kPackage{
+    .records = tuva::kRecords<ipm_pdk::ApplicationButton, ipm_pdk::ContentRead, ipm_pdk::LicenseNotification>,
     .serve = Serve,
     .subject = "Statistics",
     .commands = kCommands,
