@@ -1,0 +1,56 @@
+// Which VPN provider the product works with, and why.
+#pragma once
+
+#include <string>
+
+#include "tuva/events.h"
+#include "tuva/host/async_controller.h"
+#include "tuva/host/vpn_service.h"
+
+namespace vesp {
+
+enum class VpnProviderModeSource : std::uint32_t {
+    VpnStatement = 1,      // the user has accepted its statement, and it is on offer
+    RegionalSettings = 2,  // it is promoted where the user lives
+};
+
+constexpr std::string_view GetName(VpnProviderModeSource source) {
+    constexpr std::string_view kNames[] = {"", "VpnStatement", "RegionalSettings"};
+    return detail::NameIn(kNames, source);
+}
+
+struct VpnProviderMode {
+    std::optional<vpn_client_facade::VpnProvider> vpnProvider;  // absent: none could be decided on
+    VpnProviderModeSource source = VpnProviderModeSource::RegionalSettings;
+
+    bool operator==(const VpnProviderMode&) const = default;
+};
+
+// "Pango - source is VpnStatement"
+inline std::string ToString(const VpnProviderMode& mode) {
+    return std::string(mode.vpnProvider ? GetName(*mode.vpnProvider) : "<None>")
+        .append(" - source is ")
+        .append(GetName(mode.source));
+}
+
+struct IVpnProviderModeCallback : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xB4C7DE84};
+    virtual tuva::result_t OnVpnProviderModeReceived(const VpnProviderMode& mode) = 0;
+};
+
+struct IVpnProviderModeRequester : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x54BF5B6B};
+    // Decides anew. The callback is called once, on a thread of the pool, and perhaps only when the servers
+    // have answered. 0x80000046 without one, or for a controller that isn't empty.
+    virtual tuva::result_t PerformRequest(IVpnProviderModeCallback* callback,
+                                          tuva::InterfacePtr<tuva::IAsyncController>& controller) = 0;
+};
+
+// The first decision and every change, in their order.
+struct IVpnProviderModeRequesterEvents : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x998EDEA9};
+    static constexpr tuva::InterfaceId kSubscriptionIid{0x9D7B3FC8};
+    virtual tuva::result_t OnVpnProviderModeChanged(const VpnProviderMode& mode) = 0;
+};
+
+}  // namespace vesp

@@ -1,0 +1,43 @@
+// Which VPN providers are on offer where the user lives.
+#pragma once
+
+#include "tuva/host/async_controller.h"
+#include "tuva/host/vpn_service.h"
+#include "tuva/structure.h"
+
+namespace vesp {
+
+struct ProviderRegionalSettings {
+    vpn_client_facade::VpnProvider provider{};
+    bool flag = false;  // the servers' own
+    bool isSalesEnabled = false;
+    TUVA_RECORD(ProviderRegionalSettings, 0x2909792F, provider, flag, isSalesEnabled)
+};
+
+struct RegionalSettings {
+    std::optional<vpn_client_facade::VpnProvider> promoteVpnProvider;
+    tuva::vector_t<ProviderRegionalSettings> vpnProviderSettings;
+    TUVA_RECORD(RegionalSettings, 0x2909792E, promoteVpnProvider, vpnProviderSettings)
+};
+
+struct IVpnProviderRegionalSettingsCallback : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xD53C2053};
+    // When the servers fail, their last answer or the defaults; empty when the product stops.
+    virtual tuva::result_t OnRegionalSettingsReceived(const RegionalSettings& settings) = 0;
+};
+
+struct IVpnProviderRegionalSettingsRequester : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xA6564889};
+    // The callback is called once, on a thread of the pool. 0x80000046 without one, or for a controller that
+    // isn't empty.
+    virtual tuva::result_t PerformRequest(IVpnProviderRegionalSettingsCallback* callback,
+                                          tuva::InterfacePtr<tuva::IAsyncController>& controller) = 0;
+};
+
+struct IVpnProviderRegionalSettingsCacheInvalidator : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x141DA43C};
+    // The next request goes to the servers again.
+    virtual tuva::result_t InvalidateCache() = 0;
+};
+
+}  // namespace vesp
