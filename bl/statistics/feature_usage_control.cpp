@@ -44,7 +44,7 @@ result_t FeatureUsageControl::Append(Event event) {
     std::uint32_t size = 0;
     const result_t result = dataHelper_->Append(
         name_, event.id, [this] { return IsAllowed(); }, format, size);
-    storedSize_ = size;
+    if (result == tuva::sOk) storedSize_ = size;
     return result;
 }
 
@@ -200,7 +200,7 @@ public:
         return Record("AddData", [&] {
             TUVA_TRACE(tracer(), 700)
                 << "AddData query: source = '" << source << "'; action = '" << action << "';";
-            return control_->AddEvent(Utf16ToUtf8(source), Utf16ToUtf8(action), {}, tuva::any_struct_t(data));
+            return control_->AddEvent(Utf16ToUtf8(source), Utf16ToUtf8(action), {}, data.object ? tuva::any_struct_t(data) : tuva::any_struct_t());
         });
     }
     result_t Finish() override { return Flush(); }
