@@ -200,7 +200,8 @@ public:
         return Record("AddData", [&] {
             TUVA_TRACE(tracer(), 700)
                 << "AddData query: source = '" << source << "'; action = '" << action << "';";
-            return control_->AddEvent(Utf16ToUtf8(source), Utf16ToUtf8(action), {}, data.object ? tuva::any_struct_t(data) : tuva::any_struct_t());
+            return control_->AddEvent(Utf16ToUtf8(source), Utf16ToUtf8(action), {},
+                                      data.object ? tuva::any_struct_t(data) : tuva::any_struct_t());
         });
     }
     result_t Finish() override { return Flush(); }

@@ -10,8 +10,9 @@ using namespace product_platform;
 
 extern const LogicRegistryRecord kProductFeatureProvider;
 
-struct Neighbour final : tuva::Implements<IAskForFeaturesEvent, IRegisterFeatureControllersEvent, IInitializeBlockFeaturesEvent,
-                                          IProductFeatureProviderEvents, IProductFeatureController> {
+struct Neighbour final
+    : tuva::Implements<IAskForFeaturesEvent, IRegisterFeatureControllersEvent, IInitializeBlockFeaturesEvent,
+                       IProductFeatureProviderEvents, IProductFeatureController> {
     tuva::result_t OnAskForFeatures(ProductFeatures& all, ProductFeatures& none) override {
         ++asked;
         if (whenAsked) whenAsked();
@@ -37,7 +38,9 @@ struct Neighbour final : tuva::Implements<IAskForFeaturesEvent, IRegisterFeature
         }
         return heard += '|', tuva::sOk;
     }
-    tuva::result_t OnFeatureAllowed(std::string_view name) override { return controlled.append(name) += "+ ", tuva::sOk; }
+    tuva::result_t OnFeatureAllowed(std::string_view name) override {
+        return controlled.append(name) += "+ ", tuva::sOk;
+    }
     tuva::result_t OnFeatureBlocked(std::string_view name) override {
         controlled.append(name) += "- ";
         if (const auto once = std::exchange(whenBlocked, {})) once();

@@ -32,7 +32,8 @@ constexpr FeatureAvailabilityRecord kTable[] = {
 };
 
 TEST_F(ProductFeaturesTest, WhatIsUnavailableTakesItsPartsWithIt) {
-    neighbour->available = {"b.x", "a.b.c", "a", "a.b", "a-b", "a.bc", "b", "ba", "c.x", "c", "a", "newer.part"};
+    neighbour->available = {"b.x", "a.b.c", "a",   "a.b", "a-b", "a.bc",
+                            "b",   "ba",    "c.x", "c",   "a",   "newer.part"};
     neighbour->unavailable = {"b", "a.b", "c.x"};
     EXPECT_EQ(Get<IProductFeatureProvider2>()->SetFeatureAvailability(kTable), sOk);
     EXPECT_THAT(Catalogue(), ElementsAre("a", "a-b", "a.bc", "ba", "c", "everywhere", "here"));
@@ -77,7 +78,9 @@ TEST_F(ProductFeaturesTest, AReasonBlocksTheFeaturesLastNamedForItAndTheirParts)
 
     tuva::vector_t<FeatureStatus> statuses;
     EXPECT_EQ(Provider()->GetFeatureStatuses({"ab", "a.b.c", "x"}, statuses), sOk);
-    EXPECT_THAT(statuses, ElementsAre(FieldsAre(Enabled, IsEmpty()), FieldsAre(Blocked, ElementsAre("R", "S")), FieldsAre(Unknown, IsEmpty())));
+    EXPECT_THAT(statuses,
+                ElementsAre(FieldsAre(Enabled, IsEmpty()), FieldsAre(Blocked, ElementsAre("R", "S")),
+                            FieldsAre(Unknown, IsEmpty())));
     tuva::vector_t<FeatureState> states{Blocked};
     EXPECT_EQ(Provider()->GetFeatureStates({"a", "x"}, states), sOk);
     EXPECT_THAT(states, ElementsAre(Blocked, Enabled, Unknown));
@@ -123,9 +126,12 @@ TEST_F(ProductFeaturesTest, TheTableTellsOfOtherProducts) {
         const char *name, *product;
         tuva::result_t result;
         bool available = false;
-    } cases[] = {{"dov", "dov", sOk, true},        {"dov", "hux", sOk},
-                 {"newer", "dov", sOk},            {"a", "dov", tuva::eNotFound},
-                 {"dov", "none", tuva::eNotFound}, {"here", "vesp", tuva::eNotImplemented}};
+    } cases[] = {{"dov", "dov", sOk, true},
+                 {"dov", "hux", sOk},
+                 {"newer", "dov", sOk},
+                 {"a", "dov", tuva::eNotFound},
+                 {"dov", "none", tuva::eNotFound},
+                 {"here", "vesp", tuva::eNotImplemented}};
     for (const auto& test : cases) {
         bool available = test.result == sOk && !test.available;
         EXPECT_EQ(Provider()->IsFeatureAvailable(test.name, test.product, available), test.result);
@@ -135,7 +141,8 @@ TEST_F(ProductFeaturesTest, TheTableTellsOfOtherProducts) {
 }
 
 TEST(FeatureAvailability, ProductsHaveTheirBits) {
-    const std::uint32_t bits[] = {0, 0x1, 0x2, 0x4, 0x8, 0x10, 0x20, 0x100, 0x40, 0, 0x80, 0, 0, 0x400, 0x200, 0x800};
+    const std::uint32_t bits[] = {0,    0x1, 0x2,  0x4, 0x8, 0x10,  0x20,  0x100,
+                                  0x40, 0,   0x80, 0,   0,   0x400, 0x200, 0x800};
     for (std::uint32_t id = 0; id < std::size(bits); ++id) {
         if (bits[id] == 0) {
             EXPECT_THROW(GetProductBit(ProductId{id}), tuva::CheckResultFailedException) << id;
@@ -152,18 +159,28 @@ TEST(FeatureAvailability, EveryWindowsHasItsBit) {
         Kind kind;
         std::uint32_t bit;
     } cases[] = {
-        {5, 0, 2195, Workstation, 0},      {5, 1, 2600, Workstation, 0x1},    {5, 2, 3790, Server, 0x1},
-        {6, 0, 6002, Server, 0x2},         {6, 1, 7601, Workstation, 0x4},    {6, 1, 7601, Server, 0x400},
-        {6, 2, 9200, Server, 0x8},         {6, 3, 9600, Workstation, 0x8},    {6, 3, 9600, Server, 0x800},
-        {10, 0, 21999, Workstation, 0x10}, {10, 0, 22000, Workstation, 0x20}, {10, 0, 17762, Server, 0x1000},
-        {10, 0, 17763, Server, 0x2000},    {10, 0, 20348, Server, 0x4000},    {10, 0, 17763, ServerAsClient, 0x10},
+        {5, 0, 2195, Workstation, 0},
+        {5, 1, 2600, Workstation, 0x1},
+        {5, 2, 3790, Server, 0x1},
+        {6, 0, 6002, Server, 0x2},
+        {6, 1, 7601, Workstation, 0x4},
+        {6, 1, 7601, Server, 0x400},
+        {6, 2, 9200, Server, 0x8},
+        {6, 3, 9600, Workstation, 0x8},
+        {6, 3, 9600, Server, 0x800},
+        {10, 0, 21999, Workstation, 0x10},
+        {10, 0, 22000, Workstation, 0x20},
+        {10, 0, 17762, Server, 0x1000},
+        {10, 0, 17763, Server, 0x2000},
+        {10, 0, 20348, Server, 0x4000},
+        {10, 0, 17763, ServerAsClient, 0x10},
     };
     for (const auto& test : cases) {
         winapi::Machine machine;
         machine.facts().SetVersion(test.major, test.minor, test.build);
         if (test.kind != Workstation) machine.facts()->version.wProductType = 3;
-        machine.registry().SetText(u"HKLM\\Software\\Microsoft\\Windows NT\\CurrentVersion", u"InstallationType",
-                                   test.kind == Server ? u"Server" : u"Client");
+        machine.registry().SetText(u"HKLM\\Software\\Microsoft\\Windows NT\\CurrentVersion",
+                                   u"InstallationType", test.kind == Server ? u"Server" : u"Client");
         EXPECT_EQ(GetWindowsVersionBit(), test.bit) << test.build;
     }
 }

@@ -27,7 +27,9 @@ struct Details {
 };
 
 struct FakeUsers final : tuva::Implements<ISystemUserIdProvider> {
-    result_t GetSystemUserId(std::string_view sid, std::uint16_t& id) override { return asked = sid, id = 7, sOk; }
+    result_t GetSystemUserId(std::string_view sid, std::uint16_t& id) override {
+        return asked = sid, id = 7, sOk;
+    }
     std::string asked;
 };
 
@@ -35,14 +37,19 @@ struct FeatureUsageTest : FeatureUsageFixture {
     // As an earlier run left them: events of so many bytes.
     void Leave(std::string_view feature, int count = 1, std::size_t bytes = 8) {
         std::uint32_t size = 0;
-        while (count-- > 0) tuva::Check(Storage()->AppendAction(feature, "{\"a\":\"" + std::string(bytes - 8, 'x') + "\"}", size));
+        while (count-- > 0)
+            tuva::Check(
+                Storage()->AppendAction(feature, "{\"a\":\"" + std::string(bytes - 8, 'x') + "\"}", size));
     }
-    void Set(std::string_view feature, const char* name, const char* value) { tuva::Check(Storage()->SetSetting(feature, {name, value})); }
+    void Set(std::string_view feature, const char* name, const char* value) {
+        tuva::Check(Storage()->SetSetting(feature, {name, value}));
+    }
     // "feature:number of events" for each packet since the last time.
     std::vector<std::string> Sent() {
         std::vector<std::string> lines;
         for (const Packet& packet : TakePackets())
-            lines.push_back(std::string(packet.feature) + ":" + std::to_string(Parse(packet.eventsJson)["Context"].size()));
+            lines.push_back(std::string(packet.feature) + ":" +
+                            std::to_string(Parse(packet.eventsJson)["Context"].size()));
         return lines;
     }
     static Json Parse(std::string_view text) { return Json::parse(text); }
@@ -74,21 +81,29 @@ TEST_F(FeatureUsageTest, EventsGoIntoOnePacketAsTheyWereStored) {
     environment->Set(u"ZivaId", u"4711");
     const Details details{u"t", {2, 1}};
     EXPECT_EQ(Control(u"Console")->AddEvent(u"Theme", u"dark"), sOk);
-    EXPECT_EQ(StructuredControl(u"Console")->AddData(u"Menu", u"Open", {&details, &tuva::DescriptorOf<Details>()}), sOk);
+    EXPECT_EQ(
+        StructuredControl(u"Console")->AddData(u"Menu", u"Open", {&details, &tuva::DescriptorOf<Details>()}),
+        sOk);
     const auto events = Events("Console");
     const std::string now = std::to_string(tuva::DateTime::Now().ToEpochSeconds());
     const std::string id = Parse(events.at(0))["id"];
     EXPECT_THAT(id, testing::MatchesRegex("[0-9A-F]{8}(-[0-9A-F]{4}){3}-[0-9A-F]{12}"));
-    EXPECT_EQ(std::string(events[0]), R"({"key":"Theme","value":"dark","timestamp":)" + now + R"(,"sequence":0,"id":")" + id + "\"}");
-    EXPECT_EQ(std::string(events.at(1)), R"({"source":"Menu","action":"Open","timestamp":)" + now + R"(,"sequence":1,"id":")" + id +
-        R"(","user":"","data":{"type":1,"value":{"text":"t","numbers":[2,1],"more":[],"held":{}}}})");
+    EXPECT_EQ(std::string(events[0]),
+              R"({"key":"Theme","value":"dark","timestamp":)" + now + R"(,"sequence":0,"id":")" + id + "\"}");
+    EXPECT_EQ(
+        std::string(events.at(1)),
+        R"({"source":"Menu","action":"Open","timestamp":)" + now + R"(,"sequence":1,"id":")" + id +
+            R"(","user":"","data":{"type":1,"value":{"text":"t","numbers":[2,1],"more":[],"held":{}}}})");
 
     EXPECT_EQ(Control(u"Console")->Finish(), tuva::eNotReady);
     Restart();
     StartDelayed();
     ASSERT_EQ(transport->sent.size(), 1);
     EXPECT_EQ(transport->sent[0].stream, u"0x4449545b");
-    EXPECT_THAT(TakePackets()[0], testing::FieldsAre("Console", R"({"Context":{"0000":)" + events[0] + R"(,"0001":)" + events[1] + "}}", 4711, tuva::Guid{}, 1234));
+    EXPECT_THAT(
+        TakePackets()[0],
+        testing::FieldsAre("Console", R"({"Context":{"0000":)" + events[0] + R"(,"0001":)" + events[1] + "}}",
+                           4711, tuva::Guid{}, 1234));
     EXPECT_EQ(Control(u"Console")->Finish(), sFalse);
 }
 
@@ -120,7 +135,8 @@ TEST_F(FeatureUsageTest, NoTextSpoilsAPacket) {
     const Details details{odd};
     for (const std::u16string_view feature : {std::u16string_view(odd), std::u16string_view()}) {
         EXPECT_EQ(Control(feature)->AddEvent(odd, odd), sOk);
-        EXPECT_EQ(StructuredControl(feature)->AddData(odd, odd, {&details, &tuva::DescriptorOf<Details>()}), sOk);
+        EXPECT_EQ(StructuredControl(feature)->AddData(odd, odd, {&details, &tuva::DescriptorOf<Details>()}),
+                  sOk);
         transport->filter = [] { return u"other"; };
         EXPECT_EQ(Control(feature)->Finish(), sOk);
         const Json events = Parse(TakePackets().at(0).eventsJson)["Context"];
@@ -141,9 +157,13 @@ TEST_F(FeatureUsageTest, TrackedEventsHaveTheirOwnNumbersAndNameTheUser) {
     std::vector<std::string> events;
     for (const auto& text : Events("Vpn")) {
         const Json event = Parse(text);
-        events.push_back(Json{event["source"], event["action"], event["sequence"], event["id"] == "track", event["user"]}.dump());
+        events.push_back(
+            Json{event["source"], event["action"], event["sequence"], event["id"] == "track", event["user"]}
+                .dump());
     }
-    EXPECT_THAT(events, ElementsAre(R"(["Alert","Shown",0,true,"65535"])", R"(["SignUpOptions","Aggregation",1,true,"7"])", R"(["","",0,false,""])"));
+    EXPECT_THAT(events,
+                ElementsAre(R"(["Alert","Shown",0,true,"65535"])",
+                            R"(["SignUpOptions","Aggregation",1,true,"7"])", R"(["","",0,false,""])"));
     EXPECT_EQ(machine.accounts().FindSid(users->asked).value().name, u"User");
 }
 
@@ -160,8 +180,10 @@ TEST_F(FeatureUsageTest, ViewsAreCountedAtAnyDepthAlsoWithoutConsent) {
     EXPECT_EQ(Views("tour"), std::pair(0u, ViewAge::Never));
     const any_struct_t view(UiViewIdentity{"tour"});
     const any_struct_t member(Details{.text = u"", .view = UiViewIdentity{"tour"}});
-    for (const any_struct_t& data : {view, member, any_struct_t(Details{.text = u"", .more = {any_struct_t(), member}}),
-                                     any_struct_t(Details{.text = u"", .held = view}), any_struct_t(UiViewIdentity()), any_struct_t(Details())})
+    for (const any_struct_t& data :
+         {view, member, any_struct_t(Details{.text = u"", .more = {any_struct_t(), member}}),
+          any_struct_t(Details{.text = u"", .held = view}), any_struct_t(UiViewIdentity()),
+          any_struct_t(Details())})
         EXPECT_EQ(UiControl()->AddUiStatistic(1, 0, {}, data), sFalse);
     EXPECT_THAT(Events("Vpn"), IsEmpty());
     EXPECT_EQ(Views(""), std::pair(0u, ViewAge::Never));
@@ -169,7 +191,8 @@ TEST_F(FeatureUsageTest, ViewsAreCountedAtAnyDepthAlsoWithoutConsent) {
     const auto seen = tuva::DateTime::Now().ToEpochSeconds();
     std::uint32_t age = 0;
     for (const std::int64_t days : {1, 7, 31, 365}) {
-        machine.clock().Advance(std::chrono::seconds(seen + days * 86400 - tuva::DateTime::Now().ToEpochSeconds()));
+        machine.clock().Advance(
+            std::chrono::seconds(seen + days * 86400 - tuva::DateTime::Now().ToEpochSeconds()));
         EXPECT_EQ(Views("tour"), std::pair(4u, ViewAge{age}));
         machine.clock().Advance(1s);
         EXPECT_EQ(Views("tour"), std::pair(4u, ViewAge{++age}));
@@ -256,7 +279,8 @@ TEST_F(FeatureUsageTest, ADamagedFeatureHindersNeitherOthersNorTheSchedule) {
 
 TEST_F(FeatureUsageTest, WhatTheServerFiltersOutIsDropped) {
     StartDelayed();
-    const std::pair<const char16_t*, std::string_view> cases[] = {{u"a;b", "ab A "}, {u"a*", "b A "}, {u"?b;", "a b A "}};
+    const std::pair<const char16_t*, std::string_view> cases[] = {
+        {u"a;b", "ab A "}, {u"a*", "b A "}, {u"?b;", "a b A "}};
     for (const auto& [filter, expected] : cases) {
         transport->filter = [filter = filter] { return filter; };
         for (const char* feature : {"a", "b", "ab", "A"}) {
@@ -277,14 +301,17 @@ TEST_F(FeatureUsageTest, AnUpdateCheckSendsEverythingAndNamesTheLicence) {
     Leave("a");
     Set("a", "SendByPartial", "1000");
     const auto check = [&](result_t result, std::uint8_t license) {
-        Fire(&updater::IUpdateCheckInfoEvents::OnUpdateCheckInfo, result, updater::UpdateCheckInfo{{}, {license}});
+        Fire(&updater::IUpdateCheckInfoEvents::OnUpdateCheckInfo, result,
+             updater::UpdateCheckInfo{{}, {license}});
     };
     check(sOk, 1);
     Leave("b");
     check(sFalse, 2);
     EXPECT_EQ(transport->sent.size(), 1);
     EXPECT_EQ(Control(u"b")->Finish(), sOk);
-    EXPECT_THAT(TakePackets(), testing::AllOf(testing::SizeIs(2), testing::Each(testing::FieldsAre(testing::_, testing::_, 0, tuva::Guid{1}, 0))));
+    EXPECT_THAT(TakePackets(),
+                testing::AllOf(testing::SizeIs(2), testing::Each(testing::FieldsAre(testing::_, testing::_, 0,
+                                                                                    tuva::Guid{1}, 0))));
 }
 
 }  // namespace

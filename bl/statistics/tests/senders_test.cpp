@@ -24,7 +24,8 @@ TEST_F(StatisticsSenderTest, AsksForEveryRecord) {
     EXPECT_EQ(sender.Send(u"Named", Note()), sOk);
     transport->refused = {u"Named"};
     EXPECT_EQ(sender.Send(u"Named", Note()), tuva::eNotInitialized);
-    EXPECT_THAT(transport->sent, ElementsAre(testing::FieldsAre(u"0xae69ae6", testing::_), testing::FieldsAre(u"Named", testing::_)));
+    EXPECT_THAT(transport->sent, ElementsAre(testing::FieldsAre(u"0xae69ae6", testing::_),
+                                             testing::FieldsAre(u"Named", testing::_)));
     EXPECT_THAT(Traces(), testing::Not(HasSubstr("Failed to send")));
 
     transport->answer = [] { return tuva::eNetworkError; };
@@ -42,7 +43,9 @@ TEST_F(StatisticsSenderTest, ACheckerThatFailedNeverAsksAgain) {
     bare->Add(InterfacePtr<tuva::IStatisticsSendChecker>(transport));
     checker.EnsureChecked(u"a", Note::kSerId);
     EXPECT_FALSE(checker.sender());
-    EXPECT_THAT(Traces(), HasSubstr("stat_check\tStruct streamId=a; failed to get IStatisticsSendChecker 0x8000004c\n"));
+    EXPECT_THAT(
+        Traces(),
+        HasSubstr("stat_check\tStruct streamId=a; failed to get IStatisticsSendChecker 0x8000004c\n"));
 }
 
 // --- Error Watch
@@ -79,7 +82,9 @@ TEST_F(ErrorWatchTest, ErrorsWaitUntilSendingBeginsAndGoWithTheFactsOfThen) {
     const auto& first = tuva::Cast<ProductErrorInfo>(transport->sent[0].record);
     EXPECT_EQ(first.version, 5);
     EXPECT_EQ(first.error_info.error_type, 1);
-    EXPECT_THAT(first.common_info, testing::FieldsAre("10.0.19045", "", "de", testing::ElementsAreArray(tuva::Guid{7}), tuva::DateTime::Now()));
+    EXPECT_THAT(first.common_info,
+                testing::FieldsAre("10.0.19045", "", "de", testing::ElementsAreArray(tuva::Guid{7}),
+                                   tuva::DateTime::Now()));
 }
 
 TEST_F(ErrorWatchTest, AFullCacheIsSentAtOnce) {
@@ -92,13 +97,16 @@ TEST_F(ErrorWatchTest, AFullCacheIsSentAtOnce) {
 }
 
 TEST_F(ErrorWatchTest, EachKindHasItsAnswerToRefusalsAndFailures) {
-    const auto all = [&] { return std::tuple(Report(1), cache.SendProductDump({}), cache.SendUrlChange({})); };
+    const auto all = [&] {
+        return std::tuple(Report(1), cache.SendProductDump({}), cache.SendUrlChange({}));
+    };
     std::ignore = std::pair(Report(10), Report(1));
     transport->refused = {u"ErrorWatch_TfuHangReason"};
     cache.Flush();
     EXPECT_EQ(all(), std::tuple(sOk, sOk, sOk));
     ASSERT_THAT(Streams(), ElementsAre(u"ErrorWatch", u"ErrorWatch", u"0x43bd1e8b", u"0xd02eec5e"));
-    EXPECT_EQ(tuva::Cast<ProductDumpInfo>(transport->sent[2].record).common_info.product_localization, "en-US");
+    EXPECT_EQ(tuva::Cast<ProductDumpInfo>(transport->sent[2].record).common_info.product_localization,
+              "en-US");
 
     transport->answer = [] { return tuva::eNetworkError; };
     EXPECT_EQ(all(), std::tuple(tuva::eUnspecifiedError, tuva::eUnspecifiedError, tuva::eNetworkError));
@@ -123,10 +131,14 @@ TEST_F(IpmStatTest, ObservationsBecomeJson) {
     Put<tuva::IMetaInfoProvider>(tuva::Make<host::MetaInfoProvider>(std::vector{
         &DescriptorOf<ipm_pdk::ApplicationButton>(), &DescriptorOf<ipm_pdk::LicenseNotification>()}));
     const IpmStatDataFactory factory(*locator);
-    EXPECT_EQ(factory.ApplicationButtonShow("c", "b"), R"({"ActionButtonId":"b","Action":"Show","ContentId":"c"})");
-    EXPECT_EQ(factory.ApplicationButtonClick("c", "\""), R"({"ActionButtonId":"\"","Action":"Click","ContentId":"c"})");
-    EXPECT_EQ(factory.LicenseNotificationShow(IpmPlacement::Balloon, "c"), R"({"ActionButtonId":"","Action":"Show","RegionName":"Balloon","ContentId":"c"})");
-    EXPECT_EQ(factory.LicenseNotificationClick(IpmPlacement::MessageBox, "c", "b"), R"({"ActionButtonId":"b","Action":"Click","RegionName":"MessageBox","ContentId":"c"})");
+    EXPECT_EQ(factory.ApplicationButtonShow("c", "b"),
+              R"({"ActionButtonId":"b","Action":"Show","ContentId":"c"})");
+    EXPECT_EQ(factory.ApplicationButtonClick("c", "\""),
+              R"({"ActionButtonId":"\"","Action":"Click","ContentId":"c"})");
+    EXPECT_EQ(factory.LicenseNotificationShow(IpmPlacement::Balloon, "c"),
+              R"({"ActionButtonId":"","Action":"Show","RegionName":"Balloon","ContentId":"c"})");
+    EXPECT_EQ(factory.LicenseNotificationClick(IpmPlacement::MessageBox, "c", "b"),
+              R"({"ActionButtonId":"b","Action":"Click","RegionName":"MessageBox","ContentId":"c"})");
     EXPECT_THAT(factory.LicenseNotificationShow(IpmPlacement{7}, "c"), HasSubstr(R"("RegionName":"")"));
     EXPECT_THAT(factory.LicenseNotificationShow({}, "c"), HasSubstr(R"("RegionName":"")"));
     EXPECT_THROW(factory.ContentRead({"c"}), tuva::CheckResultFailedException);

@@ -45,7 +45,8 @@ struct FakeTransport final : tuva::Implements<tuva::IStatisticsSendChecker, tuva
     };
 
     // It hands out a sender also when it refuses.
-    result_t NeedToSend(std::u16string_view stream, InterfacePtr<tuva::IStatisticsStreamSender>& sender) override {
+    result_t NeedToSend(std::u16string_view stream,
+                        InterfacePtr<tuva::IStatisticsStreamSender>& sender) override {
         ++checks;
         sender = tuva::Make<Sender>(*this, stream);
         return refused.contains(std::u16string(stream)) ? sFalse : sOk;
@@ -62,14 +63,19 @@ struct FakeTransport final : tuva::Implements<tuva::IStatisticsSendChecker, tuva
     int checks = 0;
 };
 
-struct FakeInstallation final : tuva::Implements<licensing::agreements::IFeatureAllowedChecker, ICustomBuildInfoProvider> {
-    result_t IsFeatureAllowed(std::uint32_t kind) override { return allowed == kind || allowed == kAll ? sOk : sFalse; }
+struct FakeInstallation final
+    : tuva::Implements<licensing::agreements::IFeatureAllowedChecker, ICustomBuildInfoProvider> {
+    result_t IsFeatureAllowed(std::uint32_t kind) override {
+        return allowed == kind || allowed == kAll ? sOk : sFalse;
+    }
     result_t GetApplicationId(std::uint32_t& id) override { return id = 1234, appIdResult; }
 
     result_t CheckCustomBuildInfoVersion() override { return sOk; }
     result_t GetCurrentAppInfo(AppInfo&) override { return tuva::eNotFound; }
     result_t GetAppInfo(const char*, const char*, AppInfo&) override { return tuva::eNotFound; }
-    result_t GetAppInfos(const char*, tuva::vector_t<AppInfo>&, tuva::vector_t<tuva::string8_t>&) override { return tuva::eNotFound; }
+    result_t GetAppInfos(const char*, tuva::vector_t<AppInfo>&, tuva::vector_t<tuva::string8_t>&) override {
+        return tuva::eNotFound;
+    }
 
     static constexpr std::uint32_t kAll = 1, kNone = 0;
     std::atomic<std::uint32_t> allowed = kAll;  // or one kind
@@ -96,7 +102,9 @@ struct FeatureUsageFixture : StatisticsFixture {
     }
 
     InterfacePtr<IFeatureUsageControlFactory> Factory() { return Get<IFeatureUsageControlFactory>(); }
-    InterfacePtr<IFeatureUsageStatisticsStorage> Storage() { return tuva::Get<IFeatureUsageStatisticsStorage>(*locator); }
+    InterfacePtr<IFeatureUsageStatisticsStorage> Storage() {
+        return tuva::Get<IFeatureUsageStatisticsStorage>(*locator);
+    }
     InterfacePtr<IFeatureUsageControl> Control(std::u16string_view feature) {
         InterfacePtr<IFeatureUsageControl> control;
         tuva::Check(Factory()->CreateControl(feature, control));
@@ -117,7 +125,8 @@ struct FeatureUsageFixture : StatisticsFixture {
     }
     std::vector<Packet> TakePackets() {
         std::vector<Packet> packets;
-        for (const auto& sent : std::exchange(transport->sent, {})) packets.push_back(tuva::Cast<Packet>(sent.record));
+        for (const auto& sent : std::exchange(transport->sent, {}))
+            packets.push_back(tuva::Cast<Packet>(sent.record));
         return packets;
     }
 

@@ -23,9 +23,11 @@ TEST_F(UsageTest, IsSentOnceAfterTheNextStart) {
     Consent();
     EXPECT_EQ(Run("usage Console Theme dark"), "Recorded.\n");
     EXPECT_THAT(Run("statistics"), testing::Not(HasSubstr("Console")));
-    const std::string packet = R"(0x4449545b {"feature":"Console","eventsJson":"{\"Context\":{\"0000\":{\"key\":\"Theme\",\"value\":\"dark\",)";
+    const std::string packet =
+        R"(0x4449545b {"feature":"Console","eventsJson":"{\"Context\":{\"0000\":{\"key\":\"Theme\",\"value\":\"dark\",)";
     EXPECT_THAT(SentAfterRestart(), testing::ElementsAre(testing::StartsWith(packet)));
-    EXPECT_THAT(Run("statistics"), testing::AllOf(HasSubstr(packet), testing::Not(HasSubstr(R"("appId":0)"))));
+    EXPECT_THAT(Run("statistics"),
+                testing::AllOf(HasSubstr(packet), testing::Not(HasSubstr(R"("appId":0)"))));
     EXPECT_EQ(SentAfterRestart().size(), 1);
 }
 
@@ -68,7 +70,8 @@ TEST_F(UsageTest, AFilterOfTheStreamDropsAFeature) {
 
 TEST_F(UsageTest, TheRecordsOfMessagesAreKnownUnderBothTheirIds) {
     Start();
-    const std::pair<std::uint32_t, std::uint32_t> ids[] = {{0x139AD078, 0x27E9FCAF}, {0xAAA30075, 0x78E033D8}, {0x9E831B48, 0x95512411}};
+    const std::pair<std::uint32_t, std::uint32_t> ids[] = {
+        {0x139AD078, 0x27E9FCAF}, {0xAAA30075, 0x78E033D8}, {0x9E831B48, 0x95512411}};
     for (const auto& [engine, module] : ids)
         EXPECT_STREQ(tuva::GetSerObjDescriptor(*host().locator, tuva::SerId{engine}).name,
                      tuva::GetSerObjDescriptor(*host().locator, tuva::SerId{module}).name);

@@ -32,7 +32,8 @@ TEST_F(FeatureUsageThreadsTest, EveryEventIsSentOnce) {
 TEST_F(FeatureUsageThreadsTest, NoEventSlipsInAfterTheUserSaidNo) {
     const auto control = Control(u"a");
     OnFourThreads([&](int thread) {
-        while (control->AddEvent(u"k", u"v") == sOk && thread != 0) {}
+        while (control->AddEvent(u"k", u"v") == sOk && thread != 0) {
+        }
         if (thread != 0) return;
         installation->allowed = FakeInstallation::kNone;
         Answer("Zeph", false);
