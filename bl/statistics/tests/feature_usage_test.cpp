@@ -167,12 +167,15 @@ TEST_F(FeatureUsageTest, TrackedEventsHaveTheirOwnNumbersAndNameTheUser) {
     EXPECT_EQ(machine.accounts().FindSid(users->asked).value().name, u"User");
 }
 
-TEST_F(FeatureUsageTest, AStoreThatFailsIsReported) {
+TEST_F(FeatureUsageTest, AnEventThatCouldNotBeStoredIsNotThere) {
     const auto control = Control(u"a");
-    machine.Fail("MoveFileExW", {.error = 112});
-    EXPECT_TRUE(Failed(control->AddEvent(u"k", u"v")));
+    for (const std::size_t stored : {0, 1}) {
+        machine.Fail("MoveFileExW", {.error = 112});
+        EXPECT_TRUE(Failed(control->AddEvent(u"k", u"v")));
+        EXPECT_EQ(Events("a").size(), stored);
+        EXPECT_EQ(control->AddEvent(u"k", u"v"), sOk);
+    }
     EXPECT_THAT(Traces(), HasSubstr("Error on AddEvent method"));
-    EXPECT_THAT(Events("a"), IsEmpty());
 }
 
 TEST_F(FeatureUsageTest, ViewsAreCountedAtAnyDepthAlsoWithoutConsent) {

@@ -1,7 +1,7 @@
 #include <latch>
 #include <thread>
 
-#include "../product_features_fixture.h"
+#include "product_features_fixture.h"
 
 namespace bl::features {
 namespace {

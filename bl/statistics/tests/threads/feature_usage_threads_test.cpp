@@ -1,7 +1,7 @@
 #include <thread>
 
-#include "../statistics_fixture.h"
 #include "bl/statistics/statistics_sender.h"
+#include "statistics_fixture.h"
 
 namespace bl::statistics {
 namespace {
