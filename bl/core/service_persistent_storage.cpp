@@ -52,16 +52,8 @@ void BlServicePersistentStorage::Deserialize(const vector_t<std::uint8_t>& bytes
 }
 
 void BlServicePersistentStorage::SaveBytes(std::string_view key, const vector_t<std::uint8_t>& bytes) {
-    const string8_t name = Encode(key);
-    vector_t<std::uint8_t> before;
-    const bool existed = LoadBytes(key, before);
-    const auto content = OpenNode(*OpenNode(*records_, name), "Content");
-    Check(content->SetValue("Value", bytes));
-    const result_t flushed = records_->Flush();
-    // Else the next flush would write it after all.
-    if (Failed(flushed))
-        std::ignore = existed ? content->SetValue("Value", before) : records_->RemoveNode(name);
-    Check(flushed);
+    Check(OpenNode(*OpenNode(*records_, Encode(key)), "Content")->SetValue("Value", bytes));
+    Check(records_->Flush());
 }
 
 bool BlServicePersistentStorage::Remove(std::string_view key, Key fate) {

@@ -11,7 +11,7 @@ using namespace tuva;
 void ReadVpnSetup(IServiceLocator& locator, const string16_t& path, VpnSetup& setup) {
     string8_t json;
     result_t result = LoadFile(path, json);
-    if (result == eFileNotFound || result == ePathNotFound) return;
+    if (IsMissing(result)) return;
     if (Succeeded(result)) result = Guarded(nullptr, [&] { DeserializeJson(locator, json, setup); });
     if (Failed(result))
         throw std::runtime_error(std::string(text::Utf16ToUtf8(path)) +
