@@ -3,6 +3,7 @@
 #include "bl/features/feature_flags.h"
 #include "host/console/console.h"
 #include "host/flags/flag_table.h"
+#include "host/process/require.h"
 
 namespace host::flags {
 namespace {
@@ -18,7 +19,7 @@ void Serve(Host& host) {
 void SayFlag(Console& console, const std::string& name) {
     const auto flags = tuva::Get<IFeatureFlags>(*console.host.locator);
     const tuva::result_t enabled = flags->IsFeatureEnabled(name);
-    if (Failed(enabled)) throw std::runtime_error("the product can't read its flags");
+    Require(enabled, "the product can't read its flags");
     tuva::string8_t value;
     const bool hasValue = Succeeded(flags->GetFeatureValue(name, value));
     console.Say(name + (enabled == tuva::sOk ? " is on" : " is off") +
@@ -33,8 +34,7 @@ void ListFlags(Console& console, Arguments) {
 
 void SayOrSetFlag(Console& console, Arguments arguments) {
     const auto set = [&] { console.host.Get<FlagTable>().Set(arguments[0], arguments[1]); };
-    if (arguments.size() == 2 && Failed(tuva::Guarded(console.host.tracer.get(), set)))
-        throw std::runtime_error("that can't be stored");
+    if (arguments.size() == 2) Require(tuva::Guarded(console.host.tracer.get(), set), "that can't be stored");
     SayFlag(console, arguments[0]);
 }
 

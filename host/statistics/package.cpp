@@ -3,6 +3,7 @@
 #include "bl/statistics/additional_info.h"
 #include "bl/statistics/feature_usage.h"
 #include "host/console/console.h"
+#include "host/process/require.h"
 #include "host/statistics/statistics_file.h"
 #include "tuva/host/ipm_component.h"
 #include "tuva/text.h"
@@ -40,20 +41,19 @@ void ListStatistics(Console& console, Arguments) {
     for (const std::string& line : lines) console.Say(line);
 }
 
+tuva::string16_t Wide(std::string_view word) {
+    tuva::string16_t text;
+    Require(Succeeded(tuva::text::Utf8ToUtf16(word, text)), "that is no UTF-8");
+    return text;
+}
+
 void RecordUsage(Console& console, Arguments arguments) {
-    using namespace product_platform;
-    tuva::string16_t feature, key, value;
-    if (Failed(tuva::text::Utf8ToUtf16(arguments[0], feature)) ||
-        Failed(tuva::text::Utf8ToUtf16(arguments[1], key)) ||
-        Failed(tuva::text::Utf8ToUtf16(arguments[2], value)))
-        throw std::runtime_error("that is no UTF-8");
-    tuva::InterfacePtr<IFeatureUsageControl> control;
-    tuva::result_t result =
-        tuva::Get<IFeatureUsageControlFactory>(*console.host.locator)->CreateControl(feature, control);
-    if (Succeeded(result)) result = control->AddEvent(key, value);
-    if (Failed(result)) throw std::runtime_error("that can't be stored");
-    if (result != tuva::sOk)
-        throw std::runtime_error("that is not allowed without the agreements Zeph and Marketing");
+    const auto factory = tuva::Get<product_platform::IFeatureUsageControlFactory>(*console.host.locator);
+    tuva::InterfacePtr<product_platform::IFeatureUsageControl> control;
+    Require(factory->CreateControl(Wide(arguments[0]), control), "the product takes no statistics");
+    const tuva::result_t added = control->AddEvent(Wide(arguments[1]), Wide(arguments[2]));
+    Require(added, "that can't be stored");
+    Require(added == tuva::sOk, "that is not allowed without the agreements Zeph and Marketing");
     console.Say("Recorded.");
 }
 
