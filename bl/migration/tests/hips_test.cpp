@@ -154,9 +154,9 @@ TEST_F(HipsTest, TheDefaultGroupIsAGroup) {
 }
 
 TEST_F(HipsTest, DetailsAreHashedOverTheirBytes) {
-    EXPECT_EQ(DetailsKey::OfPath(u"abc").hash, HASH1);
+    EXPECT_EQ(DetailsKey::OfPath(u"abc").hash, 0xD03A137C);
     EXPECT_EQ(DetailsKey::Of(Texts<ost::HipsFlaggedTextsDetails>(1, u"abc", u"de").details.get())->hash,
-              HASH2);
+              0x79D433FB);
 }
 
 TEST_F(HipsTest, ALongChainOfRelatedIdsIsFollowedToItsEnd) {
@@ -294,7 +294,7 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST_P(HipsSystemTest, MergeRemovesThePrivilegesThatWindowsLacks) {
     const System system = GetParam();
-    machine.SYSTEM_SETVERSION(system.major, system.minor, 1000, system.servicePack);
+    machine.facts().SetVersion(system.major, system.minor, 1000, system.servicePack);
     machine.facts()->processorArchitecture = system.architecture;
     EXPECT_EQ(GetHipsOsIndex({}), system.index);
 

@@ -99,9 +99,9 @@ TEST_F(RepairTest, WhatTheUserSetOutlivesMergeRepairAndRestart) {
 }
 
 TEST_F(RepairTest, AnApplicationsIdNeverChanges) {
-    EXPECT_EQ(IdOf(u"C:\\Ä.EXE"), FNV1);
-    EXPECT_EQ(IdOf(u"c:\\ä.exe"), FNV1);
-    EXPECT_EQ(IdOf(u"a"), FNV2);
+    EXPECT_EQ(IdOf(u"C:\\Ä.EXE"), 0xF706B71F5C6E7006);
+    EXPECT_EQ(IdOf(u"c:\\ä.exe"), 0xF706B71F5C6E7006);
+    EXPECT_EQ(IdOf(u"ab"), 0x889C4407B545986A);
 }
 
 }  // namespace
