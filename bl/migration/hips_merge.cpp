@@ -24,21 +24,22 @@ constexpr int kDeepest = 64;
 
 // Bit n: the system with index n has the privilege.
 std::uint32_t SystemsWithPrivilege(std::uint32_t privilege) {
-    static constexpr struct {
+    static const struct {
         std::uint32_t systems;
-        std::string_view privileges;
+        std::initializer_list<std::uint32_t> privileges;
     } kTable[] = {
-        {0x3FFFF, "\x01\x05\x06\x08\x0A\x0F\x10\x11\x12\x18\x19\x1C\x1E\x2D"},
-        {0x3FFC9, "\x02\x04\x09\x16"},
-        {0x9FFF, "\x03\x0B\x0E\x22\x2B"},
-        {0x9249, "\x07\x0C\x0D\x13\x17\x1B\x1D\x20\x21\x23\x24\x25\x26\x27\x28\x29\x2A"},
-        {0xFFF, "\x1A"},
-        {0x1B6DB, "\x32\x34"},
-        {0, "\x14"},
+        {0x3FFFF, {0x01, 0x05, 0x06, 0x08, 0x0A, 0x0F, 0x10, 0x11, 0x12, 0x18, 0x19, 0x1C, 0x1E, 0x2D}},
+        {0x3FFC9, {0x02, 0x04, 0x09, 0x16}},
+        {0x9FFF, {0x03, 0x0B, 0x0E, 0x22, 0x2B}},
+        {0x9249,
+         {0x07, 0x0C, 0x0D, 0x13, 0x17, 0x1B, 0x1D, 0x20, 0x21, 0x23, 0x24, 0x25, 0x26, 0x27, 0x28, 0x29,
+          0x2A}},
+        {0xFFF, {0x1A}},
+        {0x1B6DB, {0x32, 0x34}},
+        {0, {0x14}},
     };
     for (const auto& [systems, privileges] : kTable)
-        for (const std::uint8_t listed : privileges)
-            if (listed == privilege) return systems;
+        if (std::ranges::count(privileges, privilege)) return systems;
     return 0;
 }
 
@@ -67,12 +68,12 @@ bool HoldsApplication(const HipsApplication& group) {
 // Puts a copy of the item, with its branch, in the place of the node with its id. Null when it has no parent
 // to go under, or only one that would go with that node: then the tree stays as it is.
 template <class Item>
-auto* Replace(IndexedTree<Item>& tree, const Item& item) {
+typename IndexedTree<Item>::Node* Replace(IndexedTree<Item>& tree, const Item& item) {
     using Node = typename IndexedTree<Item>::Node;
     Node *const parent = tree.Find(item.parentId), *const old = tree.Find(item.id);
-    if (!parent) return parent;
+    if (!parent) return nullptr;
     for (const Node* above = parent; above->parent; above = above->parent)
-        if (above == old) return static_cast<Node*>(nullptr);
+        if (above == old) return nullptr;
 
     if (old) tree.Remove(*old);
     Node& added = tree.Add(*parent, item);

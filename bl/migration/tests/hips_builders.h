@@ -4,16 +4,13 @@
 #include <sstream>
 
 #include "bl/migration/hips_settings.h"
+#include "hips_trees.h"
 #include "host/ostrel/ostrel.h"
 #include "testing/logic_test.h"
 #include "tuva/host/application_ids.h"
 
 namespace bl::upgrade {
 
-using ost::HipsApplication;
-using ost::HipsResource;
-using ost::HipsRule;
-using ost::HipsSettings;
 using testing::HasSubstr;
 
 inline constexpr std::uint32_t kProtected = HipsResource::kProtectedApplications;

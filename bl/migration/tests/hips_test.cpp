@@ -1,7 +1,6 @@
 #include <random>
 
 #include "hips_builders.h"
-#include "hips_trees.h"
 #include "ostrel/registry.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/system.h"
