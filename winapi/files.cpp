@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <fstream>
 #include <iterator>
 #include <sstream>
 #include <stdexcept>
@@ -31,24 +30,10 @@ timespec ToTimespec(std::uint64_t ticks) {
     return {since / 10'000'000, since % 10'000'000 * 100};
 }
 
-DWORD ErrorOf(int error) {
-    switch (error) {
-        case ENOENT:
-            return ERROR_FILE_NOT_FOUND;
-        case ENOTDIR:
-            return ERROR_PATH_NOT_FOUND;
-        case EEXIST:
-            return ERROR_FILE_EXISTS;
-        case ENOTEMPTY:
-            return ERROR_DIR_NOT_EMPTY;
-        case ENAMETOOLONG:
-        case EINVAL:
-            return ERROR_INVALID_NAME;
-        case ENOSPC:
-            return 112;
-        default:
-            return ERROR_ACCESS_DENIED;
-    }
+void MakeFolders(const fs::path& folder) {
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (error) throw std::system_error(error, folder.string() + " can't be made");
 }
 
 // What Linux does not keep of a file.
@@ -146,7 +131,7 @@ struct FileStore {
         : root(fs::canonical(folder)), disk_(disk), clock_(clock) {
         for (const auto part : {"C/Windows/System32/drivers", "C/Windows/Temp", "C/Program Files",
                                 "C/ProgramData", "C/Program Files (x86)", "C/Users"})
-            fs::create_directories(root / part);
+            MakeFolders(root / part);
         disk_.ForEach("file:", [&](std::string_view key, std::string_view data) {
             extras_[std::string(key.substr(5))] = Decode(data);
         });
@@ -244,8 +229,14 @@ struct FileStore {
 
     std::optional<FileFacts> FactsOf(int fd) { return Facts("/proc/self/fd/" + std::to_string(fd), true); }
 
-    Extra& ExtraOf(const std::string& id) { return extras_[id]; }
-    void Save(const std::string& id) { disk_.Put("file:" + id, Encode(extras_[id])); }
+    Extra ExtraOf(const std::string& id) const {
+        const auto extra = extras_.find(id);
+        return extra == extras_.end() ? Extra{} : extra->second;
+    }
+    void SetExtra(const std::string& id, Extra extra) {
+        disk_.Put("file:" + id, Encode(extra));
+        extras_[id] = std::move(extra);
+    }
 
     // Own descriptor, or what comes down from the nearest folder that has one.
     std::optional<Descriptor> SecurityOf(const fs::path& native) {
@@ -271,13 +262,28 @@ struct FileStore {
                            kFileRights);
     }
 
-    // A new file or folder begins at the machine's time.
-    void Created(const fs::path& native, DWORD attributes, std::optional<Descriptor> security) {
+    // A new file or folder begins at the machine's time. When that can't be noted, it goes again.
+    [[nodiscard]] DWORD Created(const fs::path& native, DWORD attributes,
+                                std::optional<Descriptor> security) {
         Touch(native);
         const auto facts = Facts(native);
-        if (!facts) return;
-        extras_[facts->id] = {attributes & kStored, clock_.Now(), std::move(security)};
-        Save(facts->id);
+        if (!facts) return ERROR_FILE_NOT_FOUND;
+        const DWORD error = DiskError([&] {
+            SetExtra(facts->id, {attributes & kStored, clock_.Now(), std::move(security)});
+        });
+        if (error) Remove(native);
+        return error;
+    }
+
+    // To the disk it is another file afterwards, which gets the extras of the old one.
+    void Write(const fs::path& native, std::string_view bytes) {
+        const fs::path fresh = root / "file.new";  // on no drive, where a kill would leave it to be found
+        const auto old = Facts(native);
+        WriteWhole(native, bytes, fresh, [&] {
+            Touch(fresh);
+            SetExtra(Facts(fresh).value().id, old ? ExtraOf(old->id) : Extra{.created = clock_.Now()});
+        });
+        if (old && old->links <= 1) Forget(old->id);
     }
 
     void Touch(const fs::path& native) const {
@@ -309,7 +315,7 @@ struct FileStore {
 
     void Forget(const std::string& id) {
         extras_.erase(id);
-        disk_.Remove("file:" + id);
+        disk_.Drop("file:" + id);
     }
 
     void Remove(const fs::path& native) {
@@ -484,10 +490,10 @@ HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_
         const int fd = ::open(place.native.c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_CLOEXEC, 0600);
         if (fd < 0) return fail(ErrorOf(errno));
         close(fd);
-        if (!exists) {
-            disk.Created(place.native, flags, ReadDescriptor(attributes));
-        } else {
+        if (exists) {
             disk.Touch(place.native);
+        } else if (const DWORD error = disk.Created(place.native, flags, ReadDescriptor(attributes))) {
+            return fail(error);
         }
         facts = disk.Facts(place.native, true);
     }
@@ -739,8 +745,8 @@ BOOL CreateDirectoryW(const WCHAR* name, const SECURITY_ATTRIBUTES* attributes) 
     if (!disk.MayAccess(place.native.parent_path(), FILE_APPEND_DATA)) return Fail(ERROR_ACCESS_DENIED);
     std::error_code error;
     if (!fs::create_directory(place.native, error)) return Fail(ErrorOf(error.value()));
-    disk.Created(place.native, 0, ReadDescriptor(attributes));
-    return TRUE;
+    const DWORD refused = disk.Created(place.native, 0, ReadDescriptor(attributes));
+    return refused ? Fail(refused) : TRUE;
 }
 
 BOOL RemoveDirectoryW(const WCHAR* name) {
@@ -786,6 +792,7 @@ DWORD FileStore::Move(std::u16string_view from, std::u16string_view to, bool rep
     if (!MayAccess(source.native, DELETE)) return ERROR_ACCESS_DENIED;
     if (!SharesDelete(facts->id)) return ERROR_SHARING_VIOLATION;
     fs::path native = target.native;
+    std::string replaced;
     if (!target.error) {
         const auto old = Facts(target.native);
         if (old->id == facts->id) {
@@ -796,12 +803,13 @@ DWORD FileStore::Move(std::u16string_view from, std::u16string_view to, bool rep
                 !MayAccess(target.native, DELETE))
                 return ERROR_ACCESS_DENIED;
             if (!SharesDelete(old->id)) return ERROR_SHARING_VIOLATION;
-            Forget(old->id);
+            replaced = old->id;
         }
     }
     std::error_code error;
     fs::rename(source.native, native, error);
     if (error) return ErrorOf(error.value());
+    if (!replaced.empty()) Forget(replaced);
     if (const auto open = FindOpen(facts->id)) open->native = native;
     return 0;
 }
@@ -825,8 +833,10 @@ DWORD FileStore::Copy(std::u16string_view from, std::u16string_view to, bool fai
     if (!allowed) return ERROR_ACCESS_DENIED;
     std::error_code error;
     fs::copy_file(source.native, target.native, fs::copy_options::overwrite_existing, error);
+    if (error && target.error) Remove(target.native);  // half a copy
     if (error) return ErrorOf(error.value());
-    if (target.error) Created(target.native, facts->attributes, std::nullopt);
+    if (const DWORD refused = target.error ? Created(target.native, facts->attributes, std::nullopt) : 0)
+        return refused;
     const timespec written = ToTimespec(facts->written);
     const timespec times[2] = {written, written};
     utimensat(AT_FDCWD, target.native.c_str(), times, 0);
@@ -942,25 +952,18 @@ fs::path Files::NativePath(std::u16string_view path) const {
 }
 
 void Files::MakeFolder(std::u16string_view path) {
-    fs::create_directories(NativePath(path));
+    MakeFolders(NativePath(path));
 }
 
 void Files::Write(std::u16string_view path, std::string_view bytes) {
-    const fs::path native = NativePath(path);
-    const bool existed = fs::exists(native);
-    fs::create_directories(native.parent_path());
-    std::ofstream(native, std::ios::binary) << bytes;
     std::scoped_lock lock(store_->mutex);
-    if (existed) {
-        store_->Touch(native);
-    } else {
-        store_->Created(native, 0, std::nullopt);
-    }
+    const fs::path native = fs::weakly_canonical(NativePath(path));  // a link stays one
+    MakeFolders(native.parent_path());
+    store_->Write(native, bytes);
 }
 
 std::string Files::Read(std::u16string_view path) const {
-    std::ifstream in(NativePath(path), std::ios::binary);
-    return {std::istreambuf_iterator<char>(in), {}};
+    return ReadWhole(NativePath(path)).value_or("");
 }
 
 bool Files::Exists(std::u16string_view path) const {
@@ -976,8 +979,9 @@ void ChangeExtra(FileStore& store, std::u16string_view path, Change change) {
     std::scoped_lock lock(store.mutex);
     const auto facts = store.Facts(store.Locate(path).native);
     if (!facts) throw std::invalid_argument("no such file: " + ToUtf8(path));
-    change(store.ExtraOf(facts->id));
-    store.Save(facts->id);
+    Extra extra = store.ExtraOf(facts->id);
+    change(extra);
+    store.SetExtra(facts->id, std::move(extra));
 }
 
 }  // namespace

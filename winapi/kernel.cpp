@@ -5,6 +5,8 @@
 #include <cstring>
 #include <utility>
 
+#include "winapi/machine/calls.h"
+
 namespace winapi {
 namespace {
 
@@ -102,6 +104,17 @@ int CallLog::Calls(std::string_view function) const {
     std::scoped_lock lock(mutex_);
     const auto entry = functions_.find(function);
     return entry == functions_.end() ? 0 : entry->second.calls;
+}
+
+std::map<std::string, int> CallLog::AllCalls() const {
+    std::scoped_lock lock(mutex_);
+    std::map<std::string, int> counts;
+    for (const auto& [name, function] : functions_) counts[name] = function.calls;
+    return counts;
+}
+
+std::map<std::string, int> CountCalls() {
+    return Parts().calls.AllCalls();
 }
 
 std::optional<Fault> CallLog::Enter(std::string_view name, std::u16string_view about) {

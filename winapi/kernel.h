@@ -188,6 +188,7 @@ public:
     void Fail(std::string_view function, Fault fault);
     void Before(std::string_view function, std::function<void()> action, int call);
     int Calls(std::string_view function) const;
+    std::map<std::string, int> AllCalls() const;
     // Counts a call and answers the fault that it meets.
     std::optional<Fault> Enter(std::string_view function, std::u16string_view about);
 
@@ -225,6 +226,12 @@ private:
     std::vector<Running> running_;
 };
 
+struct Notices {
+    std::mutex mutex;  // held while one is heard, so that a listener can end
+    std::vector<std::string> unheard;
+    std::function<void(const std::string&)> hear;
+};
+
 struct Machine::Parts {
     explicit Parts(const MachineOptions& options);
     ~Parts();
@@ -233,6 +240,7 @@ struct Machine::Parts {
     std::thread::id maker;
     std::filesystem::path root;
     bool temporaryRoot;
+    Notices notices;
     Store store;
     Clock clock;
     Scheduler scheduler;

@@ -86,9 +86,10 @@ struct RegistryStore {
         return key;
     }
 
+    // For keys that every run of the machine has by itself.
     std::shared_ptr<Key> Make(std::u16string_view path) { return Make(root_, path); }
 
-    std::shared_ptr<Key> Make(std::shared_ptr<Key> key, std::u16string_view path, bool* created = nullptr) {
+    std::shared_ptr<Key> Make(std::shared_ptr<Key> key, std::u16string_view path) {
         for (const auto part : Split(path)) {
             auto& child = key->children[std::u16string(part)];
             if (!child) {
@@ -97,23 +98,35 @@ struct RegistryStore {
                 child->parent = key;
                 if (loaded_) {
                     child->written = clock_.Now();
-                    disk_.Put("key:" + ToUtf8(child->Path()), {});
                     Changed(*key, REG_NOTIFY_CHANGE_NAME);
                 }
-                if (created) *created = true;
             }
             key = child;
         }
         return key;
     }
 
+    // This and the following changes reach the disk first: one that throws has not happened.
+    std::shared_ptr<Key> Create(std::u16string_view path) { return Create(root_, path); }
+
+    std::shared_ptr<Key> Create(const std::shared_ptr<Key>& from, std::u16string_view path) {
+        std::vector<std::string> missing;
+        std::u16string spelled = from->Path();
+        auto key = from;
+        for (const auto part : Split(path)) {
+            if (key) key = Find(key, part);
+            spelled.append(spelled.empty() ? u"" : u"\\").append(key ? key->name : part);
+            if (!key) missing.push_back("key:" + ToUtf8(spelled));
+        }
+        if (key) return key;
+        disk_.PutEmpty(missing);
+        return Make(from, path);
+    }
+
     void Remove(const std::shared_ptr<Key>& key) {
         const std::string path = ToUtf8(key->Path());
+        disk_.Remove("key:" + path, {"key:" + path + "\\", "value:" + path + "\\", "value:" + path + '\0'});
         MarkDeleted(*key);
-        disk_.Remove("key:" + path);
-        disk_.RemoveAll("key:" + path + "\\");
-        disk_.RemoveAll("value:" + path + "\\");
-        disk_.RemoveAll("value:" + path + '\0');
         if (const auto parent = key->parent.lock()) {
             parent->children.erase(key->name);
             Changed(*parent, REG_NOTIFY_CHANGE_NAME);
@@ -121,11 +134,11 @@ struct RegistryStore {
     }
 
     void SetValue(Key& key, std::u16string_view name, RegistryValue data) {
-        const auto entry =
-            key.values.try_emplace(std::u16string(name), Value{std::u16string(name), {}}).first;
-        std::string bytes(reinterpret_cast<const char*>(&data.type), sizeof(data.type));
-        disk_.Put(ValueKey(key, entry->second.name), bytes + data.bytes);
-        entry->second.data = std::move(data);
+        const auto known = key.values.find(std::u16string(name));
+        const std::u16string spelled(known == key.values.end() ? name : known->second.name);
+        const std::string type(reinterpret_cast<const char*>(&data.type), sizeof(data.type));
+        disk_.Put(ValueKey(key, spelled), type + data.bytes);
+        key.values[spelled] = {spelled, std::move(data)};
         key.written = clock_.Now();
         Changed(key, REG_NOTIFY_CHANGE_LAST_SET);
     }
@@ -351,7 +364,7 @@ Registry::Registry(std::shared_ptr<RegistryStore> store) : store_(std::move(stor
 
 void Registry::Create(std::u16string_view path) {
     std::scoped_lock lock(store_->mutex);
-    store_->Make(FullPath(path));
+    store_->Create(FullPath(path));
 }
 
 void Registry::Delete(std::u16string_view path) {
@@ -374,7 +387,7 @@ std::vector<std::u16string> Registry::Children(std::u16string_view path) const {
 
 void Registry::Set(std::u16string_view path, std::u16string_view name, const RegistryValue& value) {
     std::scoped_lock lock(store_->mutex);
-    store_->SetValue(*store_->Make(FullPath(path)), name, value);
+    store_->SetValue(*store_->Create(FullPath(path)), name, value);
 }
 
 void Registry::SetText(std::u16string_view path, std::u16string_view name, std::u16string_view text) {
@@ -420,7 +433,7 @@ std::vector<std::u16string> Registry::ValueNames(std::u16string_view path) const
 
 void Registry::SetSecurity(std::u16string_view path, const SecurityInfo& security) {
     std::scoped_lock lock(store_->mutex);
-    const auto key = store_->Make(FullPath(path));
+    const auto key = store_->Create(FullPath(path));
     key->security = FromInfo(security);
     store_->Changed(*key, REG_NOTIFY_CHANGE_SECURITY);
 }
@@ -456,7 +469,7 @@ LSTATUS RegCreateKeyExW(HKEY parent, const WCHAR* subKey, DWORD, const WCHAR*, D
         if (!AccessCheck(CurrentThread().EffectiveToken(), security ? &*security : nullptr,
                          KEY_CREATE_SUB_KEY, kKeyRights))
             return ERROR_ACCESS_DENIED;
-        key = Reg().Make(from.key, View(subKey));
+        if (const DWORD error = DiskError([&] { key = Reg().Create(from.key, View(subKey)); })) return error;
         key->security = ReadDescriptor(attributes);
     }
     if (disposition) *disposition = created ? REG_CREATED_NEW_KEY : REG_OPENED_EXISTING_KEY;
@@ -485,8 +498,7 @@ LSTATUS RegDeleteKeyW(HKEY parent, const WCHAR* subKey) {
     const bool allowed =
         AccessCheck(CurrentThread().EffectiveToken(), security ? &*security : nullptr, DELETE, kKeyRights);
     if (!key->children.empty() || !allowed) return ERROR_ACCESS_DENIED;
-    Reg().Remove(key);
-    return 0;
+    return DiskError([&] { Reg().Remove(key); });
 }
 
 LSTATUS RegQueryValueExW(HKEY handle, const WCHAR* name, DWORD*, DWORD* type, void* data, DWORD* size) {
@@ -504,8 +516,8 @@ LSTATUS RegSetValueExW(HKEY handle, const WCHAR* name, DWORD, DWORD type, const 
     std::scoped_lock lock(Reg().mutex);
     const OpenKey key = Use(handle, KEY_SET_VALUE);
     if (key.error) return key.error;
-    Reg().SetValue(*key.key, View(name), {type, std::string(static_cast<const char*>(data), size)});
-    return 0;
+    RegistryValue value{type, std::string(static_cast<const char*>(data), size)};
+    return DiskError([&] { Reg().SetValue(*key.key, View(name), std::move(value)); });
 }
 
 LSTATUS RegDeleteValueW(HKEY handle, const WCHAR* name) {
@@ -513,7 +525,9 @@ LSTATUS RegDeleteValueW(HKEY handle, const WCHAR* name) {
     std::scoped_lock lock(Reg().mutex);
     const OpenKey key = Use(handle, KEY_SET_VALUE);
     if (key.error) return key.error;
-    return Reg().RemoveValue(*key.key, View(name)) ? 0 : static_cast<LSTATUS>(ERROR_FILE_NOT_FOUND);
+    bool found = false;
+    if (const DWORD error = DiskError([&] { found = Reg().RemoveValue(*key.key, View(name)); })) return error;
+    return found ? 0 : static_cast<LSTATUS>(ERROR_FILE_NOT_FOUND);
 }
 
 LSTATUS RegEnumKeyExW(HKEY key, DWORD index, WCHAR* name, DWORD* size, DWORD*, WCHAR*, DWORD*,

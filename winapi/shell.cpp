@@ -29,7 +29,7 @@ HRESULT SHGetFolderPathW(HANDLE, int folder, HANDLE, DWORD, WCHAR* path) {
     if (const DWORD error = Enter(__func__)) return ToHresult(error);
     for (const auto& [number, id, known] : kFolders) {
         if (number != folder) continue;
-        Parts().files.MakeFolder(known);
+        if (const DWORD error = DiskError([&] { Parts().files.MakeFolder(known); })) return ToHresult(error);
         CopyText(known, path, 260);
         return 0;
     }
@@ -41,7 +41,7 @@ HRESULT SHGetKnownFolderPath(const GUID& folder, DWORD, HANDLE, WCHAR** path) {
     if (const DWORD error = Enter(__func__)) return ToHresult(error);
     for (const auto& [number, id, known] : kFolders) {
         if (!id || *id != folder) continue;
-        Parts().files.MakeFolder(known);
+        if (const DWORD error = DiskError([&] { Parts().files.MakeFolder(known); })) return ToHresult(error);
         const auto size = static_cast<DWORD>(View(known).size() + 1);
         *path = static_cast<WCHAR*>(std::calloc(size, sizeof(WCHAR)));
         if (!*path) return E_FAIL;

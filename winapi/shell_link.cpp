@@ -68,7 +68,8 @@ HRESULT LinkFile::Load(const WCHAR* path, DWORD) {
     if (const DWORD error = Enter("IPersistFile::Load", path)) return ToHresult(error);
     const Files& files = Parts().files;
     if (!files.Exists(path)) return ToHresult(ERROR_FILE_NOT_FOUND);
-    std::optional<Shortcut> shortcut = ReadShortcut(files, path);
+    std::optional<Shortcut> shortcut;
+    if (const DWORD error = DiskError([&] { shortcut = ReadShortcut(files, path); })) return ToHresult(error);
     if (!shortcut) return E_FAIL;
     link_.shortcut = std::move(*shortcut);
     return S_OK;
@@ -76,8 +77,8 @@ HRESULT LinkFile::Load(const WCHAR* path, DWORD) {
 
 HRESULT LinkFile::Save(const WCHAR* path, BOOL) {
     if (const DWORD error = Enter("IPersistFile::Save", path)) return ToHresult(error);
-    WriteShortcut(Parts().files, path, link_.shortcut);
-    return S_OK;
+    const DWORD error = DiskError([&] { WriteShortcut(Parts().files, path, link_.shortcut); });
+    return error ? ToHresult(error) : S_OK;
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "host/process/require.h"
+
 namespace host {
 
 Console::Console(Host& host, Voice::Output output)
@@ -46,9 +48,15 @@ bool Console::Execute(std::string_view line) {
         (*command)->run(*this, arguments);
         return true;
     } catch (const std::exception& error) {
-        Say(words[0] + ": " + error.what());
+        Say(words[0] + ": " + Explain(error));
         return false;
     }
+}
+
+// The details are for the traces.
+std::string Console::Explain(const std::exception& error) {
+    TUVA_TRACE(host.tracer.get(), 300) << "host\t" << error.what();
+    return PlainWords(error);
 }
 
 bool Console::Start() {
@@ -59,7 +67,7 @@ bool Console::Start() {
         ui.Start();
         return true;
     } catch (const std::exception& error) {
-        startFailure = error.what();
+        startFailure = Explain(error);
         Say((host.isRunning() ? "The product runs alone: " : "The product did not start: ") + startFailure +
             ".");
         return false;

@@ -1,5 +1,6 @@
 #include "host/console/user_interface.h"
 
+#include <algorithm>
 #include <future>
 #include <stdexcept>
 
@@ -63,17 +64,17 @@ std::string_view Describe(ost::TaskState state) {
 struct UserInterface::Connection {
     winapi::DWORD process;
     UiSessionId session;
-    tuva::InterfacePtr<ost::IOstrelTmFacade> facade;
+    tuva::InterfacePtr<ost::IOstrelTmFacade> facade;  // under the lock, once the connection is known
     tuva::windows::Event leave;
     std::vector<std::shared_ptr<void>> windows;
 };
 
 UserInterface::UserInterface(Host& host, std::shared_ptr<Voice> voice)
     : host_(host), voice_(std::move(voice)) {
-    tuva::string16_t program;
-    Require(host.environment->ExpandEnvironmentVars(kProgram, program), "the product isn't installed");
+    Require(host.environment->ExpandEnvironmentVars(kProgram, program_),
+            "the product's variables can't be read");
     winapi::Machine::Current().processes().AddProgram(
-        program, [this](const winapi::Program& started) { return Main(started); });
+        program_, [this](const winapi::Program& started) { return Main(started); });
 }
 
 // --- The process --------------------------------------------------------------------------------------
@@ -84,7 +85,8 @@ std::uint32_t UserInterface::Main(const winapi::Program& program) {
         InService([&] { connection = Connect(program); });
     } catch (const std::exception& error) {
         std::scoped_lock lock(mutex_);
-        refusal_ = error.what();
+        refusal_ = PlainWords(error);
+        ++starts_;
         changed_.notify_all();
         return 1;
     }
@@ -115,6 +117,8 @@ std::shared_ptr<UserInterface::Connection> UserInterface::Connect(const winapi::
 
     std::scoped_lock lock(mutex_);
     connection_ = connection;
+    refusal_.clear();
+    ++starts_;
     changed_.notify_all();
     return connection;
 }
@@ -123,8 +127,11 @@ void UserInterface::Disconnect(const std::shared_ptr<Connection>& ended) {
     if (const auto registry = tuva::TryGet<IUiServiceLocatorProvider>(*host_.locator))
         std::ignore = registry->Unregister(ended->session);
     ended->windows.clear();
-    ended->facade.reset();
-    std::scoped_lock lock(mutex_);
+    std::unique_lock lock(mutex_);
+    auto facade = std::exchange(ended->facade, {});
+    lock.unlock();
+    facade.reset();  // the product may start the next one from here
+    lock.lock();
     if (connection_ == ended) connection_.reset();  // the next one may have been faster
     changed_.notify_all();
 }
@@ -136,10 +143,21 @@ std::shared_ptr<UserInterface::Connection> UserInterface::connection() const {
     return connection_;
 }
 
-void UserInterface::AwaitStart() {
+tuva::InterfacePtr<ost::IOstrelTmFacade> UserInterface::FacadeOf(const Connection& connection) const {
+    std::scoped_lock lock(mutex_);
+    return connection.facade;
+}
+
+std::size_t UserInterface::starts() const {
+    std::scoped_lock lock(mutex_);
+    return starts_;
+}
+
+// It may have ended again by the time that this looks.
+void UserInterface::AwaitStart(std::size_t startsBefore) {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [this] { return connection_ || !refusal_.empty(); });
-    if (!connection_) throw std::runtime_error(std::exchange(refusal_, {}));
+    changed_.wait(lock, [&] { return starts_ > startsBefore; });
+    Require(refusal_.empty(), refusal_);
 }
 
 void UserInterface::AwaitEnd(const std::shared_ptr<Connection>& ended) {
@@ -149,30 +167,25 @@ void UserInterface::AwaitEnd(const std::shared_ptr<Connection>& ended) {
 
 void UserInterface::Start() {
     if (IsRunning()) throw std::runtime_error("the user interface runs already");
-    tuva::string16_t program;
-    std::ignore = host_.environment->ExpandEnvironmentVars(kProgram, program);
-    {
-        std::scoped_lock lock(mutex_);
-        refusal_.clear();  // of one that the product started
-    }
+    const std::size_t before = starts();
     tuva::windows::AccessToken user;
     Require(tuva::windows::GetSessionUserToken(winapi::Machine::Current().accounts().Console(), user),
             "nobody is logged on");
     const winapi::STARTUPINFOW startup{.cb = sizeof(startup)};
     winapi::PROCESS_INFORMATION process;
-    if (!winapi::CreateProcessAsUserW(user.get(), program.c_str(), nullptr, nullptr, nullptr, winapi::FALSE,
+    if (!winapi::CreateProcessAsUserW(user.get(), program_.c_str(), nullptr, nullptr, nullptr, winapi::FALSE,
                                       0, nullptr, nullptr, &startup, &process))
         Require(tuva::windows::ResultCodeFromLastError(), "the user interface did not start");
     const tuva::windows::Handle handles[] = {tuva::windows::Handle(process.hProcess),
                                              tuva::windows::Handle(process.hThread)};
-    AwaitStart();
+    AwaitStart(before);
 }
 
 void UserInterface::Leave() {
     const auto running = connection();
     if (!running) return;
-    std::ignore = running->facade->UnregisterClient();
-    std::ignore = running->leave.Set();
+    if (const auto facade = FacadeOf(*running)) std::ignore = facade->UnregisterClient();
+    if (Failed(running->leave.Set())) winapi::Machine::Current().processes().End(running->process);
     AwaitEnd(running);
 }
 
@@ -180,17 +193,22 @@ void UserInterface::Crash() {
     const auto running = connection();
     if (!running) throw std::runtime_error("the user interface doesn't run");
     auto& processes = winapi::Machine::Current().processes();
-    const std::size_t launches = processes.Launches().size();
+    const std::size_t launches = processes.Launches().size(), before = starts();
     processes.End(running->process, 1);
     AwaitEnd(running);
-    if (processes.Launches().size() > launches) AwaitStart();
+    const auto all = processes.Launches();
+    const auto isOwn = [&](const winapi::Program& program) {
+        return program.path == std::u16string_view(program_);
+    };
+    if (std::any_of(all.begin() + launches, all.end(), isOwn)) AwaitStart(before);
 }
 
 void UserInterface::Call(const std::function<void(ost::IOstrelTmFacade&)>& calls) const {
     const auto running = connection();
-    if (!running) throw std::runtime_error("this needs the user interface; \"ui on\" starts it");
+    const auto facade = running ? FacadeOf(*running) : nullptr;
+    if (!facade) throw std::runtime_error("this needs the user interface; \"ui on\" starts it");
     const winapi::ScopedRpcCall call(running->process);
-    calls(*running->facade);
+    calls(*facade);
 }
 
 }  // namespace host

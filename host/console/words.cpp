@@ -84,7 +84,7 @@ std::vector<std::string> Split(std::string_view line) {
         if (c == '"') {
             quoted = !quoted;
             open = true;
-        } else if (c == ' ' && !quoted) {
+        } else if ((c == ' ' || c == '\t' || c == '\r') && !quoted) {
             if (open) words.push_back(std::exchange(word, {}));
             open = false;
         } else {

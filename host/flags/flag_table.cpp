@@ -1,5 +1,6 @@
 #include "host/flags/flag_table.h"
 
+#include "host/framework/store.h"
 #include "host/process/host.h"
 
 namespace host {
@@ -57,21 +58,17 @@ bool FlagTable::Change(std::string_view name, std::string_view value) {
     if (Find(*flags_, name) == value) return false;
     const auto changed = std::make_shared<Flags>(*flags_);
     (*changed)[std::string(name)] = value;
-    const result_t stored = Store(*changed);
-    // Else the storage's next flush would write the change after all.
-    if (Failed(stored)) std::ignore = Store(*flags_);
-    tuva::Check(stored);
+    tuva::Check(Store(*changed));
     flags_ = changed;
     return true;
 }
 
 result_t FlagTable::Store(const Flags& flags) {
-    return tuva::Guarded(tuva::ModuleTracer(), [&] {
+    return Commit(*storage_, [&] {
         std::ignore = storage_->RemoveNode(kNode);
         tuva::InterfacePtr<tuva::IStorage> node;
         tuva::Check(storage_->AppendNode(kNode, node));
         for (const auto& [name, value] : flags) tuva::Check(node->SetValue(name, std::string_view(value)));
-        return storage_->Flush();
     });
 }
 

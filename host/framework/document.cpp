@@ -27,9 +27,44 @@ variant_t Owned(const variant_t& value) {
     return owned;
 }
 
-void MarkRemoved(Node& node) {
-    node.removed = true;
-    for (const Tree& child : node.nodes) MarkRemoved(*child);
+void MarkRemoved(Node& node, bool removed) {
+    node.removed = removed;
+    for (const Tree& child : node.nodes) MarkRemoved(*child, removed);
+}
+
+std::vector<Tree>::iterator FindNode(Node& parent, std::string_view name) {
+    return std::ranges::find(parent.nodes, name,
+                             [](const Tree& node) { return std::string_view(node->name); });
+}
+
+// A node that somebody holds or has filled stays: many are opened once, and kept for good.
+void UndoAppend(Node& parent, const std::weak_ptr<Node>& appended) {
+    if (appended.use_count() != 1) return;
+    const Tree node = appended.lock();
+    if (node->values.empty() && node->nodes.empty()) std::erase(parent.nodes, node);
+}
+
+void UndoRemove(Node& parent, const Tree& removed) {
+    const auto successor = removed->name.empty() ? parent.nodes.end() : FindNode(parent, removed->name);
+    if (successor != parent.nodes.end()) {
+        MarkRemoved(**successor, true);
+        parent.nodes.erase(successor);
+    }
+    MarkRemoved(*removed, parent.removed);
+    parent.nodes.insert(
+        std::ranges::find_if(parent.nodes, [&](const Tree& node) { return node->place > removed->place; }),
+        removed);
+}
+
+// `before` is empty when there was no such value.
+void UndoSet(Node& node, std::string_view name, const variant_t& before) {
+    const auto value = std::ranges::find(node.values, name, &Node::Value::name);
+    if (value == node.values.end()) return;
+    if (before.IsEmpty()) {
+        node.values.erase(value);
+    } else {
+        value->value = before;
+    }
 }
 
 class StorageNode final : public Implements<IPersistentStorage, IStorageList> {
@@ -37,9 +72,11 @@ public:
     StorageNode(std::shared_ptr<Document> document, Tree node)
         : document_(std::move(document)), node_(std::move(node)) {}
 
+    Document& document() const { return *document_; }
+
     result_t GetNode(std::string_view name, InterfacePtr<IStorage>& node) override {
         return Locked([&] {
-            const auto found = FindNode(name);
+            const auto found = FindNode(*node_, name);
             return found == node_->nodes.end() ? ePathNotFound : HandOut(*found, node);
         });
     }
@@ -48,19 +85,23 @@ public:
             [&] { return index < node_->nodes.size() ? HandOut(node_->nodes[index], node) : eOutOfRange; });
     }
     result_t AppendNode(std::string_view name, InterfacePtr<IStorage>& node) override {
-        return Change([&] {
+        return Locked([&] {
             const bool another = name.empty() || document_->kind == Document::Kind::Xml;
-            const auto found = another ? node_->nodes.end() : FindNode(name);
+            const auto found = another ? node_->nodes.end() : FindNode(*node_, name);
             if (found != node_->nodes.end()) return HandOut(*found, node);
             node_->Append(name);
+            document_->Changed([parent = node_, appended = std::weak_ptr(node_->nodes.back())] {
+                UndoAppend(*parent, appended);
+            });
             return HandOut(node_->nodes.back(), node);
         });
     }
     result_t RemoveNode(std::string_view name) override {
-        return Change([&] {
-            const auto found = FindNode(name);
+        return Locked([&] {
+            const auto found = FindNode(*node_, name);
             if (found == node_->nodes.end()) return ePathNotFound;
-            MarkRemoved(**found);
+            document_->Changed([parent = node_, removed = *found] { UndoRemove(*parent, removed); });
+            MarkRemoved(**found, true);
             node_->nodes.erase(found);
             return sOk;
         });
@@ -91,10 +132,15 @@ public:
         });
     }
     result_t SetValue(std::string_view name, const variant_t& value) override {
-        return Change([&] {
+        return Locked([&] {
             variant_t owned = Owned(value);
             if (owned.IsEmpty()) return eInvalidType;
-            if (variant_t* const found = const_cast<variant_t*>(node_->Find(name))) {
+            auto* const found = const_cast<variant_t*>(node_->Find(name));
+            if (found && found->type() == owned.type() && *found == owned) return sOk;
+            document_->Changed([node = node_, name = string8_t(name), before = found ? *found : variant_t()] {
+                UndoSet(*node, name, before);
+            });
+            if (found) {
                 *found = std::move(owned);
             } else {
                 node_->Add(name, std::move(owned));
@@ -117,7 +163,10 @@ public:
     }
 
     result_t MakeList() override {
-        return Change([&] { return node_->list = true, sOk; });
+        return Locked([&] {
+            if (!std::exchange(node_->list, true)) document_->Changed([node = node_] { node->list = false; });
+            return sOk;
+        });
     }
     result_t IsList() override {
         return Locked([&] { return node_->list ? sOk : sFalse; });
@@ -128,19 +177,6 @@ private:
     result_t Locked(Action action) {
         const std::scoped_lock lock(document_->mutex);
         return node_->removed ? eNotFound : Guarded(nullptr, action);
-    }
-    template <class Action>
-    result_t Change(Action action) {
-        return Locked([&] {
-            const result_t result = action();
-            if (Succeeded(result)) document_->changed = true;
-            return result;
-        });
-    }
-
-    std::vector<Tree>::iterator FindNode(std::string_view name) {
-        return std::ranges::find(node_->nodes, name,
-                                 [](const Tree& node) { return std::string_view(node->name); });
     }
     result_t HandOut(const Tree& node, InterfacePtr<IStorage>& out) {
         out = Make<StorageNode>(document_, node);
@@ -154,31 +190,53 @@ private:
 
 }  // namespace
 
-result_t Document::Save() {
-    if (!write_) return eProhibited;
-    return Guarded(nullptr, [&] {
-        const std::scoped_lock order(saving_);
-        string8_t content;
-        {
-            const std::scoped_lock lock(mutex);
-            content = form_(*root);
-            changed = false;
-        }
-        const result_t result = write_(content);
-        if (Failed(result)) {
-            const std::scoped_lock lock(mutex);
-            changed = true;
-        }
-        return result;
-    });
+void Document::Changed(std::function<void()> undo) {
+    if (kind == Kind::Exact) unsaved_.push_back({std::this_thread::get_id(), std::move(undo)});
 }
 
-result_t Document::SaveChanges() {
-    {
-        const std::scoped_lock lock(mutex);
-        if (!changed) return sOk;
+result_t Document::Save() {
+    if (!write_) return eProhibited;
+    const std::scoped_lock order(saving_);
+    const result_t result = Guarded(nullptr, [&] { return WriteChanges(); });
+    if (Failed(result)) TakeBack(0);
+    return result;
+}
+
+result_t Document::Commit(const std::function<void()>& change) {
+    const std::scoped_lock order(saving_);
+    std::unique_lock lock(mutex);
+    const std::size_t earlier = unsaved_.size();
+    lock.unlock();
+    const result_t result =
+        Guarded(ModuleTracer(), [&] { return change(), write_ ? WriteChanges() : eProhibited; });
+    if (Failed(result)) TakeBack(earlier);
+    return result;
+}
+
+result_t Document::WriteChanges() {
+    std::unique_lock lock(mutex);
+    const std::size_t count = unsaved_.size();
+    if (kind == Kind::Exact && count == 0) return sOk;
+    const string8_t content = form_(*root);
+    lock.unlock();
+    const result_t result = write_(content);
+    lock.lock();
+    if (Succeeded(result)) unsaved_.erase(unsaved_.begin(), unsaved_.begin() + count);
+    return result;
+}
+
+void Document::TakeBack(std::size_t first) {
+    const std::scoped_lock lock(mutex);
+    for (std::size_t i = unsaved_.size(); i-- > first;) {
+        if (unsaved_[i].thread != std::this_thread::get_id()) continue;
+        unsaved_[i].undo();
+        unsaved_.erase(unsaved_.begin() + i);
     }
-    return Save();
+}
+
+Document* DocumentOf(IStorage& storage) {
+    const auto* const node = dynamic_cast<StorageNode*>(&storage);
+    return node ? &node->document() : nullptr;
 }
 
 InterfacePtr<IPersistentStorage> OpenStorage(std::shared_ptr<Document> document) {

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <mutex>
+#include <thread>
 
 #include "tree.h"
 #include "tuva/host/storage.h"
@@ -16,7 +17,7 @@ public:
     using Write = std::function<tuva::result_t(std::string_view content)>;
 
     enum class Kind {
-        Exact,  // values keep their types
+        Exact,  // values keep their types: a store
         Text,   // a text may stand for a value of another type
         Xml,    // and nodes of one name stand side by side
     };
@@ -24,22 +25,36 @@ public:
     Document(Tree root, Kind kind, Form form, Write write)
         : root(std::move(root)), kind(kind), form_(std::move(form)), write_(std::move(write)) {}
 
+    // A store writes only when something has changed. If that fails, it takes back what the calling thread
+    // has changed since the last write; the changes of others wait for their own flush.
     tuva::result_t Save();
-    // Only what has changed since it was read or saved.
-    tuva::result_t SaveChanges();
+    tuva::result_t Commit(const std::function<void()>& change);
+
+    // Under `mutex`, with every change.
+    void Changed(std::function<void()> undo);
 
     const Tree root;
     const Kind kind;
     std::mutex mutex;  // of all nodes
-    bool changed = false;
 
 private:
+    struct Change {
+        std::thread::id thread;
+        std::function<void()> undo;
+    };
+
+    tuva::result_t WriteChanges();
+    void TakeBack(std::size_t first);
+
     const Form form_;
     const Write write_;
-    std::mutex saving_;  // an older state never replaces a newer one
+    std::recursive_mutex saving_;  // an older state never replaces a newer one
+    std::vector<Change> unsaved_;  // grows under `mutex`, shrinks under both
 };
 
 // The storage of the root node. Nodes keep their document alive.
 tuva::InterfacePtr<tuva::IPersistentStorage> OpenStorage(std::shared_ptr<Document> document);
+// Null for a storage of another make.
+Document* DocumentOf(tuva::IStorage& storage);
 
 }  // namespace host

@@ -86,7 +86,7 @@ result_t UpdatableSettingsSource::GetSettings(InterfacePtr<IStorage>& settings) 
         const auto root = std::make_shared<Node>();
         string8_t text;
         const result_t loaded = LoadFile(path_, text);
-        const bool absent = loaded == eFileNotFound || loaded == ePathNotFound;
+        const bool absent = IsMissing(loaded);
         if (!absent) Check(loaded);
         root->nodes.push_back(FromXml(absent ? "<Settings/>" : text));
         settings = OpenStorage(std::make_shared<Document>(root, Document::Kind::Xml, nullptr, nullptr));

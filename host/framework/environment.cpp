@@ -1,7 +1,9 @@
 #include "host/framework/environment.h"
 
+#include "tuva/exception.h"
 #include "tuva/letter_case.h"
 #include "tuva/windows/registry.h"
+#include "winapi/base.h"
 #include "winapi/system.h"
 
 namespace host {
@@ -13,23 +15,36 @@ std::u16string Upper(std::u16string_view name) {
     return upper;
 }
 
+// These throw when they can't tell whether there is such a variable.
+bool IsThere(tuva::result_t read) {
+    if (read == tuva::eFileNotFound) return false;
+    tuva::Check(read);
+    return true;
+}
+
 bool ReadRegistry(std::u16string_view path, std::u16string_view name, std::u16string& value) {
     tuva::windows::RegKey key;
-    if (tuva::Failed(key.OpenForRead(winapi::HKEY_LOCAL_MACHINE, path))) return false;
-    tuva::string16_t stored;
-    if (tuva::windows::QueryRegistryValue(key.get(), name, stored) != 0) return false;
+    if (!IsThere(key.OpenForRead(winapi::HKEY_LOCAL_MACHINE, path))) return false;
+    tuva::windows::RegValue read;
+    const auto error = tuva::windows::ReadRegistryValue(key.get(), name, read);
+    if (!IsThere(tuva::windows::ResultCodeFromSystemError(error)) || read.type != winapi::REG_SZ)
+        return false;
+    tuva::string16_t stored = read.Text();
     while (stored.ends_with(u'\0')) stored.pop_back();
     value = stored;
     return true;
 }
 
 bool ReadVariable(const std::u16string& name, std::u16string& value) {
-    winapi::DWORD size = winapi::GetEnvironmentVariableW(name.c_str(), nullptr, 0);
-    if (size == 0) return false;
-    value.resize(size);
-    size = winapi::GetEnvironmentVariableW(name.c_str(), value.data(), size);
-    value.resize(size);
-    return true;
+    for (value.clear();;) {
+        winapi::SetLastError(0);
+        const auto room = static_cast<winapi::DWORD>(value.size());
+        const winapi::DWORD size = winapi::GetEnvironmentVariableW(name.c_str(), value.data(), room);
+        if (size == 0 && winapi::GetLastError() == winapi::ERROR_ENVVAR_NOT_FOUND) return false;
+        if (size == 0 && winapi::GetLastError()) tuva::Check(tuva::windows::ResultCodeFromLastError());
+        value.resize(size);
+        if (size <= room) return true;
+    }
 }
 
 }  // namespace
@@ -58,7 +73,11 @@ tuva::result_t Environment::ExpandEnvironmentVars(std::u16string_view text, tuva
         if (last == text.npos) break;
         result += text.substr(0, first);
         std::u16string value;
-        if (Find(text.substr(first + 1, last - first - 1), value)) {
+        bool found = false;
+        const tuva::result_t read =
+            tuva::Guarded(nullptr, [&] { found = Find(text.substr(first + 1, last - first - 1), value); });
+        if (Failed(read)) return read;
+        if (found) {
             result += value;
             text.remove_prefix(last + 1);
         } else {

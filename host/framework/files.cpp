@@ -33,7 +33,9 @@ result_t SaveFile(const string16_t& path, std::string_view content) {
     }
     if (Succeeded(result)) result = WriteAll(*file, content);
     file.reset();
-    return Succeeded(result) ? ReplaceFile(fresh, path) : result;
+    if (Succeeded(result)) result = ReplaceFile(fresh, path);
+    if (Failed(result)) winapi::DeleteFileW(fresh.c_str());
+    return result;
 }
 
 result_t ReplaceFile(const string16_t& from, const string16_t& to) {

@@ -68,8 +68,10 @@ tuva::result_t LocalizerFactory::CreateLocalizer(std::u16string_view component, 
         tuva::string16_t path(folder_);
         path.append(u"\\").append(component).append(u"_");
         path.append(tuva::text::Cast<tuva::string16_t>(name)).append(u".txt");
-        if (Succeeded(LoadFile(path, texts)))
-            return tuva::Guarded(nullptr, [&] { localizer = tuva::Make<Localizer>(texts); });
+        const tuva::result_t loaded = LoadFile(path, texts);
+        if (IsMissing(loaded)) continue;
+        if (Failed(loaded)) return loaded;
+        return tuva::Guarded(nullptr, [&] { localizer = tuva::Make<Localizer>(texts); });
     }
     return tuva::eNotFound;
 }

@@ -22,9 +22,11 @@ public:
     result_t GetInterface(InterfaceId iid, std::uint32_t serviceKey, void** out) override {
         if (iid != tuva::IPersistentStorage::kIid || serviceKey != 0 || !storageOf_ || !out)
             return host_->GetInterface(iid, serviceKey, out);
-        auto storage = storageOf_(component_);
-        *out = storage.Detach();
-        return *out ? tuva::sOk : tuva::eInterfaceNotSupported;
+        *out = nullptr;
+        return tuva::Guarded(tuva::ModuleTracer(), [&] {
+            *out = storageOf_(component_).Detach();
+            return *out ? tuva::sOk : tuva::eInterfaceNotSupported;
+        });
     }
 
 private:

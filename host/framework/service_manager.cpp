@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "host/framework/module_objects.h"
+#include "host/framework/store.h"
 #include "tuva/text.h"
+#include "winapi/machine/notices.h"
 
 namespace host {
 namespace {
@@ -14,6 +16,7 @@ using tuva::result_t;
 
 constexpr char kSettings[] = "Settings";
 constexpr char kRevision[] = "Revision";
+constexpr char kDamaged[] = "Damaged";
 constexpr char kFlags[] = "Flags";
 
 }  // namespace
@@ -50,17 +53,23 @@ tuva::InterfacePtr<tuva::IStorage> ServiceManager::NodeOf(const Service& service
 
 void ServiceManager::Load(Service& service) {
     if (!service.definition.defaults) return;
-    const auto node = NodeOf(service);
+    tuva::InterfacePtr<tuva::IStorage> node;
+    if (Failed(storage_->GetNode(tuva::text::Utf16ToUtf8(service.definition.name), node))) return;
     tuva::variant_t::Bytes bytes;
     auto stored = tuva::variant_t::Ref(bytes), revision = tuva::variant_t::Ref(service.revision);
     if (tuva::Failed(node->GetValue(kSettings, stored)) || tuva::Failed(node->GetValue(kRevision, revision)))
         return;
-    // What can't be read counts as never stored; the next change writes it anew.
     tuva::InterfacePtr<tuva::IBufferSerializer> serializer;
     tuva::Check(serializers_->CreateSerializer(serializer));
     tuva::IBufferSerializer::Error error;
     any_struct_t record = service.definition.defaults;
-    if (tuva::Succeeded(serializer->Deserialize(record, bytes, error))) service.stored = std::move(record);
+    if (tuva::Succeeded(serializer->Deserialize(record, bytes, error))) {
+        service.stored = std::move(record);
+        return;
+    }
+    tuva::Check(node->SetValue(kDamaged, bytes));  // on the disk before a change replaces them
+    winapi::Notice("The settings of " + std::string(tuva::text::Utf16ToUtf8(service.definition.name)) +
+                   " can't be understood, and start anew; the old ones are kept beside them.");
 }
 
 any_struct_t ServiceManager::Current(Service& service) {
@@ -81,11 +90,12 @@ result_t ServiceManager::Store(Service& service, const any_struct_t& settings) {
     if (const result_t result = serializer->Serialize(settings.view(), bytes, error); tuva::Failed(result))
         return result;
     std::scoped_lock lock(mutex_);
-    const auto node = NodeOf(service);
     const std::uint32_t revision = service.revision + 1;
-    tuva::Check(node->SetValue(kSettings, bytes));
-    tuva::Check(node->SetValue(kRevision, revision));
-    tuva::Check(storage_->Flush());
+    tuva::Check(Commit(*storage_, [&] {
+        const auto node = NodeOf(service);
+        tuva::Check(node->SetValue(kSettings, bytes));
+        tuva::Check(node->SetValue(kRevision, revision));
+    }));
     service.stored = settings;
     service.revision = revision;
     service.untold.push_back({revision, settings});
@@ -227,7 +237,7 @@ public:
     }
 
     result_t Commit() override {
-        return tuva::Guarded(tuva::ModuleTracer(), [&] {
+        return host::Commit(*storage_, [&] {
             tuva::InterfacePtr<tuva::IStorage> all;
             tuva::Check(storage_->AppendNode(kFlags, all));
             for (const auto& [key, flags] : flags_) {
@@ -238,7 +248,6 @@ public:
                 for (const tuva::ServiceFlag& flag : flags)
                     tuva::Check(node->SetValue(tuva::text::Utf16ToUtf8(flag.name), flag.value));
             }
-            return storage_->Flush();
         });
     }
 

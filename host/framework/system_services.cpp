@@ -24,7 +24,7 @@ bool Changed(tuva::IStorage& storage, std::string_view name, std::uint32_t now) 
 
 SystemInfoProvider::SystemInfoProvider(tuva::IStorage& storage) {
     tuva::system::OsVersion version;
-    std::ignore = tuva::system::GetOsVersion(version);
+    if (Failed(tuva::system::GetOsVersion(version))) return;  // the next start compares
     versionChanged_ = Changed(storage, "OsVersion", (version.major << 16) | version.minor);
     buildChanged_ = Changed(storage, "OsBuild", version.build);
     std::ignore = storage.Flush();

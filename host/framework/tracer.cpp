@@ -3,8 +3,10 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "tuva/datetime.h"
+#include "winapi/machine/notices.h"
 #include "winapi/sync.h"
 
 namespace host {
@@ -43,13 +45,18 @@ tuva::result_t Tracer::CommitRecord(char* buffer, std::uint32_t length) {
     std::snprintf(prefix, sizeof(prefix), "%04u-%02u-%02u %02u:%02u:%02u.%03u %3u %4u ", now.wYear,
                   now.wMonth, now.wDay, now.wHour, now.wMinute, now.wSecond, now.wMilliseconds, head.level,
                   winapi::GetCurrentThreadId());
-    {
+    if (!file_.empty()) {
         std::scoped_lock lock(mutex_);
         if (!out_.is_open()) out_.open(file_, std::ios::app | std::ios::binary);
         out_ << prefix;
         out_.write(buffer, length);
         out_ << '\n';
         out_.flush();  // people watch the file, and any line may be the last before a crash
+        if (!out_) {
+            if (!std::exchange(failed_, true))
+                winapi::Notice("Traces can't be written to " + file_.string() + ".");
+            out_.close();  // the next record tries again
+        }
     }
     std::free(memory);
     return tuva::sOk;

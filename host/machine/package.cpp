@@ -5,6 +5,8 @@
 
 #include "bl/product/machine_id.h"
 #include "host/console/console.h"
+#include "host/process/require.h"
+#include "tuva/datetime.h"
 #include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
@@ -31,7 +33,12 @@ winapi::Ticks100ns ParseDuration(std::string_view text) {
 }
 
 void MoveClock(Console&, Arguments arguments) {
-    winapi::Machine::Current().clock().Advance(ParseDuration(arguments[0]));
+    // Tasks keep their times in 32 bits, which run out a few years later.
+    const auto latest = tuva::DateTime::FromEpochSeconds(4'102'444'800);
+    winapi::Clock& clock = winapi::Machine::Current().clock();
+    const winapi::Ticks100ns by = ParseDuration(arguments[0]);
+    Require(clock.Now() + by.count() < latest.ticks(), "the clock ends with the year 2099");
+    clock.Advance(by);
 }
 
 void Suspend(Console& console, Arguments) {

@@ -111,16 +111,39 @@ void Profiles::Visit(cProfileEx& profile, const std::function<void(cProfileEx&)>
     for (cProfileEx& child : profile.children) Visit(child, action);
 }
 
-void Profiles::Load(const RegistryKey& key) {
+// One profile that can't be read costs no other one its settings.
+std::optional<cProfileEx> Profiles::Salvage(const RegistryKey& key) {
+    RegistryKey own = key;
+    own.Delete(u"profiles");
+    cProfileEx profile;
+    if (Failed(ReadProfile(profile, own))) {
+        own.Delete(u"settings");
+        if (Succeeded(ReadProfile(profile = {}, own))) {
+            profile.cfg.settings = DefaultConfig(profile.type).settings;
+        } else if (const cProfileEx* const installed = FindBelow(product_, key.name)) {
+            profile = *installed;
+            profile.children.clear();
+        } else {
+            return {};
+        }
+    }
+    if (const RegistryKey* const children = key.Find(u"profiles"))
+        for (const RegistryKey& stored : children->keys)
+            if (auto child = Salvage(stored)) profile.children.push_back(std::move(*child));
+    return profile;
+}
+
+bool Profiles::Load(const RegistryKey& key) {
     cProfileEx stored;
-    if (Failed(ReadProfile(stored, key))) return;
-    product_ = std::move(stored);
+    const bool whole = Succeeded(ReadProfile(stored, key));
+    product_ = whole ? std::move(stored) : Salvage(key).value();
     // What ran when the process ended doesn't run any more.
     Visit(product_, [](cProfileEx& profile) {
         if (profile.taskId == -1) return;
         profile.taskId = -1;
         profile.state = TaskState::Stopped;
     });
+    return whole;
 }
 
 error_t ReadPart(const cProfileEx& profile, Serializable& record) {

@@ -17,12 +17,15 @@ public:
     ost::cProfileEx* Find(std::string_view name);  // null when it is unknown
     // Takes the profile out of the tree, with its children.
     std::optional<ost::cProfileEx> Remove(std::string_view name);
-    void Load(const ost::RegistryKey& key);  // damaged: nothing changes
+    // False when some of it can't be understood; that part is as after the installation, or is left out.
+    bool Load(const ost::RegistryKey& key);
 
     // Parents first.
     static void Visit(ost::cProfileEx& profile, const std::function<void(ost::cProfileEx&)>& action);
 
 private:
+    std::optional<ost::cProfileEx> Salvage(const ost::RegistryKey& key);
+
     ost::cProfileEx product_;
 };
 

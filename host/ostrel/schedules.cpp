@@ -139,18 +139,23 @@ tuva::DateTime Schedules::NextLook(DateTime now) {
     return tuva::DateTime((ticks + grid - 1) / grid * grid);
 }
 
-void Schedules::Load(const RegistryKey& key) {
+bool Schedules::Load(const RegistryKey& key) {
     std::scoped_lock lock(mutex_);
+    bool whole = true;
     for (const RegistryKey& stored : key.keys) {
         const RegistryValue* const messageClass = stored.FindValue(u"class");
         Entry entry;
-        if (!messageClass || Failed(ReadRecord(entry.settings, stored))) continue;
+        if (!messageClass || Failed(ReadRecord(entry.settings, stored))) {
+            whole = false;
+            continue;
+        }
         if (const RegistryKey* const parameters = stored.Find(u"parameters"))
-            std::ignore = ReadRecord(entry.parameters.emplace(), *parameters);
+            whole &= Succeeded(ReadRecord(entry.parameters.emplace(), *parameters));
         const MessageClass owner{static_cast<std::uint32_t>(messageClass->Number().value_or(0))};
         const std::uint32_t id = entry.settings.id;
         entries_.insert_or_assign(Key{owner, id}, std::move(entry));
     }
+    return whole;
 }
 
 void Schedules::Save(RegistryKey& key) {

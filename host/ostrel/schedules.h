@@ -43,7 +43,7 @@ public:
     // When to look again: the next time on the grid of the frequency at which one may be due.
     tuva::DateTime NextLook(ost::DateTime now);
 
-    void Load(const ost::RegistryKey& key);
+    bool Load(const ost::RegistryKey& key);  // false when some can't be understood
     void Save(ost::RegistryKey& key);
 
 private:

@@ -1,7 +1,7 @@
 // The task manager's profiles, clients and questions. Its tasks are in tasks.cpp.
 #include "task_manager.h"
 
-#include "host/framework/files.h"
+#include "host/framework/store.h"
 #include "ostrel/records/bl_settings.h"
 
 namespace host {
@@ -33,12 +33,6 @@ private:
     const std::function<void()> settingsChanged_;
 };
 
-error_t LoadStore(const tuva::string16_t& path, RegistryKey& root) {
-    tuva::string8_t bytes;
-    if (Failed(LoadFile(path, bytes))) return eNotFound;
-    return OpenRegistry({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()}, root);
-}
-
 // The client's process shows its windows in this session.
 bool IsInSession(Object& client, GuiId gui) {
     std::uint64_t session;
@@ -58,13 +52,10 @@ TaskManager::TaskManager(Objects& objects, OstrelRoot& root, tuva::string16_t st
       store_(std::move(store)),
       serviceStart_(LocalNow()),
       schedules_([this] { StoreWithin(0); }) {
-    RegistryKey stored;
-    const error_t loaded = LoadStore(store_, stored);
-    if (loaded == sOk) {
-        if (const RegistryKey* const product = stored.Find(u"Product")) profiles_.Load(*product);
-        if (const RegistryKey* const schedules = stored.Find(u"schedules")) schedules_.Load(*schedules);
-    } else if (loaded != eNotFound) {
-        TUVA_TRACE(tuva::ModuleTracer(), 300) << "The store of profiles is damaged and starts anew";
+    if (!store_.empty()) {
+        const tuva::result_t loaded =
+            LoadStore(store_, [this](std::string_view content) { return Load(content); });
+        if (Failed(loaded)) throw tuva::ResultCodeException(loaded, store_ + u" can't be read");
     }
 
     PlainObject* const listener = objects.Add(root.levels(), [this](Object& object) {
@@ -123,6 +114,53 @@ void TaskManager::SendProfile(MessageId id, cProfile profile) {
     std::ignore = SendMessage(MessageClass::Profiles, id, nullptr, &profile);
 }
 
+// --- The store ----------------------------------------------------------------------------------------
+
+bool TaskManager::Load(std::string_view content) {
+    const std::span bytes(reinterpret_cast<const std::uint8_t*>(content.data()), content.size());
+    RegistryKey root;
+    tuva::Check(Succeeded(OpenRegistry(bytes, root)));
+    stored_.assign(bytes.begin(), bytes.end());
+    const RegistryKey *const product = root.Find(u"Product"), *const schedules = root.Find(u"schedules");
+    const bool profilesWhole = product && profiles_.Load(*product);
+    return schedules && schedules_.Load(*schedules) && profilesWhole;
+}
+
+error_t TaskManager::Store(Profiles& profiles) {
+    if (store_.empty()) return sOk;
+    RegistryKey root;
+    WriteProfile(profiles.product(), root);
+    schedules_.Save(root.Create(u"schedules"));
+    Blob bytes;
+    if (const error_t error = SaveRegistry(root, bytes); Failed(error)) return error;
+    if (std::ranges::equal(bytes, stored_)) return sOk;
+    const tuva::result_t saved =
+        SaveStore(store_, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    if (Succeeded(saved)) stored_.swap(bytes);
+    return ost_tuva::TuvaResultToOstrelError(saved);
+}
+
+Profiles TaskManager::CopyProfiles() {
+    std::scoped_lock lock(mutex_);
+    return profiles_;
+}
+
+error_t TaskManager::Commit(const std::function<error_t(Profiles&)>& change, bool storeNow) {
+    std::scoped_lock saving(saving_);
+    Profiles changed = CopyProfiles();
+    error_t error = change(changed);
+    if (Succeeded(error) && storeNow) error = Store(changed);
+    if (Failed(error)) return error;
+    std::scoped_lock lock(mutex_);
+    return change(profiles_);
+}
+
+error_t TaskManager::FlushSettings() {
+    std::scoped_lock saving(saving_);
+    Profiles profiles = CopyProfiles();
+    return Store(profiles);
+}
+
 // --- Profiles -----------------------------------------------------------------------------------------
 
 error_t TaskManager::GetProfileInfo(std::string_view name, Serializable& record) {
@@ -154,17 +192,17 @@ error_t TaskManager::SetProfileInfo(std::string_view name, const Serializable& r
     Customize(ownName, *wanted, level);
 
     cProfile before, after;
-    {
-        std::scoped_lock lock(mutex_);
-        cProfileEx* const profile = profiles_.Find(name);
+    const auto change = [&](Profiles& profiles) {
+        cProfileEx* const profile = profiles.Find(name);
         if (!profile) return eNotFound;
         before = *profile;
-        if (const error_t error = ChangePart(*profile, *wanted); Failed(error)) return error;
+        const error_t error = ChangePart(*profile, *wanted);
         after = *profile;
-    }
+        return error;
+    };
+    if (const error_t error = Commit(change, delay == kStoreNow); Failed(error)) return error;
     ProfileChanged(before, after);
-    if (delay == kStoreNow) return FlushSettings();
-    if (delay != kStoreLater) StoreWithin(delay);
+    if (delay != kStoreNow && delay != kStoreLater) StoreWithin(delay);
     return sOk;
 }
 
@@ -228,14 +266,16 @@ error_t TaskManager::EnableProfile(std::string_view name, bool enabled, bool rec
         profile.cfg.enabled = enabled;
         if (before.cfg.enabled != profile.cfg.enabled) changes.emplace_back(before, profile);
     };
-    {
-        std::scoped_lock lock(mutex_);
-        cProfileEx* const profile = profiles_.Find(name);
+    const error_t error = Commit([&](Profiles& profiles) {
+        cProfileEx* const profile = profiles.Find(name);
         if (!profile) return eNotFound;
+        changes.clear();
         recursive ? Profiles::Visit(*profile, enable) : enable(*profile);
-    }
+        return sOk;
+    });
+    if (Failed(error)) return error;
     for (const auto& [before, after] : changes) ProfileChanged(before, after);
-    return FlushSettings();
+    return sOk;
 }
 
 error_t TaskManager::QueryProfileFlag(std::string_view name, bool& enabled) {
@@ -255,42 +295,46 @@ error_t TaskManager::DeleteProfile(std::string_view name, Object*) {
         if (profile == &profiles_.product()) return eProhibited;
         Profiles::Visit(*profile, [&](cProfileEx& each) { names.push_back(ToUtf8(each.name)); });
     }
-    for (const std::string& each : names) {
-        std::ignore = Stop(each, winapi::INFINITE);
-        std::ignore = schedules_.Delete(MessageClass::Profiles, ScheduleId(each));
-    }
+    std::vector<std::string> interrupted;
+    for (const std::string& each : names)
+        if (Stop(each, winapi::INFINITE) == sOk) interrupted.push_back(each);
     std::optional<cProfileEx> removed;
-    {
-        std::scoped_lock lock(mutex_);
-        removed = profiles_.Remove(name);
+    const error_t error =
+        Commit([&](Profiles& profiles) { return (removed = profiles.Remove(name)) ? sOk : eNotFound; });
+    if (Failed(error)) {
+        for (const std::string& each : interrupted) std::ignore = Start(each, false, nullptr);
+        return error;
     }
-    if (!removed) return eNotFound;
+    for (const std::string& each : names)
+        std::ignore = schedules_.Delete(MessageClass::Profiles, ScheduleId(each));
     SendProfile(kProfileDeleted, *removed);
-    return FlushSettings();
+    return sOk;
 }
 
 error_t TaskManager::CloneProfile(std::string_view parentName, cProfile& profile, std::uint32_t, Object*) {
-    {
-        std::scoped_lock lock(mutex_);
-        cProfileEx* const parent = profiles_.Find(parentName);
+    cProfileEx clone;
+    const error_t error = Commit([&](Profiles& profiles) {
+        cProfileEx* const parent = profiles.Find(parentName);
         if (!parent) return eNotFound;
         String name = profile.name;
-        for (int number = 1; name.empty() || profiles_.Find(ToUtf8(name)); ++number) {
+        for (int number = 1; name.empty() || profiles.Find(ToUtf8(name)); ++number) {
             if (!profile.name.empty()) return eAlreadyExists;
             name = parent->name;
             name += "$" + std::to_string(number);
         }
-        cProfileEx clone;
+        clone = {};
         std::ignore = clone.Assign(static_cast<const cProfile&>(*parent), false);
         clone.name = name;
         clone.taskId = -1;
         clone.state = TaskState::NeverRun;
         clone.result = clone.lastRunTime = 0;
-        profile = clone;
-        parent->children.push_back(std::move(clone));
-    }
+        parent->children.push_back(clone);
+        return sOk;
+    });
+    if (Failed(error)) return error;
+    profile = clone;
     SendProfile(kProfileCreated, profile);
-    return FlushSettings();
+    return sOk;
 }
 
 error_t TaskManager::ExchangeProfileObject(std::string_view name, std::int32_t, bool, Serializable& record) {
@@ -304,21 +348,6 @@ error_t TaskManager::ExchangeProfileObject(std::string_view name, std::int32_t, 
     }
     fresh.cfg = DefaultConfig(fresh.type);
     return ReadPart(fresh, record);
-}
-
-error_t TaskManager::FlushSettings() {
-    if (store_.empty()) return sOk;
-    std::scoped_lock saving(saving_);
-    RegistryKey root;
-    {
-        std::scoped_lock lock(mutex_);
-        WriteProfile(profiles_.product(), root);
-    }
-    schedules_.Save(root.Create(u"schedules"));
-    Blob bytes;
-    if (const error_t error = SaveRegistry(root, bytes); Failed(error)) return error;
-    return ost_tuva::TuvaResultToOstrelError(
-        SaveFile(store_, {reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
 }
 
 // --- Clients and questions ----------------------------------------------------------------------------

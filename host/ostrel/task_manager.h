@@ -68,6 +68,13 @@ private:
     struct Run;
     using RunPtr = std::shared_ptr<Run>;
 
+    // The store
+    bool Load(std::string_view content);
+    ost::error_t Store(Profiles& profiles);  // under `saving_`
+    // Runs `change` on a copy, and on the profiles themselves once that copy is on the disk.
+    ost::error_t Commit(const std::function<ost::error_t(Profiles&)>& change, bool storeNow = true);
+    Profiles CopyProfiles();
+
     // Profiles
     void Customize(const std::string& name, ost::Serializable& record, std::int32_t level);
     void CustomizeOne(const std::string& name, ost::Serializable& settings, std::int32_t level,
@@ -100,6 +107,7 @@ private:
 
     const tuva::string16_t store_;
     std::mutex saving_;  // an older state never replaces a newer one
+    ost::Blob stored_;   // what the file holds; under `saving_`
     std::mutex mutex_;
     Profiles profiles_;
     std::shared_ptr<ost::IProductLogic> logic_;

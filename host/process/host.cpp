@@ -104,6 +104,10 @@ void Host::Stop() {
     const result_t unloadable = module_.canUnload();
     ost::error_t unloaded = ost::sOk;
     module_.main(&framework->root(), ost::kUnloadPlugin, unloaded);
+    const result_t profilesStored =
+        ost_tuva::OstrelErrorToTuvaResult(framework->taskManager().FlushSettings());
+    Require(storages->Flush(), "the last changes can't be stored");
+    Require(profilesStored, "the last changes of the tasks can't be stored");
     Require(unloadable == tuva::sOk, "objects of the module are left after the stop");
 }
 

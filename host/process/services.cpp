@@ -56,12 +56,12 @@ std::vector<const tuva::SerObjDescriptor*> RecordsOf(Packages packages) {
 void Host::AddServices(const HostOptions& options) {
     const auto storageOf = [this](tuva::ClassId component) {
         tuva::InterfacePtr<tuva::IPersistentStorage> opened;
-        std::ignore = storages->Open(component, opened);
+        const tuva::result_t result = storages->Open(component, opened);
+        if (Failed(result)) throw tuva::ResultCodeException(result, u"the stored settings can't be read");
         return opened;
     };
     storage = storageOf(kHostArea);
     const auto product = storageOf(kProductArea);
-    if (!storage || !product) throw std::runtime_error("the stored settings can't be opened");
     const auto metaInfo = Make<MetaInfoProvider>(RecordsOf(packages));
     tuva::Check(metaInfo->Register(Make<ModuleRecords>(locator).get()));
     const auto serializer = Make<Serializer>(metaInfo);
@@ -76,8 +76,7 @@ void Host::AddServices(const HostOptions& options) {
     all.Add<tuva::IServiceLocatorRegistry>(locator);
     all.Add<tuva::IGarbageCollector>(locator);
     all.Add<tuva::IUnusedServiceCollector>(locator);
-    all.Add<tuva::INumberedValueStore>(values =
-                                           Make<NumberedValueStore>(DataFile(u"values.dat"), tracer.get()));
+    all.Add<tuva::INumberedValueStore>(values = Make<NumberedValueStore>(DataFile(u"values.dat")));
 
     all.AddAll(Make<Allocator>());
     all.AddAll(tracer);

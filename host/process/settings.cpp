@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "host/process/host.h"
+#include "host/process/require.h"
 #include "tuva/text.h"
 
 namespace host {
@@ -39,15 +40,17 @@ std::uint32_t OptionNumber(std::string_view text) {
 }
 
 void Host::ReadSettingsFile(const std::filesystem::path& file) {
+    if (!std::filesystem::exists(file)) return;
     std::ifstream in(file);
     for (std::string line; std::getline(in, line);) {
         if (line.ends_with('\r')) line.pop_back();
         try {
             if (!line.empty() && !line.starts_with('#')) Apply(*this, line);
         } catch (const std::exception& error) {
-            throw std::runtime_error(file.string() + ", \"" + line + "\": " + error.what());
+            throw std::runtime_error(file.string() + ", \"" + line + "\": " + PlainWords(error));
         }
     }
+    Require(in.eof(), file.string() + " can't be read");
 }
 
 }  // namespace host

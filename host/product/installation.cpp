@@ -91,8 +91,8 @@ void Install() {
     const std::u16string menu = u"C:\\ProgramData\\Microsoft\\Windows\\Start Menu\\Programs\\Norvane VPN\\";
     for (const auto& [key, name, file] : kShortcuts) {
         if (registry.GetText(shortcuts, key)) continue;
-        registry.SetText(shortcuts, key, name);
         winapi::WriteShortcut(files, menu + name + u".lnk", {PathIn(kProductFolder, file), u""});
+        registry.SetText(shortcuts, key, name);  // last: what is noted is never written again
     }
 }
 

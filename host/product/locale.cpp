@@ -2,9 +2,11 @@
 
 #include "bl/product/product_locale.h"
 #include "host/console/console.h"
+#include "host/process/require.h"
 #include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/directory.h"
+#include "tuva/windows/environment.h"
 #include "tuva/windows/filesystem.h"
 #include "winapi/machine.h"
 #include "winapi/machine/shell.h"
@@ -13,12 +15,21 @@
 namespace host::product {
 namespace {
 
+std::string Languages(Host& host) {
+    const tuva::string8_t list = tuva::GetEnvironmentString(host.environment.get(), "LocalizationList");
+    std::string names;
+    for (const std::string_view name : tuva::text::Split(list, ";"))
+        names.append(names.empty() ? "" : ", ").append(name);
+    return names;
+}
+
 void RunLocale(Console& console, Arguments arguments) {
     tuva::IServiceLocator& locator = *console.host.locator;
     if (!arguments.empty()) {
         const tuva::result_t result = tuva::Get<IProductLocaleControl>(locator)->SetLocale(arguments[0]);
         if (result == tuva::eUnexpected)
-            throw std::runtime_error("the product doesn't speak " + arguments[0]);
+            throw std::runtime_error("the product doesn't speak " + arguments[0] + ", only " +
+                                     Languages(console.host));
         if (Failed(result)) throw std::runtime_error("that can't be stored");
     }
     console.Say("The product speaks " + tuva::Get<IProductLocale>(locator)->GetLocale() + ".");
@@ -27,7 +38,8 @@ void RunLocale(Console& console, Arguments arguments) {
 void ListShortcuts(Console& console, Arguments) {
     namespace fs = tuva::filesystem;
     std::vector<tuva::string16_t> paths;
-    tuva::Check(fs::CollectFiles(nullptr, fs::GetFolderPath(winapi::CSIDL_COMMON_PROGRAMS), paths));
+    Require(fs::CollectFiles(nullptr, fs::GetFolderPath(winapi::CSIDL_COMMON_PROGRAMS), paths),
+            "the Start menu can't be read");
     std::ranges::sort(paths);
     for (const tuva::string16_t& path : paths) {
         if (const auto shortcut = winapi::ReadShortcut(winapi::Machine::Current().files(), path))

@@ -23,6 +23,8 @@ void Change(IVxProductDetector& detector, std::string_view step, std::string_vie
     const auto product = std::ranges::find(kProducts, name, &Product::name);
     if (product == kProducts.end() || product->upgradeCode.empty())
         throw std::runtime_error("say a product such as Tarq2");
+    if (product->id == id::Vesp && step == "remove")
+        throw std::runtime_error("the product can't remove itself");
     const std::u16string key = u"HKLM\\" + KeyOf(product->id);
     winapi::Registry& registry = winapi::Machine::Current().registry();
     if (registry.Exists(key) == (step == "add")) return;

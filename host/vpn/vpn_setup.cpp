@@ -53,7 +53,7 @@ std::string MemberAsJson(const SerObjDescriptor& record, std::string_view name, 
 void ReadVpnSetup(IServiceLocator& locator, const string16_t& path, VpnSetup& setup) {
     string8_t json;
     result_t result = LoadFile(path, json);
-    if (result == eFileNotFound || result == ePathNotFound) return;
+    if (IsMissing(result)) return;
     if (Succeeded(result)) result = Guarded(nullptr, [&] { DeserializeJson(locator, json, setup); });
     if (Failed(result))
         throw std::runtime_error(std::string(text::Utf16ToUtf8(path)) +

@@ -1,6 +1,7 @@
 // The program vesp_host.
 #include <fcntl.h>
 #include <sys/file.h>
+#include <unistd.h>
 
 #include <charconv>
 #include <cstdlib>
@@ -8,6 +9,7 @@
 #include <iostream>
 
 #include "host/console/console.h"
+#include "host/process/require.h"
 #include "terminal.h"
 #include "winapi/machine.h"
 #include "winapi/machine/accounts.h"
@@ -108,15 +110,26 @@ AfterStop Serve(const Options& options, host::World& world, host::Terminal& term
     return host.serviceControl->afterStop();
 }
 
+// Else the next file that is opened would be read as the input, or get the output.
+void ReplaceClosedStreams() {
+    for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);
+}
+
 int Run(const Options& options) {
+    ReplaceClosedStreams();
     host::Terminal terminal;
     LockMachine(options.machine);
     winapi::Machine machine({options.machine, winapi::ClockMode::Running});
+    // Also while there is no console: the service may fail before it has one.
+    const winapi::NoticeListener notices([&](const std::string& line) { terminal.Write(line); });
     host::World world;
     std::deque commands(options.commands.begin(), options.commands.end());
     for (bool allWorked = true;;) {
         const AfterStop next = Serve(options, world, terminal, commands, allWorked);
         terminal.Resume();
+        if (terminal.IsInterrupted() && !commands.empty())
+            throw std::runtime_error("interrupted before \"" + commands.front() + "\"");
         if (next == AfterStop::Nothing || terminal.IsInterrupted()) return allWorked ? 0 : 1;
         if (next == AfterStop::Reboot) {
             machine.Reboot();
@@ -133,7 +146,7 @@ int main(int count, char** arguments) {
         const Options options = Parse(count, arguments);
         return options.help ? PrintHelp() : Run(options);
     } catch (const std::exception& error) {
-        std::cerr << "vesp_host: " << error.what() << "\n";
+        std::cerr << "vesp_host: " << host::PlainWords(error) << "\n";
         return 1;
     }
 }

@@ -24,6 +24,7 @@ constexpr char kClearLine[] = "\r\x1b[K";
 // Nobody reads the descriptor: it is readable while a signal is pending.
 int WatchSignals() {
     std::signal(SIGPIPE, SIG_IGN);  // a reader that has left must not keep the product from its stop
+    std::signal(SIGXFSZ, SIG_IGN);  // a limit on the size of files is a full disk like any other
     sigset_t set;
     sigemptyset(&set);
     for (const int signal : {SIGINT, SIGTERM, SIGHUP, kOwnSignal}) sigaddset(&set, signal);

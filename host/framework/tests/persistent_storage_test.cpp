@@ -2,10 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
+#include "host/framework/store.h"
+#include "tuva/host/storage_tree.h"
 #include "tuva/testing.h"
 #include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
+#include "winapi/machine/notices.h"
 
 namespace host {
 namespace {
@@ -14,6 +19,12 @@ using namespace tuva;
 
 constexpr ClassId kComponent{0x0000ABCD};
 constexpr char16_t kFile[] = u"C:\\Data\\Storage\\0000abcd.dat";
+
+variant_t ValueOf(IStorage& node, std::string_view name) {
+    variant_t value;
+    std::ignore = node.GetValue(name, value);
+    return value;
+}
 
 struct PersistentStorageTest : ::testing::Test {
     InterfacePtr<IStorage> Open(ClassId component = kComponent) {
@@ -90,32 +101,66 @@ TEST_F(PersistentStorageTest, ValuesConvertWhereTheyFit) {
     EXPECT_EQ(get("t", variant_t::Ref(wide)), eInvalidType);
 }
 
-TEST_F(PersistentStorageTest, AFailedFlushLosesNothing) {
+TEST_F(PersistentStorageTest, AFailedFlushTakesBackTheChangesOfItsThread) {
     const auto root = Open();
+    const auto held = storage::OpenNode(*root, "old");
+    EXPECT_EQ(held->SetValue("x", 1), sOk);
     EXPECT_EQ(root->SetValue("x", 1), sOk);
     EXPECT_EQ(root->Flush(), sOk);
     const std::string before = machine.files().Read(kFile);
-    EXPECT_EQ(root->SetValue("x", 2), sOk);
-    machine.Fail("WriteFile", {.error = 112});
-    EXPECT_TRUE(Failed(root->Flush()));
-    EXPECT_EQ(machine.files().Read(kFile), before);
 
-    Restart();  // writes it now
-    variant_t value;
-    EXPECT_EQ(Open()->GetValue("x", value), sOk);
-    EXPECT_EQ(value, 2);
+    std::thread([&] { EXPECT_EQ(root->SetValue("other", 7), sOk); }).join();
+    const auto opened = storage::OpenNode(*root, "opened");
+    EXPECT_EQ(root->SetValue("x", 2), sOk);
+    EXPECT_EQ(root->SetValue("x", 3), sOk);
+    EXPECT_EQ(storage::OpenNode(*root, "new")->SetValue("x", 2), sOk);
+    EXPECT_EQ(root->RemoveNode("old"), sOk);
+    EXPECT_EQ(storage::OpenNode(*root, "old")->SetValue("x", 2), sOk);
+    machine.Fail("WriteFile", {.error = 112});
+    EXPECT_EQ(root->Flush(), eOutOfSpace);
+    EXPECT_EQ(machine.files().Read(kFile), before);
+    EXPECT_FALSE(machine.files().Exists(std::u16string(kFile) + u".new"));
+    EXPECT_EQ(ValueOf(*held, "x"), 1);
+    EXPECT_EQ(opened->SetValue("x", 4), sOk);
+
+    Restart();
+    InterfacePtr<IStorage> node;
+    EXPECT_EQ(Open()->GetNode("new", node), ePathNotFound);
+    EXPECT_EQ(ValueOf(*Open(), "x"), 1);
+    EXPECT_EQ(ValueOf(*Open(), "other"), 7);
+    EXPECT_EQ(ValueOf(*storage::OpenNode(*Open(), "old"), "x"), 1);
+    EXPECT_EQ(ValueOf(*storage::OpenNode(*Open(), "opened"), "x"), 4);
 }
 
-TEST_F(PersistentStorageTest, ADamagedFileIsKeptAside) {
-    EXPECT_EQ(Open()->SetValue("x", 1), sOk);
+TEST_F(PersistentStorageTest, ACommitThatThrowsHasNotHappened) {
+    const auto root = Open();
+    EXPECT_EQ(root->SetValue("earlier", 1), sOk);
+    const auto change = [&] {
+        Check(root->SetValue("x", 1));
+        Check(eProhibited);
+    };
+    EXPECT_EQ(Commit(*root, change), eProhibited);
     Restart();
-    std::string damaged = machine.files().Read(kFile);
-    damaged.back() ^= 1;
-    machine.files().Write(kFile, damaged);
-    variant_t value;
-    EXPECT_EQ(Open()->GetValue("x", value), eFileNotFound);
-    EXPECT_EQ(machine.files().Read(std::u16string(kFile) + u".damaged"), damaged);
-    EXPECT_FALSE(tracer->lines().empty());
+    EXPECT_TRUE(ValueOf(*Open(), "x").IsEmpty());
+    EXPECT_EQ(ValueOf(*Open(), "earlier"), 1);
+}
+
+TEST_F(PersistentStorageTest, EveryDamagedFileIsKeptAsideAndSaid) {
+    std::vector<std::string> said;
+    const winapi::NoticeListener listener([&](const std::string& line) { said.push_back(line); });
+    for (const char16_t* ending : {u".damaged", u".damaged2"}) {
+        EXPECT_EQ(Open()->SetValue("x", 1), sOk);
+        Restart();
+        std::string damaged = machine.files().Read(kFile);
+        damaged.back() ^= 1 + said.size();
+        machine.files().Write(kFile, damaged);
+        EXPECT_TRUE(ValueOf(*Open(), "x").IsEmpty());
+        EXPECT_EQ(machine.files().Read(std::u16string(kFile) + ending), damaged);
+    }
+    ASSERT_EQ(said.size(), 2);
+    EXPECT_EQ(said[0],
+              "Stored data was damaged, and starts anew; the file is kept as "
+              "C:\\Data\\Storage\\0000abcd.dat.damaged.");
 }
 
 TEST_F(PersistentStorageTest, AFileThatCantBeReadNowIsNotReplaced) {
@@ -130,11 +175,11 @@ TEST_F(PersistentStorageTest, AFileThatCantBeReadNowIsNotReplaced) {
 }
 
 TEST_F(PersistentStorageTest, NumberedValuesAreStoredAtOnce) {
-    const auto store = Make<NumberedValueStore>(u"C:\\Data\\values.dat", tracer.get());
+    const auto store = Make<NumberedValueStore>(u"C:\\Data\\values.dat");
     vector_t<std::uint8_t> bytes;
     EXPECT_EQ(store->Get(2, bytes), eNotFound);
     EXPECT_EQ(store->Set(2, variant_t::Bytes{2, 0, 0, 0}), sOk);
-    EXPECT_EQ(Make<NumberedValueStore>(u"C:\\Data\\values.dat", tracer.get())->Get(2, bytes), sOk);
+    EXPECT_EQ(Make<NumberedValueStore>(u"C:\\Data\\values.dat")->Get(2, bytes), sOk);
     EXPECT_EQ(bytes, (variant_t::Bytes{2, 0, 0, 0}));
     EXPECT_EQ(store.As<IShutdown>()->Shutdown(), sOk);
     EXPECT_EQ(store->Get(2, bytes), eInvalidState);

@@ -120,6 +120,15 @@ TEST_F(ServiceManagerTest, ChangesAreToldInTheirOrderAndOutsideEveryLock) {
     EXPECT_EQ(sink->servers, (std::vector<tuva::string16_t>{u"first", u"second"}));
 }
 
+TEST_F(ServiceManagerTest, AChangeThatCantBeStoredHasNotHappened) {
+    const auto manager = Start();
+    machine.Fail("WriteFile", {.error = 112});
+    EXPECT_EQ(manager->SetServiceSettings(u"Vpn", any_struct_t(Settings{true, u"a"})), tuva::eOutOfSpace);
+    EXPECT_EQ(ServerOf(*manager), u"default");
+    EXPECT_EQ(manager->FlushSettings(), tuva::sOk);
+    EXPECT_EQ(ServerOf(*Start()), u"default");
+}
+
 TEST_F(ServiceManagerTest, WrongRequestsChangeNothing) {
     const auto manager = Start();
     manager->Define(

@@ -8,7 +8,7 @@ using LocaleTest = ProductTest;
 TEST_F(LocaleTest, TheStartMenuFollowsTheLanguageAndStaysSo) {
     Start();
     const std::string english = Run("shortcuts");
-    EXPECT_EQ(Run("locale it"), "locale: the product doesn't speak it\n");
+    EXPECT_EQ(Run("locale it"), "locale: the product doesn't speak it, only en-US, de, fr\n");
     EXPECT_EQ(Run("locale de-DE"), "The product speaks de.\n");
     Restart();
     EXPECT_THAT(Run("status"), HasSubstr("Language: de\n"));

@@ -23,6 +23,8 @@ public:
     // exist are spelled as on the disk.
     std::filesystem::path NativePath(std::u16string_view path) const;
 
+    // These throw std::system_error when the disk refuses. A write is whole or not at all, and leaves those
+    // who have the file open with the old one.
     void MakeFolder(std::u16string_view path);  // with all parents
     void Write(std::u16string_view path, std::string_view bytes);
     std::string Read(std::u16string_view path) const;  // empty when there is none

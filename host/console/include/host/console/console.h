@@ -9,6 +9,7 @@
 #include "host/console/voice.h"
 #include "host/process/host.h"
 #include "tuva/events.h"
+#include "winapi/machine/notices.h"
 
 namespace host {
 
@@ -46,7 +47,9 @@ public:
 
 private:
     bool Execute(std::string_view line);
+    std::string Explain(const std::exception& error);
 
+    const winapi::NoticeListener notices_{[this](const std::string& line) { voice->Show(line); }};
     OwnedObjects objects_;
 };
 

@@ -48,16 +48,21 @@ private:
     std::shared_ptr<Connection> Connect(const winapi::Program& program);
     void Disconnect(const std::shared_ptr<Connection>& ended);
     std::shared_ptr<Connection> connection() const;
-    void AwaitStart();
+    tuva::InterfacePtr<ost::IOstrelTmFacade> FacadeOf(
+        const Connection& connection) const;  // null after its end
+    std::size_t starts() const;
+    void AwaitStart(std::size_t startsBefore);
     void AwaitEnd(const std::shared_ptr<Connection>& ended);
 
     Host& host_;
     const std::shared_ptr<Voice> voice_;
+    tuva::string16_t program_;
     std::vector<Window> windows_;
     mutable std::mutex mutex_;
     std::condition_variable changed_;
     std::shared_ptr<Connection> connection_;
-    std::string refusal_;  // why the last start failed
+    std::size_t starts_ = 0;  // that are over, well or not
+    std::string refusal_;     // why the last of them failed
 };
 
 std::string_view Describe(ost::TaskState state);

@@ -13,13 +13,15 @@ namespace host {
 
 class Document;
 
-// Every component has a storage of its own, in a file of its own.
+// Every component has a storage of its own, in a file of its own. A Flush that fails takes back what its
+// thread has changed since the last one.
 class PersistentStorages {
 public:
     PersistentStorages(tuva::string16_t folder, tuva::InterfacePtr<tuva::ITracer> tracer);
-    ~PersistentStorages();  // writes what nobody has flushed
+    ~PersistentStorages();  // flushes
 
     tuva::result_t Open(tuva::ClassId component, tuva::InterfacePtr<tuva::IPersistentStorage>& storage);
+    tuva::result_t Flush();  // writes what nobody has flushed
 
 private:
     const tuva::string16_t folder_;
@@ -32,7 +34,7 @@ private:
 class NumberedValueStore final
     : public tuva::Implements<tuva::INumberedValueStore, tuva::ISecureStorageControl, tuva::IShutdown> {
 public:
-    NumberedValueStore(const tuva::string16_t& path, tuva::ITracer* tracer);
+    explicit NumberedValueStore(const tuva::string16_t& path);
 
     tuva::result_t Get(std::uint32_t number, tuva::vector_t<std::uint8_t>& bytes) override;
     tuva::result_t Set(std::uint32_t number, std::span<const std::uint8_t> bytes) override;

@@ -28,6 +28,7 @@ private:
     std::atomic<std::uint32_t> level_;
     std::mutex mutex_;
     std::ofstream out_;
+    bool failed_ = false;  // and that was said
 };
 
 }  // namespace host

@@ -19,4 +19,7 @@ inline void Require(tuva::result_t result, const std::string& step = {}) {
     throw std::runtime_error(step.empty() ? reason : step + ": " + reason);
 }
 
+// Any exception in one line, without the places and the call stack of the framework's.
+std::string PlainWords(const std::exception& error);
+
 }  // namespace host

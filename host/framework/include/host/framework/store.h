@@ -1,0 +1,26 @@
+// How the host keeps data. A read that fails is not "no file"; a write is whole or not at all; a change that
+// answered a failure has not happened; damage is noticed, kept beside, and said on the console.
+#pragma once
+
+#include <functional>
+
+#include "tuva/host/storage.h"
+
+namespace host {
+
+// Changes nodes and values of a persistent storage, and flushes it: all of that happens, or nothing when
+// `change` throws or the disk refuses. Nobody else's flush stores a part of it.
+//
+//   Require(Commit(*host.storage, [&] { tuva::Check(node->SetValue("Count", count + 1)); }));
+//   ++count;
+tuva::result_t Commit(tuva::IStorage& storage, const std::function<void()>& change);
+
+// A store in a file of its own, in any form.
+tuva::result_t SaveStore(const tuva::string16_t& path, std::string_view content);
+// `read` gets what was saved, unless there is no such file or it is damaged. It throws when it understands
+// nothing of it, and answers false when it had to leave out a part. A failure means that the file is there
+// and can't be read now: the caller must not go on as if it were empty.
+tuva::result_t LoadStore(const tuva::string16_t& path,
+                         const std::function<bool(std::string_view content)>& read);
+
+}  // namespace host

@@ -1,0 +1,70 @@
+#include "host/framework/store.h"
+
+#include <zlib.h>
+
+#include "document.h"
+#include "host/framework/files.h"
+#include "tuva/exception.h"
+#include "tuva/text.h"
+#include "winapi/files.h"
+#include "winapi/machine/notices.h"
+
+namespace host {
+
+using namespace tuva;
+
+namespace {
+
+// Every file begins with this, then the checksum of the rest.
+constexpr std::string_view kMark = "VSTORE1\n";
+constexpr std::size_t kHeadSize = kMark.size() + sizeof(std::uint32_t);
+
+std::string HeadFor(std::string_view content) {
+    const auto checksum = static_cast<std::uint32_t>(
+        crc32_z(0, reinterpret_cast<const Bytef*>(content.data()), content.size()));
+    return std::string(kMark).append(reinterpret_cast<const char*>(&checksum), sizeof(checksum));
+}
+
+// What an earlier damage has left stays too.
+result_t CopyAside(const string16_t& path, string16_t& aside) {
+    aside = path + u".damaged";
+    for (int number = 2; !winapi::CopyFileW(path.c_str(), aside.c_str(), winapi::TRUE); ++number) {
+        if (const result_t result = windows::ResultCodeFromLastError(); result != eAlreadyExists)
+            return result;
+        aside = path + u".damaged" + ToString16(number);
+    }
+    return sOk;
+}
+
+}  // namespace
+
+result_t Commit(IStorage& storage, const std::function<void()>& change) {
+    if (Document* const document = DocumentOf(storage)) return document->Commit(change);
+    return Guarded(ModuleTracer(), [&] { return change(), storage.Flush(); });
+}
+
+result_t SaveStore(const string16_t& path, std::string_view content) {
+    return SaveFile(path, HeadFor(content).append(content));
+}
+
+result_t LoadStore(const string16_t& path, const std::function<bool(std::string_view)>& read) {
+    string8_t file;
+    const result_t loaded = LoadFile(path, file);
+    if (Failed(loaded)) return IsMissing(loaded) ? sOk : loaded;
+
+    const std::string_view content = std::string_view(file).substr(std::min(kHeadSize, file.size()));
+    bool whole = false;
+    const bool understood = file.starts_with(HeadFor(content)) &&
+                            Succeeded(Guarded(ModuleTracer(), [&] { whole = read(content); }));
+    if (whole) return sOk;
+
+    string16_t aside;
+    if (const result_t kept = CopyAside(path, aside); Failed(kept)) return kept;
+    if (!understood) winapi::DeleteFileW(path.c_str());  // if it stays, the next start only says so again
+    winapi::Notice(std::string("Stored data was damaged, and ") +
+                   (understood ? "parts of it are lost" : "starts anew") + "; the file is kept as " +
+                   std::string(text::Utf16ToUtf8(aside)) + ".");
+    return sOk;
+}
+
+}  // namespace host

@@ -1,0 +1,26 @@
+// What the machine's user has to hear of though no call fails for it, such as a damaged file.
+#pragma once
+
+#include <functional>
+#include <string>
+
+namespace winapi {
+
+// One plain sentence; any thread. It is kept until somebody listens.
+void Notice(std::string line);
+
+// The newest listener hears them, one at a time.
+class NoticeListener {
+public:
+    using Hear = std::function<void(const std::string& line)>;
+
+    explicit NoticeListener(Hear hear);
+    ~NoticeListener();
+    NoticeListener(const NoticeListener&) = delete;
+    NoticeListener& operator=(const NoticeListener&) = delete;
+
+private:
+    Hear before_;
+};
+
+}  // namespace winapi
