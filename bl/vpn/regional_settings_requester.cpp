@@ -7,10 +7,10 @@
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
 #include "bl/partner/autotest.h"
-#include "bl/product/locale_parts.h"
 #include "bl/vpn/infra_errors.h"
 #include "bl/vpn/providers.h"
 #include "bl/vpn/regional_settings.h"
+#include "client_locale.h"
 #include "tuva/host/vpn_results.h"
 
 namespace bl::vpn {
@@ -122,8 +122,8 @@ private:
     void Request() {
         TUVA_TRACE(tracer(), 800) << "Request settings";
         const result_t result = Guarded([&] {
-            const LocaleParts locale(context().locator.get());
-            return Get<IVpnProviderSettingsRequester>().GetSettings({locale.WithoutVariant(), locale.variant});
+            const ClientLocale locale = GetClientLocale(*context().locator);
+            return Get<IVpnProviderSettingsRequester>().GetSettings({locale.locale, locale.variant});
         });
         if (Failed(result)) FallBack(tuva::eInvalidState, /*retryScheduled=*/false);
     }

@@ -66,7 +66,7 @@ TEST_F(InfraRequestSchedulerTest, GivesUpAfterADay) {
 TEST_F(InfraRequestSchedulerTest, AClockThatIsSetBackBeginsANewStreak) {
     Next();
     Next();
-    machine.clock().SetBack(1h);
+    machine.clock().SetTime(tuva::DateTime::Now().ticks() - 3600 * tuva::DateTime::kPerSecond);
     EXPECT_THAT(Next(), AllOf(Ge(25u), Le(50u)));
     EXPECT_THAT(Next(), AllOf(Ge(1250u), Le(2500u)));
 }
