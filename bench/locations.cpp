@@ -20,12 +20,16 @@ using vpn_client_facade::Regions;
 
 // A hundred cities a region, in no order, each in two profiles.
 Regions MakeRegions(int count) {
-    const auto text = [](const char* start, int number) { return tuva::string8_t(start + std::to_string(number)); };
+    const auto text = [](const char* start, int number) {
+        return tuva::string8_t(start + std::to_string(number));
+    };
     Regions regions(count / 100);
     for (int i = 0; i < count; ++i) {
         auto& region = regions[i % regions.size()];
         region.code = text("R", i % regions.size());
-        region.locations.push_back({text("server-", i), text("Saint-City of ", i * 7919 % count), i % 10 == 0,
+        region.locations.push_back({text("server-", i),
+                                    text("Saint-City of ", i * 7919 % count),
+                                    i % 10 == 0,
                                     {"DefaultProfile", text("Streaming.", i % 50)}});
     }
     return regions;
@@ -59,7 +63,12 @@ void TakeInLocations(benchmark::State& state) {
         product.TakeIn(regions);
     }
 }
-BENCHMARK(TakeInLocations)->Arg(1'000)->Arg(10'000)->Arg(100'000)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(TakeInLocations)
+    ->Arg(1'000)
+    ->Arg(10'000)
+    ->Arg(100'000)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace bl::vpn

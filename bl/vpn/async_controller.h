@@ -49,8 +49,8 @@ private:
     tuva::windows::Event over_;
 };
 
-// The answering side's hold on a controller. When that ends without an answer, because the pool has closed or the
-// logic has gone, the request is cancelled: nobody waits for ever.
+// The answering side's hold on a controller. When that ends without an answer, because the pool has closed or
+// the logic has gone, the request is cancelled: nobody waits for ever.
 template <class Callback>
 using Caller = std::shared_ptr<AsyncController<Callback>>;
 
@@ -69,7 +69,8 @@ Caller<Callback> AdmitCaller(tuva::ITracer* tracer, Callback* callback,
 
 // A task that answers them in their order.
 template <class Callback, class Answer>
-auto Answering(std::vector<Caller<Callback>> callers, tuva::result_t (Callback::*receive)(const Answer&), Answer answer) {
+auto Answering(std::vector<Caller<Callback>> callers, tuva::result_t (Callback::*receive)(const Answer&),
+               Answer answer) {
     return [callers = std::move(callers), receive, answer = std::move(answer)] {
         for (const auto& caller : callers) caller->Complete(receive, answer);
     };

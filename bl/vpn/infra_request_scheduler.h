@@ -1,5 +1,5 @@
-// When a failed request is repeated: after 50 ms at most, 2.5 s, two minutes, and then after the longest delay.
-// Each delay is cut by up to a half at random, so that not all machines come back at once.
+// When a failed request is repeated: after 50 ms at most, 2.5 s, two minutes, and then after the longest
+// delay. Each delay is cut by up to a half at random, so that not all machines come back at once.
 #pragma once
 
 #include <chrono>

@@ -57,7 +57,7 @@ struct InfraRequests::Request {
     const Kind kind;
     const Key key;
 
-    std::mutex lock;  // guards the rest
+    std::mutex lock;                                   // guards the rest
     std::unique_ptr<InfraRequestScheduler> scheduler;  // from the first failure
     bool isInFlight = false;
     // Also calls that nobody waits for any more: the client holds their sinks until they are cancelled.
@@ -201,7 +201,8 @@ result_t InfraRequests::AskClient(Request& request, Operation& operation) {
             });
         case Kind::ProfileRegions:
             return askRegions(std::get<tuva::string8_t>(request.key), [this](const ProfileRegions& answer) {
-                facade_.Tell(&IRegionsRequesterEvents::OnProfileRegionsReceived, answer.profile, answer.regions);
+                facade_.Tell(&IRegionsRequesterEvents::OnProfileRegionsReceived, answer.profile,
+                             answer.regions);
             });
         case Kind::Profiles: {
             const auto sink = MakeSink<tuva::IProfilesResultSink>(
@@ -221,7 +222,8 @@ result_t InfraRequests::AskClient(Request& request, Operation& operation) {
         case Kind::VpnProviderSettings: {
             const auto sink = MakeSink<tuva::IProviderSettingsResultSink>(
                 request, telling(&IVpnProviderSettingsRequesterEvents::OnSettingsReceived));
-            return client->RequestProviderSettings(std::get<ProviderSettingsParams>(request.key), sink.get(), operation);
+            return client->RequestProviderSettings(std::get<ProviderSettingsParams>(request.key), sink.get(),
+                                                   operation);
         }
         default:
             return tuva::eInvalidArgument;
@@ -254,8 +256,9 @@ void InfraRequests::OnError(Request& request, Ticket ticket, result_t error) {
         if (!request.scheduler) CreateScheduler(request);
         retryScheduled = IsRetryable(error) && request.scheduler->TryToScheduleRequest();
     });
-    TUVA_TRACE(tracer(), 500) << "[" << GetName(request.kind) << "] request failed with rc = " << ResultToString(error)
-                              << " | " << (retryScheduled ? "Schedule" : "Don't schedule") << " new request";
+    TUVA_TRACE(tracer(), 500) << "[" << GetName(request.kind)
+                              << "] request failed with rc = " << ResultToString(error) << " | "
+                              << (retryScheduled ? "Schedule" : "Don't schedule") << " new request";
     Publish(request.kind, error, retryScheduled);
 }
 
@@ -266,8 +269,9 @@ void InfraRequests::CreateScheduler(Request& request) {
             std::ignore = tuva::TraceFailure(tuva::ModuleTracer(), Start(request.kind, request.key), call);
         return 0;
     });
-    request.scheduler = std::make_unique<InfraRequestScheduler>(
-        *facade_.context().locator, tracer(), names.scheduler, std::move(repeat), kMaxRequestDelay, kMaxRetriesPeriod);
+    request.scheduler =
+        std::make_unique<InfraRequestScheduler>(*facade_.context().locator, tracer(), names.scheduler,
+                                                std::move(repeat), kMaxRequestDelay, kMaxRetriesPeriod);
 }
 
 void InfraRequests::Publish(Kind kind, result_t error, bool retryScheduled) {
@@ -309,7 +313,8 @@ void InfraRequests::RetryNow(Kinds kinds) {
         if (!request->scheduler || !request->scheduler->HasAttempts()) continue;
         request->scheduler->Reset();
         request->isInFlight = false;  // that call may hang on the network that was
-        if (tuva::Expect(tracer(), request->scheduler->TryToScheduleRequest(), "request.scheduler->TryToScheduleRequest()"))
+        if (tuva::Expect(tracer(), request->scheduler->TryToScheduleRequest(),
+                         "request.scheduler->TryToScheduleRequest()"))
             TUVA_TRACE(tracer(), 800) << GetName(request->kind) << " request scheduled";
     }
 }

@@ -34,7 +34,8 @@ public:
 
     // These visit the requests kind by kind. Cancelling waits for a retry that is running.
     void Cancel(Kinds kinds);
-    // Lets an answer that is being delivered reach its subscribers first. Nothing leaves or arrives afterwards.
+    // Lets an answer that is being delivered reach its subscribers first. Nothing leaves or arrives
+    // afterwards.
     void CancelForStop(Kinds kinds);
     // Those that wait for a retry don't wait any longer.
     void RetryNow(Kinds kinds);
@@ -65,7 +66,8 @@ private:
 
     VpnClientFacade& facade_;
     std::atomic<bool> stopped_ = false;
-    std::mutex callbackLock_;  // held while subscribers are told: one answer at a time, and none after the stop
+    std::mutex
+        callbackLock_;  // held while subscribers are told: one answer at a time, and none after the stop
 
     std::mutex listLock_;
     std::vector<std::unique_ptr<Request>> requests_;  // never removed, so they are used without that lock

@@ -7,12 +7,12 @@
 #include "bl/vpn/location.h"
 #include "tuva/host/vpn_service.h"
 
-
 namespace bl::vpn {
 
 inline vesp::Location MakeLocation(const vpn_client_facade::RegionRecord& region,
                                    const vpn_client_facade::InfraLocationRecord& location) {
-    return {vesp::MakeLocationId(region.code, location.city), location.infraFlag, /*fromInfrastructure=*/true};
+    return {vesp::MakeLocationId(region.code, location.city), location.infraFlag,
+            /*fromInfrastructure=*/true};
 }
 
 // In the servers' order.

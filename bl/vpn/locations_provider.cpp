@@ -76,11 +76,12 @@ result_t ResultFor(const Locations& locations) {
 }
 
 class LocationsProvider final
-    : public Logic<LocationsProvider, WithPipeline, Requires<IInfraRequestErrorPublisher, IProductFeatureProvider>,
-                   Uses<IRegionsRequester>,
-                   Publishes<ILocationsProvider, ILocationsCacheInvalidator, IInfraLocationsConverter, Subscribers>,
-                   Listens<IProductFeatureProviderEvents, IRegionsRequesterEvents>,
-                   CreatedBy<IConnectionDecider, IGoingToStopEvent>> {
+    : public Logic<
+          LocationsProvider, WithPipeline, Requires<IInfraRequestErrorPublisher, IProductFeatureProvider>,
+          Uses<IRegionsRequester>,
+          Publishes<ILocationsProvider, ILocationsCacheInvalidator, IInfraLocationsConverter, Subscribers>,
+          Listens<IProductFeatureProviderEvents, IRegionsRequesterEvents>,
+          CreatedBy<IConnectionDecider, IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x1C5FBC26};
     static constexpr char kName[] = "LocationsProvider";
@@ -125,7 +126,8 @@ public:
         return Guarded([&] {
             if (!IsEnabled(proxyFeature_)) return tuva::sOk;
             locations = Copy(proxyLocations_);
-            Note(Servers().GetProxyRegions(), "Get<vpn_client_facade::IRegionsRequester>()->GetProxyRegions()");
+            Note(Servers().GetProxyRegions(),
+                 "Get<vpn_client_facade::IRegionsRequester>()->GetProxyRegions()");
             return ResultFor(locations);
         });
     }
@@ -191,7 +193,8 @@ public:
             return PushSequentialTask([this, all = locations_, ultraReliable = ultraReliableLocations_] {
                 Subscribers::Fire(&ILocationsProviderEvents::OnLocationsChanged, all);
                 if (!ultraReliable.empty())
-                    Subscribers::Fire(&ILocationsProviderEvents::OnUltraReliableLocationsChanged, ultraReliable);
+                    Subscribers::Fire(&ILocationsProviderEvents::OnUltraReliableLocationsChanged,
+                                      ultraReliable);
                 AnnounceProfiles();
                 AnswerPendingProfiles();
             });
@@ -232,7 +235,8 @@ public:
     }
 
     result_t OnProfileRegionsReceived(const string8_t& profile, const Regions& regions) override {
-        TUVA_TRACE(tracer(), 700) << "'" << profile << "' profile regions information received from infrastructure";
+        TUVA_TRACE(tracer(), 700) << "'" << profile
+                                  << "' profile regions information received from infrastructure";
         if (!TUVA_EXPECT(tracer(), !regions.empty())) return tuva::eInvalidArgument;
         return Guarded([&] {
             std::scoped_lock lock(generalLock_);
@@ -270,7 +274,8 @@ private:
     IRegionsRequester& Servers() { return Get<IRegionsRequester>(); }
 
     // A request that doesn't leave changes nothing for the caller: it gets what is known.
-    void Note(result_t result, const char* call, std::source_location where = std::source_location::current()) {
+    void Note(result_t result, const char* call,
+              std::source_location where = std::source_location::current()) {
         std::ignore = tuva::TraceFailure(tracer(), result, call, where);
     }
     void AskForProfile(const string8_t& profile) {
@@ -311,12 +316,15 @@ private:
         std::optional<Regions> ofProfile;
         if (settings.profile && IsAvailable(*settings.profile)) {
             infraLocations.profile = *settings.profile;
-            if (const result_t result = store_->GetProfileRegions(*settings.profile, ofProfile.emplace()); Failed(result))
-                return TraceFailure(tracer(), result,
-                                    "m_profileLocationsProvider->GetProfileRegions(settings.profile.get(), regions)");
+            if (const result_t result = store_->GetProfileRegions(*settings.profile, ofProfile.emplace());
+                Failed(result))
+                return TraceFailure(
+                    tracer(), result,
+                    "m_profileLocationsProvider->GetProfileRegions(settings.profile.get(), regions)");
         }
         const Regions& regions = ofProfile ? *ofProfile : regions_;
-        if (const result_t result = TUVA_TRY(tracer(), GetInfraLocation(regions, settings.location, infraLocations.outLocation));
+        if (const result_t result =
+                TUVA_TRY(tracer(), GetInfraLocation(regions, settings.location, infraLocations.outLocation));
             Failed(result))
             return result;
         TUVA_TRACE(tracer(), 800) << "Convert product location " << settings.location
@@ -328,8 +336,10 @@ private:
     result_t ResolveProxyLocation(const string8_t& id, InfraLocation& found) {
         if (const result_t result = GetInfraLocation(proxyRegions_, id, found); Failed(result))
             return TraceFailure(tracer(), result,
-                "GetInfraLocation(m_proxyRegions, settings.proxyLocation.get(), infraLocations.proxyLocation.get())");
-        TUVA_TRACE(tracer(), 700) << "Convert product proxy location " << id << " to infra format: region = " << found.region
+                                "GetInfraLocation(m_proxyRegions, settings.proxyLocation.get(), "
+                                "infraLocations.proxyLocation.get())");
+        TUVA_TRACE(tracer(), 700) << "Convert product proxy location " << id
+                                  << " to infra format: region = " << found.region
                                   << " location = " << found.location;
         return tuva::sOk;
     }

@@ -6,8 +6,9 @@ namespace bl::vpn {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade, kVpnConnection, kLocationsProvider,
-    kVpnProviderRegionalSettingsRequester, kVpnProviderModeRequester, kPreferredVpnProviderConfigurator;
+extern const LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade, kVpnConnection,
+    kLocationsProvider, kVpnProviderRegionalSettingsRequester, kVpnProviderModeRequester,
+    kPreferredVpnProviderConfigurator;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kInfraRequestErrorPublisher,
     &kVpnClientFacade,

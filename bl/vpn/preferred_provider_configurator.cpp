@@ -13,9 +13,9 @@ using tuva::result_t;
 using vpn_client_facade::IFacadeConfigurator;
 
 class PreferredVpnProviderConfigurator final
-    : public Logic<PreferredVpnProviderConfigurator, Requires<IVpnProviderModeRequester>, Uses<IFacadeConfigurator>,
-                   Answers<IVpnProviderModeCallback>, Listens<IVpnProviderModeRequesterEvents>,
-                   CreatedBy<IStartupDelayedEvent>> {
+    : public Logic<PreferredVpnProviderConfigurator, Requires<IVpnProviderModeRequester>,
+                   Uses<IFacadeConfigurator>, Answers<IVpnProviderModeCallback>,
+                   Listens<IVpnProviderModeRequesterEvents>, CreatedBy<IStartupDelayedEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x85FDA6A8};
     static constexpr char kName[] = "PreferredVpnProviderConfigurator";
@@ -28,8 +28,9 @@ public:
         TUVA_TRACE(tracer(), 700) << "Startup - request vpn provider mode";
         return Guarded([&] {
             tuva::InterfacePtr<tuva::IAsyncController> controller;
-            return TraceFailure(tracer(), Get<IVpnProviderModeRequester>().PerformRequest(this, controller),
-                                "Get<vesp::IVpnProviderModeRequester>()-> PerformRequest(this, asyncController.Ref())");
+            return TraceFailure(
+                tracer(), Get<IVpnProviderModeRequester>().PerformRequest(this, controller),
+                "Get<vesp::IVpnProviderModeRequester>()-> PerformRequest(this, asyncController.Ref())");
         });
     }
 
@@ -51,9 +52,11 @@ private:
     // Under the general lock, so that the client hears the last one last.
     result_t Apply(const VpnProviderMode& mode) {
         if (!mode.vpnProvider) return tuva::sOk;
-        return TraceFailure(
-            tracer(), Guarded([&] { return Get<IFacadeConfigurator>().SetPreferredVpnProvider(*mode.vpnProvider); }),
-            "Get<vpn_client_facade::IFacadeConfigurator>()-> SetPreferredVpnProvider(mode.vpnProvider.get())");
+        return TraceFailure(tracer(), Guarded([&] {
+                                return Get<IFacadeConfigurator>().SetPreferredVpnProvider(*mode.vpnProvider);
+                            }),
+                            "Get<vpn_client_facade::IFacadeConfigurator>()-> "
+                            "SetPreferredVpnProvider(mode.vpnProvider.get())");
     }
 
     std::optional<VpnProviderMode> lastChange_;

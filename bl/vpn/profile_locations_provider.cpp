@@ -34,7 +34,8 @@ public:
         for (const auto& region : regions) {
             for (const auto& record : region.locations) {
                 const vesp::Location location = MakeLocation(region, record);
-                for (const auto& name : record.profiles) named[ToLowerAscii(name)].locations.push_back(location);
+                for (const auto& name : record.profiles)
+                    named[ToLowerAscii(name)].locations.push_back(location);
             }
         }
         named.merge(locationProfiles_);
@@ -69,7 +70,8 @@ public:
             for (const auto& [name, member] : locationProfiles_)
                 if (name.find(profile) != name.npos)
                     locations.insert(locations.end(), member.locations.begin(), member.locations.end());
-        } else if (const auto it = locationProfiles_.find(ToLowerAscii(profile)); it != locationProfiles_.end()) {
+        } else if (const auto it = locationProfiles_.find(ToLowerAscii(profile));
+                   it != locationProfiles_.end()) {
             locations = it->second.locations;
         }
         return locations.empty() ? tuva::sFalse : tuva::sOk;
@@ -91,7 +93,10 @@ private:
         const auto describe = [this] {
             std::string text;
             for (const auto& [name, profile] : locationProfiles_)
-                text.append("\n\t\tProfile: ").append(name).append(" Locations: ").append(JoinIds(profile.locations));
+                text.append("\n\t\tProfile: ")
+                    .append(name)
+                    .append(" Locations: ")
+                    .append(JoinIds(profile.locations));
             return text;
         };
         TUVA_TRACE(tracer_.get(), 700) << "Profile locations is " << describe();

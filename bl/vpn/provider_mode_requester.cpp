@@ -1,5 +1,5 @@
-// Decides on the provider: the one whose statement the user has accepted, where that is on offer, and else the
-// one that is promoted.
+// Decides on the provider: the one whose statement the user has accepted, where that is on offer, and else
+// the one that is promoted.
 #include <algorithm>
 
 #include "async_controller.h"
@@ -20,15 +20,16 @@ using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IVpnProviderModeRequ
 using Callers = std::vector<Caller<IVpnProviderModeCallback>>;
 
 bool IsOnOffer(const RegionalSettings& settings, VpnProvider provider) {
-    const auto entry = std::ranges::find(settings.vpnProviderSettings, provider, &ProviderRegionalSettings::provider);
+    const auto entry =
+        std::ranges::find(settings.vpnProviderSettings, provider, &ProviderRegionalSettings::provider);
     return entry != settings.vpnProviderSettings.end() && entry->isSalesEnabled;
 }
 
 class VpnProviderModeRequester final
     : public Logic<VpnProviderModeRequester, WithPipeline,
                    Requires<IVpnStatementProvider, IVpnProviderRegionalSettingsRequester>,
-                   Publishes<IVpnProviderModeRequester, Subscribers>, Answers<IVpnProviderRegionalSettingsCallback>,
-                   Listens<IVpnStatementProviderEvents>> {
+                   Publishes<IVpnProviderModeRequester, Subscribers>,
+                   Answers<IVpnProviderRegionalSettingsCallback>, Listens<IVpnStatementProviderEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0xD39F151F};
     static constexpr char kName[] = "VpnProviderModeRequester";
@@ -58,9 +59,9 @@ public:
         return Guarded([&] { AskForSettings(); });
     }
 
-    // Accepting one statement revokes another, and so two of these run side by side. The lock is held while the
-    // statements are read, or the older reading could be published last. Who asks meanwhile waits for the next
-    // decision, for the same reason.
+    // Accepting one statement revokes another, and so two of these run side by side. The lock is held while
+    // the statements are read, or the older reading could be published last. Who asks meanwhile waits for the
+    // next decision, for the same reason.
     result_t OnRegionalSettingsReceived(const RegionalSettings& settings) override {
         TUVA_TRACE(tracer(), 700) << "Regional settings request is completed";
         return Guarded([&] {
@@ -108,13 +109,15 @@ private:
     void Complete(Callers callers, const VpnProviderMode& mode) {
         if (!callers.empty()) {
             TUVA_TRACE(tracer(), 700) << "Complete request(s). Vpn provider is " << ToString(mode);
-            PushTask(Answering(std::move(callers), &IVpnProviderModeCallback::OnVpnProviderModeReceived, mode));
+            PushTask(
+                Answering(std::move(callers), &IVpnProviderModeCallback::OnVpnProviderModeReceived, mode));
         }
         std::scoped_lock lock(generalLock_);
         if (std::exchange(published_, mode) == mode) return;
         TUVA_TRACE(tracer(), 700) << "Vpn provider mode has changed. Vpn provider is " << ToString(mode);
-        std::ignore = PushSequentialTask(
-            [this, mode] { Subscribers::Fire(&IVpnProviderModeRequesterEvents::OnVpnProviderModeChanged, mode); });
+        std::ignore = PushSequentialTask([this, mode] {
+            Subscribers::Fire(&IVpnProviderModeRequesterEvents::OnVpnProviderModeChanged, mode);
+        });
     }
 
     std::mutex decisionLock_;  // taken before the general one
@@ -126,6 +129,7 @@ private:
 
 }  // namespace
 
-extern const LogicRegistryRecord kVpnProviderModeRequester = LogicRegistryRecord::Of<VpnProviderModeRequester>();
+extern const LogicRegistryRecord kVpnProviderModeRequester =
+    LogicRegistryRecord::Of<VpnProviderModeRequester>();
 
 }  // namespace bl::vpn

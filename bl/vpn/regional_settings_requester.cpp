@@ -27,7 +27,8 @@ using Callers = std::vector<Caller<Callback>>;
 // The first that is for sale is promoted.
 RegionalSettings Offering(tuva::vector_t<ProviderRegionalSettings> providers) {
     RegionalSettings settings{.vpnProviderSettings = std::move(providers)};
-    const auto first = std::ranges::find_if(settings.vpnProviderSettings, &ProviderRegionalSettings::isSalesEnabled);
+    const auto first =
+        std::ranges::find_if(settings.vpnProviderSettings, &ProviderRegionalSettings::isSalesEnabled);
     if (first != settings.vpnProviderSettings.end()) settings.promoteVpnProvider = first->provider;
     return settings;
 }
@@ -51,21 +52,24 @@ std::string Describe(const RegionalSettings& settings) {
 }
 
 class VpnProviderRegionalSettingsRequester final
-    : public Logic<VpnProviderRegionalSettingsRequester, Uses<IVpnProviderSettingsRequester>,
-                   Publishes<IVpnProviderRegionalSettingsRequester, IVpnProviderRegionalSettingsCacheInvalidator>,
-                   Listens<IInfraRequestErrorPublisherEvents, IVpnProviderSettingsRequesterEvents>,
-                   CreatedBy<IGoingToStopEvent>> {
+    : public Logic<
+          VpnProviderRegionalSettingsRequester, Uses<IVpnProviderSettingsRequester>,
+          Publishes<IVpnProviderRegionalSettingsRequester, IVpnProviderRegionalSettingsCacheInvalidator>,
+          Listens<IInfraRequestErrorPublisherEvents, IVpnProviderSettingsRequesterEvents>,
+          CreatedBy<IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x86A6F357};
     static constexpr char kName[] = "VpnProviderRegionalSettingsRequester";
 
     explicit VpnProviderRegionalSettingsRequester(Context context) : Logic(std::move(context)) {
-        if (const auto stored = ReadStored()) TUVA_TRACE(tracer(), 700) << "Settings from cache:" << Describe(*stored);
+        if (const auto stored = ReadStored())
+            TUVA_TRACE(tracer(), 700) << "Settings from cache:" << Describe(*stored);
         tuva::Check(Subscribe<IInfraRequestErrorPublisherEvents>());
         tuva::Check(Subscribe<IVpnProviderSettingsRequesterEvents>());
     }
 
-    result_t PerformRequest(Callback* callback, tuva::InterfacePtr<tuva::IAsyncController>& controller) override {
+    result_t PerformRequest(Callback* callback,
+                            tuva::InterfacePtr<tuva::IAsyncController>& controller) override {
         TUVA_TRACE(tracer(), 700) << "Perform request";
         return Guarded([&] {
             const auto caller = AdmitCaller(tracer(), callback, controller);
@@ -130,7 +134,8 @@ private:
 
     RegionalSettings Interpret(const ProviderSettingsList& answer) {
         if (ShouldSkipRemoteConnectionCheck(context().environment.get())) {
-            TUVA_TRACE(tracer(), 700) << "Autotests environment - ignore network result - use predefined settings";
+            TUVA_TRACE(tracer(), 700)
+                << "Autotests environment - ignore network result - use predefined settings";
             return DefaultSettings();
         }
         tuva::vector_t<ProviderRegionalSettings> providers;
@@ -168,7 +173,8 @@ private:
         Callers callers = std::exchange(pending_, {});
         lock.unlock();
         if (!callers.empty())
-            PushTask(Answering(std::move(callers), &Callback::OnRegionalSettingsReceived, std::move(settings)));
+            PushTask(
+                Answering(std::move(callers), &Callback::OnRegionalSettingsReceived, std::move(settings)));
     }
 
     // Under the general lock:

@@ -99,8 +99,7 @@ result_t VpnClientFacade::BlockRequests(std::uint32_t reason) {
     TUVA_TRACE(tracer(), 700) << "Block requests by reason " << reason;
     blockReasons_ |= reason;
     // In a task, because the caller may be handling an answer.
-    if (reason == VpnProviderIsDisabled)
-        PushTask([this] { requests_.Cancel(kCancelledWithProvider); });
+    if (reason == VpnProviderIsDisabled) PushTask([this] { requests_.Cancel(kCancelledWithProvider); });
     return tuva::sOk;
 }
 

@@ -19,13 +19,17 @@ using SourceOf = tuva::EventSource<tuva::ISubscriptionTo<E>>;
 // Locks nest in this order: the general one, then the client's.
 class VpnClientFacade final
     : public Logic<
-          VpnClientFacade, Requires<vesp::IInfraRequestErrorPublisher>, Uses<licensing::agreements::IFeatureAllowedChecker>,
+          VpnClientFacade, Requires<vesp::IInfraRequestErrorPublisher>,
+          Uses<licensing::agreements::IFeatureAllowedChecker>,
           Publishes<vpn_client_facade::IFacadeConfigurator, vpn_client_facade::IVpnConnectionController,
                     vpn_client_facade::IRegionsRequester, vpn_client_facade::IFeaturesRequester,
- vpn_client_facade::IKnownProblemsRequester, vpn_client_facade::IVpnProviderSettingsRequester,
- SourceOf<vpn_client_facade::IRegionsRequesterEvents>, SourceOf<vpn_client_facade::IFeaturesRequesterEvents>,
- SourceOf<vpn_client_facade::IKnownProblemsRequesterEvents>, SourceOf<vpn_client_facade::IVpnProviderSettingsRequesterEvents>,
- SourceOf<vpn_client_facade::IVpnConnectionEvents>, tuva::IVpnServiceConnectionEvents>,
+                    vpn_client_facade::IKnownProblemsRequester,
+                    vpn_client_facade::IVpnProviderSettingsRequester,
+                    SourceOf<vpn_client_facade::IRegionsRequesterEvents>,
+                    SourceOf<vpn_client_facade::IFeaturesRequesterEvents>,
+                    SourceOf<vpn_client_facade::IKnownProblemsRequesterEvents>,
+                    SourceOf<vpn_client_facade::IVpnProviderSettingsRequesterEvents>,
+                    SourceOf<vpn_client_facade::IVpnConnectionEvents>, tuva::IVpnServiceConnectionEvents>,
           Listens<IInternetStateEvents>, CreatedBy<IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x17E1B2E0};

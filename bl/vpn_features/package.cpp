@@ -9,7 +9,8 @@ namespace bl::vpn_features {
 using namespace product_platform;
 
 extern const LogicRegistryRecord kVpnClientLogic, kAccessPointAuthorizer, kVpnStatementProvider;
-constexpr const LogicRegistryRecord* kLogics[] = {&kVpnClientLogic, &kAccessPointAuthorizer, &kVpnStatementProvider};
+constexpr const LogicRegistryRecord* kLogics[] = {&kVpnClientLogic, &kAccessPointAuthorizer,
+                                                  &kVpnStatementProvider};
 
 extern const ServiceObject kSettingsUpgrader;
 const ServiceObject kObjects[] = {kSettingsUpgrader};

@@ -70,7 +70,8 @@ public:
             result = TraceFailure(tracer(), RevokeStatementsAcceptance(*service),
                                   "RevokeStatementsAcceptance(agreementService)");
         if (Failed(result)) return result;
-        return TraceFailure(tracer(), service->SetAgreementAccepted(StatementIdOf(provider_), accepted), "rc");
+        return TraceFailure(tracer(), service->SetAgreementAccepted(StatementIdOf(provider_), accepted),
+                            "rc");
     }
 
 private:
@@ -78,7 +79,8 @@ private:
 
     static result_t RevokeStatementsAcceptance(IAgreementsService& agreementsService) {
         for (const VpnProvider vpnProvider : GetSupportedVpnProviders())
-            if (const result_t result = TUVA_TRY(tracer(), RevokeStatementAcceptance(agreementsService, vpnProvider));
+            if (const result_t result =
+                    TUVA_TRY(tracer(), RevokeStatementAcceptance(agreementsService, vpnProvider));
                 Failed(result))
                 return result;
         return tuva::sOk;
@@ -87,7 +89,8 @@ private:
     static result_t RevokeStatementAcceptance(IAgreementsService& service, VpnProvider provider) {
         return tuva::Guarded(tracer(), [&] {
             if (ReadStatement(service, provider).m_acceptanceFact.accepted)
-                std::ignore = TUVA_TRY(tracer(), service.SetAgreementAccepted(StatementIdOf(provider), false));
+                std::ignore =
+                    TUVA_TRY(tracer(), service.SetAgreementAccepted(StatementIdOf(provider), false));
         });
     }
 
@@ -127,15 +130,17 @@ public:
 
     result_t OnAcceptanceFactChanged(const agreements::AgreementAcceptanceFact& fact) override {
         if (!TUVA_EXPECT(tracer(), !IsStopping())) return tuva::eInvalidState;
-        const auto row = std::ranges::find(kStatements, std::string_view(fact.agreementId), &StatementRow::agreementId);
+        const auto row =
+            std::ranges::find(kStatements, std::string_view(fact.agreementId), &StatementRow::agreementId);
         if (row == std::end(kStatements)) return tuva::sOk;
         TUVA_TRACE(tracer(), 700) << fact.agreementId << " acceptance state changed to " << fact.accepted;
 
         Statement statement;
         if (const result_t result = GetStatementImpl(row->provider, statement); Failed(result))
             return TraceFailure(tracer(), result, "GetStatementImpl(vpnProvider, statement.Ref())");
-        return PushSequentialTask(
-            [this, statement] { Subscribers::Fire(&IVpnStatementProviderEvents::OnStatementChanged, statement.get()); });
+        return PushSequentialTask([this, statement] {
+            Subscribers::Fire(&IVpnStatementProviderEvents::OnStatementChanged, statement.get());
+        });
     }
 
 private:
@@ -145,7 +150,8 @@ private:
 
     result_t GetStatementImpl(VpnProvider provider, Statement& statement) {
         return Guarded([&] {
-            statement = tuva::Make<VpnStatement>(context().locator, ReadStatement(Get<IAgreementsService>(), provider), provider);
+            statement = tuva::Make<VpnStatement>(
+                context().locator, ReadStatement(Get<IAgreementsService>(), provider), provider);
         });
     }
 };

@@ -53,10 +53,11 @@ extern const Package kPackage{
     .subject = "VPN",
     .commands = kCommands,
     .status = kStatus,
-    .listen = [](Console& console) {
- TellOfVpn(console);
- TellOfRequests(console);
-},
+    .listen =
+        [](Console& console) {
+            TellOfVpn(console);
+            TellOfRequests(console);
+        },
 };
 
 }  // namespace vpn

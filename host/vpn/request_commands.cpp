@@ -59,7 +59,8 @@ public:
 
     result_t OnInfraRequestError(const ErrorInfo& error) override {
         if (error.request == RequestKind::VpnConnection)
-            return Tell("VPN: The connection is refused (" + std::string(GetName(ConnectionStateReason{error.error})) + ").");
+            return Tell("VPN: The connection is refused (" +
+                        std::string(GetName(ConnectionStateReason{error.error})) + ").");
         return Tell("VPN: The request for " + std::string(GetName(error.request)) + " failed with " +
                     vpn_client_facade::ResultToString(tuva::Result(error.error)) +
                     (error.retryScheduled ? ", and will be repeated." : "."));
@@ -75,7 +76,9 @@ public:
         return Tell("Locations of the profile " + std::string(profile), now);
     }
     result_t OnProxyLocationsChanged(const Locations& now) override { return Tell("Proxy locations", now); }
-    result_t OnUltraReliableLocationsChanged(const Locations& now) override { return Tell("Ultra-reliable locations", now); }
+    result_t OnUltraReliableLocationsChanged(const Locations& now) override {
+        return Tell("Ultra-reliable locations", now);
+    }
 
 private:
     result_t Tell(const std::string& list, const Locations& now) {
@@ -87,7 +90,9 @@ private:
 
 struct NewLocations final : tuva::Implements<ILocationsProviderEvents>, Heard<Locations> {
     result_t OnLocationsChanged(const Locations& now) override { return Keep(now); }
-    result_t OnProfileLocationsChanged(const tuva::string8_t&, const Locations&) override { return tuva::sOk; }
+    result_t OnProfileLocationsChanged(const tuva::string8_t&, const Locations&) override {
+        return tuva::sOk;
+    }
     result_t OnProxyLocationsChanged(const Locations&) override { return tuva::sOk; }
     result_t OnUltraReliableLocationsChanged(const Locations&) override { return tuva::sOk; }
 };
@@ -109,7 +114,8 @@ void ListLocations(Console& console, Arguments) {
     const auto provider = OfProduct<ILocationsProvider>(console.host);
     const Locations locations = AskForLocations(console.host, *provider);
     if (locations.empty()) {
-        Require(bl::agreements::IsEulaAccepted(*console.host.locator), "the licence agreement isn't accepted");
+        Require(bl::agreements::IsEulaAccepted(*console.host.locator),
+                "the licence agreement isn't accepted");
         return console.Say("No locations are known yet.");
     }
     Locations ultraReliable;
@@ -159,11 +165,14 @@ std::string DescribeOrders(const VpnOrders& orders) {
         return std::string(!id.empty() ? id : !region.empty() ? region : "the optimal location");
     };
     std::string text;
-    const auto add = [&](std::string_view order) { text.append(text.empty() ? "to " : ", and to ").append(order); };
+    const auto add = [&](std::string_view order) {
+        text.append(text.empty() ? "to " : ", and to ").append(order);
+    };
     if (orders.provider) add("prefer " + std::string(GetName(*orders.provider)));
     if (const auto& wanted = orders.connection) {
         add("connect to " + place(wanted->outLocationRegion, wanted->outLocationId));
-        if (wanted->hasProxyLocation) text += " via " + place(wanted->proxyLocationRegion, wanted->proxyLocationId);
+        if (wanted->hasProxyLocation)
+            text += " via " + place(wanted->proxyLocationRegion, wanted->proxyLocationId);
         text.append(" with the protocol ").append(GetName(wanted->vpnProtocol));
     }
     return "The VPN client was told " + (text.empty() ? "nothing yet" : text) + ".";
@@ -176,7 +185,8 @@ void ChangeClient(Console& console, Arguments arguments) {
         host.Settle(kPatience);  // the start's orders may be on their way
         return console.Say(DescribeOrders(client.orders()));
     }
-    client.Change([&](VpnSetup& setup) { SetVpnSetupMember(*host.locator, arguments[0], arguments[1], setup); });
+    client.Change(
+        [&](VpnSetup& setup) { SetVpnSetupMember(*host.locator, arguments[0], arguments[1], setup); });
     console.Say("The simulated VPN has " + arguments[0] + " = " + arguments[1] + ".");
 }
 
@@ -188,10 +198,14 @@ void TellOfRequests(Console& console) {
 }
 
 const Command kLocations{"locations", "", "asks where the VPN can lead to", ListLocations};
-const Command kProvider{"provider", "[NAME]", "says which VPN provider is used, or chooses one", ChooseProvider,
-                        "Choosing accepts the statement of SdWanGlobal, SdWanRu, Pango or RuvuVpn. It counts where that provider is on offer."};
-const Command kVpn{"vpn", "[NAME VALUE]", "says what the VPN client was told, or changes the simulation", ChangeClient,
+const Command kProvider{"provider", "[NAME]", "says which VPN provider is used, or chooses one",
+                        ChooseProvider,
+                        "Choosing accepts the statement of SdWanGlobal, SdWanRu, Pango or RuvuVpn. It counts "
+                        "where that provider is on offer."};
+const Command kVpn{"vpn", "[NAME VALUE]", "says what the VPN client was told, or changes the simulation",
+                   ChangeClient,
                    "NAME is a member of vpn.json; the change lasts until the product stops.\n"
-                   "Such as \"vpn regionsRequests.error 0xA0010006\", \"vpn connectFailure null\" or \"vpn providers [{'provider':1}]\"."};
+                   "Such as \"vpn regionsRequests.error 0xA0010006\", \"vpn connectFailure null\" or \"vpn "
+                   "providers [{'provider':1}]\"."};
 
 }  // namespace host::vpn

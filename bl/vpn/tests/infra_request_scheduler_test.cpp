@@ -13,7 +13,9 @@ using testing::Le;
 using tuva::result_t;
 
 struct Timer final : tuva::Implements<tuva::ITimer> {
-    result_t Set(tuva::IRunnable*, std::uint32_t milliseconds) override { return delay = milliseconds, result; }
+    result_t Set(tuva::IRunnable*, std::uint32_t milliseconds) override {
+        return delay = milliseconds, result;
+    }
     result_t SetRepeated(tuva::IRunnable*, std::uint32_t) override { return tuva::eNotImplemented; }
     result_t Cancel(tuva::IRunnable*) override { return delay = 0, result; }
     result_t CancelAndWait(tuva::IRunnable* callback) override { return Cancel(callback); }
@@ -25,7 +27,8 @@ struct Timer final : tuva::Implements<tuva::ITimer> {
 struct InfraRequestSchedulerTest : vesp::LogicTest {
     InfraRequestSchedulerTest() {
         Put<tuva::ITimer>(fake);
-        scheduler.emplace(*locator, tracer.get(), "Locations", product_platform::MakeTask([] { return 0; }), 10min, 24h);
+        scheduler.emplace(*locator, tracer.get(), "Locations", product_platform::MakeTask([] { return 0; }),
+                          10min, 24h);
     }
     // 0: none.
     std::uint32_t Next() { return scheduler->TryToScheduleRequest() ? fake->delay : 0; }
@@ -44,7 +47,8 @@ TEST_F(InfraRequestSchedulerTest, DelaysGrowToTenMinutesAndDifferAtRandom) {
         EXPECT_EQ(fake->delay, 0u);
     }
     EXPECT_GT(longest.size(), 10u);
-    EXPECT_THAT(Traces(), HasSubstr("[InfraRequestScheduler][Locations]\tCreate scheduler MaxRequestDelay = 10min MaxRetriesPeriod = 1440min"));
+    EXPECT_THAT(Traces(), HasSubstr("[InfraRequestScheduler][Locations]\tCreate scheduler MaxRequestDelay = "
+                                    "10min MaxRetriesPeriod = 1440min"));
 }
 
 TEST_F(InfraRequestSchedulerTest, GivesUpAfterADay) {

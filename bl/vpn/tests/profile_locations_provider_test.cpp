@@ -13,8 +13,9 @@ using vpn_client_facade::Regions;
 
 struct ProfileLocationsTest : testing::Test {
     ProfileLocationsTest() {
-        tuva::Check(store->SetRegions({{"US", {{"1", "A", 0, {"Streaming", "streaming", "abc.def"}}, {"2", "B", 0, {"abc.def.ghi"}}}},
-                                       {"DE", {{"3", "C", 0, {"xABC.def", "a.b.c", "a-b.c"}}}}}));
+        tuva::Check(store->SetRegions(
+            {{"US", {{"1", "A", 0, {"Streaming", "streaming", "abc.def"}}, {"2", "B", 0, {"abc.def.ghi"}}}},
+             {"DE", {{"3", "C", 0, {"xABC.def", "a.b.c", "a-b.c"}}}}}));
     }
     std::string Of(std::string_view profile) {
         vesp::Locations locations = {{"stale"}};
@@ -38,7 +39,8 @@ TEST_F(ProfileLocationsTest, WordDotWordNamesAFamilyAndAllElseOneProfile) {
 TEST_F(ProfileLocationsTest, NewRegionsReplaceTheProfilesTheyNameAndTheirOwnRegions) {
     Regions regions;
     EXPECT_EQ(store->GetProfileRegions("Torrent", regions), tuva::eUnexpected);
-    for (const char* name : {"Streaming", "Torrent"}) ASSERT_EQ(store->SetProfileRegions(name, {{"FR", {{"4", "D"}}}}), sOk);
+    for (const char* name : {"Streaming", "Torrent"})
+        ASSERT_EQ(store->SetProfileRegions(name, {{"FR", {{"4", "D"}}}}), sOk);
     EXPECT_EQ(Of("streaming"), "fr_D");
 
     ASSERT_EQ(store->SetRegions({{"NL", {{"5", "E", 0, {"STREAMING"}}}}}), sOk);

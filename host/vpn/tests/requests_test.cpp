@@ -61,8 +61,9 @@ TEST_F(VpnRequestsTest, TheClientPrefersTheProviderWhoseStatementIsAccepted) {
 }
 
 TEST_F(VpnRequestsTest, OneMemberOfTheSimulationChangesAndNoOther) {
-    for (const char* line : {"vpn connectFailure 11", "vpn knownProblem 4", "vpn endOfLifeText \"0x1 \\ end\"",
-                             "vpn featuresRequests.held true", "vpn featuresRequests.refusal 0x80000046", "vpn knownProblem null"})
+    for (const char* line : {"vpn connectFailure 11", "vpn knownProblem 4",
+                             "vpn endOfLifeText \"0x1 \\ end\"", "vpn featuresRequests.held true",
+                             "vpn featuresRequests.refusal 0x80000046", "vpn knownProblem null"})
         EXPECT_THAT(Run(line), HasSubstr("The simulated VPN has")) << line;
     const VpnSetup setup = Setup();
     EXPECT_EQ(setup.connectFailure, vesp::ConnectionStateReason::VpnAuthorizationError);
@@ -73,7 +74,8 @@ TEST_F(VpnRequestsTest, OneMemberOfTheSimulationChangesAndNoOther) {
 
     for (const char* name : {"nothing", "connectMs.x", "results.", "servers.id"})
         EXPECT_THAT(Run("vpn " + std::string(name) + " 1"), HasSubstr("vpn: there is no member")) << name;
-    for (const char* line : {"vpn connectMs soon", "vpn connectMs null", "vpn connectMs 0x1FFFFFFFF", "vpn features 1", "vpn servers [{"})
+    for (const char* line : {"vpn connectMs soon", "vpn connectMs null", "vpn connectMs 0x1FFFFFFFF",
+                             "vpn features 1", "vpn servers [{"})
         EXPECT_THAT(Run(line), HasSubstr("vpn: that is no value for")) << line;
     EXPECT_TRUE(tuva::Equal(tuva::any_struct_t(Setup()).view(), tuva::any_struct_t(setup).view()));
 }
@@ -86,7 +88,8 @@ TEST_F(VpnRequestsTest, TheProductStopsWhileRequestsHangOrWaitForARetry) {
     Run("clock +1s");
     Stop();
 
-    machine.files().Write(u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\vpn.json", R"({"providersRequests": {"held": true}})");
+    machine.files().Write(u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\vpn.json",
+                          R"({"providersRequests": {"held": true}})");
     Start();
     EXPECT_EQ(Run("provider"), "The servers haven't said yet which providers are on offer.\n");
     EXPECT_EQ(Run("vpn"), "The VPN client was told nothing yet.\n");

@@ -21,17 +21,22 @@ using tuva::result_t;
 using tuva::sFalse;
 using tuva::sOk;
 
-struct Answers final : tuva::Implements<IRegionsRequesterEvents, IFeaturesRequesterEvents, IKnownProblemsRequesterEvents,
-                                        IVpnProviderSettingsRequesterEvents>, Log {
+struct Answers final : tuva::Implements<IRegionsRequesterEvents, IFeaturesRequesterEvents,
+                                        IKnownProblemsRequesterEvents, IVpnProviderSettingsRequesterEvents>,
+                       Log {
     result_t OnRegionsReceived(const Regions& regions) override { return Count("regions", regions); }
     result_t OnProxyRegionsReceived(const Regions& regions) override { return Count("proxies", regions); }
-    result_t OnAvailableProfilesReceived(const Profiles& profiles) override { return Count("profiles", profiles); }
+    result_t OnAvailableProfilesReceived(const Profiles& profiles) override {
+        return Count("profiles", profiles);
+    }
     result_t OnProfileRegionsReceived(const tuva::string8_t& profile, const Regions& regions) override {
         return Count(profile, regions);
     }
     result_t OnFeaturesReceived(const Features& features) override { return Count("features", features); }
     result_t OnKnownProblemsReceived(const std::optional<InfraProblem>&) override { return Add("problems"); }
-    result_t OnSettingsReceived(const ProviderSettingsList& settings) override { return Count("providers", settings); }
+    result_t OnSettingsReceived(const ProviderSettingsList& settings) override {
+        return Count("providers", settings);
+    }
 
     result_t Count(std::string_view name, const auto& items) {
         if (meanwhile) meanwhile();
@@ -43,7 +48,8 @@ struct Answers final : tuva::Implements<IRegionsRequesterEvents, IFeaturesReques
 // Passes every call on to the host's client, and notes requests and their cancellation.
 struct Spy final : tuva::Implements<tuva::IVpnServiceClient> {
     struct Operation final : tuva::Implements<tuva::IVpnServiceRequest> {
-        Operation(Spy& spy, std::string name, Request real) : spy(spy), name(std::move(name)), real(std::move(real)) {}
+        Operation(Spy& spy, std::string name, Request real)
+            : spy(spy), name(std::move(name)), real(std::move(real)) {}
         result_t Cancel() override { return std::ignore = spy.cancelled.Add(name), real->Cancel(); }
         Spy& spy;
         const std::string name;
@@ -57,7 +63,8 @@ struct Spy final : tuva::Implements<tuva::IVpnServiceClient> {
         if (request) request = tuva::Make<Operation>(*this, std::string(name), request);
         return result;
     }
-    result_t RequestProfileRegions(const tuva::string8_t& profile, tuva::IRegionsResultSink* sink, Request& request) override {
+    result_t RequestProfileRegions(const tuva::string8_t& profile, tuva::IRegionsResultSink* sink,
+                                   Request& request) override {
         if (beforeRegions) beforeRegions();
         return Note(profile, real->RequestProfileRegions(respelt.value_or(profile), sink, request), request);
     }
@@ -67,14 +74,20 @@ struct Spy final : tuva::Implements<tuva::IVpnServiceClient> {
     result_t RequestFeatures(tuva::IFeaturesResultSink* sink, Request& request) override {
         return Note("features", real->RequestFeatures(sink, request), request);
     }
-    result_t RequestProblems(const KnownProblemsParams& params, tuva::IKnownProblemsResultSink* sink, Request& request) override {
-        return Note("problems " + params.text1.value_or(""), real->RequestProblems(params, sink, request), request);
+    result_t RequestProblems(const KnownProblemsParams& params, tuva::IKnownProblemsResultSink* sink,
+                             Request& request) override {
+        return Note("problems " + params.text1.value_or(""), real->RequestProblems(params, sink, request),
+                    request);
     }
-    result_t RequestProviderSettings(const ProviderSettingsParams& params, tuva::IProviderSettingsResultSink* sink, Request& request) override {
-        return Note("providers " + params.locale, real->RequestProviderSettings(params, sink, request), request);
+    result_t RequestProviderSettings(const ProviderSettingsParams& params,
+                                     tuva::IProviderSettingsResultSink* sink, Request& request) override {
+        return Note("providers " + params.locale, real->RequestProviderSettings(params, sink, request),
+                    request);
     }
     result_t CreateConnection(const ConnectionSettings&, tuva::IVpnServiceConnectionEvents*,
-                              InterfacePtr<tuva::IVpnServiceConnection>&) override { return tuva::eNotImplemented; }
+                              InterfacePtr<tuva::IVpnServiceConnection>&) override {
+        return tuva::eNotImplemented;
+    }
     result_t PrepareProtocol(vesp::VpnProtocol) override { return tuva::eNotImplemented; }
     result_t SetPreferredVpnProvider(VpnProvider) override { return tuva::eNotImplemented; }
 
@@ -104,7 +117,8 @@ struct InfraRequestsTest : ServersTest {
     }
     void SetFate(VpnRequestFate fate) {
         client->Change([&](VpnSetup& setup) {
-            setup.regionsRequests = setup.profilesRequests = setup.featuresRequests = setup.problemsRequests = setup.providersRequests = fate;
+            setup.regionsRequests = setup.profilesRequests = setup.featuresRequests = setup.problemsRequests =
+                setup.providersRequests = fate;
         });
     }
     InterfacePtr<IRegionsRequester> Requester() { return Get<IRegionsRequester>(); }
@@ -114,7 +128,8 @@ struct InfraRequestsTest : ServersTest {
 
     const InterfacePtr<Spy> spy = tuva::Make<Spy>(client);
     const InterfacePtr<Answers> answers = tuva::Make<Answers>();
-    const Lines all = {"DefaultProfile", "MultihopProxy", "profiles", "Torrent", "features", "problems x", "providers de"};
+    const Lines all = {"DefaultProfile", "MultihopProxy", "profiles",    "Torrent",
+                       "features",       "problems x",    "providers de"};
 };
 
 TEST_F(InfraRequestsTest, OneOfEachKindAndKeyIsInFlightAndItsAnswerBecomesAnEvent) {
@@ -125,8 +140,8 @@ TEST_F(InfraRequestsTest, OneOfEachKindAndKeyIsInFlightAndItsAnswerBecomesAnEven
     EXPECT_EQ(Requester()->GetProfileRegions("Streaming"), sOk);
 
     client->AnswerHeldRequests();
-    EXPECT_THAT(Heard(answers), ElementsAre("regions 4", "proxies 2", "profiles 4", "Torrent 1", "features 2", "problems",
-                                            "providers 2", "Streaming 1"));
+    EXPECT_THAT(Heard(answers), ElementsAre("regions 4", "proxies 2", "profiles 4", "Torrent 1", "features 2",
+                                            "problems", "providers 2", "Streaming 1"));
     SetFate({});
     EXPECT_THAT(AskAll(), Each(sOk));
 }
@@ -176,7 +191,9 @@ TEST_F(InfraRequestsTest, TheKindOfFailureDecidesWhoHearsOfItAndWhetherItIsRepea
         Advance(50ms);  // each answer makes the next failure a first one
         EXPECT_THAT(answers->Take(), SizeIs(repeated));
     }
-    EXPECT_THAT(Traces(), HasSubstr("[Regions] request failed with rc = 0xa0010006 (CouldntConnect) | Schedule new request"));
+    EXPECT_THAT(
+        Traces(),
+        HasSubstr("[Regions] request failed with rc = 0xa0010006 (CouldntConnect) | Schedule new request"));
 }
 
 TEST_F(InfraRequestsTest, RetriesKeepTheirKeysAndEndAfterADayUntilTheInternetReturns) {
@@ -232,14 +249,15 @@ TEST_F(InfraRequestsTest, ABlockAndTheStopCancelInTheirOrders) {
     AskAll();
     ASSERT_EQ(Get<IFacadeConfigurator>()->BlockRequests(VpnProviderIsDisabled), sOk);
     Settle();
-    EXPECT_THAT(spy->cancelled.Take(), ElementsAre("DefaultProfile", "MultihopProxy", "features", "profiles", "providers de", "Torrent"));
+    EXPECT_THAT(spy->cancelled.Take(), ElementsAre("DefaultProfile", "MultihopProxy", "features", "profiles",
+                                                   "providers de", "Torrent"));
 
     ASSERT_EQ(Get<IFacadeConfigurator>()->RemoveBlockRequests(VpnProviderIsDisabled), sOk);
     EXPECT_THAT(AskAll(), ElementsAre(sOk, sOk, sOk, sOk, sOk, sFalse, sOk));
     stopping = true;
     GoToStop();
-    EXPECT_THAT(spy->cancelled.Take(),
-                ElementsAre("DefaultProfile", "MultihopProxy", "problems x", "providers de", "features", "profiles", "Torrent"));
+    EXPECT_THAT(spy->cancelled.Take(), ElementsAre("DefaultProfile", "MultihopProxy", "problems x",
+                                                   "providers de", "features", "profiles", "Torrent"));
     EXPECT_THAT(AskAll(), Each(tuva::eInvalidState));
 }
 
@@ -269,7 +287,9 @@ TEST_F(InfraRequestsTest, AnswersFailuresRetriesBlocksAndTheStopMeet) {
         [&](int) { AskAll(); },
         [&](int turn) { SetFate({.error = turn % 4 ? kCouldntConnect : sOk}); },
         [&](int) { machine.clock().Advance(50ms), InternetReturns(); },
-        [&](int turn) { std::ignore = turn % 8 ? configurator->RemoveBlockRequests(1) : configurator->BlockRequests(1); },
+        [&](int turn) {
+            std::ignore = turn % 8 ? configurator->RemoveBlockRequests(1) : configurator->BlockRequests(1);
+        },
     };
     {
         std::vector<std::jthread> threads;

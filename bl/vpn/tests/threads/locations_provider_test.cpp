@@ -32,11 +32,19 @@ struct Features final : tuva::Implements<IProductFeatureProvider> {
     }
     result_t HasFeature(std::string_view, bool&) override { return tuva::eNotImplemented; }
     result_t GetFeatureStatus(std::string_view, FeatureStatus&) override { return tuva::eNotImplemented; }
-    result_t GetFeatureStates(const Texts&, tuva::vector_t<FeatureState>&) override { return tuva::eNotImplemented; }
-    result_t GetFeatureStatuses(const Texts&, tuva::vector_t<FeatureStatus>&) override { return tuva::eNotImplemented; }
+    result_t GetFeatureStates(const Texts&, tuva::vector_t<FeatureState>&) override {
+        return tuva::eNotImplemented;
+    }
+    result_t GetFeatureStatuses(const Texts&, tuva::vector_t<FeatureStatus>&) override {
+        return tuva::eNotImplemented;
+    }
     result_t GetFeatures(Texts&) override { return tuva::eNotImplemented; }
-    result_t HasBlockReason(std::string_view, std::string_view, bool&) override { return tuva::eNotImplemented; }
-    result_t IsFeatureAvailable(std::string_view, std::string_view, bool&) override { return tuva::eNotImplemented; }
+    result_t HasBlockReason(std::string_view, std::string_view, bool&) override {
+        return tuva::eNotImplemented;
+    }
+    result_t IsFeatureAvailable(std::string_view, std::string_view, bool&) override {
+        return tuva::eNotImplemented;
+    }
 
     std::set<std::string_view> enabled = {"ProxyLocations", "InfraProfiles"};
     std::function<void()> meanwhile;
@@ -44,7 +52,9 @@ struct Features final : tuva::Implements<IProductFeatureProvider> {
 
 struct Changes final : tuva::Implements<ILocationsProviderEvents>, Log {
     result_t OnLocationsChanged(const Locations& now) override { return Note("all", now); }
-    result_t OnProfileLocationsChanged(const tuva::string8_t& profile, const Locations& now) override { return Note(profile, now); }
+    result_t OnProfileLocationsChanged(const tuva::string8_t& profile, const Locations& now) override {
+        return Note(profile, now);
+    }
     result_t OnProxyLocationsChanged(const Locations& now) override { return Note("proxy", now); }
     result_t OnUltraReliableLocationsChanged(const Locations& now) override { return Note("reliable", now); }
 
@@ -73,7 +83,8 @@ struct LocationsProviderTest : ServersTest {
     tuva::InterfacePtr<ILocationsProvider> Provider() { return Get<ILocationsProvider>(); }
     Lines Refresh() { return std::ignore = Provider()->GetLocations(list), Heard(changes); }
     void ChangeFeature(const char* name) {
-        Fire(&IProductFeatureProviderEvents::OnFeaturesStatusChanged, tuva::vector_t<FeatureStatusChange>{{name}});
+        Fire(&IProductFeatureProviderEvents::OnFeaturesStatusChanged,
+             tuva::vector_t<FeatureStatusChange>{{name}});
     }
     // "us/nyc via de/fra in Torrent", or the failure.
     std::string Convert(const ConnectionSettings& settings) {
@@ -81,7 +92,8 @@ struct LocationsProviderTest : ServersTest {
         const result_t result = Get<IInfraLocationsConverter>()->GetInfraLocations(settings, infra);
         if (Failed(result)) return std::string(GetResultCodeText(result));
         tuva::string8_t text = infra.outLocation.region + "/" + infra.outLocation.location;
-        if (infra.proxyLocation) text += " via " + infra.proxyLocation->region + "/" + infra.proxyLocation->location;
+        if (infra.proxyLocation)
+            text += " via " + infra.proxyLocation->region + "/" + infra.proxyLocation->location;
         return std::string(infra.profile.empty() ? text : text + " in " + infra.profile);
     }
 
@@ -94,8 +106,8 @@ TEST_F(LocationsProviderTest, AnswersFromMemoryAndTellsOfChanges) {
     EXPECT_EQ(Provider()->GetUltraReliableLocations(list), tuva::eNotReady);
     EXPECT_EQ(Provider()->GetLocations(list), sFalse);
     EXPECT_THAT(Heard(changes), ElementsAre("all:de_Frankfurt;us_New_York", "reliable:de_Frankfurt",
-                                            "defaultprofile:us_New_York;de_Frankfurt;us_New_York", "multihopproxy:de_Frankfurt",
-                                            "streaming:us_New_York"));
+                                            "defaultprofile:us_New_York;de_Frankfurt;us_New_York",
+                                            "multihopproxy:de_Frankfurt", "streaming:us_New_York"));
     EXPECT_EQ(Provider()->GetUltraReliableLocations(list), sOk);
     EXPECT_EQ(list, (Locations{{"de_Frankfurt", true}}));
 
@@ -106,7 +118,8 @@ TEST_F(LocationsProviderTest, AnswersFromMemoryAndTellsOfChanges) {
     EXPECT_EQ(Convert({.location = "de_Frankfurt"}), "de/fra");
 
     client->Change([](VpnSetup& setup) { setup.servers[1].infraFlag = true, setup.servers[1].type = 0; });
-    EXPECT_THAT(Refresh(), testing::AllOf(Contains("all:de_Frankfurt;us_New_York"), Not(Contains(testing::StartsWith("reliable")))));
+    EXPECT_THAT(Refresh(), testing::AllOf(Contains("all:de_Frankfurt;us_New_York"),
+                                          Not(Contains(testing::StartsWith("reliable")))));
     EXPECT_EQ(Convert({.location = "de_Frankfurt"}), "de/fra2");
 
     EXPECT_EQ(Get<ILocationsCacheInvalidator>()->InvalidateLocations(), sOk);
@@ -126,7 +139,8 @@ TEST_F(LocationsProviderTest, BadAnswersLeaveTheListsAsTheyWere) {
     askForAll();
     const Texts everywhere = {"DefaultProfile", "MultihopProxy", "Torrent"};
     for (const tuva::vector_t<host::VpnServer>& servers :
-         {tuva::vector_t<host::VpnServer>(), {{"FR", "par", "Paris", everywhere}, {"FR", "x", "\xC3(", everywhere}}}) {
+         {tuva::vector_t<host::VpnServer>(),
+          {{"FR", "par", "Paris", everywhere}, {"FR", "x", "\xC3(", everywhere}}}) {
         Serve(servers);
         EXPECT_THAT(askForAll(), IsEmpty());
         EXPECT_EQ(Convert({.location = "us_New_York", .proxyLocation = "de"}), "us/nyc via de/");
@@ -137,7 +151,9 @@ TEST_F(LocationsProviderTest, BadAnswersLeaveTheListsAsTheyWere) {
 
 TEST_F(LocationsProviderTest, TranslatesLocationsAndRefusesUnknownOnes) {
     const auto isRefused = [&](const ConnectionSettings& settings) {
-        return Hub<IConnectionDecider>()->FirstAnswer(std::identity(), &IConnectionDecider::ShouldSuppressConnection, settings).has_value();
+        return Hub<IConnectionDecider>()
+            ->FirstAnswer(std::identity(), &IConnectionDecider::ShouldSuppressConnection, settings)
+            .has_value();
     };
     EXPECT_FALSE(isRefused({.proxyLocation = ""}));
     EXPECT_TRUE(isRefused({.location = "us"}));
@@ -202,9 +218,7 @@ TEST_F(LocationsProviderTest, FollowsTheFeaturesEvenWhenOneChangesWhileItIsAsked
 }
 
 TEST_F(LocationsProviderTest, ASubscriberMayWaitForAnotherThreadThatAsks) {
-    changes->meanwhile = [&] {
-        std::async(std::launch::async, [&] { Convert({}); }).get();
-    };
+    changes->meanwhile = [&] { std::async(std::launch::async, [&] { Convert({}); }).get(); };
     EXPECT_EQ(Provider()->GetProfileLocations("Unheard", list), sFalse);
     Settle();
     EXPECT_THAT(Refresh(), testing::IsSupersetOf({"streaming:us_New_York", "Unheard: None"}));

@@ -7,8 +7,8 @@
 
 namespace bl::vpn {
 
-extern const product_platform::LogicRegistryRecord kVpnProviderRegionalSettingsRequester, kVpnProviderModeRequester,
-    kPreferredVpnProviderConfigurator;
+extern const product_platform::LogicRegistryRecord kVpnProviderRegionalSettingsRequester,
+    kVpnProviderModeRequester, kPreferredVpnProviderConfigurator;
 
 namespace {
 
@@ -40,9 +40,12 @@ struct Locale final : tuva::Implements<IProductLocaleManager> {
 
 // The promoted one, then all: "-" before those that aren't for sale, "!" after the flagged ones.
 std::string Describe(const RegionalSettings& settings) {
-    std::string text = std::string(settings.promoteVpnProvider ? GetName(*settings.promoteVpnProvider) : "") + ":";
+    std::string text =
+        std::string(settings.promoteVpnProvider ? GetName(*settings.promoteVpnProvider) : "") + ":";
     for (const auto& entry : settings.vpnProviderSettings)
-        text.append(entry.isSalesEnabled ? " " : " -").append(GetName(entry.provider)).append(entry.flag ? "!" : "");
+        text.append(entry.isSalesEnabled ? " " : " -")
+            .append(GetName(entry.provider))
+            .append(entry.flag ? "!" : "");
     return text;
 }
 
@@ -62,7 +65,8 @@ struct RegionalSettingsTest : ServersTest {
 
     Controller Request(const InterfacePtr<Receiver>& callback) {
         Controller controller;
-        EXPECT_EQ(Get<IVpnProviderRegionalSettingsRequester>()->PerformRequest(callback.get(), controller), sOk);
+        EXPECT_EQ(Get<IVpnProviderRegionalSettingsRequester>()->PerformRequest(callback.get(), controller),
+                  sOk);
         return controller;
     }
     Lines Ask() { return Request(receiver), Heard(receiver); }
@@ -120,8 +124,10 @@ TEST_F(RegionalSettingsTest, WhileTheServersFailTheirLastAnswerHoldsOrTheDefault
     Restart();
     SetFate({.error = kCouldntConnect});
     EXPECT_THAT(Ask(), ElementsAre(kUsualOffer));
-    EXPECT_THAT(Traces(), HasSubstr("Settings from cache:\n\t\tPromote vpn provider: SdWanGlobal\n\t\tVpn provider settings: "
-                                    "\n\t\t\tVpn provider: SdWanGlobal\n\t\t\tIs sales enabled: yes"));
+    EXPECT_THAT(
+        Traces(),
+        HasSubstr("Settings from cache:\n\t\tPromote vpn provider: SdWanGlobal\n\t\tVpn provider settings: "
+                  "\n\t\t\tVpn provider: SdWanGlobal\n\t\t\tIs sales enabled: yes"));
 }
 
 TEST_F(RegionalSettingsTest, AStoredAnswerThatIsDamagedCountsAsMissing) {
@@ -182,7 +188,9 @@ struct Statement final : tuva::Implements<IVpnStatement> {
 };
 
 struct Statements final : tuva::Implements<IVpnStatementProvider> {
-    result_t GetStatement(VpnProvider, InterfacePtr<IVpnStatement>&) override { return tuva::eNotImplemented; }
+    result_t GetStatement(VpnProvider, InterfacePtr<IVpnStatement>&) override {
+        return tuva::eNotImplemented;
+    }
     result_t GetAcceptedStatement(InterfacePtr<IVpnStatement>& statement) override {
         if (const auto now = accepted.load()) statement = tuva::Make<Statement>(*now);
         if (meanwhile) std::exchange(meanwhile, {})();
@@ -232,7 +240,10 @@ TEST_F(ProviderModeTest, AnAcceptedStatementCountsWhereItsProviderIsForSale) {
     } kCases[] = {
         {{{"", SdWanGlobal}}, "SdWanGlobal - source is RegionalSettings", false, SdWanGlobal},
         {{{"", Pango}, {"", RuvuVpn}}, "RuvuVpn - source is VpnStatement", true, RuvuVpn},
-        {{{"", RuvuVpn, false, true}, {"", Pango}, {"", RuvuVpn}}, "Pango - source is RegionalSettings", true, Pango},
+        {{{"", RuvuVpn, false, true}, {"", Pango}, {"", RuvuVpn}},
+         "Pango - source is RegionalSettings",
+         true,
+         Pango},
         {{{"", RuvuVpn, false, true}}, "<None> - source is RegionalSettings", true, Pango},
     };
     for (const auto& [offers, mode, isNew, preferred] : kCases) {
@@ -264,7 +275,9 @@ TEST_F(ProviderModeTest, AStatementThatChangesDuringADecisionWins) {
 
 TEST_F(ProviderModeTest, WithoutRegionalSettingsThereIsNoProvider) {
     struct Refusing final : tuva::Implements<IVpnProviderRegionalSettingsRequester> {
-        result_t PerformRequest(IVpnProviderRegionalSettingsCallback*, Controller&) override { return tuva::eNotReady; }
+        result_t PerformRequest(IVpnProviderRegionalSettingsCallback*, Controller&) override {
+            return tuva::eNotReady;
+        }
     };
     Put<IVpnProviderRegionalSettingsRequester>(tuva::Make<Refusing>());
     RequestMode();

@@ -45,8 +45,8 @@ struct Consent final : tuva::Implements<licensing::agreements::IFeatureAllowedCh
 struct Errors final : tuva::Implements<vesp::IInfraRequestErrorPublisherEvents>, Log {
     tuva::result_t OnInfraRequestError(const vesp::ErrorInfo& error) override {
         std::ostringstream line;
-        line << GetName(error.request) << " " << std::hex << error.error << (error.retryScheduled ? " retry" : "")
-             << (error.param.empty() ? "" : " ") << error.param;
+        line << GetName(error.request) << " " << std::hex << error.error
+             << (error.retryScheduled ? " retry" : "") << (error.param.empty() ? "" : " ") << error.param;
         return Add(line.str());
     }
 };
