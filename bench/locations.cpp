@@ -3,11 +3,8 @@
 
 #include "bl/vpn/facade.h"
 #include "bl/vpn/locations_provider.h"
+#include "testing/fake_product_features.h"
 #include "testing/logic_test.h"
-
-namespace bl::features {
-extern const product_platform::LogicRegistryRecord kProductFeatureProvider;
-}
 
 namespace bl::vpn {
 
@@ -40,7 +37,8 @@ public:
     Product() {
         Put<tuva::ITracer>(tuva::Make<tuva::testing::RecordingTracer>(0));
         PutEvents<IRegionsRequesterEvents>();
-        Register(features::kProductFeatureProvider);
+        PutEvents<product_platform::IProductFeatureProviderEvents>();
+        Put<product_platform::IProductFeatureProvider>(tuva::Make<vesp::FakeProductFeatures>());
         Register(kLocationsProvider);
         lists_ = Get<vesp::ILocationsCacheInvalidator>();
     }

@@ -8,9 +8,10 @@ namespace bl::vpn_features {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kVpnClientLogic, kAccessPointAuthorizer, kVpnStatementProvider;
-constexpr const LogicRegistryRecord* kLogics[] = {&kVpnClientLogic, &kAccessPointAuthorizer,
-                                                  &kVpnStatementProvider};
+extern const LogicRegistryRecord kVpnClientLogic, kAccessPointAuthorizer, kDelayedStarter,
+    kLegacyEventSinkStub, kVpnStatementProvider;
+constexpr const LogicRegistryRecord* kLogics[] = {&kVpnClientLogic, &kAccessPointAuthorizer, &kDelayedStarter,
+                                                  &kLegacyEventSinkStub, &kVpnStatementProvider};
 
 extern const ServiceObject kSettingsUpgrader;
 const ServiceObject kObjects[] = {kSettingsUpgrader};

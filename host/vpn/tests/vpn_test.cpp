@@ -14,7 +14,7 @@ namespace {
 using tuva::result_t;
 using tuva::sOk;
 
-constexpr char16_t kSetupFile[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\vpn.json";
+constexpr char16_t kSetupFile[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Data\\vpn.json";
 
 // Knows whole regions only.
 struct RegionsProvider final : tuva::Implements<vesp::IVpnConnectionSettingsProvider> {
@@ -57,6 +57,8 @@ TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
     EXPECT_EQ(Run("clock +1s"), "VPN: Connected to de_Frankfurt_am_Main.\n");
     EXPECT_EQ(Run("connect"), "The VPN stays as it is: Connected to de_Frankfurt_am_Main.\n");
 
+    EXPECT_THAT(Run("connect us via"), HasSubstr("VPN: The connection is refused (RegionIsNotSupported).\n"));
+    Run("locations");
     EXPECT_THAT(Run("connect us via"), HasSubstr("VPN: Connecting to us via the optimal location.\n"));
     Run("clock +1s");
     ASSERT_TRUE(client().CarryTraffic(20, 300));

@@ -156,11 +156,11 @@ TEST_F(InfraRequestsTest, AnAnswerUnderAnotherNameCompletesTheRequestThatAsked) 
 
 TEST_F(InfraRequestsTest, NothingLeavesWithoutConsentAndLittleWithoutTheProvider) {
     constexpr result_t kNo = tuva::eProhibited;
-    consent->given = false;
+    SetConsent(false);
     EXPECT_THAT(AskAll(), Each(kNo));
     EXPECT_THAT(Asked(), IsEmpty());
 
-    consent->given = true;
+    SetConsent(true);
     ASSERT_EQ(Get<IFacadeConfigurator>()->BlockRequests(VpnProviderIsDisabled | 2), sOk);
     EXPECT_THAT(AskAll(), ElementsAre(kNo, kNo, kNo, kNo, kNo, sOk, sOk));
     ASSERT_EQ(Get<IFacadeConfigurator>()->RemoveBlockRequests(VpnProviderIsDisabled), sOk);

@@ -2,10 +2,10 @@
 
 #include <future>
 
-#include "bl/core/product_features.h"
 #include "bl/vpn/vpn_connection.h"
 #include "location_lists.h"
 #include "servers_fixture.h"
+#include "testing/fake_product_features.h"
 
 namespace bl::vpn {
 
@@ -23,32 +23,6 @@ using tuva::result_t;
 using tuva::sFalse;
 using tuva::sOk;
 using Texts = tuva::vector_t<tuva::string8_t>;
-
-struct Features final : tuva::Implements<IProductFeatureProvider> {
-    result_t GetFeatureState(std::string_view name, FeatureState& state) override {
-        state = enabled.contains(name) ? FeatureState::Enabled : FeatureState::Blocked;
-        if (meanwhile) std::exchange(meanwhile, {})();
-        return sOk;
-    }
-    result_t HasFeature(std::string_view, bool&) override { return tuva::eNotImplemented; }
-    result_t GetFeatureStatus(std::string_view, FeatureStatus&) override { return tuva::eNotImplemented; }
-    result_t GetFeatureStates(const Texts&, tuva::vector_t<FeatureState>&) override {
-        return tuva::eNotImplemented;
-    }
-    result_t GetFeatureStatuses(const Texts&, tuva::vector_t<FeatureStatus>&) override {
-        return tuva::eNotImplemented;
-    }
-    result_t GetFeatures(Texts&) override { return tuva::eNotImplemented; }
-    result_t HasBlockReason(std::string_view, std::string_view, bool&) override {
-        return tuva::eNotImplemented;
-    }
-    result_t IsFeatureAvailable(std::string_view, std::string_view, bool&) override {
-        return tuva::eNotImplemented;
-    }
-
-    std::set<std::string_view> enabled = {"ProxyLocations", "InfraProfiles"};
-    std::function<void()> meanwhile;
-};
 
 struct Changes final : tuva::Implements<ILocationsProviderEvents>, Log {
     result_t OnLocationsChanged(const Locations& now) override { return Note("all", now); }
@@ -97,7 +71,8 @@ struct LocationsProviderTest : ServersTest {
         return std::string(infra.profile.empty() ? text : text + " in " + infra.profile);
     }
 
-    const tuva::InterfacePtr<Features> features = tuva::Make<Features>();
+    const tuva::InterfacePtr<FakeProductFeatures> features =
+        tuva::Make<FakeProductFeatures>("ProxyLocations", "InfraProfiles");
     const tuva::InterfacePtr<Changes> changes = tuva::Make<Changes>();
     Locations list;
 };

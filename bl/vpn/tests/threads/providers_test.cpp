@@ -106,9 +106,9 @@ TEST_F(RegionalSettingsTest, PromotesTheFirstKnownProviderThatIsForSale) {
 TEST_F(RegionalSettingsTest, WhileTheServersFailTheirLastAnswerHoldsOrTheDefaults) {
     SetFate({.error = tuva::eAccessDenied});
     EXPECT_THAT(Ask(), ElementsAre(kDefaults));
-    consent->given = false;
+    SetConsent(false);
     EXPECT_THAT(Ask(), ElementsAre(kDefaults));
-    consent->given = true;
+    SetConsent(true);
     locale->tag = "";
     EXPECT_THAT(Ask(), ElementsAre(kDefaults));
     locale->tag = "en";

@@ -2,12 +2,13 @@
 #pragma once
 
 #include <mutex>
+#include <sstream>
 
-#include "bl/agreements/feature_permission.h"
 #include "bl/core/lifecycle.h"
 #include "bl/network/internet_state.h"
 #include "bl/vpn/infra_errors.h"
 #include "host/vpn/vpn_client.h"
+#include "testing/fake_agreements.h"
 #include "testing/logic_test.h"
 
 namespace bl::vpn {
@@ -34,13 +35,6 @@ private:
     Lines lines_;
 };
 
-struct Consent final : tuva::Implements<licensing::agreements::IFeatureAllowedChecker> {
-    tuva::result_t IsFeatureAllowed(std::uint32_t id) override {
-        return given && id == 0x440393A6 ? tuva::sOk : tuva::sFalse;
-    }
-    std::atomic<bool> given = true;
-};
-
 // "Regions a0010006 retry"
 struct Errors final : tuva::Implements<vesp::IInfraRequestErrorPublisherEvents>, Log {
     tuva::result_t OnInfraRequestError(const vesp::ErrorInfo& error) override {
@@ -55,6 +49,7 @@ inline constexpr tuva::result_t kCouldntConnect = tuva::Result(0xA0010006);
 
 struct ServersTest : vesp::LogicTest {
     ServersTest() {
+        SetConsent(true);
         Put<tuva::IVpnServiceClient>(client);
         Put<licensing::agreements::IFeatureAllowedChecker>(consent);
         PutEvents<IInternetStateEvents>();
@@ -63,11 +58,14 @@ struct ServersTest : vesp::LogicTest {
         Subscribe<vesp::IInfraRequestErrorPublisherEvents>(errors.get());
     }
 
+    void SetConsent(bool given) {
+        consent->allowedFeatures = given ? std::set{0x440393A6u} : std::set<std::uint32_t>();
+    }
     // What a sink has heard since the last time, once all has come to rest.
     Lines Heard(const auto& sink) { return Settle(), sink->Take(); }
 
     const tuva::InterfacePtr<host::VpnClient> client = tuva::Make<host::VpnClient>(*timer, *pools);
-    const tuva::InterfacePtr<Consent> consent = tuva::Make<Consent>();
+    const tuva::InterfacePtr<vesp::FakeAgreements> consent = tuva::Make<vesp::FakeAgreements>();
     const tuva::InterfacePtr<Errors> errors = tuva::Make<Errors>();
 };
 
