@@ -15,7 +15,7 @@ struct VpnRequestsTest : ProductTest {
         Start();
         Settle();
     }
-    VpnSetup Setup() {
+    VpnSetup Simulation() {
         VpnSetup now;
         host().Get<VpnClient>().Change([&](VpnSetup& setup) { now = setup; });
         return now;
@@ -65,7 +65,7 @@ TEST_F(VpnRequestsTest, OneMemberOfTheSimulationChangesAndNoOther) {
                              "vpn endOfLifeText \"0x1 \\ end\"", "vpn featuresRequests.held true",
                              "vpn featuresRequests.refusal 0x80000046", "vpn knownProblem null"})
         EXPECT_THAT(Run(line), HasSubstr("The simulated VPN has")) << line;
-    const VpnSetup setup = Setup();
+    const VpnSetup setup = Simulation();
     EXPECT_EQ(setup.connectFailure, vesp::ConnectionStateReason::VpnAuthorizationError);
     EXPECT_FALSE(setup.knownProblem);
     EXPECT_EQ(setup.endOfLifeText, "0x1 \\ end");
@@ -77,7 +77,7 @@ TEST_F(VpnRequestsTest, OneMemberOfTheSimulationChangesAndNoOther) {
     for (const char* line : {"vpn connectMs soon", "vpn connectMs null", "vpn connectMs 0x1FFFFFFFF",
                              "vpn features 1", "vpn servers [{"})
         EXPECT_THAT(Run(line), HasSubstr("vpn: that is no value for")) << line;
-    EXPECT_TRUE(tuva::Equal(tuva::any_struct_t(Setup()).view(), tuva::any_struct_t(setup).view()));
+    EXPECT_TRUE(tuva::Equal(tuva::any_struct_t(Simulation()).view(), tuva::any_struct_t(setup).view()));
 }
 
 TEST_F(VpnRequestsTest, TheProductStopsWhileRequestsHangOrWaitForARetry) {

@@ -84,13 +84,13 @@ TEST_F(VpnTest, AFileChangesTheSimulation) {
                 testing::ThrowsMessage<std::runtime_error>(HasSubstr("vpn.json can't be read")));
 }
 
-TEST_F(VpnTest, TheClientStartsWithItsSettingsWhenItIsFirstNeeded) {
-    StartWithProvider();
+TEST_F(VpnTest, TheClientStartsWithItsSettings) {
+    Start();
     tuva::VpnClientSettings settings{.discoveryUrl = "https://discovery.example"};
     ASSERT_EQ(host().services->SetServiceSettings(tuva::kVpnClientService, tuva::any_struct_t(settings)),
               sOk);
-    EXPECT_FALSE(client().orders().start);
-    Run("connect");
+    Restart();
+    Settle();
     EXPECT_EQ(client().orders().start.value().discoveryUrl, settings.discoveryUrl);
 }
 
