@@ -1,4 +1,5 @@
 // Locations and providers in the running product.
+#include "host/process/installation.h"
 #include "host/vpn/vpn_client.h"
 #include "testing/product/product_test.h"
 #include "winapi/machine/clock.h"
@@ -88,8 +89,7 @@ TEST_F(VpnRequestsTest, TheProductStopsWhileRequestsHangOrWaitForARetry) {
     Run("clock +1s");
     Stop();
 
-    machine.files().Write(u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\vpn.json",
-                          R"({"providersRequests": {"held": true}})");
+    machine.files().Write(PathIn(kDataFolder, u"vpn.json"), R"({"providersRequests": {"held": true}})");
     Start();
     EXPECT_EQ(Run("provider"), "The servers haven't said yet which providers are on offer.\n");
     EXPECT_EQ(Run("vpn"), "The VPN client was told nothing yet.\n");
