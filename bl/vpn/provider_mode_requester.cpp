@@ -46,7 +46,7 @@ public:
             if (!caller) return tuva::eInvalidArgument;
             {
                 std::scoped_lock lock(generalLock_);
-                pending_.push_back(caller);
+                if (!isShutDown_) pending_.push_back(caller);
             }
             AskForSettings();
             return tuva::sOk;
@@ -69,6 +69,15 @@ public:
             Callers callers = TakePending();
             Complete(std::move(callers), Decide(settings));
         });
+    }
+
+    // No decision comes any more, so who still waits is cancelled. Their callbacks may hold this logic.
+    void Shutdown() override {
+        Logic::Shutdown();
+        Callers cancelled;
+        std::scoped_lock lock(generalLock_);
+        isShutDown_ = true;
+        cancelled.swap(pending_);
     }
 
 private:
@@ -125,6 +134,7 @@ private:
     // Under the general lock:
     Callers pending_;
     std::optional<VpnProviderMode> published_;
+    bool isShutDown_ = false;
 };
 
 }  // namespace

@@ -120,6 +120,13 @@ public:
         });
     }
 
+    // After a stop that nobody announced. Their callbacks may hold this logic.
+    void Shutdown() override {
+        Callers cancelled;
+        std::scoped_lock lock(generalLock_);
+        cancelled.swap(pending_);
+    }
+
 private:
     using Lock = std::unique_lock<decltype(generalLock_)>;
 

@@ -1,4 +1,5 @@
 // From the servers' offer and the user's statement to the provider that the client prefers.
+#include "bl/core/living_logics.h"
 #include "bl/product/product_locale.h"
 #include "bl/vpn/provider_mode.h"
 #include "bl/vpn/regional_settings.h"
@@ -271,6 +272,14 @@ TEST_F(ProviderModeTest, AStatementThatChangesDuringADecisionWins) {
     const auto configurator = Get<IVpnProviderModeCallback>(kPreferredVpnProviderConfigurator.clsid);
     EXPECT_EQ(configurator->OnVpnProviderModeReceived({SdWanGlobal}), sOk);
     EXPECT_EQ(Preferred(), Pango);
+}
+
+TEST_F(ProviderModeTest, LogicsThatWaitForEachOtherEndWithAStopThatIsNotAnnounced) {
+    SetFate({.held = true});
+    Fire(&IStartupDelayedEvent::OnStartupDelayed);
+    const auto living = context->living;
+    Stop();
+    EXPECT_EQ(living->Count(), 0u);
 }
 
 TEST_F(ProviderModeTest, WithoutRegionalSettingsThereIsNoProvider) {
