@@ -56,14 +56,9 @@ private:
                 Value(field, value);
                 continue;
             }
-            std::size_t count;
-            Check(field.elements->GetSize(value, &count));
+            const std::size_t count = field.CountOf(value);
             Put(Count(count));
-            for (std::size_t i = 0; i < count; ++i) {
-                void* element;
-                Check(field.elements->GetItem(const_cast<void*>(value), i, &element));
-                Value(field, element);
-            }
+            for (std::size_t i = 0; i < count; ++i) Value(field, field.ElementOf(value, i));
         }
     }
 
@@ -138,9 +133,8 @@ private:
             Check(field.elements->Resize(value, 0));
             // One by one: a false count must not take more memory than the bytes account for.
             for (std::uint32_t i = 0; i < count; ++i) {
-                void* element;
                 Check(field.elements->Resize(value, i + 1));
-                Check(field.elements->GetItem(value, i, &element));
+                void* const element = field.ElementOf(value, i);
                 Value(field, element);
                 if ((field.flags & kHeldField) && !*static_cast<SerializablePtr*>(element))
                     throw Failure{eInvalidType};

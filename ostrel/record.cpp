@@ -5,6 +5,7 @@
 
 #include "ostrel/blob.h"
 #include "ostrel/record_info.h"
+#include "tuva/exception.h"
 
 namespace ost {
 
@@ -54,6 +55,23 @@ std::size_t SizeOf(ValueType type) {
         default:
             return 0;
     }
+}
+
+std::size_t FieldInfo::CountOf(const void* vector) const {
+    std::size_t count;
+    tuva::Check(elements->GetSize(vector, &count));
+    return count;
+}
+
+void* FieldInfo::ElementOf(const void* vector, std::size_t index) const {
+    void* element;
+    tuva::Check(elements->GetItem(const_cast<void*>(vector), index, &element));
+    return element;
+}
+
+void FieldInfo::Refill(void* vector, std::size_t count) const {
+    tuva::Check(elements->Resize(vector, 0));
+    tuva::Check(elements->Resize(vector, count));
 }
 
 void AddRecords(RecordTable table) {

@@ -9,15 +9,15 @@ namespace ost {
 namespace {
 
 constexpr auto kRecords =
-    RecordsOf<RegistryValue, RegistryKey, RecordRoot, TaskSettings, ScheduleSettings, ScheduleParameters,
-              cTaskSchedule, cTaskScheduleExtra, cTaskRunAs, cTaskOption, cTaskOptions, cTaskNote, cTaskNotes,
-              cCfg, cCfgEx, IdsSettings, cProfileBase, cProfile, cProfileEntry, cProfileEx, cTaskStartInfo,
-              UpdaterSettings, UpdateSourceRecord, UpdaterTaskSettings, UpdaterTaskSettings2, RequestHeader,
-              ItemRequest, ItemPairRequest, UserQuestion, cAskAction, cCancelableAskAction,
-              cZephSegmentQuestion, SleepingModeApplication, cSleepingModeInfo, AclRule, PasswordAccount,
-              PasswordProtectionSettings, NotificationNode, ProxyBlock, SwitchAndLimit, ReportLimits,
-              SettingsFlags, SettingsFlagEntry, SettingsFlagItem, SettingsFlagGroup, SettingsFlagTable,
-              cBLSettingsBase, cBLSettings>();
+    RecordsOf<RegistryValue, RegistryKey, NamedRecord, RecordRoot, TaskSettings, ScheduleSettings,
+              ScheduleParameters, cTaskSchedule, cTaskScheduleExtra, cTaskRunAs, cTaskOption, cTaskOptions,
+              cTaskNote, cTaskNotes, cCfg, cCfgEx, IdsSettings, cProfileBase, cProfile, cProfileEntry,
+              cProfileEx, cTaskStartInfo, UpdaterSettings, UpdateSourceRecord, UpdaterTaskSettings,
+              UpdaterTaskSettings2, RequestHeader, ItemRequest, ItemPairRequest, UserQuestion, cAskAction,
+              cCancelableAskAction, cZephSegmentQuestion, SleepingModeApplication, cSleepingModeInfo, AclRule,
+              PasswordAccount, PasswordProtectionSettings, NotificationNode, ProxyBlock, SwitchAndLimit,
+              ReportLimits, SettingsFlags, SettingsFlagEntry, SettingsFlagItem, SettingsFlagGroup,
+              SettingsFlagTable, cBLSettingsBase, cBLSettings>();
 
 }  // namespace
 

@@ -159,6 +159,12 @@ bool RegistryKey::DeleteValue(std::u16string_view valueName) {
     return true;
 }
 
+String KeyNameOf(std::u16string_view name) {
+    String keyName(name.empty() ? u".DEFAULT" : name.substr(0, kLongestKeyName));
+    std::ranges::replace(keyName, u'\\', u'/');
+    return keyName;
+}
+
 error_t OpenRegistry(std::span<const std::uint8_t> bytes, RegistryKey& root) {
     if (bytes.size() < sizeof(kSignature) || std::memcmp(bytes.data(), kSignature, sizeof(kSignature)) != 0)
         return eInvalidType;

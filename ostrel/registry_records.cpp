@@ -1,10 +1,11 @@
 // Records at keys of a registry.
-#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
+#include "ostrel/members.h"
 #include "ostrel/records/profile.h"
 #include "ostrel/registry.h"
+#include "tuva/text.h"
 
 namespace ost {
 namespace {
@@ -16,10 +17,10 @@ String ElementName(std::size_t index) {
     return String(std::string_view(name, std::snprintf(name, sizeof(name), "%04zu", index)));
 }
 
-void* ElementAt(const FieldInfo& field, const void* vector, std::size_t index) {
-    void* element;
-    tuva::Check(field.elements->GetItem(const_cast<void*>(vector), index, &element));
-    return element;
+RegistryKey& Append(RegistryKey& parent, String name) {
+    RegistryKey& key = parent.keys.emplace_back();
+    key.name = std::move(name);
+    return key;
 }
 
 ValueType StoredType(ValueType type) {
@@ -59,21 +60,23 @@ RegistryValue StoredValue(const FieldInfo& field, std::u16string_view name, cons
 
 void WriteFields(const RecordInfo& info, const Serializable& record, RegistryKey& key);
 
-void WriteHeld(const SerializablePtr& held, const String& name, RegistryKey& parent) {
+void ReplaceHeld(const SerializablePtr& held, const String& name, RegistryKey& parent) {
     parent.Delete(name);
-    if (!held) return;
-    RegistryKey& key = parent.Create(name);
-    key.SetValue({kTypeValue, static_cast<std::uint32_t>(held->GetTypeId())});
-    WriteRecord(*held, key);
+    if (held) WriteHeld(*held, Append(parent, name));
 }
 
-void WriteValue(const FieldInfo& field, const String& name, const void* value, RegistryKey& key) {
-    if (field.flags & kHeldField) {
-        WriteHeld(*static_cast<const SerializablePtr*>(value), name, key);
-    } else if (field.IsRecord()) {
-        WriteFields(field.record(), *static_cast<const Serializable*>(value), key.Create(name));
-    } else {
-        key.SetValue(StoredValue(field, name, value));
+// Into an empty key, so that nothing has to be looked for.
+void WriteElements(const FieldInfo& field, const void* vector, RegistryKey& key) {
+    for (std::size_t i = 0, count = field.CountOf(vector); i < count; ++i) {
+        const void* const element = field.ElementOf(vector, i);
+        if (!field.IsRecord()) {
+            key.values.push_back(StoredValue(field, ElementName(i), element));
+        } else if (!(field.flags & kHeldField)) {
+            WriteRecord(*static_cast<const Serializable*>(element), Append(key, ElementName(i)));
+        } else if (const auto& held = *static_cast<const SerializablePtr*>(element)) {
+            const auto* const named = field.type == ValueType::NamedRecord ? held.As<NamedRecord>() : nullptr;
+            WriteHeld(*held, Append(key, named ? KeyNameOf(named->name) : ElementName(i)));
+        }
     }
 }
 
@@ -85,15 +88,24 @@ void WriteFields(const RecordInfo& info, const Serializable& record, RegistryKey
             WriteFields(field.record(), record, key);
         } else if (field.elements) {
             key.Delete(name);
-            RegistryKey& elements = key.Create(name);
-            std::size_t count;
-            tuva::Check(field.elements->GetSize(value, &count));
-            for (std::size_t i = 0; i < count; ++i)
-                WriteValue(field, ElementName(i), ElementAt(field, value, i), elements);
+            WriteElements(field, value, Append(key, name));
+        } else if (field.flags & kHeldField) {
+            ReplaceHeld(*static_cast<const SerializablePtr*>(value), name, key);
+        } else if (field.IsRecord()) {
+            WriteRecord(*static_cast<const Serializable*>(value), key.Create(name));
         } else {
-            WriteValue(field, name, value, key);
+            key.SetValue(StoredValue(field, name, value));
         }
     }
+}
+
+void WriteConfigurations(const cProfileEx& profile, RegistryKey& parent) {
+    RegistryKey& key = Append(parent, KeyNameOf(profile.name));
+    WriteRecord(profile.cfg, key);
+    key.SetValue({u"type", profile.type});
+    if (profile.children.empty()) return;
+    RegistryKey& children = Append(key, u"profiles");
+    for (const cProfileEx& child : profile.children) WriteConfigurations(child, children);
 }
 
 // What is stored in another form than the field takes is passed over, as if it were missing.
@@ -119,58 +131,58 @@ void ReadPlain(const FieldInfo& field, const RegistryValue& stored, void* value)
     if (field.type == ValueType::String8) static_cast<tuva::string8_t*>(value)->assign(ToUtf8(*text));
 }
 
-error_t ReadFieldsOf(const RecordInfo& info, Serializable& record, const RegistryKey& key, ReadFields which);
-
-error_t ReadHeld(const RegistryKey& key, SerializablePtr& held) {
-    if (const RegistryValue* const type = key.FindValue(kTypeValue)) {
-        const TypeId id{static_cast<std::uint32_t>(type->Number().value_or(0))};
-        if (!held || held->GetTypeId() != id)
-            if (const error_t error = held.Create(id); Failed(error)) return error;
+// The keys or values "0000", "0001" and so on, up to the first one that is missing.
+template <class Item>
+std::vector<const Item*> Numbered(const tuva::vector_t<Item>& items) {
+    std::vector<const Item*> numbered(items.size());
+    for (const Item& item : items) {
+        const auto number = tuva::text::LeadingNumber<std::uint32_t>(item.name);
+        if (number < numbered.size() && !numbered[number] && item.name == ElementName(number))
+            numbered[number] = &item;
     }
-    return held ? ReadRecord(*held, key) : sOk;
+    numbered.erase(std::ranges::find(numbered, nullptr), numbered.end());
+    return numbered;
 }
 
-error_t ReadValue(const FieldInfo& field, const String& name, void* value, const RegistryKey& key) {
-    if (!field.IsRecord()) {
-        const RegistryValue* const stored = key.FindValue(name);
-        if (!stored) return eKeyNotFound;
-        ReadPlain(field, *stored, value);
-        return sOk;
-    }
-    const RegistryKey* const child = key.Find(name);
-    if (!child) return eKeyNotFound;
-    if (field.flags & kHeldField) return ReadHeld(*child, *static_cast<SerializablePtr*>(value));
-    return ReadFieldsOf(field.record(), *static_cast<Serializable*>(value), *child, ReadFields::All);
-}
-
-error_t ReadElements(const FieldInfo& field, const RegistryKey& elements, void* vector) {
-    const std::size_t count = field.IsRecord() ? elements.keys.size() : elements.values.size();
-    tuva::Check(field.elements->Resize(vector, 0));
-    tuva::Check(field.elements->Resize(vector, count));
-    for (std::size_t i = 0; i < count; ++i) {
-        const error_t error = ReadValue(field, ElementName(i), ElementAt(field, vector, i), elements);
-        if (error == eKeyNotFound) return sOk;  // the rest stays fresh
-        if (Failed(error)) return error;
+// A failure leaves those before it, and no empty element.
+error_t ReadHeldElements(const FieldInfo& field, void* vector, const RegistryKey& key) {
+    field.Refill(vector, 0);
+    for (std::size_t i = 0; i < key.keys.size(); ++i) {
+        SerializablePtr held;
+        if (field.type == ValueType::NamedRecord) {
+            held = std::make_unique<NamedRecord>();
+            held.As<NamedRecord>()->name = key.keys[i].name;
+        }
+        if (const error_t error = ReadHeld(held, key.keys[i]); Failed(error)) return error;
+        if (!held) return eInvalidType;
+        tuva::Check(field.elements->Resize(vector, i + 1));
+        *static_cast<SerializablePtr*>(field.ElementOf(vector, i)) = std::move(held);
     }
     return sOk;
 }
 
+error_t ReadField(const FieldInfo& field, void* value, const RegistryKey& key) {
+    const String name{std::string_view(field.name)};
+    if (!field.elements && !field.IsRecord()) {
+        if (const RegistryValue* const stored = key.FindValue(name)) ReadPlain(field, *stored, value);
+        return sOk;
+    }
+    const RegistryKey* const child = key.Find(name);
+    if (!child) return sOk;
+    if (field.elements) return ReadElements(field, value, *child);
+    if (field.flags & kHeldField) return ReadHeld(*static_cast<SerializablePtr*>(value), *child);
+    return ReadRecord(*static_cast<Serializable*>(value), *child);
+}
+
 error_t ReadFieldsOf(const RecordInfo& info, Serializable& record, const RegistryKey& key, ReadFields which) {
     for (const FieldInfo& field : info.fields) {
-        void* const value = field.In(record);
-        const String name{std::string_view(field.name)};
         error_t error = sOk;
         if (field.flags & kBaseField) {
             error = ReadFieldsOf(field.record(), record, key, which);
-        } else if (which == ReadFields::Plain && (field.elements || field.IsRecord())) {
-            continue;
-        } else if (field.elements) {
-            if (const RegistryKey* const elements = key.Find(name))
-                error = ReadElements(field, *elements, value);
-        } else {
-            error = ReadValue(field, name, value, key);
+        } else if (!(field.flags & kUnreadField) && (which == ReadFields::All || !field.IsRecord())) {
+            error = ReadField(field, field.In(record), key);
         }
-        if (Failed(error) && error != eKeyNotFound) return error;
+        if (Failed(error)) return error;
     }
     return sOk;
 }
@@ -185,10 +197,41 @@ void WriteRecord(const Serializable& record, RegistryKey& key) {
     WriteFields(record.GetInfo(), record, key);
 }
 
+error_t ReadHeld(SerializablePtr& held, const RegistryKey& key) {
+    if (const RegistryValue* const type = key.FindValue(kTypeValue)) {
+        const TypeId id{static_cast<std::uint32_t>(type->Number().value_or(0))};
+        if (!held || held->GetTypeId() != id)
+            if (const error_t error = held.Create(id); Failed(error)) return error;
+    }
+    return held ? ReadRecord(*held, key) : sOk;
+}
+
+void WriteHeld(const Serializable& record, RegistryKey& key) {
+    key.SetValue({kTypeValue, static_cast<std::uint32_t>(record.GetTypeId())});
+    WriteRecord(record, key);
+}
+
+error_t ReadElements(const FieldInfo& field, void* vector, const RegistryKey& key) {
+    if (field.flags & kHeldField) return ReadHeldElements(field, vector, key);
+    std::size_t index = 0;
+    if (!field.IsRecord()) {
+        field.Refill(vector, key.values.size());
+        for (const RegistryValue* stored : Numbered(key.values))
+            ReadPlain(field, *stored, field.ElementOf(vector, index++));
+        return sOk;
+    }
+    field.Refill(vector, key.keys.size());
+    for (const RegistryKey* stored : Numbered(key.keys)) {
+        auto& element = *static_cast<Serializable*>(field.ElementOf(vector, index++));
+        if (const error_t error = ReadRecord(element, *stored); Failed(error)) return error;
+    }
+    return sOk;
+}
+
 error_t ReadProfile(cProfileEx& profile, const RegistryKey& key) {
     if (const error_t error = ReadRecord(profile, key); Failed(error)) return error;
     if (const RegistryKey* const settings = key.Find(u"settings"))
-        if (const error_t error = ReadHeld(*settings, profile.cfg.settings); Failed(error)) return error;
+        if (const error_t error = ReadHeld(profile.cfg.settings, *settings); Failed(error)) return error;
     const RegistryKey* const children = key.Find(u"profiles");
     if (!children) return sOk;
     for (const RegistryKey& child : children->keys)
@@ -198,18 +241,24 @@ error_t ReadProfile(cProfileEx& profile, const RegistryKey& key) {
 }
 
 void WriteProfile(const cProfileEx& profile, RegistryKey& parent) {
-    String name = profile.name;  // from a client, perhaps: one key, not a path
-    std::ranges::replace(name, u'\\', u'/');
-    RegistryKey& key = parent.keys.emplace_back();
-    key.name = std::move(name);
+    RegistryKey& key = Append(parent, KeyNameOf(profile.name));
     cProfileEx own = profile;
     own.children.clear();
     const SerializablePtr settings = std::exchange(own.cfg.settings, {});
     WriteRecord(own, key);
-    WriteHeld(settings, u"settings", key);
+    ReplaceHeld(settings, u"settings", key);
     if (profile.children.empty()) return;
     RegistryKey& children = key.Create(u"profiles");
     for (const cProfileEx& child : profile.children) WriteProfile(child, children);
+}
+
+RegistryKey MakeSettingsRegistry(const cProfileEx& product, std::u16string_view version,
+                                 std::u16string_view productType) {
+    RegistryKey root;
+    root.SetValue({u"ProductType", productType});
+    WriteConfigurations(product, root);
+    root.keys.front().Create(u"settings").SetValue({u"SettingsVersion", version});
+    return root;
 }
 
 }  // namespace ost

@@ -38,13 +38,9 @@ private:
                 Value(field, field.name, value);
                 continue;
             }
-            std::size_t count = 0;
-            static_cast<void>(field.elements->GetSize(value, &count));
-            for (std::size_t i = 0; i < count; ++i) {
-                void* element = nullptr;
-                static_cast<void>(field.elements->GetItem(const_cast<void*>(value), i, &element));
-                Value(field, field.name + ("[" + FormatUnsigned(i, NumberForm::Decimal)) + "]", element);
-            }
+            for (std::size_t i = 0, count = field.CountOf(value); i < count; ++i)
+                Value(field, field.name + ("[" + FormatUnsigned(i, NumberForm::Decimal)) + "]",
+                      field.ElementOf(value, i));
         }
     }
 

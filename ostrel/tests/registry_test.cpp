@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "ostrel/record_table.h"
 #include "ostrel/records/profile.h"
 #include "ostrel/records/updater.h"
 #include "winapi/machine.h"
@@ -89,6 +90,44 @@ TEST(RegistryTest, WhatIsMissingOrOfAnotherKindKeepsItsValue) {
     EXPECT_EQ(notes.notes[1].text, u"");
     EXPECT_EQ(ReadRecord(notes, RegistryKey(), ReadFields::Plain), sOk);
     EXPECT_EQ(notes.notes.size(), 2);
+}
+
+struct Lists : Record<Lists, HashName("Lists")> {
+    NamedRecords users;
+    tuva::vector_t<std::uint32_t> numbers;
+    Unread<std::uint32_t> counter = 1;
+    Unread<tuva::vector_t<cTaskNote>> cache;
+    OST_RECORD(Lists, users, numbers, counter, cache)
+};
+
+TEST(RegistryTest, NamedRecordsStandUnderTheirNamesAndUnreadMembersStay) {
+    Lists lists;
+    for (const char16_t* name : {u"Ann", u"", u"Home\\Bob"}) {
+        auto user = std::make_unique<NamedRecord>();
+        user->name = name;
+        user->settings = std::make_unique<IdsSettings>();
+        lists.users.emplace_back(std::move(user));
+    }
+    lists.numbers.resize(10'002);  // past four digits
+    lists.numbers.back() = 7;
+    lists.counter = 2;
+    lists.cache.emplace_back();
+    RegistryKey key;
+    WriteRecord(lists, key);
+    for (const char16_t* path : {u"users\\Ann\\settings", u"users\\.DEFAULT", u"users\\Home/Bob"})
+        EXPECT_TRUE(key.Find(path));
+
+    Lists read;
+    std::ranges::reverse(key.Find(u"numbers")->values);
+    ASSERT_EQ(ReadRecord(read, key, ReadFields::Plain), sOk);
+    EXPECT_EQ(read.numbers, lists.numbers);
+    EXPECT_TRUE(read.users.empty());
+    ASSERT_EQ(ReadRecord(read, key), sOk);
+    EXPECT_EQ(read.counter, 1);
+    EXPECT_TRUE(read.cache.empty());
+    read.counter = 2;
+    read.cache.emplace_back();
+    EXPECT_EQ(Compare(read, lists), sOk);
 }
 
 TEST(RegistryTest, KeysAndValuesComeAndGo) {

@@ -26,13 +26,15 @@ enum class ValueType : std::uint32_t {
     String16 = 64,
     String8 = 65,
     FirstRecord = 66,
+    NamedRecord = 1024,  // of the elements of ost::NamedRecords
 };
 std::size_t SizeOf(ValueType type);  // of numbers, else 0
 
 enum FieldFlags : std::uint32_t {
-    kHeldField = 0x10,    // a SerializablePtr
-    kVectorField = 0x20,  // a tuva::vector_t
-    kBaseField = 0x80,    // the base of the record, without a name
+    kHeldField = 0x10,     // a SerializablePtr
+    kVectorField = 0x20,   // a tuva::vector_t
+    kBaseField = 0x80,     // the base of the record, without a name
+    kUnreadField = 0x100,  // never read from a registry
     kPathField = 0x10000000,
 };
 
@@ -48,6 +50,11 @@ struct FieldInfo {
     bool IsRecord() const { return type >= ValueType::FirstRecord; }
     void* In(Serializable& record) const { return reinterpret_cast<char*>(&record) + offset; }
     const void* In(const Serializable& record) const { return In(const_cast<Serializable&>(record)); }
+
+    // Of a vector.
+    std::size_t CountOf(const void* vector) const;
+    void* ElementOf(const void* vector, std::size_t index) const;
+    void Refill(void* vector, std::size_t count) const;  // with fresh elements
 };
 
 struct RecordInfo {

@@ -5,6 +5,7 @@
 
 #include <array>
 
+#include "ostrel/members.h"
 #include "ostrel/record_info.h"
 #include "ostrel/string.h"
 
@@ -15,7 +16,7 @@ using Bytes = tuva::vector_t<std::uint8_t>;
 
 template <class T>
 struct Marks {
-    static constexpr bool kSecret = false, kPath = false;
+    static constexpr bool kSecret = false, kPath = false, kUnread = false;
     using Value = T;
 };
 template <class T>
@@ -25,6 +26,10 @@ struct Marks<Secret<T>> : Marks<T> {
 template <class T>
 struct Marks<Path<T>> : Marks<T> {
     static constexpr bool kPath = true;
+};
+template <class T>
+struct Marks<Unread<T>> : Marks<T> {
+    static constexpr bool kUnread = true;
 };
 
 template <class T>
@@ -42,6 +47,7 @@ constexpr ValueType TypeOf() {
     if constexpr (std::is_same_v<T, tuva::string16_t>) return ValueType::String16;
     if constexpr (std::is_same_v<T, tuva::string8_t>) return ValueType::String8;
     if constexpr (std::is_same_v<T, SerializablePtr>) return ValueType::FirstRecord;
+    if constexpr (std::is_same_v<T, NamedRecordPtr>) return ValueType::NamedRecord;
     if constexpr (std::is_base_of_v<Serializable, T>)
         return ValueType{static_cast<std::uint32_t>(T::kTypeId)};
 }
@@ -52,7 +58,7 @@ void DescribeValue(FieldInfo& field) {
     field.type = TypeOf<Value>();
     field.secret = Marks<T>::kSecret;
     if (Marks<T>::kPath) field.flags |= kPathField;
-    if constexpr (std::is_same_v<Value, SerializablePtr>) field.flags |= kHeldField;
+    if constexpr (std::is_base_of_v<SerializablePtr, Value>) field.flags |= kHeldField;
     if constexpr (std::is_base_of_v<Serializable, Value>) field.record = &InfoOf<Value>;
 }
 
@@ -63,10 +69,12 @@ FieldInfo Describe(const Self& sample, const tuva::Field<Self, Member>& member) 
     field.name = member.name;
     field.offset = reinterpret_cast<const char*>(&(sample.*member.member)) -
                    reinterpret_cast<const char*>(static_cast<const Serializable*>(&sample));
-    if constexpr (tuva::detail::IsVector<Member>::value && !std::is_same_v<Member, Bytes>) {
-        DescribeValue<typename Member::value_type>(field);
+    if (Marks<Member>::kUnread) field.flags |= kUnreadField;
+    using Value = typename Marks<Member>::Value;
+    if constexpr (tuva::detail::IsVector<Value>::value && !std::is_same_v<Value, Bytes>) {
+        DescribeValue<typename Value::value_type>(field);
         field.flags |= kVectorField;
-        field.elements = tuva::detail::ContainerOps<Member>::Instance();
+        field.elements = tuva::detail::ContainerOps<Value>::Instance();
     } else {
         DescribeValue<Member>(field);
     }

@@ -50,6 +50,11 @@ struct RegistryKey : Record<RegistryKey, HashName("RegistryKey")> {
     OST_RECORD(RegistryKey, name, values, keys)
 };
 
+inline constexpr std::size_t kLongestKeyName = 255;
+// The key of a profile or named record. Its name may come from a client, and be anything: a backslash becomes
+// '/', no name ".DEFAULT", and a long one is cut.
+String KeyNameOf(std::u16string_view name);
+
 // The stored form begins with "VXsw". Damaged bytes leave the key as it was.
 error_t OpenRegistry(std::span<const std::uint8_t> bytes, RegistryKey& root);
 error_t SaveRegistry(const RegistryKey& root, Blob& bytes);
@@ -57,13 +62,26 @@ error_t SaveRegistry(const RegistryKey& root, Blob& bytes);
 error_t ReadSystemRegistry(std::u16string_view path, RegistryKey& root);
 
 // Fields are values under their names, embedded and held records child keys, elements of vectors "0000",
-// "0001" and so on. Fields that are missing in the key keep their value.
+// "0001" and so on, those of NamedRecords their names. Fields that are missing in the key keep their value.
 enum class ReadFields { All, Plain };  // plain: no records but the bases
 error_t ReadRecord(Serializable& record, const RegistryKey& key, ReadFields fields = ReadFields::All);
 void WriteRecord(const Serializable& record, RegistryKey& key);
 
+// The same with the record's type beside its fields. One of another type takes the place of what is held.
+error_t ReadHeld(SerializablePtr& held, const RegistryKey& key);
+void WriteHeld(const Serializable& record, RegistryKey& key);
+
+// Replaces the elements of a vector field by those below its key. From a gap in the numbers on they stay
+// fresh; held records are taken in their order, whatever they are called.
+error_t ReadElements(const FieldInfo& field, void* vector, const RegistryKey& key);
+
 // A profile stands under its name, its settings in "settings" and its children in "profiles" below.
 error_t ReadProfile(cProfileEx& profile, const RegistryKey& key);
 void WriteProfile(const cProfileEx& profile, RegistryKey& parent);
+
+// The registry of a settings file, in the layout that all versions of the product read: the key of a profile
+// holds the fields of its configuration, its "type" and its "profiles". `version` is like "21.26".
+RegistryKey MakeSettingsRegistry(const cProfileEx& product, std::u16string_view version,
+                                 std::u16string_view productType);
 
 }  // namespace ost
