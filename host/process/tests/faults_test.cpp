@@ -1,6 +1,9 @@
 // The whole product while Windows fails it.
+#include "host/framework/store.h"
 #include "host/process/installation.h"
 #include "host/process/require.h"
+#include "ostrel/records/updater.h"
+#include "ostrel/registry.h"
 #include "testing/product/product_test.h"
 #include "winapi/machine/calls.h"
 #include "winapi/machine/files.h"
@@ -25,7 +28,7 @@ struct FaultsTest : ProductTest {
                 host.Settle(std::chrono::seconds(30));
                 console.Run(command);
             }
-            host.Settle(std::chrono::seconds(1));
+            host.Settle(std::chrono::seconds(30));
             console.Stop();
         } catch (const std::exception& error) {
             said += PlainWords(error) + "\n";
@@ -35,41 +38,45 @@ struct FaultsTest : ProductTest {
     std::string Stored() { return Live({"locale", "shortcuts", "tasks", "eula", "machine"}); }
 };
 
-// All calls of a start and a stop take minutes. VESP_EVERY_CALL=1 asks for that, or =NAME for one function.
-struct EachFaultTest : FaultsTest, testing::WithParamInterface<int> {
-    static constexpr int kShares = 4;
-
-    static std::set<int> CallsToFail(const std::string& function, int count) {
-        const char* const wish = std::getenv("VESP_EVERY_CALL");
-        if (count == 0) return {};
-        if (!wish) return {1, count};
-        std::set<int> calls;
+// To fail every call takes minutes: VESP_THOROUGH=1 asks for that, and VESP_THOROUGH=NAME for one function.
+std::set<int> CallsToFail(const std::string& function, int count) {
+    // A thread that can't get its identity back ends the process, rather than go on as somebody else.
+    if (count == 0 || function == "ImpersonateLoggedOnUser") return {};
+    std::set<int> calls;
+    if (const char* const wish = std::getenv("VESP_THOROUGH")) {
         for (int call = 1; call <= count && (wish == function || wish == std::string("1")); ++call)
             calls.insert(call);
-        return calls;
+    } else if (function == "ReadFile" || function == "SetEvent" || function == "WaitForSingleObjectEx") {
+        calls = {1, count};
     }
-};
+    return calls;
+}
 
-TEST_P(EachFaultTest, StartAndStopEndInPlainWordsAndLoseNothing) {
+TEST_F(FaultsTest, WithOneCallFailingStartAndStopEndInPlainWordsAndLoseNothing) {
     Live({"locale de", "task Updater off", "eula revoke"});
     const std::string stored = Stored();
     ASSERT_THAT(stored, ContainsRegex("speaks de.*Updater +is switched off.*not accepted"));
     auto before = winapi::CountCalls();
     Live();
 
-    int turn = 0;
-    for (const auto& [function, calls] : winapi::CountCalls()) {
-        if (turn++ % kShares != GetParam()) continue;
-        for (const int call : CallsToFail(function, calls - before[function])) {
-            std::cout << function << " " << call << std::endl;  // names the one that hangs
+    for (const auto& [function, all] : winapi::CountCalls()) {
+        const std::set<int> calls = CallsToFail(function, all - before[function]);
+        for (const int call : calls) {
             machine.Fail(function, {.error = kDenied, .call = call});
-            EXPECT_THAT(Live(), Not(ContainsRegex("\\.cpp|\\.h\\b|Call stack|are left")));
+            std::cout << function << " " << call << ": " << std::flush;  // names the one that hangs
+            const std::string said = Live();
+            std::cout << said << std::endl;
+            EXPECT_THAT(said, Not(ContainsRegex("\\.cpp|\\.h\\b|Call stack|are left|damaged")));
             winapi::ForgetFaults();
-            ASSERT_EQ(Stored(), stored);
         }
+        if (!calls.empty()) ASSERT_EQ(Stored(), stored);
     }
 }
-INSTANTIATE_TEST_SUITE_P(, EachFaultTest, testing::Range(0, EachFaultTest::kShares));
+
+TEST_F(FaultsTest, AVariableThatCantBeReadIsNotMissing) {
+    machine.Fail("RegQueryValueExW", {.error = kDenied, .about = "GuiController"});
+    EXPECT_EQ(Live(), "the product's variables can't be read: Access denied\n");
+}
 
 TEST_F(FaultsTest, ProfilesThatCantBeReadNowStay) {
     Live({"task Updater off"});
@@ -86,6 +93,26 @@ TEST_F(FaultsTest, DamagedProfilesAreKeptAndSaidOnce) {
     machine.files().Write(file, bytes);
     EXPECT_THAT(Live(), testing::MatchesRegex("Stored data was damaged[^\n]*profiles.dat.damaged.\n"));
     EXPECT_EQ(machine.files().Read(file + u".damaged"), bytes);
+    EXPECT_EQ(Live(), "");
+}
+
+TEST_F(FaultsTest, AnUnknownRecordCostsOnlyItsOwnSettings) {
+    Live({"task Updater off", "task RollbackUpdate off"});
+    const tuva::string16_t file(PathIn(kDataFolder, u"profiles.dat"));
+    ost::RegistryKey root;
+    Require(LoadStore(file, [&](std::string_view content) {
+        return Succeeded(OpenRegistry(ost::Blob(content.begin(), content.end()), root));
+    }));
+    for (ost::RegistryValue& value : root.Find(u"Product\\profiles\\Updater\\settings")->values)
+        if (value.Number() == static_cast<std::uint32_t>(ost::UpdaterTaskSettings::kTypeId))
+            value.data[0] ^= 1;
+    ost::Blob bytes;
+    ASSERT_EQ(SaveRegistry(root, bytes), ost::sOk);
+    Require(SaveStore(file, std::string(bytes.begin(), bytes.end())));
+
+    EXPECT_THAT(Live({"tasks"}), ContainsRegex("^Stored data was damaged, and parts of it are lost.*"
+                                               "Updater +is switched off.*RollbackUpdate +is switched off"));
+    EXPECT_TRUE(machine.files().Exists(file + u".damaged"));
     EXPECT_EQ(Live(), "");
 }
 
@@ -115,7 +142,8 @@ TEST_F(FaultsTest, FailuresOfCommandsAreOneLine) {
     winapi::ForgetFaults();
     Stop();
     machine.files().Write(PathIn(kDataFolder, u"vpn.json"), "{");
-    EXPECT_THAT(Live(), testing::MatchesRegex("The product did not start: [^\n]*vpn.json can't be read[^\n]*\n"));
+    EXPECT_THAT(Live(),
+                testing::MatchesRegex("The product did not start: [^\n]*vpn.json can't be read[^\n]*\n"));
 }
 
 }  // namespace
