@@ -5,6 +5,7 @@
 
 #include "tuva/letter_case.h"
 #include "tuva/text.h"
+#include "tuva/wildcard.h"
 
 namespace tuva::filesystem {
 namespace {
@@ -22,6 +23,48 @@ bool BeginsWithTwoSeparators(std::u16string_view path) {
 // The end of the component that begins at `from`.
 std::size_t ComponentEnd(std::u16string_view path, std::size_t from) {
     return std::min(path.find_first_of(u"\\/", from), path.size());
+}
+
+bool EqualPathCharsNoCase(char16_t a, char16_t b) {
+    return a == b || text::ToUpper(a) == text::ToUpper(b) || (IsPathSeparator(a) && IsPathSeparator(b));
+}
+
+bool BeginsWith(std::u16string_view path, std::u16string_view beginning) {
+    return std::ranges::equal(path.substr(0, beginning.size()), beginning, EqualPathCharsNoCase);
+}
+
+std::u16string_view WithoutPrefix(std::u16string_view path) {
+    return path.starts_with(u"\\\\?\\") || path.starts_with(u"\\\\.\\") ? path.substr(4) : path;
+}
+
+// The drive may be a wildcard.
+bool IsAbsoluteMask(std::u16string_view mask) {
+    return mask.starts_with(u"\\\\") || (mask.size() >= 3 && mask[1] == u':' && IsPathSeparator(mask[2]));
+}
+
+// "C:\Dir" is the beginning of "C:\Dir\x", and not of "C:\Dirty".
+bool BeginsWithFolder(std::u16string_view path, std::u16string_view folder) {
+    if (!BeginsWith(path, folder)) return false;
+    return path.size() == folder.size() || EndsWithSeparator(folder) || folder.ends_with(u':') ||
+           IsPathSeparator(path[folder.size()]);
+}
+
+bool MatchAbsoluteFolder(std::u16string_view path, std::size_t nameStart, std::u16string_view folder,
+                         bool below) {
+    const std::size_t wildcard = folder.find_first_of(u"*?");
+    if (wildcard == 0) return IsAbsoluteMask(path);
+    if (wildcard != folder.npos) return BeginsWith(path, folder.substr(0, wildcard - 1));
+    return BeginsWithFolder(path, folder) && (below || nameStart == folder.size());
+}
+
+// The last folder of that name decides.
+bool MatchRelativeFolder(std::u16string_view path, std::size_t nameStart, std::u16string_view folder,
+                         bool below) {
+    if (folder.empty()) return true;
+    for (std::size_t at = path.size(); at-- > 0;)
+        if ((at == 0 || IsPathSeparator(path[at - 1])) && BeginsWithFolder(path.substr(at), folder))
+            return below || at + folder.size() == nameStart;
+    return false;
 }
 
 }  // namespace
@@ -73,11 +116,30 @@ string16_t GetParentPath(std::u16string_view path) {
 }
 
 bool EqualPaths(std::u16string_view a, std::u16string_view b) {
-    for (std::u16string_view* path : {&a, &b})
-        if (path->starts_with(u"\\\\?\\") || path->starts_with(u"\\\\.\\")) path->remove_prefix(4);
-    return std::ranges::equal(a, b, [](char16_t x, char16_t y) {
-        return text::ToUpper(x) == text::ToUpper(y) || (IsPathSeparator(x) && IsPathSeparator(y));
-    });
+    return std::ranges::equal(WithoutPrefix(a), WithoutPrefix(b), EqualPathCharsNoCase);
+}
+
+bool MatchPathWithMask(std::u16string_view path, std::u16string_view mask, std::uint8_t flags) {
+    const bool below = flags & kInSubdirectories;
+    const bool wholeMaskIsFolder = (flags & kDirectoryMask) && !EndsWithSeparator(mask);
+    const std::u16string_view name = GetFileName(path);
+    const std::u16string_view nameMask = wholeMaskIsFolder ? std::u16string_view() : GetFileName(mask);
+    if (flags & kSkipPathPrefix) path = WithoutPrefix(path);
+    if (flags & kSkipMaskPrefix) mask = WithoutPrefix(mask);
+    if (path.empty()) return false;
+
+    const std::size_t nameStart = path.size() - name.size();
+    const std::u16string_view folder = mask.substr(0, mask.size() - nameMask.size());
+    const bool absolute = IsAbsoluteMask(mask);
+    if (nameStart < folder.size()) {
+        if (!wholeMaskIsFolder) return false;
+        if (absolute) return BeginsWithFolder(path, folder);  // the path is that folder itself
+    }
+    if (!(absolute ? MatchAbsoluteFolder : MatchRelativeFolder)(path, nameStart, folder, below)) return false;
+
+    if (nameMask.empty() || nameMask == u"*" || nameMask == u"*.*")
+        return !name.empty() || (below && !folder.empty());
+    return WildcardMatch(name, nameMask, EqualPathCharsNoCase);
 }
 
 void PathAppend(string16_t& path, std::u16string_view component) {

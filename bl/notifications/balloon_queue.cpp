@@ -40,9 +40,8 @@ bool IsClient(UiSessionId queue) {
 
 class BalloonQueue final
     : public Logic<
-          BalloonQueue, Requires<pp::IUiSessionsProvider>, MayUse<INotificationSettings>,
-          Serves<IBalloonQueue>, Publishes<tuva::EventSource<IBalloonUiQueue>>,
-          Listens<IUiSessionEvents, tuva::ISessionChangeEvent>,
+          BalloonQueue, Requires<pp::IUiSessionsProvider, INotificationSettings>, Serves<IBalloonQueue>,
+          Publishes<tuva::EventSource<IBalloonUiQueue>>, Listens<IUiSessionEvents, tuva::ISessionChangeEvent>,
           CreatedBy<IShouldShowNotificationsEvent, IUINotificationDecisionChangedEvent, IGoingToStopEvent>,
           Fires<IBalloonEvent, IBalloonPoppedEvent, IBalloonMergeEvent>, WithPipeline> {
 public:
@@ -333,9 +332,8 @@ bool BalloonQueue::IsWanted(const Entry& entry) {
     if (MillisecondsSince(entry.pushed) > entry.balloon.toast.timeToLive) return false;
     bool wanted = true;
     std::ignore = Guarded([&] {
-        auto* const settings = Find<INotificationSettings>();
         tuva::InterfacePtr<INotificationSettingsAccessor> accessor;
-        if (!settings || Failed(settings->GetAccessor(accessor)) || !accessor) return;
+        if (Failed(Get<INotificationSettings>().GetAccessor(accessor)) || !accessor) return;
         bool enabled = true;
         if (accessor->IsEnabled(entry.balloon.notificationId, kTrayChannel, enabled) == tuva::sOk)
             wanted = enabled;

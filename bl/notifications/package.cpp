@@ -1,12 +1,14 @@
 #include "bl/core/package.h"
 
+#include "bl/notifications/notification_settings.h"
+
 namespace bl::notifications {
 
 using namespace product_platform;
 
 extern const LogicRegistryRecord kBalloonQueue, kBalloonSilentMode, kDndMode, kEulaState, kGamingMode,
-    kNotificationReporter, kProductStates, kSettingsChangedByUiDispatcher, kShouldShowAlert,
-    kUserActivityBalloons;
+    kNotificationReporter, kNotificationSettings, kProductStates, kSettingsChangedByUiDispatcher,
+    kShouldShowAlert, kUserActivityBalloons;
 extern const LogicRegistryRecord kBusyUserNotifications, kExitControl, kModernAlertsSink,
     kPauseTasksInHibernation, kResourceSavingTaskManager, kShutdownBlocker, kUiServiceLocatorRegistry,
     kUiSessionsProvider, kUserActivities, kZephExecutionMode;
@@ -17,6 +19,7 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kEulaState,
     &kGamingMode,
     &kNotificationReporter,
+    &kNotificationSettings,
     &kProductStates,
     &kSettingsChangedByUiDispatcher,
     &kShouldShowAlert,
@@ -33,6 +36,14 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kUserActivities,
     &kZephExecutionMode,
 };
-extern const Package kPackage{.logics = kLogics};
+
+extern const ServiceObject kNotificationSettingsUpgrader;
+const ServiceObject kObjects[] = {kNotificationSettingsUpgrader};
+
+extern const Package kPackage{
+    .logics = kLogics,
+    .objects = kObjects,
+    .records = tuva::kRecords<NotificationSettings>,
+};
 
 }  // namespace bl::notifications

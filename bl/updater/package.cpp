@@ -6,7 +6,11 @@ namespace bl::updater {
 
 using namespace product_platform;
 
+extern const LogicRegistryRecord kCustomBuildInfo;
+constexpr const LogicRegistryRecord* kLogics[] = {&kCustomBuildInfo};
+
 extern const Package kPackage{
+    .logics = kLogics,
     .records = tuva::kRecords<BasesRebuildStatistics>,
 };
 

@@ -8,8 +8,10 @@ namespace bl::vpn_features {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kVpnClientLogic, kAccessPointAuthorizer;
-constexpr const LogicRegistryRecord* kLogics[] = {&kVpnClientLogic, &kAccessPointAuthorizer};
+extern const LogicRegistryRecord kVpnClientLogic, kAccessPointAuthorizer, kDelayedStarter,
+    kLegacyEventSinkStub;
+constexpr const LogicRegistryRecord* kLogics[] = {&kVpnClientLogic, &kAccessPointAuthorizer, &kDelayedStarter,
+                                                  &kLegacyEventSinkStub};
 
 extern const ServiceObject kSettingsUpgrader;
 const ServiceObject kObjects[] = {kSettingsUpgrader};

@@ -66,8 +66,6 @@ std::shared_ptr<void> Balloons::ShowFor(UiSessionId ui) const {
 namespace notifications {
 namespace {
 
-constexpr std::uint32_t kTestNotification = 0x40000;  // not important, and no real one
-
 void PushOrRevoke(Console& console, Arguments arguments) {
     tuva::InterfacePtr<IBalloonQueue> queue;
     const auto published = tuva::Get<IBalloonUiQueue>(*console.host.locator);

@@ -6,7 +6,8 @@
 
 namespace host::notifications {
 
-extern const Command kBalloon, kSilent, kAsk, kAnswer, kRefuse;
+extern const Command kBalloon, kSilent, kNotifications, kAsk, kAnswer, kRefuse;
+void DefineSettings(Host& host);
 void DescribePlainQuestion(Console& console);
 
 namespace {
@@ -18,11 +19,12 @@ void AddWindows(Console& console) {
     DescribePlainQuestion(console);
 }
 
-const Command kCommands[] = {kBalloon, kSilent, kAsk, kAnswer, kRefuse};
+const Command kCommands[] = {kBalloon, kSilent, kNotifications, kAsk, kAnswer, kRefuse};
 
 }  // namespace
 
 extern const Package kPackage{
+    .defineSettings = DefineSettings,
     .subject = "Notifications",
     .commands = kCommands,
     .openConsole = AddWindows,

@@ -18,7 +18,7 @@ constexpr Variable kVariables[] = {
     {u"BaseFolder", kProductFolder},
     {u"Data", kDataFolder},
     {u"DataFolder", kDataFolder},
-    {u"DataRoot", kDataFolder},
+    {u"DataRoot", kDataRoot},
     {u"Temp", u"C:\\Windows\\Temp"},
     {u"TraceRoot", u"C:\\ProgramData\\NorvaneLab\\Logs"},
     {u"CompanyAppDataRoot", u"C:\\ProgramData\\NorvaneLab"},

@@ -26,7 +26,7 @@ constexpr Variable kVariables[] = {
     {u"ProductType", u"vesp"},
     {u"ProductName", u"Norvane VPN"},
     {u"ProductVersion", u"21.26.1.404"},
-    {u"ProductStatus", u"Release"},
+    {u"ProductStatus", u"release"},
     {u"ZivaId", u"0"},
     {u"SourceID", u"0"},
     {u"PcType", u"0"},

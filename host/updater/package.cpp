@@ -1,11 +1,20 @@
-// Where updates go, and the settings of the updater.
+// Which build is installed, where updates go, and the settings and events of the updater.
 #include "host/process/package.h"
 
-#include "host/process/host.h"
+#include "bl/patches/product_hotfix.h"
+#include "bl/updater/custom_build_info.h"
+#include "bl/updater/update_check.h"
+#include "bl/updater/updater_events.h"
+#include "host/console/console.h"
 #include "host/process/settings.h"
+#include "tuva/host/latest_binaries.h"
 #include "tuva/host/service_settings.h"
+#include "tuva/text.h"
 
 namespace host::updater {
+
+void InstallBuildLibrary();
+
 namespace {
 
 constexpr Variable kVariables[] = {
@@ -15,17 +24,52 @@ constexpr Variable kVariables[] = {
     {u"UpdaterAppType", u"vesp"},
 };
 
+class LatestBinaries final : public tuva::Implements<qmxmain::IServiceUsingLatestBinaries> {
+public:
+    void OnServiceUsingLatestBinaries() override { replaced_ = false; }
+    void OnBinariesUpdated() override { replaced_ = true; }
+    bool IsNotUsingLatestBinaries() override { return replaced_; }
+
+private:
+    std::atomic<bool> replaced_ = false;
+};
+
+void Serve(Host& host) {
+    host.Serve<LatestBinaries>();
+    host.Serve<Events<::updater::IUpdateProcessEvents>>();
+    host.Serve<Events<::updater::IUpdateEvents>>();
+    host.Serve<Events<::updater::IUpdateCheckInfoEvents>>();
+    host.Serve<Events<::updater::IUpdaterTaskStateEvent>>();
+}
+
 void DefineSettings(Host& host) {
     host.services->Define(
         Named(u"UpdaterFacadeProxyFactory", tuva::any_struct_t(tuva::UpdaterFacadeSettings())));
 }
+
+std::string DescribeBuild(Console& console) {
+    if (!console.host.isRunning()) return {};
+    const auto build = tuva::TryGet<ICustomBuildInfoProvider>(*console.host.locator);
+    const auto hotfixes = tuva::TryGet<product_platform::IProductHotfix>(*console.host.locator);
+    std::uint32_t id = 0;
+    const bool known = build && Succeeded(build->GetApplicationId(id));
+    const std::string line = known ? "application id " + std::to_string(id) : "no application id";
+    tuva::string16_t names;
+    if (!hotfixes || Failed(hotfixes->GetFullHotfixName(names))) return line + ", hotfixes unknown";
+    return line + (names.empty() ? ", no hotfix" : ", hotfix " + std::string(tuva::text::Utf16ToUtf8(names)));
+}
+
+constexpr StatusLine kStatus[] = {{"Build", DescribeBuild, 35}};
 
 }  // namespace
 
 extern const Package kPackage{
     .records = tuva::kRecords<tuva::UpdaterFacadeSettings>,
     .variables = kVariables,
+    .install = InstallBuildLibrary,
+    .serve = Serve,
     .defineSettings = DefineSettings,
+    .status = kStatus,
 };
 
 }  // namespace host::updater

@@ -4,6 +4,7 @@
 
 #include "read_text.h"
 #include "tuva/exception.h"
+#include "tuva/paths.h"
 #include "tuva/windows/file.h"
 #include "tuva/windows/library.h"
 #include "winapi/known_folders.h"
@@ -20,6 +21,13 @@ result_t Outcome(winapi::BOOL succeeded) {
 result_t OpenToAsk(std::u16string_view path, windows::Handle& file) {
     return OpenFile(path, kShareRead | kShareWrite | kShareDelete, Disposition::OpenExisting, file,
                     kBackupSemantics);
+}
+
+result_t EnsureDirectory(const string16_t& path) {
+    const result_t result = Outcome(winapi::CreateDirectoryW(path.c_str(), nullptr));
+    std::uint32_t attributes = 0;
+    if (Failed(result)) std::ignore = GetFileAttributes(path, attributes);
+    return attributes & winapi::FILE_ATTRIBUTE_DIRECTORY ? sOk : result;
 }
 
 }  // namespace
@@ -62,6 +70,41 @@ result_t GetAvailableSpace(std::u16string_view folder, DiskSpace& space) {
         return windows::ResultCodeFromLastError();
     space = {total, available};
     return sOk;
+}
+
+result_t LoadFileContents(std::u16string_view path, vector_t<std::uint8_t>& content,
+                          std::uint32_t maximumSize) try {
+    InterfacePtr<IIO> file;
+    std::uint64_t size = 0;
+    result_t result = File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file);
+    if (Succeeded(result)) result = file->GetSize(size);
+    if (Failed(result)) return result;
+    Check(size < maximumSize);
+
+    vector_t<std::uint8_t> bytes(size);
+    std::uint32_t read = 0;
+    result = file->Read(bytes.data(), static_cast<std::uint32_t>(size), read);
+    if (Failed(result)) return result;
+    if (read != size) return eUnexpected;
+    content = std::move(bytes);
+    return sOk;
+} catch (const std::bad_alloc&) {
+    return eOutOfMemory;
+}
+
+result_t CreateDirectories(std::u16string_view path) {
+    if (path.empty()) return eInvalidArgument;
+    // From the end: the parents that exist may be closed to the caller.
+    std::vector<string16_t> missing{string16_t(path)};
+    result_t result;
+    while ((result = EnsureDirectory(missing.back())) == ePathNotFound) {
+        string16_t parent = GetParentPath(missing.back());
+        if (parent.empty() || parent == missing.back()) break;
+        missing.push_back(std::move(parent));
+    }
+    for (missing.pop_back(); Succeeded(result) && !missing.empty(); missing.pop_back())
+        result = EnsureDirectory(missing.back());
+    return result;
 }
 
 result_t MoveFile(std::u16string_view from, std::u16string_view to) {

@@ -100,6 +100,45 @@ string16_t Number(std::uint32_t major, std::uint32_t minor) {
     return ToString16(major) + u'.' + ToString16(minor);
 }
 
+// Of version 10.0.
+string16_t NameOfBuild(std::uint32_t build, bool client) {
+    if (client) return build < 22000 ? u"10" : u"11";
+    return build < 17623 ? u"2016" : build < 20292 ? u"2019" : build < 25951 ? u"2022" : u"2025";
+}
+
+string16_t NameOfVersion52(const OSVERSIONINFOEXW& os) {
+    if (os.wProductType == kWorkstation) {
+        constexpr winapi::DWORD kX64Processor = 8664;
+        const winapi::SYSTEM_INFO native = system::GetNativeSystemInfo();
+        const bool x64 = native.wProcessorArchitecture == winapi::PROCESSOR_ARCHITECTURE_AMD64 ||
+                         native.dwProcessorType == kX64Processor;
+        return x64 ? u"Windows XP Professional x64 Edition" : u"Unknown";
+    }
+    if (winapi::GetSystemMetrics(winapi::SM_SERVERR2)) return u"Windows Server 2003 R2";
+    return HasAll(os, kHomeServer) ? u"Windows Home Server" : u"Windows Server 2003";
+}
+
+string16_t ProductNameOf(const OSVERSIONINFOEXW& os) {
+    constexpr struct {
+        winapi::DWORD major, minor;
+        const char16_t *client, *server;
+    } kNames[] = {
+        {5, 0, u"Windows 2000", u"Windows 2000"},         {5, 1, u"Windows XP", u"Windows XP"},
+        {6, 0, u"Windows Vista", u"Windows Server 2008"}, {6, 1, u"Windows 7", u"Windows Server 2008 R2"},
+        {6, 2, u"Windows 8", u"Windows Server 2012"},     {6, 3, u"Windows 8.1", u"Windows Server 2012 R2"},
+    };
+    const bool client = os.wProductType == kWorkstation;
+    const auto is = [&](winapi::DWORD major, winapi::DWORD minor) {
+        return os.dwMajorVersion == major && os.dwMinorVersion == minor;
+    };
+    if (os.dwMajorVersion == 4) return u"Windows NT 4.0";
+    if (is(5, 2)) return NameOfVersion52(os);
+    if (is(10, 0)) return (client ? u"Windows " : u"Windows Server ") + NameOfBuild(os.dwBuildNumber, client);
+    for (const auto& known : kNames)
+        if (is(known.major, known.minor)) return client ? known.client : known.server;
+    return u"Unknown";
+}
+
 string16_t GetWindowsVersionName(const OSVERSIONINFOEXW& os) {
     const bool client = os.wProductType == kWorkstation;
     const auto name = [&](const char16_t* ofClient, const char16_t* ofServer) {
@@ -124,11 +163,7 @@ string16_t GetWindowsVersionName(const OSVERSIONINFOEXW& os) {
         case 0x0603:
             return name(u"8.1", u"2012 R2");
         case 0x0A00:
-            if (client || IsEnterpriseMultiSession()) return os.dwBuildNumber < 22000 ? u"10" : u"11";
-            return os.dwBuildNumber < 17623   ? u"2016"
-                   : os.dwBuildNumber < 20292 ? u"2019"
-                   : os.dwBuildNumber < 25951 ? u"2022"
-                                              : u"2025";
+            return NameOfBuild(os.dwBuildNumber, client || IsEnterpriseMultiSession());
         default:
             return Number(os.dwMajorVersion, os.dwMinorVersion);
     }
@@ -204,6 +239,11 @@ result_t ReadOsInfo(OsInfo& info) {
     return sOk;
 }
 
+bool IsServerEdition() {
+    OsInfo info;
+    return Succeeded(GetOsInfo(info)) && info.isServer;
+}
+
 }  // namespace
 
 result_t GetOsInfo(OsInfo& info) {
@@ -261,6 +301,36 @@ result_t GetNativeArchitecture(std::uint32_t& architecture) {
 bool IsEnterpriseMultiSession() {
     string16_t edition;
     return Succeeded(GetWindowsEditionId(edition)) && edition == kMultiSession;
+}
+
+result_t GetWindowsProductName(string16_t& name) {
+    OSVERSIONINFOEXW os;
+    const result_t result = system::GetOsVersion(os);
+    if (Succeeded(result)) name = ProductNameOf(os);
+    return result;
+}
+
+InstallationType GetInstallationType() {
+    static winapi::PerMachine<InstallationType> type;
+    return type.Get([] {
+        string16_t text;
+        if (Failed(ReadVersionValue(u"InstallationType", text)) || text.empty())
+            return InstallationType::Absent;
+        return text == u"Client"        ? InstallationType::Client
+               : text == u"Server"      ? InstallationType::Server
+               : text == u"Server Core" ? InstallationType::ServerCore
+                                        : InstallationType::Other;
+    });
+}
+
+bool IsServerInstalledAsClient() {
+    static winapi::PerMachine<bool> answer;
+    return answer.Get([] { return IsServerEdition() && GetInstallationType() == InstallationType::Client; });
+}
+
+bool IsServerSystem() {
+    static winapi::PerMachine<bool> answer;
+    return answer.Get([] { return IsServerEdition() && !IsServerInstalledAsClient(); });
 }
 
 }  // namespace tuva::sys_info

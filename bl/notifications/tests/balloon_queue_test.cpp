@@ -104,18 +104,7 @@ TEST_F(BalloonQueueTest, TheCommonQueueWaitsForAnActiveSession) {
 }
 
 TEST_F(BalloonQueueTest, DropsOnlyWhatTheUserHasSwitchedOff) {
-    struct Settings final : tuva::Implements<INotificationSettings, INotificationSettingsAccessor> {
-        result_t GetAccessor(tuva::InterfacePtr<INotificationSettingsAccessor>& accessor) override {
-            return accessor = tuva::InterfacePtr(this), tuva::sOk;
-        }
-        result_t IsEnabled(std::uint32_t id, NotificationChannel channel, bool& enabled) override {
-            enabled = id == 1 && channel == 2;
-            return id == 3 ? tuva::eNotFound : tuva::sOk;
-        }
-        result_t SetIsEnabled(std::uint32_t, std::uint32_t, bool) override { return tuva::eNotImplemented; }
-        result_t GetParameter(std::uint32_t, std::uint32_t&) override { return tuva::eNotImplemented; }
-    };
-    Put<INotificationSettings>(tuva::Make<Settings>());
+    choices->inTray = {{1, true}, {2, false}};
     Connect(kFirst);
     for (const std::uint32_t id : {1, 2, 3}) Push(id);
     EXPECT_EQ(Shown(), (Ids{1, 3}));

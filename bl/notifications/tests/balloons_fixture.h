@@ -2,6 +2,7 @@
 #pragma once
 
 #include "bl/notifications/balloons.h"
+#include "bl/notifications/notification_settings.h"
 #include "bl/notifications/ui_sessions.h"
 #include "testing/logic_test.h"
 #include "tuva/host/sessions.h"
@@ -50,9 +51,24 @@ struct BalloonsFixture : vesp::LogicTest {
         std::vector<std::string> removed;
     };
 
+    struct Choices final : tuva::Implements<INotificationSettings, INotificationSettingsAccessor> {
+        result_t GetAccessor(tuva::InterfacePtr<INotificationSettingsAccessor>& accessor) override {
+            return accessor = tuva::InterfacePtr(this), tuva::sOk;
+        }
+        result_t IsEnabled(std::uint32_t id, NotificationChannel channel, bool& enabled) override {
+            enabled = inTray.contains(id) && inTray.at(id) && channel == kTrayChannel;
+            return inTray.contains(id) ? tuva::sOk : tuva::eNotFound;
+        }
+        result_t SetIsEnabled(std::uint32_t, std::uint32_t, bool) override { return tuva::eNotImplemented; }
+        result_t GetParameter(std::uint32_t, std::uint32_t&) override { return tuva::eNotImplemented; }
+
+        std::map<std::uint32_t, bool> inTray;
+    };
+
     BalloonsFixture() {
         machine.accounts().LogOn(u"Guest", 2);
         Put<pp::IUiSessionsProvider>(screens);
+        Put<INotificationSettings>(choices);
         PutEvents<IUiSessionEvents>();
         PutEvents<tuva::ISessionChangeEvent>();
         Register(kBalloonQueue);
@@ -101,6 +117,7 @@ struct BalloonsFixture : vesp::LogicTest {
     }
 
     const tuva::InterfacePtr<Screens> screens = tuva::Make<Screens>();
+    const tuva::InterfacePtr<Choices> choices = tuva::Make<Choices>();
 };
 
 }  // namespace balloon_tests

@@ -13,6 +13,8 @@ namespace {
 using testing::ElementsAre;
 
 struct FakeHotfix final : tuva::Implements<product_platform::IProductHotfix> {
+    bool IsNotUsingLatestBinaries() override { return false; }
+    bool CheckFailedByNotUsingLatestBinaries() override { return false; }
     tuva::result_t GetFullHotfixName(tuva::string16_t& names) override { return names = u"A.B7", tuva::sOk; }
     tuva::result_t GetLastHotfixName(tuva::string16_t& name) override { return name = u"B7", tuva::sOk; }
 };

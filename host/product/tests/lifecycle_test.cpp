@@ -1,5 +1,3 @@
-#include "bl/core/lifecycle.h"
-
 #include "testing/product/product_test.h"
 
 namespace host {
@@ -10,12 +8,17 @@ using LifecycleTest = ProductTest;
 TEST_F(LifecycleTest, TheProductStartsWithItsDelayedPartAndSaysWhatItIs) {
     Start();
     EXPECT_THAT(Run("status"), HasSubstr("Product:  Norvane VPN 21.26.1.404 (vesp)\nState:    started\n"));
-
-    EXPECT_EQ(Get<product_platform::IStartDelayedTasksEvent>()->OnStartDelayedTasks(), tuva::sOk);
-    Settle();
+    Restart();
     Stop();
-    EXPECT_THAT(Traces(), HasSubstr("All delayed tasks have been started"));
-    EXPECT_THAT(Traces(), Not(HasSubstr("Failed to start delayed")));
+
+    const std::string traces = Traces();
+    for (const char* step :
+         {"Ready for delayed start", "Delayed startup started", "All delayed tasks have been started"}) {
+        int count = 0;
+        for (auto at = traces.find(step); at != traces.npos; at = traces.find(step, at + 1)) ++count;
+        EXPECT_EQ(count, 2) << step;
+    }
+    EXPECT_THAT(traces, Not(HasSubstr("Failed to start delayed")));
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ namespace {
 using tuva::result_t;
 using tuva::sOk;
 
-constexpr char16_t kSetupFile[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\vpn.json";
+constexpr char16_t kSetupFile[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Data\\vpn.json";
 
 // Knows whole regions only.
 struct RegionsProvider final : tuva::Implements<vesp::IVpnConnectionSettingsProvider> {

@@ -25,6 +25,17 @@ string16_t GetParentPath(std::u16string_view path);
 // Without regard to case, to the kind of separator, or to \\?\ and \\.\ at the beginning.
 bool EqualPaths(std::u16string_view a, std::u16string_view b);
 
+enum PathMaskFlags : std::uint8_t {
+    kInSubdirectories = 1,  // the path may lie below the mask's folder
+    kDirectoryMask = 2,     // the whole mask names a folder
+    kSkipPathPrefix = 4,    // the \\?\ or \\.\ at the beginning of the path doesn't count
+    kSkipMaskPrefix = 8,    // nor that of the mask
+};
+// Without regard to case or to the kind of separator. Folders and file names are compared apart: "*.msp" fits
+// in every folder, "sub\*.txt" in every "sub". Of an absolute folder with a wildcard only what stands before
+// that counts.
+bool MatchPathWithMask(std::u16string_view path, std::u16string_view mask, std::uint8_t flags = 0);
+
 void PathAppend(string16_t& path, std::u16string_view component);
 void PrependFolder(string16_t& name, std::u16string_view folder);
 void EnsureTrailingSeparator(string16_t& path);

@@ -1,14 +1,47 @@
 // Which notifications the user wants, and where.
 #pragma once
 
-#include "tuva/object.h"
+#include "ostrel/string.h"
+#include "tuva/events.h"
+#include "tuva/structure.h"
 
 namespace product_platform {
 
-enum NotificationChannel : std::uint32_t { kSoundChannel = 1, kTrayChannel = 2 };
+// The host's service manager keeps the settings under these.
+inline constexpr tuva::ClassId kNotificationSettingsClass{0x2EF97D68};
+inline constexpr char16_t kNotificationSettingsService[] = u"bl.NotificationSettingsService";
+
+// What the last three mean is up to those who show the notification.
+enum NotificationChannel : std::uint32_t {
+    kSoundChannel = 0x1,
+    kTrayChannel = 0x2,
+    kChannel4 = 0x4,
+    kChannel8 = 0x8,
+    kChannel16 = 0x10,
+};
+
+struct NotificationSettingEntry {
+    std::uint32_t id = 0;
+    std::uint32_t parameter = 0;
+    bool trayEnabled = true;
+    bool channel8Enabled = true;
+    bool soundEnabled = true;
+    bool channel4Enabled = true;
+    bool channel16Enabled = true;
+    TUVA_RECORD(NotificationSettingEntry, ost::HashName("NotificationSettingEntry"), id, parameter,
+                trayEnabled, channel8Enabled, soundEnabled, channel4Enabled, channel16Enabled)
+};
+
+struct NotificationSettings {
+    bool notificationsEnabled = true;  // in the tray
+    bool soundEnabled = true;
+    tuva::vector_t<NotificationSettingEntry> entries;
+    TUVA_RECORD(NotificationSettings, 0x1361ADB6, notificationsEnabled, soundEnabled, entries)
+};
 
 struct INotificationSettingsAccessor : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5E3E5217};
+    // 1 for an unknown notification.
     virtual tuva::result_t SetIsEnabled(std::uint32_t id, std::uint32_t channels, bool enabled) = 0;
     // These two answer 0x8000004C for an unknown notification.
     virtual tuva::result_t IsEnabled(std::uint32_t id, NotificationChannel channel, bool& enabled) = 0;
@@ -18,6 +51,32 @@ struct INotificationSettingsAccessor : tuva::IObject {
 struct INotificationSettings : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE27752AF};
     virtual tuva::result_t GetAccessor(tuva::InterfacePtr<INotificationSettingsAccessor>& accessor) = 0;
+};
+
+struct INotificationSettingsService : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x2CF7ABF0};
+    virtual tuva::result_t SetNotificationsEnabled(bool enabled) = 0;
+    // Hidden are those that the user has taken out of the tray one by one.
+    virtual tuva::result_t GetHiddenNotificationsCount(std::uint32_t& count) = 0;
+    virtual tuva::result_t ResetAllHidden() = 0;
+};
+
+struct INotificationSettingsServiceEvents : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x9A4BD4CA};
+    static constexpr tuva::InterfaceId kSubscriptionIid{0x87032094};
+    // Only for ResetAllHidden, and perhaps before its change can be read.
+    virtual tuva::result_t OnNotificationSettingsChanged() = 0;
+};
+
+// How the service manager hands the record to the logic. Null gives 0x80000046.
+struct IServiceSettingsInitializer : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x39BC04B7};
+    virtual tuva::result_t InitializeSettings(const NotificationSettings* settings) = 0;
+};
+struct IServiceSettingsConsumer : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xAA7723D8};
+    virtual tuva::result_t ApplySettings(const NotificationSettings* settings) = 0;
+    virtual tuva::result_t GetSettings(NotificationSettings& settings) = 0;
 };
 
 }  // namespace product_platform

@@ -14,6 +14,7 @@ static_assert(sizeof(ThreadStack) == 160);
 // Its exports, by their names.
 using GetThreadStack = bool(std::uint32_t threadId, ThreadStack* stack);
 using WriteLiveKernelDump = void(std::uint32_t code, std::uintptr_t, std::uintptr_t, std::uintptr_t);
+using WriteFullDump = void();
 using PulseDumpWriteEventViaKldw = void();
 
 template <class Function>

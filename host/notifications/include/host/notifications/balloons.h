@@ -12,6 +12,8 @@
 
 namespace host {
 
+inline constexpr std::uint32_t kTestNotification = 0x40000;  // the console's: not important, and no real one
+
 class Console;
 
 class Balloons {

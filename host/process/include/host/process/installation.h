@@ -11,7 +11,8 @@ inline constexpr char16_t kEnvironmentKey[] = u"Software\\NorvaneLab\\QMX21.26\\
 inline constexpr char16_t kServiceName[] = u"qmx";
 
 inline constexpr char16_t kProductFolder[] = u"C:\\Program Files\\Product";
-inline constexpr char16_t kDataFolder[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26";
+inline constexpr char16_t kDataRoot[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26";
+inline constexpr char16_t kDataFolder[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Data";
 inline constexpr char16_t kTextsFolder[] = u"C:\\Program Files\\Product\\Localization";
 
 // Of a file in a folder, or of a key below another.

@@ -3,6 +3,7 @@
 
 #include "tuva/datetime.h"
 #include "tuva/string.h"
+#include "tuva/vector.h"
 #include "winapi/files.h"
 
 namespace winapi {
@@ -27,6 +28,13 @@ struct DiskSpace {
     std::uint64_t available = 0;  // to the caller
 };
 result_t GetAvailableSpace(std::u16string_view folder, DiskSpace& space);
+
+// All or nothing. Throws CheckFailedException for a file that isn't smaller than `maximumSize`.
+result_t LoadFileContents(std::u16string_view path, vector_t<std::uint8_t>& content,
+                          std::uint32_t maximumSize);
+
+// With its missing parents. A folder that is there already is no failure; a file in its place is.
+result_t CreateDirectories(std::u16string_view path);
 
 result_t MoveFile(std::u16string_view from, std::u16string_view to);
 result_t CopyFile(std::u16string_view from, std::u16string_view to, bool failIfExists);

@@ -40,4 +40,13 @@ result_t GetNativeArchitecture(std::uint32_t& architecture);
 // Windows 10 and 11 for many users at once: a server edition that counts as a client.
 bool IsEnterpriseMultiSession();
 
+// "Windows 11", "Windows Server 2019" or "Unknown", by version and product type alone.
+result_t GetWindowsProductName(string16_t& name);
+
+// These three are found out once.
+enum class InstallationType : std::uint32_t { Other = 0, Client = 1, Server = 2, ServerCore = 3, Absent = 4 };
+InstallationType GetInstallationType();
+bool IsServerInstalledAsClient();
+bool IsServerSystem();  // and not installed as a client
+
 }  // namespace tuva::sys_info

@@ -1,0 +1,41 @@
+// What the notification settings and their upgrader share.
+#pragma once
+
+#include "bl/core/persistent_param.h"
+#include "bl/notifications/notification_settings.h"
+
+namespace bl::notifications {
+
+// The first entry of this id, or null.
+inline product_platform::NotificationSettingEntry* FindEntry(product_platform::NotificationSettings& settings,
+                                                             std::uint32_t id) {
+    const auto found =
+        std::ranges::find(settings.entries, id, &product_platform::NotificationSettingEntry::id);
+    return found == settings.entries.end() ? nullptr : &*found;
+}
+
+// What was chosen in the setup program. It counts until it has gone into the settings.
+class EnableSounds {
+public:
+    explicit EnableSounds(product_platform::IBlPersistentStorage& storage)
+        : value_(storage, {"NotificationSettingsService", "EnableSounds"}, kUnset) {}
+
+    std::optional<bool> Get() const {
+        const std::uint32_t value = value_;
+        return value == kUnset ? std::nullopt : std::optional(value != 0);
+    }
+    // The same, and unsets it.
+    std::optional<bool> Take() {
+        const std::scoped_lock lock(value_);
+        const auto chosen = Get();
+        if (chosen) value_ = kUnset;
+        return chosen;
+    }
+
+private:
+    static constexpr std::uint32_t kUnset = 0xFFFFFFFF;
+
+    product_platform::PersistentParam<std::uint32_t> value_;
+};
+
+}  // namespace bl::notifications

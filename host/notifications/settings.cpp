@@ -1,0 +1,60 @@
+// Which notifications the user can choose about, and the command for it.
+#include "host/process/settings.h"
+
+#include "bl/notifications/notification_settings.h"
+#include "host/console/console.h"
+#include "host/notifications/balloons.h"
+
+namespace host::notifications {
+namespace {
+
+using namespace product_platform;
+
+// One that is missing here is shown whatever the user has chosen.
+constexpr std::uint32_t kKnownNotifications[] = {
+    kTestNotification, 0x30065, 0x3006B, 0x300CC, 0x300CF, 0x300D0, 0x300D6, 0x300E0,
+    0x300E1,           0x300E2, 0x30964, 0x40020, 0x40028, 0x4002E, 0x40043, 0x40069,
+    0x400C9,           0x400CE, 0x400D5, 0x400D7, 0x400DC, 0x400DF,
+};
+
+void Hide(tuva::IServiceLocator& product, const std::string& id) {
+    const auto accessor = tuva::Get<INotificationSettingsAccessor>(product);
+    const tuva::result_t result = accessor->SetIsEnabled(OptionNumber(id), kTrayChannel, false);
+    tuva::Check(result);
+    if (result == tuva::sFalse) throw std::runtime_error("there is no notification " + id);
+}
+
+void SayOrChoose(Console& console, Arguments arguments) {
+    tuva::IServiceLocator& product = *console.host.locator;
+    const auto service = tuva::Get<INotificationSettingsService>(product);
+    const std::string what = arguments.empty() ? "" : arguments[0];
+    if (what == "on" || what == "off") tuva::Check(service->SetNotificationsEnabled(what == "on"));
+    if (what == "hide") Hide(product, arguments[1]);
+    if (what == "reset") tuva::Check(service->ResetAllHidden());
+
+    NotificationSettings settings;
+    tuva::Check(tuva::Get<IServiceSettingsConsumer>(product)->GetSettings(settings));
+    std::uint32_t hidden = 0;
+    tuva::Check(service->GetHiddenNotificationsCount(hidden));
+    console.Say(std::string("Notifications are ") + (settings.notificationsEnabled ? "on; " : "off; ") +
+                std::to_string(hidden) + (hidden == 1 ? " is hidden." : " are hidden."));
+}
+
+}  // namespace
+
+void DefineSettings(Host& host) {
+    NotificationSettings defaults;
+    for (const std::uint32_t id : kKnownNotifications) defaults.entries.push_back({.id = id});
+    DefineSettingsObject(
+        *host.locator, *host.services,
+        {kNotificationSettingsService, kNotificationSettingsClass, tuva::any_struct_t(defaults)},
+        &IServiceSettingsInitializer::InitializeSettings, &IServiceSettingsConsumer::ApplySettings);
+}
+
+extern const Command kNotifications{
+    "notifications", "[on | off | hide ID | reset]", "says or chooses which notifications appear",
+    SayOrChoose,
+    "\"hide\" takes one out of the tray, by the id that its balloon shows: 0x40000 is that of \"balloon\".\n"
+    "\"reset\" brings all hidden ones back."};
+
+}  // namespace host::notifications

@@ -1,0 +1,28 @@
+// Changing the settings of a service:
+//
+//   tuva::ModifyServiceSettings<NewsSettings>(manager, kNewsClass, [&](NewsSettings& settings) { ... });
+#pragma once
+
+#include "tuva/host/service_settings.h"
+
+namespace tuva {
+
+inline constexpr std::uint32_t kChangedByUser = 1;
+
+// `change` runs before this returns. Its work is stored when it answers 0 or nothing.
+template <Serializable Settings, class Change>
+result_t ModifyServiceSettings(IServiceManager& manager, ClassId service, Change change,
+                               std::uint32_t initiator = kChangedByUser) {
+    struct Modifier final : Implements<ISettingsModifier> {
+        explicit Modifier(Change change) : change(std::move(change)) {}
+        result_t Modify(any_struct_t& settings) override {
+            return Guarded(ModuleTracer(), [&] { return change(Cast<Settings>(settings)); });
+        }
+        Change change;
+    };
+    std::uint32_t revision = 0;
+    return manager.UpdateServiceSettings(service, initiator, Make<Modifier>(std::move(change)).get(),
+                                         revision);
+}
+
+}  // namespace tuva
