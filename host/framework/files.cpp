@@ -19,7 +19,8 @@ void MakeFolders(const string16_t& path) {
 
 result_t LoadFile(const string16_t& path, string8_t& content) {
     InterfacePtr<IIO> file;
-    const result_t result = File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file);
+    const result_t result =
+        File::Open(path, kRead | kShareRead | kShareDelete, Disposition::OpenExisting, file);
     return Succeeded(result) ? ReadAll(*file, content) : result;
 }
 

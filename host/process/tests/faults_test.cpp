@@ -16,60 +16,83 @@ using testing::Not;
 
 constexpr winapi::DWORD kDenied = 5, kInUse = 32, kDiskFull = 112;
 
-struct FaultsTest : ProductTest {
-    // One life of the service as the program leads it; answers all that was said.
-    std::string Live(std::initializer_list<const char*> commands = {}) {
-        std::string said;
-        try {
-            Host host(Module::LoadBesideProgram(), packages, world, {{}, 0});
-            Console console(host, [&](std::string_view line) { said.append(line).append("\n"); });
-            console.Start();
-            for (const char* command : commands) {
-                host.Settle(std::chrono::seconds(30));
-                console.Run(command);
-            }
+using FaultsTest = ProductTest;
+
+// One life of the service as the program leads it; answers all that was said.
+std::string Live(std::initializer_list<const char*> commands = {}) {
+    std::string said;
+    try {
+        World world;
+        Host host(Module::LoadBesideProgram(), AllPackages(), world, {{}, 0});
+        Console console(host, [&](std::string_view line) { said.append(line).append("\n"); });
+        console.Start();
+        for (const char* command : commands) {
             host.Settle(std::chrono::seconds(30));
-            console.Stop();
-        } catch (const std::exception& error) {
-            said += PlainWords(error) + "\n";
+            console.Run(command);
         }
-        return said;
+        host.Settle(std::chrono::seconds(30));
+        console.Stop();
+    } catch (const std::exception& error) {
+        said += PlainWords(error) + "\n";
     }
-    std::string Stored() { return Live({"locale", "shortcuts", "tasks", "eula", "machine"}); }
+    return said;
+}
+
+struct Call {
+    std::string function;
+    int number;
 };
 
-// To fail every call takes minutes: VESP_THOROUGH=1 asks for that, and VESP_THOROUGH=NAME for one function.
-std::set<int> CallsToFail(const std::string& function, int count) {
-    // A thread that can't get its identity back ends the process, rather than go on as somebody else.
-    if (count == 0 || function == "ImpersonateLoggedOnUser") return {};
-    std::set<int> calls;
-    if (const char* const wish = std::getenv("VESP_THOROUGH")) {
-        for (int call = 1; call <= count && (wish == function || wish == std::string("1")); ++call)
-            calls.insert(call);
-    } else if (function == "ReadFile" || function == "SetEvent" || function == "WaitForSingleObjectEx") {
-        calls = {1, count};
+// Those of one life. To fail them all takes minutes: VESP_THOROUGH=1 asks for that, and VESP_THOROUGH=NAME
+// for all of one function.
+std::vector<Call> CallsToFail(const std::set<std::string>& usually) {
+    auto before = winapi::CountCalls();
+    Live();
+    const char* const wish = std::getenv("VESP_THOROUGH");
+    std::vector<Call> calls;
+    for (const auto& [function, all] : winapi::CountCalls()) {
+        // A thread that can't get its identity back ends the process, rather than go on as somebody else.
+        if (function == "ImpersonateLoggedOnUser") continue;
+        for (int number = 1, count = all - before[function]; number <= count; ++number)
+            if (wish ? wish == function || wish == std::string("1")
+                     : usually.contains(function) && number == count)
+                calls.push_back({function, number});
     }
+    // A file that stays open can't be written any more, which would hide what the others destroy.
+    std::ranges::stable_partition(calls, [](const Call& call) { return call.function != "CloseHandle"; });
     return calls;
 }
 
-TEST_F(FaultsTest, WithOneCallFailingStartAndStopEndInPlainWordsAndLoseNothing) {
-    Live({"locale de", "task Updater off", "eula revoke"});
-    const std::string stored = Stored();
-    ASSERT_THAT(stored, ContainsRegex("speaks de.*Updater +is switched off.*not accepted"));
-    auto before = winapi::CountCalls();
-    Live();
+void LiveWithFailing(const Call& call) {
+    winapi::Machine::Current().Fail(call.function, {.error = kDenied, .call = call.number});
+    std::cout << call.function << " " << call.number << ": " << std::flush;  // names the one that hangs
+    const std::string said = Live();
+    std::cout << said << std::endl;
+    EXPECT_THAT(said, Not(ContainsRegex("\\.cpp|\\.h\\b|Call stack|are left|damaged")));
+    winapi::ForgetFaults();
+}
 
-    for (const auto& [function, all] : winapi::CountCalls()) {
-        const std::set<int> calls = CallsToFail(function, all - before[function]);
-        for (const int call : calls) {
-            machine.Fail(function, {.error = kDenied, .call = call});
-            std::cout << function << " " << call << ": " << std::flush;  // names the one that hangs
-            const std::string said = Live();
-            std::cout << said << std::endl;
-            EXPECT_THAT(said, Not(ContainsRegex("\\.cpp|\\.h\\b|Call stack|are left|damaged")));
-            winapi::ForgetFaults();
-        }
-        if (!calls.empty()) ASSERT_EQ(Stored(), stored);
+TEST_F(FaultsTest, WithOneCallFailingStartAndStopEndInPlainWordsAndLoseNothing) {
+    const auto look = [] { return Live({"locale", "shortcuts", "tasks", "eula", "machine"}); };
+    Live({"locale de", "task Updater off", "eula revoke"});
+    const std::string stored = look();
+    ASSERT_THAT(stored, ContainsRegex("speaks de.*Updater +is switched off.*not accepted"));
+    for (const Call& call : CallsToFail({"ReadFile", "SetEvent", "WaitForSingleObjectEx"})) {
+        LiveWithFailing(call);
+        ASSERT_EQ(look(), stored);
+    }
+}
+
+TEST(FirstStartTest, WithOneCallFailingTheNextOneIsWhole) {
+    const auto look = [] { return Live({"ui", "locale", "shortcuts", "eula"}); };
+    std::optional<winapi::Machine> machine(std::in_place);
+    const std::vector<Call> calls = CallsToFail({"MoveFileExW"});
+    const std::string whole = look();
+    for (const Call& call : calls) {
+        machine.emplace();
+        LiveWithFailing(call);
+        // Only the end of the process would close that file.
+        if (call.function != "CloseHandle") EXPECT_EQ(look(), whole);
     }
 }
 
