@@ -1,23 +1,22 @@
 #include "host/process/package.h"
 
-#include "bl/agreements/agreements_service.h"
+#include "agreements.h"
 #include "bl/agreements/statistic_send_task.h"
-#include "host/console/console.h"
-#include "stand_in.h"
+#include "host/process/host.h"
+#include "host/process/settings.h"
 
 namespace host::agreements {
 namespace {
 
-using namespace bl::agreements;
+using namespace licensing::agreements;
 
-// Sends the history of the user's answers. The product works without it, and a module need not have it.
+// Sends the history of the user's answers. The product works without it.
 class StatisticsTask {
 public:
     explicit StatisticsTask(Host& host) : host_(host) {}
 
     void Start() {
         tuva::result_t started = tuva::GetInterfaceNoThrow(*host_.locator, task_);
-        if (started == tuva::eInterfaceNotSupported) return;
         if (Succeeded(started)) started = task_->Start(nullptr, nullptr);
         if (Succeeded(started)) return;
         TUVA_TRACE(host_.tracer.get(), 300) << "The statistics task did not start: " << started;
@@ -29,27 +28,27 @@ public:
 
 private:
     Host& host_;
-    tuva::InterfacePtr<licensing::agreements::IStatisticSendTask> task_;
+    tuva::InterfacePtr<IStatisticSendTask> task_;
 };
 
-void SayOrChangeEula(Console& console, Arguments arguments) {
-    tuva::IServiceLocator& locator = *console.host.locator;
-    if (!arguments.empty() &&
-        Failed(tuva::Get<IAgreementsService>(locator)->SetAgreementAccepted(kEula, arguments[0] == "accept")))
-        throw std::runtime_error("that can't be stored");
-    console.Say(IsEulaAccepted(locator) ? "The licence agreement is accepted."
-                                        : "The licence agreement is not accepted.");
+constexpr Variable kVariables[] = {{u"Doc", kDocumentsFolder}};
+
+void DefineSettings(Host& host) {
+    DefineSettingsObject(
+        *host.locator, *host.services,
+        {kAgreementsManagerName, kAgreementsManagerClass, tuva::any_struct_t(DefaultSettings())},
+        &IAgreementsManagerInit::Init, &IAgreementsManagerReset::ResetSettings);
 }
 
-constexpr Command kCommands[] = {
-    {"eula", "[accept|revoke]", "says or changes whether the licence agreement is accepted", SayOrChangeEula,
-     "The installation has accepted it. Without it no balloon shows, and the VPN doesn't connect."},
-};
+const Command kCommands[] = {kListAgreements, kChangeAgreement, kEulaCommand};
 
 }  // namespace
 
 extern const Package kPackage{
-    .serve = [](Host& host) { AddAgreementsStandIn(*host.locator, *host.storage); },
+    .variables = kVariables,
+    .install = Install,
+    .defineSettings = DefineSettings,
+    .beforeStart = TakeStagedAnswers,
     .afterStart = [](Host& host) { host.Get<StatisticsTask>().Start(); },
     .beforeStop = [](Host& host) { host.Get<StatisticsTask>().Stop(); },
     .subject = "Agreements",

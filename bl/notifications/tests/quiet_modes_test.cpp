@@ -1,12 +1,12 @@
 #include "bl/notifications/quiet_modes.h"
 
 #include "balloons_fixture.h"
-#include "bl/agreements/agreements_service.h"
 #include "bl/core/lifecycle.h"
 #include "bl/migration/init_mode.h"
 #include "bl/notifications/product_states.h"
 #include "bl/product/tm_events.h"
 #include "ostrel/records/request.h"
+#include "testing/fake_agreements.h"
 
 namespace bl::product {
 extern const product_platform::LogicRegistryRecord kProductSyncData;
@@ -208,16 +208,6 @@ TEST_F(QuietModesTest, SilenceLastsAnHourOfRunningTime) {
 }
 
 struct EulaTest : BalloonsFixture {
-    struct Agreements final : tuva::Implements<agreements::IAgreementsService> {
-        result_t SetAgreementAccepted(std::string_view agreement, bool now) override {
-            return accepted = agreement == "Eula" && now, tuva::sOk;
-        }
-        result_t IsAgreementAccepted(std::string_view agreement) override {
-            return agreement == "Eula" && accepted ? tuva::sOk : tuva::sFalse;
-        }
-        bool accepted = false;
-    };
-
     void Tell(const char* agreement, bool accepted) {
         Fire(&agreements::IAgreementFactRegisteredEvent::OnAgreementFactRegistered,
              agreements::AgreementAcceptanceFact{.agreementId = agreement, .accepted = accepted});
@@ -231,7 +221,7 @@ TEST_F(EulaTest, EvenAnUrgentBalloonWaitsForTheLicenceAgreement) {
     Push(1, kAnyOne, {.displayMode = BalloonDisplayMode::ForceShow});
     EXPECT_EQ(Shown(), Ids{});  // nobody can tell
     EXPECT_EQ(agreements::SetEulaAccepted(*locator), tuva::eInterfaceNotSupported);
-    Put<agreements::IAgreementsService>(tuva::Make<Agreements>());
+    Put<agreements::IAgreementsService>(tuva::Make<vesp::FakeAgreements>());
     EXPECT_EQ(Shown(), Ids{});
     EXPECT_THAT(Traces(), testing::HasSubstr("Balloon is suppressed because there is no EULA"));
 

@@ -1,9 +1,9 @@
-#include "bl/agreements/agreements_path.h"
 #include "bl/core/package.h"
 #include "bl/product/machine_id.h"
 #include "bl/product/process_terminator.h"
 #include "bl/product/rebranding.h"
 #include "bl/product/system_user_id.h"
+#include "testing/fake_agreements.h"
 #include "testing/logic_test.h"
 #include "tuva/text.h"
 #include "tuva/windows/sync.h"
@@ -156,36 +156,20 @@ TEST_F(ServiceObjectsTest, AProcessIsEndedAndAwaited) {
 using namespace agreements;
 using namespace licensing::agreements;
 
-struct FakeAgreements final : Implements<IAgreementsManager, IAgreementsPath> {
-    result_t GetAgreements(vector_t<AgreementDescription>& all) override {
-        return all = {{"Eula", "3"}, {"Unwritten", "1"}}, sOk;
-    }
-    result_t GetAuxiliaryAgreements(vector_t<AgreementDescription>& all) override {
-        return all = {{"Eula", "1"}, {"Eula", "2"}, {"Old", "1"}}, sOk;
-    }
-    result_t GetAllAcceptanceFacts(vector_t<AgreementAcceptanceFact>& all) override {
-        const DateTime now = DateTime::Now();
-        return all = {{"Eula", now, true, "1"},
-                      {"Eula", now, true, "2"},
-                      {"Eula", now, false, "3"},
-                      {"Eula", {}, true, "1"}},
-               sOk;
-    }
-    result_t FindAgreementPath(std::u16string_view documents, std::u16string_view localization,
-                               const AgreementDescription& agreement, std::u16string_view type,
-                               string16_t& path) override {
-        path = string16_t(documents).append(type).append(localization) +
-               text::Cast<string16_t>(agreement.version);
-        return agreement.id == "Eula" ? sOk : eNotFound;
-    }
-};
-
 TEST_F(ServiceObjectsTest, TheTextOfAnAgreementIsFoundByItsVersion) {
     const auto provider = kAgreementsPathProvider.create(*locator).As<IAgreementsPathProvider>();
     string16_t path = u"old";
     EXPECT_EQ(provider->GetPath({}, path), eInterfaceNotSupported);
 
-    const auto fake = Make<FakeAgreements>();
+    const auto fake = Make<vesp::FakeAgreements>();
+    const DateTime now = DateTime::Now();
+    fake->agreements = {{"Eula", "3"}, {"Unwritten", "1"}};
+    fake->auxiliary = {{"Eula", "1"}, {"Eula", "2"}, {"Old", "1"}};
+    fake->facts = {{"Eula", now, true, "1"},
+                   {"Eula", now, true, "2"},
+                   {"Eula", now, false, "3"},
+                   {"Eula", {}, true, "1"}};
+    fake->withText = {"Eula"};
     locator->Add<IAgreementsManager>(fake);
     locator->Add(InterfacePtr<IAgreementsPath>(fake), IAgreementsPath::kServiceKey);
     environment->Set(u"Doc", u"Doc ");

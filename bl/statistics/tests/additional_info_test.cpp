@@ -1,10 +1,10 @@
 #include "bl/statistics/additional_info.h"
 
-#include "bl/agreements/agreements_manager.h"
 #include "bl/core/object_factory.h"
 #include "bl/partner/bundle_storage.h"
 #include "bl/portal/identity.h"
 #include "bl/vpn_features/product_facts.h"
+#include "testing/fake_agreements.h"
 #include "testing/logic_test.h"
 #include "winapi/machine/system.h"
 
@@ -33,21 +33,6 @@ struct Portal final : tuva::Implements<ITolkClientInfoProvider, tolk::facade::ID
     result_t GetDeviceInfo(tolk::facade::DeviceInfo& info) override { return info.hardwareId = id, result; }
     tuva::string8_t id = kFirst;
     result_t result = tuva::sOk;
-};
-
-struct Agreements final : tuva::Implements<IAgreementsManager> {
-    result_t GetAgreements(tuva::vector_t<AgreementDescription>& all) override {
-        return all = {{"Eula", "1", ""}, {"Eula", "2", ""}}, tuva::sOk;
-    }
-    result_t GetAuxiliaryAgreements(tuva::vector_t<AgreementDescription>& all) override {
-        return all = {{"Ads", "7", ""}}, tuva::sOk;
-    }
-    result_t GetAllAcceptanceFacts(tuva::vector_t<AgreementAcceptanceFact>& facts) override {
-        facts = {{"Ads", DateTime(), true, "7"},
-                 {"eula", DateTime(5), true, "1"},
-                 {"Eula", DateTime::FromEpochSeconds(1709294400), true, "2"}};
-        return tuva::sOk;
-    }
 };
 
 struct Facts final : tuva::Implements<IProductFactsProvider> {
@@ -138,7 +123,13 @@ TEST_F(AdditionalInfoTest, DescribesTheProduct) {
 }
 
 TEST_F(AdditionalInfoTest, ReportsEachAnswerToAKnownAgreementOnce) {
-    services->Add<IAgreementsManager>(tuva::Make<Agreements>());
+    const auto fake = tuva::Make<vesp::FakeAgreements>();
+    fake->agreements = {{"Eula", "1"}, {"Eula", "2"}};
+    fake->auxiliary = {{"Ads", "7"}};
+    fake->facts = {{"Ads", DateTime(), true, "7"},
+                   {"eula", DateTime(5), true, "1"},
+                   {"Eula", DateTime::FromEpochSeconds(1709294400), true, "2"}};
+    services->Add<IAgreementsManager>(fake);
     const auto facts = Ask<AgreementAcceptanceStatistic>().acceptanceFacts;
     ASSERT_EQ(facts.size(), 2);
     EXPECT_EQ(facts[0].agreementId, "Ads");

@@ -4,10 +4,10 @@
 #include <future>
 #include <latch>
 
-#include "bl/agreements/agreements_service.h"
 #include "bl/core/lifecycle.h"
 #include "bl/vpn/facade.h"
 #include "host/vpn/vpn_client.h"
+#include "testing/fake_agreements.h"
 #include "testing/logic_test.h"
 
 namespace bl::vpn {
@@ -29,14 +29,6 @@ using tuva::sOk;
 using State = ConnectionState;
 using Reason = ConnectionStateReason;
 using Lines = std::vector<std::string>;
-
-struct Agreements final : tuva::Implements<agreements::IAgreementsService> {
-    result_t SetAgreementAccepted(std::string_view, bool accepted) override { return eula = accepted, sOk; }
-    result_t IsAgreementAccepted(std::string_view name) override {
-        return name == "Eula" && eula ? sOk : sFalse;
-    }
-    bool eula = true;
-};
 
 struct SettingsProvider final : tuva::Implements<IVpnConnectionSettingsProvider> {
     result_t GetSettings(const ConnectionSettings& request,
@@ -151,7 +143,7 @@ struct VpnConnectionTest : LogicTest {
         Fire(&product_platform::IGoingToStopEvent::OnGoingToStop);
     }
 
-    const tuva::InterfacePtr<Agreements> agreements = tuva::Make<Agreements>();
+    const tuva::InterfacePtr<FakeAgreements> agreements = tuva::Make<FakeAgreements>("Eula");
     const tuva::InterfacePtr<SettingsProvider> provider = tuva::Make<SettingsProvider>();
     const tuva::InterfacePtr<Listener> listener = tuva::Make<Listener>();
     const tuva::InterfacePtr<host::VpnClient> client =
@@ -262,11 +254,11 @@ TEST_F(VpnConnectionTest, TheLicenceAndEveryDeciderMayRefuse) {
                last = tuva::Make<Decider>("xx");
     for (const auto& decider : {undecided, strict, last}) Subscribe<IConnectionDecider>(decider.get());
 
-    agreements->eula = false;
+    agreements->Answer("Eula", false);
     EXPECT_EQ(vpn->ConnectAsync({.location = "us"}), sFalse);
     EXPECT_EQ(undecided->asked, 0);
 
-    agreements->eula = true;
+    agreements->Answer("Eula", true);
     EXPECT_EQ(vpn->ConnectAsync({.location = "fr"}), sFalse);
     EXPECT_EQ(last->asked, 0);
     EXPECT_THAT(Later(), ElementsAre("request", "request"));

@@ -1,15 +1,21 @@
 // The agreements that there are, and the record of the user's answers to them.
 #pragma once
 
-#include "tuva/datetime.h"
-#include "tuva/vector.h"
+#include "bl/agreements/agreement_fact.h"
 
 namespace licensing::agreements {
 
 struct AgreementDescription {
     tuva::string8_t id;
     tuva::string8_t version;
-    tuva::string8_t type;
+    tuva::string8_t type;  // "explicit": it has a text, and a setup may stage an answer to it
+    TUVA_RECORD(AgreementDescription, 0x43FFF609, id, version, type)
+};
+
+struct AgreementKey {
+    tuva::string8_t id;
+    tuva::string8_t version;
+    TUVA_RECORD(AgreementKey, 0x43FFF60A, id, version)
 };
 
 struct AgreementAcceptanceFact {
@@ -19,11 +25,45 @@ struct AgreementAcceptanceFact {
     tuva::string8_t version;
 };
 
+enum class AgreementState : std::uint32_t { NotAccepted = 0 /* no answer yet */, Accepted = 1, Rejected = 2 };
+
+struct AcceptanceFactInfo {
+    tuva::string8_t agreementId;
+    tuva::string8_t version;
+    tuva::DateTime modificationTime;
+    AgreementState state = AgreementState::NotAccepted;
+};
+
+// An id may have several versions; without one, the first that is not auxiliary is meant. Lists are ordered
+// by id, and those of facts have an element for every version, answered or not.
 struct IAgreementsManager : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6FB48615};
     virtual tuva::result_t GetAgreements(tuva::vector_t<AgreementDescription>& agreements) = 0;
     virtual tuva::result_t GetAuxiliaryAgreements(tuva::vector_t<AgreementDescription>& agreements) = 0;
+    // One unknown agreement gives 0x80000046, and nothing changes.
+    virtual tuva::result_t RegisterAcceptanceFact(const AgreementAcceptanceFact& fact) = 0;
+    virtual tuva::result_t RegisterAcceptanceFacts(const tuva::vector_t<AgreementAcceptanceFact>& facts) = 0;
+    // 0x8000004C for an unknown agreement; a key needs its version.
+    virtual tuva::result_t GetAcceptanceFact(std::string_view agreementId, AgreementAcceptanceFact& fact) = 0;
+    virtual tuva::result_t GetAcceptanceFact(const AgreementKey& key, AgreementAcceptanceFact& fact) = 0;
     virtual tuva::result_t GetAllAcceptanceFacts(tuva::vector_t<AgreementAcceptanceFact>& facts) = 0;
+    virtual tuva::result_t GetAllAcceptanceFactInfos(tuva::vector_t<AcceptanceFactInfo>& infos) = 0;
+};
+
+// The same facts, for in-product messages and for other servers.
+struct IAgreementFactsProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xBC641AAD};
+    virtual tuva::result_t GetAgreementFacts(tuva::vector_t<bl::agreements::AgreementFact>& facts) = 0;
+};
+struct IUserAgreementsProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x11875CA6};
+    virtual tuva::result_t GetAllUserAgreements(tuva::vector_t<bl::agreements::AgreementFact>& facts) = 0;
+};
+
+struct IAgreementsStatisticsSender : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xAD548409};
+    // What the transport doesn't take stays for the next time, and is no failure.
+    virtual tuva::result_t SendAgreementsStatistics() = 0;
 };
 
 }  // namespace licensing::agreements

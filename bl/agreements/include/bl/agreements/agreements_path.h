@@ -19,7 +19,9 @@ struct AgreementFilter {
 struct IAgreementsPath : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x429E242A};
     static constexpr std::uint32_t kServiceKey = 0xD7187292;
-    // After a failure the path may be that of a folder.
+    // In the product's documents and language. After a failure the path may be that of a folder.
+    virtual tuva::result_t GetAgreementPath(const licensing::agreements::AgreementDescription& agreement,
+                                            tuva::string16_t& path) = 0;
     virtual tuva::result_t FindAgreementPath(std::u16string_view documents, std::u16string_view localization,
                                              const licensing::agreements::AgreementDescription& agreement,
                                              std::u16string_view productType, tuva::string16_t& path) = 0;

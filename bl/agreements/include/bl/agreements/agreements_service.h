@@ -17,10 +17,37 @@ struct IAgreementFactRegisteredEvent : tuva::IObject {
 };
 using IAgreementFactRegisteredEventSubscription = tuva::ISubscriptionTo<IAgreementFactRegisteredEvent>;
 
+struct AgreementInfo {
+    licensing::agreements::AgreementDescription agreement;
+    AgreementAcceptanceFact m_acceptanceFact;
+    tuva::string16_t path;  // of its text; empty without one
+};
+
+struct AgreementAcceptance {
+    tuva::string8_t id;
+    bool accepted = false;
+};
+
 struct IAgreementsService : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8D359518};
+    // Registers the staged answers to explicit agreements, anew at each call until they are cleared.
+    virtual tuva::result_t RegisterScheduledAgreements() = 0;
+    virtual tuva::result_t ScheduleRegisterAgreement(const AgreementAcceptanceFact& fact) = 0;
+    virtual tuva::result_t GetAgreements(tuva::vector_t<AgreementInfo>& infos) = 0;
+    // In its current version; other versions are revoked. 0x8000004C for an unknown one.
     virtual tuva::result_t SetAgreementAccepted(std::string_view agreement, bool accepted) = 0;
-    virtual tuva::result_t IsAgreementAccepted(std::string_view agreement) = 0;  // 1: no
+    // In any version; 1: no.
+    virtual tuva::result_t IsAgreementAccepted(std::string_view agreement) = 0;
+    virtual tuva::result_t GetAcceptedFact(std::string_view agreement, AgreementAcceptanceFact& fact) = 0;
+    // Of the current version: 0 accepted, 1 refused, 0x8000006A not answered.
+    virtual tuva::result_t GetAgreementState(std::string_view agreement) = 0;
+    virtual tuva::result_t IsAgreementKnown(std::string_view agreement) = 0;  // 1: no
+    virtual tuva::result_t SetAgreementVersionAccepted(std::string_view agreement, std::string_view version,
+                                                       bool accepted) = 0;
+    virtual tuva::result_t ClearScheduledAgreements() = 0;
+    // For a user interface: one after the other, until one fails. The user has to confirm the revocation of
+    // "Zeph" or "Marketing": 0x80000045 without that, and nothing changes.
+    virtual tuva::result_t SetAgreementsAccepted(const tuva::vector_t<AgreementAcceptance>& answers) = 0;
 };
 
 // Throws when there is no agreements service.

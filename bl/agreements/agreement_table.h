@@ -1,0 +1,47 @@
+// Every version of every agreement, with the user's answer.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "bl/agreements/manager_settings.h"
+
+namespace licensing::agreements {
+
+struct AgreementEntry {
+    tuva::string8_t id;
+    tuva::string8_t version;  // never empty
+    tuva::string8_t type;
+    tuva::DateTime modificationTime;
+    AgreementState state = AgreementState::NotAccepted;
+    bool auxiliary = false;
+
+    bool IsAccepted() const { return state == AgreementState::Accepted; }
+};
+
+tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const AgreementEntry& entry);
+
+// Only the answers ever change, and the entries stay where they are when the table is moved.
+class AgreementTable {
+public:
+    AgreementTable() = default;
+    explicit AgreementTable(const AgreementsManagerSettings& settings);  // throws for an empty version
+    AgreementTable(AgreementTable&&) = default;
+    AgreementTable& operator=(AgreementTable&&) = default;
+
+    // By id; within one id as the settings list them, so the auxiliary ones come last.
+    std::span<const AgreementEntry> entries() const { return entries_; }
+    std::span<AgreementEntry> Versions(std::string_view id);
+
+    // Null when there is none.
+    AgreementEntry* FindDefault(std::string_view id);
+    AgreementEntry* FindVersion(std::string_view id, std::string_view version);
+    AgreementEntry* Find(std::string_view id, std::string_view version) {
+        return version.empty() ? FindDefault(id) : FindVersion(id, version);
+    }
+
+private:
+    std::vector<AgreementEntry> entries_;
+};
+
+}  // namespace licensing::agreements

@@ -1,0 +1,87 @@
+#include <cstdio>
+
+#include "agreements.h"
+#include "bl/agreements/agreements_service.h"
+#include "host/console/console.h"
+#include "host/process/require.h"
+#include "tuva/text.h"
+
+namespace host::agreements {
+namespace {
+
+using namespace bl::agreements;
+
+tuva::InterfacePtr<IAgreementsService> Service(Console& console) {
+    return tuva::Get<IAgreementsService>(*console.host.locator);
+}
+
+void RequireReadable(tuva::result_t result) {
+    Require(result, "the agreements can't be read");
+}
+
+std::string TimeText(tuva::DateTime time) {
+    winapi::SYSTEMTIME at{};
+    if (Failed(tuva::Guarded(nullptr, [&] { at = tuva::datetime::ToSystemTime(time); })))
+        return "at no valid time";
+    char text[48];
+    std::snprintf(text, sizeof(text), "%04d-%02d-%02d %02d:%02d UTC", at.wYear, at.wMonth, at.wDay, at.wHour,
+                  at.wMinute);
+    return text;
+}
+
+std::string AnswerText(const AgreementAcceptanceFact& fact) {
+    if (!fact.accepted && fact.modificationTime == tuva::DateTime()) return "unanswered";
+    return (fact.accepted ? "accepted " : "revoked ") + TimeText(fact.modificationTime);
+}
+
+void ListAgreements(Console& console, Arguments) {
+    tuva::vector_t<AgreementInfo> infos;
+    RequireReadable(Service(console)->GetAgreements(infos));
+    std::size_t width = 0;
+    for (const AgreementInfo& info : infos) width = std::max(width, info.agreement.id.size());
+    for (const auto& [agreement, fact, path] : infos) {
+        tuva::string8_t line = agreement.id;
+        line.resize(width + 2, ' ');
+        line.append(agreement.version).append("  ").append(AnswerText(fact));
+        if (!path.empty()) line.append("  ").append(tuva::text::Utf16ToUtf8(path));
+        console.Say(line);
+    }
+}
+
+void Answer(Console& console, std::string_view id, bool accepted) {
+    const auto service = Service(console);
+    const tuva::result_t known = service->IsAgreementKnown(id);
+    RequireReadable(known);
+    Require(known == tuva::sOk, "there is no agreement \"" + std::string(id) + "\"");
+    const tuva::result_t result = service->SetAgreementsAccepted({{tuva::string8_t(id), accepted}});
+    Require(result != tuva::eAccessDenied, "that was not confirmed");
+    Require(result, "that can't be stored");
+}
+
+void ChangeAgreement(Console& console, Arguments arguments) {
+    const bool accepted = arguments[0] == "accept";
+    Answer(console, arguments[1], accepted);
+    console.Say(arguments[1] + (accepted ? " is accepted." : " is revoked."));
+}
+
+void SayOrChangeEula(Console& console, Arguments arguments) {
+    if (!arguments.empty()) Answer(console, kEula, arguments[0] == "accept");
+    const tuva::result_t accepted = Service(console)->IsAgreementAccepted(kEula);
+    RequireReadable(accepted);
+    console.Say(accepted == tuva::sOk ? "The licence agreement is accepted."
+                                      : "The licence agreement is not accepted.");
+}
+
+}  // namespace
+
+extern const Command kListAgreements{"agreements", "", "lists the agreements and your answers",
+                                     ListAgreements,
+                                     "Each with its version, and its text in the product's language."};
+extern const Command kChangeAgreement{"agreements", "accept|revoke ID", "answers one of them",
+                                      ChangeAgreement,
+                                      "A moment after the next start, \"statistics\" tells of it."};
+extern const Command kEulaCommand{
+    "eula", "[accept|revoke]", "says or changes whether the licence agreement is accepted", SayOrChangeEula,
+    "The installation has accepted it. Without it no balloon shows, and the VPN doesn't connect."};
+
+}  // namespace host::agreements

@@ -1,0 +1,91 @@
+// The texts of the licence agreement, and the acceptance without which nobody gets through a setup.
+//
+// That acceptance is staged once in a machine's life and counts once. Whatever is lost or damaged later must
+// not bring it back over a revocation.
+#include "host/process/installation.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "agreements.h"
+#include "bl/agreements/agreements_service.h"
+#include "bl/agreements/staging_area.h"
+#include "host/process/host.h"
+#include "tuva/text.h"
+#include "winapi/machine.h"
+#include "winapi/machine/files.h"
+#include "winapi/machine/registry.h"
+
+namespace host::agreements {
+namespace {
+
+using namespace bl::agreements;
+
+constexpr struct {
+    const char16_t* language;
+    const char* text;
+} kEulaTexts[] = {
+    {u"en", "End User License Agreement\n\nYou may use Norvane VPN on your own machines.\n"},
+    {u"de", "Endbenutzer-Lizenzvertrag\n\nSie dürfen Norvane VPN auf Ihren eigenen Rechnern nutzen.\n"},
+    {u"fr", "Contrat de licence utilisateur final\n\nVous pouvez utiliser Norvane VPN sur vos machines.\n"},
+};
+
+tuva::string16_t Wide(std::string_view text) {
+    return tuva::text::Cast<tuva::string16_t>(text);
+}
+
+std::u16string StagingKey() {
+    return PathIn(PathIn(u"HKLM", kProductKey), u"data\\" + Wide(AgreementsDataGroupName));
+}
+
+void StageEula(winapi::Registry& registry) {
+    const std::u16string key = PathIn(StagingKey(), Wide(kEula));
+    const bool interrupted = registry.Exists(key) && !registry.Get(key, Wide(AgreementsValueName));
+    if (registry.Exists(StagingKey()) && !interrupted) return;
+    registry.SetText(key, Wide(AgreementsTimeValueName), tuva::ToString16(tuva::DateTime::Now().ticks()));
+    registry.SetNumber(key, Wide(AgreementsValueName), 1);
+}
+
+// A staged answer is left where it could not be cleared, or where a damaged registry has lost the clearing.
+void DropStagedBeforeRevocation(licensing::agreements::IAgreementsManager& manager) {
+    winapi::Registry& registry = winapi::Machine::Current().registry();
+    tuva::vector_t<AgreementAcceptanceFact> answers;
+    tuva::Check(manager.GetAllAcceptanceFacts(answers));
+    for (const AgreementAcceptanceFact& answer : answers) {
+        if (answer.accepted || answer.modificationTime == tuva::DateTime()) continue;
+        const std::u16string key = PathIn(StagingKey(), Wide(answer.agreementId));
+        const auto ticks = registry.GetText(key, Wide(AgreementsTimeValueName));
+        if (!ticks) continue;
+        const auto staged = std::strtoll(tuva::text::Utf16ToUtf8(*ticks).c_str(), nullptr, 10);
+        if (std::cmp_less_equal(staged, answer.modificationTime.ticks())) registry.Delete(key);
+    }
+}
+
+}  // namespace
+
+void Install() {
+    winapi::Machine& machine = winapi::Machine::Current();
+    // The texts come last, and so tell of an earlier setup even when the registry doesn't.
+    const std::u16string texts = PathIn(kDocumentsFolder, u"vesp");
+    if (!machine.files().Exists(texts)) StageEula(machine.registry());
+    if (!machine.registry().Exists(StagingKey())) machine.registry().Create(StagingKey());
+
+    tuva::string16_t file = Wide(kCurrentVersion);
+    std::ranges::replace(file, u'.', u'_');
+    for (const auto& [language, text] : kEulaTexts)
+        InstallFile(PathIn(texts, language), file + u"_eula.txt", text);
+}
+
+void TakeStagedAnswers(Host& host) {
+    const tuva::result_t taken = tuva::Guarded(host.tracer.get(), [&] {
+        DropStagedBeforeRevocation(*tuva::Get<licensing::agreements::IAgreementsManager>(*host.locator));
+        const auto service = tuva::Get<IAgreementsService>(*host.locator);
+        tuva::Check(service->RegisterScheduledAgreements());
+        return service->ClearScheduledAgreements();
+    });
+    if (Failed(taken)) {
+        TUVA_TRACE(host.tracer.get(), 300) << "The staged agreements stay for the next start: " << taken;
+    }
+}
+
+}  // namespace host::agreements

@@ -1,0 +1,61 @@
+// Which agreements the product has, and what needs them.
+#include "agreements.h"
+#include "bl/agreements/agreement_ids.h"
+
+namespace host::agreements {
+namespace {
+
+using namespace bl::agreements;
+using namespace licensing::agreements;
+
+AgreementDescription Explicit(std::string_view id) {
+    return {tuva::string8_t(id), kCurrentVersion, "explicit"};
+}
+
+AgreementDescription Older(std::string_view id, std::string_view version) {
+    return {tuva::string8_t(id), tuva::string8_t(version), "auxiliary"};
+}
+
+FeatureRequirementRule Needs(std::uint32_t feature, std::initializer_list<std::string_view> all) {
+    AgreementAlternative alternative;
+    for (const std::string_view id : all) alternative.agreementIds.emplace_back(id);
+    return {feature, {alternative}};
+}
+
+}  // namespace
+
+AgreementsManagerSettings DefaultSettings() {
+    return {
+        .agreements =
+            {
+                Explicit(kEula),
+                Explicit(kZeph),
+                Explicit(kMarketing),
+                Explicit(kMyNorvane),
+                Explicit(kMyNorvaneFeatures),
+                Explicit(kMyNorvaneLite),
+                Explicit(kPrivacyPolicy),
+                Explicit(kDpdp),
+                Explicit(kPangoVpnStatement),
+                Explicit(kRuvuVpnStatement),
+                Explicit(kSdWanRuVpnStatement),
+                Explicit(kSdWanGlobalVpnStatement),
+                Explicit(kDozadIdorederiz),
+            },
+        .featureRules =
+            {
+                Needs(0x440393A6, {kEula}),              // requests to the VPN service
+                Needs(0xA40F6B9E, {kZeph, kMarketing}),  // the three kinds of usage statistics
+                Needs(0xE609045D, {kZeph, kMarketing}),
+                Needs(0x4449545B, {kZeph, kMarketing}),
+            },
+        .auxiliaryAgreements =
+            {
+                Older(kEula, "2021.1"),
+                Older(kMyNorvane, kMyNorvaneCarriedOverVersion),
+            },
+        .statisticsSendLimit = 1,
+    };
+}
+
+}  // namespace host::agreements
