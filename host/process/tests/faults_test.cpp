@@ -149,6 +149,12 @@ TEST_F(FaultsTest, ATaskThatCantBeSwitchedStaysAsItWas) {
     EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +is switched off"));
 }
 
+TEST_F(FaultsTest, AFailedFlushIsSaidThoughItsComponentOnlyTracesIt) {
+    Start();
+    machine.Fail("WriteFile", {.error = kDiskFull, .about = "Storage"});
+    EXPECT_THAT(Run("eula revoke"), HasSubstr("A change could not be stored: Out of space.\n"));
+}
+
 TEST_F(FaultsTest, AStopThatCantStoreSaysSo) {
     Start();
     ASSERT_EQ(host().storage->SetValue("Unflushed", 1), tuva::sOk);
