@@ -27,10 +27,12 @@ private:
     std::atomic<ULONG> references_ = 1;
 };
 
+// A test may also inject a result itself.
 constexpr HRESULT ToHresult(DWORD error) {
-    return static_cast<HRESULT>(0x80070000 | error);
+    return static_cast<HRESULT>(error & 0x80000000 ? error : 0x80070000 | error);
 }
 
+IUnknown* MakeNetworkListManager();
 IUnknown* MakeShellLink();
 
 }  // namespace winapi

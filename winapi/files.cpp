@@ -624,7 +624,7 @@ BOOL GetFileTime(HANDLE handle, FILETIME* created, FILETIME* accessed, FILETIME*
 
 NTSTATUS NtSetInformationFile(HANDLE handle, IO_STATUS_BLOCK*, const void* data, ULONG size,
                               int informationClass) {
-    if (Enter(__func__)) return StatusOf(ERROR_INVALID_PARAMETER);
+    if (const DWORD error = Enter(__func__)) return StatusOf(error);
     const auto file = Find<FileHandle>(handle);
     if (!file) return StatusOf(ERROR_INVALID_HANDLE);
     if (informationClass == FileEndOfFileInformation) {
@@ -862,6 +862,29 @@ BOOL MoveFileW(const WCHAR* from, const WCHAR* to) {
     std::scoped_lock lock(Disk().mutex);
     const DWORD error = Disk().Move(View(from), View(to), false);
     return error ? Fail(error) : TRUE;
+}
+
+BOOL ReplaceFileW(const WCHAR* replaced, const WCHAR* replacement, const WCHAR* backup, DWORD, void*, void*) {
+    if (const DWORD error = Enter(__func__, View(replaced))) return Fail(error);
+    if (backup) return Fail(ERROR_NOT_SUPPORTED);
+    auto& disk = Disk();
+    std::scoped_lock lock(disk.mutex);
+    const Located place = disk.Locate(View(replaced));
+    const auto old = place.error ? std::nullopt : disk.Facts(place.native);
+    if (!old) return Fail(place.error ? place.error : ERROR_FILE_NOT_FOUND);
+    Extra kept = disk.ExtraOf(old->id);
+    kept.created = old->created;
+    const Located source = disk.Locate(View(replacement));
+    const auto fresh = source.error ? std::nullopt : disk.Facts(source.native);
+    if (!fresh) return Fail(source.error ? source.error : ERROR_FILE_NOT_FOUND);
+
+    // Before the move, so that the file is never there without its security.
+    const Extra own = disk.ExtraOf(fresh->id);
+    DWORD error = DiskError([&] { disk.SetExtra(fresh->id, kept); });
+    if (!error) error = disk.Move(View(replacement), View(replaced), true);
+    if (!error) return TRUE;
+    DiskError([&] { disk.SetExtra(fresh->id, own); });
+    return Fail(error);
 }
 
 BOOL CopyFileW(const WCHAR* from, const WCHAR* to, BOOL failIfExists) {

@@ -13,6 +13,7 @@ namespace {
 std::atomic<Machine*> current = nullptr;
 std::atomic<std::uint64_t> generation = 0;
 std::atomic<std::uint64_t> machinesMade = 0;
+std::atomic<std::uint64_t> processesBegun = 0;
 
 std::filesystem::path MakeTemporaryFolder() {
     std::string name = (std::filesystem::temp_directory_path() / "machine-XXXXXX").string();
@@ -49,6 +50,7 @@ Machine::Machine(const MachineOptions& options) : parts_(std::make_unique<Parts>
         std::abort();
     }
     generation = ++machinesMade;
+    ++processesBegun;
     current = this;
     parts_->accounts.LogOn(u"User", 1);
 }
@@ -77,6 +79,9 @@ bool Machine::Exists() {
 std::uint64_t Machine::Generation() {
     return generation;
 }
+std::uint64_t Machine::ProcessGeneration() {
+    return Exists() ? processesBegun.load() : 0;
+}
 
 Machine::Parts& Parts() {
     return Machine::Current().parts();
@@ -100,6 +105,9 @@ Memory& Machine::memory() {
 Modules& Machine::modules() {
     return parts_->modules;
 }
+Network& Machine::network() {
+    return parts_->network;
+}
 Processes& Machine::processes() {
     return parts_->processes;
 }
@@ -113,7 +121,12 @@ SystemFacts& Machine::facts() {
     return parts_->facts;
 }
 
+void Machine::EndOwnProcess() {
+    ++processesBegun;
+}
+
 void Machine::Reboot() {
+    EndOwnProcess();
     EndPrograms();
     {
         std::scoped_lock lock(parts_->scheduler.mutex());

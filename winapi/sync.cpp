@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "com_object.h"
 #include "kernel.h"
 
 namespace winapi {
@@ -119,6 +120,13 @@ Creation MakeEvent(const std::u16string& name, DWORD access, std::optional<Descr
         event->set = set;
         return event;
     });
+}
+
+// The native calls tell a name of another kind from a bad handle.
+NTSTATUS StatusOfFailed(const Creation& creation) {
+    constexpr DWORD kObjectTypeMismatch = 0xC0000024;
+    return creation.error == ERROR_INVALID_HANDLE ? static_cast<NTSTATUS>(kObjectTypeMismatch)
+                                                  : StatusOf(creation.error);
 }
 
 HANDLE Answer(const Creation& creation, DWORD access, const char* function) {
@@ -253,7 +261,7 @@ NTSTATUS NtCreateEvent(HANDLE* result, DWORD access, const OBJECT_ATTRIBUTES* at
         security = ReadDescriptor(*static_cast<const SECURITY_DESCRIPTOR*>(attributes->SecurityDescriptor));
     const Creation event =
         MakeEvent(name, access, std::move(security), type == NotificationEvent, initialState);
-    if (!event.object) return StatusOf(event.error);
+    if (!event.object) return StatusOfFailed(event);
     if (event.existed && !(flags & OBJ_OPENIF)) return StatusOf(ERROR_ALREADY_EXISTS);
     if ((flags & OBJ_PERMANENT) && !event.existed) {
         std::scoped_lock lock(Parts().scheduler.mutex());
@@ -268,7 +276,7 @@ NTSTATUS NtOpenEvent(HANDLE* result, DWORD access, const OBJECT_ATTRIBUTES* attr
     if (const DWORD error = Enter(__func__, name)) return StatusOf(error);
     std::scoped_lock lock(Parts().scheduler.mutex());
     const Creation event = OpenOrMake<Event>(name, access, nullptr);
-    if (!event.object) return StatusOf(event.error);
+    if (!event.object) return StatusOfFailed(event);
     *result = Parts().handles.Add(event.object, MapGeneric(access, kEventRights), __func__);
     return 0;
 }
@@ -370,6 +378,14 @@ std::uintptr_t _beginthreadex(void*, unsigned, ThreadRoutine routine, void* argu
     const auto thread = StartThread(CurrentThread().process, [=] { routine(argument); });
     if (threadId) *threadId = thread->id;
     return static_cast<std::uintptr_t>(Parts().handles.Add(thread, SYNCHRONIZE, __func__));
+}
+
+HRESULT SetThreadDescription(HANDLE handle, const WCHAR* description) {
+    if (const DWORD error = Enter(__func__)) return ToHresult(error);
+    const auto thread = Parts().handles.Find<Thread>(handle);
+    if (!thread) return ToHresult(ERROR_INVALID_HANDLE);
+    Parts().scheduler.Describe(thread.object, View(description));
+    return S_OK;
 }
 
 DWORD GetCurrentThreadId() {
