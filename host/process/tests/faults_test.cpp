@@ -1,4 +1,6 @@
 // The whole product while Windows fails it.
+#include <semaphore>
+
 #include "host/framework/store.h"
 #include "host/process/installation.h"
 #include "host/process/require.h"
@@ -7,6 +9,7 @@
 #include "testing/product/product_test.h"
 #include "winapi/machine/calls.h"
 #include "winapi/machine/files.h"
+#include "winapi/machine/processes.h"
 
 namespace host {
 namespace {
@@ -94,6 +97,16 @@ TEST(FirstStartTest, WithOneCallFailingTheNextOneIsWhole) {
         // Only the end of the process would close that file.
         if (call.function != "CloseHandle") EXPECT_EQ(look(), whole);
     }
+}
+
+TEST_F(FaultsTest, AUserInterfaceThatTheProductIsJustStartingEndsWithIt) {
+    Start();
+    std::binary_semaphore connects{0};
+    machine.Before("QueryFullProcessImageNameW", [&] { connects.release(); });
+    machine.processes().End(machine.processes().Launches().back().id, 1);
+    connects.acquire();
+    EXPECT_NO_THROW(console().Stop());
+    EXPECT_FALSE(console().ui.IsRunning());
 }
 
 TEST_F(FaultsTest, AVariableThatCantBeReadIsNotMissing) {
