@@ -27,8 +27,8 @@ if(VESP_SANITIZE)
 else()
   list(APPEND VESP_FLAGS -O2 -DNDEBUG)
 endif()
-# No path of the checkout gets into an object, so all checkouts share the compiler's cache.
-add_compile_options(${VESP_FLAGS} -fdebug-compilation-dir=. -fmacro-prefix-map=../../=)
+# Traces and call stacks name files from the top folder, so that all checkouts can share the compiler's cache.
+add_compile_options(${VESP_FLAGS} -fdebug-compilation-dir=. -ffile-prefix-map=${CMAKE_SOURCE_DIR}/=)
 
 find_program(VESP_CCACHE ccache)
 if(VESP_CCACHE)
