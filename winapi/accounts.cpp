@@ -63,6 +63,19 @@ std::string Accounts::AddUser(std::u16string_view name, bool administrator) {
     return domainSid_ + "-" + std::to_string(number);
 }
 
+void Accounts::SetPassword(std::u16string_view name, std::u16string_view password) {
+    const Account account = FindUser(name).value();
+    std::scoped_lock lock(mutex_);
+    std::ranges::find(users_, account.name, &User::name)->password = password;
+}
+
+bool Accounts::HasPassword(std::u16string_view name, std::u16string_view password) const {
+    std::scoped_lock lock(mutex_);
+    return !password.empty() && std::ranges::any_of(users_, [&](const User& user) {
+        return EqualNoCase(user.name, name) && user.password == password;
+    });
+}
+
 std::string Accounts::DomainSid() const {
     std::scoped_lock lock(mutex_);
     return domainSid_;

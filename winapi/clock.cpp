@@ -87,6 +87,9 @@ void Clock::RestartUptime() {
 void Clock::AwaitSleepers(int n) {
     Parts().scheduler.AwaitSleepers(n);
 }
+bool Clock::AwaitIdle(std::u16string_view description, std::chrono::steady_clock::time_point deadline) {
+    return Parts().scheduler.AwaitIdle(description, deadline);
+}
 void Clock::RunThrough(const std::function<void()>& action) {
     Parts().scheduler.RunThrough(action);
 }

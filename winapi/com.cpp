@@ -6,6 +6,7 @@
 
 #include "com_object.h"
 #include "kernel.h"
+#include "winapi/network.h"
 #include "winapi/shell.h"
 
 namespace winapi {
@@ -27,7 +28,9 @@ struct Class {
     GUID id;
     IUnknown* (*make)();  // with one reference
 };
-constexpr Class kClasses[] = {{CLSID_CNetCfg, &MakeNetCfg}, {CLSID_ShellLink, &MakeShellLink}};
+constexpr Class kClasses[] = {{CLSID_CNetCfg, &MakeNetCfg},
+                              {CLSID_NetworkListManager, &MakeNetworkListManager},
+                              {CLSID_ShellLink, &MakeShellLink}};
 
 }  // namespace
 

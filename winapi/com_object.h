@@ -31,6 +31,7 @@ constexpr HRESULT ToHresult(DWORD error) {
     return static_cast<HRESULT>(0x80070000 | error);
 }
 
+IUnknown* MakeNetworkListManager();
 IUnknown* MakeShellLink();
 
 }  // namespace winapi

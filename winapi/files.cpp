@@ -864,6 +864,23 @@ BOOL MoveFileW(const WCHAR* from, const WCHAR* to) {
     return error ? Fail(error) : TRUE;
 }
 
+BOOL ReplaceFileW(const WCHAR* replaced, const WCHAR* replacement, const WCHAR* backup, DWORD, void*, void*) {
+    if (const DWORD error = Enter(__func__, View(replaced))) return Fail(error);
+    if (backup) return Fail(ERROR_NOT_SUPPORTED);
+    auto& disk = Disk();
+    std::scoped_lock lock(disk.mutex);
+    const Located place = disk.Locate(View(replaced));
+    const auto old = place.error ? std::nullopt : disk.Facts(place.native);
+    if (!old) return Fail(place.error ? place.error : ERROR_FILE_NOT_FOUND);
+    Extra kept = disk.ExtraOf(old->id);
+    kept.created = old->created;
+    if (const DWORD error = disk.Move(View(replacement), View(replaced), true)) return Fail(error);
+    const std::string id = disk.Facts(place.native)->id;
+    disk.ExtraOf(id) = std::move(kept);
+    disk.Save(id);
+    return TRUE;
+}
+
 BOOL CopyFileW(const WCHAR* from, const WCHAR* to, BOOL failIfExists) {
     if (const DWORD error = Enter(__func__, View(from))) return Fail(error);
     std::scoped_lock lock(Disk().mutex);

@@ -25,6 +25,7 @@
 #include "winapi/machine/files.h"
 #include "winapi/machine/memory.h"
 #include "winapi/machine/modules.h"
+#include "winapi/machine/network.h"
 #include "winapi/machine/processes.h"
 #include "winapi/machine/registry.h"
 #include "winapi/machine/services.h"
@@ -162,6 +163,8 @@ public:
 
     void AwaitSleepers(int n);
     void RunThrough(const std::function<void()>& action);
+    void Describe(const std::shared_ptr<Thread>& thread, std::u16string_view description);
+    bool AwaitIdle(std::u16string_view description, std::chrono::steady_clock::time_point deadline);
 
 private:
     struct Waiter {
@@ -175,6 +178,7 @@ private:
     std::mutex mutex_;
     std::vector<Waiter*> waiters_;
     std::condition_variable waitersChanged_;
+    std::map<std::shared_ptr<Thread>, std::u16string> descriptions_;
 };
 
 std::optional<Ticks100ns> Timeout(DWORD milliseconds);
@@ -256,6 +260,7 @@ struct Machine::Parts {
     SystemFacts facts;
     Accounts accounts;
     Memory memory;
+    Network network;
     Disks disks{store};
 };
 

@@ -100,6 +100,9 @@ Memory& Machine::memory() {
 Modules& Machine::modules() {
     return parts_->modules;
 }
+Network& Machine::network() {
+    return parts_->network;
+}
 Processes& Machine::processes() {
     return parts_->processes;
 }

@@ -40,6 +40,7 @@ bool Scheduler::WaitUntil(std::unique_lock<std::mutex>& lock, std::optional<Tick
 
 void Scheduler::WakeAll() {
     for (Waiter* waiter : waiters_) waiter->changed.notify_all();
+    waitersChanged_.notify_all();  // a thread may have ended
 }
 
 void Scheduler::TimeMoved() {
@@ -55,6 +56,27 @@ void Scheduler::AwaitSleepers(int n) {
                    // One that may go on already is no sleeper, even when it hasn't woken up yet.
                    return waiter->deadline && *waiter->deadline > now && !(*waiter->ready)();
                }) >= n;
+    });
+}
+
+void Scheduler::Describe(const std::shared_ptr<Thread>& thread, std::u16string_view description) {
+    std::scoped_lock lock(mutex_);
+    std::erase_if(descriptions_, [](const auto& entry) { return entry.first->ended; });
+    descriptions_[thread] = description;
+}
+
+bool Scheduler::AwaitIdle(std::u16string_view description, std::chrono::steady_clock::time_point deadline) {
+    const auto isIdle = [&](const Thread& thread) {
+        return thread.ended || std::ranges::any_of(waiters_, [&](const Waiter* waiter) {
+                   return waiter->threadId == thread.id && !(*waiter->ready)() &&
+                          (!waiter->deadline || *waiter->deadline > clock_.Uptime());
+               });
+    };
+    std::unique_lock lock(mutex_);
+    return waitersChanged_.wait_until(lock, deadline, [&] {
+        return std::ranges::all_of(descriptions_, [&](const auto& entry) {
+            return entry.second != description || isIdle(*entry.first);
+        });
     });
 }
 

@@ -358,6 +358,23 @@ BOOL ImpersonateLoggedOnUser(HANDLE handle) {
     return TRUE;
 }
 
+BOOL LogonUserW(const WCHAR* user, const WCHAR* domain, const WCHAR* password, DWORD type, DWORD provider,
+                HANDLE* token) {
+    if (const DWORD error = Enter(__func__, View(user))) return Fail(error);
+    if (type != LOGON32_LOGON_INTERACTIVE || provider != LOGON32_PROVIDER_DEFAULT)
+        return Fail(ERROR_INVALID_PARAMETER);
+    std::u16string_view name = View(user), place = View(domain);
+    if (const std::size_t sign = name.rfind(u'@'); !domain && sign != name.npos) {
+        place = name.substr(sign + 1);
+        name = name.substr(0, sign);
+    }
+    const bool local = place == u"." || EqualNoCase(place, Parts().facts->computerName);
+    if (!local || !Parts().accounts.HasPassword(name, View(password))) return Fail(ERROR_LOGON_FAILURE);
+    *token = AddToken(Parts().accounts.MakeToken(name, CurrentThread().process->token->session),
+                      TOKEN_ALL_ACCESS, __func__);
+    return TRUE;
+}
+
 BOOL RevertToSelf() {
     if (const DWORD error = EnterClosing(__func__)) return Fail(error);
     CurrentThread().impersonation = nullptr;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "com_object.h"
 #include "kernel.h"
 
 namespace winapi {
@@ -370,6 +371,14 @@ std::uintptr_t _beginthreadex(void*, unsigned, ThreadRoutine routine, void* argu
     const auto thread = StartThread(CurrentThread().process, [=] { routine(argument); });
     if (threadId) *threadId = thread->id;
     return static_cast<std::uintptr_t>(Parts().handles.Add(thread, SYNCHRONIZE, __func__));
+}
+
+HRESULT SetThreadDescription(HANDLE handle, const WCHAR* description) {
+    if (const DWORD error = Enter(__func__)) return ToHresult(error);
+    const auto thread = Parts().handles.Find<Thread>(handle);
+    if (!thread) return ToHresult(ERROR_INVALID_HANDLE);
+    Parts().scheduler.Describe(thread.object, View(description));
+    return S_OK;
 }
 
 DWORD GetCurrentThreadId() {

@@ -112,6 +112,10 @@ BOOL RemoveDirectoryW(const WCHAR* name);
 BOOL DeleteFileW(const WCHAR* name);
 BOOL MoveFileW(const WCHAR* from, const WCHAR* to);
 BOOL MoveFileExW(const WCHAR* from, const WCHAR* to, DWORD flags);
+// The replacement takes the place, the attributes, the creation time and the security of the file. After a
+// failure both are as they were. No backup is made.
+BOOL ReplaceFileW(const WCHAR* replaced, const WCHAR* replacement, const WCHAR* backup, DWORD flags,
+                  void* exclude, void* reserved);
 BOOL CopyFileW(const WCHAR* from, const WCHAR* to, BOOL failIfExists);
 
 // These answer the length of the text, or the size that is needed with the terminator.

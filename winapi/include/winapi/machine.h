@@ -23,6 +23,7 @@ class Disks;
 class Files;
 class Memory;
 class Modules;
+class Network;
 class Processes;
 class Registry;
 class Services;
@@ -66,6 +67,7 @@ public:
     Files& files();
     Memory& memory();
     Modules& modules();
+    Network& network();
     Processes& processes();
     Registry& registry();
     Services& services();

@@ -105,6 +105,13 @@ BOOL DuplicateTokenEx(HANDLE token, DWORD access, const SECURITY_ATTRIBUTES* att
 BOOL ImpersonateLoggedOnUser(HANDLE token);
 BOOL RevertToSelf();
 
+inline constexpr DWORD LOGON32_LOGON_INTERACTIVE = 2;
+inline constexpr DWORD LOGON32_PROVIDER_DEFAULT = 0;
+// The domain is ".", the computer's name, or null with "user@domain". An administrator gets his limited
+// token.
+BOOL LogonUserW(const WCHAR* user, const WCHAR* domain, const WCHAR* password, DWORD type, DWORD provider,
+                HANDLE* token);
+
 enum TOKEN_INFORMATION_CLASS : std::int32_t {
     TokenUser = 1,
     TokenGroups = 2,

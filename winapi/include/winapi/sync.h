@@ -43,6 +43,7 @@ std::uintptr_t _beginthreadex(void* security, unsigned stackSize, ThreadRoutine 
                               unsigned flags, unsigned* threadId);
 DWORD GetCurrentThreadId();
 HANDLE GetCurrentThread();
+HRESULT SetThreadDescription(HANDLE thread, const WCHAR* description);
 
 inline constexpr int THREAD_PRIORITY_IDLE = -15;
 inline constexpr int THREAD_PRIORITY_LOWEST = -2;

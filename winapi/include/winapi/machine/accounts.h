@@ -40,6 +40,9 @@ class Accounts {
 public:
     // Answers the SID.
     std::string AddUser(std::u16string_view name, bool administrator = false);
+    // An account has none at first, and can't log on by LogonUserW then.
+    void SetPassword(std::u16string_view user, std::u16string_view password);
+    bool HasPassword(std::u16string_view user, std::u16string_view password) const;
     // Of a user, a built-in group or the computer: "User", "BUILTIN\Users", "TESTPC\TESTPC".
     std::optional<Account> Find(std::u16string_view name) const;
     std::optional<Account> FindSid(std::string_view sid) const;
@@ -74,6 +77,7 @@ private:
         std::u16string name;
         DWORD number;  // the last one of the SID
         bool administrator;
+        std::u16string password = {};
     };
     std::vector<Account> All() const;
     std::optional<Account> FindUser(std::u16string_view name) const;

@@ -34,6 +34,9 @@ public:
 
     // Returns when at least n threads wait with a deadline.
     void AwaitSleepers(int n);
+    // Returns when the threads of this SetThreadDescription have ended, or wait for what has not come yet.
+    // False when that takes longer.
+    bool AwaitIdle(std::u16string_view description, std::chrono::steady_clock::time_point deadline);
     // Runs `action` on a second thread and moves the clock to each of its deadlines until it returns.
     void RunThrough(const std::function<void()>& action);
 

@@ -1,7 +1,12 @@
 // Whether the machine has a network, and whether it reaches the Internet.
 #pragma once
 
+#include <functional>
+
 #include "tuva/events.h"
+#include "tuva/vector.h"
+
+inline constexpr char16_t kNetDetectorThread[] = u"NetDetector";  // as the system knows it
 
 enum class NetDetectStatus : std::uint32_t {
     Unspecified = 0,
@@ -13,6 +18,7 @@ enum class NetDetectStatus : std::uint32_t {
 
 struct INetDetectEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBC4E6511};
+    static constexpr tuva::InterfaceId kSubscriptionIid{0x23EA2058};
     virtual tuva::result_t OnNetDetectStatusChanged(NetDetectStatus status) = 0;
 };
 
@@ -32,4 +38,30 @@ struct IOstrelNetDetectSubscription : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x83431C6E};
     virtual tuva::result_t Subscribe(INetDetectEvents* sink) = 0;
     virtual tuva::result_t Unsubscribe() = 0;
+};
+
+// A detector also serves this. The callback comes on its thread and must not take long.
+struct INetDetectNotifier : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x5FAD74D8};
+    virtual tuva::result_t SetNotifyCallback(std::function<void(NetDetectStatus)> callback) = 0;
+};
+
+// Puts another detector in place of the product's own.
+struct INetDetectOverride : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x43BBBB06};
+    virtual tuva::result_t SetNetDetect(INetDetect* detector) = 0;
+};
+
+struct ProxyQuery {
+    tuva::string8_t target;   // a URL
+    tuva::string8_t address;  // empty: a direct connection
+    std::uint32_t port = 0;
+};
+
+// What the detector asks, on its thread.
+struct INetDetectSettings : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x1E06790E};
+    virtual void GetProxy(ProxyQuery& query) = 0;
+    virtual void GetPingUrls(tuva::vector_t<tuva::string8_t>& urls) = 0;  // in the order to try them
+    virtual void ImpersonateForDetection() = 0;                           // the thread keeps the identity
 };

@@ -1,0 +1,123 @@
+// The user's proxy settings, the proxy for a target, and the login that a proxy demands.
+#pragma once
+
+#include "tuva/host/proxy.h"
+
+inline constexpr tuva::ClassId kProxySettingsProviderClass{0xF54C7DA0};
+inline constexpr char16_t kProxySettingsService[] = u"bl.ProxySettingsProvider";
+
+struct ProxySettings {
+    bool useProxy = true;
+    bool useIEProxySettings = true;  // those of the system, instead of host and port
+    bool bypassLocalAddresses = true;
+    tuva::string16_t host;
+    std::uint16_t port = 80;
+    tuva::string16_t userName;
+    tuva::string16_t password;  // encrypted by IPasswordCrypt::Crypt
+    bool useAuth = false;
+    TUVA_RECORD(ProxySettings, 0x9136C512, useProxy, useIEProxySettings, bypassLocalAddresses, host, port,
+                userName, password, useAuth)
+
+    bool operator==(const ProxySettings&) const = default;
+};
+
+// How the host hands the stored record over: first by the one, then by the other.
+struct IProxySettingsInput : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xD5F50393};
+    virtual tuva::result_t SetProxySettings(const ProxySettings* settings) = 0;
+};
+struct IProxySettingsAccess : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x80822119};
+    virtual tuva::result_t OnProxySettingsChanged(const ProxySettings* settings) = 0;
+    virtual tuva::result_t GetProxySettings(ProxySettings* settings) = 0;
+};
+
+struct IProxySettingsControl : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xA2079C72};
+    // Stores them in the settings.
+    virtual tuva::result_t SetProxyCredentials(std::u16string_view userName,
+                                               std::u16string_view password) = 0;
+    virtual tuva::result_t InvalidateProxyDetectorCache() = 0;
+};
+
+// A ProxyServer with its credentials in the clear.
+struct ProxyInfo {
+    tuva::string16_t host;
+    std::uint16_t port = 0;
+    tuva::string16_t userName;
+    tuva::sensitive_string16_t password;
+    std::uint32_t authType = 0;
+    network_services::ProxyType type = network_services::ProxyType::HTTP;
+};
+
+struct IProxyProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xDD4C14C3};
+    // None: a direct connection.
+    virtual tuva::result_t ResolveProxy(const network_services::ProxyTarget& target,
+                                        network_services::ProxyType type,
+                                        tuva::vector_t<ProxyInfo>& proxies) = 0;
+    // As IProxyCredentialsRequester.
+    virtual tuva::result_t RequestProxyCredentials(ProxyInfo& proxy) = 0;
+};
+
+struct IProxyAuthStore : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x219BD025};
+    virtual tuva::result_t StoreSucceedProxyAuth(const network_services::ProxyTarget& target,
+                                                 const ProxyInfo& proxy) = 0;
+};
+
+// --- Credentials for a proxy that has refused those in `server` --------------------------------------
+
+// One of the two is called, once. 0x80000051: the user or the caller cancelled, or the product stops.
+struct IProxyCredentialsCallback : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xF9C64829};
+    virtual tuva::result_t OnCredentials(const network_services::ProxyServer& server) = 0;
+    virtual tuva::result_t OnError(tuva::result_t error) = 0;
+};
+
+struct IProxyCredentialsRequest : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xAA5E7C67};
+    virtual tuva::result_t Cancel() = 0;  // calls OnError, unless the request has its answer
+};
+
+struct IProxyCredentialsAsyncRequester : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xC5BF34AF};
+    // After a failure the callback is not called. 0x80000051: the user is not to be asked now.
+    virtual tuva::result_t RequestCredentialsAsync(std::uint32_t reserved,
+                                                   const network_services::ProxyServer& server,
+                                                   IProxyCredentialsCallback* callback,
+                                                   tuva::InterfacePtr<IProxyCredentialsRequest>* request) = 0;
+};
+
+struct IProxyCredentialsRequester : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x4081CB4F};
+    // Waits for as long as the user takes.
+    virtual tuva::result_t RequestCredentials(std::uint32_t reserved,
+                                              network_services::ProxyServer& server) = 0;
+};
+
+struct IProxyPromptControl : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x7104A65B};
+    virtual tuva::result_t ResetPromptTimeout() = 0;  // ends the quiet after a cancelled prompt
+};
+
+// What the user interface is asked, and what it answers.
+enum class ProxyPromptHint : std::uint32_t { First = 0, Incorrect = 1, AccountLocked = 2 };
+
+struct ProxyCredentialsPromptRequest {
+    static constexpr std::uint32_t kKind = 0x1E937D66;
+
+    ProxyPromptHint hint = ProxyPromptHint::First;
+    tuva::string16_t host;
+    std::uint32_t port = 0;
+    tuva::string16_t userName;
+    tuva::SecureBytes password;  // always empty
+    TUVA_RECORD(ProxyCredentialsPromptRequest, 0xAB8B35E2, hint, host, port, userName, password)
+};
+
+struct ProxyCredentialsPromptAnswer {
+    tuva::string16_t userName;
+    tuva::SecureBytes password;  // of IPasswordCrypt::Protect
+    bool savePassword = false;
+    TUVA_RECORD(ProxyCredentialsPromptAnswer, 0x105F1AC0, userName, password, savePassword)
+};

@@ -1,0 +1,26 @@
+// The host's resolvers of names, and its news of adapters.
+#pragma once
+
+#include "tuva/events.h"
+#include "tuva/vector.h"
+
+namespace tuva {
+
+// Both answer addresses as texts. An address resolves to itself; an unknown name gives 0x8000004C.
+struct IHostResolver : IObject {
+    static constexpr InterfaceId kIid{0x287444E6};
+    virtual result_t RefreshDnsServersList() = 0;
+    virtual result_t ResolveHost(std::string_view name, vector_t<string8_t>& addresses) = 0;
+};
+struct ISystemHostResolver : IObject {
+    static constexpr InterfaceId kIid{0xBD2CE545};
+    virtual result_t Resolve(std::u16string_view name, vector_t<string8_t>& addresses) = 0;
+};
+
+struct INetworkInfoProviderEvents : IObject {
+    static constexpr InterfaceId kIid{0x0CD9D143};
+    static constexpr InterfaceId kSubscriptionIid{0x77EBBAC7};
+    virtual result_t OnNetworkChanged(std::uint32_t adapter) = 0;  // it came or went
+};
+
+}  // namespace tuva

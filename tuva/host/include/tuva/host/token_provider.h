@@ -1,0 +1,21 @@
+// Lets a thread of the service act for a user.
+#pragma once
+
+#include "tuva/sensitive.h"
+
+namespace tuva {
+
+struct IToken : IObject {
+    virtual result_t Impersonate() = 0;  // the calling thread keeps the identity
+};
+
+struct ITokenProvider : IObject {
+    static constexpr InterfaceId kIid{0xE5DB9697};
+    // Of the user at the machine's own screen.
+    virtual result_t CreateUserToken(InterfacePtr<IToken>& token) = 0;
+    // "user", "domain\user" or "user@domain". A wrong password gives 0x80000045.
+    virtual result_t CreateThisUserToken(std::u16string_view user, const sensitive_string16_t& password,
+                                         InterfacePtr<IToken>& token) = 0;
+};
+
+}  // namespace tuva

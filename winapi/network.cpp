@@ -1,0 +1,220 @@
+// The state of the network, and who is told of it.
+#include "winapi/network.h"
+
+#include <utility>
+
+#include "com_object.h"
+#include "kernel.h"
+
+namespace winapi {
+namespace {
+
+struct AdapterListener final : Object {
+    AdapterListener(PIPINTERFACE_CHANGE_CALLBACK callback, void* context)
+        : callback(callback), context(context) {}
+    std::string Describe() const override { return "Notification of adapters"; }
+
+    const PIPINTERFACE_CHANGE_CALLBACK callback;
+    void* const context;
+};
+
+}  // namespace
+
+struct NetworkListeners {
+    // Runs `tell` on another thread, as the system does.
+    void Tell(const std::function<void()>& tell) {
+        std::thread([&] {
+            std::scoped_lock lock(mutex);
+            tell();
+        }).join();
+    }
+
+    std::mutex mutex;  // also held while they are called: who leaves waits for that
+    std::vector<std::shared_ptr<AdapterListener>> adapters;
+    std::map<DWORD, INetworkListManagerEvents*> sinks;  // by cookie, with a reference each
+    DWORD lastCookie = 0;
+};
+
+namespace {
+
+constexpr auto CONNECT_E_NOCONNECTION = static_cast<HRESULT>(0x80040200);
+constexpr auto CONNECT_E_CANNOTCONNECT = static_cast<HRESULT>(0x80040202);
+
+NetworkListeners& Listeners() {
+    return Parts().network.listeners();
+}
+
+class ConnectionPoint final : public ComObject<IConnectionPoint> {
+    HRESULT Advise(IUnknown* sink, DWORD* cookie) override {
+        if (const DWORD error = Enter("IConnectionPoint::Advise")) return ToHresult(error);
+        void* events = nullptr;
+        if (sink->QueryInterface(INetworkListManagerEvents::kIid, &events) < 0)
+            return CONNECT_E_CANNOTCONNECT;
+        std::scoped_lock lock(Listeners().mutex);
+        *cookie = ++Listeners().lastCookie;
+        Listeners().sinks[*cookie] = static_cast<INetworkListManagerEvents*>(events);
+        return S_OK;
+    }
+
+    HRESULT Unadvise(DWORD cookie) override {
+        if (const DWORD error = EnterClosing("IConnectionPoint::Unadvise")) return ToHresult(error);
+        std::unique_lock lock(Listeners().mutex);
+        const auto sink = Listeners().sinks.extract(cookie);
+        lock.unlock();
+        if (!sink) return CONNECT_E_NOCONNECTION;
+        sink.mapped()->Release();
+        return S_OK;
+    }
+};
+
+class ConnectionPointContainer final : public ComObject<IConnectionPointContainer> {
+    HRESULT FindConnectionPoint(const GUID& events, IConnectionPoint** point) override {
+        *point = nullptr;
+        if (const DWORD error = Enter("IConnectionPointContainer::FindConnectionPoint"))
+            return ToHresult(error);
+        if (events != INetworkListManagerEvents::kIid) return CONNECT_E_NOCONNECTION;
+        *point = new ConnectionPoint;
+        return S_OK;
+    }
+};
+
+class NetworkListManager final : public ComObject<INetworkListManager> {
+    HRESULT QueryInterface(const GUID& iid, void** object) override {
+        if (iid != IConnectionPointContainer::kIid) return ComObject::QueryInterface(iid, object);
+        *object = static_cast<IConnectionPointContainer*>(new ConnectionPointContainer);
+        return S_OK;
+    }
+
+    HRESULT GetConnectivity(DWORD* connectivity) override {
+        if (const DWORD error = Enter("INetworkListManager::GetConnectivity")) return ToHresult(error);
+        *connectivity = Parts().network.connectivity();
+        return S_OK;
+    }
+};
+
+}  // namespace
+
+IUnknown* MakeNetworkListManager() {
+    return new NetworkListManager;
+}
+
+Network::Network()
+    : listeners_(std::make_shared<NetworkListeners>()),
+      connectivity_(NLM_CONNECTIVITY_IPV4_INTERNET),
+      endpoints_{{{HostNames::kMakerAddress, 80}, Endpoint::Accepts},
+                 {{HostNames::kMakerAddress, 443}, Endpoint::Accepts}} {}
+
+Network::Reach Network::reach() const {
+    std::scoped_lock lock(mutex_);
+    return reach_;
+}
+
+void Network::SetReach(Reach reach) {
+    std::unique_lock lock(mutex_);
+    const Reach before = std::exchange(reach_, reach);
+    lock.unlock();
+    if (reach == before) return;
+    SetConnectivity(reach == Reach::Internet ? NLM_CONNECTIVITY_IPV4_INTERNET
+                    : reach == Reach::Local  ? NLM_CONNECTIVITY_IPV4_LOCALNETWORK
+                                             : NLM_CONNECTIVITY_DISCONNECTED);
+    ChangeAdapter(reach == Reach::Off    ? MibDeleteInstance
+                  : before == Reach::Off ? MibAddInstance
+                                         : MibParameterNotification);
+}
+
+DWORD Network::connectivity() const {
+    std::scoped_lock lock(mutex_);
+    return connectivity_;
+}
+
+void Network::SetConnectivity(DWORD connectivity) {
+    listeners_->Tell([&] {
+        {
+            std::scoped_lock lock(mutex_);
+            connectivity_ = connectivity;
+        }
+        for (const auto& [cookie, sink] : listeners_->sinks) sink->ConnectivityChanged(connectivity);
+    });
+}
+
+void Network::ChangeAdapter(int notification) {
+    listeners_->Tell([&] {
+        MIB_IPINTERFACE_ROW row{.InterfaceIndex = 1};
+        for (const auto& listener : listeners_->adapters)
+            listener->callback(listener->context, &row, static_cast<MIB_NOTIFICATION_TYPE>(notification));
+    });
+}
+
+void Network::SetEndpoint(std::string_view address, WORD port, Endpoint endpoint) {
+    std::scoped_lock lock(mutex_);
+    endpoints_[{std::string(address), port}] = endpoint;
+}
+
+Network::Endpoint Network::EndpointAt(std::string_view address, WORD port) const {
+    std::scoped_lock lock(mutex_);
+    const auto known = endpoints_.find({std::string(address), port});
+    return reach_ == Reach::Internet && known != endpoints_.end() ? known->second : Endpoint::Refuses;
+}
+
+void Network::OnConnect(ConnectHandler handler) {
+    std::scoped_lock lock(mutex_);
+    onConnect_ = std::move(handler);
+}
+
+Network::Endpoint Network::Connect(const std::string& address, WORD port) const {
+    std::unique_lock lock(mutex_);
+    const ConnectHandler handler = onConnect_;
+    lock.unlock();
+    if (handler) handler(address, port);
+    return EndpointAt(address, port);
+}
+
+std::vector<DWORD> Network::dialUps() const {
+    std::scoped_lock lock(mutex_);
+    return dialUps_;
+}
+
+void Network::SetDialUps(std::vector<DWORD> states) {
+    std::scoped_lock lock(mutex_);
+    dialUps_ = std::move(states);
+}
+
+DWORD NotifyIpInterfaceChange(int, PIPINTERFACE_CHANGE_CALLBACK callback, void* context, BYTE,
+                              HANDLE* notification) {
+    if (const DWORD error = Enter(__func__)) return error;
+    const auto listener = std::make_shared<AdapterListener>(callback, context);
+    *notification = Parts().handles.Add(listener, 0, __func__);
+    std::scoped_lock lock(Listeners().mutex);
+    Listeners().adapters.push_back(listener);
+    return 0;
+}
+
+DWORD CancelMibChangeNotify2(HANDLE notification) {
+    if (const DWORD error = EnterClosing(__func__)) return error;
+    const auto listener = Parts().handles.Find<AdapterListener>(notification);
+    if (!listener) return ERROR_INVALID_PARAMETER;
+    CloseAs<AdapterListener>(notification);
+    std::scoped_lock lock(Listeners().mutex);
+    std::erase(Listeners().adapters, listener.object);
+    return 0;
+}
+
+DWORD RasEnumConnectionsW(RASCONNW* connections, DWORD* bytes, DWORD* count) {
+    if (const DWORD error = Enter(__func__)) return error;
+    *count = static_cast<DWORD>(Parts().network.dialUps().size());
+    const DWORD needed = *count * sizeof(RASCONNW);
+    if (std::exchange(*bytes, needed) < needed) return ERROR_BUFFER_TOO_SMALL;
+    for (DWORD i = 0; i < *count; ++i) connections[i] = {.hrasconn = HRASCONN{i + 1}};
+    return 0;
+}
+
+DWORD RasGetConnectStatusW(HRASCONN connection, RASCONNSTATUSW* status) {
+    if (const DWORD error = Enter(__func__)) return error;
+    const std::vector<DWORD> states = Parts().network.dialUps();
+    const std::size_t index = static_cast<std::size_t>(connection) - 1;
+    if (index >= states.size()) return ERROR_INVALID_HANDLE;
+    status->rasconnstate = states[index];
+    return 0;
+}
+
+}  // namespace winapi
