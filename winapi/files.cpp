@@ -874,11 +874,17 @@ BOOL ReplaceFileW(const WCHAR* replaced, const WCHAR* replacement, const WCHAR* 
     if (!old) return Fail(place.error ? place.error : ERROR_FILE_NOT_FOUND);
     Extra kept = disk.ExtraOf(old->id);
     kept.created = old->created;
-    if (const DWORD error = disk.Move(View(replacement), View(replaced), true)) return Fail(error);
-    const std::string id = disk.Facts(place.native)->id;
-    disk.ExtraOf(id) = std::move(kept);
-    disk.Save(id);
-    return TRUE;
+    const Located source = disk.Locate(View(replacement));
+    const auto fresh = source.error ? std::nullopt : disk.Facts(source.native);
+    if (!fresh) return Fail(source.error ? source.error : ERROR_FILE_NOT_FOUND);
+
+    // Before the move, so that the file is never there without its security.
+    const Extra own = disk.ExtraOf(fresh->id);
+    DWORD error = DiskError([&] { disk.SetExtra(fresh->id, kept); });
+    if (!error) error = disk.Move(View(replacement), View(replaced), true);
+    if (!error) return TRUE;
+    DiskError([&] { disk.SetExtra(fresh->id, own); });
+    return Fail(error);
 }
 
 BOOL CopyFileW(const WCHAR* from, const WCHAR* to, BOOL failIfExists) {
