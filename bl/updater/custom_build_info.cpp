@@ -160,10 +160,10 @@ private:
     }
 
     Records GetRecords() const {
-        if (!getApis_) throw tuva::CheckFailedException("Not initialized");
+        if (!getApis_) throw tuva::CheckFailedException() << "Not initialized";
         Records records;
         if (CustomBuildInfoVersion unused; !AskLibrary(records, unused))
-            throw tuva::CheckFailedException("Failed to get custom build info");
+            throw tuva::CheckFailedException() << "Failed to get custom build info";
         return records;
     }
 

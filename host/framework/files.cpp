@@ -1,5 +1,6 @@
 #include "host/framework/files.h"
 
+#include "tuva/paths.h"
 #include "tuva/windows/file.h"
 #include "tuva/windows/filesystem.h"
 
@@ -7,15 +8,6 @@ namespace host {
 
 using namespace tuva;
 using namespace tuva::filesystem;
-
-namespace {
-
-void MakeFolders(const string16_t& path) {
-    for (std::size_t end = path.find(u'\\'); end != string16_t::npos; end = path.find(u'\\', end + 1))
-        winapi::CreateDirectoryW(path.substr(0, end).c_str(), nullptr);
-}
-
-}  // namespace
 
 result_t LoadFile(const string16_t& path, string8_t& content) {
     InterfacePtr<IIO> file;
@@ -28,8 +20,8 @@ result_t SaveFile(const string16_t& path, std::string_view content) {
     InterfacePtr<IIO> file;
     result_t result = File::Open(fresh, kWrite, Disposition::CreateAlways, file);
     if (result == ePathNotFound) {
-        MakeFolders(path);
-        result = File::Open(fresh, kWrite, Disposition::CreateAlways, file);
+        result = CreateDirectories(GetParentPath(path));
+        if (Succeeded(result)) result = File::Open(fresh, kWrite, Disposition::CreateAlways, file);
     }
     if (Succeeded(result)) result = WriteAll(*file, content);
     file.reset();

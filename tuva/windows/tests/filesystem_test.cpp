@@ -156,6 +156,41 @@ TEST_F(FilesystemTest, WhetherAPathExists) {
     EXPECT_THROW(GetFolderPath(99), CheckFailedException);
 }
 
+TEST_F(FilesystemTest, AFileIsLoadedWholeOrNotAtAll) {
+    const vector_t<std::uint8_t> kBytes{'a', 'b', 'c'};
+    vector_t<std::uint8_t> content;
+    machine.files().Write(u"C:\\three", "abc");
+    EXPECT_EQ(LoadFileContents(u"C:\\three", content, 4), sOk);
+    EXPECT_EQ(content, kBytes);
+
+    EXPECT_THROW(std::ignore = LoadFileContents(u"C:\\three", content, 3), CheckFailedException);
+    EXPECT_EQ(LoadFileContents(u"C:\\none", content, 4), eFileNotFound);
+    machine.Fail("ReadFile", {.transfer = 2});
+    EXPECT_EQ(LoadFileContents(u"C:\\three", content, 4), eUnexpected);
+    machine.Fail("ReadFile", {.error = winapi::ERROR_ACCESS_DENIED});
+    EXPECT_EQ(LoadFileContents(u"C:\\three", content, 4), eAccessDenied);
+    EXPECT_EQ(content, kBytes);
+
+    machine.files().Write(u"C:\\empty", "");
+    EXPECT_EQ(LoadFileContents(u"C:\\empty", content, 1), sOk);
+    EXPECT_TRUE(content.empty());
+}
+
+TEST_F(FilesystemTest, FoldersAreMadeWithTheirParents) {
+    for (const auto* path :
+         {u"C:\\a\\b\\c", u"C:\\a\\b\\c", u"C:\\", u"C:/d/e/", u"\\\\?\\C:\\f\\g", u"C:\\h\\\\i"}) {
+        EXPECT_EQ(CreateDirectories(path), sOk);
+        EXPECT_EQ(IsExists(path), sOk);
+    }
+    machine.files().Write(u"C:\\file", "");
+    EXPECT_EQ(CreateDirectories(u"C:\\file"), eAlreadyExists);
+    EXPECT_TRUE(Failed(CreateDirectories(u"C:\\file\\a\\b")));
+    EXPECT_EQ(CreateDirectories(u"Q:\\a\\b"), ePathNotFound);
+    EXPECT_EQ(CreateDirectories(u""), eInvalidArgument);
+    machine.Fail("CreateDirectoryW", {.error = winapi::ERROR_ACCESS_DENIED, .call = 3});
+    EXPECT_EQ(CreateDirectories(u"C:\\x\\y"), eAccessDenied);
+}
+
 TEST_F(FilesystemTest, AFileIsAStream) {
     InterfacePtr<IIO> file;
     EXPECT_EQ(File::Open(u"C:\\f", kRead, Disposition::OpenExisting, file), eFileNotFound);

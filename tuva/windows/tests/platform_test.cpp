@@ -248,6 +248,61 @@ TEST(OsInfoTest, NamesOfWindows) {
     }
 }
 
+TEST(OsInfoTest, ProductNames) {
+    const struct {
+        std::uint32_t major, minor, build;
+        std::uint8_t type;
+        const char16_t* name;
+        std::uint16_t suites = 0;
+        int secondRelease = 0;
+        winapi::WORD processor = winapi::PROCESSOR_ARCHITECTURE_AMD64;
+    } cases[] = {
+        {10, 0, 21999, 1, u"Windows 10"},
+        {10, 0, 22000, 1, u"Windows 11"},
+        {10, 0, 17623, 2, u"Windows Server 2019"},
+        {10, 1, 22000, 1, u"Unknown"},
+        {6, 3, 9600, 1, u"Windows 8.1"},
+        {6, 1, 7601, 3, u"Windows Server 2008 R2", 0x21},
+        {5, 2, 3790, 1, u"Windows XP Professional x64 Edition"},
+        {5, 2, 3790, 1, u"Unknown", 0, 0, winapi::PROCESSOR_ARCHITECTURE_INTEL},
+        {5, 2, 3790, 3, u"Windows Server 2003 R2", 0x8000, 1},
+        {5, 2, 3790, 3, u"Windows Home Server", 0x8000},
+        {5, 2, 3790, 3, u"Windows Server 2003"},
+        {4, 10, 1, 3, u"Windows NT 4.0"},
+    };
+    for (const auto& c : cases) {
+        winapi::Machine machine;
+        machine.facts().SetVersion(c.major, c.minor, c.build);
+        machine.facts()->version.wProductType = c.type;
+        machine.facts()->version.wSuiteMask = c.suites;
+        machine.facts()->metrics = {{winapi::SM_SERVERR2, c.secondRelease}};
+        machine.facts()->processorArchitecture = c.processor;
+        string16_t name;
+        EXPECT_EQ(sys_info::GetWindowsProductName(name), sOk);
+        EXPECT_EQ(name, c.name);
+    }
+}
+
+TEST(OsInfoTest, AServerThatIsInstalledAsAClientIsNoServer) {
+    const struct {
+        std::uint8_t type;
+        const char16_t* installation;
+        std::uint32_t number;
+        bool asClient, server;
+    } cases[] = {{1, u"Client", 1, false, false}, {1, u"Server", 2, false, false},
+                 {3, u"Client", 1, true, false},  {3, u"Server Core", 3, false, true},
+                 {2, u"", 4, false, true},        {3, u"Nano", 0, false, true}};
+    for (const auto& [type, installation, number, asClient, server] : cases) {
+        winapi::Machine machine;
+        machine.facts()->version.wProductType = type;
+        machine.registry().SetText(u"HKLM\\SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion",
+                                   u"InstallationType", installation);
+        EXPECT_EQ(sys_info::GetInstallationType(), sys_info::InstallationType{number});
+        EXPECT_EQ(sys_info::IsServerInstalledAsClient(), asClient);
+        EXPECT_EQ(sys_info::IsServerSystem(), server);
+    }
+}
+
 TEST_F(PlatformTest, AMultiSessionClientIsNoServerByName) {
     constexpr char16_t kKey[] = u"HKLM\\SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion";
     machine.registry().SetText(kKey, u"EditionID", u"ServerRdsh");
