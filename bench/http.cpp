@@ -21,7 +21,9 @@ public:
     result_t Read(void* buffer, std::uint32_t size, std::uint32_t& read) override {
         return std::memset(buffer, 'x', read = size), tuva::sOk;
     }
-    result_t Write(const void*, std::uint32_t size, std::uint32_t& written) override { return written = size, tuva::sOk; }
+    result_t Write(const void*, std::uint32_t size, std::uint32_t& written) override {
+        return written = size, tuva::sOk;
+    }
     result_t Seek(tuva::SeekOrigin, std::int64_t, std::uint64_t*) override { return tuva::sOk; }
     result_t Tell(std::uint64_t&) override { return tuva::eNotSupported; }
     result_t GetSize(std::uint64_t& size) override { return size = size_, tuva::sOk; }
@@ -45,8 +47,9 @@ void Transfer(benchmark::State& state, bool upload) {
     for (auto _ : state) {
         const auto end = std::make_shared<std::promise<result_t>>();
         (client.*(upload ? &product_platform::HttpClient::Post : &product_platform::HttpClient::Get))(
-            upload ? u"https://my.norvane.example/up" : u"https://my.norvane.example/down", tuva::Make<Endless>(size).get(),
-            [end](result_t result, auto&, auto&) { end->set_value(result); }, [](auto...) {});
+            upload ? u"https://my.norvane.example/up" : u"https://my.norvane.example/down",
+            tuva::Make<Endless>(size).get(), [end](result_t result, auto&, auto&) { end->set_value(result); },
+            [](auto...) {});
         tuva::Check(end->get_future().get());
     }
     rusage usage;
@@ -54,7 +57,17 @@ void Transfer(benchmark::State& state, bool upload) {
     state.counters["peak MB"] = usage.ru_maxrss / 1024.0;  // with the server, which keeps 4 MB of an upload
     state.SetBytesProcessed(state.iterations() * size);
 }
-BENCHMARK_CAPTURE(Transfer, Download, false)->Arg(1)->Arg(1024)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(Transfer, Upload, true)->Arg(1)->Arg(1024)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Transfer, Download, false)
+    ->Arg(1)
+    ->Arg(1024)
+    ->Iterations(1)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Transfer, Upload, true)
+    ->Arg(1)
+    ->Arg(1024)
+    ->Iterations(1)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -30,7 +30,8 @@ Certificate Make(const std::string& name, const CertificateTerms& terms, const C
     X509V3_CTX context;
     X509V3_set_ctx(&context, issuer.x509.get(), x509, nullptr, nullptr, 0);
     const auto extend = [&](int kind, const std::string& value) {
-        const std::shared_ptr<X509_EXTENSION> extension(X509V3_EXT_conf_nid(nullptr, &context, kind, value.c_str()), X509_EXTENSION_free);
+        const std::shared_ptr<X509_EXTENSION> extension(
+            X509V3_EXT_conf_nid(nullptr, &context, kind, value.c_str()), X509_EXTENSION_free);
         tuva::Check(extension && X509_add_ext(x509, extension.get(), -1));
     };
     // By these a chain tells apart roots of one name.
@@ -39,7 +40,8 @@ Certificate Make(const std::string& name, const CertificateTerms& terms, const C
     extend(NID_basic_constraints, terms.authority ? "critical,CA:TRUE" : "CA:FALSE");
     if (!terms.authority) {
         extend(NID_ext_key_usage, terms.usage);
-        extend(NID_subject_alt_name, (name.find_first_not_of("0123456789.") == name.npos ? "IP:" : "DNS:") + name);
+        extend(NID_subject_alt_name,
+               (name.find_first_not_of("0123456789.") == name.npos ? "IP:" : "DNS:") + name);
     }
     tuva::Check(X509_sign(x509, issuer.key.get(), EVP_sha256()) > 0);
     return made;

@@ -29,9 +29,11 @@ std::vector<Certificate> TrustedChainFor(const std::string& origin) {
 std::unique_ptr<httplib::Server> MakeServer(const std::vector<Certificate>& chain) {
     if (chain.empty()) return std::make_unique<httplib::Server>();
     return std::make_unique<httplib::SSLServer>([&](SSL_CTX& context) {
-        return SSL_CTX_use_certificate(&context, chain[0].x509.get()) && SSL_CTX_use_PrivateKey(&context, chain[0].key.get()) &&
-               std::all_of(chain.begin() + 1, chain.end(),
-                           [&](const Certificate& other) { return SSL_CTX_add1_chain_cert(&context, other.x509.get()); });
+        return SSL_CTX_use_certificate(&context, chain[0].x509.get()) &&
+               SSL_CTX_use_PrivateKey(&context, chain[0].key.get()) &&
+               std::all_of(chain.begin() + 1, chain.end(), [&](const Certificate& other) {
+                   return SSL_CTX_add1_chain_cert(&context, other.x509.get());
+               });
     });
 }
 
@@ -39,11 +41,12 @@ void Send(const LoopbackServer::Reply& reply, httplib::Response& out) {
     out.status = reply.status;
     for (const auto& [name, value] : reply.headers) out.set_header(name, value);
     if (!reply.stream) return out.set_content(reply.body, reply.contentType);
-    out.set_content_provider(reply.length, reply.contentType,
-                             [stream = reply.stream](std::size_t offset, std::size_t left, httplib::DataSink& sink) {
-                                 const std::string piece = stream(offset);
-                                 return !piece.empty() && sink.write(piece.data(), std::min(piece.size(), left));
-                             });
+    out.set_content_provider(
+        reply.length, reply.contentType,
+        [stream = reply.stream](std::size_t offset, std::size_t left, httplib::DataSink& sink) {
+            const std::string piece = stream(offset);
+            return !piece.empty() && sink.write(piece.data(), std::min(piece.size(), left));
+        });
 }
 
 }  // namespace
@@ -51,7 +54,8 @@ void Send(const LoopbackServer::Reply& reply, httplib::Response& out) {
 struct LoopbackServer::State {
     void Answer(const httplib::Request& in, httplib::Response& out, const httplib::ContentReader* reader) {
         Request request{in.method, in.path, in.target};
-        for (const auto& [name, value] : in.headers) request.headers[std::string(tuva::text::ToLowerAscii(name))] = value;
+        for (const auto& [name, value] : in.headers)
+            request.headers[std::string(tuva::text::ToLowerAscii(name))] = value;
         if (reader)
             (*reader)([&](const char* bytes, std::size_t size) {
                 request.body.append(bytes, std::min(size, kMostBodyKept - request.body.size()));
@@ -85,12 +89,17 @@ LoopbackServer::LoopbackServer(const std::string& origin, const std::vector<Cert
     State& state = *state_;
     const auto parts = tuva::network::SplitUrl(origin);
     state.name = parts.host;
-    state.port = !parts.port.empty() ? std::stoi(std::string(parts.port)) : parts.scheme == "https" ? 443 : 80;
+    state.port = !parts.port.empty()       ? std::stoi(std::string(parts.port))
+                 : parts.scheme == "https" ? 443
+                                           : 80;
     On("*", {.status = 404});
 
     state.server = MakeServer(chain);
     httplib::Server& server = *state.server;
-    server.set_keep_alive_max_count(1).set_keep_alive_timeout(kPatience.count()).set_read_timeout(kPatience).set_write_timeout(kPatience);
+    server.set_keep_alive_max_count(1)
+        .set_keep_alive_timeout(kPatience.count())
+        .set_read_timeout(kPatience)
+        .set_write_timeout(kPatience);
     // The library's own options would let two servers share a port.
     server.set_socket_options([](socket_t) {}).set_tcp_nodelay(true);
     server.set_pre_routing_handler([&state](const httplib::Request& in, httplib::Response& out) {
@@ -98,9 +107,8 @@ LoopbackServer::LoopbackServer(const std::string& origin, const std::vector<Cert
         state.Answer(in, out, nullptr);
         return httplib::Server::HandlerResponse::Handled;
     });
-    server.Post(".*", [&state](const httplib::Request& in, httplib::Response& out, const httplib::ContentReader& reader) {
-        state.Answer(in, out, &reader);
-    });
+    server.Post(".*", [&state](const httplib::Request& in, httplib::Response& out,
+                               const httplib::ContentReader& reader) { state.Answer(in, out, &reader); });
     const int port = server.bind_to_any_port("127.0.0.1");
     tuva::Check(server.is_valid() && port > 0);
     state.loopbackPort = port;

@@ -624,7 +624,8 @@ DWORD GetFinalPathNameByHandleW(HANDLE handle, WCHAR* buffer, DWORD size, DWORD 
     return CopyText(u"\\\\?\\" + path.insert(1, u":"), buffer, size);
 }
 
-DWORD SetSecurityInfo(HANDLE handle, int kind, DWORD parts, const void*, const void*, const ACL* dacl, const ACL*) {
+DWORD SetSecurityInfo(HANDLE handle, int kind, DWORD parts, const void*, const void*, const ACL* dacl,
+                      const ACL*) {
     if (const DWORD error = Enter(__func__)) return error;
     if (kind != SE_FILE_OBJECT || (parts & ~PROTECTED_DACL_SECURITY_INFORMATION) != DACL_SECURITY_INFORMATION)
         return ERROR_NOT_SUPPORTED;

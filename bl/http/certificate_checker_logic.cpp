@@ -1,5 +1,5 @@
-// Asks the reputation network about a certificate: by its id first, and with the whole chain only when the network
-// wants that. Checks run side by side on their callers' threads; the general lock guards the cache.
+// Asks the reputation network about a certificate: by its id first, and with the whole chain only when the
+// network wants that. Checks run side by side on their callers' threads; the general lock guards the cache.
 #include <map>
 
 #include "bl/core/logic.h"
@@ -29,19 +29,22 @@ struct RequestData : CertificateUrlInfo {
 
     tuva::string8_t IdText() const {
         tuva::string8_t text;
-        for (const std::uint8_t& byte : id) text.append(text.empty() ? "" : ":").append(tuva::ToLowerHexString({&byte, 1}));
+        for (const std::uint8_t& byte : id)
+            text.append(text.empty() ? "" : ":").append(tuva::ToLowerHexString({&byte, 1}));
         return text;
     }
     tuva::string8_t CacheKey() const { return host + ":" + tuva::ToString(port) + ":" + IdText(); }
 };
 
 TraceStream& operator<<(TraceStream& out, const RequestData& data) {
-    return out << "[" << data.host << ":" << data.port << "]; id: [" << data.IdText() << "]; ip: [" << data.ip << "];";
+    return out << "[" << data.host << ":" << data.port << "]; id: [" << data.IdText() << "]; ip: [" << data.ip
+               << "];";
 }
 
 TraceStream& operator<<(TraceStream& out, const CertificateVerdict& verdict) {
-    constexpr const char* kReasons[] = {"Unspecified",    "CertificateRevoked", "FakeCertificate", "InvalidChain",
-                                        "DomainNotMatch", "InvalidPurpose",     "InvalidTime",     "InvalidStructure"};
+    constexpr const char* kReasons[] = {"Unspecified",  "CertificateRevoked", "FakeCertificate",
+                                        "InvalidChain", "DomainNotMatch",     "InvalidPurpose",
+                                        "InvalidTime",  "InvalidStructure"};
     const auto code = static_cast<std::uint32_t>(verdict.code);
     out << (verdict.verdict == Verdict::Trusted ? "Trusted" : "Untrusted") << " (";
     // Only the network's answers and its absence are ever traced.
@@ -67,7 +70,8 @@ CertificateVerdict Translate(const CertificateReputation& answer) {
 }
 
 class CertificateCheckerLogic final
-    : public Logic<CertificateCheckerLogic, ManagedByHost, Serves<ICertificateChecker, updater::ICertificateValidator>> {
+    : public Logic<CertificateCheckerLogic, ManagedByHost,
+                   Serves<ICertificateChecker, updater::ICertificateValidator>> {
 public:
     static constexpr tuva::ClassId kClassId{0x1B7409B0};
     static constexpr char kName[] = "CertificateCheckerLogic";
@@ -76,15 +80,18 @@ public:
     result_t CheckCertificate(ICertificateCheckRequest* request, CertificateVerdict& verdict) override {
         return CheckWith(general_, request, verdict);
     }
-    result_t CheckCertificateForHttpClient(ICertificateCheckRequest* request, CertificateVerdict& verdict) override {
+    result_t CheckCertificateForHttpClient(ICertificateCheckRequest* request,
+                                           CertificateVerdict& verdict) override {
         return CheckWith(forHttpClient_, request, verdict);
     }
 
-    result_t ValidateCertificateChain(std::string_view url, tuva::IObject*, const CertificateChain& chain) override {
+    result_t ValidateCertificateChain(std::string_view url, tuva::IObject*,
+                                      const CertificateChain& chain) override {
         return Guarded([&] {
-            const bool trusted =
-                IsCertificateTrustedByWindowsStorage(tracer(), tuva::text::Cast<tuva::string16_t>(url), chain);
-            TUVA_TRACE(tracer(), 700) << "updater::ValidateCertificateChain(" << url << "). Result is: " << trusted;
+            const bool trusted = IsCertificateTrustedByWindowsStorage(
+                tracer(), tuva::text::Cast<tuva::string16_t>(url), chain);
+            TUVA_TRACE(tracer(), 700)
+                << "updater::ValidateCertificateChain(" << url << "). Result is: " << trusted;
             return trusted ? tuva::sOk : tuva::sFalse;
         });
     }
@@ -120,8 +127,8 @@ private:
             tuva::Check(request.GetUrlInfo(data));
         } catch (const tuva::Exception&) {
             const result_t result = tuva::handle_current_exception(tracer());
-            TUVA_TRACE(tracer(), 700) << "Failed to get certificate information, rc = "
-                                      << tuva::trace::WriteHex32{Code(result)};
+            TUVA_TRACE(tracer(), 700)
+                << "Failed to get certificate information, rc = " << tuva::trace::WriteHex32{Code(result)};
             return {.code = Reason::CannotRetrieveCertificateData};
         }
         if (const std::uint32_t status = service.GetStatus()) {
@@ -150,25 +157,31 @@ private:
         CacheEntry& entry = found->second;
         const auto now = tuva::DateTime::Now();
         entry.time = std::min(entry.time, now);  // the clock may have been set back
-        return now.ticks() - entry.time.ticks() <= kCacheLifetime ? std::optional(entry.verdict) : std::nullopt;
+        return now.ticks() - entry.time.ticks() <= kCacheLifetime ? std::optional(entry.verdict)
+                                                                  : std::nullopt;
     }
 
-    CertificateVerdict CheckInTwoSteps(Service& service, ICertificateCheckRequest& request, const RequestData& data) {
+    CertificateVerdict CheckInTwoSteps(Service& service, ICertificateCheckRequest& request,
+                                       const RequestData& data) {
         TUVA_TRACE(tracer(), 700) << "Starting general 2-steps certificate check for " << data;
         const auto port = static_cast<std::uint16_t>(data.port);
         CertificateReputation answer;
         const auto answered = [&](const char* question, result_t result) {
-            TUVA_TRACE(tracer(), 700) << "ZEPH " << question << "() verdict: " << static_cast<std::uint32_t>(answer.verdict)
-                                      << ", code: " << answer.code << ", rc = " << result;
+            TUVA_TRACE(tracer(), 700)
+                << "ZEPH " << question << "() verdict: " << static_cast<std::uint32_t>(answer.verdict)
+                << ", code: " << answer.code << ", rc = " << result;
             return Succeeded(result);
         };
-        if (!answered("CheckById", service.CheckById(data.host, data.ip, port, data.id, answer))) return kUnavailable;
-        if (answer.verdict != CertificateReputation::Verdict::Unknown || answer.code != CertificateReputation::kSendChain)
+        if (!answered("CheckById", service.CheckById(data.host, data.ip, port, data.id, answer)))
+            return kUnavailable;
+        if (answer.verdict != CertificateReputation::Verdict::Unknown ||
+            answer.code != CertificateReputation::kSendChain)
             return Translate(answer);
 
         CertificateChain chain;
         if (const result_t result = request.GetCertificateChain(chain); Failed(result)) {
-            TUVA_TRACE(tracer(), 700) << "Failed to get certificate chain, treat as service unavailable, rc = " << result;
+            TUVA_TRACE(tracer(), 700)
+                << "Failed to get certificate chain, treat as service unavailable, rc = " << result;
             return kUnavailable;
         }
         return answered("CheckByRawData", service.CheckByRawData(data.host, data.ip, port, chain, answer))
@@ -182,6 +195,7 @@ private:
 
 }  // namespace
 
-extern const LogicRegistryRecord kCertificateCheckerLogic = LogicRegistryRecord::Of<CertificateCheckerLogic>();
+extern const LogicRegistryRecord kCertificateCheckerLogic =
+    LogicRegistryRecord::Of<CertificateCheckerLogic>();
 
 }  // namespace bl::http

@@ -22,7 +22,8 @@ constexpr std::size_t kMostSamples = 5;
 // Estimates by the last few seconds. Only the client's thread uses it.
 class HttpProgressSampler {
 public:
-    HttpProgressSampler(HttpClient::Progress report, IHttpRequestController& controller) : report_(std::move(report)) {
+    HttpProgressSampler(HttpClient::Progress report, IHttpRequestController& controller)
+        : report_(std::move(report)) {
         tuva::Check(controller.QueryInterface(IHttpRequestProgress::kIid, counters_.PutVoid()));
     }
 
@@ -33,8 +34,8 @@ public:
         samples_.push_front(transferred);
         if (samples_.size() > kMostSamples) samples_.pop_back();
         const std::int32_t eta = Estimate(total);
-        TUVA_TRACE(tracer, 700) << "HttpClient\tProgress: " << transferred << "/" << total << " bytes; eta: " << eta
-                                << " milliseconds";
+        TUVA_TRACE(tracer, 700) << "HttpClient\tProgress: " << transferred << "/" << total
+                                << " bytes; eta: " << eta << " milliseconds";
         report_(transferred, total, eta);
     }
 
@@ -42,7 +43,8 @@ private:
     std::int32_t Estimate(std::uint64_t total) const {
         const std::uint64_t newest = samples_.front(), oldest = samples_.back();
         // The count starts anew when a body is sent again.
-        const std::uint64_t rate = (newest - std::min(newest, oldest)) / ((samples_.size() - 1) * kProgressPeriodMs);
+        const std::uint64_t rate =
+            (newest - std::min(newest, oldest)) / ((samples_.size() - 1) * kProgressPeriodMs);
         if (total == 0 || rate == 0) return -1;
         const std::uint64_t left = total - std::min(total, newest);
         return std::min<std::uint64_t>(left / rate, std::numeric_limits<std::int32_t>::max());
@@ -76,8 +78,8 @@ public:
         : environment_(locator), pool_(CreateThreadPool(locator, {0, 1, 0xFFFFFFFF, 0, false})) {}
 
     // The host is called under the lock, so that the end can't come before the request is on record.
-    void Start(IHttpClient& client, std::u16string_view url, HttpMethod method, tuva::IIO* body, tuva::IIO* target,
-               HttpClient::Completion completion, HttpClient::Progress progress) {
+    void Start(IHttpClient& client, std::u16string_view url, HttpMethod method, tuva::IIO* body,
+               tuva::IIO* target, HttpClient::Completion completion, HttpClient::Progress progress) {
         tuva::Check(completion != nullptr);
         std::unique_lock lock(mutex_);
         tuva::Check(!controller_ && !closed_);
@@ -108,12 +110,14 @@ public:
             closed_ = true;
         }
         EndRequest();
-        std::ignore = poolThread_ == std::this_thread::get_id() ? pool_->CancelQueuedTasks() : pool_->WaitForAllTasks();
+        std::ignore =
+            poolThread_ == std::this_thread::get_id() ? pool_->CancelQueuedTasks() : pool_->WaitForAllTasks();
     }
 
     result_t OnCompleted(std::u16string_view url, const HttpResponse& response) override {
         return tuva::Guarded(tracer(), [&] {
-            Complete(response.status < 300 ? tuva::sOk : tuva::eUnspecifiedError, EffectiveUrl(url), response.contentType);
+            Complete(response.status < 300 ? tuva::sOk : tuva::eUnspecifiedError, EffectiveUrl(url),
+                     response.contentType);
         });
     }
     result_t OnFailed(std::u16string_view url, result_t error) override {
@@ -148,8 +152,9 @@ private:
         const auto controller = GetController();
         InterfacePtr<IHttpRedirectInfo> redirectInfo;
         if (!controller ||
-            Failed(tuva::TraceFailure(tracer(), controller->QueryInterface(IHttpRedirectInfo::kIid, redirectInfo.PutVoid()),
-                                      "tuva::QueryInterface(GetController(), redirectInfo.Ref())")))
+            Failed(tuva::TraceFailure(
+                tracer(), controller->QueryInterface(IHttpRedirectInfo::kIid, redirectInfo.PutVoid()),
+                "tuva::QueryInterface(GetController(), redirectInfo.Ref())")))
             return url;
         tuva::string8_t effective;
         result_t result = redirectInfo->GetEffectiveUrl(effective);
@@ -161,16 +166,17 @@ private:
     }
 
     void Complete(result_t result, const tuva::string16_t& url, const tuva::string8_t& contentType) {
-        InterfacePtr<tuva::IRunnable> task;  // what its callbacks hold may own the client: not to end under the lock
+        InterfacePtr<tuva::IRunnable>
+            task;  // what its callbacks hold may own the client: not to end under the lock
         std::scoped_lock lock(mutex_);
         if (!tuva::Expect(tracer(), controller_ != nullptr, "m_controller")) return;
         tuva::Check(reporter_.has_value());
         reporter_.reset();
         controller_.reset();
         task = Queue([=, this, callbacks = std::exchange(callbacks_, {})] {
-            TUVA_TRACE(tracer(), 700) << "HttpClient\tRequest completed with status code "
-                                      << tuva::trace::WriteHex32{Code(result)} << "; received response content-type: '"
-                                      << contentType << "'; effective url: " << url;
+            TUVA_TRACE(tracer(), 700)
+                << "HttpClient\tRequest completed with status code " << tuva::trace::WriteHex32{Code(result)}
+                << "; received response content-type: '" << contentType << "'; effective url: " << url;
             callbacks.completion(result, tuva::text::ToLowerAscii(contentType), url);
         });
     }
@@ -198,18 +204,23 @@ private:
 };
 
 HttpClient::HttpClient(tuva::IServiceLocator& locator, tuva::ClassId clsid, bool verifyCertificates)
-    : locator_(&locator), clsid_(clsid), verifyCertificates_(verifyCertificates), sink_(tuva::Make<HttpRequestSink>(locator)) {}
+    : locator_(&locator),
+      clsid_(clsid),
+      verifyCertificates_(verifyCertificates),
+      sink_(tuva::Make<HttpRequestSink>(locator)) {}
 
 HttpClient::~HttpClient() {
     sink_->Close();
 }
 
 void HttpClient::Get(std::u16string_view url, tuva::IIO* target, Completion completion, Progress progress) {
-    sink_->Start(HostClient(), url, HttpMethod::Get, nullptr, target, std::move(completion), std::move(progress));
+    sink_->Start(HostClient(), url, HttpMethod::Get, nullptr, target, std::move(completion),
+                 std::move(progress));
 }
 
 void HttpClient::Post(std::u16string_view url, tuva::IIO* body, Completion completion, Progress progress) {
-    sink_->Start(HostClient(), url, HttpMethod::Post, body, nullptr, std::move(completion), std::move(progress));
+    sink_->Start(HostClient(), url, HttpMethod::Post, body, nullptr, std::move(completion),
+                 std::move(progress));
 }
 
 void HttpClient::Cancel() {

@@ -30,7 +30,8 @@ private:
         CertificateVerdict answer;
         tuva::Check(checker->CheckCertificateForHttpClient(&request, answer));
         const bool trusted = answer.verdict == CertificateVerdict::Verdict::Trusted;
-        TUVA_TRACE(tracer(), 700) << "ZEPH certificate check result: " << (trusted ? "trusted" : "not trusted");
+        TUVA_TRACE(tracer(), 700) << "ZEPH certificate check result: "
+                                  << (trusted ? "trusted" : "not trusted");
         if (answer.certain) return trusted;
         TUVA_TRACE(tracer(), 700) << "ZEPH certificate check result is not certain";
         return bl::http::IsCertificateTrustedByWindowsStorage(tracer(), url, chain);
@@ -55,7 +56,8 @@ InterfacePtr<IHttpClient> GetHttpClient(tuva::IServiceLocator& locator, tuva::Cl
     return client;
 }
 
-InterfacePtr<IHttpClient> CreateHttpClient(tuva::IServiceLocator& locator, tuva::ClassId clsid, std::uint32_t mode) {
+InterfacePtr<IHttpClient> CreateHttpClient(tuva::IServiceLocator& locator, tuva::ClassId clsid,
+                                           std::uint32_t mode) {
     InterfacePtr<IHttpClient> client = GetHttpClient(locator, clsid);
     const auto verification = Query<IHttpClientCertificateVerification>(*client);
     tuva::Check(verification->SetVerifier(tuva::Make<ServerCertificateVerifier>(locator).get()));

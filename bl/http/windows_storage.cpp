@@ -37,8 +37,9 @@ result_t AdditionalCertificateChainCheck(const CERT_CHAIN_CONTEXT& context) {
         const CERT_CONTEXT* const subject = chain.rgpElement[i - 1]->pCertContext;
         const CERT_CONTEXT* const issuer = chain.rgpElement[i]->pCertContext;
         if (issuer->pCertInfo->SubjectPublicKeyInfo.Algorithm.pszObjId != kEllipticCurveKey) continue;
-        if (CryptVerifyCertificateSignatureEx(0, X509_ASN_ENCODING, CRYPT_VERIFY_CERT_SIGN_SUBJECT_CERT, subject,
-                                              CRYPT_VERIFY_CERT_SIGN_ISSUER_CERT, issuer, 0, nullptr))
+        if (CryptVerifyCertificateSignatureEx(0, X509_ASN_ENCODING, CRYPT_VERIFY_CERT_SIGN_SUBJECT_CERT,
+                                              subject, CRYPT_VERIFY_CERT_SIGN_ISSUER_CERT, issuer, 0,
+                                              nullptr))
             continue;
         const result_t error = tuva::windows::ResultCodeFromLastError();
         return Failed(error) ? error : tuva::eInvalidSignature;
@@ -71,7 +72,8 @@ bool GetAndVerifyCertificateChain(tuva::ITracer* tracer, const CERT_CONTEXT& cer
     TUVA_TRACE(tracer, 700) << "CertVerifyCertificateChainPolicy begin";
     const SSL_EXTRA_CERT_CHAIN_POLICY_PARA ssl{sizeof ssl, AUTHTYPE_SERVER, 0, serverName.c_str()};
     const CERT_CHAIN_POLICY_PARA policy{sizeof policy, 0, &ssl};
-    const bool checked = CertVerifyCertificateChainPolicy(CERT_CHAIN_POLICY_SSL, chain.get(), &policy, &status);
+    const bool checked =
+        CertVerifyCertificateChainPolicy(CERT_CHAIN_POLICY_SSL, chain.get(), &policy, &status);
     TUVA_TRACE(tracer, 700) << "CertVerifyCertificateChainPolicy result - " << checked << ", error - "
                             << status.dwError;
     return checked;
@@ -83,10 +85,12 @@ bool IsCertificateTrustedByWindowsStorage(tuva::ITracer* tracer, std::u16string_
                                           const network_services::CertificateChain& chain) {
     TUVA_TRACE(tracer, 700) << kScope << "IsCertificateTrustedByWindowsStorage begin";
     tuva::Check(!chain.empty());
-    const Owned<CERT_CONTEXT> own(CertCreateCertificateContext(X509_ASN_ENCODING, chain[0].data(), chain[0].size()));
+    const Owned<CERT_CONTEXT> own(
+        CertCreateCertificateContext(X509_ASN_ENCODING, chain[0].data(), chain[0].size()));
     tuva::Check(own != nullptr);
 
-    const HCERTSTORE others = CertOpenStore(CERT_STORE_PROV_MEMORY, 0, 0, CERT_STORE_CREATE_NEW_FLAG, nullptr);
+    const HCERTSTORE others =
+        CertOpenStore(CERT_STORE_PROV_MEMORY, 0, 0, CERT_STORE_CREATE_NEW_FLAG, nullptr);
     tuva::Check(others != HCERTSTORE{});
     const Owned<HCERTSTORE> closeAtEnd(&others);
     for (const auto& other : std::span(chain).subspan(1)) {
@@ -97,12 +101,15 @@ bool IsCertificateTrustedByWindowsStorage(tuva::ITracer* tracer, std::u16string_
         TUVA_TRACE(tracer, 300) << "Failed to add certificate to store, error " << error;
     }
 
-    const auto name = tuva::text::Cast<tuva::string16_t>(tuva::network::SplitUrl(tuva::text::Utf16ToUtf8(url)).host);
+    const auto name =
+        tuva::text::Cast<tuva::string16_t>(tuva::network::SplitUrl(tuva::text::Utf16ToUtf8(url)).host);
     CERT_CHAIN_POLICY_STATUS status{sizeof status, 0};
-    bool checked = GetAndVerifyCertificateChain(tracer, *own, others, name, CERT_CHAIN_REVOCATION_CHECK_CHAIN, status);
+    bool checked =
+        GetAndVerifyCertificateChain(tracer, *own, others, name, CERT_CHAIN_REVOCATION_CHECK_CHAIN, status);
     if (checked && status.dwError == CRYPT_E_REVOCATION_OFFLINE) {
         TUVA_TRACE(tracer, 500) << "Checking revocation through cache only";
-        checked = GetAndVerifyCertificateChain(tracer, *own, others, name, CERT_CHAIN_REVOCATION_CHECK_CACHE_ONLY, status);
+        checked = GetAndVerifyCertificateChain(tracer, *own, others, name,
+                                               CERT_CHAIN_REVOCATION_CHECK_CACHE_ONLY, status);
     }
     TUVA_TRACE(tracer, 700) << kScope << "IsCertificateTrustedByWindowsStorage end";
     return checked && status.dwError == 0;

@@ -8,16 +8,22 @@ namespace bl::network {
 using namespace product_platform;
 
 extern const LogicRegistryRecord kHostFileController, kNetDetectLogic, kNetworkStatusProviderLogic,
-    kProxySettingsProvider, kUserUrlReservationManager, kWebViewProtectionLogic, kZephMonitorLogic, kZephNetworkSettingsNotification;
-constexpr const LogicRegistryRecord* kLogics[] = {&kHostFileController, &kNetDetectLogic,
-                                                  &kNetworkStatusProviderLogic, &kProxySettingsProvider, &kUserUrlReservationManager, &kWebViewProtectionLogic, &kZephMonitorLogic, &kZephNetworkSettingsNotification};
+    kProxySettingsProvider, kUserUrlReservationManager, kWebViewProtectionLogic, kZephMonitorLogic,
+    kZephNetworkSettingsNotification;
+constexpr const LogicRegistryRecord* kLogics[] = {
+    &kHostFileController,         &kNetDetectLogic,
+    &kNetworkStatusProviderLogic, &kProxySettingsProvider,
+    &kUserUrlReservationManager,  &kWebViewProtectionLogic,
+    &kZephMonitorLogic,           &kZephNetworkSettingsNotification};
 extern const ServiceObject kProxySettingsUpgrader, kZephAdditionalInfoProvider;
 const ServiceObject kObjects[] = {kProxySettingsUpgrader, kZephAdditionalInfoProvider};
 
 extern const Package kPackage{
     .logics = kLogics,
     .objects = kObjects,
-    .records = tuva::kRecords<ProxySettings, ProxyCredentialsPromptRequest, ProxyCredentialsPromptAnswer, AskSwitchedZEPHSegmentRequest, ZephNotificationData, ZephNotificationDataList, ZephMetaInformation>,
+    .records = tuva::kRecords<ProxySettings, ProxyCredentialsPromptRequest, ProxyCredentialsPromptAnswer,
+                              AskSwitchedZEPHSegmentRequest, ZephNotificationData, ZephNotificationDataList,
+                              ZephMetaInformation>,
 };
 
 }  // namespace bl::network

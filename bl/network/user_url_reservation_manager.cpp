@@ -22,10 +22,13 @@ bool Done(tuva::ITracer* tracer, const char* function, winapi::ULONG error) {
 class HttpApiSession {
 public:
     explicit HttpApiSession(tuva::ITracer* tracer) : tracer_(tracer) {
-        tuva::Check(Done(tracer, "HttpInitialize",
-                         winapi::HttpInitialize(winapi::HTTPAPI_VERSION_1, winapi::HTTP_INITIALIZE_CONFIG, nullptr)));
+        tuva::Check(
+            Done(tracer, "HttpInitialize",
+                 winapi::HttpInitialize(winapi::HTTPAPI_VERSION_1, winapi::HTTP_INITIALIZE_CONFIG, nullptr)));
     }
-    ~HttpApiSession() { Done(tracer_, "HttpTerminate", winapi::HttpTerminate(winapi::HTTP_INITIALIZE_CONFIG, nullptr)); }
+    ~HttpApiSession() {
+        Done(tracer_, "HttpTerminate", winapi::HttpTerminate(winapi::HTTP_INITIALIZE_CONFIG, nullptr));
+    }
 
 private:
     tuva::ITracer* const tracer_;
@@ -35,7 +38,8 @@ class UrlReservation final : public tuva::Implements<IUrlReservation> {
 public:
     UrlReservation(tuva::ITracer* tracer, std::u16string_view url, const string16_t& descriptor)
         : tracer_(tracer), session_(tracer), url_(url) {
-        if (!Configure("HttpSetServiceConfiguration", winapi::HttpSetServiceConfiguration, descriptor.c_str()))
+        if (!Configure("HttpSetServiceConfiguration", winapi::HttpSetServiceConfiguration,
+                       descriptor.c_str()))
             throw tuva::CheckResultFailedException(tuva::eUnspecifiedError);
     }
 
@@ -48,9 +52,11 @@ public:
     }
 
 private:
-    bool Configure(const char* name, decltype(winapi::HttpSetServiceConfiguration)& function, const char16_t* descriptor) const {
+    bool Configure(const char* name, decltype(winapi::HttpSetServiceConfiguration)& function,
+                   const char16_t* descriptor) const {
         const winapi::HTTP_SERVICE_CONFIG_URLACL_SET set{url_.c_str(), descriptor};
-        return Done(tracer_.get(), name, function({}, winapi::HttpServiceConfigUrlAclInfo, &set, sizeof set, nullptr));
+        return Done(tracer_.get(), name,
+                    function({}, winapi::HttpServiceConfigUrlAclInfo, &set, sizeof set, nullptr));
     }
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
@@ -87,6 +93,7 @@ public:
 
 }  // namespace
 
-extern const LogicRegistryRecord kUserUrlReservationManager = LogicRegistryRecord::Of<UserUrlReservationManager>();
+extern const LogicRegistryRecord kUserUrlReservationManager =
+    LogicRegistryRecord::Of<UserUrlReservationManager>();
 
 }  // namespace bl::network

@@ -1,5 +1,6 @@
-// A private data folder for each user's web view. Users can reach the folders above it, and the service removes
-// and creates with its own rights: so it does neither before it has seen that there is no link on the way.
+// A private data folder for each user's web view. Users can reach the folders above it, and the service
+// removes and creates with its own rights: so it does neither before it has seen that there is no link on the
+// way.
 #include <unordered_map>
 
 #include "bl/core/lifecycle.h"
@@ -27,19 +28,29 @@ using tuva::windows::Handle;
 
 result_t OpenExistingFolderWithoutLinks(std::u16string_view path, Handle& folder) {
     return OpenFileWithoutLinks(path, winapi::READ_CONTROL | winapi::WRITE_DAC,
-                                winapi::FILE_SHARE_READ | winapi::FILE_SHARE_WRITE, winapi::FILE_FLAG_BACKUP_SEMANTICS, folder);
+                                winapi::FILE_SHARE_READ | winapi::FILE_SHARE_WRITE,
+                                winapi::FILE_FLAG_BACKUP_SEMANTICS, folder);
 }
 
-// The nearest one that exists. While it is held, nobody can put a link in its place.
-result_t HoldFolderAbove(string16_t path, Handle& folder) {
-    for (;;) {
-        string16_t parent = GetParentPath(path);
-        if (parent.empty() || parent == path) return tuva::ePathNotFound;
-        const result_t result = OpenFileWithoutLinks(parent, winapi::FILE_READ_DATA, winapi::FILE_SHARE_READ,
-                                                     winapi::FILE_FLAG_BACKUP_SEMANTICS, folder);
-        if (result != tuva::eFileNotFound && result != tuva::ePathNotFound) return result;
-        path = std::move(parent);
+// While it is held, nobody can put a link in its place.
+result_t HoldFolder(const string16_t& path, Handle& folder) {
+    return OpenFileWithoutLinks(path, winapi::FILE_READ_DATA, winapi::FILE_SHARE_READ,
+                                winapi::FILE_FLAG_BACKUP_SEMANTICS, folder);
+}
+
+// Each missing one is made while the one above it is held.
+Handle MakeAndHoldFolder(const string16_t& path) {
+    Handle folder;
+    result_t result = HoldFolder(path, folder);
+    const string16_t parent = GetParentPath(path);
+    if ((result == tuva::eFileNotFound || result == tuva::ePathNotFound) && !parent.empty() &&
+        parent != path) {
+        const Handle above = MakeAndHoldFolder(parent);
+        tuva::Check(CreateDirectories(path));
+        result = HoldFolder(path, folder);
     }
+    tuva::Check(result);
+    return folder;
 }
 
 // A folder, a link or a file.
@@ -51,26 +62,29 @@ result_t RemoveWhateverIsAt(const string16_t& path) {
 
 result_t RemoveUserFolder(const string16_t& path) {
     Handle above;
-    const result_t result = HoldFolderAbove(path, above);
+    const result_t result = HoldFolder(GetParentPath(path), above);
     return Failed(result) ? result : RemoveWhateverIsAt(path);
 }
 
-void TryGrantAccess(tuva::ITracer* tracer, const string16_t& path, const Handle& folder, const PrincipalId& user) {
+void TryGrantAccess(tuva::ITracer* tracer, const string16_t& path, const Handle& folder,
+                    const PrincipalId& user) {
     TUVA_TRACE(tracer, 700) << "Try grant access for path " << path << ", will add user sid " << true;
     AclBuilder acl;
     acl.AddAllowed(WellKnownPrincipal::LocalSystem, winapi::GENERIC_ALL);
     acl.AddAllowed(WellKnownPrincipal::Administrators, winapi::GENERIC_ALL);
     acl.AddAllowed(user, winapi::GENERIC_ALL);
     const winapi::DWORD error = winapi::SetSecurityInfo(
-        folder.get(), winapi::SE_FILE_OBJECT, winapi::DACL_SECURITY_INFORMATION | winapi::PROTECTED_DACL_SECURITY_INFORMATION,
-        nullptr, nullptr, acl.Build().get(), nullptr);
+        folder.get(), winapi::SE_FILE_OBJECT,
+        winapi::DACL_SECURITY_INFORMATION | winapi::PROTECTED_DACL_SECURITY_INFORMATION, nullptr, nullptr,
+        acl.Build().get(), nullptr);
     if (error)
         throw tuva::CheckResultFailedException("SetSecurityInfo failed. err: " + std::to_string(error),
                                                tuva::windows::ResultCodeFromSystemError(error));
 }
 
-class WebViewProtectionLogic final : public Logic<WebViewProtectionLogic, ManagedByHost, Serves<IWebViewProtection>,
-                                                  Listens<IUiSessionEvents>, CreatedBy<IGoingToStopEvent>> {
+class WebViewProtectionLogic final
+    : public Logic<WebViewProtectionLogic, ManagedByHost, Serves<IWebViewProtection>,
+                   Listens<IUiSessionEvents>, CreatedBy<IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x033FC6D8};
     static constexpr char kName[] = "WebViewProtectionLogic";
@@ -126,14 +140,16 @@ private:
 
     string16_t CreateFolder(const PrincipalId& user, const string16_t& sid) {
         const tuva::windows::RevertToSelfScope asService;
-        string16_t folderPath = tuva::GetEnvironmentStringFromLocator(&*context().locator, u"%CompanyAppDataRoot%");
-        for (const std::u16string_view name : {u"WebView", u"Common", sid.c_str()}) PathAppend(folderPath, name);
+        string16_t folderPath =
+            tuva::GetEnvironmentStringFromLocator(&*context().locator, u"%CompanyAppDataRoot%");
+        for (const std::u16string_view name : {u"WebView", u"Common", sid.c_str()})
+            PathAppend(folderPath, name);
 
-        Handle above, pathHandle;
-        tuva::Check(HoldFolderAbove(folderPath, above));
+        const Handle above = MakeAndHoldFolder(GetParentPath(folderPath));
         const result_t removed = RemoveWhateverIsAt(folderPath);
         TUVA_TRACE(tracer(), 700) << "Removed folder " << folderPath << " with code " << removed;
         tuva::Check(CreateDirectories(folderPath));
+        Handle pathHandle;
         tuva::Check(TUVA_TRY(tracer(), OpenExistingFolderWithoutLinks(folderPath, pathHandle)));
         TryGrantAccess(tracer(), folderPath, pathHandle, user);
         TUVA_TRACE(tracer(), 700) << "Successfully created folder " << folderPath << " for user " << sid;

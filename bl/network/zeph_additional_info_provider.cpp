@@ -25,11 +25,13 @@ tuva::trace::WriteHex32 Hex(tuva::SerId id) {
     return {static_cast<std::uint32_t>(id)};
 }
 
-class ZephAdditionalInfoProvider final : public tuva::Implements<IZephAdditionalInfoProvider, IZephAdditionalInfoCache> {
+class ZephAdditionalInfoProvider final
+    : public tuva::Implements<IZephAdditionalInfoProvider, IZephAdditionalInfoCache> {
 public:
     static constexpr tuva::ClassId kClassId{0xFC3DF80E};
 
-    explicit ZephAdditionalInfoProvider(tuva::IServiceLocator& locator) : environment_(locator), source_(tracer(), locator) {}
+    explicit ZephAdditionalInfoProvider(tuva::IServiceLocator& locator)
+        : environment_(locator), source_(tracer(), locator) {}
 
     result_t GetAdditionalInfo(tuva::SerId id, Bytes& bytes) override {
         return tuva::Guarded(tracer(), [&] {
@@ -43,7 +45,8 @@ public:
         return tuva::Guarded(tracer(), [&] {
             if (ReadInitMode() & (kUpgrading | BL_INITMODE_MIGRATION)) return Refuse();
             Bytes userId = ReadOrEmpty(&Source::SerializeDwelUserId, "Can not get dwel user id: ");
-            Bytes hardwareId = ReadOrEmpty(&Source::SerializeDwelHardwareId, "Can not get dwel hardware id: ");
+            Bytes hardwareId =
+                ReadOrEmpty(&Source::SerializeDwelHardwareId, "Can not get dwel hardware id: ");
             return SetCache(std::move(userId), std::move(hardwareId));
         });
     }
@@ -54,16 +57,19 @@ private:
     tuva::ITracer* tracer() const { return environment_.tracer.get(); }
 
     std::uint32_t ReadInitMode() const {
-        if (const auto initMode = tuva::TryGet<IInitMode>(*environment_.locator)) return initMode->GetInitMode();
+        if (const auto initMode = tuva::TryGet<IInitMode>(*environment_.locator))
+            return initMode->GetInitMode();
         tuva::windows::RegKey key;
-        tuva::Check(key.OpenForRead(winapi::HKEY_LOCAL_MACHINE, product_info::GetProductInfo().productRegistryKey + u"\\settings"));
+        tuva::Check(key.OpenForRead(winapi::HKEY_LOCAL_MACHINE,
+                                    product_info::GetProductInfo().productRegistryKey + u"\\settings"));
         std::uint32_t flags = 0;
         tuva::Check(key.QueryDword(u"Ins_InitMode", flags));
         return flags;
     }
 
     result_t Refuse() const {
-        TUVA_TRACE(tracer(), 500) << "Unable to provide additional Zeph information because init mode is active";
+        TUVA_TRACE(tracer(), 500)
+            << "Unable to provide additional Zeph information because init mode is active";
         return tuva::eInvalidState;
     }
 
@@ -99,15 +105,18 @@ private:
     result_t SerializeMetaInformation(Bytes& bytes) {
         std::optional<tuva::Guid> userId;
         std::optional<Bytes> hardwareId;
-        result_t result = tuva::TraceFailure(tracer(), source_.GetDwelUserId(userId), "GetDwelUserId(dwelUserId)");
+        result_t result =
+            tuva::TraceFailure(tracer(), source_.GetDwelUserId(userId), "GetDwelUserId(dwelUserId)");
         if (Succeeded(result))
-            result = tuva::TraceFailure(tracer(), source_.GetDwelHardwareId(hardwareId), "GetDwelHardwareId(dwelHardwareId)");
+            result = tuva::TraceFailure(tracer(), source_.GetDwelHardwareId(hardwareId),
+                                        "GetDwelHardwareId(dwelHardwareId)");
         return Failed(result) ? result : source_.Serialize(ZephMetaInformation{*userId, *hardwareId}, bytes);
     }
 
     Bytes ReadOrEmpty(result_t (Source::*read)(Bytes&), const char* problem) {
         Bytes bytes;
-        if (const result_t result = tuva::Guarded(tracer(), [&] { return (source_.*read)(bytes); }); Failed(result)) {
+        if (const result_t result = tuva::Guarded(tracer(), [&] { return (source_.*read)(bytes); });
+            Failed(result)) {
             TUVA_TRACE(tracer(), 300) << problem << result;
         }
         return bytes;

@@ -1,6 +1,8 @@
-// Asks the user when the reputation network's client has moved into a national segment, and remembers his yes.
+// Asks the user when the reputation network's client has moved into a national segment, and remembers his
+// yes.
 //
-// The startup lock orders the start and the switches. The general lock guards the stored list and the question.
+// The startup lock orders the start and the switches. The general lock guards the stored list and the
+// question.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
@@ -32,14 +34,16 @@ tuva::trace::WriteHex64 Address(const InterfacePtr<IActionRequest>& alert) {
 }
 
 TraceStream& operator<<(TraceStream& out, const std::optional<ZephSegment>& segment) {
-    return segment ? out << segment->name << " notification - " << YesOrNo(segment->notification) : out << "undefined";
+    return segment ? out << segment->name << " notification - " << YesOrNo(segment->notification)
+                   : out << "undefined";
 }
 
 TraceStream& operator<<(TraceStream& out, const ZephNotificationDataList& list) {
     out << "current = " << list.currentSegmentName << ", data ";
     for (const ZephNotificationData& entry : list.lst)
-        out << "( segment " << static_cast<std::uint32_t>(entry.zephSegment) << ", segmentName " << entry.zephSegmentName
-            << ", accepted " << YesOrNo(entry.accepted) << ", lasttime " << entry.lastSegmentAcceptedTime << " )";
+        out << "( segment " << static_cast<std::uint32_t>(entry.zephSegment) << ", segmentName "
+            << entry.zephSegmentName << ", accepted " << YesOrNo(entry.accepted) << ", lasttime "
+            << entry.lastSegmentAcceptedTime << " )";
     return out;
 }
 
@@ -50,7 +54,8 @@ ZephNotificationData& EntryOf(ZephNotificationDataList& list, std::string_view n
 }
 
 ZephNotificationData CurrentEntry(const ZephNotificationDataList& list) {
-    const auto entry = std::ranges::find(list.lst, list.currentSegmentName, &ZephNotificationData::zephSegmentName);
+    const auto entry =
+        std::ranges::find(list.lst, list.currentSegmentName, &ZephNotificationData::zephSegmentName);
     return list.currentSegmentName.empty() || entry == list.lst.end() ? ZephNotificationData() : *entry;
 }
 
@@ -84,7 +89,8 @@ public:
         });
     }
 
-    result_t OnSegmentSwitched(const std::optional<ZephSegment>& before, const std::optional<ZephSegment>& now) override {
+    result_t OnSegmentSwitched(const std::optional<ZephSegment>& before,
+                               const std::optional<ZephSegment>& now) override {
         return Guarded([&] {
             std::scoped_lock lock(startupLock_);
             TUVA_TRACE(tracer(), 700) << "ZEPH segment switched. old: " << before << ", new: " << now;
@@ -113,7 +119,8 @@ public:
         return tuva::sOk;
     }
 
-    result_t OnAdjustAppearance(ost::Serializable& alert, ost::ActionId, ost::GuiId*, bool& waitForGui) override {
+    result_t OnAdjustAppearance(ost::Serializable& alert, ost::ActionId, ost::GuiId*,
+                                bool& waitForGui) override {
         if (alert.isBasedOn(ost::cZephSegmentQuestion::kTypeId)) waitForGui = true;
         return tuva::sOk;
     }
@@ -121,7 +128,8 @@ public:
 private:
     class SwitchedZephSegmentCallback final : public tuva::Implements<IActionRequestCallback> {
     public:
-        SwitchedZephSegmentCallback(std::weak_ptr<LogicBase> monitor, tuva::string8_t segment, std::uint64_t alert)
+        SwitchedZephSegmentCallback(std::weak_ptr<LogicBase> monitor, tuva::string8_t segment,
+                                    std::uint64_t alert)
             : monitor_(std::move(monitor)), segment_(std::move(segment)), alert_(alert) {}
 
         result_t OnRequestCompleted(result_t result, const tuva::any_struct_t&) override {
@@ -153,7 +161,8 @@ private:
     void Record(const ZephSegment& segment) {
         std::scoped_lock lock(generalLock_);
         ZephNotificationDataList list = segments_;
-        EntryOf(list, segment.name).zephSegment = segment.notification ? ZephSegmentKind::National : ZephSegmentKind::Global;
+        EntryOf(list, segment.name).zephSegment =
+            segment.notification ? ZephSegmentKind::National : ZephSegmentKind::Global;
         list.currentSegmentName = segment.name;
         segments_ = list;
     }
@@ -169,21 +178,27 @@ private:
     // Under the startup lock.
     void CheckAlert() {
         const ZephNotificationData entry = CurrentEntry(segments_);
-        if (entry.accepted && tuva::DateTime::Now().ticks() <= entry.lastSegmentAcceptedTime.ticks() + kAcceptanceLifetime)
+        if (entry.accepted &&
+            tuva::DateTime::Now().ticks() <= entry.lastSegmentAcceptedTime.ticks() + kAcceptanceLifetime)
             return;
-        Fire(&ISwitchedZephSegmentEvents::OnSwitchedZephSegment, ZephSegmentKind::National, entry.zephSegmentName);
+        Fire(&ISwitchedZephSegmentEvents::OnSwitchedZephSegment, ZephSegmentKind::National,
+             entry.zephSegmentName);
         if (IsAlertPending()) return;
 
         InterfacePtr<IModernAlertsSink> requestResolver;
-        if (Failed(tuva::TraceFailure(tracer(), tuva::GetInterfaceNoThrow(*context().locator, requestResolver),
+        if (Failed(tuva::TraceFailure(tracer(),
+                                      tuva::GetInterfaceNoThrow(*context().locator, requestResolver),
                                       "tuva::GetInterface(GetServiceLocator(), requestResolver.Ref())")) ||
             IsStopping())
             return;
-        const auto callback = tuva::Make<SwitchedZephSegmentCallback>(GetWeakSelf(), entry.zephSegmentName, ++alerts_);
+        const auto callback =
+            tuva::Make<SwitchedZephSegmentCallback>(GetWeakSelf(), entry.zephSegmentName, ++alerts_);
         InterfacePtr<IActionRequest> alert;
-        if (Failed(tuva::TraceFailure(
-                tracer(), requestResolver->ResolveAsync({kQuestionQueue, kQuestionQueue}, callback->request, callback.get(), alert),
-                "requestResolver->ResolveAsync(taskDescriptor, callback->GetAnyPtrFromRequest(), callback, pendingAlert.Ref())")))
+        if (Failed(tuva::TraceFailure(tracer(),
+                                      requestResolver->ResolveAsync({kQuestionQueue, kQuestionQueue},
+                                                                    callback->request, callback.get(), alert),
+                                      "requestResolver->ResolveAsync(taskDescriptor, "
+                                      "callback->GetAnyPtrFromRequest(), callback, pendingAlert.Ref())")))
             return;
         std::scoped_lock lock(generalLock_);
         TUVA_TRACE(tracer(), 800) << "new alert " << Address(alert);
@@ -193,8 +208,9 @@ private:
     bool IsAlertPending() {
         std::scoped_lock lock(generalLock_);
         if (!pendingAlert_) return false;
-        std::ignore = tuva::TraceFailure(tracer(), tuva::eAlreadyDone,
-                                         "m_pendingAlert ? result_t(tuva::eAlreadyDone) : result_t(tuva::sOk)");
+        std::ignore =
+            tuva::TraceFailure(tracer(), tuva::eAlreadyDone,
+                               "m_pendingAlert ? result_t(tuva::eAlreadyDone) : result_t(tuva::sOk)");
         TUVA_TRACE(tracer(), 300) << "Alert already showed";
         return true;
     }
@@ -212,7 +228,8 @@ private:
         std::unique_lock lock(generalLock_);
         const InterfacePtr<IActionRequest> alert = std::move(pendingAlert_);
         lock.unlock();
-        TUVA_TRACE(tracer(), 700) << "LeaveNotGlobalZEPHSegment " << Address(alert) << ", cancelAlert " << YesOrNo(cancelAlert);
+        TUVA_TRACE(tracer(), 700) << "LeaveNotGlobalZEPHSegment " << Address(alert) << ", cancelAlert "
+                                  << YesOrNo(cancelAlert);
         Fire(&ISwitchedZephSegmentEvents::OnSwitchedZephSegment, ZephSegmentKind::Global, std::string_view());
         return alert && cancelAlert ? alert->Revoke() : tuva::sOk;
     }

@@ -12,7 +12,8 @@ using namespace product_platform;
 using tuva::result_t;
 
 class ZephNetworkSettingsNotification final
-    : public Logic<ZephNetworkSettingsNotification, Listens<tuva::ISettingsChangedEvent, tuva::ISystemPowerEvents>> {
+    : public Logic<ZephNetworkSettingsNotification,
+                   Listens<tuva::ISettingsChangedEvent, tuva::ISystemPowerEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0xFFF824B3};
     static constexpr char kName[] = "ZephNetworkSettingsNotification";
@@ -21,12 +22,15 @@ public:
         const auto settings = tuva::Get<tuva::ISettingsChangedSubscription>(*context().locator);
         auto* const sink = SinkOf<tuva::ISettingsChangedEvent>();
         tuva::Check(AddSubscription(
-            settings->SubscribeToService(kProxySettingsService, sink), [settings, sink] { return settings->Unsubscribe(sink); },
-            tuva::ISettingsChangedEvent::kIid, tuva::ISettingsChangedSubscription::kIid));
+            settings->SubscribeToService(kProxySettingsService, sink),
+            [settings, sink] { return settings->Unsubscribe(sink); }, tuva::ISettingsChangedEvent::kIid,
+            tuva::ISettingsChangedSubscription::kIid));
         tuva::Check(Subscribe<tuva::ISystemPowerEvents>());
     }
 
-    result_t OnSettingsChanged(tuva::ClassId, std::uint32_t, const tuva::any_struct_t&) override { return tuva::sOk; }
+    result_t OnSettingsChanged(tuva::ClassId, std::uint32_t, const tuva::any_struct_t&) override {
+        return tuva::sOk;
+    }
     result_t OnServiceSettingsChanged(std::u16string_view) override {
         TUVA_TRACE(tracer(), 700) << "Proxy settings changed";
         return Notify();
@@ -40,13 +44,15 @@ private:
     result_t Notify() {
         TUVA_TRACE(tracer(), 700) << "Perform Zeph notification";
         return Guarded([&] {
-            std::ignore = tuva::Get<tuva::IZephNetworkNotification>(*context().locator)->OnNetworkSettingsChanged();
+            std::ignore =
+                tuva::Get<tuva::IZephNetworkNotification>(*context().locator)->OnNetworkSettingsChanged();
         });
     }
 };
 
 }  // namespace
 
-extern const LogicRegistryRecord kZephNetworkSettingsNotification = LogicRegistryRecord::Of<ZephNetworkSettingsNotification>();
+extern const LogicRegistryRecord kZephNetworkSettingsNotification =
+    LogicRegistryRecord::Of<ZephNetworkSettingsNotification>();
 
 }  // namespace bl::network

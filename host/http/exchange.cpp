@@ -1,5 +1,6 @@
 #include "exchange.h"
 
+#include <openssl/err.h>
 #include <openssl/ssl.h>
 
 #include "tuva/datetime.h"
@@ -46,7 +47,8 @@ CertificateChain ChainOf(X509_STORE_CTX* verification) {
 
 // The library compares the name afterwards.
 bool LeadsToRootOfMachine(X509_STORE_CTX* verification) {
-    const std::shared_ptr<STACK_OF(X509)> roots(sk_X509_new_null(), [](auto* list) { sk_X509_pop_free(list, X509_free); });
+    const std::shared_ptr<STACK_OF(X509)> roots(sk_X509_new_null(),
+                                                [](auto* list) { sk_X509_pop_free(list, X509_free); });
     for (const auto& root : winapi::RootCertificates()) {
         const std::uint8_t* at = root.data();
         sk_X509_push(roots.get(), d2i_X509(nullptr, &at, root.size()));
@@ -71,7 +73,9 @@ public:
         const CURLcode code = Perform();
         tuva::Check(failure_);
         if (Info(CURLINFO_HTTP_CONNECTCODE) == kProxyLoginStatus) answer_.proxyDemandsLogin = true;
-        if (code != CURLE_OK && !IsDetour()) throw tuva::ResultCodeException(ResultOf(code));
+        // The library takes an answer that breaks off within its headers for whole.
+        const bool whole = code == CURLE_OK && answer_.response.status != 0;
+        if (!whole && !IsDetour()) throw tuva::ResultCodeException(ResultOf(code));
         return std::move(answer_);
     }
 
@@ -113,7 +117,8 @@ private:
         Set(CURLOPT_URL, step_.url.text.c_str());
         Set(CURLOPT_NOSIGNAL, 1L);
         Set(CURLOPT_FORBID_REUSE, 1L);
-        Set(CURLOPT_CONNECTTIMEOUT_MS, long{std::numeric_limits<int>::max()});  // it would count the real clock
+        Set(CURLOPT_CONNECTTIMEOUT_MS,
+            long{std::numeric_limits<int>::max()});  // it would count the real clock
         Set(CURLOPT_NOPROXY, "");
         Set(CURLOPT_PROXY, way_.isProxy ? ("http://" + loopback).c_str() : "");
         Set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
@@ -125,10 +130,11 @@ private:
             SetSecret(CURLOPT_PROXYPASSWORD, way_.password);
         }
         Set(CURLOPT_PREREQDATA, this);
-        Set(CURLOPT_PREREQFUNCTION, +[](void* self, char*, char*, int, int) -> int {
-            static_cast<Connection*>(self)->connectDeadline_ = Waiter::kNever;
-            return CURL_PREREQFUNC_OK;
-        });
+        Set(
+            CURLOPT_PREREQFUNCTION, +[](void* self, char*, char*, int, int) -> int {
+                static_cast<Connection*>(self)->connectDeadline_ = Waiter::kNever;
+                return CURL_PREREQFUNC_OK;
+            });
     }
 
     void SetTls() {
@@ -137,10 +143,11 @@ private:
         Set(CURLOPT_SSL_SESSIONID_CACHE, 0L);  // a resumed session would skip the check
         Set(CURLOPT_SSL_VERIFYHOST, step_.verifier ? 0L : 2L);
         Set(CURLOPT_SSL_CTX_DATA, this);
-        Set(CURLOPT_SSL_CTX_FUNCTION, +[](CURL*, void* context, void* self) {
-            SSL_CTX_set_cert_verify_callback(static_cast<SSL_CTX*>(context), OnCertificates, self);
-            return CURLE_OK;
-        });
+        Set(
+            CURLOPT_SSL_CTX_FUNCTION, +[](CURL*, void* context, void* self) {
+                SSL_CTX_set_cert_verify_callback(static_cast<SSL_CTX*>(context), OnCertificates, self);
+                return CURLE_OK;
+            });
     }
 
     void SetRequest() {
@@ -150,20 +157,29 @@ private:
         if (step_.method == HttpMethod::Head) Set(CURLOPT_NOBODY, 1L);
         if (step_.method == HttpMethod::Post) SetBody();
         Set(CURLOPT_HTTPHEADER, headers_.get());
-        for (const CURLoption data : {CURLOPT_HEADERDATA, CURLOPT_WRITEDATA, CURLOPT_XFERINFODATA}) Set(data, this);
-        Set(CURLOPT_HEADERFUNCTION, +[](char* line, std::size_t, std::size_t size, void* context) {
-            return Callback(context, std::size_t{0}, [&](Connection& self) { return self.OnHeader({line, size}) ? size : 0; });
-        });
-        Set(CURLOPT_WRITEFUNCTION, +[](char* bytes, std::size_t, std::size_t size, void* context) {
-            return Callback(context, std::size_t{0}, [&](Connection& self) { return self.Write({bytes, size}), size; });
-        });
+        for (const CURLoption data : {CURLOPT_HEADERDATA, CURLOPT_WRITEDATA, CURLOPT_XFERINFODATA})
+            Set(data, this);
+        Set(
+            CURLOPT_HEADERFUNCTION, +[](char* line, std::size_t, std::size_t size, void* context) {
+                return Callback(context, std::size_t{0}, [&](Connection& self) {
+                    return self.OnHeader({line, size}) ? size : 0;
+                });
+            });
+        Set(
+            CURLOPT_WRITEFUNCTION, +[](char* bytes, std::size_t, std::size_t size, void* context) {
+                return Callback(context, std::size_t{0}, [&](Connection& self) {
+                    return self.Write({bytes, size}), size;
+                });
+            });
         Set(CURLOPT_NOPROGRESS, 0L);
-        Set(CURLOPT_XFERINFOFUNCTION, +[](void* self, curl_off_t downloadTotal, curl_off_t downloaded, curl_off_t uploadTotal, curl_off_t uploaded) {
-            Counters& counters = static_cast<Connection*>(self)->counters_;
-            counters.uploadTotal = uploadTotal, counters.uploaded = uploaded;
-            counters.downloadTotal = downloadTotal, counters.downloaded = downloaded;
-            return 0;
-        });
+        Set(
+            CURLOPT_XFERINFOFUNCTION, +[](void* self, curl_off_t downloadTotal, curl_off_t downloaded,
+                                          curl_off_t uploadTotal, curl_off_t uploaded) {
+                Counters& counters = static_cast<Connection*>(self)->counters_;
+                counters.uploadTotal = uploadTotal, counters.uploaded = uploaded;
+                counters.downloadTotal = downloadTotal, counters.downloaded = downloaded;
+                return 0;
+            });
     }
 
     void SetBody() {
@@ -171,14 +187,19 @@ private:
             tuva::Check(step_.body->GetSize(unsent_));
             tuva::Check(step_.body->Seek(tuva::SeekOrigin::Begin, 0, nullptr));
         }
-        const auto isType = [](const std::string& line) { return tuva::text::ToLowerAscii(line).starts_with("content-type:"); };
-        if (std::ranges::none_of(step_.headers, isType)) Append(headers_, "Content-Type: application/octet-stream");
+        const auto isType = [](const std::string& line) {
+            return tuva::text::ToLowerAscii(line).starts_with("content-type:");
+        };
+        if (std::ranges::none_of(step_.headers, isType))
+            Append(headers_, "Content-Type: application/octet-stream");
         Set(CURLOPT_POST, 1L);
         Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(unsent_));
         Set(CURLOPT_READDATA, this);
-        Set(CURLOPT_READFUNCTION, +[](char* buffer, std::size_t, std::size_t size, void* context) {
-            return Callback(context, std::size_t{CURL_READFUNC_ABORT}, [&](Connection& self) { return self.Read(buffer, size); });
-        });
+        Set(
+            CURLOPT_READFUNCTION, +[](char* buffer, std::size_t, std::size_t size, void* context) {
+                return Callback(context, std::size_t{CURL_READFUNC_ABORT},
+                                [&](Connection& self) { return self.Read(buffer, size); });
+            });
     }
 
     CURLcode Perform() {
@@ -186,13 +207,15 @@ private:
         for (waiter_.Check(step_.deadline);; waiter_.Wait(std::min(step_.deadline, connectDeadline_))) {
             int count = 0;
             tuva::Check(curl_multi_perform(waiter_.multi(), &count) == CURLM_OK);
-            if (const CURLMsg* const end = curl_multi_info_read(waiter_.multi(), &count)) return end->data.result;
+            if (const CURLMsg* const end = curl_multi_info_read(waiter_.multi(), &count))
+                return end->data.result;
         }
     }
 
     static int OnCertificates(X509_STORE_CTX* verification, void* context) {
         return Callback(context, 0, [&](Connection& self) {
             if (!self.IsTrusted(verification)) throw tuva::ResultCodeException(eInvalidPeerCertificate);
+            ERR_clear_error();  // what the check has left there would end the handshake
             return 1;
         });
     }
@@ -209,11 +232,13 @@ private:
 
     // False ends the exchange: nobody wants the body of a detour, and it might have no end.
     bool OnHeader(std::string_view line) {
-        if ((headerBytes_ += line.size()) > kMostHeaderBytes) throw tuva::ResultCodeException(eUnexpectedNetworkError);
+        if ((headerBytes_ += line.size()) > kMostHeaderBytes)
+            throw tuva::ResultCodeException(eUnexpectedNetworkError);
         HttpResponse& response = answer_.response;
         if (!Trimmed(line).empty()) {
             if (const std::size_t colon = line.find(':'); colon != line.npos && !line.starts_with("HTTP/"))
-                response.headers.push_back({tuva::string8_t(Trimmed(line.substr(0, colon))), tuva::string8_t(Trimmed(line.substr(colon + 1)))});
+                response.headers.push_back({tuva::string8_t(Trimmed(line.substr(0, colon))),
+                                            tuva::string8_t(Trimmed(line.substr(colon + 1)))});
             return true;
         }
         const long status = Info(CURLINFO_RESPONSE_CODE);
@@ -239,7 +264,8 @@ private:
         if (unsent_ == 0) return 0;
         std::uint32_t read = 0;
         tuva::Check(step_.body->Read(buffer, std::min<std::uint64_t>(size, unsent_), read));
-        if (read == 0) throw tuva::ResultCodeException(tuva::eInvalidSize);  // the server would wait for the rest
+        if (read == 0)
+            throw tuva::ResultCodeException(tuva::eInvalidSize);  // the server would wait for the rest
         unsent_ -= read;
         return read;
     }

@@ -39,7 +39,8 @@ std::string WordAnswer(Request& request, const HttpResponse& response) {
     tuva::string8_t url;
     Require(request.GetProgress(other, other, other, size));
     Require(request.GetEffectiveUrl(url));
-    return "Status " + std::to_string(response.status) + ", " + std::to_string(size) + " bytes from " + std::string(url);
+    return "Status " + std::to_string(response.status) + ", " + std::to_string(size) + " bytes from " +
+           std::string(url);
 }
 
 // The command answers it, if it comes in time.
@@ -60,15 +61,17 @@ struct Fetches {
 void Fetch(Console& console, Arguments arguments) {
     tuva::string16_t url;
     Require(Succeeded(tuva::text::Utf8ToUtf16(arguments[0], url)), WordFailure(eInvalidUrl));
-    const auto request = tuva::Make<Request>(*console.host.locator, url, RequestParams{.connectTimeoutMs = kConnectTimeoutMs},
-                                             nullptr, nullptr, nullptr, nullptr);
+    const auto request =
+        tuva::Make<Request>(*console.host.locator, url, RequestParams{.connectTimeoutMs = kConnectTimeoutMs},
+                            nullptr, nullptr, nullptr, nullptr);
     const auto outcome = std::make_shared<Outcome>();
-    console.host.Get<HttpStack>().Start(request, [request, outcome, voice = console.voice](result_t result, const HttpResponse& response) {
-        std::scoped_lock lock(outcome->mutex);
-        outcome->words = Failed(result) ? WordFailure(result) : WordAnswer(*request, response);
-        outcome->result = result;
-        if (outcome->late) voice->Show(Failed(result) ? "fetch: " + outcome->words : outcome->words);
-    });
+    console.host.Get<HttpStack>().Start(
+        request, [request, outcome, voice = console.voice](result_t result, const HttpResponse& response) {
+            std::scoped_lock lock(outcome->mutex);
+            outcome->words = Failed(result) ? WordFailure(result) : WordAnswer(*request, response);
+            outcome->result = result;
+            if (outcome->late) voice->Show(Failed(result) ? "fetch: " + outcome->words : outcome->words);
+        });
     {
         Fetches& fetches = console.host.Get<Fetches>();
         std::scoped_lock lock(fetches.mutex);

@@ -8,12 +8,13 @@ namespace {
 using tuva::InterfacePtr;
 using tuva::result_t;
 
-class Client final : public tuva::Implements<IHttpClient, IHttpClientCertificateVerification, IHttpClientOptions> {
+class Client final
+    : public tuva::Implements<IHttpClient, IHttpClientCertificateVerification, IHttpClientOptions> {
 public:
     explicit Client(HttpStack& stack) : stack_(&stack) {}
 
-    result_t Download(std::u16string_view url, const RequestParams& params, const HttpMethod* method, tuva::IIO* body,
-                      tuva::IIO* target, HttpResponse& response) override {
+    result_t Download(std::u16string_view url, const RequestParams& params, const HttpMethod* method,
+                      tuva::IIO* body, tuva::IIO* target, HttpResponse& response) override {
         return tuva::Guarded(tuva::ModuleTracer(), [&] {
             result_t result = tuva::eOutOfMemory;
             stack_->Run(tuva::Make<Request>(stack_->locator, url, params, method, body, target, verifier()),
@@ -25,16 +26,20 @@ public:
         });
     }
 
-    result_t Start(std::u16string_view url, const RequestParams& params, const HttpMethod* method, tuva::IIO* body,
-                   tuva::IIO* target, IHttpRequestCallback* callback, InterfacePtr<IHttpRequestController>& controller) override {
+    result_t Start(std::u16string_view url, const RequestParams& params, const HttpMethod* method,
+                   tuva::IIO* body, tuva::IIO* target, IHttpRequestCallback* callback,
+                   InterfacePtr<IHttpRequestController>& controller) override {
         if (!callback) return tuva::eInvalidArgument;
         const result_t result = tuva::Guarded(tuva::ModuleTracer(), [&] {
-            const auto request = tuva::Make<Request>(stack_->locator, url, params, method, body, target, verifier());
+            const auto request =
+                tuva::Make<Request>(stack_->locator, url, params, method, body, target, verifier());
             controller = request;  // before the callback can look for it
-            stack_->Start(request, [client = InterfacePtr(this), callback = InterfacePtr(callback), url = tuva::string16_t(url)](
-                                       result_t ended, const HttpResponse& response) {
-                std::ignore = Succeeded(ended) ? callback->OnCompleted(url, response) : callback->OnFailed(url, ended);
-            });
+            stack_->Start(request,
+                          [client = InterfacePtr(this), callback = InterfacePtr(callback),
+                           url = tuva::string16_t(url)](result_t ended, const HttpResponse& response) {
+                              std::ignore = Succeeded(ended) ? callback->OnCompleted(url, response)
+                                                             : callback->OnFailed(url, ended);
+                          });
         });
         if (Failed(result)) controller.reset();
         return result;
@@ -82,7 +87,9 @@ void HttpStack::Add(const InterfacePtr<Request>& request, const std::function<st
 
 void HttpStack::Start(const InterfacePtr<Request>& request, Request::Report report) {
     Add(request, [&] {
-        return std::jthread([request, report = std::move(report)]() mutable { request->Run(std::exchange(report, nullptr)); });
+        return std::jthread([request, report = std::move(report)]() mutable {
+            request->Run(std::exchange(report, nullptr));
+        });
     });
 }
 

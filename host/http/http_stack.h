@@ -10,7 +10,8 @@ class Host;
 
 namespace http {
 
-// Makes the clients, and owns their requests. Each has a thread for as long as it runs, so an idle client has none.
+// Makes the clients, and owns their requests. Each has a thread for as long as it runs, so an idle client has
+// none.
 class HttpStack final : public tuva::Implements<IHttpClientFactory> {
 public:
     explicit HttpStack(Host& host);

@@ -22,16 +22,19 @@ std::uint16_t PortOf(std::string_view text) {
 void AddRoute(Host&, std::string_view value) {
     const std::size_t blank = value.find(' '), colon = value.rfind(':', blank);
     Require(blank != value.npos && colon != value.npos && colon > 0, "write NAME:PORT LOOPBACKPORT");
-    winapi::Machine::Current().network().SetRoute(value.substr(0, colon), PortOf(value.substr(colon + 1, blank - colon - 1)),
+    winapi::Machine::Current().network().SetRoute(value.substr(0, colon),
+                                                  PortOf(value.substr(colon + 1, blank - colon - 1)),
                                                   PortOf(value.substr(blank + 1)));
 }
 
 void AddTrustedRoots(Host&, std::string_view path) {
-    const std::unique_ptr<BIO, decltype(&BIO_free)> file(BIO_new_file(std::string(path).c_str(), "r"), BIO_free);
+    const std::unique_ptr<BIO, decltype(&BIO_free)> file(BIO_new_file(std::string(path).c_str(), "r"),
+                                                         BIO_free);
     Require(file != nullptr, "this file can't be read");
     int roots = 0;
     unsigned char* der = nullptr;
-    for (long size = 0; PEM_bytes_read_bio(&der, &size, nullptr, PEM_STRING_X509, file.get(), nullptr, nullptr); ++roots) {
+    for (long size = 0;
+         PEM_bytes_read_bio(&der, &size, nullptr, PEM_STRING_X509, file.get(), nullptr, nullptr); ++roots) {
         const std::shared_ptr<void> owner(der, [](void* bytes) { OPENSSL_free(bytes); });
         winapi::AddRootCertificate({der, static_cast<std::size_t>(size)});
     }
@@ -39,8 +42,10 @@ void AddTrustedRoots(Host&, std::string_view path) {
 }
 
 constexpr Option kOptions[] = {
-    {"Route", "NAME:PORT LOOPBACKPORT", "requests to that server go to this port of 127.0.0.1; may be repeated", AddRoute},
-    {"TrustedRoot", "FILE", "the machine trusts the certificates of this PEM file; may be repeated", AddTrustedRoots},
+    {"Route", "NAME:PORT LOOPBACKPORT",
+     "requests to that server go to this port of 127.0.0.1; may be repeated", AddRoute},
+    {"TrustedRoot", "FILE", "the machine trusts the certificates of this PEM file; may be repeated",
+     AddTrustedRoots},
 };
 
 constexpr Command kCommands[] = {{"fetch", "URL", "downloads it, and says status and size", Fetch,

@@ -20,7 +20,8 @@ std::string Narrow(std::u16string_view text) {
 std::string HeaderLine(const HttpHeader<tuva::string16_t>& header) {
     const std::string name = Narrow(header.name), value = Narrow(header.value);
     const auto breaksLine = [](char c) { return c == '\r' || c == '\n' || c == '\0'; };
-    if (name.empty() || name.find_first_of(": ;") != name.npos || std::ranges::any_of(name + value, breaksLine))
+    if (name.empty() || name.find_first_of(": ;") != name.npos ||
+        std::ranges::any_of(name + value, breaksLine))
         throw tuva::InvalidArgumentException();
     return value.empty() ? name + ";" : name + ": " + value;  // the library's form of an empty one
 }
@@ -28,7 +29,8 @@ std::string HeaderLine(const HttpHeader<tuva::string16_t>& header) {
 void DropHeaders(Step& step, std::initializer_list<std::string_view> names) {
     std::erase_if(step.headers, [&](std::string_view line) {
         const std::string_view name = line.substr(0, line.find_first_of(":;"));
-        return std::ranges::any_of(names, [&](auto dropped) { return tuva::text::EqualsIgnoreCase(name, dropped); });
+        return std::ranges::any_of(names,
+                                   [&](auto dropped) { return tuva::text::EqualsIgnoreCase(name, dropped); });
     });
 }
 
@@ -84,7 +86,8 @@ Request::Request(tuva::IServiceLocator& locator, std::u16string_view url, const 
             .deadline = Waiter::DeadlineIn(params.timeoutMs)},
       url_(Narrow(url)) {
     using enum HttpMethod;
-    if (step_.method != Get && step_.method != Post && step_.method != Head) throw tuva::InvalidArgumentException();
+    if (step_.method != Get && step_.method != Post && step_.method != Head)
+        throw tuva::InvalidArgumentException();
     for (const auto& header : params.headers) step_.headers.push_back(HeaderLine(header));
 }
 
@@ -128,7 +131,8 @@ Answer Request::Send() {
     tuva::Check(detector->GetProxies(tuva::text::Cast<tuva::string16_t>(step_.url.shown), ProxyType::HTTP,
                                      step_.connectTimeoutMs, proxies));
     if (!proxies.empty()) return SendThrough(std::move(proxies.front()), *detector);
-    return Exchange(step_, {LoopbackPortOf(step_.url.host, step_.url.port, eCouldntResolveHost)}, waiter_, counters_);
+    return Exchange(step_, {LoopbackPortOf(step_.url.host, step_.url.port, eCouldntResolveHost)}, waiter_,
+                    counters_);
 }
 
 Answer Request::SendThrough(ProxyServer proxy, IProxyDetector& detector) {
@@ -140,7 +144,8 @@ Answer Request::SendThrough(ProxyServer proxy, IProxyDetector& detector) {
         Answer answer = Exchange(step_, way, waiter_, counters_);
         if (!answer.proxyDemandsLogin) {
             if (logins > 0)
-                std::ignore = detector.StoreSucceedProxyAuth({tuva::text::Cast<tuva::string16_t>(step_.url.host), step_.url.port}, proxy);
+                std::ignore = detector.StoreSucceedProxyAuth(
+                    {tuva::text::Cast<tuva::string16_t>(step_.url.host), step_.url.port}, proxy);
             return answer;
         }
         if (logins == kMostLogins) throw tuva::ResultCodeException(eProxyConnectNoAuth);
@@ -191,8 +196,8 @@ result_t Request::Cancel() {
     return tuva::sOk;
 }
 
-result_t Request::GetProgress(std::uint64_t& uploadTotal, std::uint64_t& uploaded, std::uint64_t& downloadTotal,
-                              std::uint64_t& downloaded) {
+result_t Request::GetProgress(std::uint64_t& uploadTotal, std::uint64_t& uploaded,
+                              std::uint64_t& downloadTotal, std::uint64_t& downloaded) {
     uploadTotal = counters_.uploadTotal, uploaded = counters_.uploaded;
     downloadTotal = counters_.downloadTotal, downloaded = counters_.downloaded;
     return tuva::sOk;

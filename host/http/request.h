@@ -13,13 +13,16 @@
 
 namespace host::http {
 
-class Request final : public tuva::Implements<IHttpRequestController, IHttpRequestProgress, IHttpRedirectInfo> {
+class Request final
+    : public tuva::Implements<IHttpRequestController, IHttpRequestProgress, IHttpRedirectInfo> {
 public:
     // Throws 0x80000046 for a header that can't be sent. A bad URL is a failure of the run.
-    Request(tuva::IServiceLocator& locator, std::u16string_view url, const RequestParams& params, const HttpMethod* method,
-            tuva::IIO* body, tuva::IIO* target, tuva::InterfacePtr<IServerCertificateVerifier> verifier);
+    Request(tuva::IServiceLocator& locator, std::u16string_view url, const RequestParams& params,
+            const HttpMethod* method, tuva::IIO* body, tuva::IIO* target,
+            tuva::InterfacePtr<IServerCertificateVerifier> verifier);
 
-    // Once, on the calling thread. When `report` has returned, the request holds nothing of its caller's any more.
+    // Once, on the calling thread. When `report` has returned, the request holds nothing of its caller's any
+    // more.
     using Report = std::function<void(tuva::result_t result, const HttpResponse& response)>;
     void Run(Report report) noexcept;
 
@@ -29,8 +32,8 @@ public:
 
     tuva::result_t Wait() override;
     tuva::result_t Cancel() override;
-    tuva::result_t GetProgress(std::uint64_t& uploadTotal, std::uint64_t& uploaded, std::uint64_t& downloadTotal,
-                               std::uint64_t& downloaded) override;
+    tuva::result_t GetProgress(std::uint64_t& uploadTotal, std::uint64_t& uploaded,
+                               std::uint64_t& downloadTotal, std::uint64_t& downloaded) override;
     tuva::result_t GetEffectiveUrl(tuva::string8_t& url) override;
 
 private:

@@ -22,7 +22,8 @@ Waiter::Uptime Waiter::DeadlineIn(std::uint32_t milliseconds) {
     return milliseconds ? Clock().Uptime() + std::chrono::milliseconds(milliseconds) : kNever;
 }
 
-Waiter::Waiter() : multi_(MakeMulti()), jumps_(Clock().OnJump([multi = multi_] { curl_multi_wakeup(multi.get()); })) {}
+Waiter::Waiter()
+    : multi_(MakeMulti()), jumps_(Clock().OnJump([multi = multi_] { curl_multi_wakeup(multi.get()); })) {}
 
 void Waiter::Check(Uptime deadline) const {
     if (cancelled_) throw tuva::ResultCodeException(tuva::eOperationCancelled);
@@ -31,7 +32,8 @@ void Waiter::Check(Uptime deadline) const {
 
 void Waiter::Wait(Uptime deadline) const {
     Check(deadline);
-    const std::int64_t left = std::chrono::duration_cast<std::chrono::milliseconds>(deadline - Clock().Uptime()).count();
+    const std::int64_t left =
+        std::chrono::duration_cast<std::chrono::milliseconds>(deadline - Clock().Uptime()).count();
     const int timeout = std::clamp<std::int64_t>(left + 1, 0, std::numeric_limits<int>::max());
     tuva::Check(curl_multi_poll(multi(), nullptr, 0, timeout, nullptr) == CURLM_OK);
     Check(deadline);

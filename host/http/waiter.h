@@ -10,8 +10,8 @@
 
 namespace host::http {
 
-// The one place where a request sleeps: until a socket is ready, somebody wakes it, or the machine's clock reaches
-// a deadline. It also owns the request's connections.
+// The one place where a request sleeps: until a socket is ready, somebody wakes it, or the machine's clock
+// reaches a deadline. It also owns the request's connections.
 class Waiter {
 public:
     using Uptime = winapi::Ticks100ns;

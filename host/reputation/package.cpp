@@ -14,7 +14,8 @@ using Certificates = tuva::ICertificateReputationService;
 
 void Serve(Host& host) {
     const tuva::InterfacePtr<Certificates> certificates(&host.Serve<ZephClient>());
-    for (const std::uint32_t key : {Certificates::kGeneralKey, Certificates::kHttpClientKey}) host.locator->Add(certificates, key);
+    for (const std::uint32_t key : {Certificates::kGeneralKey, Certificates::kHttpClientKey})
+        host.locator->Add(certificates, key);
 }
 
 void DefineSettings(Host& host) {
@@ -22,15 +23,17 @@ void DefineSettings(Host& host) {
 }
 
 void StartClient(Host& host) {
-    host.Get<ZephClient>().Start(Cast<tuva::ZephClientSettings>(host.services->GetStartSettings(tuva::kZephClientService)));
+    host.Get<ZephClient>().Start(
+        Cast<tuva::ZephClientSettings>(host.services->GetStartSettings(tuva::kZephClientService)));
 }
 
 void Show(Console& console) {
     ZephClient& client = console.host.Get<ZephClient>();
     tuva::ZephSegment segment;
     Require(client.GetSegment(segment));
-    console.Say(std::string("The reputation network is ") + (client.GetStatus() == 0 ? "available" : "not available") +
-                ", in the " + (segment.notification ? "national " : "") + "segment " + std::string(segment.name) + ".");
+    console.Say(std::string("The reputation network is ") +
+                (client.GetStatus() == 0 ? "available" : "not available") + ", in the " +
+                (segment.notification ? "national " : "") + "segment " + std::string(segment.name) + ".");
 }
 
 void Switch(Console& console, Arguments arguments) {

@@ -14,12 +14,14 @@ namespace {
 using tuva::CertificateReputation;
 using tuva::result_t;
 
-constexpr tuva::SerId kAdditionalInfo[] = {licensing::agreements::AgreementAcceptanceStatistic::kSerId, ProductFacts::kSerId};
+constexpr tuva::SerId kAdditionalInfo[] = {licensing::agreements::AgreementAcceptanceStatistic::kSerId,
+                                           ProductFacts::kSerId};
 
 tuva::CertificateId IdOf(std::span<const std::uint8_t> certificate) {
     tuva::CertificateId id;
     winapi::DWORD size = id.size();
-    tuva::Check(winapi::CryptHashCertificate(0, winapi::CALG_SHA1, 0, certificate.data(), certificate.size(), id.data(), &size) != 0);
+    tuva::Check(winapi::CryptHashCertificate(0, winapi::CALG_SHA1, 0, certificate.data(), certificate.size(),
+                                             id.data(), &size) != 0);
     return id;
 }
 
@@ -71,7 +73,8 @@ result_t ZephClient::Subscribe(tuva::IObject* sink) {
     if (!sink) return tuva::eInvalidArgument;
     result_t result = tuva::eInterfaceNotSupported;
     const tuva::InterfacePtr object(sink);
-    if (const auto events = object.As<tuva::IZephAvailabilityEvents>()) result = availabilitySinks_.Subscribe(events.get());
+    if (const auto events = object.As<tuva::IZephAvailabilityEvents>())
+        result = availabilitySinks_.Subscribe(events.get());
     if (const auto events = object.As<tuva::IZephPingEvents>()) result = pingSinks_.Subscribe(events.get());
     return result;
 }
@@ -80,7 +83,8 @@ result_t ZephClient::Unsubscribe(tuva::IObject* sink) {
     if (!sink) return tuva::eInvalidArgument;
     result_t result = tuva::eNotFound;
     const tuva::InterfacePtr object(sink);
-    if (const auto events = object.As<tuva::IZephAvailabilityEvents>()) result = availabilitySinks_.Unsubscribe(events.get());
+    if (const auto events = object.As<tuva::IZephAvailabilityEvents>())
+        result = availabilitySinks_.Unsubscribe(events.get());
     if (const auto events = object.As<tuva::IZephPingEvents>()) result = pingSinks_.Unsubscribe(events.get());
     return result;
 }
@@ -102,9 +106,8 @@ result_t ZephClient::OnNetworkSettingsChanged() {
 void ZephClient::SetSegment(const tuva::ZephSegment& segment) {
     std::scoped_lock lock(network_.mutex);
     if (network_.segment == segment) return;
-    Tell([this, before = std::optional(std::exchange(network_.segment, segment)), now = std::optional(segment)] {
-        Fire(&tuva::IZephSegmentEvents::OnSegmentSwitched, before, now);
-    });
+    Tell([this, before = std::optional(std::exchange(network_.segment, segment)),
+          now = std::optional(segment)] { Fire(&tuva::IZephSegmentEvents::OnSegmentSwitched, before, now); });
 }
 
 result_t ZephClient::GetSegment(tuva::ZephSegment& segment) {
@@ -116,19 +119,21 @@ result_t ZephClient::GetSegment(tuva::ZephSegment& segment) {
 
 // --- Certificates -------------------------------------------------------------------------------------
 
-void ZephClient::SetReputation(std::string_view host, std::span<const std::uint8_t> certificate, CertificateReputation reputation) {
+void ZephClient::SetReputation(std::string_view host, std::span<const std::uint8_t> certificate,
+                               CertificateReputation reputation) {
     const tuva::CertificateId id = IdOf(certificate);
     std::scoped_lock lock(network_.mutex);
     network_.certificates[{tuva::text::ToLowerAscii(host), id}] = reputation;
 }
 
-result_t ZephClient::CheckById(std::string_view host, std::string_view, std::uint16_t, const tuva::CertificateId& id,
-                               CertificateReputation& answer) {
+result_t ZephClient::CheckById(std::string_view host, std::string_view, std::uint16_t,
+                               const tuva::CertificateId& id, CertificateReputation& answer) {
     return tuva::Guarded(nullptr, [&] { return Ask(host, id, CertificateReputation::kSendChain, answer); });
 }
 
 result_t ZephClient::CheckByRawData(std::string_view host, std::string_view, std::uint16_t,
-                                    const tuva::vector_t<tuva::vector_t<std::uint8_t>>& chain, CertificateReputation& answer) {
+                                    const tuva::vector_t<tuva::vector_t<std::uint8_t>>& chain,
+                                    CertificateReputation& answer) {
     if (chain.empty()) return tuva::eInvalidArgument;
     return tuva::Guarded(nullptr, [&] { return Ask(host, IdOf(chain.front()), 0, answer); });
 }
@@ -139,13 +144,15 @@ result_t ZephClient::Ask(std::string_view host, const tuva::CertificateId& id, s
     decltype(Log::additionalInfo) additionalInfo;
     if (const auto provider = tuva::TryGet<IZephAdditionalInfoProvider>(locator_)) {
         for (const tuva::SerId type : kAdditionalInfo)
-            if (provider->GetAdditionalInfo(type, additionalInfo[type]) != tuva::sOk) additionalInfo.erase(type);
+            if (provider->GetAdditionalInfo(type, additionalInfo[type]) != tuva::sOk)
+                additionalInfo.erase(type);
     }
     std::scoped_lock lock(network_.mutex);
     ++log_.requests;
     log_.additionalInfo = std::move(additionalInfo);
     const auto known = network_.certificates.find({tuva::text::ToLowerAscii(host), id});
-    answer = known != network_.certificates.end() ? known->second : CertificateReputation{.code = codeOfUnknown};
+    answer =
+        known != network_.certificates.end() ? known->second : CertificateReputation{.code = codeOfUnknown};
     return tuva::sOk;
 }
 

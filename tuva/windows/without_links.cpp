@@ -47,8 +47,8 @@ result_t OpenFileWithoutLinks(std::u16string_view path, std::uint32_t access, st
         return result;
     }
     if (!EqualPaths(path, finalPath)) {
-        TUVA_TRACE(ModuleTracer(), 700) << "Path mismatch, original is " << path << ", path of opened handle is "
-                                        << finalPath << ", access is denied";
+        TUVA_TRACE(ModuleTracer(), 700) << "Path mismatch, original is " << path
+                                        << ", path of opened handle is " << finalPath << ", access is denied";
         return eAccessDenied;
     }
     file = std::move(opened);

@@ -23,8 +23,8 @@ using Said = CertificateReputation::Verdict;
 using Verdict = CertificateVerdict::Verdict;
 
 struct Network final : tuva::Implements<tuva::ICertificateReputationService> {
-    result_t CheckById(std::string_view host, std::string_view, std::uint16_t port, const tuva::CertificateId&,
-                       CertificateReputation& answer) override {
+    result_t CheckById(std::string_view host, std::string_view, std::uint16_t port,
+                       const tuva::CertificateId&, CertificateReputation& answer) override {
         asked += std::string(host) + ":" + std::to_string(port) + " ";
         return answer = byId, result;
     }
@@ -42,18 +42,22 @@ struct Network final : tuva::Implements<tuva::ICertificateReputationService> {
 };
 
 // Shows the verifier that it is given.
-struct Client final : tuva::Implements<IHttpClientFactory, IHttpClient, IHttpClientCertificateVerification, IHttpClientOptions> {
+struct Client final : tuva::Implements<IHttpClientFactory, IHttpClient, IHttpClientCertificateVerification,
+                                       IHttpClientOptions> {
     result_t CreateClient(tuva::ClassId, InterfacePtr<IHttpClient>& client) override {
         return client = InterfacePtr<IHttpClient>(this), sOk;
     }
-    result_t Download(std::u16string_view, const RequestParams&, const HttpMethod*, tuva::IIO*, tuva::IIO*, HttpResponse&) override {
+    result_t Download(std::u16string_view, const RequestParams&, const HttpMethod*, tuva::IIO*, tuva::IIO*,
+                      HttpResponse&) override {
         return tuva::eNotImplemented;
     }
-    result_t Start(std::u16string_view, const RequestParams&, const HttpMethod*, tuva::IIO*, tuva::IIO*, IHttpRequestCallback*,
-                   InterfacePtr<IHttpRequestController>&) override {
+    result_t Start(std::u16string_view, const RequestParams&, const HttpMethod*, tuva::IIO*, tuva::IIO*,
+                   IHttpRequestCallback*, InterfacePtr<IHttpRequestController>&) override {
         return tuva::eNotImplemented;
     }
-    result_t SetVerifier(IServerCertificateVerifier* given) override { return verifier = InterfacePtr(given), sOk; }
+    result_t SetVerifier(IServerCertificateVerifier* given) override {
+        return verifier = InterfacePtr(given), sOk;
+    }
     result_t SetMode(std::uint32_t) override { return tuva::eNotImplemented; }
 
     InterfacePtr<IServerCertificateVerifier> verifier;
@@ -64,7 +68,8 @@ struct CertificateCheckerTest : vesp::LogicTest {
         Register(kCertificateCheckerLogic);
         locator->Add<tuva::ICertificateReputationService>(network, Network::kHttpClientKey);
         root.Trust();
-        for (const auto& der : {middle.Issue("a.example").Der(), middle.Der()}) chain.emplace_back(der.begin(), der.end());
+        for (const auto& der : {middle.Issue("a.example").Der(), middle.Der()})
+            chain.emplace_back(der.begin(), der.end());
     }
 
     CertificateVerdict Check(std::u16string_view url = u"https://a.example/") {
@@ -74,10 +79,14 @@ struct CertificateCheckerTest : vesp::LogicTest {
         return verdict;
     }
     std::string Asked() { return std::exchange(network->asked, {}); }
-    result_t Validate() { return Get<updater::ICertificateValidator>()->ValidateCertificateChain("https://a.example/x", nullptr, chain); }
+    result_t Validate() {
+        return Get<updater::ICertificateValidator>()->ValidateCertificateChain("https://a.example/x", nullptr,
+                                                                               chain);
+    }
 
     const InterfacePtr<Network> network = tuva::Make<Network>();
-    const vesp::Certificate root = vesp::Certificate::MakeRoot(), middle = root.Issue("Middle", {.authority = true});
+    const vesp::Certificate root = vesp::Certificate::MakeRoot(),
+                            middle = root.Issue("Middle", {.authority = true});
     CertificateChain chain;
 };
 
@@ -106,7 +115,9 @@ TEST_F(CertificateCheckerTest, TranslatesWhatTheNetworkSays) {
 }
 
 TEST_F(CertificateCheckerTest, KeepsOnlyGoodVerdictsAndForFiveMinutes) {
-    const auto asks = [&](std::u16string_view url = u"https://a.example") { return Check(url), !Asked().empty(); };
+    const auto asks = [&](std::u16string_view url = u"https://a.example") {
+        return Check(url), !Asked().empty();
+    };
     network->byId = {Said::Untrusted};
     EXPECT_TRUE(asks() && asks());
     network->byId = {Said::Trusted};
@@ -135,7 +146,8 @@ TEST_F(CertificateCheckerTest, IsNotCertainWithoutAnAnswer) {
 
     CertificateCheckRequest request(tracer.get(), u"https://a.example", chain);
     CertificateVerdict verdict;
-    EXPECT_TRUE(Failed(Get<ICertificateChecker>()->CheckCertificate(&request, verdict)));  // it has another key
+    EXPECT_TRUE(
+        Failed(Get<ICertificateChecker>()->CheckCertificate(&request, verdict)));  // it has another key
 }
 
 TEST_F(CertificateCheckerTest, TheStoreVerifiesSignaturesAgainAndFallsBackOnCachedRevocation) {
@@ -146,7 +158,8 @@ TEST_F(CertificateCheckerTest, TheStoreVerifiesSignaturesAgainAndFallsBackOnCach
         EXPECT_EQ(Validate(), tuva::sFalse);
     }
     using enum winapi::Revocation;
-    for (const auto& [state, result, builds] : {std::tuple(OfflineButCached, sOk, 2), {Offline, tuva::sFalse, 2}, {Revoked, tuva::sFalse, 1}}) {
+    for (const auto& [state, result, builds] :
+         {std::tuple(OfflineButCached, sOk, 2), {Offline, tuva::sFalse, 2}, {Revoked, tuva::sFalse, 1}}) {
         const int before = machine.Calls("CertGetCertificateChain");
         winapi::SetRevocation(middle.Der(), state);
         EXPECT_EQ(Validate(), result);

@@ -1,11 +1,11 @@
 #include "bl/network/zeph.h"
 
+#include "bl/agreements/acceptance_statistic.h"
 #include "bl/core/lifecycle.h"
 #include "bl/migration/init_mode.h"
 #include "bl/notifications/questions.h"
 #include "bl/portal/identity.h"
 #include "bl/product/tm_events.h"
-#include "bl/agreements/acceptance_statistic.h"
 #include "ostrel/records/request.h"
 #include "testing/logic_test.h"
 #include "tuva/host/reputation_network.h"
@@ -25,12 +25,14 @@ using tuva::sOk;
 using tuva::ZephSegment;
 
 // Notes what the monitor does: "+name" and "-" are its events, "?" a question, "x" one that is taken down.
-struct Neighbours final : tuva::Implements<tuva::IZephSegmentQuery, IModernAlertsSink, IActionRequest, ISwitchedZephSegmentEvents> {
+struct Neighbours final : tuva::Implements<tuva::IZephSegmentQuery, IModernAlertsSink, IActionRequest,
+                                           ISwitchedZephSegmentEvents> {
     result_t GetSegment(ZephSegment& now) override { return now = segment, sOk; }
     result_t Resolve(const RequestQueueKey&, tuva::any_struct_t&) override { return tuva::eNotImplemented; }
-    result_t ResolveAsync(const RequestQueueKey& key, tuva::any_struct_t& payload, IActionRequestCallback* callback,
-                          InterfacePtr<IActionRequest>& request) override {
-        EXPECT_TRUE(key.resolverName == u"AskSwitchedZEPHSegmentRequest" && key.queueName == key.resolverName);
+    result_t ResolveAsync(const RequestQueueKey& key, tuva::any_struct_t& payload,
+                          IActionRequestCallback* callback, InterfacePtr<IActionRequest>& request) override {
+        EXPECT_TRUE(key.resolverName == u"AskSwitchedZEPHSegmentRequest" &&
+                    key.queueName == key.resolverName);
         EXPECT_EQ(payload.GetSerId(), tuva::SerId{0xED691832});
         questions.emplace_back(callback);
         request = InterfacePtr<IActionRequest>(this);
@@ -121,13 +123,16 @@ TEST_F(ZephMonitorTest, OnlyItsOwnOldAlertWaitsForAUserInterface) {
     EXPECT_FALSE(waits(ost::cAskAction()));
 }
 
-struct Sources final : tuva::Implements<IInitMode, ITolkClientInfoProvider, tolk::facade::IDeviceInfoProvider> {
+struct Sources final
+    : tuva::Implements<IInitMode, ITolkClientInfoProvider, tolk::facade::IDeviceInfoProvider> {
     bool IsInitMode() override { return flags; }
     std::uint32_t GetInitMode() override { return flags; }
     bool CheckInitModeOnStart() override { return false; }
     result_t GetConnectionStatus(std::uint32_t&) override { return tuva::eNotImplemented; }
     result_t GetUserId(tuva::string8_t& guid) override { return guid = kId, sOk; }
-    result_t GetDeviceInfo(tolk::facade::DeviceInfo& info) override { return info.hardwareId = kId, hardware; }
+    result_t GetDeviceInfo(tolk::facade::DeviceInfo& info) override {
+        return info.hardwareId = kId, hardware;
+    }
 
     static constexpr char kId[] = "{00112233-4455-6677-8899-AABBCCDDEEFF}";
     std::uint32_t flags = 0;
@@ -144,11 +149,13 @@ TEST_F(ZephAdditionalInfoTest, SaysNothingInAnUpgradeAndOnlyWhatItHasNotedInAMig
     const auto object = kZephAdditionalInfoProvider.create(*locator);
     const auto cache = object.As<IZephAdditionalInfoCache>();
     tuva::vector_t<std::uint8_t> bytes;
-    const auto ask = [&](tuva::SerId id) { return object.As<IZephAdditionalInfoProvider>()->GetAdditionalInfo(id, bytes); };
+    const auto ask = [&](tuva::SerId id) {
+        return object.As<IZephAdditionalInfoProvider>()->GetAdditionalInfo(id, bytes);
+    };
 
     // Without the logic of the init mode the registry knows it.
     EXPECT_TRUE(Failed(ask(kUser)));
-    machine.registry().SetDword(u"HKLM\\Software\\NorvaneLab\\QMX21.26\\settings", u"Ins_InitMode", 0x400);
+    machine.registry().SetNumber(u"HKLM\\Software\\NorvaneLab\\QMX21.26\\settings", u"Ins_InitMode", 0x400);
     EXPECT_EQ(ask(kUser), tuva::eInvalidState);
     Put<IInitMode>(sources);
     ASSERT_EQ(ask(kUser), sOk);

@@ -34,14 +34,17 @@ struct HttpTest : ProductTest {
     }
 
     // A second completion would throw.
-    std::future<End> Begin(std::u16string_view url, tuva::IIO* upload = nullptr, tuva::IIO* target = nullptr) {
+    std::future<End> Begin(std::u16string_view url, tuva::IIO* upload = nullptr,
+                           tuva::IIO* target = nullptr) {
         if (!client) client.emplace(*host().locator, kDefaultHttpClient, true);
         body.clear();
         const auto end = std::make_shared<std::promise<End>>();
         const auto completion = [end](result_t result, const auto& type, const auto& reached) {
             EXPECT_NO_THROW(end->set_value({result, type, reached}));
         };
-        const auto note = [this](std::uint64_t moved, std::uint64_t total, std::int32_t) { progress = {moved, total}; };
+        const auto note = [this](std::uint64_t moved, std::uint64_t total, std::int32_t) {
+            progress = {moved, total};
+        };
         upload ? client->Post(url, upload, completion, note)
                : client->Get(url, target ? target : tuva::CreateIOFromBuffer(body).get(), completion, note);
         return end->get_future();
@@ -67,22 +70,26 @@ TEST_F(HttpTest, DownloadsThroughARedirectWithProgress) {
     Server front("https://my.norvane.example"), store("https://store.example:8443");
     front.On("/get", Server::Redirect("next"));
     front.On("/next", Server::Redirect("https://store.example:8443/a file?x=1", 301));
-    store.On("/a file", {.contentType = "Application/ZIP", .length = 30'000, .stream = [&](std::uint64_t offset) {
-                             if (offset == 20'000) store.Hold();
-                             return std::string(10'000, 'a' + offset / 10'000);
-                         }});
+    store.On("/a file",
+             {.contentType = "Application/ZIP", .length = 30'000, .stream = [&](std::uint64_t offset) {
+                  if (offset == 20'000) store.Hold();
+                  return std::string(10'000, 'a' + offset / 10'000);
+              }});
     Start();
     auto end = Begin(u"https://ann:hush@my.norvane.example/get");
     store.AwaitHeld();
-    while (progress != std::pair<std::uint64_t, std::uint64_t>(20'000, 30'000) && end.wait_for(0s) != std::future_status::ready)
+    while (progress != std::pair<std::uint64_t, std::uint64_t>(20'000, 30'000) &&
+           end.wait_for(0s) != std::future_status::ready)
         Run("clock +1s");
     store.Release();
 
     EXPECT_EQ(end.get(), End(sOk, "application/zip", u"https://store.example:8443/a%20file?x=1"));
-    EXPECT_TRUE(std::string(body) == std::string(10'000, 'a') + std::string(10'000, 'b') + std::string(10'000, 'c'));
+    EXPECT_TRUE(std::string(body) ==
+                std::string(10'000, 'a') + std::string(10'000, 'b') + std::string(10'000, 'c'));
     EXPECT_FALSE(store.requests().at(0).headers.contains("authorization"));
     EXPECT_THAT(Traces(), AllOf(HasSubstr("Checking SSL certificate for url https://my.norvane.example/get"),
-                                HasSubstr("Checking SSL certificate for url https://store.example:8443/"), Not(HasSubstr("hush"))));
+                                HasSubstr("Checking SSL certificate for url https://store.example:8443/"),
+                                Not(HasSubstr("hush"))));
     EXPECT_EQ(Begin(u"https://my.norvane.example/none").get(),
               End(tuva::eUnspecifiedError, "text/plain", u"https://my.norvane.example/none"));
 }
@@ -95,7 +102,8 @@ TEST_F(HttpTest, UploadsAndSendsAgainOnlyWhereARedirectSaysSo) {
     Start();
     std::string report;
     for (int i = 0; i < 300'000; ++i) report += std::to_string(i);
-    EXPECT_EQ(ResultOf(Begin(u"https://my.norvane.example/moved", tuva::CreateIOFromCopy(report).get())), sOk);
+    EXPECT_EQ(ResultOf(Begin(u"https://my.norvane.example/moved", tuva::CreateIOFromCopy(report).get())),
+              sOk);
 
     const auto requests = site.requests();
     ASSERT_EQ(requests.size(), 3u);
@@ -131,7 +139,8 @@ TEST_F(HttpTest, TrustsAServerOnlyAfterItsOwnCheck) {
     constexpr char kName[] = "my.norvane.example";
     const Certificate root = Certificate::MakeRoot(), middle = root.Issue("Middle", {.authority = true});
     const Certificate stranger = Certificate::MakeRoot();
-    const Certificate revoked = root.Issue(kName), condemned = root.Issue(kName), vouched = stranger.Issue(kName);
+    const Certificate revoked = root.Issue(kName), condemned = root.Issue(kName),
+                      vouched = stranger.Issue(kName);
     const Certificate doubted = stranger.Issue(kName), leaf = root.Issue("other.example");
     root.Trust();
     winapi::SetRevocation(revoked.Der(), winapi::Revocation::Revoked);
@@ -165,7 +174,8 @@ TEST_F(HttpTest, TrustsAServerOnlyAfterItsOwnCheck) {
             Server site("https://my.norvane.example", one.chain);
             site.On("/", Server::Reply());
             const bool trusted = available ? one.trusted : one.trustedWithoutNetwork;
-            EXPECT_EQ(Fetch(u"https://my.norvane.example/"), trusted ? sOk : eInvalidPeerCertificate) << one.what;
+            EXPECT_EQ(Fetch(u"https://my.norvane.example/"), trusted ? sOk : eInvalidPeerCertificate)
+                << one.what;
             EXPECT_EQ(site.requests().size(), trusted) << one.what;
         }
     }
@@ -195,7 +205,8 @@ TEST_F(HttpTest, WhateverAServerDoesEndsInOneFailure) {
         {u"real", eCouldntConnect},          {u"forged", eInvalidPeerCertificate},
         {u"login", tuva::eUnspecifiedError},
     };
-    for (const auto& [path, result] : cases) EXPECT_EQ(Fetch(std::u16string(u"http://my.norvane.example/") + path), result) << Code(result);
+    for (const auto& [path, result] : cases)
+        EXPECT_EQ(Fetch(std::u16string(u"http://my.norvane.example/") + path), result) << Code(result);
     EXPECT_EQ(site.requests().size(), std::size(cases) + 30);
     EXPECT_EQ(forged.requests().size(), 0u);
     EXPECT_EQ(Fetch(u"http://www.norvane.example/"), eCouldntConnect);
@@ -217,7 +228,8 @@ TEST_F(HttpTest, WhateverAServerDoesEndsInOneFailure) {
 TEST_F(HttpTest, AProxyThatDemandsALoginBringsAQuestion) {
     Server proxy("http://gate.example:8080");
     proxy.On("*", [](Server::Request request) -> Server::Reply {
-        if (request.headers["proxy-authorization"] != "Basic YW5uOnNlY3JldA==") return {.status = 407, .body = "who?"};
+        if (request.headers["proxy-authorization"] != "Basic YW5uOnNlY3JldA==")
+            return {.status = 407, .body = "who?"};
         return {.status = request.method == "CONNECT" ? 403 : 200, .body = request.path};
     });
     world.Get<Proxies>().DemandLogin({u"gate.example", 8080}, u"ann", u"secret");
@@ -241,7 +253,8 @@ TEST_F(HttpTest, AProxyThatDemandsALoginBringsAQuestion) {
     client->Cancel();
     EXPECT_EQ(ResultOf(std::move(end)), tuva::eOperationCancelled);
     Run("clock +1m");
-    EXPECT_THAT(Run("fetch https://far.example/"), AllOf(HasSubstr("The request goes on.\n"), HasSubstr("demands a login")));
+    EXPECT_THAT(Run("fetch https://far.example/"),
+                AllOf(HasSubstr("The request goes on.\n"), HasSubstr("demands a login")));
     EXPECT_THAT(Run("refuse"), HasSubstr("fetch: the proxy got no login that it takes\n"));
     EXPECT_THAT(Traces(), Not(HasSubstr("secret")));
 }
@@ -254,21 +267,29 @@ TEST_F(HttpTest, TheHostsClientSendsHeadersAndCountsTheMachinesClock) {
     Start();
     const auto direct = HostClient();
     HttpResponse response;
-    const auto download = [&](std::u16string_view url, const RequestParams& params, HttpMethod method = HttpMethod::Get) {
-        return direct->Download(url, params, &method, nullptr, tuva::CreateIOFromBuffer(body).get(), response);
+    const auto download = [&](std::u16string_view url, const RequestParams& params,
+                              HttpMethod method = HttpMethod::Get) {
+        return direct->Download(url, params, &method, nullptr, tuva::CreateIOFromBuffer(body).get(),
+                                response);
     };
 
     setenv("http_proxy", "http://127.0.0.1:1", true);
-    EXPECT_EQ(download(u"http://my.norvane.example/away", {{{u"Authorization", u"key"}, {u"Accept-Language", u"de"}}}, HttpMethod::Head), sOk);
+    EXPECT_EQ(download(u"http://my.norvane.example/away",
+                       {{{u"Authorization", u"key"}, {u"Accept-Language", u"de"}}}, HttpMethod::Head),
+              sOk);
     unsetenv("http_proxy");
     EXPECT_EQ(std::tuple(response.status, response.contentType, body), std::tuple(203, "text/plain", ""));
-    EXPECT_TRUE(std::ranges::any_of(response.headers, [](auto& header) { return header.name + header.value == "ETag7"; }));
+    EXPECT_TRUE(std::ranges::any_of(response.headers,
+                                    [](auto& header) { return header.name + header.value == "ETag7"; }));
     EXPECT_EQ(site.requests().at(0).headers.at("authorization"), "key");
     auto there = other.requests().at(0);
     EXPECT_EQ(there.method + there.headers["accept-language"] + there.headers["authorization"], "HEADde");
     EXPECT_EQ(download(u"http://other.example/", {{{u"A", u"b\r\nC: d"}}}), tuva::eInvalidArgument);
 
-    auto waiting = std::async([&] { return download(u"http://my.norvane.example/silent", {.connectTimeoutMs = 1000, .timeoutMs = 3'600'000}); });
+    auto waiting = std::async([&] {
+        return download(u"http://my.norvane.example/silent",
+                        {.connectTimeoutMs = 1000, .timeoutMs = 3'600'000});
+    });
     site.AwaitHeld();
     Run("clock +59m");
     EXPECT_EQ(waiting.wait_for(0s), std::future_status::timeout);
@@ -283,10 +304,12 @@ TEST_F(HttpTest, FetchGoesWhereHostIniLeadsAndTrustsItsRoots) {
     constexpr char kFetch[] = "fetch https://my.norvane.example/";
     constexpr char kRefused[] = "fetch: the server's certificate is refused\n";
     const Certificate root = Certificate::MakeRoot();
-    Server site("https://elsewhere.example", {root.Issue("my.norvane.example", {.until = std::chrono::days(2)})});
+    Server site("https://elsewhere.example",
+                {root.Issue("my.norvane.example", {.until = std::chrono::days(2)})});
     site.On("/", {.body = "hello"});
     Start();
-    EXPECT_EQ(Run(kFetch), "fetch: there is no connection; requests go only where a Route of host.ini leads\n");
+    EXPECT_EQ(Run(kFetch),
+              "fetch: there is no connection; requests go only where a Route of host.ini leads\n");
     EXPECT_EQ(Run("fetch file:///etc/passwd"), "fetch: only http and https are spoken\n");
     EXPECT_EQ(Run("fetch nonsense"), "fetch: this is no URL\n");
 
@@ -300,7 +323,8 @@ TEST_F(HttpTest, FetchGoesWhereHostIniLeadsAndTrustsItsRoots) {
     EXPECT_EQ(Run(kFetch), kRefused);
     EXPECT_EQ(site.requests().size(), 1u);
 
-    for (const char* bad : {"Route=a 80", "Route=a:80", "Route=:80 80", "Route=a:80 65536", "TrustedRoot=none", "TrustedRoot=/dev/null"})
+    for (const char* bad : {"Route=a 80", "Route=a:80", "Route=:80 80", "Route=a:80 65536",
+                            "TrustedRoot=none", "TrustedRoot=/dev/null"})
         EXPECT_THROW(ReadHostIni(bad), std::runtime_error) << bad;
 }
 

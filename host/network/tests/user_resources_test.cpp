@@ -21,7 +21,9 @@ using tuva::string16_t;
 struct UserResourcesTest : ProductTest {
     UserResourcesTest() { machine.accounts().AddUser(u"Ann"); }
 
-    string16_t SidOf(std::u16string_view user) { return tuva::text::Cast<string16_t>(machine.accounts().Find(user)->sid); }
+    string16_t SidOf(std::u16string_view user) {
+        return tuva::text::Cast<string16_t>(machine.accounts().Find(user)->sid);
+    }
     string16_t FolderOf(std::u16string_view user) { return webView + u"\\Common\\" + SidOf(user); }
 
     result_t AskForFolder(std::u16string_view user) {
@@ -68,9 +70,11 @@ TEST_F(UserResourcesTest, EachUserHasAFreshWebViewFolderOfHisOwnForAsLongAsHeIsT
     const winapi::SecurityInfo security = files.SecurityOf(hers);
     const auto all = [](std::string sid) { return winapi::AccessEntry{true, 3, 0x10000000, sid}; };
     EXPECT_TRUE(security.isProtected);
-    EXPECT_THAT(security.entries, ElementsAre(all(winapi::kLocalSystem), all(winapi::kAdministrators), all(machine.accounts().Find(u"Ann")->sid)));
+    EXPECT_THAT(security.entries, ElementsAre(all(winapi::kLocalSystem), all(winapi::kAdministrators),
+                                              all(machine.accounts().Find(u"Ann")->sid)));
     EXPECT_TRUE(MayWrite(u"User", mine + u"\\cookies") && MayWrite(u"Ann", hers + u"\\cookies"));
-    EXPECT_FALSE(MayWrite(u"Ann", mine + u"\\cookies") || MayWrite(u"Ann", mine + u"\\new") || MayWrite(u"User", hers + u"\\cookies"));
+    EXPECT_FALSE(MayWrite(u"Ann", mine + u"\\cookies") || MayWrite(u"Ann", mine + u"\\new") ||
+                 MayWrite(u"User", hers + u"\\cookies"));
     EXPECT_EQ(AskForFolder(u"User"), sOk);
     EXPECT_TRUE(files.Exists(mine + u"\\cookies"));
 
@@ -85,8 +89,10 @@ TEST_F(UserResourcesTest, NoLinkLeadsTheServiceElsewhere) {
     const string16_t treasure = u"C:\\Victim\\Common\\" + SidOf(u"User") + u"\\treasure";
     files.Write(treasure, "x");
     Start();
-    for (const auto& [link, target] : {std::pair(webView + u"\\Common", u"C:\\Victim\\Common"), {webView, u"C:\\Victim"},
-                                       {webView, u"C:\\Users"}, {webView, u"C:\\Nowhere"}}) {
+    for (const auto& [link, target] : {std::pair(webView + u"\\Common", u"C:\\Victim\\Common"),
+                                       {webView, u"C:\\Victim"},
+                                       {webView, u"C:\\Users"},
+                                       {webView, u"C:\\Nowhere"}}) {
         Link(link, target);
         EXPECT_EQ(AskForFolder(u"User"), tuva::eAccessDenied);
     }
@@ -108,13 +114,15 @@ TEST_F(UserResourcesTest, AUrlIsReservedWhileItsReservationIsHeld) {
     tuva::InterfacePtr<IUrlReservation> hers, services, second;
     machine.accounts().RunAs(u"Ann", [&] { EXPECT_EQ(manager->ReserveUrl(u"http://+:8000/a/", hers), sOk); });
     EXPECT_EQ(manager->ReserveUrl(u"http://+:8000/b/", services), sOk);
-    machine.accounts().RunAs(u"User", [&] { EXPECT_EQ(manager->ReserveUrl(u"http://+:8000/a/", second), tuva::eUnspecifiedError); });
+    machine.accounts().RunAs(u"User", [&] {
+        EXPECT_EQ(manager->ReserveUrl(u"http://+:8000/a/", second), tuva::eUnspecifiedError);
+    });
     machine.Fail("HttpInitialize", {.error = 8});
     EXPECT_EQ(manager->ReserveUrl(u"http://+:8000/c/", second), tuva::eUnspecifiedError);
     EXPECT_FALSE(second);
     EXPECT_THAT(Traces(), HasSubstr("HttpSetServiceConfiguration - error: 183"));
-    EXPECT_THAT(winapi::UrlReservations(),
-                ElementsAre(Pair(u"http://+:8000/a/", onlyFor(SidOf(u"Ann"))), Pair(u"http://+:8000/b/", onlyFor(u"S-1-5-18"))));
+    EXPECT_THAT(winapi::UrlReservations(), ElementsAre(Pair(u"http://+:8000/a/", onlyFor(SidOf(u"Ann"))),
+                                                       Pair(u"http://+:8000/b/", onlyFor(u"S-1-5-18"))));
 
     machine.accounts().RunAs(u"Ann", [&] { hers.reset(); });
     EXPECT_EQ(winapi::UrlReservations().size(), 1u);

@@ -24,7 +24,8 @@ struct ReputationTest : ProductTest {
 TEST_F(ReputationTest, TheUserIsAskedBeforeANationalSegmentAndAgainAfterHalfAYear) {
     Start();
     EXPECT_EQ(Run("zeph"), "The reputation network is available, in the segment global.\n");
-    EXPECT_THAT(Run("zeph segment north national"), AllOf(HasSubstr("in the national segment north.\n"), kAsks));
+    EXPECT_THAT(Run("zeph segment north national"),
+                AllOf(HasSubstr("in the national segment north.\n"), kAsks));
     Run("refuse");
     EXPECT_THAT(Restart(), Not(kAsks));  // it is the only one that the product has seen
     EXPECT_THAT(Return(), kAsks);
@@ -43,7 +44,9 @@ TEST_F(ReputationTest, TheUserIsAskedBeforeANationalSegmentAndAgainAfterHalfAYea
 
 TEST_F(ReputationTest, TellsWhetherItIsAvailable) {
     struct Sink final : tuva::Implements<tuva::IZephAvailabilityEvents, tuva::IZephPingEvents> {
-        tuva::result_t OnAvailableStateChanged(bool available) override { return heard += available ? "A" : "a", sOk; }
+        tuva::result_t OnAvailableStateChanged(bool available) override {
+            return heard += available ? "A" : "a", sOk;
+        }
         tuva::result_t OnPingFinished(bool online) override { return heard += online ? "P" : "p", sOk; }
         std::string heard;
     };
@@ -87,8 +90,10 @@ TEST_F(ReputationTest, StartsWithTheHotfixAndAsksForAdditionalData) {
 
     tuva::CertificateReputation answer;
     ASSERT_EQ(client().CheckById("a.example", "", 443, {}, answer), sOk);
-    EXPECT_EQ(std::pair(answer.verdict, answer.code), std::pair(tuva::CertificateReputation::Verdict::Unknown, 1u));
-    EXPECT_FALSE(client().log().additionalInfo[licensing::agreements::AgreementAcceptanceStatistic::kSerId].empty());
+    EXPECT_EQ(std::pair(answer.verdict, answer.code),
+              std::pair(tuva::CertificateReputation::Verdict::Unknown, 1u));
+    EXPECT_FALSE(
+        client().log().additionalInfo[licensing::agreements::AgreementAcceptanceStatistic::kSerId].empty());
 }
 
 }  // namespace

@@ -32,8 +32,8 @@ public:
         std::string body;
         std::string contentType = "text/plain";
         Headers headers;
-        // Instead of the body: `length` bytes are announced, and `stream` gives those from an offset on. When it
-        // gives none, the connection is cut.
+        // Instead of the body: `length` bytes are announced, and `stream` gives those from an offset on. When
+        // it gives none, the connection is cut.
         std::uint64_t length = 0;
         std::function<std::string(std::uint64_t offset)> stream;
     };

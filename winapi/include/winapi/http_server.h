@@ -26,7 +26,8 @@ struct HTTP_SERVICE_CONFIG_URLACL_SET {
 
 // For the system and administrators.
 ULONG HttpSetServiceConfiguration(HANDLE service, int kind, const void* record, ULONG size, void* overlapped);
-ULONG HttpDeleteServiceConfiguration(HANDLE service, int kind, const void* record, ULONG size, void* overlapped);
+ULONG HttpDeleteServiceConfiguration(HANDLE service, int kind, const void* record, ULONG size,
+                                     void* overlapped);
 
 // Of the current machine: the descriptor of each reserved URL.
 std::map<std::u16string, std::u16string> UrlReservations();

@@ -14,7 +14,7 @@ inline constexpr DWORD DACL_SECURITY_INFORMATION = 4;
 inline constexpr DWORD PROTECTED_DACL_SECURITY_INFORMATION = 0x80000000;
 
 // Sets the access list alone. Answers the error.
-DWORD SetSecurityInfo(HANDLE object, int kind, DWORD parts, const void* owner, const void* group, const ACL* dacl,
-                      const ACL* sacl);
+DWORD SetSecurityInfo(HANDLE object, int kind, DWORD parts, const void* owner, const void* group,
+                      const ACL* dacl, const ACL* sacl);
 
 }  // namespace winapi

@@ -18,7 +18,8 @@ struct Transfer final : tuva::Implements<IHttpRequestController, IHttpRequestPro
 
     template <class Tell>
     void End(Tell tell) {
-        if (callback) end = std::thread([tell, callback = std::move(callback)] { std::ignore = tell(*callback); });
+        if (callback)
+            end = std::thread([tell, callback = std::move(callback)] { std::ignore = tell(*callback); });
     }
     result_t Cancel() override {
         End([](auto& sink) { return sink.OnFailed(u"asked", tuva::eOperationCancelled); });
@@ -42,11 +43,13 @@ struct Stack final : tuva::Implements<IHttpClientFactory, IHttpClient> {
         ++creations;
         return client = InterfacePtr<IHttpClient>(this), created;
     }
-    result_t Download(std::u16string_view, const RequestParams&, const HttpMethod*, tuva::IIO*, tuva::IIO*, HttpResponse&) override {
+    result_t Download(std::u16string_view, const RequestParams&, const HttpMethod*, tuva::IIO*, tuva::IIO*,
+                      HttpResponse&) override {
         return tuva::eNotImplemented;
     }
     result_t Start(std::u16string_view, const RequestParams&, const HttpMethod*, tuva::IIO*, tuva::IIO*,
-                   IHttpRequestCallback* callback, InterfacePtr<IHttpRequestController>& controller) override {
+                   IHttpRequestCallback* callback,
+                   InterfacePtr<IHttpRequestController>& controller) override {
         const auto transfer = tuva::Make<Transfer>();
         transfer->callback = InterfacePtr(callback);
         controller = transfers.emplace_back(transfer);
@@ -66,16 +69,23 @@ struct HttpClientTest : vesp::LogicTest {
         client = std::make_unique<HttpClient>(*locator, kDefaultHttpClient, false);
     }
 
-    void Start(std::function<void()> afterEnd = [] {}, std::function<void()> afterProgress = [] {}) {
+    void Start(
+        std::function<void()> afterEnd = [] {}, std::function<void()> afterProgress = [] {}) {
         client->Get(
             u"asked", nullptr,
-            [=, this](result_t result, const auto& type, const auto& url) { ends.emplace_back(result, type, url), afterEnd(); },
-            [=, this](std::uint64_t, std::uint64_t, std::int32_t eta) { etas.push_back(eta), afterProgress(); });
+            [=, this](result_t result, const auto& type, const auto& url) {
+                ends.emplace_back(result, type, url), afterEnd();
+            },
+            [=, this](std::uint64_t, std::uint64_t, std::int32_t eta) {
+                etas.push_back(eta), afterProgress();
+            });
     }
     Transfer& transfer() { return *stack->transfers.back(); }
     void Answer(std::uint16_t status) {
         Transfer& ending = transfer();
-        ending.End([status](auto& sink) { return sink.OnCompleted(u"asked", {.status = status, .contentType = "Text/XML"}); });
+        ending.End([status](auto& sink) {
+            return sink.OnCompleted(u"asked", {.status = status, .contentType = "Text/XML"});
+        });
         std::ignore = ending.Wait();
     }
 
@@ -102,7 +112,8 @@ TEST_F(HttpClientTest, RunsOneRequestAtATimeAndTheNextFromTheCompletion) {
     client->Cancel();
     std::ignore = transfer().Wait(), Settle();
 
-    EXPECT_THAT(ends, ElementsAre(End(sOk, "text/xml", u"reached"), End(tuva::eUnspecifiedError, "text/xml", u"asked"), kCancelled));
+    EXPECT_THAT(ends, ElementsAre(End(sOk, "text/xml", u"reached"),
+                                  End(tuva::eUnspecifiedError, "text/xml", u"asked"), kCancelled));
     EXPECT_EQ(stack->creations, 2);
 }
 

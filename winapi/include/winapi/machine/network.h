@@ -63,8 +63,8 @@ public:
     void OnConnect(ConnectHandler handler);
     Endpoint Connect(const std::string& address, WORD port) const;
 
-    // HTTP has no other way out than a route, to a port of the real 127.0.0.1; 0 is none. A route makes its name
-    // known, and its endpoint accept.
+    // HTTP has no other way out than a route, to a port of the real 127.0.0.1; 0 is none. A route makes its
+    // name known, and its endpoint accept.
     void SetRoute(std::string_view name, WORD port, WORD loopbackPort);
     WORD RouteTo(std::string_view name, WORD port) const;  // 0 also while the Internet is out of reach
 

@@ -46,7 +46,8 @@ struct CertificateVerdict {
 // Asks the reputation network. The request is not kept.
 struct ICertificateChecker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF44FB957};
-    virtual tuva::result_t CheckCertificate(ICertificateCheckRequest* request, CertificateVerdict& verdict) = 0;
+    virtual tuva::result_t CheckCertificate(ICertificateCheckRequest* request,
+                                            CertificateVerdict& verdict) = 0;
     virtual tuva::result_t CheckCertificateForHttpClient(ICertificateCheckRequest* request,
                                                          CertificateVerdict& verdict) = 0;
 };

@@ -19,8 +19,8 @@ class HttpRequestSink;
 
 class HttpClient {
 public:
-    // Once for every request that has started. A status of 300 or more is 0x8000004B. The type is in lower case,
-    // the URL the one after all redirects.
+    // Once for every request that has started. A status of 300 or more is 0x8000004B. The type is in lower
+    // case, the URL the one after all redirects.
     using Completion = std::function<void(tuva::result_t result, const tuva::string8_t& contentType,
                                           const tuva::string16_t& effectiveUrl)>;
     // The time that is left is -1 while it is unknown.
@@ -28,8 +28,8 @@ public:
 
     // Without `verifyCertificates` the host's own check holds instead of the product's.
     HttpClient(tuva::IServiceLocator& locator, tuva::ClassId clsid, bool verifyCertificates);
-    // Cancels, and returns after the completion: not for who holds a lock that the callbacks take. From within a
-    // callback it returns at once, and no other one follows.
+    // Cancels, and returns after the completion: not for who holds a lock that the callbacks take. From
+    // within a callback it returns at once, and no other one follows.
     ~HttpClient();
     HttpClient(const HttpClient&) = delete;
     HttpClient& operator=(const HttpClient&) = delete;

@@ -1,4 +1,5 @@
-// What the service sets up for a user's process, which lacks the rights. The calling thread acts for that user.
+// What the service sets up for a user's process, which lacks the rights. The calling thread acts for that
+// user.
 #pragma once
 
 #include "tuva/object.h"
@@ -21,7 +22,8 @@ struct IUrlReservation : tuva::IObject {
 struct IUserUrlReservationManager : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x9002FE64};
     // Lets the user listen on the prefix. Every failure is 0x8000004B.
-    virtual tuva::result_t ReserveUrl(std::u16string_view url, tuva::InterfacePtr<IUrlReservation>& reservation) = 0;
+    virtual tuva::result_t ReserveUrl(std::u16string_view url,
+                                      tuva::InterfacePtr<IUrlReservation>& reservation) = 0;
 };
 
 }  // namespace product_platform

@@ -1,9 +1,9 @@
 // The module's side of the reputation network.
 #pragma once
 
+#include "tuva/datetime.h"
 #include "tuva/guid.h"
 #include "tuva/structure.h"
-#include "tuva/datetime.h"
 #include "tuva/vector.h"
 
 namespace product_platform {
@@ -35,7 +35,8 @@ struct ZephNotificationData {
     tuva::string8_t zephSegmentName;
     bool accepted = false;
     tuva::DateTime lastSegmentAcceptedTime = tuva::DateTime::Invalid();
-    TUVA_RECORD(ZephNotificationData, 0xD2FF9AC3, zephSegment, zephSegmentName, accepted, lastSegmentAcceptedTime)
+    TUVA_RECORD(ZephNotificationData, 0xD2FF9AC3, zephSegment, zephSegmentName, accepted,
+                lastSegmentAcceptedTime)
 };
 struct ZephNotificationDataList {
     tuva::vector_t<ZephNotificationData> lst;  // as they were first seen

@@ -1,4 +1,5 @@
-// The reputation network's client, which answers from what a test or the console has set: host.Get<ZephClient>().
+// The reputation network's client, which answers from what a test or the console has set:
+// host.Get<ZephClient>().
 #pragma once
 
 #include <map>
@@ -14,8 +15,9 @@ namespace host {
 class Host;
 
 class ZephClient final
-    : public tuva::Implements<tuva::IZephStatusProvider, tuva::ICertificateReputationService, tuva::IZephSegmentQuery,
-                              tuva::IZephNetworkNotification, tuva::EventSource<tuva::ISubscriptionTo<tuva::IZephSegmentEvents>>> {
+    : public tuva::Implements<tuva::IZephStatusProvider, tuva::ICertificateReputationService,
+                              tuva::IZephSegmentQuery, tuva::IZephNetworkNotification,
+                              tuva::EventSource<tuva::ISubscriptionTo<tuva::IZephSegmentEvents>>> {
 public:
     explicit ZephClient(Host& host);
 
@@ -24,7 +26,8 @@ public:
     // These outlive a restart. Subscribers hear of a change on a thread of the client.
     void SetAvailable(bool available);
     void SetSegment(const tuva::ZephSegment& segment);
-    void SetReputation(std::string_view host, std::span<const std::uint8_t> certificate, tuva::CertificateReputation reputation);
+    void SetReputation(std::string_view host, std::span<const std::uint8_t> certificate,
+                       tuva::CertificateReputation reputation);
 
     // What the product has done with it since its start.
     struct Log {
@@ -39,8 +42,8 @@ public:
     tuva::result_t Subscribe(tuva::IObject* sink) override;
     tuva::result_t Unsubscribe(tuva::IObject* sink) override;
     tuva::result_t SetBackgroundActivity(bool allowed) override;
-    tuva::result_t CheckById(std::string_view host, std::string_view ip, std::uint16_t port, const tuva::CertificateId& id,
-                             tuva::CertificateReputation& answer) override;
+    tuva::result_t CheckById(std::string_view host, std::string_view ip, std::uint16_t port,
+                             const tuva::CertificateId& id, tuva::CertificateReputation& answer) override;
     tuva::result_t CheckByRawData(std::string_view host, std::string_view ip, std::uint16_t port,
                                   const tuva::vector_t<tuva::vector_t<std::uint8_t>>& chain,
                                   tuva::CertificateReputation& answer) override;

@@ -45,7 +45,8 @@ struct HttpResponse {
 // One of the two is called, once, on a thread of the client. The URL is that of the request.
 struct IHttpRequestCallback : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x880C454B};
-    virtual tuva::result_t OnCompleted(std::u16string_view url, const HttpResponse& response) = 0;  // any status
+    virtual tuva::result_t OnCompleted(std::u16string_view url,
+                                       const HttpResponse& response) = 0;  // any status
     virtual tuva::result_t OnFailed(std::u16string_view url, tuva::result_t error) = 0;
 };
 
@@ -68,16 +69,18 @@ struct IHttpRedirectInfo : tuva::IObject {
     virtual tuva::result_t GetEffectiveUrl(tuva::string8_t& url) = 0;
 };
 
-// Without a method it is GET. A body is sent whole, from its start; the target, which may be null, gets the body
-// of the last answer. When the product stops, requests end with 0x80000051, and new ones are refused with it.
+// Without a method it is GET. A body is sent whole, from its start; the target, which may be null, gets the
+// body of the last answer. When the product stops, requests end with 0x80000051, and new ones are refused
+// with it.
 struct IHttpClient : tuva::IObject {
     // Returns at the end: 0 with any status.
     virtual tuva::result_t Download(std::u16string_view url, const RequestParams& params,
                                     const HttpMethod* method, tuva::IIO* body, tuva::IIO* target,
                                     HttpResponse& response) = 0;
     // Returns at once. After a failure the callback is not called.
-    virtual tuva::result_t Start(std::u16string_view url, const RequestParams& params, const HttpMethod* method,
-                                 tuva::IIO* body, tuva::IIO* target, IHttpRequestCallback* callback,
+    virtual tuva::result_t Start(std::u16string_view url, const RequestParams& params,
+                                 const HttpMethod* method, tuva::IIO* body, tuva::IIO* target,
+                                 IHttpRequestCallback* callback,
                                  tuva::InterfacePtr<IHttpRequestController>& controller) = 0;
 };
 
