@@ -2,6 +2,7 @@
 #include <benchmark/benchmark.h>
 #include <sys/resource.h>
 
+#include <cstring>
 #include <future>
 
 #include "bl/http/http_client.h"
