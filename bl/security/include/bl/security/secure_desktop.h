@@ -14,6 +14,12 @@ enum class secure_desktop_request_reason : std::int32_t {
     DisableProtectionAndControls = 10,
     Exit = 27,
     Uninstall = 28,
+    UnsafeAction = 32,
+    ImportSettings = 38,
+    SendItemPairRequest = 43,
+    StopProfile = 45,
+    CleanReports = 53,
+    SendErrorReport = 64,
 };
 
 enum class secure_desktop_request_mode : std::int32_t {
