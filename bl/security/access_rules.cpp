@@ -101,11 +101,12 @@ PermissionMode GetPermissionMode(tuva::IServiceLocator& locator, ISecurityContex
     tuva::Check(context.GetPrincipal(user));
     tuva::string16_t userText;
     if (!user.empty()) std::ignore = tuva::security::ConvertPrincipalIdToString(user, userText);
-    TUVA_TRACE(tracer.get(), 700) << "huxwend_common::GetPermissionMode checking permissions with askedArea = "
-                                  << hex << askedArea << " for '" << userText << "'";
+    TUVA_TRACE(tracer.get(), 700)
+        << "huxwend_common::GetPermissionMode checking permissions with askedArea = " << hex << askedArea
+        << " for '" << userText << "'";
 
-    if (askedArea != 0 &&
-        CheckAclRules(tracer.get(), user, context, rules, askedArea, &ost::AclRule::askPasswordAreas, Overlaps))
+    if (askedArea != 0 && CheckAclRules(tracer.get(), user, context, rules, askedArea,
+                                        &ost::AclRule::askPasswordAreas, Overlaps))
         return PermissionMode::AskPassword;
     if (CheckAclRules(tracer.get(), user, context, rules, askedArea, &ost::AclRule::allowedAreas, Covers))
         return PermissionMode::Allowed;
@@ -149,12 +150,11 @@ bool HasPermission(tuva::IServiceLocator& locator, std::u16string_view login,
     for (const ost::PasswordAccount& account : settings.accounts) {
         const bool isLoginAndPwCorrect = matches(account);
         if (isLoginAndPwCorrect && Covers(account.allowedAreas, askedArea)) return true;
-        TUVA_TRACE(tracer.get(), 800) << kHasPermission
-                                      << " have no permision or incorrect credentials for user = "
-                                      << std::u16string_view(account.login)
-                                      << ", isLoginAndPwCorrect = " << Word(isLoginAndPwCorrect)
-                                      << ", allowed areas = " << hex << account.allowedAreas
-                                      << ", asked area = " << askedArea;
+        TUVA_TRACE(tracer.get(), 800)
+            << kHasPermission
+            << " have no permision or incorrect credentials for user = " << std::u16string_view(account.login)
+            << ", isLoginAndPwCorrect = " << Word(isLoginAndPwCorrect) << ", allowed areas = " << hex
+            << account.allowedAreas << ", asked area = " << askedArea;
     }
     return false;
 } catch (...) {

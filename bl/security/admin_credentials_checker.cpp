@@ -37,7 +37,8 @@ public:
             tuva::InterfacePtr<tuva_facade::ISecurityContext> context;
             const result_t loggedOn = TraceUnlessOk(
                 tracer_.get(),
-                security->LogonDomainUser(ConvertLoginToDomainPrincipal(login), passwordToVerify, false, context),
+                security->LogonDomainUser(ConvertLoginToDomainPrincipal(login), passwordToVerify, false,
+                                          context),
                 "security->LogonDomainUser( ConvertLoginToDomainPrincipal(tuva::string16_view(login)), "
                 "passwordToVerify.Cref(), false, securityContext.Ref())");
             if (loggedOn != tuva::sOk) return tuva::sFalse;

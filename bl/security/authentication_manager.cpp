@@ -199,7 +199,8 @@ private:
         return Decide(__func__, [&] {
             const auto pin = tuva::Unprotect(*Get<tuva::IDataProtector>(), protectedPin);
             tuva::InterfacePtr<ISecurityContext> context;
-            return Succeeded(Get<ISecurityFacade>()->LogonSmartCard(readerName, containerName, pin, context)) &&
+            return Succeeded(
+                       Get<ISecurityFacade>()->LogonSmartCard(readerName, containerName, pin, context)) &&
                    IsAllowedByRules(*context, askedArea);
         });
     }

@@ -36,7 +36,7 @@ struct ProviderInformation {
     std::uint32_t messageType = 1;
     std::uint64_t context = 0;
     std::uint32_t flags = 0;
-    std::uint32_t keySpecification = 1;                     // key exchange
+    std::uint32_t keySpecification = 1;                       // key exchange
     std::uint32_t card = 0, reader = 1, container, provider;  // in characters, into the texts that follow
 };
 static_assert(sizeof(CertificateLogon) == 40 && sizeof(ProviderInformation) == 40);

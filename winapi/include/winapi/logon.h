@@ -21,7 +21,8 @@ struct TOKEN_SOURCE {
     LUID SourceIdentifier;
 };
 struct QUOTA_LIMITS {
-    std::size_t PagedPoolLimit, NonPagedPoolLimit, MinimumWorkingSetSize, MaximumWorkingSetSize, PagefileLimit;
+    std::size_t PagedPoolLimit, NonPagedPoolLimit, MinimumWorkingSetSize, MaximumWorkingSetSize,
+        PagefileLimit;
     std::int64_t TimeLimit;
 };
 enum SECURITY_LOGON_TYPE : std::int32_t { Interactive = 2, RemoteInteractive = 10 };
