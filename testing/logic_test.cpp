@@ -1,5 +1,6 @@
 #include "testing/logic_test.h"
 
+#include "bl/core/living_logics.h"
 #include "bl/core/object_factory.h"
 #include "host/framework/allocator.h"
 #include "host/framework/registry_storage.h"
@@ -26,20 +27,30 @@ public:
     ost::ITaskManager* GetTaskManager() const override { return test_.taskManager; }
 
     void GetRequiredInterface(InterfaceId iid, void** out, tuva::ClassId clsid) override {
-        GetOptionalInterface(iid, out, clsid);
+        if (FindFake(iid, out)) return;
+        const auto logics = container.lock();
+        if (!logics) throw product_platform::ProductStopping();
+        logics->FindInterface(iid, out, clsid);
         if (!*out) throw product_platform::UnknownLogic(iid, clsid);
     }
-    void GetOptionalInterface(InterfaceId iid, void** out, tuva::ClassId clsid) override {
-        const auto fake = test_.fakes_.find(iid);
-        if (fake == test_.fakes_.end()) {
-            test_.container().FindInterface(iid, out, clsid);
-            return;
-        }
-        fake->second.owner->AddRef();
-        *out = fake->second.address;
+    bool GetOptionalInterface(InterfaceId iid, void** out, tuva::ClassId clsid) override {
+        if (FindFake(iid, out)) return true;
+        const auto logics = container.lock();
+        return logics && logics->FindOptionalInterface(iid, out, clsid);
     }
 
+    std::weak_ptr<factory_container> container;  // of its own run
+
 private:
+    bool FindFake(InterfaceId iid, void** out) {
+        *out = nullptr;
+        const auto fake = test_.fakes_.find(iid);
+        if (fake == test_.fakes_.end()) return false;
+        fake->second.owner->AddRef();
+        *out = fake->second.address;
+        return true;
+    }
+
     LogicTest& test_;
 };
 
@@ -91,11 +102,13 @@ LogicTest::~LogicTest() {
 void LogicTest::Start() {
     context = std::make_shared<product_platform::LogicContext>();
     context->living = std::make_shared<product_platform::LivingLogics>();
-    context->container = std::make_shared<Gateway>(*this);
+    const auto gateway = std::make_shared<Gateway>(*this);
+    context->container = gateway;
     context->threadPool = tuva::Make<product_platform::ThreadPoolImpl>(*locator, 4, 200);
     context->locator = locator;
     context->environment = environment;
     container_ = std::make_shared<factory_container>(context);
+    gateway->container = container_;
     product_platform::PublishContainer(container_);
     decorator_ = tuva::Make<Decorator>(container_);
     std::ignore = locator->RegisterLocator(decorator_.get());
@@ -116,6 +129,7 @@ void LogicTest::Stop() {
 void LogicTest::Restart() {
     Stop();
     std::ignore = locator->FreeUnusedServices();
+    machine.EndOwnProcess();
     Start();
     for (const product_platform::LogicRegistryRecord* record : records_) container_->Register(*record);
 }

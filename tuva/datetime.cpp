@@ -98,7 +98,7 @@ winapi::SYSTEMTIME ToSystemTime(DateTime time) {
 
 std::uint32_t GetTimeZoneInfoForYear(std::uint16_t year, winapi::TIME_ZONE_INFORMATION& zone) {
     using namespace winapi;
-    static PerMachine<YearQuery*> queries;
+    static PerProcess<YearQuery*> queries;
     if (YearQuery* const query = queries.Get(FindYearQuery); query && query(year, nullptr, &zone))
         return zone.StandardDate.wMonth && zone.DaylightDate.wMonth ? TIME_ZONE_ID_DAYLIGHT
                                                                     : TIME_ZONE_ID_UNKNOWN;

@@ -7,7 +7,9 @@ namespace tuva::detail {
 result_t SinkList::Subscribe(IObject* sink) noexcept {
     if (!sink) return eInvalidArgument;
     return Guarded(ModuleTracer(), [&] {
-        auto entry = std::make_shared<Entry>(InterfacePtr(sink));
+        InterfacePtr<ISinkGate> gate;
+        std::ignore = sink->QueryInterface(ISinkGate::kIid, gate.PutVoid());
+        auto entry = std::make_shared<Entry>(sink, gate.get(), InterfacePtr(gate ? gate.get() : sink));
         std::scoped_lock lock(mutex_);
         auto entries = std::make_shared<Entries>(*entries_);
         entries->push_back(std::move(entry));
@@ -17,8 +19,7 @@ result_t SinkList::Subscribe(IObject* sink) noexcept {
 
 // The sink's first entry, which only events under way still have; null for an unknown sink.
 std::shared_ptr<SinkList::Entry> SinkList::Take(const IObject* sink) {
-    const auto found =
-        std::ranges::find(*entries_, sink, [](const auto& entry) { return entry->sink.get(); });
+    const auto found = std::ranges::find(*entries_, sink, [](const auto& entry) { return entry->sink; });
     if (found == entries_->end()) return nullptr;
     auto entry = *found;
     auto rest = std::make_shared<Entries>(entries_->begin(), found);
@@ -49,7 +50,7 @@ result_t SinkList::Remove(IObject* sink, bool wait) noexcept {
         InterfacePtr<IObject> released;
         std::unique_lock lock(mutex_);
         const std::shared_ptr<Entry> entry = Take(sink);
-        if (entry) released = std::move(entry->sink);
+        if (entry) released = std::move(entry->held);
         // A sink that was removed before is known as long as its call runs.
         if (!IsCalled(sink)) return entry ? sOk : eNotFound;
         if (!wait || IsCalled(sink, std::this_thread::get_id())) return sFalse;
@@ -70,7 +71,7 @@ SinkList::Walk::Walk(SinkList& list) : list_(list) {
 }
 
 SinkList::Walk::~Walk() {
-    sink_.reset();
+    held_.reset();
     std::scoped_lock lock(list_.mutex_);
     Walk** link = &list_.walks_;
     while (*link != this) link = &(*link)->next_;
@@ -79,12 +80,26 @@ SinkList::Walk::~Walk() {
 }
 
 IObject* SinkList::Walk::Next() {
-    sink_.reset();
-    std::scoped_lock lock(list_.mutex_);
+    held_.reset();
+    std::unique_lock lock(list_.mutex_);
     if (std::exchange(called_, nullptr)) list_.returned_.notify_all();
-    while (!sink_ && done_ < entries_->size()) sink_ = (*entries_)[done_++]->sink;
-    called_ = sink_.get();
-    return sink_.get();
+    while (done_ < entries_->size()) {
+        const Entry& entry = *(*entries_)[done_++];
+        if (entry.gate && entry.held) {
+            // Who waits at the gate is not in the sink: removing it needn't wait for him.
+            InterfacePtr<IObject> gate = entry.held;
+            lock.unlock();
+            const bool passed = entry.Pass();
+            gate.reset();
+            lock.lock();
+            if (!passed) continue;
+        }
+        if (!entry.held) continue;
+        held_ = entry.held;
+        called_ = entry.sink;
+        return entry.sink;
+    }
+    return nullptr;
 }
 
 }  // namespace tuva::detail

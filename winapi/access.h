@@ -66,7 +66,8 @@ public:
 
 private:
     static std::uint64_t Bit(Privilege privilege) {
-        return std::uint64_t{1} << static_cast<DWORD>(privilege);
+        const auto number = static_cast<DWORD>(privilege);
+        return number < 64 ? std::uint64_t{1} << number : 0;
     }
 
     std::atomic<std::uint64_t> held_ = 0, enabled_ = 0;

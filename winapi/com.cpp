@@ -35,7 +35,7 @@ constexpr Class kClasses[] = {{CLSID_CNetCfg, &MakeNetCfg},
 }  // namespace
 
 HRESULT CoInitializeEx(void*, DWORD mode) {
-    if (const DWORD error = Enter(__func__)) return static_cast<HRESULT>(error);
+    if (const DWORD error = Enter(__func__)) return ToHresult(error);
     Apartment& current = CurrentApartment();
     if (current.entered > 0 && current.mode != mode) return RPC_E_CHANGED_MODE;
     current.mode = mode;
@@ -48,7 +48,7 @@ void CoUninitialize() {
 }
 
 HRESULT CoCreateGuid(GUID* guid) {
-    if (const DWORD error = Enter(__func__)) return static_cast<HRESULT>(error);
+    if (const DWORD error = Enter(__func__)) return ToHresult(error);
     if (RAND_bytes(reinterpret_cast<BYTE*>(guid), sizeof(*guid)) != 1) return E_FAIL;
     guid->Data3 = (guid->Data3 & 0x0FFF) | 0x4000;  // version 4: random
     guid->Data4[0] = (guid->Data4[0] & 0x3F) | 0x80;
@@ -60,7 +60,7 @@ void CoTaskMemFree(void* memory) {
 }
 
 HRESULT CoCreateInstance(const GUID& classId, IUnknown*, DWORD, const GUID& iid, void** object) {
-    if (const DWORD error = Enter(__func__)) return static_cast<HRESULT>(error);
+    if (const DWORD error = Enter(__func__)) return ToHresult(error);
     if (CurrentApartment().entered == 0) return CO_E_NOTINITIALIZED;
     for (const Class& entry : kClasses) {
         if (entry.id != classId) continue;

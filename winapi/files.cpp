@@ -624,7 +624,7 @@ BOOL GetFileTime(HANDLE handle, FILETIME* created, FILETIME* accessed, FILETIME*
 
 NTSTATUS NtSetInformationFile(HANDLE handle, IO_STATUS_BLOCK*, const void* data, ULONG size,
                               int informationClass) {
-    if (Enter(__func__)) return StatusOf(ERROR_INVALID_PARAMETER);
+    if (const DWORD error = Enter(__func__)) return StatusOf(error);
     const auto file = Find<FileHandle>(handle);
     if (!file) return StatusOf(ERROR_INVALID_HANDLE);
     if (informationClass == FileEndOfFileInformation) {

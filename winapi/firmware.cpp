@@ -67,7 +67,7 @@ UINT EnumSystemFirmwareTables(DWORD provider, void* buffer, DWORD size) {
 NTSTATUS NtOpenSection(HANDLE* section, DWORD access, const OBJECT_ATTRIBUTES* attributes) {
     const UNICODE_STRING& text = *attributes->ObjectName;
     const std::u16string_view name(text.Buffer, text.Length / sizeof(WCHAR));
-    if (Enter(__func__, name)) return StatusOf(ERROR_ACCESS_DENIED);
+    if (const DWORD error = Enter(__func__, name)) return StatusOf(error);
     if (name != u"\\Device\\PhysicalMemory") return StatusOf(ERROR_FILE_NOT_FOUND);
     auto memory = Parts().facts->physicalMemory;
     if (!memory) return StatusOf(ERROR_FILE_NOT_FOUND);

@@ -180,6 +180,9 @@ DWORD CopyText(std::u16string_view text, WCHAR* buffer, DWORD size) {
 
 namespace {
 
+// An error that has no status of its own travels in the low half of this one.
+constexpr DWORD kWindowsErrors = 0xC0070000;
+
 // Where several statuses mean one error, the first one is what a failing function answers.
 constexpr std::pair<DWORD, DWORD> kStatuses[] = {
     {0, 0},
@@ -190,6 +193,7 @@ constexpr std::pair<DWORD, DWORD> kStatuses[] = {
     {0xC0000017, ERROR_NOT_ENOUGH_MEMORY},
     {0xC0000022, ERROR_ACCESS_DENIED},
     {0xC0000023, ERROR_INSUFFICIENT_BUFFER},
+    {0xC0000024, ERROR_INVALID_HANDLE},
     {0xC0000034, ERROR_FILE_NOT_FOUND},
     {0xC0000035, ERROR_ALREADY_EXISTS},
     {0xC000003A, ERROR_PATH_NOT_FOUND},
@@ -208,15 +212,16 @@ constexpr std::pair<DWORD, DWORD> kStatuses[] = {
 }  // namespace
 
 ULONG RtlNtStatusToDosError(NTSTATUS status) {
+    if ((static_cast<DWORD>(status) & 0xFFFF0000) == kWindowsErrors) return status & 0xFFFF;
     const auto* known =
         std::ranges::find(kStatuses, static_cast<DWORD>(status), &std::pair<DWORD, DWORD>::first);
     return known == std::end(kStatuses) ? ERROR_MR_MID_NOT_FOUND : known->second;
 }
 
 NTSTATUS StatusOf(DWORD error) {
-    constexpr DWORD kInvalidParameter = 0xC000000D;
+    if (error & 0x80000000) return static_cast<NTSTATUS>(error);  // a test has injected a status
     const auto* known = std::ranges::find(kStatuses, error, &std::pair<DWORD, DWORD>::second);
-    return static_cast<NTSTATUS>(known == std::end(kStatuses) ? kInvalidParameter : known->first);
+    return static_cast<NTSTATUS>(known == std::end(kStatuses) ? kWindowsErrors | error : known->first);
 }
 
 void* LocalAlloc(UINT, std::size_t bytes) {

@@ -33,6 +33,10 @@
 
 namespace winapi {
 
+// State of the machine that only one family knows.
+template <class T>
+using PerMachine = PerGeneration<T, &Machine::Generation>;
+
 // --- Objects and handles ------------------------------------------------------------------------------
 
 class Object {

@@ -13,6 +13,7 @@ namespace {
 std::atomic<Machine*> current = nullptr;
 std::atomic<std::uint64_t> generation = 0;
 std::atomic<std::uint64_t> machinesMade = 0;
+std::atomic<std::uint64_t> processesBegun = 0;
 
 std::filesystem::path MakeTemporaryFolder() {
     std::string name = (std::filesystem::temp_directory_path() / "machine-XXXXXX").string();
@@ -49,6 +50,7 @@ Machine::Machine(const MachineOptions& options) : parts_(std::make_unique<Parts>
         std::abort();
     }
     generation = ++machinesMade;
+    ++processesBegun;
     current = this;
     parts_->accounts.LogOn(u"User", 1);
 }
@@ -76,6 +78,9 @@ bool Machine::Exists() {
 }
 std::uint64_t Machine::Generation() {
     return generation;
+}
+std::uint64_t Machine::ProcessGeneration() {
+    return Exists() ? processesBegun.load() : 0;
 }
 
 Machine::Parts& Parts() {
@@ -116,7 +121,12 @@ SystemFacts& Machine::facts() {
     return parts_->facts;
 }
 
+void Machine::EndOwnProcess() {
+    ++processesBegun;
+}
+
 void Machine::Reboot() {
+    EndOwnProcess();
     EndPrograms();
     {
         std::scoped_lock lock(parts_->scheduler.mutex());

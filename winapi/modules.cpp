@@ -308,7 +308,8 @@ std::string MakeVersionBlock(const ImageFile& image) {
     constexpr std::string_view kString = "string.";
     for (const auto& [name, value] : image.values) {
         if (!name.starts_with(kString)) continue;
-        texts += ToUtf16(name.substr(kString.size())) + u'\0' + ToUtf16(value) + u'\0';
+        // A text ends at its first zero; the rest would be taken for the next one.
+        texts += ToUtf16(name.c_str() + kString.size()) + u'\0' + ToUtf16(value.c_str()) + u'\0';
     }
     head.size = static_cast<DWORD>(sizeof(head) + texts.size() * sizeof(WCHAR));
     std::string block(reinterpret_cast<const char*>(&head), sizeof(head));

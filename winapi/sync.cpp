@@ -122,6 +122,13 @@ Creation MakeEvent(const std::u16string& name, DWORD access, std::optional<Descr
     });
 }
 
+// The native calls tell a name of another kind from a bad handle.
+NTSTATUS StatusOfFailed(const Creation& creation) {
+    constexpr DWORD kObjectTypeMismatch = 0xC0000024;
+    return creation.error == ERROR_INVALID_HANDLE ? static_cast<NTSTATUS>(kObjectTypeMismatch)
+                                                  : StatusOf(creation.error);
+}
+
 HANDLE Answer(const Creation& creation, DWORD access, const char* function) {
     SetLastError(creation.error);
     if (!creation.object) return {};
@@ -254,7 +261,7 @@ NTSTATUS NtCreateEvent(HANDLE* result, DWORD access, const OBJECT_ATTRIBUTES* at
         security = ReadDescriptor(*static_cast<const SECURITY_DESCRIPTOR*>(attributes->SecurityDescriptor));
     const Creation event =
         MakeEvent(name, access, std::move(security), type == NotificationEvent, initialState);
-    if (!event.object) return StatusOf(event.error);
+    if (!event.object) return StatusOfFailed(event);
     if (event.existed && !(flags & OBJ_OPENIF)) return StatusOf(ERROR_ALREADY_EXISTS);
     if ((flags & OBJ_PERMANENT) && !event.existed) {
         std::scoped_lock lock(Parts().scheduler.mutex());
@@ -269,7 +276,7 @@ NTSTATUS NtOpenEvent(HANDLE* result, DWORD access, const OBJECT_ATTRIBUTES* attr
     if (const DWORD error = Enter(__func__, name)) return StatusOf(error);
     std::scoped_lock lock(Parts().scheduler.mutex());
     const Creation event = OpenOrMake<Event>(name, access, nullptr);
-    if (!event.object) return StatusOf(event.error);
+    if (!event.object) return StatusOfFailed(event);
     *result = Parts().handles.Add(event.object, MapGeneric(access, kEventRights), __func__);
     return 0;
 }

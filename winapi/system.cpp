@@ -59,7 +59,7 @@ void SystemFacts::SetVersion(DWORD major, DWORD minor, DWORD build, WORD service
 // --- Version and edition ------------------------------------------------------------------------------
 
 NTSTATUS RtlGetVersion(OSVERSIONINFOEXW* version) {
-    if (Enter(__func__)) return StatusOf(ERROR_INVALID_PARAMETER);
+    if (const DWORD error = Enter(__func__)) return StatusOf(error);
     if (version->dwOSVersionInfoSize != sizeof(OSVERSIONINFOEXW)) return StatusOf(ERROR_INVALID_PARAMETER);
     *version = Parts().facts->version;
     return 0;
@@ -217,7 +217,7 @@ BOOL GetSystemPowerStatus(SYSTEM_POWER_STATUS* status) {
 }
 
 NTSTATUS NtPowerInformation(int level, void*, ULONG, void* out, ULONG outSize) {
-    if (Enter(__func__)) return StatusOf(ERROR_INVALID_PARAMETER);
+    if (const DWORD error = Enter(__func__)) return StatusOf(error);
     if (level != SystemPowerCapabilities) return StatusOf(ERROR_INVALID_PARAMETER);
     const auto capabilities = Parts().facts->powerCapabilities;
     if (outSize < capabilities.size()) return StatusOf(ERROR_INSUFFICIENT_BUFFER);
@@ -238,7 +238,7 @@ BOOL ShutdownBlockReasonDestroy(HWND) {
 }
 
 NTSTATUS NtQuerySystemInformation(int informationClass, void* data, ULONG size, ULONG* returned) {
-    if (Enter(__func__)) return StatusOf(ERROR_INVALID_PARAMETER);
+    if (const DWORD error = Enter(__func__)) return StatusOf(error);
     if (informationClass != SystemCodeIntegrityInformation) return kInvalidClass;
     SYSTEM_CODEINTEGRITY_INFORMATION information;
     if (size != sizeof(information)) return StatusOf(ERROR_BAD_LENGTH);

@@ -233,12 +233,13 @@ result_t RemoteOstrelClient::CloneProfile(std::string_view profile, std::uint32_
                                       "serializable->isBasedOn(cProfile::eIID)");
         RequireApproval(&IOstrelTmFacadeSecurityController::IsCloneProfileApproved, profile);
         ConvertProfileFromUi(receiver_.locator(), type_, profile, *clone);
-        const cCfg config = clone->cfg;
+        cCfg config = clone->cfg;
+        config.overrideMask &= kAllConfigMembers;  // nothing is stored that the answer wouldn't show
         tuva::Check(ConvertTmResult(
             tm().CloneProfile(profile, *clone, flags & ~(kApplyConfig | kStoreAtOnce), &client())));
 
         result_t result = tuva::sOk;
-        if ((flags & kApplyConfig) && (config.overrideMask & kAllConfigMembers))
+        if ((flags & kApplyConfig) && config.overrideMask)
             result = ApplyConfig(*clone, config,
                                  flags & kStoreAtOnce ? ITaskManager::kStoreNow : ITaskManager::kStoreLater);
         ConvertProfileToUi(receiver_.locator(), type_, profile, *clone);
@@ -254,7 +255,7 @@ result_t RemoteOstrelClient::ApplyConfig(cProfile& clone, const cCfg& config, st
     if (Failed(result)) {
         std::ignore = tm().DeleteProfile(name, &client());
     } else {
-        CopyMembers(clone.cfg, config, config.overrideMask & kAllConfigMembers);
+        CopyMembers(clone.cfg, config, config.overrideMask);
     }
     return result;
 }

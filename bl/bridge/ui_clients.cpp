@@ -37,7 +37,6 @@ result_t UiClients::RegisterUiClient(std::uint32_t processId, std::uint64_t sess
     const result_t found =
         TUVA_TRY(tracer_.get(), tuva::windows::GetProcessImagePath(processId, client.path));
     if (Failed(found)) return found;
-    client.commandLine = GetClientCommandLine(processId, client.path);
     {
         std::scoped_lock lock(mutex_);
         for (const auto& [id, other] : clients_) {
@@ -45,6 +44,8 @@ result_t UiClients::RegisterUiClient(std::uint32_t processId, std::uint64_t sess
             TUVA_TRACE(tracer_.get(), 500) << "Already has client " << processId << "in session " << session;
             return tuva::eAlreadyExists;
         }
+        // Under the lock, so that no second client gets into the session meanwhile.
+        client.commandLine = GetClientCommandLine(processId, client.path);
         TUVA_TRACE(tracer_.get(), 700) << "Session info: pid " << processId << "; process [" << client.path
                                        << "]; sessionId = " << session
                                        << "]; isUiModule = " << (IsProductUi(client.path) ? "yes" : "no");

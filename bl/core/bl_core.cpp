@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "bl/core/living_logics.h"
 #include "bl/core/object_factory.h"
 #include "bl/core/product_sync_data.h"
 #include "ostrel/guarded.h"
@@ -60,9 +61,10 @@ public:
         if (!logics->FindInterface(iid, out, clsid)) throw UnknownLogic(iid, clsid);
         tuva::Check(*out != nullptr);
     }
-    void GetOptionalInterface(InterfaceId iid, void** out, tuva::ClassId clsid) override {
+    bool GetOptionalInterface(InterfaceId iid, void** out, tuva::ClassId clsid) override {
         *out = nullptr;
-        if (const auto logics = container.Get()) logics->FindInterface(iid, out, clsid);
+        const auto logics = container.Get();
+        return logics && logics->FindOptionalInterface(iid, out, clsid);
     }
 
     Shared<std::shared_ptr<factory_container>> container;

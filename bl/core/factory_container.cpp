@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bl/core/living_logics.h"
 #include "bl/core/product_features.h"
 
 namespace product_platform {
@@ -127,6 +128,16 @@ bool factory_container::FindInterface(InterfaceId iid, void** out, ClassId clsid
     const LogicPtr logic = GetOrCreate(clsid);
     std::ignore = logic->QueryInterface(iid, out);
     return true;
+}
+
+bool factory_container::FindOptionalInterface(InterfaceId iid, void** out, ClassId clsid) noexcept {
+    try {
+        FindInterface(iid, out, clsid);
+        return true;
+    } catch (...) {
+        std::ignore = CurrentResult(tracer_.get());
+        return false;
+    }
 }
 
 result_t factory_container::GetInterface(InterfaceId iid, std::uint32_t serviceKey, void** out) noexcept {
@@ -364,8 +375,7 @@ void factory_container::StartShutdown(bool resolveFirst) {
 void factory_container::ReleaseAllLogics() {
     TUVA_TRACE(tracer_.get(), 700) << "Releasing all logics...";
     ReleaseLogics(true);
-    for (const auto& logic : defaultContext_->living->Get())
-        std::ignore = tuva::Guarded(tracer_.get(), [&] { logic->Retire(); });
+    defaultContext_->living->Retire();
     TUVA_TRACE(tracer_.get(), 700) << "All logics released...";
 }
 

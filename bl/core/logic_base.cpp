@@ -1,21 +1,17 @@
 #include "bl/core/logic_base.h"
 
 #include <algorithm>
-#include <chrono>
 #include <string>
-#include <thread>
+
+#include "bl/core/living_logics.h"
+#include "construction.h"
+#include "reference_word.h"
+#include "tuva/event_list.h"
 
 namespace product_platform {
 namespace {
 
 using tuva::result_t;
-
-constexpr std::uint64_t kExternal = 1;
-constexpr std::uint64_t kInternal = 1 | (std::uint64_t{1} << 32);
-
-std::uint32_t ExternalCount(std::uint64_t references) {
-    return static_cast<std::uint32_t>(references) - static_cast<std::uint32_t>(references >> 32);
-}
 
 tuva::InterfacePtr<tuva::ITracer> MakeTracer(tuva::IServiceLocator& locator, std::string_view name) {
     tuva::InterfacePtr<tuva::ITracer> tracer;
@@ -31,40 +27,43 @@ std::atomic<std::uint32_t> lastExecution = 0;
 
 }  // namespace
 
-void LivingLogics::Add(LogicBase* logic) {
-    std::scoped_lock lock(mutex_);
-    logics_.push_back(logic);
-}
+// Event lists hold this in place of a sink that the constructor gave them: they can't be made to let go of a
+// logic whose constructor throws. Of one that doesn't, it holds a reference for them.
+class LogicBase::SinkGate final : public tuva::Implements<tuva::ISinkGate> {
+public:
+    explicit SinkGate(std::shared_ptr<Construction> construction) : construction_(std::move(construction)) {}
+    ~SinkGate() override {
+        if (logic_) logic_->ReleaseReference(true);
+    }
 
-void LivingLogics::Remove(LogicBase* logic) {
-    std::scoped_lock lock(mutex_);
-    std::erase(logics_, logic);
-}
+    bool Pass() override { return construction_->AdmitEvent(); }
+    void Hold(LogicBase& logic) {
+        logic.AddReference(true);
+        logic_ = &logic;
+    }
 
-std::size_t LivingLogics::Count() {
-    std::scoped_lock lock(mutex_);
-    return logics_.size();
-}
+private:
+    const std::shared_ptr<Construction> construction_;
+    LogicBase* logic_ = nullptr;
+};
 
-std::vector<tuva::InterfacePtr<LogicBase>> LivingLogics::Get() {
-    std::vector<tuva::InterfacePtr<LogicBase>> held;
-    std::scoped_lock lock(mutex_);
-    for (LogicBase* logic : logics_)
-        if (logic->TryAddRef()) held.push_back(tuva::InterfacePtr<LogicBase>::Adopt(logic));
-    return held;
+void ReleaseSelf::operator()(LogicBase* logic) const {
+    logic->ReleaseReference(true);
 }
 
 LogicBase::LogicBase(Context context, const char* name)
-    : context_(std::move(context)), tracer_(MakeTracer(*context_->locator, name ? name : "")) {
+    : context_(std::move(context)),
+      tracer_(MakeTracer(*context_->locator, name ? name : "")),
+      construction_(std::make_shared<Construction>()) {
     // No logic starts on a host that has no allocator.
     tuva::InterfacePtr<tuva::IAllocator> allocator;
     tuva::Check(tuva::GetInterfaceNoThrow(*context_->locator, allocator));
-    context_->living->Add(this);
+    context_->living->Add(*this);
 }
 
 LogicBase::~LogicBase() {
-    context_->living->Remove(this);
-    TUVA_TRACE(tracer(), 800) << "~LogicBaseImpl, ref " << tuva::trace::hex << references_.load();
+    TUVA_TRACE(tracer(), 800) << "~LogicBaseImpl, ref " << tuva::trace::hex << (references_ & ~kWatched);
+    context_->living->Remove(*this);
 }
 
 std::uint32_t LogicBase::AddReference(bool internal) {
@@ -74,35 +73,27 @@ std::uint32_t LogicBase::AddReference(bool internal) {
 
 bool LogicBase::TryAddRef() {
     std::uint64_t references = references_.load();
-    while (references != 0)
+    while (TotalCount(references) != 0)
         if (references_.compare_exchange_weak(references, references + kExternal)) return true;
     return false;
 }
 
-void LogicBase::Retire() {
-    DisconnectAll();
-    // Who is inside holds a reference of the other kind. A logic that can't be left keeps what it uses.
-    constexpr int kPatience = 500;  // milliseconds of real time, whatever the machine's clock does
-    for (int waited = 0; waited < kPatience; ++waited) {
-        if (references_ >> 32 == 0) return ReleaseDependencies();
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+std::uint32_t LogicBase::ReleaseReference(bool internal) noexcept {
+    const std::uint64_t one = internal ? kInternal : kExternal;
+    for (std::uint64_t references = references_.load(); !(references & kWatched);) {
+        // The sources release their sinks now; that changes the word, and the exchange tries again.
+        if (!internal && ExternalCount(references) == 1) DisconnectAll();
+        if (references_.compare_exchange_weak(references, references - one))
+            return AfterRelease(references - one);
     }
-    TUVA_TRACE(tracer(), 300) << "Still in use at the end";
+    const std::shared_ptr<LivingLogics> living = context_->living;
+    const std::uint32_t left = AfterRelease(living->Release(*this, one));
+    living->FreeRings();
+    return left;
 }
 
-std::uint32_t LogicBase::ReleaseReference(bool internal) noexcept {
-    std::uint64_t left;
-    if (internal) {
-        left = references_.fetch_sub(kInternal) - kInternal;
-    } else {
-        std::uint64_t references = references_.load();
-        do {
-            // The sources release their sinks now; that changes the word, and the exchange tries again.
-            if (ExternalCount(references) == 1) DisconnectAll();
-        } while (!references_.compare_exchange_weak(references, references - kExternal));
-        left = references - kExternal;
-    }
-    if (left != 0) return ExternalCount(left);
+std::uint32_t LogicBase::AfterRelease(std::uint64_t left) noexcept {
+    if (TotalCount(left) != 0) return ExternalCount(left);
     TUVA_TRACE(tracer(), 800) << "Final releasing logic...";
     Close();
     delete this;
@@ -116,9 +107,46 @@ result_t LogicBase::QueryInterface(tuva::InterfaceId iid, void** out) {
     return tuva::sOk;
 }
 
+result_t LogicBase::QuerySink(tuva::InterfaceId iid, void** out) {
+    if (iid == tuva::ISinkGate::kIid) {
+        std::scoped_lock lock(subscriptionsLock_);
+        if (!construction_->IsRunning()) return tuva::eUnexpected;
+        if (!gate_) gate_ = tuva::Make<SinkGate>(construction_);
+        return gate_->QueryInterface(iid, out);
+    }
+    const bool known = iid == tuva::InterfaceId{0x3D9008F7} || iid == tuva::InterfaceId{0x6F05423E};
+    return known ? tuva::eNotSupported : tuva::eUnexpected;
+}
+
+void* LogicBase::ResolveSlot(detail::CachedInterface& slot, tuva::InterfaceId iid, detail::Source source) {
+    using enum detail::Source;
+    void* address = nullptr;
+    if (source == Required) {
+        context_->container->GetRequiredInterface(iid, &address);
+    } else if (source == Optional) {
+        if (!context_->container->GetOptionalInterface(iid, &address)) return nullptr;
+    } else if (const result_t result = context_->locator->GetInterface(iid, 0, &address); Failed(result)) {
+        return source == Host ? throw tuva::CheckResultFailedException(result) : nullptr;
+    }
+    // Every interface begins with IObject.
+    return context_->living->Keep(
+        *this, slot, tuva::InterfacePtr<tuva::IObject>::Adopt(static_cast<tuva::IObject*>(address)));
+}
+
+void LogicBase::FinishConstruction() noexcept {
+    context_->living->MarkConstructed(*this);
+    tuva::InterfacePtr<SinkGate> gate;  // goes outside the lock
+    std::scoped_lock lock(subscriptionsLock_);
+    gate = std::move(gate_);
+    if (gate) gate->Hold(*this);
+    construction_->End(true);
+}
+
 void LogicBase::AbandonConstruction() noexcept {
-    if (references_ == 0) return;
+    if (!construction_->IsRunning()) return;
+    construction_->End(false);
     DisconnectAll();
+    context_->living->AwaitSources(*this);
     references_ -= kExternal;
 }
 
@@ -224,7 +252,7 @@ std::weak_ptr<LogicBase> LogicBase::GetWeakSelf() {
     if (finalizing_) return {};
     if (!weakSelf_) {
         AddReference(true);
-        weakSelf_.reset(this, [](LogicBase* self) { self->ReleaseReference(true); });
+        weakSelf_.reset(this, ReleaseSelf{construction_});
     }
     return weakSelf_;
 }
@@ -233,14 +261,16 @@ void LogicBase::PushTask(std::function<void()> task) {
     const std::uint32_t number = ++lastExecution;
     TUVA_TRACE(tracer(), 700) << "Async execution #" << number << " planned";
     // A pool that is closed drops the task, as the logic is going then.
-    std::ignore = context_->threadPool->AddTask([number, task = std::move(task), weak = GetWeakSelf()] {
-        const std::shared_ptr<LogicBase> self = weak.lock();
-        if (!self) return 0;
-        TUVA_TRACE(self->tracer(), 700) << "Async execution #" << number << " begins";
-        if (tuva::Failed(self->Guarded(task))) return 0;
-        TUVA_TRACE(self->tracer(), 700) << "Async execution #" << number << " completed";
-        return 0;
-    });
+    std::ignore = context_->threadPool->AddTask(
+        [number, task = std::move(task), weak = GetWeakSelf(), construction = construction_] {
+            if (!construction->AdmitTask()) return 0;
+            const std::shared_ptr<LogicBase> self = weak.lock();
+            if (!self) return 0;
+            TUVA_TRACE(self->tracer(), 700) << "Async execution #" << number << " begins";
+            if (tuva::Failed(self->Guarded(task))) return 0;
+            TUVA_TRACE(self->tracer(), 700) << "Async execution #" << number << " completed";
+            return 0;
+        });
 }
 
 }  // namespace product_platform

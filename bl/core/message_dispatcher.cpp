@@ -4,6 +4,7 @@
 #include <boost/signals2/signal.hpp>
 #include <condition_variable>
 
+#include "construction.h"
 #include "ostrel/guarded.h"
 #include "tuva/exception.h"
 #include "tuva/windows/token.h"
@@ -31,6 +32,14 @@ struct Combiner {
 };
 
 using Signal = boost::signals2::signal<error_t(const ost::Message&), Combiner>;
+
+MessageDispatcher::Handler AfterConstruction(const std::weak_ptr<void>& owner,
+                                             const MessageDispatcher::Handler& handler) {
+    const auto construction = Construction::Of(owner);
+    if (!construction || !construction->IsRunning()) return handler;
+    return
+        [=](const ost::Message& message) { return construction->AdmitEvent() ? handler(message) : ost::sOk; };
+}
 
 // The logics are released in here: it is delivered until the very end.
 bool IsRelease(const ost::Message& message) {
@@ -88,7 +97,7 @@ public:
             throw tuva::Exception(u"Failed to register message handler");
         auto& hub = hubs_[messageClass];
         if (!hub) hub = std::make_shared<Signal>(Combiner{mode_});
-        Signal::slot_type slot(handler);
+        Signal::slot_type slot(owner ? AfterConstruction(*owner, handler) : handler);
         if (owner) slot.track_foreign(*owner);
         const auto connection = hub->connect(slot);
         return Connection(this, [self = shared_from_this(), connection](void*) {

@@ -31,6 +31,15 @@ struct ErrorText {
     }
 };
 
+template <class Value>
+struct Traced {
+    const Value& value;
+    InTraces inTraces;
+    friend trace::TraceStream& operator<<(trace::TraceStream& out, const Traced& traced) {
+        return traced.inTraces == InTraces::Hidden ? out << "{hidden}" : out << traced.value;
+    }
+};
+
 // What a storage and its values have in common: they may outlive it.
 struct Shared {
     const InterfacePtr<IStorage> root;
@@ -57,7 +66,14 @@ protected:
 // A name in the host's storage.
 class Place {
 public:
-    Place(std::string_view section, std::string_view name) : section_(section), name_(name) {}
+    Place(std::string_view section, std::string_view name, InTraces inTraces)
+        : section_(section), name_(name), inTraces_(inTraces) {}
+
+    void Hide() { inTraces_ = InTraces::Hidden; }
+    template <class Value>
+    Traced<Value> Show(const Value& value) const {
+        return {value, inTraces_};
+    }
 
     result_t Read(IStorage& root, variant_t& value) const {
         if (section_.empty()) return root.GetValue(name_, value);
@@ -78,6 +94,7 @@ public:
 
 private:
     const string8_t section_, name_;
+    InTraces inTraces_;
 };
 
 class PersistentValue final : public Lockable<IPersistentValue> {
@@ -87,6 +104,7 @@ public:
         Load();
     }
 
+    void Hide() { place_.Hide(); }
     const variant_t& Get() override { return value_; }
     result_t Set(const variant_t& value) override {
         const std::scoped_lock lock(*this);
@@ -96,8 +114,9 @@ public:
             value_ = value;
             const result_t result = place_.Write(*shared_->root, value_);
             isStored_ = Succeeded(result);
-            TUVA_TRACE(tracer(), 700) << "bl\tSet persistent value " << place_ << " value \"" << value_
-                                      << "\", result " << trace::WriteHex32{Code(result)};
+            TUVA_TRACE(tracer(), 700)
+                << "bl\tSet persistent value " << place_ << " value \"" << place_.Show(value_)
+                << "\", result " << trace::WriteHex32{Code(result)};
             return result;
         });
     }
@@ -106,18 +125,20 @@ private:
     void Load() {
         const result_t result = place_.Read(*shared_->root, value_);
         if (Succeeded(result)) {
-            TUVA_TRACE(tracer(), 700) << "bl\tGet persistent value " << place_ << " -> \"" << value_ << "\"";
-        } else if (IsMissing(result)) {
             TUVA_TRACE(tracer(), 700)
-                << "bl\tGet persistent member " << place_ << " -> \"" << value_ << "\" (default)";
+                << "bl\tGet persistent value " << place_ << " -> \"" << place_.Show(value_) << "\"";
+        } else if (IsMissing(result)) {
+            TUVA_TRACE(tracer(), 700) << "bl\tGet persistent member " << place_ << " -> \""
+                                      << place_.Show(value_) << "\" (default)";
         } else {
             isStored_ = false;
-            TUVA_TRACE(tracer(), 300) << "bl\tFailed to get persistent member " << place_ << " -> \""
-                                      << value_ << "\" , result " << trace::WriteHex32{Code(result)};
+            TUVA_TRACE(tracer(), 300)
+                << "bl\tFailed to get persistent member " << place_ << " -> \"" << place_.Show(value_)
+                << "\" , result " << trace::WriteHex32{Code(result)};
         }
     }
 
-    const Place place_;
+    Place place_;
     variant_t value_;
     bool isStored_ = true;  // false after a failed read or write: the storage may hold anything
 };
@@ -129,6 +150,7 @@ public:
         Load();
     }
 
+    void Hide() { place_.Hide(); }
     anydescrptr_t Get() override { return structure_.view(); }
     result_t Set(anydescrptr_t structure) override {
         const std::scoped_lock lock(*this);
@@ -149,13 +171,13 @@ private:
         result_t result = TUVA_TRY(tracer(), shared_->serializer->Serialize(structure_.view(), bytes, error));
         if (Failed(result)) {
             TUVA_TRACE(tracer(), 300) << "bl\tFailed to set persistent value " << place_ << " value \""
-                                      << Formatted{structure_.view()} << "\", "
+                                      << place_.Show(Formatted{structure_.view()}) << "\", "
                                       << ErrorText{error, "unknown serialization error (Serialize)"};
             return result;
         }
         result = place_.Write(*shared_->root, std::move(bytes));
         TUVA_TRACE(tracer(), 700) << "bl\tSet persistent value " << place_ << " value \""
-                                  << Formatted{structure_.view()} << "\", result "
+                                  << place_.Show(Formatted{structure_.view()}) << "\", result "
                                   << trace::WriteHex32{Code(result)};
         return result;
     }
@@ -165,13 +187,13 @@ private:
         const result_t result = place_.Read(*shared_->root, stored);
         if (IsMissing(result)) {
             TUVA_TRACE(tracer(), 700) << "bl\tGet persistent member " << place_ << " -> \""
-                                      << Formatted{structure_.view()} << "\" (default)";
+                                      << place_.Show(Formatted{structure_.view()}) << "\" (default)";
         } else if (Failed(result)) {
             isStored_ = false;
             TraceFailedLoad([&](auto& out) { out << ", result " << trace::WriteHex32{Code(result)}; });
         } else if (Take(std::move(stored), result)) {
-            TUVA_TRACE(tracer(), 700)
-                << "bl\tGet persistent value " << place_ << " -> \"" << Formatted{structure_.view()} << "\"";
+            TUVA_TRACE(tracer(), 700) << "bl\tGet persistent value " << place_ << " -> \""
+                                      << place_.Show(Formatted{structure_.view()}) << "\"";
         }
     }
 
@@ -212,12 +234,12 @@ private:
         trace::TraceRecord record;
         if (!record.Begin(tracer(), 300)) return;
         trace::TraceStream out(record);
-        out << "bl\tFailed to get persistent member " << place_ << " -> \"" << Formatted{structure_.view()}
-            << "\"";
+        out << "bl\tFailed to get persistent member " << place_ << " -> \""
+            << place_.Show(Formatted{structure_.view()}) << "\"";
         writeReason(out);
     }
 
-    const Place place_;
+    Place place_;
     any_struct_t structure_;
     bool isStored_ = true;
 };
@@ -227,12 +249,12 @@ public:
     explicit PersistentStorageImpl(std::shared_ptr<Shared> shared) : Lockable(std::move(shared)) {}
 
     InterfacePtr<IPersistentValue> OpenValue(std::string_view section, std::string_view name,
-                                             const variant_t& byDefault) override {
-        return Open<PersistentValue>(section, name, byDefault);
+                                             const variant_t& byDefault, InTraces inTraces) override {
+        return Open<PersistentValue>(section, name, byDefault, inTraces);
     }
     InterfacePtr<IPersistentMember> OpenMember(std::string_view section, std::string_view name,
-                                               anydescrptr_t byDefault) override {
-        return Open<PersistentMember>(section, name, byDefault);
+                                               anydescrptr_t byDefault, InTraces inTraces) override {
+        return Open<PersistentMember>(section, name, byDefault, inTraces);
     }
     result_t Flush() override {
         const std::scoped_lock lock(*this);
@@ -244,11 +266,15 @@ public:
 
 private:
     template <class Value, class Default>
-    InterfacePtr<Value> Open(std::string_view section, std::string_view name, const Default& byDefault) {
+    InterfacePtr<Value> Open(std::string_view section, std::string_view name, const Default& byDefault,
+                             InTraces inTraces) {
         const std::scoped_lock lock(*this);
         auto& entry = values_[{std::string(section), std::string(name)}];
-        if (entry.index() == 0) entry = Make<Value>(shared_, Place(section, name), byDefault);
-        if (const auto* value = std::get_if<InterfacePtr<Value>>(&entry)) return *value;
+        if (entry.index() == 0) entry = Make<Value>(shared_, Place(section, name, inTraces), byDefault);
+        if (const auto* value = std::get_if<InterfacePtr<Value>>(&entry)) {
+            if (inTraces == InTraces::Hidden) (*value)->Hide();
+            return *value;
+        }
         throw CheckFailedException("Persistent value \"" + std::string(section) + "\\" + std::string(name) +
                                    "\" is open as another kind of value");
     }

@@ -20,12 +20,14 @@ public:
     bool TryLock() override { return storage_->TryLock(); }
     void Unlock() override { storage_->Unlock(); }
     tuva::InterfacePtr<IPersistentValue> OpenValue(std::string_view section, std::string_view name,
-                                                   const tuva::variant_t& byDefault) override {
-        return storage_->OpenValue(section, name, byDefault);
+                                                   const tuva::variant_t& byDefault,
+                                                   InTraces inTraces) override {
+        return storage_->OpenValue(section, name, byDefault, inTraces);
     }
     tuva::InterfacePtr<IPersistentMember> OpenMember(std::string_view section, std::string_view name,
-                                                     tuva::anydescrptr_t byDefault) override {
-        return storage_->OpenMember(section, name, byDefault);
+                                                     tuva::anydescrptr_t byDefault,
+                                                     InTraces inTraces) override {
+        return storage_->OpenMember(section, name, byDefault, inTraces);
     }
     tuva::result_t Flush() override { return storage_->Flush(); }
 

@@ -57,7 +57,7 @@ struct Holder {
 }  // namespace
 
 const ProductInfo& GetProductInfo() {
-    static winapi::PerMachine<std::shared_ptr<const Holder>> holder;
+    static winapi::PerProcess<std::shared_ptr<const Holder>> holder;
     return holder.Get([] { return std::make_shared<const Holder>(); })->info;
 }
 

@@ -1,6 +1,7 @@
 #include "bl/core/task_pipeline.h"
 
 #include "bl/core/thread_pool.h"
+#include "construction.h"
 
 namespace product_platform {
 namespace {
@@ -14,10 +15,15 @@ WriteHex64 Address(const void* object) {
 
 class SequentialTask final : public tuva::Implements<tuva::IRunnable> {
 public:
-    SequentialTask(tuva::InterfacePtr<tuva::ITracer> tracer, std::function<void()> task, const char* name)
-        : tracer_(std::move(tracer)), task_(std::move(task)), name_(name) {}
+    SequentialTask(tuva::InterfacePtr<tuva::ITracer> tracer, std::shared_ptr<Construction> construction,
+                   std::function<void()> task, const char* name)
+        : tracer_(std::move(tracer)),
+          construction_(std::move(construction)),
+          task_(std::move(task)),
+          name_(name) {}
 
     int Run() override {
+        if (!construction_->AdmitTask()) return 0;
         Trace(700, "Begin");
         try {
             task_();
@@ -37,6 +43,7 @@ private:
     }
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
+    const std::shared_ptr<Construction> construction_;
     const std::function<void()> task_;
     const char* const name_;
 };
@@ -45,6 +52,7 @@ private:
 
 SequentialTaskPipeline::SequentialTaskPipeline(const LogicBase& owner)
     : tracer_(owner.tracer()),
+      construction_(owner.construction_),
       worker_(CreateThreadPool(
           *owner.context().locator,
           {.maximumThreads = 1, .idleTimeout = 0xFFFFFFFF, .stackSize = 0, .waitAtEnd = false})) {
@@ -57,7 +65,8 @@ SequentialTaskPipeline::~SequentialTaskPipeline() {
 }
 
 result_t SequentialTaskPipeline::PushTask(std::function<void()> task, const char* name) {
-    const auto runnable = tuva::Make<SequentialTask>(tracer_, std::move(task), name ? name : "");
+    const auto runnable =
+        tuva::Make<SequentialTask>(tracer_, construction_, std::move(task), name ? name : "");
     std::scoped_lock lock(mutex_);
     const bool ignored = shouldIgnoreNewTasks_ || !worker_;
     TUVA_TRACE(tracer_.get(), 700) << "[Pipeline]\t#" << Address(runnable.get()) << " "

@@ -161,7 +161,8 @@ void AppendWith(ByteVector& out, std::size_t size, Work work) {
 void CheckPiece(Bytes piece, const ByteVector& out) {
     Check(!piece.empty());
     // It would move away while the output grows.
-    if (piece.data() == out.data())
+    if (std::less()(piece.data(), out.data() + out.capacity()) &&
+        std::less()(out.data(), piece.data() + piece.size()))
         throw tuva::InvalidArgumentException(u"The output vector is also the input");
 }
 

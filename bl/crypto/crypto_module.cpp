@@ -145,7 +145,7 @@ string16_t GetModulePath() {
 }  // namespace
 
 std::shared_ptr<CryptoSslLoader> CryptoSslLoader::Instance() {
-    static winapi::PerMachine<std::shared_ptr<CryptoSslLoader>> kept;
+    static winapi::PerProcess<std::shared_ptr<CryptoSslLoader>> kept;
     return kept.Get([] { return std::make_shared<CryptoSslLoader>(); });
 }
 

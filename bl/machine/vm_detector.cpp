@@ -150,7 +150,7 @@ Finding CheckRegistryKeys(ITracer*) {
 }
 
 bool IsWow64() {
-    static PerMachine<bool> known;
+    static PerProcess<bool> known;
     return known.Get([] {
         const auto ask = KernelExport<decltype(IsWow64Process)>("IsWow64Process");
         BOOL wow64 = FALSE;

@@ -1,28 +1,16 @@
 #include "vista_net_detector.h"
 
 #include "tuva/exception.h"
+#include "winapi/com_base.h"
 
 namespace bl::network {
 
 using namespace winapi;
 using tuva::trace::WriteHex32;
 
-class VistaNetDetector::Sink final : public INetworkListManagerEvents, tuva::ModuleObject {
+class VistaNetDetector::Sink final : public ComObject<INetworkListManagerEvents>, tuva::ModuleObject {
 public:
     explicit Sink(tuva::ITracer* tracer) : tracer_(tracer) { tuva::Check(changed.Create(true)); }
-
-    HRESULT QueryInterface(const GUID& iid, void** object) override {
-        if (iid != kIid && iid != IUnknown::kIid) return *object = nullptr, E_NOINTERFACE;
-        AddRef();
-        *object = static_cast<INetworkListManagerEvents*>(this);
-        return S_OK;
-    }
-    ULONG AddRef() override { return ++references_; }
-    ULONG Release() override {
-        const ULONG left = --references_;
-        if (left == 0) delete this;
-        return left;
-    }
 
     HRESULT ConnectivityChanged(DWORD now) override {
         TUVA_TRACE(tracer_.get(), 700) << "VistaNetDetector::ConnectivityChanged: " << now;
@@ -37,7 +25,6 @@ public:
 
 private:
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
-    std::atomic<ULONG> references_ = 1;
 };
 
 VistaNetDetector::VistaNetDetector(tuva::ITracer* tracer) : tracer_(tracer), sink_(new Sink(tracer)) {

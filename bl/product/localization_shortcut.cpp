@@ -1,7 +1,9 @@
 #include <map>
 #include <vector>
 
+#include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
+#include "bl/core/persistent_param.h"
 #include "bl/core/product_info.h"
 #include "bl/product/product_locale.h"
 #include "bl/product/url_template.h"
@@ -29,6 +31,27 @@ namespace {
 
 constexpr std::string_view kShortcuts[] = {"LaunchShortcut", "WebLinkShortcut", "LicenseAgreementShortcut",
                                            "UninstallShortcut"};
+
+constexpr char kBetweenLocales[] = "?";
+
+// A file gets its new name before the installer's list can.
+struct ShortcutMove {
+    tuva::string8_t nameKey;  // empty: none is under way
+    tuva::string16_t from, to;
+    TUVA_RECORD(ShortcutMove, 0x07D82482, nameKey, from, to)
+};
+
+std::u16string_view StemOf(std::u16string_view path) {
+    const std::u16string_view file = fs::GetFileName(path);
+    return file.substr(0, file.rfind(u'.'));
+}
+
+// Not knowing is no answer.
+bool Exists(std::u16string_view path) {
+    const tuva::result_t result = fs::IsExists(path);
+    tuva::Check(result);
+    return result == tuva::sOk;
+}
 
 // Letters, and perhaps a dash with more of them: "en", "pt-BR".
 bool IsLanguage(std::u16string_view name) {
@@ -67,10 +90,11 @@ tuva::string16_t WithLanguage(const tuva::string16_t& path, std::u16string_view 
 
 }  // namespace
 
-// Start-menu entries and the web link speak the product's language.
+// Start-menu entries and the web link speak the product's language. A change that was cut short is finished
+// by the next one, or at the next start.
 class LocalizationShortcut final
     : public Logic<LocalizationShortcut, Uses<tuva::IEnvironment, IProductLocaleManager, IParamResolver>,
-                   Publishes<ILocalizationShortcut>, CreatedBy<ILocalizationChangedEvent>> {
+                   Publishes<ILocalizationShortcut>, CreatedBy<ILocalizationChangedEvent, IStartupEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x07D82481};
     static constexpr char kName[] = "LocalizationShortcut";
@@ -78,6 +102,7 @@ public:
 
     tuva::result_t GetShortcutInfo(std::string_view shortcut, ShortcutInfo& info) override;
     void OnLocalizationChanged(std::string_view oldLocale, std::string_view newLocale) override;
+    tuva::result_t OnStartup(bool) override;
 
 private:
     tuva::string16_t GetLocalizedText(tuva::ILocalizer& localizer, std::string_view key) {
@@ -103,12 +128,17 @@ private:
     void ApplyLocalization(std::string_view locale);
     void RenameShortcuts(std::string_view locale);
     void UpdateShortcutFile(const tuva::string16_t& path, std::string_view locale, const ShortcutInfo& info);
-    bool MoveShortcut(const tuva::string16_t& path, std::u16string_view newName);
+    void RenameShortcut(const tuva::string16_t& path, const ShortcutInfo& info);
+    bool MoveShortcut(const tuva::string16_t& path, const tuva::string16_t& newPath);
+    void SettleInterruptedMove();
 
     tuva::string16_t GetWebLinkPath(std::string_view locale);
     void UpdateWebLink(std::string_view locale);
 
+    // Under the general lock:
     tuva::InterfacePtr<tuva::IStorage> installerShortcuts_;
+    PersistentParam<tuva::string8_t> appliedLocale_{*this, "AppliedLocale"};  // empty: the installer's
+    PersistentParam<ShortcutMove> move_{*this, "Move"};
 };
 
 tuva::result_t LocalizationShortcut::GetShortcutInfo(std::string_view shortcut, ShortcutInfo& info) {
@@ -132,11 +162,24 @@ void LocalizationShortcut::OnLocalizationChanged(std::string_view oldLocale, std
     std::ignore = Guarded([&] { ApplyLocalization(newLocale); });
 }
 
+tuva::result_t LocalizationShortcut::OnStartup(bool) {
+    return Guarded([&] {
+        std::scoped_lock lock(generalLock_);
+        tuva::string8_t locale;
+        tuva::Check(Get<IProductLocaleManager>().GetLocale(locale));
+        if (appliedLocale_.Get().empty()) appliedLocale_ = locale;
+        if (appliedLocale_.Get() != locale) ApplyLocalization(locale);
+    });
+}
+
 void LocalizationShortcut::ApplyLocalization(std::string_view locale) {
     const tuva::windows::ComInitializeGuard com;
     std::scoped_lock lock(generalLock_);
+    appliedLocale_ = kBetweenLocales;
+    SettleInterruptedMove();
     RenameShortcuts(locale);
     UpdateWebLink(locale);
+    appliedLocale_ = tuva::string8_t(locale);
 }
 
 // Where the installer remembers what the shortcuts are called.
@@ -181,13 +224,12 @@ void LocalizationShortcut::RenameShortcuts(std::string_view locale) {
     tuva::Check(fs::CollectFiles(tracer(), folder, files));
     for (const tuva::string16_t& path : files) {
         if (!tuva::text::EqualsIgnoreCase(fs::GetFileExtension(path), u"lnk")) continue;
-        const std::u16string_view file = fs::GetFileName(path);
-        const auto entry = renamed.find(file.substr(0, file.rfind(u'.')));
+        const auto entry = renamed.find(StemOf(path));
         if (entry == renamed.end()) continue;
 
         const ShortcutInfo& info = entry->second;
         UpdateShortcutFile(path, locale, info);
-        if (MoveShortcut(path, info.name + u".lnk")) SetInstallerShortcutName(info.nameKey, info.name);
+        RenameShortcut(path, info);
     }
 }
 
@@ -214,10 +256,29 @@ void LocalizationShortcut::UpdateShortcutFile(const tuva::string16_t& path, std:
     link.Save();
 }
 
-// False when the file still has its old name and no copy has the new one.
-bool LocalizationShortcut::MoveShortcut(const tuva::string16_t& path, std::u16string_view newName) {
+void LocalizationShortcut::RenameShortcut(const tuva::string16_t& path, const ShortcutInfo& info) {
     tuva::string16_t newPath = fs::GetParentPath(path);
-    fs::PathAppend(newPath, newName);
+    fs::PathAppend(newPath, info.name + u".lnk");
+    // A file that has the new name already must never be taken for this one.
+    if (!Exists(newPath)) tuva::Check(move_.Set({info.nameKey, path, newPath}));
+    if (MoveShortcut(path, newPath)) SetInstallerShortcutName(info.nameKey, info.name);
+    move_ = ShortcutMove();
+}
+
+// Afterwards the file has the name that the installer's list knows, and no other.
+void LocalizationShortcut::SettleInterruptedMove() {
+    const ShortcutMove move = move_;
+    if (move.nameKey.empty()) return;
+    if (Exists(move.to)) {
+        const bool copied = Exists(move.from);
+        SetInstallerShortcutName(move.nameKey, tuva::string16_t(StemOf(copied ? move.from : move.to)));
+        if (copied) tuva::Check(fs::DeleteFile(move.to));
+    }
+    move_ = ShortcutMove();
+}
+
+// False when the file still has its old name and no copy has the new one.
+bool LocalizationShortcut::MoveShortcut(const tuva::string16_t& path, const tuva::string16_t& newPath) {
     if (newPath == path) return true;
 
     const tuva::result_t moved = fs::MoveFile(path, newPath);

@@ -59,6 +59,9 @@ private:
     tuva::InterfacePtr<tuva::ILocalizer> GetLocalizer(std::u16string_view component);
     tuva::string16_t GetProductFullName();
 
+    // Held from the registry to the last subscriber, so that all of them end with the same language. Who only
+    // asks doesn't need it.
+    std::recursive_mutex changeLock_;
     // Both under the general lock. The localizers speak the current language.
     tuva::string8_t locale_;
     std::map<tuva::string16_t, tuva::InterfacePtr<tuva::ILocalizer>, std::less<>> localizers_;
@@ -84,6 +87,7 @@ std::optional<tuva::string8_t> ProductLocaleManager::FixLocale(std::string_view 
 tuva::result_t ProductLocaleManager::ChangeLocale(std::string_view wanted) {
     const std::optional<tuva::string8_t> locale = FixLocale(wanted);
     if (!TUVA_EXPECT(tracer(), locale.has_value())) return tuva::eUnexpected;
+    std::scoped_lock change(changeLock_);
     const tuva::string8_t old = GetLocale();
     if (*locale == old) return tuva::sOk;
 

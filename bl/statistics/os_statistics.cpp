@@ -12,7 +12,7 @@ using namespace tuva::sys_info;
 
 // False too while the system doesn't tell; its first answer is kept.
 bool IsHvciEnabled() {
-    static winapi::PerMachine<bool> enabled;
+    static winapi::PerProcess<bool> enabled;
     const auto ask = [] {
         using namespace winapi;
         constexpr ULONG kHypervisorProtection = 0x400 | 0x1000;

@@ -105,8 +105,11 @@ public:
 
     result_t Disconnect(const DisconnectSettings& settings) override {
         Lock lock(generalLock_);
-        planned_.reset();
-        return DisconnectImpl(settings, std::move(lock));
+        auto replaced = std::exchange(planned_, nullptr);
+        const result_t result = DisconnectImpl(settings, lock);
+        // A refused request replaces nothing: the reconnection may have blocked the traffic already.
+        if (Failed(result) && lock) planned_ = std::move(replaced);
+        return result;
     }
 
     result_t GetConnectionInfo(ConnectionInfo& info) override {
@@ -250,12 +253,12 @@ private:
         Lock lock(generalLock_);
         while (planned_.get() == &reconnection) {
             const bool hold = !reconnection.withNewConnection;
-            const result_t down = TraceFailure(tracer(),
-                                               DisconnectImpl({.actionReason = reconnection.request.scenario,
-                                                               .holdTrafficLeakPrevention = hold},
-                                                              std::move(lock)),
-                                               "Disconnect(disconnectSettings)");
-            lock = Lock(generalLock_);
+            const result_t down = TraceFailure(
+                tracer(),
+                DisconnectImpl(
+                    {.actionReason = reconnection.request.scenario, .holdTrafficLeakPrevention = hold}, lock),
+                "Disconnect(disconnectSettings)");
+            if (!lock) lock.lock();
             if (planned_.get() != &reconnection) return;
             if (hold && reconnection.withNewConnection)
                 continue;  // a newer request needs more than the block
@@ -266,20 +269,19 @@ private:
         }
     }
 
-    // --- Disconnecting: each takes over the general lock, to give it up before it waits
+    // --- Disconnecting: each gives up the general lock when the facade has taken the request, and waits
 
-    result_t DisconnectImpl(const DisconnectSettings& settings, Lock lock) {
+    result_t DisconnectImpl(const DisconnectSettings& settings, Lock& lock) {
         return Guarded([&] {
-            const bool done = settings.holdTrafficLeakPrevention && info_.trafficLeakPrevention
-                                  ? tuva::Expect(tracer(), BlockInternetTrafficSync(std::move(lock)),
-                                                 "BlockInternetTrafficSync()")
-                                  : tuva::Expect(tracer(), DisconnectSync(settings, std::move(lock)),
-                                                 "DisconnectSync(settings)");
+            const bool done =
+                settings.holdTrafficLeakPrevention && info_.trafficLeakPrevention
+                    ? tuva::Expect(tracer(), BlockInternetTrafficSync(lock), "BlockInternetTrafficSync()")
+                    : tuva::Expect(tracer(), DisconnectSync(settings, lock), "DisconnectSync(settings)");
             return done ? tuva::sOk : tuva::eUnspecifiedError;
         });
     }
 
-    bool DisconnectSync(const DisconnectSettings& settings, Lock lock) {
+    bool DisconnectSync(const DisconnectSettings& settings, Lock& lock) {
         TUVA_TRACE(tracer(), 700) << "DisconnectImpl " << settings;
         if (IsOff()) {
             TUVA_TRACE(tracer(), 800) << "No need disconnect";
@@ -292,15 +294,16 @@ private:
         TUVA_TRACE(tracer(), 700) << "Disconnecting...";
         const result_t started = Facade().Disconnect(info_.stateReason);
         TUVA_TRACE(tracer(), 700) << "Disconnecting started, rc = " << started;
-        const Milestone::Watched disconnected = disconnected_.Watch();
-        lock.unlock();
-
-        if (Succeeded(started)) std::ignore = disconnected->Wait();
+        if (Succeeded(started)) {
+            const Milestone::Watched disconnected = disconnected_.Watch();
+            lock.unlock();
+            std::ignore = disconnected->Wait();
+        }
         TUVA_TRACE(tracer(), 700) << "Disconnecting finished";
         return Succeeded(started);
     }
 
-    bool BlockInternetTrafficSync(Lock lock) {
+    bool BlockInternetTrafficSync(Lock& lock) {
         TUVA_TRACE(tracer(), 700) << "Try blocking internet traffic";
         if (!tuva::Expect(tracer(), IsConnected(info_.state), "IsConnected(m_connectionInfo)")) return false;
         if (Failed(

@@ -143,7 +143,8 @@ void DemandLogin(Console& console, Arguments arguments) {
     console.host.world.Get<Proxies>().DemandLogin(*proxy, Wide(arguments[1]), password);
     MakeReachable(*proxy);
     tuva::Make<LoginAttempt>(console)->Ask({proxy->host, proxy->port});
-    if (!console.ui.IsRunning()) console.Say("A question waits for the user interface.");
+    if (!console.ui.IsRunning())
+        console.Say("Should the product have a question, it waits for the user interface.");
 }
 
 constexpr char kExpected[] = "answer USER PASSWORD [save]";

@@ -59,13 +59,19 @@ error_t ChangeSettings(cCfg& config, const Serializable& wanted) {
     return config.settings->Assign(wanted, false);
 }
 
+void ChangeSwitchAndLevel(cCfg& config, const cCfg& wanted) {
+    config.enabled = wanted.enabled;
+    config.level = wanted.level;
+}
+
 error_t ChangeConfig(cCfg& config, const cCfg& wanted) {
     if (wanted.overrideMask & kSettingsMember) {
-        if (wanted.settings)
-            if (const error_t error = ChangeSettings(config, *wanted.settings); Failed(error)) return error;
-        config.enabled = wanted.enabled;
-        config.level = wanted.level;
+        // The whole object is replaced, and a task can't do with less than it has.
+        if (config.settings && !(wanted.settings && wanted.settings->isBasedOn(config.settings->GetTypeId())))
+            return eOtherRecordType;
+        config.settings = wanted.settings;
     }
+    if (wanted.overrideMask & kSwitchAndLevel) ChangeSwitchAndLevel(config, wanted);
     if (wanted.overrideMask & kScheduleMember) {
         config.schedule = wanted.schedule;
         config.scheduleExtra = wanted.scheduleExtra;
@@ -156,12 +162,14 @@ error_t ReadPart(const cProfileEx& profile, Serializable& record) {
 
 error_t ChangePart(cProfile& profile, const Serializable& record) {
     if (const auto* const whole = Cast<cProfile>(&record)) {
+        if (const error_t error = ChangeConfig(profile.cfg, whole->cfg); Failed(error)) return error;
         if (whole->profileMask) {
             profile.kind = whole->kind;
             profile.persistent = whole->persistent;
             profile.temporary = whole->temporary;
+            ChangeSwitchAndLevel(profile.cfg, whole->cfg);
         }
-        return ChangeConfig(profile.cfg, whole->cfg);
+        return sOk;
     }
     if (const auto* const config = Cast<cCfg>(&record)) return ChangeConfig(profile.cfg, *config);
     if (record.isBasedOn(cProfileBase::kTypeId)) return eNotSupported;

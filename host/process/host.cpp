@@ -68,6 +68,7 @@ void Host::Close() {
     locator->Close();  // what is left of the module still uses the rest
     objects_.Clear();
     framework.reset();
+    winapi::Machine::Current().EndOwnProcess();
     tuva::InstallModuleTracer(nullptr);
 }
 

@@ -247,7 +247,7 @@ bool IsServerEdition() {
 }  // namespace
 
 result_t GetOsInfo(OsInfo& info) {
-    static winapi::PerMachine<OsInfo> gathered;
+    static winapi::PerProcess<OsInfo> gathered;
     // A failure leaves by an exception, so that the next call tries again.
     return Guarded(SilentTracer(), [&] {
         info = gathered.Get([] {
@@ -311,7 +311,7 @@ result_t GetWindowsProductName(string16_t& name) {
 }
 
 InstallationType GetInstallationType() {
-    static winapi::PerMachine<InstallationType> type;
+    static winapi::PerProcess<InstallationType> type;
     return type.Get([] {
         string16_t text;
         if (Failed(ReadVersionValue(u"InstallationType", text)) || text.empty())
@@ -324,12 +324,12 @@ InstallationType GetInstallationType() {
 }
 
 bool IsServerInstalledAsClient() {
-    static winapi::PerMachine<bool> answer;
+    static winapi::PerProcess<bool> answer;
     return answer.Get([] { return IsServerEdition() && GetInstallationType() == InstallationType::Client; });
 }
 
 bool IsServerSystem() {
-    static winapi::PerMachine<bool> answer;
+    static winapi::PerProcess<bool> answer;
     return answer.Get([] { return IsServerEdition() && !IsServerInstalledAsClient(); });
 }
 

@@ -23,7 +23,7 @@ PrincipalId MakeSid(std::uint8_t authority, std::initializer_list<std::uint32_t>
 
 // The machine as a domain: its name is an account, too.
 PrincipalId GetComputerSid() {
-    static winapi::PerMachine<PrincipalId> known;
+    static winapi::PerProcess<PrincipalId> known;
     return known.Get([] {
         constexpr int kAttempts = 5;
         winapi::WCHAR computer[16];

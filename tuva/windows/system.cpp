@@ -31,7 +31,7 @@ VersionAnswer QueryVersion() {
 }
 
 VersionAnswer GetVersion() {
-    static winapi::PerMachine<VersionAnswer> answer;
+    static winapi::PerProcess<VersionAnswer> answer;
     return answer.Get(QueryVersion);
 }
 
@@ -40,7 +40,7 @@ VersionAnswer GetVersion() {
 Entries OptionalEntries() {
     // An exception may be thrown where no machine lives.
     if (!winapi::Machine::Exists()) return {};
-    static winapi::PerMachine<Entries> entries;
+    static winapi::PerProcess<Entries> entries;
     return entries.Get([] {
         const winapi::HMODULE ntdll = winapi::GetModuleHandleW(u"ntdll.dll");
         const auto find = [&](auto& entry, const char* name) {
@@ -102,7 +102,7 @@ namespace tuva {
 std::uint64_t GetTickCount64() {
     using Function = winapi::ULONGLONG();
     constexpr std::uint64_t kPerMillisecond = 10'000;
-    static winapi::PerMachine<Function*> functions;
+    static winapi::PerProcess<Function*> functions;
     const auto count =
         functions.Get([] { return winapi::GetExport<Function>(u"kernel32.dll", "GetTickCount64"); });
     return (count ? count() : winapi::GetTickCount()) * kPerMillisecond;

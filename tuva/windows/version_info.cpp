@@ -115,7 +115,7 @@ void TruncateAtDash(string8_t& version) {
 }
 
 string8_t ModuleVersionText() {
-    static winapi::PerMachine<string8_t> text;
+    static winapi::PerProcess<string8_t> text;
     return text.Get([] {
         string8_t version;
         const auto* here = reinterpret_cast<const void*>(&ModuleVersionText);

@@ -95,6 +95,19 @@ TEST_F(MachineTest, NamedObjectsLiveWithTheirHandles) {
     EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
 }
 
+TEST_F(MachineTest, NativeCallsTellThatANameIsOfAnotherKind) {
+    const HANDLE mutex = CreateMutexA(nullptr, FALSE, "Global\\Ready");
+    constexpr std::u16string_view kName = u"\\BaseNamedObjects\\Ready";
+    const UNICODE_STRING name{2 * kName.size(), 2 * kName.size(), kName.data()};
+    const OBJECT_ATTRIBUTES attributes{.Length = sizeof(attributes), .ObjectName = &name};
+    HANDLE event;
+    const NTSTATUS status = NtCreateEvent(&event, SYNCHRONIZE, &attributes, NotificationEvent, FALSE);
+    EXPECT_EQ(static_cast<DWORD>(status), 0xC0000024);
+    EXPECT_EQ(NtOpenEvent(&event, SYNCHRONIZE, &attributes), status);
+    EXPECT_EQ(RtlNtStatusToDosError(status), ERROR_INVALID_HANDLE);
+    CloseHandle(mutex);
+}
+
 TEST_F(MachineTest, RegistryWatchesFireOnceForWhatTheyAskFor) {
     struct Case {
         const char* name;

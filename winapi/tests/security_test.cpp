@@ -191,6 +191,8 @@ TEST_F(SecurityTest, OnlyHeldPrivilegesCanBeEnabled) {
     EXPECT_EQ(enable(u"SeDebugPrivilege"), 0);
     EXPECT_EQ(RtlAdjustPrivilege(SE_DEBUG_PRIVILEGE, TRUE, FALSE, &before), 0);
     EXPECT_EQ(before, TRUE);
+    EXPECT_EQ(static_cast<DWORD>(RtlAdjustPrivilege(SE_DEBUG_PRIVILEGE + 64, TRUE, FALSE, &before)),
+              0xC0000061);
     machine.accounts().TakeFromService(u"SeDebugPrivilege");
     EXPECT_EQ(enable(u"SeDebugPrivilege"), ERROR_NOT_ALL_ASSIGNED);
     EXPECT_EQ(static_cast<DWORD>(RtlAdjustPrivilege(SE_DEBUG_PRIVILEGE, TRUE, FALSE, &before)), 0xC0000061);

@@ -3,6 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "winapi/base.h"
+#include "winapi/com.h"
+#include "winapi/files.h"
+#include "winapi/machine/files.h"
+#include "winapi/machine/modules.h"
 #include "winapi/machine/system.h"
 #include "winapi/modules.h"
 #include "winapi/sync.h"
@@ -98,6 +102,49 @@ TEST_F(SystemTest, PhysicalMemoryIsAMegabyteOrNothing) {
     EXPECT_TRUE(CloseHandle(section));
     EXPECT_EQ(std::string_view(static_cast<const char*>(view)), "first bytes");
     EXPECT_TRUE(UnmapViewOfFile(view));
+}
+
+TEST_F(SystemTest, NativeAndComCallsAnswerAnInjectedErrorInTheirOwnForm) {
+    const UNICODE_STRING name{0, 0, u""};
+    const OBJECT_ATTRIBUTES attributes{.ObjectName = &name};
+    const std::pair<std::string_view, std::function<LONG()>> calls[] = {
+        {"NtSetInformationFile", [] { return NtSetInformationFile({}, nullptr, nullptr, 0, 0); }},
+        {"NtOpenSection", [&] { return NtOpenSection(nullptr, 0, &attributes); }},
+        {"RtlGetVersion", [] { return RtlGetVersion(nullptr); }},
+        {"NtPowerInformation", [] { return NtPowerInformation(0, nullptr, 0, nullptr, 0); }},
+        {"NtQuerySystemInformation", [] { return NtQuerySystemInformation(0, nullptr, 0, nullptr); }},
+        {"CoInitializeEx", [] { return CoInitializeEx(nullptr, 0); }},
+        {"CoCreateGuid", [] { return CoCreateGuid(nullptr); }},
+        {"CoCreateInstance", [] { return CoCreateInstance({}, nullptr, 0, {}, nullptr); }},
+    };
+    for (const auto& [function, call] : calls) {
+        const auto answer = [&](DWORD error) { return machine.Fail(function, {.error = error}), call(); };
+        for (const DWORD error : {8u, 1450u}) {
+            const LONG failure = answer(error);
+            EXPECT_LT(failure, 0) << function;
+            EXPECT_EQ(function.starts_with("Co") ? failure ^ 0x80070000 : RtlNtStatusToDosError(failure),
+                      error)
+                << function;
+        }
+        EXPECT_EQ(static_cast<DWORD>(answer(0x80004005)), 0x80004005) << function;
+    }
+}
+
+TEST_F(SystemTest, AZeroInAVersionTextEndsThatTextAlone) {
+    machine.files().Write(
+        u"C:\\a.exe", MakeImageFile({.version = "1.0",
+                                     .values = {{"string.A", std::string("x\0y", 3)}, {"string.B", "b"}}}));
+    std::vector<BYTE> block(GetFileVersionInfoSizeW(u"C:\\a.exe", nullptr));
+    ASSERT_TRUE(GetFileVersionInfoW(u"C:\\a.exe", 0, static_cast<DWORD>(block.size()), block.data()));
+    const auto text = [&](std::u16string name) -> std::u16string {
+        name.insert(0, u"\\StringFileInfo\\040904b0\\");
+        void* value;
+        return VerQueryValueW(block.data(), name.c_str(), &value, nullptr) ? static_cast<WCHAR*>(value)
+                                                                           : u"none";
+    };
+    EXPECT_EQ(text(u"A"), u"x");
+    EXPECT_EQ(text(u"B"), u"b");
+    EXPECT_EQ(text(u"C"), u"none");
 }
 
 TEST_F(SystemTest, CodeIntegrityWantsItsExactRecord) {

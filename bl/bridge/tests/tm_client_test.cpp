@@ -9,6 +9,8 @@
 #include "ostrel/services.h"
 #include "tuva/base64.h"
 #include "tuva/windows/thread_priority.h"
+#include "tuva/windows/token.h"
+#include "winapi/machine/accounts.h"
 #include "winapi/machine/registry.h"
 
 namespace bl::bridge {
@@ -20,6 +22,11 @@ using product_platform::secure::crypt_mode;
 using tuva::InterfacePtr;
 using tuva::result_t;
 
+bool IsImpersonating() {
+    tuva::windows::AccessToken token;
+    return Succeeded(tuva::windows::OpenCurrentThreadToken(token));
+}
+
 // "secret" is stored as "#secret", and travels as the bytes "!secret".
 struct FakeCrypt final : tuva::Implements<product_platform::IPasswordCrypt> {
     result_t Crypt(tuva::string16_t& text, crypt_mode mode) override {
@@ -28,6 +35,7 @@ struct FakeCrypt final : tuva::Implements<product_platform::IPasswordCrypt> {
         return text.erase(0, 1), tuva::sOk;
     }
     result_t LegacyCryptoHelperCryptPassword(tuva::string16_t& text, crypt_mode mode) override {
+        impersonated.push_back(IsImpersonating());
         return Crypt(text, mode);
     }
     result_t Protect(std::u16string_view text, tuva::vector_t<std::uint8_t>& bytes) override {
@@ -43,6 +51,7 @@ struct FakeCrypt final : tuva::Implements<product_platform::IPasswordCrypt> {
     }
 
     bool working = true;
+    std::vector<bool> impersonated;
 };
 
 // Refuses what the test names.
@@ -133,6 +142,25 @@ TEST_F(TmClientTest, APasswordIsStoredEncryptedAndTravelsProtected) {
     EXPECT_EQ(blob, before);
 }
 
+TEST_F(TmClientTest, APasswordThatCannotBeDecryptedStaysInTheService) {
+    cCfg config(kRunAsMember);
+    config.runAs.password = u"damaged";
+    ASSERT_EQ(framework.taskManager().SetProfileInfo("Updater", config, nullptr, 0), sOk);
+    EXPECT_EQ(Get<cCfg>(*Client(), "Updater").runAs.password, u"");
+}
+
+TEST_F(TmClientTest, PasswordsAreConvertedAsTheServiceWhoeverCalls) {
+    const auto client = Client();
+    machine.accounts().RunAs(u"User", [&] {
+        EXPECT_EQ(
+            client->SetProfileInfo("Updater", ToBlob(WithPassword("!secret")), ITaskManager::kStoreLater),
+            tuva::sOk);
+        Get<cCfg>(*client, "Updater");
+        EXPECT_TRUE(IsImpersonating());
+    });
+    EXPECT_THAT(crypt->impersonated, testing::ElementsAre(false, false));
+}
+
 TEST_F(TmClientTest, AListSetsItsProfilesUpToTheFirstFailure) {
     cCfgEx list;
     for (const char16_t* const name : {u"Updater", u"Missing", u"RollbackUpdate"}) {
@@ -165,6 +193,31 @@ TEST_F(TmClientTest, ACloneMayTakeAConfigurationOfItsOwn) {
     EXPECT_EQ(blob, before);
     EXPECT_EQ(client->DeleteProfile("Second"), tuva::sOk);
     EXPECT_EQ(client->DeleteProfile("Second"), tuva::eNotFound);
+}
+
+TEST_F(TmClientTest, ACloneIsAnsweredAsItIsStored) {
+    constexpr std::uint32_t kApplyConfig = 0x80000000;
+    cProfile wanted;
+    wanted.cfg = Stored<cCfg>("Updater");
+    wanted.cfg.enabled = 0;
+    wanted.cfg.level += 1;
+    wanted.cfg.schedule.type = 6;
+    Blob blob = ToBlob(wanted);
+    ASSERT_EQ(Client()->CloneProfile("Updater", kApplyConfig, blob), tuva::sOk);
+    EXPECT_EQ(ToBlob(FromBlob<cProfile>(blob).cfg), ToBlob(Stored<cCfg>("Updater$1")));
+    EXPECT_EQ(Stored<cCfg>("Updater$1").schedule.type, 6);
+
+    // Setting a configuration, other than cloning with it, may switch the task off.
+    EXPECT_EQ(Client()->SetProfileInfo("Updater$1", ToBlob(wanted.cfg), 0), tuva::sOk);
+    EXPECT_EQ(ToBlob(Stored<cCfg>("Updater$1")), ToBlob(wanted.cfg));
+
+    for (const SerializablePtr& unfit :
+         {SerializablePtr(), SerializablePtr(std::make_unique<cBLSettings>())}) {
+        wanted.cfg.settings = unfit;
+        blob = ToBlob(wanted);
+        EXPECT_TRUE(Failed(Client()->CloneProfile("Updater", kApplyConfig, blob)));
+        EXPECT_EQ(Client()->DeleteProfile("Updater$2"), tuva::eNotFound);
+    }
 }
 
 TEST_F(TmClientTest, MalformedRequestsGetAnErrorAndChangeNothing) {

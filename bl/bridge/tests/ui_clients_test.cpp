@@ -31,9 +31,12 @@ struct FakeProcesses final : tuva::Implements<tuva::app_ctrl::IProcessProvider, 
         return tuva::eNotSupported;
     }
     tuva::result_t GetInfo(tuva::app_ctrl::ProcessInfo& info) override {
+        if (broken) throw std::runtime_error("no command line");
         info.commandLine = u"qmxui.exe -splash /x -splash";
         return tuva::sOk;
     }
+
+    bool broken = false;
 };
 
 class UiClientsTest : public BridgeTest {
@@ -117,6 +120,9 @@ TEST_F(UiClientsTest, ASessionHasOneUserInterface) {
     const winapi::DWORD first = StartUi();
     Facade facade, refused;
     ASSERT_EQ(Connect(first, facade), tuva::sOk);
+    const auto processes = tuva::Make<FakeProcesses>();
+    processes->broken = true;  // nobody needs to ask about a client that is refused
+    locator->Add<tuva::app_ctrl::IProcessProvider>(processes);
     EXPECT_EQ(Connect(first, refused), tuva::eAlreadyExists);
     EXPECT_EQ(Connect(StartUi(), refused), tuva::eAlreadyExists);
     EXPECT_EQ(refused, nullptr);

@@ -2,7 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+#include <thread>
+
 #include "bl/core/object_factory.h"
+#include "bl/core/product_features.h"
 #include "bl/core/product_sync_data.h"
 #include "framework.h"
 #include "host/framework/allocator.h"
@@ -20,6 +24,7 @@ using tuva::result_t;
 
 std::vector<std::string> calls;  // of the logics
 error_t prepareAnswer;
+std::function<void()> onQuery, onShutdown;
 std::shared_ptr<ILogicContainer> logics;  // as a logic keeps it
 
 // All that the core needs of the product.
@@ -32,7 +37,10 @@ public:
         EXPECT_FALSE(IsStopping());  // nobody can say yet
         logics = this->context().container;
     }
-    void Shutdown() override { calls.push_back("life ends"); }
+    void Shutdown() override {
+        calls.push_back("life ends");
+        if (onShutdown) onShutdown();
+    }
 
     error_t PrepareObjectInitDone() override { return calls.push_back("prepare"), prepareAnswer; }
     error_t ObjectInitDone(std::shared_ptr<factory_container>) override {
@@ -46,6 +54,7 @@ public:
     error_t SetSettings(const ost::Serializable&) override { return ost::sOk; }
     error_t GetSettings(ost::Serializable&) override { return ost::sOk; }
     error_t QueryService(std::uint32_t, std::uint32_t, std::string_view service, void**) override {
+        if (service == "slow") onQuery();
         return service.empty() ? throw tuva::CheckResultFailedException(tuva::eNotFound) : ost::sDecided;
     }
     error_t CustomizeSettings(std::string_view, ost::Serializable&, std::int32_t, ost::CustomizeReason,
@@ -82,6 +91,23 @@ public:
     void Shutdown() override { calls.push_back("managed ends"); }
 };
 
+class Features final : public Logic<Features, Serves<IProductFeatureProvider>> {
+public:
+    static constexpr ClassId kClassId{0xB003};
+    static constexpr char kName[] = "Features";
+    using Logic::Logic;
+    using Names = tuva::vector_t<tuva::string8_t>;
+
+    result_t GetFeatures(Names&) override { return calls.push_back("features"), tuva::sOk; }
+    result_t HasFeature(std::string_view, bool&) override { return tuva::sOk; }
+    result_t GetFeatureState(std::string_view, FeatureState&) override { return tuva::sOk; }
+    result_t GetFeatureStatus(std::string_view, FeatureStatus&) override { return tuva::sOk; }
+    result_t GetFeatureStates(const Names&, tuva::vector_t<FeatureState>&) override { return tuva::sOk; }
+    result_t GetFeatureStatuses(const Names&, tuva::vector_t<FeatureStatus>&) override { return tuva::sOk; }
+    result_t HasBlockReason(std::string_view, std::string_view, bool&) override { return tuva::sOk; }
+    result_t IsFeatureAvailable(std::string_view, std::string_view, bool&) override { return tuva::sOk; }
+};
+
 class Core final : public BlCore {
 public:
     using BlCore::BlCore;
@@ -89,7 +115,8 @@ public:
 private:
     void RegisterLogics(factory_container& container, ILogicContainer&) override {
         static constexpr LogicRegistryRecord kRecords[] = {LogicRegistryRecord::Of<Life>(),
-                                                           LogicRegistryRecord::Of<Managed>()};
+                                                           LogicRegistryRecord::Of<Managed>(),
+                                                           LogicRegistryRecord::Of<Features>()};
         for (const LogicRegistryRecord& record : kRecords) container.Register(record);
     }
 };
@@ -110,6 +137,7 @@ struct BlCoreTest : testing::Test, WithFramework {
         core = tuva::Make<Core>(*locator);
     }
     ~BlCoreTest() override {
+        onQuery = onShutdown = nullptr;
         logics.reset();
         core.reset();
         EXPECT_EQ(tuva::ModuleTracer(), nullptr);
@@ -139,8 +167,8 @@ struct BlCoreTest : testing::Test, WithFramework {
 TEST_F(BlCoreTest, StartsAndStopsOnceInOrderWhateverALogicDoes) {
     Init();
     EXPECT_EQ(Start(), ost::sOk);
-    EXPECT_THAT(std::exchange(calls, {}), ElementsAre("prepare", "managed", "done"));
-    EXPECT_EQ(core->CountLogics(), 2);
+    EXPECT_THAT(std::exchange(calls, {}), ElementsAre("features", "prepare", "managed", "done"));
+    EXPECT_EQ(core->CountLogics(), 3);
 
     EXPECT_EQ(root.SendMessage(ost::MessageClass::Core, ost::kRelease), ost::sOk);
     core->DestroyLogic();
@@ -161,7 +189,7 @@ TEST_F(BlCoreTest, AStartThatCannotGoOnCreatesNothingMore) {
     EXPECT_THAT(tracer->lines(), testing::Contains(HasSubstr("Missed config")));
     prepareAnswer = ost::eNotReady;
     EXPECT_EQ(Start(), ost::eNotReady);
-    EXPECT_THAT(calls, ElementsAre("prepare"));
+    EXPECT_THAT(calls, ElementsAre("features", "prepare"));
 }
 
 TEST_F(BlCoreTest, TheStopSkipsWhatAFailedInitDidNotMake) {
@@ -183,6 +211,33 @@ TEST_F(BlCoreTest, CallsAreForwardedOnlyWhileTheLogicsLive) {
     core->DestroyLogicAtOnce();
     EXPECT_EQ(Query("service"), ost::eNotReady);
     EXPECT_EQ(core->SetSettings(settings), ost::eUnexpected);
+}
+
+TEST_F(BlCoreTest, TheStopWaitsForACallThatIsUnderWay) {
+    Init();
+    std::future<void> stop;
+    onQuery = [&] {
+        stop = std::async(std::launch::async, [&] { core->DestroyLogic(); });
+        while (Query("service") != ost::eNotReady) std::this_thread::yield();
+        // Time enough for a stop that doesn't wait.
+        EXPECT_EQ(stop.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+        calls.push_back("call ends");
+    };
+    EXPECT_EQ(Query("slow"), ost::sDecided);
+    stop.get();
+    EXPECT_THAT(calls, ElementsAre("call ends", "life ends"));
+}
+
+TEST_F(BlCoreTest, TheOptionalLookUpFindsNothingWhileTheLogicsAreReleased) {
+    Init();
+    onShutdown = [] {
+        void* found = &found;
+        EXPECT_FALSE(logics->GetOptionalInterface(IProductFeatureProvider::kIid, &found));
+        EXPECT_EQ(found, nullptr);
+        calls.push_back("looked");
+    };
+    core->DestroyLogic();
+    EXPECT_THAT(calls, testing::Contains("looked"));
 }
 
 TEST_F(BlCoreTest, AFactoryThatOutlivesTheCoreCreatesNothing) {

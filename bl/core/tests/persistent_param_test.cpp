@@ -126,6 +126,21 @@ TEST_F(PersistentParamTest, TheDefaultCanBeStoredOverAValueThatCouldNotBeRead) {
     EXPECT_TRUE(diary().guests.Get().visits.empty());
 }
 
+TEST_F(PersistentParamTest, AHiddenValueIsStoredButInNoTrace) {
+    for (int run = 0; run < 2; ++run, Restart()) {
+        const auto storage = tuva::Get<IBlPersistentStorage>(*locator);
+        PersistentParam<tuva::string8_t, InTraces::Hidden> word(*storage, {"Safe", "Word"}, "secret 0");
+        PersistentParam<Visit, InTraces::Hidden> visit(*storage, {"Safe", "Visit"}, {"secret 0"});
+        EXPECT_EQ(word.Get(), run ? "secret 2" : "secret 0");
+        EXPECT_EQ(visit.Get().who, run ? "secret 1" : "secret 0");
+        word = "secret 1";
+        visit = Visit{"secret 1"};
+        PersistentParam<tuva::string8_t>(*storage, {"Safe", "Word"}) = "secret 2";
+    }
+    EXPECT_THAT(Traces(), testing::HasSubstr("Set persistent value \"Safe\\Word\" value \"{hidden}\""));
+    EXPECT_THAT(Traces(), testing::Not(testing::HasSubstr("secret")));
+}
+
 TEST_F(PersistentParamTest, OthersShareTheValueWhateverTheHostFrees) {
     EXPECT_EQ(diary().pages, 5);
     EXPECT_EQ(locator->FreeUnusedServices(), tuva::sOk);

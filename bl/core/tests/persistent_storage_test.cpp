@@ -3,6 +3,7 @@
 #include "testing/logic_test.h"
 #include "tuva/hex.h"
 #include "tuva/text.h"
+#include "winapi/machine/registry.h"
 
 namespace product_platform {
 
@@ -51,6 +52,16 @@ TEST_F(BlPersistentStorageTest, StructuresAreAlsoReadFromHexText) {
     EXPECT_EQ(seat("Odd"), 1);
     EXPECT_EQ(seat("Cut"), 1);
     EXPECT_NE(Traces().find(", bad hex character at position "), std::string::npos);
+}
+
+TEST_F(BlPersistentStorageTest, APrivateStoreStandsInTheNodeData) {
+    tuva::InterfacePtr<tuva::IStorage> node;
+    ASSERT_EQ(tuva::Get<tuva::IRegistryStorageFactory>(*locator)->CreateRegistryStorage("HKLM\\Software\\Own",
+                                                                                        node, true),
+              sOk);
+    PersistentParam<tuva::string16_t>(*CreatePersistentStorageOnDataNode(*locator, *node), {"", "Play"}) =
+        u"Comedy";
+    EXPECT_EQ(machine.registry().GetText(u"HKLM\\Software\\Own\\Data", u"Play"), u"Comedy");
 }
 
 TEST_F(BlPersistentStorageTest, OtherPartsOfTheProductKeepValuesInTheHostsStorage) {

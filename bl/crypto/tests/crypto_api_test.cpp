@@ -146,6 +146,18 @@ TEST_F(CryptoApiTest, StreamsStartFromTheVectorEveryTime) {
     EXPECT_EQ(plain, Text("> attack at dawn"));
 }
 
+TEST_F(CryptoApiTest, NoPartOfTheOutputMayBeTheInput) {
+    const Handle rsa = Import(tuva::DecodeHexText(kRsaKey)), aes = Derive("seed");
+    const ByteVector before(144, 'x');
+    ByteVector out = before;
+    const auto tail = std::span<const std::uint8_t>(out).subspan(16);
+    EXPECT_EQ(api->EncryptBlockable(rsa, 0, tail, 0, out), tuva::eInvalidArgument);
+    EXPECT_EQ(api->DecryptBlockable(rsa, 0, tail, 0, out), tuva::eInvalidArgument);
+    EXPECT_EQ(api->EncryptStreamable(aes, 0, tail, 0, out), tuva::eInvalidArgument);
+    EXPECT_EQ(api->DecryptStreamable(aes, 0, tail, 0, out), tuva::eInvalidArgument);
+    EXPECT_EQ(out, before);
+}
+
 TEST_F(CryptoApiTest, ParametersAreTranslated) {
     const Handle rsa = Import(tuva::DecodeHexText(kRsaKey)), aes = Derive("");
     const std::tuple<Handle, KeyParam, const char16_t*> cases[] = {

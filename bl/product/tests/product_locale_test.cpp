@@ -1,5 +1,7 @@
 #include "bl/product/product_locale.h"
 
+#include <future>
+
 #include "bl/core/product_info.h"
 #include "bl/product/product_information.h"
 #include "bl/product/url_template.h"
@@ -88,6 +90,21 @@ TEST_F(ProductLocaleTest, AnnouncesOnlyChanges) {
     EXPECT_TRUE(Get<IProductLocaleManager>()->IsAutoLocalizationDisabled());
 }
 
+TEST_F(ProductLocaleTest, OfTwoChangesAtOnceTheLaterHoldsEverywhere) {
+    std::future<tuva::result_t> later;
+    // The first one has written the registry, and nothing else.
+    machine.Before("RegSetValueExW", [&] {
+        machine.Before("RegCloseKey", [&] {
+            later = std::async(std::launch::async, [&] { return SetLocale("fr"); });
+            later.wait_for(std::chrono::milliseconds(100));
+        });
+    });
+    EXPECT_EQ(SetLocale("de"), tuva::sOk);
+    EXPECT_EQ(later.get(), tuva::sOk);
+    EXPECT_EQ(machine.registry().GetText(Environment(), u"Localization"), u"fr");
+    EXPECT_EQ(Get<IProductLocale>()->GetLocale(), "fr");
+}
+
 TEST_F(ProductLocaleTest, SpeaksTheCurrentLanguage) {
     AddTexts(u"zorlkrnl_en.txt", "Hello=Hello\n");
     AddTexts(u"zorlkrnl_de.txt", "Hello=Grüß Gott\r\n");
@@ -167,6 +184,22 @@ TEST_F(ShortcutsTest, ACopyThatFailsKeepsTheOldName) {
     EXPECT_EQ(Read(u"Starten")->target, u"C:\\other.exe");
     EXPECT_EQ(NameAtInstaller(u"LaunchShortcutName"), u"Launch");
     EXPECT_TRUE(Read(u"Vertrag"));
+}
+
+TEST_F(ShortcutsTest, AMoveThatTheInstallersListMissedIsMadeUpForByTheNextChange) {
+    AddTexts(u"shortcuts_fr.txt", "LaunchShortcutName=Lancer\n");
+    for (const bool inUse : {false, true}) {
+        if (inUse) machine.Fail("MoveFileW", {.error = 32});
+        machine.Fail("RegSetValueExW", {.error = 5, .about = "LaunchShortcutName"});
+        ASSERT_EQ(SetLocale("de"), tuva::sOk);
+        ASSERT_TRUE(Read(u"Starten"));
+        ASSERT_NE(NameAtInstaller(u"LaunchShortcutName"), u"Starten");
+
+        ASSERT_EQ(SetLocale("fr"), tuva::sOk);
+        EXPECT_TRUE(Read(u"Lancer"));
+        EXPECT_FALSE(Read(u"Starten"));
+        EXPECT_EQ(NameAtInstaller(u"LaunchShortcutName"), u"Lancer");
+    }
 }
 
 TEST_F(ShortcutsTest, DocumentsAreThoseOfTheClosestLanguage) {

@@ -163,6 +163,7 @@ TEST_F(RebootManagerTest, KeepsCountersForOthers) {
     Get<IProductRunInfo>()->SetFirstStartInUserMode(time);
     Restart();
     EXPECT_EQ(Get<IProductRunInfo>()->IncrementRebootsInUserMode(), 5);
+    EXPECT_EQ(Stored<std::uint32_t>("", "RebootsInUserMode"), 5);
     EXPECT_EQ(Stored<DateTime>("", "FirstStartInUserMode"), time);
 }
 

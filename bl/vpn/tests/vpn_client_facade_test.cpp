@@ -210,9 +210,8 @@ struct FacadeRequestsTest : VpnClientFacadeTest {
     static const LogicRegistryRecord& Record() {
         static LogicRegistryRecord record = kVpnClientFacade;
         record.create = [](LogicBase::Context context) {
-            auto* const facade = new VpnClientFacade(std::move(context), std::make_unique<Requests>());
-            facade->SubscribeToCreators();
-            return InterfacePtr<ILogic>::Adopt(facade);
+            return LogicRegistryRecord::Create<VpnClientFacade>(std::move(context),
+                                                                std::make_unique<Requests>());
         };
         return record;
     }

@@ -21,5 +21,22 @@ TEST_F(LocaleTest, TheStartMenuFollowsTheLanguageAndStaysSo) {
     EXPECT_EQ(Run("shortcuts"), english);
 }
 
+TEST_F(LocaleTest, AChangeThatFailsAtAnyWriteIsWholeAfterTheNextStart) {
+    Start();
+    const std::string english = Run("shortcuts");
+    const int before = machine.Calls("RegSetValueExW");
+    Run("locale fr");
+    const int writes = machine.Calls("RegSetValueExW") - before;
+    const std::string french = Run("shortcuts");
+    for (int first = 2; first <= writes; ++first) {  // the very first is the language itself
+        Run("locale en");
+        ASSERT_EQ(Run("shortcuts"), english);
+        machine.Fail("RegSetValueExW", {.error = 112, .call = first});
+        Run("locale fr");
+        Restart();
+        ASSERT_EQ(Run("shortcuts"), french) << "from write " << first;
+    }
+}
+
 }  // namespace
 }  // namespace host

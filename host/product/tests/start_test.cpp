@@ -1,7 +1,9 @@
 #include "bl/core/lifecycle.h"
 #include "bl/migration/init_mode.h"
 #include "testing/product/product_test.h"
+#include "tuva/windows/os_info.h"
 #include "winapi/machine/accounts.h"
+#include "winapi/machine/system.h"
 
 namespace host {
 namespace {
@@ -43,6 +45,27 @@ TEST_F(StartTest, TheProductKnowsAnInstallationARestartAndARebootApart) {
     machine.accounts().LogOn(u"User", 1);
     Start();
     EXPECT_EQ(Kind(), StartupType::FirstStartAfterReboot);
+}
+
+TEST_F(StartTest, ANewWindowsIsNoticedAfterARestart) {
+    const auto build = [] {
+        tuva::sys_info::OsInfo os;
+        EXPECT_EQ(tuva::sys_info::GetOsInfo(os), tuva::sOk);
+        return os.build;
+    };
+    Start();
+    const auto before = build();
+    machine.facts().SetVersion(10, 0, before + 1);
+    EXPECT_EQ(build(), before);
+    Restart();
+    EXPECT_EQ(build(), before + 1);
+}
+
+TEST_F(StartTest, ALogicThatIsHeldWorksAfterTheStop) {
+    Start();
+    auto bl = Get<IBl>();
+    EXPECT_THROW(host().Stop(), std::exception);  // objects of the module are left
+    EXPECT_FALSE(bl->IsInitMode());
 }
 
 }  // namespace

@@ -20,11 +20,24 @@
 #include "tuva/exception.h"
 
 namespace tuva {
+
+// A sink that is still being constructed answers this interface. A list then holds the gate instead of the
+// sink, and passes it before every call.
+struct ISinkGate : IObject {
+    static constexpr InterfaceId kIid{0x6A7E51C4};
+    // Waits for the sink. False: there will never be one.
+    virtual bool Pass() = 0;
+};
+
 namespace detail {
 
 class SinkList {
     struct Entry {
-        InterfacePtr<IObject> sink;  // null once removed
+        bool Pass() const { return !gate || gate->Pass(); }
+
+        IObject* sink;
+        ISinkGate* gate;
+        InterfacePtr<IObject> held;  // the gate if there is one, else the sink; null once removed
     };
     using Entries = std::vector<std::shared_ptr<Entry>>;
 
@@ -51,7 +64,7 @@ public:
         const std::thread::id thread_ = std::this_thread::get_id();
         std::shared_ptr<const Entries> entries_;
         std::size_t done_ = 0;
-        InterfacePtr<IObject> sink_;
+        InterfacePtr<IObject> held_;
         const IObject* called_ = nullptr;  // as others see it: until the sink is released
         Walk* next_ = nullptr;
     };
@@ -61,7 +74,11 @@ public:
     class PlainWalk {
     public:
         explicit PlainWalk(SinkList& list);
-        IObject* Next() { return done_ < entries_->size() ? (*entries_)[done_++]->sink.get() : nullptr; }
+        IObject* Next() {
+            while (done_ < entries_->size())
+                if (const Entry& entry = *(*entries_)[done_++]; entry.Pass()) return entry.sink;
+            return nullptr;
+        }
 
     private:
         std::shared_ptr<const Entries> entries_;

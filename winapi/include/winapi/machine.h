@@ -60,6 +60,8 @@ public:
     static bool Exists();
     // Another number for every machine that ever lived in this process; 0 when there is none.
     static std::uint64_t Generation();
+    // The same for the product's process: another one after EndOwnProcess, and on the next machine.
+    static std::uint64_t ProcessGeneration();
 
     Accounts& accounts();
     Clock& clock();
@@ -73,7 +75,9 @@ public:
     Services& services();
     SystemFacts& facts();
 
-    // Ends all programs, drops named objects, runs the delayed file moves and starts a new uptime.
+    // The product's process has ended: the next one knows nothing of what it kept.
+    void EndOwnProcess();
+    // Ends that and all programs, drops named objects, runs the delayed file moves and starts a new uptime.
     void Reboot();
 
     void Fail(std::string_view function, Fault fault);
@@ -93,15 +97,16 @@ private:
     std::unique_ptr<Parts> parts_;
 };
 
-// A value that is worked out once for the life of a machine: the next machine asks again.
-template <class T>
-class PerMachine {
+// A value that is worked out once, and again when kGeneration answers another number.
+template <class T, std::uint64_t (*kGeneration)()>
+class PerGeneration {
 public:
     template <class Make>
     T Get(Make make) {
-        const auto generation = Machine::Generation();
+        const auto generation = kGeneration();
         std::scoped_lock lock(mutex_);
         if (!value_ || generation_ != generation) {
+            value_.reset();  // it may hold a library that is to be loaded anew
             value_ = make();
             generation_ = generation;
         }
@@ -113,5 +118,9 @@ private:
     std::optional<T> value_;
     std::uint64_t generation_ = 0;
 };
+
+// What the product keeps for the life of its process: after a restart of the service it asks again.
+template <class T>
+using PerProcess = PerGeneration<T, &Machine::ProcessGeneration>;
 
 }  // namespace winapi

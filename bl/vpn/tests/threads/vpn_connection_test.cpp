@@ -371,6 +371,8 @@ TEST_F(VpnConnectionTest, OnlyForceLeadsOutOfBlockedTraffic) {
 TEST_F(VpnConnectionTest, ABlockThatIsNotReportedInThirtySecondsFails) {
     provider->settings.trafficLeakPrevention = true;
     Connect();
+    Connect(
+        {.location = "us", .reconnectCondition = ReconnectCondition::LocationDiffer});  // an earlier block
     const Jam jam(*client);
     const auto start = machine.clock().Uptime();
     machine.clock().RunThrough(
@@ -493,6 +495,14 @@ TEST_P(OvertakenReconnectionTest, ALaterDisconnectionKeepsTheVpnOff) {
     EXPECT_THAT(GoOn(), ElementsAre(down, "Disconnected"));
     EXPECT_EQ(waiting.get(), sOk);
     EXPECT_EQ(client->tunnel()->state, State::Disconnected);
+}
+
+struct BlockingReconnectionTest : OvertakenReconnectionTest {};
+INSTANTIATE_TEST_SUITE_P(KillSwitch, BlockingReconnectionTest, testing::Values(true));
+
+TEST_P(BlockingReconnectionTest, ADisconnectionThatFailsLetsItGoOn) {
+    EXPECT_EQ(vpn->Disconnect({.holdTrafficLeakPrevention = true}), tuva::eUnspecifiedError);
+    EXPECT_THAT(GoOn(), ElementsAre(down, "Connecting", "Connected to us"));
 }
 
 TEST_P(OvertakenReconnectionTest, TheNewestRequestWinsEvenIfItLeadsBack) {

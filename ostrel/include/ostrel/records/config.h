@@ -52,18 +52,19 @@ struct cTaskNotes : Record<cTaskNotes, 0x161900, 20> {
 };
 
 enum ConfigMember : std::uint32_t {
-    kSettingsMember = 0x01,  // with level and the switch
+    kSettingsMember = 0x01,
     kScheduleMember = 0x02,
     kRunAsMember = 0x04,
     kOptionsMember = 0x10,
     kNotesMember = 0x80,
     kAllConfigMembers = 0x97,
+    kSwitchAndLevel = 0x08,  // a whole profile sets them without this
 };
 
 inline constexpr std::uint32_t kCustomLevel = 1;
 
 struct cCfg : Record<cCfg, 0x160A00, 512, RecordRoot> {
-    explicit cCfg(std::uint32_t mask = kAllConfigMembers) : overrideMask(mask) {}
+    explicit cCfg(std::uint32_t mask = kAllConfigMembers | kSwitchAndLevel) : overrideMask(mask) {}
 
     std::uint32_t overrideMask;  // the members that count when the configuration is set
     std::uint32_t enabled = 0;

@@ -37,8 +37,9 @@ struct ILogicContainer {
     // Throws UnknownLogic when nobody serves the interface, and ProductStopping at the end. A class id asks
     // for the interface of that very logic.
     virtual void GetRequiredInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid = {}) = 0;
-    // Null when nobody serves it.
-    virtual void GetOptionalInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid = {}) = 0;
+    // Null when nobody serves it; never throws. False when its logic can't be had now: a later request may
+    // succeed.
+    virtual bool GetOptionalInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid = {}) = 0;
 };
 
 // As a result code: 0x80000100.

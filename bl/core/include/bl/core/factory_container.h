@@ -28,6 +28,8 @@ public:
 
     // False when no single logic serves the interface; with a class id, when that logic is unknown.
     bool FindInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid);
+    // Null instead of an exception. False after one.
+    bool FindOptionalInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid) noexcept;
     // For the host: events, and what logics publish.
     tuva::result_t GetInterface(tuva::InterfaceId iid, std::uint32_t serviceKey, void** out) noexcept;
     // For the host's requests by class id.

@@ -84,9 +84,8 @@ struct EventSink : E {
     std::uint32_t Release() noexcept final {
         return static_cast<LogicBase*>(static_cast<L*>(this))->ReleaseReference(true);
     }
-    tuva::result_t QueryInterface(tuva::InterfaceId iid, void**) final {
-        const bool known = iid == tuva::InterfaceId{0x3D9008F7} || iid == tuva::InterfaceId{0x6F05423E};
-        return known ? tuva::eNotSupported : tuva::eUnexpected;
+    tuva::result_t QueryInterface(tuva::InterfaceId iid, void** out) final {
+        return static_cast<LogicBase*>(static_cast<L*>(this))->QuerySink(iid, out);
     }
 };
 
@@ -155,12 +154,17 @@ struct LogicRegistryRecord {
                 detail::Events<typename L::ListenedList>::all,
                 detail::Events<typename L::CreatingList>::all,
                 detail::Events<typename L::FiredList>::all,
-                [](LogicBase::Context context) -> tuva::InterfacePtr<ILogic> {
-                    auto* const logic = new L(std::move(context));
-                    auto holder = tuva::InterfacePtr<ILogic>::Adopt(logic);
-                    logic->SubscribeToCreators();
-                    return holder;
-                }};
+                &Create<L>};
+    }
+
+    // The only way to make a logic. A test may give its constructor more.
+    template <class L, class... Arguments>
+    static tuva::InterfacePtr<ILogic> Create(LogicBase::Context context, Arguments... arguments) {
+        auto* const logic = new L(std::move(context), std::move(arguments)...);
+        auto holder = tuva::InterfacePtr<ILogic>::Adopt(logic);
+        static_cast<LogicBase*>(logic)->FinishConstruction();
+        logic->SubscribeToCreators();
+        return holder;
     }
 };
 
@@ -168,42 +172,13 @@ struct LogicRegistryRecord {
 
 namespace detail {
 
-// An interface that a logic uses, looked up once. Reading it later is a load and a compare.
 template <class I>
-class CachedInterface {
-public:
-    ~CachedInterface() { Reset(); }
-
-    // False when it has not been looked up yet.
-    bool Load(I*& known) const {
-        known = interface_.load(std::memory_order_acquire);
-        return known != Unresolved();
-    }
-
-    // Forgets it; the next use looks it up again.
-    void Reset() {
-        I* const held = interface_.exchange(Unresolved());
-        if (held && held != Unresolved()) held->Release();
-    }
-
-    // Keeps what was looked up; the first of several threads wins.
-    I* Keep(tuva::InterfacePtr<I> found) {
-        I* expected = Unresolved();
-        return interface_.compare_exchange_strong(expected, found.get()) ? found.Detach() : expected;
-    }
-
-private:
-    static I* Unresolved() { return reinterpret_cast<I*>(~std::uintptr_t{0}); }
-
-    std::atomic<I*> interface_ = Unresolved();
-};
+struct Slot : CachedInterface {};
 
 template <class List>
 struct Cache;
 template <class... I>
-struct Cache<TypeList<I...>> : std::tuple<CachedInterface<I>...> {
-    void Reset() { (std::get<CachedInterface<I>>(*this).Reset(), ...); }
-};
+struct Cache<TypeList<I...>> : Slot<I>... {};
 
 template <class L, class Base, class Served, class Sinks>
 struct Interfaces;
@@ -257,31 +232,22 @@ protected:
     template <class I>
     I& Get() {
         if constexpr (RequiredList::template contains<I>) {
-            auto& cached = Cached<I>(required_);
-            if (I * known; cached.Load(known)) [[likely]]
-                return *known;
-            tuva::InterfacePtr<I> found;
-            this->context().container->GetRequiredInterface(I::kIid, found.PutVoid());
-            return *cached.Keep(std::move(found));
+            return *Cached<I>(required_, detail::Source::Required);
         } else {
             static_assert(HostList::template contains<I>, "declare it with Requires<> or Uses<>");
-            return *FindAtHost<I>(host_, I::kIid, true);
+            return *Cached<I>(host_, detail::Source::Host);
         }
     }
 
-    // Null when nobody serves it. A service of the host is asked for again until it is there.
+    // Null when nobody serves it, or not any more; never throws. A service of the host is asked for again
+    // until it is there.
     template <class I>
     I* Find() {
         if constexpr (OptionalList::template contains<I>) {
-            auto& cached = Cached<I>(optional_);
-            if (I * known; cached.Load(known)) [[likely]]
-                return known;
-            tuva::InterfacePtr<I> found;
-            this->context().container->GetOptionalInterface(I::kIid, found.PutVoid());
-            return cached.Keep(std::move(found));
+            return Cached<I>(optional_, detail::Source::Optional);
         } else {
             static_assert(HostList::template contains<I>, "declare it with MayUse<> or Uses<>");
-            return FindAtHost<I>(host_, I::kIid, false);
+            return Cached<I>(host_, detail::Source::HostIfThere);
         }
     }
 
@@ -311,7 +277,7 @@ protected:
     EventsHub<E>* Hub() {
         static_assert(FiredList::template contains<E>, "declare it with Fires<>");
         return static_cast<EventsHub<E>*>(
-            FindAtHost<tuva::ISubscriptionTo<E>>(hubs_, tuva::kFiringIid<E>, false));
+            Cached<tuva::ISubscriptionTo<E>>(hubs_, detail::Source::HostIfThere, tuva::kFiringIid<E>));
     }
     template <class E, class Result, class... Parameters, class... Arguments>
     void Fire(Result (E::*event)(Parameters...), Arguments&&... arguments) {
@@ -333,27 +299,12 @@ private:
     template <class... E>
     static TypeList<tuva::ISubscriptionTo<E>...> HubsOf(TypeList<E...>);
 
-    template <class I, class Cache>
-    static detail::CachedInterface<I>& Cached(Cache& cache) {
-        return std::get<detail::CachedInterface<I>>(cache);
-    }
-
-    template <class I, class Cache>
-    I* FindAtHost(Cache& cache, tuva::InterfaceId iid, bool required) {
-        auto& cached = Cached<I>(cache);
-        if (I * known; cached.Load(known)) [[likely]]
-            return known;
-        tuva::InterfacePtr<I> found;
-        const tuva::result_t result = this->context().locator->GetInterface(iid, 0, found.PutVoid());
-        if (tuva::Failed(result)) return required ? throw tuva::CheckResultFailedException(result) : nullptr;
-        return cached.Keep(std::move(found));
-    }
-
-    void ReleaseDependencies() final {
-        required_.Reset();
-        optional_.Reset();
-        host_.Reset();
-        hubs_.Reset();
+    template <class I>
+    I* Cached(detail::Slot<I>& slot, detail::Source source, tuva::InterfaceId iid = I::kIid) {
+        void* address;
+        if (!slot.Load(address)) [[unlikely]]
+            address = this->LogicBase::ResolveSlot(slot, iid, source);
+        return static_cast<I*>(address);
     }
 
     void* FindServed(tuva::InterfaceId iid) final { return this->Base::Find(iid); }

@@ -25,20 +25,32 @@ struct ILogic : tuva::IObject {
     virtual void MarkLongLiving() = 0;
 };
 
-class LogicBase;
+class Construction;
 
-// All logics of a container that exist, whoever holds them.
-class LivingLogics {
+namespace detail {
+
+// Where an interface is looked up, and whether its absence throws.
+enum class Source { Required, Optional, Host, HostIfThere };
+
+// The address of an interface that a logic uses, looked up once. Reading it later is a load and a compare.
+// LivingLogics holds the reference.
+class CachedInterface {
 public:
-    void Add(LogicBase* logic);
-    void Remove(LogicBase* logic);
-    std::size_t Count();
-    std::vector<tuva::InterfacePtr<LogicBase>> Get();
+    // False when it has not been looked up yet.
+    bool Load(void*& known) const {
+        known = address_.load(std::memory_order_acquire);
+        return known != Unresolved();
+    }
+    void Store(void* address) { address_ = address; }
+    void Reset() { Store(Unresolved()); }
 
 private:
-    std::mutex mutex_;
-    std::vector<LogicBase*> logics_;
+    static void* Unresolved() { return reinterpret_cast<void*>(~std::uintptr_t{0}); }
+
+    std::atomic<void*> address_ = Unresolved();
 };
+
+}  // namespace detail
 
 // References of those who use a logic are counted apart from those of the event sources that call it: a logic
 // goes when nobody uses it any more. Then it ends its subscriptions, and the sources release it.
@@ -57,10 +69,6 @@ public:
     bool IsLongLiving() const final { return longLiving_; }
     void MarkLongLiving() final { longLiving_ = true; }
 
-    // The very end: no event and no task reaches the logic afterwards, and it uses no other one. Logics that
-    // use each other would stay for ever without this.
-    void Retire();
-
     const LogicContext& context() const { return *context_; }
     tuva::ITracer* tracer() const { return tracer_.get(); }
 
@@ -71,7 +79,7 @@ protected:
     // True once the product has begun to stop.
     bool IsStopping() const { return context_->container->IsStopping(); }
 
-    // Runs the task on the shared pool, unless the logic has gone by then.
+    // Runs the task on the shared pool, after the constructor, unless the logic has gone by then.
     void PushTask(std::function<void()> task);
 
     // For handlers that must not outlive the logic; empty once it is going.
@@ -95,7 +103,10 @@ protected:
         return tuva::Guarded(tracer(), std::forward<Action>(action));
     }
 
-    // Undoes a constructor's subscriptions when it threw.
+    // Fills a slot that is not resolved yet.
+    void* ResolveSlot(detail::CachedInterface& slot, tuva::InterfaceId iid, detail::Source source);
+
+    // Turns away all that is on its way to a logic whose constructor threw.
     void AbandonConstruction() noexcept;
 
     std::recursive_mutex generalLock_;  // for the state of the derived logic
@@ -105,6 +116,11 @@ private:
     friend struct Served;
     template <class, class>
     friend struct EventSink;
+    friend struct LogicRegistryRecord;
+    friend struct ReleaseSelf;
+    friend class SequentialTaskPipeline;
+    friend LivingLogics;
+    class SinkGate;
 
     struct SubscriptionRecord {
         Cookie cookie;
@@ -113,15 +129,19 @@ private:
         tuva::InterfaceId subscription;
     };
 
-    friend LivingLogics;
-    bool TryAddRef();  // false when it is being destroyed
-    virtual void ReleaseDependencies() = 0;
+    // For LogicRegistryRecord::Create alone, which also finishes the construction.
+    static void* operator new(std::size_t size) { return ::operator new(size); }
+    // Lets in the tasks and events that have waited for the constructor.
+    void FinishConstruction() noexcept;
+    tuva::result_t QuerySink(tuva::InterfaceId iid, void** out);
 
     // The address of an interface that the logic serves, or null.
     virtual void* FindServed(tuva::InterfaceId iid) = 0;
 
+    bool TryAddRef();  // false when it is being destroyed
     std::uint32_t AddReference(bool internal);
     std::uint32_t ReleaseReference(bool internal) noexcept;
+    std::uint32_t AfterRelease(std::uint64_t left) noexcept;
     void DisconnectAll();
     template <class Matches>
     tuva::result_t UnsubscribeIf(Matches matches);
@@ -129,13 +149,15 @@ private:
 
     const Context context_;
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
+    const std::shared_ptr<Construction> construction_;
     std::atomic<bool> longLiving_ = false;
-    std::atomic<std::uint64_t> references_ = 1;  // low half: all, high half: those of event sources
+    std::atomic<std::uint64_t> references_ = 1;  // see reference_word.h
 
     mutable std::mutex subscriptionsLock_;  // guards the rest
     std::vector<std::shared_ptr<void>> connections_;
     std::vector<SubscriptionRecord> subscriptions_;
     std::shared_ptr<LogicBase> weakSelf_;
+    tuva::InterfacePtr<SinkGate> gate_;  // while the constructor runs
     Cookie lastCookie_ = 0;
     bool finalizing_ = false;
 };

@@ -4,6 +4,8 @@
 //   // In the section of the logic's name; in the root, and 5 until it is changed.
 //   PersistentParam<bool> isSilent_{*this, "IsSilent"};
 //   PersistentParam<std::uint32_t> reports_{*this, {"", "Reports"}, 5};
+//   // Traces tell that it is read and written, but not its value.
+//   PersistentParam<tuva::string8_t, InTraces::Hidden> token_{*this, "Token"};
 //
 //   if (!isSilent_) reports_ = reports_ + 1;
 //
@@ -23,7 +25,7 @@ struct PersistentName {
     std::string_view name;
 };
 
-template <class T>
+template <class T, InTraces kInTraces = InTraces::Shown>
 class PersistentParam {
 public:
     template <class L>
@@ -87,9 +89,9 @@ private:
 
     tuva::InterfacePtr<Value> Open(PersistentName name) const {
         if constexpr (tuva::Serializable<T>) {
-            return storage_->OpenMember(name.section, name.name, View(default_));
+            return storage_->OpenMember(name.section, name.name, View(default_), kInTraces);
         } else {
-            return storage_->OpenValue(name.section, name.name, ToVariant(default_));
+            return storage_->OpenValue(name.section, name.name, ToVariant(default_), kInTraces);
         }
     }
 

@@ -28,14 +28,19 @@ struct IPersistentMember : IStorageLock {
     virtual tuva::anydescrptr_t Get() = 0;
 };
 
+// Whether traces show a value. Once somebody has opened it as hidden, it stays so.
+enum class InTraces { Shown, Hidden };
+
 // Without a section a value stands in the storage's root. Whoever opens the same value later gets the same
 // object, whatever default he names. A structure can't be opened as a value, nor the reverse: that throws.
 struct IBlPersistentStorage : IStorageLock {
     static constexpr tuva::InterfaceId kIid{0xF94230F8};
     virtual tuva::InterfacePtr<IPersistentValue> OpenValue(std::string_view section, std::string_view name,
-                                                           const tuva::variant_t& byDefault) = 0;
+                                                           const tuva::variant_t& byDefault,
+                                                           InTraces inTraces = InTraces::Shown) = 0;
     virtual tuva::InterfacePtr<IPersistentMember> OpenMember(std::string_view section, std::string_view name,
-                                                             tuva::anydescrptr_t byDefault) = 0;
+                                                             tuva::anydescrptr_t byDefault,
+                                                             InTraces inTraces = InTraces::Shown) = 0;
     virtual tuva::result_t Flush() = 0;
 };
 

@@ -12,7 +12,8 @@ public:
 
     // 1 when the pipeline takes no tasks any more; the task is destroyed then.
     tuva::result_t PushTask(std::function<void()> task, const char* name = "");
-    // These two answer 1 after Close. Waiting is not for the pipeline's own tasks.
+    // These two answer 1 after Close. Waiting is not for the pipeline's own tasks, nor for the owner's
+    // constructor: tasks begin after it.
     tuva::result_t WaitForAllTasks();
     tuva::result_t CancelQueuedTasks();
 
@@ -24,7 +25,8 @@ private:
     tuva::InterfacePtr<tuva::IThreadPool> worker();
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
-    std::mutex mutex_;  // orders pushing against the end
+    const std::shared_ptr<Construction> construction_;  // of the owner
+    std::mutex mutex_;                                  // orders pushing against the end
     tuva::InterfacePtr<tuva::IThreadPool> worker_;
     bool shouldIgnoreNewTasks_ = false;
 };
