@@ -39,10 +39,9 @@ struct RegistryWatcher {
 };
 
 class VxProductDetector final
-    : public Logic<VxProductDetector, Requires<IProductInformationProvider>,
-                   MayUse<IScheduler, IFeatureUsageControlFactory>, Uses<tuva::IRegistryChangeNotifier>,
-                   Publishes<IVxProductDetector>, Answers<IVxProductDetectorSettings>,
-                   Listens<IVxProductDetectorEvents>,
+    : public Logic<VxProductDetector, Requires<IProductInformationProvider, IFeatureUsageControlFactory>,
+                   MayUse<IScheduler>, Uses<tuva::IRegistryChangeNotifier>, Publishes<IVxProductDetector>,
+                   Answers<IVxProductDetectorSettings>, Listens<IVxProductDetectorEvents>,
                    CreatedBy<IGoingToStopEvent, IStartupEvent, IScheduledEvent, IPostMigrateEvent>,
                    WithPipeline> {
 public:
@@ -322,10 +321,8 @@ private:
         constexpr std::uint32_t kEventGroup = 4, kAction = 4;
         TUVA_TRACE(tracer(), 700) << "VESP Installed statistics";
         if (!statisticsEnabled_) return;
-        auto* const statistics = Find<IFeatureUsageControlFactory>();
-        tuva::Check(statistics != nullptr);
         tuva::InterfacePtr<IProtectionUsageControl> control;
-        tuva::Check(statistics->CreateProtectionUsageControl(u"Vpn", control));
+        tuva::Check(Get<IFeatureUsageControlFactory>().CreateProtectionUsageControl(u"Vpn", control));
         tuva::Check(
             control->AddUiStatistic(kEventGroup, kAction, {}, tuva::any_struct_t(InstalledStatistics())));
     }

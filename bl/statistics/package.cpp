@@ -1,8 +1,11 @@
 #include "bl/core/package.h"
 
+#include "bl/statistics/feature_usage.h"
 #include "bl/statistics/feature_usage_storage.h"
+#include "bl/statistics/ipm_stat.h"
 #include "bl/statistics/reports.h"
 #include "bl/statistics/scan_task_statistics.h"
+#include "feature_usage_records.h"
 
 namespace product_platform {
 extern const ServiceObject kFeatureUsageStorage, kScanTaskStorage;
@@ -12,14 +15,19 @@ namespace bl::statistics {
 
 using namespace product_platform;
 
+extern const LogicRegistryRecord kFeatureUsageStatistics;
+constexpr const LogicRegistryRecord* kLogics[] = {&kFeatureUsageStatistics};
 extern const ServiceObject kVespZephAdditionalInfoProvider;
 const ServiceObject kObjects[] = {kFeatureUsageStorage, kScanTaskStorage, kVespZephAdditionalInfoProvider};
 extern const Package kPackage{
+    .logics = kLogics,
     .objects = kObjects,
-    .records =
-        tuva::kRecords<FeatureUsageStatisticsActions, FeatureUsageSettingsItem,
-                       FeatureUsageStatisticsSettings, FeatureUsageViewStatistics, TaskStatisticsStoreItem,
-                       TaskStatisticsStoreItems, ErrorInfo, DumpInfo, UserUrlChange>,
+    .records = tuva::kRecords<
+        FeatureUsageStatisticsActions, FeatureUsageSettingsItem, FeatureUsageStatisticsSettings,
+        FeatureUsageViewStatistics, TaskStatisticsStoreItem, TaskStatisticsStoreItems, ErrorInfo, DumpInfo,
+        UserUrlChange, CommonInfo, LicInfo, CertVerificationError, CertRevocationCheckError, HttpsError,
+        ProductErrorInfo, ProductDumpInfo, FeatureUsageKeyValue, FeatureUsageEvent,
+        packet::FeatureUsageStatistics, UiViewIdentity, ApplicationButton, ContentRead, LicenseNotification>,
 };
 
 }  // namespace bl::statistics

@@ -1,20 +1,61 @@
 #include "host/process/package.h"
 
+#include "bl/features/feature_flags.h"
+#include "host/console/console.h"
 #include "host/flags/flag_table.h"
-#include "host/process/host.h"
+#include "host/process/require.h"
 
 namespace host::flags {
 namespace {
+
+using namespace product_platform;
 
 void Serve(Host& host) {
     host.Serve<Events<tuva::IHostFeatureFlagsEvents>>();
     host.Serve<FlagTable>();
 }
 
+// As the module sees it.
+void SayFlag(Console& console, const std::string& name) {
+    const auto flags = tuva::Get<IFeatureFlags>(*console.host.locator);
+    const tuva::result_t enabled = flags->IsFeatureEnabled(name);
+    Require(enabled, "the product can't read its flags");
+    tuva::string8_t value;
+    const bool hasValue = Succeeded(flags->GetFeatureValue(name, value));
+    console.Say(name + (enabled == tuva::sOk ? " is on" : " is off") +
+                (hasValue ? ", with the value \"" + std::string(value) + "\"." : ", and has no value."));
+}
+
+void ListFlags(Console& console, Arguments) {
+    const auto flags = console.host.Get<FlagTable>().flags();
+    if (flags->empty()) console.Say("No flag is set.");
+    for (const auto& [name, value] : *flags) SayFlag(console, name);
+}
+
+void SayOrSetFlag(Console& console, Arguments arguments) {
+    const auto set = [&] { console.host.Get<FlagTable>().Set(arguments[0], arguments[1]); };
+    if (arguments.size() == 2) Require(tuva::Guarded(console.host.tracer.get(), set), "that can't be stored");
+    SayFlag(console, arguments[0]);
+}
+
+constexpr Command kCommands[] = {
+    {"flag", "", "lists the flags that are set", ListFlags},
+    {"flag", "NAME [VALUE]", "says or sets a flag, as the server would", SayOrSetFlag,
+     "A flag is on when its value is 1 or true. Flags are kept on the machine."},
+};
+
+struct FlagsTeller final : Teller<IFeatureFlagsEvents> {
+    using Teller::Teller;
+    tuva::result_t OnFeatureFlagsChanged() override { return Tell("Flags: they have changed."); }
+};
+
 }  // namespace
 
 extern const Package kPackage{
     .serve = Serve,
+    .subject = "Feature flags",
+    .commands = kCommands,
+    .listen = [](Console& console) { console.Listen<FlagsTeller>(); },
 };
 
 }  // namespace host::flags

@@ -12,6 +12,11 @@ using namespace tuva;
 
 namespace {
 
+// Our narrow texts keep a surrogate without its partner, in three bytes. No reader of JSON takes that.
+bool BeginsWithSurrogate(std::string_view text) {
+    return text.size() >= 3 && text[0] == '\xED' && static_cast<unsigned char>(text[1]) >= 0xA0;
+}
+
 class Writer {
 public:
     explicit Writer(bool pretty) : pretty_(pretty) {}
@@ -64,8 +69,12 @@ private:
 
     void Text(std::string_view text) {
         out += '"';
-        for (const char c : text) {
-            if (c == '"' || c == '\\') {
+        for (std::size_t i = 0; i < text.size(); ++i) {
+            const char c = text[i];
+            if (BeginsWithSurrogate(text.substr(i))) {
+                out += "\uFFFD";
+                i += 2;
+            } else if (c == '"' || c == '\\') {
                 out += {'\\', c};
             } else if (static_cast<unsigned char>(c) < 0x20) {
                 out += "\\u";

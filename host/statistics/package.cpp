@@ -1,8 +1,12 @@
 #include "host/process/package.h"
 
 #include "bl/statistics/additional_info.h"
+#include "bl/statistics/feature_usage.h"
 #include "host/console/console.h"
+#include "host/process/require.h"
 #include "host/statistics/statistics_file.h"
+#include "tuva/host/ipm_component.h"
+#include "tuva/text.h"
 
 namespace host::statistics {
 namespace {
@@ -37,15 +41,34 @@ void ListStatistics(Console& console, Arguments) {
     for (const std::string& line : lines) console.Say(line);
 }
 
+tuva::string16_t Wide(std::string_view word) {
+    tuva::string16_t text;
+    Require(Succeeded(tuva::text::Utf8ToUtf16(word, text)), "that is no UTF-8");
+    return text;
+}
+
+void RecordUsage(Console& console, Arguments arguments) {
+    const auto factory = tuva::Get<product_platform::IFeatureUsageControlFactory>(*console.host.locator);
+    tuva::InterfacePtr<product_platform::IFeatureUsageControl> control;
+    Require(factory->CreateControl(Wide(arguments[0]), control), "the product takes no statistics");
+    const tuva::result_t added = control->AddEvent(Wide(arguments[1]), Wide(arguments[2]));
+    Require(added, "that can't be stored");
+    Require(added == tuva::sOk, "that is not allowed without the agreements Zeph and Marketing");
+    console.Say("Recorded.");
+}
+
 constexpr Command kCommands[] = {
     {"statistics", "", "prints what was sent", ListStatistics,
      "One record a line, after the id of its stream. They go to statistics.txt in the product's data "
      "folder."},
+    {"usage", "FEATURE KEY VALUE", "records how a feature was used", RecordUsage,
+     "Only when the agreements Zeph and Marketing are accepted. It is sent after the next start."},
 };
 
 }  // namespace
 
 extern const Package kPackage{
+    .records = tuva::kRecords<ipm_pdk::ApplicationButton, ipm_pdk::ContentRead, ipm_pdk::LicenseNotification>,
     .serve = Serve,
     .subject = "Statistics",
     .commands = kCommands,

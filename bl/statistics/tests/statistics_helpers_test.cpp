@@ -1,7 +1,6 @@
-#include "bl/product/machine_id.h"
-#include "bl/product/product_locale.h"
 #include "bl/statistics/ipm_technical_usage.h"
 #include "bl/statistics/statistics_product_info.h"
+#include "fake_product.h"
 #include "testing/logic_test.h"
 #include "tuva/text.h"
 
@@ -10,14 +9,6 @@ namespace {
 
 using namespace tuva;
 using StatisticsHelpersTest = vesp::LogicTest;
-
-struct FakeProduct final : Implements<product_platform::IBinaryMachineId, IProductLocaleManager> {
-    result_t GetMachineId(Guid& id) override { return id = {7}, sOk; }
-    result_t GetLocale(string8_t& now) override { return now = locale, locale.empty() ? eNotReady : sOk; }
-    result_t GetLocalizationList(vector_t<string8_t>&) override { return eNotImplemented; }
-    bool IsAutoLocalizationDisabled() override { return false; }
-    string8_t locale = "en-US";
-};
 
 TEST_F(StatisticsHelpersTest, ProductInfoFollowsTheLanguageAndOutlastsFailures) {
     StatisticsProductInfo info(*locator);

@@ -22,6 +22,42 @@ TEST_F(FlagTableTest, IsKeptOnTheMachine) {
     EXPECT_EQ(Ask("a") + Ask("b") + Ask("c") + Ask("A"), "ononoffmissing");
 }
 
+TEST_F(FlagTableTest, AnswersAlikeInEveryWay) {
+    Start();
+    const auto flags = Get<tuva::IHostFeatureFlags>();
+    tuva::InterfacePtr<tuva::IFeatureFlagsSnapshot> before;
+    host().Get<FlagTable>().Set("a", "");
+    ASSERT_EQ(flags->GetSnapshot(before), tuva::sOk);
+    host().Get<FlagTable>().Set("a", "true");
+
+    std::optional<tuva::string8_t> value;
+    EXPECT_EQ(flags->IsEnabled("a"), tuva::sOk);
+    EXPECT_EQ(flags->GetStringSwitch("a", value), tuva::sOk);
+    EXPECT_EQ(value, "true");
+    EXPECT_EQ(flags->IsEnabled("b"), tuva::sFalse);
+    EXPECT_EQ(flags->GetStringSwitch("b", value), tuva::sOk);
+    EXPECT_EQ(value, std::nullopt);
+    EXPECT_EQ(before->IsEnabled("a"), tuva::sFalse);
+    EXPECT_EQ(before->GetValue("a"), "");
+}
+
+TEST_F(FlagTableTest, TheModuleFollowsIt) {
+    Start();
+    EXPECT_EQ(Run("flag"), "No flag is set.\n");
+    EXPECT_EQ(Run("flag vesp.bl.WgMtuSize"), "vesp.bl.WgMtuSize is off, and has no value.\n");
+    Run("events on");
+    const std::string answer = "vesp.bl.WgMtuSize is off, with the value \"1280\".\n";
+    const std::string said = Run("flag vesp.bl.WgMtuSize 1280");
+    EXPECT_THAT(said, HasSubstr(answer));
+    EXPECT_THAT(said, HasSubstr("Flags: they have changed."));
+    EXPECT_EQ(std::ranges::count(said, '\n'), 2);
+    EXPECT_EQ(Run("flag vesp.bl.WgMtuSize 1280"), answer);
+    Run("flag a 1");
+    Restart();
+    EXPECT_EQ(Run("flag vesp.bl.WgMtuSize"), answer);
+    EXPECT_EQ(Run("flag"), "a is on, with the value \"1\".\n" + answer);
+}
+
 TEST_F(FlagTableTest, AChangeThatFailedHasNotHappened) {
     Start();
     machine.Fail("MoveFileExW", {.error = 112, .times = 2, .about = "00000001"});

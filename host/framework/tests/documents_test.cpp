@@ -89,6 +89,15 @@ TEST_F(DocumentsTest, JsonIsWrittenInTheOrderOfItsMembers) {
     EXPECT_EQ(text, R"({"a":1,"list":[false,{}],"b":"\"ü\"\u000a"})");
 }
 
+TEST_F(DocumentsTest, HalfACharacterDoesNotSpoilJson) {
+    string8_t text;
+    InterfacePtr<IStorage> root;
+    ASSERT_EQ(json->CreateJsonStorage(CreateIOFromBuffer(text).get(), false, root), sOk);
+    EXPECT_EQ(root->SetValue("\xED\xB0\x80", u"\xD800 \uD7FF\U0001F600"), sOk);
+    EXPECT_EQ(root->Flush(), sOk);
+    EXPECT_EQ(text, "{\"\uFFFD\":\"\uFFFD \uD7FF\U0001F600\"}");
+}
+
 TEST_F(DocumentsTest, ReadsJsonOfOthers) {
     const auto io = CreateIOFromCopy(
         " {\"n\" : -5, \"big\":18446744073709551615, \"x\": 1e2,\n\"t\":\"\\uD83D\\uDE00\\/\","

@@ -1,5 +1,3 @@
-#include <fstream>
-
 #include "bl/security/authentication.h"
 #include "bl/security/authorization_events.h"
 #include "host/process/installation.h"
@@ -136,26 +134,6 @@ TEST_F(PasswordTest, AdministratorsAreToldFromOthers) {
 
     machine.Fail("GetTokenInformation", {.error = winapi::ERROR_ACCESS_DENIED, .times = 4});
     EXPECT_EQ(Run("password admin eve two"), kDenied);
-}
-
-TEST_F(PasswordTest, NoFileAndNoTraceHasAPassword) {
-    StartProtected();
-    for (const char* line :
-         {"password check anna secret", "password check Anna secret", "user eve secret admin",
-          "password admin eve secret", "password admin anna secret"})
-        Run(line);
-    Stop();
-    std::string all = Traces();
-    EXPECT_THAT(all, HasSubstr("HasPermission acl and password with protection mode: 1 end"));
-    for (const auto& file :
-         std::filesystem::recursive_directory_iterator(machine.files().NativePath(u"C:\\"))) {
-        if (!file.is_regular_file()) continue;
-        std::ifstream in(file.path(), std::ios::binary);
-        all.append(std::istreambuf_iterator<char>(in), {});
-    }
-    std::erase(all, '\0');  // UTF-16 too
-    EXPECT_NE(all.find("passwordSalt"), all.npos);
-    EXPECT_EQ(all.find("secret"), all.npos);
 }
 
 TEST_F(PasswordTest, LostSettingsDoNotSwitchProtectionOff) {

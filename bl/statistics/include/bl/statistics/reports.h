@@ -35,4 +35,46 @@ struct UserUrlChange {
                 isPersistentChange, referer)
 };
 
+// --- What is sent around them
+
+struct CommonInfo {
+    tuva::string8_t os_version, os_sp, product_localization;
+    tuva::vector_t<std::uint8_t> machine_id;
+    tuva::DateTime date_time;
+    TUVA_RECORD(CommonInfo, 0xE3FEC83F, os_version, os_sp, product_localization, machine_id, date_time)
+};
+
+// This product has nothing to say in these three.
+struct LicInfo {
+    TUVA_RECORD(LicInfo, 0x5C1E7A93)
+};
+struct CertVerificationError {
+    TUVA_RECORD(CertVerificationError, 0x2384BF7E)
+};
+struct CertRevocationCheckError {
+    TUVA_RECORD(CertRevocationCheckError, 0xC8DD3A1B)
+};
+
+struct HttpsError {
+    tuva::vector_t<CertVerificationError> certVerificationErrors;
+    tuva::vector_t<CertRevocationCheckError> certRevocationCheckErrors;
+    TUVA_RECORD(HttpsError, 0x12A116BB, certVerificationErrors, certRevocationCheckErrors)
+};
+
+struct ProductErrorInfo {
+    std::uint16_t version = 5;
+    CommonInfo common_info;
+    LicInfo license_info;
+    ErrorInfo error_info;
+    HttpsError https_error;
+    TUVA_RECORD(ProductErrorInfo, 0x3F4BC120, version, common_info, license_info, error_info, https_error)
+};
+
+struct ProductDumpInfo {
+    std::uint16_t version = 1;
+    CommonInfo common_info;
+    DumpInfo dump_info;
+    TUVA_RECORD(ProductDumpInfo, 0x43BD1E8B, version, common_info, dump_info)
+};
+
 }  // namespace bl::statistics

@@ -1,0 +1,65 @@
+// What records the events of a feature, and the interfaces under which logics and the user interface get it.
+#pragma once
+
+#include <memory>
+
+#include "bl/agreements/feature_permission.h"
+#include "bl/statistics/feature_usage.h"
+#include "feature_usage_data_helper.h"
+
+namespace bl::statistics {
+
+// One a feature; any thread. Its holders may outlive the logic.
+class FeatureUsageControl {
+public:
+    FeatureUsageControl(tuva::string8_t name, std::shared_ptr<FeatureUsageDataHelper> dataHelper);
+
+    const tuva::string8_t& name() const { return name_; }
+    FeatureUsageDataHelper& dataHelper() const { return *dataHelper_; }
+    tuva::ITracer* tracer() const { return dataHelper_->tracer(); }
+
+    bool IsAllowed() const;  // by the user's agreements
+    // These answer 1 when it is not.
+    tuva::result_t Add(tuva::string8_t key, tuva::string8_t value);
+    tuva::result_t AddEvent(tuva::string8_t source, tuva::string8_t action, std::u16string_view trackingId,
+                            tuva::any_struct_t data);
+
+    void SendByPartial(std::uint32_t limit);
+    tuva::result_t Flush();
+
+private:
+    template <class Event>
+    tuva::result_t Append(Event event);
+    tuva::string8_t GetStringSid() const;
+    std::uint16_t GetSystemUserId() const;
+
+    const tuva::string8_t name_;
+    const std::shared_ptr<FeatureUsageDataHelper> dataHelper_;
+    tuva::InterfacePtr<licensing::agreements::IFeatureAllowedChecker> permission_;
+    // Of its events after the last one was added. It only spares a look into the store.
+    std::atomic<std::uint32_t> storedSize_ = 0;
+};
+
+// As tuva::Guarded; the trace also names the method.
+template <class Action>
+tuva::result_t GuardedMethod(tuva::ITracer* tracer, const char* method, Action action) {
+    return tuva::Guarded(tracer, [&] {
+        try {
+            return action();
+        } catch (...) {
+            TUVA_TRACE(tracer, 300) << "Error on " << method << " method";
+            throw;
+        }
+    });
+}
+
+using SharedControl = std::shared_ptr<FeatureUsageControl>;
+
+tuva::InterfacePtr<product_platform::IFeatureUsageControl> MakeKeyValueControl(SharedControl control);
+tuva::InterfacePtr<product_platform::IStructuredFeatureUsageControl> MakeStructuredControl(
+    SharedControl control);
+tuva::InterfacePtr<product_platform::IProtectionUsageControl> MakeProtectionControl(SharedControl control);
+tuva::InterfacePtr<product_platform::IUiTechnicalStatisticsControl> MakeUiTechnicalControl(
+    std::shared_ptr<FeatureUsageDataHelper> dataHelper);
+
+}  // namespace bl::statistics

@@ -1,0 +1,47 @@
+// The host's flags, for the logic that takes snapshots of them.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+
+#include "tuva/host/feature_flags.h"
+
+namespace vesp {
+
+// A flag is on when its value is "on".
+struct FakeHostFlags final : tuva::Implements<tuva::IHostFeatureFlags> {
+    using Table = std::map<std::string, std::string, std::less<>>;
+
+    struct Snapshot final : tuva::Implements<tuva::IFeatureFlagsSnapshot> {
+        explicit Snapshot(Table flags) : table(std::move(flags)) {}
+        tuva::result_t IsEnabled(std::string_view name) override {
+            return GetValue(name) == "on" ? tuva::sOk : tuva::sFalse;
+        }
+        std::optional<std::string_view> GetValue(std::string_view name) override {
+            const auto found = table.find(name);
+            if (found == table.end()) return std::nullopt;
+            return found->second;
+        }
+        const Table table;
+    };
+
+    tuva::result_t GetSnapshot(tuva::InterfacePtr<tuva::IFeatureFlagsSnapshot>& snapshot) override {
+        ++fetches;
+        snapshot = tuva::Make<Snapshot>(table);
+        if (const auto slow = std::exchange(meanwhile, {})) slow();
+        return result;
+    }
+    tuva::result_t IsEnabled(std::string_view) override { return tuva::eUnexpected; }
+    tuva::result_t GetSwitch(std::string_view, bool&, bool&) override { return tuva::eUnexpected; }
+    tuva::result_t GetStringSwitch(std::string_view, std::optional<tuva::string8_t>&) override {
+        return tuva::eUnexpected;
+    }
+
+    Table table;
+    tuva::result_t result = tuva::sOk;
+    std::function<void()> meanwhile;  // before the next snapshot is handed out
+    int fetches = 0;
+};
+
+}  // namespace vesp
