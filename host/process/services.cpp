@@ -1,12 +1,14 @@
 // The services of the frameworks. Those of a subject come with its package.
 #include "bl/module/record_catalog.h"
 #include "host/framework/allocator.h"
+#include "host/framework/bases_storage.h"
 #include "host/framework/documents.h"
 #include "host/framework/localizer.h"
 #include "host/framework/meta_info.h"
 #include "host/framework/process_provider.h"
 #include "host/framework/registry_storage.h"
 #include "host/framework/serializer.h"
+#include "host/framework/values_free_storage.h"
 #include "host/process/host.h"
 #include "host/process/installation.h"
 
@@ -88,6 +90,8 @@ void Host::AddServices(const HostOptions& options) {
     all.AddAll(metaInfo);
     all.AddAll(serializer);
     all.AddAll(Make<GlobalRegistry>());
+    all.AddAll(Make<BasesStorages>(environment));
+    all.AddAll(Make<ValuesFreeStorageAdapterFactory>());
     all.AddAll(Make<XmlStorageFactory>());
     all.AddAll(Make<JsonStorageFactory>());
     all.AddAll(Make<RegistryStorageFactory>());
