@@ -1,0 +1,10 @@
+#pragma once
+
+#include "hips_trees.h"
+
+namespace bl::upgrade::hips_merge {
+
+// The last step of the merge. No data makes it fail.
+void MakeConsistent(HipsTrees& target);
+
+}  // namespace bl::upgrade::hips_merge
