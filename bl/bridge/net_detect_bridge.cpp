@@ -1,6 +1,7 @@
 // Lets the older framework ask for the state of the network, and tells it of changes.
 #include "bl/network/net_detect.h"
 #include "classes.h"
+#include "ostrel/network_messages.h"
 #include "ostrel/root.h"
 #include "tuva/service_locator.h"
 
@@ -11,11 +12,6 @@ using namespace ost;
 using ost::error_t;
 using tuva::InterfacePtr;
 using tuva::result_t;
-
-constexpr MessageId kInternetLost{4103};
-constexpr MessageId kInternetDetected{4097};
-constexpr MessageId kNetworkLost{4102};
-constexpr MessageId kNetworkDetected{4096};
 
 class Sender final : public tuva::Implements<INetDetectEvents> {
 public:

@@ -170,8 +170,8 @@ private:
         return std::move(Cast<RestorableSettings>(settings));
     }
 
-    // The old file stays, and every boot asks again. The note comes first: a restore that can't be noted would
-    // be repeated, over whatever the user has answered since.
+    // The old file stays, and every boot asks again. The note comes first: a restore that can't be noted
+    // would be repeated, over whatever the user has answered since.
     result_t RestoreOnce(const RestorableSettings& settings) {
         const result_t result = Guarded([&] {
             Check(restored_.Set(true));
@@ -203,8 +203,8 @@ private:
     }
 
     result_t RestoreZephState(const RestorableSettings& settings) {
-        const result_t result =
-            tuva::Get<agreements::IAgreementsService>(locator())->SetAgreementAccepted(kZeph, settings.useZeph);
+        const result_t result = tuva::Get<agreements::IAgreementsService>(locator())->SetAgreementAccepted(
+            kZeph, settings.useZeph);
         if (Failed(result))
             return TraceFailure(tracer(), result, "SetZephAccepted(GetServiceLocator(), settings.useZeph)");
         TUVA_TRACE(tracer(), 700) << "zeph state has been restored.";

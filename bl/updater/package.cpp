@@ -8,7 +8,8 @@ namespace bl::updater {
 using namespace product_platform;
 
 extern const LogicRegistryRecord kCustomBuildInfo, kRuvedorBase, kUpdatableSettingsFilter;
-constexpr const LogicRegistryRecord* kLogics[] = {&kCustomBuildInfo, &kRuvedorBase, &kUpdatableSettingsFilter};
+constexpr const LogicRegistryRecord* kLogics[] = {&kCustomBuildInfo, &kRuvedorBase,
+                                                  &kUpdatableSettingsFilter};
 
 extern const Package kPackage{
     .logics = kLogics,

@@ -30,7 +30,8 @@ public:
     }
 
     result_t CheckMetadata(const patch_metadata::TargetingRules& rules) override {
-        return Guarded([&] { return MakeMatcher().CheckPatchTargetingRules(rules) ? tuva::sOk : tuva::sFalse; });
+        return Guarded(
+            [&] { return MakeMatcher().CheckPatchTargetingRules(rules) ? tuva::sOk : tuva::sFalse; });
     }
 
 private:
@@ -50,6 +51,7 @@ private:
 
 }  // namespace
 
-extern const LogicRegistryRecord kUpdatableSettingsFilter = LogicRegistryRecord::Of<UpdatableSettingsFilter>();
+extern const LogicRegistryRecord kUpdatableSettingsFilter =
+    LogicRegistryRecord::Of<UpdatableSettingsFilter>();
 
 }  // namespace bl::updater

@@ -30,9 +30,7 @@ ConnectionSettingsUpdate UpdateFrom(const ConnectionSettings& settings) {
 
 VpnClientFacade::VpnClientFacade(Context context, std::unique_ptr<InfraRequests> requests)
     : Logic(std::move(context)), requests_(std::move(requests)) {
-    // Where nobody watches the Internet, retries keep to their own times; the VPN works all the same.
-    const result_t subscribed = Logic::Subscribe<IInternetStateEvents>();
-    if (subscribed != tuva::eInterfaceNotSupported) tuva::Check(subscribed);
+    tuva::Check(Logic::Subscribe<IInternetStateEvents>());
 }
 
 // --- The client ---------------------------------------------------------------------------------------

@@ -156,11 +156,11 @@ constexpr struct {
     {0x84F1C407, {0x00ED623B}},  // PersistentStorage: IPersistentStorageService
     {0xF54C7DA0, {               // ProxySettingsProvider:
                   0xDD4C14C3,    //   IProxyProvider
-                  0x4081CB4F,
-                  0xC5BF34AF,    //   IProxyCredentialsRequester
-                  0x219BD025,    //   IProxyCredentialsAsyncRequester
-                  0x7104A65B,    //   IProxyAuthStore
-                  0xA2079C72,    //   IProxyCacheInvalidator
+                  0x4081CB4F,    //   IProxyCredentialsRequester
+                  0xC5BF34AF,    //   IProxyCredentialsAsyncRequester
+                  0x219BD025,    //   IProxyAuthStore
+                  0x7104A65B,    //   IProxyPromptControl
+                  0xA2079C72,    //   IProxySettingsControl
                   0xD5F50393,    //   IProxySettingsInput
                   0x80822119}},  //   IProxySettingsAccess
     {0xEE33C482, {0xAD95B0C3}},  // ZEPHMonitorLogic: IZEPHMonitor

@@ -41,7 +41,7 @@ const QuestionWindow::Form* QuestionWindow::FormOf(const tuva::any_struct_t& pay
 }
 
 void QuestionWindow::Answer(Arguments words) {
-    const Shown question = TakeOldest([&](const tuva::any_struct_t& payload) {
+    const Shown question = TakeOldest([&](tuva::any_struct_t& payload) {
         if (const Form* const form = FormOf(payload)) form->answer(payload, words);
     });
     std::ignore = question.callback->OnRequestCompleted(tuva::sOk, question.payload);
@@ -51,7 +51,7 @@ void QuestionWindow::Refuse() {
     std::ignore = TakeOldest().callback->OnRequestCompleted(tuva::eOperationCancelled, {});
 }
 
-QuestionWindow::Shown QuestionWindow::TakeOldest(const std::function<void(const tuva::any_struct_t&)>& fill) {
+QuestionWindow::Shown QuestionWindow::TakeOldest(const std::function<void(tuva::any_struct_t&)>& fill) {
     std::scoped_lock lock(mutex_);
     if (shown_.empty()) throw std::runtime_error("no question is shown");
     Shown oldest = shown_.front();

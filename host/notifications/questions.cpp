@@ -60,7 +60,8 @@ void DescribePlainQuestion(Console& console) {
 
 extern const Command kAsk{"ask", "TEXT...", "the product asks its user", Ask,
                           "After \"ui off\" the question waits for the next user interface."};
-extern const Command kAnswer{"answer", "[TEXT...]", "answers the question that is shown", Answer};
+extern const Command kAnswer{"answer", "[TEXT...]", "answers the question that is shown", Answer,
+                             "A question that takes more than any text says what it expects."};
 extern const Command kRefuse{"refuse", "", "leaves it without an answer", Refuse};
 
 }  // namespace host::notifications

@@ -1,5 +1,6 @@
 #include "host/ostrel/ostrel.h"
 
+#include "ostrel/network_messages.h"
 #include "ostrel/records/bl_settings.h"
 #include "root.h"
 #include "task_manager.h"
@@ -8,6 +9,28 @@ namespace host {
 
 using namespace ost;
 using ost::error_t;
+
+namespace {
+
+// Schedules may wait for the Internet, which the module's bridge tells of.
+class InternetWatch final : public ObjectBase {
+public:
+    InternetWatch(Object& object, TaskManager& taskManager) : ObjectBase(object), taskManager_(taskManager) {}
+
+    error_t ObjectInitDone() override {
+        return taskManager_.Subscribe(MessageClass::Network, false, object());
+    }
+    error_t OnMessage(const Message& message) override {
+        if (message.id == kInternetDetected || message.id == kInternetLost)
+            taskManager_.SetOnline(message.id == kInternetDetected);
+        return sOk;
+    }
+
+private:
+    TaskManager& taskManager_;
+};
+
+}  // namespace
 
 struct OstrelFramework::Parts {
     explicit Parts(const OstrelOptions& options)
@@ -18,7 +41,7 @@ struct OstrelFramework::Parts {
     Objects objects;
     OstrelRoot root;
     TaskManager taskManager;
-    ObjectPtr productLogic, netDetect;
+    ObjectPtr productLogic, internetWatch, netDetect;
 };
 
 OstrelFramework::OstrelFramework(const OstrelOptions& options) : parts_(std::make_unique<Parts>(options)) {}
@@ -43,9 +66,6 @@ void OstrelFramework::AddProfile(std::string_view parent, cProfileEx profile) {
 bool OstrelFramework::AwaitDue(Deadline deadline) {
     return parts_->taskManager.AwaitDue(deadline);
 }
-void OstrelFramework::SetOnline(bool online) {
-    parts_->taskManager.SetOnline(online);
-}
 void OstrelFramework::EnableSchedules(bool enabled) {
     parts_->taskManager.EnableModuleSchedules(enabled);
 }
@@ -61,6 +81,10 @@ error_t OstrelFramework::StartProduct(void* configuration) {
     if (Succeeded(error)) error = object.CompleteCreation();
     if (Failed(error)) return error;
 
+    parts.internetWatch.reset(parts.objects.Add(parts.root.levels(), [&](Object& self) {
+        return std::make_unique<InternetWatch>(self, parts.taskManager);
+    }));
+    std::ignore = parts.internetWatch->CompleteCreation();
     if (Succeeded(parts.root.CreateObject(kNetDetectBridgeClass, parts.netDetect)))
         std::ignore = parts.netDetect->CompleteCreation();
 
@@ -78,6 +102,7 @@ void OstrelFramework::StopProduct() {
         parts.taskManager.StopProduct();
         std::ignore = parts.taskManager.SendMessage(MessageClass::Core, kRelease, nullptr, {});
         parts.netDetect.reset();
+        parts.internetWatch.reset();
         parts.taskManager.SetProductLogic(nullptr);
         parts.productLogic.reset();
     }

@@ -2,12 +2,15 @@
 #include "bl/module/record_catalog.h"
 #include "host/framework/allocator.h"
 #include "host/framework/bases_storage.h"
+#include "host/framework/data_protector.h"
 #include "host/framework/documents.h"
 #include "host/framework/localizer.h"
 #include "host/framework/meta_info.h"
+#include "host/framework/packed_io.h"
 #include "host/framework/process_provider.h"
 #include "host/framework/registry_storage.h"
 #include "host/framework/serializer.h"
+#include "host/framework/token_provider.h"
 #include "host/framework/values_free_storage.h"
 #include "host/process/host.h"
 #include "host/process/installation.h"
@@ -94,6 +97,7 @@ void Host::AddServices(const HostOptions& options) {
     all.AddAll(Make<ValuesFreeStorageAdapterFactory>());
     all.AddAll(Make<XmlStorageFactory>());
     all.AddAll(Make<JsonStorageFactory>());
+    all.AddAll(Make<PackedIOFactory>());
     all.AddAll(Make<RegistryStorageFactory>());
     all.AddAll(Make<RegistryChangeNotifier>());
     all.AddAll(Make<UpdatableSettingsSource>(DataFile(u"settings.xml")));
@@ -102,6 +106,8 @@ void Host::AddServices(const HostOptions& options) {
     all.AddAll(power = Make<Events<tuva::ISystemPowerEvents>>());
     all.AddAll(sessions = Make<Events<tuva::ISessionChangeEvent>>());
     all.AddAll(Make<ProcessProvider>());
+    all.AddAll(Make<TokenProvider>());
+    all.AddAll(Make<DataProtector>());
     all.AddAll(serviceControl = Make<ServiceControl>(kServiceName, options.onStopRequest));
     all.AddAll(Make<CultureConverter>());
     all.AddAll(Make<LocalizerFactory>(kTextsFolder));

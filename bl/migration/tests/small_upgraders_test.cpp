@@ -61,7 +61,8 @@ struct DiskSpaceUpgraderTest : vesp::LogicTest {
         return store;
     }
     // The new installation begins with 9 and 9.
-    Both Upgraded(const Store& oldDefaults, const Store& old, const Store& newDefaults, result_t writing = sOk) {
+    Both Upgraded(const Store& oldDefaults, const Store& old, const Store& newDefaults,
+                  result_t writing = sOk) {
         const Store now = With(9, 9);
         now->result = writing;
         const auto upgrader = tuva::Get<ISettingsUpgrader>(*locator, 0x7B198B8B);

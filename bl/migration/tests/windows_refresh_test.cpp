@@ -23,7 +23,8 @@ using ::testing::HasSubstr;
 constexpr char16_t kFile[] = u"C:\\Data\\last_settings.xml";
 constexpr char16_t kOldFile[] = u"C:\\Windows.old\\Data\\last_settings.xml";
 
-std::string Saved(const std::string& zeph, const std::string& eula = "21.3", const std::string& major = "10") {
+std::string Saved(const std::string& zeph, const std::string& eula = "21.3",
+                  const std::string& major = "10") {
     return "<root useZeph='" + zeph + "' versionOfAcceptedEula='" + eula + "' osMajorVersion='" + major +
            "' osMinorVersion='0'/>";
 }
@@ -134,8 +135,9 @@ TEST_F(WindowsRefreshTest, WindowsSevenIsNeverRefreshed) {
 TEST_F(WindowsRefreshTest, ADamagedFileChangesNoAgreement) {
     answers->Answer("Zeph", true);
     const std::string whole = Saved("false");
-    std::vector<std::string> files{Saved("perhaps"), whole + std::string(1 << 20, ' '),
-                                   "<root versionOfAcceptedEula='21.3' osMajorVersion='10' osMinorVersion='0'/>"};
+    std::vector<std::string> files{
+        Saved("perhaps"), whole + std::string(1 << 20, ' '),
+        "<root versionOfAcceptedEula='21.3' osMajorVersion='10' osMinorVersion='0'/>"};
     for (std::size_t size = 0; size < whole.size(); ++size) files.push_back(whole.substr(0, size));
     for (const std::string& file : files) {
         machine.files().Write(kOldFile, file);

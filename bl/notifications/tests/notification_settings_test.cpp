@@ -3,9 +3,8 @@
 #include "bl/migration/init_mode.h"
 #include "host/framework/settings_object.h"
 #include "ostrel/records/bl_settings.h"
-#include "ostrel/settings_store.h"
+#include "testing/fake_settings_store.h"
 #include "testing/logic_test.h"
-#include "tuva/host/upgrade.h"
 
 namespace bl::notifications {
 
@@ -151,53 +150,28 @@ TEST_F(NotificationSettingsTest, TheChoiceOfTheSetupCountsAtOnceAndIsStoredAfter
 
 // --- The upgrader
 
-struct FakeStore final : Implements<ost::IOstrelSettingsStore, ISettingsStore> {
-    result_t GetServiceNames(vector_t<string16_t>& names) override {
-        names = {u"Other"};
-        if (settings) names.push_back(u"bl.NotificationSettingsService");
-        return sOk;
-    }
-    result_t GetServiceSettingsByName(std::u16string_view, any_struct_t& answer) override {
-        return answer = settings, result;
-    }
-    result_t SetServiceSettingsByName(std::u16string_view service, anydescrptr_t changed) override {
-        if (service == u"bl.NotificationSettingsService") settings = any_struct_t(changed);
-        return result;
-    }
-    result_t GetServiceSettings(ClassId, any_struct_t&) override { return eNotImplemented; }
-    result_t SetServiceSettings(ClassId, anydescrptr_t) override { return eNotImplemented; }
-    result_t GetProfileNames(vector_t<string8_t>& names) override {
-        if (product) names = {"Updater", "Product"};
-        return sOk;
-    }
-    result_t GetProfileSettings(std::string_view name, ost::SerializablePtr& answer) override {
-        return answer = product, name == "Product" ? sOk : eNotFound;
-    }
-
-    any_struct_t settings;
-    ost::SerializablePtr product;
-    result_t result = sOk;
-};
+constexpr char16_t kService[] = u"bl.NotificationSettingsService";
 
 struct NotificationSettingsUpgraderTest : SoundsFixture {
     NotificationSettingsUpgraderTest() {
         ChooseInSetup(1);
-        defaults->settings = any_struct_t(NotificationSettings{
+        defaults->services[kService] = any_struct_t(NotificationSettings{
             .entries = {{.id = 1, .parameter = 7}, {.id = 2}, {.id = 0x10003, .soundEnabled = false}}});
     }
     result_t Upgrade() {
         const auto upgrader = kNotificationSettingsUpgrader.create(*locator).As<ISettingsUpgrader>();
         return upgrader->Upgrade(nullptr, old.get(), defaults.get(), now.get());
     }
-    const NotificationSettings& Upgraded() { return Cast<NotificationSettings>(now->settings); }
+    const NotificationSettings& Upgraded() { return Cast<NotificationSettings>(now->services[kService]); }
 
-    const InterfacePtr<FakeStore> old = Make<FakeStore>(), defaults = Make<FakeStore>(),
-                                  now = Make<FakeStore>();
+    const InterfacePtr<vesp::FakeSettingsStore> old = Make<vesp::FakeSettingsStore>(),
+                                                defaults = Make<vesp::FakeSettingsStore>(),
+                                                now = Make<vesp::FakeSettingsStore>();
 };
 
 TEST_F(NotificationSettingsUpgraderTest, TrayAndSoundAreTakenFromTheLastVersion) {
-    old->product = std::make_unique<ost::cBLSettings>();
-    old->settings = any_struct_t(NotificationSettings{
+    old->profiles["Product"] = std::make_unique<ost::cBLSettings>();
+    old->services[kService] = any_struct_t(NotificationSettings{
         false,
         false,
         {{.id = 9}, {.id = 1, .trayEnabled = false, .channel8Enabled = false, .soundEnabled = false}}});
@@ -214,8 +188,8 @@ TEST_F(NotificationSettingsUpgraderTest, TheTreeOfTheOlderFrameworkIsFlattened) 
         std::tie(made.highId, made.lowId, made.flagA, made.flagC) = std::tie(high, low, tray, sound);
         return made;
     };
-    old->product = std::make_unique<ost::cBLSettings>();
-    ost::cBLSettings& product = *old->product.As<ost::cBLSettings>();
+    old->profiles["Product"] = std::make_unique<ost::cBLSettings>();
+    ost::cBLSettings& product = *old->profiles["Product"].As<ost::cBLSettings>();
     product.notificationTree = node(0, 2, 1, 0);  // the root is no entry
     product.notificationTree.children = {node(0, 1, 0, 1), node(0, 9, 0, 0)};
     product.notificationTree.children[0].children = {node(0, 1, 1, 0), node(1, 3, 0, 5)};
@@ -230,19 +204,19 @@ TEST_F(NotificationSettingsUpgraderTest, TheTreeOfTheOlderFrameworkIsFlattened) 
 
 TEST_F(NotificationSettingsUpgraderTest, NothingChangesWithoutSettingsThatCanBeRead) {
     EXPECT_EQ(Upgrade(), sOk);
-    old->product = std::make_unique<ost::NotificationNode>();
+    old->profiles["Product"] = std::make_unique<ost::NotificationNode>();
     EXPECT_TRUE(Failed(Upgrade()));
-    old->settings = any_struct_t(NotificationSettings());
+    old->services[kService] = any_struct_t(NotificationSettings());
     old->result = eAccessDenied;
     EXPECT_EQ(Upgrade(), eAccessDenied);
     EXPECT_THAT(Traces(), HasSubstr("bl::NotificationSettingsUpgrader::Upgrade failed: "));
     old->result = sOk;
-    const any_struct_t known = std::exchange(defaults->settings, {});
+    const auto known = std::exchange(defaults->services, {});
     EXPECT_TRUE(Failed(Upgrade()));
-    EXPECT_FALSE(now->settings);
+    EXPECT_TRUE(now->services.empty());
     EXPECT_EQ(ChosenInSetup(), 1);
 
-    defaults->settings = known;
+    defaults->services = known;
     now->result = eLocked;
     EXPECT_EQ(Upgrade(), eLocked);
 }

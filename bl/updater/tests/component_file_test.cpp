@@ -25,8 +25,9 @@ struct ComponentFileTest : vesp::LogicTest {
     }
 
     result_t Load(std::u16string_view name, std::u16string_view storage, LoadMode mode) {
-        return Guarded(tracer.get(),
-                       [&] { return ReadAll(*ComponentFile(*locator, name, storage, mode).GetIO(), content); });
+        return Guarded(tracer.get(), [&] {
+            return ReadAll(*ComponentFile(*locator, name, storage, mode).GetIO(), content);
+        });
     }
 
     const InterfacePtr<host::BasesStorages> storages = Make<host::BasesStorages>(environment);
@@ -53,7 +54,8 @@ TEST_F(ComponentFileTest, SaysWhyItCannotBeOpened) {
     } cases[] = {
         {u"", u"", LoadMode::SqueezedFile, eUnexpected, "Base file path is empty"},
         {u"%Data%\\x", u"", LoadMode::SqueezedFile, eFileNotFound, "Base file C:\\Data\\x not found"},
-        {u"%Data%\\cut", u"", LoadMode::SqueezedFile, eInvalidSize, "Can't unsqueeze base file C:\\Data\\cut"},
+        {u"%Data%\\cut", u"", LoadMode::SqueezedFile, eInvalidSize,
+         "Can't unsqueeze base file C:\\Data\\cut"},
         {u"cut", u"", LoadMode::FileSystemStorage, eInvalidSize, "Read is ended for item: cut"},
         {u"c", u"Cfg", LoadMode::BasesStorage, eExceptionHasNoResultCode, "The storage has no item c"},
         {u"a", u"Other", LoadMode::BasesStorage, ePathNotFound, ""},

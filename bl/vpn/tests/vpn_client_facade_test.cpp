@@ -87,6 +87,7 @@ struct Client final : tuva::Implements<tuva::IVpnServiceClient> {
 
 struct VpnClientFacadeTest : vesp::LogicTest {
     explicit VpnClientFacadeTest(const LogicRegistryRecord& record = kVpnClientFacade) {
+        PutEvents<IInternetStateEvents>();
         Put<tuva::IVpnServiceClient>(client);
         Register(kInfraRequestErrorPublisher);
         Register(record);

@@ -71,8 +71,8 @@ TEST_F(RuvedorTest, AFileThatIsMissingCutDamagedOrFarTooBigGivesEmptyListsForThe
 
     std::string badFlag = kDocument;
     badFlag.replace(badFlag.find("<flag>0"), 7, "<flag>256");
-    for (const std::string& file : {Pack(kDocument).substr(0, 100), Pack(kDocument.substr(0, 250)), Pack(badFlag),
-                                    Pack(kDocument + std::string(16 << 20, ' '))}) {
+    for (const std::string& file : {Pack(kDocument).substr(0, 100), Pack(kDocument.substr(0, 250)),
+                                    Pack(badFlag), Pack(kDocument + std::string(16 << 20, ' '))}) {
         machine.files().Write(kFile, file);
         Restart();
         EXPECT_EQ(CountEntries(), 0);

@@ -21,23 +21,33 @@ class EventProxy : public Implements<Sink> {
 public:
     explicit EventProxy(Sink* target) : target_(target) {}
 
-    // Waits for the calls that are under way, so it must not come from one of them. Later ones answer 0 and
-    // reach nobody.
+    // Later calls answer 0 and reach nobody. Waits for those that are under way, unless it comes from one.
     void Detach() {
-        std::scoped_lock lock(lock_);
         target_ = nullptr;
+        for (const Call* call = innermost_; call; call = call->outer)
+            if (call->proxy == this) return;
+        std::scoped_lock callsEnded(lock_);
     }
 
 protected:
     template <class Event, class... Arguments>
     result_t Forward(Event event, Arguments&&... arguments) {
         std::shared_lock lock(lock_);
-        return target_ ? std::invoke(event, *target_, std::forward<Arguments>(arguments)...) : sOk;
+        const Call call{this};
+        Sink* const target = target_;
+        return target ? std::invoke(event, *target, std::forward<Arguments>(arguments)...) : sOk;
     }
 
 private:
-    RWLock lock_;
-    Sink* target_;
+    struct Call {
+        const EventProxy* const proxy;
+        const Call* const outer = std::exchange(innermost_, this);
+        ~Call() { innermost_ = outer; }
+    };
+    static inline thread_local const Call* innermost_ = nullptr;
+
+    RWLock lock_;  // not recursive
+    std::atomic<Sink*> target_;
 };
 
 // A subscription through a proxy, which ends with its owner.

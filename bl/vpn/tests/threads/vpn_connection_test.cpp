@@ -5,6 +5,7 @@
 #include <latch>
 
 #include "bl/core/lifecycle.h"
+#include "bl/network/internet_state.h"
 #include "bl/vpn/facade.h"
 #include "host/vpn/vpn_client.h"
 #include "testing/fake_agreements.h"
@@ -108,6 +109,7 @@ struct VpnConnectionTest : LogicTest {
         Put<agreements::IAgreementsService>(agreements);
         Put<IVpnConnectionSettingsProvider>(provider);
         Put<tuva::IVpnServiceClient>(client);
+        PutEvents<IInternetStateEvents>();
         for (const auto* record : {&kInfraRequestErrorPublisher, &kVpnClientFacade, &kVpnConnection})
             Register(*record);
         vpn = Get<IVpnConnectionController>();

@@ -2,6 +2,7 @@
 
 #include "host/framework/service_locator.h"
 #include "host/ostrel/ostrel.h"
+#include "ostrel/network_messages.h"
 #include "ostrel/records/bl_settings.h"
 #include "ostrel/records/request.h"
 #include "ostrel/records/updater.h"
@@ -351,11 +352,11 @@ TEST_F(FrameworkTest, AScheduleOutlivesTheProcessAndWaitsForTheInternet) {
     EXPECT_EQ(Schedules().GetParameters(MessageClass::Schedules, 5, parameters), sOk);
     EXPECT_EQ(parameters.data.size(), 2);
 
-    framework_->SetOnline(false);
     Start();
+    EXPECT_EQ(framework_->taskManager().SendMessage(MessageClass::Network, kInternetLost), sOk);
     Advance(hours(1));
     EXPECT_THAT(script_.Take(), ElementsAre());
-    framework_->SetOnline(true);
+    EXPECT_EQ(framework_->taskManager().SendMessage(MessageClass::Network, kInternetDetected), sOk);
     EXPECT_THAT(AwaitEvents(1), ElementsAre("schedule 5"));
 }
 

@@ -11,7 +11,8 @@ struct RestorableSettings {
     tuva::string8_t versionOfAcceptedEula;  // of the product; empty: not accepted
     std::uint32_t osMajorVersion = 0;
     std::uint32_t osMinorVersion = 0;
-    TUVA_RECORD(RestorableSettings, 0xA74AC37F, useZeph, versionOfAcceptedEula, osMajorVersion, osMinorVersion)
+    TUVA_RECORD(RestorableSettings, 0xA74AC37F, useZeph, versionOfAcceptedEula, osMajorVersion,
+                osMinorVersion)
 };
 
 struct IRestoreAfterWindowsRefresh : tuva::IObject {

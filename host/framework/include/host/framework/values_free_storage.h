@@ -5,7 +5,8 @@
 
 namespace host {
 
-class ValuesFreeStorageAdapterFactory final : public tuva::Implements<tuva::IValuesFreeStorageAdapterFactory> {
+class ValuesFreeStorageAdapterFactory final
+    : public tuva::Implements<tuva::IValuesFreeStorageAdapterFactory> {
 public:
     tuva::result_t CreateValuesFreeStorageAdapter(tuva::IStorage* storage,
                                                   tuva::InterfacePtr<tuva::IStorage>& adapter) override;

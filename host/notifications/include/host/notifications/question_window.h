@@ -23,9 +23,16 @@ public:
     void Describe(std::string (*text)(const Record&), void (*answer)(Record&, Arguments)) {
         forms_[Record::kSerId] = {
             [text](const tuva::any_struct_t& record) { return text(tuva::Cast<Record>(record)); },
-            [answer](const tuva::any_struct_t& record, Arguments words) {
+            [answer](tuva::any_struct_t& record, Arguments words) {
                 answer(tuva::Cast<Record>(record), words);
             }};
+    }
+    // The same where the answer is a record of its own.
+    template <class Record>
+    void Describe(std::string (*text)(const Record&), std::function<tuva::any_struct_t(Arguments)> answer) {
+        forms_[Record::kSerId] = {
+            [text](const tuva::any_struct_t& record) { return text(tuva::Cast<Record>(record)); },
+            [answer](tuva::any_struct_t& record, Arguments words) { record = answer(words); }};
     }
 
     tuva::result_t PushRequest(product_platform::UiSessionId, bool, std::uint32_t kind,
@@ -48,12 +55,12 @@ private:
 
     struct Form {
         std::function<std::string(const tuva::any_struct_t&)> text;
-        std::function<void(const tuva::any_struct_t&, Arguments)> answer;
+        std::function<void(tuva::any_struct_t&, Arguments)> answer;
     };
 
     const Form* FormOf(const tuva::any_struct_t& payload) const;
     // It stays when `fill` throws, which therefore runs under the lock.
-    Shown TakeOldest(const std::function<void(const tuva::any_struct_t& payload)>& fill = {});
+    Shown TakeOldest(const std::function<void(tuva::any_struct_t& payload)>& fill = {});
     void TakeDown(const Handle& handle);
 
     const std::shared_ptr<Voice> voice_;

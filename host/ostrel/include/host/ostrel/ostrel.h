@@ -52,7 +52,6 @@ public:
     // Returns when the schedules that are due have been delivered; false at the deadline.
     bool AwaitDue(Deadline deadline = Deadline::max());
 
-    void SetOnline(bool online);         // schedules may wait for the Internet
     void EnableSchedules(bool enabled);  // those of the module
     // The services that lead the module here; the locator is closed before the framework ends.
     void AddServices(ServiceLocator& locator);

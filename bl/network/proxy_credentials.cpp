@@ -1,0 +1,360 @@
+// Requests for the credentials of a proxy wait in one queue. The stored ones answer a request that has not
+// tried them yet; otherwise the user is asked, once for all who wait.
+#include <algorithm>
+
+#include "bl/product/password_crypt.h"
+#include "proxy_password.h"
+#include "proxy_settings_provider.h"
+#include "tuva/expect.h"
+#include "tuva/letter_case.h"
+#include "tuva/windows/sync.h"
+
+namespace bl::network {
+namespace {
+
+using tuva::InterfacePtr;
+using tuva::result_t;
+
+constexpr std::uint32_t kMostPrompts = 5;  // for one run of requests
+constexpr result_t kNoAnswer = tuva::Result(0x80000073);
+
+// Lets a thread wait for its credentials.
+class Waiter final : public tuva::Implements<IProxyCredentialsCallback> {
+public:
+    Waiter() { tuva::Check(answered_.Create(false)); }
+
+    result_t OnCredentials(const ProxyServer& server) override {
+        const result_t stored = tuva::Guarded(tuva::ModuleTracer(), [&] { server_ = server; });
+        return OnError(Succeeded(stored) ? tuva::sOk : tuva::eInvalidState);
+    }
+    result_t OnError(result_t error) override {
+        result_ = error;
+        return answered_.Set();
+    }
+
+    result_t Wait(ProxyServer& server) {
+        tuva::Check(answered_.Wait());
+        if (Succeeded(result_)) server = std::move(server_);
+        return result_;
+    }
+
+private:
+    tuva::windows::Event answered_;
+    ProxyServer server_;
+    result_t result_ = tuva::sOk;
+};
+
+}  // namespace
+
+class ProxySettingsProvider::Request final : public tuva::Implements<IProxyCredentialsRequest> {
+public:
+    explicit Request(std::weak_ptr<LogicBase> provider) : provider_(std::move(provider)) {}
+
+    // A provider that is going answers the request itself.
+    result_t Cancel() override {
+        const auto provider = std::static_pointer_cast<ProxySettingsProvider>(provider_.lock());
+        if (!provider) return tuva::sOk;
+        return provider->Guarded([&] {
+            if (const auto request = provider->Withdraw(this))
+                std::ignore = request->callback->OnError(tuva::eOperationCancelled);
+        });
+    }
+
+private:
+    const std::weak_ptr<LogicBase> provider_;
+};
+
+class ProxySettingsProvider::PromptCallback final : public tuva::Implements<IActionRequestCallback> {
+public:
+    PromptCallback(std::weak_ptr<LogicBase> provider, PromptId prompt)
+        : provider_(std::move(provider)), prompt_(prompt) {}
+
+    result_t OnRequestCompleted(result_t result, const tuva::any_struct_t& answer) override {
+        const auto provider = std::static_pointer_cast<ProxySettingsProvider>(provider_.lock());
+        return provider ? provider->Guarded([&] { provider->OnPromptCompleted(prompt_, result, answer); })
+                        : tuva::sOk;
+    }
+
+private:
+    const std::weak_ptr<LogicBase> provider_;
+    const PromptId prompt_;
+};
+
+// --- Requests -----------------------------------------------------------------------------------------
+
+result_t ProxySettingsProvider::RequestCredentialsAsync(std::uint32_t, const ProxyServer& server,
+                                                        IProxyCredentialsCallback* callback,
+                                                        InterfacePtr<IProxyCredentialsRequest>* handle) {
+    if (!callback) return tuva::eInvalidArgument;
+    return Guarded([&] {
+        TraceCredentials("Async proxy credentials request, user name ", server.proxyAuth);
+        const InterfacePtr<IProxyCredentialsRequest> request = tuva::Make<Request>(GetWeakSelf());
+        std::scoped_lock lock(requestsLock_);
+        if (IsStopping() || stopped_) return tuva::eOperationCancelled;
+        TUVA_TRACE(tracer(), 700) << "Add proxy settings request: cb = "
+                                  << tuva::trace::WriteHex64{reinterpret_cast<std::uintptr_t>(callback)};
+        Waiting waiting{request, server, InterfacePtr(callback)};
+        // It joins the queue last, so a request that fails never gets an answer. The lock holds that back.
+        if (promptAttempts_ == 0 && !Arrange(waiting)) return tuva::eOperationCancelled;
+        waiting_.push_back(std::move(waiting));
+        if (handle) *handle = request;
+        return tuva::sOk;
+    });
+}
+
+result_t ProxySettingsProvider::RequestCredentials(std::uint32_t reserved, ProxyServer& server) {
+    if (IsStopping()) return tuva::eOperationCancelled;
+    return Guarded([&] {
+        const auto waiter = tuva::Make<Waiter>();
+        const result_t result = RequestCredentialsAsync(reserved, server, waiter.get(), nullptr);
+        return Failed(result) ? result : waiter->Wait(server);
+    });
+}
+
+result_t ProxySettingsProvider::RequestProxyCredentials(ProxyInfo& proxy) {
+    return Guarded([&] {
+        ProxyServer server = ToServer(proxy);
+        const result_t result = RequestCredentials(0, server);
+        if (Succeeded(result)) proxy = ToInfo(server);
+        return result;
+    });
+}
+
+void ProxySettingsProvider::TraceCredentials(const char* what, const ProxyAuth& auth) {
+    const bool noUserName = Unprotect(protector(), auth.encryptedUserName).empty();
+    const bool noPassword = Unprotect(protector(), auth.encryptedPassword).empty();
+    TUVA_TRACE(tracer(), 700) << what << Presence(noUserName) << ", password " << Presence(noPassword);
+}
+
+// Under the requests lock. Sees to it that the request gets an answer; false when it can't have one now.
+bool ProxySettingsProvider::Arrange(const Waiting& request) {
+    const ProxyServer stored = StoredServer(Settings());
+    TraceCredentials("Cached user name ", stored.proxyAuth);
+    if (!isVpnProduct_) {
+        if (!tuva::Expect(tracer(), !stored.proxyAuth.encryptedUserName.empty(),
+                          "!proxySettings.proxyAuth.encryptedUserName.empty()"))
+            return false;
+    } else if (!IsNewer(stored, request.server)) {
+        if (!tuva::Expect(tracer(), PromptAuthentication(request.server, ProxyPromptHint::First),
+                          "PromptAuthentication(proxy)"))
+            return false;
+        promptAttempts_ = 1;
+        currentServer_ = request.server;
+        return true;
+    }
+    TUVA_TRACE(tracer(), 700) << "Proxy credentials have been already provided";
+    PushTask([this, handle = request.handle, auth = stored.proxyAuth] {
+        const auto waiting = Withdraw(handle.get());
+        if (!waiting) return;
+        TUVA_TRACE(tracer(), 700) << "Proxy request completed from cache";
+        Answer(*waiting, auth);
+    });
+    return true;
+}
+
+bool ProxySettingsProvider::IsNewer(const ProxyServer& stored, const ProxyServer& refused) {
+    const auto same = [&](tuva::SecureBytes ProxyAuth::*block) {
+        bool equal = false;
+        tuva::Check(protector().Equal(stored.proxyAuth.*block, refused.proxyAuth.*block, equal));
+        return equal;
+    };
+    return std::ranges::equal(stored.address, refused.address, tuva::text::SameIgnoreAsciiCase) &&
+           !Unprotect(protector(), stored.proxyAuth.encryptedUserName).empty() &&
+           !(same(&ProxyAuth::encryptedUserName) && same(&ProxyAuth::encryptedPassword));
+}
+
+// Empty when it has had its answer. The prompt goes with the last request.
+auto ProxySettingsProvider::Withdraw(const IProxyCredentialsRequest* handle) -> std::optional<Waiting> {
+    Lock lock(requestsLock_);
+    const auto found = std::ranges::find_if(
+        waiting_, [&](const Waiting& request) { return request.handle.get() == handle; });
+    if (found == waiting_.end()) return std::nullopt;
+    Waiting request = std::move(*found);
+    waiting_.erase(found);
+    if (waiting_.empty()) EndPrompts(std::move(lock));
+    return request;
+}
+
+// --- Prompts ------------------------------------------------------------------------------------------
+
+// Under the requests lock. False when the user shall be left alone; throws when he can't be asked.
+bool ProxySettingsProvider::PromptAuthentication(const ProxyServer& server, ProxyPromptHint hint) {
+    tuva::Check(!server.address.empty());
+    if (!Settings().useProxy) throw tuva::CheckResultFailedException(tuva::eInvalidState);
+    if (limits_.IsAnnoying()) {
+        TUVA_TRACE(tracer(), 700) << "Proxy credentials request is canceled as annoying";
+        return false;
+    }
+    if (IsStopping()) {
+        TUVA_TRACE(tracer(), 700) << "Product is going to stop so operation is canceled";
+        throw tuva::CheckResultFailedException(tuva::eNotReady);
+    }
+    if (limits_.IsQuiet()) {
+        TUVA_TRACE(tracer(), 700) << "Proxy credentials request is canceled due to prompt timeout";
+        return false;
+    }
+    if (Get<IBl>().IsInitMode()) {
+        TUVA_TRACE(tracer(), 700) << "Proxy credentials request is canceled in init mode";
+        throw tuva::CheckResultFailedException(tuva::eNotReady);
+    }
+
+    const ActionRequest request{tuva::any_struct_t(ProxyCredentialsPromptRequest{
+        hint, server.address, server.port,
+        tuva::string16_t(Unprotect(protector(), server.proxyAuth.encryptedUserName).view())})};
+    TUVA_TRACE(tracer(), 700) << "Asking proxy credentials. Request hint: "
+                              << static_cast<std::uint32_t>(hint);
+    InterfacePtr<IActionRequestResolver> resolver;
+    tuva::Check(
+        TUVA_TRY(tracer(), GetInterfaceNoThrow(locator(), resolver, IActionRequestResolver::kServiceKey)));
+    const auto callback = tuva::Make<PromptCallback>(GetWeakSelf(), ++currentPrompt_);
+    const auto push = [&](UiSessionId selector, bool wait) {
+        return resolver->PushRequest(selector, wait, ProxyCredentialsPromptRequest::kKind, request,
+                                     callback.get(), shownPrompt_);
+    };
+    const result_t pushed = push(UiSessionId::Any, false);
+    tuva::Check(pushed == tuva::eNotFound ? push(UiSessionId::Invalid, true) : pushed);
+    return true;
+}
+
+void ProxySettingsProvider::OnPromptCompleted(PromptId prompt, result_t result,
+                                              const tuva::any_struct_t& answer) {
+    const auto* const typed = answer.As<ProxyCredentialsPromptAnswer>();
+    const bool cancelled = result == tuva::eOperationCancelled;
+    if (result == tuva::sOk && !typed) result = answer ? tuva::eInvalidType : kNoAnswer;
+    if (result != tuva::sOk && Succeeded(result))
+        result = tuva::eUnexpected;  // it would pass for credentials
+    if (cancelled) {
+        TUVA_TRACE(tracer(), 700) << "Proxy credentials ask action is cancelled";
+    } else if (Failed(result)) {
+        TUVA_TRACE(tracer(), 700) << "Proxy credentials ask action is failed: rc = " << result;
+    } else {
+        TUVA_TRACE(tracer(), 700) << "Proxy credentials ask action is completed";
+    }
+
+    PushTask([this, prompt, result, cancelled, answer] {
+        if (Succeeded(result))
+            return OnPromptAnswered(prompt, tuva::Cast<ProxyCredentialsPromptAnswer>(answer));
+        Lock lock(requestsLock_);
+        if (prompt != currentPrompt_) return;
+        if (cancelled) limits_.OnCancelled();
+        FailAll(std::move(lock), result);
+    });
+}
+
+void ProxySettingsProvider::OnPromptAnswered(PromptId prompt, const ProxyCredentialsPromptAnswer& answer) {
+    Lock lock(requestsLock_);
+    if (prompt != currentPrompt_) return;
+    ProxyServer server = currentServer_;
+    shownPrompt_.reset();
+    lock.unlock();
+
+    ProxyPromptHint hint{};
+    result_t result = Guarded([&] {
+        tuva::string16_t password;
+        const tuva::WipeAtEnd wipe(password);
+        if (!answer.password.empty())
+            tuva::Check(tuva::Get<IPasswordCrypt>(locator())->Unprotect(answer.password, password));
+        server.proxyAuth.encryptedUserName = Protect(protector(), answer.userName);
+        server.proxyAuth.encryptedPassword = Protect(protector(), password);
+        limits_.EndQuiet();
+        hint = Verify(server, answer);
+    });
+
+    lock.lock();
+    if (prompt != currentPrompt_) return;  // everybody has left meanwhile
+    if (Succeeded(result) && hint != ProxyPromptHint::First && ++promptAttempts_ <= kMostPrompts) {
+        result = Guarded(
+            [&] { return PromptAuthentication(server, hint) ? tuva::sOk : tuva::eOperationCancelled; });
+        if (Succeeded(result)) return;
+    }
+    if (Failed(result)) return FailAll(std::move(lock), result);
+    TUVA_TRACE(tracer(), 700) << "Complete requests";
+    for (const Waiting& request : EndPrompts(std::move(lock))) Answer(request, server.proxyAuth);
+}
+
+// Saves the credentials when the user wants that, unless they are wrong. Answers the hint for the next
+// prompt; First when none is needed.
+ProxyPromptHint ProxySettingsProvider::Verify(const ProxyServer& server,
+                                              const ProxyCredentialsPromptAnswer& answer) {
+    TUVA_TRACE(tracer(), 700) << "Should save proxy settings: " << YesNo(answer.savePassword);
+    CredentialsVerdict verdict = CredentialsVerdict::Valid;
+    if (Failed(Get<IProxyCredentialsChecker>().CheckCredentials({server.address, server.port},
+                                                                {answer.userName, answer.password}, verdict)))
+        verdict = CredentialsVerdict::Valid;
+
+    ProxyPromptHint hint = ProxyPromptHint::First;
+    if (verdict == CredentialsVerdict::Incorrect) {
+        TUVA_TRACE(tracer(), 700) << "Incorrect credentials";
+        hint = ProxyPromptHint::Incorrect;
+    } else if (verdict == CredentialsVerdict::AccountLocked) {
+        TUVA_TRACE(tracer(), 700) << "Account is locked";
+        hint = ProxyPromptHint::AccountLocked;
+    } else if (verdict == CredentialsVerdict::UnknownError) {
+        TUVA_TRACE(tracer(), 700) << "Unknown error, but credentials are probably valid";
+    }
+    TraceCredentials("Proxy credentials are provided, user name ", server.proxyAuth);
+
+    if (hint != ProxyPromptHint::First || verdict == CredentialsVerdict::UnknownError) {
+        TUVA_TRACE(tracer(), 700) << "SaveIdenticalProxyCredsPromptCount";
+        limits_.CountUselessAnswer();
+    } else {
+        ResetPromptCounters();
+    }
+    if (answer.savePassword && hint == ProxyPromptHint::First) SaveCredentials(server);
+    return hint;
+}
+
+void ProxySettingsProvider::SaveCredentials(const ProxyServer& server) {
+    const ProxyInfo info = ToInfo(server);
+    const tuva::string16_t encrypted = EncryptPassword(locator(), tracer(), info.password.view());
+    TUVA_TRACE(tracer(), 700) << "Save authentication parameters and proxy address " << info.host << ":"
+                              << info.port;
+    ProxySettings settings = Settings();
+    settings.host = info.host;
+    settings.port = info.port;
+    settings.userName = info.userName;
+    settings.password = encrypted;
+    settings.useAuth = true;
+    Save(settings);
+}
+
+void ProxySettingsProvider::ResetPromptCounters() {
+    TUVA_TRACE(tracer(), 700) << "Reset prompt show counters";
+    limits_.ForgetUselessAnswers();
+}
+
+// --- Answers ------------------------------------------------------------------------------------------
+
+// Back to idle: takes the prompt down, gives up the lock, and answers who waited.
+auto ProxySettingsProvider::EndPrompts(Lock lock) -> std::deque<Waiting> {
+    const auto shown = std::move(shownPrompt_);
+    ++currentPrompt_;
+    promptAttempts_ = 0;
+    std::deque<Waiting> waiting = std::exchange(waiting_, {});
+    lock.unlock();
+    if (shown) std::ignore = shown->Revoke();
+    return waiting;
+}
+
+void ProxySettingsProvider::FailAll(Lock lock, result_t error) {
+    for (const Waiting& request : EndPrompts(std::move(lock)))
+        std::ignore = Guarded([&] { return request.callback->OnError(error); });
+}
+
+void ProxySettingsProvider::Answer(const Waiting& request, const ProxyAuth& auth) {
+    const result_t result = Guarded([&] {
+        ProxyServer server = request.server;
+        server.proxyAuth.encryptedUserName = auth.encryptedUserName;
+        server.proxyAuth.encryptedPassword = auth.encryptedPassword;
+        std::ignore = request.callback->OnCredentials(server);
+    });
+    if (Failed(result)) std::ignore = Guarded([&] { return request.callback->OnError(result); });
+}
+
+void ProxySettingsProvider::CancelForStop() {
+    Lock lock(requestsLock_);
+    stopped_ = true;
+    FailAll(std::move(lock), tuva::eOperationCancelled);
+}
+
+}  // namespace bl::network

@@ -1,0 +1,242 @@
+#include "proxy_settings_provider.h"
+
+#include "proxy_password.h"
+#include "tuva/expect.h"
+#include "tuva/text.h"
+#include "tuva/windows/environment.h"
+
+namespace bl::network {
+namespace {
+
+using network_state_provider::INetworkStateEvents;
+using tuva::result_t;
+
+constexpr std::uint32_t kDetectionTimeoutMs = 30'000;
+constexpr ost::ActionId kAskProxyCredentials{0x8EE7A4AF};
+
+}  // namespace
+
+ProxySettingsProvider::ProxySettingsProvider(Context context)
+    : Logic(std::move(context)),
+      isVpnProduct_(tuva::GetEnvironmentString(this->context().environment.get(), u"%ProductType%") ==
+                    u"vesp") {
+    std::ignore = Get<IBl>();
+    std::ignore = Subscribe<tuva::ISessionChangeEvent>();
+}
+
+// --- Settings -----------------------------------------------------------------------------------------
+
+result_t ProxySettingsProvider::SetProxySettings(const ProxySettings* settings) {
+    if (!TUVA_EXPECT(tracer(), settings != nullptr)) return tuva::eInvalidArgument;
+    return Guarded([&] {
+        std::scoped_lock lock(settingsLock_);
+        ProxySettings adjusted = *settings;
+        if (needDirectConnection_) adjusted.useProxy = false;
+        SetProxyInfo(adjusted, false);
+    });
+}
+
+result_t ProxySettingsProvider::OnProxySettingsChanged(const ProxySettings* settings) {
+    const result_t result = Guarded([&] {
+        std::scoped_lock lock(settingsLock_);
+        if (!settings || *settings == settings_) return;
+        SetProxyInfo(*settings, true);
+        TUVA_TRACE(tracer(), 700) << "Proxy settings has been changed";
+    });
+    ResetPromptCounters();
+    return result;
+}
+
+result_t ProxySettingsProvider::GetProxySettings(ProxySettings* settings) {
+    return Guarded([&] {
+        if (settings) *settings = Settings();
+    });
+}
+
+result_t ProxySettingsProvider::SetProxyCredentials(std::u16string_view userName,
+                                                    std::u16string_view password) {
+    return Guarded([&] {
+        const tuva::string16_t encrypted = EncryptPassword(locator(), tracer(), password);
+        ProxySettings settings = Settings();
+        settings.userName = userName;
+        settings.password = encrypted;
+        settings.useAuth = true;
+        Save(settings);
+    });
+}
+
+ProxySettings ProxySettingsProvider::Settings() {
+    std::scoped_lock lock(settingsLock_);
+    return settings_;
+}
+
+// Under the settings lock, which keeps the detector's tasks in the order of the changes.
+void ProxySettingsProvider::SetProxyInfo(const ProxySettings& settings, bool reapply) {
+    TUVA_TRACE(tracer(), 700) << "SetProxyInfo, useProxy: " << YesNo(settings.useProxy)
+                              << ", useIEProxySettings: " << YesNo(settings.useIEProxySettings)
+                              << ", user name " << Presence(settings.userName.empty()) << ", password "
+                              << Presence(settings.password.empty()) << ", host "
+                              << Presence(settings.host.empty())
+                              << ", bypass local addresses: " << YesNo(settings.bypassLocalAddresses)
+                              << ", useAuth " << YesNo(settings.useAuth);
+    settings_ = settings;
+    if (reapply) {
+        std::ignore = PushSequentialTask([this, detectorSettings = DetectorSettings(settings)] {
+            tuva::Check(DetectorAs<IProxyDetectorSettings>()->ApplySettings(detectorSettings));
+        });
+    }
+    limits_.EndQuiet();
+}
+
+// It comes back through OnProxySettingsChanged.
+void ProxySettingsProvider::Save(const ProxySettings& settings) {
+    const result_t result =
+        Get<tuva::IServiceManager>().SetServiceSettings(kProxySettingsService, tuva::any_struct_t(settings));
+    if (Failed(result))
+        throw tuva::CheckResultFailedException("Can't set service settings", result)
+            << std::u16string_view(kProxySettingsService);
+}
+
+// --- The host's detector ------------------------------------------------------------------------------
+
+ProxyServer ProxySettingsProvider::StoredServer(const ProxySettings& settings) {
+    ProxyServer server{settings.host, settings.port};
+    if (!settings.useAuth) return server;
+    server.proxyAuth.encryptedUserName = Protect(protector(), settings.userName);
+    if (const auto password = DecryptPassword(locator(), tracer(), settings.password))
+        server.proxyAuth.encryptedPassword = Protect(protector(), password->view());
+    return server;
+}
+
+ProxySettingsProviderSettings ProxySettingsProvider::DetectorSettings(const ProxySettings& settings) {
+    const ProxyMode mode = !settings.useProxy            ? ProxyMode::Direct
+                           : settings.useIEProxySettings ? ProxyMode::System
+                                                         : ProxyMode::Manual;
+    return {.mode = mode,
+            .manualServer = mode == ProxyMode::Manual ? StoredServer(settings) : ProxyServer(),
+            .useSystemSettings = settings.useIEProxySettings,
+            .useProxyForLocalAddresses = !settings.bypassLocalAddresses};
+}
+
+template <class I>
+tuva::InterfacePtr<I> ProxySettingsProvider::DetectorAs() {
+    tuva::InterfacePtr<I> found;
+    tuva::Check(Get<IProxyDetector>().QueryInterface(I::kIid, found.PutVoid()));
+    return found;
+}
+
+ProxyInfo ProxySettingsProvider::ToInfo(const ProxyServer& server) {
+    const ProxyAuth& auth = server.proxyAuth;
+    return {server.address,
+            server.port,
+            tuva::string16_t(Unprotect(protector(), auth.encryptedUserName).view()),
+            Unprotect(protector(), auth.encryptedPassword),
+            auth.authType,
+            server.type};
+}
+
+ProxyServer ProxySettingsProvider::ToServer(const ProxyInfo& info) {
+    return {info.host,
+            info.port,
+            {.authType = info.authType,
+             .encryptedUserName = Protect(protector(), info.userName),
+             .encryptedPassword = Protect(protector(), info.password.view())},
+            info.type};
+}
+
+result_t ProxySettingsProvider::OnCustomizeServiceSettings(std::u16string_view service,
+                                                           tuva::any_struct_t& settings) {
+    if (service != kProxyDetectorService) return tuva::sOk;
+    auto* const detectorSettings = settings.As<ProxySettingsProviderSettings>();
+    if (!TUVA_EXPECT(tracer(), detectorSettings != nullptr)) return tuva::sOk;
+    TUVA_TRACE(tracer(), 700) << "Customizing settings for " << service;
+    return Guarded([&] { *detectorSettings = DetectorSettings(Settings()); });
+}
+
+result_t ProxySettingsProvider::ResolveProxy(const ProxyTarget& target, ProxyType,
+                                             tuva::vector_t<ProxyInfo>& proxies) {
+    return Guarded([&] {
+        proxies.clear();
+        if (!Settings().useProxy) return;
+        if (target.host.empty()) {
+            TUVA_TRACE(tracer(), 800) << "Skip resolving proxy for empty host";
+            return;
+        }
+        TUVA_TRACE(tracer(), 700) << "Resolving proxy for \"" << target.host << "\"";
+        tuva::vector_t<ProxyServer> servers;
+        tuva::Check(Get<IProxyDetector>().GetProxies(target.host + u':' + tuva::ToString16(target.port),
+                                                     ProxyType::HTTP, kDetectionTimeoutMs, servers));
+        for (const ProxyServer& server : servers) proxies.push_back(ToInfo(server));
+        TUVA_TRACE(tracer(), 700) << "Found proxies num: " << proxies.size();
+    });
+}
+
+result_t ProxySettingsProvider::StoreSucceedProxyAuth(const ProxyTarget& target, const ProxyInfo& proxy) {
+    TUVA_TRACE(tracer(), 700) << "StoreSucceedProxyAuth to host: " << target.host << ":" << target.port
+                              << ", user name " << Presence(proxy.userName.empty()) << ", password "
+                              << Presence(proxy.password.empty());
+    return Guarded([&] { return Get<IProxyDetector>().StoreSucceedProxyAuth(target, ToServer(proxy)); });
+}
+
+result_t ProxySettingsProvider::InvalidateProxyDetectorCache() {
+    TUVA_TRACE(tracer(), 700) << "ProxyDetector: invalidate cache";
+    return TraceFailure(tracer(), Guarded([&] { return DetectorAs<IProxyDetectorCache>()->Invalidate(); }),
+                        "InvalidateProxyDetectorCache()");
+}
+
+result_t ProxySettingsProvider::OnSessionChange(std::uint8_t code, std::uint64_t) {
+    return code == tuva::kSessionLogon ? InvalidateProxyDetectorCache() : tuva::sOk;
+}
+
+// The first report is no change of the network.
+result_t ProxySettingsProvider::OnNetworkStateChanged(NetworkState state) {
+    const bool cameBack = networkStateSeen_.exchange(true) && state == NetworkState::Connected;
+    return cameBack ? InvalidateProxyDetectorCache() : tuva::sOk;
+}
+
+// --- The older framework's own question for credentials -----------------------------------------------
+
+result_t ProxySettingsProvider::OnAdjustAppearance(ost::Serializable&, ost::ActionId action, ost::GuiId*,
+                                                   bool& waitForGui) {
+    if (action == kAskProxyCredentials && !IsStopping()) waitForGui = true;
+    return tuva::sOk;
+}
+
+bool ProxySettingsProvider::OnTakeDefaultAction(ost::ActionId action, ost::Serializable&) {
+    return action == kAskProxyCredentials;
+}
+
+// --- The product's life -------------------------------------------------------------------------------
+
+result_t ProxySettingsProvider::OnStartup(bool) {
+    return Guarded([&] {
+        std::scoped_lock lock(settingsLock_);
+        if (!needDirectConnection_) return;
+        Save(settings_);
+        needDirectConnection_ = false;
+        TUVA_TRACE(tracer(), 700) << "Proxy info adjusted - use direct connection";
+    });
+}
+
+result_t ProxySettingsProvider::OnStartupDelayed() {
+    return TraceFailure(tracer(), Subscribe<INetworkStateEvents>(),
+                        "SubscribeTo<network_state_provider::INetworkStateEventsSubscription>()");
+}
+
+result_t ProxySettingsProvider::OnGoingToStop() {
+    std::ignore = Unsubscribe<tuva::ISessionChangeEvent>();
+    std::ignore = Unsubscribe<INetworkStateEvents>();
+    TUVA_TRACE(tracer(), 700) << "Going to stop: cancel auth queue";
+    CancelForStop();
+    return tuva::sOk;
+}
+
+// After a failed start nobody announces the stop.
+void ProxySettingsProvider::Shutdown() {
+    CancelForStop();
+    Logic::Shutdown();
+}
+
+extern const LogicRegistryRecord kProxySettingsProvider = LogicRegistryRecord::Of<ProxySettingsProvider>();
+
+}  // namespace bl::network

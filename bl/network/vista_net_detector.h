@@ -1,0 +1,41 @@
+// Hears from the system's network list manager what the machine is connected to.
+#pragma once
+
+#include <memory>
+
+#include "tuva/trace.h"
+#include "tuva/windows/sync.h"
+#include "winapi/network.h"
+
+namespace bl::network {
+
+struct ComRelease {
+    void operator()(winapi::IUnknown* object) const { object->Release(); }
+};
+template <class T>
+using ComPtr = std::unique_ptr<T, ComRelease>;
+
+// Belongs to one thread, which has entered COM.
+class VistaNetDetector {
+public:
+    explicit VistaNetDetector(tuva::ITracer* tracer);
+    ~VistaNetDetector();
+
+    enum class Outcome { Listening, Unavailable, EventsRefused };
+    Outcome Initialize();
+
+    winapi::DWORD connectivity() const;
+    winapi::HANDLE changed() const;  // an event that resets itself
+
+private:
+    class Sink;
+
+    bool Worked(winapi::HRESULT result, const char* failure) const;
+
+    tuva::ITracer* const tracer_;
+    const ComPtr<Sink> sink_;
+    ComPtr<winapi::IConnectionPoint> point_;  // while the sink is advised
+    winapi::DWORD cookie_ = 0;
+};
+
+}  // namespace bl::network

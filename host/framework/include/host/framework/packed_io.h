@@ -1,0 +1,17 @@
+// Unpacks the gzip form.
+#pragma once
+
+#include "tuva/host/packed_io.h"
+
+namespace host {
+
+class PackedIOFactory final : public tuva::Implements<tuva::IPackedIOFactory> {
+public:
+    tuva::result_t OpenPackedFile(std::u16string_view path, tuva::InterfacePtr<tuva::IIO>& unpacked) override;
+    tuva::result_t Unpack(tuva::IIO* packed, tuva::InterfacePtr<tuva::IIO>& unpacked) override;
+};
+
+// What a server does to a file that it delivers packed.
+std::string Pack(std::string_view content);
+
+}  // namespace host

@@ -1,0 +1,77 @@
+#include "commands.h"
+
+#include "bl/network/hosts_file.h"
+#include "bl/network/internet_state.h"
+#include "host/console/console.h"
+#include "host/process/require.h"
+#include "tuva/text.h"
+#include "winapi/machine.h"
+#include "winapi/machine/network.h"
+
+namespace host::network {
+namespace {
+
+using tuva::result_t;
+
+constexpr std::chrono::seconds kTimeToNotice{10};
+
+struct NetworkTeller final : Teller<network_state_provider::INetworkStateEvents> {
+    using Teller::Teller;
+    result_t OnNetworkStateChanged(NetworkState state) override {
+        return Tell(state == NetworkState::Connected ? "Network: detected." : "Network: lost.");
+    }
+};
+
+struct InternetTeller final : Teller<IInternetStateEvents> {
+    using Teller::Teller;
+    result_t OnInternetStateChanged(InternetState state) override {
+        return Tell(state == InternetState::Available ? "Internet: detected." : "Internet: lost.");
+    }
+};
+
+void SwitchNetwork(Console& console, Arguments arguments) {
+    using enum winapi::Network::Reach;
+    winapi::Machine::Current().network().SetReach(arguments[0] == "on"    ? Internet
+                                                  : arguments[0] == "off" ? Off
+                                                                          : Local);
+    Require(console.host.Settle(kTimeToNotice), "the product is too busy to tell whether it has noticed");
+    console.Say("The network is " + DescribeNetwork(console) + ".");
+}
+
+void CheckHosts(Console& console, Arguments arguments) {
+    const auto controller = tuva::Get<IHostFileController>(*console.host.locator);
+    tuva::vector_t<tuva::string16_t> lines;
+    Require(controller->CheckHostsFile(lines), "the hosts file or the update configuration can't be read");
+    if (lines.empty()) return console.Say("The hosts file redirects none of the product's sites.");
+    const bool cure = !arguments.empty();
+    if (cure) Require(controller->CureHostsFile(), "the hosts file stays as it is");
+    for (const tuva::string16_t& line : lines) {
+        const auto text = tuva::text::Utf16ToUtf8(line.substr(0, line.find_first_of(u"\r\n")));
+        console.Say((cure ? "Removed: " : "Redirects a site: ") + text);
+    }
+}
+
+}  // namespace
+
+std::string DescribeNetwork(Console& console) {
+    if (!console.host.isRunning()) return "not watched";
+    const auto provider = tuva::Get<INetworkStateProvider>(*console.host.locator);
+    NetworkState network{};
+    InternetState internet{};
+    Require(provider->GetNetworkState(network));
+    Require(provider->GetInternetState(internet));
+    if (network != NetworkState::Connected) return "not connected";
+    return internet == InternetState::Available ? "connected, with Internet" : "connected, without Internet";
+}
+
+void TellOfNetwork(Console& console) {
+    console.Listen<NetworkTeller>();
+    console.Listen<InternetTeller>();
+}
+
+const Command kNet{"net", "on|local|off", "gives the machine a network, or takes it away", SwitchNetwork,
+                   "In a local one no site answers. The command says what the product has noticed."};
+const Command kHosts{"hosts", "[cure]", "shows or removes redirections of the product's sites", CheckHosts,
+                     "They stand in C/Windows/System32/drivers/etc/hosts of the machine's folder."};
+
+}  // namespace host::network

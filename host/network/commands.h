@@ -1,0 +1,13 @@
+#pragma once
+
+#include "host/process/package.h"
+
+namespace host::network {
+
+extern const Command kNet, kHosts, kProxy, kProxyLogin;
+
+std::string DescribeNetwork(Console& console);
+void TellOfNetwork(Console& console);
+void DescribeProxyQuestion(Console& console);
+
+}  // namespace host::network

@@ -1,0 +1,42 @@
+// The proxies around the machine: host.world.Get<Proxies>().
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+
+#include "tuva/host/proxy.h"
+
+namespace host {
+
+class Proxies {
+public:
+    using Address = network_services::ProxyTarget;
+    using Verdict = network_services::CredentialsVerdict;
+
+    // The one of the system's settings. None at first.
+    std::optional<Address> systemProxy() const;
+    void SetSystemProxy(std::optional<Address> proxy);
+
+    void DemandLogin(const Address& proxy, std::u16string_view user, std::u16string_view password);
+    // For every login from now on, such as AccountLocked; none: they are compared again.
+    void SetVerdict(std::optional<Verdict> verdict);
+    // A proxy that demands no login takes any.
+    Verdict Check(const Address& proxy, std::u16string_view user, std::u16string_view password) const;
+
+private:
+    struct Login {
+        tuva::string16_t user;
+        tuva::sensitive_string16_t password;
+    };
+
+    mutable std::mutex mutex_;
+    std::optional<Address> systemProxy_;
+    std::optional<Verdict> verdict_;
+    std::map<tuva::string16_t, Login> logins_;  // by NameOf
+};
+
+// "host:port", in lower case.
+tuva::string16_t NameOf(const Proxies::Address& proxy);
+
+}  // namespace host

@@ -1,0 +1,184 @@
+// The user's proxy settings, and a service of the host that meets a proxy's demand for a login.
+#include <charconv>
+
+#include "bl/network/proxy.h"
+#include "bl/product/password_crypt.h"
+#include "commands.h"
+#include "host/network/proxies.h"
+#include "host/notifications/question_window.h"
+#include "host/process/require.h"
+#include "tuva/host/data_protector.h"
+#include "tuva/text.h"
+#include "winapi/machine.h"
+#include "winapi/machine/network.h"
+
+namespace host::network {
+namespace {
+
+using network_services::ProxyServer;
+using tuva::result_t;
+using tuva::string16_t;
+
+constexpr char kProxyAddress[] = "192.0.2.80";  // of a proxy whose name the machine did not know
+
+std::string Narrow(std::u16string_view text) {
+    return std::string(tuva::text::Utf16ToUtf8(text));
+}
+
+string16_t Wide(std::string_view word) {
+    string16_t text;
+    Require(tuva::text::Utf8ToUtf16(word, text), "this is no text");
+    return text;
+}
+
+// --- The settings
+
+ProxySettings SettingsOf(Host& host) {
+    ProxySettings settings;
+    Require(tuva::GetServiceSettings(*host.locator, kProxySettingsService, settings));
+    return settings;
+}
+
+std::optional<Proxies::Address> ProxyInUse(Host& host, const ProxySettings& settings) {
+    if (!settings.useProxy) return std::nullopt;
+    if (settings.useIEProxySettings) return host.world.Get<Proxies>().systemProxy();
+    return Proxies::Address{settings.host, settings.port};
+}
+
+void SetManualProxy(ProxySettings& settings, std::string_view word) {
+    const std::size_t colon = word.rfind(':');
+    std::uint16_t port = 0;
+    const auto [end, error] = std::from_chars(word.begin() + (colon + 1), word.end(), port);
+    Require(colon != word.npos && colon != 0 && error == std::errc() && end == word.end() && port != 0,
+            "say off, system or a host with its port, such as gate.example:8080");
+    const string16_t host = Wide(word.substr(0, colon));
+    // A saved login is not for another proxy to see.
+    if (NameOf({host}) != NameOf({settings.host})) {
+        settings.userName = settings.password = {};
+        settings.useAuth = false;
+    }
+    settings.host = host;
+    settings.port = port;
+}
+
+void ShowOrSetProxy(Console& console, Arguments arguments) {
+    ProxySettings settings = SettingsOf(console.host);
+    if (!arguments.empty()) {
+        const std::string& word = arguments[0];
+        settings.useProxy = word != "off";
+        if (settings.useProxy) settings.useIEProxySettings = word == "system";
+        if (settings.useProxy && !settings.useIEProxySettings) SetManualProxy(settings, word);
+        Require(
+            console.host.services->SetServiceSettings(kProxySettingsService, tuva::any_struct_t(settings)),
+            "the settings can't be stored");
+    }
+    const auto proxy = ProxyInUse(console.host, settings);
+    if (!settings.useProxy) return console.Say("The product uses no proxy.");
+    if (settings.useIEProxySettings)
+        return console.Say(
+            "The product uses the system's proxy: " + (proxy ? Narrow(NameOf(*proxy)) : "none") + ".");
+    console.Say("The product uses the proxy " + Narrow(NameOf(*proxy)) +
+                (settings.useAuth ? " as " + Narrow(settings.userName) : "") + ".");
+}
+
+// --- The login
+
+// Tries what the product gives it, and asks once more when the proxy refuses that: it may have been stored.
+class LoginAttempt final : public tuva::Implements<IProxyCredentialsCallback> {
+public:
+    explicit LoginAttempt(Console& console)
+        : voice_(console.voice),
+          locator_(console.host.locator),
+          proxies_(console.host.world.Get<Proxies>()) {}
+
+    void Ask(const ProxyServer& refused) {
+        const auto requester = tuva::Get<IProxyCredentialsAsyncRequester>(*locator_);
+        const result_t result = requester->RequestCredentialsAsync(0, refused, this, nullptr);
+        Require(result != tuva::eOperationCancelled, "the product doesn't ask its user again now");
+        Require(result, "the product can't ask its user");
+    }
+
+    result_t OnCredentials(const ProxyServer& server) override try {
+        const auto protector = tuva::Get<tuva::IDataProtector>(*locator_);
+        const auto user = Unprotect(*protector, server.proxyAuth.encryptedUserName);
+        const auto password = Unprotect(*protector, server.proxyAuth.encryptedPassword);
+        if (proxies_.Check({server.address, server.port}, user.view(), password.view()) ==
+            Proxies::Verdict::Valid)
+            return Show("The proxy lets " + Narrow(user.view()) + " in.");
+        if (askedAgain_.exchange(true)) return Show("The proxy refuses " + Narrow(user.view()) + ".");
+        Ask(server);
+        return tuva::sOk;
+    } catch (const std::exception& error) {
+        return Show("The proxy gets no login: " + std::string(error.what()) + ".");
+    }
+
+    result_t OnError(result_t error) override {
+        return Show("The proxy gets no login: " + std::string(tuva::GetResultCodeText(error)) + ".");
+    }
+
+private:
+    result_t Show(const std::string& line) { return voice_->Show(line), tuva::sOk; }
+
+    const std::shared_ptr<Voice> voice_;
+    const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
+    const Proxies& proxies_;
+    std::atomic<bool> askedAgain_ = false;
+};
+
+// A proxy that demands a login is there.
+void MakeReachable(const Proxies::Address& proxy) {
+    winapi::Network& network = winapi::Machine::Current().network();
+    const std::string name = Narrow(proxy.host);
+    if (network.hosts().Resolve(name).empty()) network.hosts().Set(name, {kProxyAddress});
+    for (const std::string& address : network.hosts().Resolve(name))
+        network.SetEndpoint(address, proxy.port, winapi::Network::Endpoint::Accepts);
+}
+
+void DemandLogin(Console& console, Arguments arguments) {
+    const auto proxy = ProxyInUse(console.host, SettingsOf(console.host));
+    Require(proxy.has_value(),
+            "the product uses no proxy; name one first, such as \"proxy gate.example:8080\"");
+    string16_t password = Wide(arguments[2]);
+    const tuva::WipeAtEnd wipe(password);
+    console.host.world.Get<Proxies>().DemandLogin(*proxy, Wide(arguments[1]), password);
+    MakeReachable(*proxy);
+    tuva::Make<LoginAttempt>(console)->Ask({proxy->host, proxy->port});
+    if (!console.ui.IsRunning())
+        console.Say("Should the product have a question, it waits for the user interface.");
+}
+
+constexpr char kExpected[] = "answer USER PASSWORD [save]";
+
+std::string WordQuestion(const ProxyCredentialsPromptRequest& question) {
+    const std::string proxy = "proxy " + Narrow(question.host) + ":" + std::to_string(question.port);
+    const std::string user = Narrow(question.userName);
+    const std::string text = question.hint == ProxyPromptHint::First ? "The " + proxy + " demands a login"
+                             : question.hint == ProxyPromptHint::Incorrect
+                                 ? "The login of " + user + " at the " + proxy + " is incorrect"
+                                 : "The account of " + user + " at the " + proxy + " is locked";
+    return text + " (" + kExpected + ").";
+}
+
+ProxyCredentialsPromptAnswer ReadAnswer(Host& host, Arguments words) {
+    Require(Fits("USER PASSWORD [save]", words), std::string("this question expects: ") + kExpected);
+    string16_t password = Wide(words[1]);
+    const tuva::WipeAtEnd wipe(password);
+    tuva::vector_t<std::uint8_t> block;
+    Require(tuva::Get<product_platform::IPasswordCrypt>(*host.locator)->Protect(password, block));
+    return {Wide(words[0]), {block.begin(), block.end()}, words.size() == 3};
+}
+
+}  // namespace
+
+void DescribeProxyQuestion(Console& console) {
+    console.Get<QuestionWindow>().Describe<ProxyCredentialsPromptRequest>(
+        WordQuestion,
+        [&host = console.host](Arguments words) { return tuva::any_struct_t(ReadAnswer(host, words)); });
+}
+
+const Command kProxy{"proxy", "[off|system|HOST:PORT]", "shows or sets the product's proxy", ShowOrSetProxy};
+const Command kProxyLogin{
+    "proxy", "login USER PASSWORD", "that proxy demands this login", DemandLogin,
+    "A service of the host then asks the product for credentials, and the product its user."};
+
+}  // namespace host::network

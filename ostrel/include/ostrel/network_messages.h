@@ -1,0 +1,13 @@
+// Of the class Network: what the module's network detection tells the older framework.
+#pragma once
+
+#include "ostrel/message.h"
+
+namespace ost {
+
+inline constexpr MessageId kNetworkDetected{4096};
+inline constexpr MessageId kInternetDetected{4097};
+inline constexpr MessageId kNetworkLost{4102};
+inline constexpr MessageId kInternetLost{4103};
+
+}  // namespace ost
