@@ -52,13 +52,14 @@ TEST_F(RuvedorTest, AFilePackedByGzipComesOutEntryByEntry) {
 TEST_F(RuvedorTest, WhoAsksDuringTheLoadGetsItsResult) {
     machine.files().Write(kFile, Pack(kDocument));
     Start();
-    const auto base = Get<IRuvedorBase>();
+    const auto base = Get<IRuvedorBase>();  // exists before the first read
     std::jthread other;
     machine.Before("ReadFile", [&] { other = std::jthread([&] { EXPECT_EQ(CountEntries(), 4); }); });
     EXPECT_EQ(CountEntries(), 4);
     other.join();
-    machine.files().Write(kFile, "<ruvedor/>");
-    EXPECT_EQ(CountEntries(), 4);
+    const std::string traces = Traces();
+    ASSERT_THAT(traces, HasSubstr("Load component data"));
+    EXPECT_EQ(traces.find("Load component data"), traces.rfind("Load component data"));
 }
 
 TEST_F(RuvedorTest, AFileThatIsMissingCutDamagedOrFarTooBigGivesEmptyListsForTheRun) {
