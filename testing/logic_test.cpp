@@ -120,6 +120,7 @@ void LogicTest::Stop() {
     Settle();
     container_->StartShutdown(false);
     container_->ReleaseAllLogics();
+    Settle();  // a task or a timer may be the last to hold a logic
     std::ignore = locator->UnregisterLocator(decorator_.get());
     decorator_.reset();
     container_.reset();

@@ -1,25 +1,76 @@
-// The facade's requests to the VPN's servers, as far as the rest of the facade deals with them.
+// The facade's requests to the VPN's servers: of each kind and key one is in flight at a time, and what fails
+// for a passing reason is repeated.
+//
+// Locks nest in this order: the callback lock, that of one request, the facade's for its client. The facade's
+// general lock is never needed here. Sinks and timers hold the facade weakly.
 #pragma once
 
+#include <atomic>
+#include <memory>
+#include <mutex>
 #include <span>
+#include <variant>
+#include <vector>
 
 #include "bl/vpn/facade.h"
+#include "tuva/trace.h"
 
 namespace bl::vpn {
 
-// Each operation visits the requests kind by kind. The facade holds none of its locks when it calls:
-// cancelling waits for a retry that is running, and that one needs the facade.
+class VpnClientFacade;
+
 class InfraRequests {
 public:
-    using Kinds = std::span<const vpn_client_facade::RequestKind>;
+    using Kind = vpn_client_facade::RequestKind;
+    using Kinds = std::span<const Kind>;
+    // What a request of its kind asks about: nothing, a profile, or these.
+    using Key = std::variant<std::monostate, tuva::string8_t, vpn_client_facade::KnownProblemsParams,
+                             vpn_client_facade::ProviderSettingsParams>;
 
-    virtual ~InfraRequests() = default;
+    explicit InfraRequests(VpnClientFacade& facade);
+    ~InfraRequests();
 
-    virtual void Cancel(Kinds kinds) = 0;
-    // Also lets an answer that is being delivered reach its subscribers first.
-    virtual void CancelForStop(Kinds kinds) = 0;
+    tuva::result_t Start(Kind kind, const Key& key = {});
+
+    // These visit the requests kind by kind. Cancelling waits for a retry that is running.
+    void Cancel(Kinds kinds);
+    // Lets an answer that is being delivered reach its subscribers first. Nothing leaves or arrives
+    // afterwards.
+    void CancelForStop(Kinds kinds);
     // Those that wait for a retry don't wait any longer.
-    virtual void RetryNow(Kinds kinds) = 0;
+    void RetryNow(Kinds kinds);
+
+private:
+    struct Request;
+    template <class Interface, class Tell>
+    class Sink;
+    using Operation = tuva::IVpnServiceClient::Request;
+    using Ticket = std::uint64_t;  // of one call of the client
+
+    tuva::ITracer* tracer() const;
+    bool IsStopping() const;
+    Request& FindOrAdd(Kind kind, const Key& key);
+    std::vector<Request*> Select(Kinds kinds);
+
+    bool MayLeave(Kind kind);
+    tuva::result_t Charge(Request& request);
+    tuva::result_t AskClient(Request& request, Operation& operation);
+    template <class Interface, class Tell>
+    tuva::InterfacePtr<Interface> MakeSink(Request& request, Tell tell);  // for its newest call
+
+    template <class Tell>
+    void OnResult(Request& request, Ticket ticket, Tell tell);
+    void OnError(Request& request, Ticket ticket, tuva::result_t error);
+    void CreateScheduler(Request& request);
+    void Publish(Kind kind, tuva::result_t error, bool retryScheduled);
+
+    VpnClientFacade& facade_;
+    std::atomic<bool> stopped_ = false;
+    std::mutex
+        callbackLock_;  // held while subscribers are told: one answer at a time, and none after the stop
+
+    std::mutex listLock_;
+    std::vector<std::unique_ptr<Request>> requests_;  // never removed, so they are used without that lock
 };
 
 }  // namespace bl::vpn

@@ -1,12 +1,23 @@
 #include "bl/core/package.h"
 
+#include "bl/vpn/regional_settings.h"
+
 namespace bl::vpn {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade, kVpnConnection;
-constexpr const LogicRegistryRecord* kLogics[] = {&kInfraRequestErrorPublisher, &kVpnClientFacade,
-                                                  &kVpnConnection};
-extern const Package kPackage{.logics = kLogics};
+extern const LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade, kVpnConnection,
+    kLocationsProvider, kVpnProviderRegionalSettingsRequester, kVpnProviderModeRequester,
+    kPreferredVpnProviderConfigurator;
+constexpr const LogicRegistryRecord* kLogics[] = {
+    &kInfraRequestErrorPublisher,
+    &kVpnClientFacade,
+    &kVpnConnection,
+    &kLocationsProvider,
+    &kVpnProviderRegionalSettingsRequester,
+    &kVpnProviderModeRequester,
+    &kPreferredVpnProviderConfigurator,
+};
+extern const Package kPackage{.logics = kLogics, .records = tuva::kRecords<vesp::RegionalSettings>};
 
 }  // namespace bl::vpn

@@ -28,8 +28,7 @@ ConnectionSettingsUpdate UpdateFrom(const ConnectionSettings& settings) {
 
 }  // namespace
 
-VpnClientFacade::VpnClientFacade(Context context, std::unique_ptr<InfraRequests> requests)
-    : Logic(std::move(context)), requests_(std::move(requests)) {
+VpnClientFacade::VpnClientFacade(Context context) : Logic(std::move(context)) {
     tuva::Check(Logic::Subscribe<IInternetStateEvents>());
 }
 
@@ -59,31 +58,52 @@ result_t VpnClientFacade::SetPreferredVpnProvider(VpnProvider provider) {
 }
 
 result_t VpnClientFacade::OnGoingToStop() {
-    if (requests_) std::ignore = Guarded([&] { requests_->CancelForStop(kCancelledAtStop); });
+    std::ignore = Guarded([&] { requests_.CancelForStop(kCancelledAtStop); });
     ReleaseClient();
     return tuva::sOk;
 }
 
 // --- Requests -----------------------------------------------------------------------------------------
 
+result_t VpnClientFacade::GetRegions() {
+    return requests_.Start(Kind::Regions);
+}
+
+result_t VpnClientFacade::GetProxyRegions() {
+    return requests_.Start(Kind::ProxyRegions);
+}
+
+result_t VpnClientFacade::GetAvailableProfiles() {
+    return requests_.Start(Kind::Profiles);
+}
+
+result_t VpnClientFacade::GetProfileRegions(const tuva::string8_t& profile) {
+    return requests_.Start(Kind::ProfileRegions, profile);
+}
+
+result_t VpnClientFacade::GetFeatures() {
+    return requests_.Start(Kind::Features);
+}
+
+result_t VpnClientFacade::GetProblems(const KnownProblemsParams& params) {
+    return requests_.Start(Kind::KnownProblems, params);
+}
+
+result_t VpnClientFacade::GetSettings(const ProviderSettingsParams& params) {
+    return requests_.Start(Kind::VpnProviderSettings, params);
+}
+
 result_t VpnClientFacade::BlockRequests(std::uint32_t reason) {
     TUVA_TRACE(tracer(), 700) << "Block requests by reason " << reason;
-    {
-        std::scoped_lock lock(generalLock_);
-        blockReasons_ |= reason;
-    }
+    blockReasons_ |= reason;
     // In a task, because the caller may be handling an answer.
-    if (reason == VpnProviderIsDisabled && requests_)
-        PushTask([this] { requests_->Cancel(kCancelledWithProvider); });
+    if (reason == VpnProviderIsDisabled) PushTask([this] { requests_.Cancel(kCancelledWithProvider); });
     return tuva::sOk;
 }
 
 result_t VpnClientFacade::RemoveBlockRequests(std::uint32_t reason) {
-    std::scoped_lock lock(generalLock_);
-    if (blockReasons_ & reason) {
+    if (blockReasons_.fetch_and(~reason) & reason)
         TUVA_TRACE(tracer(), 700) << "Remove block requests with reason " << reason;
-        blockReasons_ &= ~reason;
-    }
     return tuva::sOk;
 }
 
@@ -91,7 +111,7 @@ result_t VpnClientFacade::OnInternetStateChanged(InternetState state) {
     const bool available = state == InternetState::Available;
     TUVA_TRACE(tracer(), 800) << "Internet is " << (available ? "available" : "not available");
     return Guarded([&] {
-        if (available && requests_) requests_->RetryNow(kRetriedWithInternet);
+        if (available) requests_.RetryNow(kRetriedWithInternet);
     });
 }
 
@@ -154,17 +174,17 @@ result_t VpnClientFacade::Disconnect(vesp::ConnectionStateReason reason) {
 
 result_t VpnClientFacade::OnStateChanged(ConnectionState state, vesp::ConnectionStateReason reason,
                                          const tuva::string8_t& text) {
-    FacadeEvents::Fire(&IVpnConnectionEvents::OnStateChanged, state, reason, text);
+    Tell(&IVpnConnectionEvents::OnStateChanged, state, reason, text);
     return tuva::sOk;
 }
 
 result_t VpnClientFacade::OnReconnectionAttempt(const ReconnectionAttempt& attempt) {
-    FacadeEvents::Fire(&IVpnConnectionEvents::OnReconnectionAttempt, attempt);
+    Tell(&IVpnConnectionEvents::OnReconnectionAttempt, attempt);
     return tuva::sOk;
 }
 
 result_t VpnClientFacade::OnConnectionEvent(std::uint32_t event) {
-    FacadeEvents::Fire(&IVpnConnectionEvents::OnConnectionEvent, event);
+    Tell(&IVpnConnectionEvents::OnConnectionEvent, event);
     return tuva::sOk;
 }
 

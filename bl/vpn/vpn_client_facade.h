@@ -1,6 +1,8 @@
-// The only logic that talks to the host's VPN client. It keeps the one connection, and passes on its events.
+// The only logic that talks to the host's VPN client. It keeps the one connection and the requests to the
+// servers, and passes on what becomes of them.
 #pragma once
 
+#include "bl/agreements/feature_permission.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/network/internet_state.h"
@@ -11,24 +13,41 @@ namespace bl::vpn {
 
 using namespace product_platform;
 
-using FacadeEvents = tuva::EventSource<tuva::ISubscriptionTo<vpn_client_facade::IVpnConnectionEvents>>;
+template <class E>
+using SourceOf = tuva::EventSource<tuva::ISubscriptionTo<E>>;
 
 // Locks nest in this order: the general one, then the client's.
 class VpnClientFacade final
     : public Logic<
           VpnClientFacade, Requires<vesp::IInfraRequestErrorPublisher>,
+          Uses<licensing::agreements::IFeatureAllowedChecker>,
           Publishes<vpn_client_facade::IFacadeConfigurator, vpn_client_facade::IVpnConnectionController,
-                    FacadeEvents, tuva::IVpnServiceConnectionEvents>,
+                    vpn_client_facade::IRegionsRequester, vpn_client_facade::IFeaturesRequester,
+                    vpn_client_facade::IKnownProblemsRequester,
+                    vpn_client_facade::IVpnProviderSettingsRequester,
+                    SourceOf<vpn_client_facade::IRegionsRequesterEvents>,
+                    SourceOf<vpn_client_facade::IFeaturesRequesterEvents>,
+                    SourceOf<vpn_client_facade::IKnownProblemsRequesterEvents>,
+                    SourceOf<vpn_client_facade::IVpnProviderSettingsRequesterEvents>,
+                    SourceOf<vpn_client_facade::IVpnConnectionEvents>, tuva::IVpnServiceConnectionEvents>,
           Listens<IInternetStateEvents>, CreatedBy<IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x17E1B2E0};
     static constexpr char kName[] = "VpnClientFacade";
 
-    explicit VpnClientFacade(Context context, std::unique_ptr<InfraRequests> requests = nullptr);
+    explicit VpnClientFacade(Context context);
 
     tuva::result_t SetPreferredVpnProvider(vpn_client_facade::VpnProvider provider) override;
     tuva::result_t BlockRequests(std::uint32_t reason) override;
     tuva::result_t RemoveBlockRequests(std::uint32_t reason) override;
+
+    tuva::result_t GetRegions() override;
+    tuva::result_t GetProxyRegions() override;
+    tuva::result_t GetAvailableProfiles() override;
+    tuva::result_t GetProfileRegions(const tuva::string8_t& profile) override;
+    tuva::result_t GetFeatures() override;
+    tuva::result_t GetProblems(const vpn_client_facade::KnownProblemsParams& params) override;
+    tuva::result_t GetSettings(const vpn_client_facade::ProviderSettingsParams& params) override;
 
     tuva::result_t Connect(const vpn_client_facade::ConnectionSettings& settings) override;
     tuva::result_t GetConnectionInfo(vpn_client_facade::ConnectionInfo& info) override;
@@ -43,10 +62,17 @@ public:
 
     tuva::result_t OnInternetStateChanged(InternetState state) override;
     tuva::result_t OnGoingToStop() override;
-    // The connection holds the facade as its sink: a stop that nobody announced must part them as well.
-    void Shutdown() override { ReleaseClient(); }
+    // The client and the timer hold sinks of the facade: a stop that nobody announced must part them as well.
+    void Shutdown() override { std::ignore = OnGoingToStop(); }
 
 private:
+    friend InfraRequests;
+
+    template <class E, class... Parameters, class... Arguments>
+    void Tell(tuva::result_t (E::*event)(Parameters...), const Arguments&... arguments) {
+        SourceOf<E>::Fire(event, arguments...);
+    }
+
     tuva::InterfacePtr<tuva::IVpnServiceClient> GetClient();
     void ReleaseClient();
 
@@ -55,11 +81,10 @@ private:
     template <class Call>
     tuva::result_t WithConnection(Call call);
 
-    const std::unique_ptr<InfraRequests> requests_;  // null in a product that asks the servers nothing
+    InfraRequests requests_{*this};
+    std::atomic<std::uint32_t> blockReasons_ = 0;
 
-    // Under the general lock:
-    tuva::InterfacePtr<tuva::IVpnServiceConnection> connection_;
-    std::uint32_t blockReasons_ = 0;
+    tuva::InterfacePtr<tuva::IVpnServiceConnection> connection_;  // under the general lock
 
     std::mutex clientLock_;
     tuva::InterfacePtr<tuva::IVpnServiceClient> client_;  // from its first use

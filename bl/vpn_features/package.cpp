@@ -9,9 +9,9 @@ namespace bl::vpn_features {
 using namespace product_platform;
 
 extern const LogicRegistryRecord kVpnClientLogic, kAccessPointAuthorizer, kDelayedStarter,
-    kLegacyEventSinkStub;
+    kLegacyEventSinkStub, kVpnStatementProvider;
 constexpr const LogicRegistryRecord* kLogics[] = {&kVpnClientLogic, &kAccessPointAuthorizer, &kDelayedStarter,
-                                                  &kLegacyEventSinkStub};
+                                                  &kLegacyEventSinkStub, &kVpnStatementProvider};
 
 extern const ServiceObject kSettingsUpgrader;
 const ServiceObject kObjects[] = {kSettingsUpgrader};

@@ -39,7 +39,7 @@ void ReadSetup(Host& host) {
     host.Get<VpnClient>().Change([&](VpnSetup& setup) { ReadVpnSetup(*host.locator, file, setup); });
 }
 
-const Command kCommands[] = {kConnect, kDisconnect};
+const Command kCommands[] = {kConnect, kDisconnect, kLocations, kProvider, kVpn};
 constexpr StatusLine kStatus[] = {{"VPN", DescribeVpn}};
 
 }  // namespace
@@ -53,7 +53,11 @@ extern const Package kPackage{
     .subject = "VPN",
     .commands = kCommands,
     .status = kStatus,
-    .listen = TellOfVpn,
+    .listen =
+        [](Console& console) {
+            TellOfVpn(console);
+            TellOfRequests(console);
+        },
 };
 
 }  // namespace vpn

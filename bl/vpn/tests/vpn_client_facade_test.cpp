@@ -1,7 +1,5 @@
 #include "vpn_client_facade.h"
 
-#include <future>
-
 #include "testing/logic_test.h"
 
 namespace bl::vpn {
@@ -86,11 +84,11 @@ struct Client final : tuva::Implements<tuva::IVpnServiceClient> {
 };
 
 struct VpnClientFacadeTest : vesp::LogicTest {
-    explicit VpnClientFacadeTest(const LogicRegistryRecord& record = kVpnClientFacade) {
+    VpnClientFacadeTest() {
         PutEvents<IInternetStateEvents>();
         Put<tuva::IVpnServiceClient>(client);
         Register(kInfraRequestErrorPublisher);
-        Register(record);
+        Register(kVpnClientFacade);
     }
     InterfacePtr<IVpnConnectionController> Controller() { return Get<IVpnConnectionController>(); }
     InterfacePtr<IFacadeConfigurator> Configurator() { return Get<IFacadeConfigurator>(); }
@@ -188,54 +186,6 @@ TEST_F(VpnClientFacadeTest, IsNotMadeWhenTheInternetsWatcherRefusesIt) {
     };
     Put<tuva::ISubscriptionTo<IInternetStateEvents>>(tuva::Make<Refusing>());
     EXPECT_THROW(Controller(), tuva::CheckResultFailedException);
-}
-
-// --- With requests to the servers ---------------------------------------------------------------------
-
-struct FacadeRequestsTest : VpnClientFacadeTest {
-    struct Requests final : InfraRequests {
-        void Cancel(Kinds kinds) override { Note("cancel", kinds); }
-        void CancelForStop(Kinds kinds) override { Note("stop", kinds); }
-        void RetryNow(Kinds kinds) override { Note("retry", kinds); }
-
-        static void Note(std::string line, Kinds kinds) {
-            for (const RequestKind kind : kinds) line.append(" ").append(GetName(kind));
-            std::ignore = current->calls.Add(line);
-            // As a retry does that is waited for.
-            std::async(std::launch::async, [] {
-                return current->Configurator()->RemoveBlockRequests(8);
-            }).wait();
-        }
-    };
-    static const LogicRegistryRecord& Record() {
-        static LogicRegistryRecord record = kVpnClientFacade;
-        record.create = [](LogicBase::Context context) {
-            return LogicRegistryRecord::Create<VpnClientFacade>(std::move(context),
-                                                                std::make_unique<Requests>());
-        };
-        return record;
-    }
-
-    FacadeRequestsTest() : VpnClientFacadeTest(Record()) {
-        current = this;
-        PutEvents<IInternetStateEvents>();
-    }
-    static inline FacadeRequestsTest* current;
-};
-
-TEST_F(FacadeRequestsTest, CancelsAndRetriesThemInOrderAndOutsideItsLocks) {
-    EXPECT_EQ(Configurator()->BlockRequests(3), sOk);
-    EXPECT_EQ(Configurator()->BlockRequests(VpnProviderIsDisabled), sOk);
-    Settle();
-    Fire(&IInternetStateEvents::OnInternetStateChanged, InternetState::NotAvailable);
-    Fire(&IInternetStateEvents::OnInternetStateChanged, InternetState::Available);
-    Fire(&IGoingToStopEvent::OnGoingToStop);
-    EXPECT_THAT(
-        calls.Take(),
-        ElementsAre(
-            "cancel Regions ProxyRegions Features Profiles VpnProviderSettings ProfileRegions",
-            "retry Regions Profiles Features KnownProblems VpnProviderSettings ProxyRegions ProfileRegions",
-            "stop Regions ProxyRegions KnownProblems VpnProviderSettings Features Profiles ProfileRegions"));
 }
 
 }  // namespace

@@ -57,6 +57,8 @@ TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
     EXPECT_EQ(Run("clock +1s"), "VPN: Connected to de_Frankfurt_am_Main.\n");
     EXPECT_EQ(Run("connect"), "The VPN stays as it is: Connected to de_Frankfurt_am_Main.\n");
 
+    EXPECT_THAT(Run("connect us via"), HasSubstr("VPN: The connection is refused (RegionIsNotSupported).\n"));
+    Run("locations");
     EXPECT_THAT(Run("connect us via"), HasSubstr("VPN: Connecting to us via the optimal location.\n"));
     Run("clock +1s");
     ASSERT_TRUE(client().CarryTraffic(20, 300));
@@ -82,13 +84,13 @@ TEST_F(VpnTest, AFileChangesTheSimulation) {
                 testing::ThrowsMessage<std::runtime_error>(HasSubstr("vpn.json can't be read")));
 }
 
-TEST_F(VpnTest, TheClientStartsWithItsSettingsWhenItIsFirstNeeded) {
-    StartWithProvider();
+TEST_F(VpnTest, TheClientStartsWithItsSettings) {
+    Start();
     tuva::VpnClientSettings settings{.discoveryUrl = "https://discovery.example"};
     ASSERT_EQ(host().services->SetServiceSettings(tuva::kVpnClientService, tuva::any_struct_t(settings)),
               sOk);
-    EXPECT_FALSE(client().orders().start);
-    Run("connect");
+    Restart();
+    Settle();
     EXPECT_EQ(client().orders().start.value().discoveryUrl, settings.discoveryUrl);
 }
 

@@ -84,6 +84,7 @@ TEST_F(FactoryContainerThreads, RequestsEventsAndTheStopMeet) {
     for (auto& thread : threads) thread.join();
     EXPECT_GT(refused, 0);
     container().ReleaseAllLogics();  // though they use each other in a ring
+    Settle();                        // a task that still runs keeps the ring, and frees it
     EXPECT_EQ(container().CountLogics(), 0);
 }
 

@@ -64,7 +64,8 @@ struct VpnSetup {
 
     tuva::vector_t<tuva::string8_t> features = {"ad-block", "anti-tracking"};
     std::optional<vpn_client_facade::InfraProblem> knownProblem;
-    tuva::vector_t<VpnProviderOffer> providers = {{"", vpn_client_facade::VpnProvider::SdWanGlobal}};
+    tuva::vector_t<VpnProviderOffer> providers = {{"", vpn_client_facade::VpnProvider::SdWanGlobal},
+                                                  {"", vpn_client_facade::VpnProvider::Pango}};
     VpnRequestFate regionsRequests, profilesRequests, featuresRequests, problemsRequests, providersRequests;
 
     TUVA_RECORD(VpnSetup, 0x56504E00, servers, optimalServer, optimalProxyServer, connectMs, connectFailure,
@@ -73,8 +74,14 @@ struct VpnSetup {
                 providersRequests)
 };
 
-// From a JSON file with members of these names. What it lacks, or all without the file, stays as it is.
-// Throws std::runtime_error when the file can't be read.
+// From a JSON file with members of these names. What it lacks, or all without the file, stays as it is; only
+// optional members are cleared. Throws std::runtime_error when the file can't be read.
 void ReadVpnSetup(tuva::IServiceLocator& locator, const tuva::string16_t& path, VpnSetup& setup);
+
+// One member, such as "regionsRequests.error", and nothing else. The value is a text, a decimal or
+// hexadecimal number, "null" for an optional member, or a list or record in JSON with single quotes. Throws
+// std::runtime_error when name or value don't fit.
+void SetVpnSetupMember(tuva::IServiceLocator& locator, std::string_view name, std::string_view value,
+                       VpnSetup& setup);
 
 }  // namespace host

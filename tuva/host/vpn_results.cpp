@@ -1,4 +1,4 @@
-#include "bl/vpn/result_codes.h"
+#include "tuva/host/vpn_results.h"
 
 #include <cstdio>
 #include <utility>

@@ -1,0 +1,22 @@
+// The product's locale, as the VPN client is told it: "sr-Latn-RS" and "x" for "sr-Latn-RS-x".
+#pragma once
+
+#include "bl/product/locale_parts.h"
+
+namespace bl::vpn {
+
+struct ClientLocale {
+    tuva::string8_t locale;
+    tuva::string8_t variant;
+};
+
+// Throws when there is none.
+inline ClientLocale GetClientLocale(tuva::IServiceLocator& locator) {
+    const product_platform::LocaleParts parts(&locator);
+    ClientLocale client{parts.language, parts.variant};
+    for (const tuva::string8_t& part : {parts.script, parts.region})
+        if (!part.empty()) client.locale.append("-").append(part);
+    return client;
+}
+
+}  // namespace bl::vpn

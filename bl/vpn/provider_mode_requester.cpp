@@ -1,0 +1,145 @@
+// Decides on the provider: the one whose statement the user has accepted, where that is on offer, and else
+// the one that is promoted.
+#include <algorithm>
+
+#include "async_controller.h"
+#include "bl/core/logic.h"
+#include "bl/vpn/provider_mode.h"
+#include "bl/vpn/regional_settings.h"
+#include "bl/vpn_features/vpn_statements.h"
+
+namespace bl::vpn {
+namespace {
+
+using namespace product_platform;
+using namespace vesp;
+using tuva::result_t;
+using vpn_client_facade::VpnProvider;
+
+using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IVpnProviderModeRequesterEvents>>;
+using Callers = std::vector<Caller<IVpnProviderModeCallback>>;
+
+bool IsOnOffer(const RegionalSettings& settings, VpnProvider provider) {
+    const auto entry =
+        std::ranges::find(settings.vpnProviderSettings, provider, &ProviderRegionalSettings::provider);
+    return entry != settings.vpnProviderSettings.end() && entry->isSalesEnabled;
+}
+
+class VpnProviderModeRequester final
+    : public Logic<VpnProviderModeRequester, WithPipeline,
+                   Requires<IVpnStatementProvider, IVpnProviderRegionalSettingsRequester>,
+                   Publishes<IVpnProviderModeRequester, Subscribers>,
+                   Answers<IVpnProviderRegionalSettingsCallback>, Listens<IVpnStatementProviderEvents>> {
+public:
+    static constexpr tuva::ClassId kClassId{0xD39F151F};
+    static constexpr char kName[] = "VpnProviderModeRequester";
+
+    explicit VpnProviderModeRequester(Context context) : Logic(std::move(context)) {
+        tuva::Check(Logic::Subscribe<IVpnStatementProviderEvents>());
+    }
+
+    result_t PerformRequest(IVpnProviderModeCallback* callback,
+                            tuva::InterfacePtr<tuva::IAsyncController>& controller) override {
+        TUVA_TRACE(tracer(), 700) << "Perform request";
+        return Guarded([&] {
+            const auto caller = AdmitCaller(tracer(), callback, controller);
+            if (!caller) return tuva::eInvalidArgument;
+            {
+                std::scoped_lock lock(generalLock_);
+                if (!isShutDown_) pending_.push_back(caller);
+            }
+            AskForSettings();
+            return tuva::sOk;
+        });
+    }
+
+    result_t OnStatementChanged(IVpnStatement* statement) override {
+        if (!tuva::Expect(tracer(), statement != nullptr, "statement")) return tuva::eInvalidArgument;
+        TUVA_TRACE(tracer(), 800) << "Vpn statement changed";
+        return Guarded([&] { AskForSettings(); });
+    }
+
+    // Accepting one statement revokes another, and so two of these run side by side. The lock is held while
+    // the statements are read, or the older reading could be published last. Who asks meanwhile waits for the
+    // next decision, for the same reason.
+    result_t OnRegionalSettingsReceived(const RegionalSettings& settings) override {
+        TUVA_TRACE(tracer(), 700) << "Regional settings request is completed";
+        return Guarded([&] {
+            std::scoped_lock decision(decisionLock_);
+            Callers callers = TakePending();
+            Complete(std::move(callers), Decide(settings));
+        });
+    }
+
+    // No decision comes any more, so who still waits is cancelled. Their callbacks may hold this logic.
+    void Shutdown() override {
+        Logic::Shutdown();
+        Callers cancelled;
+        std::scoped_lock lock(generalLock_);
+        isShutDown_ = true;
+        cancelled.swap(pending_);
+    }
+
+private:
+    void AskForSettings() {
+        const result_t result = Guarded([&] {
+            tuva::InterfacePtr<tuva::IAsyncController> controller;
+            return Get<IVpnProviderRegionalSettingsRequester>().PerformRequest(this, controller);
+        });
+        if (Succeeded(result)) return;
+        TUVA_TRACE(tracer(), 300) << "Regional settings request cannot perform rc="
+                                  << tuva::trace::WriteHex32{tuva::Code(result)};
+        Complete(TakePending(), {std::nullopt, VpnProviderModeSource::RegionalSettings});
+    }
+
+    VpnProviderMode Decide(const RegionalSettings& settings) {
+        if (const auto accepted = AcceptedProvider(); accepted && IsOnOffer(settings, *accepted)) {
+            TUVA_TRACE(tracer(), 700) << "Vpn statement accepted and sales enabled";
+            return {accepted, VpnProviderModeSource::VpnStatement};
+        }
+        TUVA_TRACE(tracer(), 700) << "Use result from regional settings";
+        return {settings.promoteVpnProvider, VpnProviderModeSource::RegionalSettings};
+    }
+
+    std::optional<VpnProvider> AcceptedProvider() {
+        tuva::InterfacePtr<IVpnStatement> vpnStatement;
+        VpnProvider vpnProvider{};
+        if (Get<IVpnStatementProvider>().GetAcceptedStatement(vpnStatement) != tuva::sOk ||
+            Failed(TUVA_TRY(tracer(), vpnStatement->GetProvider(vpnProvider))))
+            return std::nullopt;
+        return vpnProvider;
+    }
+
+    Callers TakePending() {
+        std::scoped_lock lock(generalLock_);
+        return std::exchange(pending_, {});
+    }
+
+    void Complete(Callers callers, const VpnProviderMode& mode) {
+        if (!callers.empty()) {
+            TUVA_TRACE(tracer(), 700) << "Complete request(s). Vpn provider is " << ToString(mode);
+            PushTask(
+                Answering(std::move(callers), &IVpnProviderModeCallback::OnVpnProviderModeReceived, mode));
+        }
+        std::scoped_lock lock(generalLock_);
+        if (std::exchange(published_, mode) == mode) return;
+        TUVA_TRACE(tracer(), 700) << "Vpn provider mode has changed. Vpn provider is " << ToString(mode);
+        std::ignore = PushSequentialTask([this, mode] {
+            Subscribers::Fire(&IVpnProviderModeRequesterEvents::OnVpnProviderModeChanged, mode);
+        });
+    }
+
+    std::mutex decisionLock_;  // taken before the general one
+
+    // Under the general lock:
+    Callers pending_;
+    std::optional<VpnProviderMode> published_;
+    bool isShutDown_ = false;
+};
+
+}  // namespace
+
+extern const LogicRegistryRecord kVpnProviderModeRequester =
+    LogicRegistryRecord::Of<VpnProviderModeRequester>();
+
+}  // namespace bl::vpn

@@ -1,0 +1,72 @@
+// The facade between the logics under test and the host's VPN client.
+#pragma once
+
+#include <mutex>
+#include <sstream>
+
+#include "bl/core/lifecycle.h"
+#include "bl/network/internet_state.h"
+#include "bl/vpn/infra_errors.h"
+#include "host/vpn/vpn_client.h"
+#include "testing/fake_agreements.h"
+#include "testing/logic_test.h"
+
+namespace bl::vpn {
+
+extern const product_platform::LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade;
+
+using Lines = std::vector<std::string>;
+
+// What sinks have heard, on whichever threads.
+class Log {
+public:
+    tuva::result_t Add(std::string_view line) {
+        std::scoped_lock lock(mutex_);
+        lines_.emplace_back(line);
+        return tuva::sOk;
+    }
+    Lines Take() {
+        std::scoped_lock lock(mutex_);
+        return std::exchange(lines_, {});
+    }
+
+private:
+    std::mutex mutex_;
+    Lines lines_;
+};
+
+// "Regions a0010006 retry"
+struct Errors final : tuva::Implements<vesp::IInfraRequestErrorPublisherEvents>, Log {
+    tuva::result_t OnInfraRequestError(const vesp::ErrorInfo& error) override {
+        std::ostringstream line;
+        line << GetName(error.request) << " " << std::hex << error.error
+             << (error.retryScheduled ? " retry" : "") << (error.param.empty() ? "" : " ") << error.param;
+        return Add(line.str());
+    }
+};
+
+inline constexpr tuva::result_t kCouldntConnect = tuva::Result(0xA0010006);
+
+struct ServersTest : vesp::LogicTest {
+    ServersTest() {
+        SetConsent(true);
+        Put<tuva::IVpnServiceClient>(client);
+        Put<licensing::agreements::IFeatureAllowedChecker>(consent);
+        PutEvents<IInternetStateEvents>();
+        Register(kInfraRequestErrorPublisher);
+        Register(kVpnClientFacade);
+        Subscribe<vesp::IInfraRequestErrorPublisherEvents>(errors.get());
+    }
+
+    void SetConsent(bool given) {
+        consent->allowedFeatures = given ? std::set{0x440393A6u} : std::set<std::uint32_t>();
+    }
+    // What a sink has heard since the last time, once all has come to rest.
+    Lines Heard(const auto& sink) { return Settle(), sink->Take(); }
+
+    const tuva::InterfacePtr<host::VpnClient> client = tuva::Make<host::VpnClient>(*timer, *pools);
+    const tuva::InterfacePtr<vesp::FakeAgreements> consent = tuva::Make<vesp::FakeAgreements>();
+    const tuva::InterfacePtr<Errors> errors = tuva::Make<Errors>();
+};
+
+}  // namespace bl::vpn

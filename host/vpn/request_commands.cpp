@@ -1,0 +1,211 @@
+// What the product asks the VPN's servers, and what the simulated ones answer.
+#include <algorithm>
+
+#include "bl/agreements/agreements_service.h"
+#include "bl/vpn/infra_errors.h"
+#include "bl/vpn/locations_provider.h"
+#include "bl/vpn/provider_mode.h"
+#include "bl/vpn/providers.h"
+#include "bl/vpn_features/vpn_statements.h"
+#include "commands.h"
+#include "host/console/console.h"
+#include "host/process/require.h"
+#include "host/vpn/vpn_client.h"
+#include "tuva/host/vpn_results.h"
+#include "tuva/letter_case.h"
+
+namespace host::vpn {
+namespace {
+
+using namespace vesp;
+using tuva::result_t;
+using vpn_client_facade::RequestKind;
+using vpn_client_facade::VpnProvider;
+
+constexpr std::chrono::seconds kPatience{2};  // with an answer of the product
+
+template <class I>
+tuva::InterfacePtr<I> OfProduct(Host& host) {
+    Require(host.isRunning(), "the product doesn't run");
+    return tuva::Get<I>(*host.locator);
+}
+
+// The last thing that a sink has heard, for the console's thread.
+template <class T>
+class Heard {
+public:
+    std::optional<T> Last() {
+        std::scoped_lock lock(mutex_);
+        return last_;
+    }
+
+protected:
+    result_t Keep(const T& value) {
+        std::scoped_lock lock(mutex_);
+        last_ = value;
+        return tuva::sOk;
+    }
+
+private:
+    std::mutex mutex_;
+    std::optional<T> last_;
+};
+
+// --- Events -------------------------------------------------------------------------------------------
+
+class FailureTeller final : public Teller<IInfraRequestErrorPublisherEvents> {
+public:
+    using Teller::Teller;
+
+    result_t OnInfraRequestError(const ErrorInfo& error) override {
+        if (error.request == RequestKind::VpnConnection)
+            return Tell("VPN: The connection is refused (" +
+                        std::string(GetName(ConnectionStateReason{error.error})) + ").");
+        return Tell("VPN: The request for " + std::string(GetName(error.request)) + " failed with " +
+                    vpn_client_facade::ResultToString(tuva::Result(error.error)) +
+                    (error.retryScheduled ? ", and will be repeated." : "."));
+    }
+};
+
+class ListTeller final : public Teller<ILocationsProviderEvents> {
+public:
+    using Teller::Teller;
+
+    result_t OnLocationsChanged(const Locations& now) override { return Tell("Locations", now); }
+    result_t OnProfileLocationsChanged(const tuva::string8_t& profile, const Locations& now) override {
+        return Tell("Locations of the profile " + std::string(profile), now);
+    }
+    result_t OnProxyLocationsChanged(const Locations& now) override { return Tell("Proxy locations", now); }
+    result_t OnUltraReliableLocationsChanged(const Locations& now) override {
+        return Tell("Ultra-reliable locations", now);
+    }
+
+private:
+    result_t Tell(const std::string& list, const Locations& now) {
+        return Teller::Tell("VPN: " + list + ": " + std::to_string(now.size()) + ".");
+    }
+};
+
+// --- Locations ----------------------------------------------------------------------------------------
+
+struct NewLocations final : tuva::Implements<ILocationsProviderEvents>, Heard<Locations> {
+    result_t OnLocationsChanged(const Locations& now) override { return Keep(now); }
+    result_t OnProfileLocationsChanged(const tuva::string8_t&, const Locations&) override {
+        return tuva::sOk;
+    }
+    result_t OnProxyLocationsChanged(const Locations&) override { return tuva::sOk; }
+    result_t OnUltraReliableLocationsChanged(const Locations&) override { return tuva::sOk; }
+};
+
+// The known ones, unless the servers have news soon.
+Locations AskForLocations(Host& host, ILocationsProvider& provider) {
+    const auto events = OfProduct<tuva::ISubscriptionTo<ILocationsProviderEvents>>(host);
+    const auto news = tuva::Make<NewLocations>();
+    Require(events->Subscribe(news.get()));
+    Locations known;
+    const result_t result = provider.GetLocations(known);
+    host.Settle(kPatience);
+    std::ignore = events->Unsubscribe(news.get());
+    Require(result);
+    return news->Last().value_or(known);
+}
+
+void ListLocations(Console& console, Arguments) {
+    const auto provider = OfProduct<ILocationsProvider>(console.host);
+    const Locations locations = AskForLocations(console.host, *provider);
+    if (locations.empty()) {
+        Require(bl::agreements::IsEulaAccepted(*console.host.locator),
+                "the licence agreement isn't accepted");
+        return console.Say("No locations are known yet.");
+    }
+    Locations ultraReliable;
+    Require(provider->GetUltraReliableLocations(ultraReliable));
+    for (const Location& location : locations) {
+        const bool isUltraReliable = std::ranges::count(ultraReliable, location.id, &Location::id) != 0;
+        console.Say(std::string(location.id) + (isUltraReliable ? " (ultra-reliable)" : ""));
+    }
+}
+
+// --- Providers ----------------------------------------------------------------------------------------
+
+struct ModeAnswer final : tuva::Implements<IVpnProviderModeCallback>, Heard<VpnProviderMode> {
+    result_t OnVpnProviderModeReceived(const VpnProviderMode& mode) override { return Keep(mode); }
+};
+
+VpnProvider ParseProvider(std::string_view name) {
+    std::string known;
+    for (const VpnProvider provider : GetSupportedVpnProviders()) {
+        if (tuva::text::EqualsIgnoreCase(name, GetName(provider))) return provider;
+        known.append(known.empty() ? "" : ", ").append(GetName(provider));
+    }
+    throw std::runtime_error("the providers are " + known);
+}
+
+void ChooseProvider(Console& console, Arguments arguments) {
+    Host& host = console.host;
+    if (!arguments.empty()) {
+        tuva::InterfacePtr<IVpnStatement> statement;
+        Require(OfProduct<IVpnStatementProvider>(host)->GetStatement(ParseProvider(arguments[0]), statement),
+                "its statement can't be read");
+        Require(statement->SetAccepted(true), "its statement can't be accepted");
+    }
+    const auto answer = tuva::Make<ModeAnswer>();
+    tuva::InterfacePtr<tuva::IAsyncController> request;
+    Require(OfProduct<IVpnProviderModeRequester>(host)->PerformRequest(answer.get(), request));
+    host.Settle(kPatience);
+    std::ignore = request->Cancel();
+    const auto mode = answer->Last();
+    console.Say(mode ? ToString(*mode) : "The servers haven't said yet which providers are on offer.");
+}
+
+// --- The client ---------------------------------------------------------------------------------------
+
+std::string DescribeOrders(const VpnOrders& orders) {
+    const auto place = [](const tuva::string8_t& region, const tuva::string8_t& id) {
+        return std::string(!id.empty() ? id : !region.empty() ? region : "the optimal location");
+    };
+    std::string text;
+    const auto add = [&](std::string_view order) {
+        text.append(text.empty() ? "to " : ", and to ").append(order);
+    };
+    if (orders.provider) add("prefer " + std::string(GetName(*orders.provider)));
+    if (const auto& wanted = orders.connection) {
+        add("connect to " + place(wanted->outLocationRegion, wanted->outLocationId));
+        if (wanted->hasProxyLocation)
+            text += " via " + place(wanted->proxyLocationRegion, wanted->proxyLocationId);
+        text.append(" with the protocol ").append(GetName(wanted->vpnProtocol));
+    }
+    return "The VPN client was told " + (text.empty() ? "nothing yet" : text) + ".";
+}
+
+void ChangeClient(Console& console, Arguments arguments) {
+    Host& host = console.host;
+    VpnClient& client = host.Get<VpnClient>();
+    if (arguments.empty()) {
+        host.Settle(kPatience);  // the start's orders may be on their way
+        return console.Say(DescribeOrders(client.orders()));
+    }
+    client.Change(
+        [&](VpnSetup& setup) { SetVpnSetupMember(*host.locator, arguments[0], arguments[1], setup); });
+    console.Say("The simulated VPN has " + arguments[0] + " = " + arguments[1] + ".");
+}
+
+}  // namespace
+
+void TellOfRequests(Console& console) {
+    console.Listen<FailureTeller>();
+    console.Listen<ListTeller>();
+}
+
+const Command kLocations{"locations", "", "asks where the VPN can lead to", ListLocations};
+const Command kProvider{"provider", "[NAME]", "says which VPN provider is used, or chooses one",
+                        ChooseProvider,
+                        "Choosing accepts the statement of SdWanGlobal, SdWanRu, Pango or RuvuVpn. It counts "
+                        "where that provider is on offer."};
+const Command kVpn{"vpn", "[NAME VALUE]", "says what the VPN client was told, or changes the simulation",
+                   ChangeClient,
+                   "NAME is a member of vpn.json; the change lasts until the product stops.\n"
+                   "Such as \"vpn regionsRequests.error 0xA0010006\", \"vpn connectFailure null\" or \"vpn "
+                   "providers [{'provider':1}]\"."};
+
+}  // namespace host::vpn

@@ -1,0 +1,49 @@
+// Answers the state of single features, and tells nobody of changes: a test fires the events itself.
+//
+//   Put<IProductFeatureProvider>(tuva::Make<vesp::FakeProductFeatures>("KillSwitch"));   // this is enabled
+#pragma once
+
+#include <functional>
+#include <set>
+#include <string>
+
+#include "bl/core/product_features.h"
+
+namespace vesp {
+
+struct FakeProductFeatures final : tuva::Implements<product_platform::IProductFeatureProvider> {
+    using result_t = tuva::result_t;
+    using FeatureState = product_platform::FeatureState;
+    using FeatureStatus = product_platform::FeatureStatus;
+    using Texts = tuva::vector_t<tuva::string8_t>;
+
+    template <class... Names>
+    explicit FakeProductFeatures(const Names&... names) : enabled{names...} {}
+
+    result_t GetFeatureState(std::string_view name, FeatureState& state) override {
+        state = enabled.contains(name) ? FeatureState::Enabled : FeatureState::Blocked;
+        if (meanwhile) std::exchange(meanwhile, {})();
+        return tuva::sOk;
+    }
+    result_t HasFeature(std::string_view, bool&) override { return tuva::eNotImplemented; }
+    result_t GetFeatureStatus(std::string_view, FeatureStatus&) override { return tuva::eNotImplemented; }
+    result_t GetFeatureStates(const Texts&, tuva::vector_t<FeatureState>&) override {
+        return tuva::eNotImplemented;
+    }
+    result_t GetFeatureStatuses(const Texts&, tuva::vector_t<FeatureStatus>&) override {
+        return tuva::eNotImplemented;
+    }
+    result_t GetFeatures(Texts&) override { return tuva::eNotImplemented; }
+    result_t HasBlockReason(std::string_view, std::string_view, bool&) override {
+        return tuva::eNotImplemented;
+    }
+    result_t IsFeatureAvailable(std::string_view, std::string_view, bool&) override {
+        return tuva::eNotImplemented;
+    }
+
+    // While nobody else uses the fake.
+    std::set<std::string, std::less<>> enabled;
+    std::function<void()> meanwhile;  // once, before the next answer arrives
+};
+
+}  // namespace vesp
