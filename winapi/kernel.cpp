@@ -117,6 +117,15 @@ std::map<std::string, int> CountCalls() {
     return Parts().calls.AllCalls();
 }
 
+void CallLog::ForgetFaults() {
+    std::scoped_lock lock(mutex_);
+    for (auto& [name, function] : functions_) function.faults.clear();
+}
+
+void ForgetFaults() {
+    Parts().calls.ForgetFaults();
+}
+
 std::optional<Fault> CallLog::Enter(std::string_view name, std::u16string_view about) {
     std::unique_lock lock(mutex_);
     auto entry = functions_.find(name);

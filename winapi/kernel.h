@@ -197,6 +197,7 @@ public:
     void Before(std::string_view function, std::function<void()> action, int call);
     int Calls(std::string_view function) const;
     std::map<std::string, int> AllCalls() const;
+    void ForgetFaults();
     // Counts a call and answers the fault that it meets.
     std::optional<Fault> Enter(std::string_view function, std::u16string_view about);
 

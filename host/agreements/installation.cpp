@@ -65,9 +65,10 @@ void DropStagedBeforeRevocation(licensing::agreements::IAgreementsManager& manag
 
 void Install() {
     winapi::Machine& machine = winapi::Machine::Current();
-    // The texts come last, and so tell of an earlier setup even when the registry doesn't.
+    // The texts and the storages come later, and so tell of an earlier setup even when the registry doesn't.
     const std::u16string texts = PathIn(kDocumentsFolder, u"vesp");
-    if (!machine.files().Exists(texts)) StageEula(machine.registry());
+    if (!machine.files().Exists(texts) && !machine.files().Exists(PathIn(kDataFolder, kStoragesName)))
+        StageEula(machine.registry());
     if (!machine.registry().Exists(StagingKey())) machine.registry().Create(StagingKey());
 
     tuva::string16_t file = Wide(kCurrentVersion);

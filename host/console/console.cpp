@@ -16,7 +16,7 @@ Console::Console(Host& host, Voice::Output output)
 }
 
 Console::~Console() {
-    ui.Leave();
+    ui.Close();
     objects_.Clear();
     voice->FallSilent();
 }
@@ -76,7 +76,7 @@ bool Console::Start() {
 
 void Console::Stop() {
     over = true;
-    ui.Leave();
+    ui.Close();
     host.Stop();
 }
 

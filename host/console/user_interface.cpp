@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <future>
+#include <set>
 #include <stdexcept>
 
 #include "bl/notifications/ui_sessions.h"
@@ -69,12 +70,44 @@ struct UserInterface::Connection {
     std::vector<std::shared_ptr<void>> windows;
 };
 
+// Knows the processes that use this object. One may begin to run after its end.
+class UserInterface::Door {
+public:
+    // Null when it is closed; to let go of the answer is to leave.
+    std::shared_ptr<void> Enter(winapi::DWORD process) {
+        std::scoped_lock lock(mutex_);
+        if (closed_) return nullptr;
+        inside_.insert(process);
+        return {this, [this, process](void*) {
+                    std::scoped_lock leaving(mutex_);
+                    inside_.erase(process);
+                    left_.notify_all();
+                }};
+    }
+
+    void Close() {
+        std::unique_lock lock(mutex_);
+        closed_ = true;
+        for (const winapi::DWORD process : inside_) winapi::Machine::Current().processes().End(process);
+        left_.wait(lock, [this] { return inside_.empty(); });
+    }
+
+private:
+    std::mutex mutex_;
+    std::condition_variable left_;
+    std::set<winapi::DWORD> inside_;
+    bool closed_ = false;
+};
+
 UserInterface::UserInterface(Host& host, std::shared_ptr<Voice> voice)
-    : host_(host), voice_(std::move(voice)) {
+    : host_(host), voice_(std::move(voice)), door_(std::make_shared<Door>()) {
     Require(host.environment->ExpandEnvironmentVars(kProgram, program_),
             "the product's variables can't be read");
-    winapi::Machine::Current().processes().AddProgram(
-        program_, [this](const winapi::Program& started) { return Main(started); });
+    winapi::Machine::Current().processes().AddProgram(program_,
+                                                      [this, door = door_](const winapi::Program& started) {
+                                                          const auto inside = door->Enter(started.id);
+                                                          return inside ? Main(started) : 1;
+                                                      });
 }
 
 // --- The process --------------------------------------------------------------------------------------
@@ -187,6 +220,11 @@ void UserInterface::Leave() {
     if (const auto facade = FacadeOf(*running)) std::ignore = facade->UnregisterClient();
     if (Failed(running->leave.Set())) winapi::Machine::Current().processes().End(running->process);
     AwaitEnd(running);
+}
+
+void UserInterface::Close() {
+    Leave();
+    door_->Close();
 }
 
 void UserInterface::Crash() {

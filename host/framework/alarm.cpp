@@ -17,9 +17,15 @@ winapi::DWORD Timeout(Alarm::Delay delay) {
 
 }  // namespace
 
+tuva::windows::Event MakeEvent(bool autoReset) {
+    tuva::windows::Event event;
+    if (const tuva::result_t result = event.Create(autoReset); Failed(result))
+        throw tuva::ResultCodeException(result, u"an event can't be made");
+    return event;
+}
+
 Alarm::Alarm()
-    : wake_(winapi::CreateEventW(nullptr, false, false, nullptr)),
-      jumps_(winapi::Machine::Current().clock().OnJump([this] { Wake(); })) {}
+    : wake_(MakeEvent(true)), jumps_(winapi::Machine::Current().clock().OnJump([this] { Wake(); })) {}
 
 void Alarm::Start(std::function<Delay()> action) {
     action_ = std::move(action);
@@ -34,7 +40,7 @@ void Alarm::Stop() {
 }
 
 void Alarm::Wake() {
-    winapi::SetEvent(wake_.get());
+    std::ignore = wake_.Set();
 }
 
 bool Alarm::AwaitCall(Deadline deadline) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "tuva/exception.h"
+#include "winapi/machine/notices.h"
 
 namespace host {
 
@@ -198,7 +199,8 @@ result_t Document::Save() {
     if (!write_) return eProhibited;
     const std::scoped_lock order(saving_);
     const result_t result = Guarded(nullptr, [&] { return WriteChanges(); });
-    if (Failed(result)) TakeBack(0);
+    if (Failed(result) && TakeBack(0))  // some components only trace that
+        winapi::Notice("A change could not be stored: " + std::string(GetResultCodeText(result)) + ".");
     return result;
 }
 
@@ -225,13 +227,15 @@ result_t Document::WriteChanges() {
     return result;
 }
 
-void Document::TakeBack(std::size_t first) {
+bool Document::TakeBack(std::size_t first) {
     const std::scoped_lock lock(mutex);
+    const std::size_t before = unsaved_.size();
     for (std::size_t i = unsaved_.size(); i-- > first;) {
         if (unsaved_[i].thread != std::this_thread::get_id()) continue;
         unsaved_[i].undo();
         unsaved_.erase(unsaved_.begin() + i);
     }
+    return unsaved_.size() < before;
 }
 
 Document* DocumentOf(IStorage& storage) {

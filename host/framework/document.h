@@ -44,7 +44,7 @@ private:
     };
 
     tuva::result_t WriteChanges();
-    void TakeBack(std::size_t first);
+    bool TakeBack(std::size_t first);  // false: there was nothing
 
     const Form form_;
     const Write write_;

@@ -11,7 +11,8 @@ using namespace tuva::filesystem;
 
 result_t LoadFile(const string16_t& path, string8_t& content) {
     InterfacePtr<IIO> file;
-    const result_t result = File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file);
+    const result_t result =
+        File::Open(path, kRead | kShareRead | kShareDelete, Disposition::OpenExisting, file);
     return Succeeded(result) ? ReadAll(*file, content) : result;
 }
 
@@ -23,7 +24,11 @@ result_t SaveFile(const string16_t& path, std::string_view content) {
         result = CreateDirectories(GetParentPath(path));
         if (Succeeded(result)) result = File::Open(fresh, kWrite, Disposition::CreateAlways, file);
     }
-    if (Succeeded(result)) result = WriteAll(*file, content);
+    // Not WriteAll, which also cuts the file: that needs a function which may not have been found.
+    std::uint32_t written = 0;
+    if (Succeeded(result))
+        result = file->Write(content.data(), static_cast<std::uint32_t>(content.size()), written);
+    if (Succeeded(result)) result = written == content.size() ? file->Flush() : eOutOfSpace;
     file.reset();
     if (Succeeded(result)) result = ReplaceFile(fresh, path);
     if (Failed(result)) winapi::DeleteFileW(fresh.c_str());

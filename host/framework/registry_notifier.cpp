@@ -2,8 +2,10 @@
 #include <algorithm>
 #include <condition_variable>
 #include <thread>
+#include <utility>
 #include <vector>
 
+#include "host/framework/alarm.h"
 #include "host/framework/system_services.h"
 #include "tuva/windows/handle.h"
 #include "winapi/sync.h"
@@ -28,10 +30,8 @@ struct WatchedKey {
 struct RegistryChangeNotifier::Worker {
     using Watched = std::shared_ptr<WatchedKey>;
 
-    Worker() : wake(winapi::CreateEventW(nullptr, winapi::FALSE, winapi::FALSE, nullptr)) {}
-
     void Run() {
-        for (;;) {
+        for (bool failed = false;;) {
             std::vector<Watched> watched;
             {
                 std::scoped_lock lock(mutex);
@@ -42,7 +42,11 @@ struct RegistryChangeNotifier::Worker {
             for (const Watched& key : watched) events.push_back(key->changed.get());
             const winapi::DWORD signalled = winapi::WaitForMultipleObjects(
                 static_cast<winapi::DWORD>(events.size()), events.data(), winapi::FALSE, winapi::INFINITE);
-            if (signalled == winapi::WAIT_FAILED) return;
+            if (signalled == winapi::WAIT_FAILED) {
+                if (std::exchange(failed, true)) return;  // to go on would be to spin
+                continue;
+            }
+            failed = false;
             if (signalled > winapi::WAIT_OBJECT_0) Call(watched[signalled - 1]);
         }
     }
@@ -67,14 +71,14 @@ struct RegistryChangeNotifier::Worker {
             if (keys.size() + 1 >= winapi::MAXIMUM_WAIT_OBJECTS) return tuva::eInsufficientResources;
             keys.push_back(key);
         }
-        winapi::SetEvent(wake.get());
+        std::ignore = wake.Set();
         return tuva::sOk;
     }
 
     void Remove(const Watched& key) {
         std::scoped_lock lock(mutex);
         std::erase(keys, key);
-        winapi::SetEvent(wake.get());
+        std::ignore = wake.Set();
     }
 
     void RemoveAndWait(const Watched& key) {
@@ -89,11 +93,11 @@ struct RegistryChangeNotifier::Worker {
             std::scoped_lock lock(mutex);
             closed = true;
         }
-        winapi::SetEvent(wake.get());
+        std::ignore = wake.Set();
         thread.join();
     }
 
-    const tuva::windows::Handle wake;
+    const tuva::windows::Event wake = MakeEvent(true);
     std::mutex mutex;
     std::condition_variable returned;
     std::vector<Watched> keys;

@@ -32,7 +32,12 @@ struct TaskManager::Run {
     std::stop_source stop;
     std::thread thread;
     bool running = false, ending = false;
-    tuva::windows::Handle ended{winapi::CreateEventW(nullptr, true, false, nullptr)};
+    tuva::windows::Event ended;
+
+    void AwaitEnd(std::uint32_t milliseconds) const {
+        if (Failed(ended.Wait(milliseconds)))
+            std::ignore = ended.Wait(milliseconds);  // what it uses ends next
+    }
 };
 
 TaskManager::RunPtr TaskManager::FindRun(const std::function<bool(const Run&)>& matches) {
@@ -49,6 +54,8 @@ std::string TaskManager::NameOf(std::uint32_t taskId) {
 
 error_t TaskManager::Start(const std::string& name, bool scheduled, Object* client) {
     const auto run = std::make_shared<Run>();
+    if (const tuva::result_t made = run->ended.Create(false); Failed(made))
+        return ost_tuva::TuvaResultToOstrelError(made);
     cProfile task;
     {
         std::scoped_lock lock(mutex_);
@@ -68,7 +75,7 @@ error_t TaskManager::Start(const std::string& name, bool scheduled, Object* clie
     if (const error_t error = Allow(task, scheduled, client); Failed(error)) {
         std::scoped_lock lock(mutex_);
         std::erase(runs_, run);
-        winapi::SetEvent(run->ended.get());
+        std::ignore = run->ended.Set();
         return error;
     }
     SetState(*run, TaskState::Starting);
@@ -151,7 +158,7 @@ void TaskManager::End(const RunPtr& run, error_t result) {
         if (run->thread.joinable()) finished_.push_back(std::move(run->thread));
     }
     Arm(run->name);
-    winapi::SetEvent(run->ended.get());
+    std::ignore = run->ended.Set();
     StoreWithin(0);
 }
 
@@ -171,7 +178,7 @@ error_t TaskManager::Stop(const std::string& name, std::uint32_t wait) {
         endHere = run->running && !run->runner;
     }
     if (endHere) End(run, sOk);
-    if (wait) winapi::WaitForSingleObject(run->ended.get(), wait);
+    if (wait) run->AwaitEnd(wait);
     return sOk;
 }
 
@@ -271,7 +278,7 @@ void TaskManager::StopProduct() {
         runs = runs_;
     }
     for (const RunPtr& run : runs) std::ignore = Stop(run->name, 0);
-    for (const RunPtr& run : runs) winapi::WaitForSingleObject(run->ended.get(), winapi::INFINITE);
+    for (const RunPtr& run : runs) run->AwaitEnd(winapi::INFINITE);
 }
 
 error_t TaskManager::StartDelayedTasks() {

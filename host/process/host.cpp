@@ -21,7 +21,8 @@ Host::Host(const Module& module, Packages packages, World& world, const HostOpti
       environment(tuva::Make<Environment>(kEnvironmentKey)),
       pools(tuva::Make<ThreadPoolFactory>()),
       timer(tuva::Make<Timer>(pools)),
-      storages(std::make_unique<PersistentStorages>(tuva::string16_t(kDataFolder) + u"\\Storage", tracer)),
+      storages(
+          std::make_unique<PersistentStorages>(tuva::string16_t(PathIn(kDataFolder, kStoragesName)), tracer)),
       module_(module) {
     tuva::InstallModuleTracer(tracer);
     winapi::Machine::Current().modules().SetSelf(tuva::string16_t(kProductFolder) + u"\\bl_vesp.dll");

@@ -54,8 +54,9 @@ result_t Event::CreateOrOpen(std::u16string_view name, bool autoReset,
     }
 }
 
+// Who waits for it, a stop perhaps, would wait for ever: a failure gets a second try.
 result_t Event::Set() const {
-    return Answer(winapi::SetEvent(get()));
+    return Answer(winapi::SetEvent(get()) || winapi::SetEvent(get()));
 }
 
 result_t Event::Reset() const {
@@ -74,7 +75,7 @@ result_t Thread::Start(std::function<void()> run) {
 
 void Thread::Join() {
     if (!handle_) return;
-    Check(handle_.Wait());
+    if (Failed(handle_.Wait())) Check(handle_.Wait());  // in a destructor, to give up ends the process
     handle_ = {};
 }
 

@@ -118,6 +118,11 @@ TEST_F(AgreementsTest, ALostRegistryKeyIsNoConsent) {
     machine.registry().Delete(kStaging);
     EXPECT_EQ(EulaAfterStart(), kNotAccepted);
     EXPECT_TRUE(machine.registry().Exists(kStaging));
+
+    Stop();
+    machine.registry().Delete(kStaging);
+    std::filesystem::remove_all(machine.files().NativePath(kProductFolder));
+    EXPECT_EQ(EulaAfterStart(), kNotAccepted);
 }
 
 TEST_F(AgreementsTest, OnlyAStagedAcceptanceThatIsNewerUndoesARevocation) {

@@ -100,8 +100,9 @@ AfterStop Serve(const Options& options, host::World& world, host::Terminal& term
     allWorked &= settled(console.Start());
     if (options.commands.empty()) {
         if (terminal.isInteractive()) console.Say("\"help\" lists the commands.");
+        // A person sees what fails; only a failed stop is left for the exit code.
         for (std::optional<std::string> line; !console.over && (line = terminal.ReadLine());)
-            allWorked &= settled(console.Run(*line)) || terminal.isInteractive();
+            allWorked &= settled(console.Run(*line)) || (terminal.isInteractive() && !console.over);
     }
     for (; !commands.empty() && !terminal.IsInterrupted(); commands.pop_front())
         allWorked &= settled(console.Run(commands.front()));

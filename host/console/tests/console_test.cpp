@@ -1,3 +1,4 @@
+#include "host/process/require.h"
 #include "testing/product/product_test.h"
 
 namespace host {
@@ -42,6 +43,25 @@ TEST_F(ConsoleTest, SaysInOneLineWhatWentWrong) {
     EXPECT_EQ(Run("clock soon"), "clock: say how far, such as +2h, +30m or +1d\n");
     EXPECT_EQ(Run("events loud"), "Usage: events [on|off]\n");
     EXPECT_EQ(Run("  "), "");
+}
+
+TEST_F(ConsoleTest, TakesTabsAndCarriageReturnsForBlanks) {
+    Start();
+    EXPECT_EQ(Run("\tlocale\tde\r"), "The product speaks de.\n");
+}
+
+TEST_F(ConsoleTest, RefusesWhatWouldBreakTheMachine) {
+    Start();
+    EXPECT_EQ(Run("clock +1000000d"), "clock: the clock ends with the year 2099\n");
+    EXPECT_EQ(Run("products remove Vesp"), "products: the product can't remove itself\n");
+}
+
+TEST(PlainWordsTest, LeaveOutPlacesAndCallStacks) {
+    const winapi::Machine machine;
+    EXPECT_EQ(PlainWords(tuva::CheckResultFailedException(tuva::eOutOfSpace)), "Out of space");
+    EXPECT_EQ(PlainWords(tuva::ResultCodeException(tuva::eNotFound, u"no key")), "no key: Not found");
+    EXPECT_EQ(PlainWords(tuva::CheckFailedException()), "a check has failed");
+    EXPECT_EQ(PlainWords(std::runtime_error("one\ntwo")), "one");
 }
 
 TEST_F(ConsoleTest, RefusesSurplusAndMissingWordsWithTheUsage) {

@@ -1,67 +1,14 @@
 // The program itself, as a process of its own.
-#include <fcntl.h>
-#include <gmock/gmock.h>
-#include <spawn.h>
-#include <sys/wait.h>
+#include "program.h"
 
-#include <filesystem>
 #include <fstream>
 
+namespace host {
 namespace {
 
 using testing::HasSubstr;
 
 constexpr char kStopped[] = "The product has stopped, and nothing of it is left.\n";
-
-class Program {
-public:
-    Program(const std::filesystem::path& machine, std::vector<std::string> arguments = {}) {
-        const auto path = std::filesystem::canonical("/proc/self/exe").replace_filename("vesp_host");
-        arguments.insert(arguments.begin(), {path, "--machine", machine});
-        std::vector<char*> pointers(arguments.size() + 1);
-        std::ranges::transform(arguments, pointers.begin(), [](std::string& text) { return text.data(); });
-
-        EXPECT_EQ(pipe2(in_, O_CLOEXEC) | pipe2(out_, O_CLOEXEC), 0);
-        posix_spawn_file_actions_t actions;
-        posix_spawn_file_actions_init(&actions);
-        posix_spawn_file_actions_adddup2(&actions, in_[0], STDIN_FILENO);
-        for (const int output : {STDOUT_FILENO, STDERR_FILENO})
-            posix_spawn_file_actions_adddup2(&actions, out_[1], output);
-        if (posix_spawn(&id_, path.c_str(), &actions, nullptr, pointers.data(), environ))
-            throw std::runtime_error("no vesp_host");
-        posix_spawn_file_actions_destroy(&actions);
-        close(out_[1]);
-    }
-    ~Program() {
-        for (const int end : {in_[0], in_[1], out_[0]}) close(end);
-        if (id_) waitpid(id_, nullptr, 0);
-    }
-
-    // Returns when it has said the answer, or has ended.
-    void Type(const std::string& lines, std::string_view answer) {
-        EXPECT_EQ(write(in_[1], lines.data(), lines.size()), static_cast<ssize_t>(lines.size()));
-        for (char c; !output.ends_with(answer) && read(out_[0], &c, 1) == 1;) output += c;
-    }
-    // Its exit code; -1 when a signal ended it.
-    int End(int signal = 0) {
-        kill(id_, signal);
-        for (char c; read(out_[0], &c, 1) == 1;) output += c;
-        int status;
-        waitpid(std::exchange(id_, 0), &status, 0);
-        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
-    }
-
-    std::string output;
-
-private:
-    pid_t id_ = 0;
-    int in_[2], out_[2];
-};
-
-struct ProgramTest : testing::Test {
-    ~ProgramTest() override { std::filesystem::remove_all(machine); }
-    const std::filesystem::path machine = testing::TempDir() + "vesp-machine-" + std::to_string(getpid());
-};
 
 TEST_F(ProgramTest, RunsItsArgumentsAndSaysWhetherTheyWorked) {
     Program first(machine, {"--trace", "700", "status", "stop"});
@@ -91,6 +38,42 @@ TEST_F(ProgramTest, StopsInOrderOnASignal) {
         EXPECT_EQ(program.End(signal), 0) << program.output;
         EXPECT_THAT(program.output, testing::EndsWith(kStopped));
     }
+}
+
+TEST_F(ProgramTest, ASignalAmidItsArgumentsIsAFailure) {
+    Program program(machine, std::vector<std::string>(5000, "help"));  // more than the pipe holds
+    program.Type("", "Console\n");
+    EXPECT_EQ(program.End(SIGINT), 1);
+    EXPECT_THAT(program.output,
+                testing::EndsWith(kStopped + std::string("vesp_host: interrupted before \"help\"\n")));
+}
+
+TEST_F(ProgramTest, EndsWithoutAnInput) {
+    EXPECT_EQ(Program(machine, {}, Program::Input::Closed).End(), 0);
+}
+
+TEST_F(ProgramTest, SaysOnceThatItCantWriteTraces) {
+    std::filesystem::create_directories(machine / "trace.txt");
+    Program program(machine, {"--trace", "700", "stop"});
+    EXPECT_EQ(program.End(), 0);
+    EXPECT_EQ(program.output,
+              "Traces can't be written to " + (machine / "trace.txt").string() + ".\n" + kStopped);
+}
+
+TEST_F(ProgramTest, AFullDiskRefusesChangesAndCostsNoLaterOne) {
+    Program first(machine);
+    first.Type("locale de\nui\n", "runs.\n");
+    first.FillDisk(true);
+    first.Type("locale en-US\ntask Protection off\n", "task: Out of space\n");
+    EXPECT_THAT(first.output, HasSubstr("locale: that can't be stored\n"));
+    first.FillDisk(false);
+    first.Type("locale fr\ntask Updater off\nstop\n", kStopped);
+    EXPECT_EQ(first.End(), 1);
+
+    Program second(machine, {"locale", "tasks"});
+    EXPECT_EQ(second.End(), 0) << second.output;
+    EXPECT_THAT(second.output, testing::ContainsRegex("^The product speaks fr.*Updater +is switched off"));
+    EXPECT_THAT(second.output, testing::Not(testing::ContainsRegex("Protection +is switched off")));
 }
 
 TEST_F(ProgramTest, EndsWhenTheUserLeavesTheProduct) {
@@ -126,3 +109,4 @@ TEST_F(ProgramTest, TakesSettingsFromAFile) {
 }
 
 }  // namespace
+}  // namespace host

@@ -8,5 +8,7 @@ namespace winapi {
 
 // How often each function has been called on this machine.
 std::map<std::string, int> CountCalls();
+// Those that no call has met yet.
+void ForgetFaults();
 
 }  // namespace winapi

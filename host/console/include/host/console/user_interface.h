@@ -22,12 +22,13 @@ namespace host {
 class UserInterface {
 public:
     UserInterface(Host& host, std::shared_ptr<Voice> voice);
-    ~UserInterface() { Leave(); }
+    ~UserInterface() { Close(); }
 
     // The user starts it. Throws std::runtime_error with the reason when the product doesn't let it in.
     void Start();
     void Leave();  // the user ends it, if it runs
     void Crash();  // it dies; the product may start it again
+    void Close();  // for good: also one that the product is just starting ends, and no later one connects
     bool IsRunning() const { return connection() != nullptr; }
 
     // Calls the task manager as this process. Throws std::runtime_error when it doesn't run.
@@ -43,6 +44,7 @@ public:
 
 private:
     struct Connection;
+    class Door;
 
     std::uint32_t Main(const winapi::Program& program);
     std::shared_ptr<Connection> Connect(const winapi::Program& program);
@@ -56,6 +58,7 @@ private:
 
     Host& host_;
     const std::shared_ptr<Voice> voice_;
+    const std::shared_ptr<Door> door_;
     tuva::string16_t program_;
     std::vector<Window> windows_;
     mutable std::mutex mutex_;

@@ -10,9 +10,12 @@
 #include <thread>
 
 #include "host/framework/thread_pool.h"
-#include "tuva/windows/handle.h"
+#include "tuva/windows/sync.h"
 
 namespace host {
+
+// For a thread of the host that waits by the machine's clock. Throws when there is none to be had.
+tuva::windows::Event MakeEvent(bool autoReset);
 
 // Calls an action on a thread of its own: when the time that the last call answered has passed, when the
 // clock jumps, and when it is woken.
@@ -34,7 +37,7 @@ private:
     void Run();
 
     std::function<Delay()> action_;
-    const tuva::windows::Handle wake_;
+    const tuva::windows::Event wake_;
     const std::shared_ptr<void> jumps_;  // of the clock
     std::atomic<bool> over_ = false;
     std::mutex mutex_;

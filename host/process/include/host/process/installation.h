@@ -13,6 +13,7 @@ inline constexpr char16_t kServiceName[] = u"qmx";
 inline constexpr char16_t kProductFolder[] = u"C:\\Program Files\\Product";
 inline constexpr char16_t kDataRoot[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26";
 inline constexpr char16_t kDataFolder[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Data";
+inline constexpr char16_t kStoragesName[] = u"Storage";  // a folder in that one, made after the installation
 inline constexpr char16_t kTextsFolder[] = u"C:\\Program Files\\Product\\Localization";
 
 // Of a file in a folder, or of a key below another.

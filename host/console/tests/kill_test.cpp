@@ -1,0 +1,123 @@
+// The program is stopped after each of its writes: what is on the disk then is what a kill would leave.
+#include <sys/ptrace.h>
+#include <sys/syscall.h>
+
+#include <fstream>
+#include <map>
+#include <optional>
+#include <set>
+
+#include "program.h"
+
+namespace host {
+namespace {
+
+namespace fs = std::filesystem;
+
+using Disk = std::map<fs::path, std::optional<std::string>>;  // folders have no content
+
+Disk ReadDisk(const fs::path& root) {
+    Disk disk;
+    for (const auto& entry : fs::recursive_directory_iterator(root)) {
+        auto& content = disk[entry.path().lexically_relative(root)];
+        if (entry.is_directory()) continue;
+        content.emplace(entry.file_size(), '\0');
+        std::ifstream(entry.path(), std::ios::binary).read(content->data(), std::ssize(*content));
+    }
+    return disk;
+}
+
+void WriteDisk(const fs::path& root, const Disk& disk) {
+    fs::remove_all(root);
+    fs::create_directories(root);
+    for (const auto& [path, content] : disk) {
+        if (content) {
+            std::ofstream(root / path, std::ios::binary) << *content;
+        } else {
+            fs::create_directory(root / path);
+        }
+    }
+}
+
+bool BeginsToWrite(pid_t thread) {
+    __ptrace_syscall_info call{};
+    ptrace(PTRACE_GET_SYSCALL_INFO, thread, sizeof(call), &call);
+    if (call.op != PTRACE_SYSCALL_INFO_ENTRY) return false;
+    static const std::set<std::uint64_t> writing = {
+        SYS_write,     SYS_writev,    SYS_pwrite64, SYS_sendfile,
+        SYS_ftruncate, SYS_renameat2, SYS_unlinkat, SYS_mkdirat,
+#ifdef SYS_rename
+        SYS_rename,    SYS_unlink,    SYS_mkdir,    SYS_rmdir,
+#endif
+    };
+    return writing.contains(call.entry.nr) || (call.entry.nr == SYS_openat && (call.entry.args[2] & O_CREAT));
+}
+
+// All that the disk goes through while the program runs; nothing where processes can't be watched.
+std::vector<Disk> Watch(const fs::path& machine, std::vector<std::string> commands) {
+    fs::create_directories(machine);
+    const CommandLine line(machine, std::move(commands));
+    const pid_t program = fork();
+    if (program == 0) {
+        const char* const variables[] = {"ASAN_OPTIONS=detect_leaks=0", nullptr};  // that would watch it too
+        dup2(open("/dev/null", O_WRONLY), STDOUT_FILENO);
+        if (ptrace(PTRACE_TRACEME, 0, 0, 0) == 0)
+            execve(line.pointers[0], line.pointers.data(), const_cast<char**>(variables));
+        _exit(1);
+    }
+    std::vector<Disk> disks;
+    for (int status; const pid_t thread = std::max(waitpid(-1, &status, __WALL), 0);) {
+        if (!WIFSTOPPED(status)) continue;
+        ptrace(PTRACE_SETOPTIONS, thread, 0, PTRACE_O_TRACECLONE | PTRACE_O_TRACESYSGOOD | PTRACE_O_EXITKILL);
+        if (BeginsToWrite(thread)) {
+            ptrace(PTRACE_SYSCALL, thread, 0, 0);  // no other write begins meanwhile
+            waitpid(thread, &status, __WALL);
+            Disk disk = ReadDisk(machine);
+            if (disks.empty() || disk != disks.back()) disks.push_back(std::move(disk));
+        }
+        ptrace(PTRACE_SYSCALL, thread, 0, 0);
+    }
+    return disks;
+}
+
+struct KillTest : ProgramTest {
+    std::string Look() {
+        Program program(machine, {"ui", "eula", "locale", "shortcuts"});
+        EXPECT_EQ(program.End(), 0) << program.output;
+        return program.output;
+    }
+
+    static void ExpectNoneEmpty(const Disk& disk, const std::set<fs::path>& extensions) {
+        for (const auto& [path, content] : disk)
+            EXPECT_FALSE(content == "" && extensions.contains(path.extension())) << path << " is empty";
+    }
+
+    // The next start finds what a whole run leaves, or one of `good`. To start from each disk takes minutes:
+    // VESP_THOROUGH=1 asks for that.
+    void ExpectWholeAfterKills(const std::string& command, std::vector<std::string> good = {}) {
+        const std::vector<Disk> disks = Watch(machine, {command});
+        if (disks.empty()) GTEST_SKIP() << "processes can't be watched here";
+        good.push_back(Look());
+        const std::size_t step = std::getenv("VESP_THOROUGH") ? 1 : disks.size() / 4 + 1;
+        for (std::size_t write = 0; write < disks.size(); ++write) {
+            SCOPED_TRACE("after write " + std::to_string(write) + " of " + std::to_string(disks.size()));
+            ExpectNoneEmpty(disks[write], {".exe", ".lnk"});
+            if (write % step != step / 2) continue;
+            WriteDisk(machine, disks[write]);
+            ASSERT_THAT(good, testing::Contains(Look()));
+            ExpectNoneEmpty(ReadDisk(machine), {".url", ".dat"});
+            std::cout << '.' << std::flush;  // it doesn't hang
+        }
+    }
+};
+
+TEST_F(KillTest, TheStartAfterAKilledFirstOneIsWhole) {
+    ExpectWholeAfterKills("stop");
+}
+
+TEST_F(KillTest, TheStartAfterAKilledChangeOfLanguageIsWhole) {
+    ExpectWholeAfterKills("locale fr", {Look()});
+}
+
+}  // namespace
+}  // namespace host

@@ -1,0 +1,83 @@
+// vesp_host as a process of its own.
+#pragma once
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <spawn.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+
+#include <filesystem>
+
+namespace host {
+
+struct CommandLine {
+    CommandLine(const std::filesystem::path& machine, std::vector<std::string> arguments)
+        : words(std::move(arguments)) {
+        const auto path = std::filesystem::canonical("/proc/self/exe").replace_filename("vesp_host");
+        words.insert(words.begin(), {path, "--machine", machine});
+        for (std::string& word : words) pointers.push_back(word.data());
+        pointers.push_back(nullptr);
+    }
+    std::vector<std::string> words;
+    std::vector<char*> pointers;
+};
+
+class Program {
+public:
+    enum class Input { Open, Closed };
+
+    Program(const std::filesystem::path& machine, std::vector<std::string> arguments = {},
+            Input input = Input::Open) {
+        const CommandLine line(machine, std::move(arguments));
+        EXPECT_EQ(pipe2(in_, O_CLOEXEC) | pipe2(out_, O_CLOEXEC), 0);
+        posix_spawn_file_actions_t actions;
+        posix_spawn_file_actions_init(&actions);
+        posix_spawn_file_actions_adddup2(&actions, in_[0], STDIN_FILENO);
+        if (input == Input::Closed) posix_spawn_file_actions_addclose(&actions, STDIN_FILENO);
+        for (const int output : {STDOUT_FILENO, STDERR_FILENO})
+            posix_spawn_file_actions_adddup2(&actions, out_[1], output);
+        if (posix_spawn(&id_, line.pointers[0], &actions, nullptr, line.pointers.data(), environ))
+            throw std::runtime_error("no vesp_host");
+        posix_spawn_file_actions_destroy(&actions);
+        close(out_[1]);
+    }
+    ~Program() {
+        for (const int end : {in_[0], in_[1], out_[0]}) close(end);
+        if (id_) waitpid(id_, nullptr, 0);
+    }
+
+    // Returns when it has said the answer, or has ended.
+    void Type(const std::string& lines, std::string_view answer) {
+        EXPECT_EQ(write(in_[1], lines.data(), lines.size()), static_cast<ssize_t>(lines.size()));
+        for (char c; !output.ends_with(answer) && read(out_[0], &c, 1) == 1;) output += c;
+    }
+    // While it is full, no file grows beyond a few bytes.
+    void FillDisk(bool full) {
+        rlimit limit;
+        getrlimit(RLIMIT_FSIZE, &limit);
+        if (full) limit.rlim_cur = 20;
+        EXPECT_EQ(prlimit(id_, RLIMIT_FSIZE, &limit, nullptr), 0);
+    }
+    // Its exit code; -1 when a signal ended it.
+    int End(int signal = 0) {
+        kill(id_, signal);
+        for (char c; read(out_[0], &c, 1) == 1;) output += c;
+        int status;
+        waitpid(std::exchange(id_, 0), &status, 0);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
+
+    std::string output;
+
+private:
+    pid_t id_ = 0;
+    int in_[2], out_[2];
+};
+
+struct ProgramTest : testing::Test {
+    ~ProgramTest() override { std::filesystem::remove_all(machine); }
+    const std::filesystem::path machine = testing::TempDir() + "vesp-machine-" + std::to_string(getpid());
+};
+
+}  // namespace host
