@@ -1,12 +1,22 @@
 #include "bl/core/package.h"
 
+#include "bl/migration/disk_space_settings.h"
+#include "bl/migration/windows_refresh.h"
+
 namespace bl::migration {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kInitModeResetter;
-constexpr const LogicRegistryRecord* kLogics[] = {&kInitModeResetter};
+extern const LogicRegistryRecord kInitModeResetter, kRestoreAfterWindowsRefresh;
+constexpr const LogicRegistryRecord* kLogics[] = {&kInitModeResetter, &kRestoreAfterWindowsRefresh};
 
-extern const Package kPackage{.logics = kLogics};
+extern const ServiceObject kDiskSpaceSettingsUpgrader, kSystemUserIdUpgrader;
+const ServiceObject kObjects[] = {kDiskSpaceSettingsUpgrader, kSystemUserIdUpgrader};
+
+extern const Package kPackage{
+    .logics = kLogics,
+    .objects = kObjects,
+    .records = tuva::kRecords<DiskSpaceNotificationSettings, RestorableSettings>,
+};
 
 }  // namespace bl::migration

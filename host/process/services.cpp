@@ -1,6 +1,7 @@
 // The services of the frameworks. Those of a subject come with its package.
 #include "bl/module/record_catalog.h"
 #include "host/framework/allocator.h"
+#include "host/framework/bases_storage.h"
 #include "host/framework/data_protector.h"
 #include "host/framework/documents.h"
 #include "host/framework/localizer.h"
@@ -10,6 +11,7 @@
 #include "host/framework/registry_storage.h"
 #include "host/framework/serializer.h"
 #include "host/framework/token_provider.h"
+#include "host/framework/values_free_storage.h"
 #include "host/process/host.h"
 #include "host/process/installation.h"
 
@@ -91,6 +93,8 @@ void Host::AddServices(const HostOptions& options) {
     all.AddAll(metaInfo);
     all.AddAll(serializer);
     all.AddAll(Make<GlobalRegistry>());
+    all.AddAll(Make<BasesStorages>(environment));
+    all.AddAll(Make<ValuesFreeStorageAdapterFactory>());
     all.AddAll(Make<XmlStorageFactory>());
     all.AddAll(Make<JsonStorageFactory>());
     all.AddAll(Make<PackedIOFactory>());

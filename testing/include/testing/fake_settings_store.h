@@ -1,4 +1,5 @@
-// The settings of one installation, for upgraders: services by name, and profiles of the older framework.
+// The settings of one installation, for upgraders: services by name or class, and profiles of the older
+// framework.
 #pragma once
 
 #include <map>
@@ -23,8 +24,14 @@ struct FakeSettingsStore final : tuva::Implements<ost::IOstrelSettingsStore, tuv
         if (Succeeded(result)) services[std::u16string(name)] = tuva::any_struct_t(settings);
         return result;
     }
-    result_t GetServiceSettings(tuva::ClassId, tuva::any_struct_t&) override { return tuva::eNotImplemented; }
-    result_t SetServiceSettings(tuva::ClassId, tuva::anydescrptr_t) override { return tuva::eNotImplemented; }
+    result_t GetServiceSettings(tuva::ClassId service, tuva::any_struct_t& settings) override {
+        const auto found = classes.find(service);
+        return found == classes.end() ? tuva::eNotFound : (settings = found->second, result);
+    }
+    result_t SetServiceSettings(tuva::ClassId service, tuva::anydescrptr_t settings) override {
+        if (Succeeded(result)) classes[service] = tuva::any_struct_t(settings);
+        return result;
+    }
 
     result_t GetProfileNames(tuva::vector_t<tuva::string8_t>& names) override {
         for (const auto& [name, settings] : profiles) names.emplace_back(name);
@@ -36,6 +43,7 @@ struct FakeSettingsStore final : tuva::Implements<ost::IOstrelSettingsStore, tuv
     }
 
     std::map<std::u16string, tuva::any_struct_t> services;
+    std::map<tuva::ClassId, tuva::any_struct_t> classes;
     std::map<std::string, ost::SerializablePtr> profiles;
     result_t result = tuva::sOk;  // of reading and writing a service
 };

@@ -15,8 +15,8 @@ public:
 
     tuva::result_t OpenStorage(std::u16string_view service,
                                tuva::InterfacePtr<tuva::IStorage>& storage) override {
-        return service == u"bl.BundleStandaloneStorage" ? OpenComponentStorage(kBundle, storage)
-                                                        : tuva::eNotFound;
+        const auto found = names.find(service);
+        return found == names.end() ? tuva::eNotFound : OpenComponentStorage(found->second, storage);
     }
     tuva::result_t OpenComponentStorage(tuva::ClassId service,
                                         tuva::InterfacePtr<tuva::IStorage>& storage) override {
@@ -28,6 +28,7 @@ public:
     }
 
     static constexpr tuva::ClassId kBundle{0x03B5FAFC};
+    std::map<std::u16string_view, tuva::ClassId> names{{u"bl.BundleStandaloneStorage", kBundle}};
     bool missing = false;
 
 private:

@@ -1,0 +1,17 @@
+// The settings of the notification about disk space. Its logic is no part of this module, which only carries
+// them over an upgrade.
+#pragma once
+
+#include "tuva/structure.h"
+
+namespace product_platform {
+
+inline constexpr tuva::ClassId kDiskSpaceNotificationLogic{0x291D30AD};
+
+struct DiskSpaceNotificationSettings {
+    std::uint8_t first = 0;
+    std::uint8_t second = 0;
+    TUVA_RECORD(DiskSpaceNotificationSettings, 0x6D029121, first, second)
+};
+
+}  // namespace product_platform

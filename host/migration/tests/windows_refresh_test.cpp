@@ -1,0 +1,55 @@
+#include "bl/agreements/agreements_service.h"
+#include "host/process/installation.h"
+#include "testing/product/product_test.h"
+#include "winapi/machine/accounts.h"
+#include "winapi/machine/files.h"
+
+namespace host {
+namespace {
+
+using bl::agreements::IAgreementsService;
+
+const std::u16string kFile = PathIn(kDataFolder, u"last_settings.xml");
+
+// A machine of its own, one after the other.
+struct Computer : ProductTest {
+    void TestBody() override {}
+    ~Computer() override { Stop(); }
+
+    void AnswerZeph(bool accepted) {
+        EXPECT_EQ(Get<IAgreementsService>()->SetAgreementAccepted("Zeph", accepted), tuva::sOk);
+    }
+    bool IsZephAccepted() { return Get<IAgreementsService>()->IsAgreementAccepted("Zeph") == tuva::sOk; }
+    void Reboot() {
+        Run("clock +1m");
+        Stop();
+        machine.Reboot();
+        machine.accounts().LogOn(u"User", 1);
+        Start();
+    }
+
+    using ProductTest::machine, ProductTest::Restart, ProductTest::Start, ProductTest::Traces;
+};
+
+TEST(RefreshedMachineTest, HasTheAcceptedAgreementAgainUntilItIsWithdrawn) {
+    std::string saved;
+    {
+        Computer before;
+        before.Start();
+        before.Restart();  // this run asks for no restore
+        before.AnswerZeph(true);
+        saved = before.machine.files().Read(kFile);
+    }
+    Computer refreshed;
+    refreshed.machine.files().Write(u"C:\\Windows.old" + kFile.substr(2), saved);
+    refreshed.Start();
+    EXPECT_TRUE(refreshed.IsZephAccepted());
+
+    refreshed.AnswerZeph(false);
+    refreshed.Reboot();
+    EXPECT_FALSE(refreshed.IsZephAccepted());
+    EXPECT_THAT(refreshed.Traces(), testing::Not(HasSubstr("Unknown logic (iid=0xAE37BA11")));
+}
+
+}  // namespace
+}  // namespace host
