@@ -1,6 +1,11 @@
 #include "winapi/machine/accounts.h"
 
+#include <openssl/evp.h>
+#include <openssl/rand.h>
+
 #include <algorithm>
+#include <charconv>
+#include <stdexcept>
 
 #include "kernel.h"
 
@@ -10,7 +15,51 @@ namespace {
 constexpr DWORD kAdministratorNumber = 500, kGuestNumber = 501;
 constexpr char kGuests[] = "S-1-5-32-546", kAuthenticatedUsers[] = "S-1-5-11";
 
+// "user:1002:name" holds 'A' for an administrator or 'U', then the hash of the password.
+constexpr std::string_view kStored = "user:";
+constexpr std::size_t kSaltSize = 16;
+
+// The salt, then what is derived with it.
+std::string HashWith(std::string_view salt, std::u16string_view secret) {
+    constexpr int kIterations = 1000;
+    unsigned char derived[32];
+    if (!PKCS5_PBKDF2_HMAC(reinterpret_cast<const char*>(secret.data()), static_cast<int>(2 * secret.size()),
+                           reinterpret_cast<const unsigned char*>(salt.data()), static_cast<int>(salt.size()),
+                           kIterations, EVP_sha256(), sizeof(derived), derived))
+        throw std::runtime_error("the password can't be hashed");
+    return std::string(salt).append(std::begin(derived), std::end(derived));
+}
+
+// Empty, which matches nothing, for the empty text.
+std::string Hash(std::u16string_view secret) {
+    if (secret.empty()) return {};
+    unsigned char salt[kSaltSize];
+    if (RAND_bytes(salt, sizeof(salt)) != 1) throw std::runtime_error("there are no random numbers");
+    return HashWith(std::string(std::begin(salt), std::end(salt)), secret);
+}
+
+bool Matches(std::string_view hash, std::u16string_view secret) {
+    return !secret.empty() && !hash.empty() && HashWith(hash.substr(0, kSaltSize), secret) == hash;
+}
+
 }  // namespace
+
+Accounts::Accounts(Store& store) : store_(store) {
+    store.ForEach(kStored, [&](std::string_view key, std::string_view value) {
+        const std::string_view rest = key.substr(key.find(':') + 1);
+        User user{ToUtf16(rest.substr(rest.find(':') + 1)), 0, value.starts_with('A')};
+        if (std::from_chars(rest.begin(), rest.end(), user.number).ec != std::errc() || value.empty()) return;
+        user.passwordHash = value.substr(1);
+        std::erase_if(users_, [&](const User& builtIn) { return builtIn.number == user.number; });
+        users_.push_back(std::move(user));
+    });
+    std::ranges::sort(users_, {}, &User::number);
+}
+
+void Accounts::Keep(const User& user) {
+    store_.Put(std::string(kStored) + std::to_string(user.number) + ":" + ToUtf8(user.name),
+               (user.administrator ? "A" : "U") + user.passwordHash);
+}
 
 std::vector<Account> Accounts::All() const {
     using Kind = Account::Kind;
@@ -56,24 +105,42 @@ std::optional<Account> Accounts::FindSid(std::string_view sid) const {
     return std::nullopt;
 }
 
-std::string Accounts::AddUser(std::u16string_view name, bool administrator) {
+std::string Accounts::AddUser(std::u16string_view name, bool administrator, std::u16string_view password) {
     std::scoped_lock lock(mutex_);
-    const DWORD number = users_.back().number + 1;
-    users_.push_back({std::u16string(name), number, administrator});
-    return domainSid_ + "-" + std::to_string(number);
+    const User user{std::u16string(name), users_.back().number + 1, administrator, Hash(password)};
+    Keep(user);
+    users_.push_back(user);
+    return domainSid_ + "-" + std::to_string(user.number);
 }
 
 void Accounts::SetPassword(std::u16string_view name, std::u16string_view password) {
     const Account account = FindUser(name).value();
     std::scoped_lock lock(mutex_);
-    std::ranges::find(users_, account.name, &User::name)->password = password;
+    User& user = *std::ranges::find(users_, account.name, &User::name);
+    User changed = user;
+    changed.passwordHash = Hash(password);
+    Keep(changed);
+    user = std::move(changed);
 }
 
 bool Accounts::HasPassword(std::u16string_view name, std::u16string_view password) const {
     std::scoped_lock lock(mutex_);
-    return !password.empty() && std::ranges::any_of(users_, [&](const User& user) {
-        return EqualNoCase(user.name, name) && user.password == password;
+    return std::ranges::any_of(users_, [&](const User& user) {
+        return EqualNoCase(user.name, name) && Matches(user.passwordHash, password);
     });
+}
+
+void Accounts::InsertCard(SmartCard card, std::u16string_view pin) {
+    std::scoped_lock lock(mutex_);
+    cards_.push_back({std::move(card), Hash(pin)});
+}
+
+std::optional<SmartCard> Accounts::UnlockCard(std::u16string_view reader, std::u16string_view container,
+                                              std::u16string_view pin) const {
+    std::scoped_lock lock(mutex_);
+    for (const Card& card : cards_)
+        if (card.reader == reader && card.container == container && Matches(card.pinHash, pin)) return card;
+    return std::nullopt;
 }
 
 std::string Accounts::DomainSid() const {

@@ -259,6 +259,14 @@ void AddRootCertificate(std::span<const BYTE> certificate) {
     trust->roots.push_back(root);
 }
 
+std::vector<std::vector<BYTE>> RootCertificates() {
+    const auto trust = MachineTrust();
+    std::scoped_lock lock(trust->mutex);
+    std::vector<std::vector<BYTE>> roots;
+    for (const X509Ptr& root : trust->roots) roots.push_back(Certificate(root).encoded);
+    return roots;
+}
+
 void SetRevocation(std::span<const BYTE> certificate, Revocation state) {
     const auto trust = MachineTrust();
     std::scoped_lock lock(trust->mutex);

@@ -51,7 +51,6 @@ void Clock::Jumped() {
     std::vector<std::shared_ptr<std::function<void()>>> actions;
     {
         std::scoped_lock lock(mutex_);
-        std::erase_if(jumpActions_, [](const auto& action) { return action.expired(); });
         for (const auto& action : jumpActions_) actions.push_back(action.lock());
     }
     for (const auto& action : actions)
@@ -61,6 +60,7 @@ void Clock::Jumped() {
 std::shared_ptr<void> Clock::OnJump(std::function<void()> action) {
     auto kept = std::make_shared<std::function<void()>>(std::move(action));
     std::scoped_lock lock(mutex_);
+    std::erase_if(jumpActions_, [](const auto& other) { return other.expired(); });
     jumpActions_.push_back(kept);
     return kept;
 }

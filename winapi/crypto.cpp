@@ -257,7 +257,7 @@ constexpr std::size_t kSealSize = kNonceSize + kTagSize;  // in front of what is
 std::shared_ptr<const Secret> MachineSecret() {
     static PerMachine<std::shared_ptr<const Secret>> kept;
     return kept.Get([] {
-        constexpr std::string_view kName = "crypto:secret";
+        constexpr std::string_view kName = "crypto:key";
         Store& store = Parts().store;
         auto secret = std::make_shared<Secret>(kAesKeySize);
         bool found = false;

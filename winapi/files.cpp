@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "kernel.h"
+#include "winapi/open_files.h"
 
 namespace fs = std::filesystem;
 
@@ -607,6 +608,37 @@ BOOL GetFileInformationByHandle(HANDLE handle, BY_HANDLE_FILE_INFORMATION* infor
                     static_cast<DWORD>(facts->index >> 32),
                     static_cast<DWORD>(facts->index)};
     return TRUE;
+}
+
+DWORD GetFinalPathNameByHandleW(HANDLE handle, WCHAR* buffer, DWORD size, DWORD flags) {
+    if (const DWORD error = Enter(__func__)) return Fail<DWORD>(error);
+    const auto file = Find<FileHandle>(handle);
+    if (!file) return Fail<DWORD>(ERROR_INVALID_HANDLE);
+    if (flags != 0) return Fail<DWORD>(ERROR_INVALID_PARAMETER);
+    std::error_code ignored;
+    const fs::path native = fs::read_symlink("/proc/self/fd/" + std::to_string(file->fd), ignored);
+    std::u16string path = ToUtf16(native.lexically_relative(Disk().root).native());
+    if (path.size() == 1) path += u'/';
+    if (path.find(u'/') != 1 || path[0] == u'.') return Fail<DWORD>(ERROR_PATH_NOT_FOUND);  // on no drive
+    std::replace(path.begin(), path.end(), u'/', u'\\');
+    return CopyText(u"\\\\?\\" + path.insert(1, u":"), buffer, size);
+}
+
+DWORD SetSecurityInfo(HANDLE handle, int kind, DWORD parts, const void*, const void*, const ACL* dacl,
+                      const ACL*) {
+    if (const DWORD error = Enter(__func__)) return error;
+    if (kind != SE_FILE_OBJECT || (parts & ~PROTECTED_DACL_SECURITY_INFORMATION) != DACL_SECURITY_INFORMATION)
+        return ERROR_NOT_SUPPORTED;
+    const auto file = Find<FileHandle>(handle);
+    if (!file) return ERROR_INVALID_HANDLE;
+    if (!(file.access & WRITE_DAC)) return ERROR_ACCESS_DENIED;
+    auto& disk = Disk();
+    std::scoped_lock lock(disk.mutex);
+    Extra extra = disk.ExtraOf(file->file->id);
+    if (!extra.security) extra.security.emplace();
+    extra.security->isProtected = parts & PROTECTED_DACL_SECURITY_INFORMATION;
+    extra.security->dacl = dacl ? std::optional(ReadAcl(dacl)) : std::nullopt;
+    return DiskError([&] { disk.SetExtra(file->file->id, std::move(extra)); });
 }
 
 BOOL GetFileTime(HANDLE handle, FILETIME* created, FILETIME* accessed, FILETIME* written) {

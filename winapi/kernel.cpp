@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "winapi/logon.h"
 #include "winapi/machine/calls.h"
 
 namespace winapi {
@@ -211,8 +212,10 @@ constexpr std::pair<DWORD, DWORD> kStatuses[] = {
     {0xC000006D, ERROR_LOGON_FAILURE},
     {0xC000007C, ERROR_NO_TOKEN},
     {0xC00000BB, ERROR_NOT_SUPPORTED},
+    {0xC00000FE, ERROR_NO_SUCH_PACKAGE},
     {0xC0000101, ERROR_DIR_NOT_EMPTY},
     {0xC0000121, ERROR_ACCESS_DENIED},
+    {0xC000015B, ERROR_LOGON_TYPE_NOT_GRANTED},
 };
 
 }  // namespace

@@ -263,7 +263,7 @@ struct Machine::Parts {
     Processes processes;
     Services services;
     SystemFacts facts;
-    Accounts accounts;
+    Accounts accounts{store};
     Memory memory;
     Network network;
     Disks disks{store};

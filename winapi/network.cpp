@@ -169,6 +169,22 @@ Network::Endpoint Network::Connect(const std::string& address, WORD port) const 
     return EndpointAt(address, port);
 }
 
+void Network::SetRoute(std::string_view name, WORD port, WORD loopbackPort) {
+    constexpr char kRoutedAddress[] = "192.0.2.20";
+    if (loopbackPort) {
+        if (hosts_.Resolve(name).empty()) hosts_.Set(name, {kRoutedAddress});
+        for (const std::string& address : hosts_.Resolve(name)) SetEndpoint(address, port, Endpoint::Accepts);
+    }
+    std::scoped_lock lock(mutex_);
+    routes_[{FoldCase(ToUtf16(name)), port}] = loopbackPort;
+}
+
+WORD Network::RouteTo(std::string_view name, WORD port) const {
+    std::scoped_lock lock(mutex_);
+    const auto route = routes_.find({FoldCase(ToUtf16(name)), port});
+    return reach_ == Reach::Internet && route != routes_.end() ? route->second : 0;
+}
+
 std::vector<DWORD> Network::dialUps() const {
     std::scoped_lock lock(mutex_);
     return dialUps_;

@@ -1,22 +1,29 @@
 #include "bl/core/package.h"
 
 #include "bl/network/proxy.h"
+#include "bl/network/zeph.h"
 
 namespace bl::network {
 
 using namespace product_platform;
 
 extern const LogicRegistryRecord kHostFileController, kNetDetectLogic, kNetworkStatusProviderLogic,
-    kProxySettingsProvider;
-constexpr const LogicRegistryRecord* kLogics[] = {&kHostFileController, &kNetDetectLogic,
-                                                  &kNetworkStatusProviderLogic, &kProxySettingsProvider};
-extern const ServiceObject kProxySettingsUpgrader;
-const ServiceObject kObjects[] = {kProxySettingsUpgrader};
+    kProxySettingsProvider, kUserUrlReservationManager, kWebViewProtectionLogic, kZephMonitorLogic,
+    kZephNetworkSettingsNotification;
+constexpr const LogicRegistryRecord* kLogics[] = {
+    &kHostFileController,         &kNetDetectLogic,
+    &kNetworkStatusProviderLogic, &kProxySettingsProvider,
+    &kUserUrlReservationManager,  &kWebViewProtectionLogic,
+    &kZephMonitorLogic,           &kZephNetworkSettingsNotification};
+extern const ServiceObject kProxySettingsUpgrader, kZephAdditionalInfoProvider;
+const ServiceObject kObjects[] = {kProxySettingsUpgrader, kZephAdditionalInfoProvider};
 
 extern const Package kPackage{
     .logics = kLogics,
     .objects = kObjects,
-    .records = tuva::kRecords<ProxySettings, ProxyCredentialsPromptRequest, ProxyCredentialsPromptAnswer>,
+    .records = tuva::kRecords<ProxySettings, ProxyCredentialsPromptRequest, ProxyCredentialsPromptAnswer,
+                              AskSwitchedZEPHSegmentRequest, ZephNotificationData, ZephNotificationDataList,
+                              ZephMetaInformation>,
 };
 
 }  // namespace bl::network

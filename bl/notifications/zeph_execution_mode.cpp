@@ -26,8 +26,7 @@ public:
 
 private:
     tuva::result_t SetBackgroundActivity(bool allowed) {
-        auto* const client = Find<tuva::IZephStatusProvider>();
-        return client ? client->SetBackgroundActivity(allowed) : tuva::sOk;
+        return Guarded([&] { return Get<tuva::IZephStatusProvider>().SetBackgroundActivity(allowed); });
     }
 
     int suspensions_ = 0;

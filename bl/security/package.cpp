@@ -4,8 +4,11 @@ namespace bl::security {
 
 using namespace product_platform;
 
-extern const ServiceObject kAuthorizationEventsRelay;
-const ServiceObject kObjects[] = {kAuthorizationEventsRelay};
+extern const ServiceObject kAdminCredentialsChecker, kAuthenticationManager, kAuthorizationEventsRelay,
+    kPasswordProtectionManager, kSecurityFacade, kSysInfoFacade;
+const ServiceObject kObjects[] = {kAdminCredentialsChecker,  kAuthenticationManager,
+                                  kAuthorizationEventsRelay, kPasswordProtectionManager,
+                                  kSecurityFacade,           kSysInfoFacade};
 extern const Package kPackage{.objects = kObjects};
 
 }  // namespace bl::security

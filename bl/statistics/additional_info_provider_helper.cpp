@@ -1,4 +1,4 @@
-#include "additional_info_provider_helper.h"
+#include "bl/statistics/additional_info_provider_helper.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
-#include "additional_info_provider_helper.h"
 #include "bl/core/package.h"
 #include "bl/partner/bundle_storage.h"
+#include "bl/statistics/additional_info_provider_helper.h"
 #include "bl/vpn_features/product_facts.h"
 #include "os_statistics.h"
 #include "tuva/text.h"

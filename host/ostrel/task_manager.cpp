@@ -53,9 +53,11 @@ TaskManager::TaskManager(Objects& objects, OstrelRoot& root, tuva::string16_t st
       serviceStart_(LocalNow()),
       schedules_([this] { StoreWithin(0); }) {
     if (!store_.empty()) {
+        bool whole = false;
         const tuva::result_t loaded =
-            LoadStore(store_, [this](std::string_view content) { return Load(content); });
+            LoadStore(store_, [&](std::string_view content) { return whole = Load(content); });
         if (Failed(loaded)) throw tuva::ResultCodeException(loaded, store_ + u" can't be read");
+        passwordCopy_.Open(store_ + u".password", profiles_, whole);
     }
 
     PlainObject* const listener = objects.Add(root.levels(), [this](Object& object) {
@@ -136,7 +138,10 @@ error_t TaskManager::Store(Profiles& profiles) {
     if (std::ranges::equal(bytes, stored_)) return sOk;
     const tuva::result_t saved =
         SaveStore(store_, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-    if (Succeeded(saved)) stored_.swap(bytes);
+    if (Succeeded(saved)) {
+        stored_.swap(bytes);
+        passwordCopy_.Follow(profiles);
+    }
     return ost_tuva::TuvaResultToOstrelError(saved);
 }
 

@@ -6,6 +6,7 @@
 
 #include "host/framework/alarm.h"
 #include "host/ostrel/ostrel.h"
+#include "password_copy.h"
 #include "profiles.h"
 #include "root.h"
 #include "schedules.h"
@@ -106,8 +107,9 @@ private:
     void StoreWithin(std::uint32_t seconds);
 
     const tuva::string16_t store_;
-    std::mutex saving_;  // an older state never replaces a newer one
-    ost::Blob stored_;   // what the file holds; under `saving_`
+    std::mutex saving_;          // an older state never replaces a newer one
+    ost::Blob stored_;           // what the file holds; under `saving_`
+    PasswordCopy passwordCopy_;  // under `saving_`
     std::mutex mutex_;
     Profiles profiles_;
     std::shared_ptr<ost::IProductLogic> logic_;

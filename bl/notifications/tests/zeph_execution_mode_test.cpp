@@ -11,6 +11,8 @@ namespace {
 using product_platform::IZephExecutionMode;
 
 struct Client final : tuva::Implements<tuva::IZephStatusProvider> {
+    tuva::result_t Subscribe(tuva::IObject*) override { return tuva::eNotImplemented; }
+    tuva::result_t Unsubscribe(tuva::IObject*) override { return tuva::eNotImplemented; }
     tuva::result_t SetBackgroundActivity(bool allowed) override {
         calls.push_back(allowed);
         return tuva::sOk;
@@ -36,9 +38,9 @@ TEST_F(ZephExecutionModeTest, TheClientRestsFromTheFirstWishToTheLast) {
     EXPECT_EQ(client->calls, (std::vector{false, true}));
 }
 
-TEST_F(ZephExecutionModeTest, CountsWithoutAClient) {
+TEST_F(ZephExecutionModeTest, FailsWithoutAClientAndCountsAllTheSame) {
     const auto mode = Get<IZephExecutionMode>();
-    EXPECT_EQ(mode->Suspend(), tuva::sOk);
+    EXPECT_EQ(mode->Suspend(), tuva::eInterfaceNotSupported);
     const auto client = tuva::Make<Client>();
     Put<tuva::IZephStatusProvider>(client);
     EXPECT_EQ(mode->Resume(), tuva::sOk);

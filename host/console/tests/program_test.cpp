@@ -23,6 +23,23 @@ TEST_F(ProgramTest, RunsItsArgumentsAndSaysWhetherTheyWorked) {
     EXPECT_EQ(Program(machine, {"--trace", "all"}).End(), 1);
 }
 
+TEST_F(ProgramTest, NoFileOfTheMachineHasAPassword) {
+    Program program(machine, {"--trace", "800", "password set anna secret", "password check anna secret",
+                              "user eve secret admin", "password admin eve secret",
+                              "password admin anna secret", "password check Anna secret"});
+    EXPECT_EQ(program.End(), 1);
+    EXPECT_THAT(program.output, HasSubstr("Access denied"));
+    std::string all;
+    for (const auto& file : std::filesystem::recursive_directory_iterator(machine)) {
+        if (!file.is_regular_file()) continue;
+        std::ifstream in(file.path(), std::ios::binary);
+        all.append(std::istreambuf_iterator<char>(in), {});
+    }
+    std::erase(all, '\0');  // UTF-16 too
+    for (const char* there : {"passwordSalt", "HasPermission", ":eve"}) EXPECT_NE(all.find(there), all.npos);
+    EXPECT_EQ(all.find("secret"), all.npos);
+}
+
 TEST_F(ProgramTest, HelpsWithoutAMachine) {
     Program program(machine, {"--help"});
     EXPECT_EQ(program.End(), 0);

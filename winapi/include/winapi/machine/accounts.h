@@ -16,6 +16,7 @@
 
 namespace winapi {
 
+class Store;
 struct Token;
 
 struct Account {
@@ -34,15 +35,31 @@ struct Session {
     bool connected = true;  // to a screen
 };
 
+// A card in a reader.
+struct SmartCard {
+    std::u16string reader;
+    std::u16string container;
+    std::u16string user;
+    std::vector<DWORD> logonTypes = {2, 10};  // interactive, remote interactive
+};
+
 // The local users, and who of them is logged on. At the start "User", an administrator whose tokens come in
-// a limited and a full one, is logged on in session 1.
+// a limited and a full one, is logged on in session 1. The machine keeps its users between runs; of
+// passwords and PINs it has only salted hashes.
 class Accounts {
 public:
+    explicit Accounts(Store& store);
+
     // Answers the SID.
-    std::string AddUser(std::u16string_view name, bool administrator = false);
-    // An account has none at first, and can't log on by LogonUserW then.
+    std::string AddUser(std::u16string_view name, bool administrator = false,
+                        std::u16string_view password = {});
+    // An account without one can't log on by LogonUserW.
     void SetPassword(std::u16string_view user, std::u16string_view password);
     bool HasPassword(std::u16string_view user, std::u16string_view password) const;
+    void InsertCard(SmartCard card, std::u16string_view pin);
+    // Nothing also for a wrong PIN.
+    std::optional<SmartCard> UnlockCard(std::u16string_view reader, std::u16string_view container,
+                                        std::u16string_view pin) const;
     // Of a user, a built-in group or the computer: "User", "BUILTIN\Users", "TESTPC\TESTPC".
     std::optional<Account> Find(std::u16string_view name) const;
     std::optional<Account> FindSid(std::string_view sid) const;
@@ -77,14 +94,20 @@ private:
         std::u16string name;
         DWORD number;  // the last one of the SID
         bool administrator;
-        std::u16string password = {};
+        std::string passwordHash = {};
     };
+    struct Card : SmartCard {
+        std::string pinHash;
+    };
+    void Keep(const User& user);  // under the lock
     std::vector<Account> All() const;
     std::optional<Account> FindUser(std::u16string_view name) const;
 
+    Store& store_;
     mutable std::mutex mutex_;
     std::string domainSid_ = "S-1-5-21-3141592653-2718281828-1414213562";
     std::vector<User> users_{{u"Administrator", 500, true}, {u"Guest", 501, false}, {u"User", 1001, true}};
+    std::vector<Card> cards_;
     std::map<DWORD, Session> sessions_;
     DWORD console_ = 1;
     std::function<void(DWORD, DWORD)> onSessionChange_;

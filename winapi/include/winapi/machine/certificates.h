@@ -2,12 +2,14 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "winapi/types.h"
 
 namespace winapi {
 
 void AddRootCertificate(std::span<const BYTE> certificate);
+std::vector<std::vector<BYTE>> RootCertificates();
 
 // What its issuer answers when asked about it.
 enum class Revocation { Good, Revoked, Offline, OfflineButCached };

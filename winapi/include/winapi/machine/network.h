@@ -63,6 +63,11 @@ public:
     void OnConnect(ConnectHandler handler);
     Endpoint Connect(const std::string& address, WORD port) const;
 
+    // HTTP has no other way out than a route, to a port of the real 127.0.0.1; 0 is none. A route makes its
+    // name known, and its endpoint accept.
+    void SetRoute(std::string_view name, WORD port, WORD loopbackPort);
+    WORD RouteTo(std::string_view name, WORD port) const;  // 0 also while the Internet is out of reach
+
     // The state of each, such as RASCS_Connected. None at first.
     std::vector<DWORD> dialUps() const;
     void SetDialUps(std::vector<DWORD> states);
@@ -77,6 +82,7 @@ private:
     Reach reach_ = Reach::Internet;
     DWORD connectivity_;
     std::map<std::pair<std::string, WORD>, Endpoint> endpoints_;
+    std::map<std::pair<std::u16string, WORD>, WORD> routes_;  // by folded name
     ConnectHandler onConnect_;
     std::vector<DWORD> dialUps_;
 };

@@ -14,6 +14,17 @@ enum class secure_desktop_request_reason : std::int32_t {
     DisableProtectionAndControls = 10,
     Exit = 27,
     Uninstall = 28,
+    UnsafeAction = 32,
+    ImportSettings = 38,
+    ExportSettings = 39,
+    SendItemPairRequest = 43,
+    StopProfile = 45,
+    CleanReports = 53,
+    ChangeProfileState = 55,
+    ReadProfile = 59,
+    CloneTask = 60,
+    SendErrorReport = 64,
+    DeleteTask = 65,
 };
 
 enum class secure_desktop_request_mode : std::int32_t {

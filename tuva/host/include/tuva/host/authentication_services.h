@@ -1,7 +1,15 @@
 // What the host decides about logging in to the product.
 #pragma once
 
-#include "tuva/object.h"
+#include "tuva/sensitive.h"
+
+namespace huxwend_common {
+enum class secure_desktop_request_reason : std::int32_t;
+enum class secure_desktop_request_mode : std::int32_t;
+namespace authentication {
+struct IAuthenticationToken;
+}
+}  // namespace huxwend_common
 
 namespace tuva {
 
@@ -9,6 +17,60 @@ namespace tuva {
 struct IPasswordHashFormatProvider : IObject {
     static constexpr InterfaceId kIid{0x3233C38F};
     virtual result_t GetHashFormat(std::uint32_t& format) = 0;
+};
+
+// The product's policy: what is protected, and when the user is asked. Look it up at each use.
+struct IProductExtensions : IObject {
+    static constexpr InterfaceId kIid{0xA52CC227};
+    using Reason = huxwend_common::secure_desktop_request_reason;
+    using Mode = huxwend_common::secure_desktop_request_mode;
+
+    virtual result_t GetRequestOptions(Reason reason, Mode mode, bool& passwordRequired,
+                                       bool& promptOption) = 0;
+    virtual result_t IsApprovedWithoutPrompt(Reason reason, Mode mode, bool passwordRequired,
+                                             bool& approved) = 0;
+    virtual result_t IsPromptDenied(bool& denied) = 0;
+    virtual result_t OnPromptHostStarted(std::uint32_t processId) = 0;  // before it runs
+    virtual result_t GetPromptOverride(InterfacePtr<IObject>& object) = 0;
+    virtual result_t GetPromptDisplayOption(bool& option) = 0;
+    virtual result_t OnPromptHostTimeout() = 0;
+    // The protected areas that the reason touches. None would let everybody in.
+    virtual result_t GetAskPasswordMode(Reason reason, std::uint32_t& askedArea) = 0;
+    virtual result_t UseCallContextSessionId(bool& use) = 0;
+};
+
+// What a user typed into a prompt.
+struct PasswordAnswer {
+    string16_t login;
+    SecureBytes password;  // a block of IDataProtector
+    TUVA_RECORD(PasswordAnswer, 0x7600440B, login, password)
+};
+
+struct IPasswordTokenFactory : IObject {
+    static constexpr InterfaceId kIid{0xDD9825E3};
+    // 0x80000046 for an answer of a type that it doesn't know.
+    virtual result_t CreatePasswordToken(
+        const any_struct_t& answer,
+        InterfacePtr<huxwend_common::authentication::IAuthenticationToken>& token) = 0;
+};
+
+// For tokens that the module didn't make.
+struct IExternalTokenValidator : IObject {
+    static constexpr InterfaceId kIid{0xFB84A599};
+    using Token = huxwend_common::authentication::IAuthenticationToken;
+
+    virtual result_t IsTokenSupported(Token* token, bool& supported) = 0;
+    // Refuses with a failure.
+    virtual result_t IsTokenValid(Token* token, huxwend_common::secure_desktop_request_reason reason) = 0;
+};
+
+struct IAuthenticationEventSink : IObject {
+    static constexpr InterfaceId kIid{0x4BAB193A};
+    using Reason = huxwend_common::secure_desktop_request_reason;
+
+    virtual result_t OnAuthorization(Reason reason, bool succeeded, std::u16string_view login) = 0;
+    // A token was accepted in place of a prompt.
+    virtual result_t OnTokenAccess(Reason reason, std::u16string_view login) = 0;
 };
 
 }  // namespace tuva

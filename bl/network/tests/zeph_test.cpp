@@ -1,0 +1,182 @@
+#include "bl/network/zeph.h"
+
+#include "bl/agreements/acceptance_statistic.h"
+#include "bl/core/lifecycle.h"
+#include "bl/migration/init_mode.h"
+#include "bl/notifications/questions.h"
+#include "bl/portal/identity.h"
+#include "bl/product/tm_events.h"
+#include "ostrel/records/request.h"
+#include "testing/logic_test.h"
+#include "tuva/host/reputation_network.h"
+#include "winapi/machine/registry.h"
+
+namespace bl::network {
+
+extern const product_platform::LogicRegistryRecord kZephMonitorLogic;
+extern const product_platform::ServiceObject kZephAdditionalInfoProvider;
+
+namespace {
+
+using namespace product_platform;
+using tuva::InterfacePtr;
+using tuva::result_t;
+using tuva::sOk;
+using tuva::ZephSegment;
+
+// Notes what the monitor does: "+name" and "-" are its events, "?" a question, "x" one that is taken down.
+struct Neighbours final : tuva::Implements<tuva::IZephSegmentQuery, IModernAlertsSink, IActionRequest,
+                                           ISwitchedZephSegmentEvents> {
+    result_t GetSegment(ZephSegment& now) override { return now = segment, sOk; }
+    result_t Resolve(const RequestQueueKey&, tuva::any_struct_t&) override { return tuva::eNotImplemented; }
+    result_t ResolveAsync(const RequestQueueKey& key, tuva::any_struct_t& payload,
+                          IActionRequestCallback* callback, InterfacePtr<IActionRequest>& request) override {
+        EXPECT_TRUE(key.resolverName == u"AskSwitchedZEPHSegmentRequest" &&
+                    key.queueName == key.resolverName);
+        EXPECT_EQ(payload.GetSerId(), tuva::SerId{0xED691832});
+        questions.emplace_back(callback);
+        request = InterfacePtr<IActionRequest>(this);
+        return log += "?", sOk;
+    }
+    result_t Revoke() override { return log += "x", sOk; }
+    result_t OnSwitchedZephSegment(ZephSegmentKind kind, std::string_view name) override {
+        return log.append(kind == ZephSegmentKind::National ? "+" : "-").append(name), sOk;
+    }
+
+    ZephSegment segment{"global"};
+    std::vector<InterfacePtr<IActionRequestCallback>> questions;
+    std::string log;
+};
+
+const ZephSegment kGlobal{"global"}, kNorth{"north", true}, kSouth{"south", true};
+
+struct ZephMonitorTest : vesp::LogicTest {
+    ZephMonitorTest() {
+        Put<tuva::IZephSegmentQuery>(around);
+        Put<IModernAlertsSink>(around);
+        PutEvents<tuva::IZephSegmentEvents>();
+        Register(kZephMonitorLogic);
+    }
+
+    std::string Log() { return std::exchange(around->log, {}); }
+    std::string StartIn(const ZephSegment& segment) {
+        Restart();
+        around->segment = segment;
+        Subscribe<ISwitchedZephSegmentEvents>(around.get());
+        Fire(&IStartupDelayedEvent::OnStartupDelayed);
+        return Log();
+    }
+    std::string Switch(std::optional<ZephSegment> before, std::optional<ZephSegment> now) {
+        Fire(&tuva::IZephSegmentEvents::OnSegmentSwitched, before, now);
+        return Log();
+    }
+    std::string Answer(std::size_t question, result_t result = sOk) {
+        EXPECT_EQ(around->questions.at(question)->OnRequestCompleted(result, {}), sOk);
+        return Log();
+    }
+    auto List() { return Stored<ZephNotificationDataList>("ZEPHMonitorLogic", "ZephNotificationDataList"); }
+
+    const InterfacePtr<Neighbours> around = tuva::Make<Neighbours>();
+};
+
+TEST_F(ZephMonitorTest, AsksAtASwitchAndRemembersFor183Days) {
+    EXPECT_EQ(StartIn(kNorth), "");
+    EXPECT_TRUE(List().value_or(ZephNotificationDataList()).lst.empty());
+    EXPECT_EQ(Switch({}, kNorth) + Switch(kNorth, {}) + Switch(kNorth, kNorth), "");
+    EXPECT_EQ(Switch(kNorth, kSouth), "-+south?");
+    EXPECT_EQ(Answer(0, tuva::eOperationCancelled), "");
+    EXPECT_EQ(Switch(kSouth, kNorth), "-x+north?");
+    EXPECT_EQ(Answer(1), "-");
+
+    const ZephNotificationDataList list = List().value();
+    ASSERT_EQ(list.lst.size(), 2u);
+    EXPECT_EQ(list.currentSegmentName + list.lst[0].zephSegmentName, "northnorth");
+    EXPECT_TRUE(list.lst[0].accepted && list.lst[0].lastSegmentAcceptedTime == tuva::DateTime::Now());
+    EXPECT_FALSE(list.lst[1].accepted || list.lst[1].lastSegmentAcceptedTime.IsValid());
+
+    Advance(std::chrono::days(183));
+    EXPECT_EQ(StartIn(kNorth), "");
+    Advance(winapi::Ticks100ns(1));
+    EXPECT_EQ(StartIn(kNorth), "+north?");
+    EXPECT_EQ(Switch(kNorth, kGlobal), "-x");
+    EXPECT_EQ(StartIn(kSouth), "+south?");
+    EXPECT_EQ(Get<IZEPHMonitor>()->AcceptSegment(ZephSegmentKind::National, "south"), sOk);
+    EXPECT_EQ(Log() + StartIn(kSouth), "-x");
+}
+
+TEST_F(ZephMonitorTest, AnAnswerThatCrossesASwitchLeavesTheNextQuestionAlone) {
+    StartIn(kGlobal);
+    Switch(kGlobal, kNorth), Switch(kNorth, kSouth);
+    EXPECT_EQ(Answer(0), "");
+    EXPECT_EQ(Switch(kSouth, kNorth), "-x");
+    Stop();
+    EXPECT_EQ(Answer(1), "");
+}
+
+TEST_F(ZephMonitorTest, OnlyItsOwnOldAlertWaitsForAUserInterface) {
+    const auto waits = [&](ost::Serializable&& alert) {
+        bool wait = false;
+        Fire(&IAlertAppearanceEvent::OnAdjustAppearance, alert, ost::ActionId{}, nullptr, wait);
+        return wait;
+    };
+    EXPECT_TRUE(waits(ost::cZephSegmentQuestion()));
+    EXPECT_FALSE(waits(ost::cAskAction()));
+}
+
+struct Sources final
+    : tuva::Implements<IInitMode, ITolkClientInfoProvider, tolk::facade::IDeviceInfoProvider> {
+    bool IsInitMode() override { return flags; }
+    std::uint32_t GetInitMode() override { return flags; }
+    bool CheckInitModeOnStart() override { return false; }
+    result_t GetConnectionStatus(std::uint32_t&) override { return tuva::eNotImplemented; }
+    result_t GetUserId(tuva::string8_t& guid) override { return guid = kId, sOk; }
+    result_t GetDeviceInfo(tolk::facade::DeviceInfo& info) override {
+        return info.hardwareId = kId, hardware;
+    }
+
+    static constexpr char kId[] = "{00112233-4455-6677-8899-AABBCCDDEEFF}";
+    std::uint32_t flags = 0;
+    result_t hardware = tuva::eUnexpected;
+};
+
+using ZephAdditionalInfoTest = vesp::LogicTest;
+
+TEST_F(ZephAdditionalInfoTest, SaysNothingInAnUpgradeAndOnlyWhatItHasNotedInAMigration) {
+    constexpr tuva::SerId kUser{0xEE96BDD1}, kHardware{0x224BA655}, kMeta{0x8F17F238};
+    const auto sources = tuva::Make<Sources>();
+    Put<ITolkClientInfoProvider>(sources);
+    Put<tolk::facade::IDeviceInfoProvider>(sources);
+    const auto object = kZephAdditionalInfoProvider.create(*locator);
+    const auto cache = object.As<IZephAdditionalInfoCache>();
+    tuva::vector_t<std::uint8_t> bytes;
+    const auto ask = [&](tuva::SerId id) {
+        return object.As<IZephAdditionalInfoProvider>()->GetAdditionalInfo(id, bytes);
+    };
+
+    // Without the logic of the init mode the registry knows it.
+    EXPECT_TRUE(Failed(ask(kUser)));
+    machine.registry().SetNumber(u"HKLM\\Software\\NorvaneLab\\QMX21.26\\settings", u"Ins_InitMode", 0x400);
+    EXPECT_EQ(ask(kUser), tuva::eInvalidState);
+    Put<IInitMode>(sources);
+    ASSERT_EQ(ask(kUser), sOk);
+    const auto user = bytes;
+    EXPECT_EQ(ask(tuva::SerId{1}), tuva::eNotFound);
+    EXPECT_EQ(ask(kMeta), tuva::eUnexpected);
+    EXPECT_EQ(cache->UpdateCache(), sOk);
+    sources->hardware = sOk;
+    ASSERT_EQ(ask(kMeta), sOk);
+    EXPECT_GT(bytes.size(), 32u);
+
+    sources->flags = 0x800;
+    EXPECT_EQ(cache->UpdateCache(), tuva::eInvalidState);
+    EXPECT_EQ(ask(kMeta), tuva::eInvalidState);
+    EXPECT_TRUE(ask(kHardware) == sOk && bytes.empty());
+    EXPECT_TRUE(ask(kUser) == sOk && bytes == user);
+    EXPECT_EQ(cache->ResetCache(), sOk);
+    EXPECT_TRUE(ask(kUser) == sOk && bytes.empty());
+    sources->flags = 0x840;
+    EXPECT_EQ(ask(kUser), tuva::eInvalidState);
+}
+
+}  // namespace
+}  // namespace bl::network

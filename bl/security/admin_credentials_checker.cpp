@@ -1,0 +1,62 @@
+// Whether a Windows login and its password are those of somebody who rules this machine.
+#include "access_rules.h"
+#include "bl/core/package.h"
+#include "operation.h"
+
+namespace bl::security {
+namespace {
+
+using namespace huxwend_common;
+using tuva::result_t;
+
+// Of four answers that are no "yes", the last one stands.
+result_t IsPrivileged(tuva_facade::ISecurityContext& context) {
+    using enum tuva::security::WellKnownPrincipal;
+    result_t member = tuva::sFalse;
+    for (const auto kind : {LocalSystem, LocalService, Administrator, Administrators}) {
+        tuva_facade::PrincipalId principal;
+        member = GetWellKnownPrincipalSid(kind, principal);
+        if (Succeeded(member)) member = context.IsMemberOf(principal);
+        if (member == tuva::sOk) break;
+    }
+    return member;
+}
+
+class AdminCredentialsCheckerImpl final : public tuva::Implements<authentication::IAdminCredentialsChecker> {
+public:
+    static constexpr tuva::ClassId kClassId{0xC7FAE98F};
+
+    explicit AdminCredentialsCheckerImpl(tuva::IServiceLocator& locator)
+        : tracer_(tuva::Get<tuva::ITracer>(locator)), locator_(&locator) {}
+
+    result_t CheckAdminCredentials(std::u16string_view login,
+                                   authentication::ProtectedBlock password) override {
+        return Operate(tracer_.get(), "authentication::AdminCredentialsCheckerImpl", __func__, [&] {
+            const auto passwordToVerify = Unprotect(*tuva::Get<tuva::IDataProtector>(*locator_), password);
+            const auto security = tuva::Get<tuva_facade::ISecurityFacade>(*locator_);
+            tuva::InterfacePtr<tuva_facade::ISecurityContext> context;
+            const result_t loggedOn = TraceUnlessOk(
+                tracer_.get(),
+                security->LogonDomainUser(ConvertLoginToDomainPrincipal(login), passwordToVerify, false,
+                                          context),
+                "security->LogonDomainUser( ConvertLoginToDomainPrincipal(tuva::string16_view(login)), "
+                "passwordToVerify.Cref(), false, securityContext.Ref())");
+            if (loggedOn != tuva::sOk) return tuva::sFalse;
+
+            const result_t privileged = IsPrivileged(*context);
+            tuva::Check(privileged);
+            return TraceUnlessOk(tracer_.get(), privileged, "rc") == tuva::sOk ? tuva::sOk : tuva::sFalse;
+        });
+    }
+
+private:
+    const tuva::InterfacePtr<tuva::ITracer> tracer_;
+    const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
+};
+
+}  // namespace
+
+using product_platform::ServiceObject;
+extern const ServiceObject kAdminCredentialsChecker = ServiceObject::Of<AdminCredentialsCheckerImpl>();
+
+}  // namespace bl::security

@@ -1,0 +1,113 @@
+// Whether somebody may do what the product's password protects.
+//
+//   tuva::InterfacePtr<IAuthenticationToken> token;
+//   tuva::Check(manager->CreateToken(login, tuva::Protect(protector, password), token));
+//   tuva::Check(checker->CheckPermissionAndReport(token.get(), Reason::Exit));
+//
+// Passwords and PINs travel as blocks of tuva::IDataProtector. Every check reads the settings anew.
+#pragma once
+
+#include "bl/security/secure_desktop.h"
+#include "tuva/host/data_protector.h"
+
+namespace huxwend_common::tuva_facade {
+struct ISecurityContext;
+}
+
+namespace huxwend_common::authentication {
+
+using Reason = secure_desktop_request_reason;
+using ProtectedBlock = tuva::IDataProtector::Block;
+
+// --- Tokens: who asks. Each serves the first interface and one of the others.
+
+enum class TokenType : std::uint32_t { Password = 0, CurrentUser = 1, SmartCard = 3 };
+
+struct IAuthenticationToken : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x96849CBE};
+    virtual tuva::result_t IsValid(Reason reason) = 0;  // as IAuthenticationChecker answers
+    virtual tuva::result_t GetLogin(tuva::string16_t& login) = 0;
+    virtual tuva::result_t GetTokenType(TokenType& type) = 0;
+};
+
+struct IPasswordAuthenticationToken : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x4D6C0425};
+    virtual tuva::result_t GetLogin(tuva::string16_t& login) = 0;
+    virtual tuva::result_t GetPassword(tuva::SecureBytes& protectedPassword) = 0;
+};
+
+struct ICurrentUserAuthenticationToken : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xFCDDBEB0};
+    virtual tuva_facade::ISecurityContext& GetSecurityContext() = 0;  // lives as long as the token
+};
+
+struct ISmartCardAuthenticationToken : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x21650F72};
+    virtual tuva::result_t GetReaderName(tuva::string16_t& name) = 0;
+    virtual tuva::result_t GetContainerName(tuva::string16_t& name) = 0;
+    virtual tuva::result_t GetPin(tuva::SecureBytes& protectedPin) = 0;
+    virtual tuva::result_t GetLogin(tuva::string16_t& login) = 0;
+};
+
+// --- The authentication manager. It serves these five; the locator knows it by the first three.
+
+// Making a token checks nothing. `token` has to be empty, but for the current user's.
+struct IAuthenticationManager : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xF2286D8A};
+    using Token = tuva::InterfacePtr<IAuthenticationToken>;
+
+    virtual tuva::result_t CreateToken(std::u16string_view login, ProtectedBlock password, Token& token) = 0;
+    virtual tuva::result_t CreatePasswordToken(const tuva::any_struct_t& answer, Token& token) = 0;
+    virtual tuva::result_t CreateCurrentUserToken(Token& token) = 0;  // whom the thread acts for
+    virtual tuva::result_t CreateSmartCardToken(std::u16string_view readerName,
+                                                std::u16string_view containerName, ProtectedBlock pin,
+                                                std::u16string_view login, Token& token) = 0;
+};
+
+// 0 granted, 1 protection is off, 0x80000045 denied. Any other failure grants nothing either.
+struct IPermissionChecker : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x474BE67E};
+    virtual tuva::result_t CheckPermission(IAuthenticationToken* token, Reason reason) = 0;
+    virtual tuva::result_t CheckPermissionAndReport(IAuthenticationToken* token, Reason reason) = 0;
+};
+
+// A null token has an empty login.
+struct IAuthenticationEventReporter : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xEA2D7AAA};
+    virtual tuva::result_t ReportAuthorizationEvent(IAuthenticationToken* token, Reason reason,
+                                                    tuva::result_t result) = 0;
+    virtual tuva::result_t ReportTokenAccessEvent(IAuthenticationToken* token, Reason reason) = 0;
+};
+
+// Judge by the stored settings, whether protection is on or not: 0 granted, 0x80000045 denied.
+struct IAuthenticationChecker : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x947A5CC0};
+    virtual tuva::result_t IsTokenValid(IAuthenticationToken* token, Reason reason) = 0;
+};
+struct ISmartCardTokenChecker : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x1CD41992};
+    virtual tuva::result_t IsTokenValid(IAuthenticationToken* token, Reason reason) = 0;
+};
+
+// --- Its neighbours
+
+enum class PasswordProtectionMode : std::uint32_t {
+    Off = 0,
+    ProductPassword = 1,
+    SystemAccountsOnly = 2,  // neither the product's password nor the extra accounts count
+};
+
+struct IPasswordProtectionManager : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xBC343113};
+    virtual tuva::result_t IsPasswordProtectionEnabled() = 0;  // 0 on, 1 off; a failure is neither
+    virtual tuva::result_t GetPasswordProtectionMode(PasswordProtectionMode& mode) = 0;
+    virtual tuva::result_t GetLogin(tuva::string16_t& login) = 0;
+};
+
+struct IAdminCredentialsChecker : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x3563FC3B};
+    // Logs on to Windows. 0 for an administrator or the system; 1 for others, and when the logon fails.
+    virtual tuva::result_t CheckAdminCredentials(std::u16string_view login, ProtectedBlock password) = 0;
+};
+
+}  // namespace huxwend_common::authentication

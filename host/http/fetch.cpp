@@ -1,0 +1,98 @@
+#include "fetch.h"
+
+#include "host/console/console.h"
+#include "host/process/require.h"
+#include "http_stack.h"
+#include "tuva/text.h"
+
+namespace host::http {
+namespace {
+
+using tuva::result_t;
+
+constexpr std::chrono::seconds kPatience{10};  // then the console takes commands again
+constexpr std::uint32_t kConnectTimeoutMs = 8'000;
+
+std::string WordFailure(result_t result) {
+    constexpr std::pair<result_t, const char*> kWords[] = {
+        {eInvalidPeerCertificate, "the server's certificate is refused"},
+        {eInvalidUrl, "this is no URL"},
+        {eCouldntResolveProxy, "the machine doesn't know the proxy's name"},
+        {eCouldntResolveHost, "the machine doesn't know the server's name"},
+        {eCouldntConnect, "there is no connection; requests go only where a Route of host.ini leads"},
+        {eTooManyRedirects, "the redirects don't end"},
+        {eSslConnectError, "the server speaks no TLS"},
+        {eProxyConnectForbidden, "the proxy forbids this server"},
+        {eProxyConnectNoAuth, "the proxy got no login that it takes"},
+        {eProxyConnectOther, "the proxy doesn't reach the server"},
+        {eUnsupportedProtocol, "only http and https are spoken"},
+        {eUnexpectedNetworkError, "the answer is damaged or cut short"},
+        {tuva::eOperationTimeout, "the server doesn't answer"},
+    };
+    for (const auto& [known, words] : kWords)
+        if (known == result) return words;
+    return std::string(tuva::GetResultCodeText(result));
+}
+
+std::string WordAnswer(Request& request, const HttpResponse& response) {
+    std::uint64_t other = 0, size = 0;
+    tuva::string8_t url;
+    Require(request.GetProgress(other, other, other, size));
+    Require(request.GetEffectiveUrl(url));
+    return "Status " + std::to_string(response.status) + ", " + std::to_string(size) + " bytes from " +
+           std::string(url);
+}
+
+// The command answers it, if it comes in time.
+struct Outcome {
+    std::mutex mutex;
+    bool late = false;
+    std::optional<result_t> result;
+    std::string words;
+};
+
+struct Fetches {
+    std::mutex mutex;
+    std::vector<tuva::InterfacePtr<Request>> requests;
+};
+
+}  // namespace
+
+void Fetch(Console& console, Arguments arguments) {
+    tuva::string16_t url;
+    Require(Succeeded(tuva::text::Utf8ToUtf16(arguments[0], url)), WordFailure(eInvalidUrl));
+    const auto request =
+        tuva::Make<Request>(*console.host.locator, url, RequestParams{.connectTimeoutMs = kConnectTimeoutMs},
+                            nullptr, nullptr, nullptr, nullptr);
+    const auto outcome = std::make_shared<Outcome>();
+    console.host.Get<HttpStack>().Start(
+        request, [request, outcome, voice = console.voice](result_t result, const HttpResponse& response) {
+            std::scoped_lock lock(outcome->mutex);
+            outcome->words = Failed(result) ? WordFailure(result) : WordAnswer(*request, response);
+            outcome->result = result;
+            if (outcome->late) voice->Show(Failed(result) ? "fetch: " + outcome->words : outcome->words);
+        });
+    {
+        Fetches& fetches = console.host.Get<Fetches>();
+        std::scoped_lock lock(fetches.mutex);
+        std::erase_if(fetches.requests, [](const auto& other) { return other->HasEnded(); });
+        fetches.requests.push_back(request);
+    }
+    console.host.Settle(kPatience);
+
+    std::scoped_lock lock(outcome->mutex);
+    outcome->late = !outcome->result;
+    if (outcome->late) return console.Say("The request goes on.");
+    Require(Succeeded(*outcome->result), outcome->words);
+    console.Say(outcome->words);
+}
+
+bool AwaitFetches(Host& host, Deadline deadline) {
+    Fetches& fetches = host.Get<Fetches>();
+    std::unique_lock lock(fetches.mutex);
+    const auto requests = fetches.requests;
+    lock.unlock();
+    return std::ranges::all_of(requests, [&](const auto& request) { return request->AwaitRest(deadline); });
+}
+
+}  // namespace host::http

@@ -1,0 +1,110 @@
+#include "http_stack.h"
+
+#include "host/process/host.h"
+
+namespace host::http {
+namespace {
+
+using tuva::InterfacePtr;
+using tuva::result_t;
+
+class Client final
+    : public tuva::Implements<IHttpClient, IHttpClientCertificateVerification, IHttpClientOptions> {
+public:
+    explicit Client(HttpStack& stack) : stack_(&stack) {}
+
+    result_t Download(std::u16string_view url, const RequestParams& params, const HttpMethod* method,
+                      tuva::IIO* body, tuva::IIO* target, HttpResponse& response) override {
+        return tuva::Guarded(tuva::ModuleTracer(), [&] {
+            result_t result = tuva::eOutOfMemory;
+            stack_->Run(tuva::Make<Request>(stack_->locator, url, params, method, body, target, verifier()),
+                        [&](result_t ended, const HttpResponse& answer) {
+                            if (Succeeded(ended)) response = answer;
+                            result = ended;
+                        });
+            return result;
+        });
+    }
+
+    result_t Start(std::u16string_view url, const RequestParams& params, const HttpMethod* method,
+                   tuva::IIO* body, tuva::IIO* target, IHttpRequestCallback* callback,
+                   InterfacePtr<IHttpRequestController>& controller) override {
+        if (!callback) return tuva::eInvalidArgument;
+        const result_t result = tuva::Guarded(tuva::ModuleTracer(), [&] {
+            const auto request =
+                tuva::Make<Request>(stack_->locator, url, params, method, body, target, verifier());
+            controller = request;  // before the callback can look for it
+            stack_->Start(request,
+                          [client = InterfacePtr(this), callback = InterfacePtr(callback),
+                           url = tuva::string16_t(url)](result_t ended, const HttpResponse& response) {
+                              std::ignore = Succeeded(ended) ? callback->OnCompleted(url, response)
+                                                             : callback->OnFailed(url, ended);
+                          });
+        });
+        if (Failed(result)) controller.reset();
+        return result;
+    }
+
+    result_t SetVerifier(IServerCertificateVerifier* verifier) override {
+        InterfacePtr<IServerCertificateVerifier> other(verifier);
+        std::scoped_lock lock(mutex_);
+        std::swap(verifier_, other);
+        return tuva::sOk;
+    }
+
+    // All modes work alike.
+    result_t SetMode(std::uint32_t) override { return tuva::sOk; }
+
+private:
+    InterfacePtr<IServerCertificateVerifier> verifier() {
+        std::scoped_lock lock(mutex_);
+        return verifier_;
+    }
+
+    const InterfacePtr<HttpStack> stack_;
+    std::mutex mutex_;
+    InterfacePtr<IServerCertificateVerifier> verifier_;
+};
+
+}  // namespace
+
+HttpStack::HttpStack(Host& host) : locator(*host.locator) {}
+
+result_t HttpStack::CreateClient(tuva::ClassId clsid, InterfacePtr<IHttpClient>& client) {
+    if (clsid != kDefaultHttpClient && clsid != kErrorReportHttpClient && clsid != kAlternateHttpClient)
+        return tuva::eClassNotFound;
+    return tuva::Guarded(tuva::ModuleTracer(), [&] { client = tuva::Make<Client>(*this); });
+}
+
+void HttpStack::Add(const InterfacePtr<Request>& request, const std::function<std::jthread()>& start) {
+    std::list<Running> added(1);  // nothing can fail once its thread runs
+    std::scoped_lock lock(mutex_);
+    if (closed_) throw tuva::ResultCodeException(tuva::eOperationCancelled);
+    running_.remove_if([](const Running& other) { return other.request->HasEnded(); });
+    added.front() = {request, start()};
+    running_.splice(running_.end(), added);
+}
+
+void HttpStack::Start(const InterfacePtr<Request>& request, Request::Report report) {
+    Add(request, [&] {
+        return std::jthread([request, report = std::move(report)]() mutable {
+            request->Run(std::exchange(report, nullptr));
+        });
+    });
+}
+
+void HttpStack::Run(const InterfacePtr<Request>& request, Request::Report report) {
+    Add(request, [] { return std::jthread(); });
+    request->Run(std::move(report));
+}
+
+void HttpStack::Close() {
+    std::unique_lock lock(mutex_);
+    closed_ = true;
+    const std::list<Running> all = std::exchange(running_, {});
+    lock.unlock();
+    for (const Running& one : all) std::ignore = one.request->Cancel();
+    for (const Running& one : all) std::ignore = one.request->Wait();
+}
+
+}  // namespace host::http

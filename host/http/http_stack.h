@@ -1,0 +1,44 @@
+#pragma once
+
+#include <list>
+
+#include "request.h"
+
+namespace host {
+
+class Host;
+
+namespace http {
+
+// Makes the clients, and owns their requests. Each has a thread for as long as it runs, so an idle client has
+// none.
+class HttpStack final : public tuva::Implements<IHttpClientFactory> {
+public:
+    explicit HttpStack(Host& host);
+    ~HttpStack() override { Close(); }
+
+    tuva::result_t CreateClient(tuva::ClassId clsid, tuva::InterfacePtr<IHttpClient>& client) override;
+
+    // On a new thread, or on the calling one. They throw 0x80000051 once it is closed.
+    void Start(const tuva::InterfacePtr<Request>& request, Request::Report report);
+    void Run(const tuva::InterfacePtr<Request>& request, Request::Report report);
+
+    // Cancels all requests, and returns after their callbacks.
+    void Close();
+
+    tuva::IServiceLocator& locator;
+
+private:
+    struct Running {
+        tuva::InterfacePtr<Request> request;
+        std::jthread thread;
+    };
+    void Add(const tuva::InterfacePtr<Request>& request, const std::function<std::jthread()>& start);
+
+    std::mutex mutex_;
+    bool closed_ = false;
+    std::list<Running> running_;  // and those that have ended since the last start
+};
+
+}  // namespace http
+}  // namespace host

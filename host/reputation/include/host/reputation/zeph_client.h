@@ -1,0 +1,69 @@
+// The reputation network's client, which answers from what a test or the console has set:
+// host.Get<ZephClient>().
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "tuva/event_list.h"
+#include "tuva/host/reputation_network.h"
+#include "tuva/host/threads.h"
+#include "tuva/service_locator.h"
+
+namespace host {
+
+class Host;
+
+class ZephClient final
+    : public tuva::Implements<tuva::IZephStatusProvider, tuva::ICertificateReputationService,
+                              tuva::IZephSegmentQuery, tuva::IZephNetworkNotification,
+                              tuva::EventSource<tuva::ISubscriptionTo<tuva::IZephSegmentEvents>>> {
+public:
+    explicit ZephClient(Host& host);
+
+    void Start(tuva::ZephClientSettings settings);
+
+    // These outlive a restart. Subscribers hear of a change on a thread of the client.
+    void SetAvailable(bool available);
+    void SetSegment(const tuva::ZephSegment& segment);
+    void SetReputation(std::string_view host, std::span<const std::uint8_t> certificate,
+                       tuva::CertificateReputation reputation);
+
+    // What the product has done with it since its start.
+    struct Log {
+        tuva::ZephClientSettings settings;
+        bool backgroundActivity = true;
+        int networkChanges = 0;
+        int requests = 0;
+        std::map<tuva::SerId, tuva::vector_t<std::uint8_t>> additionalInfo;  // of the last request
+    };
+    Log log() const;
+
+    tuva::result_t Subscribe(tuva::IObject* sink) override;
+    tuva::result_t Unsubscribe(tuva::IObject* sink) override;
+    tuva::result_t SetBackgroundActivity(bool allowed) override;
+    tuva::result_t CheckById(std::string_view host, std::string_view ip, std::uint16_t port,
+                             const tuva::CertificateId& id, tuva::CertificateReputation& answer) override;
+    tuva::result_t CheckByRawData(std::string_view host, std::string_view ip, std::uint16_t port,
+                                  const tuva::vector_t<tuva::vector_t<std::uint8_t>>& chain,
+                                  tuva::CertificateReputation& answer) override;
+    std::uint32_t GetStatus() override;
+    tuva::result_t GetSegment(tuva::ZephSegment& segment) override;
+    tuva::result_t OnNetworkSettingsChanged() override;
+
+private:
+    struct Network;
+
+    tuva::result_t Ask(std::string_view host, const tuva::CertificateId& id, std::uint32_t codeOfUnknown,
+                       tuva::CertificateReputation& answer);
+    void Tell(std::function<void()> tell);
+
+    tuva::IServiceLocator& locator_;
+    Network& network_;  // its lock guards the log too
+    Log log_;
+    tuva::PlainEventList<tuva::IZephAvailabilityEvents> availabilitySinks_;
+    tuva::PlainEventList<tuva::IZephPingEvents> pingSinks_;
+    tuva::InterfacePtr<tuva::IThreadPool> pool_;
+};
+
+}  // namespace host

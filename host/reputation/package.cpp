@@ -1,0 +1,78 @@
+#include "host/process/package.h"
+
+#include "bl/network/zeph.h"
+#include "host/notifications/question_window.h"
+#include "host/process/require.h"
+#include "host/process/settings.h"
+#include "host/reputation/zeph_client.h"
+
+namespace host::reputation {
+namespace {
+
+using product_platform::AskSwitchedZEPHSegmentRequest;
+using Certificates = tuva::ICertificateReputationService;
+
+void Serve(Host& host) {
+    const tuva::InterfacePtr<Certificates> certificates(&host.Serve<ZephClient>());
+    for (const std::uint32_t key : {Certificates::kGeneralKey, Certificates::kHttpClientKey})
+        host.locator->Add(certificates, key);
+}
+
+void DefineSettings(Host& host) {
+    host.services->Define(Named(tuva::kZephClientService, tuva::any_struct_t(tuva::ZephClientSettings())));
+}
+
+void StartClient(Host& host) {
+    host.Get<ZephClient>().Start(
+        Cast<tuva::ZephClientSettings>(host.services->GetStartSettings(tuva::kZephClientService)));
+}
+
+void Show(Console& console) {
+    ZephClient& client = console.host.Get<ZephClient>();
+    tuva::ZephSegment segment;
+    Require(client.GetSegment(segment));
+    console.Say(std::string("The reputation network is ") +
+                (client.GetStatus() == 0 ? "available" : "not available") + ", in the " +
+                (segment.notification ? "national " : "") + "segment " + std::string(segment.name) + ".");
+}
+
+void Switch(Console& console, Arguments arguments) {
+    if (!arguments.empty()) console.host.Get<ZephClient>().SetAvailable(arguments[0] == "on");
+    Show(console);
+}
+
+void MoveToSegment(Console& console, Arguments arguments) {
+    Require(!arguments[1].empty(), "a segment has a name");
+    console.host.Get<ZephClient>().SetSegment({tuva::string8_t(arguments[1]), arguments.size() == 3});
+    Show(console);
+}
+
+void DescribeQuestion(Console& console) {
+    console.Get<QuestionWindow>().Describe<AskSwitchedZEPHSegmentRequest>(
+        [](const AskSwitchedZEPHSegmentRequest&) -> std::string {
+            return "The reputation network has moved to a national segment (answer accepts it).";
+        },
+        [](AskSwitchedZEPHSegmentRequest&, Arguments words) {
+            Require(words.empty(), "say answer alone to accept the segment, or refuse");
+        });
+}
+
+constexpr Command kCommands[] = {
+    {"zeph", "[on|off]", "whether the reputation network answers", Switch},
+    {"zeph", "segment NAME [national]", "its client moves there", MoveToSegment,
+     "The user is asked before a national segment is accepted. His yes lasts for 183 days."},
+};
+
+}  // namespace
+
+extern const Package kPackage{
+    .records = tuva::kRecords<tuva::ZephClientSettings>,
+    .serve = Serve,
+    .defineSettings = DefineSettings,
+    .afterStart = StartClient,
+    .subject = "Network",
+    .commands = kCommands,
+    .openConsole = DescribeQuestion,
+};
+
+}  // namespace host::reputation

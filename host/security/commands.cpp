@@ -1,0 +1,142 @@
+#include "commands.h"
+
+#include <openssl/evp.h>
+#include <openssl/rand.h>
+
+#include "bl/security/authentication.h"
+#include "host/console/console.h"
+#include "host/process/require.h"
+#include "ostrel/records/bl_settings.h"
+#include "ostrel/records/profile.h"
+#include "tuva/base64.h"
+#include "tuva/hex.h"
+#include "tuva/text.h"
+#include "tuva/windows/token.h"
+#include "winapi/machine.h"
+#include "winapi/machine/accounts.h"
+#include "winapi/sessions.h"
+
+namespace host::security {
+namespace {
+
+using namespace huxwend_common::authentication;
+
+tuva::string16_t Wide(std::string_view typed) {
+    tuva::string16_t text;
+    Require(Succeeded(tuva::text::Utf8ToUtf16(typed, text)), "that is no UTF-8");
+    return text;
+}
+
+tuva::sensitive_string16_t WideSecret(std::string_view typed) {
+    tuva::string16_t text = Wide(typed);
+    const tuva::WipeAtEnd wipe(text);
+    return tuva::sensitive_string16_t(text);
+}
+
+tuva::SecureBytes Protected(Console& console, std::string_view typed) {
+    return Protect(*tuva::Get<tuva::IDataProtector>(*console.host.locator), WideSecret(typed).view());
+}
+
+tuva::string8_t MakeSalt() {
+    std::uint8_t random[16];
+    Require(RAND_bytes(random, sizeof(random)) == 1, "there are no random numbers");
+    return tuva::ToLowerHexString(random);
+}
+
+// In the format that the host prescribes to the module.
+tuva::string8_t Hash(std::string_view password, std::string_view salt) {
+    constexpr int kIterations = 1500;
+    std::uint8_t derived[32];
+    Require(
+        PKCS5_PBKDF2_HMAC(password.data(), static_cast<int>(password.size()),
+                          reinterpret_cast<const unsigned char*>(salt.data()), static_cast<int>(salt.size()),
+                          kIterations, EVP_sha256(), sizeof(derived), derived) == 1,
+        "the password can't be hashed");
+    return tuva::text::EncodeBase64(derived);
+}
+
+// The rules and the extra accounts stay.
+void StorePassword(Console& console, std::string_view login, std::string_view salt, std::string_view hash) {
+    console.ui.Call([&](ost::IOstrelTmFacade& tasks) {
+        ost::Blob blob;
+        ost::PutToBlob(ost::cProfile(), blob);
+        Require(tasks.GetProfileInfo("Product", blob));
+        ost::SerializablePtr record;
+        ost::GetFromBlob(blob, record);
+        auto* const profile = record.As<ost::cProfile>();
+        auto* const settings = profile ? profile->cfg.settings.As<ost::cBLSettings>() : nullptr;
+        Require(settings != nullptr, "the product's settings can't be read");
+
+        ost::PasswordProtectionSettings& protection = settings->passwordProtection;
+        protection.login.assign(Wide(login));
+        protection.passwordSalt.assign(Wide(salt));
+        protection.passwordHash.assign(Wide(hash));
+        ost::PutToBlob(*profile, blob);
+        Require(tasks.SetProfileInfo("Product", blob, ost::ITaskManager::kStoreNow));
+    });
+}
+
+void CreateTokenOfUi(Console& console, IAuthenticationManager& manager,
+                     IAuthenticationManager::Token& token) {
+    console.ui.Call([&](auto&) {
+        winapi::ULONG process = 0;
+        Require(winapi::I_RpcBindingInqLocalClientPID(nullptr, &process) == 0, "the caller is unknown");
+        tuva::windows::AccessToken user;
+        Require(OpenProcessTokenById(process, user), "the caller is unknown");
+        const tuva::windows::ImpersonationScope asUser(user);
+        Require(manager.CreateCurrentUserToken(token));
+    });
+}
+
+}  // namespace
+
+void SetPassword(Console& console, Arguments arguments) {
+    const std::string &login = arguments[1], &password = arguments[2];
+    Require(!login.empty() && !password.empty(), "login and password can't be empty");
+    WideSecret(password);  // one that is no text could never be entered again
+    const tuva::string8_t salt = MakeSalt();
+    StorePassword(console, login, salt, Hash(password, salt));
+    console.Say("Password protection is on.");
+}
+
+void RemovePassword(Console& console, Arguments) {
+    StorePassword(console, "", "", "");
+    console.Say("Password protection is off.");
+}
+
+void CheckPassword(Console& console, Arguments arguments) {
+    const auto manager = tuva::Get<IAuthenticationManager>(*console.host.locator);
+    IAuthenticationManager::Token token;
+    if (arguments.size() == 1) {
+        CreateTokenOfUi(console, *manager, token);
+    } else {
+        Require(manager->CreateToken(Wide(arguments[1]), Protected(console, arguments[2]), token));
+    }
+    const tuva::result_t result = tuva::Get<IPermissionChecker>(*console.host.locator)
+                                      ->CheckPermissionAndReport(token.get(), Reason::ChangeSettings);
+    Require(result);
+    console.Say(result == tuva::sOk ? "Access granted." : "Password protection is off.");
+}
+
+void CheckAdministrator(Console& console, Arguments arguments) {
+    const tuva::result_t result =
+        tuva::Get<IAdminCredentialsChecker>(*console.host.locator)
+            ->CheckAdminCredentials(Wide(arguments[1]), Protected(console, arguments[2]));
+    Require(result);
+    console.Say(result == tuva::sOk ? "Yes, these are an administrator's credentials."
+                                    : "No, these are no administrator's credentials.");
+}
+
+void AddUser(Console& console, Arguments arguments) {
+    winapi::Accounts& accounts = winapi::Machine::Current().accounts();
+    const tuva::string16_t name = Wide(arguments[0]);
+    Require(!name.empty() && !arguments[1].empty(), "name and password can't be empty");
+    Require(name.find_first_of(u"\\@") == name.npos, "a name can't have \\ or @ in it");
+    Require(!accounts.Find(name), "the name is taken");
+    const bool administrator = arguments.size() == 3;
+    accounts.AddUser(name, administrator, WideSecret(arguments[1]).view());
+    console.Say("Windows has the new " + std::string(administrator ? "administrator " : "user ") +
+                arguments[0] + ".");
+}
+
+}  // namespace host::security

@@ -1,0 +1,121 @@
+#include "policy.h"
+
+#include <algorithm>
+
+#include "bl/security/authentication.h"
+#include "ostrel/records/bl_settings.h"
+#include "ostrel/services.h"
+#include "winapi/processes.h"
+#include "winapi/sync.h"
+
+namespace host::security {
+namespace {
+
+using tuva::result_t;
+
+// No reason has the highest bit for its area: where only accounts of Windows count, that one isn't asked for,
+// and asking for nothing lets everybody in.
+enum Area : std::uint32_t {
+    kSettings = 0x1,
+    kPassword = 0x2,
+    kProtection = 0x4,
+    kExit = 0x8,
+    kUninstall = 0x100,
+    kDiagnostics = 0x1000,
+    kTasks = 0x4000,
+    kReports = 0x8000,
+    kErrorReports = 0x800000,
+    kAllAreas = 0x8080D10F,
+};
+
+constexpr struct Operation {
+    Reason reason;
+    Area area;
+    const char* words;
+} kOperations[] = {
+    {Reason::ChangeSettings, kSettings, "change settings"},
+    {Reason::ImportSettings, kSettings, "import settings"},
+    {Reason::ExportSettings, kSettings, "export settings"},
+    {Reason::ReadProfile, kSettings, "read settings"},
+    {Reason::ChangePasswordProtection, kPassword, "change the password protection"},
+    {Reason::DisableProtectionProfile, kProtection, "switch protection off"},
+    {Reason::DisableControlProfile, kProtection, "switch a control off"},
+    {Reason::DisableProtectionAndControls, kProtection, "switch protection and controls off"},
+    {Reason::StopProfile, kProtection, "stop a task"},
+    {Reason::ChangeProfileState, kProtection, "start or stop a task"},
+    {Reason::Exit, kExit, "leave the product"},
+    {Reason::Uninstall, kUninstall, "remove the product"},
+    {Reason::UnsafeAction, kDiagnostics, "do something unsafe"},
+    {Reason::SendItemPairRequest, kTasks, "send a request"},
+    {Reason::CloneTask, kTasks, "copy a task"},
+    {Reason::DeleteTask, kTasks, "delete a task"},
+    {Reason::CleanReports, kReports, "clean the reports"},
+    {Reason::SendErrorReport, kErrorReports, "send an error report"},
+};
+
+const Operation* Find(Reason reason) {
+    const Operation* const found = std::ranges::find(kOperations, reason, &Operation::reason);
+    return found == std::end(kOperations) ? nullptr : found;
+}
+
+Area AreaOf(Reason reason) {
+    const Operation* const operation = Find(reason);
+    return operation ? operation->area : kAllAreas;
+}
+
+}  // namespace
+
+std::string Describe(Reason reason) {
+    const Operation* const operation = Find(reason);
+    return operation ? operation->words : "do operation " + std::to_string(static_cast<int>(reason));
+}
+
+bool Policy::IsProtected(Reason reason) const {
+    using huxwend_common::authentication::IPasswordProtectionManager;
+    const result_t enabled = tuva::Get<IPasswordProtectionManager>(*locator_)->IsPasswordProtectionEnabled();
+    tuva::Check(enabled);
+    if (enabled != tuva::sOk) return false;
+    ost::cBLSettings settings;
+    tuva::Check(ost_tuva::OstrelErrorToTuvaResult(
+        ost::GetTaskManager(*locator_).GetProfileInfo("Product", settings)));
+    return (settings.passwordProtection.protectedAreas & AreaOf(reason)) != 0;
+}
+
+result_t Policy::GetRequestOptions(Reason reason, Mode, bool& passwordRequired, bool& promptOption) {
+    return tuva::Guarded(tracer_.get(), [&] {
+        passwordRequired = IsProtected(reason);
+        promptOption = false;
+    });
+}
+
+result_t Policy::IsApprovedWithoutPrompt(Reason reason, Mode mode, bool passwordRequired, bool& approved) {
+    approved = !passwordRequired && mode != Mode::AdminPassword && reason != Reason::Uninstall;
+    return tuva::sOk;
+}
+
+result_t Policy::GetAskPasswordMode(Reason reason, std::uint32_t& askedArea) {
+    askedArea = AreaOf(reason);
+    return tuva::sOk;
+}
+
+// By its handle: later the id may be another process's.
+result_t Policy::OnPromptHostStarted(std::uint32_t processId) {
+    tuva::windows::Handle process(
+        winapi::OpenProcess(winapi::PROCESS_TERMINATE | winapi::SYNCHRONIZE, winapi::FALSE, processId));
+    const result_t opened = process ? tuva::sOk : tuva::windows::ResultCodeFromLastError();
+    std::scoped_lock lock(mutex_);
+    promptHost_ = std::move(process);
+    return opened;
+}
+
+result_t Policy::OnPromptHostTimeout() {
+    std::unique_lock lock(mutex_);
+    const tuva::windows::Handle process(promptHost_.Detach());
+    lock.unlock();
+    if (!process || winapi::TerminateProcess(process.get(), 1)) return tuva::sOk;
+    const result_t refused = tuva::windows::ResultCodeFromLastError();
+    const bool endedByItself = winapi::WaitForSingleObject(process.get(), 0) == winapi::WAIT_OBJECT_0;
+    return endedByItself ? tuva::sOk : refused;
+}
+
+}  // namespace host::security

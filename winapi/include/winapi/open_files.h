@@ -1,0 +1,20 @@
+// Where the handle of a file or folder leads, and who may use what it leads to.
+#pragma once
+
+#include "winapi/types.h"
+
+namespace winapi {
+
+// "\\?\C:\...", with links followed and names as the disk spells them. Answers the length; when the buffer is
+// too small, the size that is needed.
+DWORD GetFinalPathNameByHandleW(HANDLE file, WCHAR* buffer, DWORD size, DWORD flags);
+
+inline constexpr int SE_FILE_OBJECT = 1;
+inline constexpr DWORD DACL_SECURITY_INFORMATION = 4;
+inline constexpr DWORD PROTECTED_DACL_SECURITY_INFORMATION = 0x80000000;
+
+// Sets the access list alone. Answers the error.
+DWORD SetSecurityInfo(HANDLE object, int kind, DWORD parts, const void* owner, const void* group,
+                      const ACL* dacl, const ACL* sacl);
+
+}  // namespace winapi
