@@ -47,6 +47,18 @@ TEST_F(VpnRequestsTest, AFailedRequestIsRepeatedUntilTheListArrives) {
     EXPECT_THAT(Run("clock +10m"), HasSubstr("VPN: Locations: 5.\nVPN: Ultra-reliable locations: 1.\n"));
 }
 
+TEST_F(VpnRequestsTest, ARetryComesAtOnceWhenTheInternetReturns) {
+    Run("net off");
+    Run("vpn regionsRequests.error 0xA0010006");
+    Run("locations");
+    Run("clock +1s");
+    Run("clock +3s");  // the next attempt is a minute away
+    Run("vpn regionsRequests.error 0");
+    Run("net on");
+    Run("events on");
+    EXPECT_THAT(Run("clock +1s"), HasSubstr("VPN: Locations: 5.\n"));
+}
+
 TEST_F(VpnRequestsTest, TheClientPrefersTheProviderWhoseStatementIsAccepted) {
     EXPECT_EQ(Run("vpn"), "The VPN client was told to prefer SdWanGlobal.\n");
     EXPECT_EQ(Run("provider Pango"), "Pango - source is VpnStatement\n");
