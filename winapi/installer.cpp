@@ -1,5 +1,7 @@
 #include "winapi/installer.h"
 
+#include <utility>
+
 #include "kernel.h"
 
 namespace winapi {
