@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <deque>
+#include <utility>
 
 #include "installer_entries.h"
 #include "kernel.h"
@@ -66,15 +67,6 @@ std::u16string Decimal(std::int64_t number) {
 UINT FailWithRecord(UINT error, std::u16string_view about) {
     lastError = {Decimal(error), std::u16string(about)};
     return error;
-}
-
-UINT AnswerText(std::u16string_view text, WCHAR* buffer, DWORD* size) {
-    if (!size) return ERROR_INVALID_PARAMETER;
-    const DWORD room = std::exchange(*size, static_cast<DWORD>(text.size()));
-    if (!buffer) return ERROR_SUCCESS;
-    if (room <= text.size()) return ERROR_MORE_DATA;
-    CopyText(text, buffer, room);
-    return ERROR_SUCCESS;
 }
 
 UINT SetField(MSIHANDLE handle, UINT field, std::u16string_view value) {
@@ -184,7 +176,8 @@ UINT MsiFormatRecordW(MSIHANDLE, MSIHANDLE handle, WCHAR* buffer, DWORD* size) {
     const auto record = Use<Record>(handle);
     if (!record) return ERROR_INVALID_HANDLE;
     std::u16string text;
-    for (UINT field = 1; record->Has(field); ++field) text += Decimal(field) + u": " + record->Get(field) + u" ";
+    for (UINT field = 1; record->Has(field); ++field)
+        text += Decimal(field) + u": " + record->Get(field) + u" ";
     return AnswerText(text, buffer, size);
 }
 
@@ -241,7 +234,8 @@ UINT MsiDatabaseOpenViewW(MSIHANDLE from, const WCHAR* text, MSIHANDLE* handle) 
     if (!handle) return ERROR_INVALID_PARAMETER;
     const auto query = std::make_shared<Query>();
     query->byProduct = View(text) == byFamily + u" AND ProductCode=?";
-    if (!query->byProduct && View(text) != byFamily) return FailWithRecord(ERROR_BAD_QUERY_SYNTAX, View(text));
+    if (!query->byProduct && View(text) != byFamily)
+        return FailWithRecord(ERROR_BAD_QUERY_SYNTAX, View(text));
     query->rows = database->package.rows;
     *handle = Open(query, __func__);
     return ERROR_SUCCESS;
@@ -273,7 +267,8 @@ UINT MsiViewFetch(MSIHANDLE view, MSIHANDLE* record) {
 
 // --- Patches ------------------------------------------------------------------------------------------
 
-UINT MsiEnumPatchesW(const WCHAR* productCode, DWORD index, WCHAR* patchCode, WCHAR* transforms, DWORD* size) {
+UINT MsiEnumPatchesW(const WCHAR* productCode, DWORD index, WCHAR* patchCode, WCHAR* transforms,
+                     DWORD* size) {
     if (const DWORD error = Enter(__func__, View(productCode))) return error;
     if (!IsInstallerCode(View(productCode)) || !patchCode) return ERROR_INVALID_PARAMETER;
     const std::u16string product = KeyOfInstalledProduct(productCode);
@@ -342,7 +337,9 @@ std::optional<PatchPackage> ReadPatchPackage(std::string_view bytes) {
     if (!ReadImageFile(bytes, image) || !image.values.contains(kRevision)) return std::nullopt;
     PatchPackage package{ToUtf16(image.values[kRevision])};
     for (std::size_t row = 0; image.values.contains(RowName(row, "family")); ++row) {
-        const auto cell = [&](std::string_view column) { return ToUtf16(image.values[RowName(row, column)]); };
+        const auto cell = [&](std::string_view column) {
+            return ToUtf16(image.values[RowName(row, column)]);
+        };
         package.rows.push_back({cell("family"), cell("product"), cell("sequence")});
     }
     return package;

@@ -31,7 +31,8 @@ UINT ReadGrowing(string16_t& text, Read read) {
     return error;
 }
 
-class MsiApi final : public Logic<MsiApi, Requires<IProductRunInfo>, Serves<IMsiApi>, CreatedBy<IStartupEvent>> {
+class MsiApi final
+    : public Logic<MsiApi, Requires<IProductRunInfo>, Serves<IMsiApi>, CreatedBy<IStartupEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x04EB5997};
     static constexpr char kName[] = "msi";
@@ -46,7 +47,8 @@ public:
 
     result_t MapInstallerError(std::uint32_t error) override {
         lastInstallerError_ = error;
-        return error == ERROR_NO_MORE_ITEMS ? tuva::eNotFound : tuva::windows::ResultCodeFromSystemError(error);
+        return error == ERROR_NO_MORE_ITEMS ? tuva::eNotFound
+                                            : tuva::windows::ResultCodeFromSystemError(error);
     }
 
     bool IsSuccessCode(std::uint32_t error) override {

@@ -52,7 +52,8 @@ struct IMsiApi : tuva::IObject {
     virtual tuva::string16_t GetPatchInfo(const tuva::string16_t& patchCode,
                                           const tuva::string16_t& property) = 0;
     // Without a window. The package itself says which product it is for.
-    virtual tuva::result_t ApplyPatch(const tuva::string16_t& packagePath, const tuva::string16_t& productCode,
+    virtual tuva::result_t ApplyPatch(const tuva::string16_t& packagePath,
+                                      const tuva::string16_t& productCode,
                                       const tuva::string16_t& commandLine) = 0;
     virtual tuva::InterfacePtr<IMsiDatabase> OpenDatabase(const tuva::string16_t& path,
                                                           std::uintptr_t persistMode) = 0;

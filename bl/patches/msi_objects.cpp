@@ -71,7 +71,8 @@ public:
     }
 
     void SetString(std::uint32_t field, const string16_t& text) override {
-        if (const result_t result = Map(msi().MsiRecordSetStringW(handle, field, text.c_str())); Failed(result))
+        if (const result_t result = Map(msi().MsiRecordSetStringW(handle, field, text.c_str()));
+            Failed(result))
             throw CheckResultFailedException(result)
                 << "Failed to set property " << field << " to \"" << text << "\"";
     }
@@ -139,7 +140,9 @@ string16_t GetLastErrorText(const MsiContext& context) {
     record->handle = context.library.MsiGetLastErrorRecord();
     string16_t text;
     DWORD size = 0;
-    const auto format = [&] { return context.library.MsiFormatRecordW({}, record->handle, text.data(), &size); };
+    const auto format = [&] {
+        return context.library.MsiFormatRecordW({}, record->handle, text.data(), &size);
+    };
     if (format() == winapi::ERROR_MORE_DATA) {
         text.resize(size++);
         if (format() == winapi::ERROR_SUCCESS) return text;

@@ -123,7 +123,8 @@ private:
         for (const std::u16string_view name : tuva::text::Split(names, u";")) {
             if (name.empty()) break;
             const PersistentParam<string16_t> stored(*this, tuva::text::Utf16ToUtf8(name).c_str());
-            const string16_t value = tuva::GetEnvironmentStringImpl(context().environment.get(), stored.Get());
+            const string16_t value =
+                tuva::GetEnvironmentStringImpl(context().environment.get(), stored.Get());
             const auto parts = tuva::text::Split(value, u";");  // a third one means nothing yet
             if (parts.size() > 1 && !parts[1].empty())
                 families.push_back({string16_t(name), string16_t(parts[0]), string16_t(parts[1])});
@@ -222,7 +223,8 @@ private:
     // --- Installing
 
     // Up to the first that fails; answers how many came before that.
-    std::uint32_t InstallAll(const PatchFamilyEntry& family, const FoundPatches& found, std::uint32_t taskId) {
+    std::uint32_t InstallAll(const PatchFamilyEntry& family, const FoundPatches& found,
+                             std::uint32_t taskId) {
         const string16_t logPrefix = GetLogPrefix();
         InterfacePtr<tuva::IObject> shutdownBlock;
         std::ignore = TUVA_TRY(tracer(), Get<IShutdownBlocker>().Block(shutdownBlock, 0));

@@ -44,7 +44,8 @@ MspPatch Import(IMsiApi& msi, const PatchFamilyEntry& family, const string16_t& 
 
 std::vector<string16_t> ListInstalled(IMsiApi& msi, const string16_t& productCode) {
     std::vector<string16_t> codes;
-    for (string16_t code; msi.EnumPatches(productCode, codes.size(), code) == tuva::sOk;) codes.push_back(code);
+    for (string16_t code; msi.EnumPatches(productCode, codes.size(), code) == tuva::sOk;)
+        codes.push_back(code);
     return codes;
 }
 
@@ -56,8 +57,8 @@ std::vector<std::int32_t> NumbersOf(const MspPatch& patch) {
 }
 
 void Trace(tuva::ITracer* tracer, const char* verdict, const MspPatch& patch) {
-    TUVA_TRACE(tracer, 700) << verdict << patch.patchCode << ", " << patch.sequence << ", " << patch.packagePath
-                            << ", " << patch.localPackage << ", "
+    TUVA_TRACE(tracer, 700) << verdict << patch.patchCode << ", " << patch.sequence << ", "
+                            << patch.packagePath << ", " << patch.localPackage << ", "
                             << (patch.installed ? "installed" : "not installed");
 }
 

@@ -5,6 +5,7 @@
 
 #include "bl/patches/msp_watcher.h"
 #include "msi_api.h"
+#include "tuva/trace.h"
 
 namespace bl::patches {
 

@@ -22,7 +22,8 @@ public:
     static constexpr ClassId kClassId{0xFBE89CB4};
 
     explicit HardcodedSourcesProvider(IServiceLocator& locator)
-        : tracer_(MakePrefixedTracer(Get<ITracer>(locator), "HardcodedSourcesProvider")), locator_(&locator) {}
+        : tracer_(MakePrefixedTracer(Get<ITracer>(locator), "HardcodedSourcesProvider")),
+          locator_(&locator) {}
 
     result_t GetSources(vector_t<string16_t>& https, vector_t<string16_t>& http) override {
         return Guarded(tracer_.get(), [&] {

@@ -7,9 +7,11 @@ namespace bl::updater {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kCustomBuildInfo, kRuvedorBase, kUpdatableSettingsFilter, kUpdaterIdentity, kRebootAfterUpdate, kUpdateHistory;
-constexpr const LogicRegistryRecord* kLogics[] = {&kCustomBuildInfo, &kRuvedorBase,
-                                                  &kUpdatableSettingsFilter, &kUpdaterIdentity, &kRebootAfterUpdate, &kUpdateHistory};
+extern const LogicRegistryRecord kCustomBuildInfo, kRuvedorBase, kUpdatableSettingsFilter, kUpdaterIdentity,
+    kRebootAfterUpdate, kUpdateHistory;
+constexpr const LogicRegistryRecord* kLogics[] = {&kCustomBuildInfo,         &kRuvedorBase,
+                                                  &kUpdatableSettingsFilter, &kUpdaterIdentity,
+                                                  &kRebootAfterUpdate,       &kUpdateHistory};
 extern const ServiceObject kHardcodedSourcesProvider;
 const ServiceObject kObjects[] = {kHardcodedSourcesProvider};
 

@@ -60,8 +60,9 @@ private:
     std::uint32_t GetApplicationId() {
         std::uint32_t id = 0;
         if (const result_t result = Get<ICustomBuildInfoProvider>().GetApplicationId(id); Failed(result)) {
-            TUVA_TRACE(tracer(), 300) << "m_customBuildInfoProvider->GetApplicationId(id) failed: result = "
-                                      << result << "; Failed to get application id";
+            TUVA_TRACE(tracer(), 300)
+                << "m_customBuildInfoProvider->GetApplicationId(id) failed: result = " << result
+                << "; Failed to get application id";
             return 0;
         }
         TUVA_TRACE(tracer(), 700) << "Application id = " << id;

@@ -40,7 +40,8 @@ string16_t Wide(std::string_view text) {
 void Offer(Console& console, std::u16string_view component, const UpdateFile& file, std::istream& content) {
     Publish(component, file, content);
     UsePublishedFolder(console.host);
-    console.Say(Narrow(file.name) + " of " + Narrow(component) + " is published in " + Narrow(kPublishedFolder) + ".");
+    console.Say(Narrow(file.name) + " of " + Narrow(component) + " is published in " +
+                Narrow(kPublishedFolder) + ".");
 }
 
 void PublishFile(Console& console, Arguments arguments) {
@@ -65,10 +66,12 @@ void PublishPatch(Console& console, Arguments arguments) {
                                     return !part.empty() && part.find_first_not_of("0123456789") == part.npos;
                                 }),
             "a sequence is numbers with dots, such as 1.0.1");
-    const std::string package = winapi::MakePatchPackage(
-        {std::u16string(PatchCodeOf(sequence)), {{kPatchFamily, kProductCode, std::u16string(Wide(sequence))}}});
+    const std::string package =
+        winapi::MakePatchPackage({std::u16string(PatchCodeOf(sequence)),
+                                  {{kPatchFamily, kProductCode, std::u16string(Wide(sequence))}}});
     std::istringstream content(arguments.size() > 2 ? package : SignImage(package));
-    Offer(console, kPatchComponent, {.name = Wide("patch-" + sequence + ".msp"), .folder = Folder::Patches}, content);
+    Offer(console, kPatchComponent, {.name = Wide("patch-" + sequence + ".msp"), .folder = Folder::Patches},
+          content);
 }
 
 // --- updates
@@ -117,9 +120,11 @@ std::string NameOf(const std::optional<winapi::PatchPackage>& package, std::u16s
 Lines DescribePatches(Host& host) {
     Lines lines;
     std::vector<std::u16string> installed;
-    char16_t code[winapi::kInstallerCodeSize], copy[winapi::MAX_PATH];
-    for (winapi::DWORD size; winapi::MsiEnumPatchesW(kProductCode, installed.size(), code, nullptr, &(size = 0)) == 0;) {
-        const bool cached = winapi::MsiGetPatchInfoW(code, u"LocalPackage", copy, &(size = std::size(copy))) == 0;
+    char16_t code[winapi::kInstallerCodeSize], copy[260];
+    for (winapi::DWORD size;
+         winapi::MsiEnumPatchesW(kProductCode, installed.size(), code, nullptr, &(size = 0)) == 0;) {
+        const bool cached =
+            winapi::MsiGetPatchInfoW(code, u"LocalPackage", copy, &(size = std::size(copy))) == 0;
         lines.push_back(NameOf(cached ? LoadPackage(copy) : std::nullopt, code) + " is installed");
         installed.emplace_back(code);
     }
@@ -154,12 +159,13 @@ void SayUpdates(Console& console, Arguments) {
 
 extern const Command kUpdates{"updates", "", "who asks for updates and where, and which patches have come",
                               SayUpdates, "\"task Updater start\" fetches them."};
-extern const Command kPublishPatch{"publish", "patch SEQUENCE [unsigned]", "offers a patch to the updater",
-                                   PublishPatch,
-                                   "Such as \"publish patch 1.0.1\". One that is unsigned is fetched, but never installed."};
+extern const Command kPublishPatch{
+    "publish", "patch SEQUENCE [unsigned]", "offers a patch to the updater", PublishPatch,
+    "Such as \"publish patch 1.0.1\". One that is unsigned is fetched, but never installed."};
 extern const Command kPublishFile{
     "publish", "COMPONENT FILE [ACTIONS...]", "offers a file of this computer to the updater", PublishFile,
-    "It goes into a signed folder of the machine, which the updater asks first, and from there to the bases.\n"
+    "It goes into a signed folder of the machine, which the updater asks first, and from there to the "
+    "bases.\n"
     "Actions: restart_gui, restart_service, restart_service_silent, restart_os."};
 
 }  // namespace host::updater

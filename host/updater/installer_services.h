@@ -7,8 +7,9 @@
 
 namespace host::updater {
 
-class InstallerServices final : public tuva::Implements<installer::IInstallerAvailability, installer::IInstallerLock,
-                                                        installer::IFileSignatureVerifier> {
+class InstallerServices final
+    : public tuva::Implements<installer::IInstallerAvailability, installer::IInstallerLock,
+                              installer::IFileSignatureVerifier> {
 public:
     explicit InstallerServices(Host& host);
 

@@ -10,10 +10,10 @@
 #include "host/process/settings.h"
 #include "installation.h"
 #include "installer_services.h"
-#include "updater.h"
 #include "tuva/host/latest_binaries.h"
 #include "tuva/host/service_settings.h"
 #include "tuva/text.h"
+#include "updater.h"
 
 namespace host::updater {
 
@@ -83,7 +83,8 @@ extern const Package kPackage{
     .install = Install,
     .serve = Serve,
     .defineSettings = DefineSettings,
-    .settle = [](Host& host, Deadline until) { return host.framework->AwaitRuns(host.Get<Updater>(), until); },
+    .settle = [](Host& host,
+                 Deadline until) { return host.framework->AwaitRuns(host.Get<Updater>(), until); },
     .subject = "Updates",
     .commands = kCommands,
     .status = kStatus,

@@ -69,9 +69,10 @@ Owned<X509> InstallCertificate(EVP_PKEY& key) {
           ASN1_INTEGER_set_uint64(X509_get_serialNumber(made), tuva::DateTime::Now().ticks()) &&
           ASN1_TIME_set(X509_getm_notBefore(made), tuva::DateTime::Now().ToEpochSeconds()) &&
           ASN1_TIME_set_string(X509_getm_notAfter(made), "99991231235959Z") &&
-          X509_NAME_add_entry_by_NID(name, NID_commonName, MBSTRING_UTF8, AsBytes(kPublisherName).data(), -1, -1, 0) &&
-          X509_set_issuer_name(made, name) && X509_set_pubkey(made, &key) && X509_sign(made, &key, EVP_sha256()) &&
-          PEM_write_bio_X509(pem.get(), made));
+          X509_NAME_add_entry_by_NID(name, NID_commonName, MBSTRING_UTF8, AsBytes(kPublisherName).data(), -1,
+                                     -1, 0) &&
+          X509_set_issuer_name(made, name) && X509_set_pubkey(made, &key) &&
+          X509_sign(made, &key, EVP_sha256()) && PEM_write_bio_X509(pem.get(), made));
     Require(SaveFile(kPublisherCertificate, ContentOf(*pem)), "the publisher's certificate can't be stored");
     return certificate;
 }
@@ -87,8 +88,8 @@ std::string Sign(std::string_view content) {
     }
     Require(key && X509_check_private_key(certificate.get(), key.get()) == 1,
             "the publisher.pem in the product's folder is somebody else's");
-    const auto cms =
-        Own(CMS_sign(certificate.get(), key.get(), nullptr, Reading(content).get(), CMS_BINARY | CMS_DETACHED));
+    const auto cms = Own(
+        CMS_sign(certificate.get(), key.get(), nullptr, Reading(content).get(), CMS_BINARY | CMS_DETACHED));
     const auto der = Own(BIO_new(BIO_s_mem()));
     Check(i2d_CMS_bio(der.get(), cms.get()) == 1);
     return std::string(ContentOf(*der));
@@ -109,7 +110,8 @@ void Add(UpdateIndex& index, std::u16string_view name, const UpdateFile& file) {
             return other.folder == file.folder && EqualsIgnoreCase(other.name, file.name);
         });
     auto& all = index.components;
-    const auto known = std::ranges::find_if(all, [&](auto& other) { return EqualsIgnoreCase(other.name, name); });
+    const auto known =
+        std::ranges::find_if(all, [&](auto& other) { return EqualsIgnoreCase(other.name, name); });
     (known == all.end() ? all.emplace_back(string16_t(name)) : *known).files.push_back(file);
 }
 
@@ -127,7 +129,8 @@ void Copy(std::istream& content, const string16_t& path, UpdateFile& file) {
 void Publish(std::u16string_view component, UpdateFile file, std::istream& content) {
     const string16_t indexPath = PathWithin(kPublishedFolder, tuva::UpdaterFacadeSettings().indexFile);
     const string16_t copy = PathWithin(kPublishedFolder, u"files/new");
-    const std::shared_ptr<void> tidy(nullptr, [&](void*) { std::ignore = tuva::filesystem::DeleteFile(copy); });
+    const std::shared_ptr<void> tidy(nullptr,
+                                     [&](void*) { std::ignore = tuva::filesystem::DeleteFile(copy); });
     UpdateIndex index = LoadIndex(indexPath);
     Copy(content, copy, file);
     Add(index, component, file);

@@ -22,7 +22,8 @@ public:
     ReplacedFiles();  // takes back what was interrupted
 
     // `check` sees the new files. When it throws, or a step fails, the old ones come back.
-    void Replace(std::u16string_view component, std::span<const Move> moves, const std::function<void()>& check);
+    void Replace(std::u16string_view component, std::span<const Move> moves,
+                 const std::function<void()>& check);
 
 private:
     struct Entry {

@@ -52,10 +52,12 @@ tuva::string16_t CommonNameOf(X509& certificate) {
     const int index = X509_NAME_get_index_by_NID(subject, NID_commonName, -1);
     if (index < 0) return {};
     unsigned char* text = nullptr;
-    const int size = ASN1_STRING_to_UTF8(&text, X509_NAME_ENTRY_get_data(X509_NAME_get_entry(subject, index)));
+    const int size =
+        ASN1_STRING_to_UTF8(&text, X509_NAME_ENTRY_get_data(X509_NAME_get_entry(subject, index)));
     const std::shared_ptr<void> owner(text, [](void* bytes) { OPENSSL_free(bytes); });
     tuva::string16_t name;
-    if (size > 0) std::ignore = tuva::text::Utf8ToUtf16({reinterpret_cast<char*>(text), std::size_t(size)}, name);
+    if (size > 0)
+        std::ignore = tuva::text::Utf8ToUtf16({reinterpret_cast<char*>(text), std::size_t(size)}, name);
     return name;
 }
 
@@ -68,8 +70,8 @@ Signature Verify(BIO& content, std::string_view der) {
     const Owned<X509> publisher = LoadPublisherCertificate();
     const auto known = Own(sk_X509_new_null());
     if (publisher) tuva::Check(sk_X509_push(known.get(), publisher.get()) > 0);
-    found.fitsBytes =
-        CMS_verify(cms.get(), known.get(), nullptr, &content, nullptr, CMS_BINARY | CMS_NO_SIGNER_CERT_VERIFY) == 1;
+    found.fitsBytes = CMS_verify(cms.get(), known.get(), nullptr, &content, nullptr,
+                                 CMS_BINARY | CMS_NO_SIGNER_CERT_VERIFY) == 1;
 
     const Owned<STACK_OF(X509)> signers(CMS_get0_signers(cms.get()));
     if (sk_X509_num(signers.get()) != 1) return found;

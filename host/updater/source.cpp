@@ -137,7 +137,8 @@ void Fetcher::Download(const string16_t& url, const TakePiece& take) const {
     Check(tuva::Get<IHttpClientFactory>(locator_)->CreateClient(kDefaultHttpClient, client));
     const auto receiver = tuva::Make<Receiver>(take);
     tuva::InterfacePtr<IHttpRequestController> request;
-    Check(client->Start(url, {.headers = {{kIdentityHeader, identity_}}, .connectTimeoutMs = kConnectTimeoutMs},
+    Check(client->Start(url,
+                        {.headers = {{kIdentityHeader, identity_}}, .connectTimeoutMs = kConnectTimeoutMs},
                         nullptr, nullptr, receiver.get(), receiver.get(), request));
 
     const std::stop_callback cancel(stop_, [&] { std::ignore = request->Cancel(); });

@@ -26,7 +26,8 @@ void Demand(bool holds, std::string_view problem, std::u16string_view about = {}
 bool IsPlainName(std::u16string_view name) {
     return !name.empty() && name.size() <= kLongestName && std::ranges::all_of(name, [](char16_t unit) {
         const char16_t letter = tuva::text::ToLowerAscii(unit);
-        return (letter >= u'a' && letter <= u'z') || (unit >= u'0' && unit <= u'9') || unit == u'_' || unit == u'-';
+        return (letter >= u'a' && letter <= u'z') || (unit >= u'0' && unit <= u'9') || unit == u'_' ||
+               unit == u'-';
     });
 }
 
@@ -51,7 +52,8 @@ void Validate(const UpdateIndex& index) {
         for (const UpdateFile& file : list) {
             Demand(IsFileName(file.name), "a file can't be named ", file.name);
             Demand(files.emplace(file.folder, Lower(file.name)).second, "the index repeats ", file.name);
-            Demand(file.sha256.size() == 64 && file.sha256.find_first_not_of("0123456789abcdef") == std::string::npos,
+            Demand(file.sha256.size() == 64 &&
+                       file.sha256.find_first_not_of("0123456789abcdef") == std::string::npos,
                    "the index has no hash of ", file.name);
             Demand(file.hotfix.empty() || IsPlainName(file.hotfix), "a hotfix can't be named ", file.hotfix);
         }

@@ -28,10 +28,10 @@ constexpr std::size_t kLargestSignature = 64 << 10;
 constexpr std::uint32_t kGoodOutcome = 1, kBadOutcome = 2;
 
 string16_t HeaderOf(const UpdaterClientIdentity& identity) {
-    return tuva::text::Cast<string16_t>("application=" + std::to_string(identity.applicationId) +
-                                        "; request=" + std::to_string(identity.requestNumber) +
-                                        "; installation=" + std::string(tuva::FormatGuid(identity.installationId)) +
-                                        "; build=" + BuildOf(identity));
+    return tuva::text::Cast<string16_t>(
+        "application=" + std::to_string(identity.applicationId) +
+        "; request=" + std::to_string(identity.requestNumber) + "; installation=" +
+        std::string(tuva::FormatGuid(identity.installationId)) + "; build=" + BuildOf(identity));
 }
 
 // The filter text is "app=vesp 21.26:componentid=A;B".
@@ -111,7 +111,8 @@ private:
             if (Succeeded(result)) return void(source_ = source);
             if (Succeeded(first)) first = result;
         }
-        throw tuva::ResultCodeException(Failed(first) ? first : tuva::eNotFound, u"no source has a good index");
+        throw tuva::ResultCodeException(Failed(first) ? first : tuva::eNotFound,
+                                        u"no source has a good index");
     }
 
     UpdateIndex FetchIndex(const Source& source) const {
@@ -143,9 +144,11 @@ private:
 
     void Download(const UpdateFile& file, const string16_t& path) const {
         FileWriter copy(path);
-        fetcher_.Fetch(source_, LocationOf(file), file.size, [&](std::string_view piece) { copy.Add(piece); });
+        fetcher_.Fetch(source_, LocationOf(file), file.size,
+                       [&](std::string_view piece) { copy.Add(piece); });
         if (copy.size() != file.size || copy.Finish() != file.sha256)
-            throw tuva::ResultCodeException(tuva::eInvalidSignature) << "the index describes another " << file.name;
+            throw tuva::ResultCodeException(tuva::eInvalidSignature)
+                << "the index describes another " << file.name;
     }
 
     void Update(const Component& component) {
@@ -153,7 +156,8 @@ private:
         std::vector<ReplacedFiles::Move> moves;
         for (const UpdateFile& file : component.files) {
             const string16_t folder = FolderOf(file);
-            moves.push_back({PathWithin(downloads_, tuva::ToString16(moves.size())), PathWithin(folder, file.name)});
+            moves.push_back(
+                {PathWithin(downloads_, tuva::ToString16(moves.size())), PathWithin(folder, file.name)});
             update.files.push_back(RecordOf(file, folder, component.name));
             Download(file, moves.back().from);
         }
@@ -162,9 +166,14 @@ private:
         auto& listeners = host_.Get<Events<IUpdateEvents>>();
         listeners.Fire(&IUpdateEvents::ComponentInstalling, component.name);
         replaced_.Replace(component.name, moves, [&] {
-            const auto refusal = listeners.FirstAnswer([](result_t answer) { return Failed(answer); },
-                                                       &IUpdateEvents::CheckingComponentUpdate, update);
-            if (refusal) throw tuva::ResultCodeException(*refusal) << "the product refuses " << component.name;
+            result_t verdict = tuva::sOk;
+            listeners.Fire([&](IUpdateEvents& listener) {
+                if (Succeeded(verdict))
+                    verdict =
+                        tuva::Guarded(tracer(), [&] { return listener.CheckingComponentUpdate(update); });
+            });
+            if (Failed(verdict))
+                throw tuva::ResultCodeException(verdict) << "the product refuses " << component.name;
         });
         host_.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnComponentsUpdating, update);
         listeners.Fire(&IUpdateEvents::ComponentInstalled, component.name);
@@ -174,11 +183,12 @@ private:
     Host& host_;
     const ost::UpdaterTaskSettings& task_;
     const std::stop_token stop_;
-    const tuva::UpdaterFacadeSettings settings_ =
-        tuva::Cast<tuva::UpdaterFacadeSettings>(host_.services->GetStartSettings(u"UpdaterFacadeProxyFactory"));
+    const tuva::UpdaterFacadeSettings settings_ = tuva::Cast<tuva::UpdaterFacadeSettings>(
+        host_.services->GetStartSettings(u"UpdaterFacadeProxyFactory"));
     // The run's own: all that is in it goes at its end.
-    const string16_t downloads_ = PathWithin(
-        Expand(settings_.downloadFolder.empty() ? settings_.tempFolder : settings_.downloadFolder), u"update");
+    const string16_t downloads_ =
+        PathWithin(Expand(settings_.downloadFolder.empty() ? settings_.tempFolder : settings_.downloadFolder),
+                   u"update");
     const Fetcher fetcher_{*host_.locator, HeaderOf(AskForIdentity(host_)), stop_};
     ReplacedFiles replaced_;
     Source source_;
@@ -194,8 +204,8 @@ void TellOfEnd(Host& host, result_t result) {
     const auto reason = good                                  ? TaskSessionState::kFinished
                         : result == tuva::eOperationCancelled ? TaskSessionState::kStopped
                                                               : TaskSessionState::kMalfunction;
-    host.Get<Events<IUpdaterTaskStateEvent>>().Fire(&IUpdaterTaskStateEvent::OnTaskStateChanged, 0, "Updater", 0,
-                                                    TaskSessionState{TaskSessionState::kOver, reason});
+    host.Get<Events<IUpdaterTaskStateEvent>>().Fire(&IUpdaterTaskStateEvent::OnTaskStateChanged, 0, "Updater",
+                                                    0, TaskSessionState{TaskSessionState::kOver, reason});
 }
 
 }  // namespace
@@ -219,14 +229,16 @@ ost::error_t Updater::Run(const ost::Serializable* settings, std::stop_token sto
 
 UpdaterClientIdentity AskForIdentity(Host& host) {
     tuva::any_struct_t identity;
-    if (const result_t result = tuva::Get<IUpdaterIdentity>(*host.locator)->GetClientIdentity(identity); Failed(result))
+    if (const result_t result = tuva::Get<IUpdaterIdentity>(*host.locator)->GetClientIdentity(identity);
+        Failed(result))
         throw tuva::ResultCodeException(result, u"the installation has no identity");
     return tuva::Cast<UpdaterClientIdentity>(identity);
 }
 
 std::string BuildOf(const UpdaterClientIdentity& identity) {
     std::string build;
-    for (const std::uint32_t part : identity.buildNumber) build += (build.empty() ? "" : ".") + std::to_string(part);
+    for (const std::uint32_t part : identity.buildNumber)
+        build += (build.empty() ? "" : ".") + std::to_string(part);
     return build;
 }
 

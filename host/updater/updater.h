@@ -16,8 +16,7 @@ private:
     Host& host_;
 };
 
-
-::updater::UpdaterClientIdentity AskForIdentity(Host& host); // throws
+::updater::UpdaterClientIdentity AskForIdentity(Host& host);            // throws
 std::string BuildOf(const ::updater::UpdaterClientIdentity& identity);  // "21.26.1.404"
 
 }  // namespace host::updater

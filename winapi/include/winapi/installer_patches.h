@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "winapi/base.h"
 #include "winapi/installer.h"
 
 namespace winapi {
@@ -56,7 +57,8 @@ UINT MsiViewFetch(MSIHANDLE view, MSIHANDLE* record);  // 259 after the last row
 UINT MsiEnumPatchesW(const WCHAR* productCode, DWORD index, WCHAR* patchCode, WCHAR* transforms, DWORD* size);
 // "LocalPackage": the installer's copy. 1605 when the patch is not installed.
 UINT MsiGetPatchInfoW(const WCHAR* patchCode, const WCHAR* property, WCHAR* buffer, DWORD* size);
-// To the installed products that its rows name. With a fault of 1641, 3010 or 3011 it is applied all the same.
+// To the installed products that its rows name. With a fault of 1641, 3010 or 3011 it is applied all the
+// same.
 inline constexpr int INSTALLTYPE_DEFAULT = 0;
 UINT MsiApplyPatchW(const WCHAR* package, const WCHAR* installPackage, int type, const WCHAR* commandLine);
 

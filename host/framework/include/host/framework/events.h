@@ -9,7 +9,6 @@ template <class Sink>
 class Events final : public tuva::Implements<tuva::EventSource<tuva::ISubscriptionTo<Sink>>> {
 public:
     using tuva::EventSource<tuva::ISubscriptionTo<Sink>>::Fire;
-    using tuva::EventSource<tuva::ISubscriptionTo<Sink>>::FirstAnswer;
 };
 
 }  // namespace host
