@@ -43,6 +43,19 @@ Status StatusAfter(std::uint32_t installerError) {
     }
 }
 
+// "C:\Windows\Temp\vesp.21.26.1.404A_00.05_09.30_1004.apply_patches.name.log"; January is 00.
+string16_t GetLogPath(const string16_t& product, std::u16string_view packagePath) {
+    string16_t folder = tuva::filesystem::GetFolderPath(winapi::CSIDL_WINDOWS);
+    tuva::filesystem::PathAppend(folder, u"Temp");
+    tuva::filesystem::EnsureTrailingSeparator(folder);
+    const auto two = [](int number) { return tuva::ToString16(number, {.width = 2, .fill = '0'}); };
+    const winapi::SYSTEMTIME now = tuva::datetime::ToSystemTime(tuva::DateTime::Now());
+    const std::u16string_view file = tuva::filesystem::GetFileName(packagePath);
+    return folder + product + u"_" + two(now.wMonth - 1) + u"." + two(now.wDay) + u"_" + two(now.wHour) +
+           u"." + two(now.wMinute) + u"_" + tuva::ToString16(winapi::GetCurrentProcessId()) +
+           u".apply_patches." + string16_t(file.substr(0, file.rfind(u'.'))) + u".log";
+}
+
 // A run from its request on. Its task owns it, so it also ends when that is refused or dropped, and perhaps
 // after the logic.
 class PendingRun {
@@ -125,9 +138,11 @@ private:
             const PersistentParam<string16_t> stored(*this, tuva::text::Utf16ToUtf8(name).c_str());
             const string16_t value =
                 tuva::GetEnvironmentStringImpl(context().environment.get(), stored.Get());
-            const auto parts = tuva::text::Split(value, u";");  // a third one means nothing yet
-            if (parts.size() > 1 && !parts[1].empty())
-                families.push_back({string16_t(name), string16_t(parts[0]), string16_t(parts[1])});
+            auto parts = tuva::text::Split(value, u";");
+            parts.resize(3);
+            if (!parts[1].empty())
+                families.push_back(
+                    {string16_t(name), string16_t(parts[0]), string16_t(parts[2]), string16_t(parts[1])});
         }
         return families;
     }
@@ -225,7 +240,7 @@ private:
     // Up to the first that fails; answers how many came before that.
     std::uint32_t InstallAll(const PatchFamilyEntry& family, const FoundPatches& found,
                              std::uint32_t taskId) {
-        const string16_t logPrefix = GetLogPrefix();
+        const string16_t product = DescribeProduct();
         InterfacePtr<tuva::IObject> shutdownBlock;
         std::ignore = TUVA_TRY(tracer(), Get<IShutdownBlocker>().Block(shutdownBlock, 0));
 
@@ -233,7 +248,7 @@ private:
         std::u16string_view last = found.lastInstalledPatchCode;
         for (const MspPatch& patch : found.patches) {
             CheckStop();
-            if (!Install(family, patch, last, logPrefix, taskId)) break;
+            if (!Install(family, patch, last, product, taskId)) break;
             ++installed;
             last = patch.patchCode;
         }
@@ -242,14 +257,13 @@ private:
     }
 
     bool Install(const PatchFamilyEntry& family, const MspPatch& patch, std::u16string_view last,
-                 const string16_t& logPrefix, std::uint32_t taskId) {
+                 const string16_t& product, std::uint32_t taskId) {
         const string16_t& path = patch.packagePath;
         TUVA_TRACE(tracer(), 700) << "Installing patch package " << path << " " << patch.patchCode << " over "
                                   << last;
         Fire(&IPatchInstallStartEvent::OnPatchInstallStart, taskId, path, patch, last);
 
-        const std::u16string_view file = tuva::filesystem::GetFileName(path);
-        const string16_t log = logPrefix + string16_t(file.substr(0, file.rfind(u'.'))) + u".log";
+        const string16_t log = GetLogPath(product, path);
         if (const result_t logged = msi_.EnableLog(kLogMode, log, kLogAttributes); Failed(logged))
             TUVA_TRACE(tracer(), 300) << "Failed to enable log: error " << WriteHex32{Code(logged)};
 
@@ -263,22 +277,13 @@ private:
         return Succeeded(result);
     }
 
-    // "C:\Windows\Temp\vesp.21.26.1.404A_00.05_09.00_1004.apply_patches."; January is 00.
-    string16_t GetLogPrefix() {
+    // "vesp.21.26.1.404A"
+    string16_t DescribeProduct() {
         string16_t hotfix;
         tuva::Check(Get<IProductHotfix>().GetLastHotfixName(hotfix));
-        const auto value = [&](std::u16string_view name) {
-            return tuva::GetEnvironmentString(context().environment.get(), name);
-        };
-        const auto two = [](int number) { return tuva::ToString16(number, {.width = 2, .fill = '0'}); };
-        const winapi::SYSTEMTIME now = tuva::datetime::ToSystemTime(tuva::DateTime::Now());
-
-        string16_t folder = tuva::filesystem::GetFolderPath(winapi::CSIDL_WINDOWS);
-        tuva::filesystem::PathAppend(folder, u"Temp");
-        tuva::filesystem::EnsureTrailingSeparator(folder);
-        return folder + value(u"%ProductType%") + u"." + value(u"%ProductVersion%") + hotfix + u"_" +
-               two(now.wMonth - 1) + u"." + two(now.wDay) + u"_" + two(now.wHour) + u"." + two(now.wMinute) +
-               u"_" + tuva::ToString16(winapi::GetCurrentProcessId()) + u".apply_patches.";
+        tuva::IEnvironment* const environment = context().environment.get();
+        return tuva::GetEnvironmentString(environment, u"%ProductType%") + u"." +
+               tuva::GetEnvironmentString(environment, u"%ProductVersion%") + hotfix;
     }
 
     const PendingRun::Flag runPending_ = std::make_shared<std::atomic<bool>>(false);

@@ -12,6 +12,7 @@ namespace bl::patches {
 struct PatchFamilyEntry {
     tuva::string16_t name;
     tuva::string16_t productCode;
+    tuva::string16_t reserved;
     tuva::string16_t folder;
 };
 

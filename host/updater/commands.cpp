@@ -116,27 +116,46 @@ std::string NameOf(const std::optional<winapi::PatchPackage>& package, std::u16s
     return Narrow(package && !package->rows.empty() ? package->rows.front().sequence : otherwise);
 }
 
+std::vector<std::u16string> ListInstalledPatches() {
+    std::vector<std::u16string> codes;
+    for (;;) {
+        char16_t code[winapi::kInstallerCodeSize];
+        winapi::DWORD size = 0;
+        const winapi::UINT error = winapi::MsiEnumPatchesW(kProductCode, codes.size(), code, nullptr, &size);
+        if (error == winapi::ERROR_NO_MORE_ITEMS) return codes;
+        Require(tuva::windows::ResultCodeFromSystemError(error), "the installer lists no patches");
+        codes.emplace_back(code);
+    }
+}
+
+std::optional<winapi::PatchPackage> LoadInstalledPackage(const std::u16string& code) {
+    char16_t path[260];
+    winapi::DWORD size = std::size(path);
+    const winapi::UINT error = winapi::MsiGetPatchInfoW(code.c_str(), u"LocalPackage", path, &size);
+    return error ? std::nullopt : LoadPackage(path);
+}
+
 // Those that the installer lists, then the others that have come with updates.
 Lines DescribePatches(Host& host) {
     Lines lines;
-    std::vector<std::u16string> installed;
-    char16_t code[winapi::kInstallerCodeSize], copy[260];
-    for (winapi::DWORD size;
-         winapi::MsiEnumPatchesW(kProductCode, installed.size(), code, nullptr, &(size = 0)) == 0;) {
-        const bool cached =
-            winapi::MsiGetPatchInfoW(code, u"LocalPackage", copy, &(size = std::size(copy))) == 0;
-        lines.push_back(NameOf(cached ? LoadPackage(copy) : std::nullopt, code) + " is installed");
-        installed.emplace_back(code);
-    }
+    const std::vector<std::u16string> installed = ListInstalledPatches();
+    for (const std::u16string& code : installed)
+        lines.push_back(NameOf(LoadInstalledPackage(code), code) + " is installed");
+
     const string16_t folder = tuva::GetEnvironmentString(host.environment.get(), u"%PatchFolder%");
     tuva::filesystem::FindHandle search;
-    for (tuva::result_t step = search.FindFirst(folder); step == tuva::sOk; step = search.FindNext()) {
+    tuva::result_t step = search.FindFirst(folder);
+    for (; step == tuva::sOk; step = search.FindNext()) {
         const string16_t name = search.GetFileName();
         if (!tuva::filesystem::MatchPathWithMask(name, u"*.msp")) continue;
         const auto package = LoadPackage(PathWithin(folder, name));
-        if (!package || std::ranges::count(installed, package->revision.substr(0, std::size(code) - 1)) == 0)
+        const auto isIt = [&](const std::u16string& code) {
+            return package && package->revision.starts_with(code);
+        };
+        if (std::ranges::none_of(installed, isIt))
             lines.push_back(NameOf(package, name) + " is not installed");
     }
+    Require(step, "the folder of patches can't be read");
     return lines;
 }
 

@@ -25,9 +25,11 @@ void UndoInterruptedUpdate() {
 
 void RegisterWithInstaller() {
     winapi::DWORD size = 0;
-    if (winapi::MsiGetProductInfoW(kProductCode, u"VersionString", nullptr, &size) ==
-        winapi::ERROR_UNKNOWN_PRODUCT)
-        winapi::AddInstallerProduct({kProductCode, kUpgradeCode, u"21.26.1.404", kProductFolder});
+    const auto known = winapi::MsiGetProductInfoW(kProductCode, u"VersionString", nullptr, &size);
+    if (known != winapi::ERROR_UNKNOWN_PRODUCT) return;
+    const auto version =
+        winapi::Machine::Current().registry().GetText(PathIn(u"HKLM", kEnvironmentKey), u"ProductVersion");
+    winapi::AddInstallerProduct({kProductCode, kUpgradeCode, version.value_or(u""), kProductFolder});
 }
 
 void InstallPatchFamily() {

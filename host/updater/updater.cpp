@@ -211,6 +211,8 @@ void TellOfEnd(Host& host, result_t result) {
 }  // namespace
 
 ost::error_t Updater::Run(const ost::Serializable* settings, std::stop_token stop) {
+    const std::unique_lock alone(running_, std::try_to_lock);
+    if (!alone) return ost::eNotReady;
     std::optional<UpdateRun> run;
     result_t result = tuva::Guarded(host_.tracer.get(), [&] {
         // No event makes this logic, and without it nothing would be restarted.

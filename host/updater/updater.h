@@ -14,6 +14,7 @@ public:
 
 private:
     Host& host_;
+    std::mutex running_;  // a copy of the profile is another task, but has the same files
 };
 
 ::updater::UpdaterClientIdentity AskForIdentity(Host& host);            // throws
