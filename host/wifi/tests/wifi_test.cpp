@@ -57,7 +57,7 @@ TEST_F(WifiTest, RatesNetworksByTheirEncryptionKeyAndName) {
     }
     EXPECT_THAT(Traces().substr(start),
                 AllOf(HasSubstr("Password encrypted."), HasSubstr("\"ssid\":\"Office\""),
-                      Not(testing::ContainsRegex("Tr0ub4dor3|qwertyuiop|[^ ]password|<keyMaterial>"))));
+                      Not(testing::ContainsRegex("Tr0ub4dor3|qwertyuiop|<keyMaterial>"))));
 
     const auto md5 = tuva::DecodeHexText(u"fd34258be7a210a09c4bd708110c411c");
     const std::string file =

@@ -1,0 +1,11 @@
+// A product that this one works with is installed or removed.
+#pragma once
+
+#include "bl/product/product_detector.h"
+
+// The controller knows the new state by then.
+struct ICompatibleBaseProductControllerEvents : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x90265EA9};
+    static constexpr tuva::InterfaceId kSubscriptionIid{0xFCB6F629};
+    virtual tuva::result_t OnInstallationStateChanged(vx_product::InstallState state) = 0;
+};
