@@ -8,9 +8,11 @@ namespace bl::partner {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kVpnBundleInfoProvider;
+extern const LogicRegistryRecord kCompatibleBaseProductController, kHuxFacadeUiNavigator,
+    kHuxVespFacadeConnection, kVpnBundleInfoProvider;
 extern const ServiceObject kVpnBundleInfoUpgrader;
-constexpr const LogicRegistryRecord* kLogics[] = {&kVpnBundleInfoProvider};
+constexpr const LogicRegistryRecord* kLogics[] = {&kCompatibleBaseProductController, &kHuxFacadeUiNavigator,
+                                                  &kHuxVespFacadeConnection, &kVpnBundleInfoProvider};
 const ServiceObject kObjects[] = {kBundleStorage, kVpnBundleInfoUpgrader};
 extern const Package kPackage{.logics = kLogics, .objects = kObjects};
 
