@@ -1,12 +1,12 @@
 #include <future>
 
-#include "bl/core/product_features.h"
 #include "bl/notifications/quiet_modes.h"
 #include "bl/partner/bundle_info.h"
 #include "bl/vpn_features/product_settings.h"
 #include "host/partner/installation.h"
 #include "host/partner/suite.h"
 #include "ostrel/records/bl_settings.h"
+#include "testing/fake_product_features.h"
 #include "testing/product/product_test.h"
 #include "tuva/host/settings_modifier.h"
 #include "winapi/machine/clock.h"
@@ -135,14 +135,20 @@ TEST_F(PartnerTest, TheSuiteAsksWhatTheProductBlocks) {
         return both;
     };
     StartWithSuite();
-    EXPECT_EQ(answers(), std::pair(tuva::sFalse, tuva::sFalse));
-    const auto blockBanners = [](ProductSettings& settings) { settings.antiBannerEnabled = true; };
-    tuva::Check(
-        tuva::ModifyServiceSettings<ProductSettings>(*host().services, ProductSettingsClsid, blockBanners));
+    const auto features = tuva::Make<FakeProductFeatures>("AntiBanner", "AntiTracking");
+    host().locator->Add<product_platform::IProductFeatureProvider>(features);
+    const auto choose = [&](bool banners, bool tracking) {
+        tuva::Check(tuva::ModifyServiceSettings<ProductSettings>(
+            *host().services, ProductSettingsClsid, [&](ProductSettings& settings) {
+                settings.antiBannerEnabled = banners, settings.antiTrackingEnabled = tracking;
+            }));
+        Settle();
+    };
+    choose(true, false);
     EXPECT_EQ(answers(), std::pair(tuva::sOk, tuva::sFalse));
-    tuva::Check(
-        Get<product_platform::IProductFeatureBlockManager>()->SetBlockedFeatures("test", {"AntiBanner"}));
-    EXPECT_EQ(answers(), std::pair(tuva::sFalse, tuva::sFalse));
+    choose(true, true);
+    features->enabled.erase("AntiBanner");
+    EXPECT_EQ(answers(), std::pair(tuva::sFalse, tuva::sOk));
 }
 
 }  // namespace
