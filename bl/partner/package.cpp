@@ -1,5 +1,7 @@
 #include "bl/core/package.h"
 
+#include "bl/partner/other_product_registration.h"
+
 namespace product_platform {
 extern const ServiceObject kBundleStorage;
 }
@@ -9,11 +11,14 @@ namespace bl::partner {
 using namespace product_platform;
 
 extern const LogicRegistryRecord kCompatibleBaseProductController, kHuxFacadeUiNavigator,
-    kHuxVespFacadeConnection, kVpnBundleInfoProvider;
+    kHuxVespFacadeConnection, kTolkVespOtherProductRegistration, kVpnBundleInfoProvider;
 extern const ServiceObject kVpnBundleInfoUpgrader;
-constexpr const LogicRegistryRecord* kLogics[] = {&kCompatibleBaseProductController, &kHuxFacadeUiNavigator,
-                                                  &kHuxVespFacadeConnection, &kVpnBundleInfoProvider};
+constexpr const LogicRegistryRecord* kLogics[] = {
+    &kCompatibleBaseProductController,  &kHuxFacadeUiNavigator,  &kHuxVespFacadeConnection,
+    &kTolkVespOtherProductRegistration, &kVpnBundleInfoProvider,
+};
 const ServiceObject kObjects[] = {kBundleStorage, kVpnBundleInfoUpgrader};
-extern const Package kPackage{.logics = kLogics, .objects = kObjects};
+extern const Package kPackage{
+    .logics = kLogics, .objects = kObjects, .records = tuva::kRecords<UsedAutoRegistrationCredentialsList>};
 
 }  // namespace bl::partner

@@ -93,6 +93,13 @@ TEST_F(PartnerTest, TheBundleTypeIsStored) {
     EXPECT_EQ(Get<IVpnBundleInfoProvider>()->CheckHuxTier(), tuva::sOk);
 }
 
+TEST_F(PartnerTest, TheSuiteSaysThatItHasSignedIn) {
+    StartWithSuite();
+    const auto tell = [](IVespFacade& product) { return product.OnEvent(SuiteEvent::TolkConnected); };
+    EXPECT_EQ(suite().CallProduct(tell), tuva::sOk);
+    EXPECT_THAT(Traces(), HasSubstr("Other product connected to TOLK"));
+}
+
 TEST_F(PartnerTest, TheSuiteIsOfferedTwoRegions) {
     StartWithSuite();
     Run("locations");

@@ -123,7 +123,7 @@ TEST_F(FacadeConnectionTest, TheStopLeavesNothingWithTheSuite) {
                   [&](IVespFacade& product) { return kept = tuva::InterfacePtr(&product), tuva::sOk; }),
               tuva::sOk);
     suite.RequestReinit();
-    GoToStop();
+    Fire(&product_platform::IGoingToStopEvent::OnGoingToStop);
     EXPECT_FALSE(suite.IsProductRegistered());
     EXPECT_EQ(CountLoadedLibraries(), 0);
     EXPECT_EQ(kept->OnDisconnecting(), tuva::eNotReady);
