@@ -338,7 +338,8 @@ std::shared_ptr<Process> UseProcess(HANDLE handle, DWORD access);
 std::shared_ptr<Token> TokenOfSession(DWORD session);
 
 // Runs `routine` on a new thread of the process; a suspended one after ResumeThread.
-std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::function<void()> routine, bool suspended = false);
+std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::function<void()> routine,
+                                    bool suspended = false);
 
 // False when it had ended already.
 bool EndProcess(Process& process, DWORD exitCode);

@@ -164,7 +164,8 @@ BOOL Start(const StartRequest& request, const Token& token, PROCESS_INFORMATION*
     *information = {.hProcess = Parts().handles.Add(process, PROCESS_ALL_ACCESS, request.function),
                     .dwProcessId = process->id};
     const auto thread = StartThread(
-        process, [process, run = std::move(run), program] { EndProcess(*process, run(program)); }, request.flags & CREATE_SUSPENDED);
+        process, [process, run = std::move(run), program] { EndProcess(*process, run(program)); },
+        request.flags & CREATE_SUSPENDED);
     information->hThread = Parts().handles.Add(thread, SYNCHRONIZE, request.function);
     information->dwThreadId = thread->id;
     return TRUE;

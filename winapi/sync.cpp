@@ -376,7 +376,8 @@ void ThreadPark::JoinAll() {
     for (Running& thread : running) thread.runner.join();
 }
 
-std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::function<void()> routine, bool suspended) {
+std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::function<void()> routine,
+                                    bool suspended) {
     auto thread = std::make_shared<Thread>();
     thread->suspended = suspended;
     thread->id = NewThreadId();
@@ -390,7 +391,8 @@ std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::funct
         try {
             if (suspended) {
                 std::unique_lock lock(scheduler.mutex());
-                scheduler.WaitUntil(lock, std::nullopt, [&] { return !thread->suspended && !process->ended; });
+                scheduler.WaitUntil(lock, std::nullopt,
+                                    [&] { return !thread->suspended && !process->ended; });
             }
             routine();
         } catch (const ProcessEnded&) {

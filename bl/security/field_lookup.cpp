@@ -56,7 +56,9 @@ bool GetBoolField(tuva::IServiceLocator& locator, std::string_view name, Setting
 
 const void* CheckType(SettingsReference structure, tuva::SerId expected) {
     if (structure.id == expected) return structure.instance;
-    const auto hex = [](tuva::SerId id) { return tuva::ToString(static_cast<std::uint32_t>(id), {.base = 16}); };
+    const auto hex = [](tuva::SerId id) {
+        return tuva::ToString(static_cast<std::uint32_t>(id), {.base = 16});
+    };
     throw tuva::CheckResultFailedException(tuva::eInvalidType)
         << "invalid type 0x" << hex(structure.id) << ", expected type 0x" << hex(expected);
 }

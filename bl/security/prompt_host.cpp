@@ -84,7 +84,8 @@ PromptHostProgram::Process PromptHostProgram::CreateHostProcess(const tuva::wind
     return process;
 }
 
-void PromptHostProgram::Resume(const Process& process, const Handle& thread, std::uint32_t processId) const try {
+void PromptHostProgram::Resume(const Process& process, const Handle& thread, std::uint32_t processId) const
+    try {
     std::ignore = tuva::Get<tuva::IProductExtensions>(locator_)->OnPromptHostStarted(processId);
     if (ResumeThread(thread.get()) == 0xFFFFFFFF)
         throw tuva::ResultCodeException(tuva::windows::ResultCodeFromLastError());

@@ -32,7 +32,8 @@ Reason ReasonForProfileDisable(std::string_view name) {
 }
 
 const PasswordProtectionSettings& PasswordProtectionOf(const cProfile& profile, const char* which) {
-    if (const auto* const settings = profile.cfg.settings.As<cBLSettings>()) return settings->passwordProtection;
+    if (const auto* const settings = profile.cfg.settings.As<cBLSettings>())
+        return settings->passwordProtection;
     throw tuva::CheckResultFailedException(tuva::eInvalidType)
         << "uncorrect type bl settings for " << which << " profile";
 }
@@ -73,7 +74,8 @@ private:
         if (!IsControlled(name)) return;
         cProfile stored;
         const tuva::result_t read = Read(name, stored);
-        if (IsTemporaryTask(wanted) && (read == tuva::eNotFound || (Succeeded(read) && IsTemporaryTask(stored))))
+        if (IsTemporaryTask(wanted) &&
+            (read == tuva::eNotFound || (Succeeded(read) && IsTemporaryTask(stored))))
             return Note("checking profile skipped: with task temporary;", name);
         tuva::Check(read);
         AddChange(name);
@@ -113,7 +115,8 @@ private:
     bool AddChangeOfStored(std::string_view name, cProfile& stored) {
         if (!IsControlled(name)) return false;
         tuva::Check(Read(name, stored));
-        if (IsTemporaryTask(stored)) return Note("checking profile skipped: with task temporary;", name), false;
+        if (IsTemporaryTask(stored))
+            return Note("checking profile skipped: with task temporary;", name), false;
         AddChange(name);
         return true;
     }
@@ -128,7 +131,9 @@ private:
         return ost_tuva::OstrelErrorToTuvaResult(GetTaskManager(locator_).GetProfileInfo(name, stored));
     }
 
-    void AddChange(std::string_view name) { Add(Reason::ChangeSettings, "request to change settings:", name); }
+    void AddChange(std::string_view name) {
+        Add(Reason::ChangeSettings, "request to change settings:", name);
+    }
 
     void AddDisabling(std::string_view name, const cProfile& stored, const cCfg& wanted) {
         if (stored.cfg.enabled && !wanted.enabled)
@@ -151,17 +156,29 @@ private:
 }  // namespace
 
 bool IsProtectionProfile(std::string_view name) {
-    constexpr std::string_view kProfiles[] = {
-        "Protection", "File_Monitoring", "Mail_Monitoring", "Web_Monitoring", "httpscan", "ids", "ParCtl",
-        "AntiBannerTask", "Firewall", "KeyboardAuthorization", "ExploitPrevention", "BehaviorDetection",
-        "RemediationEngine", "HipsTask", "AMSI"};
+    constexpr std::string_view kProfiles[] = {"Protection",
+                                              "File_Monitoring",
+                                              "Mail_Monitoring",
+                                              "Web_Monitoring",
+                                              "httpscan",
+                                              "ids",
+                                              "ParCtl",
+                                              "AntiBannerTask",
+                                              "Firewall",
+                                              "KeyboardAuthorization",
+                                              "ExploitPrevention",
+                                              "BehaviorDetection",
+                                              "RemediationEngine",
+                                              "HipsTask",
+                                              "AMSI"};
     return std::ranges::count(kProfiles, name) != 0;
 }
 
 SecurityControllerByProfile::SecurityControllerByProfile(tuva::IServiceLocator& locator)
     : locator_(&locator), tracer_(tuva::Get<tuva::ITracer>(locator)) {}
 
-Reasons SecurityControllerByProfile::GetActualReasons(std::string_view name, const Serializable* record) const {
+Reasons SecurityControllerByProfile::GetActualReasons(std::string_view name,
+                                                      const Serializable* record) const {
     Judge judge(*locator_, tracer_.get());
     judge.ByRecord(name, record);
     return std::move(judge.reasons);

@@ -38,8 +38,8 @@ std::vector<tuva::string8_t> SecurityControllerBySettings::GetProfileNamesForSet
 }
 
 Reason SecurityControllerBySettings::GetActualReason(SettingsReference settings) const {
-    const Operation operation(tracer_.get(), "secure_desktop::SecurityController::SecurityControllerBySettings",
-                              __func__);
+    const Operation operation(tracer_.get(),
+                              "secure_desktop::SecurityController::SecurityControllerBySettings", __func__);
     const auto because = [&](Reason reason, const char* what) {
         operation.Trace("request to ", what);
         return reason;
@@ -47,7 +47,8 @@ Reason SecurityControllerBySettings::GetActualReason(SettingsReference settings)
     if (IsPasswordProtectionChange(settings))
         return because(Reason::ChangePasswordProtection, "change password protection");
     const auto names = GetProfileNamesForSettings(settings.id);
-    if (std::ranges::any_of(names, [](const auto& name) { return name.empty(); }) && IsDisablingChange(settings))
+    if (std::ranges::any_of(names, [](const auto& name) { return name.empty(); }) &&
+        IsDisablingChange(settings))
         return because(Reason::DisableControlProfile, "disable control profile");
     if (std::ranges::any_of(names, IsProtectionProfile) && IsDisablingChange(settings))
         return because(Reason::DisableProtectionProfile, "disable protection profile");

@@ -1,4 +1,5 @@
-// Approves by the product's policy, by the caller's own rights or by a recent yes, and only else asks the user.
+// Approves by the product's policy, by the caller's own rights or by a recent yes, and only else asks the
+// user.
 #include <algorithm>
 #include <mutex>
 #include <unordered_map>
@@ -26,7 +27,8 @@ bool IsAlwaysAsked(Reason reason) {
     return std::ranges::count(kAlways, static_cast<std::int32_t>(reason)) != 0;
 }
 
-bool IsApprovedWithoutPrompt(IProductExtensions& extensions, Reason reason, Mode mode, bool passwordRequired) {
+bool IsApprovedWithoutPrompt(IProductExtensions& extensions, Reason reason, Mode mode,
+                             bool passwordRequired) {
     bool approved = false;
     tuva::Check(extensions.IsApprovedWithoutPrompt(reason, mode, passwordRequired, approved));
     return approved;
@@ -222,7 +224,8 @@ private:
             tuva::Check(key.QueryString(u"Hotkey", toggle));
             return toggle;
         } catch (...) {
-            Operation(tracer_.get(), kName, __func__).TraceAt(300, "HKCU\\Keyboard Layout\\Toggle reading error");
+            Operation(tracer_.get(), kName, __func__)
+                .TraceAt(300, "HKCU\\Keyboard Layout\\Toggle reading error");
             std::ignore = tuva::handle_current_exception(tracer_.get());
             return u"1";
         }

@@ -41,9 +41,10 @@ public:
     result_t CanCloneProfile(std::string_view, std::uint32_t, const Blob&) override {
         return CheckAuth(RequestReason::CloneTask);
     }
-    result_t CanSetProfileState(std::string_view profileName, TaskRequest stateRequest, std::uint32_t) override {
-        return CheckAuth(RequestReason::ChangeProfileState,
-                         profileName.starts_with("OvalScanTask") && stateRequest == TaskRequest::StartForUser);
+    result_t CanSetProfileState(std::string_view profileName, TaskRequest stateRequest,
+                                std::uint32_t) override {
+        return CheckAuth(RequestReason::ChangeProfileState, profileName.starts_with("OvalScanTask") &&
+                                                                stateRequest == TaskRequest::StartForUser);
     }
     result_t CanSetProfileInfo(std::string_view profileName, const Blob& info, std::uint32_t) override {
         std::optional<RequestReason> reason;
@@ -103,7 +104,8 @@ public:
     result_t RegisterTmMessageHandlers(Subscriptions subscriptions, IOstrelMessageHandler* handler) override {
         return inner_->RegisterTmMessageHandlers(subscriptions, handler);
     }
-    result_t UnregisterTmMessageHandlers(Subscriptions subscriptions, IOstrelMessageHandler* handler) override {
+    result_t UnregisterTmMessageHandlers(Subscriptions subscriptions,
+                                         IOstrelMessageHandler* handler) override {
         return inner_->UnregisterTmMessageHandlers(subscriptions, handler);
     }
     result_t RegisterClient() override { return inner_->RegisterClient(); }
@@ -111,10 +113,12 @@ public:
     result_t QueryProfileFlag(std::string_view profile, bool& enabled) override {
         return inner_->QueryProfileFlag(profile, enabled);
     }
-    result_t SetProfileStateAsync(std::string_view profile, TaskRequest request, std::uint32_t delay) override {
+    result_t SetProfileStateAsync(std::string_view profile, TaskRequest request,
+                                  std::uint32_t delay) override {
         return inner_->SetProfileStateAsync(profile, request, delay);
     }
-    result_t ExchangeProfileObject(std::string_view profile, std::int32_t level, bool flag, Blob& object) override {
+    result_t ExchangeProfileObject(std::string_view profile, std::int32_t level, bool flag,
+                                   Blob& object) override {
         return inner_->ExchangeProfileObject(profile, level, flag, object);
     }
     result_t OpenTask(std::uint32_t first, std::string_view profile, std::uint32_t third) override {
@@ -127,7 +131,9 @@ public:
     result_t GetTaskState(std::uint32_t taskId, TaskState& state) override {
         return inner_->GetTaskState(taskId, state);
     }
-    result_t GetTaskInfo(std::uint32_t taskId, Blob& info) override { return inner_->GetTaskInfo(taskId, info); }
+    result_t GetTaskInfo(std::uint32_t taskId, Blob& info) override {
+        return inner_->GetTaskInfo(taskId, info);
+    }
     result_t SetTaskInfo(std::uint32_t taskId, const Blob& info) override {
         return inner_->SetTaskInfo(taskId, info);
     }
@@ -152,9 +158,11 @@ private:
             const result_t rc = authorizer_->Check(reason);
             if (Failed(TUVA_TRY(tracer(), rc))) return rc;
             if (rc != tuva::sOk) return Refuse(tuva::eProhibited, "Password protection should be enabled");
-            if (!requireAdministrator || huxwend_common::secure_desktop::ActsForAdministrator()) return tuva::sOk;
-            return Refuse(tuva::eAccessDenied,
-                          "[secure_Ostrel_tm_facade::SecureOstrelTmFacade::CheckAuth] no administrator's rights");
+            if (!requireAdministrator || huxwend_common::secure_desktop::ActsForAdministrator())
+                return tuva::sOk;
+            return Refuse(
+                tuva::eAccessDenied,
+                "[secure_Ostrel_tm_facade::SecureOstrelTmFacade::CheckAuth] no administrator's rights");
         });
     }
 

@@ -62,7 +62,10 @@ public:
     static constexpr tuva::ClassId kClassId{0x81EFC0E8};
 
     explicit SecurityController(tuva::IServiceLocator& locator)
-        : locator_(&locator), tracer_(tuva::Get<tuva::ITracer>(locator)), bySettings_(locator), byProfile_(locator) {}
+        : locator_(&locator),
+          tracer_(tuva::Get<tuva::ITracer>(locator)),
+          bySettings_(locator),
+          byProfile_(locator) {}
 
     // --- For the host's clients
 
@@ -88,7 +91,8 @@ public:
 
             const bool nothing = reasons.empty() && changes.second.empty() && changes.third.empty() &&
                                  changes.fourth.empty() && changes.further.empty();
-            operation.Trace(nothing ? "secure desktop skipped for this changes" : "request to change settings");
+            operation.Trace(nothing ? "secure desktop skipped for this changes"
+                                    : "request to change settings");
             approved = nothing || RequestSecureDesktop(*locator_, GetAggregatedReason(reasons, tracer_.get()),
                                                        ModeOf(changes));
             operation.Trace("approved = ", approved);
@@ -127,7 +131,9 @@ public:
         });
     }
 
-    result_t IsGetProfileInfoApproved(std::string_view, const ost::Serializable&) override { return tuva::sOk; }
+    result_t IsGetProfileInfoApproved(std::string_view, const ost::Serializable&) override {
+        return tuva::sOk;
+    }
     result_t IsCloneProfileApproved(std::string_view) override { return tuva::sOk; }
     result_t IsDeleteProfileApproved(std::string_view) override { return tuva::sOk; }
     result_t IsSetProfileStateApproved(std::string_view, ost::TaskRequest) override { return tuva::sOk; }

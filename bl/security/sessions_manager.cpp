@@ -2,9 +2,9 @@
 // host only while there are requests. A host is another process and may hang, so it is never called under the
 // lock.
 #include <algorithm>
-#include <boost/numeric/conversion/cast.hpp>
 #include <deque>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "bl/core/package.h"
@@ -169,7 +169,8 @@ SecureDesktopSessionsManager::SecureDesktopSessionsManager(tuva::IServiceLocator
 // --- The list -----------------------------------------------------------------------------------------
 
 Record Manager::FindSession(SessionId id) const {
-    const auto found = std::ranges::find_if(sessions_, [&](const Record& record) { return record->id == id; });
+    const auto found =
+        std::ranges::find_if(sessions_, [&](const Record& record) { return record->id == id; });
     Operation(tracer(), kSessionsManager, __func__)
         .Trace("sessionId = ", id, "; found = ", found != sessions_.end() ? "yes" : "no");
     return found != sessions_.end() ? *found : nullptr;
@@ -334,7 +335,8 @@ void Manager::OnSessionTimeout(SecureDesktopSession& record) {
     const Operation operation(tracer(), kSessionsManager, __func__);
     operation.Trace("session id = ", record.id);
     std::ignore = operation.Run([&] {
-        if (!record.IsLocal()) return operation.TraceAt(500, "Remote session timeout, session id = ", record.id);
+        if (!record.IsLocal())
+            return operation.TraceAt(500, "Remote session timeout, session id = ", record.id);
         tuva::Check(tuva::Get<tuva::IProductExtensions>(*locator_)->OnPromptHostTimeout());
     });
 
@@ -359,8 +361,10 @@ result_t Manager::RemoveSession(SessionId id) {
     const ScopedOperation operation(tracer(), kSessionsManager, __func__);
     return operation.Run([&] {
         operation.Trace("unregistering secure desktop for session: ", id);
+        if (!std::in_range<std::uint32_t>(id))
+            throw tuva::ResultCodeException(tuva::eBadCast, u"bad numeric conversion: positive overflow");
         std::unique_lock lock(mutex_);
-        const Record record = FindSession(boost::numeric_cast<std::uint32_t>(id));
+        const Record record = FindSession(id);
         if (!record) return;
         Host host = Remove(*record);
         lock.unlock();
