@@ -5,6 +5,7 @@
 #include "tuva/paths.h"
 #include "tuva/windows/library.h"
 #include "tuva/windows/system.h"
+#include "winapi/base.h"
 
 namespace bl::vpn {
 namespace {
@@ -32,7 +33,7 @@ public:
 
 private:
     void PinLibrary() {
-        if (tuva::windows::GetOsVersionCode() < kWindows10) {
+        if (tuva::system::GetOsVersionCode() < kWindows10) {
             TUVA_TRACE(tracer(), 800) << "Skip " << kLibrary << " pinning";
             return;
         }

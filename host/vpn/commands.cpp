@@ -55,7 +55,7 @@ ConnectionSettings ParseRequest(Arguments words) {
                                .reconnectCondition = ReconnectCondition::LocationDiffer};
     const auto via = std::ranges::find(words, "via");
     request.location = Join({words.begin(), via});
-    if (via != words.end()) request.proxyLocation.emDescribePlace(Join({via + 1, words.end()}));
+    if (via != words.end()) request.proxyLocation.emplace(Join({via + 1, words.end()}));
     return request;
 }
 
