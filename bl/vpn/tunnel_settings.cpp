@@ -2,7 +2,9 @@
 #include "bl/vpn/tunnel_settings.h"
 
 #include <algorithm>
-#include <string>
+#include <cstdlib>
+#include <stdexcept>
+#include <utility>
 
 #include "bl/core/logic.h"
 #include "bl/core/product_features.h"
@@ -104,7 +106,11 @@ private:
         if (!flags) return 0;
         tuva::string8_t text;
         std::ignore = flags->GetFeatureValue("vesp.bl.WgMtuSize", text);
-        return static_cast<std::uint32_t>(std::stoi(std::string(text)));
+        char* end = nullptr;
+        const long long size = std::strtoll(text.c_str(), &end, 10);
+        if (end == text.c_str() || !std::in_range<std::int32_t>(size))
+            throw std::invalid_argument("The flag vesp.bl.WgMtuSize holds no number");
+        return static_cast<std::uint32_t>(size);
     }
 };
 
