@@ -112,9 +112,9 @@ constexpr struct {
                   0x01737F5E}},  //   IProductFeatureProviderEventsSubscription
     {0xBBB315A5, {0xA7DE4FBE}},  // FeatureUsageStatistics: IFeatureUsageControlFactory
     {0xA9EFCBB5, {               // ErrorReportingLogic:
-                  0x58CF2703,    //   IInstallLogsSender
+                  0x58CF2703,    //   IInstallerLogsReporter
                   0x8D930BDF,    //   IErrorReporting
-                  0x2DBEFFD9,    //   IErrorReportingExtension
+                  0x2DBEFFD9,    //   IErrorReports
                   0xBE2A9056,    //   IFeedbackReports
                   0x203E73A3}},  //   IErrorReportingEventsSubscription
     {0xB6A39A02, {               // the statistics of in-product messages:

@@ -8,7 +8,7 @@ namespace host::vpn {
 
 extern const Command kConnect, kDisconnect, kLocations, kProvider, kVpn, kSet, kFeatures;
 
-inline constexpr std::chrono::seconds kPatience{2};  // with an answer of the product
+inline constexpr std::chrono::seconds kPatience{10};  // with an answer of the product
 
 template <class I>
 tuva::InterfacePtr<I> OfProduct(Host& host) {
