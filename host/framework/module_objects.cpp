@@ -74,7 +74,7 @@ constexpr struct {
     {0xADB8AF51, {0xAEB4490A}},  // RegistryMonitor
     {0xBDA671CD, {0xEEE14441}},  // SafeCryptoAPIProxyImpl: ISafeCryptoAPI
     {0x680161A1, {0x734E9259}},  // CryptoProviderFactoryImpl: ICryptoProviderFactory
-    {0x155FAF48, {0x232E0F9C}},  // SecureDesktopController: ISettingsOperationConfirmation
+    {0x155FAF48, {0x232E0F9C}},  // SecureDesktopController: ISecureDesktopController
     {0xCB314CFD, {0xD77CC4F0, 0x8E9FEBA8}},  // SecureDesktopSessionsManager
     {0xA7732143, {0xFB3BCA76}},  // SecureDesktopVerdictsStorage
     {0x81EFC0E8, {               // SecurityController:
