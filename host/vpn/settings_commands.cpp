@@ -3,6 +3,7 @@
 #include "bl/vpn_features/product_settings.h"
 #include "commands.h"
 #include "host/console/console.h"
+#include "host/security/approval.h"
 #include "record_members.h"
 #include "tuva/host/settings_modifier.h"
 
@@ -32,7 +33,11 @@ void SaySettings(Console& console, const std::string& name) {
 void ListOrChangeSettings(Console& console, Arguments arguments) {
     if (arguments.empty()) return SaySettings(console, {});
     Host& host = console.host;
-    const auto change = ParseChange(*host.locator, arguments[0], arguments[1], SettingsOf(host));
+    ProductSettings wanted = SettingsOf(host);
+    const auto change = ParseChange(*host.locator, arguments[0], arguments[1], wanted);
+    change(wanted);
+    RequireApprovedChange(console, tuva::any_struct_t(wanted));
+    // Others may have changed theirs while the user was asked.
     Require(tuva::ModifyServiceSettings<ProductSettings>(*host.services, ProductSettingsClsid, change),
             "that can't be stored");
     SaySettings(console, arguments[0]);
@@ -57,11 +62,15 @@ void ListFeatures(Console& console, Arguments) {
 
 }  // namespace
 
-const Command kSet{"set", "[NAME VALUE]", "lists or changes the user's settings", ListOrChangeSettings,
+const Command kSet{"set",
+                   "[NAME VALUE]",
+                   "lists or changes the user's settings",
+                   ListOrChangeSettings,
                    "Such as \"set killSwitchEnabled true\", \"set location.profile null\" or\n"
                    "\"set splitTunnelingExcludedApps [{'application':'C:\\Game.exe','enabled':true}]\".\n"
                    "The protocol is 0 for the client's choice, 3 for Wireguard or 4 for AmneziaWG.\n"
-                   "The kill switch rebuilds the tunnel; other changes count from the next one on."};
+                   "The kill switch rebuilds the tunnel; other changes count from the next one on.",
+                   kMayPrompt};
 const Command kFeatures{"features", "", "lists the product's features, and what blocks them", ListFeatures};
 
 }  // namespace host::vpn

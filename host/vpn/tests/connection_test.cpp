@@ -152,6 +152,15 @@ TEST_F(VpnConnectionTest, OneSettingChangesAndNoOther) {
     EXPECT_EQ(Run("set"), all);
 }
 
+TEST_F(VpnConnectionTest, ThePasswordGuardsTheSettings) {
+    Run("password set anna secret");
+    Run("set killSwitchEnabled true");
+    EXPECT_THAT(Run("refuse"), HasSubstr("set: Prohibited\n"));
+    EXPECT_THAT(Run("set"), HasSubstr("killSwitchEnabled = false\n"));
+    Run("set killSwitchEnabled true");
+    EXPECT_THAT(Run("answer anna secret"), HasSubstr("killSwitchEnabled = true\n"));
+}
+
 TEST_F(VpnConnectionTest, ADueRestartOfTheServiceWaitsForTheDisconnection) {
     struct Listener final : tuva::Implements<vesp::IActionDecidersOnVpnConnectionEvents> {
         tuva::result_t OnVpnDisconnectedChanged(bool off) override {
