@@ -105,9 +105,13 @@ result_t StatisticsFile::GetSender(std::u16string_view streamId, IZephAdditional
 }
 
 result_t StatisticsFile::Append(std::u16string_view streamId, tuva::anydescrptr_t structure) {
+    return tuva::Guarded(tuva::ModuleTracer(),
+                         [&] { return AppendJson(streamId, tuva::WriteObjectAsJson(locator_, structure)); });
+}
+
+result_t StatisticsFile::AppendJson(std::u16string_view streamId, std::string_view record) {
     return tuva::Guarded(tuva::ModuleTracer(), [&] {
-        const tuva::string8_t line =
-            tuva::text::Utf16ToUtf8(streamId) + " " + tuva::WriteObjectAsJson(locator_, structure) + "\n";
+        const tuva::string8_t line = tuva::text::Utf16ToUtf8(streamId) + " " + tuva::string8_t(record) + "\n";
         std::scoped_lock lock(mutex_);
         if (Succeeded(sendResult_)) AppendLine(path_, line);
         return sendResult_;

@@ -27,14 +27,17 @@ struct IContentArray : tuva::IObject {
 
 struct IContentUpdatesEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC1739491};
-    // Null when there is no content of the type any more.
+    // For items that travel in containers, the type is that of the container. Null when there is no content
+    // of the type any more.
     virtual tuva::result_t OnContentUpdated(tuva::SerId type, IContentArray* contents) = 0;
 };
+
+enum class IpmContentUpdateStatus : std::uint32_t { UpdateError = 0, UpToDate = 1, Updating = 2 };
 
 // Exactly one of them is called for a request, unless it was cancelled.
 struct IContentAsyncCallback : tuva::IObject {
     virtual tuva::result_t OnContentReady(IContentArray* contents) = 0;
-    virtual tuva::result_t OnContentIsNotAvailable(std::uint32_t status) = 0;
+    virtual tuva::result_t OnContentIsNotAvailable(IpmContentUpdateStatus status) = 0;
 };
 struct ICancellableRequest : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBB80B917};
@@ -61,8 +64,9 @@ struct IIpmService : tuva::IObject {
 // Settings for services of the host and parts of the product, each of its own type.
 struct AppConfigSettings {
     tuva::string8_t contentId;
+    bool disableShow = false;
     tuva::vector_t<tuva::any_struct_t> settings;
-    TUVA_RECORD(AppConfigSettings, 0x265F39EC, contentId, settings)
+    TUVA_RECORD(AppConfigSettings, 0x265F39EC, contentId, disableShow, settings)
 };
 
 }  // namespace ipm

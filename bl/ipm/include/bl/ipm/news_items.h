@@ -7,6 +7,7 @@ namespace ipm {
 
 struct NewsItem {
     tuva::string8_t contentId;
+    bool disableShow = false;
     std::uint8_t attribute = 0;
     std::int32_t repeatPeriod = 0;  // hours
     std::uint32_t repeatCount = 0;
@@ -15,8 +16,8 @@ struct NewsItem {
     tuva::string8_t creationDate;
     bool isAutoOpen = false;
     bool ignoreUserSettings = false;
-    TUVA_RECORD(NewsItem, 0xA232DC45, contentId, attribute, repeatPeriod, repeatCount, severity, text1, text2,
-                text3, creationDate, isAutoOpen, ignoreUserSettings)
+    TUVA_RECORD(NewsItem, 0xA232DC45, contentId, disableShow, attribute, repeatPeriod, repeatCount, severity,
+                text1, text2, text3, creationDate, isAutoOpen, ignoreUserSettings)
 };
 
 struct GenericNewsItem {

@@ -24,6 +24,9 @@ public:
     // What was sent on this machine, the oldest first. Throws when the file can't be read.
     std::vector<std::string> Lines() const;
 
+    // For who has its record as JSON already, in one line.
+    tuva::result_t AppendJson(std::u16string_view streamId, std::string_view record);
+
     // For tests, and for this run of the service.
     void Refuse(std::u16string_view streamId, bool refused = true);
     void SetSendResult(tuva::result_t result);  // with a failure nothing is written

@@ -1,0 +1,154 @@
+// Decides when the host's engine may be used: with the licence agreement, and until the product stops.
+//
+// The general lock is held while the engine is brought up or given up, so that the two never overlap, and
+// subscribers hear of them in their order.
+#include "bl/agreements/acceptance_events.h"
+#include "bl/agreements/agreement_ids.h"
+#include "bl/core/lifecycle.h"
+#include "bl/core/logic.h"
+#include "bl/machine/vm_detector.h"
+#include "bl/notifications/quiet_modes.h"
+#include "bl/product/tm_events.h"
+#include "internals.h"
+#include "tuva/expect.h"
+#include "tuva/paths.h"
+#include "tuva/windows/environment.h"
+
+namespace bl::ipm {
+namespace {
+
+using namespace product_platform;
+using licensing::agreements::IAcceptanceFactChangedEvent;
+using tuva::result_t;
+using tuva::sOk;
+using EnginePtr = tuva::InterfacePtr<ipm_pdk::IIpmComponent>;
+
+class IpmComponentLoader final
+    : public Logic<IpmComponentLoader, WithPipeline,
+                   Requires<IFilteringParamsProviderControl, IContentStatusNotifier,
+                            IIpmAgreementsAcceptanceFactProvider>,
+                   MayUse<IStaticContentLoader>, Publishes<IIpmComponentLoader>,
+                   Listens<IAcceptanceFactChangedEvent>,
+                   CreatedBy<ICustomizeServiceSettingsEvent, IStartupDelayedEvent, IGoingToStopEvent>> {
+public:
+    static constexpr tuva::ClassId kClassId{0xE0636E73};
+    static constexpr char kName[] = "IpmComponentLoader";
+
+    explicit IpmComponentLoader(Context context) : Logic(std::move(context)) {
+        if (Failed(Subscribe<IAcceptanceFactChangedEvent>())) {
+            TUVA_TRACE(tracer(), 500) << "Subscription to IAcceptanceFactChangedEvent failed";
+        }
+    }
+
+    result_t GetIpmComponent(EnginePtr& engine) override { return TryInitializeIpmComponent(&engine); }
+
+    result_t GetParamsManager(tuva::InterfacePtr<ipm_pdk::IIpmParamsManager>& manager) override {
+        if (const result_t result = TUVA_TRY(tracer(), TryInitializeIpmComponent()); Failed(result))
+            return result;
+        return TraceFailure(tracer(), tuva::GetInterfaceNoThrow(*context().locator, manager),
+                            "tuva::GetInterface(GetServiceLocator(), paramsManager.Ref())");
+    }
+
+    result_t OnAcceptanceFactChanged(const licensing::agreements::AgreementAcceptanceFact& fact) override {
+        if (fact.agreementId != agreements::kEula) return sOk;
+        TUVA_TRACE(tracer(), 700) << "Eula accepted: " << (fact.accepted ? "yes" : "no");
+        return FollowAgreementLater();
+    }
+
+    result_t OnStartupDelayed() override {
+        paramsAreStale_ = true;
+        return FollowAgreementLater();
+    }
+
+    result_t OnGoingToStop() override {
+        return Guarded([&] {
+            std::scoped_lock lock(generalLock_);
+            goingToStop_ = true;
+            DeinitializeIpmComponent(/*notify=*/false);
+        });
+    }
+
+    result_t OnCustomizeServiceSettings(std::u16string_view service, tuva::any_struct_t& settings) override {
+        if (service != ipm_pdk::kIpmService) return sOk;
+        auto* const own = settings.As<ipm_pdk::IpmSettings>();
+        if (tuva::Expect(tracer(), own != nullptr,
+                         "settings.IsValid() && settings.GetSerId() == (static_cast<tuva::types::serid_t>("
+                         "tuva::SerObjId_Unqualified<ipm_pdk::IpmSettings>::eIID))"))
+            std::ignore = Guarded([&] { UpdateIpmComponentSettings(*own); });
+        return sOk;
+    }
+
+private:
+    IFilteringParamsProviderControl& Params() { return Get<IFilteringParamsProviderControl>(); }
+
+    result_t FollowAgreementLater() {
+        return Guarded([&] { PushTask([this] { std::ignore = TryInitializeIpmComponent(); }); });
+    }
+
+    result_t TryInitializeIpmComponent(EnginePtr* engine = nullptr) {
+        return Guarded([&] {
+            std::scoped_lock lock(generalLock_);
+            if (goingToStop_ || IsStopping()) {
+                TUVA_TRACE(tracer(), 700) << "We are going to stop";
+                return tuva::eNotReady;
+            }
+            const bool accepted = Get<IIpmAgreementsAcceptanceFactProvider>().IsEulaAccepted();
+            TUVA_TRACE(tracer(), 700) << "EULA accepted: " << accepted;
+            if (!accepted) return DeinitializeIpmComponent(/*notify=*/true), tuva::eNotReady;
+
+            if (!engine_) InitializeIpmComponent();
+            if (engine) *engine = engine_;
+            if (paramsAreStale_.exchange(false)) Params().InvalidateAllParams();
+            return sOk;
+        });
+    }
+
+    void InitializeIpmComponent() {
+        TUVA_TRACE(tracer(), 700) << "Trying to initialize";
+        Params().SubscribeToChanges();
+        try {
+            if (auto* const defaults = Find<IStaticContentLoader>()) defaults->LoadStaticContent();
+            engine_ = tuva::Get<ipm_pdk::IIpmComponent>(*context().locator);
+        } catch (...) {
+            Params().UnsubscribeFromChanges();
+            throw;
+        }
+        NotifyLater(true);
+        TUVA_TRACE(tracer(), 700) << "Service successfully initialized";
+    }
+
+    void DeinitializeIpmComponent(bool notify) {
+        if (!engine_) return;
+        TUVA_TRACE(tracer(), 700) << "Trying to deinitialize";
+        engine_.reset();
+        Params().UnsubscribeFromChanges();
+        paramsAreStale_ = true;  // the engine lives on with what it knows, and hears of no change
+        if (notify) NotifyLater(false);
+        TUVA_TRACE(tracer(), 700) << "Service successfully deinitialized";
+    }
+
+    void NotifyLater(bool available) {
+        std::ignore = PushSequentialTask("NotifySubscribersAboutContentStatusTask", [this, available] {
+            Get<IContentStatusNotifier>().NotifySubscribersAboutContentStatus(available);
+        });
+    }
+
+    void UpdateIpmComponentSettings(ipm_pdk::IpmSettings& settings) {
+        TUVA_TRACE(tracer(), 700) << "UpdateIpmComponentSettings started";
+        if (!IsVirtualMachine(tracer())) settings.isPhysicalMachine = true;
+        settings.customFolder = tuva::GetDataFolder(context().environment.get());
+        for (const char16_t* folder : {u"ipm", u"custom"})
+            tuva::filesystem::PathAppend(settings.customFolder, folder);
+        settings.reserved5 = false;
+    }
+
+    EnginePtr engine_;
+    bool goingToStop_ = false;
+    std::atomic<bool> paramsAreStale_ = false;
+};
+
+}  // namespace
+
+extern const LogicRegistryRecord kIpmComponentLoader = LogicRegistryRecord::Of<IpmComponentLoader>();
+
+}  // namespace bl::ipm

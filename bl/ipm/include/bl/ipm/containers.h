@@ -1,0 +1,30 @@
+// Content that travels in containers. Logics ask for the type of the items, and get those.
+#pragma once
+
+#include "bl/ipm/news_items.h"
+
+namespace ipm {
+
+struct NewsContainer {
+    tuva::string8_t contentId;
+    bool disableShow = false;
+    tuva::vector_t<NewsItem> items;
+    TUVA_RECORD(NewsContainer, 0xC3D378E9, contentId, disableShow, items)
+};
+
+// A page of the user interface.
+struct UiPage {
+    tuva::string8_t contentId;
+    bool disableShow = false;
+    tuva::string16_t contentUri, imageUri;
+    TUVA_RECORD(UiPage, 0xEAB9A3E3, contentId, disableShow, contentUri, imageUri)
+};
+
+struct UiPageContainer {
+    tuva::string8_t contentId;
+    bool disableShow = false;
+    tuva::vector_t<UiPage> items;
+    TUVA_RECORD(UiPageContainer, 0x0C92D970, contentId, disableShow, items)
+};
+
+}  // namespace ipm

@@ -1,0 +1,35 @@
+// What the server offers, as one JSON document:
+//
+//   {"secondsTillNextRequest": 3600,
+//    "items": [{"id": "00112233-4455-6677-8899-AABBCCDDEEFF", "locale": "de", "filter":
+//    "OsInfo.PlatformBits=64",
+//               "readState": 1, "content": {"type": 643774956, "value": {"settings": []}}}]}
+//
+// Only "items", "id" and "content" are needed. The type is a serialization id, or a text that the module
+// turns into one.
+#pragma once
+
+#include <chrono>
+
+#include "tuva/host/ipm_component.h"
+#include "tuva/service_locator.h"
+
+namespace host::ipm {
+
+struct Document {
+    struct Item {
+        tuva::SerId type;
+        tuva::string16_t locale;  // empty: all
+        tuva::string8_t filter;
+        tuva::InterfacePtr<ipm_pdk::IContent> content;
+    };
+
+    std::chrono::seconds tillNextRequest = std::chrono::hours(3);
+    std::vector<Item> items;
+};
+
+// Throws for a damaged document. An item that can't be read is left out, with a trace.
+Document ReadDocument(const tuva::ObjectEnvironment& environment, std::string_view text,
+                      const tuva::string16_t& cacheFolder);
+
+}  // namespace host::ipm

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+
+#include "document.h"
+#include "filters.h"
+#include "host/framework/thread_pool.h"
+#include "tuva/host/http.h"
+
+namespace host {
+
+class Host;
+class StatisticsFile;
+
+namespace ipm {
+
+// Downloads the server's document when the module asks for that, keeps it, and says what of it applies.
+// Documents are taken, and subscribers told, on one thread of its own, outside the lock.
+class Engine final : public tuva::Implements<ipm_pdk::IIpmComponent, ipm_pdk::IContentUpdatesService,
+                                             ipm_pdk::IIpmParamsManager> {
+public:
+    explicit Engine(Host& host);
+
+    // Throws when the stored document is there and can't be read now.
+    void Start(const ipm_pdk::IpmSettings& settings);
+    // Cancels the transfers, and returns after their callbacks. Nobody is told anything from then on.
+    void Close();
+    bool AwaitTransfers(Deadline deadline);
+
+    tuva::result_t GetContent(tuva::SerId type, std::u16string_view locale,
+                              ipm_pdk::Contents& contents) override;
+    tuva::result_t UpdateContent(std::uint32_t flags, std::span<const tuva::SerId> types,
+                                 ipm_pdk::IUpdateCallback* callback,
+                                 tuva::InterfacePtr<tuva::IObject>& handle) override;
+    tuva::result_t SendStatistics(std::span<const std::string_view> items) override;
+
+    tuva::result_t SubscribeToContentUpdates(tuva::SerId type, std::u16string_view locale,
+                                             ipm_pdk::IContentUpdatesSubscriber* subscriber) override;
+    tuva::result_t UnsubscribeFromContentUpdates(ipm_pdk::IContentUpdatesSubscriber* subscriber) override;
+
+    tuva::result_t InvalidateParams(const tuva::vector_t<tuva::string8_t>& names) override;
+
+private:
+    struct Subscription {
+        tuva::SerId type;
+        tuva::string16_t locale;
+        tuva::InterfacePtr<ipm_pdk::IContentUpdatesSubscriber> subscriber;
+        ipm_pdk::Contents known;  // of the engine's thread, once it is in the list
+    };
+    using Subscriptions = std::vector<std::shared_ptr<Subscription>>;
+
+    ipm_pdk::Contents Select(tuva::SerId type, std::u16string_view locale);
+    ipm_pdk::Contents SelectDefaults(tuva::SerId type);
+
+    void Post(std::function<void()> task);
+    void TellLater();
+    void TellSubscribers();
+    void Complete(std::uint64_t transfer, tuva::result_t result, std::string_view body,
+                  ipm_pdk::IUpdateCallback& callback);
+    std::chrono::seconds Take(std::uint64_t transfer, std::string_view body);
+    tuva::ITracer* tracer() const { return environment_.tracer.get(); }
+
+    const tuva::ObjectEnvironment environment_;
+    StatisticsFile& statistics_;
+    Filters filters_;
+    tuva::InterfacePtr<tuva::IThreadPool> thread_;
+    std::uint64_t taken_ = 0;  // the transfer whose document is in force; of the engine's thread
+
+    std::mutex mutex_;  // guards the rest
+    std::condition_variable transferEnded_;
+    ipm_pdk::IpmSettings settings_;
+    std::shared_ptr<const Document> document_;  // null before the start
+    Subscriptions subscriptions_;
+    std::map<std::uint64_t, tuva::InterfacePtr<network_services::IHttpRequestController>> transfers_;
+    std::uint64_t lastTransfer_ = 0;
+    bool closed_ = false;
+};
+
+}  // namespace ipm
+}  // namespace host
