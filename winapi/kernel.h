@@ -218,6 +218,7 @@ private:
 struct NamedObjects {
     std::map<std::u16string, std::weak_ptr<Waitable>> objects;  // by full name; under the scheduler's lock
     std::vector<std::shared_ptr<Waitable>> permanent;
+    std::vector<std::u16string> atoms;
 };
 
 // The threads that the layer started.
@@ -350,6 +351,7 @@ std::shared_ptr<FileStore> MakeFileStore(const std::filesystem::path& root, Stor
 std::shared_ptr<RegistryStore> MakeRegistryStore(Store& store, Clock& clock);
 std::shared_ptr<ModuleStore> MakeModuleStore();
 std::vector<Export> OpenSslExports();
+std::vector<Export> InstallerExports();
 void RunDelayedMoves();
 
 // Volumes and disks; their paths begin with this.

@@ -26,6 +26,7 @@ struct Module {
     std::vector<Export> exports;
     int loads = 0;   // by the product
     int loaded = 0;  // references at the moment
+    bool needsFile = false;
 };
 
 // The functions that are looked up by name in libraries that are no part of the product's own code.
@@ -85,6 +86,7 @@ struct ModuleStore {
         for (const auto* name : {u"ntdll.dll", u"kernel32.dll", u"advapi32.dll", u"shell32.dll"})
             Find(AddModule(std::u16string(u"C:\\Windows\\System32\\") + name, KnownExports(name)))->loaded =
                 1;
+        AddModule(u"C:\\Windows\\System32\\msi.dll", InstallerExports());
         const std::u16string product = u"C:\\Program Files\\Product\\";
         AddModule(product + kOpenSsl, KnownExports(kOpenSsl));
         self = AddModule(product + u"bl_vesp.dll", {});
@@ -108,7 +110,8 @@ struct ModuleStore {
         const std::u16string wanted = WithEnding(name);
         const bool bare = wanted.find_first_of(u"\\/") == std::u16string::npos;
         for (const auto& [handle, module] : modules_)
-            if (EqualNoCase(bare ? FileName(module.path) : module.path, wanted)) return handle;
+            if (EqualNoCase(bare && !module.needsFile ? FileName(module.path) : module.path, wanted))
+                return handle;
         return {};
     }
 
@@ -131,11 +134,13 @@ HMODULE Load(std::u16string_view name, bool asData) {
     auto& store = Libraries();
     const std::u16string file = WithEnding(name);
     HMODULE handle = {};
+    bool needsFile = true;
     {
         std::scoped_lock lock(store.mutex);
         handle = store.Find(file);
+        if (const Module* const known = store.Find(handle)) needsFile = known->needsFile && !known->loaded;
     }
-    if (handle == HMODULE{}) {
+    if (needsFile) {
         std::u16string path = file;
         const auto exists = [](const std::u16string& at) { return Parts().files.Exists(at); };
         if (file.find(u'\\') == std::u16string::npos) {
@@ -147,7 +152,7 @@ HMODULE Load(std::u16string_view name, bool asData) {
         if (!ReadImageFile(Parts().files.Read(path), image))
             return Fail<HMODULE>(193);  // no program or library
         std::scoped_lock lock(store.mutex);
-        handle = store.AddModule(path, KnownExports(FileName(path)));
+        if (handle == HMODULE{}) handle = store.AddModule(path, KnownExports(FileName(path)));
     }
     std::scoped_lock lock(store.mutex);
     Module& module = *store.Find(handle);
@@ -388,6 +393,15 @@ void Modules::Add(std::u16string_view name, std::vector<Export> exports) {
     store_->AddModule(WithEnding(name), std::move(exports));
 }
 
+void Modules::AddForFile(std::u16string_view path, std::vector<Export> exports) {
+    std::scoped_lock lock(store_->mutex);
+    HMODULE handle = store_->Find(path);
+    if (handle == HMODULE{}) handle = store_->AddModule(WithEnding(path), {});
+    Module& module = *store_->Find(handle);
+    module.exports = std::move(exports);
+    module.needsFile = true;
+}
+
 void Modules::RemoveExport(std::u16string_view name, std::string_view exportName) {
     std::scoped_lock lock(store_->mutex);
     if (Module* module = store_->Find(store_->Find(name)))
@@ -403,6 +417,12 @@ int Modules::Loads(std::u16string_view name) const {
     std::scoped_lock lock(store_->mutex);
     const Module* module = store_->Find(store_->Find(name));
     return module ? module->loads : 0;
+}
+
+bool Modules::IsLoaded(std::u16string_view name) const {
+    std::scoped_lock lock(store_->mutex);
+    const Module* module = store_->Find(store_->Find(name));
+    return module && module->loaded;
 }
 
 void Modules::SetSelf(std::u16string_view path) {

@@ -337,6 +337,11 @@ BOOL IsDebuggerPresent() {
     return Table().debugged;
 }
 
+ULONG RtlGetNtGlobalFlags() {
+    Enter(__func__);
+    return Parts().facts->globalFlags;
+}
+
 HANDLE CreateToolhelp32Snapshot(DWORD flags, DWORD) {
     if (const DWORD error = Enter(__func__)) return Fail(error, INVALID_HANDLE_VALUE);
     if (flags != TH32CS_SNAPPROCESS) return Fail(ERROR_INVALID_PARAMETER, INVALID_HANDLE_VALUE);

@@ -128,7 +128,8 @@ BOOL QueryServiceConfig2W(SC_HANDLE handle, DWORD level, BYTE* buffer, DWORD siz
 
 BOOL StartServiceW(SC_HANDLE handle, DWORD count, const WCHAR** arguments) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
-    return With(handle, SERVICE_START, [&](auto& service) {
+    std::function<void()> onStart;
+    const BOOL started = With(handle, SERVICE_START, [&](auto& service) {
         if (service.startType == SERVICE_DISABLED) return ERROR_SERVICE_DISABLED;
         if (service.state != SERVICE_STOPPED) return ERROR_SERVICE_ALREADY_RUNNING;
         service.arguments.assign(arguments, arguments + count);
@@ -136,8 +137,11 @@ BOOL StartServiceW(SC_HANDLE handle, DWORD count, const WCHAR** arguments) {
         const bool atOnce = service.startsAfter->count() == 0;
         service.state = atOnce ? SERVICE_RUNNING : SERVICE_START_PENDING;
         if (!atOnce) service.startedAt = Parts().clock.Uptime();
+        onStart = service.onStart;
         return ERROR_SUCCESS;
     });
+    if (onStart) onStart();
+    return started;
 }
 
 BOOL ControlService(SC_HANDLE handle, DWORD control, SERVICE_STATUS* status) {
@@ -198,6 +202,11 @@ Services::Services() : store_(std::make_shared<ServiceStore>()) {}
 void Services::Add(const ServiceSetup& service) {
     std::scoped_lock lock(store_->mutex);
     store_->services[service.name] = {service};
+}
+
+void Services::Remove(std::u16string_view name) {
+    std::scoped_lock lock(store_->mutex);
+    store_->services.erase(std::u16string(name));
 }
 
 DWORD Services::StateOf(std::u16string_view name) const {

@@ -281,6 +281,33 @@ NTSTATUS NtOpenEvent(HANDLE* result, DWORD access, const OBJECT_ATTRIBUTES* attr
     return 0;
 }
 
+namespace {
+
+ATOM FindAtom(std::u16string_view name, bool add) {
+    constexpr ATOM kFirstAtom = 0xC000;
+    if (name.empty()) return Fail<ATOM>(ERROR_INVALID_PARAMETER);
+    std::scoped_lock lock(Parts().scheduler.mutex());
+    std::vector<std::u16string>& atoms = Parts().named.atoms;
+    auto atom = std::ranges::find_if(atoms, [&](const auto& known) { return EqualNoCase(known, name); });
+    if (atom == atoms.end()) {
+        if (!add) return Fail<ATOM>(ERROR_FILE_NOT_FOUND);
+        atom = atoms.emplace(atom, name);
+    }
+    return static_cast<ATOM>(kFirstAtom + (atom - atoms.begin()));
+}
+
+}  // namespace
+
+ATOM GlobalAddAtomW(const WCHAR* name) {
+    if (const DWORD error = Enter(__func__, View(name))) return Fail<ATOM>(error);
+    return FindAtom(View(name), true);
+}
+
+ATOM GlobalFindAtomW(const WCHAR* name) {
+    if (const DWORD error = Enter(__func__, View(name))) return Fail<ATOM>(error);
+    return FindAtom(View(name), false);
+}
+
 HANDLE CreateMutexA(const SECURITY_ATTRIBUTES* attributes, BOOL initialOwner, const char* name) {
     const std::u16string wide = name ? ToUtf16(name) : u"";
     if (const DWORD error = Enter(__func__, wide)) return Fail<HANDLE>(error);

@@ -29,6 +29,18 @@ struct Partner final
         return tier ? tuva::sOk : tuva::eNotReady;
     }
     result_t GetTierInfo(std::uint32_t& tierId, std::uint32_t&) override { return tierId = tier, result; }
+    result_t IsProtectionRunning(bool&) override { return tuva::eNotSupported; }
+    result_t Navigate(std::uint32_t) override { return tuva::eNotSupported; }
+    result_t GetAntiTrackingState(vesp::HuxAntiTrackingState&) override { return tuva::eNotSupported; }
+    result_t GetAntiTrackingSubscriptionIface(
+        tuva::InterfacePtr<vesp::IHuxAntiTrackingSubscription>&) override {
+        return tuva::eNotSupported;
+    }
+    result_t GetAntiBannerState(vesp::HuxAntiBannerState&) override { return tuva::eNotSupported; }
+    result_t GetAntiBannerSubscriptionIface(tuva::InterfacePtr<vesp::IHuxAntiBannerSubscription>&) override {
+        return tuva::eNotSupported;
+    }
+    result_t NotifyEvent(vesp::HuxEvent) override { return tuva::eNotSupported; }
 
     tuva::string8_t code = "hux";
     std::uint32_t tier = 0;  // not connected

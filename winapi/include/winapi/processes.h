@@ -56,6 +56,10 @@ DWORD GetModuleFileNameExW(HANDLE process, HMODULE module, WCHAR* buffer, DWORD 
 BOOL IsProcessInJob(HANDLE process, HANDLE job, BOOL* result);
 BOOL IsDebuggerPresent();
 
+inline constexpr ULONG FLG_APPLICATION_VERIFIER = 0x100;
+inline constexpr ULONG FLG_HEAP_PAGE_ALLOCS = 0x2000000;
+ULONG RtlGetNtGlobalFlags();
+
 inline constexpr DWORD TH32CS_SNAPPROCESS = 2;
 
 struct PROCESSENTRY32W {

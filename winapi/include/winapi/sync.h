@@ -34,6 +34,11 @@ NTSTATUS NtCreateEvent(HANDLE* event, DWORD access, const OBJECT_ATTRIBUTES* att
                        BYTE initialState);
 NTSTATUS NtOpenEvent(HANDLE* event, DWORD access, const OBJECT_ATTRIBUTES* attributes);
 
+// Names that all programs see, until the next reboot. 0 for a failure.
+using ATOM = WORD;
+ATOM GlobalAddAtomW(const WCHAR* name);
+ATOM GlobalFindAtomW(const WCHAR* name);
+
 DWORD WaitForSingleObject(HANDLE object, DWORD milliseconds);
 DWORD WaitForSingleObjectEx(HANDLE object, DWORD milliseconds, BOOL alertable);
 DWORD WaitForMultipleObjects(DWORD count, const HANDLE* objects, BOOL all, DWORD milliseconds);

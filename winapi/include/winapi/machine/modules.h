@@ -39,11 +39,14 @@ public:
 
     // Registers a library under a bare name or a path.
     void Add(std::u16string_view name, std::vector<Export> exports);
+    // The exports of another program's library: it loads by its path only, while an image file is there.
+    void AddForFile(std::u16string_view path, std::vector<Export> exports);
     // Takes one export away, of the system's libraries too.
     void RemoveExport(std::u16string_view name, std::string_view exportName);
     // The library counts as loaded by somebody else.
     void SetLoaded(std::u16string_view name);
     int Loads(std::u16string_view name) const;
+    bool IsLoaded(std::u16string_view name) const;
     // The module that every code address of this process belongs to.
     void SetSelf(std::u16string_view path);
     void SetDllDirectory(std::u16string_view path);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -18,6 +19,7 @@ struct ServiceSetup {
     DWORD startType = SERVICE_DEMAND_START;
     DWORD launchProtected = 0;
     std::optional<Ticks100ns> startsAfter = Ticks100ns{};  // none: it never answers a start
+    std::function<void()> onStart = {};  // its program; called by StartServiceW when that has succeeded
 };
 
 struct ServiceStore;
@@ -27,6 +29,7 @@ public:
     Services();
 
     void Add(const ServiceSetup& service);  // or changes the one of that name
+    void Remove(std::u16string_view name);
     DWORD StateOf(std::u16string_view name) const;
     // Of the last start.
     std::vector<std::u16string> ArgumentsOf(std::u16string_view name) const;

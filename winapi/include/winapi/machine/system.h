@@ -26,6 +26,7 @@ struct FactValues {
     std::map<int, int> metrics;     // others are 0
     std::u16string region = u"US";  // empty: the user chose none
     DWORD codeIntegrity = 1;        // CODEINTEGRITY_OPTION_...
+    ULONG globalFlags = 0;          // of every process: FLG_...
 
     SYSTEM_POWER_STATUS power{.ACLineStatus = 1, .BatteryFlag = 128, .BatteryLifePercent = 255};
     // Power button, sleep button, lid, S1 to S5 and the hibernation file: S1, S2 are what old machines have.

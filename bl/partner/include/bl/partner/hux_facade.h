@@ -1,13 +1,28 @@
 // The door to the partner's security suite.
 #pragma once
 
-#include "tuva/object.h"
+#include "bl/partner/hux_protection.h"
 
 namespace vesp {
 
+enum class HuxEvent : std::uint32_t { TolkConnected = 0 };  // to the customer portal
+
+// The suite's answers come through as they are. 0x80000063: it has been disconnected since; 0x80000042: this
+// version of it lacks the operation.
 struct IHuxFacade : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2886200A};
     virtual tuva::result_t GetTierInfo(std::uint32_t& tierId, std::uint32_t& featureId) = 0;
+    virtual tuva::result_t IsProtectionRunning(bool& running) = 0;
+    // Opens a window of the suite.
+    virtual tuva::result_t Navigate(std::uint32_t controlId) = 0;
+    virtual tuva::result_t GetAntiTrackingState(HuxAntiTrackingState& state) = 0;
+    // Not null on success.
+    virtual tuva::result_t GetAntiTrackingSubscriptionIface(
+        tuva::InterfacePtr<IHuxAntiTrackingSubscription>& subscription) = 0;
+    virtual tuva::result_t GetAntiBannerState(HuxAntiBannerState& state) = 0;
+    virtual tuva::result_t GetAntiBannerSubscriptionIface(
+        tuva::InterfacePtr<IHuxAntiBannerSubscription>& subscription) = 0;
+    virtual tuva::result_t NotifyEvent(HuxEvent event) = 0;
 };
 
 struct IHuxFacadeProvider : tuva::IObject {

@@ -3,15 +3,15 @@
 
 #include <atomic>
 #include <filesystem>
-#include <fstream>
 #include <mutex>
 
+#include "tuva/host/tracer_configurator.h"
 #include "tuva/trace.h"
 
 namespace host {
 
 // Lines "time level thread component message". The file is made when the first of them comes.
-class Tracer final : public tuva::Implements<tuva::ITracer> {
+class Tracer final : public tuva::Implements<tuva::ITracer, tuva::ITracerConfigurator> {
 public:
     explicit Tracer(const std::filesystem::path& file = {}, std::uint32_t level = 0);
 
@@ -19,16 +19,19 @@ public:
                                        std::uint32_t size) override;
     tuva::result_t CommitRecord(char* buffer, std::uint32_t length) override;
 
+    tuva::result_t GetTraceLevel(std::uint32_t& level) override { return level = level_, tuva::sOk; }
+    tuva::result_t SetTraceLevel(std::uint32_t level) override { return level_ = level, tuva::sOk; }
+    tuva::result_t GetTracerChannel(tuva::InterfacePtr<tuva::ITracerChannel>& channel) override;
+    // In place of the file.
+    tuva::result_t SetTracerChannel(tuva::ITracerChannel* channel) override;
+
     void SetLevel(std::uint32_t level) { level_ = level; }
     std::uint32_t level() const { return level_; }
-    void Flush();
 
 private:
-    const std::filesystem::path file_;
     std::atomic<std::uint32_t> level_;
     std::mutex mutex_;
-    std::ofstream out_;
-    bool failed_ = false;  // and that was said
+    tuva::InterfacePtr<tuva::ITracerChannel> channel_;
 };
 
 }  // namespace host

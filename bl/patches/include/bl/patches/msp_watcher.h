@@ -1,0 +1,61 @@
+// The installer's patches, which come with an update and are installed after it.
+#pragma once
+
+#include "tuva/events.h"
+#include "tuva/string.h"
+
+namespace product_platform {
+
+struct MspPatch {
+    tuva::string16_t patchCode;  // a GUID in braces
+    tuva::string16_t sequence;   // "1.0.2": its place in the family
+    tuva::string16_t packagePath;
+    tuva::string16_t localPackage;  // the installer's copy; empty when the patch is not installed
+    bool installed = false;
+};
+
+enum class PatchInstallationStatus : std::uint32_t {
+    Nothing = 0,
+    Installed = 1,
+    Failed = 2,
+    RestartRequired = 3,
+    RebootRequired = 4,
+};
+
+struct IMspWatcher : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x96F2B786};
+    virtual tuva::result_t GetPatchInstallationStatus(PatchInstallationStatus& status) = 0;
+};
+
+// At the end of every look for patches, also of one that found none.
+struct IMspWatcherEvents : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xE9C0339E};
+    virtual tuva::result_t OnPatchesInstalled(tuva::result_t result) = 0;
+};
+using IMspWatcherEventsSubscription = tuva::ISubscriptionTo<IMspWatcherEvents>;
+static_assert(IMspWatcherEventsSubscription::kIid == tuva::InterfaceId{0x95F3F494});
+
+// Around the packages of one family.
+struct IPatchInstallationEvents : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x91305B16};
+    virtual tuva::result_t OnPatchInstallationStarted(std::uint32_t pending) = 0;
+    virtual tuva::result_t OnPatchInstallationFinished(std::uint32_t installed) = 0;
+};
+
+// Around each package. The task is the updater's run that came before. The last patch code is that from
+// before this package, and empty without one.
+struct IPatchInstallStartEvent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xA751FDC4};
+    virtual tuva::result_t OnPatchInstallStart(std::uint32_t taskId, std::u16string_view packagePath,
+                                               const MspPatch& patch,
+                                               std::u16string_view lastInstalledPatchCode) = 0;
+};
+struct IPatchInstallResultEvent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x1AEA2783};
+    virtual tuva::result_t OnPatchInstallResult(std::uint32_t taskId, std::u16string_view packagePath,
+                                                const MspPatch& patch,
+                                                std::u16string_view lastInstalledPatchCode,
+                                                tuva::result_t result, std::uint32_t installerError) = 0;
+};
+
+}  // namespace product_platform

@@ -1,0 +1,53 @@
+// The portal's identity service: it turns a login and a password into a token to register with.
+#pragma once
+
+#include "tuva/host/portal_client.h"
+
+namespace tolk {
+
+inline constexpr tuva::result_t eCaptchaRequired = tuva::Result(0xA2CE0038);
+inline constexpr tuva::result_t sSecretCodeRequired =
+    tuva::Result(0x22CE0001);  // Succeeded, and yet no token
+
+struct Credentials {
+    tuva::string8_t login;
+    tuva::sensitive_string8_t password;
+};
+struct AuthenticationToken {
+    tuva::sensitive_string8_t text, details;
+};
+struct Captcha {
+    tuva::vector_t<std::uint8_t> data;  // empty: none is demanded
+};
+
+// One of them is called for a login.
+struct ILoginCallback : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xF5B2562E};
+    virtual tuva::result_t OnLoginSucceeded(const AuthenticationToken& token) = 0;
+    virtual tuva::result_t OnSessionError(tuva::result_t error) = 0;
+    virtual tuva::result_t OnCaptchaError(tuva::result_t error) = 0;
+    virtual tuva::result_t OnCredentialsError(tuva::result_t error) = 0;
+    virtual tuva::result_t OnSecretCodeRequired() = 0;
+};
+
+struct ISignInSession : tuva::IObject {
+    // Calls back before it returns.
+    virtual tuva::result_t Login(const Credentials& credentials, std::string_view captchaAnswer,
+                                 ILoginCallback* callback,
+                                 tuva::InterfacePtr<IOperationController>& controller) = 0;
+};
+
+struct ISignInSessionCallback : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xBA745CA3};
+    virtual tuva::result_t OnSessionCreated(tuva::result_t result, const Captcha& captcha,
+                                            ISignInSession* session) = 0;
+};
+
+struct IAccountAccessor : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x027212DB};
+    // Calls back before it returns.
+    virtual tuva::result_t CreateSignInSession(ISignInSessionCallback* callback,
+                                               tuva::InterfacePtr<IOperationController>& controller) = 0;
+};
+
+}  // namespace tolk

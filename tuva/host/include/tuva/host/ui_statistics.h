@@ -1,0 +1,11 @@
+// Named events for the statistics of the user interface. No host has to serve it.
+#pragma once
+
+#include <string_view>
+
+#include "tuva/object.h"
+
+struct IUiStatisticsSender : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x54E84F5B};
+    virtual tuva::result_t SendEvent(std::string_view name) = 0;
+};
