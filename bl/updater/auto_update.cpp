@@ -55,7 +55,8 @@ std::uint32_t ToLocalUnixTime(DateTime time) {
 
 bool IsOnInternet(const ost::UpdateSourceRecord& source) {
     using enum ost::UpdateProtocol;
-    return source.protocol == Plain || source.protocol == FileTransfer || source.protocol == Secured;
+    constexpr ost::UpdateProtocol kFileTransfer{3};
+    return source.protocol == Plain || source.protocol == kFileTransfer || source.protocol == Secured;
 }
 
 class AutoUpdate final

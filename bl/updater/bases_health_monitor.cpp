@@ -116,7 +116,7 @@ public:
     result_t OnTaskStateChanged(const ost::cProfileBase& task) override {
         if (!task.name.Equals(kUpdaterTask)) return tuva::sOk;
         TraceState(task);
-        if (!IsFinished(task.state)) return tuva::sOk;
+        if (!HasFinished(task)) return tuva::sOk;
         return Guarded([&] {
             if (std::ranges::count(params_.criticalUpdateErrorCodes, task.result)) return OnCriticalResult(task.result);
             if (task.state == TaskState::Completed) OnSuccessfulUpdate();

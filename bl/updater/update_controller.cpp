@@ -162,7 +162,7 @@ public:
             return Guarded([&] {
                 if (UseLowIoMode()) speedUp_.Set(kSlowRunMs);
             });
-        if (kind == kOtherTask || !IsFinished(task.state)) return tuva::sOk;
+        if (kind == kOtherTask || !HasFinished(task)) return tuva::sOk;
 
         // Whatever fails here, the other kind must be admitted again.
         const result_t result = Guarded([&] { kind == kUpdate ? EndUpdate(task) : EndRollback(task.state); });

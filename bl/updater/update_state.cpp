@@ -59,7 +59,7 @@ public:
             !(task.type.Equals(kUpdaterTaskType) || task.type.Equals(kRollbackTaskType)))
             return tuva::sOk;
         if (task.state == ost::TaskState::Starting) return PushSequentialTask("RunStarted", [this] { OnRunStarted(); });
-        if (!IsFinished(task.state)) return tuva::sOk;
+        if (!HasFinished(task)) return tuva::sOk;
         return PushSequentialTask("RunFinished", [this, failed = task.state == ost::TaskState::Failed] { OnRunFinished(failed); });
     }
 

@@ -11,11 +11,6 @@ namespace bl::updater {
 inline constexpr char kProductProfile[] = "Product", kProtectionProfile[] = "Protection";
 inline constexpr char kBasesCorrupted[] = "BasesCorrupted";  // a state of the product
 
-constexpr bool IsFinished(ost::TaskState state) {
-    using enum ost::TaskState;
-    return state == Stopped || state == Completed || state == Failed;
-}
-
 // The type of the record says which part of the profile "Updater" is meant.
 inline tuva::result_t ReadUpdaterProfile(tuva::IServiceLocator& locator, ost::Serializable& record) {
     return ost_tuva::OstrelErrorToTuvaResult(
