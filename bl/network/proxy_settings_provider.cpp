@@ -1,8 +1,8 @@
 #include "proxy_settings_provider.h"
 
 #include "proxy_password.h"
-#include "tuva/host/manager_errors.h"
 #include "tuva/expect.h"
+#include "tuva/host/manager_errors.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 

@@ -14,8 +14,8 @@ tuva::Guid ParseGuid(std::u16string_view text) {
     return tuva::GuidFromString(tuva::text::Cast<tuva::string8_t>(text));
 }
 
-class PatchInstallStatisticsSender final
-    : public Logic<PatchInstallStatisticsSender, Requires<IUpdateState>, CreatedBy<IPatchInstallResultEvent>> {
+class PatchInstallStatisticsSender final : public Logic<PatchInstallStatisticsSender, Requires<IUpdateState>,
+                                                        CreatedBy<IPatchInstallResultEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x89E69446};
     static constexpr char kName[] = "PatchInstallStatisticsSender";
@@ -37,6 +37,7 @@ public:
 
 }  // namespace
 
-extern const LogicRegistryRecord kPatchInstallStatisticsSender = LogicRegistryRecord::Of<PatchInstallStatisticsSender>();
+extern const LogicRegistryRecord kPatchInstallStatisticsSender =
+    LogicRegistryRecord::Of<PatchInstallStatisticsSender>();
 
 }  // namespace bl::patches

@@ -38,19 +38,22 @@ constexpr std::uint64_t kPerMinute = 60 * DateTime::kPerSecond;
 // "2026-01-05 09:00:00"
 std::string Format(DateTime time) {
     winapi::SYSTEMTIME fields;
-    if (!time.IsValid() || Failed(tuva::Guarded(nullptr, [&] { fields = tuva::datetime::ToSystemTime(time); })))
+    if (!time.IsValid() ||
+        Failed(tuva::Guarded(nullptr, [&] { fields = tuva::datetime::ToSystemTime(time); })))
         return "(invalid time)";
     char text[40];
-    std::snprintf(text, sizeof(text), "%04u-%02u-%02u %02u:%02u:%02u", fields.wYear, fields.wMonth, fields.wDay,
-                  fields.wHour, fields.wMinute, fields.wSecond);
+    std::snprintf(text, sizeof(text), "%04u-%02u-%02u %02u:%02u:%02u", fields.wYear, fields.wMonth,
+                  fields.wDay, fields.wHour, fields.wMinute, fields.wSecond);
     return text;
 }
 
 // By today's offset. What a schedule can't hold becomes the nearest time that it can: 0 would mean "never".
 std::uint32_t ToLocalUnixTime(DateTime time) {
     const DateTime now = DateTime::Now();
-    const std::int64_t offset = ost::SecondsBetween(ost::DateTimeFromDateTime(now), ost::ToSchedulerTime(now)) / 60 * 60;
-    return static_cast<std::uint32_t>(std::clamp<std::int64_t>(time.ToEpochSeconds() + offset, 1, UINT32_MAX));
+    const std::int64_t offset =
+        ost::SecondsBetween(ost::DateTimeFromDateTime(now), ost::ToSchedulerTime(now)) / 60 * 60;
+    return static_cast<std::uint32_t>(
+        std::clamp<std::int64_t>(time.ToEpochSeconds() + offset, 1, UINT32_MAX));
 }
 
 bool IsOnInternet(const ost::UpdateSourceRecord& source) {
@@ -60,12 +63,15 @@ bool IsOnInternet(const ost::UpdateSourceRecord& source) {
 }
 
 class AutoUpdate final
-    : public Logic<AutoUpdate, ManagedByHost, WithPipeline, Requires<IBl, IUpdateState, IProductStateWriter, IUpdateController>,
-                   Uses<tuva::IIdleState, tuva::IAVBasesInfoProvider2>,
-                   Serves<IAutoUpdate, Subscribers, IAutoUpdateInfo, IAutoUpdateConstruct, IAutoUpdateSettings>,
-                   Listens<tuva::IBasesTypeEvents, tuva::ISystemPowerEvents, ::updater::IUpdateProcessEvents, IProfileModifiedEvent>,
-                   CreatedBy<IUpdaterScheduleEvent, IUpdateStateChangedEvent, IProfileSettingsChangedEvent,
-                             IStartupDelayedEvent, ITaskStartingEvent, ICustomizeSettingsEvent>> {
+    : public Logic<
+          AutoUpdate, ManagedByHost, WithPipeline,
+          Requires<IBl, IUpdateState, IProductStateWriter, IUpdateController>,
+          Uses<tuva::IIdleState, tuva::IAVBasesInfoProvider2>,
+          Serves<IAutoUpdate, Subscribers, IAutoUpdateInfo, IAutoUpdateConstruct, IAutoUpdateSettings>,
+          Listens<tuva::IBasesTypeEvents, tuva::ISystemPowerEvents, ::updater::IUpdateProcessEvents,
+                  IProfileModifiedEvent>,
+          CreatedBy<IUpdaterScheduleEvent, IUpdateStateChangedEvent, IProfileSettingsChangedEvent,
+                    IStartupDelayedEvent, ITaskStartingEvent, ICustomizeSettingsEvent>> {
 public:
     static constexpr tuva::ClassId kClassId = kAutoUpdateClass;
     static constexpr char kName[] = "AutoUpdate";
@@ -85,7 +91,8 @@ public:
     }
     result_t SetSettings(const AutoUpdateSettings* settings) override {
         const result_t result = Construct(settings);
-        if (Succeeded(result)) std::ignore = RescheduleAutoUpdate();  // they are taken, whatever comes of this
+        if (Succeeded(result))
+            std::ignore = RescheduleAutoUpdate();  // they are taken, whatever comes of this
         return result;
     }
     result_t GetSettings(AutoUpdateSettings* settings) override {
@@ -99,34 +106,49 @@ public:
         TUVA_TRACE(tracer(), 700) << "NotifyUpdateAutoPeroid successPeriod: " << periods.successPeriod
                                   << " failurePeriod: " << periods.failurePeriod;
         AutoUpdateSettings settings = Settings();
-        const bool same = periods.successPeriod == settings.successPeriod && periods.failurePeriod == settings.failurePeriod;
-        if (periods.successPeriod == 0 || periods.failurePeriod == 0 || !settings.followUpdaterPeriods || same)
+        const bool same = periods.successPeriod == settings.successPeriod &&
+                          periods.failurePeriod == settings.failurePeriod;
+        if (periods.successPeriod == 0 || periods.failurePeriod == 0 || !settings.followUpdaterPeriods ||
+            same)
             return tuva::sOk;
         settings.successPeriod = periods.successPeriod;
         settings.failurePeriod = periods.failurePeriod;
         return Guarded([&] {
-            PushTask([this, settings] { tuva::SetServiceSettings(*context().locator, kAutoUpdateService, settings); });
+            PushTask([this, settings] {
+                tuva::SetServiceSettings(*context().locator, kAutoUpdateService, settings);
+            });
         });
     }
 
     // --- Questions
 
-    result_t GetSuccessPeriod(std::uint32_t& minutes) override { return minutes = Settings().successPeriod, tuva::sOk; }
-    result_t GetFailurePeriod(std::uint32_t& minutes) override { return minutes = Settings().failurePeriod, tuva::sOk; }
-    result_t SetHandlesReducedBases(bool handles) override { return handlesReducedBases_ = handles, tuva::sOk; }
+    result_t GetSuccessPeriod(std::uint32_t& minutes) override {
+        return minutes = Settings().successPeriod, tuva::sOk;
+    }
+    result_t GetFailurePeriod(std::uint32_t& minutes) override {
+        return minutes = Settings().failurePeriod, tuva::sOk;
+    }
+    result_t SetHandlesReducedBases(bool handles) override {
+        return handlesReducedBases_ = handles, tuva::sOk;
+    }
 
     result_t IsIdleUpdateNeeded() override {
         return Guarded([&] {
             ost::cTaskSchedule schedule;
-            if (const result_t read = TUVA_TRY(tracer(), ReadUpdaterProfile(*context().locator, schedule)); Failed(read)) return read;
+            if (const result_t read = TUVA_TRY(tracer(), ReadUpdaterProfile(*context().locator, schedule));
+                Failed(read))
+                return read;
             if (schedule.mode != ScheduleMode::Automatic) {
                 TUVA_TRACE(tracer(), 700) << "Idle update isn't needed: update schedule isn't automatic";
                 return tuva::sFalse;
             }
             ost::ScheduleSettings armed;
-            if (const result_t read = TUVA_TRY(tracer(), ReadUpdaterProfile(*context().locator, armed)); Failed(read)) return read;
+            if (const result_t read = TUVA_TRY(tracer(), ReadUpdaterProfile(*context().locator, armed));
+                Failed(read))
+                return read;
             const DateTime now = DateTime::Now(), planned = ost::FromSchedulerTime(armed.nextRunTime);
-            TUVA_TRACE(tracer(), 700) << "CurrentTime = " << Format(now) << " ScheduleUpdateTime = " << Format(planned);
+            TUVA_TRACE(tracer(), 700)
+                << "CurrentTime = " << Format(now) << " ScheduleUpdateTime = " << Format(planned);
             return now >= planned ? tuva::sOk : tuva::sFalse;
         });
     }
@@ -167,7 +189,8 @@ public:
         }
         if (now.ticks() - power.resumeTime.ticks() >= StartDelay()) return tuva::sOk;
         TUVA_TRACE(tracer(), 700) << "Deny Updater start, not enough time passed since OS start";
-        std::ignore = PushSequentialTask("RescheduleAutoUpdate", [this] { std::ignore = RescheduleAutoUpdate(); });
+        std::ignore =
+            PushSequentialTask("RescheduleAutoUpdate", [this] { std::ignore = RescheduleAutoUpdate(); });
         return tuva::eOperationCancelled;
     }
 
@@ -248,7 +271,9 @@ private:
     }
 
     std::uint64_t StartDelay() {
-        return tuva::GetEnvironmentValue(context().environment.get(), "UpdaterOsStartDelay", kDefaultStartDelay) * kPerMinute;
+        return tuva::GetEnvironmentValue(context().environment.get(), "UpdaterOsStartDelay",
+                                         kDefaultStartDelay) *
+               kPerMinute;
     }
 
     // --- The time of the next run
@@ -262,7 +287,8 @@ private:
         schedule.startDelay = static_cast<std::uint32_t>(next.startDelay / kPerMinute);
         TUVA_TRACE(tracer(), 700) << "Updater OS start delay: " << schedule.startDelay;
         schedule.firstRunTime = ToLocalUnixTime(next.time);
-        TUVA_TRACE(tracer(), 700) << "Schedule Updater task start on local time: " << Format(DateTime::FromEpochSeconds(schedule.firstRunTime))
+        TUVA_TRACE(tracer(), 700) << "Schedule Updater task start on local time: "
+                                  << Format(DateTime::FromEpochSeconds(schedule.firstRunTime))
                                   << " m_nFirstRunTime (unix timestamp): " << schedule.firstRunTime;
     }
 
@@ -275,7 +301,8 @@ private:
         }
         TUVA_TRACE(tracer(), 700) << "GetNextAutoUpdateTime: last update was " << Format(last);
         if (last > now) {
-            TUVA_TRACE(tracer(), 700) << "GetNextAutoUpdateTime: use current time instead of last update time (lastUpdateTime > currentTime)";
+            TUVA_TRACE(tracer(), 700) << "GetNextAutoUpdateTime: use current time instead of last update "
+                                         "time (lastUpdateTime > currentTime)";
             return {now, startDelay};
         }
         DateTime next(last.ticks() + GetUpdatePeriod());
@@ -290,9 +317,12 @@ private:
         const bool failed = Get<IUpdateState>().IsLastUpdateFailed();
         auto* const idleState = Find<tuva::IIdleState>();
         const bool idle = idleState && idleState->IsIdle();
-        const std::uint64_t period = failed ? settings.failurePeriod * kPerMinute : settings.successPeriod * kPerMinute / (idle ? 2 : 1);
-        TUVA_TRACE(tracer(), 700) << "NextAutoUpdateTime info: last update failed: " << YesNo(failed) << ", idle: " << YesNo(idle)
-                                  << ", success period: " << settings.successPeriod << " min, failure period: " << settings.failurePeriod
+        const std::uint64_t period = failed ? settings.failurePeriod * kPerMinute
+                                            : settings.successPeriod * kPerMinute / (idle ? 2 : 1);
+        TUVA_TRACE(tracer(), 700) << "NextAutoUpdateTime info: last update failed: " << YesNo(failed)
+                                  << ", idle: " << YesNo(idle)
+                                  << ", success period: " << settings.successPeriod
+                                  << " min, failure period: " << settings.failurePeriod
                                   << " min, next update period: " << period / DateTime::kPerSecond << " sec";
         return period;
     }
@@ -319,7 +349,8 @@ private:
 
     bool NeedsInternet() {
         tuva::vector_t<ost::UpdateSourceRecord> sources;
-        std::ignore = Guarded([&] { sources = OnDemandTaskManager(*context().locator).GetTaskConfig(kUpdaterTask).sources; });
+        std::ignore = Guarded(
+            [&] { sources = OnDemandTaskManager(*context().locator).GetTaskConfig(kUpdaterTask).sources; });
         std::erase_if(sources, [](const ost::UpdateSourceRecord& source) { return !source.inUse; });
         const bool needed = !sources.empty() && std::ranges::all_of(sources, IsOnInternet);
         TUVA_TRACE(tracer(), 700) << "Is need internet " << TrueFalse(needed);
@@ -342,9 +373,11 @@ private:
             if (schedule.mode != ScheduleMode::Automatic) return;
             schedule.flags ^= kTouched;  // a schedule that is as it was is not armed again
             const ost::error_t written =
-                ost::GetTaskManager(*context().locator).SetProfileInfo(kUpdaterTask, schedule, nullptr, ost::ITaskManager::kStoreNow);
+                ost::GetTaskManager(*context().locator)
+                    .SetProfileInfo(kUpdaterTask, schedule, nullptr, ost::ITaskManager::kStoreNow);
             if (Failed(written)) {
-                TUVA_TRACE(tracer(), 300) << "Failed to set updater schedule, err = " << tuva::Result(Code(written));
+                TUVA_TRACE(tracer(), 300)
+                    << "Failed to set updater schedule, err = " << tuva::Result(Code(written));
             }
         });
     }
@@ -357,7 +390,8 @@ private:
         const bool known = Succeeded(ReadUpdaterProfile(*context().locator, schedule));
         const bool isAuto = known && schedule.mode != ScheduleMode::ByHand;
         if (known) {
-            tuva::Check(isAuto ? states->Clear(kUpdateNotAuto) : states->Set(kUpdateNotAuto, IProductStateWriter::kRaise));
+            tuva::Check(isAuto ? states->Clear(kUpdateNotAuto)
+                               : states->Set(kUpdateNotAuto, IProductStateWriter::kRaise));
         } else {
             TUVA_TRACE(tracer(), 300) << "Can't get profile info for updater task";
         }

@@ -64,8 +64,10 @@ private:
 
 class BasesHealthMonitor final
     : public Logic<BasesHealthMonitor, Requires<IUpdateController, IRebootManager, ILegacyEventSinkStub>,
-                   Listens<tuva::ISystemPowerEvents, IProductFeatureProviderEvents, error_reporting::IErrorReportingEvents>,
-                   CreatedBy<IStartupEvent, ITaskStateChangedEvent, IGoingToStopEvent, ISetSettingsEvent, IProductSettingsChangedEvent>> {
+                   Listens<tuva::ISystemPowerEvents, IProductFeatureProviderEvents,
+                           error_reporting::IErrorReportingEvents>,
+                   CreatedBy<IStartupEvent, ITaskStateChangedEvent, IGoingToStopEvent, ISetSettingsEvent,
+                             IProductSettingsChangedEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x8CD22D89};
     static constexpr char kName[] = "BasesHealthMonitor";
@@ -85,7 +87,9 @@ public:
     result_t OnSystemSuspending() override { return tuva::sOk; }
     result_t OnSystemWakedUp() override { return tuva::sOk; }
 
-    result_t OnNewDump(const tuva::string16_t&, const tuva::string16_t&, bool, DateTime) override { return tuva::sOk; }
+    result_t OnNewDump(const tuva::string16_t&, const tuva::string16_t&, bool, DateTime) override {
+        return tuva::sOk;
+    }
     // A crash would have left a dump, so the earlier runs ended for other reasons.
     result_t OnNewDumpsChecked(bool found) override {
         if (!found && !dumpWritingDisabled_) productFailCount_ = 1;
@@ -97,7 +101,9 @@ public:
         if (product && !product->m_bEnableDumpWriting) dumpWritingDisabled_ = true;
         return tuva::sOk;
     }
-    result_t OnProductSettingsChanged(const ost::Serializable&, const ost::Serializable& now) override { return OnSetSettings(now); }
+    result_t OnProductSettingsChanged(const ost::Serializable&, const ost::Serializable& now) override {
+        return OnSetSettings(now);
+    }
 
     // --- Updates
 
@@ -108,8 +114,9 @@ public:
             statisticsPending_ = true;
             firstUpdateFailTime_ = DateTime::Invalid();
             SetProtectionProfileState(false);
-            std::ignore = TraceFailure(tracer(), Get<IUpdateController>().StartUpdater(updater_io_mode::NormalLevel, 0, false),
-                                       "Get<IUpdateController>()->StartUpdater(updater_io_mode::NormalLevel)");
+            std::ignore = TraceFailure(
+                tracer(), Get<IUpdateController>().StartUpdater(updater_io_mode::NormalLevel, 0, false),
+                "Get<IUpdateController>()->StartUpdater(updater_io_mode::NormalLevel)");
         });
     }
 
@@ -118,7 +125,8 @@ public:
         TraceState(task);
         if (!HasFinished(task)) return tuva::sOk;
         return Guarded([&] {
-            if (std::ranges::count(params_.criticalUpdateErrorCodes, task.result)) return OnCriticalResult(task.result);
+            if (std::ranges::count(params_.criticalUpdateErrorCodes, task.result))
+                return OnCriticalResult(task.result);
             if (task.state == TaskState::Completed) OnSuccessfulUpdate();
         });
     }
@@ -134,7 +142,8 @@ public:
 private:
     void LoadUpdatableParams() {
         const tuva::string16_t folder = tuva::GetEnvironmentString(context().environment.get(), u"%Data%");
-        const auto block = UpdatableSettingsReader::FromFolder(*context().locator, folder).FindChild("BasesHealthMonitorUpdatableParams");
+        const auto block = UpdatableSettingsReader::FromFolder(*context().locator, folder)
+                               .FindChild("BasesHealthMonitorUpdatableParams");
         if (!block) return;
         const UpdatableSettingsReader codes = block->GetChild("CriticalUpdateErrorCodes");
         for (std::uint32_t i = 0, count = codes.GetChildCount(); i < count; ++i)
@@ -146,8 +155,10 @@ private:
         read("UpdateMaxFailCount", params_.updateMaxFailCount);
         read("ProductMaxFailCount", params_.productMaxFailCount);
         TUVA_TRACE(tracer(), 700) << "Updatable parameters loaded. There is update bases result codes ["
-                                  << ListCodes(params_.criticalUpdateErrorCodes) << "] marks as critical; updateMinHoursFailPeriod = "
-                                  << params_.updateMinHoursFailPeriod << "; updateMaxFailCount = " << params_.updateMaxFailCount
+                                  << ListCodes(params_.criticalUpdateErrorCodes)
+                                  << "] marks as critical; updateMinHoursFailPeriod = "
+                                  << params_.updateMinHoursFailPeriod
+                                  << "; updateMaxFailCount = " << params_.updateMaxFailCount
                                   << "; productMaxFailCount = " << params_.productMaxFailCount;
         productMaxFailCount_ = params_.productMaxFailCount;
         updateMaxFailCount_ = params_.updateMaxFailCount;
@@ -162,23 +173,27 @@ private:
         } else if (task.state == TaskState::Failed) {
             TUVA_TRACE(tracer(), 700) << "Update bases failed with error = " << SignExtended(task.result);
         } else {
-            TUVA_TRACE(tracer(), 800) << "Update bases profile changed state to = " << static_cast<std::int32_t>(task.state);
+            TUVA_TRACE(tracer(), 800)
+                << "Update bases profile changed state to = " << static_cast<std::int32_t>(task.state);
         }
     }
 
     void OnCriticalResult(std::uint32_t result) {
         updateFailCount_ = updateFailCount_ + 1;
         if (!firstUpdateFailTime_.Get().IsValid()) firstUpdateFailTime_ = DateTime::Now();
-        TUVA_TRACE(tracer(), 700) << "CriticalUpdateResultCode received = " << SignExtended(result) << "; updateFailCount = "
-                                  << updateFailCount_.Get() << "; firstUpdateFailTime = " << firstUpdateFailTime_.Get();
+        TUVA_TRACE(tracer(), 700) << "CriticalUpdateResultCode received = " << SignExtended(result)
+                                  << "; updateFailCount = " << updateFailCount_.Get()
+                                  << "; firstUpdateFailTime = " << firstUpdateFailTime_.Get();
         if (ShouldRemoveBases()) PushTask([this] { RequestBasesRemoval(); });
     }
 
     // In hours, because the server's number of them may not fit into ticks.
     bool ShouldRemoveBases() const {
         constexpr std::int64_t kPerHour = 3600 * DateTime::kPerSecond;
-        const auto failing = static_cast<std::int64_t>(DateTime::Now().ticks() - firstUpdateFailTime_.Get().ticks());
-        return updateFailCount_ >= params_.updateMaxFailCount && failing / kPerHour >= params_.updateMinHoursFailPeriod;
+        const auto failing =
+            static_cast<std::int64_t>(DateTime::Now().ticks() - firstUpdateFailTime_.Get().ticks());
+        return updateFailCount_ >= params_.updateMaxFailCount &&
+               failing / kPerHour >= params_.updateMinHoursFailPeriod;
     }
 
     void RequestBasesRemoval() {
@@ -200,11 +215,13 @@ private:
         const auto change = tuva::Make<ProfileSwitch>(GetWeakSelf(), [this, enable](bool& enabled) {
             if (enabled == enable || (enable && !isProtectionDisabled_)) return;
             enabled = enable;
-            TUVA_TRACE(tracer(), 700) << "Profile 'Protection' state async changed to " << (enable ? "enabled" : "disabled");
+            TUVA_TRACE(tracer(), 700)
+                << "Profile 'Protection' state async changed to " << (enable ? "enabled" : "disabled");
             isProtectionDisabled_ = !enable;
         });
         tuva::InterfacePtr<product::ITaskProfile> profile;
-        tuva::Check(tuva::Get<ITaskManager2>(*context().locator, ITaskManager2::kServiceKey)->GetTaskProfile(kProtectionProfile, profile));
+        tuva::Check(tuva::Get<ITaskManager2>(*context().locator, ITaskManager2::kServiceKey)
+                        ->GetTaskProfile(kProtectionProfile, profile));
         product::ITaskProfile::Operation operation;
         tuva::Check(profile->ModifyAsync(change.get(), operation));
     }
@@ -214,7 +231,8 @@ private:
         BasesRebuildStatistics record;
         record.eventCode = 0x53F2C66C;
         record.resultCode = 0xFF00;
-        std::ignore = Get<ILegacyEventSinkStub>().SendEvent({u"Updater", u"Updater"}, LegacyEventData::Of(record));
+        std::ignore =
+            Get<ILegacyEventSinkStub>().SendEvent({u"Updater", u"Updater"}, LegacyEventData::Of(record));
     }
 
     BasesHealthMonitorUpdatableParams params_;  // as the constructor leaves them

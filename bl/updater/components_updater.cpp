@@ -65,7 +65,8 @@ struct ForceInstall {
 };
 
 class ComponentsUpdater final
-    : public Logic<ComponentsUpdater, ManagedByHost, Requires<IBl, IProductStateProvider, ITaskUpdateCategories>,
+    : public Logic<ComponentsUpdater, ManagedByHost,
+                   Requires<IBl, IProductStateProvider, ITaskUpdateCategories>,
                    MayUse<IProductFeatureProvider>,
                    Publishes<IUpdateCategoriesProvider, IComponentsUpdateChecker, IProductMalfunctionState>,
                    Serves<IUpdatingCategories, IComponentsUpdaterSetup, IUpdateFilters>,
@@ -123,7 +124,9 @@ public:
 
     result_t CheckComponent(std::u16string_view name) override {
         auto* const filters = Hub<IComponentFilterEvent>();
-        const bool allowed = filters && !filters->FirstAnswer(std::logical_not(), &IComponentFilterEvent::IsComponentAllowed, name);
+        const bool allowed =
+            filters &&
+            !filters->FirstAnswer(std::logical_not(), &IComponentFilterEvent::IsComponentAllowed, name);
         return allowed ? tuva::sOk : tuva::eProhibited;
     }
 
@@ -131,15 +134,19 @@ public:
 
     // --- Filters
 
-    result_t GetTaskFilters(categories_suite suite, UpdaterStartInitiator startType, string16_t& filters) override {
+    result_t GetTaskFilters(categories_suite suite, UpdaterStartInitiator startType,
+                            string16_t& filters) override {
         return Guarded([&] {
             string16_t text = Read(filters_);
             if (!tuva::Expect(tracer(), !text.empty(), "!m_filters.empty()")) return tuva::eNotInitialized;
             AppendFilter(text, u"componentid",
-                         suite == categories_suite::Configuration ? u"CONFIG" : Join(CollectTaskComponents(suite, startType), u";"));
+                         suite == categories_suite::Configuration
+                             ? u"CONFIG"
+                             : Join(CollectTaskComponents(suite, startType), u";"));
             filters = std::move(text);
-            TUVA_TRACE(tracer(), 700) << "Task filters " << filters << " which categories suite = [" << NameOf(suite)
-                                      << "] task start type = [" << static_cast<std::uint32_t>(startType) << "]";
+            TUVA_TRACE(tracer(), 700)
+                << "Task filters " << filters << " which categories suite = [" << NameOf(suite)
+                << "] task start type = [" << static_cast<std::uint32_t>(startType) << "]";
             return tuva::sOk;
         });
     }
@@ -157,11 +164,13 @@ public:
     // --- The host's questions
 
     bool IsTaskRunNeeded(std::string_view task) override {
-        if (task != kUpdaterTask || !agreements::IsEulaAccepted(*context().locator) || IsBlockedBySideBySide())
+        if (task != kUpdaterTask || !agreements::IsEulaAccepted(*context().locator) ||
+            IsBlockedBySideBySide())
             return false;
         UpdateCategories categoriesList;
         if (Failed(TUVA_TRY(tracer(), GetCategories(categories_suite::All, categoriesList)))) return false;
-        return std::ranges::any_of(categoriesList, [&](const string16_t& each) { return IsAlwaysUpdated(each); });
+        return std::ranges::any_of(categoriesList,
+                                   [&](const string16_t& each) { return IsAlwaysUpdated(each); });
     }
 
     bool IsMalfunction() override { return !productOk_; }
@@ -226,10 +235,12 @@ public:
 
     result_t OnUpdateFinished(bool) override { return tuva::sOk; }
 
-    result_t OnTaskStateChanged(std::uint32_t, std::string_view task, std::uint32_t, const TaskSessionState& session) override {
+    result_t OnTaskStateChanged(std::uint32_t, std::string_view task, std::uint32_t,
+                                const TaskSessionState& session) override {
         if (!tuva::text::EqualsIgnoreCase(task, kUpdaterTask)) return tuva::sOk;
         TUVA_TRACE(tracer(), 700) << "OnTaskStateChanged, state = " << session.state;
-        const bool over = session.state == TaskSessionState::kOver || session.reason == TaskSessionState::kFinished ||
+        const bool over = session.state == TaskSessionState::kOver ||
+                          session.reason == TaskSessionState::kFinished ||
                           session.reason == TaskSessionState::kMalfunction;
         if (session.state == TaskSessionState::kNone || !over) return tuva::sOk;
 
@@ -263,7 +274,8 @@ private:
         result_t result = tasks.GetTaskProfile(name, profile);
         if (Succeeded(result)) result = profile->GetSettings(settings);
         if (Succeeded(result)) return settings.enabled;
-        TUVA_TRACE(tracer(), 800) << "Could not get profile info for '" << name << "'; rc = " << result << "; skip";
+        TUVA_TRACE(tracer(), 800) << "Could not get profile info for '" << name << "'; rc = " << result
+                                  << "; skip";
         return false;
     }
 
@@ -271,7 +283,8 @@ private:
         ProfileComponents profiles;
         const auto add = [&](std::string_view name) {
             UpdateCategories categories;
-            if (Succeeded(Get<ITaskUpdateCategories>().GetCategories(name, categories)) && !categories.empty())
+            if (Succeeded(Get<ITaskUpdateCategories>().GetCategories(name, categories)) &&
+                !categories.empty())
                 profiles[tuva::text::ToUpperAscii(name)].insert(categories.begin(), categories.end());
         };
         const auto tasks = TaskManager();
@@ -324,15 +337,18 @@ private:
 
     bool IsForced(const ComponentInformation& component, IComponentInformation* local) {
         const ForceInstall force(component);
-        TUVA_TRACE(tracer(), 700) << "Component release date:" << component.releaseDate << ", force install date: " << force.date
-                                  << ", force install: " << YesNo(force.byDate) << ", force install any date: "
-                                  << YesNo(force.anyDate) << ", properties: " << force.properties;
+        TUVA_TRACE(tracer(), 700) << "Component release date:" << component.releaseDate
+                                  << ", force install date: " << force.date
+                                  << ", force install: " << YesNo(force.byDate)
+                                  << ", force install any date: " << YesNo(force.anyDate)
+                                  << ", properties: " << force.properties;
         if (force.anyDate) {
             TUVA_TRACE(tracer(), 700) << "Force install any date flag set";
             return true;
         }
         if (!force.byDate || !force.date.IsValid()) return false;
-        TUVA_TRACE(tracer(), 700) << "Force install flag set, release date " << component.releaseDate << ", force date " << force.date;
+        TUVA_TRACE(tracer(), 700) << "Force install flag set, release date " << component.releaseDate
+                                  << ", force date " << force.date;
         if (component.releaseDate < force.date) {
             TUVA_TRACE(tracer(), 700) << "Release date is less than force install";
             return false;
@@ -346,11 +362,13 @@ private:
     void RestartIfFailed(std::string_view name) {
         TUVA_TRACE(tracer(), 800) << "Try restart task " << name;
         tuva::InterfacePtr<product::ITaskProfile> profile;
-        if (Failed(TraceFailure(tracer(), TaskManager()->GetTaskProfile(name, profile),
-                                "GetLogicEnvironment().GetTaskManager()->GetTaskProfile(profileName.data(), profile.Ref())")))
+        if (Failed(TraceFailure(
+                tracer(), TaskManager()->GetTaskProfile(name, profile),
+                "GetLogicEnvironment().GetTaskManager()->GetTaskProfile(profileName.data(), profile.Ref())")))
             return;
         TaskSessionState state;
-        if (Failed(TraceFailure(tracer(), profile->GetSessionStateInfo(state), "product_platform::GetSessionStateInfo(*profile, state)")))
+        if (Failed(TraceFailure(tracer(), profile->GetSessionStateInfo(state),
+                                "product_platform::GetSessionStateInfo(*profile, state)")))
             return;
         TUVA_TRACE(tracer(), 700) << "Profile " << name << ", state reason " << state.reason;
         if (state.reason != TaskSessionState::kMalfunction) return;

@@ -9,7 +9,8 @@ namespace bl::updater {
 // outlasts Close or the timer itself.
 class LogicTimer {
 public:
-    LogicTimer(tuva::ITimer& timer, std::weak_ptr<product_platform::LogicBase> owner, std::function<void()> work)
+    LogicTimer(tuva::ITimer& timer, std::weak_ptr<product_platform::LogicBase> owner,
+               std::function<void()> work)
         : timer_(&timer), callback_(product_platform::MakeTask([owner, work = std::move(work)] {
               if (const auto alive = owner.lock()) std::ignore = tuva::Guarded(alive->tracer(), work);
               return 0;

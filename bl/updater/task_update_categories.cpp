@@ -11,8 +11,8 @@ namespace {
 using namespace product_platform;
 using product::ITaskManager2;
 
-class TaskUpdateCategories final
-    : public Logic<TaskUpdateCategories, Serves<ITaskUpdateCategories>, Fires<ITaskUpdateCategoryFilterEvent>> {
+class TaskUpdateCategories final : public Logic<TaskUpdateCategories, Serves<ITaskUpdateCategories>,
+                                                Fires<ITaskUpdateCategoryFilterEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x28F38C4E};
     static constexpr char kName[] = "TaskUpdateCategories";
@@ -31,7 +31,8 @@ public:
 private:
     tuva::string16_t ReadComponents(std::string_view name) {
         tuva::InterfacePtr<product::ITaskProfile> profile;
-        tuva::Check(tuva::Get<ITaskManager2>(*context().locator, ITaskManager2::kServiceKey)->GetTaskProfile(name, profile));
+        tuva::Check(tuva::Get<ITaskManager2>(*context().locator, ITaskManager2::kServiceKey)
+                        ->GetTaskProfile(name, profile));
         tuva::string16_t text;
         if (Failed(profile->GetTextValue("components", text))) return {};
         if (text.find(u'%') == text.npos) return text;
@@ -40,7 +41,9 @@ private:
 
     bool IsAccepted(std::string_view profile, std::u16string_view category) {
         auto* const filters = Hub<ITaskUpdateCategoryFilterEvent>();
-        return filters && !filters->FirstAnswer(std::logical_not(), &ITaskUpdateCategoryFilterEvent::AcceptCategory, profile, category);
+        return filters &&
+               !filters->FirstAnswer(std::logical_not(), &ITaskUpdateCategoryFilterEvent::AcceptCategory,
+                                     profile, category);
     }
 };
 

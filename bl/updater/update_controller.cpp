@@ -53,24 +53,29 @@ UpdaterTaskKind KindOf(const ost::cProfileBase& task) {
 Initiator InitiatorOf(const ost::cTaskStartInfo* start) {
     if (start && start->scheduled) return Initiator::Schedule;
     if (!start || !start->initiator) return Initiator::Unknown;
-    constexpr Initiator kByClientType[] = {Initiator::UserInterface, Initiator::Process, Initiator::TrustedProcess, Initiator::ShellEx};
+    constexpr Initiator kByClientType[] = {Initiator::UserInterface, Initiator::Process,
+                                           Initiator::TrustedProcess, Initiator::ShellEx};
     if (std::uint64_t type; Succeeded(GetProperty(*start->initiator, ost::PropertyId::ClientType, type)))
         return type < std::size(kByClientType) ? kByClientType[type] : Initiator::Unknown;
     std::uint64_t session;
-    const bool inSession = Succeeded(GetProperty(*start->initiator, ost::PropertyId::SessionId, session)) && session != ~std::uint64_t{0};
+    const bool inSession = Succeeded(GetProperty(*start->initiator, ost::PropertyId::SessionId, session)) &&
+                           session != ~std::uint64_t{0};
     return inSession ? Initiator::UserInterface : Initiator::Unknown;
 }
 
 // A task that is meant to run has failed, or another one has since the last successful update.
 bool HasFailedTask(const ost::cProfileEx& profile, DateTime lastSuccess) {
-    const bool counts = profile.persistent ? profile.cfg.enabled != 0
-                                           : !lastSuccess.IsValid() || lastSuccess.ToEpochSeconds() <= profile.lastRunTime;
+    const bool counts = profile.persistent
+                            ? profile.cfg.enabled != 0
+                            : !lastSuccess.IsValid() || lastSuccess.ToEpochSeconds() <= profile.lastRunTime;
     return (profile.state == TaskState::Failed && counts) ||
-           std::ranges::any_of(profile.children, [&](const auto& child) { return HasFailedTask(child, lastSuccess); });
+           std::ranges::any_of(profile.children,
+                               [&](const auto& child) { return HasFailedTask(child, lastSuccess); });
 }
 
 class UpdateController final
-    : public Logic<UpdateController, Requires<IUpdateFilters, IUpdateCategoriesProvider, IProductStateProvider>,
+    : public Logic<UpdateController,
+                   Requires<IUpdateFilters, IUpdateCategoriesProvider, IProductStateProvider>,
                    Uses<tuva::ITimer, tuva::IHostFeatureFlags, ost::IOnDemandTaskManager>,
                    Serves<IUpdateController, IUpdatePatchesSwitch>,
                    Listens<::updater::IUpdateProcessEvents, ::updater::IUpdateEvents>,
@@ -84,17 +89,22 @@ public:
     static constexpr char kName[] = "UpdateController";
 
     explicit UpdateController(Context context) : Logic(std::move(context)) {
-        tuva::Check(TraceFailure(tracer(), Subscribe<::updater::IUpdateProcessEvents>(), "SubscribeTo<updater::IUpdateProcessEventsSubscription>()"));
-        tuva::Check(TraceFailure(tracer(), Subscribe<::updater::IUpdateEvents>(), "SubscribeTo<updater::IUpdateEventsSubscription>()"));
+        tuva::Check(TraceFailure(tracer(), Subscribe<::updater::IUpdateProcessEvents>(),
+                                 "SubscribeTo<updater::IUpdateProcessEventsSubscription>()"));
+        tuva::Check(TraceFailure(tracer(), Subscribe<::updater::IUpdateEvents>(),
+                                 "SubscribeTo<updater::IUpdateEventsSubscription>()"));
     }
 
     // --- Requests
 
     result_t StartUpdater(updater_io_mode mode, std::uint32_t delaySeconds, bool fromUi) override {
-        TUVA_TRACE(tracer(), 700) << "Start updater with io mode = " << static_cast<std::uint32_t>(mode) << "; delay(seconds) = "
-                                  << delaySeconds << "; from UI = " << TrueFalse(fromUi) << ", isStartedByWembel = " << IsStartedByWembel();
+        TUVA_TRACE(tracer(), 700) << "Start updater with io mode = " << static_cast<std::uint32_t>(mode)
+                                  << "; delay(seconds) = " << delaySeconds
+                                  << "; from UI = " << TrueFalse(fromUi)
+                                  << ", isStartedByWembel = " << IsStartedByWembel();
         RequestIoMode(mode);
-        return fromUi ? StartForUser(delaySeconds) : RequestState(ost::TaskRequest::StartByProduct, delaySeconds);
+        return fromUi ? StartForUser(delaySeconds)
+                      : RequestState(ost::TaskRequest::StartByProduct, delaySeconds);
     }
     result_t StartUpdater(updater_io_mode mode) override { return StartUpdater(mode, 0xFFFFFFFF, false); }
 
@@ -120,17 +130,20 @@ public:
 
         std::scoped_lock lock(generalLock_);
         if (run_.kind && run_.kind != kind) {
-            TUVA_TRACE(tracer(), 500) << "Dont allow start " << +kind << " because competition task " << +*run_.kind << " running";
+            TUVA_TRACE(tracer(), 500)
+                << "Dont allow start " << +kind << " because competition task " << +*run_.kind << " running";
             return tuva::eNotReady;
         }
         run_.kind = kind;
         run_.initiator = initiator;
         const bool nobodyWaits = initiator == Initiator::Unknown || initiator == Initiator::Schedule;
-        if (kind == kUpdate && !run_.ioMode) run_.ioMode = nobodyWaits ? updater_io_mode::LowLevel : updater_io_mode::NormalLevel;
+        if (kind == kUpdate && !run_.ioMode)
+            run_.ioMode = nobodyWaits ? updater_io_mode::LowLevel : updater_io_mode::NormalLevel;
         return tuva::sOk;
     }
 
-    result_t OnTaskStartDecided(const ost::cProfileBase& task, const ost::cTaskStartInfo*, result_t decision) override {
+    result_t OnTaskStartDecided(const ost::cProfileBase& task, const ost::cTaskStartInfo*,
+                                result_t decision) override {
         const UpdaterTaskKind kind = KindOf(task);
         if (kind == kOtherTask || Succeeded(decision)) return tuva::sOk;
         std::scoped_lock lock(generalLock_);
@@ -146,7 +159,8 @@ public:
         return Guarded([&] {
             if (auto* const task = ost::Cast<ost::UpdaterTaskSettings>(&settings)) {
                 Customize(profile, task->settings);
-                task->lowIoMode2 = task->settings.useLowIoMode && tuva::system::GetOsVersionCode() < kWindows8;
+                task->lowIoMode2 =
+                    task->settings.useLowIoMode && tuva::system::GetOsVersionCode() < kWindows8;
                 SwitchProtocol(task->sources);
                 Trace(task->settings);
             } else if (auto* const other = ost::Cast<ost::UpdaterTaskSettings2>(&settings)) {
@@ -215,7 +229,8 @@ public:
         // Taken, not copied: a run that finds no source ends without having begun.
         const auto replaced = std::exchange(replaced_, {});
         lock.unlock();
-        if (!replaced.empty()) Fire(&IHotfixUpdateFinishedEvent::OnHotfixUpdateFinished, Join(replaced, u"."));
+        if (!replaced.empty())
+            Fire(&IHotfixUpdateFinishedEvent::OnHotfixUpdateFinished, Join(replaced, u"."));
         Fire(&IUpdateFinishedEvent::OnUpdateFinished);
         return tuva::sOk;
     }
@@ -235,10 +250,12 @@ public:
         result_t result = tuva::eUnexpected;
         if (auto* const checkers = Hub<IComponentUpdateCheckEvent>()) {
             const auto refuses = [](result_t answer) { return Failed(answer); };
-            result = checkers->FirstAnswer(refuses, &IComponentUpdateCheckEvent::CheckComponentUpdate, name).value_or(tuva::sOk);
+            result = checkers->FirstAnswer(refuses, &IComponentUpdateCheckEvent::CheckComponentUpdate, name)
+                         .value_or(tuva::sOk);
         }
         TUVA_TRACE(tracer(), 700) << "Checking '" << name << "' component update done, err = 0x"
-                                  << tuva::text::ToUpperAscii(tuva::ToString(Code(result), {.width = 8, .base = 16, .fill = '0'}));
+                                  << tuva::text::ToUpperAscii(
+                                         tuva::ToString(Code(result), {.width = 8, .base = 16, .fill = '0'}));
         return OstrelErrorToTuvaResult(ost::error_t{Code(result)});
     }
 
@@ -252,13 +269,17 @@ public:
 
     result_t OnSetSettings(const ost::Serializable& settings) override {
         TUVA_TRACE(tracer(), 700) << "OnSetSettings";
-        if (const auto* const product = ost::Cast<ost::cBLSettingsBase>(&settings)) selfProtection_ = product->selfProtection != 0;
+        if (const auto* const product = ost::Cast<ost::cBLSettingsBase>(&settings))
+            selfProtection_ = product->selfProtection != 0;
         return tuva::sOk;
     }
 
     // Files that were open to others once stay suspect for this run of the product.
-    result_t OnProductSettingsChanged(const ost::Serializable& before, const ost::Serializable& now) override {
-        const auto *const old = ost::Cast<ost::cBLSettingsBase>(&before), *const current = ost::Cast<ost::cBLSettingsBase>(&now);
+    result_t OnProductSettingsChanged(const ost::Serializable& before,
+                                      const ost::Serializable& now) override {
+        const auto *const old = ost::Cast<ost::cBLSettingsBase>(&before), *const current =
+                                                                              ost::Cast<ost::cBLSettingsBase>(
+                                                                                  &now);
         if (!old || !current || !old->selfProtection || current->selfProtection) return tuva::sOk;
         TUVA_TRACE(tracer(), 700) << "Self Protection disabled";
         selfProtection_ = false;
@@ -294,7 +315,9 @@ private:
     tuva::string16_t Expand(std::u16string_view text) {
         return tuva::GetEnvironmentStringImpl(context().environment.get(), text);
     }
-    bool IsHostSwitchOn(std::string_view name) { return Get<tuva::IHostFeatureFlags>().IsEnabled(name) == tuva::sOk; }
+    bool IsHostSwitchOn(std::string_view name) {
+        return Get<tuva::IHostFeatureFlags>().IsEnabled(name) == tuva::sOk;
+    }
     bool AreBasesCorrupted() {
         bool corrupted = false;
         std::ignore = Get<IProductStateProvider>().IsStateSet(kBasesCorrupted, corrupted);
@@ -302,17 +325,24 @@ private:
     }
 
     result_t RequestState(ost::TaskRequest request, std::uint32_t delay) {
-        return Guarded([&] { return OstrelErrorToTuvaResult(TaskManager().SetProfileState(kUpdaterTask, request, nullptr, delay, 0)); });
+        return Guarded([&] {
+            return OstrelErrorToTuvaResult(
+                TaskManager().SetProfileState(kUpdaterTask, request, nullptr, delay, 0));
+        });
     }
 
     result_t StartForUser(std::uint32_t delay) {
         tuva::InterfacePtr<ost::IOstrelTmShellExFacadeFactory> factory;
         if (const result_t found = tuva::GetInterfaceNoThrow(*context().locator, factory); Failed(found))
-            return TraceFailure(tracer(), found, "tuva::GetInterface(GetServiceLocator(), ostrelTmShellExFacadeFactory.Ref())");
+            return TraceFailure(
+                tracer(), found,
+                "tuva::GetInterface(GetServiceLocator(), ostrelTmShellExFacadeFactory.Ref())");
         tuva::InterfacePtr<ost::IOstrelTmFacade> facade;
         if (const result_t made = factory->CreateTmFacade(facade); Failed(made))
-            return TraceFailure(tracer(), made, "ostrelTmShellExFacadeFactory->CreateTmFacade(ostrelTmFacade.Ref())");
-        return TUVA_TRY(tracer(), facade->SetProfileState(kUpdaterTask, ost::TaskRequest::StartForUser, delay, 0));
+            return TraceFailure(tracer(), made,
+                                "ostrelTmShellExFacadeFactory->CreateTmFacade(ostrelTmFacade.Ref())");
+        return TUVA_TRY(tracer(),
+                        facade->SetProfileState(kUpdaterTask, ost::TaskRequest::StartForUser, delay, 0));
     }
 
     // --- The settings of a run
@@ -327,7 +357,8 @@ private:
         const Initiator initiator = CurrentRun().initiator;
         const bool everything = AreBasesCorrupted() || initiator == Initiator::TrustedProcess;
         const categories_suite suite = everything ? categories_suite::All : categories_suite::Used;
-        std::ignore = TUVA_TRY(tracer(), Get<IUpdateFilters>().GetTaskFilters(suite, initiator, settings.filters));
+        std::ignore =
+            TUVA_TRY(tracer(), Get<IUpdateFilters>().GetTaskFilters(suite, initiator, settings.filters));
         settings.mandatoryCategories.clear();
         settings.useLowIoMode = UseLowIoMode();
         settings.liteConsistencyCheck = profile != kUpdaterTask || liteCheck_;
@@ -359,7 +390,8 @@ private:
         }
         for (ost::UpdateSourceRecord& source : sources) {
             if (source.protocol != from) continue;
-            TUVA_TRACE(tracer(), 700) << "SwitchProtocol from: " << static_cast<std::uint32_t>(from) << ", to: " << static_cast<std::uint32_t>(to);
+            TUVA_TRACE(tracer(), 700) << "SwitchProtocol from: " << static_cast<std::uint32_t>(from)
+                                      << ", to: " << static_cast<std::uint32_t>(to);
             source.protocol = to;
         }
     }
@@ -418,7 +450,8 @@ private:
     PersistentParam<bool> liteCheck_{*this, "updaterLiteConsistencyCheck", true};
     PersistentParam<DateTime> lastSuccessfulUpdate_{*this, "LastSuccessfulUpdate", DateTime::Invalid()};
     // The command line's facade looks for it in the root.
-    PersistentParam<DateTime> lastSuccessfulUpdateForShell_{*this, {"", "LastSuccessfulUpdate"}, DateTime::Invalid()};
+    PersistentParam<DateTime> lastSuccessfulUpdateForShell_{
+        *this, {"", "LastSuccessfulUpdate"}, DateTime::Invalid()};
     const PersistentParam<DateTime> lastCrash_{*this, "LastCrash", DateTime::Invalid()};  // others write it
     std::atomic<bool> selfProtection_ = false;
 

@@ -14,7 +14,8 @@ using tuva::result_t;
 using tuva::string16_t;
 
 // 1 when nothing was expanded.
-result_t Expand(tuva::IServiceLocator& sl, tuva::ITracer* tracer, std::u16string_view name, string16_t& value) {
+result_t Expand(tuva::IServiceLocator& sl, tuva::ITracer* tracer, std::u16string_view name,
+                string16_t& value) {
     value.clear();
     tuva::InterfacePtr<tuva::IEnvironment> environment;
     if (const result_t found = tuva::GetInterfaceNoThrow(sl, environment); Failed(found))
@@ -26,7 +27,8 @@ result_t Expand(tuva::IServiceLocator& sl, tuva::ITracer* tracer, std::u16string
 
 string16_t GetPatchName(tuva::IServiceLocator& sl, tuva::ITracer* tracer) {
     tuva::InterfacePtr<IProductHotfix> hotfixIface;
-    if (Failed(TraceFailure(tracer, tuva::GetInterfaceNoThrow(sl, hotfixIface), "tuva::GetInterface(sl, hotfixIface.Ref())")))
+    if (Failed(TraceFailure(tracer, tuva::GetInterfaceNoThrow(sl, hotfixIface),
+                            "tuva::GetInterface(sl, hotfixIface.Ref())")))
         return {};
     string16_t name;
     const result_t result = tuva::Guarded(tracer, [&] { return hotfixIface->GetLastHotfixName(name); });
@@ -49,7 +51,8 @@ void AppendFilter(string16_t& filters, std::u16string_view key, std::u16string_v
 string16_t GetOsFilterName(const tuva::sys_info::OsInfo& os) {
     const bool server = os.isServer;
     // These systems have no service packs, whose minor number the name ends with.
-    if (os.major >= 10) return u"Win-" + tuva::ToString16(os.major * 100 + os.minor) + (server ? u"-S-0" : u"-W-0");
+    if (os.major >= 10)
+        return u"Win-" + tuva::ToString16(os.major * 100 + os.minor) + (server ? u"-S-0" : u"-W-0");
 
     const string16_t pack = os.servicePackMajor ? u"-SP" + tuva::ToString16(os.servicePackMajor) : u"-Rel";
     switch (os.major << 8 | os.minor) {
@@ -59,7 +62,8 @@ string16_t GetOsFilterName(const tuva::sys_info::OsInfo& os) {
             return u"Win-XP" + pack;
         case 0x502:
             if (!server) return u"Win-XPx64" + pack;
-            if (os.servicePackMajor < 2 && winapi::GetSystemMetrics(winapi::SM_SERVERR2)) return u"Win-2003-R2";
+            if (os.servicePackMajor < 2 && winapi::GetSystemMetrics(winapi::SM_SERVERR2))
+                return u"Win-2003-R2";
             return u"Win-2003" + pack;
         case 0x600:
             return (server ? u"Win-2008" : u"Win-Vista") + pack;

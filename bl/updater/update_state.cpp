@@ -34,7 +34,8 @@ bool IsAlwaysUsed(std::string_view profile) {
 
 class UpdateState final
     : public Logic<UpdateState, WithPipeline,
-                   Requires<IUpdatingCategories, IUpdateCategoriesProvider, IProductStateWriter, IProductSyncData, IUpdateController>,
+                   Requires<IUpdatingCategories, IUpdateCategoriesProvider, IProductStateWriter,
+                            IProductSyncData, IUpdateController>,
                    Uses<tuva::ITimer>, Serves<IUpdateState>,
                    CreatedBy<ITaskStateChangedEvent, ISettingsChangedByUIAsyncEvent, IGoingToStopEvent>,
                    Fires<IUpdateStateChangedEvent>> {
@@ -51,21 +52,27 @@ public:
     bool IsLastUpdateFailed() override { return lastUpdateFailed_; }
     DateTime GetLastUpdateTime() override { return lastUpdate_; }
     bool IsUpdateRunning() override { return ProductStateLock(Get<IProductSyncData>())->updaterRunning; }
-    void SetUpdateRunning(bool running) override { ProductStateWriteLock(Get<IProductSyncData>())->updaterRunning = running; }
+    void SetUpdateRunning(bool running) override {
+        ProductStateWriteLock(Get<IProductSyncData>())->updaterRunning = running;
+    }
 
     // On the pipeline, so that the end of a run never overtakes its start.
     result_t OnTaskStateChanged(const ost::cProfileBase& task) override {
         if (IsStopping() || task.temporary || IsAlwaysUsed(ost::ToUtf8(task.name)) ||
             !(task.type.Equals(kUpdaterTaskType) || task.type.Equals(kRollbackTaskType)))
             return tuva::sOk;
-        if (task.state == ost::TaskState::Starting) return PushSequentialTask("RunStarted", [this] { OnRunStarted(); });
+        if (task.state == ost::TaskState::Starting)
+            return PushSequentialTask("RunStarted", [this] { OnRunStarted(); });
         if (!HasFinished(task)) return tuva::sOk;
-        return PushSequentialTask("RunFinished", [this, failed = task.state == ost::TaskState::Failed] { OnRunFinished(failed); });
+        return PushSequentialTask(
+            "RunFinished", [this, failed = task.state == ost::TaskState::Failed] { OnRunFinished(failed); });
     }
 
-    result_t OnSettingsChangedByUIAsync(std::string_view profile, const ost::cCfg& before, const ost::cCfg& now) override {
+    result_t OnSettingsChangedByUIAsync(std::string_view profile, const ost::cCfg& before,
+                                        const ost::cCfg& now) override {
         if (before.enabled || !now.enabled || IsAlwaysUsed(profile)) return tuva::sOk;
-        TUVA_TRACE(tracer(), 700) << "Trying to schedule categories checker, after enabling profile = " << profile;
+        TUVA_TRACE(tracer(), 700) << "Trying to schedule categories checker, after enabling profile = "
+                                  << profile;
         return Guarded([&] { checkCategoriesTimer_.Set(kCheckDelayMs); });
     }
 
@@ -108,12 +115,14 @@ private:
         const std::optional<bool> missed = AreCategoriesMissed();
         if (!missed) return;
         if (!*missed) {
-            TUVA_TRACE(tracer(), 700) << "All categories for enabled profiles are up-to-date - no update needed";
+            TUVA_TRACE(tracer(), 700)
+                << "All categories for enabled profiles are up-to-date - no update needed";
             return;
         }
         const bool automatic = IsScheduledAutomatically();
         if (IsUpdateRunning()) {
-            TUVA_TRACE(tracer(), 700) << "Some components for enabled profiles not up-to-date, but updating now - no update needed";
+            TUVA_TRACE(tracer(), 700)
+                << "Some components for enabled profiles not up-to-date, but updating now - no update needed";
             return;
         }
         if (!automatic) return RaiseNeedOfUpdate();
@@ -122,7 +131,9 @@ private:
     }
 
     void RunUpdater() {
-        if (const result_t result = Get<IUpdateController>().StartUpdater(updater_io_mode::NormalLevel, 0, false); Failed(result)) {
+        if (const result_t result =
+                Get<IUpdateController>().StartUpdater(updater_io_mode::NormalLevel, 0, false);
+            Failed(result)) {
             TUVA_TRACE(tracer(), 300) << "Failed to run update. Error " << result;
         } else {
             TUVA_TRACE(tracer(), 700) << "Updater successfully started.";
@@ -139,10 +150,12 @@ private:
     // Nothing when it can't be told.
     std::optional<bool> AreCategoriesMissed() {
         UpdateCategories used;
-        if (Failed(TUVA_TRY(tracer(), Get<IUpdateCategoriesProvider>().GetCategories(categories_suite::Used, used))))
+        if (Failed(TUVA_TRY(tracer(),
+                            Get<IUpdateCategoriesProvider>().GetCategories(categories_suite::Used, used))))
             return std::nullopt;
         std::scoped_lock lock(generalLock_);
-        return std::ranges::any_of(used, [&](const string16_t& category) { return !upToDate_.contains(category); });
+        return std::ranges::any_of(used,
+                                   [&](const string16_t& category) { return !upToDate_.contains(category); });
     }
 
     bool IsScheduledAutomatically() {
@@ -154,7 +167,8 @@ private:
     }
 
     void RaiseNeedOfUpdate() {
-        tuva::Check(ProductStateWriterGuard(Get<IProductStateWriter>())->Set(kSomeBasesNeedUpdate, IProductStateWriter::kRaise));
+        tuva::Check(ProductStateWriterGuard(Get<IProductStateWriter>())
+                        ->Set(kSomeBasesNeedUpdate, IProductStateWriter::kRaise));
     }
 
     PersistentParam<DateTime> lastUpdate_{*this, "LastUpdate", DateTime::Invalid()};

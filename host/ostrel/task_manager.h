@@ -122,7 +122,7 @@ private:
     std::vector<std::thread> finished_;
     std::uint32_t lastTask_ = 0;
     std::map<std::string, ost::DateTime> lastAttempts_;  // to start by a schedule, or the end of a run
-    std::map<std::string, std::uint64_t> plans_;  // how often each schedule was armed
+    std::map<std::string, std::uint64_t> plans_;         // how often each schedule was armed
     std::set<ost::Object*> clients_;
     std::set<ost::MessageClass> dropped_;
     std::multimap<tuva::DateTime, std::function<void()>> later_;

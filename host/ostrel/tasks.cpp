@@ -340,7 +340,8 @@ void TaskManager::Arm(const std::string& name) {
     settings.name = String(name);
     settings.firstRunTime =
         std::max({DateTimeFromDateTime(tuva::DateTime::FromEpochSeconds(schedule.firstRunTime)), earliest,
-                  Shift(std::min(serviceStart_, LocalNow()), std::min<std::int64_t>(schedule.startDelay, kLongestStartDelay) * 60)});
+                  Shift(std::min(serviceStart_, LocalNow()),
+                        std::min<std::int64_t>(schedule.startDelay, kLongestStartDelay) * 60)});
     settings.waitForInternet = schedule.needsInternet;
     std::ignore = schedules_.Set(MessageClass::Profiles, id, settings, nullptr, nullptr);
 }

@@ -10,17 +10,21 @@ namespace tuva {
 namespace {
 
 constexpr std::string_view kTaskManagerFailures[] = {
-"Pending removal", "Task already exists", "Task is disabled", "Wrong task kind", "Unknown task", "Unknown task type", "Unknown task session", "Invalid task state", "Storage error", "Task configuration error",
+    "Pending removal", "Task already exists",      "Task is disabled",     "Wrong task kind",
+    "Unknown task",    "Unknown task type",        "Unknown task session", "Invalid task state",
+    "Storage error",   "Task configuration error",
 };
 constexpr std::string_view kSchedulerFailures[] = {"Schedule not set", "Unknown schedule time"};
-constexpr std::string_view kSettingsManagerFailures[] = {"Settings not found", "Settings serialization failed", "Settings deserialization failed"};
+constexpr std::string_view kSettingsManagerFailures[] = {
+    "Settings not found", "Settings serialization failed", "Settings deserialization failed"};
 constexpr std::string_view kServiceManagerFailures[] = {
     "There are more then one service that provide the interface requested",
     "Service is trying to request its own interface",
     "Can't find service specified",
     "Can't find component specified",
     "Settings management is disabled, ESM does not provide services, that requires the settings",
-    "Settings in storage have different type then type specified in component's configuration (attribute settings_type_id)",
+    "Settings in storage have different type then type specified in component's configuration (attribute "
+    "settings_type_id)",
     "Service has no settings",
     "Service does not support interface requested",
     "Service does not support IXxxConstruct interface",
@@ -67,7 +71,8 @@ constexpr std::string_view kServiceManagerFailures[] = {
     "A host process can not be opened",
     "Attempt to modify settings declared as constant",
     "Can't create update validator",
-    "Update validator returned an error in IUpdateDelegate::VerifyUpdate or in IStorageUpdateDelegate::VerifyUpdate",
+    "Update validator returned an error in IUpdateDelegate::VerifyUpdate or in "
+    "IStorageUpdateDelegate::VerifyUpdate",
     "Service request denied by IGetServiceHook::OnGetService",
     "Attempt to delete locked service",
 };
@@ -82,7 +87,8 @@ constexpr Facility kFacilities[] = {
     {0x26410000, "Request accepted", kTaskManagerFailures, "Unknown TaskManager result code"},
     {0x26420000, "", kSchedulerFailures, "Unknown TaskScheduler result code"},
     {0x26430000, "", kSettingsManagerFailures, "Unknown SettingsManager result code"},
-    {0x26440000, "Service is not alive (but may be under construction or destruction)", kServiceManagerFailures, ""},
+    {0x26440000, "Service is not alive (but may be under construction or destruction)",
+     kServiceManagerFailures, ""},
 };
 
 string8_t Hex(std::uint32_t number) {
@@ -102,7 +108,8 @@ string8_t GetHostResultText(result_t result) {
     return Hex(code) + " (" + string8_t(GetResultCodeText(result)) + ")";
 }
 
-ManagerError::ManagerError(std::string_view message, std::string_view identity, result_t result, Location where)
+ManagerError::ManagerError(std::string_view message, std::string_view identity, result_t result,
+                           Location where)
     : ResultCodeException(eUnspecifiedError, {}, where) {
     *this << "\"" << message << "\" " << identity << (Failed(result) ? ": failed, " : ": succeeded, ")
           << GetHostResultText(result) << " (" << Hex(Code(result)) << ")";
@@ -111,18 +118,23 @@ ManagerError::ManagerError(std::string_view message, std::string_view identity, 
 TaskError::TaskError(std::string_view message, std::string_view task, result_t result, Location where)
     : ManagerError(message, "{task '" + string8_t(task) + "'}", result, where) {}
 
-NamedObjectError::NamedObjectError(std::string_view message, std::u16string_view name, result_t result, Location where)
+NamedObjectError::NamedObjectError(std::string_view message, std::u16string_view name, result_t result,
+                                   Location where)
     : ManagerError(message, "'" + text::Utf16ToUtf8(name) + "'", result, where) {}
 
-SerializableObjectError::SerializableObjectError(std::string_view message, SerId type, result_t result, Location where)
+SerializableObjectError::SerializableObjectError(std::string_view message, SerId type, result_t result,
+                                                 Location where)
     : ManagerError(message, "{serid:" + Hex(static_cast<std::uint32_t>(type)) + "}", result, where) {}
 
-void SetServiceSettings(IServiceLocator& locator, std::u16string_view service, SerId type, const void* settings) {
+void SetServiceSettings(IServiceLocator& locator, std::u16string_view service, SerId type,
+                        const void* settings) {
     const SerObjDescriptor* descriptor = nullptr;
-    if (const result_t found = Guarded(nullptr, [&] { descriptor = &GetSerObjDescriptor(locator, type); }); Failed(found))
+    if (const result_t found = Guarded(nullptr, [&] { descriptor = &GetSerObjDescriptor(locator, type); });
+        Failed(found))
         throw SerializableObjectError("Can't get metainfo", type, found);
     const any_struct_t wrapped(anydescrptr_t{settings, descriptor});
-    if (const result_t stored = Get<IServiceManager>(locator)->SetServiceSettings(service, wrapped); Failed(stored))
+    if (const result_t stored = Get<IServiceManager>(locator)->SetServiceSettings(service, wrapped);
+        Failed(stored))
         throw NamedObjectError("Can't set service settings", service, stored);
 }
 

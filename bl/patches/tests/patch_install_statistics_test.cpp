@@ -14,7 +14,8 @@ using namespace product_platform;
 using tuva::result_t;
 
 struct FakeStream final : tuva::Implements<tuva::IStatisticsSendChecker, tuva::IStatisticsStreamSender> {
-    result_t NeedToSend(std::u16string_view streamId, tuva::InterfacePtr<IStatisticsStreamSender>& sender) override {
+    result_t NeedToSend(std::u16string_view streamId,
+                        tuva::InterfacePtr<IStatisticsStreamSender>& sender) override {
         EXPECT_EQ(streamId, u"0xd387767f");
         sender = tuva::InterfacePtr<IStatisticsStreamSender>(this);
         return wanted;
@@ -36,7 +37,9 @@ TEST_F(PatchInstallStatisticsTest, EachAttemptIsOneRecord) {
     const auto report = [&](const char16_t* code, std::u16string_view previous) {
         MspPatch patch;
         patch.patchCode = code;
-        return *Hub<IPatchInstallResultEvent>()->FirstAnswer([](auto) { return true; }, &IPatchInstallResultEvent::OnPatchInstallResult, 1u, u"", patch, previous, tuva::eNeedReboot, 3010u);
+        return *Hub<IPatchInstallResultEvent>()->FirstAnswer(
+            [](auto) { return true; }, &IPatchInstallResultEvent::OnPatchInstallResult, 1u, u"", patch,
+            previous, tuva::eNeedReboot, 3010u);
     };
     constexpr char16_t kCode[] = u"{00112233-4455-6677-8899-AABBCCDDEEFF}";
     EXPECT_EQ(report(kCode, u""), tuva::sOk);

@@ -14,7 +14,8 @@ using ost::ScheduleMode;
 using std::chrono::minutes;
 using tuva::ISystemPowerEvents;
 
-struct Surroundings final : tuva::Implements<IUpdateState, IBl, tuva::IIdleState, tuva::IAVBasesInfoProvider2, IAutoUpdateEvents> {
+struct Surroundings final
+    : tuva::Implements<IUpdateState, IBl, tuva::IIdleState, tuva::IAVBasesInfoProvider2, IAutoUpdateEvents> {
     bool IsLastUpdateFailed() override { return failed; }
     DateTime GetLastUpdateTime() override { return last; }
     bool IsUpdateRunning() override { return running; }
@@ -48,7 +49,8 @@ struct AutoUpdateTest : UpdateFixture {
     ost::cTaskSchedule Customized(ScheduleMode mode = ScheduleMode::Automatic) {
         ost::cTaskSchedule schedule;
         schedule.mode = mode;
-        Fire(&ICustomizeSettingsEvent::OnCustomizeSettings, "Updater", schedule, 1, ost::CustomizeReason::Schedule, nullptr);
+        Fire(&ICustomizeSettingsEvent::OnCustomizeSettings, "Updater", schedule, 1,
+             ost::CustomizeReason::Schedule, nullptr);
         return schedule;
     }
     // From now, and the start delay.
@@ -65,7 +67,9 @@ struct AutoUpdateTest : UpdateFixture {
     result_t Start(bool scheduled) {
         ost::cTaskStartInfo start;
         start.scheduled = scheduled;
-        return *Hub<ITaskStartingEvent>()->FirstAnswer([](auto) { return true; }, &ITaskStartingEvent::OnTaskStarting, Task(TaskState::NeverRun), &start);
+        return *Hub<ITaskStartingEvent>()->FirstAnswer([](auto) { return true; },
+                                                       &ITaskStartingEvent::OnTaskStarting,
+                                                       Task(TaskState::NeverRun), &start);
     }
 
     AutoUpdateSettings settings{.successPeriod = 120, .failurePeriod = 20};
@@ -133,7 +137,8 @@ TEST_F(AutoUpdateTest, TheScheduleWaitsForTheInternetIfAllSourcesAreThere) {
     EXPECT_FALSE(needs({{7, false}}));
     EXPECT_EQ(taskManager->DeleteProfile("Updater", nullptr), ost::sOk);
     EXPECT_FALSE(Customized().needsInternet);
-    EXPECT_THAT(Traces(), HasSubstr("\"OnDemandTaskManager::GetTaskConfig() failed\" {task 'Updater'}: failed, Unknown task (0xa6410005)"));
+    EXPECT_THAT(Traces(), HasSubstr("\"OnDemandTaskManager::GetTaskConfig() failed\" {task 'Updater'}: "
+                                    "failed, Unknown task (0xa6410005)"));
 }
 
 TEST_F(AutoUpdateTest, NoScheduledRunDuringSleepNorSoonAfter) {
@@ -165,12 +170,15 @@ TEST_F(AutoUpdateTest, EachCauseTouchesTheScheduleOnce) {
         [&] { Fire(&::updater::IUpdateProcessEvents::OnUpdateFinished, false); },
         [&] { EXPECT_EQ(Get<IAutoUpdateSettings>()->SetSettings(&settings), tuva::sOk); },
     };
-    const auto count = [&] { return std::ranges::count_if(causes, [&](const auto& cause) { return Reschedules(cause); }); };
+    const auto count = [&] {
+        return std::ranges::count_if(causes, [&](const auto& cause) { return Reschedules(cause); });
+    };
     EXPECT_EQ(count(), 0);
     EXPECT_TRUE(Reschedules([&] { Fire(&IStartupDelayedEvent::OnStartupDelayed); }));
     EXPECT_EQ(count(), std::ssize(causes));
     EXPECT_FALSE(Reschedules([&] { Fire(&tuva::IBasesTypeEvents::OnBasesTypeChanged, 1u, 3u); }));
-    EXPECT_FALSE(Reschedules([&] { Fire(&IProfileSettingsChangedEvent::OnProfileSettingsChanged, Rollback({})); }));
+    EXPECT_FALSE(
+        Reschedules([&] { Fire(&IProfileSettingsChangedEvent::OnProfileSettingsChanged, Rollback({})); }));
     now->running = true;
     EXPECT_EQ(count(), 0);
     now->running = false;

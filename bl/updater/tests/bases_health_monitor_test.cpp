@@ -22,7 +22,9 @@ struct Neighbours final : tuva::Implements<IRebootManager, ILegacyEventSinkStub>
     bool IsServiceRestartScheduled() override { return false; }
     void SetRebootServiceActivity(RebootServiceActivity) override {}
     void SetOsRebootTime(DateTime) override {}
-    result_t AskUserToRebootOs(tuva::InterfacePtr<IActionRequest>&, std::uint32_t) override { return tuva::eUnexpected; }
+    result_t AskUserToRebootOs(tuva::InterfacePtr<IActionRequest>&, std::uint32_t) override {
+        return tuva::eUnexpected;
+    }
     void FireRebootManagerEvent(std::uint32_t) override {}
     void SetRebootMarkName(std::string_view) override {}
     bool IsOsRebootRequested() override { return false; }
@@ -54,15 +56,18 @@ struct BasesHealthMonitorTest : UpdateFixture {
     }
 
     void Tune(const std::string& values) {
-        machine.files().Write(u"C:\\Data\\csprmz.xms",
-                              "<Settings><BasesHealthMonitorUpdatableParams><CriticalUpdateErrorCodes><Code>5</Code><Code>" +
-                                  std::to_string(kCritical) + "</Code></CriticalUpdateErrorCodes>" + values +
-                                  "</BasesHealthMonitorUpdatableParams></Settings>");
+        machine.files().Write(
+            u"C:\\Data\\csprmz.xms",
+            "<Settings><BasesHealthMonitorUpdatableParams><CriticalUpdateErrorCodes><Code>5</Code><Code>" +
+                std::to_string(kCritical) + "</Code></CriticalUpdateErrorCodes>" + values +
+                "</BasesHealthMonitorUpdatableParams></Settings>");
     }
     void Fail(int times) {
         while (times--) Notify(Task(TaskState::Failed, kCritical));
     }
-    std::optional<std::uint32_t> Number(std::string_view name) { return Stored<std::uint32_t>("BasesHealthMonitor", name); }
+    std::optional<std::uint32_t> Number(std::string_view name) {
+        return Stored<std::uint32_t>("BasesHealthMonitor", name);
+    }
     bool IsProtected() { return Read<ost::cCfg>("Protection").enabled; }
 
     const tuva::InterfacePtr<FakeController> controller = tuva::Make<FakeController>();
@@ -72,9 +77,13 @@ struct BasesHealthMonitorTest : UpdateFixture {
 TEST_F(BasesHealthMonitorTest, EnoughCriticalResultsForLongEnoughRestartTheService) {
     Tune("<UpdateMinHoursFailPeriod>0</UpdateMinHoursFailPeriod><UpdateMaxFailCount>3</UpdateMaxFailCount>");
     Fail(1);
-    EXPECT_THAT(Traces(), HasSubstr("result codes [0x5;0x8000005a] marks as critical; updateMinHoursFailPeriod = 24; updateMaxFailCount = 3; productMaxFailCount = 5"));
+    EXPECT_THAT(Traces(),
+                HasSubstr("result codes [0x5;0x8000005a] marks as critical; updateMinHoursFailPeriod = 24; "
+                          "updateMaxFailCount = 3; productMaxFailCount = 5"));
     EXPECT_THAT(Traces(), HasSubstr("Update bases failed with error = 0xffffffff8000005a"));
-    EXPECT_THAT((std::array{Number("UpdateMinHoursFailPeriod"), Number("UpdateMaxFailCount"), Number("ProductMaxFailCount")}), ElementsAre(24, 3, 5));
+    EXPECT_THAT((std::array{Number("UpdateMinHoursFailPeriod"), Number("UpdateMaxFailCount"),
+                            Number("ProductMaxFailCount")}),
+                ElementsAre(24, 3, 5));
     EXPECT_EQ(Stored<DateTime>("BasesHealthMonitor", "FirstUpdateFailTime"), DateTime::Now());
     Advance(24h);
     Notify(Task(TaskState::Failed, 1));
@@ -101,7 +110,8 @@ TEST_F(BasesHealthMonitorTest, AHugePeriodNeverEnds) {
 }
 
 TEST_F(BasesHealthMonitorTest, ADamagedFileMakesNothingCritical) {
-    for (const std::string_view content : {"<Settings><BasesHe", "\x1f\x8b\x08 cut", "<Other/>", "<Settings><BasesHealthMonitorUpdatableParams/></Settings>"}) {
+    for (const std::string_view content : {"<Settings><BasesHe", "\x1f\x8b\x08 cut", "<Other/>",
+                                           "<Settings><BasesHealthMonitorUpdatableParams/></Settings>"}) {
         machine.files().Write(u"C:\\Data\\csprmz.xms", content);
         Restart();
         Fail(1);
@@ -153,7 +163,8 @@ TEST_F(BasesHealthMonitorTest, WithoutBasesTheProtectionIsOffUntilAnUpdateSuccee
 TEST_F(BasesHealthMonitorTest, OnlyAProtectionThatItSwitchedOffIsSwitchedOn) {
     const auto feature = [&](FeatureState state) {
         Fire(&IProductFeatureProviderEvents::OnFeaturesStatusChanged,
-             tuva::vector_t<FeatureStatusChange>{{"Other", FeatureState::Enabled, {}}, {"Protection", state, {}}});
+             tuva::vector_t<FeatureStatusChange>{{"Other", FeatureState::Enabled, {}},
+                                                 {"Protection", state, {}}});
         Settle();
         return IsProtected();
     };

@@ -14,7 +14,8 @@ namespace {
 using enum categories_suite;
 using tuva::string16_t;
 
-constexpr char16_t kInstallation[] = u"app=vesp 21.0.1.2:lang=en-US;de:patch=0:arch=i386:sysarch=x64:os=Win-1000-W-0";
+constexpr char16_t kInstallation[] =
+    u"app=vesp 21.0.1.2:lang=en-US;de:patch=0:arch=i386:sysarch=x64:os=Win-1000-W-0";
 
 struct FakeHotfix final : tuva::Implements<IProductHotfix> {
     result_t GetFullHotfixName(string16_t&) override { return tuva::eUnexpected; }
@@ -27,7 +28,9 @@ struct FakeHotfix final : tuva::Implements<IProductHotfix> {
 // Refuses "NO", and throws at "BAD".
 struct Subscriber final : tuva::Implements<ITaskUpdateCategoryFilterEvent, IComponentFilterEvent,
                                            ICollectUpdateComponentsEvent, ICollectTaskComponentsEvent> {
-    bool AcceptCategory(std::string_view, std::u16string_view category) override { return IsComponentAllowed(category); }
+    bool AcceptCategory(std::string_view, std::u16string_view category) override {
+        return IsComponentAllowed(category);
+    }
     bool IsComponentAllowed(std::u16string_view name) override {
         if (name == u"BAD") throw std::runtime_error("bad");
         return name != u"NO";
@@ -59,7 +62,8 @@ struct ComponentsUpdaterTest : UpdateFixture {
     }
     string16_t TaskFilters(categories_suite suite) {
         string16_t filters;
-        EXPECT_EQ(Get<IUpdateFilters>()->GetTaskFilters(suite, UpdaterStartInitiator::Unknown, filters), tuva::sOk);
+        EXPECT_EQ(Get<IUpdateFilters>()->GetTaskFilters(suite, UpdaterStartInitiator::Unknown, filters),
+                  tuva::sOk);
         return filters;
     }
     UpdateCategories Categories(categories_suite suite) {
@@ -110,9 +114,11 @@ TEST_F(ComponentsUpdaterTest, EveryWindowsHasItsName) {
         os.isServer = 1;
         EXPECT_EQ(GetOsFilterName(os), server);
     }
-    machine.system().SetMetric(winapi::SM_SERVERR2, 1);
-    EXPECT_EQ(GetOsFilterName({.major = 5, .minor = 2, .servicePackMajor = 1, .isServer = 1}), u"Win-2003-R2");
-    EXPECT_EQ(GetOsFilterName({.major = 5, .minor = 2, .servicePackMajor = 2, .isServer = 1}), u"Win-2003-SP2");
+    machine.facts()->metrics[winapi::SM_SERVERR2] = 1;
+    EXPECT_EQ(GetOsFilterName({.major = 5, .minor = 2, .servicePackMajor = 1, .isServer = 1}),
+              u"Win-2003-R2");
+    EXPECT_EQ(GetOsFilterName({.major = 5, .minor = 2, .servicePackMajor = 2, .isServer = 1}),
+              u"Win-2003-SP2");
 }
 
 TEST_F(ComponentsUpdaterTest, AProfileNamesItsCategories) {
@@ -138,7 +144,8 @@ TEST_F(ComponentsUpdaterTest, TheSuiteSaysWhichProfilesCount) {
     EXPECT_THAT(Categories(Used), ElementsAre(u"DOV21", u"HUXCFG", u"ON", u"VESP", u"WFD"));
     environment->Set(u"ProductType", u"zozazid");
     EXPECT_THAT(Categories(All), ElementsAre(u"DOV21", u"HUXCFG", u"OFF", u"ON", u"VESP"));
-    EXPECT_EQ(Get<IComponentsUpdaterSetup>()->SetAlwaysIncludedProfiles({std::string("off").c_str()}), tuva::sOk);
+    EXPECT_EQ(Get<IComponentsUpdaterSetup>()->SetAlwaysIncludedProfiles({std::string("off").c_str()}),
+              tuva::sOk);
     EXPECT_THAT(Categories(Used), ElementsAre(u"DOV21", u"OFF", u"ON"));
 }
 
@@ -163,7 +170,9 @@ TEST_F(ComponentsUpdaterTest, AliasesWidenCategories) {
 
 TEST_F(ComponentsUpdaterTest, ARunIsRecordedAndFailedTasksGetANewChanceWithTheirComponent) {
     using Session = product::TaskSessionState;
-    const auto failed = [](ost::cProfileEx& profile) { profile.state = TaskState::Failed, profile.persistent = 1; };
+    const auto failed = [](ost::cProfileEx& profile) {
+        profile.state = TaskState::Failed, profile.persistent = 1;
+    };
     AddProfile(u"Failed", u"a", true, failed);
     AddProfile(u"Other", u"b", true, failed);
     AddProfile(u"Fine", u"a", true, [](ost::cProfileEx& profile) { profile.persistent = 1; });
@@ -193,14 +202,17 @@ TEST_F(ComponentsUpdaterTest, ARunIsRecordedAndFailedTasksGetANewChanceWithTheir
 TEST_F(ComponentsUpdaterTest, TheHostLearnsOfMalfunctionsAndOfTheNeedToRun) {
     const auto state = Get<IProductMalfunctionState>();
     for (const char* raised : {"BasesCorrupted", "UpdateNotAuto", "TasksMalfunction"}) {
-        Fire(&IProductStateChangedEvent::OnProductStateChanged, ProductStateChange{{raised}, {"BasesCorrupted"}});
+        Fire(&IProductStateChangedEvent::OnProductStateChanged,
+             ProductStateChange{{raised}, {"BasesCorrupted"}});
         EXPECT_EQ(state->IsMalfunction(), raised[0] != 'U');
     }
 
     const auto accepted = tuva::Make<vesp::FakeAgreements>("Eula");
     Put<agreements::IAgreementsService>(accepted);
     const auto needed = [&](std::string_view task) {
-        return Hub<ITaskRunNeededEvent>()->FirstAnswer(std::identity(), &ITaskRunNeededEvent::IsTaskRunNeeded, task).has_value();
+        return Hub<ITaskRunNeededEvent>()
+            ->FirstAnswer(std::identity(), &ITaskRunNeededEvent::IsTaskRunNeeded, task)
+            .has_value();
     };
     EXPECT_FALSE(needed("Updater"));
     EXPECT_EQ(Get<IComponentsUpdaterSetup>()->SetAlwaysUpdateComponents({u"VESP"}), tuva::sOk);
@@ -232,10 +244,12 @@ TEST_F(ComponentsUpdaterTest, OnlyAComponentThatCannotBeReadIsSkipped) {
     };
     for (const auto& [key, value, released, local, forced] : kCases) {
         const std::size_t before = Traces().size();
-        const auto offered = tuva::Make<Source>(ComponentInformation{DateTime(released), {{key, value}, {"ForceInstallReleaseDate", "50"}}});
+        const auto offered = tuva::Make<Source>(
+            ComponentInformation{DateTime(released), {{key, value}, {"ForceInstallReleaseDate", "50"}}});
         const auto installed = tuva::Make<Source>(ComponentInformation{DateTime(local), {}});
         EXPECT_EQ(checker->ShouldUpdateComponent("A", installed.get(), *offered), tuva::sOk);
-        EXPECT_THAT(Traces().substr(before), HasSubstr(forced ? "Forced or always update" : "ShouldUpdateResult = 0"));
+        EXPECT_THAT(Traces().substr(before),
+                    HasSubstr(forced ? "Forced or always update" : "ShouldUpdateResult = 0"));
     }
 }
 

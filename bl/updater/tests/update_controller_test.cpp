@@ -10,13 +10,15 @@
 namespace bl::updater {
 namespace {
 
-using ::updater::IUpdateProcessEvents;
 using ost::UpdateProtocol;
+using ::updater::IUpdateProcessEvents;
 
 // Answers "suite/start type".
 struct FakeFilters final : tuva::Implements<IUpdateFilters> {
-    result_t GetTaskFilters(categories_suite suite, UpdaterStartInitiator start, tuva::string16_t& filters) override {
-        filters = tuva::ToString16(static_cast<int>(suite)) + u"/" + tuva::ToString16(static_cast<int>(start));
+    result_t GetTaskFilters(categories_suite suite, UpdaterStartInitiator start,
+                            tuva::string16_t& filters) override {
+        filters =
+            tuva::ToString16(static_cast<int>(suite)) + u"/" + tuva::ToString16(static_cast<int>(start));
         return tuva::sOk;
     }
     result_t GetServiceFilters(tuva::string16_t&) override { return tuva::eUnexpected; }
@@ -25,12 +27,17 @@ struct FakeFilters final : tuva::Implements<IUpdateFilters> {
 struct FakeSwitches final : tuva::Implements<tuva::IHostFeatureFlags> {
     result_t IsEnabled(std::string_view name) override { return name == on ? tuva::sOk : tuva::sFalse; }
     result_t GetSwitch(std::string_view, bool&, bool&) override { return tuva::eUnexpected; }
-    result_t GetStringSwitch(std::string_view, std::optional<tuva::string8_t>&) override { return tuva::eUnexpected; }
-    result_t GetSnapshot(tuva::InterfacePtr<tuva::IFeatureFlagsSnapshot>&) override { return tuva::eUnexpected; }
+    result_t GetStringSwitch(std::string_view, std::optional<tuva::string8_t>&) override {
+        return tuva::eUnexpected;
+    }
+    result_t GetSnapshot(tuva::InterfacePtr<tuva::IFeatureFlagsSnapshot>&) override {
+        return tuva::eUnexpected;
+    }
     std::string on;
 };
 
-struct Listener final : tuva::Implements<IHotfixUpdateStartedEvent, IHotfixUpdateFinishedEvent, IUpdateFinishedEvent, IComponentUpdateCheckEvent> {
+struct Listener final : tuva::Implements<IHotfixUpdateStartedEvent, IHotfixUpdateFinishedEvent,
+                                         IUpdateFinishedEvent, IComponentUpdateCheckEvent> {
     result_t OnHotfixUpdateStarted() override { return Note(u"hotfix"); }
     result_t OnHotfixUpdateFinished(std::u16string_view names) override { return Note(names); }
     result_t OnUpdateFinished() override { return Note(u"finished"); }
@@ -53,12 +60,14 @@ struct UpdateControllerTest : UpdateFixture {
         ost::cTaskStartInfo start;
         start.scheduled = scheduled;
         start.initiator = client;
-        const result_t decision = *Hub<ITaskStartingEvent>()->FirstAnswer([](auto) { return true; }, &ITaskStartingEvent::OnTaskStarting, task, &start);
+        const result_t decision = *Hub<ITaskStartingEvent>()->FirstAnswer(
+            [](auto) { return true; }, &ITaskStartingEvent::OnTaskStarting, task, &start);
         Fire(&ITaskStartDecidedEvent::OnTaskStartDecided, task, &start, decision);
         return decision;
     }
     template <class Record = ost::UpdaterTaskSettings>
-    Record Customized(Record settings = {}, std::string_view profile = "Updater", ost::CustomizeReason reason = ost::CustomizeReason::Run) {
+    Record Customized(Record settings = {}, std::string_view profile = "Updater",
+                      ost::CustomizeReason reason = ost::CustomizeReason::Run) {
         Fire(&ICustomizeSettingsEvent::OnCustomizeSettings, profile, settings, 1, reason, nullptr);
         return settings;
     }
@@ -102,7 +111,8 @@ TEST_F(UpdateControllerTest, WhoStartsARunDecidesItsSpeedAndItsComponents) {
     EXPECT_EQ(run(false, client(SessionId, 1).get()), u"1/1");
     EXPECT_EQ(run(false, client(SessionId, ~0ull).get()), u"1/-1 slow");
 
-    EXPECT_EQ(Get<IUpdateController>()->StartUpdater(updater_io_mode::NormalLevel), tuva::eNotSupported);  // no runner
+    EXPECT_EQ(Get<IUpdateController>()->StartUpdater(updater_io_mode::NormalLevel),
+              tuva::eNotSupported);  // no runner
     EXPECT_EQ(run(false, nullptr), u"1/-1");
     environment->Set(u"FastUpdate", u"yes");
     EXPECT_EQ(run(true, nullptr), u"1/0");
@@ -116,7 +126,8 @@ TEST_F(UpdateControllerTest, TheSettingsOfARunAreFilled) {
     given.settings.updateBases = false;
     given.settings.useHardLinks = true;
     given.settings.mandatoryCategories = {u"A"};
-    for (const std::uint32_t protocol : {1, 2, 7}) given.sources.emplace_back().protocol = UpdateProtocol{protocol};
+    for (const std::uint32_t protocol : {1, 2, 7})
+        given.sources.emplace_back().protocol = UpdateProtocol{protocol};
     const auto protocols = [&] {
         std::vector<int> all;
         for (const auto& source : Customized(given).sources) all.push_back(static_cast<int>(source.protocol));
@@ -135,16 +146,18 @@ TEST_F(UpdateControllerTest, TheSettingsOfARunAreFilled) {
     EXPECT_TRUE(Customized(given, "Scan").settings.updatePatches);
     EXPECT_TRUE(Customized(given, "Updater", ost::CustomizeReason::SettingsChange).settings.updatePatches);
 
-    machine.system().SetVersion(6, 1, 7601);
+    machine.facts().SetVersion(6, 1, 7601);
     Restart();
     EXPECT_TRUE(Customized().lowIoMode2);
 }
 
 TEST_F(UpdateControllerTest, LocalFilesAreVerifiedAfterTrouble) {
     const auto seconds = [] { return static_cast<std::uint32_t>(DateTime::Now().ToEpochSeconds()); };
-    AddProfile(u"Off", u"", false, [](auto& profile) { profile.state = TaskState::Failed, profile.persistent = 1; });
+    AddProfile(u"Off", u"", false,
+               [](auto& profile) { profile.state = TaskState::Failed, profile.persistent = 1; });
     EXPECT_FALSE(Settings().verifyLocalFiles);
-    AddProfile(u"Scan", u"", true, [&](auto& profile) { profile.state = TaskState::Failed, profile.lastRunTime = seconds(); });
+    AddProfile(u"Scan", u"", true,
+               [&](auto& profile) { profile.state = TaskState::Failed, profile.lastRunTime = seconds(); });
     EXPECT_TRUE(Settings().verifyLocalFiles);
     Notify(Task(TaskState::Completed));
     EXPECT_TRUE(Settings().verifyLocalFiles);  // in the same second
@@ -225,7 +238,8 @@ TEST_F(UpdateControllerTest, ReplacedBinariesAreToldAsAHotfix) {
     const auto replace = [&](const char16_t* name, std::uint32_t marker, bool binary) {
         ::updater::ComponentUpdate component;
         component.files.resize(1);
-        component.files[0].marker = marker, component.files[0].binaryReplaced = binary, component.files[0].componentName = name;
+        component.files[0].marker = marker, component.files[0].binaryReplaced = binary,
+        component.files[0].componentName = name;
         Fire(&IUpdateProcessEvents::OnComponentsUpdating, component);
     };
     Fire(&IUpdateProcessEvents::OnUpdateStarted);
@@ -263,8 +277,11 @@ TEST_F(UpdateControllerTest, TheUpdatersFoldersAreExpanded) {
         return tuva::Cast<tuva::UpdaterFacadeSettings>(settings);
     };
     const auto facade = customized(u"UpdaterFacadeProxyFactory");
-    EXPECT_THAT((std::array{facade.baseFolder, facade.dataFolder, facade.tempFolder, facade.downloadFolder, facade.updateRoot, facade.configFile}),
-                ElementsAre(u"C:\\BaseFolder", u"C:\\DataFolder", u"C:\\Temp", u"C:\\DataFolder\\Updater\\Temporary Files\\temporaryFolder", u"C:\\UpdateRoot", u"C:\\UpdateConfig"));
+    EXPECT_THAT((std::array{facade.baseFolder, facade.dataFolder, facade.tempFolder, facade.downloadFolder,
+                            facade.updateRoot, facade.configFile}),
+                ElementsAre(u"C:\\BaseFolder", u"C:\\DataFolder", u"C:\\Temp",
+                            u"C:\\DataFolder\\Updater\\Temporary Files\\temporaryFolder", u"C:\\UpdateRoot",
+                            u"C:\\UpdateConfig"));
     EXPECT_EQ(std::pair(facade.mode, facade.signatureMode), std::pair(7u, 2u));
     switches->on = "dovhux.bl.Gost2012BasesSignatureDisabled";
     EXPECT_EQ(customized(u"UpdaterFacadeProxyFactory").signatureMode, 0);

@@ -63,13 +63,6 @@ protected:
         Put<IProductSyncData>(sync);
         PutEvents<::updater::IUpdateProcessEvents>();
     }
-    // It uses the task manager to its end.
-    ~UpdateFixture() override {
-        Settle();
-        container().StartShutdown(false);
-        container().ReleaseAllLogics();
-        std::ignore = locator->FreeUnusedServices();
-    }
 
     void Notify(const ost::cProfileBase& task) {
         Fire(&ITaskStateChangedEvent::OnTaskStateChanged, task);
@@ -77,7 +70,9 @@ protected:
     }
 
     void Raise(std::string_view state) { ProductStateWriteLock(*sync)->states.emplace_back(state); }
-    bool IsRaised(std::string_view state) { return std::ranges::count(ProductStateLock(*sync)->states, state); }
+    bool IsRaised(std::string_view state) {
+        return std::ranges::count(ProductStateLock(*sync)->states, state);
+    }
 
     void AddProfile(std::u16string_view name, std::u16string_view components, bool enabled = true,
                     const std::function<void(ost::cProfileEx&)>& change = {}) {

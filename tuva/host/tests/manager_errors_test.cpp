@@ -30,13 +30,16 @@ TEST(ManagerErrors, CodesHaveTheirTexts) {
 TEST(ManagerErrors, AnErrorNamesWhatFailed) {
     const NamedObjectError error("Can't set service settings", u"bl.News", eServiceHasNoSettings);
     EXPECT_EQ(error.GetResultCode(), eUnspecifiedError);
-    EXPECT_EQ(error.GetDescription(), u"\"Can't set service settings\" 'bl.News': failed, Service has no settings (0xa6440007)");
-    EXPECT_EQ(TaskError("Odd", "Scan", Result(0x26410001)).GetDescription(), u"\"Odd\" {task 'Scan'}: succeeded, Request accepted (0x26410001)");
+    EXPECT_EQ(error.GetDescription(),
+              u"\"Can't set service settings\" 'bl.News': failed, Service has no settings (0xa6440007)");
+    EXPECT_EQ(TaskError("Odd", "Scan", Result(0x26410001)).GetDescription(),
+              u"\"Odd\" {task 'Scan'}: succeeded, Request accepted (0x26410001)");
     try {
         SetServiceSettings(*Make<testing::Locator>(), u"Updater", UpdaterFacadeSettings());
         ADD_FAILURE();
     } catch (const SerializableObjectError& unknown) {
-        EXPECT_TRUE(unknown.GetDescription().starts_with(u"\"Can't get metainfo\" {serid:0xea00a27f}: failed"));
+        EXPECT_TRUE(
+            unknown.GetDescription().starts_with(u"\"Can't get metainfo\" {serid:0xea00a27f}: failed"));
     }
 }
 

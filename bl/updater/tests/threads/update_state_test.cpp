@@ -10,7 +10,8 @@ namespace {
 
 constexpr char kNeeded[] = "SomeBasesNeedUpdate";
 
-struct FakeCategories final : tuva::Implements<IUpdateCategoriesProvider, IUpdatingCategories, IUpdateStateChangedEvent> {
+struct FakeCategories final
+    : tuva::Implements<IUpdateCategoriesProvider, IUpdatingCategories, IUpdateStateChangedEvent> {
     result_t GetCategories(categories_suite suite, UpdateCategories& categories) override {
         EXPECT_EQ(suite, categories_suite::Used);
         return categories = used, result;

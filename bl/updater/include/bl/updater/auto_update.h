@@ -14,7 +14,8 @@ struct AutoUpdateSettings {
     std::uint32_t successPeriod = 0, failurePeriod = 0;
     std::uint32_t reservedPeriod1 = 0, reservedPeriod2 = 0;
     bool followUpdaterPeriods = false;  // those that the updater reports replace the first two
-    TUVA_RECORD(AutoUpdateSettings, 0x6313A73D, successPeriod, failurePeriod, reservedPeriod1, reservedPeriod2, followUpdaterPeriods)
+    TUVA_RECORD(AutoUpdateSettings, 0x6313A73D, successPeriod, failurePeriod, reservedPeriod1,
+                reservedPeriod2, followUpdaterPeriods)
 };
 
 // Null gives 0x80000046.

@@ -34,7 +34,8 @@ struct SerializableObjectError : ManagerError {
 
 // Has the service manager store them. Throws the last two errors; one for a type that the host doesn't know
 // and could never read again.
-void SetServiceSettings(IServiceLocator& locator, std::u16string_view service, SerId type, const void* settings);
+void SetServiceSettings(IServiceLocator& locator, std::u16string_view service, SerId type,
+                        const void* settings);
 
 template <Serializable T>
 void SetServiceSettings(IServiceLocator& locator, std::u16string_view service, const T& settings) {
