@@ -226,8 +226,7 @@ public:
         TUVA_TRACE(tracer(), 700) << "OnUpdateFinished";
         rollbackAllowed_ = success;
         std::unique_lock lock(generalLock_);
-        // Taken, not copied: a run that finds no source ends without having begun.
-        const auto replaced = std::exchange(replaced_, {});
+        const auto replaced = replaced_;
         lock.unlock();
         if (!replaced.empty())
             Fire(&IHotfixUpdateFinishedEvent::OnHotfixUpdateFinished, Join(replaced, u"."));

@@ -248,6 +248,7 @@ TEST_F(UpdateControllerTest, ReplacedBinariesAreToldAsAHotfix) {
     replace(u"B", 1, true), replace(u"A", 1, true), replace(u"B", 1, true);
     Fire(&IUpdateProcessEvents::OnUpdateFinished, true);
     EXPECT_EQ(Stored<bool>("UpdateController", "bRollbackAllowed"), true);
+    Fire(&IUpdateProcessEvents::OnUpdateStarted);
     Fire(&IUpdateProcessEvents::OnUpdateFinished, false);
     EXPECT_EQ(Stored<bool>("UpdateController", "bRollbackAllowed"), false);
     Fire(&IGoingToStopEvent::OnGoingToStop);
