@@ -1,5 +1,7 @@
 #include "bl/core/package.h"
 
+#include "bl/partner/other_product_registration.h"
+
 namespace product_platform {
 extern const ServiceObject kBundleStorage;
 }
@@ -8,10 +10,12 @@ namespace bl::partner {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kVpnBundleInfoProvider;
+extern const LogicRegistryRecord kTolkVespOtherProductRegistration, kVpnBundleInfoProvider;
 extern const ServiceObject kVpnBundleInfoUpgrader;
-constexpr const LogicRegistryRecord* kLogics[] = {&kVpnBundleInfoProvider};
+constexpr const LogicRegistryRecord* kLogics[] = {&kTolkVespOtherProductRegistration,
+                                                  &kVpnBundleInfoProvider};
 const ServiceObject kObjects[] = {kBundleStorage, kVpnBundleInfoUpgrader};
-extern const Package kPackage{.logics = kLogics, .objects = kObjects};
+extern const Package kPackage{
+    .logics = kLogics, .objects = kObjects, .records = tuva::kRecords<UsedAutoRegistrationCredentialsList>};
 
 }  // namespace bl::partner

@@ -5,10 +5,9 @@
 #include <iomanip>
 #include <sstream>
 
-#include "host/framework/files.h"
 #include "host/process/require.h"
+#include "host/process/setup_file.h"
 #include "tuva/host/json.h"
-#include "tuva/text.h"
 
 namespace host {
 
@@ -55,13 +54,7 @@ std::string MemberAsJson(const SerObjDescriptor& record, std::string_view name, 
 }  // namespace
 
 void ReadVpnSetup(IServiceLocator& locator, const string16_t& path, VpnSetup& setup) {
-    string8_t json;
-    result_t result = LoadFile(path, json);
-    if (IsMissing(result)) return;
-    if (Succeeded(result)) result = Guarded(nullptr, [&] { DeserializeJson(locator, json, setup); });
-    if (Failed(result))
-        throw std::runtime_error(std::string(text::Utf16ToUtf8(path)) +
-                                 " can't be read: " + std::string(GetResultCodeText(result)));
+    ReadSetupFile(locator, path, setup);
 }
 
 void SetVpnSetupMember(IServiceLocator& locator, std::string_view name, std::string_view value,

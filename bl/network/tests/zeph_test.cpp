@@ -128,7 +128,7 @@ struct Sources final
     bool IsInitMode() override { return flags; }
     std::uint32_t GetInitMode() override { return flags; }
     bool CheckInitModeOnStart() override { return false; }
-    result_t GetConnectionStatus(std::uint32_t&) override { return tuva::eNotImplemented; }
+    result_t GetConnectionStatus(tolk::ConnectionStatus&) override { return tuva::eNotImplemented; }
     result_t GetUserId(tuva::string8_t& guid) override { return guid = kId, sOk; }
     result_t GetDeviceInfo(tolk::facade::DeviceInfo& info) override {
         return info.hardwareId = kId, hardware;

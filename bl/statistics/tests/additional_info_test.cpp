@@ -28,7 +28,7 @@ constexpr char kFirst[] = "{00112233-4455-6677-8899-AABBCCDDEEFF}";
 constexpr char kSecond[] = "{FFFE2233-4455-6677-8899-AABBCCDDEEFF}";
 
 struct Portal final : tuva::Implements<ITolkClientInfoProvider, tolk::facade::IDeviceInfoProvider> {
-    result_t GetConnectionStatus(std::uint32_t&) override { return tuva::eNotImplemented; }
+    result_t GetConnectionStatus(tolk::ConnectionStatus&) override { return tuva::eNotImplemented; }
     result_t GetUserId(tuva::string8_t& guid) override { return guid = id, result; }
     result_t GetDeviceInfo(tolk::facade::DeviceInfo& info) override { return info.hardwareId = id, result; }
     tuva::string8_t id = kFirst;

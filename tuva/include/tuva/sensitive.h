@@ -7,20 +7,24 @@
 namespace tuva {
 
 // A text whose memory is overwritten before it is given back. It can't be traced by accident.
-class sensitive_string16_t {
+template <class Char>
+class basic_sensitive_string_t {
 public:
-    sensitive_string16_t() = default;
-    explicit sensitive_string16_t(std::u16string_view text) : units_(text.size() + 1) {
+    basic_sensitive_string_t() = default;
+    explicit basic_sensitive_string_t(std::basic_string_view<Char> text) : units_(text.size() + 1) {
         text.copy(units_.data(), text.size());
     }
 
-    std::u16string_view view() const { return {c_str(), units_.empty() ? 0 : units_.size() - 1}; }
-    const char16_t* c_str() const { return units_.empty() ? u"" : units_.data(); }
+    std::basic_string_view<Char> view() const { return {c_str(), units_.empty() ? 0 : units_.size() - 1}; }
+    const Char* c_str() const { return units_.empty() ? &kTerminator : units_.data(); }
     bool empty() const { return view().empty(); }
 
 private:
-    SecureVector<char16_t> units_;  // with the terminator
+    static constexpr Char kTerminator{};
+    SecureVector<Char> units_;  // with the terminator
 };
+using sensitive_string8_t = basic_sensitive_string_t<char>;
+using sensitive_string16_t = basic_sensitive_string_t<char16_t>;
 
 template <>
 struct detail::IsVector<SecureBytes> : std::true_type {};

@@ -1,8 +1,7 @@
 // The ways in which the product registers in the portal by itself, and what the user hears of them.
 #pragma once
 
-#include "tuva/sensitive_string8.h"
-#include "tuva/structure.h"
+#include "tuva/sensitive.h"
 
 namespace product_platform {
 

@@ -1,13 +1,12 @@
 // Who the user and the machine are to the customer portal.
 #pragma once
 
-#include "tuva/object.h"
-#include "tuva/string.h"
+#include "tuva/host/portal_client.h"
 
 // Of the host's portal client.
 struct ITolkClientInfoProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCC2552BB};
-    virtual tuva::result_t GetConnectionStatus(std::uint32_t& status) = 0;  // 0: not registered
+    virtual tuva::result_t GetConnectionStatus(tolk::ConnectionStatus& status) = 0;
     virtual tuva::result_t GetUserId(tuva::string8_t& guid) = 0;
 };
 

@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "tuva/events.h"
-#include "tuva/sensitive_string8.h"
-#include "tuva/vector.h"
+#include "tuva/sensitive.h"
+#include "tuva/trace.h"
 
 namespace tolk {
 
@@ -17,6 +17,9 @@ enum class ConnectionStatus : std::uint32_t {
     Connected = 4,
     Unregistering = 5,
 };
+inline tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, ConnectionStatus status) {
+    return out << static_cast<std::uint32_t>(status);
+}
 
 enum class AnonymousState : std::uint32_t { Anonymous = 0, NamedAccount = 1 };
 

@@ -1,0 +1,14 @@
+// The number by which the portal knows this product.
+#pragma once
+
+#include "bl/portal/registration.h"
+#include "bl/product/product_information.h"
+#include "tuva/host/environment.h"
+
+namespace bl::portal {
+
+// Throws 0x8000004C for a product that the portal doesn't know.
+product_platform::PortalApplicationId GetPortalApplicationId(IProductInformationProvider& product,
+                                                             tuva::IEnvironment* environment);
+
+}  // namespace bl::portal

@@ -1,0 +1,194 @@
+#include "commands.h"
+
+#include <list>
+
+#include "bl/portal/automatic_registration.h"
+#include "bl/portal/status.h"
+#include "bl/portal/tolk.h"
+#include "host/console/console.h"
+#include "host/framework/call.h"
+#include "host/notifications/balloons.h"
+#include "host/portal/portal_client.h"
+#include "host/process/require.h"
+#include "tuva/text.h"
+#include "winapi/machine/clock.h"
+#include "winapi/processes.h"
+
+namespace host::portal {
+namespace {
+
+using namespace product_platform;
+using tolk::ConnectionStatus;
+using tuva::result_t;
+
+constexpr char16_t kCallThread[] = u"portal call";
+
+std::string Narrow(std::u16string_view text) {
+    return std::string(tuva::text::Utf16ToUtf8(text));
+}
+
+std::string Describe(ConnectionStatus status) {
+    constexpr const char* kTexts[] = {"not signed in", "signing in", "signed in, but without a connection",
+                                      "connecting",    "connected",  "signing out"};
+    return kTexts[static_cast<std::size_t>(status)];
+}
+
+std::string Describe(PortalStatus status) {
+    if (status == PortalStatus::Connected) return "connected";
+    return status == PortalStatus::Offered ? "offered" : "not offered";
+}
+
+std::string DescribeFailure(result_t result) {
+    switch (result) {
+        case PortalServer::eWrongCredentials:
+            return "the login or the password is wrong";
+        case PortalServer::eInvalidTicket:
+            return "the portal doesn't accept these credentials";
+        case tolk::eCaptchaRequired:
+            return "the portal demands a captcha";
+        case tolk::sSecretCodeRequired:
+            return "the portal demands a secret code";
+        case tuva::eUnexpected:
+            return "the product is signed in already";
+        case tuva::eNotReady:
+            return "another sign-in or sign-out is under way";
+        case tuva::eOperationTimeout:
+            return "the portal has not answered in time";
+        default:
+            char code[sizeof(" (0x12345678)")];
+            std::snprintf(code, sizeof(code), " (0x%08X)", Code(result));
+            return std::string(tuva::GetResultCodeText(result)) + code;
+    }
+}
+
+void Show(Console& console, Arguments) {
+    tuva::IServiceLocator& product = *console.host.locator;
+    const auto tolk = tuva::Get<ITolk>(product);
+    ConnectionStatus client{};
+    Require(tolk->GetConnectionStatus(client), "its client doesn't start");
+    console.Say("Client:  " + Describe(client) +
+                (console.host.Get<PortalClient>().isPaused() ? ", paused" : ""));
+    tuva::string16_t login;
+    tuva::string8_t userId;
+    const bool known = Succeeded(tolk->GetAccountLogin(login)) && Succeeded(tolk->GetUserId(userId));
+    console.Say("Account: " + (known ? Narrow(login) + " (" + std::string(userId) + ")" : "none"));
+    PortalStatus status{};
+    Require(tuva::Get<ITolkStatus>(product)->GetTolkStatus(status));
+    console.Say("Portal:  " + Describe(status));
+}
+
+// --- Signing in and out -------------------------------------------------------------------------------
+
+// A call may wait for five minutes, and the console must be able to move the clock or to stop meanwhile. So
+// each has a thread of its own.
+class Calls {
+public:
+    explicit Calls(Host& host) : client_(host.Get<PortalClient>()) {
+        tuva::Check(host.pools->CreateThreadPool({}, joiner_));
+    }
+
+    // Answers the result, unless the call has to wait: `later` gets it then.
+    std::optional<result_t> Run(std::function<result_t()> call, std::function<void(result_t)> later) {
+        calls_.remove_if([this](Running& running) { return Outcome(running).has_value(); });
+        Running& running = calls_.emplace_back();
+        Require(running.thread.Start([this, &running, call = std::move(call), later]() mutable {
+            const result_t result = std::exchange(call, nullptr)();
+            std::unique_lock lock(mutex_);
+            running.result = result;
+            const bool awaited = running.awaited;
+            lock.unlock();
+            if (!awaited) later(result);
+        }));
+        winapi::SetThreadDescription(running.thread.handle().get(), kCallThread);
+
+        const Deadline deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+        Settle(deadline);
+        client_.AwaitEvents();
+        Settle(deadline);
+        return Outcome(running);
+    }
+
+    bool Settle(Deadline deadline) {
+        return winapi::Machine::Current().clock().AwaitIdle(kCallThread, deadline);
+    }
+
+    // The stop wakes them, and waits for all tasks before it counts the module's objects.
+    void JoinDuringStop() {
+        tuva::Check(joiner_->AddTask(tuva::Make<Call>([this] { calls_.clear(); }).get()));
+    }
+
+private:
+    struct Running {
+        std::optional<result_t> result;
+        bool awaited = true;
+        tuva::windows::Thread thread;
+    };
+
+    std::optional<result_t> Outcome(Running& running) {
+        std::scoped_lock lock(mutex_);
+        running.awaited = false;
+        return running.result;
+    }
+
+    PortalClient& client_;
+    std::mutex mutex_;  // for what a thread shares with the console
+    std::list<Running> calls_;
+    tuva::InterfacePtr<tuva::IThreadPool> joiner_;
+};
+
+void SignInOrOut(Console& console, Arguments arguments) {
+    const bool in = arguments[0] == "login";
+    const std::string login = in ? arguments[1] : "";
+    const std::string done = in ? "The product is signed in as " + login + "." : "The product is signed out.";
+    const auto result = console.host.Get<Calls>().Run(
+        [in, login, password = tuva::sensitive_string8_t(in ? std::string_view(arguments[2]) : ""),
+         portal = tuva::Get<ITolkConnect>(*console.host.locator)] {
+            return in ? portal->ConnectToTolk(login, password.view()) : portal->DisconnectFromTolk();
+        },
+        [done, voice = console.voice, &host = console.host](result_t late) {
+            if (host.isRunning()) voice->Show(late == tuva::sOk ? done : "portal: " + DescribeFailure(late));
+        });
+    if (!result) return console.Say("The product waits for the portal.");
+    Require(*result == tuva::sOk, DescribeFailure(*result));
+    console.Say(done);
+}
+
+struct Statuses final : Teller<ITolkConnectionStatusEvent> {
+    using Teller::Teller;
+    result_t OnConnectionStatusChanged(ConnectionStatus status) override {
+        return Tell("Portal client: " + Describe(status) + ".");
+    }
+};
+
+}  // namespace
+
+extern const Command kShow{"portal", "", "the customer portal: its client, the account, the status", Show};
+extern const Command kSignInOrOut{
+    "portal", "login USER PASSWORD | logout", "signs the product in or out", SignInOrOut,
+    "Signing in accepts the portal's agreements, and signing out withdraws them.\n"
+    "The accounts stand in portal.json of the data folder; without it there is ann, with open-sesame."};
+
+void DescribeBalloons(Console& console) {
+    Balloons& balloons = console.Get<Balloons>();
+    balloons.Describe<TolkAutoRegistered>(
+        [](const TolkAutoRegistered& record) { return "signed in as " + Narrow(record.login); });
+    balloons.Describe<TolkConnectionFailure>(
+        [](const TolkConnectionFailure& record) { return DescribeFailure(record.error); });
+}
+
+void TellOfPortal(Console& console) {
+    console.Listen<Statuses>();
+    console.host.Get<PortalClient>().OnPause([voice = console.voice](bool paused) {
+        voice->Tell(paused ? "Portal client: paused." : "Portal client: resumed.");
+    });
+}
+
+bool SettleCalls(Host& host, Deadline deadline) {
+    return host.Get<Calls>().Settle(deadline);
+}
+
+void EndCalls(Host& host) {
+    host.Get<Calls>().JoinDuringStop();
+}
+
+}  // namespace host::portal

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "host/process/package.h"
+
+namespace host::portal {
+
+extern const Command kShow, kSignInOrOut;
+
+void DescribeBalloons(Console& console);
+void TellOfPortal(Console& console);
+
+// Of the calls that wait for the portal.
+bool SettleCalls(Host& host, Deadline deadline);
+void EndCalls(Host& host);
+
+}  // namespace host::portal

@@ -1,0 +1,265 @@
+// What a call changes, it changes at once. Everything that follows, events and later statuses alike, goes
+// through one queue: a sink that hears of a status finds the client in it, unless somebody has called since.
+#include "host/portal/portal_client.h"
+
+#include "host/framework/call.h"
+#include "host/framework/files.h"
+#include "host/framework/store.h"
+#include "host/process/host.h"
+#include "host/process/require.h"
+#include "tuva/guid.h"
+#include "tuva/host/json.h"
+#include "tuva/windows/filesystem.h"
+
+namespace host {
+
+using tolk::facade::DovFacadeParameters;
+using tuva::result_t;
+using enum tolk::ConnectionStatus;
+
+PortalClient::PortalClient(Host& host)
+    : host_(host),
+      server_(host.Get<PortalServer>()),
+      sources_(std::apply([&]<class... S>(S*...) { return Sources(&host.Serve<S>()...); }, Sources())),
+      alarm_(tuva::Make<Call>([this] {
+          std::scoped_lock lock(mutex_);
+          if (delayed_) Post(std::exchange(delayed_, nullptr));
+      })) {
+    tuva::Check(host.pools->CreateThreadPool({.maximumThreads = 1}, thread_));
+}
+
+PortalClient::~PortalClient() {
+    {
+        std::scoped_lock lock(mutex_);
+        paused_ = true;
+    }
+    AwaitEvents();
+    std::ignore = host_.timer->CancelAndWait(alarm_.get());
+}
+
+void PortalClient::Open() {
+    if (parameters()) return;
+    const auto parameters = Cast<DovFacadeParameters>(host_.services->GetStartSettings(tolk::kClientService));
+    if (parameters.storagePath.empty())
+        throw tuva::CheckResultFailedException("The portal client got no settings", tuva::eNotInitialized);
+
+    std::scoped_lock lock(mutex_);
+    if (parameters_) return;
+    tuva::Check(LoadStore(parameters.storagePath, [&](std::string_view content) {
+        PortalRegistration stored;
+        DeserializeJson(*host_.locator, content, stored);
+        tuva::GuidFromString(stored.userId);  // throws
+        tuva::Check(stored.anonymous || !stored.login.empty());
+        registration_ = std::move(stored);
+        status_ = Connected;
+        return true;
+    }));
+    parameters_ = parameters;
+}
+
+// The border of an operation.
+template <class Action>
+result_t PortalClient::Locked(Action action) {
+    std::scoped_lock lock(mutex_);
+    return parameters_ ? tuva::Guarded(tuva::ModuleTracer(), action) : tuva::eNotInitialized;
+}
+
+// --- The queue ----------------------------------------------------------------------------------------
+
+void PortalClient::Post(Step call) {
+    queue_.push_back(std::move(call));
+    WakeThread();
+}
+
+void PortalClient::WakeThread() {
+    if (!paused_) tuva::Check(thread_->AddTask(tuva::Make<Call>([this] { Deliver(); }).get()));
+}
+
+void PortalClient::Deliver() {
+    for (std::unique_lock lock(mutex_); !paused_ && !queue_.empty(); lock.lock()) {
+        const Step call = std::move(queue_.front());
+        queue_.pop_front();
+        lock.unlock();
+        std::ignore = tuva::Guarded(tuva::ModuleTracer(), call);
+    }
+}
+
+void PortalClient::AwaitEvents() {
+    std::ignore = thread_->WaitForAllTasks();
+}
+
+template <class E, class... Parameters, class... Arguments>
+void PortalClient::Tell(result_t (E::*event)(Parameters...), Arguments... arguments) {
+    Post([this, event, arguments...] { std::get<Events<E>*>(sources_)->Fire(event, arguments...); });
+}
+
+void PortalClient::Enter(tolk::ConnectionStatus status) {
+    status_ = status;
+    ++changes_;
+    if (std::exchange(delayed_, nullptr)) std::ignore = host_.timer->Cancel(alarm_.get());
+    Tell(&ITolkConnectionStatusEvent::OnConnectionStatusChanged, status);
+}
+
+void PortalClient::After(std::uint32_t milliseconds, Step step) {
+    Step call = [this, changes = changes_, step = std::move(step)] {
+        std::scoped_lock lock(mutex_);
+        if (changes == changes_) step();
+    };
+    if (milliseconds == 0) return Post(std::move(call));
+    delayed_ = std::move(call);
+    tuva::Check(host_.timer->Set(alarm_.get(), milliseconds));
+}
+
+result_t PortalClient::SetPaused(bool paused) {
+    return tuva::Guarded(tuva::ModuleTracer(), [&] {
+        std::scoped_lock lock(mutex_);
+        if (std::exchange(paused_, paused) == paused) return;
+        if (pauseObserver_) pauseObserver_(paused);
+        WakeThread();
+    });
+}
+
+// --- The account --------------------------------------------------------------------------------------
+
+result_t PortalClient::GetConnectionStatus(tolk::ConnectionStatus& status) {
+    return Locked([&] { status = status_; });
+}
+
+result_t PortalClient::GetSettings(tolk::facade::FacadeSettings& settings) {
+    return Locked([&] { settings = *parameters_; });
+}
+
+template <class Read>
+result_t PortalClient::ReadAccount(Read read) {
+    return Locked([&] { return status_ == Connected ? read(), tuva::sOk : tuva::eNotReady; });
+}
+
+result_t PortalClient::RefreshAccountInfo(std::uint32_t& first, std::uint32_t& second) {
+    return ReadAccount([&] { first = second = 0; });  // its accounts never change
+}
+
+result_t PortalClient::GetAccountLogin(tuva::string16_t& login) {
+    return ReadAccount([&] { login = registration_.login; });
+}
+
+result_t PortalClient::GetUserId(tuva::string8_t& guid) {
+    return ReadAccount([&] { guid = registration_.userId; });
+}
+
+result_t PortalClient::GetAnonymousState(tolk::AnonymousState& state) {
+    using enum tolk::AnonymousState;
+    return ReadAccount([&] { state = registration_.anonymous ? Anonymous : NamedAccount; });
+}
+
+// --- Coming and going ---------------------------------------------------------------------------------
+
+result_t PortalClient::Start() {
+    return Locked([&] { StartOnce(); });
+}
+
+void PortalClient::StartOnce() {
+    if (!std::exchange(started_, true) && status_ == Connected) Enter(Connected);
+}
+
+// The secret alone names the account: the login may be that of the product's last one.
+result_t PortalClient::RegisterByToken(std::u16string_view, std::string_view token) {
+    return Locked([&] {
+        return BeginRegistration({PortalTicket::Kind::Token, {}, tuva::sensitive_string8_t(token)});
+    });
+}
+
+result_t PortalClient::RegisterByOneTimePassword(std::u16string_view, std::string_view userId,
+                                                 std::string_view oneTimePassword) {
+    return Locked([&] {
+        return BeginRegistration({PortalTicket::Kind::OneTimePassword, tuva::string8_t(userId),
+                                  tuva::sensitive_string8_t(oneTimePassword)});
+    });
+}
+
+result_t PortalClient::BeginRegistration(PortalTicket ticket) {
+    StartOnce();
+    if (status_ != Unregistered) return tuva::eInvalidState;
+    Enter(Registering);
+    After(server_.Read(&PortalSetup::registerMs),
+          [this, ticket = std::move(ticket)] { EndRegistration(ticket); });
+    return tuva::sOk;
+}
+
+void PortalClient::EndRegistration(const PortalTicket& ticket) {
+    const tuva::string16_t lastOwner = registration_.ownerId;
+    const result_t result = server_.Redeem(ticket, [this](const auto& granted) { return Keep(granted); });
+    if (Failed(result)) {
+        Tell(&ITolkRegistrationEvents::OnRegistrationError, result);
+        return Enter(Unregistered);
+    }
+    Enter(Connecting);
+    After(0, [this, lastOwner] {
+        Enter(Connected);
+        Tell(&ITolkRegistrationEvents::OnRegistered, true);
+        if (registration_.ownerId != lastOwner)
+            Tell(&ITolkOwnerIdChangedEvent::OnOwnerIdChanged, registration_.ownerId);
+    });
+}
+
+result_t PortalClient::Keep(const PortalRegistration& registration) {
+    return tuva::Guarded(tuva::ModuleTracer(), [&] {
+        const tuva::anydescrptr_t record{&registration, &tuva::DescriptorOf<PortalRegistration>()};
+        tuva::Check(SaveStore(parameters_->storagePath, WriteObjectAsJson(*host_.locator, record)));
+        registration_ = registration;
+    });
+}
+
+result_t PortalClient::CancelRegistration() {
+    return Locked([&] {
+        if (status_ == Registering) Enter(Unregistered);
+    });
+}
+
+result_t PortalClient::Unregister() {
+    return Locked([&] {
+        StartOnce();
+        if (status_ != Registered && status_ != Connecting && status_ != Connected)
+            return tuva::eInvalidState;
+        const result_t deleted = tuva::filesystem::DeleteFile(parameters_->storagePath);
+        if (Failed(deleted) && !IsMissing(deleted)) return deleted;
+        Enter(Unregistering);
+        After(server_.Read(&PortalSetup::unregisterMs), [this] { Enter(Unregistered); });
+        return tuva::sOk;
+    });
+}
+
+// --- For tests and the console ------------------------------------------------------------------------
+
+bool PortalClient::SetConnected(bool connected) {
+    std::scoped_lock lock(mutex_);
+    if (status_ != (connected ? Registered : Connected)) return false;
+    Enter(connected ? Connected : Registered);
+    return true;
+}
+
+void PortalClient::RaiseConnectionError(result_t error) {
+    std::scoped_lock lock(mutex_);
+    Tell(&ITolkConnectionErrorEvent::OnConnectionError, error);
+}
+
+void PortalClient::RaiseInfrastructureUnavailable() {
+    std::scoped_lock lock(mutex_);
+    Tell(&ITolkInfrastructureUnavailableEvent::OnTolkInfrastructureUnavailable);
+}
+
+std::optional<DovFacadeParameters> PortalClient::parameters() const {
+    std::scoped_lock lock(mutex_);
+    return parameters_;
+}
+
+bool PortalClient::isPaused() const {
+    std::scoped_lock lock(mutex_);
+    return paused_;
+}
+
+void PortalClient::OnPause(std::function<void(bool)> observer) {
+    std::scoped_lock lock(mutex_);
+    pauseObserver_ = std::move(observer);
+}
+
+}  // namespace host
