@@ -150,19 +150,19 @@ void TaskManager::End(const RunPtr& run, error_t result) {
             profile->result = Code(result);
             profile->lastRunTime = UnixNow();
         }
+        lastAttempts_[run->name] = LocalNow();
     }
     // When the product stops, what a runner uses may end before the request reaches it.
     const bool stopped = run->stop.stop_requested() || result == eOperationCancelled;
     SetState(*run, stopped ? TaskState::Stopped : Failed(result) ? TaskState::Failed : TaskState::Completed);
+    Arm(run->name);  // who waits for the run finds the next one planned
     {
         std::scoped_lock lock(mutex_);
         if (cProfileEx* const profile = profiles_.Find(run->name)) profile->taskId = -1;
-        lastAttempts_[run->name] = LocalNow();
         std::erase(runs_, run);
         runRemoved_.notify_all();
         if (run->thread.joinable()) finished_.push_back(std::move(run->thread));
     }
-    Arm(run->name);
     std::ignore = run->ended.Set();
     StoreWithin(0);
 }
