@@ -38,24 +38,16 @@ bool KnownFiles::Has(const string16_t& path, std::string_view sha256) const {
     return known != hashes_.end() && known->second == sha256;
 }
 
-void KnownFiles::Forget(std::span<const string16_t> paths) {
-    bool isStored = false;
-    for (const string16_t& path : paths) {
-        hashes_.erase(KeyOf(path));
-        isStored |= stored_.contains(KeyOf(path));
-    }
-    if (isStored) Check(Save());
+void KnownFiles::Forget(const string16_t& path) {
+    hashes_.erase(KeyOf(path));
 }
 
 void KnownFiles::Note(const string16_t& path, const std::string& sha256) {
     hashes_[KeyOf(path)] = sha256;
 }
 
-void KnownFiles::Flush() {
-    if (hashes_ != stored_) std::ignore = TUVA_TRY(ModuleTracer(), Save());
-}
-
-result_t KnownFiles::Save() {
+result_t KnownFiles::Flush() {
+    if (hashes_ == stored_) return sOk;
     std::string lines;
     for (const auto& [path, sha256] : hashes_) lines.append(sha256).append("\t").append(text::Utf16ToUtf8(path)).append("\n");
     const result_t saved = SaveStore(ListPath(), lines);

@@ -100,7 +100,7 @@ public:
         TellOfPeriods();
     }
     ~UpdateRun() {
-        known_.Flush();
+        std::ignore = TUVA_TRY(tracer(), known_.Flush());  // or the next run reads the files again
         std::ignore = tuva::filesystem::RemoveAll(downloads_);
     }
 
@@ -194,7 +194,7 @@ private:
         const string16_t path = PathWithin(FolderOf(file), file.name);
         if (!task_.settings.verifyLocalFiles && known_.Has(path, file.sha256)) return false;
         const bool current = IsOnDisk(file, path);
-        current ? known_.Note(path, file.sha256) : known_.Forget({&path, 1});
+        current ? known_.Note(path, file.sha256) : known_.Forget(path);
         return !current;
     }
 
@@ -235,6 +235,7 @@ private:
         CheckStop(stop_);
 
         FollowSpeed();
+        Check(known_.Flush());
         InstallComponent(host_, update,
                          [&](const auto& check) { replaced_.Replace(component.name, moves, check); });
         for (std::size_t i = 0; i < moves.size(); ++i) known_.Note(moves[i].to, component.files[i].sha256);
@@ -267,10 +268,12 @@ void RollBackComponents(Host& host, const std::stop_token& stop) {
     for (const auto& [name, paths] : components) {
         CheckStop(stop);
         ComponentUpdate update{.componentName = name};
-        for (const string16_t& path : paths)
+        for (const string16_t& path : paths) {
             update.files.push_back(RecordOf({.name = string16_t(tuva::filesystem::GetFileName(path))},
                                             tuva::filesystem::GetParentPath(path), name));
-        known.Forget(paths);
+ known.Forget(path);
+}
+Check(known.Flush());
         InstallComponent(host, update, [&](const auto& check) { replaced.RollBack(name, check); });
         TUVA_TRACE(host.tracer.get(), 700) << "updater\tRolled back " << name << ", files: " << paths.size();
     }
