@@ -4,6 +4,8 @@
 #include <charconv>
 #include <typeinfo>
 
+#include "tuva/utf8.h"
+
 namespace tuva {
 namespace text {
 namespace {
@@ -39,6 +41,13 @@ char32_t DecodeUtf8(std::string_view& text) {
     return c < kSmallest[more] || c > 0x10FFFF ? kInvalid : c;
 }
 
+template <class Units>
+void AppendUtf16(Units& units, char32_t c) {
+    if (c < 0x10000) return units.push_back(static_cast<char16_t>(c));
+    units.push_back(static_cast<char16_t>(0xD800 + ((c - 0x10000) >> 10)));
+    units.push_back(static_cast<char16_t>(0xDC00 + ((c - 0x10000) & 0x3FF)));
+}
+
 template <class Text>
 std::vector<Text> SplitText(Text text, Text separators, Separators count) {
     std::vector<Text> pieces;
@@ -68,15 +77,20 @@ result_t Utf8ToUtf16(std::string_view text, string16_t& out) {
     while (!text.empty()) {
         const char32_t c = DecodeUtf8(text);
         if (c == kInvalid) return eInvalidArgument;
-        if (c >= 0x10000) {
-            result += static_cast<char16_t>(0xD800 + ((c - 0x10000) >> 10));
-            result += static_cast<char16_t>(0xDC00 + ((c - 0x10000) & 0x3FF));
-        } else {
-            result += static_cast<char16_t>(c);
-        }
+        AppendUtf16(result, c);
     }
     out = std::move(result);
     return sOk;
+}
+
+SecureVector<char16_t> DecodeUtf8Leniently(std::string_view bytes) {
+    SecureVector<char16_t> units;
+    units.reserve(bytes.size());
+    while (!bytes.empty()) {
+        const char32_t c = DecodeUtf8(bytes);
+        AppendUtf16(units, c == kInvalid ? 0xFFFD : c);
+    }
+    return units;
 }
 
 std::int64_t LeadingInteger(std::u16string_view text) {

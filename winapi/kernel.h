@@ -351,6 +351,7 @@ std::shared_ptr<FileStore> MakeFileStore(const std::filesystem::path& root, Stor
 std::shared_ptr<RegistryStore> MakeRegistryStore(Store& store, Clock& clock);
 std::shared_ptr<ModuleStore> MakeModuleStore();
 std::vector<Export> OpenSslExports();
+std::vector<Export> WlanExports();
 std::vector<Export> InstallerExports();
 void RunDelayedMoves();
 

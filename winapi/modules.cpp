@@ -86,6 +86,7 @@ struct ModuleStore {
         for (const auto* name : {u"ntdll.dll", u"kernel32.dll", u"advapi32.dll", u"shell32.dll"})
             Find(AddModule(std::u16string(u"C:\\Windows\\System32\\") + name, KnownExports(name)))->loaded =
                 1;
+        AddModule(u"C:\\Windows\\System32\\wlanapi.dll", WlanExports());
         AddModule(u"C:\\Windows\\System32\\msi.dll", InstallerExports());
         const std::u16string product = u"C:\\Program Files\\Product\\";
         AddModule(product + kOpenSsl, KnownExports(kOpenSsl));
@@ -406,6 +407,12 @@ void Modules::RemoveExport(std::u16string_view name, std::string_view exportName
     std::scoped_lock lock(store_->mutex);
     if (Module* module = store_->Find(store_->Find(name)))
         std::erase_if(module->exports, [&](const Export& entry) { return entry.name == exportName; });
+}
+
+void Modules::ReplaceExport(std::u16string_view name, const Export& other) {
+    std::scoped_lock lock(store_->mutex);
+    if (Module* module = store_->Find(store_->Find(name)))
+        std::ranges::replace(module->exports, other.name, other, &Export::name);
 }
 
 void Modules::SetLoaded(std::u16string_view name) {

@@ -5,6 +5,7 @@
 
 #include "com_object.h"
 #include "kernel.h"
+#include "winapi/machine/wlan.h"
 
 namespace winapi {
 namespace {
@@ -99,7 +100,8 @@ IUnknown* MakeNetworkListManager() {
 }
 
 Network::Network()
-    : listeners_(std::make_shared<NetworkListeners>()),
+    : wlan_(std::make_shared<Wlan>()),
+      listeners_(std::make_shared<NetworkListeners>()),
       connectivity_(NLM_CONNECTIVITY_IPV4_INTERNET),
       endpoints_{{{HostNames::kMakerAddress, 80}, Endpoint::Accepts},
                  {{HostNames::kMakerAddress, 443}, Endpoint::Accepts}} {}

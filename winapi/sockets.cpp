@@ -7,6 +7,7 @@
 #include <span>
 #include <utility>
 
+#include "addresses.h"
 #include "kernel.h"
 #include "winapi/network.h"
 
@@ -16,16 +17,6 @@ namespace {
 using Endpoint = Network::Endpoint;
 
 constexpr std::chrono::seconds kConnectTimeout{21};
-
-std::optional<sockaddr_storage> ParseAddress(const std::string& text, WORD port = 0) {
-    const BYTE high = port >> 8, low = port & 0xFF;
-    sockaddr_storage address{};
-    if (sockaddr_in v4{kAfInet, {high, low}}; ::inet_pton(AF_INET, text.c_str(), v4.sin_addr) == 1)
-        return address.v4 = v4, address;
-    if (sockaddr_in6 v6{kAfInet6, {high, low}}; ::inet_pton(AF_INET6, text.c_str(), v6.sin6_addr) == 1)
-        return address.v6 = v6, address;
-    return std::nullopt;
-}
 
 // Empty for another family.
 std::string Print(int family, const void* address) {
@@ -81,6 +72,16 @@ int KeepIf(fd_set* set, bool (*stays)(SOCKET)) {
 }
 
 }  // namespace
+
+std::optional<sockaddr_storage> ParseAddress(const std::string& text, WORD port) {
+    const BYTE high = port >> 8, low = port & 0xFF;
+    sockaddr_storage address{};
+    if (sockaddr_in v4{kAfInet, {high, low}}; ::inet_pton(AF_INET, text.c_str(), v4.sin_addr) == 1)
+        return address.v4 = v4, address;
+    if (sockaddr_in6 v6{kAfInet6, {high, low}}; ::inet_pton(AF_INET6, text.c_str(), v6.sin6_addr) == 1)
+        return address.v6 = v6, address;
+    return std::nullopt;
+}
 
 void HostNames::Set(std::string_view name, std::vector<std::string> addresses) {
     std::scoped_lock lock(mutex_);

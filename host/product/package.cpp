@@ -17,7 +17,6 @@ namespace {
 
 constexpr Variable kVariables[] = {
     {u"DumpRoot", u"C:\\ProgramData\\NorvaneLab\\Dumps"},
-    {u"PopSSIDFile", u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Bases\\popular_ssids.dat"},
     {u"ZorlSysInfo", u"C:\\ProgramData\\NorvaneLab\\Logs\\sysinfo.xml"},
     {u"WebView2PathWin7", u"C:\\Program Files\\Product\\WebView2\\Win7"},
     {u"WebView2PathWin10", u"C:\\Program Files\\Product\\WebView2\\Win10"},

@@ -4,6 +4,7 @@
 #include "host/notifications/question_window.h"
 #include "host/process/require.h"
 #include "host/process/settings.h"
+#include "host/reputation/wifi_reputation.h"
 #include "host/reputation/zeph_client.h"
 
 namespace host::reputation {
@@ -16,6 +17,7 @@ void Serve(Host& host) {
     const tuva::InterfacePtr<Certificates> certificates(&host.Serve<ZephClient>());
     for (const std::uint32_t key : {Certificates::kGeneralKey, Certificates::kHttpClientKey})
         host.locator->Add(certificates, key);
+    host.Serve<ZephWifiReputation>();
 }
 
 void DefineSettings(Host& host) {
@@ -47,6 +49,16 @@ void MoveToSegment(Console& console, Arguments arguments) {
     Show(console);
 }
 
+void RateNetwork(Console& console, Arguments arguments) {
+    using Response = tuva::WiFiNetworkReputationResponse;
+    const Response home{.networkCategory = Response::kHome, .networkSecurity = Response::kSecure};
+    const Response shared{.networkCategory = Response::kPublic,
+                          .networkSecurity = Response::kUnsecure,
+                          .networkSecurityList = {Response::kPublicNetwork}};
+    console.host.Get<ZephWifiReputation>().SetAnswer(arguments[1], arguments[2] == "home" ? home : shared);
+    console.Say("The reputation network knows " + arguments[1] + " as a " + arguments[2] + " network.");
+}
+
 void DescribeQuestion(Console& console) {
     console.Get<QuestionWindow>().Describe<AskSwitchedZEPHSegmentRequest>(
         [](const AskSwitchedZEPHSegmentRequest&) -> std::string {
@@ -61,15 +73,20 @@ constexpr Command kCommands[] = {
     {"zeph", "[on|off]", "whether the reputation network answers", Switch},
     {"zeph", "segment NAME [national]", "its client moves there", MoveToSegment,
      "The user is asked before a national segment is accepted. His yes lasts for 183 days."},
+    {"zeph", "wifi NAME public|home", "what it says of a Wi-Fi network", RateNetwork,
+     "The product asks when a network is joined. While a verdict is missing, \"zeph on\" makes it ask "
+     "again."},
 };
 
 }  // namespace
 
 extern const Package kPackage{
-    .records = tuva::kRecords<tuva::ZephClientSettings>,
+    .records = tuva::kRecords<tuva::ZephClientSettings, tuva::WiFiNetworkReputationRequest,
+                              tuva::WiFiNetworkReputationResponse>,
     .serve = Serve,
     .defineSettings = DefineSettings,
     .afterStart = StartClient,
+    .beforeStop = [](Host& host) { host.Get<ZephWifiReputation>().CancelAll(); },
     .subject = "Network",
     .commands = kCommands,
     .openConsole = DescribeQuestion,

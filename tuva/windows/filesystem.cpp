@@ -129,6 +129,10 @@ result_t GetWindowsDirectory(string16_t& path) {
     return windows::ReadText(path, &winapi::GetWindowsDirectoryW);
 }
 
+result_t GetSystemDirectory(string16_t& path) {
+    return windows::ReadText(path, &winapi::GetSystemDirectoryW);
+}
+
 result_t GetFullPath(std::u16string_view path, string16_t& full) {
     const string16_t name(path);
     const auto read = [&](winapi::WCHAR* buffer, winapi::DWORD size) {

@@ -122,6 +122,24 @@ TEST_F(NetworkTest, AReplacementTakesOverWhatTheFileHad) {
     EXPECT_FALSE(files.Exists(u"C:\\new"));
 }
 
+TEST_F(NetworkTest, ASmallBufferForAddressesGetsTheSizeThatIsNeeded) {
+    ULONG size = 0;
+    ASSERT_EQ(GetAdaptersAddresses(kAfUnspec, 0, nullptr, nullptr, &size), ERROR_BUFFER_OVERFLOW);
+    std::vector<BYTE> buffer(size--);
+    auto* const wired = reinterpret_cast<IP_ADAPTER_ADDRESSES*>(buffer.data());
+    EXPECT_EQ(GetAdaptersAddresses(kAfUnspec, 0, nullptr, wired, &size), ERROR_BUFFER_OVERFLOW);
+    ASSERT_EQ(GetAdaptersAddresses(kAfUnspec, 0, nullptr, wired, &size), 0u);
+    EXPECT_STREQ(wired->AdapterName, "{0E7E0001-7C2E-4B9D-8E31-02AD00000000}");
+    EXPECT_TRUE(wired->FirstUnicastAddress && !wired->FirstGatewayAddress && !wired->Next);
+
+    size = 11;
+    EXPECT_EQ(GetIpAddrTable(reinterpret_cast<MIB_IPADDRTABLE*>(buffer.data()), &size, FALSE),
+              ERROR_INSUFFICIENT_BUFFER);
+    EXPECT_EQ(size, 12u);
+    machine.network().SetReach(Network::Reach::Off);
+    EXPECT_EQ(GetAdaptersAddresses(kAfUnspec, 0, nullptr, nullptr, &size), ERROR_NO_DATA);
+}
+
 TEST_F(NetworkTest, OnlyALocalAccountWithItsPasswordLogsOn) {
     machine.accounts().SetPassword(u"User", u"right");
     const struct {

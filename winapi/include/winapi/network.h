@@ -107,6 +107,44 @@ DWORD NotifyIpInterfaceChange(int family, PIPINTERFACE_CHANGE_CALLBACK callback,
 // Waits for a running callback, so it must not come from one.
 DWORD CancelMibChangeNotify2(HANDLE notification);
 
+struct SOCKET_ADDRESS {
+    const sockaddr_storage* lpSockaddr;  // null: none
+};
+// Unicast, gateway and DNS addresses are listed alike.
+struct IP_ADAPTER_ADDRESS {
+    const IP_ADAPTER_ADDRESS* Next;
+    SOCKET_ADDRESS Address;
+};
+struct IP_ADAPTER_ADDRESSES {
+    const IP_ADAPTER_ADDRESSES* Next;
+    const char* AdapterName;  // its GUID, in braces
+    const IP_ADAPTER_ADDRESS* FirstUnicastAddress;
+    const IP_ADAPTER_ADDRESS* FirstDnsServerAddress;
+    const IP_ADAPTER_ADDRESS* FirstGatewayAddress;  // only with GAA_FLAG_INCLUDE_GATEWAYS
+    SOCKET_ADDRESS Dhcpv4Server;
+    SOCKET_ADDRESS Dhcpv6Server;
+};
+inline constexpr ULONG GAA_FLAG_SKIP_ANYCAST = 0x02;
+inline constexpr ULONG GAA_FLAG_SKIP_MULTICAST = 0x04;
+inline constexpr ULONG GAA_FLAG_INCLUDE_PREFIX = 0x10;
+inline constexpr ULONG GAA_FLAG_INCLUDE_GATEWAYS = 0x80;
+inline constexpr ULONG ERROR_NO_DATA = 232;
+// Of both families. All that it points to stands in the buffer; one that is too small gives
+// ERROR_BUFFER_OVERFLOW and the size.
+ULONG GetAdaptersAddresses(ULONG family, ULONG flags, void* reserved, IP_ADAPTER_ADDRESSES* adapters,
+                           ULONG* size);
+
+struct MIB_IPADDRROW {
+    DWORD dwAddr;  // in memory the first octet comes first
+    DWORD dwMask;
+};
+struct MIB_IPADDRTABLE {
+    DWORD dwNumEntries;
+    MIB_IPADDRROW table[];
+};
+// Never sorted. A buffer that is too small gives ERROR_INSUFFICIENT_BUFFER and the size.
+DWORD GetIpAddrTable(MIB_IPADDRTABLE* table, ULONG* size, BOOL sorted);
+
 // --- Dial-up connections ------------------------------------------------------------------------------
 
 inline constexpr DWORD ERROR_BUFFER_TOO_SMALL = 603;

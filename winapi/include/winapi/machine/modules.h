@@ -43,6 +43,7 @@ public:
     void AddForFile(std::u16string_view path, std::vector<Export> exports);
     // Takes one export away, of the system's libraries too.
     void RemoveExport(std::u16string_view name, std::string_view exportName);
+    void ReplaceExport(std::u16string_view name, const Export& other);  // the one of its name
     // The library counts as loaded by somebody else.
     void SetLoaded(std::u16string_view name);
     int Loads(std::u16string_view name) const;

@@ -30,6 +30,7 @@ private:
 };
 
 struct NetworkListeners;
+class Wlan;
 
 // At first one wired adapter with Internet. Who listens to a change is called on a thread of the layer, and
 // has returned when the change returns.
@@ -53,6 +54,8 @@ public:
     void ChangeAdapter(int notification);
 
     HostNames& hosts() { return hosts_; }
+    // Its adapters come and go without a change of the above.
+    Wlan& wlan() { return *wlan_; }
 
     // At first the maker's address accepts on ports 80 and 443, and everything else refuses.
     enum class Endpoint { Refuses, Accepts, Silent };
@@ -76,6 +79,7 @@ public:
 
 private:
     HostNames hosts_;
+    const std::shared_ptr<Wlan> wlan_;
     const std::shared_ptr<NetworkListeners> listeners_;
 
     mutable std::mutex mutex_;

@@ -20,9 +20,20 @@ enum class WlanSecurityFlaw : std::uint32_t {
 };
 
 // Empty for other values.
-std::string_view GetName(WlanNetworkType type);
-std::string_view GetName(WlanSecuringType type);
-std::string_view GetName(WlanSecurityFlaw flaw);
+inline std::string_view GetName(WlanNetworkType type) {
+    constexpr std::string_view kNames[] = {"Unknown", "Public", "Home", "Work"};
+    return type <= WlanNetworkType::Work ? kNames[static_cast<std::size_t>(type)] : "";
+}
+inline std::string_view GetName(WlanSecuringType type) {
+    constexpr std::string_view kNames[] = {"Unknown", "Secure", "Unsecure"};
+    return type <= WlanSecuringType::Unsecure ? kNames[static_cast<std::size_t>(type)] : "";
+}
+inline std::string_view GetName(WlanSecurityFlaw flaw) {
+    constexpr std::string_view kNames[] = {
+        "", "NoPassword", "PublicNetwork", "WeakEncryption", "PopularSSID", "WPSAvailable", "WeakPassword"};
+    const auto code = static_cast<std::size_t>(flaw);
+    return code % 10 == 0 && code / 10 < std::size(kNames) ? kNames[code / 10] : "";
+}
 
 struct NetworkReputation {
     WlanNetworkType networkType = WlanNetworkType::Unknown;

@@ -42,6 +42,7 @@ result_t DeleteFile(std::u16string_view path);
 
 result_t GetCurrentDirectory(string16_t& path);
 result_t GetWindowsDirectory(string16_t& path);
+result_t GetSystemDirectory(string16_t& path);
 result_t GetFullPath(std::u16string_view path, string16_t& full);
 string16_t GetFullPath(std::u16string_view path);  // throws SystemException
 // A folder that the shell knows by number (CSIDL), as it is for the token or else the caller. Throws.

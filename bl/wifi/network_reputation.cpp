@@ -1,0 +1,122 @@
+#include "network_reputation.h"
+
+#include "bl/core/product_info.h"
+#include "bl/core/serialization.h"
+#include "network_environment.h"
+
+namespace bl::wifi {
+namespace {
+
+using tuva::result_t;
+using Response = tuva::WiFiNetworkReputationResponse;
+
+constexpr std::uint32_t kTimeoutMs = 5000;
+constexpr std::uint32_t kRequestOptions = 1;
+
+template <class Record>
+product_platform::Formatted Format(const Record& record) {
+    return {{&record, &tuva::DescriptorOf<Record>()}};
+}
+
+// Written on the client's thread, and read when a wait for the operation has ended.
+class ZephWifiReputationCompletionCallback final
+    : public tuva::Implements<tuva::IZephWifiReputationCallback> {
+public:
+    explicit ZephWifiReputationCompletionCallback(tuva::IServiceLocator& locator)
+        : tracer_(tuva::Get<tuva::ITracer>(locator)) {
+        TUVA_TRACE(tracer_.get(), 700) << kName << Address() << "] created";
+    }
+
+    result_t OperationCompleted(const Response& answer) override {
+        TUVA_TRACE(tracer_.get(), 700) << kName << Address() << "]::OperationCompleted = " << Format(answer);
+        status = tuva::Guarded(tracer_.get(), [&] { response = answer; });
+        return tuva::sOk;
+    }
+
+    result_t OperationFailed(result_t error) override {
+        TUVA_TRACE(tracer_.get(), 700) << kName << Address() << "]::OperationFailed, error = " << error;
+        status = error;
+        return tuva::sOk;
+    }
+
+    result_t status = tuva::eUnspecifiedError;
+    Response response;
+
+private:
+    static constexpr char kName[] = "ZephWifiReputationCompletionCallback[";
+    tuva::trace::WriteHex64 Address() const { return {reinterpret_cast<std::uintptr_t>(this)}; }
+
+    const tuva::InterfacePtr<tuva::ITracer> tracer_;
+};
+
+result_t Ask(tuva::IServiceLocator& locator, const WlanConnectionInfo& connection, Response& response) {
+    const auto request = MakeReputationRequest(locator, connection);
+    TUVA_TRACE(tuva::ModuleTracer(), 700) << "WiFiNetworkReputationRequest = " << Format(request);
+    const bool unlimited =
+        product_info::GetProductInfo().GetUInt32(u"ZephWifiReputationInfiniteTimeout", 0) != 0;
+    const auto callback = tuva::Make<ZephWifiReputationCompletionCallback>(locator);
+
+    tuva::InterfacePtr<tuva::IZephWifiReputation> client;
+    tuva::Check(tuva::GetInterfaceNoThrow(locator, client));
+    tuva::InterfacePtr<tuva::IZephOperation> operation;
+    tuva::Check(client->SendRequest(request, kRequestOptions, callback.get(), operation));
+    if (Failed(unlimited ? operation->Wait() : operation->WaitFor(kTimeoutMs))) {
+        operation->Cancel();
+        tuva::Check(operation->Wait());
+    }
+    if (Succeeded(callback->status)) response = callback->response;
+    return callback->status;
+}
+
+WlanSecurityFlaw FlawOf(std::uint32_t number) {
+    using enum WlanSecurityFlaw;
+    constexpr WlanSecurityFlaw kFlaws[] = {NoPassword, WeakEncryption, PublicNetwork, PopularSSID,
+                                           WPSAvailable};
+    tuva::Check(number < std::size(kFlaws));
+    return kFlaws[number];
+}
+
+ZephReputation Read(const Response& response) {
+    const std::uint32_t category = response.networkCategory, security = response.networkSecurity;
+    ZephReputation reputation{
+        .available = true,
+        .overrides = (response.flags & Response::kOverride) != 0,
+        .category = category <= Response::kFurther ? category : 0,
+        .securingType = WlanSecuringType{security <= Response::kUnsecure ? security : 0}};
+    for (const std::uint32_t number : response.networkSecurityList) {
+        const WlanSecurityFlaw flaw = FlawOf(number);
+        if (flaw == WlanSecurityFlaw::PublicNetwork || flaw == WlanSecurityFlaw::PopularSSID)
+            reputation.flaws.push_back(flaw);
+    }
+    // A verdict that rests only on flaws that were dropped goes with them.
+    reputation.loud = !(response.flags & Response::kNoVerdict) &&
+                      (response.networkSecurityList.empty() || !reputation.flaws.empty());
+    return reputation;
+}
+
+}  // namespace
+
+ZephReputation RequestZephReputation(tuva::IServiceLocator& locator, tuva::ITracer* tracer,
+                                     const WlanConnectionInfo& connection) {
+    Response response;
+    ZephReputation reputation;
+    result_t result = Ask(locator, connection, response);
+    if (Failed(result)) {
+        TUVA_TRACE(tuva::ModuleTracer(), 300) << "Failed to send network reputation request: " << result;
+    } else {
+        reputation = Read(response);
+        result = response.flags & Response::kNoVerdict ? tuva::sFalse : tuva::sOk;
+    }
+    TUVA_TRACE(tracer, 700) << (reputation.available ? "Successfully" : "Could not")
+                            << " get wlan reputation from zeph: result = " << result;
+    if (!reputation.available) return reputation;
+    TUVA_TRACE(tracer, 700) << "Zeph reputation for {" << SsidToText(connection)
+                            << "}: network type = " << reputation.category
+                            << " securing type = " << static_cast<std::uint32_t>(reputation.securingType)
+                            << " isLoud - " << (reputation.loud ? "true" : "false")
+                            << " raw zeph security flaws: " << ListCodes(response.networkSecurityList)
+                            << " security flaws: " << ListCodes(reputation.flaws);
+    return reputation;
+}
+
+}  // namespace bl::wifi

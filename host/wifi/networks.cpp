@@ -1,0 +1,131 @@
+#include "networks.h"
+
+#include "bl/wifi/wireless_info.h"
+#include "host/console/console.h"
+#include "host/process/require.h"
+#include "tuva/hex.h"
+#include "tuva/text.h"
+#include "winapi/machine.h"
+#include "winapi/machine/network.h"
+#include "winapi/machine/wlan.h"
+
+namespace host::wifi {
+namespace {
+
+using namespace bl::wifi;
+using tuva::result_t;
+using winapi::WlanSecurity;
+
+constexpr std::chrono::seconds kTimeToRate{10};
+
+bool IsInvisible(char16_t unit) {
+    const auto between = [unit](char16_t first, char16_t last) { return unit >= first && unit <= last; };
+    return unit < u' ' || between(0x7F, 0x9F) || between(0x2028, 0x202E) || between(0x2066, 0x2069);
+}
+
+// "Public, Unsecure for NoPassword and PopularSSID"
+std::string Describe(const NetworkReputation& reputation) {
+    std::string text(GetName(reputation.networkType));
+    text.append(", ").append(GetName(reputation.securingType));
+    const char* before = reputation.securingType == WlanSecuringType::Unsecure ? " for " : " in spite of ";
+    for (const WlanSecurityFlaw flaw : reputation.flaws)
+        text.append(std::exchange(before, " and ")).append(GetName(flaw));
+    return reputation.zephVerdict ? text + "; the reputation network knows it" : text;
+}
+
+class NetworkTeller final : public Teller<IWirelessInfoEvents> {
+public:
+    using Teller::Teller;
+
+    result_t OnProviderInitialized() override { return Tell("Wi-Fi: the product watches the networks."); }
+    result_t OnNetworkConnected(const WirelessNetworkInfo& network) override {
+        return TellOf(network, "is connected: " + Describe(network.reputation));
+    }
+    result_t OnNetworkReputationChanged(const WirelessNetworkInfo& network) override {
+        return TellOf(network, "is rated anew: " + Describe(network.reputation));
+    }
+    result_t OnAccessPointChanged(const WirelessNetworkInfo& network) override {
+        return TellOf(network, "has the access point " + std::string(tuva::ToLowerHexString(network.bssid)));
+    }
+    result_t OnNetworkDisconnected(const WirelessNetworkInfo& network) override {
+        return TellOf(network, "is disconnected");
+    }
+
+private:
+    result_t TellOf(const WirelessNetworkInfo& network, const std::string& news) {
+        return Tell("Wi-Fi: " + PrintableName(network.ssid) + " " + news + ".");
+    }
+};
+
+winapi::Wlan& Wlan() {
+    return winapi::Machine::Current().network().wlan();
+}
+
+void List(Console& console, Arguments = {}) {
+    Require(console.host.isRunning(), "the product doesn't run");
+    if (!console.host.Settle(kTimeToRate)) console.Say("The product is busy, and may be behind.");
+    tuva::vector_t<WirelessNetworkInfo> networks;
+    Require(tuva::Get<IWirelessInfo>(*console.host.locator)->GetConnectedNetworks(networks));
+    if (networks.empty()) return console.Say("The product sees no Wi-Fi network.");
+    for (const WirelessNetworkInfo& network : networks)
+        console.Say(PrintableName(network.ssid) + ": " + Describe(network.reputation) + ".");
+}
+
+// Without a name all of them. False when there was none.
+bool RemoveAdapters(const std::string* ssid) {
+    bool found = false;
+    for (const winapi::WlanAdapter& adapter : Wlan().adapters()) {
+        if (ssid && adapter.ssid != *ssid) continue;
+        Wlan().Remove(adapter.id);
+        found = true;
+    }
+    return found;
+}
+
+void Join(Console& console, Arguments arguments) {
+    const std::string &ssid = arguments[1], &kind = arguments[2];
+    const std::string_view key = arguments.size() > 3 ? std::string_view(arguments[3]) : "";
+    Require(!ssid.empty() && ssid.size() <= winapi::Wlan::kLongestSsid, "a name has 1 to 32 bytes");
+    Require(kind != "open" || key.empty(), "an open network has no key");
+    RemoveAdapters(&ssid);
+    Wlan().Join(ssid,
+                kind == "open"  ? WlanSecurity::Open
+                : kind == "wep" ? WlanSecurity::Wep
+                : kind == "wpa" ? WlanSecurity::Wpa
+                                : WlanSecurity::Wpa2,
+                key);
+    List(console);
+}
+
+void Leave(Console& console, Arguments arguments) {
+    const bool named = arguments.size() > 1;
+    Require(RemoveAdapters(named ? &arguments[1] : nullptr),
+            named ? "the machine is in no network of that name" : "the machine is in no Wi-Fi network");
+    List(console);
+}
+
+}  // namespace
+
+std::string PrintableName(std::u16string_view ssid) {
+    tuva::string16_t printable;
+    for (const char16_t unit : ssid) {
+        if (IsInvisible(unit)) {
+            printable += u"\\x" + tuva::ToString16(unsigned{unit}, {.width = 2, .base = 16, .fill = '0'});
+        } else {
+            printable += unit;
+        }
+    }
+    return std::string(tuva::text::Utf16ToUtf8(printable));
+}
+
+void TellOfNetworks(Console& console) {
+    console.Listen<NetworkTeller>();
+}
+
+const Command kList{"wifi", "", "the connected networks, and how safe they are", List};
+const Command kJoin{"wifi", "join NAME open|wep|wpa|wpa2 [KEY]", "connects the machine to a network", Join,
+                    "A closed network without a key is that of an enterprise. What \"net\" has set stays.\n"
+                    "The connection lasts until the program ends."};
+const Command kLeave{"wifi", "leave [NAME]", "disconnects it from one, or from all", Leave};
+
+}  // namespace host::wifi

@@ -1,0 +1,43 @@
+// The machine's Wi-Fi networks.
+#include "host/process/package.h"
+
+#include <openssl/evp.h>
+#include <openssl/md5.h>
+
+#include "host/process/host.h"
+#include "host/process/installation.h"
+#include "host/wifi/wlan_service.h"
+#include "networks.h"
+
+namespace host::wifi {
+namespace {
+
+constexpr Variable kVariables[] = {
+    {u"PopSSIDFile", u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Bases\\popular_ssids.dat"}};
+constexpr std::string_view kPopularNames[] = {"Free WiFi", "Free Wi-Fi",   "Free Public WiFi", "Guest",
+                                              "Hotspot",   "Airport WiFi", "Hotel WiFi",       "default"};
+
+void Install() {
+    std::string digests;
+    for (const std::string_view name : kPopularNames) {
+        unsigned char digest[MD5_DIGEST_LENGTH];
+        tuva::Check(EVP_Digest(name.data(), name.size(), digest, nullptr, EVP_md5(), nullptr) == 1);
+        digests.append(std::begin(digest), std::end(digest));
+    }
+    InstallFile(kDataRoot, u"Bases\\popular_ssids.dat", digests);
+}
+
+const Command kCommands[] = {kList, kJoin, kLeave};
+
+}  // namespace
+
+extern const Package kPackage{
+    .variables = kVariables,
+    .install = Install,
+    .serve = [](Host& host) { host.Serve<WlanService>(); },
+    .subject = "Wi-Fi",
+    .commands = kCommands,
+    .listen = TellOfNetworks,
+};
+
+}  // namespace host::wifi

@@ -1,0 +1,49 @@
+// Wi-Fi adapters and their profiles. These functions are looked up in wlanapi.dll, and answer their error.
+#pragma once
+
+#include "winapi/com.h"
+
+namespace winapi {
+
+inline constexpr DWORD ERROR_INVALID_STATE = 5023;
+inline constexpr std::size_t WLAN_MAX_NAME_LENGTH = 256;
+
+enum WLAN_INTERFACE_STATE : std::int32_t {
+    wlan_interface_state_connected = 1,
+    wlan_interface_state_disconnected = 4,
+};
+struct WLAN_INTERFACE_INFO {
+    GUID InterfaceGuid;
+    WCHAR strInterfaceDescription[WLAN_MAX_NAME_LENGTH];
+    WLAN_INTERFACE_STATE isState;
+};
+struct WLAN_INTERFACE_INFO_LIST {
+    DWORD dwNumberOfItems;
+    DWORD dwIndex;
+    WLAN_INTERFACE_INFO InterfaceInfo[];
+};
+
+enum WLAN_INTF_OPCODE : std::int32_t { wlan_intf_opcode_current_connection = 7 };
+struct WLAN_CONNECTION_ATTRIBUTES {
+    WLAN_INTERFACE_STATE isState;
+    DWORD wlanConnectionMode;
+    WCHAR strProfileName[WLAN_MAX_NAME_LENGTH];
+    BYTE wlanAssociationAttributes[68];  // these two stay zero
+    BYTE wlanSecurityAttributes[16];
+};
+static_assert(sizeof(WLAN_CONNECTION_ATTRIBUTES) == 604);
+
+DWORD WlanOpenHandle(DWORD version, void* reserved, DWORD* negotiatedVersion, HANDLE* client);
+DWORD WlanCloseHandle(HANDLE client, void* reserved);
+
+// What the next three hand out is the caller's to change, until he frees it.
+void WlanFreeMemory(void* memory);
+DWORD WlanEnumInterfaces(HANDLE client, void* reserved, WLAN_INTERFACE_INFO_LIST** interfaces);
+// ERROR_INVALID_STATE for one that isn't connected.
+DWORD WlanQueryInterface(HANDLE client, const GUID* adapter, WLAN_INTF_OPCODE code, void* reserved,
+                         DWORD* size, void** data, void* valueType);
+// The key is never in plain text.
+DWORD WlanGetProfile(HANDLE client, const GUID* adapter, const WCHAR* name, void* reserved, WCHAR** xml,
+                     DWORD* flags, DWORD* grantedAccess);
+
+}  // namespace winapi
