@@ -49,7 +49,8 @@ void KnownFiles::Note(const string16_t& path, const std::string& sha256) {
 result_t KnownFiles::Flush() {
     if (hashes_ == stored_) return sOk;
     std::string lines;
-    for (const auto& [path, sha256] : hashes_) lines.append(sha256).append("\t").append(text::Utf16ToUtf8(path)).append("\n");
+    for (const auto& [path, sha256] : hashes_)
+        lines.append(sha256).append("\t").append(text::Utf16ToUtf8(path)).append("\n");
     const result_t saved = SaveStore(ListPath(), lines);
     if (Succeeded(saved)) stored_ = hashes_;
     return saved;

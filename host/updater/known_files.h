@@ -1,4 +1,5 @@
-// The hashes of the files that the updater has put in place or examined, so that a run need not read them all.
+// The hashes of the files that the updater has put in place or examined, so that a run need not read them
+// all.
 #pragma once
 
 #include <map>
@@ -8,8 +9,8 @@
 
 namespace host::updater {
 
-// One for each run. A file is forgotten, and that flushed, before it is replaced: so the list may lack a file,
-// but is never wrong by the updater's doing.
+// One for each run. A file is forgotten, and that flushed, before it is replaced: so the list may lack a
+// file, but is never wrong by the updater's doing.
 class KnownFiles {
 public:
     KnownFiles();  // throws when the list is there and can't be read

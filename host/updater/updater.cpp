@@ -271,9 +271,9 @@ void RollBackComponents(Host& host, const std::stop_token& stop) {
         for (const string16_t& path : paths) {
             update.files.push_back(RecordOf({.name = string16_t(tuva::filesystem::GetFileName(path))},
                                             tuva::filesystem::GetParentPath(path), name));
- known.Forget(path);
-}
-Check(known.Flush());
+            known.Forget(path);
+        }
+        Check(known.Flush());
         InstallComponent(host, update, [&](const auto& check) { replaced.RollBack(name, check); });
         TUVA_TRACE(host.tracer.get(), 700) << "updater\tRolled back " << name << ", files: " << paths.size();
     }

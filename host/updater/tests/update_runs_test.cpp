@@ -1,8 +1,8 @@
 // When the updater runs by itself, what it takes, and how it is taken back.
-#include "bl/core/persistent_param.h"
 #include "bl/updater/components_updater.h"
 #include "testing/loopback_server.h"
 #include "update_test.h"
+#include "winapi/machine/accounts.h"
 #include "winapi/machine/calls.h"
 #include "winapi/machine/clock.h"
 #include "winapi/sync.h"
@@ -33,7 +33,8 @@ struct UpdateRunsTest : UpdateTest {
 
     void PublishFile(const std::string& component, const std::u16string& name, const std::string& content) {
         machine.files().Write(u"C:\\" + name, content);
-        EXPECT_THAT(Run("publish " + component + " " + machine.files().NativePath(u"C:\\" + name).string()), HasSubstr("is published"));
+        EXPECT_THAT(Run("publish " + component + " " + machine.files().NativePath(u"C:\\" + name).string()),
+                    HasSubstr("is published"));
     }
     tuva::result_t RollBack() {
         EXPECT_EQ(Run("task RollbackUpdate start"), "");
@@ -41,16 +42,13 @@ struct UpdateRunsTest : UpdateTest {
         EXPECT_EQ(host().framework->taskManager().GetProfileInfo("RollbackUpdate", task), ost::sOk);
         return tuva::Result(task.result);
     }
-    template <class T>
-    product_platform::PersistentParam<T> Value(std::string_view section, std::string_view name) {
-        return {*Get<product_platform::IBlPersistentStorage>(), {section, name}};
-    }
 };
 
 TEST_F(UpdateRunsTest, RunsComeByThemselvesAndTakeWhatTheInstallationNeeds) {
     Listen();
     EXPECT_EQ(NextRun(), "in 15 min");
-    EXPECT_EQ(Said("updates", "Filter"), "app=vesp 21.26.1.404:lang=en-US;de;fr:patch=0:arch=i386:sysarch=x64:os=Win-1000-W-0");
+    EXPECT_EQ(Said("updates", "Filter"),
+              "app=vesp 21.26.1.404:lang=en-US;de;fr:patch=0:arch=i386:sysarch=x64:os=Win-1000-W-0");
     EXPECT_EQ(Said("updates", "Automatic"), "yes, 2 h after a success and 20 min after a failure");
     Run("clock +16m");
     EXPECT_EQ(Said("updates", "Last run"), "0 min ago, failed with 0xa0010006");
@@ -98,15 +96,21 @@ TEST_F(UpdateRunsTest, AHotfixCountsFromTheNextRebootAndItsFileCanBeTakenBack) {
     EXPECT_THAT(Said("status", "Build"), HasSubstr("no hotfix"));
     Restart();
     EXPECT_THAT(Said("status", "Build"), HasSubstr("no hotfix"));
-    Stop(), machine.Reboot(), Start();
+    Stop();
+    machine.clock().Advance(1min);
+    machine.Reboot();
+    machine.accounts().LogOn(u"User", 1);
+    Start();
     EXPECT_THAT(Said("status", "Build"), HasSubstr("hotfix A"));
 
     Listen();
     EXPECT_EQ(RollBack(), tuva::sOk);
     EXPECT_EQ(Read(binary), "before");
-    EXPECT_THAT(Heard(), ElementsAre("started", "installing DOV21NTR", "checking DOV21NTR", "updating DOV21NTR",
-                                     "installed DOV21NTR", "finished", "RollbackUpdate 6/2"));
-    EXPECT_THAT(listener->last.files, ElementsAre(FieldsAre(u"hotfix-A.dll", kProductFolder, 1, u"", 0, false, u"DOV21NTR")));
+    EXPECT_THAT(Heard(),
+                ElementsAre("started", "installing DOV21NTR", "checking DOV21NTR", "updating DOV21NTR",
+                            "installed DOV21NTR", "finished", "RollbackUpdate 6/2"));
+    EXPECT_THAT(listener->last.files,
+                ElementsAre(FieldsAre(u"hotfix-A.dll", kProductFolder, 1, u"", 0, false, u"DOV21NTR")));
     EXPECT_EQ(RollBack(), tuva::eNotFound);
     EXPECT_EQ(Read(binary), "before");
     EXPECT_EQ(CountFiles(PathIn(kDataFolder, u"Updater\\Replaced")), 0);
@@ -160,7 +164,8 @@ TEST_F(UpdateRunsTest, FilesOnTheDiskAreOnlyReadAfterTrouble) {
 TEST_F(UpdateRunsTest, TheProductMaySkipAComponent) {
     using namespace product_platform;
     struct Checker final : tuva::Implements<IComponentsUpdateChecker> {
-        tuva::result_t ShouldUpdateComponent(std::string_view name, IComponentInformation*, IComponentInformation&) override {
+        tuva::result_t ShouldUpdateComponent(std::string_view name, IComponentInformation*,
+                                             IComponentInformation&) override {
             return name == "VESP" ? tuva::sFalse : tuva::sOk;
         }
     };
@@ -191,7 +196,8 @@ TEST_F(UpdateRunsTest, AProfileThatTheUserSwitchesOnGetsItsComponent) {
 
 TEST_F(UpdateRunsTest, WithoutItsScheduleTheUpdaterStaysStill) {
     Listen();
-    ASSERT_EQ(host().framework->taskManager().SetProfileInfo("Updater", ost::cTaskSchedule(), nullptr, 0), ost::sOk);
+    ASSERT_EQ(host().framework->taskManager().SetProfileInfo("Updater", ost::cTaskSchedule(), nullptr, 0),
+              ost::sOk);
     Run("clock +1d");
     EXPECT_EQ(TakeRuns(), 0);
     EXPECT_EQ(Said("updates", "Automatic") + ", " + NextRun(), "no, none is planned");
@@ -207,11 +213,14 @@ struct ServerRunsTest : UpdateRunsTest {
         ServeIndex(0, 0);
         server.On("*", {.body = content});
         Listen();
-        listener->check = [this](auto&) { return priority = winapi::GetThreadPriority(winapi::GetCurrentThread()), tuva::sOk; };
+        listener->check = [this](auto&) {
+            return priority = winapi::GetThreadPriority(winapi::GetCurrentThread()), tuva::sOk;
+        };
     }
 
     void ServeIndex(std::uint32_t successPeriod, std::uint32_t failurePeriod) {
-        const std::string index = WriteIndex({ReadIndex(Read(kIndex)).components, successPeriod, failurePeriod});
+        const std::string index =
+            WriteIndex({ReadIndex(Read(kIndex)).components, successPeriod, failurePeriod});
         server.On("/index/u1313g.xml", {.body = index});
         server.On("/index/u1313g.xml.sig", {.body = SignatureOf(index, kPublisherCertificate)});
     }
@@ -273,12 +282,14 @@ TEST_F(ServerRunsTest, TheServersPeriodsAreKept) {
     ServeIndex(0xFFFFFFFF, 0xFFFFFFFF);
     EXPECT_EQ(Update(), tuva::sOk);
     Listen();
+    Heard();
     Run("clock +365d");
     EXPECT_EQ(TakeRuns(), 0);
 }
 
 TEST_F(UpdateRunsTest, AServerThatIsNotTrustedIsATlsFailure) {
-    const LoopbackServer stranger("https://updates.norvane.example", {vesp::Certificate::SelfSigned("updates.norvane.example")});
+    const LoopbackServer stranger("https://updates.norvane.example",
+                                  {vesp::Certificate::MakeRoot().Issue("updates.norvane.example")});
     EXPECT_EQ(Update(), tuva::Result(0xA042000A));
     EXPECT_THAT(Traces(), HasSubstr("Tls error occured"));
 }
