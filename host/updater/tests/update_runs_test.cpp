@@ -40,7 +40,7 @@ struct UpdateRunsTest : UpdateTest {
         EXPECT_EQ(Run("task RollbackUpdate start"), "");
         ost::cProfile task;
         EXPECT_EQ(host().framework->taskManager().GetProfileInfo("RollbackUpdate", task), ost::sOk);
-        return tuva::Result(task.result);
+        return ost_tuva::OstrelErrorToTuvaResult(ost::error_t{task.result});
     }
 };
 
