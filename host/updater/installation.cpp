@@ -1,5 +1,6 @@
 #include "installation.h"
 
+#include "bl/partner/upgrade_code.h"
 #include "host/process/installation.h"
 #include "host/process/require.h"
 #include "replaced_files.h"
@@ -11,8 +12,6 @@
 
 namespace host::updater {
 namespace {
-
-constexpr char16_t kUpgradeCode[] = u"{9A8C3D17-E6F5-4B02-C894-2F6A30B75E1D}";
 
 // The product can run on what is there, and the next update tries again.
 void UndoInterruptedUpdate() {
@@ -29,7 +28,8 @@ void RegisterWithInstaller() {
     if (known != winapi::ERROR_UNKNOWN_PRODUCT) return;
     const auto version =
         winapi::Machine::Current().registry().GetText(PathIn(u"HKLM", kEnvironmentKey), u"ProductVersion");
-    winapi::AddInstallerProduct({kProductCode, kUpgradeCode, version.value_or(u""), kProductFolder});
+    winapi::AddInstallerProduct(
+        {kProductCode, UpgradeCodeOf(vx_product::id::Vesp), version.value_or(u""), kProductFolder});
 }
 
 void InstallPatchFamily() {
