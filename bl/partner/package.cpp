@@ -11,10 +11,12 @@ namespace bl::partner {
 using namespace product_platform;
 
 extern const LogicRegistryRecord kCompatibleBaseProductController, kHuxFacadeUiNavigator,
-    kHuxVespFacadeConnection, kTolkVespOtherProductRegistration, kVpnBundleInfoProvider;
+    kHuxVespFacadeConnection, kHuxVespFacadeEventsDispatcher, kTolkVespOtherProductRegistration,
+    kVpnBundleInfoProvider;
 extern const ServiceObject kVpnBundleInfoUpgrader;
 constexpr const LogicRegistryRecord* kLogics[] = {
-    &kCompatibleBaseProductController,  &kHuxFacadeUiNavigator,  &kHuxVespFacadeConnection,
+    &kCompatibleBaseProductController,  &kHuxFacadeUiNavigator,
+    &kHuxVespFacadeConnection,          &kHuxVespFacadeEventsDispatcher,
     &kTolkVespOtherProductRegistration, &kVpnBundleInfoProvider,
 };
 const ServiceObject kObjects[] = {kBundleStorage, kVpnBundleInfoUpgrader};

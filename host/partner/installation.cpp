@@ -81,9 +81,7 @@ public:
 private:
     using Text = std::optional<std::u16string>;
 
-    Text Value(std::u16string_view name) const {
-        return Machine().registry().GetText(ValuesKey(product_.id), name);
-    }
+    Text Value(std::u16string_view name) const { return GetProductValue(product_.id, name); }
 
     Text TextOf(ProductInfoText index) const {
         switch (index) {
@@ -174,6 +172,10 @@ std::u16string FolderOf(id product) {
 
 void SetProductValue(id product, std::u16string_view name, std::u16string_view value) {
     Machine().registry().SetText(ValuesKey(product), name, value);
+}
+
+std::optional<std::u16string> GetProductValue(id product, std::u16string_view name) {
+    return Machine().registry().GetText(ValuesKey(product), name);
 }
 
 void SetProductVersion(id product, std::u16string_view version) {

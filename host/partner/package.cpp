@@ -11,6 +11,7 @@
 #include "host/partner/installation.h"
 #include "host/partner/suite.h"
 #include "host/process/require.h"
+#include "portal_account.h"
 
 namespace host::partner {
 namespace {
@@ -70,6 +71,15 @@ void OpenWindow(Console& console, Arguments arguments) {
     console.Say("The partner suite shows its window " + std::to_string(suite.log().windows.back()) + ".");
 }
 
+void SignSuiteIn(Console& console, Arguments arguments) {
+    SignIn(console, InstalledSuite(console), arguments[1]);
+}
+
+void RegisterProduct(Console& console, Arguments) {
+    InstalledSuite(console);
+    RegisterWithOffer(console);
+}
+
 struct ConnectionTeller final : Teller<vesp::IHuxVespFacadeConnectionEvents> {
     using Teller::Teller;
     tuva::result_t OnFacadeConnected(vesp::IHuxFacade*) override { return Tell("Partner suite: connected."); }
@@ -82,6 +92,9 @@ constexpr Command kCommands[] = {
     {"partner", "stop", "stops the suite's service", StopSuite},
     {"partner", "open N", "opens a window of the suite", OpenWindow,
      "The product starts the suite's service for that, and waits for the connection."},
+    {"partner", "account NAME", "signs the suite in to the customer portal", SignSuiteIn,
+     "The product offers that account, unless it is signed in or has ever used it."},
+    {"partner", "register", "signs the product in with the suite's account", RegisterProduct},
 };
 
 void NoteReboot(Host& host) {
@@ -92,12 +105,17 @@ void NoteReboot(Host& host) {
 }  // namespace
 
 extern const Package kPackage{
+    .serve = ServeCredentials,
     .beforeStart = [](Host& host) { host.world.Get<Suite>().Boot(); },
     .beforeStop = NoteReboot,
     .settle = [](Host& host, Deadline deadline) { return host.world.Get<Suite>().AwaitIdle(deadline); },
     .subject = "Partner suite",
     .commands = kCommands,
-    .listen = [](Console& console) { console.Listen<ConnectionTeller>(); },
+    .listen =
+        [](Console& console) {
+            console.Listen<ConnectionTeller>();
+            TellOfOffers(console);
+        },
 };
 
 }  // namespace host::partner

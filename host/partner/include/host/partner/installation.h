@@ -1,6 +1,8 @@
 // What the installers of the maker's other products do to this machine.
 #pragma once
 
+#include <optional>
+
 #include "bl/product/product_detector.h"
 #include "host/process/objects.h"
 
@@ -17,6 +19,7 @@ bool IsInstalled(vx_product::id product);
 std::u16string FolderOf(vx_product::id product);
 // What their library answers: "InstallResult", "Localization", "IsVespAvailable" and "ProductType".
 void SetProductValue(vx_product::id product, std::u16string_view name, std::u16string_view value);
+std::optional<std::u16string> GetProductValue(vx_product::id product, std::u16string_view name);
 void SetProductVersion(vx_product::id product, std::u16string_view version);
 
 }  // namespace host::partner
