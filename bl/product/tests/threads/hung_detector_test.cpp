@@ -102,10 +102,10 @@ TEST_F(HungDetectorTest, TheServerSaysWhichStopsAreWatchedAndHowLong) {
 TEST_F(HungDetectorTest, AHangIsDiagnosedAndEndsTheProcess) {
     struct Observer final : tuva::Implements<tuva::IHangObserver> {
         tuva::result_t OnBeforeHangDumps() override {
-            current->calls.emplace_back(current->machine.Calls("RegSetValueExW") == writes ? "host" : "too late");
+            const bool marked = winapi::Machine::Current().registry().GetNumber(kDataKey, u"IsNeedToSendHungDetectorStat") == 1u;
+            current->calls.emplace_back(marked ? "too late" : "host");
             return tuva::eUnexpected;
         }
-        const decltype(current->machine.Calls("")) writes = current->machine.Calls("RegSetValueExW");
     };
     Put<tuva::IHangObserver>(tuva::Make<Observer>());
     LoadDumpWriter();
