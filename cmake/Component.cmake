@@ -1,4 +1,4 @@
-# vesp_component([SHARED] [LINKS library...])
+# vesp_component([SHARED] [HOT] [LINKS library...])
 #
 # Declares the component that lives in the current folder, and names it after its path: bl/vpn is bl_vpn.
 #   include/<path>/       what others may include
@@ -6,7 +6,8 @@
 #   tests/*.cpp           its tests, in the program bl_vpn_tests
 #   tests/threads/*.cpp   those of them that also run under the thread sanitizer
 # Files are found by themselves, and what a component links follows from what it includes. LINKS is for
-# libraries of the system. ./test and ./run look for both each time.
+# libraries of the system. ./test and ./run look for both each time. A HOT component is one in which every
+# start of the product spends its time: it is optimised under the sanitizers too.
 
 # The headers of bl/ and of host/ are reached through one folder of links each. A new component then changes
 # nobody's command line, which would empty the cache.
@@ -26,7 +27,7 @@ function(vesp_sees target layer)
 endfunction()
 
 function(vesp_component)
-  cmake_parse_arguments(ARG "SHARED" "" "LINKS" ${ARGN})
+  cmake_parse_arguments(ARG "SHARED;HOT" "" "LINKS" ${ARGN})
   file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
   string(REPLACE / _ name ${path})
   string(REGEX MATCH "^[a-z]+" layer ${path})
@@ -50,10 +51,15 @@ function(vesp_component)
   if(sources)
     vesp_sees(${name} ${layer})
     target_link_libraries(${name} PRIVATE ${ARG_LINKS})
+    set(precompiled standard)
     if(layer STREQUAL testing)
-      vesp_use_precompiled(${name} googletest)
-    elseif(NOT ARG_SHARED)
-      vesp_use_precompiled(${name} standard)
+      set(precompiled googletest)
+    elseif(ARG_HOT)
+      set(precompiled hot)
+      target_compile_options(${name} PRIVATE ${VESP_HOT_FLAGS})
+    endif()
+    if(NOT ARG_SHARED)
+      vesp_use_precompiled(${name} ${precompiled})
     endif()
   endif()
 

@@ -23,6 +23,7 @@ elseif(VESP_SANITIZE)
 endif()
 if(VESP_SANITIZE)
   list(APPEND VESP_FLAGS ${sanitize} -fno-sanitize-recover=all -O0 -gline-tables-only)
+  set(VESP_HOT_FLAGS -O1 -fno-omit-frame-pointer -fno-optimize-sibling-calls)
   add_link_options(${sanitize})
 else()
   list(APPEND VESP_FLAGS -O2 -DNDEBUG)
@@ -37,22 +38,23 @@ if(VESP_CCACHE)
       CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${VESP_CCACHE})
 endif()
 
-# Precompiles cmake/NAME.h. The result holds paths of this checkout, so the cache is given a sum of what went
-# into it to go by: the text of all headers. Flags and compiler are in its keys anyway.
-function(vesp_precompile name)
-  set(header ${CMAKE_SOURCE_DIR}/cmake/${name}.h)
-  set(compile ${CMAKE_CXX_COMPILER} ${VESP_FLAGS} -x c++-header ${header})
+# Precompiles cmake/HEADER, with further flags. The result holds paths of this checkout, so the cache is given a
+# sum of what went into it to go by: the text of all headers. Flags and compiler are in its keys anyway.
+function(vesp_precompile name header)
+  set(header ${CMAKE_SOURCE_DIR}/cmake/${header})
+  set(compile ${CMAKE_CXX_COMPILER} ${VESP_FLAGS} ${ARGN} -x c++-header ${header})
   add_custom_command(
     OUTPUT ${CMAKE_BINARY_DIR}/${name}.pch
     COMMAND ${compile} -fpch-instantiate-templates -MD -MF ${name}.d -o ${name}.pch
     COMMAND ${compile} -E -P -dD | sha1sum > ${name}.pch.sum
     DEPENDS ${header}
     DEPFILE ${CMAKE_BINARY_DIR}/${name}.d
-    COMMENT "Precompiling ${name}.h")
+    COMMENT "Precompiling ${name}.pch")
   add_custom_target(precompiled_${name} DEPENDS ${CMAKE_BINARY_DIR}/${name}.pch)
 endfunction()
-vesp_precompile(standard)
-vesp_precompile(googletest)
+vesp_precompile(standard standard.h)
+vesp_precompile(hot standard.h ${VESP_HOT_FLAGS})
+vesp_precompile(googletest googletest.h)
 
 function(vesp_use_precompiled target name)
   target_compile_options(${target} PRIVATE "SHELL:-include-pch ${name}.pch")

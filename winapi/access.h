@@ -63,6 +63,10 @@ public:
         held_ &= ~Bit(privilege);
         enabled_ &= ~Bit(privilege);
     }
+    void KeepOnly(Privilege privilege) {
+        held_ &= Bit(privilege);
+        enabled_ &= Bit(privilege);
+    }
 
 private:
     static std::uint64_t Bit(Privilege privilege) {
@@ -72,6 +76,8 @@ private:
 
     std::atomic<std::uint64_t> held_ = 0, enabled_ = 0;
 };
+
+inline constexpr DWORD kBadTokenType = 1349;  // the error where a primary one is needed
 
 struct Token {
     std::string user;

@@ -436,6 +436,22 @@ std::u16string_view WithoutTrailingSlash(std::u16string_view path) {
     return path;
 }
 
+bool MayOwn(const Token& token, const std::string& sid) {
+    return sid == token.user || std::ranges::count(token.groups, sid, &Group::sid) > 0;
+}
+
+// Under the disk's lock. Answers the error.
+DWORD ChangeSecurity(const std::string& id, DWORD parts, const void* owner, const ACL* dacl) {
+    Extra extra = Disk().ExtraOf(id);
+    if (!extra.security) extra.security.emplace();
+    if (parts & OWNER_SECURITY_INFORMATION) extra.security->owner = SidText(owner);
+    if (parts & DACL_SECURITY_INFORMATION) {
+        extra.security->isProtected = parts & PROTECTED_DACL_SECURITY_INFORMATION;
+        extra.security->dacl = dacl ? std::optional(ReadAcl(dacl)) : std::nullopt;
+    }
+    return DiskError([&] { Disk().SetExtra(id, std::move(extra)); });
+}
+
 }  // namespace
 
 FileHandle::~FileHandle() {
@@ -634,11 +650,26 @@ DWORD SetSecurityInfo(HANDLE handle, int kind, DWORD parts, const void*, const v
     if (!(file.access & WRITE_DAC)) return ERROR_ACCESS_DENIED;
     auto& disk = Disk();
     std::scoped_lock lock(disk.mutex);
-    Extra extra = disk.ExtraOf(file->file->id);
-    if (!extra.security) extra.security.emplace();
-    extra.security->isProtected = parts & PROTECTED_DACL_SECURITY_INFORMATION;
-    extra.security->dacl = dacl ? std::optional(ReadAcl(dacl)) : std::nullopt;
-    return DiskError([&] { disk.SetExtra(file->file->id, std::move(extra)); });
+    return ChangeSecurity(file->file->id, parts, nullptr, dacl);
+}
+
+DWORD SetNamedSecurityInfoW(const WCHAR* name, int kind, DWORD parts, const void* owner, const void*,
+                            const ACL* dacl, const ACL*) {
+    if (const DWORD error = Enter(__func__, View(name))) return error;
+    constexpr DWORD kKnown =
+        OWNER_SECURITY_INFORMATION | DACL_SECURITY_INFORMATION | PROTECTED_DACL_SECURITY_INFORMATION;
+    if (kind != SE_FILE_OBJECT || (parts & ~kKnown)) return ERROR_NOT_SUPPORTED;
+    const bool setsOwner = parts & OWNER_SECURITY_INFORMATION;
+    if (setsOwner && !owner) return ERROR_INVALID_PARAMETER;
+    auto& disk = Disk();
+    std::scoped_lock lock(disk.mutex);
+    const Located place = disk.Locate(View(name));
+    const auto facts = place.error ? std::nullopt : disk.Facts(place.native);
+    if (!facts) return place.error ? place.error : ERROR_FILE_NOT_FOUND;
+    const DWORD needed = (setsOwner ? WRITE_OWNER : 0) | (parts & DACL_SECURITY_INFORMATION ? WRITE_DAC : 0);
+    if (!disk.MayAccess(place.native, needed)) return ERROR_ACCESS_DENIED;
+    if (setsOwner && !MayOwn(CurrentThread().EffectiveToken(), SidText(owner))) return ERROR_INVALID_OWNER;
+    return ChangeSecurity(facts->id, parts, owner, dacl);
 }
 
 BOOL GetFileTime(HANDLE handle, FILETIME* created, FILETIME* accessed, FILETIME* written) {

@@ -124,6 +124,7 @@ struct Thread : Waitable {
 
     DWORD id = 0;
     bool ended = false;
+    bool suspended = false;  // under the scheduler's lock
     std::atomic<int> priority = 0;
 };
 
@@ -336,8 +337,9 @@ std::shared_ptr<Process> UseProcess(HANDLE handle, DWORD access);
 // What a process started in the session runs as: its user, or the system.
 std::shared_ptr<Token> TokenOfSession(DWORD session);
 
-// Runs `routine` on a new thread of the process.
-std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::function<void()> routine);
+// Runs `routine` on a new thread of the process; a suspended one after ResumeThread.
+std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::function<void()> routine,
+                                    bool suspended = false);
 
 // False when it had ended already.
 bool EndProcess(Process& process, DWORD exitCode);

@@ -164,7 +164,8 @@ BOOL Start(const StartRequest& request, const Token& token, PROCESS_INFORMATION*
     *information = {.hProcess = Parts().handles.Add(process, PROCESS_ALL_ACCESS, request.function),
                     .dwProcessId = process->id};
     const auto thread = StartThread(
-        process, [process, run = std::move(run), program] { EndProcess(*process, run(program)); });
+        process, [process, run = std::move(run), program] { EndProcess(*process, run(program)); },
+        request.flags & CREATE_SUSPENDED);
     information->hThread = Parts().handles.Add(thread, SYNCHRONIZE, request.function);
     information->dwThreadId = thread->id;
     return TRUE;
@@ -185,7 +186,6 @@ BOOL CreateProcessAsUserW(HANDLE token, const WCHAR* application, WCHAR* command
                           const SECURITY_ATTRIBUTES*, const SECURITY_ATTRIBUTES*, BOOL, DWORD flags,
                           void* environment, const WCHAR* folder, const STARTUPINFOW* startup,
                           PROCESS_INFORMATION* information) {
-    constexpr DWORD kBadTokenType = 1349;
     if (const DWORD error = Enter(__func__, View(application ? application : commandLine)))
         return Fail(error);
     const auto user = UseToken(token, TOKEN_ASSIGN_PRIMARY | TOKEN_DUPLICATE | TOKEN_QUERY);
@@ -193,6 +193,18 @@ BOOL CreateProcessAsUserW(HANDLE token, const WCHAR* application, WCHAR* command
     if (!user->primary) return Fail(kBadTokenType);
     return Start({__func__, application, commandLine, flags, environment, folder, startup}, *user,
                  information);
+}
+
+DWORD ResumeThread(HANDLE handle) {
+    constexpr DWORD kFailed = 0xFFFFFFFF;
+    if (const DWORD error = Enter(__func__)) return Fail(error, kFailed);
+    const auto thread = Parts().handles.Find<Thread>(handle);
+    if (!thread) return Fail(ERROR_INVALID_HANDLE, kFailed);
+    auto& scheduler = Parts().scheduler;
+    std::scoped_lock lock(scheduler.mutex());
+    const bool wasSuspended = std::exchange(thread->suspended, false);
+    scheduler.WakeAll();
+    return wasSuspended;
 }
 
 // --- Ending -------------------------------------------------------------------------------------------

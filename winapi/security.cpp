@@ -458,6 +458,31 @@ BOOL GetTokenInformation(HANDLE handle, TOKEN_INFORMATION_CLASS what, void* buff
     return Fail(ERROR_INVALID_PARAMETER);
 }
 
+BOOL SetTokenInformation(HANDLE handle, TOKEN_INFORMATION_CLASS what, const void* value, DWORD size) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    if (what != TokenSessionId) return Fail(ERROR_INVALID_PARAMETER);
+    if (size != sizeof(Token::session)) return Fail(ERROR_BAD_LENGTH);
+    const auto token = UseToken(handle, TOKEN_ADJUST_SESSIONID);
+    if (!token) return FALSE;
+    if (!token->primary) return Fail(kBadTokenType);
+    std::memcpy(&token->session, value, size);
+    return TRUE;
+}
+
+BOOL CreateRestrictedToken(HANDLE handle, DWORD flags, DWORD disableCount, const SID_AND_ATTRIBUTES*,
+                           DWORD deleteCount, const LUID_AND_ATTRIBUTES*, DWORD restrictCount,
+                           const SID_AND_ATTRIBUTES*, HANDLE* restricted) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    if ((flags & ~DISABLE_MAX_PRIVILEGE) || disableCount || deleteCount || restrictCount)
+        return Fail(ERROR_NOT_SUPPORTED);  // nobody asks for it
+    const auto token = UseToken(handle, TOKEN_DUPLICATE);
+    if (!token) return FALSE;
+    auto copy = std::make_shared<Token>(*token);
+    if (flags & DISABLE_MAX_PRIVILEGE) copy->privileges.KeepOnly(Privilege::ChangeNotify);
+    *restricted = AddToken(std::move(copy), Parts().handles.Find<TokenObject>(handle).access, __func__);
+    return TRUE;
+}
+
 BOOL LookupPrivilegeValueW(const WCHAR*, const WCHAR* name, LUID* id) {
     if (const DWORD error = Enter(__func__, View(name))) return Fail(error);
     const auto privilege = FindPrivilege(View(name));

@@ -23,6 +23,19 @@ constexpr struct {
     {CSIDL_PROGRAM_FILESX86, &FOLDERID_ProgramFilesX86, u"C:\\Program Files (x86)"},
 };
 
+// Empty for an unknown one.
+std::u16string PathOf(const GUID& folder) {
+    if (folder == FOLDERID_Desktop) {
+        const auto account = Parts().accounts.FindSid(CurrentThread().EffectiveToken().user);
+        return account && account->kind == Account::Kind::User
+                   ? u"C:\\Users\\" + account->name + u"\\Desktop"
+                   : u"C:\\Windows\\System32\\config\\systemprofile\\Desktop";
+    }
+    for (const auto& [number, id, path] : kFolders)
+        if (id && *id == folder) return path;
+    return {};
+}
+
 }  // namespace
 
 HRESULT SHGetFolderPathW(HANDLE, int folder, HANDLE, DWORD, WCHAR* path) {
@@ -39,16 +52,24 @@ HRESULT SHGetFolderPathW(HANDLE, int folder, HANDLE, DWORD, WCHAR* path) {
 HRESULT SHGetKnownFolderPath(const GUID& folder, DWORD, HANDLE, WCHAR** path) {
     *path = nullptr;
     if (const DWORD error = Enter(__func__)) return ToHresult(error);
-    for (const auto& [number, id, known] : kFolders) {
-        if (!id || *id != folder) continue;
-        if (const DWORD error = DiskError([&] { Parts().files.MakeFolder(known); })) return ToHresult(error);
-        const auto size = static_cast<DWORD>(View(known).size() + 1);
-        *path = static_cast<WCHAR*>(std::calloc(size, sizeof(WCHAR)));
-        if (!*path) return E_FAIL;
-        CopyText(known, *path, size);
-        return S_OK;
-    }
-    return ToHresult(ERROR_FILE_NOT_FOUND);
+    const std::u16string known = PathOf(folder);
+    if (known.empty()) return ToHresult(ERROR_FILE_NOT_FOUND);
+    if (const DWORD error = DiskError([&] { Parts().files.MakeFolder(known); })) return ToHresult(error);
+    const auto size = static_cast<DWORD>(known.size() + 1);
+    *path = static_cast<WCHAR*>(std::calloc(size, sizeof(WCHAR)));
+    if (!*path) return E_FAIL;
+    CopyText(known, *path, size);
+    return S_OK;
+}
+
+DWORD GetTempPathW(DWORD size, WCHAR* buffer) {
+    if (const DWORD error = Enter(__func__)) return Fail<DWORD>(error);
+    Process& process = *CurrentThread().process;
+    std::scoped_lock lock(process.mutex);
+    const auto variable = process.environment.find(u"TEMP");
+    std::u16string path = variable == process.environment.end() ? u"C:\\Windows" : variable->second;
+    if (!path.ends_with(u'\\')) path += u'\\';
+    return CopyText(path, buffer, size);
 }
 
 }  // namespace winapi

@@ -376,8 +376,10 @@ void ThreadPark::JoinAll() {
     for (Running& thread : running) thread.runner.join();
 }
 
-std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::function<void()> routine) {
+std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::function<void()> routine,
+                                    bool suspended) {
     auto thread = std::make_shared<Thread>();
+    thread->suspended = suspended;
     thread->id = NewThreadId();
     ++process->threads;
     Parts().threads.Start(thread, [=, routine = std::move(routine)] {
@@ -385,11 +387,16 @@ std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::funct
         state.thread = thread;
         state.process = process;
         state.canEnd = true;
+        auto& scheduler = Parts().scheduler;
         try {
+            if (suspended) {
+                std::unique_lock lock(scheduler.mutex());
+                scheduler.WaitUntil(lock, std::nullopt,
+                                    [&] { return !thread->suspended && !process->ended; });
+            }
             routine();
         } catch (const ProcessEnded&) {
         }
-        auto& scheduler = Parts().scheduler;
         std::scoped_lock lock(scheduler.mutex());
         ownedMutexes.Abandon();  // whoever waited for the thread finds them free
         thread->ended = true;

@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "kernel.h"
+#include "winapi/dos_time.h"
 
 namespace winapi {
 namespace {
@@ -114,6 +115,16 @@ BOOL FileTimeToLocalFileTime(const FILETIME* time, FILETIME* local) {
     std::int64_t bias = zone.Bias;
     if (HasRules(zone)) bias += IsDaylight(zone, Parts().clock.Now()) ? zone.DaylightBias : zone.StandardBias;
     *local = ToFileTime(Ticks(*time) - bias * 600'000'000);
+    return TRUE;
+}
+
+BOOL FileTimeToDosDateTime(const FILETIME* time, WORD* date, WORD* timeOfDay) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    if (Ticks(*time) >> 63) return Fail(ERROR_INVALID_PARAMETER);
+    const SYSTEMTIME at = ToCalendar(Ticks(*time));
+    if (at.wYear < 1980 || at.wYear > 2107) return Fail(ERROR_INVALID_PARAMETER);
+    *date = static_cast<WORD>((at.wYear - 1980) << 9 | at.wMonth << 5 | at.wDay);
+    *timeOfDay = static_cast<WORD>(at.wHour << 11 | at.wMinute << 5 | at.wSecond / 2);
     return TRUE;
 }
 

@@ -65,6 +65,12 @@ ObjectClass ClassOf(client_type type) {
     return type == client_type::Ui ? kUiReceiverClass : kReceiverClass;
 }
 
+// A client could stop the product with them past every check, fire any schedule or forge the end of a task.
+bool IsSentOnlyByHost(MessageClass messageClass) {
+    using enum MessageClass;
+    return messageClass == Core || messageClass == Schedules || messageClass == Profiles;
+}
+
 void CopyMembers(cCfg& to, const cCfg& from, std::uint32_t members) {
     if (members & kSettingsMember) to.settings = from.settings;
     if (members & kScheduleMember) {
@@ -121,7 +127,7 @@ result_t RemoteOstrelClient::Call(Action action) {
 template <class... Parameters, class... Arguments>
 void RemoteOstrelClient::RequireApproval(
     result_t (IOstrelTmFacadeSecurityController::*question)(Parameters...), Arguments&&... arguments) {
-    if (type_ != client_type::Ui && type_ != client_type::Process) return;
+    if (!IsChecked()) return;
     const tuva::InterfaceId iid = type_ == client_type::Ui ? IOstrelTmFacadeSecurityController::kIid
                                                            : IOstrelTmProcessSecurityController::kIid;
     tuva::InterfacePtr<IOstrelTmFacadeSecurityController> controller;
@@ -351,6 +357,7 @@ result_t RemoteOstrelClient::SysSendMessage(MessageClass messageClass, MessageId
     return Call([&] {
         TUVA_TRACE(tracer(), 700) << "SysSendMessage: " << static_cast<std::uint32_t>(messageClass) << ": "
                                   << static_cast<std::uint32_t>(id) << ", " << parameter.size();
+        if (IsChecked() && IsSentOnlyByHost(messageClass)) return eProhibited;
         const SerializablePtr record = ReadOptional(parameter);
         MessageData data;
         if (record) data = record.get();

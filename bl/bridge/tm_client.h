@@ -82,6 +82,7 @@ private:
     ost::error_t SetProfiles(const Profiles& profiles, std::uint32_t delay);
     tuva::result_t ApplyConfig(ost::cProfile& clone, const ost::cCfg& config, std::uint32_t delay);
 
+    bool IsChecked() const { return type_ == client_type::Ui || type_ == client_type::Process; }
     ost::ITaskManager& tm() const { return receiver_.taskManager(); }
     ost::Object& client() const { return receiver_.client(); }
     tuva::ITracer* tracer() const { return receiver_.tracer(); }

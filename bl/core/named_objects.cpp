@@ -7,12 +7,6 @@
 #include "tuva/windows/scrambled_name.h"
 
 namespace product_platform {
-namespace {
-
-// Partner products use it too: another value would part them from this one.
-constexpr char16_t kObjectSalt[] = u"5D0F2C6E-8B41-4E7A-9C35-1A64D7E2B09F";
-
-}  // namespace
 
 tuva::string16_t GetObjectNamePrefix(NameScope scope, std::uint32_t sessionId) {
     switch (scope) {

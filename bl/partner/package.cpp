@@ -10,10 +10,15 @@ namespace bl::partner {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kTolkVespOtherProductRegistration, kVpnBundleInfoProvider;
+extern const LogicRegistryRecord kCompatibleBaseProductController, kHuxFacadeUiNavigator,
+    kHuxVespFacadeConnection, kHuxVespFacadeEventsDispatcher, kTolkVespOtherProductRegistration,
+    kVpnBundleInfoProvider;
 extern const ServiceObject kVpnBundleInfoUpgrader;
-constexpr const LogicRegistryRecord* kLogics[] = {&kTolkVespOtherProductRegistration,
-                                                  &kVpnBundleInfoProvider};
+constexpr const LogicRegistryRecord* kLogics[] = {
+    &kCompatibleBaseProductController,  &kHuxFacadeUiNavigator,
+    &kHuxVespFacadeConnection,          &kHuxVespFacadeEventsDispatcher,
+    &kTolkVespOtherProductRegistration, &kVpnBundleInfoProvider,
+};
 const ServiceObject kObjects[] = {kBundleStorage, kVpnBundleInfoUpgrader};
 extern const Package kPackage{
     .logics = kLogics, .objects = kObjects, .records = tuva::kRecords<UsedAutoRegistrationCredentialsList>};

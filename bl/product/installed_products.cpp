@@ -16,13 +16,17 @@ TraceStream& Write(TraceStream& out, std::string_view name, std::uint32_t value)
 }
 
 // Empty while the product has none.
-string16_t GetInstallResult(id product, tuva::IServiceLocator& locator) {
+string16_t GetInstallResult(id product, tuva::ITracer* tracer, const tuva::windows::WaitableHandle& stop) {
     constexpr std::string_view kResult = "%InstallResult%";
     if (product == id::Vesp) return product_info::GetProductInfo().GetEnvironmentString(kResult);
-    const auto installed = tuva::TryGet<product_platform::IInstalledProductInfoProvider>(locator);
-    if (!installed) return {};
-    installed->SetProduct(product, true);
-    return installed->ExpandEnvironmentString(kResult);
+    // One that can't be asked yet must not keep the detector from the others.
+    string16_t result;
+    std::ignore = tuva::Guarded(tracer, [&] {
+        const auto installed = product_platform::MakeInstalledProductInfoProvider(tracer, stop);
+        installed->SetProduct(product, true);
+        result = installed->ExpandEnvironmentString(kResult);
+    });
+    return result;
 }
 
 }  // namespace
@@ -61,9 +65,9 @@ bool IsRegistered(id product, tuva::IServiceLocator& locator, tuva::ITracer* tra
     return true;
 }
 
-bool IsInstallationFinished(id product, tuva::IServiceLocator& locator, tuva::ITracer* tracer) {
+bool IsInstallationFinished(id product, tuva::ITracer* tracer, const tuva::windows::WaitableHandle& stop) {
     if (product == id::Tarq2 || product == id::Mirl1) return true;  // they keep no result
-    const string16_t result = GetInstallResult(product, locator);
+    const string16_t result = GetInstallResult(product, tracer, stop);
     if (result.empty()) return false;
     TUVA_TRACE(tracer, 700) << "Product " << product << " installation result code: " << result;
     return result == u"0";

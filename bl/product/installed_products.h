@@ -5,6 +5,7 @@
 #include "tuva/service_locator.h"
 #include "tuva/structure.h"
 #include "tuva/trace.h"
+#include "tuva/windows/sync.h"
 
 namespace vx_product {
 
@@ -19,7 +20,8 @@ std::size_t IndexOf(id product);
 tuva::string16_t GetKeyPath(id product, tuva::ITracer* tracer);
 // Throws when the key can't be read.
 bool IsRegistered(id product, tuva::IServiceLocator& locator, tuva::ITracer* tracer);
-bool IsInstallationFinished(id product, tuva::IServiceLocator& locator, tuva::ITracer* tracer);
+// May wait for Windows Installer, until `stop` is signalled.
+bool IsInstallationFinished(id product, tuva::ITracer* tracer, const tuva::windows::WaitableHandle& stop);
 
 // The statistics of this product's own installation.
 struct InstalledStatistics {

@@ -51,6 +51,7 @@ public:
     explicit VxProductDetector(Context context) : Logic(std::move(context)) {
         states_.fill(Invalid);
         tuva::Check(stopEvent_.Create(true));
+        tuva::Check(goingToStop_.Create(false));
         const auto everyone =
             tuva::security::SecurityAttributesForWellKnownSid(winapi::WinWorldSid, kSignalAndWait, false);
         TraceIfNotOpened(
@@ -125,6 +126,7 @@ public:
     }
     result_t OnGoingToStop() override {
         TUVA_TRACE(tracer(), 700) << "OnGoingToStop, stop watching registry";
+        std::ignore = goingToStop_.Set();
         StopWatching();
         return tuva::sOk;
     }
@@ -147,7 +149,7 @@ private:
         if (!IsRegistered(product, *context().locator, tracer())) return NotInstalled;
         return Cached(product) == Installed || IsFinished(product) ? Installed : WaitingToInstall;
     }
-    bool IsFinished(id product) { return IsInstallationFinished(product, *context().locator, tracer()); }
+    bool IsFinished(id product) { return IsInstallationFinished(product, tracer(), goingToStop_); }
 
     void Refresh() {
         bool anyWaits = false;
@@ -334,7 +336,7 @@ private:
     tuva::EventList<IVxProductDetectorEvents> detectorEvents_;
     PersistentParam<bool> installed_{*this, {"VESPUsageStat", "VESPInstalled"}};
     std::atomic<bool> statisticsEnabled_ = true;
-    tuva::windows::Event stopEvent_, productChangeEvent_;
+    tuva::windows::Event goingToStop_, stopEvent_, productChangeEvent_;
 
     std::recursive_mutex watchersLock_;  // guards the rest
     std::set<IVxProductDetectorEvents*> subscribers_;

@@ -16,6 +16,58 @@ tuva::result_t Operate(tuva::ITracer* tracer, const char* object, const char* op
     return tuva::Guarded(tracer, action, prefix);
 }
 
+// Traces at level 700 with the same prefix.
+class Operation {
+public:
+    Operation(tuva::ITracer* tracer, const char* object, const char* name)
+        : tracer_(tracer), object_(object), name_(name) {}
+
+    template <class... Parts>
+    void Trace(const Parts&... parts) const {
+        TraceAt(700, parts...);
+    }
+    template <class... Parts>
+    void TraceAt(std::uint32_t level, const Parts&... parts) const {
+        tuva::trace::TraceRecord record;
+        if (!record.Begin(tracer_, level)) return;
+        tuva::trace::TraceStream out(record);
+        out << "[huxwend_common::" << object_ << "::" << name_ << "] ";
+        (Write(out, parts), ...);
+    }
+    template <class Action>
+    tuva::result_t Run(Action&& action) const noexcept {
+        return Operate(tracer_, object_, name_, action);
+    }
+
+private:
+    template <class Part>
+    static void Write(tuva::trace::TraceStream& out, const Part& part) {
+        if constexpr (std::is_enum_v<Part>) {
+            out << static_cast<std::underlying_type_t<Part>>(part);
+        } else {
+            out << part;
+        }
+    }
+
+    tuva::ITracer* const tracer_;
+    const char *const object_, *const name_;
+};
+
+// Also traces its begin and its end.
+struct ScopedOperation : Operation {
+    ScopedOperation(tuva::ITracer* tracer, const char* object, const char* name)
+        : Operation(tracer, object, name) {
+        Trace(" begin");
+    }
+    ScopedOperation(const ScopedOperation&) = delete;
+    ~ScopedOperation() { Trace(" end"); }
+};
+
+// Throws for anything but 0.
+inline void CheckOk(tuva::result_t result, std::source_location where = std::source_location::current()) {
+    if (result != tuva::sOk) throw tuva::CheckResultFailedException(result, where);
+}
+
 // As tuva::TraceFailure, for a call that has to answer exactly 0.
 inline tuva::result_t TraceUnlessOk(tuva::ITracer* tracer, tuva::result_t result, const char* expression,
                                     std::source_location where = std::source_location::current()) {

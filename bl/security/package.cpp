@@ -5,10 +5,20 @@ namespace bl::security {
 using namespace product_platform;
 
 extern const ServiceObject kAdminCredentialsChecker, kAuthenticationManager, kAuthorizationEventsRelay,
-    kPasswordProtectionManager, kSecurityFacade, kSysInfoFacade;
-const ServiceObject kObjects[] = {kAdminCredentialsChecker,  kAuthenticationManager,
-                                  kAuthorizationEventsRelay, kPasswordProtectionManager,
-                                  kSecurityFacade,           kSysInfoFacade};
+    kPasswordProtectionManager, kSecureDesktopController, kSecureDesktopSessionsManager,
+    kSecureDesktopVerdictsStorage, kSecureTmFacadeFactory, kSecurityController, kSecurityFacade,
+    kSysInfoFacade;
+const ServiceObject kObjects[] = {kAdminCredentialsChecker,
+                                  kAuthenticationManager,
+                                  kAuthorizationEventsRelay,
+                                  kPasswordProtectionManager,
+                                  kSecureDesktopController,
+                                  kSecureDesktopSessionsManager,
+                                  kSecureDesktopVerdictsStorage,
+                                  kSecureTmFacadeFactory,
+                                  kSecurityController,
+                                  kSecurityFacade,
+                                  kSysInfoFacade};
 extern const Package kPackage{.objects = kObjects};
 
 }  // namespace bl::security

@@ -6,7 +6,6 @@
 #include "tuva/paths.h"
 #include "tuva/windows/handle.h"
 #include "tuva/windows/library.h"
-#include "tuva/windows/services.h"
 #include "winapi/processes.h"
 #include "winapi/system.h"
 
@@ -38,11 +37,12 @@ bool StartProcess(tuva::ITracer* tracer, std::u16string_view program, std::span<
 
 }  // namespace
 
-bool StartService(tuva::ITracer* tracer, std::u16string_view name, std::span<const string16_t> arguments) {
+bool StartService(tuva::ITracer* tracer, std::u16string_view name, std::span<const string16_t> arguments,
+                  const tuva::windows::WaitableHandle* stop) {
     const product_info::ProductInfo& product = product_info::GetProductInfo();
     if (name == product.serviceBaseName && winapi::GetSystemMetrics(winapi::SM_CLEANBOOT) != 0)
         return StartProcess(tracer, product.serviceExecutable, arguments);
-    return tuva::windows::StartService(tracer, name, arguments);
+    return tuva::windows::StartService(tracer, name, arguments, stop);
 }
 
 }  // namespace product_platform

@@ -4,6 +4,7 @@
 #include "bl/agreements/agreements_service.h"
 #include "host/console/console.h"
 #include "host/process/require.h"
+#include "host/security/approval.h"
 #include "tuva/text.h"
 
 namespace host::agreements {
@@ -53,7 +54,8 @@ void Answer(Console& console, std::string_view id, bool accepted) {
     const tuva::result_t known = service->IsAgreementKnown(id);
     RequireReadable(known);
     Require(known == tuva::sOk, "there is no agreement \"" + std::string(id) + "\"");
-    const tuva::result_t result = service->SetAgreementsAccepted({{tuva::string8_t(id), accepted}});
+    tuva::result_t result{};
+    CallAsUser([&] { result = service->SetAgreementsAccepted({{tuva::string8_t(id), accepted}}); });
     Require(result != tuva::eAccessDenied, "that was not confirmed");
     Require(result, "that can't be stored");
 }
@@ -77,9 +79,12 @@ void SayOrChangeEula(Console& console, Arguments arguments) {
 extern const Command kListAgreements{"agreements", "", "lists the agreements and your answers",
                                      ListAgreements,
                                      "Each with its version, and its text in the product's language."};
-extern const Command kChangeAgreement{"agreements", "accept|revoke ID", "answers one of them",
+extern const Command kChangeAgreement{"agreements",
+                                      "accept|revoke ID",
+                                      "answers one of them",
                                       ChangeAgreement,
-                                      "A moment after the next start, \"statistics\" tells of it."};
+                                      "A moment after the next start, \"statistics\" tells of it.",
+                                      kMayPrompt};
 extern const Command kEulaCommand{
     "eula", "[accept|revoke]", "says or changes whether the licence agreement is accepted", SayOrChangeEula,
     "The installation has accepted it. Without it no balloon shows, and the VPN doesn't connect."};

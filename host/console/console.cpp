@@ -16,6 +16,7 @@ Console::Console(Host& host, Voice::Output output)
 }
 
 Console::~Console() {
+    prompts->AbandonAll();
     ui.Close();
     objects_.Clear();
     voice->FallSilent();
@@ -23,7 +24,9 @@ Console::~Console() {
 
 bool Console::Run(std::string_view line) {
     voice->BeginCommand();
-    const bool worked = Execute(line);
+    bool worked = prompts->AwaitCommand();  // its prompt may have gone meanwhile
+    worked &= Execute(line);
+    worked &= prompts->AwaitCommand();
     voice->EndCommand();
     return worked;
 }
@@ -43,12 +46,22 @@ bool Console::Execute(std::string_view line) {
         for (const Command* form : forms) Say("Usage: " + UsageOf(*form));
         return false;
     }
-    try {
+    return Attempt(words[0], [&] {
         if (over) throw std::runtime_error("the product has stopped");
-        (*command)->run(*this, arguments);
+        const auto run = (*command)->run;
+        if (!(*command)->mayPrompt) return run(*this, arguments);
+        prompts->StartCommand([this, run, words] {
+            return Attempt(words[0], [&] { run(*this, std::span(words).subspan(1)); });
+        });
+    });
+}
+
+bool Console::Attempt(std::string_view name, const std::function<void()>& action) {
+    try {
+        action();
         return true;
     } catch (const std::exception& error) {
-        Say(words[0] + ": " + Explain(error));
+        Say(std::string(name) + ": " + Explain(error));
         return false;
     }
 }
@@ -76,6 +89,7 @@ bool Console::Start() {
 
 void Console::Stop() {
     over = true;
+    prompts->AbandonAll();
     ui.Close();
     host.Stop();
 }

@@ -1,11 +1,11 @@
 #include "host/console/user_interface.h"
 
 #include <algorithm>
-#include <future>
 #include <set>
 #include <stdexcept>
 
 #include "bl/notifications/ui_sessions.h"
+#include "host/process/access_point.h"
 #include "host/process/require.h"
 #include "ostrel/records/profile.h"
 #include "tuva/windows/sessions.h"
@@ -20,13 +20,6 @@ namespace {
 using product_platform::IUiServiceLocatorProvider;
 using product_platform::UiSessionId;
 using tuva::result_t;
-
-constexpr char16_t kProgram[] = u"%ProductRoot%\\%GuiController%";
-
-// Calls of other processes are served on threads of the service.
-void InService(const std::function<void()>& action) {
-    std::async(std::launch::async, action).get();
-}
 
 class TaskEvents final : public Teller<ost::IOstrelMessageHandler> {
 public:
@@ -101,7 +94,7 @@ private:
 
 UserInterface::UserInterface(Host& host, std::shared_ptr<Voice> voice)
     : host_(host), voice_(std::move(voice)), door_(std::make_shared<Door>()) {
-    Require(host.environment->ExpandEnvironmentVars(kProgram, program_),
+    Require(host.environment->ExpandEnvironmentVars(kUiProgram, program_),
             "the product's variables can't be read");
     winapi::Machine::Current().processes().AddProgram(program_,
                                                       [this, door = door_](const winapi::Program& started) {
@@ -113,6 +106,7 @@ UserInterface::UserInterface(Host& host, std::shared_ptr<Voice> voice)
 // --- The process --------------------------------------------------------------------------------------
 
 std::uint32_t UserInterface::Main(const winapi::Program& program) {
+    if (IsPromptHost(program.commandLine)) return promptHost_ ? promptHost_(program) : 1;
     std::shared_ptr<Connection> connection;
     try {
         InService([&] { connection = Connect(program); });
@@ -133,12 +127,10 @@ std::shared_ptr<UserInterface::Connection> UserInterface::Connect(const winapi::
     const std::shared_ptr<Connection> connection(
         new Connection{program.id, product_platform::MakeUiSessionId(program.session, program.id)});
     Require(connection->leave.Create(true), "the user interface did not start");
-    const auto factory = tuva::TryGet<ost::IOstrelTmUiFacadeFactory>(*host_.locator);
-    if (!factory) throw std::runtime_error("the product serves no user interfaces");
 
     const winapi::ScopedRpcCall call(program.id);
     auto& facade = connection->facade;
-    Require(factory->CreateTmFacade(program.id, facade), "the product refused the user interface");
+    Require(AccessPoint(host_).OpenTasks(nullptr, facade), "the product refused the user interface");
     constexpr ost::TmMessageSubscription kTaskEvents{true, ost::MessageClass::Profiles};
     const auto events = tuva::Make<TaskEvents>(voice_);
     Require(facade->RegisterTmMessageHandlers({&kTaskEvents, 1}, events.get()), "no events of the tasks");
@@ -236,7 +228,7 @@ void UserInterface::Crash() {
     AwaitEnd(running);
     const auto all = processes.Launches();
     const auto isOwn = [&](const winapi::Program& program) {
-        return program.path == std::u16string_view(program_);
+        return program.path == std::u16string_view(program_) && !IsPromptHost(program.commandLine);
     };
     if (std::any_of(all.begin() + launches, all.end(), isOwn)) AwaitStart(before);
 }

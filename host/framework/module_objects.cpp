@@ -74,7 +74,7 @@ constexpr struct {
     {0xADB8AF51, {0xAEB4490A}},  // RegistryMonitor
     {0xBDA671CD, {0xEEE14441}},  // SafeCryptoAPIProxyImpl: ISafeCryptoAPI
     {0x680161A1, {0x734E9259}},  // CryptoProviderFactoryImpl: ICryptoProviderFactory
-    {0x155FAF48, {0x232E0F9C}},  // SecureDesktopController: ISettingsOperationConfirmation
+    {0x155FAF48, {0x232E0F9C}},  // SecureDesktopController: ISecureDesktopController
     {0xCB314CFD, {0xD77CC4F0, 0x8E9FEBA8}},  // SecureDesktopSessionsManager
     {0xA7732143, {0xFB3BCA76}},  // SecureDesktopVerdictsStorage
     {0x81EFC0E8, {               // SecurityController:
@@ -112,9 +112,9 @@ constexpr struct {
                   0x01737F5E}},  //   IProductFeatureProviderEventsSubscription
     {0xBBB315A5, {0xA7DE4FBE}},  // FeatureUsageStatistics: IFeatureUsageControlFactory
     {0xA9EFCBB5, {               // ErrorReportingLogic:
-                  0x58CF2703,    //   IInstallLogsSender
+                  0x58CF2703,    //   IInstallerLogsReporter
                   0x8D930BDF,    //   IErrorReporting
-                  0x2DBEFFD9,    //   IErrorReportingExtension
+                  0x2DBEFFD9,    //   IErrorReports
                   0xBE2A9056,    //   IFeedbackReports
                   0x203E73A3}},  //   IErrorReportingEventsSubscription
     {0xB6A39A02, {               // the statistics of in-product messages:

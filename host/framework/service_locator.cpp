@@ -42,6 +42,12 @@ bool IsLogic(tuva::IObject& object) {
     return tuva::Succeeded(object.QueryInterface(kLogic, logic.PutVoid()));
 }
 
+// To a caller 0x80000001 says that there is no such class, and he may do without: also without a guard. So an
+// object that misses a service of its own must not answer that.
+result_t OfKnownClass(result_t result) {
+    return result == tuva::eInterfaceNotSupported ? tuva::eNotInitialized : result;
+}
+
 }  // namespace
 
 void ServiceLocator::Add(InterfaceId iid, std::uint32_t key, InterfacePtr<tuva::IObject> owner,
@@ -158,7 +164,7 @@ result_t ServiceLocator::FindModuleObject(ClassId clsid, InterfaceId iid, void**
             object = moduleObjects_.try_emplace(clsid, made).first->second;
         }
     }
-    if (const result_t result = Initialize(clsid, *object); tuva::Failed(result)) return result;
+    if (const result_t result = Initialize(clsid, *object); tuva::Failed(result)) return OfKnownClass(result);
     return object->QueryInterface(iid, out);
 }
 
@@ -174,10 +180,10 @@ result_t ServiceLocator::CreateModuleObject(ClassId clsid, InterfacePtr<tuva::IO
     InterfacePtr<tuva::IObjectFactory> factory;
     const result_t known = getObjectFactory(this, clsid, factory.Put());
     if (known == tuva::eNotImplemented) return tuva::eInterfaceNotSupported;
-    if (tuva::Failed(known)) return known;
+    if (tuva::Failed(known)) return OfKnownClass(known);
     const auto locator =
         tuva::Make<ComponentLocator>(InterfacePtr<tuva::IServiceLocator>(this), storageOf, clsid);
-    return factory->CreateInstance(locator.get(), tuva::IObject::kIid, object.PutVoid());
+    return OfKnownClass(factory->CreateInstance(locator.get(), tuva::IObject::kIid, object.PutVoid()));
 }
 
 result_t ServiceLocator::RegisterLocator(tuva::IServiceLocator* locator) {

@@ -32,6 +32,13 @@ void ServiceManager::Define(ServiceDefinition definition) {
     Load(service);
 }
 
+std::vector<const ServiceDefinition*> ServiceManager::GetDefinitions() {
+    std::scoped_lock lock(mutex_);
+    std::vector<const ServiceDefinition*> definitions;
+    for (const auto& [clsid, service] : services_) definitions.push_back(&service.definition);
+    return definitions;
+}
+
 ServiceManager::Service* ServiceManager::Find(ClassId clsid) {
     std::scoped_lock lock(mutex_);
     const auto service = services_.find(clsid);

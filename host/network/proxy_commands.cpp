@@ -7,6 +7,7 @@
 #include "host/network/proxies.h"
 #include "host/notifications/question_window.h"
 #include "host/process/require.h"
+#include "host/security/approval.h"
 #include "tuva/host/data_protector.h"
 #include "tuva/text.h"
 #include "winapi/machine.h"
@@ -68,9 +69,10 @@ void ShowOrSetProxy(Console& console, Arguments arguments) {
         settings.useProxy = word != "off";
         if (settings.useProxy) settings.useIEProxySettings = word == "system";
         if (settings.useProxy && !settings.useIEProxySettings) SetManualProxy(settings, word);
-        Require(
-            console.host.services->SetServiceSettings(kProxySettingsService, tuva::any_struct_t(settings)),
-            "the settings can't be stored");
+        const tuva::any_struct_t wanted(settings);
+        RequireApprovedChange(console, wanted);
+        Require(console.host.services->SetServiceSettings(kProxySettingsService, wanted),
+                "the settings can't be stored");
     }
     const auto proxy = ProxyInUse(console.host, settings);
     if (!settings.useProxy) return console.Say("The product uses no proxy.");
@@ -176,7 +178,8 @@ void DescribeProxyQuestion(Console& console) {
         [&host = console.host](Arguments words) { return tuva::any_struct_t(ReadAnswer(host, words)); });
 }
 
-const Command kProxy{"proxy", "[off|system|HOST:PORT]", "shows or sets the product's proxy", ShowOrSetProxy};
+const Command kProxy{
+    "proxy", "[off|system|HOST:PORT]", "shows or sets the product's proxy", ShowOrSetProxy, {}, kMayPrompt};
 const Command kProxyLogin{
     "proxy", "login USER PASSWORD", "that proxy demands this login", DemandLogin,
     "A service of the host then asks the product for credentials, and the product its user."};

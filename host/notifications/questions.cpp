@@ -43,11 +43,11 @@ void Ask(Console& console, Arguments arguments) {
 }
 
 void Answer(Console& console, Arguments arguments) {
-    console.Get<QuestionWindow>().Answer(arguments);
+    if (!console.prompts->Answer(arguments)) console.Get<QuestionWindow>().Answer(arguments);
 }
 
 void Refuse(Console& console, Arguments) {
-    console.Get<QuestionWindow>().Refuse();
+    if (!console.prompts->Refuse()) console.Get<QuestionWindow>().Refuse();
 }
 
 }  // namespace
@@ -60,8 +60,9 @@ void DescribePlainQuestion(Console& console) {
 
 extern const Command kAsk{"ask", "TEXT...", "the product asks its user", Ask,
                           "After \"ui off\" the question waits for the next user interface."};
-extern const Command kAnswer{"answer", "[TEXT...]", "answers the question that is shown", Answer,
-                             "A question that takes more than any text says what it expects."};
+extern const Command kAnswer{
+    "answer", "[TEXT...]", "answers the prompt or question that is shown", Answer,
+    "A prompt comes first. A question that takes more than any text says what it expects."};
 extern const Command kRefuse{"refuse", "", "leaves it without an answer", Refuse};
 
 }  // namespace host::notifications

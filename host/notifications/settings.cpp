@@ -4,6 +4,7 @@
 #include "bl/notifications/notification_settings.h"
 #include "host/console/console.h"
 #include "host/notifications/balloons.h"
+#include "host/security/approval.h"
 
 namespace host::notifications {
 namespace {
@@ -28,6 +29,11 @@ void SayOrChoose(Console& console, Arguments arguments) {
     tuva::IServiceLocator& product = *console.host.locator;
     const auto service = tuva::Get<INotificationSettingsService>(product);
     const std::string what = arguments.empty() ? "" : arguments[0];
+    if (!what.empty()) {
+        tuva::any_struct_t stored;  // the service makes the new record, which is judged by its type alone
+        tuva::Check(console.host.services->GetServiceSettings(kNotificationSettingsService, stored));
+        RequireApprovedChange(console, stored);
+    }
     if (what == "on" || what == "off") tuva::Check(service->SetNotificationsEnabled(what == "on"));
     if (what == "hide") Hide(product, arguments[1]);
     if (what == "reset") tuva::Check(service->ResetAllHidden());
@@ -52,9 +58,12 @@ void DefineSettings(Host& host) {
 }
 
 extern const Command kNotifications{
-    "notifications", "[on | off | hide ID | reset]", "says or chooses which notifications appear",
+    "notifications",
+    "[on | off | hide ID | reset]",
+    "says or chooses which notifications appear",
     SayOrChoose,
     "\"hide\" takes one out of the tray, by the id that its balloon shows: 0x40000 is that of \"balloon\".\n"
-    "\"reset\" brings all hidden ones back."};
+    "\"reset\" brings all hidden ones back.",
+    kMayPrompt};
 
 }  // namespace host::notifications

@@ -13,15 +13,10 @@ namespace host::process {
 namespace {
 
 constexpr Variable kVariables[] = {
-    {u"ProductRoot", kProductFolder},
-    {u"ProductFolder", kProductFolder},
-    {u"BaseFolder", kProductFolder},
-    {u"Data", kDataFolder},
-    {u"DataFolder", kDataFolder},
-    {u"DataRoot", kDataRoot},
-    {u"Temp", u"C:\\Windows\\Temp"},
-    {u"TraceRoot", u"C:\\ProgramData\\NorvaneLab\\Logs"},
-    {u"CompanyAppDataRoot", u"C:\\ProgramData\\NorvaneLab"},
+    {u"ProductRoot", kProductFolder}, {u"ProductFolder", kProductFolder},
+    {u"BaseFolder", kProductFolder},  {u"Data", kDataFolder},
+    {u"DataFolder", kDataFolder},     {u"DataRoot", kDataRoot},
+    {u"Temp", u"C:\\Windows\\Temp"},  {u"CompanyAppDataRoot", u"C:\\ProgramData\\NorvaneLab"},
 };
 
 void DefineSettings(Host& host) {

@@ -15,7 +15,6 @@ extern const Command kLocale, kShortcuts, kOtherProducts;
 namespace {
 
 constexpr Variable kVariables[] = {
-    {u"DumpRoot", u"C:\\ProgramData\\NorvaneLab\\Dumps"},
     {u"ZorlSysInfo", u"C:\\ProgramData\\NorvaneLab\\Logs\\sysinfo.xml"},
     {u"WebView2PathWin7", u"C:\\Program Files\\Product\\WebView2\\Win7"},
     {u"WebView2PathWin10", u"C:\\Program Files\\Product\\WebView2\\Win10"},

@@ -5,15 +5,21 @@
 
 #include "bl/security/authentication.h"
 #include "host/console/console.h"
+#include "host/process/access_point.h"
+#include "host/process/installation.h"
 #include "host/process/require.h"
+#include "host/ui/task_list.h"
 #include "ostrel/records/bl_settings.h"
 #include "ostrel/records/profile.h"
 #include "tuva/base64.h"
 #include "tuva/hex.h"
+#include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/token.h"
 #include "winapi/machine.h"
 #include "winapi/machine/accounts.h"
+#include "winapi/machine/files.h"
+#include "winapi/machine/processes.h"
 #include "winapi/sessions.h"
 
 namespace host::security {
@@ -31,10 +37,6 @@ tuva::sensitive_string16_t WideSecret(std::string_view typed) {
     tuva::string16_t text = Wide(typed);
     const tuva::WipeAtEnd wipe(text);
     return tuva::sensitive_string16_t(text);
-}
-
-tuva::SecureBytes Protected(Console& console, std::string_view typed) {
-    return Protect(*tuva::Get<tuva::IDataProtector>(*console.host.locator), WideSecret(typed).view());
 }
 
 tuva::string8_t MakeSalt() {
@@ -88,7 +90,24 @@ void CreateTokenOfUi(Console& console, IAuthenticationManager& manager,
     });
 }
 
+// A program of the product has to be installed; any other the user may have brought along.
+tuva::string16_t FindProgram(std::string_view typed) {
+    using namespace tuva::filesystem;
+    tuva::string16_t path = Wide(typed);
+    if (!IsAbsolute(path)) PrependFolder(path, kProductFolder);
+    NormalizePath(path);
+    Require(!MatchPathWithMask(path, kProductFolder, kDirectoryMask | kInSubdirectories) ||
+                winapi::Machine::Current().files().Exists(path),
+            "the product has no such program");
+    return path;
+}
+
 }  // namespace
+
+tuva::PasswordAnswer ReadLogin(Host& host, Arguments words) {
+    return {Wide(words[0]),
+            Protect(*tuva::Get<tuva::IDataProtector>(*host.locator), WideSecret(words[1]).view())};
+}
 
 void SetPassword(Console& console, Arguments arguments) {
     const std::string &login = arguments[1], &password = arguments[2];
@@ -110,7 +129,8 @@ void CheckPassword(Console& console, Arguments arguments) {
     if (arguments.size() == 1) {
         CreateTokenOfUi(console, *manager, token);
     } else {
-        Require(manager->CreateToken(Wide(arguments[1]), Protected(console, arguments[2]), token));
+        const auto [login, password] = ReadLogin(console.host, arguments.subspan(1));
+        Require(manager->CreateToken(login, password, token));
     }
     const tuva::result_t result = tuva::Get<IPermissionChecker>(*console.host.locator)
                                       ->CheckPermissionAndReport(token.get(), Reason::ChangeSettings);
@@ -119,9 +139,9 @@ void CheckPassword(Console& console, Arguments arguments) {
 }
 
 void CheckAdministrator(Console& console, Arguments arguments) {
+    const auto [login, password] = ReadLogin(console.host, arguments.subspan(1));
     const tuva::result_t result =
-        tuva::Get<IAdminCredentialsChecker>(*console.host.locator)
-            ->CheckAdminCredentials(Wide(arguments[1]), Protected(console, arguments[2]));
+        tuva::Get<IAdminCredentialsChecker>(*console.host.locator)->CheckAdminCredentials(login, password);
     Require(result);
     console.Say(result == tuva::sOk ? "Yes, these are an administrator's credentials."
                                     : "No, these are no administrator's credentials.");
@@ -137,6 +157,23 @@ void AddUser(Console& console, Arguments arguments) {
     accounts.AddUser(name, administrator, WideSecret(arguments[1]).view());
     console.Say("Windows has the new " + std::string(administrator ? "administrator " : "user ") +
                 arguments[0] + ".");
+}
+
+void RunClient(Console& console, Arguments arguments) {
+    std::optional<tuva::PasswordAnswer> login;
+    if (arguments.size() == 3) login = ReadLogin(console.host, arguments.subspan(1));
+    winapi::Machine& machine = winapi::Machine::Current();
+    const winapi::DWORD process = machine.processes().Add(
+        {.path = std::u16string(FindProgram(arguments[0])), .session = machine.accounts().Console()});
+    const winapi::ScopedRpcCall call(process);
+    tuva::InterfacePtr<ost::IOstrelTmFacade> tasks;
+    const std::shared_ptr<void> end(nullptr, [&](void*) {
+        if (tasks)
+            std::ignore = tasks->UnregisterClient();  // or the product would start a user interface again
+        machine.processes().End(process);
+    });
+    Require(AccessPoint(console.host).OpenTasks(login ? &*login : nullptr, tasks));
+    SayTasks(console, *tasks);
 }
 
 }  // namespace host::security

@@ -4,9 +4,15 @@
 #include "bl/crypto/password_hash.h"
 #include "bl/security/authentication.h"
 #include "commands.h"
+#include "guards.h"
 #include "host/console/console.h"
+#include "host/process/installation.h"
 #include "policy.h"
+#include "prompt_program.h"
 #include "tuva/text.h"
+#include "winapi/machine.h"
+#include "winapi/machine/clock.h"
+#include "winapi/machine/modules.h"
 
 namespace host::security {
 namespace {
@@ -78,26 +84,49 @@ void Serve(Host& host) {
     host.Serve<Policy>();
     host.Serve<Credentials>();
     host.Serve<AccessLog>();
+    host.Serve<SettingsByType>();
+    host.Serve<ProcessGuard>();
+    host.Serve<SecureDesktopSupport>();
+    tuva::Check(host.sessions->Subscribe(&host.Get<PromptHosts>()));
+}
+
+void OpenConsole(Console& console) {
+    console.host.Get<AccessLog>().TellTo(console.voice);
+    console.ui.SetPromptHost(
+        [&console](const winapi::Program& program) { return RunPromptHost(console, program); });
 }
 
 constexpr Command kCommands[] = {
     {"password", "set LOGIN TEXT", "puts the product behind a password", SetPassword,
-     "Only a salted hash is stored. It needs the user interface."},
-    {"password", "off", "takes the password away", RemovePassword},
+     "Only a salted hash is stored. It needs the user interface.\n"
+     "From then on a prompt asks for it before the exit and before settings change: \"answer LOGIN TEXT\"\n"
+     "or \"refuse\". The right answer holds for five minutes.",
+     kMayPrompt},
+    {"password", "off", "takes the password away", RemovePassword, {}, kMayPrompt},
     {"password", "check [LOGIN TEXT]", "asks whether somebody may change settings", CheckPassword,
      "Without a login it asks for the user of the user interface."},
     {"password", "admin LOGIN TEXT", "asks whether that is an administrator of Windows", CheckAdministrator},
     {"user", "NAME PASSWORD [admin]", "adds an account to Windows", AddUser},
+    {"client", "PROGRAM [LOGIN PASSWORD]", "another program connects and lists the tasks", RunClient,
+     "Only the product's own get in, such as qmx.com, and only with the rights of the login, or else of "
+     "their\n"
+     "user. Without password protection nobody has such rights."},
 };
 
 }  // namespace
 
 extern const Package kPackage{
-    .records = tuva::kRecords<tuva::PasswordAnswer>,
+    .records = tuva::kRecords<tuva::PasswordAnswer, tuva::SmartCardAnswer>,
+    .install = [] { InstallFile(kProductFolder, u"qmx.com", winapi::MakeImageFile({})); },
     .serve = Serve,
+    .beforeStop = [](Host& host) { host.Get<PromptHosts>().Stop(); },
+    .settle =
+        [](Host&, Deadline deadline) {
+            return winapi::Machine::Current().clock().AwaitIdle(kPromptHostThread, deadline);
+        },
     .subject = "Password protection",
     .commands = kCommands,
-    .openConsole = [](Console& console) { console.host.Get<AccessLog>().TellTo(console.voice); },
+    .openConsole = OpenConsole,
 };
 
 }  // namespace host::security

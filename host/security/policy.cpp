@@ -5,8 +5,6 @@
 #include "bl/security/authentication.h"
 #include "ostrel/records/bl_settings.h"
 #include "ostrel/services.h"
-#include "winapi/processes.h"
-#include "winapi/sync.h"
 
 namespace host::security {
 namespace {
@@ -96,26 +94,6 @@ result_t Policy::IsApprovedWithoutPrompt(Reason reason, Mode mode, bool password
 result_t Policy::GetAskPasswordMode(Reason reason, std::uint32_t& askedArea) {
     askedArea = AreaOf(reason);
     return tuva::sOk;
-}
-
-// By its handle: later the id may be another process's.
-result_t Policy::OnPromptHostStarted(std::uint32_t processId) {
-    tuva::windows::Handle process(
-        winapi::OpenProcess(winapi::PROCESS_TERMINATE | winapi::SYNCHRONIZE, winapi::FALSE, processId));
-    const result_t opened = process ? tuva::sOk : tuva::windows::ResultCodeFromLastError();
-    std::scoped_lock lock(mutex_);
-    promptHost_ = std::move(process);
-    return opened;
-}
-
-result_t Policy::OnPromptHostTimeout() {
-    std::unique_lock lock(mutex_);
-    const tuva::windows::Handle process(promptHost_.Detach());
-    lock.unlock();
-    if (!process || winapi::TerminateProcess(process.get(), 1)) return tuva::sOk;
-    const result_t refused = tuva::windows::ResultCodeFromLastError();
-    const bool endedByItself = winapi::WaitForSingleObject(process.get(), 0) == winapi::WAIT_OBJECT_0;
-    return endedByItself ? tuva::sOk : refused;
 }
 
 }  // namespace host::security

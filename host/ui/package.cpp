@@ -1,36 +1,17 @@
 // What the user interface does for its user.
 #include "host/process/package.h"
 
-#include <algorithm>
-
-#include "bl/notifications/task_saving.h"
 #include "bl/notifications/ui_sessions.h"
 #include "host/console/console.h"
 #include "host/process/require.h"
-#include "ostrel/records/profile.h"
+#include "host/ui/task_list.h"
 #include "tuva/text.h"
 
 namespace host::ui {
 namespace {
 
-void SayTasks(Console& console, const ost::cProfileEx& profile, std::size_t depth) {
-    std::string line(2 * depth, ' ');
-    line += ost::ToUtf8(profile.name);
-    line.resize(std::max<std::size_t>(line.size() + 2, 24), ' ');
-    line += profile.cfg.enabled ? Describe(profile.state) : "is switched off";
-    console.Say(line);
-    for (const ost::cProfileEx& child : profile.children) SayTasks(console, child, depth + 1);
-}
-
 void ListTasks(Console& console, Arguments) {
-    ost::Blob blob;
-    ost::PutToBlob(ost::cProfileEx(), blob);
-    console.ui.Call([&](ost::IOstrelTmFacade& tasks) { Require(tasks.GetProfileInfo("Product", blob)); });
-    ost::SerializablePtr record;
-    ost::GetFromBlob(blob, record);
-    const auto* const product = record.As<ost::cProfileEx>();
-    if (!product) throw std::runtime_error("the answer can't be read");
-    for (const ost::cProfileEx& task : product->children) SayTasks(console, task, 0);
+    console.ui.Call([&](ost::IOstrelTmFacade& tasks) { SayTasks(console, tasks); });
 }
 
 void ChangeTask(Console& console, Arguments arguments) {
@@ -52,9 +33,7 @@ void SayOrChangeUi(Console& console, Arguments arguments) {
 }
 
 void Exit(Console& console, Arguments) {
-    using namespace product_platform;
-    constexpr ExitRequest kRequest{ExitReason::AskedByUi};
-    console.ui.Call([&](auto&) { Require(tuva::Get<IExit>(*console.host.locator)->Exit(&kRequest)); });
+    console.ui.Call([](ost::IOstrelTmFacade& tasks) { Require(tasks.Exit()); });
     console.host.serviceControl->AwaitStopRequest();
 }
 
@@ -78,7 +57,7 @@ constexpr Command kCommands[] = {
     {"tasks", "", "lists the product's tasks", ListTasks},
     {"task", "NAME start|stop|on|off", "changes one of them", ChangeTask,
      "Such as \"task Updater off\". It needs the user interface."},
-    {"exit", "", "the user leaves the product, and that ends its service", Exit},
+    {"exit", "", "the user leaves the product, and that ends its service", Exit, {}, kMayPrompt},
 };
 
 constexpr StatusLine kStatus[] = {{"UI", DescribeSessions, 200}};

@@ -22,7 +22,7 @@ using tuva::result_t;
 using vpn_client_facade::RequestKind;
 using vpn_client_facade::VpnProvider;
 
-constexpr std::chrono::seconds kPatience{2};  // with an answer of the product
+constexpr std::chrono::seconds kPatience{10};  // with an answer of the product
 
 template <class I>
 tuva::InterfacePtr<I> OfProduct(Host& host) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "tuva/trace.h"
+#include "tuva/windows/sync.h"
 #include "tuva/windows/windows_error.h"
 #include "winapi/base.h"
 #include "winapi/time.h"
@@ -166,7 +167,8 @@ bool IsServiceProtected(ITracer* tracer, std::u16string_view name) {
     return info.dwLaunchProtected != 0;
 }
 
-bool StartService(ITracer* tracer, std::u16string_view name, std::span<const string16_t> arguments) {
+bool StartService(ITracer* tracer, std::u16string_view name, std::span<const string16_t> arguments,
+                  const WaitableHandle* stop) {
     constexpr DWORD kPoll = 500, kLongestWait = 120'000;
     const ServiceHandle manager = OpenManager();
     if (!manager) {
@@ -185,7 +187,11 @@ bool StartService(ITracer* tracer, std::u16string_view name, std::span<const str
     for (DWORD waited = 0; waited < kLongestWait; waited += kPoll) {
         if (const auto result = start.Poll()) return *result;
         TUVA_TRACE(tracer, 800) << "Wait service status...";
-        Sleep(kPoll);
+        if (!stop) {
+            Sleep(kPoll);
+        } else if (stop->Wait(kPoll) == sOk) {
+            break;
+        }
     }
     TUVA_TRACE(tracer, 300) << "Error waiting service state, current state: " << StateName(start.state);
     return false;

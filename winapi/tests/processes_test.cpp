@@ -38,6 +38,48 @@ struct ProcessesTest : testing::Test {
     PROCESS_INFORMATION started{};
 };
 
+TEST_F(ProcessesTest, ASuspendedProcessRunsOnlyWhenItIsResumedAlive) {
+    std::atomic<int> runs = 0;
+    machine.processes().AddProgram(u"C:\\a.exe", [&](const Program&) { return ++runs; });
+    for (const bool ended : {true, false}) {
+        ASSERT_TRUE(CreateProcessW(u"C:\\a.exe", nullptr, nullptr, nullptr, FALSE, CREATE_SUSPENDED, nullptr,
+                                   nullptr, nullptr, &started));
+        EXPECT_TRUE(machine.processes().Find(started.dwProcessId));
+        if (ended) TerminateProcess(started.hProcess, 9);
+        EXPECT_EQ(ResumeThread(started.hProcess), 0xFFFFFFFF);
+        EXPECT_EQ(ResumeThread(started.hThread), 1u);
+        EXPECT_EQ(ResumeThread(started.hThread), 0u);
+        WaitForSingleObject(started.hThread, INFINITE);
+        EXPECT_EQ(runs, ended ? 0 : 1);
+        for (const HANDLE handle : {started.hProcess, started.hThread}) CloseHandle(handle);
+    }
+}
+
+TEST_F(ProcessesTest, ARestrictedTokenLosesItsPrivilegesAndCanChangeItsSession) {
+    HANDLE own, restricted, narrow;
+    ASSERT_TRUE(OpenProcessToken(GetCurrentProcess(), TOKEN_ALL_ACCESS, &own));
+    ASSERT_TRUE(
+        CreateRestrictedToken(own, DISABLE_MAX_PRIVILEGE, 0, nullptr, 0, nullptr, 0, nullptr, &restricted));
+    const auto holds = [](HANDLE token, const WCHAR* name) {
+        TOKEN_PRIVILEGES wanted{1, {{{}, SE_PRIVILEGE_ENABLED}}};
+        LookupPrivilegeValueW(nullptr, name, &wanted.Privileges[0].Luid);
+        return AdjustTokenPrivileges(token, FALSE, &wanted, 0, nullptr, nullptr) && GetLastError() == 0;
+    };
+    EXPECT_TRUE(holds(own, u"SeDebugPrivilege"));
+    EXPECT_FALSE(holds(restricted, u"SeDebugPrivilege"));
+    EXPECT_TRUE(holds(restricted, u"SeChangeNotifyPrivilege"));
+
+    DWORD session = 3;
+    ASSERT_TRUE(DuplicateTokenEx(own, 0x0B, nullptr, SecurityImpersonation, TokenPrimary, &narrow));
+    EXPECT_FALSE(SetTokenInformation(narrow, TokenSessionId, &session, sizeof(session)));
+    EXPECT_TRUE(SetTokenInformation(restricted, TokenSessionId, &session, sizeof(session)));
+    for (const auto& [token, expected] : {std::pair(own, 0u), {restricted, 3u}, {narrow, 0u}}) {
+        EXPECT_TRUE(GetTokenInformation(token, TokenSessionId, &session, sizeof(session), nullptr));
+        EXPECT_EQ(session, expected);
+        CloseHandle(token);
+    }
+}
+
 TEST_F(ProcessesTest, AProgramRunsAsItsOwnProcess) {
     std::vector<std::u16string> arguments;
     DWORD id = 0;

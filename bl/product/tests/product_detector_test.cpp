@@ -1,5 +1,5 @@
 #include "bl/core/lifecycle.h"
-#include "bl/partner/installed_product.h"
+#include "host/partner/installation.h"
 #include "installed_products.h"
 #include "product_detector_fixture.h"
 
@@ -37,24 +37,21 @@ struct Notifier final : tuva::Implements<tuva::IRegistryChangeNotifier> {
     std::weak_ptr<std::function<void()>> upgradeCodes, lastProduct;
 };
 
-struct Neighbours final : tuva::Implements<IInstalledProductInfoProvider> {
-    void SetProduct(id product, bool) override { chosen = product; }
-    tuva::string16_t ExpandEnvironmentString(std::string_view name) override {
-        return name == "%InstallResult%" ? results[chosen] : u"";
-    }
-
-    id chosen{};
-    std::map<id, tuva::string16_t> results;
-};
-
 struct ProductDetectorTest : ProductDetectorFixture {
     ProductDetectorTest() {
         Put<tuva::IRegistryChangeNotifier>(notifier);
-        Put<IInstalledProductInfoProvider>(neighbours);
+        for (const id product : {id::Hux, id::Velto, id::Marlo}) {  // all but their keys and their results
+            host::partner::Install(world, product);
+            machine.registry().Delete(KeyOf(product));
+            SetResult(product, u"");
+        }
         machine.registry().SetText(u"HKLM\\Software\\NorvaneLab\\QMX21.26\\environment", u"InstallResult",
                                    u"0");
     }
 
+    static void SetResult(id product, std::u16string_view result) {
+        host::partner::SetProductValue(product, u"InstallResult", result);
+    }
     InstallState StateOf(id product) {
         InstallState state = Invalid;
         EXPECT_EQ(Detector()->GetState(product, state), tuva::sOk);
@@ -90,12 +87,14 @@ struct ProductDetectorTest : ProductDetectorFixture {
     }
 
     const InterfacePtr<Notifier> notifier = tuva::Make<Notifier>();
-    const InterfacePtr<Neighbours> neighbours = tuva::Make<Neighbours>();
+    host::World world;
     int statistics = 0;
 };
 
 TEST_F(ProductDetectorTest, AProductIsInstalledWithItsKeyAndTheResultZero) {
-    neighbours->results = {{id::Hux, u"0"}, {id::Velto, u"1603"}, {id::Marlo, u"0"}};
+    SetResult(id::Hux, u"0");
+    SetResult(id::Velto, u"1603");
+    SetResult(id::Marlo, u"0");
     for (const id product : {id::Hux, id::Tarq2, id::Mirl1, id::Vesp, id::Velto, id::Yorv})
         machine.registry().Create(KeyOf(product));
     std::vector<InstallState> states;
@@ -103,6 +102,16 @@ TEST_F(ProductDetectorTest, AProductIsInstalledWithItsKeyAndTheResultZero) {
     EXPECT_THAT(states, ElementsAre(Installed, Installed, Installed, Installed, WaitingToInstall,
                                     WaitingToInstall, NotInstalled, NotInstalled));
     EXPECT_THAT(Traces(), HasSubstr("Velto (0x4) state is WaitingToInstall (0x2)"));
+}
+
+TEST_F(ProductDetectorTest, AProductThatCannotBeAskedWaits) {
+    SetResult(id::Hux, u"0");
+    machine.registry().Create(KeyOf(id::Hux));
+    machine.Fail("LoadLibraryExW", {.error = winapi::ERROR_ACCESS_DENIED, .about = "Hux"});
+    Listen();
+    EXPECT_EQ(StateOf(id::Hux), WaitingToInstall);
+    Advance(5s);
+    EXPECT_EQ(StateOf(id::Hux), Installed);
 }
 
 TEST_F(ProductDetectorTest, AStateThatCannotBeToldIsAFailure) {
@@ -124,16 +133,16 @@ TEST_F(ProductDetectorTest, AnInstallationIsAnnouncedWhenItHasFinished) {
     Listen();
     EXPECT_THAT(Install(id::Hux), IsEmpty());
     EXPECT_EQ(DueIn(kInstallFinished), 5s);
-    neighbours->results[id::Hux] = u"3010";
+    SetResult(id::Hux, u"3010");
     Advance(5s);
     EXPECT_EQ(StateOf(id::Hux), WaitingToInstall);
 
-    neighbours->results[id::Hux] = u"0";
+    SetResult(id::Hux, u"0");
     Advance(5s);
     EXPECT_THAT(listener->Take(), ElementsAre(Pair(id::Hux, Installed)));
     EXPECT_EQ(DueIn(kInstallFinished), std::nullopt);
 
-    neighbours->results.clear();
+    SetResult(id::Hux, u"");
     EXPECT_THAT(Tell(notifier->lastProduct), ElementsAre(Pair(id::Hux, Installed)));  // and it stays so
     EXPECT_THAT(Remove(id::Hux), ElementsAre(Pair(id::Hux, NotInstalled)));
 }
@@ -141,7 +150,7 @@ TEST_F(ProductDetectorTest, AnInstallationIsAnnouncedWhenItHasFinished) {
 TEST_F(ProductDetectorTest, SoIsOneThatBeganBeforeTheWatch) {
     machine.registry().Create(KeyOf(id::Hux));
     Listen();
-    neighbours->results[id::Hux] = u"0";
+    SetResult(id::Hux, u"0");
     Advance(5s);
     EXPECT_THAT(listener->Take(), ElementsAre(Pair(id::Hux, Installed)));
 }

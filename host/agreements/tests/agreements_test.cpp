@@ -172,7 +172,7 @@ TEST_F(AgreementsTest, AMissingStatisticsTaskIsTraced) {
     host().locator->SetInitializer(tuva::ClassId{0xD02D11A3},
                                    [](auto&) { return tuva::eInterfaceNotSupported; });
     Start();
-    EXPECT_THAT(Traces(), HasSubstr("The statistics task did not start: 0x80000001"));
+    EXPECT_THAT(Traces(), HasSubstr("The statistics task did not start: 0x8000006b"));
 }
 
 TEST_F(AgreementsTest, TheStatisticsTaskStartsLastAndStopsFirstAndMayFail) {

@@ -106,6 +106,8 @@ AfterStop Serve(const Options& options, host::World& world, host::Terminal& term
     }
     for (; !commands.empty() && !terminal.IsInterrupted(); commands.pop_front())
         allWorked &= settled(console.Run(commands.front()));
+    if (console.prompts->HasCommand() && !(options.commands.empty() && terminal.isInteractive()))
+        allWorked = false;  // nobody answers it
     if (!console.over && terminal.IsInterrupted()) allWorked &= console.Run("stop");
     console.Stop();
     return host.serviceControl->afterStop();

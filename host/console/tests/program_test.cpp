@@ -40,6 +40,14 @@ TEST_F(ProgramTest, NoFileOfTheMachineHasAPassword) {
     EXPECT_EQ(all.find("secret"), all.npos);
 }
 
+TEST_F(ProgramTest, ACommandThatWaitsAtItsPromptCountsByItsEnd) {
+    EXPECT_EQ(Program(machine, {"password set anna secret", "exit"}).End(), 1);
+    EXPECT_EQ(Program(machine, {"exit", "answer anna wrong"}).End(), 1);
+    Program program(machine, {"exit", "answer anna secret"});
+    EXPECT_EQ(program.End(), 0);
+    EXPECT_THAT(program.output, HasSubstr("The product has stopped"));
+}
+
 TEST_F(ProgramTest, HelpsWithoutAMachine) {
     Program program(machine, {"--help"});
     EXPECT_EQ(program.End(), 0);

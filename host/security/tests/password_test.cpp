@@ -114,9 +114,11 @@ TEST_F(PasswordTest, APasswordProtectsUntilItIsTakenAway) {
     Run("events off");
 
     Run("password set anna other");
+    Run("answer anna secret");
     EXPECT_EQ(Run("password check anna secret"), kDenied);
     EXPECT_EQ(Run("password check anna other"), kGranted);
     Run("password off");
+    Run("answer anna other");
     Restart();
     EXPECT_EQ(Run("password check anna wrong"), kOff);
 }
@@ -149,6 +151,7 @@ TEST_F(PasswordTest, LostSettingsDoNotSwitchProtectionOff) {
         EXPECT_EQ(Run("password check anna secret"), kGranted);
     }
     Run("password off");
+    Run("answer anna secret");
     Stop();
     machine.files().Write(store, "damaged");
     Start();
@@ -189,6 +192,7 @@ TEST_F(PasswordTest, AnExtraAccountEntersItsAreas) {
     AddAccount(u"kid", kExitArea);
     AddAccount(u"bob", kSettingsArea);
     Run("password set anna secret");
+    Run("answer anna one");
     EXPECT_EQ(Permission(Login(u"kid", Block(u"one")), Reason::Exit), sOk);
     EXPECT_EQ(Permission(Login(u"kid", Block(u"secret")), Reason::Exit), eAccessDenied);
     EXPECT_EQ(Permission(Login(u"Kid", Block(u"one")), Reason::Exit), eAccessDenied);
@@ -379,19 +383,20 @@ TEST_F(PasswordTest, ThePolicyAsksForThePasswordInProtectedAreas) {
     EXPECT_FALSE(isApproved(Reason::Uninstall, Mode::Default, false));
 }
 
-TEST_F(PasswordTest, ATimeoutEndsThePromptThatStartedLast) {
+TEST_F(PasswordTest, ATimeoutEndsOnlyPromptHostsThatAreSilent) {
     Start();
     const auto policy = Get<tuva::IProductExtensions>();
     auto& processes = machine.processes();
     const winapi::DWORD first = processes.Add({u"C:\\prompt.exe"}), last = processes.Add({u"C:\\prompt.exe"});
     EXPECT_EQ(policy->OnPromptHostStarted(first), sOk);
+    Run("clock +2m");
     EXPECT_EQ(policy->OnPromptHostStarted(last), sOk);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(policy->OnPromptHostTimeout(), sOk);
-    EXPECT_TRUE(processes.Find(first));
-    EXPECT_FALSE(processes.Find(last));
+    EXPECT_FALSE(processes.Find(first));
+    EXPECT_TRUE(processes.Find(last));
 
-    EXPECT_EQ(policy->OnPromptHostStarted(first), sOk);
-    processes.End(first);
+    processes.End(last);
+    Run("clock +2m");
     EXPECT_EQ(policy->OnPromptHostTimeout(), sOk);
 }
 

@@ -5,6 +5,10 @@
 #include "ostrel/task_manager.h"
 #include "tuva/service_locator.h"
 
+namespace huxwend_common::authentication {
+struct IAuthenticationToken;
+}
+
 namespace ost {
 
 struct cTaskRunAs;
@@ -56,6 +60,15 @@ struct IRemoteCallState : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD73AB69B};
     // The session of whoever calls on this thread from another machine; 1 when nobody does.
     virtual tuva::result_t GetSessionId(std::uint32_t& session) = 0;
+    // The session of Windows that the call is made for, where that is known.
+    virtual tuva::result_t GetCallContextSessionId(std::uint32_t& session) = 0;
+};
+// The same object serves this one.
+struct ICallerSecurityContextSource : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x05B7B2AD};
+    // Anything but 0: it has none.
+    virtual tuva::result_t GetCallerToken(
+        tuva::InterfacePtr<huxwend_common::authentication::IAuthenticationToken>& token) = 0;
 };
 
 // May look at every record of a profile that goes to a user interface or comes from one, and change it.

@@ -1,4 +1,4 @@
-// Folders by the identifiers that newer systems know them by.
+// Folders by the identifiers that newer systems know them by, and the temporary one.
 #pragma once
 
 #include "winapi/com.h"
@@ -17,10 +17,17 @@ inline constexpr GUID FOLDERID_System{
     0x1AC14E77, 0x02E7, 0x4E5D, {0xB7, 0x44, 0x2E, 0xB1, 0xAE, 0x51, 0x98, 0xB7}};
 inline constexpr GUID FOLDERID_SystemX86{
     0xD65231B0, 0xB2F1, 0x4857, {0xA4, 0xCE, 0xA8, 0xE7, 0xC6, 0xEA, 0x7D, 0x27}};
+inline constexpr GUID FOLDERID_Desktop{
+    0xB4BFCC3A, 0xDB2C, 0x424C, {0xB0, 0x29, 0x7F, 0xE9, 0x9A, 0x87, 0xC6, 0x41}};
 
 inline constexpr DWORD KF_FLAG_NO_ALIAS = 0x1000;
 
-// The path is freed with CoTaskMemFree; null after a failure. These folders are the same for every token.
-HRESULT SHGetKnownFolderPath(const GUID& folder, DWORD flags, HANDLE token, WCHAR** path);
+// The path is freed with CoTaskMemFree; null after a failure. The desktop is that of the user whom the
+// thread acts for.
+HRESULT SHGetKnownFolderPath(const GUID& folder, DWORD flags, HANDLE always_null, WCHAR** path);
+
+// "TEMP" of the process, with a backslash at its end; it need not exist. Answers the length, or the size that
+// is needed with the terminator.
+DWORD GetTempPathW(DWORD size, WCHAR* buffer);
 
 }  // namespace winapi

@@ -10,11 +10,18 @@ namespace winapi {
 DWORD GetFinalPathNameByHandleW(HANDLE file, WCHAR* buffer, DWORD size, DWORD flags);
 
 inline constexpr int SE_FILE_OBJECT = 1;
+inline constexpr DWORD OWNER_SECURITY_INFORMATION = 1;
 inline constexpr DWORD DACL_SECURITY_INFORMATION = 4;
 inline constexpr DWORD PROTECTED_DACL_SECURITY_INFORMATION = 0x80000000;
 
 // Sets the access list alone. Answers the error.
 DWORD SetSecurityInfo(HANDLE object, int kind, DWORD parts, const void* owner, const void* group,
                       const ACL* dacl, const ACL* sacl);
+
+inline constexpr DWORD ERROR_INVALID_OWNER = 1307;
+// Sets the owner of a file, its access list or both, however it is open. The owner has to be the caller or
+// one of his groups. Answers the error.
+DWORD SetNamedSecurityInfoW(const WCHAR* name, int kind, DWORD parts, const void* owner, const void* group,
+                            const ACL* dacl, const ACL* sacl);
 
 }  // namespace winapi

@@ -12,6 +12,7 @@ inline constexpr DWORD PROCESS_QUERY_LIMITED_INFORMATION = 0x1000;
 inline constexpr DWORD PROCESS_ALL_ACCESS = 0x1FFFFF;
 inline constexpr DWORD STILL_ACTIVE = 259;
 
+inline constexpr DWORD CREATE_SUSPENDED = 0x00000004;
 inline constexpr DWORD CREATE_UNICODE_ENVIRONMENT = 0x00000400;
 inline constexpr DWORD CREATE_BREAKAWAY_FROM_JOB = 0x01000000;
 inline constexpr DWORD CREATE_NO_WINDOW = 0x08000000;
@@ -42,6 +43,8 @@ BOOL CreateProcessAsUserW(HANDLE token, const WCHAR* application, WCHAR* command
                           const SECURITY_ATTRIBUTES* process, const SECURITY_ATTRIBUTES* thread,
                           BOOL inheritHandles, DWORD flags, void* environment, const WCHAR* folder,
                           const STARTUPINFOW* startup, PROCESS_INFORMATION* information);
+// 1 for the thread of a process that was started suspended, 0 for one that runs; 0xFFFFFFFF on failure.
+DWORD ResumeThread(HANDLE thread);
 BOOL TerminateProcess(HANDLE process, UINT exitCode);
 BOOL GetExitCodeProcess(HANDLE process, DWORD* exitCode);
 

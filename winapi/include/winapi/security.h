@@ -93,6 +93,7 @@ inline constexpr DWORD TOKEN_DUPLICATE = 0x02;
 inline constexpr DWORD TOKEN_IMPERSONATE = 0x04;
 inline constexpr DWORD TOKEN_QUERY = 0x08;
 inline constexpr DWORD TOKEN_ADJUST_PRIVILEGES = 0x20;
+inline constexpr DWORD TOKEN_ADJUST_SESSIONID = 0x100;
 inline constexpr DWORD TOKEN_ALL_ACCESS = 0xF01FF;
 
 enum TOKEN_TYPE : std::int32_t { TokenPrimary = 1, TokenImpersonation = 2 };
@@ -161,6 +162,14 @@ struct TOKEN_LINKED_TOKEN {
 };
 // Of TokenGroupsAndPrivileges only the groups are filled in.
 BOOL GetTokenInformation(HANDLE token, TOKEN_INFORMATION_CLASS what, void* buffer, DWORD size, DWORD* needed);
+// Only TokenSessionId, and only of a primary token.
+BOOL SetTokenInformation(HANDLE token, TOKEN_INFORMATION_CLASS what, const void* value, DWORD size);
+
+inline constexpr DWORD DISABLE_MAX_PRIVILEGE = 1;  // all but SeChangeNotifyPrivilege go
+// The lists have to be empty. The new handle has the access of the old one.
+BOOL CreateRestrictedToken(HANDLE token, DWORD flags, DWORD disableCount, const SID_AND_ATTRIBUTES* disable,
+                           DWORD deleteCount, const LUID_AND_ATTRIBUTES* privilegesToDelete,
+                           DWORD restrictCount, const SID_AND_ATTRIBUTES* restrict, HANDLE* restricted);
 
 inline constexpr DWORD SE_PRIVILEGE_ENABLED = 2;
 inline constexpr ULONG SE_DEBUG_PRIVILEGE = 20;

@@ -6,6 +6,9 @@
 
 namespace product_platform {
 
+// Partner products use it too: another value would part them from this one.
+inline constexpr char16_t kObjectSalt[] = u"5D0F2C6E-8B41-4E7A-9C35-1A64D7E2B09F";
+
 enum class NameScope : std::uint32_t { Local = 0, Global = 1, GlobalPerSession = 2 };
 tuva::string16_t GetObjectNamePrefix(NameScope scope, std::uint32_t sessionId = 0);
 

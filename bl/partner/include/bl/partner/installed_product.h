@@ -1,22 +1,31 @@
 // What another installed product of the maker says of itself.
 #pragma once
 
-#include "tuva/object.h"
-#include "tuva/string.h"
-
-namespace vx_product {
-enum class id : std::uint32_t;
-}
+#include "bl/partner/product_info_library.h"
+#include "bl/product/product_detector.h"
+#include "tuva/windows/sync.h"
+#include "tuva/windows/version_info.h"
 
 namespace product_platform {
 
-// Its operations throw when the product can't be found.
+// Its operations throw when the product can't be found; Windows Installer is given two seconds to list it.
 struct IInstalledProductInfoProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE8E4E284};
-    // With `reset` it forgets what it knew, also of the same product.
-    virtual void SetProduct(vx_product::id product, bool reset) = 0;
+    virtual vx_product::id GetProductId() = 0;
+    virtual std::uint16_t GetVersionMajor() = 0;
+    virtual std::uint16_t GetVersionMinor() = 0;
+    virtual tuva::Version GetVersion() = 0;
+    virtual tuva::string16_t GetProductInfoText(ProductInfoText index) = 0;
     // "%InstallResult%"; empty when the product has no such value.
     virtual tuva::string16_t ExpandEnvironmentString(std::string_view name) = 0;
+    virtual tuva::string8_t GetRegistryRoot() = 0;
+    virtual tuva::string16_t GetInstallLocation() = 0;
+    // With `reset` it forgets what it knew, also of the same product. The id is taken even when this throws.
+    virtual void SetProduct(vx_product::id product, bool reset) = 0;
 };
+
+// For product 0. `stop` outlives it, and ends its waits.
+tuva::InterfacePtr<IInstalledProductInfoProvider> MakeInstalledProductInfoProvider(
+    tuva::ITracer* tracer, const tuva::windows::WaitableHandle& stop);
 
 }  // namespace product_platform

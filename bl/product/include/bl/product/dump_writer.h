@@ -1,6 +1,7 @@
 // The library of the service process that writes dumps. The module only finds it, and it may be missing.
 #pragma once
 
+#include "tuva/result.h"
 #include "winapi/modules.h"
 
 namespace dump_writer {
@@ -16,6 +17,9 @@ using GetThreadStack = bool(std::uint32_t threadId, ThreadStack* stack);
 using WriteLiveKernelDump = void(std::uint32_t code, std::uintptr_t, std::uintptr_t, std::uintptr_t);
 using WriteFullDump = void();
 using PulseDumpWriteEventViaKldw = void();
+using GenerateStatisticsForDump = tuva::result_t(const char16_t* dump);  // into its path with ".stat"
+using HasAnyModuleInDumpFaultStack = bool(const char16_t* dump, const char* const* modules,
+                                          std::uint32_t count);
 
 template <class Function>
 Function* Find(const char* name) {

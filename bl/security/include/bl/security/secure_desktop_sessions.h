@@ -11,7 +11,9 @@ using SessionId = std::uint64_t;
 inline constexpr SessionId kRemoteSession = SessionId{1} << 63;
 inline constexpr SessionId kNoSession = 0xFFFFFFFF;
 
-// The prompts. Verdict 1 approves; the time to live, in units of 100 ns, says how long that is remembered.
+inline constexpr std::int64_t kTicksPerSecond = 10'000'000;  // of a time to live
+
+// The prompts. Verdict 1 approves; the time to live says how long that is remembered.
 struct ISecureDesktopSession : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0A324DE9};
     using Reason = secure_desktop_request_reason;

@@ -3,17 +3,14 @@
 
 #include <span>
 
-#include "tuva/string.h"
-
-namespace tuva {
-struct ITracer;
-}
+#include "tuva/windows/services.h"
 
 namespace product_platform {
 
 // As tuva::windows::StartService. In safe mode the system starts no service of ours: the product then runs as
 // an ordinary process.
 bool StartService(tuva::ITracer* tracer, std::u16string_view name,
-                  std::span<const tuva::string16_t> arguments = {});
+                  std::span<const tuva::string16_t> arguments = {},
+                  const tuva::windows::WaitableHandle* stop = nullptr);
 
 }  // namespace product_platform

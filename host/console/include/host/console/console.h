@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "host/console/commands.h"
+#include "host/console/prompts.h"
 #include "host/console/user_interface.h"
 #include "host/console/voice.h"
 #include "host/process/host.h"
@@ -20,9 +21,10 @@ public:
 
     // Starts the product, then its user interface. False when that went wrong; the reason is said.
     bool Start();
-    // Runs one line. False when it went wrong; the reason is said.
+    // Runs one line. False when it went wrong; the reason is said. A command that waits at a prompt counts
+    // for the line that ends it.
     bool Run(std::string_view line);
-    void Stop();  // the user interface, then the product
+    void Stop();  // open prompts, the user interface, then the product
 
     void Say(std::string_view line) { voice->Say(line); }
 
@@ -41,12 +43,14 @@ public:
     Host& host;
     const Commands commands;
     const std::shared_ptr<Voice> voice;
+    const std::shared_ptr<Prompts> prompts = std::make_shared<Prompts>(voice);
     UserInterface ui;
     bool over = false;
     std::string startFailure;  // empty after a good start
 
 private:
     bool Execute(std::string_view line);
+    bool Attempt(std::string_view name, const std::function<void()>& action);
     std::string Explain(const std::exception& error);
 
     const winapi::NoticeListener notices_{[this](const std::string& line) { voice->Show(line); }};

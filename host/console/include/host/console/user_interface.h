@@ -39,6 +39,10 @@ public:
     using Window = std::function<std::shared_ptr<void>(product_platform::UiSessionId ui)>;
     void AddWindow(Window open) { windows_.push_back(std::move(open)); }
 
+    // Before the product starts: what the same program does when it is started as a prompt host.
+    using Routine = std::function<std::uint32_t(const winapi::Program& program)>;
+    void SetPromptHost(Routine run) { promptHost_ = std::move(run); }
+
     // What it offers to the product while it runs.
     const tuva::InterfacePtr<ServiceLocator> services = tuva::Make<ServiceLocator>();
 
@@ -61,6 +65,7 @@ private:
     const std::shared_ptr<Door> door_;
     tuva::string16_t program_;
     std::vector<Window> windows_;
+    Routine promptHost_;
     mutable std::mutex mutex_;
     std::condition_variable changed_;
     std::shared_ptr<Connection> connection_;

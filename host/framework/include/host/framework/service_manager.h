@@ -19,6 +19,7 @@ struct ServiceDefinition {
     bool constant = false;        // SetServiceSettings refuses it
     // Hands a record that was stored to the object of the module that works by it.
     std::function<void(const tuva::any_struct_t& settings)> deliver = {};
+    std::vector<std::string> profiles = {};  // of the older framework, which work by the record
 };
 
 class ServiceManager final
@@ -29,6 +30,7 @@ public:
                    tuva::InterfacePtr<tuva::ISerializerFactory> serializers);
 
     void Define(ServiceDefinition definition);
+    std::vector<const ServiceDefinition*> GetDefinitions();
     // The record that a service of the host starts with, as the module wants it.
     tuva::any_struct_t GetStartSettings(std::u16string_view name);
 

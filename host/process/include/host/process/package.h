@@ -52,7 +52,10 @@ struct Command {
     // Throws std::runtime_error with one plain line about what went wrong.
     void (*run)(Console& console, Arguments arguments);
     std::string_view details = {};  // what "help NAME" adds, in lines
+    // The product may ask its user first. Then the command gives the console back, and ends after his answer.
+    bool mayPrompt = false;
 };
+inline constexpr bool kMayPrompt = true;
 
 struct StatusLine {
     std::string_view label;

@@ -12,7 +12,7 @@ struct VpnServer {
     tuva::string8_t city;
     tuva::vector_t<tuva::string8_t> profiles;
     std::uint32_t type = 0;  // 1: ultra-reliable
-    bool infraFlag = false;
+    bool infraFlag = false;  // the partner's suite is offered the regions whose servers all have it
     TUVA_RECORD(VpnServer, 0x56504E01, region, id, city, profiles, type, infraFlag)
 };
 
@@ -44,11 +44,11 @@ struct VpnResults {
 
 struct VpnSetup {
     tuva::vector_t<VpnServer> servers = {
-        {"DE", "de-fra", "Frankfurt am Main", {"DefaultProfile", "MultihopProxy"}, 1},
+        {"DE", "de-fra", "Frankfurt am Main", {"DefaultProfile", "MultihopProxy"}, 1, true},
         {"FR", "fr-par", "Paris", {"DefaultProfile"}},
         {"NL", "nl-ams", "Amsterdam", {"DefaultProfile", "MultihopProxy", "Torrent"}},
-        {"US", "us-nyc", "New York", {"DefaultProfile", "Streaming"}},
-        {"US", "us-lax", "Los Angeles", {"DefaultProfile"}},
+        {"US", "us-nyc", "New York", {"DefaultProfile", "Streaming"}, 0, true},
+        {"US", "us-lax", "Los Angeles", {"DefaultProfile"}, 0, true},
     };
     tuva::string8_t optimalServer = "de-fra";
     tuva::string8_t optimalProxyServer = "nl-ams";

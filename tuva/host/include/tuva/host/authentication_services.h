@@ -45,6 +45,17 @@ struct PasswordAnswer {
     SecureBytes password;  // a block of IDataProtector
     TUVA_RECORD(PasswordAnswer, 0x7600440B, login, password)
 };
+struct SmartCardAnswer {
+    string16_t readerName, containerName;
+    SecureBytes pin;  // a block of IDataProtector
+    string16_t login;
+    TUVA_RECORD(SmartCardAnswer, 0x93F6B147, readerName, containerName, pin, login)
+};
+
+// Only a host that serves it has a secure desktop.
+struct ISecureDesktopSupport : IObject {
+    static constexpr InterfaceId kIid{0xCDDAF245};
+};
 
 struct IPasswordTokenFactory : IObject {
     static constexpr InterfaceId kIid{0xDD9825E3};

@@ -13,6 +13,8 @@ struct ITracer;
 
 namespace windows {
 
+class WaitableHandle;
+
 // Closes the service, or the service manager, at the end.
 class ServiceHandle {
 public:
@@ -50,8 +52,9 @@ bool IsServiceNotRunning(ITracer* tracer, std::u16string_view name);
 bool IsServiceProtected(ITracer* tracer, std::u16string_view name);
 
 // Starts a stopped service and continues a paused one. Waits up to two minutes while it is neither running
-// nor has taken the start.
-bool StartService(ITracer* tracer, std::u16string_view name, std::span<const string16_t> arguments = {});
+// nor has taken the start, and gives up when `stop` is signalled.
+bool StartService(ITracer* tracer, std::u16string_view name, std::span<const string16_t> arguments = {},
+                  const WaitableHandle* stop = nullptr);
 
 // True when the service runs, is about to, or could be started. One that starts on demand is stopped again:
 // it has shown that it can start.

@@ -1,0 +1,274 @@
+// Owns what the product keeps for error reports: tells of new dumps, lists the files, and removes old ones.
+//
+// The general lock guards the waiting callbacks and which settings are the current ones. Files are handled
+// without it.
+#include "bl/core/lifecycle.h"
+#include "bl/core/logic.h"
+#include "bl/core/persistent_param.h"
+#include "bl/core/scheduler.h"
+#include "bl/core/serialization.h"
+#include "bl/notifications/quiet_modes.h"
+#include "bl/patches/product_hotfix.h"
+#include "support_archive.h"
+#include "tuva/expect.h"
+#include "tuva/windows/environment.h"
+#include "tuva/windows/sync.h"
+
+namespace bl::error_reports {
+namespace {
+
+using namespace product_platform;
+using namespace report_file_type;
+using namespace std::chrono_literals;
+using tuva::DateTime;
+using tuva::result_t;
+using tuva::string16_t;
+
+using Subscribers = tuva::EventSource<IErrorReportingEventsSubscription>;
+using Callback = tuva::InterfacePtr<IReportFilesCallback>;
+using Operation = tuva::InterfacePtr<IOperationHandle>;
+
+constexpr std::uint32_t kCheckNewDumps = 0x31AC85DB;
+constexpr std::uint32_t kRemoveOldReportFiles = 0x938F52BC;
+
+constexpr std::uint32_t kCrashes = Dump | SystemCrashDump | PerformanceTrace;
+constexpr std::uint32_t kAlwaysOffered = ReportArchiveFile | DumpWriterLog;
+constexpr std::uint64_t kOfferedSizeLimit = 0x40000000;  // packed
+
+constexpr int kFeedbackAttempts = 3;
+constexpr std::uint32_t kFeedbackPauseMs = 1000;
+
+void Answer(IReportFilesCallback& callback, ReportFilesKind kind, const CollectedFiles& files) {
+    tuva::Check(callback.OnReportFiles(kind, {files.begin(), files.end()}));
+}
+
+class ErrorReportingLogic final
+    : public Logic<ErrorReportingLogic, ManagedByHost, WithPipeline,
+                   Requires<IBl, IBalloonSilentMode, IScheduler, IProductHotfix>,
+                   Serves<IInstallerLogsReporter>,
+                   Publishes<IErrorReporting, IErrorReports, IFeedbackReports, Subscribers>,
+                   CreatedBy<IStartupDelayedEvent, IGoingToStopEvent, IScheduledEvent>> {
+public:
+    static constexpr tuva::ClassId kClassId = kErrorReportingClass;
+    static constexpr char kName[] = "ErrorReportingLogic";
+
+    explicit ErrorReportingLogic(Context context) : Logic(std::move(context)) {
+        tuva::Check(goingToStop_.Create(false));
+    }
+
+    // A callback may hold this logic.
+    void Shutdown() override {
+        std::ignore = goingToStop_.Set();
+        Logic::Shutdown();
+        TakeCallbacks();
+    }
+
+    result_t Initialize(const ErrorReportingSettings* settings) override {
+        if (!tuva::Expect(tracer(), settings != nullptr, "settings")) return tuva::eInvalidArgument;
+        return Guarded([&] {
+            const auto files = std::make_shared<const ReportFiles>(tracer(), environment(), *settings);
+            TUVA_TRACE(tracer(), 700)
+                << "Constructed with settings: "
+                << Formatted{{&files->settings(), &tuva::DescriptorOf<ErrorReportingSettings>()}};
+            std::scoped_lock lock(generalLock_);
+            files_ = files;
+        });
+    }
+
+    // --- Finding
+
+    result_t CheckNewDumps(IReportFilesCallback* callback) override {
+        if (!callback) return tuva::eInvalidArgument;
+        return Guarded([&] {
+            if (Get<IBl>().IsInitMode() || Get<IBalloonSilentMode>().IsSilent()) {
+                TUVA_TRACE(tracer(), 700) << "Skip check";
+                return tuva::sFalse;
+            }
+            {
+                std::scoped_lock lock(generalLock_);
+                callbacks_.emplace_back(callback);
+            }
+            TUVA_TRACE(tracer(), 700) << "Waiting for internet available...";
+            return Get<IScheduler>().Add(
+                Schedule(kCheckNewDumps, "CheckNewDumps").OnceAfter(0s).WhenOnline());
+        });
+    }
+
+    result_t GetReportFiles(IReportFilesCallback* callback) override {
+        return AnswerLater(callback, ReportFilesKind::AllFiles, [](const ReportFiles& files) {
+            return files.CollectReportFiles(kCrashes | Trace | kAlwaysOffered, files.GetReportFilesMinTime());
+        });
+    }
+
+    result_t GetFeedbackTraces(IReportFilesCallback* callback) override {
+        return AnswerLater(callback, ReportFilesKind::FeedbackTraces, [this](const ReportFiles& files) {
+            CollectedFiles traces;
+            for (int attempt = 0; attempt < kFeedbackAttempts && traces.empty() && !IsStopping(); ++attempt) {
+                std::ignore = goingToStop_.Wait(kFeedbackPauseMs);
+                traces = files.CollectReportFiles(Trace, files.GetReportFilesMinTime());
+            }
+            return traces;
+        });
+    }
+
+    result_t MarkReportFilesShown() override {
+        return Guarded([&] { return lastShown_.Set(DateTime::Now()); });
+    }
+
+    result_t RemoveReportFiles(std::uint32_t typeMask) override {
+        return Guarded([&] {
+            const result_t removed = Files()->RemoveOldReportFiles([&](const FoundReportFile& file) {
+                return file.type == 0 || (file.type & (typeMask | DumpStatistics));
+            });
+            return Failed(removed) ? tuva::sFalse : tuva::sOk;
+        });
+    }
+
+    result_t CreateSupportTracesArchive(DateTime since, const tuva::vector_t<string16_t>& additionalFiles,
+                                        string16_t& archivePath) override {
+        return Guarded([&] {
+            return error_reports::CreateSupportTracesArchive(tracer(), environment(), *Files(), since,
+                                                             additionalFiles, archivePath);
+        });
+    }
+
+    // --- Sending: the module has no sender yet
+
+    result_t SendReport(ISendReportsCallback*, const ErrorReportRequest&, Operation&) override {
+        return tuva::eNotImplemented;
+    }
+    result_t SendToSupport(ISendReportsCallback*, const ErrorReportRequest&, Operation&) override {
+        return tuva::eNotImplemented;
+    }
+    result_t PackReport(ISendReportsCallback*, const ErrorReportRequest&, std::u16string_view,
+                        Operation&) override {
+        return tuva::eNotImplemented;
+    }
+    result_t SendFeedback(ISendReportsCallback*, const ErrorReportRequest&, Operation&) override {
+        return tuva::eNotImplemented;
+    }
+    result_t PackFeedback(ISendReportsCallback*, const ErrorReportRequest&, std::u16string_view,
+                          Operation&) override {
+        return tuva::eNotImplemented;
+    }
+    result_t SendInstallerLogs(bool, std::u16string_view, std::u16string_view) override {
+        return tuva::eNotImplemented;
+    }
+
+    // --- The product's life
+
+    result_t OnStartupDelayed() override {
+        return Guarded([&] {
+            if (tuva::GetEnvironmentValue(environment(), u"RemoveOldReportFilesBySchedule", 1) != 1) return;
+            // A schedule counts its seconds in 32 bits.
+            constexpr std::uint32_t kLongest = 0xFFFFFFFF / (24 * 3600);
+            const std::chrono::days period(std::min(
+                tuva::GetEnvironmentValue(environment(), u"RemoveOldReportFilesPeriodDays", 1), kLongest));
+            const Schedule schedule = Schedule(kRemoveOldReportFiles, "RemoveOldReportFilesScheduleId")
+                                          .StartAfter(1min)
+                                          .RepeatEverySeconds(period);
+            std::ignore = TUVA_TRY(tracer(), Get<IScheduler>().Add(schedule));
+        });
+    }
+
+    result_t OnScheduledEvent(std::uint32_t id) override {
+        return Guarded([&] {
+            if (id == kCheckNewDumps) {
+                TUVA_TRACE(tracer(), 700) << "Internet available, checking for new dumps...";
+                PushTask([this] { CheckDumps(*Files()); });
+            } else if (id == kRemoveOldReportFiles) {
+                RemoveOldFiles(*Files());
+            }
+        });
+    }
+
+    result_t OnGoingToStop() override { return goingToStop_.Set(); }
+
+private:
+    tuva::IEnvironment* environment() const { return context().environment.get(); }
+
+    std::shared_ptr<const ReportFiles> Files() {
+        std::scoped_lock lock(generalLock_);
+        return files_;
+    }
+
+    std::vector<Callback> TakeCallbacks() {
+        std::scoped_lock lock(generalLock_);
+        return std::exchange(callbacks_, {});
+    }
+
+    result_t AnswerLater(IReportFilesCallback* callback, ReportFilesKind kind,
+                         std::function<CollectedFiles(const ReportFiles&)> collect) {
+        if (!callback) return tuva::eInvalidArgument;
+        return Guarded([&] {
+            PushTask(
+                [this, held = Callback(callback), kind, collect] { Answer(*held, kind, collect(*Files())); });
+        });
+    }
+
+    void CheckDumps(const ReportFiles& files) {
+        const std::vector<Callback> callbacks = TakeCallbacks();
+        TUVA_TRACE(tracer(), 700) << "Need to respond to " << callbacks.size() << " callbacks";
+        const DateTime shown = lastShown_;
+        const DateTime since = shown.IsValid() ? shown : files.GetReportFilesMinTime();
+
+        CollectedFiles offered = files.CollectReportFiles(kCrashes, since);
+        if (offered.empty()) {
+            TUVA_TRACE(tracer(), 700) << "No dumps found";
+        }
+        for (const CollectedReportFile& dump : offered) Announce(files, dump);
+        Subscribers::Fire(&IErrorReportingEvents::OnNewDumpsChecked, !offered.empty());
+        if (offered.empty()) return;
+
+        CollectedFiles traces = files.CollectReportFiles(Trace, since);
+        SelectFilesRelatedToDumps(SummarizeDumps(offered), traces);
+        offered.insert(offered.end(), traces.begin(), traces.end());
+        offered = WithinSizeLimit(offered);
+        const CollectedFiles others = files.CollectReportFiles(kAlwaysOffered, since);
+        offered.insert(offered.end(), others.begin(), others.end());
+        for (const Callback& callback : callbacks) Answer(*callback, ReportFilesKind::NewDumps, offered);
+    }
+
+    void Announce(const ReportFiles& files, const CollectedReportFile& dump) {
+        string16_t process, module;
+        const bool ofSystem = dump.type == SystemCrashDump;
+        if (ofSystem || files.LoadCrashStatistics(dump.path + u".stat", process, module))
+            Subscribers::Fire(&IErrorReportingEvents::OnNewDump, process, module, ofSystem, dump.createTime);
+    }
+
+    CollectedFiles WithinSizeLimit(const CollectedFiles& files) const {
+        CollectedFiles taken;
+        std::uint64_t total = 0;
+        for (const CollectedReportFile& file : files) {
+            if (total + file.packedSize >= kOfferedSizeLimit) {
+                TUVA_TRACE(tracer(), 700)
+                    << file.path << " skipped because already collected info exceeds limits";
+                continue;
+            }
+            total += file.packedSize;
+            taken.push_back(file);
+        }
+        return taken;
+    }
+
+    void RemoveOldFiles(const ReportFiles& files) const {
+        files.CleanupTraces();
+        TUVA_TRACE(tracer(), 700) << "Remove old dumps and traces by schedule...";
+        std::ignore = files.RemoveOldReportFiles(
+            [&](const FoundReportFile& file) { return files.IsOlderThanRetention(file); });
+    }
+
+    // Invalid: never. What counts then depends on the settings.
+    PersistentParam<DateTime> lastShown_{*this, "LastShownReportFilesDateTime", DateTime::Invalid()};
+    tuva::windows::Event goingToStop_;  // ends the pauses of tasks
+
+    // Under the general lock:
+    std::shared_ptr<const ReportFiles> files_ = std::make_shared<const ReportFiles>(tracer(), environment());
+    std::vector<Callback> callbacks_;  // of the next check
+};
+
+}  // namespace
+
+extern const LogicRegistryRecord kErrorReportingLogic = LogicRegistryRecord::Of<ErrorReportingLogic>();
+
+}  // namespace bl::error_reports

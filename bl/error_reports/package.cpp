@@ -1,0 +1,14 @@
+#include "bl/core/package.h"
+
+#include "bl/error_reports/error_reports.h"
+
+namespace bl::error_reports {
+
+using namespace product_platform;
+
+extern const LogicRegistryRecord kErrorReportingLogic, kWerHelper;
+constexpr const LogicRegistryRecord* kLogics[] = {&kErrorReportingLogic, &kWerHelper};
+extern const Package kPackage{.logics = kLogics,
+                              .records = tuva::kRecords<error_reporting::ErrorReportingSettings>};
+
+}  // namespace bl::error_reports

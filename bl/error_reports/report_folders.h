@@ -1,0 +1,40 @@
+// Files in folders that users can write to: no link is followed, and none is entered.
+#pragma once
+
+#include <vector>
+
+#include "tuva/string.h"
+#include "tuva/windows/handle.h"
+#include "winapi/files.h"
+
+namespace tuva {
+struct ITracer;
+}
+
+namespace bl::error_reports {
+
+using Paths = std::vector<tuva::string16_t>;
+
+inline constexpr winapi::DWORD kShareAll =
+    winapi::FILE_SHARE_READ | winapi::FILE_SHARE_WRITE | winapi::FILE_SHARE_DELETE;
+
+// The file goes with its last handle. This one needs the right to delete.
+tuva::result_t DeleteByHandle(const tuva::windows::Handle& file);
+tuva::result_t DeleteFileWithoutLinks(std::u16string_view path, tuva::ITracer* tracer);
+// Empty when it can't be opened. It stands in nobody's way.
+tuva::windows::Handle OpenFileForReadWrite(std::u16string_view path);
+
+// Whether there is a folder to look into. A link in its place is removed.
+bool ShouldProceedFolderRemoving(std::u16string_view folder);
+
+// The files of one folder. Throws when it can't be listed.
+Paths FindFiles(std::u16string_view folder, const Paths& masks);
+// Those of a tree, level by level; what can't be listed is left out. Throws when the folder is missing.
+Paths FindFilesRecursive(std::u16string_view folder, const Paths& masks);
+
+tuva::string16_t JoinPath(std::u16string_view folder, std::u16string_view name);
+
+// For time limits.
+std::uint64_t MonotonicNowMs();
+
+}  // namespace bl::error_reports

@@ -1,0 +1,242 @@
+#include "zip_writer.h"
+
+#include <minizip/zip.h>
+
+#include "report_folders.h"
+#include "tuva/exception.h"
+#include "tuva/paths.h"
+#include "tuva/text.h"
+#include "tuva/windows/filesystem.h"
+#include "tuva/windows/without_links.h"
+#include "winapi/dos_time.h"
+
+namespace bl::error_reports {
+namespace {
+
+using tuva::string16_t;
+using tuva::windows::Handle;
+
+constexpr int kCompressionLevel = 1;
+constexpr int kMemoryLevel = 8;
+constexpr uLong kUtf8Names = 0x800;
+constexpr std::uint64_t kZip64From = 0xFFFFFFFF;
+
+// A surrogate without its partner becomes U+FFFD.
+std::string ToUtf8(std::u16string_view name) {
+    std::string text;
+    char bytes[4];
+    for (tuva::text::Utf16CharConverter rest(name); !rest.AtEnd();)
+        text.append(bytes, tuva::text::EncodeUtf8(rest.Decode(), bytes));
+    return text;
+}
+
+// 0 for a time that the format doesn't know.
+uLong ToDosDate(const winapi::FILETIME& utc) {
+    winapi::FILETIME local;
+    winapi::WORD date, time;
+    if (!winapi::FileTimeToLocalFileTime(&utc, &local) ||
+        !winapi::FileTimeToDosDateTime(&local, &date, &time))
+        return 0;
+    return uLong{date} << 16 | time;
+}
+
+std::u16string_view EntryName(std::u16string_view path, std::u16string_view chosen) {
+    if (chosen.empty()) chosen = tuva::filesystem::GetFileName(path);
+    return chosen.empty() ? path : chosen;
+}
+
+}  // namespace
+
+// The archive's file, as the library sees it. The library forgets some failed writes and loses memory over
+// others, so it hears of none: they are noted here.
+class ZipWriter::Output {
+public:
+    Output(const string16_t& path, bool create)
+        : isNew(create),
+          file(winapi::CreateFileW(
+              path.c_str(), winapi::GENERIC_READ | winapi::GENERIC_WRITE | (create ? winapi::DELETE : 0), 0,
+              nullptr, create ? winapi::CREATE_NEW : winapi::OPEN_EXISTING,
+              create ? winapi::FILE_FLAG_OPEN_REPARSE_POINT : 0, {})) {}
+
+    zlib_filefunc64_def Functions() {
+        return {
+            .zopen64_file = [](voidpf self, const void*, int) { return self; },
+            .zread_file = [](voidpf self, voidpf, void* to, uLong size) { return Of(self).Read(to, size); },
+            .zwrite_file = [](voidpf self, voidpf, const void* from,
+                              uLong size) { return Of(self).Write(from, size), size; },
+            .ztell64_file = [](voidpf self, voidpf) { return Of(self).Seek(0, ZLIB_FILEFUNC_SEEK_CUR); },
+            .zseek64_file = [](voidpf self, voidpf, ZPOS64_T offset,
+                               int origin) { return Of(self).Seek(offset, origin), 0L; },
+            .zclose_file = [](voidpf, voidpf) { return 0; },
+            .zerror_file = [](voidpf self, voidpf) -> int { return Of(self).failed; },
+            .opaque = this,
+        };
+    }
+
+    const bool isNew;
+    const Handle file;
+    bool failed = false;
+
+private:
+    static Output& Of(voidpf self) { return *static_cast<Output*>(self); }
+
+    uLong Read(void* to, uLong size) {
+        winapi::DWORD read = 0;
+        failed |= !winapi::ReadFile(file.get(), to, static_cast<winapi::DWORD>(size), &read, nullptr);
+        return read;
+    }
+
+    void Write(const void* from, uLong size) {
+        winapi::DWORD written = 0;
+        failed = failed ||
+                 !winapi::WriteFile(file.get(), from, static_cast<winapi::DWORD>(size), &written, nullptr) ||
+                 written != size;
+    }
+
+    ZPOS64_T Seek(ZPOS64_T offset, int origin) {
+        static_assert(ZLIB_FILEFUNC_SEEK_SET == winapi::FILE_BEGIN &&
+                      ZLIB_FILEFUNC_SEEK_CUR == winapi::FILE_CURRENT &&
+                      ZLIB_FILEFUNC_SEEK_END == winapi::FILE_END);
+        winapi::LONGLONG position = 0;
+        failed |=
+            !winapi::SetFilePointerEx(file.get(), static_cast<winapi::LONGLONG>(offset), &position, origin);
+        return position;
+    }
+};
+
+struct ZipWriter::Source {
+    Handle file;
+    std::uint64_t size = 0;
+    uLong dosDate = 0;
+};
+
+ZipWriter::ZipWriter(tuva::ITracer* tracer, std::function<bool()> shouldCancel)
+    : tracer_(tracer), shouldCancel_(std::move(shouldCancel)) {}
+
+ZipWriter::~ZipWriter() {
+    Close();
+}
+
+bool ZipWriter::Open(std::u16string_view archivePath, bool failIfExists) {
+    if (archive_) return false;
+    const bool create = failIfExists || tuva::filesystem::IsExists(archivePath) != tuva::sOk;
+    output_ = std::make_unique<Output>(string16_t(archivePath), create);
+    if (output_->file) {
+        zlib_filefunc64_def functions = output_->Functions();
+        archive_ =
+            zipOpen2_64("", create ? APPEND_STATUS_CREATE : APPEND_STATUS_ADDINZIP, nullptr, &functions);
+    }
+    if (archive_ && !output_->failed) return true;
+    Discard();
+    return false;
+}
+
+bool ZipWriter::Close() {
+    if (!archive_) return true;
+    error_ = Outcome(zipClose(std::exchange(archive_, nullptr), nullptr));
+    if (error_ == ZIP_OK) output_.reset();
+    return error_ == ZIP_OK;
+}
+
+void ZipWriter::Discard() {
+    if (!output_) return;
+    if (archive_) zipClose(std::exchange(archive_, nullptr), nullptr);
+    if (output_->file && output_->isNew) std::ignore = TUVA_TRY(tracer_.get(), DeleteByHandle(output_->file));
+    output_.reset();
+}
+
+bool ZipWriter::AddFile(std::u16string_view path, std::u16string_view nameInArchive, Links links) {
+    Source source;
+    if (tuva::filesystem::IsExists(path) != tuva::sOk || !OpenSource(path, links, source)) return false;
+    const FileChunk whole{0, source.size};
+    return AddChunks(source, EntryName(path, nameInArchive), {&whole, 1}, true);
+}
+
+bool ZipWriter::AddFileChunks(std::u16string_view path, std::u16string_view nameInArchive,
+                              std::span<const FileChunk> chunks, bool single, Links links) {
+    Source source;
+    return OpenSource(path, links, source) &&
+           AddChunks(source, EntryName(path, nameInArchive), chunks, single);
+}
+
+// Size and time are those of the open file: the folder's may be stale, or a link's.
+bool ZipWriter::OpenSource(std::u16string_view path, Links links, Source& source) {
+    if (!archive_ || error_ != ZIP_OK) return false;
+    tuva::result_t result = tuva::sOk;
+    if (links == Links::Refuse) {
+        result =
+            tuva::filesystem::OpenFileWithoutLinks(path, winapi::GENERIC_READ, kShareAll, 0, source.file);
+    } else {
+        source.file = Handle(winapi::CreateFileW(string16_t(path).c_str(), winapi::GENERIC_READ, kShareAll,
+                                                 nullptr, winapi::OPEN_EXISTING, 0, {}));
+    }
+    winapi::BY_HANDLE_FILE_INFORMATION facts;
+    if (Succeeded(result) && !(source.file && winapi::GetFileInformationByHandle(source.file.get(), &facts)))
+        result = tuva::windows::ResultCodeFromLastError();
+    if (Failed(result)) {
+        error_ = ZIP_ERRNO;
+        TUVA_TRACE(tracer_.get(), 300) << "Opening " << path << " failed, error - " << result;
+        TUVA_TRACE(tracer_.get(), 300) << "Zip error: " << error_;
+        return false;
+    }
+    source.size = std::uint64_t{facts.nFileSizeHigh} << 32 | facts.nFileSizeLow;
+    source.dosDate = ToDosDate(facts.ftLastWriteTime);
+    return true;
+}
+
+bool ZipWriter::AddChunks(const Source& source, std::u16string_view name, std::span<const FileChunk> chunks,
+                          bool single) {
+    for (std::size_t i = 0; i < chunks.size(); ++i) {
+        const string16_t entry = string16_t(name) + (single ? u"" : u".chunk" + tuva::ToString16(i));
+        if (WriteChunk(source, entry, chunks[i])) continue;
+        TUVA_TRACE(tracer_.get(), 300) << "Zip error: " << error_;
+        return false;
+    }
+    return true;
+}
+
+bool ZipWriter::WriteChunk(const Source& source, std::u16string_view entryName, FileChunk chunk) {
+    const std::string name = ToUtf8(entryName);
+    TUVA_TRACE(tracer_.get(), 800) << "Opening file " << name << " in archive";
+    const zip_fileinfo info{.dosDate = source.dosDate};
+    error_ = Outcome(zipOpenNewFileInZip4_64(
+        archive_, name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, kCompressionLevel, 0,
+        -MAX_WBITS, kMemoryLevel, Z_DEFAULT_STRATEGY, nullptr, 0, 0, kUtf8Names, chunk.size >= kZip64From));
+    if (error_ != ZIP_OK) {
+        TUVA_TRACE(tracer_.get(), 300)
+            << "Failed to open file name " << name << " in archive, error - " << error_;
+        return false;
+    }
+    error_ = Copy(source.file, chunk);
+    const int closed = Outcome(zipCloseFileInZip(archive_));
+    if (error_ != ZIP_OK) {
+        TUVA_TRACE(tracer_.get(), 300) << "Write to chunk " << entryName << " failed, error - " << error_;
+        return false;
+    }
+    error_ = closed;
+    return error_ == ZIP_OK;
+}
+
+int ZipWriter::Copy(const Handle& source, FileChunk chunk) {
+    if (!winapi::SetFilePointerEx(source.get(), static_cast<winapi::LONGLONG>(chunk.offset), nullptr,
+                                  winapi::FILE_BEGIN))
+        return ZIP_ERRNO;
+    char buffer[4096];
+    winapi::DWORD read = 0;
+    for (std::uint64_t left = chunk.size; left > 0; left -= read) {
+        if (shouldCancel_ && shouldCancel_()) return ZIP_ERRNO;
+        const auto wanted = static_cast<winapi::DWORD>(std::min<std::uint64_t>(sizeof(buffer), left));
+        if (!winapi::ReadFile(source.get(), buffer, wanted, &read, nullptr)) return ZIP_ERRNO;
+        if (read == 0) break;
+        if (const int error = Outcome(zipWriteInFileInZip(archive_, buffer, read)); error != ZIP_OK)
+            return error;
+    }
+    return ZIP_OK;
+}
+
+// What the library would have answered, had it heard of the failures.
+int ZipWriter::Outcome(int answer) const {
+    return answer == ZIP_OK && output_->failed ? ZIP_ERRNO : answer;
+}
+
+}  // namespace bl::error_reports

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "bl/partner/hux_suite.h"
+
+namespace vesp {
+
+// The suite's facade for the logics. Its IShutdown waits for their calls, and lets go of the suite's objects.
+tuva::InterfacePtr<IHuxFacade> MakeHuxFacadeAdapter(tuva::IServiceLocator& locator, IHuxPartnerFacade* facade,
+                                                    tuva::IObject* registration);
+
+}  // namespace vesp

@@ -1,0 +1,307 @@
+// Keeps the product connected to the facade of the partner's suite.
+//
+// A connection lasts from a Start to the next Stop. Meanwhile a loop, on a thread of its own, registers with
+// the suite whenever that can be reached. The pipeline loads and unloads the suite's libraries and tells the
+// subscribers, so the suite's objects always go before their libraries. The general lock is held while the
+// suite is asked, so that no Stop comes between a registration and its record.
+#include "bl/agreements/acceptance_events.h"
+#include "bl/agreements/agreements_service.h"
+#include "bl/core/lifecycle.h"
+#include "bl/core/logic.h"
+#include "bl/core/named_objects.h"
+#include "bl/partner/base_product.h"
+#include "bl/partner/base_product_events.h"
+#include "bl/partner/hux_facade_events.h"
+#include "facade_adapter.h"
+#include "published_objects.h"
+#include "remote_connection.h"
+#include "tuva/host/storage.h"
+
+namespace bl::partner {
+namespace {
+
+using namespace product_platform;
+using namespace vesp;
+using licensing::agreements::AgreementAcceptanceFact;
+using licensing::agreements::IAcceptanceFactChangedEvent;
+using tuva::InterfacePtr;
+using tuva::result_t;
+
+using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IHuxVespFacadeConnectionEvents>>;
+
+constexpr std::uint32_t kRecheckMs = 60'000;
+constexpr std::uint32_t kFacadeVersion = 1;
+
+enum class FacadeEvent { End = 0, Recheck = 1, Reinit = 2 };
+
+class HuxVespFacadeConnection final
+    : public Logic<HuxVespFacadeConnection, WithPipeline, Requires<ICompatibleBaseProductController>,
+                   Serves<IHuxRemoteConnectionSetter, IVespFacadeControl>,
+                   Publishes<IHuxFacadeProvider, Subscribers>,
+                   Listens<IAcceptanceFactChangedEvent, ICompatibleBaseProductControllerEvents>,
+                   CreatedBy<IStartupDelayedEvent, IGoingToStopEvent>> {
+public:
+    static constexpr tuva::ClassId kClassId{0xE03BB32F};
+    static constexpr char kName[] = "HuxVespFacadeConnection";
+
+    explicit HuxVespFacadeConnection(Context context)
+        : Logic(std::move(context)), remote_(MakeHuxRemoteConnection(*this->context().locator)) {
+        // Without these two the suite is still found, a minute later.
+        std::ignore = TUVA_TRY(tracer(), CreateNamedEvent(syncEvent_, kFacadeSyncEvent));
+        std::ignore = TUVA_TRY(tracer(), CreateNamedEvent(reinitEvent_, kFacadeReinitEvent));
+        tuva::Check(wakeEvent_.Create(true));
+        tuva::Check(Logic::Subscribe<IAcceptanceFactChangedEvent>());
+        tuva::Check(Logic::Subscribe<ICompatibleBaseProductControllerEvents>());
+    }
+
+    // --- Requests
+
+    result_t GetFacade(InterfacePtr<IHuxFacade>& facade) override {
+        std::scoped_lock lock(generalLock_);
+        facade = facade_;
+        return facade ? tuva::sOk : tuva::eNotReady;
+    }
+
+    result_t NotifyDisconnecting() override {
+        TUVA_TRACE(tracer(), 700) << "HUX disconnecting";
+        return Guarded([&] { Deinitialize(true); });
+    }
+
+    result_t SetRemoteConnection(IHuxRemoteConnection* connection) override {
+        if (!TUVA_EXPECT(tracer(), connection != nullptr)) return tuva::eInvalidArgument;
+        InterfacePtr other(connection);
+        std::scoped_lock lock(generalLock_);
+        std::swap(remote_, other);
+        return tuva::sOk;
+    }
+
+    // --- Events
+
+    result_t OnStartupDelayed() override {
+        return Guarded([&] { Start(); });
+    }
+
+    result_t OnAcceptanceFactChanged(const AgreementAcceptanceFact& fact) override {
+        if (fact.agreementId != agreements::kEula || !fact.accepted) return tuva::sOk;
+        TUVA_TRACE(tracer(), 800) << "Eula accepted";
+        return Guarded([&] { Start(); });
+    }
+
+    result_t OnInstallationStateChanged(vx_product::InstallState state) override {
+        TUVA_TRACE(tracer(), 800) << "Installation state = " << NameOf(state);
+        return Guarded([&] {
+            if (state == vx_product::InstallState::Installed) return Start();
+            std::scoped_lock lock(switchLock_, generalLock_);
+            ownReinitSignal_ = reinitEvent_ && Succeeded(reinitEvent_.Set());
+            Stop();
+        });
+    }
+
+    result_t OnGoingToStop() override {
+        TUVA_TRACE(tracer(), 700) << "Stop product";
+        return Guarded([&] { StopForGood(); });
+    }
+
+    void Shutdown() override {
+        std::ignore = Guarded([&] { StopForGood(); });
+        Logic::Shutdown();
+    }
+
+private:
+    // Counts the Stops: what was begun before the last one does no more.
+    using Epoch = std::uint64_t;
+
+    bool IsEnding() const { return stoppedForGood_ || IsStopping(); }
+    bool IsOver(Epoch epoch) const { return epoch != epoch_ || IsEnding(); }
+
+    // --- Beginning and ending
+
+    void Start() {
+        std::scoped_lock lock(switchLock_);
+        try {
+            tuva::Check(agreements::IsEulaAccepted(*context().locator));
+            BaseProductInfo info;
+            if (Failed(Get<ICompatibleBaseProductController>().GetInfo(info))) {
+                TUVA_TRACE(tracer(), 700) << "No compatible base product detected";
+                return;
+            }
+            TUVA_TRACE(tracer(), 700)
+                << "Find compatible base product: " << info.productType
+                << " localization: " << info.localization << " path: " << info.installPath;
+            tuva::Check(PushSequentialTask([this, info, epoch = epoch_.load()] { Initialize(info, epoch); }));
+        } catch (...) {
+            Stop();
+            std::ignore = tuva::handle_current_exception(tracer());
+        }
+    }
+
+    // On the pipeline.
+    void Initialize(const BaseProductInfo& info, Epoch epoch) {
+        std::unique_lock lock(generalLock_);
+        if (IsOver(epoch) || remote_->IsInitialized()) return;
+        lock.unlock();
+        loop_.Join();  // that of the last connection needs the lock to end
+        lock.lock();
+        if (IsOver(epoch)) return;
+
+        TUVA_TRACE(tracer(), 700) << "Initialize facade";
+        remote_->Initialize(info.installPath, info.registryRoot);
+        // Nobody may have waited for it, and it was not meant for this connection.
+        if (std::exchange(ownReinitSignal_, false)) std::ignore = reinitEvent_.Reset();
+        const result_t started =
+            loop_.Start([this, epoch] { std::ignore = Guarded([&] { RunLoop(epoch); }); });
+        if (Failed(started)) remote_->Deinitialize();  // so that the next Start tries again
+        tuva::Check(started);
+        winapi::SetThreadDescription(loop_.handle().get(), kFacadeConnectionThread);
+    }
+
+    void Stop() {
+        std::scoped_lock lock(generalLock_);
+        TUVA_TRACE(tracer(), 700) << "Deinitialize facade";
+        ++epoch_;
+        Deinitialize(true);
+        std::ignore = PushSequentialTask([this, remote = remote_] {
+            TUVA_TRACE(tracer(), 700) << "Deinitialize huxRemoteConnection";
+            remote->Deinitialize();
+            TUVA_TRACE(tracer(), 700) << "Deinitialize huxRemoteConnection completed";
+        });
+    }
+
+    void StopForGood() {
+        if (stoppedForGood_.exchange(true)) return;
+        Stop();
+        std::ignore = pipeline().WaitForAllTasks();  // no task starts a loop after these
+        loop_.Join();
+    }
+
+    void ReInitialize() {
+        TUVA_TRACE(tracer(), 700) << "ReInitializeFacade";
+        std::scoped_lock lock(switchLock_);
+        Stop();
+        std::ignore = Get<ICompatibleBaseProductController>().ForceReinit();
+        Start();
+    }
+
+    // --- The loop
+
+    void RunLoop(Epoch epoch) {
+        FacadeEvent event;
+        do {
+            if (TryInitialize(epoch)) {
+                event = WaitWhileConnected(epoch);
+                Deinitialize(false);
+                if (event != FacadeEvent::Recheck) break;
+            }
+            event = WaitForFacadeEvent(epoch);
+        } while (event == FacadeEvent::Recheck);
+        TUVA_TRACE(tracer(), 800) << "Finish loop facade connection: event = " << static_cast<int>(event);
+        if (event == FacadeEvent::Reinit) ReInitialize();
+    }
+
+    FacadeEvent WaitWhileConnected(Epoch epoch) {
+        for (;;) {
+            if (const FacadeEvent event = WaitForFacadeEvent(epoch); event != FacadeEvent::Recheck)
+                return event;
+            std::scoped_lock lock(generalLock_);
+            if (!facade_ || !remote_->IsConnected()) return FacadeEvent::Recheck;
+        }
+    }
+
+    // Every Stop leaves the wake event set, and no wait takes it without looking at the epoch afterwards.
+    FacadeEvent WaitForFacadeEvent(Epoch epoch) {
+        const winapi::HANDLE signalled = WaitForAnyEvent();
+        if (IsEnding()) return FacadeEvent::End;
+        // Also after the Stop for a removal: another product of the line may be left.
+        if (reinitEvent_ && signalled == reinitEvent_.get()) {
+            TUVA_TRACE(tracer(), 700) << "Reinit facade event received";
+            return FacadeEvent::Reinit;
+        }
+        if (IsOver(epoch)) return FacadeEvent::End;
+        if (syncEvent_ && signalled == syncEvent_.get()) {
+            TUVA_TRACE(tracer(), 700) << "Sync facade event received";
+        }
+        return FacadeEvent::Recheck;
+    }
+
+    // Null: none came.
+    winapi::HANDLE WaitForAnyEvent() {
+        std::array<winapi::HANDLE, 3> events;
+        winapi::DWORD count = 0;
+        for (const auto* event : {&reinitEvent_, &syncEvent_, &wakeEvent_})
+            if (*event) events[count++] = event->get();
+        const winapi::DWORD woken =
+            winapi::WaitForMultipleObjects(count, events.data(), winapi::FALSE, kRecheckMs);
+        // A named event is anybody's, and can be one that we may not wait for. That must not make the loop
+        // spin.
+        if (woken == winapi::WAIT_FAILED) std::ignore = wakeEvent_.Wait(kRecheckMs);
+        return woken < count ? events[woken] : winapi::HANDLE{};
+    }
+
+    bool TryInitialize(Epoch epoch) {
+        std::shared_ptr<SuiteLink> link;
+        InterfacePtr<tuva::IObject> registration;  // its release may wait for a call that needs the lock
+        const result_t result = Guarded([&] {
+            std::scoped_lock lock(generalLock_);
+            if (IsOver(epoch) || !remote_->IsConnected()) return tuva::sFalse;
+            TUVA_TRACE(tracer(), 700) << "Facade connection started";
+            InterfacePtr<IHuxAccessPoint> accessPoint;
+            tuva::Check(remote_->GetAccessPoint(accessPoint));
+            const auto partner = tuva::Get<IHuxPartnerFacade>(*accessPoint);
+            tuva::Check(partner != nullptr);
+
+            link = std::make_shared<SuiteLink>(context());
+            std::uint32_t cookie = 0;
+            tuva::Check(
+                partner->Register(MakeVespFacade(link, this).get(), kFacadeVersion, cookie, registration));
+            tuva::Check(registration != nullptr);
+            const auto facade = MakeHuxFacadeAdapter(*context().locator, partner.get(), registration.get());
+            TUVA_TRACE(tracer(), 700) << "Facade connected";
+            tuva::Check(PushSequentialTask([this, facade] {
+                Subscribers::Fire(&IHuxVespFacadeConnectionEvents::OnFacadeConnected, facade.get());
+            }));
+            facade_ = facade;
+            link_ = link;
+            registration.reset();
+            return tuva::sOk;
+        });
+        if (Failed(result) && link) link->Cut();
+        return result == tuva::sOk;
+    }
+
+    void Deinitialize(bool wake) {
+        std::scoped_lock lock(generalLock_);
+        if (wake) std::ignore = TUVA_TRY(tracer(), wakeEvent_.Set());
+        if (!facade_) return;
+        std::exchange(link_, nullptr)->Cut();
+        std::ignore = PushSequentialTask([this, facade = std::move(facade_)] {
+            TUVA_TRACE(tracer(), 700) << "Facade disconnection started";
+            const auto shutdownIface = facade.As<tuva::IShutdown>();
+            if (tuva::Expect(tracer(), shutdownIface != nullptr, "shutdownIface"))
+                std::ignore = TUVA_TRY(tracer(), shutdownIface->Shutdown());
+            Subscribers::Fire(&IHuxVespFacadeConnectionEvents::OnFacadeDisconnected);
+            TUVA_TRACE(tracer(), 700) << "Facade disconnected";
+        });
+    }
+
+    // Before the general lock. A Start holds it while it asks others, so that what it has learnt is still
+    // true when it acts.
+    std::recursive_mutex switchLock_;
+
+    // Under the general lock:
+    InterfacePtr<IHuxFacade> facade_;
+    std::shared_ptr<SuiteLink> link_;  // with the facade
+    InterfacePtr<IHuxRemoteConnection> remote_;
+    bool ownReinitSignal_ = false;
+    std::atomic<Epoch> epoch_ = 0;  // only to change it
+
+    std::atomic<bool> stoppedForGood_ = false;
+    tuva::windows::Event syncEvent_, reinitEvent_, wakeEvent_;
+    tuva::windows::Thread loop_;  // the pipeline's, until the stop
+};
+
+}  // namespace
+
+extern const LogicRegistryRecord kHuxVespFacadeConnection =
+    LogicRegistryRecord::Of<HuxVespFacadeConnection>();
+
+}  // namespace bl::partner

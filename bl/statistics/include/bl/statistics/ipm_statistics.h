@@ -1,0 +1,67 @@
+// How logics and the user interface tell what becomes of in-product messages.
+#pragma once
+
+#include "bl/statistics/ipm_stat.h"
+
+namespace bl::statistics {
+
+enum class IpmStatisticAction : std::uint32_t {
+    ContentReady = 0,
+    ContentQueuedInNotificationQueue = 1,
+    // Not queued:
+    DisableShowContent = 2,
+    DeclinedNews = 3,
+    MarketplaceWrongOfferSchedule = 4,
+    MaxRepeatCount = 5,
+    DontShowAgain = 6,
+    MarketplaceOfferMinFreePercent = 11,
+    MarketplacePromoBaseOfferNotFoundByOfferId = 12,
+    MarketplaceNotificationOverridedByPromoContent = 13,
+    MarketplacePromoNotificationSuppressedByAnotherPromo = 14,
+    Upao = 16,
+    NotQueuedBalloonSilent = 17,
+    RelatedContentAbsent = 18,
+    // Removed from the user interface's queue:
+    Tfu = 19,
+    PostponedByDnd = 20,
+    Revoked = 21,
+    NotRelevant = 22,
+    MessageBoxAlreadyShown = 23,
+    DashboardIsNotOpened = 25,
+    RemovedBalloonSilent = 26,
+    PostponedByMissingInternetConnection = 27,
+    DeclinedPersonalMarketingMessages = 30,
+    PostponedByGameMode = 31,
+};
+
+enum class IpmStatisticPlace : std::uint32_t {
+    ProductWindow = 0,
+    MessageBox = 1,
+    Balloon = 2,
+    Statistics = 3
+};
+
+// An action is recorded once for a content and a place. 0x8000004C for an unknown action or place.
+struct IIpmStatisticsSender : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x0F7EE5DF};
+    // Place and content id follow from the payload's type; one of another type is ignored.
+    virtual tuva::result_t SendForContent(IpmStatisticAction action, tuva::anydescrptr_t payload) = 0;
+    virtual tuva::result_t Send(IpmStatisticPlace place, IpmStatisticAction action,
+                                std::string_view contentId) = 0;
+};
+
+// 1: gathering is not allowed.
+struct IIpmStatistics : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xE0900287};
+    virtual tuva::result_t SendApplicationButtonShown(std::string_view content, std::string_view button) = 0;
+    virtual tuva::result_t SendApplicationButtonClicked(std::string_view content,
+                                                        std::string_view button) = 0;
+    virtual tuva::result_t SendContentRead(const tuva::vector_t<tuva::string8_t>& contents) = 0;
+    virtual tuva::result_t SendLicenseNotificationShown(std::optional<IpmPlacement> placement,
+                                                        std::string_view content) = 0;
+    virtual tuva::result_t SendLicenseNotificationClicked(std::optional<IpmPlacement> placement,
+                                                          std::string_view content,
+                                                          std::string_view button) = 0;
+};
+
+}  // namespace bl::statistics

@@ -1,0 +1,24 @@
+// The report of the product's removal, ready for the uninstaller to deliver to the reputation network.
+#pragma once
+
+#include "bl/vpn_features/uninstall_event.h"
+#include "tuva/service_locator.h"
+
+namespace bl::statistics {
+
+class ZephUninstallPacketGenerator {
+public:
+    // Reads the product's type and version. Of the hotfix suffix only the first letter counts.
+    ZephUninstallPacketGenerator(tuva::IServiceLocator& locator, std::u16string_view hotfixSuffix);
+
+    // Base64 in one line. Throws when any part can't be made.
+    tuva::string8_t Generate(const vpn_features::UninstallEvent& event, const tuva::Guid& id,
+                             std::uint8_t bundleProductType) const;
+
+private:
+    const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
+    std::uint16_t major_ = 0, minor_ = 0, build_ = 0, revision_ = 0;
+    std::uint8_t languageLetter_ = 0, productCode_ = 0;
+};
+
+}  // namespace bl::statistics

@@ -1,0 +1,161 @@
+#include "commands.h"
+
+#include <future>
+
+#include "bl/error_reports/error_reports.h"
+#include "host/console/console.h"
+#include "host/process/installation.h"
+#include "host/process/require.h"
+#include "tuva/paths.h"
+#include "tuva/text.h"
+#include "tuva/windows/directory.h"
+#include "tuva/windows/environment.h"
+#include "winapi/machine.h"
+#include "winapi/machine/files.h"
+
+namespace host::error_reports {
+namespace {
+
+using namespace error_reporting;
+using tuva::result_t;
+using tuva::string16_t;
+using Files = tuva::vector_t<ReportFileInfo>;
+
+constexpr std::chrono::seconds kPatience{30};
+
+std::string Narrow(std::u16string_view text) {
+    return std::string(tuva::text::Utf16ToUtf8(text));
+}
+
+tuva::InterfacePtr<IErrorReports> Reports(Console& console) {
+    return tuva::Get<IErrorReports>(*console.host.locator);
+}
+
+std::string Describe(const ReportFileInfo& file) {
+    using namespace report_file_type;
+    std::string kind = file.type == Dump                ? "dump"
+                       : file.type == SystemCrashDump   ? "system dump"
+                       : file.type == ReportArchiveFile ? "archive"
+                       : file.type == DumpWriterLog     ? "log"
+                                                        : "trace";
+    kind.resize(13, ' ');
+    return kind + Narrow(tuva::filesystem::GetFileName(file.path)) + ", " + std::to_string(file.size) +
+           " bytes";
+}
+
+// A listing that fails lets go of it without a call.
+class Listing final : public tuva::Implements<IReportFilesCallback> {
+public:
+    explicit Listing(std::promise<std::optional<Files>> answer) : answer_(std::move(answer)) {}
+    ~Listing() { answer_.set_value(std::move(files_)); }
+
+    result_t OnReportFiles(ReportFilesKind, const Files& files) override { return files_ = files, tuva::sOk; }
+
+private:
+    std::promise<std::optional<Files>> answer_;
+    std::optional<Files> files_;
+};
+
+// Shows what checks find, whenever they come to run.
+class Findings final : public tuva::Implements<IErrorReportingEvents, IReportFilesCallback> {
+public:
+    explicit Findings(Console& console) : voice_(console.voice) {
+        tuva::Check(tuva::Get<IErrorReportingEventsSubscription>(*console.host.locator)->Subscribe(this));
+    }
+
+    result_t OnNewDump(const string16_t& process, const string16_t& module, bool kernelDump,
+                       tuva::DateTime) override {
+        voice_->Show(kernelDump ? "Windows has crashed."
+                                : Narrow(process) + " has crashed in " + Narrow(module) + ".");
+        return tuva::sOk;
+    }
+    result_t OnNewDumpsChecked(bool found) override {
+        if (!found) voice_->Show("There are no new dumps.");
+        ++checks;
+        return tuva::sOk;
+    }
+    result_t OnReportFiles(ReportFilesKind, const Files& files) override {
+        voice_->Show("Files that wait to be reported: " + std::to_string(files.size()) + ".");
+        return tuva::sOk;
+    }
+
+    std::atomic<int> checks = 0;
+
+private:
+    const std::shared_ptr<Voice> voice_;
+};
+
+// An earlier crash keeps its files.
+string16_t UnusedProcessId(const string16_t& folder) {
+    std::vector<string16_t> paths;
+    std::ignore = tuva::filesystem::CollectFiles(nullptr, folder, paths);
+    for (std::uint32_t id = 1234;; id += 4) {
+        const string16_t text = tuva::ToString16(id), mask = u"*" + text + u".*";
+        const auto isOfIt = [&](const string16_t& path) {
+            return tuva::filesystem::MatchPathWithMask(path, mask);
+        };
+        if (std::ranges::none_of(paths, isOfIt)) return text;
+    }
+}
+
+// "01.05_09.00"
+string16_t TimeInName() {
+    const auto now = tuva::datetime::ToLocalTime(tuva::DateTime::Now());
+    const auto two = [](int number) { return tuva::ToString16(number, {.width = 2, .fill = '0'}); };
+    return two(now.month + 1) + u"." + two(now.day) + u"_" + two(now.hour) + u"." + two(now.minute);
+}
+
+}  // namespace
+
+void ListReports(Console& console, Arguments) {
+    std::promise<std::optional<Files>> promise;
+    auto answer = promise.get_future();
+    Require(Reports(console)->GetReportFiles(tuva::Make<Listing>(std::move(promise)).get()));
+    Require(answer.wait_for(kPatience) == std::future_status::ready, "the product doesn't answer");
+    const std::optional<Files> files = answer.get();
+    Require(files.has_value(), "the files can't be listed");
+    if (files->empty()) console.Say("There are no report files.");
+    for (const ReportFileInfo& file : *files) console.Say(Describe(file));
+}
+
+void LeaveCrash(Console& console, Arguments) {
+    const auto variable = [&](std::u16string_view name) {
+        return tuva::GetEnvironmentString(console.host.environment.get(), name);
+    };
+    const string16_t folder = variable(u"TraceRoot");
+    Require(!folder.empty(), "the product has no folder for traces");
+    const string16_t id = UnusedProcessId(folder), dump = u"qmx.exe." + id + u".dmp";
+    const string16_t trace =
+        u"VESP." + variable(u"ProductVersion") + u"_" + TimeInName() + u"_" + id + u".SRV.log";
+
+    winapi::Files& files = winapi::Machine::Current().files();
+    files.Write(PathIn(folder, trace), "The service runs.\r\nAccess violation in bl_vesp.dll.\r\n");
+    files.Write(PathIn(folder, dump + u".stat"), "qmx.exe\r\nbl_vesp.dll\r\n");
+    files.Write(PathIn(folder, dump), std::string(4096, '\0').replace(0, 4, "MDMP"));
+    console.Say("A crash has left " + Narrow(dump) + " in " + Narrow(folder) + ".");
+}
+
+void CheckReports(Console& console, Arguments) {
+    Findings& findings = console.Get<Findings>();
+    const int before = findings.checks;
+    const result_t result = Reports(console)->CheckNewDumps(&findings);
+    Require(result);
+    if (result == tuva::sFalse)
+        return console.Say("No check now: the product keeps silent, or is being set up.");
+    console.host.Settle(kPatience);
+    if (findings.checks == before) console.Say("The check has not ended yet: it needs the Internet.");
+}
+
+void PackTraces(Console& console, Arguments) {
+    string16_t path;
+    console.ui.Call([&](auto&) {
+        const result_t result = Reports(console)->CreateSupportTracesArchive({}, {}, path);
+        Require(result != tuva::eUnknownException,
+                "the archive can't be made on the desktop, or not protected");
+        Require(result != tuva::eUnspecifiedError, "not all traces could be packed");
+        Require(result);
+    });
+    console.Say(Narrow(path));
+}
+
+}  // namespace host::error_reports

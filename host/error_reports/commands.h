@@ -1,0 +1,12 @@
+#pragma once
+
+#include "host/process/package.h"
+
+namespace host::error_reports {
+
+void ListReports(Console& console, Arguments);
+void LeaveCrash(Console& console, Arguments);
+void CheckReports(Console& console, Arguments);
+void PackTraces(Console& console, Arguments);
+
+}  // namespace host::error_reports

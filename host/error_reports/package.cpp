@@ -1,0 +1,60 @@
+// Where dumps and traces go, and the settings of the logic that looks after them.
+#include "host/process/package.h"
+
+#include "bl/error_reports/error_reports.h"
+#include "commands.h"
+#include "host/process/host.h"
+#include "host/process/installation.h"
+#include "host/process/settings.h"
+#include "winapi/machine.h"
+#include "winapi/machine/files.h"
+
+namespace host::error_reports {
+namespace {
+
+using namespace error_reporting;
+
+// One folder for both: archives are written to the second, and looked for in the first.
+constexpr char16_t kReportsFolder[] = u"C:\\ProgramData\\NorvaneLab\\Logs";
+constexpr Variable kVariables[] = {{u"TraceRoot", kReportsFolder}, {u"DumpRoot", kReportsFolder}};
+
+void Install() {
+    winapi::Files& files = winapi::Machine::Current().files();
+    if (!files.Exists(kReportsFolder)) files.MakeFolder(kReportsFolder);
+}
+
+void DefineSettings(Host& host) {
+    const ErrorReportingSettings defaults{.productModules = {"qmx.exe", "qmxui.exe", "bl_vesp.dll"}};
+    DefineSettingsObject(*host.locator, *host.services,
+                         {kErrorReportingService, kErrorReportingClass, tuva::any_struct_t(defaults)},
+                         &IErrorReporting::Initialize, &IErrorReporting::Initialize);
+}
+
+// The logic gets its settings when the host first asks for it, and removes no old file until then.
+void HandOverSettings(Host& host) {
+    tuva::InterfacePtr<IErrorReporting> logic;
+    std::ignore = TUVA_TRY(host.tracer.get(), tuva::GetInterfaceNoThrow(*host.locator, logic));
+}
+
+constexpr Command kCommands[] = {
+    {"reports", "", "lists the crash dumps, traces and logs", ListReports},
+    {"reports", "crash", "leaves what a crashed service would", LeaveCrash,
+     "A raw dump, its statistics and a trace. The product goes on running."},
+    {"reports", "check", "asks for new crashes", CheckReports,
+     "Each is named once. The check waits for the Internet."},
+    {"reports", "traces", "packs the traces for the support", PackTraces,
+     "Into an archive on the user's desktop. It needs the user interface."},
+};
+
+}  // namespace
+
+extern const Package kPackage{
+    .variables = kVariables,
+    .install = Install,
+    .defineSettings = DefineSettings,
+    .afterStart = HandOverSettings,
+    .subject = "Error reports",
+    .commands = kCommands,
+};
+
+}  // namespace host::error_reports

@@ -1,0 +1,118 @@
+// Crashes, their files and the support's archive in the whole product.
+#include <cstdio>
+
+#include "bl/error_reports/error_reports.h"
+#include "ostrel/records/bl_settings.h"
+#include "ostrel/records/profile.h"
+#include "testing/product/product_test.h"
+#include "tuva/text.h"
+#include "winapi/machine/files.h"
+#include "winapi/machine/registry.h"
+
+namespace host {
+namespace {
+
+using testing::Not;
+
+constexpr char16_t kLogs[] = u"C:\\ProgramData\\NorvaneLab\\Logs";
+const std::string kTrace = "VESP.21.26.1.404_01.05_09.00_1234.SRV.log";
+
+struct ReportsTest : ProductTest {
+    ReportsTest() { Start(); }
+
+    std::string Unzip(const std::string& option, std::string_view path) {
+        const std::string native = machine.files().NativePath(tuva::text::Cast<tuva::string16_t>(path));
+        FILE* const pipe = popen(("unzip " + option + " '" + native + "'").c_str(), "r");
+        std::string said(4096, '\0');
+        said.resize(std::fread(said.data(), 1, said.size(), pipe));
+        EXPECT_EQ(pclose(pipe), 0) << said;
+        return said;
+    }
+
+    void SwitchDumpWriting(bool on) {
+        console().ui.Call([&](ost::IOstrelTmFacade& tasks) {
+            ost::Blob blob;
+            ost::PutToBlob(ost::cProfile(), blob);
+            tuva::Check(tasks.GetProfileInfo("Product", blob));
+            ost::SerializablePtr record;
+            ost::GetFromBlob(blob, record);
+            ost::cProfile& profile = *record.As<ost::cProfile>();
+            profile.cfg.settings.As<ost::cBLSettings>()->m_bEnableDumpWriting = on;
+            ost::PutToBlob(profile, blob);
+            tuva::Check(tasks.SetProfileInfo("Product", blob, ost::ITaskManager::kStoreNow));
+        });
+        Settle();
+    }
+};
+
+TEST_F(ReportsTest, ACrashIsNamedOnceAndItsFilesGoAfterAWeek) {
+    EXPECT_EQ(Run("reports check"), "There are no new dumps.\n");
+    EXPECT_THAT(Run("reports crash"), HasSubstr("qmx.exe.1234.dmp"));
+    EXPECT_EQ(Run("reports check"),
+              "qmx.exe has crashed in bl_vesp.dll.\nFiles that wait to be reported: 2.\n");
+    EXPECT_THAT(Run("reports check"), Not(HasSubstr("crashed")));
+    EXPECT_EQ(Run("reports"),
+              "trace        " + kTrace + ", 53 bytes\n" +
+                  "dump         VESP.21.26.1.404_01.05_09.00_1234.WER.full.dmp, 4096 bytes\n");
+
+    Restart();  // nobody asks for the logic in this run
+    Run("clock +6d");
+    EXPECT_FALSE(std::filesystem::is_empty(machine.files().NativePath(kLogs)));
+    Run("clock +2d");
+    EXPECT_TRUE(std::filesystem::is_empty(machine.files().NativePath(kLogs)));
+    EXPECT_EQ(Run("reports"), "There are no report files.\n");
+}
+
+TEST_F(ReportsTest, TheCheckWaitsForTheInternetAlsoAtTheStop) {
+    Run("reports crash");
+    Run("net off");
+    EXPECT_THAT(Run("reports check"), HasSubstr("it needs the Internet"));
+    std::string said = Run("net on");
+    said += Run("clock +1m");
+    EXPECT_THAT(said, HasSubstr("qmx.exe has crashed"));
+    Run("net off");
+    EXPECT_THAT(Run("reports check"), HasSubstr("it needs the Internet"));
+}
+
+TEST_F(ReportsTest, TheUserGetsTheTracesOnHisDesktop) {
+    Run("reports crash");
+    const std::string path =
+        "C:\\Users\\User\\Desktop\\SupportTraces-Norvane VPN-21.26.1.404-2026-1-5-9-0-0.zip";
+    ASSERT_EQ(Run("reports traces"), path + "\n");
+    EXPECT_THAT(Unzip("-t", path), HasSubstr("No errors detected"));
+    std::string names = Unzip("-Z1", path);
+    std::ranges::replace(names, '/', '\\');  // it may speak the way of its own system
+    EXPECT_EQ(names,
+              "ProductTraces\\qmx.exe.1234.dmp\nProductTraces\\qmx.exe.1234.dmp.stat\nProductTraces\\" +
+                  kTrace + "\n");
+    EXPECT_THAT(Run("reports traces"), HasSubstr("can't be made"));
+}
+
+TEST_F(ReportsTest, WindowsHearsWhenTheUserSwitchesDumpWriting) {
+    constexpr char16_t kKey[] =
+        u"HKLM\\SOFTWARE\\Microsoft\\Windows\\Windows Error Reporting\\LocalDumps\\qmx.exe";
+    const winapi::Registry& registry = machine.registry();
+    EXPECT_FALSE(registry.Exists(kKey));
+    SwitchDumpWriting(false);
+    EXPECT_EQ(registry.GetNumber(kKey, u"DumpCount"), 0u);
+    SwitchDumpWriting(true);
+    EXPECT_EQ(registry.GetNumber(kKey, u"DumpCount"), 10u);
+    EXPECT_EQ(registry.GetNumber(kKey, u"DumpType"), 0u);
+    EXPECT_EQ(registry.GetNumber(kKey, u"CustomDumpFlags"), 0x61926u);
+    EXPECT_EQ(registry.Get(kKey, u"DumpFolder")->bytes,
+              std::string(reinterpret_cast<const char*>(kLogs), sizeof(kLogs)));
+}
+
+TEST_F(ReportsTest, ChosenSettingsReachTheLogicAndAreKept) {
+    using namespace error_reporting;
+    machine.files().Write(u"C:\\Own\\OWN.dumpwriter.log", "x");
+    const ErrorReportingSettings settings{.naming = {{u"OWN", u"OWN"}}, .locations = {{u"C:\\Own"}}};
+    tuva::Check(host().services->SetServiceSettings(kErrorReportingService, tuva::any_struct_t(settings)));
+    Settle();
+    EXPECT_THAT(Run("reports"), HasSubstr("OWN.dumpwriter.log"));
+    Restart();
+    EXPECT_THAT(Run("reports"), HasSubstr("OWN.dumpwriter.log"));
+}
+
+}  // namespace
+}  // namespace host

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <shared_mutex>
+
+#include "host/framework/events.h"
+#include "host/partner/suite.h"
+
+namespace host::partner {
+
+// All that the suite holds of a registered product.
+struct Suite::Session {
+    // 0x80000063 once it has ended.
+    template <class Call>
+    tuva::result_t Use(Call call) {
+        std::shared_lock lock(inUse);
+        return product ? call(*product) : tuva::eNotReady;
+    }
+
+    // Waits for the calls that are under way.
+    void End() {
+        std::scoped_lock lock(inUse);
+        product.reset();
+        antiBanner.reset();
+        antiTracking.reset();
+    }
+
+    tuva::InterfacePtr<vesp::IVespFacade> product;
+    tuva::InterfacePtr<Events<vesp::IHuxAntiBannerEvents>> antiBanner =
+        tuva::Make<Events<vesp::IHuxAntiBannerEvents>>();
+    tuva::InterfacePtr<Events<vesp::IHuxAntiTrackingEvents>> antiTracking =
+        tuva::Make<Events<vesp::IHuxAntiTrackingEvents>>();
+    std::shared_mutex inUse = {};
+};
+
+}  // namespace host::partner

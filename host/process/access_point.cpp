@@ -1,0 +1,99 @@
+#include "host/process/access_point.h"
+
+#include <future>
+
+#include "bl/security/secure_tm_facade.h"
+#include "bl/vpn_features/access_point_authorizer.h"
+#include "tuva/paths.h"
+#include "tuva/windows/token.h"
+#include "winapi/machine.h"
+#include "winapi/machine/processes.h"
+#include "winapi/sessions.h"
+
+namespace host {
+namespace {
+
+using namespace huxwend_common::authentication;
+using secure_Ostrel_tm_facade::ISecureOstrelTmFacadeFactory;
+using tuva::InterfacePtr;
+using tuva::result_t;
+
+constexpr std::uint32_t kAccessPointId = 1;
+
+struct Caller {
+    enum class Role { UserInterface, PromptHost, Other };
+
+    winapi::ULONG process = 0;
+    Role role = Role::Other;
+};
+
+// Nothing for a stranger, and when anything fails.
+std::optional<Caller> Admit(Host& host) {
+    Caller caller;
+    if (winapi::I_RpcBindingInqLocalClientPID(nullptr, &caller.process) != 0) return std::nullopt;
+    const tuva::windows::RevertToSelfScope asService;
+    const auto authorizer = tuva::TryGet<vesp::IAccessPointAuthorizer>(*host.locator);
+    if (!authorizer || authorizer->Authorize(kAccessPointId, caller.process) != tuva::sOk)
+        return std::nullopt;
+
+    auto program = winapi::Machine::Current().processes().Find(caller.process);
+    tuva::string16_t ui;
+    if (!program || Failed(host.environment->ExpandEnvironmentVars(kUiProgram, ui))) return std::nullopt;
+    if (tuva::filesystem::EqualPaths(program->path, ui))
+        caller.role =
+            IsPromptHost(program->commandLine) ? Caller::Role::PromptHost : Caller::Role::UserInterface;
+    return caller;
+}
+
+class Rights final : public tuva::Implements<secure_Ostrel_tm_facade::ITmFacadeAuthorizer> {
+public:
+    Rights(tuva::IServiceLocator& locator, const tuva::PasswordAnswer* login)
+        : checker_(tuva::Get<IPermissionChecker>(locator)) {
+        const auto tokens = tuva::Get<IAuthenticationManager>(locator);
+        tuva::Check(login ? tokens->CreateToken(login->login, login->password, token_)
+                          : tokens->CreateCurrentUserToken(token_));
+    }
+
+    result_t Check(Reason reason) override { return checker_->CheckPermission(token_.get(), reason); }
+
+private:
+    const InterfacePtr<IPermissionChecker> checker_;
+    IAuthenticationManager::Token token_;
+};
+
+}  // namespace
+
+bool IsPromptHost(std::u16string_view commandLine) {
+    return commandLine.ends_with(u" -securedesktop");
+}
+
+void InService(const std::function<void()>& action) {
+    std::async(std::launch::async, action).get();
+}
+
+result_t AccessPoint::OpenTasks(const tuva::PasswordAnswer* login,
+                                InterfacePtr<ost::IOstrelTmFacade>& facade) const {
+    return tuva::Guarded(host_.tracer.get(), [&] {
+        const auto caller = Admit(host_);
+        if (!caller) return tuva::eAccessDenied;
+        tuva::IServiceLocator& product = *host_.locator;
+        if (caller->role == Caller::Role::UserInterface)
+            return tuva::Get<ost::IOstrelTmUiFacadeFactory>(product)->CreateTmFacade(caller->process, facade);
+        return tuva::Get<ISecureOstrelTmFacadeFactory>(product)->Create(
+            caller->process, tuva::Make<Rights>(product, login).get(), facade);
+    });
+}
+
+result_t AccessPoint::OpenPromptServices(PromptServices& services) const {
+    return tuva::Guarded(host_.tracer.get(), [&] {
+        const auto caller = Admit(host_);
+        if (!caller || caller->role != Caller::Role::PromptHost) return tuva::eAccessDenied;
+        tuva::IServiceLocator& product = *host_.locator;
+        services = {tuva::Get<huxwend_common::secure_desktop::ISecureDesktopSessionRegistry>(product),
+                    tuva::Get<IAuthenticationManager>(product), tuva::Get<IPermissionChecker>(product),
+                    tuva::Get<IAdminCredentialsChecker>(product)};
+        return tuva::sOk;
+    });
+}
+
+}  // namespace host

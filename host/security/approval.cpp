@@ -1,0 +1,28 @@
+#include "host/security/approval.h"
+
+#include "bl/security/security_controller.h"
+#include "host/console/console.h"
+#include "host/process/require.h"
+#include "tuva/windows/sessions.h"
+#include "winapi/machine.h"
+#include "winapi/machine/accounts.h"
+
+namespace host {
+
+void RequireApprovedChange(Console& console, const tuva::any_struct_t& settings) {
+    using namespace huxwend_common::secure_desktop;
+    const auto controller = tuva::Get<ISecurityController>(*console.host.locator);
+    bool approved = false;
+    CallAsUser([&] { Require(controller->IsApprovedChangeSettings(SettingsReference(settings), approved)); });
+    Require(approved ? tuva::sOk : tuva::eProhibited);
+}
+
+void CallAsUser(const std::function<void()>& calls) {
+    tuva::windows::AccessToken user;
+    Require(tuva::windows::GetSessionUserToken(winapi::Machine::Current().accounts().Console(), user),
+            "nobody is logged on");
+    const tuva::windows::ImpersonationScope asUser(user);
+    calls();
+}
+
+}  // namespace host

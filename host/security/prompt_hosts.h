@@ -1,0 +1,45 @@
+// The service's side of the processes that show prompts: it ends those that the product can't.
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "host/process/host.h"
+#include "tuva/windows/sync.h"
+
+namespace host::security {
+
+inline constexpr std::uint32_t kPingInterval = 60'000;  // ms
+
+class PromptHosts final : public tuva::Implements<tuva::ISessionChangeEvent> {
+public:
+    explicit PromptHosts(Host& host) : host_(host) {}
+
+    tuva::result_t Add(std::uint32_t processId);
+    void HeardOf(std::uint32_t processId);
+    void Forget(std::uint32_t processId);
+    // The product doesn't say whose time has run out, and the prompts of other sessions have to go on.
+    tuva::result_t EndSilent();
+
+    // Open prompts end as refused, and there will be no more.
+    void Stop();
+    bool isStopped() const { return stopped_; }
+
+    tuva::result_t OnSessionChange(std::uint8_t code, std::uint64_t sessionId) override;
+
+private:
+    struct Process {
+        tuva::windows::WaitableHandle handle;  // later the id may be another process's
+        std::uint32_t session = 0;
+        std::uint64_t lastHeard = 0;  // ms of the uptime
+    };
+
+    tuva::result_t End(const std::function<bool(const Process&)>& chosen);
+
+    Host& host_;
+    std::atomic<bool> stopped_ = false;
+    std::mutex mutex_;
+    std::map<std::uint32_t, Process> processes_;
+};
+
+}  // namespace host::security

@@ -1,0 +1,212 @@
+// The user at the prompts of the whole product.
+#include <future>
+#include <semaphore>
+
+#include "bl/security/secure_desktop.h"
+#include "host/process/access_point.h"
+#include "testing/product/product_test.h"
+#include "tuva/windows/process.h"
+#include "tuva/windows/sync.h"
+#include "winapi/machine/accounts.h"
+#include "winapi/machine/clock.h"
+#include "winapi/machine/processes.h"
+#include "winapi/machine/system.h"
+
+namespace host {
+namespace {
+
+using namespace huxwend_common;
+using testing::Not;
+using testing::StartsWith;
+using tuva::result_t;
+using Reason = secure_desktop_request_reason;
+using Mode = secure_desktop_request_mode;
+
+constexpr char16_t kUi[] = u"C:\\Program Files\\Product\\qmxui.exe";
+constexpr char kExitPrompt[] =
+    "Prompt: To leave the product, enter the password (answer LOGIN PASSWORD, or refuse).\n";
+constexpr char kProtected[] = "Password protection is on.\n";
+
+struct PromptsTest : ProductTest {
+    PromptsTest() {
+        Start();
+        EXPECT_EQ(Run("password set anna secret"), kProtected);
+    }
+    void TearDown() override {
+        Stop();
+        EXPECT_EQ(RunningPromptHosts(), 0);
+        EXPECT_THAT(machine.OpenHandles(), testing::IsEmpty());
+    }
+
+    int RunningPromptHosts() {
+        int running = 0;
+        for (const winapi::Program& program : machine.processes().Launches())
+            running += IsPromptHost(program.commandLine) && machine.processes().Find(program.id);
+        return running;
+    }
+    // Of a program in this session, on a thread of the service.
+    std::future<bool> Request(winapi::DWORD session, Reason reason, Mode mode = Mode::Default) {
+        return std::async(std::launch::async, [=, this, locator = host().locator] {
+            const winapi::ScopedRpcCall call(machine.processes().Add({.path = kUi, .session = session}));
+            return ConfirmSettingsOperation(*locator, reason, mode);
+        });
+    }
+};
+
+TEST_F(PromptsTest, OnlyThePasswordLetsTheUserLeave) {
+    for (const char* reply : {"refuse", "answer anna wrong", "answer anna \xFF"}) {
+        EXPECT_EQ(Run("exit"), kExitPrompt);
+        EXPECT_EQ(RunningPromptHosts(), 1);
+        EXPECT_FALSE(console().Run(reply));
+        EXPECT_EQ(Settle(), "exit: Prohibited\n");
+        EXPECT_EQ(RunningPromptHosts(), 0);
+    }
+    EXPECT_THAT(Traces(), HasSubstr("\"anna\" may not leave the product"));
+    Run("exit");
+    EXPECT_EQ(Run("answer anna secret"), "");  // "exit" ends when the service is asked to stop
+    EXPECT_FALSE(console().prompts->HasCommand());
+    EXPECT_THAT(Traces(), Not(HasSubstr("secret")));
+}
+
+TEST_F(PromptsTest, AYesHoldsForFiveMinutes) {
+    EXPECT_THAT(Run("password set anna secret"), StartsWith("Prompt: To change the password protection"));
+    EXPECT_EQ(Run("answer anna secret"), kProtected);
+    EXPECT_EQ(RunningPromptHosts(), 0);
+    Run("clock +299s");
+    EXPECT_EQ(Run("password set anna secret"), kProtected);
+    Run("clock +1s");
+    EXPECT_THAT(Run("password set anna secret"), StartsWith("Prompt"));
+}
+
+TEST_F(PromptsTest, EveryChangeOfSettingsAsksAlsoWithoutTheUserInterface) {
+    Run("agreements accept Zeph");
+    Run("agreements accept Marketing");
+    Run("ui off");
+    const std::pair<const char*, const char*> changes[] = {
+        {"notifications off", "notifications"},        {"notifications hide 0x40000", "notifications"},
+        {"proxy gate.example:8080", "proxy"},          {"agreements revoke Zeph", "agreements"},
+        {"agreements revoke Marketing", "agreements"},
+    };
+    for (const auto& [change, look] : changes) {
+        const std::string before = Run(look);
+        EXPECT_THAT(Run(change), StartsWith("Prompt: To change settings")) << change;
+        EXPECT_FALSE(console().Run("refuse"));
+        Settle();
+        EXPECT_EQ(Run(look), before);
+        Run(change);
+        EXPECT_TRUE(console().Run("answer anna secret"));
+        Run("clock +5m");
+        EXPECT_NE(Run(look), before);
+    }
+}
+
+TEST_F(PromptsTest, TheConsoleGoesOnWhileAPromptWaitsAheadOfQuestions) {
+    Run("ask why");
+    Run("exit");
+    for (int minute = 0; minute < 5; ++minute) EXPECT_EQ(Run("clock +1m"), "");
+    EXPECT_THAT(Run("status"), Not(testing::ContainsRegex("UI:.*UI:")));
+    EXPECT_EQ(Run("password off"), "password: a prompt waits for \"answer\" or \"refuse\"\n");
+    EXPECT_EQ(Run("answer because"), "answer: this prompt expects: answer LOGIN PASSWORD\n");
+    EXPECT_EQ(Run("refuse"), "exit: Prohibited\n");
+    EXPECT_THAT(Run("answer because"), HasSubstr("\"because\""));
+}
+
+TEST_F(PromptsTest, TheStopRefusesAnOpenPrompt) {
+    Run("password off");
+    EXPECT_EQ(Run("stop"), "password: Prohibited\nThe product has stopped, and nothing of it is left.\n");
+    Restart();
+    EXPECT_EQ(Run("password check anna secret"), "Access granted.\n");
+}
+
+TEST_F(PromptsTest, APromptHostThatCrashesApprovesNothing) {
+    Run("exit");
+    machine.processes().End(machine.processes().Launches().back().id, 1);
+    EXPECT_EQ(Await("exit"), "exit: Unexpected\n");
+    EXPECT_EQ(Run("clock +1s") + Run("exit"), kExitPrompt);
+}
+
+TEST_F(PromptsTest, ASecondSessionHasItsOwnPromptAndItsOwnYes) {
+    machine.accounts().LogOn(u"Guest", 2);
+    auto guest = Request(2, Reason::ChangeSettings);
+    Await("Prompt in session 2: To change settings");
+    EXPECT_EQ(machine.processes().Launches().back().session, 2u);
+    EXPECT_THAT(Run("password set anna secret"), StartsWith("Prompt: "));
+    EXPECT_EQ(Run("answer anna secret"), kProtected);
+    machine.accounts().LogOff(2);
+    EXPECT_FALSE(guest.get());
+
+    for (int logon = 0; logon < 2; ++logon) {
+        machine.accounts().LogOn(u"Guest", 2);
+        guest = Request(2, Reason::ChangeSettings);
+        Await("Prompt in session 2");
+        Run("answer anna secret");
+        EXPECT_TRUE(guest.get());
+        EXPECT_TRUE(Request(2, Reason::Exit).get());
+        machine.accounts().LogOff(2);
+    }
+}
+
+TEST_F(PromptsTest, ARequestThatWaitedForAnotherPromptsAgain) {
+    auto first = Request(1, Reason::Uninstall), second = Request(1, Reason::Uninstall);
+    for (const char* reply : {"refuse", "answer anna secret"}) {
+        Await("Prompt: To remove the product");
+        console().Run(reply);
+    }
+    EXPECT_NE(first.get(), second.get());
+}
+
+TEST_F(PromptsTest, SomePromptsWantAConfirmationOrAnAdministrator) {
+    Run("password off");
+    Run("answer anna secret");
+    Run("user eve two admin");
+    Run("user bob one");
+    machine.accounts().LogOn(u"bob", 2);
+    for (const auto& [reply, approved] :
+         {std::pair("answer bob one", false), {"answer eve one", false}, {"answer eve two", true}}) {
+        auto request = Request(2, Reason::SendErrorReport, Mode::AdminPassword);
+        Await("administrator of Windows");
+        Run(reply);
+        EXPECT_EQ(request.get(), approved) << reply;
+    }
+    auto request = Request(1, Reason::Uninstall);
+    Await("To remove the product, confirm it (answer, or refuse).");
+    Run("answer");
+    EXPECT_TRUE(request.get());
+}
+
+TEST_F(PromptsTest, ThePromptHostRunsAsTheServiceButInSafeModeAsTheUser) {
+    for (const std::string& user : {std::string("S-1-5-18"), machine.accounts().Find(u"User")->sid}) {
+        EXPECT_THAT(Run("password set anna secret"), StartsWith("Prompt"));
+        const winapi::Program started = machine.processes().Launches().back();
+        EXPECT_EQ(std::tuple(started.path, started.user, started.session), std::tuple(kUi, user, 1u));
+        EXPECT_EQ(Run("answer anna secret"), kProtected);
+        Run("clock +5m");
+        machine.facts()->metrics[winapi::SM_CLEANBOOT] = 1;
+    }
+}
+
+TEST_F(PromptsTest, APromptHostThatNeverRegistersFailsOnlyItsOwnRequest) {
+    Run("exit");
+    std::counting_semaphore<> runs{0};
+    machine.processes().AddProgram(kUi, [&](const winapi::Program&) {
+        runs.release();
+        return winapi::WaitForSingleObject(winapi::GetCurrentProcess(), winapi::INFINITE);
+    });
+    machine.accounts().LogOn(u"Guest", 2);
+    auto guest = Request(2, Reason::Exit);
+    runs.acquire();
+    Run("clock +1m");
+    Run("clock +1m");
+    EXPECT_FALSE(guest.get());
+    EXPECT_EQ(RunningPromptHosts(), 1);
+    EXPECT_EQ(Run("refuse"), "exit: Prohibited\n");
+
+    guest = Request(2, Reason::Exit);
+    runs.acquire();
+    machine.accounts().LogOff(2);
+    EXPECT_FALSE(guest.get());
+    EXPECT_EQ(RunningPromptHosts(), 0);
+}
+
+}  // namespace
+}  // namespace host
