@@ -1,7 +1,6 @@
 // The record by which the portal knows this device.
 #include <openssl/evp.h>
 
-
 #include "bl/core/package.h"
 #include "bl/core/product_id.h"
 #include "bl/core/product_info.h"
@@ -62,8 +61,8 @@ string8_t GetOsName() {
 // The first two bytes say whether any hardware went into it.
 string8_t FormatHardwareId(std::string_view components, bool hasHardware) {
     tuva::Guid digest;
-    tuva::Check(EVP_Digest(components.data(), components.size(), digest.data(), nullptr, EVP_md5(), nullptr) ==
-                1);
+    tuva::Check(
+        EVP_Digest(components.data(), components.size(), digest.data(), nullptr, EVP_md5(), nullptr) == 1);
     digest[0] = 0xFF;
     digest[1] = hasHardware ? 0xFF : 0xFE;
     return tuva::FormatGuidBraced(digest);

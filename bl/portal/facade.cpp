@@ -54,9 +54,9 @@ struct Move {
     InterfacePtr<IOperationController> controller = {};  // until the performer has answered
     tuva::string8_t rememberedId = {}, pushUserId = {};
     tuva::sensitive_string8_t token = {}, pushPassword = {};
-    bool started = false;      // subscribers have heard of it
-    bool skipsReset = false;   // the unacceptor was asked to, and hasn't yet
-    int steps = 0;             // that are under way
+    bool started = false;     // subscribers have heard of it
+    bool skipsReset = false;  // the unacceptor was asked to, and hasn't yet
+    int steps = 0;            // that are under way
     std::optional<Outcome> outcome = {};
 };
 
@@ -223,7 +223,9 @@ private:
     bool IsRegistering() const {
         return move_.status == RegisteringByToken || move_.status == RegisteringByPassword;
     }
-    bool TakesPush() const { return move_.status == Idle || (IsRunning() && move_.status == LeavingForToken); }
+    bool TakesPush() const {
+        return move_.status == Idle || (IsRunning() && move_.status == LeavingForToken);
+    }
 
     void Begin(Move move) {
         move_ = std::move(move);
@@ -311,7 +313,8 @@ private:
             return Fail(result);
         }
         lock.lock();
-        if (move_.performer == performer) move_.controller = std::move(controller);  // else a retry was faster
+        if (move_.performer == performer)
+            move_.controller = std::move(controller);  // else a retry was faster
     }
 
     void Retry(Lock& lock, result_t failure) {
@@ -322,7 +325,8 @@ private:
         }
         if (IsStopping()) return;
         if (move_.status == LeavingForToken && move_.token.empty()) {
-            TUVA_TRACE(tracer(), 300) << "Unable to repeat deanonimization because deanonimized token is empty";
+            TUVA_TRACE(tracer(), 300)
+                << "Unable to repeat deanonimization because deanonimized token is empty";
             return Fail(failure);
         }
         if (move_.status != LeavingForToken && move_.status != ByAnonymousId) return Fail(failure);
@@ -341,7 +345,8 @@ private:
         if (status == ConnectionStatus::Connected) {
             AnonymousState state{};
             tuva::Check(Client().GetAnonymousState(state));
-            TUVA_TRACE(tracer(), 700) << "Anonymous state on xmpp message: " << static_cast<std::uint32_t>(state);
+            TUVA_TRACE(tracer(), 700)
+                << "Anonymous state on xmpp message: " << static_cast<std::uint32_t>(state);
             if (state == AnonymousState::NamedAccount) return tuva::sOk;
             if (state != AnonymousState::Anonymous) {
                 TUVA_TRACE(tracer(), 300) << "Unexpected anonymous state";
@@ -368,7 +373,7 @@ private:
 
     // The status changes before the call: its answer may be here before it returns.
     void OnUnregistered(Lock& lock) {
-        if (IsRegistering()) return;
+        if (IsRegistering()) return FailIfCancelled(lock);
         move_.skipsReset = false;  // this status has used the skip up
         if (move_.status == LeavingForToken) {
             move_.status = RegisteringByToken;
@@ -380,9 +385,18 @@ private:
             const tuva::string8_t userId = move_.pushUserId;
             const tuva::sensitive_string8_t password = move_.pushPassword;
             lock.unlock();
-            TUVA_TRACE(tracer(), 700) << "Unregistered before registering by xmpp message, userId: " << userId;
+            TUVA_TRACE(tracer(), 700)
+                << "Unregistered before registering by xmpp message, userId: " << userId;
             tuva::Check(Client().RegisterByOneTimePassword({}, userId, password.view()));
         }
+    }
+
+    // Somebody else may cancel the registration, and no error tells of that.
+    void FailIfCancelled(Lock& lock) {
+        lock.unlock();
+        ConnectionStatus now{};
+        if (Succeeded(Client().GetConnectionStatus(now)) && now == ConnectionStatus::Unregistered)
+            Fail(tuva::eOperationCancelled);
     }
 
     result_t OnError(const char* kind, result_t error) {
@@ -434,7 +448,8 @@ private:
     void TellFailure(const Move& move) const {
         const result_t result = move.outcome->result;
         if (move.tokenCaller) std::ignore = TUVA_TRY(tracer(), move.tokenCaller->OnFailed(result));
-        if (move.anonymousIdCaller) std::ignore = TUVA_TRY(tracer(), move.anonymousIdCaller->OnFailed(result));
+        if (move.anonymousIdCaller)
+            std::ignore = TUVA_TRY(tracer(), move.anonymousIdCaller->OnFailed(result));
     }
 
     void CancelHalfDoneRegistration() {

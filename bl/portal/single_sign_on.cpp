@@ -151,8 +151,8 @@ private:
                                                                        : OptionsOf(cache);
         });
         if (lock) lock.unlock();
-        TUVA_TRACE(tracer(), 700) << "Notify " << request.callers.size() << " clients about " << options.size()
-                                  << " SSO options from response";
+        TUVA_TRACE(tracer(), 700) << "Notify " << request.callers.size() << " clients about "
+                                  << options.size() << " SSO options from response";
         if (IsStopping()) return Answer(request.callers, options);  // a task may never run
         PushTask([this, callers = request.callers, options] { Answer(callers, options); });
     }

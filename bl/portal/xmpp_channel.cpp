@@ -151,19 +151,21 @@ private:
 
     // Under the state lock.
     result_t FindTransport() {
-        return lookUp_ = Guarded([&] {
-                   InterfacePtr<IXmppTransport> transport;
-                   tuva::Check(tuva::GetInterfaceNoThrow(*locator_, transport));
-                   tuva::Check(transportEvents_.Subscribe(*locator_, this));
-                   transport_ = std::move(transport);
-               });
+        lookUp_ = Guarded([&] {
+            InterfacePtr<IXmppTransport> transport;
+            tuva::Check(tuva::GetInterfaceNoThrow(*locator_, transport));
+            tuva::Check(transportEvents_.Subscribe(*locator_, this));
+            transport_ = std::move(transport);
+        });
+        return lookUp_;
     }
 
     result_t Enqueue(const tuva::any_struct_t& message, XmppWaitStrategy strategy,
                      IXmppResultHandler* handler, InterfacePtr<ICancelHandle>* cancel) {
         if (!message) return tuva::eInvalidArgument;
         return Guarded([&] {
-            XmppOutgoingMessage outgoing{message.descriptor()->name, {strategy, InterfacePtr(handler)}, message};
+            XmppOutgoingMessage outgoing{
+                message.descriptor()->name, {strategy, InterfacePtr(handler)}, message};
             outgoing.id.append("_").append(tuva::FormatGuid(tuva::NewGuid()));
             if (cancel) *cancel = MakeCancelHandle(outgoing.id);
             {
@@ -216,7 +218,8 @@ private:
             Report(outgoing.waiter, result);
         }
         TUVA_TRACE(tracer(), 700) << prefix_ << "Send message " << outgoing.id << " with "
-                                  << GetName(outgoing.waiter.strategy) << " strategy. Queue size: " << waiting;
+                                  << GetName(outgoing.waiter.strategy)
+                                  << " strategy. Queue size: " << waiting;
     }
 
     // The transport is called under the lock: what Cancel finds pending, the transport knows already.

@@ -22,10 +22,10 @@ using tuva::result_t;
 using Subscribers = tuva::EventSource<IXmppClientEventsSubscription>;
 using Handler = InterfacePtr<IXmppMessageHandler>;
 
-class XmppClientLogic final
-    : public Logic<XmppClientLogic, Uses<ITolkClientInfoProvider, IXmppTransport>,
-                   Publishes<Subscribers, IXmppClient, IXmppChannelFactory>,
-                   Listens<ITolkConnectionStatusEvent, IXmppTransportEvents>, CreatedBy<IStartupDelayedEvent>> {
+class XmppClientLogic final : public Logic<XmppClientLogic, Uses<ITolkClientInfoProvider, IXmppTransport>,
+                                           Publishes<Subscribers, IXmppClient, IXmppChannelFactory>,
+                                           Listens<ITolkConnectionStatusEvent, IXmppTransportEvents>,
+                                           CreatedBy<IStartupDelayedEvent>> {
 public:
     static constexpr tuva::ClassId kClassId = kXmppClientLogicClass;
     static constexpr char kName[] = "XmppClientLogic";
@@ -67,11 +67,11 @@ public:
     result_t CreateChannel(const XmppChannelOptions& options, InterfacePtr<IXmppChannel>& channel) override {
         TUVA_TRACE(tracer(), 700) << "Creating channel for jid: " << options.jid;
         channel.reset();
-        return TraceFailure(tracer(), Guarded([&] {
-                                std::scoped_lock lock(generalLock_);
-                                channel = MakeChannel(*this, options, productVersion_, initialized_, connected_);
-                            }),
-                            "CreateChannel");
+        const result_t created = Guarded([&] {
+            std::scoped_lock lock(generalLock_);
+            channel = MakeChannel(*this, options, productVersion_, initialized_, connected_);
+        });
+        return TraceFailure(tracer(), created, "CreateChannel");
     }
 
     // --- Requests. A handler's end may change the table, so none ends while that is being changed.
@@ -95,7 +95,8 @@ public:
     result_t UnregisterMessageHandler(IXmppMessageHandler* handler) override {
         const Handler removed(handler);
         std::scoped_lock lock(generalLock_);
-        const auto count = std::erase_if(handlers_, [&](const auto& entry) { return entry.second == removed; });
+        const auto count =
+            std::erase_if(handlers_, [&](const auto& entry) { return entry.second == removed; });
         return count != 0 ? tuva::sOk : tuva::eNotFound;
     }
 

@@ -23,10 +23,11 @@ public:
         if (!callback) return tuva::eInvalidArgument;
         return tuva::Guarded(tuva::ModuleTracer(), [&] {
             tuva::Check(client_->Start());  // the word of its connection goes before the move
-            controller = client_->Operate([move = move_, id = std::string(id), caller = InterfacePtr(callback)] {
-                const auto [result, mayRetry] = move(id);
-                std::ignore = Failed(result) ? caller->OnFailed(result, mayRetry) : caller->OnCompleted();
-            });
+            controller =
+                client_->Operate([move = move_, id = std::string(id), caller = InterfacePtr(callback)] {
+                    const auto [result, mayRetry] = move(id);
+                    std::ignore = Failed(result) ? caller->OnFailed(result, mayRetry) : caller->OnCompleted();
+                });
         });
     }
 
@@ -73,7 +74,8 @@ public:
                           return own.LeaveAnonymousRegistration(id, token);
                       });
     }
-    result_t CreatePerformer(ITolkClient* client, InterfacePtr<IDeanonymizationPerformer>& performer) override {
+    result_t CreatePerformer(ITolkClient* client,
+                             InterfacePtr<IDeanonymizationPerformer>& performer) override {
         return Create(client, performer,
                       [&own = client_](std::string_view id) { return own.NameAnonymousRegistration(id); });
     }

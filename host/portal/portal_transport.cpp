@@ -74,10 +74,11 @@ void PortalTransport::Receive(std::string_view id, std::string_view sender,
         return;
     }
     std::ignore = client_.Start();  // the word of its connection goes before the request
-    client_.Soon([self = tuva::InterfacePtr(this), id = std::string(id), sender = std::string(sender), message] {
-        if (self->client_.isConnected())
-            self->events_.Fire(&IXmppTransportEvents::OnMessage, id, sender, message);
-    });
+    client_.Soon(
+        [self = tuva::InterfacePtr(this), id = std::string(id), sender = std::string(sender), message] {
+            if (self->client_.isConnected())
+                self->events_.Fire(&IXmppTransportEvents::OnMessage, id, sender, message);
+        });
 }
 
 std::vector<PortalTransport::Sent> PortalTransport::sent() const {

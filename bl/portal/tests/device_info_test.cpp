@@ -44,7 +44,9 @@ struct DeviceInfoTest : vesp::LogicTest {
         EXPECT_THAT(info.callersTexts, ElementsAre("one", "two"));
         return info;
     }
-    result_t GetId(tuva::string8_t& id) { return provider.As<tolk::facade::IDeviceHardwareId>()->GetHardwareId(id); }
+    result_t GetId(tuva::string8_t& id) {
+        return provider.As<tolk::facade::IDeviceHardwareId>()->GetHardwareId(id);
+    }
 
     const InterfacePtr<FakeSystem> system = Make<FakeSystem>();
     InterfacePtr<tuva::IObject> provider = kDeviceInfoProvider.create(*locator);
@@ -113,7 +115,7 @@ TEST_F(DeviceInfoTest, ATestValueNeedsTheHostsConsent) {
     tuva::string8_t id;
     EXPECT_EQ(GetId(id), tuva::eInterfaceNotSupported);
     Put<ITestModeSettings>(system);
-    EXPECT_THAT(Device().hardwareId, StartsWith("{FFFF"));
+    EXPECT_THAT(Device().hardwareId.c_str(), StartsWith("{FFFF"));
     system->testValues = tuva::sOk;
     Renew();
     EXPECT_EQ(Device().hardwareId, "{fake}");

@@ -26,7 +26,9 @@ using tuva::result_t;
 constexpr char kBot[] = "bot@portal.norvane.example";
 
 struct Notes {
-    result_t Add(std::string_view note) { return text.append(text.empty() ? "" : ", ").append(note), tuva::sOk; }
+    result_t Add(std::string_view note) {
+        return text.append(text.empty() ? "" : ", ").append(note), tuva::sOk;
+    }
     result_t Add(result_t result) { return Add(tuva::ToString(Code(result), {.base = 16})); }
     std::string text;
 };
@@ -35,19 +37,20 @@ struct Mover final : tuva::Implements<IDeanonymizationResultCallback, IAnonymous
                                       ITolkFacadeEvents> {
     explicit Mover(Notes& notes) : notes(notes) {}
     result_t OnFailed(result_t result) override { return notes.Add(result); }
-    result_t OnSucceeded(std::u16string_view owner) override { return notes.Add(tuva::text::Utf16ToUtf8(owner)); }
+    result_t OnSucceeded(std::u16string_view owner) override {
+        return notes.Add(tuva::text::Utf16ToUtf8(owner));
+    }
     result_t OnSucceeded() override { return notes.Add("moved"); }
     result_t OnOperationStarted() override { return notes.Add("started"); }
     result_t OnOperationFinished(result_t) override { return notes.Add("finished"); }
     Notes& notes;
 };
 
-template <class Handler>
-struct Sender final : tuva::Implements<Handler> {
+struct Sender final : tuva::Implements<IXmppAckHandler, IXmppReplyHandler> {
     explicit Sender(Notes& notes) : notes(notes) {}
     result_t OnResult(result_t result) override { return notes.Add(result); }
-    result_t OnAck() { return notes.Add("ack"); }
-    result_t OnReply(const any_struct_t&) { return notes.Add("reply"); }
+    result_t OnAck() override { return notes.Add("ack"); }
+    result_t OnReply(const any_struct_t&) override { return notes.Add("reply"); }
     Notes& notes;
 };
 
@@ -173,12 +176,13 @@ TEST_F(PortalMovesTest, AChannelWaitsInThreeWaysAcrossALostConnection) {
     StartAnonymous();
     InterfacePtr<IXmppChannel> channel;
     tuva::Check(Get<IXmppChannelFactory>()->CreateChannel({.jid = kBot}, channel));
+    const auto sender = tuva::Make<Sender>(notes);
     InterfacePtr<ICancelHandle> last;
     const auto sendThree = [&] {
         const any_struct_t message{PortalMessage()};
-        tuva::Check(channel->Send(message, tuva::Make<Sender<IXmppResultHandler>>(notes).get()));
-        tuva::Check(channel->SendAndWaitAck(message, tuva::Make<Sender<IXmppAckHandler>>(notes).get(), nullptr));
-        tuva::Check(channel->SendAndWaitReply(message, tuva::Make<Sender<IXmppReplyHandler>>(notes).get(), &last));
+        tuva::Check(channel->Send(message, static_cast<IXmppAckHandler*>(sender.get())));
+        tuva::Check(channel->SendAndWaitAck(message, sender.get(), nullptr));
+        tuva::Check(channel->SendAndWaitReply(message, sender.get(), &last));
         Settle();
     };
     const auto inAMinute = [&] { return Run("clock +1m"), Heard(); };
@@ -196,7 +200,7 @@ TEST_F(PortalMovesTest, AChannelWaitsInThreeWaysAcrossALostConnection) {
     EXPECT_EQ(inAMinute(), "0, ack, reply");
 
     const auto stamp = tuva::Cast<PortalMessage>(host().Get<PortalTransport>().sent().back().message);
-    EXPECT_THAT(stamp.productVersion, StartsWith("21.26"));
+    EXPECT_THAT(stamp.productVersion.c_str(), StartsWith("21.26"));
     EXPECT_EQ(std::tie(stamp.osCode, stamp.deviceType), std::tuple(1, 1));
 }
 
@@ -216,8 +220,8 @@ TEST_F(PortalMovesTest, TheWaysOfSigningOnAreKeptForADay) {
 }
 
 TEST_F(PortalMovesTest, TheHardwareIdFollowsTheDisk) {
-    // printf S-1-5-21-1-2-3WD-WX11A23456TB0000001 | md5sum
-    constexpr char kId[] = "{FFFFE2EF-45CA-832F-E978-6622502802E3}";
+    // printf S-1-5-21-1-2-3WD-WX11A23456 | md5sum; the machine's board has no usable serial
+    constexpr char kId[] = "{FFFFD7AA-ADBD-F958-EFC1-D8A68B5D9DBE}";
     machine.accounts().SetDomainSid("S-1-5-21-1-2-3");
     machine.disks().SetSerial(0, "WD-WX11A23456");
     StartAnonymous();
@@ -225,8 +229,9 @@ TEST_F(PortalMovesTest, TheHardwareIdFollowsTheDisk) {
     EXPECT_EQ(client().device()->hardwareId, kId);
     EXPECT_EQ(Get<ITestModeSettings>()->AreTestValuesAllowed(), tuva::sFalse);
     tuva::vector_t<std::uint8_t> bytes;
-    EXPECT_EQ(Get<IZephAdditionalInfoProvider>()->GetAdditionalInfo(bl::statistics::DwelHardwareId::kSerId, bytes),
-              tuva::sOk);
+    EXPECT_EQ(
+        Get<IZephAdditionalInfoProvider>()->GetAdditionalInfo(bl::statistics::DwelHardwareId::kSerId, bytes),
+        tuva::sOk);
 
     Run("reboot");
     Restart();

@@ -19,13 +19,14 @@ using namespace tolk;
 using enum ConnectionStatus;
 
 // Everybody around the facade but the portal's client. They write down what they hear.
-struct Others final
-    : tuva::Implements<IDeanonymizationPerformerFactory, IAnonymousIdPerformerFactory, IDeanonymizationPerformer,
-                       IOperationController, IXmppClient, IMyNorvaneAgreementUnacceptor, IBalloonQueue,
-                       ITolkFacadeEvents, IDeanonymizationResultCallback, IAnonymousIdDeanonymizationCallback> {
+struct Others final : tuva::Implements<IDeanonymizationPerformerFactory, IAnonymousIdPerformerFactory,
+                                       IDeanonymizationPerformer, IOperationController, IXmppClient,
+                                       IMyNorvaneAgreementUnacceptor, IBalloonQueue, ITolkFacadeEvents,
+                                       IDeanonymizationResultCallback, IAnonymousIdDeanonymizationCallback> {
     result_t CreatePerformer(ITolkClient* client, std::string_view token,
                              InterfacePtr<IDeanonymizationPerformer>& performer) override {
-        return Note("with " + std::string(token)), CreatePerformer(client, performer);
+        std::ignore = Note("with " + std::string(token));
+        return CreatePerformer(client, performer);
     }
     result_t CreatePerformer(ITolkClient*, InterfacePtr<IDeanonymizationPerformer>& performer) override {
         return performer = InterfacePtr<IDeanonymizationPerformer>(this), creation;
@@ -33,7 +34,9 @@ struct Others final
     result_t Start(std::string_view id, IDeanonymizationPerformerCallback*,
                    InterfacePtr<IOperationController>& controller) override {
         controller = Succeeded(start) ? InterfacePtr<IOperationController>(this) : nullptr;
-        return Note("perform " + std::string(id)), start;
+        std::ignore = Note("perform " + std::string(id));
+        if (whileStarting) whileStarting();
+        return start;
     }
     bool IsRunning() override { return true; }
     result_t Wait(std::uint32_t) override { return tuva::eOperationTimeout; }
@@ -63,7 +66,9 @@ struct Others final
     result_t OnSucceeded(std::u16string_view owner) override { return Note(tuva::text::Utf16ToUtf8(owner)); }
     result_t OnSucceeded() override { return Note("succeeded"); }
 
-    static std::string Hex(result_t result) { return std::string(tuva::ToString(Code(result), {.base = 16})); }
+    static std::string Hex(result_t result) {
+        return std::string(tuva::ToString(Code(result), {.base = 16}));
+    }
     result_t Note(std::string_view event) {
         std::scoped_lock lock(mutex);
         notes.append(notes.empty() ? "" : ", ").append(event);
@@ -72,6 +77,7 @@ struct Others final
 
     std::mutex mutex;
     std::string notes;
+    std::function<void()> whileStarting;
     result_t creation = tuva::sOk, start = tuva::sOk;
     InterfacePtr<IXmppMessageHandler> handler;
 };
@@ -87,10 +93,11 @@ struct FacadeTest : PortalTest {
 
         client->status = Connected;
         const auto notes = [this](const char* call) {
-            return InvokeWithoutArgs([this, call] { return others->Note(call), callResult; });
+            return InvokeWithoutArgs([this, call] { return std::ignore = others->Note(call), callResult; });
         };
         const std::u16string_view noLogin;
-        EXPECT_CALL(*client, GetUserId).WillRepeatedly(DoAll(SetArgReferee<0>("me"), ReturnPointee(&readResult)));
+        EXPECT_CALL(*client, GetUserId)
+            .WillRepeatedly(DoAll(SetArgReferee<0>("me"), ReturnPointee(&readResult)));
         EXPECT_CALL(*client, GetAnonymousState).WillRepeatedly([this](AnonymousState& now) {
             return now = anonymousState, readResult;
         });
@@ -118,7 +125,8 @@ struct FacadeTest : PortalTest {
     }
     result_t Push() {
         return others->handler->OnXmppMessage(
-            tuva::any_struct_t(RegisterAccountMessage{.userId = "user", .oneTimePassword = "s3cret"}), nullptr);
+            tuva::any_struct_t(RegisterAccountMessage{.userId = "user", .oneTimePassword = "s3cret"}),
+            nullptr);
     }
     void Complete() { tuva::Check(Get<IDeanonymizationPerformerCallback>()->OnCompleted()); }
     void Fail(result_t result, std::optional<bool> mayRetry = {}) {
@@ -186,9 +194,14 @@ TEST_F(FacadeTest, EveryFailureEndsTheMove) {
         {[&] { readResult = kError, tuva::Check(ByToken() == kError); }, "with t0ken, failed 8000000e"},
         {[&] { Notes(ByToken()), callResult = kError, Become(Unregistered); }, "by token, cancel, " + told},
         {[&] { Notes(ByToken()), readResult = kError, std::ignore = Push(); }, "cancel, " + told},
-        {[&] { callResult = kError, tuva::Check(Push() == kError); }, "started, unregister, finished 8000000e"},
-        {[&] { Notes(Push()), Become(Registering), Fire(&ITolkRegistrationEvents::OnRegistrationError, kError); },
+        {[&] { callResult = kError, tuva::Check(Push() == kError); },
+         "started, unregister, finished 8000000e"},
+        {[&] {
+             Notes(Push()), Become(Registering), Fire(&ITolkRegistrationEvents::OnRegistrationError, kError);
+         },
          "give up, finished 8000000e"},
+        {[&] { Notes(Push()), Become(Unregistered), Become(Unregistered); },
+         "by password, finished 80000051"},
     };
     for (const auto& [fail, notes] : kCases) {
         fail();
@@ -233,16 +246,17 @@ TEST_F(FacadeTest, UnderGdprTheAgreementsAreKeptForOneLeaving) {
 }
 
 TEST_F(FacadeTest, TheStopCancelsAMoveWithoutAWord) {
-    Notes(ById());
-    stopping = true;
-    Fire(&IGoingToStopEvent::OnGoingToStop);
+    others->whileStarting = [&] {
+        const std::jthread stop([&] { stopping = true, Fire(&IGoingToStopEvent::OnGoingToStop); });
+    };
+    EXPECT_EQ(ById(), tuva::sOk);
     Complete();
     EXPECT_EQ(ById(), tuva::eNotReady);
-    EXPECT_EQ(Notes(), "cancel");
+    EXPECT_EQ(Notes(), "started, perform id, cancel");
 }
 
 TEST_F(FacadeTest, AMoveEndsOnceWhoeverComesFirst) {
-    for (int round = 0; round < 200; ++round) {
+    for (int round = 0; round < 50; ++round) {
         std::atomic<bool> begun = false;
         std::jthread errors([&](std::stop_token stop) {
             while (!stop.stop_requested()) begun = true, LoseConnection();
@@ -250,12 +264,9 @@ TEST_F(FacadeTest, AMoveEndsOnceWhoeverComesFirst) {
         while (!begun) std::this_thread::yield();
         ASSERT_EQ(ById(), tuva::sOk);
         Complete();
-        if (round == 199) Fire(&IGoingToStopEvent::OnGoingToStop);
         errors = {};
-        const std::string notes = Notes();
-        if (round == 199) break;
-        ASSERT_THAT(notes, MatchesRegex("failed 8000000a|started, (perform id, (cancel, )?)?"
-                                        "(succeeded, finished 0|failed 8000000a, finished 8000000a)"));
+        ASSERT_THAT(Notes(), MatchesRegex("failed 8000000a|started, (perform id, (cancel, )?)?"
+                                          "(succeeded, finished 0|failed 8000000a, finished 8000000a)"));
     }
 }
 

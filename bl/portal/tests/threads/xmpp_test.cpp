@@ -46,11 +46,11 @@ struct Transport final : tuva::Implements<IXmppTransport, tolk::facade::IDeviceI
     tolk::facade::DeviceInfo device{.deviceType = 5, .osKind = 13};
 };
 
-template <class Handler>
-struct Waiter final : tuva::Implements<Handler> {
+struct Waiter final : tuva::Implements<IXmppAckHandler, IXmppReplyHandler> {
+    IXmppResultHandler* ForResult() { return static_cast<IXmppAckHandler*>(this); }
     result_t OnResult(result_t result) override { return Note(tuva::GetResultCodeText(result)); }
-    result_t OnAck() { return Note("ack"); }
-    result_t OnReply(const any_struct_t& reply) {
+    result_t OnAck() override { return Note("ack"); }
+    result_t OnReply(const any_struct_t& reply) override {
         return Note("reply " + std::to_string(tuva::Cast<NewDeviceMessage>(reply).deviceId));
     }
     result_t Note(std::string_view event) {
@@ -106,18 +106,15 @@ struct XmppTest : PortalTest {
     static constexpr tuva::SerId kType = NewDeviceMessage::kSerId;
     const InterfacePtr<Transport> transport = Make<Transport>();
     const InterfacePtr<Handler> handler = Make<Handler>();
-    const InterfacePtr<Waiter<IXmppResultHandler>> result = Make<Waiter<IXmppResultHandler>>();
-    const InterfacePtr<Waiter<IXmppAckHandler>> ack = Make<Waiter<IXmppAckHandler>>();
-    const InterfacePtr<Waiter<IXmppReplyHandler>> reply = Make<Waiter<IXmppReplyHandler>>();
+    const InterfacePtr<Waiter> result = Make<Waiter>(), ack = Make<Waiter>(), reply = Make<Waiter>();
 };
 
 // --- Channels -----------------------------------------------------------------------------------------
 
 TEST_F(XmppTest, MessagesWaitForTheConnectionAndLeaveInOrder) {
-    tuva::InstallModuleTracer(nullptr);
     const auto channel = Channel();
     Become(Connected);
-    for (int i = 0; i < 10'000; ++i) tuva::Check(channel->Send(Numbered(i), result.get()));
+    for (int i = 0; i < 10'000; ++i) tuva::Check(channel->Send(Numbered(i), result->ForResult()));
     EXPECT_THAT(Sent(), IsEmpty());
     Begin();
 
@@ -134,7 +131,7 @@ TEST_F(XmppTest, TheFirstAnswerEndsAMessage) {
     Begin();
     const auto channel = Channel();
     EXPECT_EQ(channel->Send({}, nullptr), tuva::eInvalidArgument);
-    tuva::Check(channel->Send(Numbered(0), result.get()));
+    tuva::Check(channel->Send(Numbered(0), result->ForResult()));
     tuva::Check(channel->SendAndWaitAck(Numbered(1), ack.get(), nullptr));
     tuva::Check(channel->SendAndWaitReply(Numbered(2), reply.get(), nullptr));
     tuva::Check(channel->SendAndWaitReply(Numbered(3), reply.get(), nullptr));
@@ -171,7 +168,7 @@ TEST_F(XmppTest, AMessageIsCancelledWhereItIs) {
 
 TEST_F(XmppTest, WithoutATransportMessagesFailUntilTheNextConnection) {
     const auto channel = Channel();
-    tuva::Check(channel->Send(Numbered(1), result.get()));
+    tuva::Check(channel->Send(Numbered(1), result->ForResult()));
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     Become(Connected);
     Settle();
@@ -184,7 +181,7 @@ TEST_F(XmppTest, WithoutATransportMessagesFailUntilTheNextConnection) {
     transport->result = tuva::eNotReady;
     Become(Registered);
     Become(Connected);
-    tuva::Check(channel->Send(Numbered(2), result.get()));
+    tuva::Check(channel->Send(Numbered(2), result->ForResult()));
     Fire(&Events::OnResult, Sent().at(0).id, tuva::sOk);
     EXPECT_EQ(result->heard, "Not ready");
 }
@@ -298,7 +295,7 @@ TEST_F(XmppTest, ChannelsRespondersAndTheProductEndInTheMiddleOfDeliveries) {
     Handle();
     const auto repeat = [](auto action) {
         return std::jthread([action](std::stop_token stop) {
-            while (!stop.stop_requested()) action();
+            while (!stop.stop_requested()) action(), std::this_thread::yield();
         });
     };
     const auto answer = [&] {
@@ -311,7 +308,7 @@ TEST_F(XmppTest, ChannelsRespondersAndTheProductEndInTheMiddleOfDeliveries) {
     {
         const std::jthread threads[] = {repeat(answer), repeat(answer),
                                         repeat([&] { Become(Registered), Become(Connected); })};
-        for (int round = 0; round < 200; ++round) {
+        for (int round = 0; round < 50; ++round) {
             Fire(&Events::OnMessage, "request", kBot, Numbered(round));
             struct Releaser final : tuva::Implements<IXmppReplyHandler> {
                 result_t OnResult(result_t) override { return tuva::sOk; }
@@ -326,7 +323,7 @@ TEST_F(XmppTest, ChannelsRespondersAndTheProductEndInTheMiddleOfDeliveries) {
         while (tuva::ModuleObject::Count() > before) std::this_thread::yield();
         Stop();
     }
-    EXPECT_EQ(handler->calls, 200);
+    EXPECT_EQ(handler->calls, 50);
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
-// The messages of the simulated portal. Its bots answer what they are sent, and a reply is the message itself.
+// The messages of the simulated portal. Its bots answer what they are sent, and a reply is the message
+// itself.
 #pragma once
 
 #include <map>
