@@ -86,6 +86,19 @@ tuva::result_t FindProtectionFeature(std::string_view text, ProtectionFeature& f
     return tuva::sOk;
 }
 
+tuva::vector_t<ProtectionFeature> FindProtectionFeatures(const vpn_client_facade::Features& texts) {
+    tuva::vector_t<ProtectionFeature> features;
+    for (const tuva::string8_t& text : texts)
+        if (ProtectionFeature feature; Succeeded(FindProtectionFeature(text, feature)))
+            features.push_back(feature);
+    return features;
+}
+
+std::string_view GetClientName(ProtectionFeature feature) {
+    const auto found = std::ranges::find(kFeatures, feature, &FeatureName::feature);
+    return found == std::end(kFeatures) ? std::string_view() : found->text;
+}
+
 TraceStream& operator<<(TraceStream& out, const ConnectionSettings& settings) {
     Line(out, "Location: ") << Place(settings.location);
     Line(out, "Proxy location: ") << Place(settings.proxyLocation);

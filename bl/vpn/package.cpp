@@ -8,7 +8,11 @@ using namespace product_platform;
 
 extern const LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade, kVpnConnection,
     kLocationsProvider, kVpnProviderRegionalSettingsRequester, kVpnProviderModeRequester,
-    kPreferredVpnProviderConfigurator;
+    kPreferredVpnProviderConfigurator, kCurrentVpnProvider, kVpnTrafficLeakPrevention,
+    kVpnConnectionSettingsProvider, kVpnProtocolSettingsProvider, kVpnDnsServerSettingsProvider,
+    kVpnMtuSettingsProvider, kVpnProtocolAvailabilityProvider, kSplitTunnelingSettingsProvider,
+    kSplitTunnelingSupportState, kWireguardGoModuleLoader, kActionDecidersOnVpnConnection,
+    kVpnConnectionSettingsOverrider;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kInfraRequestErrorPublisher,
     &kVpnClientFacade,
@@ -17,6 +21,18 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kVpnProviderRegionalSettingsRequester,
     &kVpnProviderModeRequester,
     &kPreferredVpnProviderConfigurator,
+    &kCurrentVpnProvider,
+    &kVpnTrafficLeakPrevention,
+    &kVpnConnectionSettingsProvider,
+    &kVpnProtocolSettingsProvider,
+    &kVpnDnsServerSettingsProvider,
+    &kVpnMtuSettingsProvider,
+    &kVpnProtocolAvailabilityProvider,
+    &kSplitTunnelingSettingsProvider,
+    &kSplitTunnelingSupportState,
+    &kWireguardGoModuleLoader,
+    &kActionDecidersOnVpnConnection,
+    &kVpnConnectionSettingsOverrider,
 };
 extern const Package kPackage{.logics = kLogics, .records = tuva::kRecords<vesp::RegionalSettings>};
 

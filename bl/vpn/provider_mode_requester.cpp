@@ -2,11 +2,11 @@
 // the one that is promoted.
 #include <algorithm>
 
+#include "accepted_provider.h"
 #include "async_controller.h"
 #include "bl/core/logic.h"
 #include "bl/vpn/provider_mode.h"
 #include "bl/vpn/regional_settings.h"
-#include "bl/vpn_features/vpn_statements.h"
 
 namespace bl::vpn {
 namespace {
@@ -93,21 +93,13 @@ private:
     }
 
     VpnProviderMode Decide(const RegionalSettings& settings) {
-        if (const auto accepted = AcceptedProvider(); accepted && IsOnOffer(settings, *accepted)) {
+        const auto accepted = GetAcceptedVpnProvider(Get<IVpnStatementProvider>(), tracer());
+        if (accepted && IsOnOffer(settings, *accepted)) {
             TUVA_TRACE(tracer(), 700) << "Vpn statement accepted and sales enabled";
             return {accepted, VpnProviderModeSource::VpnStatement};
         }
         TUVA_TRACE(tracer(), 700) << "Use result from regional settings";
         return {settings.promoteVpnProvider, VpnProviderModeSource::RegionalSettings};
-    }
-
-    std::optional<VpnProvider> AcceptedProvider() {
-        tuva::InterfacePtr<IVpnStatement> vpnStatement;
-        VpnProvider vpnProvider{};
-        if (Get<IVpnStatementProvider>().GetAcceptedStatement(vpnStatement) != tuva::sOk ||
-            Failed(TUVA_TRY(tracer(), vpnStatement->GetProvider(vpnProvider))))
-            return std::nullopt;
-        return vpnProvider;
     }
 
     Callers TakePending() {

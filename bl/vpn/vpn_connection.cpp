@@ -63,10 +63,7 @@ void RecordRequest(ConnectionInfo& info, const ConnectionSettings& request,
     info.profile = request.profile;
     info.scenario = request.scenario;
     if (!settings.userDnsUrl.empty()) info.userDnsServer = settings.userDnsUrl;
-    info.protectionFeatures.clear();
-    for (const tuva::string8_t& text : settings.protectionFeatures)
-        if (ProtectionFeature feature; Succeeded(FindProtectionFeature(text, feature)))
-            info.protectionFeatures.push_back(feature);
+    info.protectionFeatures = FindProtectionFeatures(settings.protectionFeatures);
     info.stateWasConnected = false;
 }
 

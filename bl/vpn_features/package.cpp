@@ -1,5 +1,6 @@
 #include "bl/core/package.h"
 
+#include "bl/vpn_features/connection_balloons.h"
 #include "bl/vpn_features/product_settings.h"
 #include "bl/vpn_features/promotions.h"
 #include "bl/vpn_features/uninstall_event.h"
@@ -9,9 +10,22 @@ namespace bl::vpn_features {
 using namespace product_platform;
 
 extern const LogicRegistryRecord kVpnClientLogic, kAccessPointAuthorizer, kDelayedStarter,
-    kLegacyEventSinkStub, kVpnStatementProvider;
-constexpr const LogicRegistryRecord* kLogics[] = {&kVpnClientLogic, &kAccessPointAuthorizer, &kDelayedStarter,
-                                                  &kLegacyEventSinkStub, &kVpnStatementProvider};
+    kLegacyEventSinkStub, kVpnStatementProvider, kVespBasedFeaturesProvider,
+    kProductFeaturesVpnProviderRestrictor, kProtectionFeaturesProvider, kAntiBannerStateProvider,
+    kAntiTrackingStateProvider, kVpnConnectionNotifications;
+constexpr const LogicRegistryRecord* kLogics[] = {
+    &kVpnClientLogic,
+    &kAccessPointAuthorizer,
+    &kDelayedStarter,
+    &kLegacyEventSinkStub,
+    &kVpnStatementProvider,
+    &kVespBasedFeaturesProvider,
+    &kProductFeaturesVpnProviderRestrictor,
+    &kProtectionFeaturesProvider,
+    &kAntiBannerStateProvider,
+    &kAntiTrackingStateProvider,
+    &kVpnConnectionNotifications,
+};
 
 extern const ServiceObject kSettingsUpgrader;
 const ServiceObject kObjects[] = {kSettingsUpgrader};
@@ -19,8 +33,11 @@ const ServiceObject kObjects[] = {kSettingsUpgrader};
 extern const Package kPackage{
     .logics = kLogics,
     .objects = kObjects,
-    .records = tuva::kRecords<vesp::ProductSettings, IpProtectionPromotion, OtherDevicesPromotion,
-                              InstallEventBase, UninstallEvent>,
+    .records =
+        tuva::kRecords<vesp::ProductSettings, IpProtectionPromotion, OtherDevicesPromotion, InstallEventBase,
+                       UninstallEvent, vesp::VpnConnectedParams, vesp::VpnDisconnectedManuallyParams,
+                       vesp::VpnDisconnectedParams, vesp::VpnCannotConnectParams, vesp::VpnReconnectingParams,
+                       vesp::InternetTrafficSuspendedParams, vesp::VpnUserDnsErrorParams>,
 };
 
 }  // namespace bl::vpn_features

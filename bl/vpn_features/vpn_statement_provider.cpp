@@ -19,6 +19,7 @@ using licensing::agreements::IAcceptanceFactChangedEvent;
 using tuva::result_t;
 using vpn_client_facade::VpnProvider;
 
+using Agreements = tuva::vector_t<AgreementInfo>;
 using Statement = tuva::InterfacePtr<IVpnStatement>;
 using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IVpnStatementProviderEvents>>;
 
@@ -38,14 +39,14 @@ std::string_view StatementIdOf(VpnProvider provider) {
     return (row != std::end(kStatements) ? row : kStatements)->agreementId;
 }
 
-// Throws when there is none.
-AgreementInfo ReadStatement(IAgreementsService& service, VpnProvider provider) {
-    tuva::vector_t<AgreementInfo> all;
-    tuva::Check(service.GetAgreements(all));
+// Reading the agreements looks for all their texts on the disk: who needs several statements passes the same
+// list, which is filled while it is empty. Throws when there is no such statement.
+AgreementInfo ReadStatement(IAgreementsService& service, VpnProvider provider, Agreements& all) {
+    if (all.empty()) tuva::Check(service.GetAgreements(all));
     const auto found = std::ranges::find_if(
         all, [id = StatementIdOf(provider)](const AgreementInfo& info) { return info.agreement.id == id; });
     tuva::Check(found != all.end());
-    return std::move(*found);
+    return *found;
 }
 
 class VpnStatement final : public tuva::Implements<IVpnStatement> {
@@ -88,7 +89,8 @@ private:
 
     static result_t RevokeStatementAcceptance(IAgreementsService& service, VpnProvider provider) {
         return tuva::Guarded(tracer(), [&] {
-            if (ReadStatement(service, provider).m_acceptanceFact.accepted)
+            Agreements all;
+            if (ReadStatement(service, provider, all).m_acceptanceFact.accepted)
                 std::ignore =
                     TUVA_TRY(tracer(), service.SetAgreementAccepted(StatementIdOf(provider), false));
         });
@@ -117,9 +119,10 @@ public:
 
     result_t GetAcceptedStatement(Statement& statement) override {
         if (!IsEmpty(statement)) return tuva::eInvalidArgument;
+        Agreements all;
         for (const VpnProvider provider : GetSupportedVpnProviders()) {
             Statement candidate;
-            if (const result_t result = GetStatementImpl(provider, candidate); Failed(result))
+            if (const result_t result = GetStatementImpl(provider, candidate, all); Failed(result))
                 return TraceFailure(tracer(), result, "GetStatementImpl(provider, statement_.Ref())");
             if (candidate->IsAccepted() != tuva::sOk) continue;
             statement = std::move(candidate);
@@ -149,9 +152,13 @@ private:
     }
 
     result_t GetStatementImpl(VpnProvider provider, Statement& statement) {
+        Agreements all;
+        return GetStatementImpl(provider, statement, all);
+    }
+    result_t GetStatementImpl(VpnProvider provider, Statement& statement, Agreements& all) {
         return Guarded([&] {
             statement = tuva::Make<VpnStatement>(
-                context().locator, ReadStatement(Get<IAgreementsService>(), provider), provider);
+                context().locator, ReadStatement(Get<IAgreementsService>(), provider, all), provider);
         });
     }
 };

@@ -5,7 +5,6 @@
 #include "bl/agreements/agreements_service.h"
 #include "bl/vpn/vpn_connection.h"
 #include "host/console/console.h"
-#include "host/process/require.h"
 #include "host/vpn/vpn_client.h"
 
 namespace host::vpn {
@@ -15,14 +14,11 @@ using namespace vesp;
 using tuva::result_t;
 
 std::string Describe(const ConnectionInfo& info) {
-    const auto place = [](std::string_view id) {
-        return std::string(id.empty() ? "the optimal location" : id);
-    };
     std::string text(GetName(info.state));
     if (IsTrafficLeakPrevention(info.state)) return "Off, and all traffic is blocked";
     if (!IsDisconnected(info.state)) {
-        text += " to " + place(info.location);
-        if (info.proxyLocation) text += " via " + place(*info.proxyLocation);
+        text += " to " + DescribePlace(info.location);
+        if (info.proxyLocation) text += " via " + DescribePlace(*info.proxyLocation);
     }
     if (info.stateReason != ConnectionStateReason::ClientRequest)
         text.append(" (").append(GetName(info.stateReason)).append(")");
@@ -36,7 +32,6 @@ public:
     result_t OnConnectionStateChanged(ConnectionState, const ConnectionInfo& now) override {
         return Tell(Describe(now));
     }
-    result_t OnConnectionInitiated(const ConnectionSettings&) override { return tuva::sOk; }
     result_t OnConnectionEvent(std::uint32_t event) override {
         return Tell(event == 0 ? "Your DNS server fails" : "Event " + std::to_string(event));
     }
@@ -49,14 +44,9 @@ private:
     result_t Tell(const std::string& event) { return Teller::Tell("VPN: " + event + "."); }
 };
 
-tuva::InterfacePtr<IVpnConnectionController> VpnOf(Host& host) {
-    if (!host.isRunning()) throw std::runtime_error("the product doesn't run");
-    return tuva::Get<IVpnConnectionController>(*host.locator);
-}
-
 ConnectionInfo InfoOf(Host& host) {
     ConnectionInfo info;
-    tuva::Check(VpnOf(host)->GetConnectionInfo(info));
+    tuva::Check(OfProduct<IVpnConnectionController>(host)->GetConnectionInfo(info));
     return info;
 }
 
@@ -77,11 +67,8 @@ void Connect(Console& console, Arguments arguments) {
     if (arguments.empty()) request.reconnectCondition = ReconnectCondition::None;
     if (IsTrafficLeakPrevention(before.state)) request.reconnectCondition = ReconnectCondition::Force;
 
-    const result_t result = VpnOf(host)->ConnectAsync(request);
+    const result_t result = OfProduct<IVpnConnectionController>(host)->ConnectAsync(request);
     if (result == tuva::sOk) return console.Say("The VPN connects.");
-    if (Failed(result) && !tuva::TryGet<IVpnConnectionSettingsProvider>(*host.locator))
-        throw std::runtime_error(
-            "the product has no provider of connection settings (IVpnConnectionSettingsProvider)");
     Require(result);
     if (!bl::agreements::IsEulaAccepted(*host.locator))
         throw std::runtime_error("the licence agreement isn't accepted");
@@ -90,12 +77,17 @@ void Connect(Console& console, Arguments arguments) {
 }
 
 void Disconnect(Console& console, Arguments) {
-    if (Failed(VpnOf(console.host)->Disconnect({.actionReason = ConnectionScenario::ExplicitClientRequest})))
+    if (Failed(OfProduct<IVpnConnectionController>(console.host)
+                   ->Disconnect({.actionReason = ConnectionScenario::ExplicitClientRequest})))
         throw std::runtime_error("the VPN client refuses");
     console.Say("The VPN is off.");
 }
 
 }  // namespace
+
+std::string DescribePlace(std::string_view id) {
+    return std::string(id.empty() ? "the optimal location" : id);
+}
 
 std::string DescribeVpn(Console& console) {
     Host& host = console.host;
@@ -112,12 +104,13 @@ void TellOfVpn(Console& console) {
     console.Listen<Watcher>();
 }
 
-const Command kConnect{"connect", "[LOCATION] [via [LOCATION]]", "turns the VPN on, or leads it elsewhere",
-                       Connect,
-                       "Such as \"connect us_New_York\" or \"connect us via nl\"; where none is named, it is "
-                       "the optimal location.\n"
-                       "The tunnel is simulated: vpn.json in the product's data folder changes its servers, "
-                       "times and failures."};
+const Command kConnect{
+    "connect", "[LOCATION] [via [LOCATION]]", "turns the VPN on, or leads it elsewhere", Connect,
+    "Such as \"connect us_New_York\" or \"connect us via nl\"; where none is named, it is "
+    "the optimal location.\n"
+    "Names are known after \"locations\", and those for \"via\" only with \"provider Pango\".\n"
+    "The tunnel is simulated: vpn.json in the product's data folder changes its servers, "
+    "times and failures."};
 const Command kDisconnect{"disconnect", "", "turns it off", Disconnect};
 
 }  // namespace host::vpn

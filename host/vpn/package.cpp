@@ -1,11 +1,13 @@
 #include "host/process/package.h"
 
+#include "application_binding.h"
 #include "bl/vpn_features/product_settings.h"
 #include "commands.h"
 #include "host/process/host.h"
 #include "host/process/installation.h"
 #include "host/process/settings.h"
 #include "host/vpn/vpn_client.h"
+#include "winapi/machine/modules.h"
 
 namespace host {
 
@@ -21,6 +23,16 @@ constexpr Variable kVariables[] = {
     {u"ProdDiscoveryUrl", u"https://discovery.norvane.example"},
     {u"VpnKnownProblemUrl", u"https://norvane.example/known-problems"},
 };
+
+void InstallTunnelLibrary() {
+    InstallFile(kProductFolder, u"vpn_tunnel_protocol_1.dll", winapi::MakeImageFile({}));
+}
+
+void Serve(Host& host) {
+    host.Serve<VpnClient>();
+    host.locator->Add(
+        tuva::InterfacePtr<app_ctrl::IApplicationBindingProvider>(&host.Get<ApplicationBinding>()));
+}
 
 void DefineSettings(Host& host) {
     DefineSettingsObject(
@@ -39,7 +51,7 @@ void ReadSetup(Host& host) {
     host.Get<VpnClient>().Change([&](VpnSetup& setup) { ReadVpnSetup(*host.locator, file, setup); });
 }
 
-const Command kCommands[] = {kConnect, kDisconnect, kLocations, kProvider, kVpn};
+const Command kCommands[] = {kConnect, kDisconnect, kLocations, kProvider, kSet, kFeatures, kVpn};
 constexpr StatusLine kStatus[] = {{"VPN", DescribeVpn}};
 
 }  // namespace
@@ -47,12 +59,14 @@ constexpr StatusLine kStatus[] = {{"VPN", DescribeVpn}};
 extern const Package kPackage{
     .records = tuva::kRecords<tuva::VpnClientSettings>,
     .variables = kVariables,
-    .serve = [](Host& host) { host.Serve<VpnClient>(); },
+    .install = InstallTunnelLibrary,
+    .serve = Serve,
     .defineSettings = DefineSettings,
     .beforeStart = ReadSetup,
     .subject = "VPN",
     .commands = kCommands,
     .status = kStatus,
+    .openConsole = DescribeBalloons,
     .listen =
         [](Console& console) {
             TellOfVpn(console);

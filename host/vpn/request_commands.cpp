@@ -9,8 +9,8 @@
 #include "bl/vpn_features/vpn_statements.h"
 #include "commands.h"
 #include "host/console/console.h"
-#include "host/process/require.h"
 #include "host/vpn/vpn_client.h"
+#include "record_members.h"
 #include "tuva/host/vpn_results.h"
 #include "tuva/letter_case.h"
 
@@ -21,14 +21,6 @@ using namespace vesp;
 using tuva::result_t;
 using vpn_client_facade::RequestKind;
 using vpn_client_facade::VpnProvider;
-
-constexpr std::chrono::seconds kPatience{10};  // with an answer of the product
-
-template <class I>
-tuva::InterfacePtr<I> OfProduct(Host& host) {
-    Require(host.isRunning(), "the product doesn't run");
-    return tuva::Get<I>(*host.locator);
-}
 
 // The last thing that a sink has heard, for the console's thread.
 template <class T>
@@ -102,8 +94,9 @@ Locations AskForLocations(Host& host, ILocationsProvider& provider) {
     const auto events = OfProduct<tuva::ISubscriptionTo<ILocationsProviderEvents>>(host);
     const auto news = tuva::Make<NewLocations>();
     Require(events->Subscribe(news.get()));
-    Locations known;
+    Locations known, proxies;
     const result_t result = provider.GetLocations(known);
+    std::ignore = provider.GetProxyLocations(proxies);  // else the product refuses "via" with a name
     host.Settle(kPatience);
     std::ignore = events->Unsubscribe(news.get());
     Require(result);
@@ -160,21 +153,37 @@ void ChooseProvider(Console& console, Arguments arguments) {
 
 // --- The client ---------------------------------------------------------------------------------------
 
+std::string DescribeTunnel(const vpn_client_facade::ConnectionSettings& wanted) {
+    std::string text = "with the protocol " + std::string(GetName(wanted.vpnProtocol));
+    text.append(", the locale ").append(wanted.locale);
+    if (!wanted.userDnsUrl.empty()) text.append(", the DNS server ").append(wanted.userDnsUrl);
+    if (wanted.overrideMtu != 0) text += ", the MTU " + std::to_string(wanted.overrideMtu);
+    if (wanted.trafficLeakPrevention) text += ", the kill switch";
+    for (const tuva::string8_t& feature : wanted.protectionFeatures) text.append(", ").append(feature);
+    if (const auto& split = wanted.splitTunneling) {
+        text += split->mode == 0 ? ", not for" : ", only for";
+        for (const tuva::string16_t& application : split->applications)
+            text.append(" \"").append(tuva::text::Utf16ToUtf8(application)).append("\"");
+    }
+    return text;
+}
+
 std::string DescribeOrders(const VpnOrders& orders) {
-    const auto place = [](const tuva::string8_t& region, const tuva::string8_t& id) {
-        return std::string(!id.empty() ? id : !region.empty() ? region : "the optimal location");
-    };
     std::string text;
     const auto add = [&](std::string_view order) {
         text.append(text.empty() ? "to " : ", and to ").append(order);
     };
+    const auto connectTo = [&](const auto& places) {
+        const auto place = [](const tuva::string8_t& region, const tuva::string8_t& id) {
+            return DescribePlace(id.empty() ? region : id);
+        };
+        add("connect to " + place(places.outLocationRegion, places.outLocationId));
+        if (orders.connection->hasProxyLocation)
+            text += " via " + place(places.proxyLocationRegion, places.proxyLocationId);
+        text += " " + DescribeTunnel(*orders.connection);
+    };
     if (orders.provider) add("prefer " + std::string(GetName(*orders.provider)));
-    if (const auto& wanted = orders.connection) {
-        add("connect to " + place(wanted->outLocationRegion, wanted->outLocationId));
-        if (wanted->hasProxyLocation)
-            text += " via " + place(wanted->proxyLocationRegion, wanted->proxyLocationId);
-        text.append(" with the protocol ").append(GetName(wanted->vpnProtocol));
-    }
+    if (orders.connection) orders.update ? connectTo(*orders.update) : connectTo(*orders.connection);
     return "The VPN client was told " + (text.empty() ? "nothing yet" : text) + ".";
 }
 
@@ -185,8 +194,12 @@ void ChangeClient(Console& console, Arguments arguments) {
         host.Settle(kPatience);  // the start's orders may be on their way
         return console.Say(DescribeOrders(client.orders()));
     }
+    if (arguments.size() == 1) {
+        Require(client.DropTunnel(), "there is no tunnel");
+        return console.Say("The tunnel drops.");
+    }
     client.Change(
-        [&](VpnSetup& setup) { SetVpnSetupMember(*host.locator, arguments[0], arguments[1], setup); });
+        [&](VpnSetup& setup) { ParseChange(*host.locator, arguments[0], arguments[1], setup)(setup); });
     console.Say("The simulated VPN has " + arguments[0] + " = " + arguments[1] + ".");
 }
 
@@ -202,8 +215,9 @@ const Command kProvider{"provider", "[NAME]", "says which VPN provider is used, 
                         ChooseProvider,
                         "Choosing accepts the statement of SdWanGlobal, SdWanRu, Pango or RuvuVpn. It counts "
                         "where that provider is on offer."};
-const Command kVpn{"vpn", "[NAME VALUE]", "says what the VPN client was told, or changes the simulation",
-                   ChangeClient,
+const Command kVpn{"vpn", "[drop | NAME VALUE]",
+                   "says what the VPN client was told, or changes the simulation", ChangeClient,
+                   "\"drop\" makes the tunnel fail, and the client restore it.\n"
                    "NAME is a member of vpn.json; the change lasts until the product stops.\n"
                    "Such as \"vpn regionsRequests.error 0xA0010006\", \"vpn connectFailure null\" or \"vpn "
                    "providers [{'provider':1}]\"."};

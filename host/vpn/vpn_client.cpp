@@ -196,6 +196,7 @@ result_t VpnClient::CreateConnection(const ConnectionSettings& settings,
     if (!events) return tuva::eInvalidArgument;
     return Locked(*world_, [&] {
         world_->orders.connection = settings;
+        world_->orders.update.reset();
         ++world_->orders.connectionsCreated;
         connection = tuva::Make<Connection>(world_, settings, VpnTunnel::Events(events));
     });

@@ -1,8 +1,6 @@
 #include "bl/vpn_features/helpers.h"
 
-#include "bl/vpn_features/product_settings.h"
-#include "host/framework/service_manager.h"
-#include "testing/logic_test.h"
+#include "testing/product_settings_test.h"
 
 namespace vesp {
 namespace {
@@ -28,28 +26,30 @@ TEST_F(VpnHelpersTest, TheZivaIdIsTheInstallations) {
     EXPECT_EQ(GetZivaId(environment.get(), "0"), "4711");
 }
 
-TEST_F(VpnHelpersTest, SettingsAreTheStoredOnesOrTheDefaults) {
-    ProductSettings settings{.autoRun = false};
+TEST_F(VpnHelpersTest, SettingsNeedTheServiceManager) {
+    ProductSettings settings;
     EXPECT_EQ(GetSettings(*locator, settings), tuva::eInterfaceNotSupported);
+    EXPECT_EQ(UpdateProductSettings(*locator, [](auto&) {}), tuva::eInterfaceNotSupported);
+}
 
-    host::PersistentStorages storages(u"C:\\Settings", tracer);
-    tuva::InterfacePtr<tuva::IPersistentStorage> storage;
-    ASSERT_EQ(storages.Open(tuva::ClassId{1}, storage), tuva::sOk);
-    const auto services =
-        tuva::Make<host::ServiceManager>(storage, tuva::Get<tuva::ISerializerFactory>(*locator));
-    Put<tuva::IServiceManager>(services);
-    EXPECT_EQ(GetSettings(*locator, settings), tuva::eNotFound);
-    EXPECT_FALSE(settings.autoRun);
-
-    services->Define({u"product", ProductSettingsClsid, tuva::any_struct_t(ProductSettings())});
+TEST_F(ProductSettingsTest, AreTheStoredOnesOrTheDefaults) {
+    ProductSettings settings{.autoRun = false};
     EXPECT_EQ(GetSettings(*locator, settings), tuva::sOk);
     EXPECT_TRUE(settings.autoRun);
-
-    ASSERT_EQ(services->SetServiceSettings(u"product",
-                                           tuva::any_struct_t(ProductSettings{.killSwitchEnabled = true})),
-              tuva::sOk);
+    Change([](auto& stored) { stored.killSwitchEnabled = true; });
     EXPECT_EQ(GetSettings(*locator, settings), tuva::sOk);
+
+    LoseSettings();
+    EXPECT_EQ(GetSettings(*locator, settings), tuva::eNotFound);
     EXPECT_TRUE(settings.killSwitchEnabled);
+    EXPECT_THROW(Settings(), tuva::CheckResultFailedException);
+}
+
+TEST_F(ProductSettingsTest, ARecordOfAnotherTypeIsNotChanged) {
+    services->Define({u"other", tuva::ClassId{2}, tuva::any_struct_t(LocationSettings())});
+    EXPECT_EQ(
+        tuva::ModifyServiceSettings<ProductSettings>(*services, tuva::ClassId{2}, [](auto&) { FAIL(); }),
+        tuva::eWrongServiceSettings);
 }
 
 }  // namespace

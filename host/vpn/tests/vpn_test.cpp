@@ -1,5 +1,4 @@
 // The VPN and its settings in the running product.
-#include "bl/vpn/vpn_connection.h"
 #include "bl/vpn_features/access_point_authorizer.h"
 #include "bl/vpn_features/product_settings.h"
 #include "host/vpn/vpn_client.h"
@@ -11,25 +10,12 @@
 namespace host {
 namespace {
 
-using tuva::result_t;
 using tuva::sOk;
 
 constexpr char16_t kSetupFile[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Data\\vpn.json";
 
-// Knows whole regions only.
-struct RegionsProvider final : tuva::Implements<vesp::IVpnConnectionSettingsProvider> {
-    result_t GetSettings(const vesp::ConnectionSettings& wanted,
-                         vpn_client_facade::ConnectionSettings& made) override {
-        made = {.outLocationRegion = wanted.location,
-                .hasProxyLocation = wanted.proxyLocation.has_value(),
-                .proxyLocationRegion = wanted.proxyLocation.value_or("")};
-        return sOk;
-    }
-};
-
 struct VpnTest : ProductTest {
-    void StartWithProvider() {
-        host().locator->AddAll(tuva::Make<RegionsProvider>());
+    void StartWithEvents() {
         Start();
         Run("events on");
     }
@@ -44,7 +30,6 @@ struct VpnTest : ProductTest {
 TEST_F(VpnTest, TheConsoleSaysWhatKeepsItFromConnecting) {
     Start();
     EXPECT_THAT(Run("status"), HasSubstr("VPN:      Disconnected\n"));
-    EXPECT_THAT(Run("connect"), HasSubstr("connect: the product has no provider of connection settings"));
     EXPECT_EQ(Run("connect us nl"), "Usage: connect [LOCATION] [via [LOCATION]]\n");
     EXPECT_EQ(Run("disconnect"), "The VPN is off.\n");
     Run("eula revoke");
@@ -52,7 +37,7 @@ TEST_F(VpnTest, TheConsoleSaysWhatKeepsItFromConnecting) {
 }
 
 TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
-    StartWithProvider();
+    StartWithEvents();
     EXPECT_THAT(Run("connect"), HasSubstr("VPN: Connecting to the optimal location.\n"));
     EXPECT_EQ(Run("clock +1s"), "VPN: Connected to de_Frankfurt_am_Main.\n");
     EXPECT_EQ(Run("connect"), "The VPN stays as it is: Connected to de_Frankfurt_am_Main.\n");
@@ -66,7 +51,7 @@ TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
                 HasSubstr("Connected to us via nl_Amsterdam, 20 bytes sent and 300 received\n"));
 
     ASSERT_TRUE(client().DropTunnel());
-    EXPECT_EQ(Settle(), "VPN: Reconnecting to us via nl_Amsterdam (NetworkError).\n");
+    EXPECT_THAT(Settle(), HasSubstr("VPN: Reconnecting to us via nl_Amsterdam (NetworkError).\n"));
     EXPECT_EQ(Run("clock +2s"), "VPN: Attempt 1.\n");
     EXPECT_THAT(Run("disconnect"), HasSubstr("VPN: Disconnected.\n"));
 
@@ -75,7 +60,7 @@ TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
 
 TEST_F(VpnTest, AFileChangesTheSimulation) {
     machine.files().Write(kSetupFile, R"({"connectMs": 0, "connectFailure": 11})");
-    StartWithProvider();
+    StartWithEvents();
     EXPECT_THAT(Run("connect"), HasSubstr("VPN: Disconnected (VpnAuthorizationError).\n"));
 
     Stop();

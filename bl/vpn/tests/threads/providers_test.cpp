@@ -1,6 +1,5 @@
 // From the servers' offer and the user's statement to the provider that the client prefers.
 #include "bl/core/living_logics.h"
-#include "bl/product/product_locale.h"
 #include "bl/vpn/provider_mode.h"
 #include "bl/vpn/regional_settings.h"
 #include "bl/vpn_features/vpn_statements.h"
@@ -31,13 +30,6 @@ using Offers = tuva::vector_t<host::VpnProviderOffer>;
 constexpr char kSection[] = "VpnProviderRegionalSettingsRequester";
 constexpr char kDefaults[] = "SdWanGlobal: SdWanGlobal SdWanRu Pango RuvuVpn";
 constexpr char kUsualOffer[] = "SdWanGlobal: SdWanGlobal Pango";
-
-struct Locale final : tuva::Implements<IProductLocaleManager> {
-    result_t GetLocale(tuva::string8_t& now) override { return now = tag, sOk; }
-    result_t GetLocalizationList(tuva::vector_t<tuva::string8_t>&) override { return tuva::eNotImplemented; }
-    bool IsAutoLocalizationDisabled() override { return false; }
-    tuva::string8_t tag = "en";
-};
 
 // The promoted one, then all: "-" before those that aren't for sale, "!" after the flagged ones.
 std::string Describe(const RegionalSettings& settings) {

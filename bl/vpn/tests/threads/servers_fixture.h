@@ -1,11 +1,13 @@
 // The facade between the logics under test and the host's VPN client.
 #pragma once
 
+#include <latch>
 #include <mutex>
 #include <sstream>
 
 #include "bl/core/lifecycle.h"
 #include "bl/network/internet_state.h"
+#include "bl/product/product_locale.h"
 #include "bl/vpn/infra_errors.h"
 #include "host/vpn/vpn_client.h"
 #include "testing/fake_agreements.h"
@@ -43,6 +45,35 @@ struct Errors final : tuva::Implements<vesp::IInfraRequestErrorPublisherEvents>,
              << (error.retryScheduled ? " retry" : "") << (error.param.empty() ? "" : " ") << error.param;
         return Add(line.str());
     }
+};
+
+// Keeps the client's thread busy, so that its next reports are late.
+class Jam {
+public:
+    explicit Jam(host::VpnClient& client) {
+        tuva::IVpnServiceClient::Request request;
+        tuva::Check(client.RequestFeatures(sink_.get(), request));
+    }
+    ~Jam() { sink_->over.count_down(); }
+
+private:
+    struct Sink final : tuva::Implements<tuva::IFeaturesResultSink> {
+        tuva::result_t OnResult(const vpn_client_facade::Features&) override {
+            return over.wait(), tuva::sOk;
+        }
+        tuva::result_t OnError(tuva::result_t) override { return tuva::sOk; }
+        std::latch over{1};
+    };
+    const tuva::InterfacePtr<Sink> sink_ = tuva::Make<Sink>();
+};
+
+struct Locale final : tuva::Implements<IProductLocaleManager> {
+    tuva::result_t GetLocale(tuva::string8_t& now) override { return now = tag, tuva::sOk; }
+    tuva::result_t GetLocalizationList(tuva::vector_t<tuva::string8_t>&) override {
+        return tuva::eNotImplemented;
+    }
+    bool IsAutoLocalizationDisabled() override { return false; }
+    tuva::string8_t tag = "en";
 };
 
 inline constexpr tuva::result_t kCouldntConnect = tuva::Result(0xA0010006);

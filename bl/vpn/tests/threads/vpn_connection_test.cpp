@@ -4,17 +4,11 @@
 #include <future>
 #include <latch>
 
-#include "bl/core/lifecycle.h"
-#include "bl/network/internet_state.h"
-#include "bl/vpn/facade.h"
-#include "host/vpn/vpn_client.h"
-#include "testing/fake_agreements.h"
-#include "testing/logic_test.h"
+#include "servers_fixture.h"
 
 namespace bl::vpn {
 
-extern const product_platform::LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade,
-    kVpnConnection;
+extern const product_platform::LogicRegistryRecord kVpnConnection;
 
 namespace {
 
@@ -29,7 +23,6 @@ using tuva::sFalse;
 using tuva::sOk;
 using State = ConnectionState;
 using Reason = ConnectionStateReason;
-using Lines = std::vector<std::string>;
 
 struct SettingsProvider final : tuva::Implements<IVpnConnectionSettingsProvider> {
     result_t GetSettings(const ConnectionSettings& request,
@@ -84,24 +77,6 @@ struct Listener final : tuva::Implements<IVpnConnectionEvents> {
     Lines heard;
     ConnectionInfo last;
     std::function<void(const std::string&)> onLine;
-};
-
-// Keeps the client's thread busy, so that its next reports are late.
-class Jam {
-public:
-    explicit Jam(host::VpnClient& client) {
-        tuva::IVpnServiceClient::Request request;
-        tuva::Check(client.RequestFeatures(sink_.get(), request));
-    }
-    ~Jam() { sink_->over.count_down(); }
-
-private:
-    struct Sink final : tuva::Implements<tuva::IFeaturesResultSink> {
-        result_t OnResult(const vpn_client_facade::Features&) override { return over.wait(), sOk; }
-        result_t OnError(result_t) override { return sOk; }
-        std::latch over{1};
-    };
-    const tuva::InterfacePtr<Sink> sink_ = tuva::Make<Sink>();
 };
 
 struct VpnConnectionTest : LogicTest {

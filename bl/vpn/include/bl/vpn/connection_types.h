@@ -47,6 +47,9 @@ enum class ProtectionFeature : std::uint32_t { AntiBanner = 0, AntiTracking = 1 
 std::string_view GetName(ProtectionFeature feature);
 // By the name that the VPN client gives it; 0x8000004C for any other text.
 tuva::result_t FindProtectionFeature(std::string_view text, ProtectionFeature& feature);
+// In their order, without those that are unknown.
+tuva::vector_t<ProtectionFeature> FindProtectionFeatures(const vpn_client_facade::Features& texts);
+std::string_view GetClientName(ProtectionFeature feature);
 
 struct ConnectionSettings {
     tuva::string8_t location;  // empty: the optimal one

@@ -17,17 +17,22 @@ struct IVpnConnectionController : tuva::IObject {
     virtual tuva::result_t GetEndOfLifeText(tuva::string8_t& text) = 0;
 };
 
-// Told one after the other, in the order in which things happened.
+// Told one after the other, in the order in which things happened. A subscriber overrides what it needs.
 struct IVpnConnectionEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x585F1A7D};
     static constexpr tuva::InterfaceId kSubscriptionIid{0xCCDE9DD5};
-    virtual tuva::result_t OnConnectionStateChanged(ConnectionState before, const ConnectionInfo& now) = 0;
+    virtual tuva::result_t OnConnectionStateChanged(ConnectionState /*before*/,
+                                                    const ConnectionInfo& /*now*/) {
+        return tuva::sOk;
+    }
     // Every request, also one that is refused afterwards.
-    virtual tuva::result_t OnConnectionInitiated(const ConnectionSettings& settings) = 0;
+    virtual tuva::result_t OnConnectionInitiated(const ConnectionSettings&) { return tuva::eNotImplemented; }
     // Code 0: the user's DNS server fails.
-    virtual tuva::result_t OnConnectionEvent(std::uint32_t event) = 0;
-    virtual tuva::result_t OnReconnectionAttempt(const ConnectionInfo& info,
-                                                 const vpn_client_facade::ReconnectionAttempt& attempt) = 0;
+    virtual tuva::result_t OnConnectionEvent(std::uint32_t /*code*/) { return tuva::eNotImplemented; }
+    virtual tuva::result_t OnReconnectionAttempt(const ConnectionInfo&,
+                                                 const vpn_client_facade::ReconnectionAttempt&) {
+        return tuva::eNotImplemented;
+    }
 };
 
 // Asked before every connection. Its subscribers may refuse.

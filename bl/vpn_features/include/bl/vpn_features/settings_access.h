@@ -11,10 +11,20 @@
 
 namespace vesp {
 
+// A setting is refused, because the product feature that it needs isn't enabled.
+inline constexpr tuva::result_t eNeedsBlockedFeature = tuva::Result(0x80000061);
+
 inline ProductSettings GetSettingsOrThrow(tuva::IServiceLocator& locator) {
     ProductSettings settings;
     tuva::Check(GetSettings(locator, settings));
     return settings;
+}
+
+// For a logic that goes on without them: the failure stands in its own trace too.
+tuva::result_t ReadProductSettings(const auto& logic, ProductSettings& settings,
+                                   std::source_location where = std::source_location::current()) {
+    return tuva::TraceFailure(logic.tracer(), GetSettings(*logic.context().locator, settings),
+                              "GetSettings(GetServiceLocator(), settings)", where);
 }
 
 // In one transaction of the service manager, which then tells of the change. A failure is traced.

@@ -22,7 +22,7 @@ struct VpnOrders {
     std::optional<vpn_client_facade::VpnProvider> provider;
     std::optional<vesp::VpnProtocol> preparedProtocol;
     std::optional<vpn_client_facade::ConnectionSettings> connection;
-    std::optional<vpn_client_facade::ConnectionSettingsUpdate> update;
+    std::optional<vpn_client_facade::ConnectionSettingsUpdate> update;  // of that connection
     std::optional<vpn_client_facade::SplitTunnelingSettings> splitTunneling;
     std::uint32_t connectionsCreated = 0;
     std::uint32_t preparationsToConnect = 0;

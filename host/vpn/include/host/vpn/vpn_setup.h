@@ -78,10 +78,4 @@ struct VpnSetup {
 // optional members are cleared. Throws std::runtime_error when the file can't be read.
 void ReadVpnSetup(tuva::IServiceLocator& locator, const tuva::string16_t& path, VpnSetup& setup);
 
-// One member, such as "regionsRequests.error", and nothing else. The value is a text, a decimal or
-// hexadecimal number, "null" for an optional member, or a list or record in JSON with single quotes. Throws
-// std::runtime_error when name or value don't fit.
-void SetVpnSetupMember(tuva::IServiceLocator& locator, std::string_view name, std::string_view value,
-                       VpnSetup& setup);
-
 }  // namespace host

@@ -16,7 +16,8 @@ result_t ModifyServiceSettings(IServiceManager& manager, ClassId service, Change
     struct Modifier final : Implements<ISettingsModifier> {
         explicit Modifier(Change change) : change(std::move(change)) {}
         result_t Modify(any_struct_t& settings) override {
-            return Guarded(ModuleTracer(), [&] { return change(Cast<Settings>(settings)); });
+            Settings* const record = settings.As<Settings>();
+            return record ? Guarded(ModuleTracer(), [&] { return change(*record); }) : eWrongServiceSettings;
         }
         Change change;
     };

@@ -151,6 +151,8 @@ struct ConnectionSettings {
     std::uint32_t overrideMtu = 0;  // 0: the client's own
     std::optional<SplitTunnelingSettings> splitTunneling;
     vesp::VpnProtocol vpnProtocol = vesp::VpnProtocol::Auto;
+
+    bool operator==(const ConnectionSettings&) const = default;
 };
 
 // What of it a connection that exists takes over before it connects anew.

@@ -1,0 +1,49 @@
+// What the connection's state means for the rest of the product.
+#include "bl/vpn/connection_actions.h"
+
+#include "bl/core/logic.h"
+#include "bl/network/proxy.h"
+#include "bl/system/reboot_manager.h"
+#include "bl/vpn/vpn_connection.h"
+
+namespace bl::vpn {
+namespace {
+
+using namespace product_platform;
+using namespace vesp;
+
+using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IActionDecidersOnVpnConnectionEvents>>;
+
+class ActionDecidersOnVpnConnection final
+    : public Logic<ActionDecidersOnVpnConnection, Requires<IRebootManager, IProxySettingsControl>,
+                   Publishes<Subscribers>, Listens<IVpnConnectionEvents>> {
+public:
+    static constexpr tuva::ClassId kClassId{0x6A6EA630};
+    static constexpr char kName[] = "ActionDecidersOnVpnConnection";
+
+    explicit ActionDecidersOnVpnConnection(Context context) : Logic(std::move(context)) {
+        tuva::Check(Logic::Subscribe<IVpnConnectionEvents>());
+    }
+
+    tuva::result_t OnConnectionStateChanged(ConnectionState before, const ConnectionInfo& now) override {
+        return Guarded([&] {
+            const bool disconnected = IsDisconnected(now.state);
+            Subscribers::Fire(&IActionDecidersOnVpnConnectionEvents::OnVpnDisconnectedChanged, disconnected);
+            if (now.state == before) return;
+
+            // A restart of the service would take the tunnel with it.
+            Get<IRebootManager>().SetRebootServiceActivity(disconnected ? RebootServiceActivity::Allow
+                                                                        : RebootServiceActivity::None);
+            if (!disconnected && !IsConnected(now.state)) return;
+            TUVA_TRACE(tracer(), 700) << "VPN connection state changed. Invalidate proxy cache";
+            std::ignore = Get<IProxySettingsControl>().InvalidateProxyDetectorCache();
+        });
+    }
+};
+
+}  // namespace
+
+extern const LogicRegistryRecord kActionDecidersOnVpnConnection =
+    LogicRegistryRecord::Of<ActionDecidersOnVpnConnection>();
+
+}  // namespace bl::vpn

@@ -1,0 +1,124 @@
+// Owns the kill switch's setting, rebuilds the tunnel when it changes, and tells when traffic is blocked.
+//
+// The connection asks for the setting under its lock. So that answer takes no lock of this logic.
+#include "bl/vpn/kill_switch.h"
+
+#include "bl/core/logic.h"
+#include "bl/core/product_features.h"
+#include "bl/vpn/vpn_connection.h"
+#include "bl/vpn_features/settings_access.h"
+#include "tuva/expect.h"
+
+namespace bl::vpn {
+namespace {
+
+using namespace product_platform;
+using namespace vesp;
+using tuva::result_t;
+
+using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IVpnTrafficLeakPreventionEvents>>;
+
+// The same places again; one that was left to the service stays so.
+ConnectionSettings RequestToRecreate(const ConnectionInfo& info) {
+    return {.location = info.isOptimalLocation ? tuva::string8_t() : info.location,
+            .proxyLocation = info.isOptimalProxyLocation ? tuva::string8_t() : info.proxyLocation,
+            .profile = info.profile,
+            .scenario = ConnectionScenario::ClientRequest,
+            .reconnectCondition = ReconnectCondition::Force};
+}
+
+class VpnTrafficLeakPrevention final
+    : public Logic<VpnTrafficLeakPrevention, WithPipeline,
+                   Requires<IVpnConnectionController, IProductFeatureProvider>,
+                   Publishes<IVpnTrafficLeakPreventionState, IVpnTrafficLeakPreventionSettings, Subscribers>,
+                   Listens<IVpnConnectionEvents, tuva::ISettingsChangedEvent>> {
+public:
+    static constexpr tuva::ClassId kClassId{0xBF3E2AA4};
+    static constexpr char kName[] = "VpnTrafficLeakPrevention";
+
+    explicit VpnTrafficLeakPrevention(Context context) : Logic(std::move(context)) {
+        tuva::Check(Logic::Subscribe<IVpnConnectionEvents>());
+        tuva::Check(Logic::Subscribe<tuva::ISettingsChangedEvent>());
+    }
+
+    result_t IsInternetBlocked() override {
+        std::scoped_lock lock(generalLock_);
+        return blocked_ ? tuva::sOk : tuva::sFalse;
+    }
+
+    result_t SetEnabled(bool enabled) override {
+        return Guarded([&] {
+            if (!HasFeature()) return eNeedsBlockedFeature;
+            return UpdateProductSettings(
+                *context().locator, [&](ProductSettings& settings) { settings.killSwitchEnabled = enabled; });
+        });
+    }
+
+    result_t IsEnabled() override {
+        return Guarded([&] {
+            if (!HasFeature()) return tuva::sFalse;
+            ProductSettings settings;
+            if (const result_t result = ReadProductSettings(*this, settings); Failed(result)) return result;
+            return settings.killSwitchEnabled ? tuva::sOk : tuva::sFalse;
+        });
+    }
+
+    result_t OnConnectionStateChanged(ConnectionState, const ConnectionInfo& now) override {
+        TUVA_TRACE(tracer(), 800) << "Connection state changed to " << now;
+        const bool blocked =
+            now.trafficLeakPrevention && now.stateWasConnected && now.state == ConnectionState::Reconnecting;
+        std::scoped_lock lock(generalLock_);
+        if (std::exchange(blocked_, blocked) == blocked) return tuva::sOk;
+        TUVA_TRACE(tracer(), 700) << "Internet traffic blocked - " << blocked;
+        return PushSequentialTask([this, blocked] {
+            Subscribers::Fire(&IVpnTrafficLeakPreventionEvents::OnInternetTrafficBlocked, blocked);
+        });
+    }
+
+    result_t OnSettingsChanged(tuva::ClassId service, std::uint32_t,
+                               const tuva::any_struct_t& changed) override {
+        if (service != ProductSettingsClsid) return tuva::sOk;
+        const ProductSettings* const settings = changed.As<ProductSettings>();
+        if (!tuva::Expect(tracer(), settings != nullptr,
+                          "settings.IsValid() && (settings.GetSerId() == (static_cast<tuva::types::serid_t>("
+                          "tuva::SerObjId_Unqualified<ProductSettings>::eIID)))"))
+            return tuva::eInvalidArgument;
+        return Guarded([&] {
+            const bool enabled = settings->killSwitchEnabled && HasFeature();
+            if (ConnectionOtherThan(enabled)) PushTask([this, enabled] { RecreateTunnel(enabled); });
+        });
+    }
+    result_t OnServiceSettingsChanged(std::u16string_view) override { return tuva::sOk; }
+
+private:
+    bool HasFeature() { return IsProductFeatureEnabled(&Get<IProductFeatureProvider>(), "KillSwitch"); }
+
+    // One that was just created counts too, though the client hasn't reported it yet.
+    std::optional<ConnectionInfo> ConnectionOtherThan(bool enabled) {
+        ConnectionInfo info;
+        tuva::Check(Get<IVpnConnectionController>().GetConnectionInfo(info));
+        const bool exists = info.connectionCreated || !IsDisconnected(info.state);
+        if (!exists || info.trafficLeakPrevention == enabled) return std::nullopt;
+        return info;
+    }
+
+    void RecreateTunnel(bool enabled) {
+        // The user may have left the VPN meanwhile, or led it elsewhere.
+        const auto info = ConnectionOtherThan(enabled);
+        if (!info) return;
+        TUVA_TRACE(tracer(), 700) << "User " << (enabled ? "enabled" : "disabled")
+                                  << " traffic leak prevention setting - recreate the vpn tunnel";
+        const result_t rc = Get<IVpnConnectionController>().ConnectAsync(RequestToRecreate(*info));
+        TUVA_TRACE(tracer(), 700) << "Create vpn connection rc = " << rc;
+        std::ignore = TUVA_TRY(tracer(), rc);
+    }
+
+    bool blocked_ = false;  // under the general lock
+};
+
+}  // namespace
+
+extern const LogicRegistryRecord kVpnTrafficLeakPrevention =
+    LogicRegistryRecord::Of<VpnTrafficLeakPrevention>();
+
+}  // namespace bl::vpn

@@ -1,0 +1,60 @@
+// Keeps the tunnel's library in the process from the first request on, so that the VPN client doesn't unload
+// it between connections.
+#include "bl/core/logic.h"
+#include "bl/vpn/vpn_connection.h"
+#include "tuva/paths.h"
+#include "tuva/windows/library.h"
+#include "tuva/windows/system.h"
+#include "winapi/base.h"
+
+namespace bl::vpn {
+namespace {
+
+using namespace product_platform;
+using namespace vesp;
+using tuva::result_t;
+
+constexpr std::u16string_view kLibrary = u"vpn_tunnel_protocol_1.dll";
+constexpr std::uint32_t kWindows10 = 0x0A00;
+
+class WireguardGoModuleLoader final : public Logic<WireguardGoModuleLoader, Listens<IVpnConnectionEvents>> {
+public:
+    static constexpr tuva::ClassId kClassId{0xDAF9FB8E};
+    static constexpr char kName[] = "WireguardGoModuleLoader";
+
+    explicit WireguardGoModuleLoader(Context context) : Logic(std::move(context)) {
+        tuva::Check(Subscribe<IVpnConnectionEvents>());
+    }
+
+    result_t OnConnectionInitiated(const ConnectionSettings&) override {
+        std::ignore = Guarded([&] { PinLibrary(); });
+        return tuva::sOk;
+    }
+
+private:
+    void PinLibrary() {
+        if (tuva::system::GetOsVersionCode() < kWindows10) {
+            TUVA_TRACE(tracer(), 800) << "Skip " << kLibrary << " pinning";
+            return;
+        }
+        tuva::string16_t self;
+        tuva::Check(tuva::windows::GetOwnFileName(self));
+        tuva::string16_t path = tuva::filesystem::GetParentPath(self);
+        tuva::filesystem::PathAppend(path, kLibrary);
+
+        if (winapi::GetModuleHandleW(path.c_str()) != winapi::HMODULE{}) return;
+        if (winapi::LoadLibraryW(path.c_str()) == winapi::HMODULE{}) {
+            const winapi::DWORD error = winapi::GetLastError();
+            TUVA_TRACE(tracer(), 300) << kLibrary << " not loaded, error: " << error;
+            return;
+        }
+        TUVA_TRACE(tracer(), 700) << kLibrary << " loaded";
+    }
+};
+
+}  // namespace
+
+extern const LogicRegistryRecord kWireguardGoModuleLoader =
+    LogicRegistryRecord::Of<WireguardGoModuleLoader>();
+
+}  // namespace bl::vpn

@@ -1,0 +1,172 @@
+// Turns what happens to the VPN connection into balloons, and takes down those that are out of date.
+#include "bl/core/logic.h"
+#include "bl/vpn/infra_errors.h"
+#include "bl/vpn/kill_switch.h"
+#include "bl/vpn/scenarios.h"
+#include "bl/vpn/vpn_connection.h"
+#include "bl/vpn_features/balloon_utilities.h"
+#include "bl/vpn_features/connection_balloons.h"
+#include "bl/vpn_features/settings_access.h"
+
+namespace bl::vpn_features {
+namespace {
+
+using namespace product_platform;
+using namespace vesp;
+using tuva::result_t;
+using Reason = ConnectionStateReason;
+using Scenario = ConnectionScenario;
+
+constexpr std::uint32_t kUserDnsError = 0;  // an event of the connection
+
+// The attempt at which the user hears that reconnecting takes longer; none for the other reasons.
+std::optional<std::uint64_t> AttemptToTellOf(Reason reason) {
+    switch (reason) {
+        case Reason::SystemError:
+        case Reason::FireWallError:
+        case Reason::VirtualNetworkError:
+            return 3;
+        case Reason::NetworkError:
+        case Reason::ServiceError:
+        case Reason::ProxyError:
+        case Reason::VpnAuthorizationError:
+            return 4;
+        default:
+            return std::nullopt;
+    }
+}
+
+class VpnConnectionNotifications final
+    : public Logic<
+          VpnConnectionNotifications, Requires<IVpnConnectionController>,
+          Listens<IVpnConnectionEvents, IVpnTrafficLeakPreventionEvents, IInfraRequestErrorPublisherEvents>> {
+public:
+    static constexpr tuva::ClassId kClassId{0x0AB1D661};
+    static constexpr char kName[] = "VpnConnectionNotifications";
+
+    explicit VpnConnectionNotifications(Context context) : Logic(std::move(context)) {
+        tuva::Check(Subscribe<IVpnConnectionEvents>());
+        tuva::Check(Subscribe<IVpnTrafficLeakPreventionEvents>());
+        tuva::Check(Subscribe<IInfraRequestErrorPublisherEvents>());
+    }
+
+    result_t OnConnectionStateChanged(ConnectionState before, const ConnectionInfo& now) override {
+        TUVA_TRACE(tracer(), 700) << "Connection state changed from " << GetName(before) << " to "
+                                  << GetName(now.state) << " reason " << GetName(now.stateReason);
+        const bool reconnecting = now.state == ConnectionState::Reconnecting;
+        return Guarded([&] {
+            Note(reconnecting_, false);
+            if (IsConnected(now.state)) OnConnected(before, now);
+            if (reconnecting || IsDisconnected(now.state)) OnTunnelDown(now);
+            Note(reconnecting_, reconnecting);
+
+            tuva::string8_t endOfLife;
+            if (Succeeded(Get<IVpnConnectionController>().GetEndOfLifeText(endOfLife)) && !endOfLife.empty())
+                NotifyCannotConnect(eNtfVpnEndOfLife, Reason::EndOfLife, now);
+        });
+    }
+
+    result_t OnConnectionEvent(std::uint32_t event) override {
+        return Guarded([&] {
+            if (event == kUserDnsError)
+                Push("vpn connection user dns error", eNtfVpnUserDnsError, VpnUserDnsErrorParams(), 0);
+        });
+    }
+
+    result_t OnReconnectionAttempt(const ConnectionInfo& info,
+                                   const vpn_client_facade::ReconnectionAttempt& attempt) override {
+        return Guarded([&] {
+            if (attempt.number == AttemptToTellOf(info.stateReason))
+                Push("vpn reconnecting", eNtfVpnReconnecting, VpnReconnectingParams{info.stateReason}, 0);
+        });
+    }
+
+    result_t OnInternetTrafficBlocked(bool blocked) override {
+        return Guarded([&] { Note(blocked_, blocked); });
+    }
+
+    result_t OnInfraRequestError(const ErrorInfo& error) override {
+        if (error.request != vpn_client_facade::RequestKind::VpnConnection ||
+            Reason{error.error} != Reason::RegionIsNotSupported)
+            return tuva::sOk;
+        return Guarded([&] {
+            NotifyCannotConnect(eNtfVpnCannotConnect, Reason::RegionIsNotSupported,
+                                {.scenario = Scenario::ExplicitClientRequest, .location = error.param});
+        });
+    }
+
+private:
+    void OnConnected(ConnectionState before, const ConnectionInfo& now) {
+        if (!IsWiFiConnectionScenario(now.scenario) && !IsWebConnectionScenario(now.scenario)) Revoke();
+        const bool restored = before == ConnectionState::Reconnecting && now.stateWasConnected;
+        if (restored || now.scenario == Scenario::ClientRequest ||
+            (now.scenario == Scenario::InitiateVpnConnectionAtStartup && ShouldNotifyAtStartup()))
+            Push("vpn connection established", eNtfVpnConnected, VpnConnectedParams{now.location}, 1);
+    }
+
+    void OnTunnelDown(const ConnectionInfo& now) {
+        Revoke();
+        const bool requested = now.stateReason == Reason::ClientRequest;
+        if (!now.stateWasConnected) {
+            if (IsDisconnected(now.state) && !requested)
+                NotifyCannotConnect(eNtfVpnCannotConnect, now.stateReason, now);
+        } else if (!requested) {
+            PushOnActivity("vpn disconnected", eNtfVpnDisconnected,
+                           VpnDisconnectedParams{now.location, now.stateReason, !IsDisconnected(now.state)});
+        } else if (now.scenario == Scenario::ClientRequest) {
+            Push("vpn disconnected manually", eNtfVpnDisconnectedManually,
+                 VpnDisconnectedManuallyParams{now.location}, 1);
+        }
+    }
+
+    bool ShouldNotifyAtStartup() {
+        ProductSettings settings;
+        return Succeeded(ReadProductSettings(*this, settings)) && settings.appLaunchConnection.notify;
+    }
+
+    // Who has just asked for the connection is at the machine.
+    void NotifyCannotConnect(std::uint32_t id, Reason reason, const ConnectionInfo& info) {
+        constexpr char kWhat[] = "vpn connection cannot establish";
+        const VpnCannotConnectParams params{
+            .reason = reason,
+            .location = info.isOptimalLocation ? tuva::string8_t() : info.location,
+            .splitTunneling = info.splitTunneling};
+        if (info.scenario == Scenario::ExplicitClientRequest || info.scenario == Scenario::ClientRequest)
+            return Push(kWhat, id, params, 0);
+        PushOnActivity(kWhat, id, params);
+    }
+
+    // The kill switch reports from a thread of its own, before or after this logic hears of the same drop.
+    // The balloon comes with the later of the two: earlier, the drop's revocation would take it down. It is
+    // pushed under the lock, so that it can't come after the next revocation either; the queue only plans a
+    // task.
+    void Note(bool& fact, bool value) {
+        std::scoped_lock lock(generalLock_);
+        if (std::exchange(fact, value) != value && blocked_ && reconnecting_)
+            Push("internet traffic suspended", eNtfInternetTrafficSuspended, InternetTrafficSuspendedParams(),
+                 0);
+    }
+
+    void Push(const char* what, std::uint32_t id, const auto& params, std::uint32_t displayType) {
+        TUVA_TRACE(tracer(), 700) << "Notify " << what;
+        std::ignore =
+            PushBalloon(*context().locator, id, tuva::any_struct_t(params), kVpnConnectionTag, displayType);
+    }
+    void PushOnActivity(const char* what, std::uint32_t id, const auto& params) {
+        TUVA_TRACE(tracer(), 700) << "Notify " << what;
+        std::ignore =
+            PushUserActivityBalloon(*context().locator, id, tuva::any_struct_t(params), kVpnConnectionTag, 1);
+    }
+    void Revoke() { std::ignore = RevokeBalloonsByTag(*context().locator, kVpnConnectionTag); }
+
+    // Under the general lock:
+    bool blocked_ = false;
+    bool reconnecting_ = false;  // and the balloons from before are revoked
+};
+
+}  // namespace
+
+extern const LogicRegistryRecord kVpnConnectionNotifications =
+    LogicRegistryRecord::Of<VpnConnectionNotifications>();
+
+}  // namespace bl::vpn_features

@@ -1,0 +1,88 @@
+// The members of a record by their names, such as "regionsRequests.error", as a person types and reads them.
+//
+// A value is a text, a decimal or hexadecimal number, true or false, "null" for an optional member, or a list
+// or record in JSON with single quotes and without escapes.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "tuva/service_locator.h"
+#include "tuva/structure.h"
+#include "tuva/text.h"
+
+namespace host::vpn {
+namespace detail {
+
+// Also clears the optional members that it doesn't name.
+void ReadMember(tuva::IServiceLocator& locator, std::string_view name, std::string_view value,
+                tuva::any_struct_t& record);
+
+template <class Record>
+void ForEachField(auto action) {
+    std::apply([&](const auto&... fields) { (action(fields), ...); }, Record::Fields());
+}
+
+template <class T>
+void CopyMember(const T& from, T& to, std::string_view name) {
+    if constexpr (tuva::Serializable<T>) {
+        const std::size_t dot = name.find('.');
+        const std::string_view rest = dot == name.npos ? "" : name.substr(dot + 1);
+        if (!name.empty())
+            return ForEachField<T>([&](const auto& field) {
+                if (field.name == name.substr(0, dot)) CopyMember(from.*field.member, to.*field.member, rest);
+            });
+    }
+    to = from;
+}
+
+template <class T>
+std::string ValueText(const T& value, const std::string& quote) {
+    std::string items;
+    const auto add = [&](const std::string& item) { items.append(items.empty() ? "" : ",").append(item); };
+    if constexpr (std::is_same_v<T, bool>) {
+        return value ? "true" : "false";
+    } else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>) {
+        return std::to_string(static_cast<std::uint64_t>(value));
+    } else if constexpr (std::is_same_v<T, tuva::string8_t>) {
+        return quote + std::string(value) + quote;
+    } else if constexpr (std::is_same_v<T, tuva::string16_t>) {
+        return ValueText(tuva::text::Utf16ToUtf8(value), quote);
+    } else if constexpr (requires { value.has_value(); }) {
+        return value ? ValueText(*value, quote) : "null";
+    } else if constexpr (tuva::Serializable<T>) {
+        ForEachField<T>([&](const auto& field) {
+            add("'" + std::string(field.name) + "':" + ValueText(value.*field.member, "'"));
+        });
+        return "{" + items + "}";
+    } else {
+        for (const auto& item : value) add(ValueText(item, "'"));
+        return "[" + items + "]";
+    }
+}
+
+}  // namespace detail
+
+// Answers a function that gives a record this value, and changes nothing else. What a value that is a record
+// itself doesn't name comes from `now`. Throws std::runtime_error when name or value don't fit.
+template <tuva::Serializable Record>
+auto ParseChange(tuva::IServiceLocator& locator, const std::string& name, std::string_view value,
+                 const Record& now) {
+    tuva::any_struct_t read(now);
+    detail::ReadMember(locator, name, value, read);
+    return [read, name](Record& record) { detail::CopyMember(tuva::Cast<Record>(read), record, name); };
+}
+
+// A line "name = value" for each.
+template <class T>
+void ListMembers(const T& value, std::vector<std::string>& lines, const std::string& name = {}) {
+    if constexpr (tuva::Serializable<T>) {
+        detail::ForEachField<T>([&](const auto& field) {
+            ListMembers(value.*field.member, lines, name + (name.empty() ? "" : ".") + field.name);
+        });
+    } else {
+        lines.push_back(name + " = " + detail::ValueText(value, "\""));
+    }
+}
+
+}  // namespace host::vpn

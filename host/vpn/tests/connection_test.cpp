@@ -1,0 +1,223 @@
+// The user's settings, the provider, the kill switch and the balloons in the running product.
+#include "application_binding.h"
+#include "bl/vpn/connection_actions.h"
+#include "bl/vpn/tunnel_settings.h"
+#include "host/process/installation.h"
+#include "host/vpn/vpn_client.h"
+#include "ostrel/records/schedule.h"
+#include "testing/product/product_test.h"
+#include "winapi/machine/files.h"
+#include "winapi/machine/modules.h"
+#include "winapi/machine/system.h"
+
+namespace host {
+namespace {
+
+using testing::AllOf;
+using testing::Not;
+
+constexpr char kTakenDown[] = "Balloon \"VpnConnection\" is taken down.\n";
+
+struct VpnWithoutProviderTest : ProductTest {
+    // And all that the console says until the tunnel is up.
+    std::string RunAndWait(std::string_view line) {
+        const std::string said = Run(line);
+        return said + Run("clock +1s");
+    }
+    std::string Blocked() {
+        std::istringstream lines(Run("features"));
+        std::string names;
+        for (std::string line; std::getline(lines, line);)
+            if (line.ends_with(": blocked (BlockedByVpnProvider)"))
+                names += line.substr(0, line.find(':') + 1);
+        return names;
+    }
+    // From the next start on the servers don't say which there are.
+    void HoldProviders() {
+        machine.files().Write(PathIn(kDataFolder, u"vpn.json"), R"({"providersRequests": {"held": true}})");
+    }
+};
+
+struct VpnConnectionTest : VpnWithoutProviderTest {
+    VpnConnectionTest() {
+        Start();
+        Settle();
+        Run("events on");
+    }
+    // Of the service, as an update would: due in a minute.
+    void ScheduleRestart() {
+        ost::ITaskManager& tasks = host().framework->taskManager();
+        ost::ITaskScheduler* const scheduler = tasks.GetService("scheduler");
+        ost::ScheduleSettings schedule;
+        schedule.periodMinutes = 1;
+        EXPECT_EQ(scheduler->Set(ost::MessageClass::Schedules, 0x7E2954AD, schedule), ost::sOk);
+        tasks.ReleaseService(scheduler);
+    }
+};
+
+TEST_F(VpnConnectionTest, ConnectsMovesAndRefusesAnUnknownPlace) {
+    EXPECT_THAT(RunAndWait("connect"),
+                AllOf(HasSubstr("VPN: Connecting to the optimal location.\n"),
+                      HasSubstr("VPN: Connected to de_Frankfurt_am_Main.\n"), Not(HasSubstr("Balloon"))));
+    Run("locations");
+    EXPECT_THAT(RunAndWait("connect us_New_York"), HasSubstr("VPN: Connected to us_New_York.\n"));
+    EXPECT_EQ(Run("vpn"),
+              "The VPN client was told to prefer SdWanGlobal, and to connect to us-nyc with the protocol "
+              "Wireguard, the locale en-US.\n");
+
+    EXPECT_THAT(
+        Run("connect xx_City"),
+        HasSubstr(
+            "Balloon 0x300D0 \"VpnConnection\" (can't connect to xx_City: RegionIsNotSupported) pops up.\n"));
+    EXPECT_THAT(Run("status"), HasSubstr("Connected to us_New_York"));
+}
+
+TEST_F(VpnConnectionTest, TheKillSwitchHoldsTheTrafficWhileTheTunnelIsLost) {
+    EXPECT_EQ(Run("vpn drop"), "vpn: there is no tunnel\n");
+    Run("locations");
+    RunAndWait("connect us_New_York");
+    EXPECT_THAT(RunAndWait("set killSwitchEnabled true"),
+                AllOf(HasSubstr("VPN: Disconnected.\n"), HasSubstr("VPN: Connected to us_New_York.\n")));
+    EXPECT_THAT(Run("vpn"), AllOf(HasSubstr("us-nyc"), HasSubstr("the kill switch")));
+
+    const std::string drop = Run("vpn drop");
+    EXPECT_THAT(drop, HasSubstr("VPN: Reconnecting to us_New_York (NetworkError).\n"));
+    EXPECT_THAT(
+        drop.substr(drop.rfind(kTakenDown)),
+        AllOf(
+            HasSubstr("0x300CF \"VpnConnection\" (lost us_New_York, reconnecting: NetworkError) pops up.\n"),
+            HasSubstr("0x300E0 \"VpnConnection\" (Internet traffic is suspended) pops up.\n")));
+    Run("clock +2s");
+    const std::string back = Run("clock +2s");
+    EXPECT_THAT(back.substr(back.rfind(kTakenDown)),
+                HasSubstr("Balloon 0x400CE \"VpnConnection\" (connected to us_New_York) pops up.\n"));
+
+    EXPECT_THAT(RunAndWait("connect fr"), HasSubstr("VPN: Off, and all traffic is blocked.\n"));
+    EXPECT_THAT(Run("vpn"), HasSubstr("connect to fr with"));
+}
+
+TEST_F(VpnConnectionTest, TheProviderDecidesOnTheFeatures) {
+    EXPECT_EQ(Blocked(), "AntiBanner:AntiTracking:DNS:InfraProfiles:ProxyLocations:");
+    EXPECT_THAT(Run("features"), HasSubstr("KillSwitch: enabled\n"));
+    Run("provider Pango");
+    EXPECT_EQ(Blocked(), "AmneziaWG:");
+
+    for (const char* line :
+         {"set antiBannerEnabled true", "set userDnsServerEnabled true", "set userDnsServer dns.example",
+          "flag vesp.bl.WgMtuSize 1400", "set splitTunnelingEnabled true",
+          "set splitTunnelingExcludedApps [{'application':'C:\\a.exe','enabled':true}]", "locations"})
+        Run(line);
+    EXPECT_THAT(RunAndWait("connect us via nl"), HasSubstr("VPN: Connected to us via nl.\n"));
+    EXPECT_THAT(Run("vpn"),
+                HasSubstr("connect to us via nl with the protocol Wireguard, the locale en-US, the DNS "
+                          "server dns.example, the MTU 1400, ad-block, not for \"C:\\a.exe\".\n"));
+}
+
+TEST_F(VpnConnectionTest, AfterARestartTheKillSwitchDoesNotWaitForTheServers) {
+    Run("set killSwitchEnabled true");
+    HoldProviders();
+    Restart();
+    Run("connect");
+    EXPECT_THAT(Run("vpn"), HasSubstr("Wireguard, the locale en-US, the kill switch.\n"));
+}
+
+TEST_F(VpnWithoutProviderTest, TheAcceptedStatementCountsMeanwhile) {
+    HoldProviders();
+    Start();
+    EXPECT_THAT(Run("features"), Not(HasSubstr("enabled")));
+    RunAndWait("connect");
+    EXPECT_THAT(Run("status"), HasSubstr("Connected to"));
+    Run("provider Pango");
+    EXPECT_EQ(Blocked(), "AmneziaWG:");
+    Restart();
+    EXPECT_EQ(Blocked(), "AmneziaWG:");
+}
+
+TEST_F(VpnConnectionTest, OneSettingChangesAndNoOther) {
+    EXPECT_EQ(Run("set location.profile Streaming"), "location.profile = \"Streaming\"\n");
+    EXPECT_EQ(Run("set location.location us"), "location.location = \"us\"\n");
+    const std::string apps = "[{'application':'C:\\a.exe','enabled':true,'reserved':false}]";
+    EXPECT_EQ(Run("set splitTunnelingIncludedApps " + apps), "splitTunnelingIncludedApps = " + apps + "\n");
+    Restart();
+    const std::string all = Run("set");
+    EXPECT_THAT(
+        all,
+        HasSubstr(
+            "location.location = \"us\"\nlocation.proxyLocation = null\nlocation.profile = \"Streaming\"\n"));
+
+    EXPECT_EQ(Run("set nothing 1"), "set: there is no member \"nothing\"\n");
+    EXPECT_EQ(Run("set killSwitchEnabled maybe"), "set: that is no value for killSwitchEnabled\n");
+    machine.Fail("CreateFileW", {.error = 5});
+    EXPECT_THAT(Run("set killSwitchEnabled true"), HasSubstr("set: that can't be stored"));
+    EXPECT_EQ(Run("set"), all);
+}
+
+TEST_F(VpnConnectionTest, ThePasswordGuardsTheSettings) {
+    Run("password set anna secret");
+    Run("set killSwitchEnabled true");
+    EXPECT_THAT(Run("refuse"), HasSubstr("set: Prohibited\n"));
+    EXPECT_THAT(Run("set"), HasSubstr("killSwitchEnabled = false\n"));
+    Run("set killSwitchEnabled true");
+    EXPECT_THAT(Run("answer anna secret"), HasSubstr("killSwitchEnabled = true\n"));
+}
+
+TEST_F(VpnConnectionTest, ADueRestartOfTheServiceWaitsForTheDisconnection) {
+    struct Listener final : tuva::Implements<vesp::IActionDecidersOnVpnConnectionEvents> {
+        tuva::result_t OnVpnDisconnectedChanged(bool off) override {
+            return heard += off ? '-' : '+', tuva::sOk;
+        }
+        std::string heard;
+    };
+    const auto listener = tuva::Make<Listener>();
+    ASSERT_EQ(
+        Get<tuva::ISubscriptionTo<vesp::IActionDecidersOnVpnConnectionEvents>>()->Subscribe(listener.get()),
+        tuva::sOk);
+    const auto invalidations = [this, before = Traces().size()] {
+        const std::string traces = Traces();
+        int count = 0;
+        for (auto at = before; (at = traces.find("ProxyDetector: invalidate cache", at + 1)) != traces.npos;)
+            ++count;
+        return count;
+    };
+    RunAndWait("connect");
+    ScheduleRestart();
+    Run("vpn drop");
+    Run("clock +10m");
+    Run("clock +2s");
+    EXPECT_EQ(host().serviceControl->afterStop(), ServiceControl::AfterStop::Nothing);
+    EXPECT_THAT(Traces(), HasSubstr("Suppress restart the service"));
+    EXPECT_EQ(invalidations(), 2);
+
+    Run("disconnect");
+    EXPECT_EQ(listener->heard, "++++-");
+    EXPECT_EQ(invalidations(), 3);
+    Run("clock +61s");
+    EXPECT_EQ(host().serviceControl->afterStop(), ServiceControl::AfterStop::Restart);
+}
+
+TEST_F(VpnConnectionTest, TheTunnelsLibraryIsLoadedOnceFromWindows10On) {
+    const std::u16string library = PathIn(kProductFolder, u"vpn_tunnel_protocol_1.dll");
+    machine.facts().SetVersion(6, 3, 9600);
+    Restart();
+    Run("connect");
+    EXPECT_EQ(machine.modules().Loads(library), 0);
+
+    machine.facts().SetVersion(10, 0, 19045);
+    Restart();
+    machine.Fail("LoadLibraryW", {.error = 2, .about = "vpn_tunnel"});
+    RunAndWait("connect");
+    EXPECT_THAT(Traces(), HasSubstr("vpn_tunnel_protocol_1.dll not loaded, error: 2"));
+    EXPECT_THAT(Run("status"), HasSubstr("Connected to"));
+    Run("connect");
+    Run("connect");
+    EXPECT_EQ(machine.modules().Loads(library), 1);
+}
+
+TEST_F(VpnConnectionTest, SplitTunnellingIsSupportedWhereTheHostBindsApplications) {
+    EXPECT_EQ(Get<vesp::ISplitTunnelingSupportState>()->IsSplitTunnelingSupported(), tuva::sOk);
+    host().Get<vpn::ApplicationBinding>().canBind = false;
+    EXPECT_EQ(Get<vesp::ISplitTunnelingSupportState>()->IsSplitTunnelingSupported(), tuva::sFalse);
+}
+
+}  // namespace
+}  // namespace host
