@@ -37,7 +37,7 @@ TEST_F(ParametersTest, TheyFollowLanguageAndAccountAndTheTokenIsNeverShown) {
     machine.files().Write(PathIn(kTextsFolder, u"Weblink_de.txt"), "WebLinkAddress=https://norvane.example/<Language>?t=<token>\n");
     Run("locale de");
     EXPECT_EQ(Run("param language"), "de\n");
-    const std::string link = machine.files().Read(PathIn(kProductFolder, u"vx_de.url")).value();
+    const std::string link = machine.files().Read(PathIn(kProductFolder, u"vx_de.url"));
     ASSERT_THAT(link, testing::ContainsRegex("URL=https://norvane.example/de[?]t=.{36}$"));
     EXPECT_THAT(Traces(), testing::Not(HasSubstr(link.substr(link.size() - 36))));
 }

@@ -1,3 +1,4 @@
+#include "bl/patches/product_hotfix.h"
 #include "bl/statistics/additional_info.h"
 #include "bl/statistics/ipm_statistics.h"
 #include "bl/statistics/uninstall_packet.h"
@@ -6,8 +7,10 @@
 #include "host/statistics/statistics_file.h"
 #include "testing/product/product_test.h"
 #include "testing/uninstall_packet_reader.h"
+#include "tuva/host/latest_binaries.h"
+#include "winapi/machine/accounts.h"
+#include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
-#include "winapi/machine/registry.h"
 #include "winapi/machine/system.h"
 
 namespace host {
@@ -38,6 +41,19 @@ TEST_F(ProductStatisticsTest, EveryFailureOfATaskIsReported) {
     EXPECT_THAT(Sent(R"("error_type":4,)"), ElementsAre(report, report));
 }
 
+TEST_F(ProductStatisticsTest, WhatGoesWrongAfterAnUpdateIsReported) {
+    Start();
+    Run("task Updater start");
+    Run("reports crash");
+    Run("reports check");
+    EXPECT_THAT(Sent("0x43bd1e8b "), ElementsAre(HasSubstr(R"("fault_process_name":"qmx.exe","fault_module_name":"bl_vesp.dll")")));
+
+    Get<qmxmain::IServiceUsingLatestBinaries>()->OnBinariesUpdated();
+    EXPECT_TRUE(Get<product_platform::IProductHotfix>()->CheckFailedByNotUsingLatestBinaries());
+    Restart();
+    EXPECT_THAT(Sent(R"("error_type":1,)"), ElementsAre(HasSubstr(R"("error_info":"")")));
+}
+
 TEST_F(ProductStatisticsTest, MessagesAreCountedOnlyWithBothAgreements) {
     Start();
     const auto sendAll = [&](std::string_view content) {
@@ -65,6 +81,7 @@ TEST_F(ProductStatisticsTest, ThePageHeapTrialBeginsWithTheThirdReboot) {
         Stop();
         machine.clock().Advance(std::chrono::hours(1));
         machine.Reboot();
+        machine.accounts().LogOn(u"User", 1);
         Start();
     }
     EXPECT_THAT(Traces(), HasSubstr("AppVerifier on with PageHeapRandomProbability 25"));
@@ -72,8 +89,8 @@ TEST_F(ProductStatisticsTest, ThePageHeapTrialBeginsWithTheThirdReboot) {
 }
 
 TEST_F(ProductStatisticsTest, TheUninstallPacketDecodesToItsRecord) {
-    machine.system().SetVersion(10, 0, 19045, 2);
-    machine.system().Change([](auto& system) { system.processorArchitecture = winapi::PROCESSOR_ARCHITECTURE_ARM64; });
+    machine.facts().SetVersion(10, 0, 19045, 2);
+    machine.facts()->processorArchitecture = winapi::PROCESSOR_ARCHITECTURE_ARM64;
     Start();
     tuva::IServiceLocator& locator = *host().locator;
     bl::vpn_features::UninstallEvent event;
