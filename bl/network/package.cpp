@@ -7,11 +7,11 @@ namespace bl::network {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kHostFileController, kNetDetectLogic, kNetworkStatusProviderLogic,
+extern const LogicRegistryRecord kCostAwareNetworking, kHostFileController, kNetDetectLogic, kNetworkStatusProviderLogic,
     kProxySettingsProvider, kUserUrlReservationManager, kWebViewProtectionLogic, kZephMonitorLogic,
     kZephNetworkSettingsNotification;
 constexpr const LogicRegistryRecord* kLogics[] = {
-    &kHostFileController,         &kNetDetectLogic,
+    &kCostAwareNetworking, &kHostFileController,         &kNetDetectLogic,
     &kNetworkStatusProviderLogic, &kProxySettingsProvider,
     &kUserUrlReservationManager,  &kWebViewProtectionLogic,
     &kZephMonitorLogic,           &kZephNetworkSettingsNotification};

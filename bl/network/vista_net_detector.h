@@ -5,15 +5,12 @@
 
 #include "tuva/trace.h"
 #include "tuva/windows/sync.h"
+#include "tuva/windows/com.h"
 #include "winapi/network.h"
 
 namespace bl::network {
 
-struct ComRelease {
-    void operator()(winapi::IUnknown* object) const { object->Release(); }
-};
-template <class T>
-using ComPtr = std::unique_ptr<T, ComRelease>;
+using tuva::windows::ComPtr;
 
 // Belongs to one thread, which has entered COM.
 class VistaNetDetector {
