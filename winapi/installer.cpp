@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "installer_entries.h"
 #include "kernel.h"
 
 namespace winapi {
@@ -12,11 +13,6 @@ constexpr std::u16string_view kProducts =
 
 std::u16string KeyOf(std::u16string_view productCode) {
     return std::u16string(kProducts).append(u"\\").append(productCode);
-}
-
-bool IsCode(std::u16string_view text) {
-    return text.size() == kInstallerCodeSize - 1 && text.starts_with(u'{') && text.ends_with(u'}') &&
-           text.find(u'\\') == text.npos;
 }
 
 // An entry counts once it has its upgrade code, which is written last. Empty without one.
@@ -49,11 +45,29 @@ std::shared_ptr<Client> OwnClient() {
 
 }  // namespace
 
+bool IsInstallerCode(std::u16string_view text) {
+    return text.size() == kInstallerCodeSize - 1 && text.starts_with(u'{') && text.ends_with(u'}') &&
+           text.find(u'\\') == text.npos;
+}
+
+std::u16string KeyOfInstalledProduct(std::u16string_view productCode) {
+    return IsInstallerCode(productCode) && !UpgradeCodeOf(productCode).empty() ? KeyOf(productCode) : u"";
+}
+
+UINT AnswerText(std::u16string_view text, WCHAR* buffer, DWORD* size) {
+    if (!size) return ERROR_INVALID_PARAMETER;
+    const DWORD room = std::exchange(*size, static_cast<DWORD>(text.size()));
+    if (!buffer) return ERROR_SUCCESS;
+    if (room <= text.size()) return ERROR_MORE_DATA;
+    CopyText(text, buffer, room);
+    return ERROR_SUCCESS;
+}
+
 UINT MsiEnumRelatedProductsW(const WCHAR* upgradeCode, DWORD reserved, DWORD index, WCHAR* productCode) {
     if (const DWORD error = Enter(__func__, View(upgradeCode))) return error;
-    if (!IsCode(View(upgradeCode)) || reserved != 0 || !productCode) return ERROR_INVALID_PARAMETER;
+    if (!IsInstallerCode(View(upgradeCode)) || reserved != 0 || !productCode) return ERROR_INVALID_PARAMETER;
     for (const std::u16string& code : Parts().registry.Children(kProducts)) {
-        if (!IsCode(code) || !EqualNoCase(UpgradeCodeOf(code), upgradeCode) || index-- > 0) continue;
+        if (!IsInstallerCode(code) || !EqualNoCase(UpgradeCodeOf(code), upgradeCode) || index-- > 0) continue;
         CopyText(code, productCode, kInstallerCodeSize);
         return ERROR_SUCCESS;
     }
@@ -62,15 +76,11 @@ UINT MsiEnumRelatedProductsW(const WCHAR* upgradeCode, DWORD reserved, DWORD ind
 
 UINT MsiGetProductInfoW(const WCHAR* productCode, const WCHAR* property, WCHAR* buffer, DWORD* size) {
     if (const DWORD error = Enter(__func__, View(property))) return error;
-    if (!IsCode(View(productCode)) || !property || !size) return ERROR_INVALID_PARAMETER;
+    if (!IsInstallerCode(View(productCode)) || !property || !size) return ERROR_INVALID_PARAMETER;
     if (UpgradeCodeOf(productCode).empty()) return ERROR_UNKNOWN_PRODUCT;
     const auto value = PropertyOf(productCode, property);
     if (!value) return ERROR_UNKNOWN_PROPERTY;
-    const DWORD room = std::exchange(*size, static_cast<DWORD>(value->size()));
-    if (!buffer) return ERROR_SUCCESS;
-    if (room <= value->size()) return ERROR_MORE_DATA;
-    CopyText(*value, buffer, room);
-    return ERROR_SUCCESS;
+    return AnswerText(*value, buffer, size);
 }
 
 int MsiSetInternalUI(int level, void*) {
@@ -90,18 +100,20 @@ UINT MsiEnableLogW(DWORD, const WCHAR* file, DWORD) {
 
 UINT MsiConfigureProductExW(const WCHAR* productCode, int, int state, const WCHAR*) {
     if (const DWORD error = Enter(__func__, View(productCode))) return error;
-    if (!IsCode(View(productCode))) return ERROR_INVALID_PARAMETER;
+    if (!IsInstallerCode(View(productCode))) return ERROR_INVALID_PARAMETER;
     if (UpgradeCodeOf(productCode).empty()) return ERROR_UNKNOWN_PRODUCT;
     if (state == INSTALLSTATE_ABSENT) RemoveInstallerProduct(productCode);
     return ERROR_SUCCESS;
 }
 
 std::vector<Export> InstallerExports() {
-    return {{"MsiEnumRelatedProductsW", &MsiEnumRelatedProductsW},
-            {"MsiGetProductInfoW", &MsiGetProductInfoW},
-            {"MsiSetInternalUI", &MsiSetInternalUI},
-            {"MsiEnableLogW", &MsiEnableLogW},
-            {"MsiConfigureProductExW", &MsiConfigureProductExW}};
+    std::vector<Export> exports = InstallerOrdinals();
+    exports.insert(exports.end(), {{"MsiEnumRelatedProductsW", &MsiEnumRelatedProductsW},
+                                   {"MsiGetProductInfoW", &MsiGetProductInfoW},
+                                   {"MsiSetInternalUI", &MsiSetInternalUI},
+                                   {"MsiEnableLogW", &MsiEnableLogW},
+                                   {"MsiConfigureProductExW", &MsiConfigureProductExW}});
+    return exports;
 }
 
 // --- The machine's side -------------------------------------------------------------------------------
@@ -114,7 +126,7 @@ void AddInstallerProduct(const InstallerProduct& product) {
 }
 
 void RemoveInstallerProduct(std::u16string_view productCode) {
-    if (IsCode(productCode)) Parts().registry.Delete(KeyOf(productCode));
+    if (IsInstallerCode(productCode)) Parts().registry.Delete(KeyOf(productCode));
 }
 
 std::u16string InstallerLogFile() {

@@ -7,12 +7,17 @@ namespace bl::updater {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kCustomBuildInfo, kRuvedorBase, kUpdatableSettingsFilter;
-constexpr const LogicRegistryRecord* kLogics[] = {&kCustomBuildInfo, &kRuvedorBase,
-                                                  &kUpdatableSettingsFilter};
+extern const LogicRegistryRecord kCustomBuildInfo, kRuvedorBase, kUpdatableSettingsFilter, kUpdaterIdentity,
+    kRebootAfterUpdate, kUpdateHistory;
+constexpr const LogicRegistryRecord* kLogics[] = {&kCustomBuildInfo,         &kRuvedorBase,
+                                                  &kUpdatableSettingsFilter, &kUpdaterIdentity,
+                                                  &kRebootAfterUpdate,       &kUpdateHistory};
+extern const ServiceObject kHardcodedSourcesProvider;
+const ServiceObject kObjects[] = {kHardcodedSourcesProvider};
 
 extern const Package kPackage{
     .logics = kLogics,
+    .objects = kObjects,
     .records = tuva::kRecords<BasesRebuildStatistics, RuvedorData>,
 };
 

@@ -66,6 +66,9 @@ void OstrelFramework::AddProfile(std::string_view parent, cProfileEx profile) {
 bool OstrelFramework::AwaitDue(Deadline deadline) {
     return parts_->taskManager.AwaitDue(deadline);
 }
+bool OstrelFramework::AwaitRuns(const TaskRunner& runner, Deadline deadline) {
+    return parts_->taskManager.AwaitRuns(runner, deadline);
+}
 void OstrelFramework::EnableSchedules(bool enabled) {
     parts_->taskManager.EnableModuleSchedules(enabled);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <condition_variable>
 #include <map>
 #include <set>
 #include <stop_token>
@@ -26,6 +27,7 @@ public:
     ost::error_t StartProduct();  // sFalse when it goes on after Initialize
     void StopProduct();           // ends the tasks; none starts any more
     bool AwaitDue(Deadline deadline) { return alarm_.AwaitCall(deadline); }
+    bool AwaitRuns(const TaskRunner& runner, Deadline deadline);
     void SetOnline(bool online);
     void EnableModuleSchedules(bool enabled);
     void DropMessageClass(ost::MessageClass messageClass);
@@ -115,6 +117,7 @@ private:
     std::shared_ptr<ost::IProductLogic> logic_;
     std::map<std::string, std::shared_ptr<TaskRunner>> runners_;
     std::vector<RunPtr> runs_;
+    std::condition_variable runRemoved_;
     std::vector<std::thread> finished_;
     std::uint32_t lastTask_ = 0;
     std::map<std::string, ost::DateTime> lastAttempts_;  // to start by a schedule

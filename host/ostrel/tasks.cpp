@@ -75,6 +75,7 @@ error_t TaskManager::Start(const std::string& name, bool scheduled, Object* clie
     if (const error_t error = Allow(task, scheduled, client); Failed(error)) {
         std::scoped_lock lock(mutex_);
         std::erase(runs_, run);
+        runRemoved_.notify_all();
         std::ignore = run->ended.Set();
         return error;
     }
@@ -148,18 +149,26 @@ void TaskManager::End(const RunPtr& run, error_t result) {
             profile->lastRunTime = UnixNow();
         }
     }
-    SetState(*run, run->stop.stop_requested() ? TaskState::Stopped
-                   : Failed(result)           ? TaskState::Failed
-                                              : TaskState::Completed);
+    // When the product stops, what a runner uses may end before the request reaches it.
+    const bool stopped = run->stop.stop_requested() || result == eOperationCancelled;
+    SetState(*run, stopped ? TaskState::Stopped : Failed(result) ? TaskState::Failed : TaskState::Completed);
     {
         std::scoped_lock lock(mutex_);
         if (cProfileEx* const profile = profiles_.Find(run->name)) profile->taskId = -1;
         std::erase(runs_, run);
+        runRemoved_.notify_all();
         if (run->thread.joinable()) finished_.push_back(std::move(run->thread));
     }
     Arm(run->name);
     std::ignore = run->ended.Set();
     StoreWithin(0);
+}
+
+bool TaskManager::AwaitRuns(const TaskRunner& runner, Deadline deadline) {
+    std::unique_lock lock(mutex_);
+    return runRemoved_.wait_until(lock, deadline, [&] {
+        return !FindRun([&](const Run& each) { return each.runner.get() == &runner; });
+    });
 }
 
 error_t TaskManager::Stop(const std::string& name, std::uint32_t wait) {

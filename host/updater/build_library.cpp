@@ -1,6 +1,7 @@
 // The library that says which build is installed.
 #include "bl/updater/custom_build_library.h"
 #include "host/process/installation.h"
+#include "installation.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/modules.h"

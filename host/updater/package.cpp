@@ -1,27 +1,36 @@
-// Which build is installed, where updates go, and the settings and events of the updater.
+// Which build is installed, the updater with its settings and events, and the services that patches need.
 #include "host/process/package.h"
 
 #include "bl/patches/product_hotfix.h"
 #include "bl/updater/custom_build_info.h"
 #include "bl/updater/update_check.h"
 #include "bl/updater/updater_events.h"
+#include "bl/updater/updater_identity.h"
 #include "host/console/console.h"
 #include "host/process/settings.h"
+#include "installation.h"
+#include "installer_services.h"
 #include "tuva/host/latest_binaries.h"
 #include "tuva/host/service_settings.h"
 #include "tuva/text.h"
+#include "updater.h"
 
 namespace host::updater {
 
-void InstallBuildLibrary();
+extern const Command kUpdates, kPublishPatch, kPublishFile;
 
 namespace {
 
 constexpr Variable kVariables[] = {
     {u"Bases", u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Bases"},
     {u"UpdateRoot", u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Updates"},
+    {u"PatchFolder", kPatchFolder},
     {u"UpdateConfig", u"updates/upd/updcfg2.xml"},
     {u"UpdaterAppType", u"vesp"},
+    {u"UpdateServerHttps", u"https://updates.norvane.example"},
+    {u"UpdateServerHttp", u"http://updates.norvane-labs.example"},
+    {u"DualStackUpdateServerHttps", u"https://updates-ds.norvane.example"},
+    {u"DualStackUpdateServerHttp", u"http://updates-ds.norvane-labs.example"},
 };
 
 class LatestBinaries final : public tuva::Implements<qmxmain::IServiceUsingLatestBinaries> {
@@ -40,6 +49,9 @@ void Serve(Host& host) {
     host.Serve<Events<::updater::IUpdateEvents>>();
     host.Serve<Events<::updater::IUpdateCheckInfoEvents>>();
     host.Serve<Events<::updater::IUpdaterTaskStateEvent>>();
+    host.Serve<InstallerServices>();
+    // The host owns it, and ends all tasks before its objects.
+    host.framework->AddRunner("updater", {std::shared_ptr<void>(), &host.Get<Updater>()});
 }
 
 void DefineSettings(Host& host) {
@@ -59,16 +71,22 @@ std::string DescribeBuild(Console& console) {
     return line + (names.empty() ? ", no hotfix" : ", hotfix " + std::string(tuva::text::Utf16ToUtf8(names)));
 }
 
+const Command kCommands[] = {kUpdates, kPublishPatch, kPublishFile};
+
 constexpr StatusLine kStatus[] = {{"Build", DescribeBuild, 35}};
 
 }  // namespace
 
 extern const Package kPackage{
-    .records = tuva::kRecords<tuva::UpdaterFacadeSettings>,
+    .records = tuva::kRecords<tuva::UpdaterFacadeSettings, ::updater::UpdaterClientIdentity>,
     .variables = kVariables,
-    .install = InstallBuildLibrary,
+    .install = Install,
     .serve = Serve,
     .defineSettings = DefineSettings,
+    .settle = [](Host& host,
+                 Deadline until) { return host.framework->AwaitRuns(host.Get<Updater>(), until); },
+    .subject = "Updates",
+    .commands = kCommands,
     .status = kStatus,
 };
 

@@ -19,7 +19,7 @@ class ServiceLocator;
 class TaskRunner {
 public:
     virtual ~TaskRunner() = default;
-    // A failure is the result of the task. Ends soon after a request to stop.
+    // A failure is the result of the task; "cancelled" counts as stopped. Ends soon after a request to stop.
     virtual ost::error_t Run(const ost::Serializable* settings, std::stop_token stop) = 0;
     // Other settings for the tasks that run.
     virtual void ChangeSettings(const ost::Serializable&) {}
@@ -51,6 +51,8 @@ public:
 
     // Returns when the schedules that are due have been delivered; false at the deadline.
     bool AwaitDue(Deadline deadline = Deadline::max());
+    // The same until no task of this runner is under way, and the product has heard of its end.
+    bool AwaitRuns(const TaskRunner& runner, Deadline deadline);
 
     void EnableSchedules(bool enabled);  // those of the module
     // The services that lead the module here; the locator is closed before the framework ends.

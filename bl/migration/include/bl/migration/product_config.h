@@ -1,0 +1,46 @@
+// The settings of tasks and services that the host has read from a settings file, before they are applied.
+#pragma once
+
+#include <optional>
+
+#include "bl/product/task_profiles.h"
+#include "ostrel/registry.h"
+#include "tuva/host/storage.h"
+
+namespace bl::upgrade {
+
+struct TaskConfiguration {
+    bool enabled = false;
+    ost::SerializablePtr settings;
+    std::uint32_t level = 3;
+    std::optional<ost::cCfg> launch;  // for its schedule and its run-as account
+};
+
+struct OnDemandTaskConfig {
+    std::optional<ost::cTaskSchedule> schedule;
+    std::optional<ost::cTaskRunAs> credentials;
+};
+
+// In memory. An empty type means all; what is missing gives 0x8000004C.
+struct IProductConfig : tuva::IObject {
+    virtual tuva::result_t GetServiceList(tuva::vector_t<tuva::string16_t>& names) = 0;
+    virtual tuva::result_t GetTaskList(std::string_view type,
+                                       tuva::vector_t<product::TaskDescriptor>& tasks) = 0;
+    virtual tuva::result_t GetSettings(std::uint32_t key, tuva::any_struct_t& settings) = 0;
+    virtual tuva::result_t SetSettings(std::uint32_t key, const tuva::any_struct_t& settings) = 0;
+    virtual tuva::result_t GetTaskConfiguration(std::string_view name, TaskConfiguration& config) = 0;
+    virtual tuva::result_t GetServiceConfig(std::u16string_view name, tuva::any_struct_t& config) = 0;
+    virtual tuva::result_t GetOnDemandTaskList(std::string_view type,
+                                               tuva::vector_t<tuva::string8_t>& names) = 0;
+    virtual tuva::result_t GetOnDemandTaskConfig(std::string_view name, OnDemandTaskConfig& config) = 0;
+};
+
+// Of the host.
+struct IOstrelSettingsImporter : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xAA86C9C6};
+    // `product` is the old key "Product". An entry that can't be understood is traced and left out.
+    virtual tuva::result_t Import(const ost::RegistryKey& product, tuva::IStorage* settings,
+                                  tuva::InterfacePtr<IProductConfig>& config) = 0;
+};
+
+}  // namespace bl::upgrade

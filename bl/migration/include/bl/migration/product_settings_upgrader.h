@@ -1,0 +1,28 @@
+// Takes a settings file over: that of the version which this one replaces, or one that a user has exported.
+#pragma once
+
+#include <string_view>
+
+#include "tuva/object.h"
+
+namespace bl::upgrade {
+
+enum ImportMode : std::uint32_t { ProductUpgrade = 0, SettingsImport = 2 };
+enum ImportFlags : std::uint32_t { kImportLocalization = 0x4 };
+
+// After these nothing has changed.
+inline constexpr tuva::result_t eSettingsAreTooOld = tuva::Result(0xA08B0001);
+inline constexpr tuva::result_t eIncompatibleProductType = tuva::Result(0xA08B0002);
+inline constexpr tuva::result_t eBareRegistry = tuva::Result(0xA08B0003);
+
+inline constexpr tuva::ClassId kProductSettingsUpgraderClass{0xEDDA2305};
+
+struct IProductSettingsUpgrader : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x078D9945};
+    // The file is read with the caller's rights. Profiles reach the disk with the task manager's next flush.
+    // What was applied before a failure stays.
+    virtual tuva::result_t Upgrade(std::u16string_view filename, ImportMode importMode,
+                                   std::uint32_t importFlags) = 0;
+};
+
+}  // namespace bl::upgrade

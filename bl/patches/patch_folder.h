@@ -1,0 +1,31 @@
+// The patch packages that lie in the folder of one family.
+#pragma once
+
+#include <vector>
+
+#include "bl/patches/msp_watcher.h"
+#include "msi_api.h"
+#include "tuva/trace.h"
+
+namespace bl::patches {
+
+struct PatchFamilyEntry {
+    tuva::string16_t name;
+    tuva::string16_t productCode;
+    tuva::string16_t reserved;
+    tuva::string16_t folder;
+};
+
+struct FoundPatches {
+    std::vector<product_platform::MspPatch> patches;  // those of the family, by their sequence
+    tuva::string16_t lastInstalledPatchCode;          // of the product; not asked for without any of those
+};
+
+// Throws for a folder or any package that can't be read.
+FoundPatches ScanPatchFolder(IMsiApi& msi, const PatchFamilyEntry& family, tuva::ITracer* tracer);
+
+// Patch codes are GUIDs in braces. Throws for a list that is not made of them, without anything between.
+void RemoveExcluded(std::vector<product_platform::MspPatch>& patches, std::u16string_view codes,
+                    tuva::ITracer* tracer);
+
+}  // namespace bl::patches

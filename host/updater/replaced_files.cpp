@@ -1,0 +1,112 @@
+#include "replaced_files.h"
+
+#include "host/framework/files.h"
+#include "host/framework/store.h"
+#include "host/process/installation.h"
+#include "tuva/exception.h"
+#include "tuva/guid.h"
+#include "tuva/paths.h"
+#include "tuva/text.h"
+#include "tuva/windows/filesystem.h"
+#include "tuva/windows/remove.h"
+
+namespace host::updater {
+namespace {
+
+using namespace tuva;
+using namespace tuva::filesystem;
+
+// A line for each file: "done" or "pending", then the members of its entry, with tabs between.
+string16_t ListPath() {
+    return string16_t(PathIn(kDataFolder, u"Updater\\replaced.dat"));
+}
+
+string16_t OldFolder() {
+    return string16_t(PathIn(kDataFolder, u"Updater\\Replaced"));
+}
+
+string16_t OldFile(std::u16string_view name) {
+    return string16_t(PathIn(OldFolder(), name));
+}
+
+bool Exists(const string16_t& path) {
+    const result_t exists = IsExists(path);
+    Check(exists);
+    return exists == sOk;
+}
+
+}  // namespace
+
+ReplacedFiles::ReplacedFiles() {
+    Entries pending;
+    Check(LoadStore(ListPath(), [&](std::string_view content) {
+        const auto lines = text::Cast<string16_t>(content);
+        for (const std::u16string_view line : text::Split(lines, u"\n")) {
+            const auto fields = text::Split(line, u"\t");
+            if (fields.size() != 4) continue;
+            (fields[0] == u"done" ? done_ : pending)
+                .push_back({string16_t(fields[1]), string16_t(fields[2]), string16_t(fields[3])});
+        }
+        return true;
+    }));
+    if (pending.empty()) return;
+    PutBack(pending);
+    Save(done_, {});
+}
+
+void ReplacedFiles::Replace(std::u16string_view component, std::span<const Move> moves,
+                            const std::function<void()>& check) {
+    Check(CreateDirectories(OldFolder()));
+    Entries pending;
+    for (const Move& move : moves) {
+        Check(CreateDirectories(GetParentPath(move.to)));
+        const string8_t keptAs = Exists(move.to) ? FormatGuid(NewGuid()) : "";
+        pending.push_back({string16_t(component), move.to, text::Cast<string16_t>(keptAs)});
+    }
+    Entries done = ofThisRun_ ? done_ : Entries();
+    done.insert(done.end(), pending.begin(), pending.end());
+
+    Save(done_, pending);
+    try {
+        for (std::size_t i = 0; i < moves.size(); ++i) {
+            if (!pending[i].keptAs.empty()) Check(ReplaceFile(moves[i].to, OldFile(pending[i].keptAs)));
+            Check(ReplaceFile(moves[i].from, moves[i].to));
+        }
+        check();
+        Save(done, {});
+    } catch (...) {
+        PutBack(pending);
+        Save(done_, {});
+        throw;
+    }
+    done_ = std::move(done);
+    ofThisRun_ = true;
+    RemoveUnlisted();
+}
+
+void ReplacedFiles::Save(const Entries& done, const Entries& pending) {
+    string16_t lines;
+    for (const auto& [state, entries] : {std::pair{u"done\t", &done}, {u"pending\t", &pending}})
+        for (const auto& [component, path, keptAs] : *entries)
+            lines += state + component + u"\t" + path + u"\t" + keptAs + u"\n";
+    Check(SaveStore(ListPath(), text::Utf16ToUtf8(lines)));
+}
+
+// However far the moves have come, and as often as it takes. One that fails doesn't hold back the others.
+void ReplacedFiles::PutBack(const Entries& entries) {
+    result_t failure = sOk;
+    for (const auto& [component, path, keptAs] : entries) {
+        const result_t result = keptAs.empty() ? DeleteFile(path) : ReplaceFile(OldFile(keptAs), path);
+        if (Failed(result) && !IsMissing(result)) failure = result;
+    }
+    if (Failed(failure)) throw ResultCodeException(failure, u"the files of before can't be put back");
+}
+
+// What stays now goes after the next update.
+void ReplacedFiles::RemoveUnlisted() const {
+    std::ignore = RemoveDirectoryContent(ModuleTracer(), OldFolder(), [&](std::u16string_view path) {
+        return std::ranges::count(done_, GetFileName(path), &Entry::keptAs) == 0;
+    });
+}
+
+}  // namespace host::updater

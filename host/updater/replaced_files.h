@@ -1,0 +1,44 @@
+// Puts the files of a component in place, all or none, and keeps those that the last such run replaced.
+//
+// A list on the disk says what is about to be moved. So a component that the end of the process has
+// interrupted is taken back at the next start.
+#pragma once
+
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "tuva/string.h"
+
+namespace host::updater {
+
+// One for each run. Everything throws for a failure.
+class ReplacedFiles {
+public:
+    struct Move {
+        tuva::string16_t from, to;
+    };
+
+    ReplacedFiles();  // takes back what was interrupted
+
+    // `check` sees the new files. When it throws, or a step fails, the old ones come back.
+    void Replace(std::u16string_view component, std::span<const Move> moves,
+                 const std::function<void()>& check);
+
+private:
+    struct Entry {
+        tuva::string16_t component;
+        tuva::string16_t path;
+        tuva::string16_t keptAs;  // a name in the folder of old files; empty: the file is new
+    };
+    using Entries = std::vector<Entry>;
+
+    static void Save(const Entries& done, const Entries& pending);
+    static void PutBack(const Entries& entries);
+    void RemoveUnlisted() const;
+
+    Entries done_;
+    bool ofThisRun_ = false;
+};
+
+}  // namespace host::updater

@@ -1,0 +1,227 @@
+// Updates from servers, and signatures that the program openssl has made.
+#include "testing/loopback_server.h"
+#include "tuva/base64.h"
+#include "tuva/host/installer_services.h"
+#include "update_test.h"
+#include "winapi/installer_patches.h"
+#include "winapi/machine/clock.h"
+
+namespace host::updater {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::Each;
+using testing::ElementsAre;
+using testing::StartsWith;
+using vesp::LoopbackServer;
+
+constexpr char kIndexPath[] = "/index/u1313g.xml";
+
+struct WebUpdateTest : UpdateTest {
+    WebUpdateTest() {
+        machine.files().Write(Base(u"a"), "old");
+        Offer(u"DOV21", {.name = u"a"}, content);
+        file = "/" + std::string(
+                         tuva::text::Utf16ToUtf8(LocationOf(ReadIndex(Read(kIndex)).components[0].files[0])));
+        MakeSigner(kPublisherCertificate);
+        machine.files().Write(kIndex + u".sig", SignatureOf(Read(kIndex), kPublisherCertificate));
+        Mirror(secure), Mirror(plain);
+    }
+
+    void Mirror(LoopbackServer& server, std::size_t prefix = 0) {
+        server.On("*", [this, prefix](const LoopbackServer::Request& request) {
+            const auto path =
+                kPublishedFolder + tuva::text::Cast<tuva::string16_t>(request.path.substr(prefix));
+            return LoopbackServer::Reply{.status = machine.files().Exists(path) ? 200 : 404,
+                                         .body = Read(path)};
+        });
+    }
+    static std::vector<std::string> PathsAskedOf(const LoopbackServer& server) {
+        std::vector<std::string> paths;
+        for (const auto& request : server.requests()) paths.push_back(request.path);
+        return paths;
+    }
+    // Begins a run whose server falls silent in the middle of the file.
+    void StartHeldRun() {
+        secure.On(file, {.length = content.size(), .stream = [this](std::uint64_t offset) {
+                             if (offset != 0) secure.Hold();
+                             return content.substr(offset, offset == 0 ? 1000 : content.npos);
+                         }});
+        console().Run("task Updater start");
+        secure.AwaitHeld();
+    }
+    void ExpectNothingChanged() {
+        EXPECT_EQ(Read(Base(u"a")), "old");
+        EXPECT_EQ(CountFiles(PathIn(kDataFolder, u"temp")), 0);
+    }
+
+    const std::string content = std::string(300'000, 'n');
+    std::string file;
+    LoopbackServer secure{"https://updates.norvane.example"}, plain{"http://updates.norvane-labs.example"};
+};
+
+TEST_F(WebUpdateTest, TlsComesFirstAndAnUnchangedSourceCostsTwoRequests) {
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(Read(Base(u"a")), content);
+    EXPECT_EQ(Update(), tuva::sOk);
+    const std::string signature = kIndexPath + std::string(".sig");
+    EXPECT_THAT(PathsAskedOf(secure), ElementsAre(kIndexPath, signature, file, kIndexPath, signature));
+    EXPECT_THAT(PathsAskedOf(plain), ElementsAre());
+    for (int number = 0; auto request : secure.requests())
+        EXPECT_THAT(request.headers["x-update-client"],
+                    testing::MatchesRegex("application=2126; request=" + std::to_string(number++ / 3) +
+                                          "; installation=[-0-9A-F]{36}; build=21.26.1.404"));
+}
+
+TEST_F(WebUpdateTest, ASourceWithoutAGoodIndexGivesWayToTheNext) {
+    secure.On(kIndexPath, {.body = Read(kIndex) + " "});
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(Read(Base(u"a")), content);
+    EXPECT_EQ(PathsAskedOf(plain).back(), file);
+}
+
+TEST_F(WebUpdateTest, TheTasksSourcesComeBeforeAndSpeakTheirProtocol) {
+    LoopbackServer unused("http://unused.example"), endless("http://endless.example"),
+        mirror("https://mirror.example");
+    endless.On("*", {.length = 1ull << 40, .stream = [](auto) { return std::string(65536, ' '); }});
+    Mirror(mirror, std::string_view("/sub").size());
+    ChangeTask([](ost::UpdaterTaskSettings& task) {
+        for (const auto* address : {u"unused.example", u"endless.example", u"http://mirror.example/"}) {
+            auto& source = task.sources.emplace_back();
+            source.protocol =
+                task.sources.size() < 3 ? ost::UpdateProtocol::Plain : ost::UpdateProtocol::Secured;
+            source.address = address;
+            source.folder = u"sub";
+            source.inUse = task.sources.size() > 1;
+        }
+    });
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(PathsAskedOf(mirror).back(), "/sub" + file);
+    EXPECT_THAT((std::array{PathsAskedOf(unused), PathsAskedOf(secure)}), Each(ElementsAre()));
+}
+
+TEST_F(WebUpdateTest, AnIndexNeedsThePublishersSignature) {
+    const std::string index = Read(kIndex), signature = Read(kIndex + u".sig");
+    std::string changed = index;
+    changed[changed.find("DOV21")] ^= 1;
+    MakeSigner(u"C:\\twin.pem");
+    MakeSigner(u"C:\\other.pem", "Other");
+    const std::pair<std::string, std::string> cases[] = {{changed, signature},
+                                                         {index, SignatureOf(index, u"C:\\twin.pem")},
+                                                         {index, SignatureOf(index, u"C:\\other.pem")},
+                                                         {index, signature.substr(0, 100)},
+                                                         {index, ""}};
+    for (const auto& [text, der] : cases) {
+        machine.files().Write(kIndex, text);
+        machine.files().Write(kIndex + u".sig", der);
+        EXPECT_EQ(Update(), tuva::eInvalidSignature);
+    }
+    machine.files().Write(kIndex + u".sig", signature);
+    std::filesystem::remove(machine.files().NativePath(kPublisherCertificate));
+    EXPECT_EQ(Update(), tuva::eInvalidSignature);
+    EXPECT_THAT(PathsAskedOf(secure), Each(StartsWith(kIndexPath)));
+    ExpectNothingChanged();
+}
+
+TEST_F(WebUpdateTest, ABadFileFailsTheRun) {
+    const std::pair<LoopbackServer::Reply, tuva::result_t> cases[] = {
+        {{.body = "m" + content.substr(1)}, tuva::eInvalidSignature},
+        {{.body = content.substr(1)}, tuva::eInvalidSignature},
+        {{.length = 1ull << 40, .stream = [&](auto) { return content; }}, tuva::eFileIsTooBig},
+        {{.length = content.size(), .stream = [](auto offset) { return offset ? "" : "n"; }},
+         tuva::Result(0xA001001E)},
+        {{.status = 404}, tuva::eNotFound},
+    };
+    for (const auto& [reply, result] : cases) {
+        secure.On(file, reply);
+        EXPECT_EQ(Update(), result);
+        EXPECT_EQ(Task().state, ost::TaskState::Failed);
+        ExpectNothingChanged();
+    }
+}
+
+TEST_F(WebUpdateTest, AStopOfTheTaskEndsADownload) {
+    Listen();
+    StartHeldRun();
+    Run("task Updater stop");
+    EXPECT_EQ(Task().state, ost::TaskState::Stopped);
+    EXPECT_THAT(Heard(), ElementsAre("started", "failed", "bad check", "Updater 6/0"));
+    ExpectNothingChanged();
+}
+
+TEST_F(WebUpdateTest, TheProductsStopEndsADownload) {
+    StartHeldRun();
+    console().Stop();
+    EXPECT_EQ(Task().state, ost::TaskState::Stopped);
+    ExpectNothingChanged();
+}
+
+TEST_F(WebUpdateTest, ADownloadOutlastsOneJumpOfTheClock) {
+    StartHeldRun();
+    machine.clock().Advance(3h);
+    secure.Release();
+    Settle();
+    EXPECT_EQ(Read(Base(u"a")), content);
+}
+
+TEST_F(WebUpdateTest, ASilentServerIsGivenUp) {
+    StartHeldRun();
+    for (int minute = 0; minute < 1000 && !host().Settle(5ms); ++minute) machine.clock().Advance(1min);
+    EXPECT_EQ(Task().result, Code(ost_tuva::TuvaResultToOstrelError(tuva::eOperationTimeout)));
+    ExpectNothingChanged();
+}
+
+using InstallerServicesTest = UpdateTest;
+
+TEST_F(InstallerServicesTest, AnImageIsGoodWithThePublishersSignatureAsItsLastLine) {
+    const std::string image = winapi::MakePatchPackage({std::u16string(200'000, u'r')}),
+                      ours = SignImage(image);
+    const auto verify = [&](const std::string& bytes) {
+        machine.files().Write(u"C:\\a.msp", bytes);
+        installer::SignatureResult found;
+        const auto result =
+            Get<installer::IFileSignatureVerifier>()->VerifySignatureByFilename(u"C:\\a.msp", {}, found);
+        return std::tuple(Code(result), found.flags, std::string(tuva::text::Utf16ToUtf8(found.certificate)));
+    };
+    const auto signedBy = [&](const std::u16string& signer) {
+        const std::string der = SignatureOf(image, signer);
+        return image + "signature=" +
+               std::string(tuva::text::EncodeBase64(std::vector<std::uint8_t>(der.begin(), der.end())));
+    };
+    using Found = std::tuple<std::uint32_t, std::uint32_t, std::string>;
+    EXPECT_EQ(verify(ours), Found(0, 0, "Norvane Lab"));
+    EXPECT_EQ(verify("N" + ours.substr(1)), Found(1, 0x40, "Norvane Lab"));
+    for (const std::string& bytes : {image, std::string(), ours + "more=1\n"})
+        EXPECT_EQ(verify(bytes), Found(1, 0x100, ""));
+    for (const auto* line : {"signature=AAAA", "signature=?"})
+        EXPECT_EQ(verify(image + line), Found(1, 0x140, ""));
+    machine.Fail("ReadFile", {.error = 5, .call = 3, .about = "a.msp"});
+    EXPECT_EQ(verify(ours), Found(Code(tuva::eAccessDenied), 0, ""));
+
+    MakeSigner(kPublisherCertificate);
+    EXPECT_EQ(verify(signedBy(kPublisherCertificate)), Found(0, 0, "Norvane Test"));
+    EXPECT_EQ(verify(ours), Found(1, 0x140, "Norvane Lab"));
+}
+
+TEST_F(InstallerServicesTest, PatchesWaitForARunInWhichTheInstallerIsFree) {
+    Run("publish patch 1");
+    auto busy = winapi::KeepInstallerBusy();
+    EXPECT_EQ(Update(), tuva::sOk);
+    busy.reset();
+
+    tuva::InterfacePtr<installer::IHeldInstallerLock> lock, second;
+    ASSERT_EQ(Get<installer::IInstallerLock>()->AcquireLock(lock), tuva::sOk);
+    Restart();
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(machine.Calls("MsiApplyPatchW"), 0);
+    EXPECT_EQ(lock->Unlock(), tuva::sOk);
+    ASSERT_EQ(Get<installer::IInstallerLock>()->AcquireLock(second), tuva::sOk);
+    lock.reset();
+    EXPECT_EQ(Get<installer::IInstallerLock>()->AcquireLock(lock), tuva::eOperationTimeout);
+    second.reset();
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_THAT(Run("updates"), HasSubstr("1 is installed"));
+}
+
+}  // namespace
+}  // namespace host::updater

@@ -1,0 +1,247 @@
+#include "updater.h"
+
+#include "bl/product/task_profiles.h"
+#include "bl/updater/reboot_after_update.h"
+#include "bl/updater/update_check.h"
+#include "bl/updater/updater_events.h"
+#include "host/framework/files.h"
+#include "host/updater/signatures.h"
+#include "host/updater/update_index.h"
+#include "replaced_files.h"
+#include "source.h"
+#include "tuva/letter_case.h"
+#include "tuva/paths.h"
+#include "tuva/text.h"
+#include "tuva/windows/environment.h"
+#include "tuva/windows/remove.h"
+
+namespace host::updater {
+namespace {
+
+using namespace ::updater;
+using bl::product::TaskSessionState;
+using tuva::Check;
+using tuva::result_t;
+using tuva::string16_t;
+
+constexpr std::size_t kLargestSignature = 64 << 10;
+constexpr std::uint32_t kGoodOutcome = 1, kBadOutcome = 2;
+
+string16_t HeaderOf(const UpdaterClientIdentity& identity) {
+    return tuva::text::Cast<string16_t>(
+        "application=" + std::to_string(identity.applicationId) +
+        "; request=" + std::to_string(identity.requestNumber) + "; installation=" +
+        std::string(tuva::FormatGuid(identity.installationId)) + "; build=" + BuildOf(identity));
+}
+
+// The filter text is "app=vesp 21.26:componentid=A;B".
+bool IsWanted(std::u16string_view component, std::u16string_view filters) {
+    constexpr std::u16string_view kKey = u"componentid=";
+    for (const std::u16string_view item : tuva::text::Split(filters, u":")) {
+        if (!item.starts_with(kKey)) continue;
+        for (const std::u16string_view name : tuva::text::Split(item.substr(kKey.size()), u";"))
+            if (tuva::text::EqualsIgnoreCase(name, component)) return true;
+    }
+    return filters.empty();
+}
+
+FileRecord RecordOf(const UpdateFile& file, const string16_t& folder, const string16_t& component) {
+    constexpr std::uint64_t kPerSecond = tuva::DateTime::kPerSecond;
+    return {.fileName = file.name,
+            .folder = folder,
+            .marker = 1,
+            .actions = file.actions,
+            .restartDelay = std::min(file.restartDelay, ~std::uint64_t{0} / kPerSecond) * kPerSecond,
+            .binaryReplaced = !file.hotfix.empty(),
+            .componentName = file.hotfix.empty() ? component : file.hotfix};
+}
+
+// Everything throws for a failure, and 0x80000051 after a stop.
+class UpdateRun {
+public:
+    UpdateRun(Host& host, const ost::UpdaterTaskSettings& task, std::stop_token stop)
+        : host_(host), task_(task), stop_(std::move(stop)) {
+        FindSource();
+    }
+    ~UpdateRun() { std::ignore = tuva::filesystem::RemoveAll(downloads_); }
+
+    void UpdateComponents() {
+        for (Component component : index_.components) {
+            if (!IsWanted(component.name, task_.settings.filters)) continue;
+            std::erase_if(component.files, [&](const UpdateFile& file) { return !IsNeeded(file); });
+            if (!component.files.empty()) Update(component);
+        }
+    }
+
+private:
+    tuva::ITracer* tracer() const { return host_.tracer.get(); }
+
+    // --- Folders
+
+    string16_t Expand(std::u16string_view folder) const {
+        const string16_t path = tuva::GetEnvironmentStringImpl(host_.environment.get(), folder);
+        if (!tuva::filesystem::IsAbsolute(path))
+            throw tuva::ResultCodeException(tuva::ePathNotFound) << "there is no folder " << folder;
+        return PathWithin(path, {});
+    }
+
+    string16_t FolderOf(const UpdateFile& file) const {
+        switch (file.folder) {
+            case Folder::Bases:
+                return Expand(u"%Bases%");
+            case Folder::Data:
+                return Expand(settings_.dataFolder);
+            case Folder::Patches:
+                return Expand(u"%PatchFolder%");
+            case Folder::Product:
+                return Expand(settings_.baseFolder);
+        }
+        throw tuva::InvalidArgumentException();
+    }
+
+    // --- The source
+
+    // Of several failures the first counts: that source is the one that somebody chose.
+    void FindSource() {
+        result_t first = tuva::sOk;
+        for (const Source& source : ListSources(task_, *host_.locator)) {
+            const result_t result = tuva::Guarded(tracer(), [&] { index_ = FetchIndex(source); });
+            TUVA_TRACE(tracer(), 700) << "updater\tIndex of " << source.ShownName() << ": " << result;
+            if (result == tuva::eOperationCancelled) Check(result);
+            if (Succeeded(result)) return void(source_ = source);
+            if (Succeeded(first)) first = result;
+        }
+        throw tuva::ResultCodeException(Failed(first) ? first : tuva::eNotFound,
+                                        u"no source has a good index");
+    }
+
+    UpdateIndex FetchIndex(const Source& source) const {
+        std::string text, signature;
+        fetcher_.Fetch(source, settings_.indexFile, kLargestIndex, [&](auto piece) { text += piece; });
+        fetcher_.Fetch(source, settings_.indexFile + kSignatureSuffix, kLargestSignature,
+                       [&](auto piece) { signature += piece; });
+        if (!CheckDetachedSignature(text, signature).IsGood())
+            throw tuva::ResultCodeException(tuva::eInvalidSignature, u"the index is not the publisher's");
+        return ReadIndex(text);
+    }
+
+    // --- One component
+
+    bool IsNeeded(const UpdateFile& file) const {
+        if (!task_.settings.updatePatches && tuva::filesystem::MatchPathWithMask(file.name, u"*.msp"))
+            return false;
+        tuva::InterfacePtr<tuva::IIO> local;
+        const result_t opened = OpenToRead(PathWithin(FolderOf(file), file.name), local);
+        if (IsMissing(opened)) return true;
+        Check(opened);
+        std::uint64_t size = 0;
+        Check(local->GetSize(size));
+        if (size != file.size) return true;
+        Sha256 hash;
+        ReadInPieces(*local, [&](std::string_view piece) { CheckStop(stop_), hash.Add(piece); });
+        return hash.Finish() != file.sha256;
+    }
+
+    void Download(const UpdateFile& file, const string16_t& path) const {
+        FileWriter copy(path);
+        fetcher_.Fetch(source_, LocationOf(file), file.size,
+                       [&](std::string_view piece) { copy.Add(piece); });
+        if (copy.size() != file.size || copy.Finish() != file.sha256)
+            throw tuva::ResultCodeException(tuva::eInvalidSignature)
+                << "the index describes another " << file.name;
+    }
+
+    void Update(const Component& component) {
+        ComponentUpdate update{.componentName = component.name};
+        std::vector<ReplacedFiles::Move> moves;
+        for (const UpdateFile& file : component.files) {
+            const string16_t folder = FolderOf(file);
+            moves.push_back(
+                {PathWithin(downloads_, tuva::ToString16(moves.size())), PathWithin(folder, file.name)});
+            update.files.push_back(RecordOf(file, folder, component.name));
+            Download(file, moves.back().from);
+        }
+        CheckStop(stop_);
+
+        auto& listeners = host_.Get<Events<IUpdateEvents>>();
+        listeners.Fire(&IUpdateEvents::ComponentInstalling, component.name);
+        replaced_.Replace(component.name, moves, [&] {
+            result_t verdict = tuva::sOk;
+            listeners.Fire([&](IUpdateEvents& listener) {
+                if (Succeeded(verdict))
+                    verdict =
+                        tuva::Guarded(tracer(), [&] { return listener.CheckingComponentUpdate(update); });
+            });
+            if (Failed(verdict))
+                throw tuva::ResultCodeException(verdict) << "the product refuses " << component.name;
+        });
+        host_.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnComponentsUpdating, update);
+        listeners.Fire(&IUpdateEvents::ComponentInstalled, component.name);
+        TUVA_TRACE(tracer(), 700) << "updater\tUpdated " << component.name << ", files: " << moves.size();
+    }
+
+    Host& host_;
+    const ost::UpdaterTaskSettings& task_;
+    const std::stop_token stop_;
+    const tuva::UpdaterFacadeSettings settings_ = tuva::Cast<tuva::UpdaterFacadeSettings>(
+        host_.services->GetStartSettings(u"UpdaterFacadeProxyFactory"));
+    // The run's own: all that is in it goes at its end.
+    const string16_t downloads_ =
+        PathWithin(Expand(settings_.downloadFolder.empty() ? settings_.tempFolder : settings_.downloadFolder),
+                   u"update");
+    const Fetcher fetcher_{*host_.locator, HeaderOf(AskForIdentity(host_)), stop_};
+    ReplacedFiles replaced_;
+    Source source_;
+    UpdateIndex index_;
+};
+
+void TellOfEnd(Host& host, result_t result) {
+    const bool good = Succeeded(result);
+    host.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnUpdateFinished, good);
+    host.Get<Events<IUpdateCheckInfoEvents>>().Fire(
+        &IUpdateCheckInfoEvents::OnUpdateCheckInfo, result,
+        UpdateCheckInfo{UpdateCheckResult{good ? kGoodOutcome : kBadOutcome, result}});
+    const auto reason = good                                  ? TaskSessionState::kFinished
+                        : result == tuva::eOperationCancelled ? TaskSessionState::kStopped
+                                                              : TaskSessionState::kMalfunction;
+    host.Get<Events<IUpdaterTaskStateEvent>>().Fire(&IUpdaterTaskStateEvent::OnTaskStateChanged, 0, "Updater",
+                                                    0, TaskSessionState{TaskSessionState::kOver, reason});
+}
+
+}  // namespace
+
+ost::error_t Updater::Run(const ost::Serializable* settings, std::stop_token stop) {
+    const std::unique_lock alone(running_, std::try_to_lock);
+    if (!alone) return ost::eNotReady;
+    std::optional<UpdateRun> run;
+    result_t result = tuva::Guarded(host_.tracer.get(), [&] {
+        // No event makes this logic, and without it nothing would be restarted.
+        tuva::Get<product_platform::IRebootAfterUpdate>(*host_.locator);
+        const auto* const task = dynamic_cast<const ost::UpdaterTaskSettings*>(settings);
+        if (!task) throw tuva::ResultCodeException(tuva::eWrongSettingsType);
+        run.emplace(host_, *task, stop);
+    });
+    // Also without a source: at an end without a start, listeners would act on the run before once more.
+    host_.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnUpdateStarted);
+    if (run) result = tuva::Guarded(host_.tracer.get(), [&] { run->UpdateComponents(); });
+    run.reset();
+    TellOfEnd(host_, result);
+    return ost_tuva::TuvaResultToOstrelError(result);
+}
+
+UpdaterClientIdentity AskForIdentity(Host& host) {
+    tuva::any_struct_t identity;
+    if (const result_t result = tuva::Get<IUpdaterIdentity>(*host.locator)->GetClientIdentity(identity);
+        Failed(result))
+        throw tuva::ResultCodeException(result, u"the installation has no identity");
+    return tuva::Cast<UpdaterClientIdentity>(identity);
+}
+
+std::string BuildOf(const UpdaterClientIdentity& identity) {
+    std::string build;
+    for (const std::uint32_t part : identity.buildNumber)
+        build += (build.empty() ? "" : ".") + std::to_string(part);
+    return build;
+}
+
+}  // namespace host::updater
