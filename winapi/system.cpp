@@ -1,9 +1,9 @@
 #include "winapi/system.h"
 
-#include <utility>
 #include <algorithm>
 #include <cstring>
 #include <tuple>
+#include <utility>
 
 #include "kernel.h"
 

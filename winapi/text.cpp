@@ -1,7 +1,7 @@
 #include "text.h"
 
-#include <charconv>
 #include <algorithm>
+#include <charconv>
 #include <clocale>
 #include <cwctype>
 

@@ -1,5 +1,5 @@
-// Keeps the product's tasks off a paid connection, if the user wishes so. When that has let the bases grow old,
-// he is asked once whether to update them anyway.
+// Keeps the product's tasks off a paid connection, if the user wishes so. When that has let the bases grow
+// old, he is asked once whether to update them anyway.
 #include "bl/network/cost_aware_networking.h"
 
 #include "bl/core/lifecycle.h"
@@ -38,10 +38,11 @@ bool IsSupported(tuva::IServiceLocator& locator) {
 }
 
 class CostAwareNetworking final
-    : public Logic<CostAwareNetworking, Requires<IResourceSavingTaskManager, IUpdateController>,
-                   Uses<tuva::IAVBasesInfoProvider2>, Publishes<ICostAwareNetworking>,
-                   Listens<IGoingToStopEvent, ISetSettingsEvent, IProductSettingsChangedEvent, ITaskSuppressedEvent>,
-                   CreatedBy<IStartupDelayedEvent>, Fires<ICostAwareNetworkingEvent>> {
+    : public Logic<
+          CostAwareNetworking, Requires<IResourceSavingTaskManager, IUpdateController>,
+          Uses<tuva::IAVBasesInfoProvider2>, Publishes<ICostAwareNetworking>,
+          Listens<IGoingToStopEvent, ISetSettingsEvent, IProductSettingsChangedEvent, ITaskSuppressedEvent>,
+          CreatedBy<IStartupDelayedEvent>, Fires<ICostAwareNetworkingEvent>> {
 public:
     static constexpr tuva::ClassId kClassId = kCostAwareNetworkingClass;
     static constexpr char kName[] = "CostAwareNetworking";
@@ -121,7 +122,8 @@ private:
     bool ShouldAsk() {
         if (paidStatus_ == PaidStatus::NotPaid) return false;
         std::map<tuva::string8_t, result_t> modes;
-        std::ignore = Tasks().GetSuppressingModes(kRefuseDemandedStart, kUpdaterTaskType, kUpdaterTask, modes);
+        std::ignore =
+            Tasks().GetSuppressingModes(kRefuseDemandedStart, kUpdaterTaskType, kUpdaterTask, modes);
         return modes.empty() && IsAvBasesTooOld();
     }
 
@@ -129,8 +131,9 @@ private:
     bool IsAvBasesTooOld() {
         auto* const provider = Find<tuva::IAVBasesInfoProvider2>();
         tuva::BasesInfo bases{.date = tuva::DateTime(0)};
-        if (!provider || Failed(tuva::Guarded(tracer(), [&] { tuva::Check(provider->GetBasesInfo(bases)); },
-                                              "bl::CostAwareNetworking::IsAvBasesTooOld failed: ")))
+        if (!provider || Failed(tuva::Guarded(
+                             tracer(), [&] { tuva::Check(provider->GetBasesInfo(bases)); },
+                             "bl::CostAwareNetworking::IsAvBasesTooOld failed: ")))
             return false;
         return bases.date.ticks() <= tuva::DateTime::Now().ticks() - kOldBasesAge;
     }
@@ -145,7 +148,8 @@ private:
         const ost::error_t asked =
             ost::GetTaskManager(*context().locator).AskAction(0, kAskAboutPaidUpdate, &question);
         const bool agreed = asked == ost::sDecided && question.answer == kYes;
-        TUVA_TRACE(tracer(), 700) << "Asking user about update in paid Internet result: " << TrueOrFalse(agreed);
+        TUVA_TRACE(tracer(), 700) << "Asking user about update in paid Internet result: "
+                                  << TrueOrFalse(agreed);
         if (!agreed) return;
         asked_ = false;
         std::ignore = Get<IUpdateController>().StartUpdater(updater_io_mode::LowLevel, 0, false);

@@ -71,7 +71,8 @@ private:
 // Keeps the handler registered, where the system lets it.
 class Registration {
 public:
-    Registration(tuva::ITracer* tracer, INetworkInformationStatics& network, NetworkStatusChangedHandler& handler)
+    Registration(tuva::ITracer* tracer, INetworkInformationStatics& network,
+                 NetworkStatusChangedHandler& handler)
         : network_(network), handler_(handler), result_(network.add_NetworkStatusChanged(&handler, &token_)) {
         if (result_ < 0) {
             TUVA_TRACE(tracer, 300) << "Add_NetworkStatusChanged failed, hr = " << Traced(result_);
@@ -191,7 +192,8 @@ void NetworkCostWatcher::UpdateNetworkState(INetworkInformationStatics& network,
     std::ignore = tuva::Guarded(tracer_, [&] {
         const auto profile = Fetch(tracer_, "GetInternetConnectionProfile", network,
                                    &INetworkInformationStatics::GetInternetConnectionProfile);
-        const auto cost = Fetch(tracer_, "GetConnectionCost", *profile, &IConnectionProfile::GetConnectionCost);
+        const auto cost =
+            Fetch(tracer_, "GetConnectionCost", *profile, &IConnectionProfile::GetConnectionCost);
         NetworkCostType type{};
         tuva::Check(Worked(tracer_, "get_NetworkCostType", cost->get_NetworkCostType(&type)));
 
@@ -202,7 +204,8 @@ void NetworkCostWatcher::UpdateNetworkState(INetworkInformationStatics& network,
         };
         trace("get_Roaming", "Roaming: ", &IConnectionCost::get_Roaming);
         trace("get_OverDataLimit", "OverDataLimit: ", &IConnectionCost::get_OverDataLimit);
-        trace("get_ApproachingDataLimit", "ApproachingDataLimit: ", &IConnectionCost::get_ApproachingDataLimit);
+        trace("get_ApproachingDataLimit",
+              "ApproachingDataLimit: ", &IConnectionCost::get_ApproachingDataLimit);
         onCost_(type, std::exchange(forcePending_, false));
     });
 }

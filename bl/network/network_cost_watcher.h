@@ -1,5 +1,5 @@
-// Reads what the connection costs, on a thread of its own: at its start, whenever the system reports a change,
-// and when it is asked to. In between the thread sleeps.
+// Reads what the connection costs, on a thread of its own: at its start, whenever the system reports a
+// change, and when it is asked to. In between the thread sleeps.
 #pragma once
 
 #include <deque>

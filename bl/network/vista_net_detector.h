@@ -4,8 +4,8 @@
 #include <memory>
 
 #include "tuva/trace.h"
-#include "tuva/windows/sync.h"
 #include "tuva/windows/com.h"
+#include "tuva/windows/sync.h"
 #include "winapi/network.h"
 
 namespace bl::network {

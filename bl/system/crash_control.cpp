@@ -1,5 +1,5 @@
-// Ends the process on purpose, for the sake of its dump: by lot, once in a hundred years, which shows the maker
-// that dumps reach him; and when the machine's memory turns out to be faulty.
+// Ends the process on purpose, for the sake of its dump: by lot, once in a hundred years, which shows the
+// maker that dumps reach him; and when the machine's memory turns out to be faulty.
 #include <random>
 
 #include "bl/core/lifecycle.h"
@@ -93,8 +93,8 @@ private:
         tuva::Check(crashThread_.Start([manual] {
             using namespace dump_writer;
             if (manual)
-                if (auto* const mark =
-                        dump_writer::Find<MarkSubsequentThreadDumpsAsManual>("MarkSubsequentThreadDumpsAsManual"))
+                if (auto* const mark = dump_writer::Find<MarkSubsequentThreadDumpsAsManual>(
+                        "MarkSubsequentThreadDumpsAsManual"))
                     mark(1);
             RaiseAccessViolation(kCrashOnceMark);
         }));

@@ -10,11 +10,12 @@ namespace bl::system {
 namespace {
 
 using namespace product_platform;
-using ::updater::IUpdateProcessEvents;
 using tuva::result_t;
+using ::updater::IUpdateProcessEvents;
 
 class FlushReportdb final
-    : public Logic<FlushReportdb, WithPipeline, Uses<tuva::ISystemInfoProvider>, Listens<IUpdateProcessEvents>,
+    : public Logic<FlushReportdb, WithPipeline, Uses<tuva::ISystemInfoProvider>,
+                   Listens<IUpdateProcessEvents>,
                    CreatedBy<IPostInstallEvent, IStartupDelayedEvent, IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0xF8C0D26F};

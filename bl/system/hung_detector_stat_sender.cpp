@@ -10,8 +10,9 @@ namespace {
 using namespace product_platform;
 using statistics::IErrorInfoStatisticsSender;
 
-class HungDetectorStatSender final : public Logic<HungDetectorStatSender, Requires<IErrorInfoStatisticsSender>,
-                                                  CreatedBy<IStartupDelayedEvent>> {
+class HungDetectorStatSender final
+    : public Logic<HungDetectorStatSender, Requires<IErrorInfoStatisticsSender>,
+                   CreatedBy<IStartupDelayedEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x170D9D5B};
     static constexpr char kName[] = "HungDetectorStatSender";

@@ -10,8 +10,11 @@ extern const LogicRegistryRecord kConnectedStandby, kCrashControl, kFlushReportd
     kMemoryManager, kOsUpgrade, kRebootManager, kRestoreDriversLogic, kStartupMode,
     kTraceDataDirectoryContents;
 constexpr const LogicRegistryRecord* kLogics[] = {
-    &kConnectedStandby, &kCrashControl, &kFlushReportdb, &kHungDetectorStatSender, &kMemoryManager, &kOsUpgrade,
-    &kRebootManager, &kRestoreDriversLogic, &kStartupMode, &kTraceDataDirectoryContents,
+    &kConnectedStandby, &kCrashControl,
+    &kFlushReportdb,    &kHungDetectorStatSender,
+    &kMemoryManager,    &kOsUpgrade,
+    &kRebootManager,    &kRestoreDriversLogic,
+    &kStartupMode,      &kTraceDataDirectoryContents,
 };
 
 extern const Package kPackage{.logics = kLogics, .records = tuva::kRecords<AdaptationFinished>};

@@ -13,6 +13,7 @@
 #include "tuva/windows/com.h"
 #include "tuva/windows/registry.h"
 #include "tuva/windows/services.h"
+#include "winapi/base.h"
 
 namespace bl::system {
 namespace {
@@ -167,7 +168,7 @@ private:
         tuva::Check(Get<tuva::IRestartControl>().RestartService());
     }
 
-    tuva::vector_t<DriverEntry> drivers_;                             // under the general lock
+    tuva::vector_t<DriverEntry> drivers_;                              // under the general lock
     PersistentParam<bool> auditMode_{*this, {"", "auditMode"}, true};  // until the first check
     const bool auditModeAtStart_ = auditMode_;
 };

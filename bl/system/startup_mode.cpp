@@ -52,7 +52,8 @@ public:
         });
     }
 
-    result_t OnProductSettingsChanged(const ost::Serializable& before, const ost::Serializable& now) override {
+    result_t OnProductSettingsChanged(const ost::Serializable& before,
+                                      const ost::Serializable& now) override {
         return Guarded([&] {
             const bool autoStart = AutoStartOf(now);
             if (autoStart == AutoStartOf(before)) return;
@@ -109,10 +110,13 @@ private:
     result_t UpdateStartupMode() {
         const std::scoped_lock lock(generalLock_);
         const bool autoStart = ProductStateLock(Get<IProductSyncData>())->settings.autoStart != 0;
-        TUVA_TRACE(tracer(), 700) << "Updating startup mode, autostart (" << tuva::TrueOrFalse(autoStart) << ")";
+        TUVA_TRACE(tracer(), 700) << "Updating startup mode, autostart (" << tuva::TrueOrFalse(autoStart)
+                                  << ")";
         tuva::InterfacePtr<tuva::IServiceControl> serviceControl;
-        if (const result_t found = tuva::GetInterfaceNoThrow(*context().locator, serviceControl); Failed(found))
-            return TraceFailure(tracer(), found, "tuva::GetInterface(GetServiceLocator(), serviceControl.Ref())");
+        if (const result_t found = tuva::GetInterfaceNoThrow(*context().locator, serviceControl);
+            Failed(found))
+            return TraceFailure(tracer(), found,
+                                "tuva::GetInterface(GetServiceLocator(), serviceControl.Ref())");
         const result_t result = TUVA_TRY(tracer(), serviceControl->SetAutoStartMode(autoStart));
         if (Succeeded(result)) {
             TUVA_TRACE(tracer(), 700) << "Updating startup mode succeeded";
@@ -122,8 +126,8 @@ private:
 
     void SetNotAutoRun(bool raised) {
         const ProductStateWriterGuard states(Get<IProductStateWriter>());
-        std::ignore =
-            raised ? states->Set(kNotAutoRunState, IProductStateWriter::kRaise) : states->Clear(kNotAutoRunState);
+        std::ignore = raised ? states->Set(kNotAutoRunState, IProductStateWriter::kRaise)
+                             : states->Clear(kNotAutoRunState);
     }
 
     void SetHipsOfflineControl(bool enabled) {

@@ -43,8 +43,9 @@ bool HasXmlFiles(string16_t folder) {
     return true;
 }
 
-class TraceDataDirectoryContents final : public Logic<TraceDataDirectoryContents, Uses<tuva::IPageHeapControl>,
-                                                      CreatedBy<IProductReadyEvent, IStartupDelayedEvent>> {
+class TraceDataDirectoryContents final
+    : public Logic<TraceDataDirectoryContents, Uses<tuva::IPageHeapControl>,
+                   CreatedBy<IProductReadyEvent, IStartupDelayedEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0xD18CFCAA};
     static constexpr char kName[] = "TraceDataDirectoryContents";

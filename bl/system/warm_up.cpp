@@ -35,8 +35,9 @@ void CheckFile(IServiceLocator& locator, std::u16string_view path) {
                                winapi::FILE_ATTRIBUTE_NORMAL, file)))
         return;
     tuva::FileCheckResult result;
-    std::ignore = checker->CheckFile(file.get(), path, kNoProcess, kCheckFlags, kCheckTimeoutMs, {},
-                                     tuva::Make<IdleCallback>().get(), tuva::Make<IdleCallback>().get(), result);
+    std::ignore =
+        checker->CheckFile(file.get(), path, kNoProcess, kCheckFlags, kCheckTimeoutMs, {},
+                           tuva::Make<IdleCallback>().get(), tuva::Make<IdleCallback>().get(), result);
 }
 
 void CheckApplication(IServiceLocator& locator, std::u16string_view path) {

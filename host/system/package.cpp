@@ -43,7 +43,8 @@ public:
         using ost::PropertyId;
         ost::Root& root = host.framework->root();
         Require(Succeeded(root.CreateObject(ost::kPlainReceiverClass, receiver_)) &&
-                    Succeeded(receiver_->SetProperty(PropertyId::Owner, static_cast<void*>(&host.Get<ReportFile>()))) &&
+                    Succeeded(receiver_->SetProperty(PropertyId::Owner,
+                                                     static_cast<void*>(&host.Get<ReportFile>()))) &&
                     Succeeded(receiver_->SetProperty(PropertyId::MessageProcedure, &OnMessage)) &&
                     Succeeded(receiver_->CompleteCreation()) &&
                     Succeeded(root.Subscribe(ost::MessageClass::Reports, /*decides=*/false, *receiver_)),
@@ -53,7 +54,8 @@ public:
 private:
     static ost::error_t OnMessage(ost::Object& receiver, const ost::Message& message) {
         void* reports = nullptr;
-        if (message.id == ost::kFlushReports && Succeeded(GetProperty(receiver, ost::PropertyId::Owner, reports)))
+        if (message.id == ost::kFlushReports &&
+            Succeeded(GetProperty(receiver, ost::PropertyId::Owner, reports)))
             std::ignore = TUVA_TRY(tuva::ModuleTracer(), static_cast<ReportFile*>(reports)->Flush());
         return ost::sOk;
     }
@@ -76,7 +78,9 @@ void Serve(Host& host) {
 
 constexpr Option kOptions[] = {
     {"OsSupportFlags", "NUMBER", "whether the host supports this Windows; 0: it doesn't",
-     [](Host& host, std::string_view value) { host.Get<SystemState>().osSupportFlags = OptionNumber(value); }},
+     [](Host& host, std::string_view value) {
+         host.Get<SystemState>().osSupportFlags = OptionNumber(value);
+     }},
 };
 
 std::string DescribeStartType(Console&) {

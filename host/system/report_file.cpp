@@ -13,7 +13,8 @@ namespace host {
 
 using tuva::result_t;
 
-ReportFile::ReportFile(Host& host) : locator_(*host.locator), path_(PathIn(kDataFolder, u"event_reports.txt")) {}
+ReportFile::ReportFile(Host& host)
+    : locator_(*host.locator), path_(PathIn(kDataFolder, u"event_reports.txt")) {}
 
 result_t ReportFile::WriteReport(tuva::anydescrptr_t report) {
     if (!report.object || !report.descriptor) return tuva::eInvalidArgument;
