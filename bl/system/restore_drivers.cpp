@@ -91,8 +91,8 @@ private:
         ServiceHandle manager(winapi::OpenSCManagerW(nullptr, nullptr, winapi::SC_MANAGER_ALL_ACCESS));
         if (manager) return manager;
         const winapi::DWORD error = winapi::GetLastError();
-        throw tuva::CheckResultFailedException("Open service manager failed, err: " + std::to_string(error),
-                                               tuva::windows::ResultCodeFromSystemError(error));
+        throw tuva::ResultCodeException(tuva::windows::ResultCodeFromSystemError(error))
+            << "Open service manager failed, err: " << error;
     }
 
     tuva::ITracer* const tracer_;

@@ -40,25 +40,30 @@ struct FileFactory final : tuva::Implements<tuva::IFileFactory> {
 class ReportFlusher {
 public:
     explicit ReportFlusher(Host& host) {
-        using ost::PropertyId;
         ost::Root& root = host.framework->root();
-        Require(Succeeded(root.CreateObject(ost::kPlainReceiverClass, receiver_)) &&
-                    Succeeded(receiver_->SetProperty(PropertyId::Owner,
-                                                     static_cast<void*>(&host.Get<ReportFile>()))) &&
-                    Succeeded(receiver_->SetProperty(PropertyId::MessageProcedure, &OnMessage)) &&
-                    Succeeded(receiver_->CompleteCreation()) &&
+        Require(Succeeded(
+                    root.RegisterClass({kClass, &ost::CreateImplementation<Receiver, kClass.interfaceId>})) &&
+                    Succeeded(root.CreateObject(kClass, receiver_)),
+                "the reports have no receiver");
+        static_cast<Receiver*>(receiver_->Implementation())->reports = &host.Get<ReportFile>();
+        Require(Succeeded(receiver_->CompleteCreation()) &&
                     Succeeded(root.Subscribe(ost::MessageClass::Reports, /*decides=*/false, *receiver_)),
-                "the reports can't be flushed");
+                "the reports' receiver can't listen");
     }
 
 private:
-    static ost::error_t OnMessage(ost::Object& receiver, const ost::Message& message) {
-        void* reports = nullptr;
-        if (message.id == ost::kFlushReports &&
-            Succeeded(GetProperty(receiver, ost::PropertyId::Owner, reports)))
-            std::ignore = TUVA_TRY(tuva::ModuleTracer(), static_cast<ReportFile*>(reports)->Flush());
-        return ost::sOk;
-    }
+    // The plain receivers come with the module, which isn't loaded yet.
+    static constexpr ost::ObjectClass kClass{ost::kReceiverClass.interfaceId, 1};
+
+    struct Receiver final : ost::ObjectBase {
+        using ObjectBase::ObjectBase;
+        ost::error_t OnMessage(const ost::Message& message) override {
+            if (message.id == ost::kFlushReports)
+                std::ignore = TUVA_TRY(tuva::ModuleTracer(), reports->Flush());
+            return ost::sOk;
+        }
+        ReportFile* reports = nullptr;
+    };
 
     ost::ObjectPtr receiver_;
 };
