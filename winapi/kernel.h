@@ -263,8 +263,8 @@ struct Machine::Parts {
     Files files;
     Modules modules;
     Processes processes;
-    Services services;
-    SystemFacts facts;
+    Services services{store};
+    SystemFacts facts{store};
     Accounts accounts{store};
     Memory memory;
     Network network;
