@@ -11,7 +11,8 @@ extern const LogicRegistryRecord kServiceSettingsPatcher;
 constexpr const LogicRegistryRecord* kLogics[] = {&kServiceSettingsPatcher};
 extern const Package kPackage{
     .logics = kLogics,
-    .records = tuva::kRecords<::ipm::AppConfigSettings, ::ipm::NewsItem, ::ipm::GenericNewsItem, ::ipm::NewsBalloonItem, ::ipm::NewsBalloonList>,
+    .records = tuva::kRecords<::ipm::AppConfigSettings, ::ipm::NewsItem, ::ipm::GenericNewsItem,
+                              ::ipm::NewsBalloonItem, ::ipm::NewsBalloonList>,
 };
 
 }  // namespace bl::ipm

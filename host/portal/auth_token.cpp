@@ -16,13 +16,15 @@ class AuthTokens final : public tuva::Implements<IPortalAuthTokenProviderFactory
 public:
     explicit AuthTokens(Host& host) : client_(host.Get<PortalClient>()) {}
 
-    result_t CreateAuthTokenProvider(ITolkClient* client, InterfacePtr<IPortalAuthTokenProvider>& provider) override {
+    result_t CreateAuthTokenProvider(ITolkClient* client,
+                                     InterfacePtr<IPortalAuthTokenProvider>& provider) override {
         provider.reset();
         if (client != &client_) return tuva::eInvalidArgument;
         return provider = InterfacePtr<IPortalAuthTokenProvider>(this), tuva::sOk;
     }
 
-    result_t RequestToken(IPortalAuthTokenCallback* callback, InterfacePtr<IOperationController>& controller) override {
+    result_t RequestToken(IPortalAuthTokenCallback* callback,
+                          InterfacePtr<IOperationController>& controller) override {
         controller.reset();
         if (!callback) return tuva::eInvalidArgument;
         return tuva::Guarded(tuva::ModuleTracer(), [&] {
