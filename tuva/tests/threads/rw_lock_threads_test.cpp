@@ -44,7 +44,7 @@ struct ITickEvents : IObject {
 };
 using ITickSubscription = ISubscription<ITickEvents, InterfaceId{0x1001}>;
 
-class TickProxy final : public EventProxy<ITickEvents> {
+struct TickProxy final : EventProxy<ITickEvents> {
     using EventProxy::EventProxy;
     result_t OnTick(int number) override { return Forward(&ITickEvents::OnTick, number); }
 };
