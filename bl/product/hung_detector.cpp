@@ -92,7 +92,8 @@ bool IsDisabled() {
 }
 
 void NotifyHostBeforeHangDumps(tuva::IServiceLocator& locator) {
-    if (const auto observer = tuva::TryGet<tuva::IHangObserver>(locator)) std::ignore = observer->OnBeforeHangDumps();
+    if (const auto observer = tuva::TryGet<tuva::IHangObserver>(locator))
+        std::ignore = observer->OnBeforeHangDumps();
 }
 
 // The next run of the product tells the maker.

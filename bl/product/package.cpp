@@ -9,7 +9,8 @@ using namespace product_platform;
 
 extern const LogicRegistryRecord kBl, kCryptoHelperProvider, kExpandPathFieldsInSettings,
     kLocalizationShortcut, kOstRemoteApi, kProductInformationProvider, kProductLocaleManager,
-    kProductSyncData, kSystemUserIdProvider, kTmEvents, kUiLoadControl, kVespParamResolver, kVxProductDetector;
+    kProductSyncData, kSystemUserIdProvider, kTmEvents, kUiLoadControl, kVespParamResolver,
+    kVxProductDetector;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kBl,
     &kCryptoHelperProvider,

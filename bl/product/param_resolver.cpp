@@ -43,7 +43,9 @@ constexpr std::pair<std::uint32_t, const char16_t*> kInstallationTypes[] = {
 
 // The two interfaces have an operation of the same name, which one class can't answer in two ways.
 struct StrictResolver : IParamResolver {
-    result_t ResolveParameter(std::u16string_view name, string16_t& value) final { return Resolve(name, value); }
+    result_t ResolveParameter(std::u16string_view name, string16_t& value) final {
+        return Resolve(name, value);
+    }
     virtual result_t Resolve(std::u16string_view name, string16_t& value) = 0;
 };
 struct LenientResolver : ILenientParamResolver {
@@ -66,8 +68,8 @@ public:
         Get<IDeviceInfoProvider>();
         const result_t created =
             Guarded([&] { localeProvider_ = tuva::LocaleProvider(*this->context().locator); });
-        tuva::Check(
-            TraceFailure(tracer(), created, "pp::CreateLocaleProvider(GetServiceLocator(), m_localeProvider)"));
+        tuva::Check(TraceFailure(tracer(), created,
+                                 "pp::CreateLocaleProvider(GetServiceLocator(), m_localeProvider)"));
         serviceIdProvider_ = Find<ITolkApplicationId>();
     }
 
@@ -260,7 +262,10 @@ private:
     result_t GetOsFamily(string16_t& value) {
         DeviceInfo device;
         if (const result_t result = GetDeviceInfo(device); Failed(result)) return result;
-        return value = device.osKind == 1 || device.osKind == 6 ? u"Win" : device.osKind == 2 ? u"Mac" : u"", sOk;
+        return value = device.osKind == 1 || device.osKind == 6 ? u"Win"
+                       : device.osKind == 2                     ? u"Mac"
+                                                                : u"",
+               sOk;
     }
 
     result_t GetHardwareId(string16_t& value) {
@@ -292,7 +297,8 @@ private:
             return tuva::eNotReady;
         }
         const result_t result = GetPortalAccessToken(*context().locator, value);
-        TUVA_TRACE(tracer(), 700) << "GetDwelPortalAccessToken, rc = " << tuva::trace::WriteHex32{Code(result)};
+        TUVA_TRACE(tracer(), 700) << "GetDwelPortalAccessToken, rc = "
+                                  << tuva::trace::WriteHex32{Code(result)};
         return result;
     }
 

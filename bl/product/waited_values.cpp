@@ -64,7 +64,9 @@ result_t GetPortalAccessToken(tuva::IServiceLocator& locator, tuva::string16_t& 
     InterfacePtr<tolk::IOperationController> controller;
     Check(provider->RequestToken(request.get(), controller));
     const result_t waited = controller->Wait(kTokenTimeoutMs);
-    return waited == tuva::sOk ? request->GetAnswer(token) : waited;
+    if (waited == tuva::sOk) return request->GetAnswer(token);
+    std::ignore = controller->Cancel();  // or the client would hold the request beyond the product's stop
+    return waited;
 }
 
 result_t VpnProviderModeFacade::RequestMode(tuva::IServiceLocator& locator, vesp::VpnProviderMode& mode,

@@ -16,8 +16,8 @@ tuva::result_t GetPortalAccessToken(tuva::IServiceLocator& locator, tuva::string
 
 class VpnProviderModeFacade final : public tuva::Implements<vesp::IVpnProviderModeCallback> {
 public:
-    // Without an answer in time it is the most preferred provider. The locator isn't kept: the requester holds
-    // this object for as long as it likes.
+    // Without an answer in time it is the most preferred provider. The locator isn't kept: the requester
+    // holds this object for as long as it likes.
     tuva::result_t RequestMode(tuva::IServiceLocator& locator, vesp::VpnProviderMode& mode,
                                std::chrono::milliseconds timeout = std::chrono::seconds(5));
 

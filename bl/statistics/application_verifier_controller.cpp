@@ -29,11 +29,13 @@ public:
 
     tuva::result_t OnStartupDelayed() override {
         return Guarded([&] {
-            const auto block =
-                UpdatableSettingsReader::FromHost(*context().locator).FindChild("AppVerifierSpecialUpdatableParams");
+            const auto block = UpdatableSettingsReader::FromHost(*context().locator)
+                                   .FindChild("AppVerifierSpecialUpdatableParams");
             if (!block) return;
-            const Trial offered{block->ReadUInt32("UntilPeriod", 0), block->ReadUInt32("PageHeapRandomProbability", 0)};
-            const Trial trial = TakesPart(offered, block->ReadUInt32("ProbabilityPercent", 0)) ? offered : Trial();
+            const Trial offered{block->ReadUInt32("UntilPeriod", 0),
+                                block->ReadUInt32("PageHeapRandomProbability", 0)};
+            const Trial trial =
+                TakesPart(offered, block->ReadUInt32("ProbabilityPercent", 0)) ? offered : Trial();
             std::ignore = Get<tuva::IPageHeapControl>().SetPageHeap(trial.until, trial.probability);
         });
     }
@@ -48,7 +50,8 @@ private:
             TUVA_TRACE(tracer(), 700) << "AppVerifier off because of percent " << percent;
             return false;
         }
-        if (const std::uint32_t reboots = Get<IProductRunInfo>().GetRebootsSinceInstall(); reboots < kLeastReboots) {
+        if (const std::uint32_t reboots = Get<IProductRunInfo>().GetRebootsSinceInstall();
+            reboots < kLeastReboots) {
             TUVA_TRACE(tracer(), 700) << "AppVerifier off because there was " << reboots << " reboots";
             return false;
         }

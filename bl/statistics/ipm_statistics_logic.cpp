@@ -45,9 +45,12 @@ constexpr std::pair<Action, const char*> kActions[] = {
     {Action::MaxRepeatCount, "NotQueuedByBL.MaxRepeatCount"},
     {Action::DontShowAgain, "NotQueuedByBL.DontShowAgain"},
     {Action::MarketplaceOfferMinFreePercent, "NotQueuedByBL.MarketplaceOfferMinFreePercent"},
-    {Action::MarketplacePromoBaseOfferNotFoundByOfferId, "NotQueuedByBL.MarketplacePromoBaseOfferNotFoundByOfferId"},
-    {Action::MarketplaceNotificationOverridedByPromoContent, "NotQueuedByBL.MarketplaceNotificationOverridedByPromoContent"},
-    {Action::MarketplacePromoNotificationSuppressedByAnotherPromo, "NotQueuedByBL.MarketplacePromoNotificationSuppressedByAnotherPromo"},
+    {Action::MarketplacePromoBaseOfferNotFoundByOfferId,
+     "NotQueuedByBL.MarketplacePromoBaseOfferNotFoundByOfferId"},
+    {Action::MarketplaceNotificationOverridedByPromoContent,
+     "NotQueuedByBL.MarketplaceNotificationOverridedByPromoContent"},
+    {Action::MarketplacePromoNotificationSuppressedByAnotherPromo,
+     "NotQueuedByBL.MarketplacePromoNotificationSuppressedByAnotherPromo"},
     {Action::Upao, "NotQueuedByBL.UPAO"},
     {Action::NotQueuedBalloonSilent, "NotQueuedByBL.ZIVABaloonSilent"},
     {Action::RelatedContentAbsent, "NotQueuedByBL.RelatedContentAbsent"},
@@ -169,7 +172,9 @@ public:
     static constexpr tuva::ClassId kClassId{0xB6A39A02};
     static constexpr char kName[] = "ipm_stat";
 
-    explicit IpmStatisticsLogic(Context context) : Logic(std::move(context)) { Get<IFeatureAllowedChecker>(); }
+    explicit IpmStatisticsLogic(Context context) : Logic(std::move(context)) {
+        Get<IFeatureAllowedChecker>();
+    }
 
     // --- What becomes of contents
 
@@ -199,12 +204,14 @@ public:
     result_t SendContentRead(const tuva::vector_t<string8_t>& contents) override {
         return Gather(kReadStream, &IpmStatDataFactory::ContentRead, contents);
     }
-    result_t SendLicenseNotificationShown(std::optional<IpmPlacement> placement, std::string_view content) override {
+    result_t SendLicenseNotificationShown(std::optional<IpmPlacement> placement,
+                                          std::string_view content) override {
         return Gather(kLicenseStream, &IpmStatDataFactory::LicenseNotificationShow, placement, content);
     }
     result_t SendLicenseNotificationClicked(std::optional<IpmPlacement> placement, std::string_view content,
                                             std::string_view button) override {
-        return Gather(kLicenseStream, &IpmStatDataFactory::LicenseNotificationClick, placement, content, button);
+        return Gather(kLicenseStream, &IpmStatDataFactory::LicenseNotificationClick, placement, content,
+                      button);
     }
 
     // --- The product's life
@@ -314,14 +321,16 @@ private:
     // These two under the general lock, so that the schedule is that of the newest period.
     bool StoreFlushPeriod(const ost::Serializable& record) {
         const auto* const settings = ost::Cast<ost::cBLSettingsBase>(&record);
-        return settings && std::exchange(flushSeconds_, settings->ipmUiStatFlushing) != settings->ipmUiStatFlushing;
+        return settings &&
+               std::exchange(flushSeconds_, settings->ipmUiStatFlushing) != settings->ipmUiStatFlushing;
     }
 
     void ApplyFlushSettings() {
         TUVA_TRACE(tracer(), 700) << "Apply settings: IpmUIStatFlushing with timeout = " << flushSeconds_
                                   << " seconds";
         const std::chrono::seconds period(flushSeconds_);
-        const auto flushing = Schedule(kFlushSchedule, "IpmUIStatFlushing").OnceAfter(period).RepeatEverySeconds(period);
+        const auto flushing =
+            Schedule(kFlushSchedule, "IpmUIStatFlushing").OnceAfter(period).RepeatEverySeconds(period);
         std::ignore = TUVA_TRY(tracer(), Get<IScheduler>().Add(flushing));
     }
 

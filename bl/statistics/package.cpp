@@ -17,8 +17,10 @@ namespace bl::statistics {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kApplicationVerifierController, kFeatureUsageStatistics, kIpmStatisticsLogic, kStatisticsLogic;
-constexpr const LogicRegistryRecord* kLogics[] = {&kApplicationVerifierController, &kFeatureUsageStatistics, &kIpmStatisticsLogic, &kStatisticsLogic};
+extern const LogicRegistryRecord kApplicationVerifierController, kFeatureUsageStatistics, kIpmStatisticsLogic,
+    kStatisticsLogic;
+constexpr const LogicRegistryRecord* kLogics[] = {&kApplicationVerifierController, &kFeatureUsageStatistics,
+                                                  &kIpmStatisticsLogic, &kStatisticsLogic};
 extern const ServiceObject kVespZephAdditionalInfoProvider;
 const ServiceObject kObjects[] = {kFeatureUsageStorage, kScanTaskStorage, kVespZephAdditionalInfoProvider};
 extern const Package kPackage{
@@ -29,7 +31,8 @@ extern const Package kPackage{
         FeatureUsageViewStatistics, TaskStatisticsStoreItem, TaskStatisticsStoreItems, ErrorInfo, DumpInfo,
         UserUrlChange, CommonInfo, LicInfo, CertVerificationError, CertRevocationCheckError, HttpsError,
         ProductErrorInfo, ProductDumpInfo, FeatureUsageKeyValue, FeatureUsageEvent,
-        packet::FeatureUsageStatistics, UiViewIdentity, ApplicationButton, ContentRead, LicenseNotification, IpmStatisticRecord, PasswordEvent, SafeBrowserLaunch, SafeBrowserFunnel>,
+        packet::FeatureUsageStatistics, UiViewIdentity, ApplicationButton, ContentRead, LicenseNotification,
+        IpmStatisticRecord, PasswordEvent, SafeBrowserLaunch, SafeBrowserFunnel>,
 };
 
 }  // namespace bl::statistics

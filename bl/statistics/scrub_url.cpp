@@ -11,7 +11,9 @@ using tuva::network::UrlSyntaxError;
 tuva::string16_t ScrubUrl(std::string_view url) {
     if (url.empty()) return {};
     const tuva::network::UrlParts parts = tuva::network::SplitUrl(url);
-    const auto schemeIs = [&](std::string_view name) { return tuva::text::EqualsIgnoreCase(parts.scheme, name); };
+    const auto schemeIs = [&](std::string_view name) {
+        return tuva::text::EqualsIgnoreCase(parts.scheme, name);
+    };
     const bool isFile = schemeIs("file"), isMail = schemeIs("mailto");
 
     // "http://ann:se/cret@host" and "blob:http://ann:secret@host" would keep a password, as port or as path.

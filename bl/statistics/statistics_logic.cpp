@@ -44,7 +44,12 @@ constexpr std::uint32_t kFirstScanSchedule = 0xA30BC22A;
 constexpr Schedule::Duration kFirstScanAfterStart = 300s, kFirstScanAfterProtection = 5s;
 constexpr Schedule::Duration kDumpsAfterUpdate = 24h;
 
-enum ErrorType : std::uint32_t { kProductState = 1, kFailedProfile = 4, kUpdaterError = 5, kSafeBankingError = 6 };
+enum ErrorType : std::uint32_t {
+    kProductState = 1,
+    kFailedProfile = 4,
+    kUpdaterError = 5,
+    kSafeBankingError = 6
+};
 
 constexpr char kProtection[] = "Protection";
 constexpr ost::TaskState kSwitchedOff{0xD0};
@@ -110,20 +115,24 @@ public:
 
     result_t SendSafeBankingError(std::uint32_t code, std::uint32_t detail) override {
         return Answer([&] {
-            const result_t sent =
-                SendErrorEvent({.error_type = kSafeBankingError, .error_system = code, .error_detail = detail});
-            TUVA_TRACE(tracer(), LevelOf(sent)) << "SafeBanking error code (" << WriteHex32{code} << ") and detail ("
-                                                << detail << ") was sent. Status: " << WriteHex32{Code(sent)};
+            const result_t sent = SendErrorEvent(
+                {.error_type = kSafeBankingError, .error_system = code, .error_detail = detail});
+            TUVA_TRACE(tracer(), LevelOf(sent))
+                << "SafeBanking error code (" << WriteHex32{code} << ") and detail (" << detail
+                << ") was sent. Status: " << WriteHex32{Code(sent)};
             return sent;
         });
     }
 
-    result_t SendUserUrlChange(std::string_view url, std::uint32_t editAction, std::uint32_t urlAction) override {
-        return SendUrlChange(url, {}, {.editAction = editAction, .urlAction = urlAction, .isPersistentChange = true});
+    result_t SendUserUrlChange(std::string_view url, std::uint32_t editAction,
+                               std::uint32_t urlAction) override {
+        return SendUrlChange(url, {},
+                             {.editAction = editAction, .urlAction = urlAction, .isPersistentChange = true});
     }
 
-    result_t SendUserUrlChangeWithReferer(std::string_view url, std::string_view referer, std::uint32_t urlAction,
-                                          bool keep, bool isPersistentChange) override {
+    result_t SendUserUrlChangeWithReferer(std::string_view url, std::string_view referer,
+                                          std::uint32_t urlAction, bool keep,
+                                          bool isPersistentChange) override {
         return SendUrlChange(url, referer,
                              {.editAction = keep ? 0u : 1u,
                               .urlAction = urlAction,
@@ -134,22 +143,23 @@ public:
     result_t SendSafeBrowserLaunch(const SafeBrowserLaunchInfo& info) override {
         return Answer([&] {
             const bool launched = info.launchResult >= 0;
-            const SafeBrowserLaunch launch{.isTrustedEnvironment = info.isTrustedEnvironment,
-                                           .launchDuration = info.launchDuration,
-                                           .launchedFromBrowserType = info.launchedFromBrowserType,
-                                           .safeBrowserType = info.safeBrowserType,
-                                           .launchType = static_cast<std::uint8_t>(launched ? 0 : 2),
-                                           .browserLaunchResult = static_cast<std::uint32_t>(info.launchResult),
-                                           .url = ScrubUrl(info.url),
-                                           .referer = ScrubUrl(info.referer),
-                                           .wasProfileCopied = info.wasProfileCopied};
-            TUVA_TRACE(tracer(), 700) << "Send safe browser launch statistics; url " << launch.url
-                                      << " referer: " << launch.referer
-                                      << " isTrustedEnvironment: " << launch.isTrustedEnvironment
-                                      << " duration: " << launch.launchDuration
-                                      << " launchedFromBrowserType: " << launch.launchedFromBrowserType
-                                      << " safeBrowserType: " << launch.safeBrowserType
-                                      << " launchResult: " << WriteHex32{launch.browserLaunchResult};
+            const SafeBrowserLaunch launch{
+                .isTrustedEnvironment = info.isTrustedEnvironment,
+                .launchDuration = info.launchDuration,
+                .launchedFromBrowserType = info.launchedFromBrowserType,
+                .safeBrowserType = info.safeBrowserType,
+                .launchType = static_cast<std::uint8_t>(launched ? 0 : 2),
+                .browserLaunchResult = static_cast<std::uint32_t>(info.launchResult),
+                .url = ScrubUrl(info.url),
+                .referer = ScrubUrl(info.referer),
+                .wasProfileCopied = info.wasProfileCopied};
+            TUVA_TRACE(tracer(), 700)
+                << "Send safe browser launch statistics; url " << launch.url << " referer: " << launch.referer
+                << " isTrustedEnvironment: " << launch.isTrustedEnvironment
+                << " duration: " << launch.launchDuration
+                << " launchedFromBrowserType: " << launch.launchedFromBrowserType
+                << " safeBrowserType: " << launch.safeBrowserType
+                << " launchResult: " << WriteHex32{launch.browserLaunchResult};
             RecordBrowserUsage(launched ? "LaunchSucceeded" : "LaunchFailed", launched);
             return SendIfWanted(launch);
         });
@@ -196,7 +206,8 @@ public:
     // --- Product states. Those of the first minutes come and go, and tell nothing.
 
     result_t OnScheduledEvent(std::uint32_t id) override {
-        if (id != kFirstScanSchedule || scanning_.exchange(true)) return sOk;
+        // Before the initialisation it is the schedule of a run that was killed.
+        if (id != kFirstScanSchedule || !initialised_ || scanning_.exchange(true)) return sOk;
         return Guarded([&] {
             TUVA_TRACE(tracer(), 700) << "StartTraceProductState: Process current product state";
             ProcessProductStates();
@@ -248,14 +259,14 @@ public:
             if (static_cast<std::int64_t>(dumpTime.ticks() - updated.ticks()) > kDumpsAfterUpdate.count())
                 return sOk;
 
-            const result_t sent = AsEvent(
-                errorWatch_.SendProductDump({.dump_type = kernelDump ? 1u : 2u,
-                                             .root_index_file_name = UpdateRoot(),
-                                             .update_date_local = installedUpdateDate_,
-                                             .fault_process_name = string16_t(tuva::filesystem::GetFileName(process)),
-                                             .fault_module_name = module,
-                                             .last_update_time = OrZero(updated),
-                                             .dump_create_time = dumpTime}));
+            const result_t sent = AsEvent(errorWatch_.SendProductDump(
+                {.dump_type = kernelDump ? 1u : 2u,
+                 .root_index_file_name = UpdateRoot(),
+                 .update_date_local = installedUpdateDate_,
+                 .fault_process_name = string16_t(tuva::filesystem::GetFileName(process)),
+                 .fault_module_name = module,
+                 .last_update_time = OrZero(updated),
+                 .dump_create_time = dumpTime}));
             TUVA_TRACE(tracer(), LevelOf(sent)) << "Dump sending result: " << WriteHex32{Code(sent)};
             return sOk;
         });
@@ -280,7 +291,8 @@ private:
 
     result_t AsEvent(result_t sent) const {
         if (Failed(sent)) {
-            TUVA_TRACE(tracer(), 300) << "Failed to send event via ZEPH transport: " << WriteHex32{Code(sent)};
+            TUVA_TRACE(tracer(), 300)
+                << "Failed to send event via ZEPH transport: " << WriteHex32{Code(sent)};
             return sent;
         }
         TUVA_TRACE(tracer(), 700) << "Event has been sent via ZEPH transport";
@@ -290,7 +302,8 @@ private:
     result_t SendErrorEvent(const ErrorInfo& error) { return AsEvent(CompleteAndSend(error)); }
 
     result_t CompleteAndSend(const ErrorInfo& error) {
-        return errorWatch_.SendProductError([&](ProductErrorInfo& record) { record.error_info = Completed(error); });
+        return errorWatch_.SendProductError(
+            [&](ProductErrorInfo& record) { record.error_info = Completed(error); });
     }
 
     ErrorInfo Completed(ErrorInfo error) {
@@ -302,8 +315,10 @@ private:
         error.root_index_file_name = UpdateRoot();
         error.last_update_time = OrZero(Get<IUpdateState>().GetLastUpdateTime());
         error.bases_release_date = BasesReleaseDate();
-        TUVA_TRACE(tracer(), 800) << "[error_type=" << error.error_type << "];[error_system=" << error.error_system
-                                  << "];[error_detail=" << error.error_detail << "];[error_info=" << error.error_info
+        TUVA_TRACE(tracer(), 800) << "[error_type=" << error.error_type
+                                  << "];[error_system=" << error.error_system
+                                  << "];[error_detail=" << error.error_detail
+                                  << "];[error_info=" << error.error_info
                                   << "];[root_index_file_name=" << error.root_index_file_name
                                   << "];[update_date_local=" << error.update_date_local
                                   << "];[update_date_server=" << error.update_date_server
@@ -333,15 +348,16 @@ private:
 
     void PlanFirstScan(Schedule::Duration delay) {
         std::ignore = TUVA_TRY(
-            tracer(), Get<IScheduler>().Add(Schedule(kFirstScanSchedule, "ProductStateTraceStart").OnceAfter(delay)));
+            tracer(),
+            Get<IScheduler>().Add(Schedule(kFirstScanSchedule, "ProductStateTraceStart").OnceAfter(delay)));
     }
 
     void ProcessProductStates() {
         for (const string8_t& state : TakeNewStates()) {
             TUVA_TRACE(tracer(), 500) << "ProcessProductStates: new state: " << state;
             if (FilterProductState(state)) {
-                std::ignore =
-                    SendErrorEvent({.error_type = kProductState, .error_info = tuva::text::Cast<string16_t>(state)});
+                std::ignore = SendErrorEvent(
+                    {.error_type = kProductState, .error_info = tuva::text::Cast<string16_t>(state)});
             } else {
                 TUVA_TRACE(tracer(), 700) << "ProcessProductStates: state " << state << " is filtered out";
             }
@@ -351,7 +367,8 @@ private:
     tuva::vector_t<string8_t> TakeNewStates() {
         tuva::vector_t<string8_t> states;
         const auto provider = tuva::TryGet<IProductStateProvider>(*context().locator);
-        if (!TUVA_EXPECT(tracer(), !!provider) || !TUVA_EXPECT(tracer(), Succeeded(provider->GetStates(states))))
+        if (!TUVA_EXPECT(tracer(), !!provider) ||
+            !TUVA_EXPECT(tracer(), Succeeded(provider->GetStates(states))))
             states.clear();
 
         std::scoped_lock lock(statesLock_);
@@ -366,9 +383,11 @@ private:
         if (state != "ProtectionNotRunning" && state != "TasksNotRunning") return true;
 
         ost::cProfileBase protection;
-        const ost::error_t read = context().container->GetTaskManager()->GetProfileInfo(kProtection, protection);
+        const ost::error_t read =
+            context().container->GetTaskManager()->GetProfileInfo(kProtection, protection);
         if (Failed(read)) {
-            TUVA_TRACE(tracer(), 700) << "FilterProductState: Can't get protection profile, " << WriteHex32{Code(read)};
+            TUVA_TRACE(tracer(), 700)
+                << "FilterProductState: Can't get protection profile, " << WriteHex32{Code(read)};
             return true;
         }
         TUVA_TRACE(tracer(), 700) << "FilterProductState: protection state = "
@@ -387,8 +406,8 @@ private:
             if (profile.name.Equals(kProtection)) PlanFirstScan(kFirstScanAfterProtection);
         } else if (profile.state == ost::TaskState::Failed && reportedFailedProfiles_.insert(name).second) {
             lock.unlock();
-            std::ignore =
-                SendErrorEvent({.error_type = kFailedProfile, .error_detail = profile.result, .error_info = name});
+            std::ignore = SendErrorEvent(
+                {.error_type = kFailedProfile, .error_detail = profile.result, .error_info = name});
         }
     }
 
@@ -418,8 +437,9 @@ private:
                 << "Updater error code (" << WriteHex32{code} << ") was not found in the set for sending";
         } else {
             const result_t sent = SendErrorEvent({.error_type = kUpdaterError, .error_system = code});
-            TUVA_TRACE(tracer(), LevelOf(sent)) << "Updater error code (" << WriteHex32{code}
-                                                << ") for ErrorInfo was sent. Status: " << WriteHex32{Code(sent)};
+            TUVA_TRACE(tracer(), LevelOf(sent))
+                << "Updater error code (" << WriteHex32{code}
+                << ") for ErrorInfo was sent. Status: " << WriteHex32{Code(sent)};
         }
     }
 
@@ -439,8 +459,8 @@ private:
         bool inBases = false;
         const result_t rc = Guarded([&] {
             string8_t canonical;
-            const result_t result =
-                Get<tuva::IUrlCanonicalizer>().Canonicalize(url, tuva::IUrlCanonicalizer::kForBases, canonical);
+            const result_t result = Get<tuva::IUrlCanonicalizer>().Canonicalize(
+                url, tuva::IUrlCanonicalizer::kForBases, canonical);
             return Failed(result) ? result : Get<tuva::UrlCategorizer>().IsInBases(canonical, inBases);
         });
         if (Succeeded(TUVA_TRY(tracer(), rc))) return inBases;
@@ -451,13 +471,14 @@ private:
     void RecordBrowserUsage(const char* funnel, bool succeeded) {
         constexpr std::uint32_t kProtectionGroup = 5, kSucceeded = 2, kFailed = 3;
         tuva::InterfacePtr<IProtectionUsageControl> control;
-        if (Failed(TUVA_TRY(tracer(),
-                            Get<IFeatureUsageControlFactory>().CreateProtectionUsageControl(u"Coffrel", control))))
+        if (Failed(TUVA_TRY(tracer(), Get<IFeatureUsageControlFactory>().CreateProtectionUsageControl(
+                                          u"Coffrel", control))))
             return;
-        std::ignore = TraceFailure(tracer(),
-                                   control->AddUiStatistic(kProtectionGroup, succeeded ? kSucceeded : kFailed, {},
-                                                           tuva::any_struct_t(SafeBrowserFunnel{funnel})),
-                                   "featureUsageControl->AddUiStatistic(event_group::Protection, action, {}, data)");
+        std::ignore =
+            TraceFailure(tracer(),
+                         control->AddUiStatistic(kProtectionGroup, succeeded ? kSucceeded : kFailed, {},
+                                                 tuva::any_struct_t(SafeBrowserFunnel{funnel})),
+                         "featureUsageControl->AddUiStatistic(event_group::Protection, action, {}, data)");
     }
 
     StatisticsProductInfo productInfo_{*context().locator};

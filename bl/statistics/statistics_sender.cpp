@@ -23,7 +23,8 @@ std::uint32_t StatisticsStreamId(std::string_view stream) {
     }
     if (std::ranges::any_of(stream, [](unsigned char c) { return c >= 0x80; }))
         throw std::runtime_error("No ASCII symbols in range is allowed");
-    return static_cast<std::uint32_t>(crc32_z(0, reinterpret_cast<const Bytef*>(stream.data()), stream.size()));
+    return static_cast<std::uint32_t>(
+        crc32_z(0, reinterpret_cast<const Bytef*>(stream.data()), stream.size()));
 }
 
 void StatisticsSendChecker::NeedToSend(std::u16string_view streamId) {

@@ -37,7 +37,8 @@ Bytes Serialize(tuva::IServiceLocator& locator, tuva::anydescrptr_t piece) {
     tuva::InterfacePtr<tuva::IZephBinarySerializer> serializer;
     Check(tuva::GetInterfaceNoThrow(locator, serializer));
     std::uint32_t size = 0;
-    if (const tuva::result_t measured = serializer->Serialize(piece, nullptr, size); measured != tuva::eBufferTooSmall)
+    if (const tuva::result_t measured = serializer->Serialize(piece, nullptr, size);
+        measured != tuva::eBufferTooSmall)
         Check(measured);
     Bytes bytes(size);
     Check(serializer->Serialize(piece, bytes.data(), size));
@@ -48,7 +49,8 @@ Bytes Serialize(tuva::IServiceLocator& locator, tuva::anydescrptr_t piece) {
 // By the descriptor that the host knows it under.
 template <class Record>
 Bytes Serialize(tuva::IServiceLocator& locator, const Record& record) {
-    return Serialize(locator, tuva::anydescrptr_t{&record, &tuva::GetSerObjDescriptor(locator, Record::kSerId)});
+    return Serialize(locator,
+                     tuva::anydescrptr_t{&record, &tuva::GetSerObjDescriptor(locator, Record::kSerId)});
 }
 
 template <class Record>
@@ -62,19 +64,25 @@ ZephUninstallPacketGenerator::ZephUninstallPacketGenerator(tuva::IServiceLocator
                                                            std::u16string_view hotfixSuffix)
     : locator_(&locator) {
     const auto environment = tuva::Get<tuva::IEnvironment>(locator);
-    const auto read = [&](std::string_view name) { return tuva::GetEnvironmentString(environment.get(), name); };
+    const auto read = [&](std::string_view name) {
+        return tuva::GetEnvironmentString(environment.get(), name);
+    };
     const tuva::Version version = tuva::ParseVersion(read("%ProductVersion%"));
-    product_ = {.major = static_cast<std::uint8_t>(version.Major),
-                .minor = static_cast<std::uint8_t>(version.Minor),
-                .build = static_cast<std::uint8_t>(version.Build),
-                .revision = static_cast<std::uint16_t>(version.Compilation),
-                .languageLetter = static_cast<std::uint8_t>(hotfixSuffix.empty() ? 0 : tuva::text::ToLower(hotfixSuffix[0])),
-                .productCode = ZephProductCodeOf(product_platform::ProductIdFromProductType(read("%ProductType%")))};
+    product_ = {
+        .major = static_cast<std::uint8_t>(version.Major),
+        .minor = static_cast<std::uint8_t>(version.Minor),
+        .build = static_cast<std::uint8_t>(version.Build),
+        .revision = static_cast<std::uint16_t>(version.Compilation),
+        .languageLetter =
+            static_cast<std::uint8_t>(hotfixSuffix.empty() ? 0 : tuva::text::ToLower(hotfixSuffix[0])),
+        .productCode = ZephProductCodeOf(product_platform::ProductIdFromProductType(read("%ProductType%")))};
 }
 
 tuva::string8_t ZephUninstallPacketGenerator::Generate(const vpn_features::UninstallEvent& event,
-                                                       const tuva::Guid& id, std::uint8_t bundleProductType) const {
-    tuva::ClientRequestData data{.type = vpn_features::UninstallEvent::kSerId, .scrambled = Serialize(*locator_, event)};
+                                                       const tuva::Guid& id,
+                                                       std::uint8_t bundleProductType) const {
+    tuva::ClientRequestData data{.type = vpn_features::UninstallEvent::kSerId,
+                                 .scrambled = Serialize(*locator_, event)};
     tuva::ScrambleStatisticsBytes(data.scrambled);
 
     tuva::ZephRequestEntry entry{.request = Serialize(*locator_, data)};

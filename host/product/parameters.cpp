@@ -12,8 +12,8 @@ void SayParameter(Console& console, Arguments arguments) {
     const auto resolver = tuva::Get<IParamResolver>(*console.host.locator);
     tuva::string16_t name, value;
     Require(Succeeded(tuva::text::Utf8ToUtf16(arguments[0], name)), "that is no UTF-8");
-    const tuva::result_t result =
-        arguments.size() == 1 ? resolver->ResolveParameter(name, value) : resolver->ResolveUrlParameter(name, value);
+    const tuva::result_t result = arguments.size() == 1 ? resolver->ResolveParameter(name, value)
+                                                        : resolver->ResolveUrlParameter(name, value);
     if (tuva::text::EqualsIgnoreCase(name, u"token"))
         return console.Say(Succeeded(result) && !value.empty() ? "There is a token." : "There is no token.");
     Require(result != tuva::eNotFound, "the product knows no parameter " + arguments[0]);

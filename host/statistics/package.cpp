@@ -38,10 +38,12 @@ public:
         tuva::Check(tuva::Get<tuva::ISerializerFactory>(*host.locator)->CreateSerializer(serializer_));
     }
 
-    tuva::result_t Serialize(tuva::anydescrptr_t structure, std::uint8_t* buffer, std::uint32_t& size) override {
+    tuva::result_t Serialize(tuva::anydescrptr_t structure, std::uint8_t* buffer,
+                             std::uint32_t& size) override {
         tuva::vector_t<std::uint8_t> bytes;
         tuva::IBufferSerializer::Error error;
-        if (const tuva::result_t result = serializer_->Serialize(structure, bytes, error); Failed(result)) return result;
+        if (const tuva::result_t result = serializer_->Serialize(structure, bytes, error); Failed(result))
+            return result;
         const std::uint32_t room = std::exchange(size, static_cast<std::uint32_t>(bytes.size()));
         if (!buffer || room < size) return tuva::eBufferTooSmall;
         std::ranges::copy(bytes, buffer);
@@ -96,7 +98,9 @@ constexpr Command kCommands[] = {
 }  // namespace
 
 extern const Package kPackage{
-    .records = tuva::kRecords<ipm_pdk::ApplicationButton, ipm_pdk::ContentRead, ipm_pdk::LicenseNotification, tuva::ClientRequestData, tuva::ZephInfoItem, tuva::ZephRequestEntry, tuva::ZephProductBlock, tuva::InfrastructureRequest>,
+    .records = tuva::kRecords<ipm_pdk::ApplicationButton, ipm_pdk::ContentRead, ipm_pdk::LicenseNotification,
+                              tuva::ClientRequestData, tuva::ZephInfoItem, tuva::ZephRequestEntry,
+                              tuva::ZephProductBlock, tuva::InfrastructureRequest>,
     .serve = Serve,
     .subject = "Statistics",
     .commands = kCommands,

@@ -317,7 +317,8 @@ result_t GetOsDescription(string16_t& text) {
     if (Succeeded(result)) result = system::GetOsVersion(os);
     if (Failed(result)) return result;
     text = u"Microsoft " + name + u" " + ToString16(os.major) + u"." + ToString16(os.minor) + u"." +
-           ToString16(os.build) + u" Service Pack " + ToString16(os.servicePack) + u" Build " + ToString16(os.build);
+           ToString16(os.build) + u" Service Pack " + ToString16(os.servicePack) + u" Build " +
+           ToString16(os.build);
     return sOk;
 }
 

@@ -35,7 +35,8 @@ TEST_F(ApplicationVerifierTest, OnlySomeSettledMachinesTakePartUntilTheEnd) {
 
     const auto now = static_cast<std::uint32_t>(tuva::DateTime::Now().ToEpochSeconds());
     const auto block = [](std::uint32_t until, const std::string& percent) {
-        return "<AppVerifierSpecialUpdatableParams PageHeapRandomProbability='30' UntilPeriod='" + std::to_string(until) + "' ProbabilityPercent='" + percent + "'/>";
+        return "<AppVerifierSpecialUpdatableParams PageHeapRandomProbability='30' UntilPeriod='" +
+               std::to_string(until) + "' ProbabilityPercent='" + percent + "'/>";
     };
     constexpr char16_t kOnePercent[] = u"{00000001-0000-0000-0000-000000000064}";
     const Setting on{now, 30}, off{};

@@ -42,7 +42,9 @@ struct Engine final : tuva::Implements<ipm_pdk::IIpmComponent, tuva::IMetaInfoPr
         return batches.emplace_back(items.begin(), items.end()), sOk;
     }
     result_t GetMetaInfo(tuva::SerId id, const tuva::SerObjDescriptor** descriptor) override {
-        for (const auto* known : {&tuva::DescriptorOf<ipm_pdk::ApplicationButton>(), &tuva::DescriptorOf<ipm_pdk::ContentRead>(), &tuva::DescriptorOf<ipm_pdk::LicenseNotification>()})
+        for (const auto* known :
+             {&tuva::DescriptorOf<ipm_pdk::ApplicationButton>(), &tuva::DescriptorOf<ipm_pdk::ContentRead>(),
+              &tuva::DescriptorOf<ipm_pdk::LicenseNotification>()})
             if (known->id == id) return *descriptor = known, sOk;
         return tuva::eNotFound;
     }
@@ -60,7 +62,8 @@ struct IpmStatisticsTest : StatisticsFixture {
 
     template <class Payload>
     result_t SendFor(Action action, const Payload& payload) {
-        return Get<IIpmStatisticsSender>()->SendForContent(action, {&payload, &tuva::DescriptorOf<Payload>()});
+        return Get<IIpmStatisticsSender>()->SendForContent(action,
+                                                           {&payload, &tuva::DescriptorOf<Payload>()});
     }
     std::vector<std::string> Recorded() {
         Settle();
@@ -68,7 +71,8 @@ struct IpmStatisticsTest : StatisticsFixture {
         for (const auto& event : usage->Take()) {
             EXPECT_EQ(event.feature + u"/" + event.second, u"IPM Technical/Action");
             const auto& record = tuva::Cast<IpmStatisticRecord>(event.data);
-            lines.emplace_back(record.contentId + " " + tuva::text::Utf16ToUtf8(event.first) + " " + record.action);
+            lines.emplace_back(record.contentId + " " + tuva::text::Utf16ToUtf8(event.first) + " " +
+                               record.action);
         }
         return lines;
     }
@@ -84,7 +88,9 @@ struct IpmStatisticsTest : StatisticsFixture {
 };
 
 TEST_F(IpmStatisticsTest, ThePayloadNamesContentAndPlace) {
-    const auto news = [](const char* id, bool autoOpen) { return ::ipm::GenericNewsItem{.contentId = id, .isAutoOpen = autoOpen}; };
+    const auto news = [](const char* id, bool autoOpen) {
+        return ::ipm::GenericNewsItem{.contentId = id, .isAutoOpen = autoOpen};
+    };
     for (const result_t result : {
              SendFor(Action::Revoked, Offer()),
              SendFor(Action::ContentReady, Offer()),
@@ -95,14 +101,17 @@ TEST_F(IpmStatisticsTest, ThePayloadNamesContentAndPlace) {
              SendFor(Action::Tfu, news("window", true)),
              SendFor(Action::Tfu, news("quiet", false)),
              SendFor(Action::Tfu, ::ipm::NewsBalloonItem{news("single", true)}),
-             SendFor(Action::Tfu, ::ipm::NewsBalloonList{{news("a", true), news("quiet", false), news("b", true)}}),
+             SendFor(Action::Tfu,
+                     ::ipm::NewsBalloonList{{news("a", true), news("quiet", false), news("b", true)}}),
              SendFor(Action::Tfu, IpmStatisticRecord{"of another", "type"}),
          })
         EXPECT_EQ(result, sOk);
     EXPECT_EQ(SendFor(Action::Tfu, WithoutId()), tuva::eInvalidType);
     EXPECT_EQ(SendFor(Action{7}, Offer()), tuva::eNotFound);
     EXPECT_EQ(Get<IIpmStatisticsSender>()->Send(Place{4}, Action::Tfu, "a"), tuva::eNotFound);
-    EXPECT_THAT(Recorded(), UnorderedElementsAre("offer MessageBox RemovedFromUIQueue.Revoked", "offer Statistics ContentReady",
+    EXPECT_THAT(Recorded(),
+                UnorderedElementsAre(
+                    "offer MessageBox RemovedFromUIQueue.Revoked", "offer Statistics ContentReady",
                     "raw Statistics NotQueuedByBL.DisableShowContent", "raw Balloon NotQueuedByBL.UPAO",
                     "own MessageBox RemovedFromUIQueue.TFU", "parent MessageBox RemovedFromUIQueue.TFU",
                     "window ProductWindow RemovedFromUIQueue.TFU", "single Balloon RemovedFromUIQueue.TFU",
@@ -126,8 +135,10 @@ TEST_F(IpmStatisticsTest, FiveHundredContentsAreRemembered) {
 TEST_F(IpmStatisticsTest, EachStreamNeedsItsOwnPermission) {
     const auto statistics = Get<IIpmStatistics>();
     const auto sendAll = [&] {
-        return std::vector{statistics->SendApplicationButtonShown("c", "b"), statistics->SendApplicationButtonClicked("c", "b"),
-                           statistics->SendContentRead({"c", "d"}), statistics->SendLicenseNotificationShown(IpmPlacement::Balloon, "c"),
+        return std::vector{statistics->SendApplicationButtonShown("c", "b"),
+                           statistics->SendApplicationButtonClicked("c", "b"),
+                           statistics->SendContentRead({"c", "d"}),
+                           statistics->SendLicenseNotificationShown(IpmPlacement::Balloon, "c"),
                            statistics->SendLicenseNotificationClicked({}, "c", "b")};
     };
     EXPECT_THAT(sendAll(), testing::Each(sFalse));
@@ -143,7 +154,9 @@ TEST_F(IpmStatisticsTest, EachStreamNeedsItsOwnPermission) {
     Fire(&IGoingToStopEvent::OnGoingToStop);
     EXPECT_EQ(DueIn(kFlushing), std::nullopt);
     for (int i = 0; i < 50; ++i) sendAll();
-    EXPECT_THAT(engine->batches, ElementsAre(ElementsAre(R"("ActionButtonId":"b","Action":"Show","ContentId":"c")",
+    EXPECT_THAT(engine->batches,
+                ElementsAre(ElementsAre(
+                    R"("ActionButtonId":"b","Action":"Show","ContentId":"c")",
                     R"("ActionButtonId":"b","Action":"Click","ContentId":"c")", R"("Contents":["c","d"])",
                     R"("ActionButtonId":"","Action":"Show","RegionName":"Balloon","ContentId":"c")",
                     R"("ActionButtonId":"b","Action":"Click","RegionName":"","ContentId":"c")")));

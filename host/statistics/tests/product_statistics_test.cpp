@@ -30,7 +30,8 @@ struct ProductStatisticsTest : ProductTest {
 };
 
 TEST_F(ProductStatisticsTest, EveryFailureOfATaskIsReported) {
-    const auto report = AllOf(testing::StartsWith("ErrorWatch "), HasSubstr(R"("error_info":"Protection")"), HasSubstr("10.0.19045"));
+    const auto report = AllOf(testing::StartsWith("ErrorWatch "), HasSubstr(R"("error_info":"Protection")"),
+                              HasSubstr("10.0.19045"));
     Start();
     EXPECT_EQ(Run("task Protection fail"), "");
     EXPECT_EQ(Run("task Protection fail"), "task: it doesn't run\n");
@@ -46,7 +47,9 @@ TEST_F(ProductStatisticsTest, WhatGoesWrongAfterAnUpdateIsReported) {
     Run("task Updater start");
     Run("reports crash");
     Run("reports check");
-    EXPECT_THAT(Sent("0x43bd1e8b "), ElementsAre(HasSubstr(R"("fault_process_name":"qmx.exe","fault_module_name":"bl_vesp.dll")")));
+    EXPECT_THAT(
+        Sent("0x43bd1e8b "),
+        ElementsAre(HasSubstr(R"("fault_process_name":"qmx.exe","fault_module_name":"bl_vesp.dll")")));
 
     Get<qmxmain::IServiceUsingLatestBinaries>()->OnBinariesUpdated();
     EXPECT_TRUE(Get<product_platform::IProductHotfix>()->CheckFailedByNotUsingLatestBinaries());
@@ -57,10 +60,12 @@ TEST_F(ProductStatisticsTest, WhatGoesWrongAfterAnUpdateIsReported) {
 TEST_F(ProductStatisticsTest, MessagesAreCountedOnlyWithBothAgreements) {
     Start();
     const auto sendAll = [&](std::string_view content) {
-        tuva::Check(Get<IIpmStatisticsSender>()->Send(IpmStatisticPlace::Balloon, IpmStatisticAction::Revoked, content));
+        tuva::Check(Get<IIpmStatisticsSender>()->Send(IpmStatisticPlace::Balloon, IpmStatisticAction::Revoked,
+                                                      content));
         const auto statistics = Get<IIpmStatistics>();
         Settle();
-        return std::vector{statistics->SendApplicationButtonShown(content, "ok"), statistics->SendContentRead({"a"}),
+        return std::vector{statistics->SendApplicationButtonShown(content, "ok"),
+                           statistics->SendContentRead({"a"}),
                            statistics->SendLicenseNotificationShown({}, content)};
     };
     Run("agreements accept Zeph");
@@ -68,11 +73,13 @@ TEST_F(ProductStatisticsTest, MessagesAreCountedOnlyWithBothAgreements) {
     Run("agreements accept Marketing");
     EXPECT_THAT(sendAll("allowed"), testing::Each(tuva::sOk));
     EXPECT_THAT(Sent("FeatureUsageStatisticsIPMTechnical "),
-                ElementsAre(AllOf(HasSubstr("RemovedFromUIQueue.Revoked"), HasSubstr("allowed"), Not(HasSubstr("unasked")))));
+                ElementsAre(AllOf(HasSubstr("RemovedFromUIQueue.Revoked"), HasSubstr("allowed"),
+                                  Not(HasSubstr("unasked")))));
 }
 
 TEST_F(ProductStatisticsTest, ThePageHeapTrialBeginsWithTheThirdReboot) {
-    machine.files().Write(PathIn(kDataFolder, u"settings.xml"), R"(<Settings><AppVerifierSpecialUpdatableParams
+    machine.files().Write(PathIn(kDataFolder, u"settings.xml"),
+                          R"(<Settings><AppVerifierSpecialUpdatableParams
         UntilPeriod="4000000000" PageHeapRandomProbability="25" ProbabilityPercent="100"/></Settings>)");
     Start();
     EXPECT_THAT(Traces(), HasSubstr("AppVerifier off because there was 0 reboots"));
@@ -101,7 +108,8 @@ TEST_F(ProductStatisticsTest, TheUninstallPacketDecodesToItsRecord) {
 
     const vesp::UninstallPacketReader read(locator, packet);
     EXPECT_TRUE(tuva::Equal(tuva::any_struct_t(read.Event()).view(), tuva::any_struct_t(event).view()));
-    EXPECT_THAT(read.request().product, testing::FieldsAre(AllOf(testing::SizeIs(16), testing::Contains(2)), 21, 26, 1, 404, 'b', 76));
+    EXPECT_THAT(read.request().product, testing::FieldsAre(AllOf(testing::SizeIs(16), testing::Contains(2)),
+                                                           21, 26, 1, 404, 'b', 76));
     EXPECT_THAT(read.Item<OsStatisticInfo>(0), testing::FieldsAre(0, 10, 0, 19045, u"2", Not(u""), 0, 3));
     EXPECT_EQ(read.Item<ProductStatisticInfo>(1).bundleProductType, 65);
 
@@ -112,7 +120,9 @@ TEST_F(ProductStatisticsTest, TheUninstallPacketDecodesToItsRecord) {
                 testing::FieldsAre(testing::_, 3, 4, 0, 0xFFFF, 0, 2));
 
     struct Broken final : tuva::Implements<tuva::IZephBinarySerializer> {
-        tuva::result_t Serialize(tuva::anydescrptr_t, std::uint8_t*, std::uint32_t&) override { return tuva::eBufferTooSmall; }
+        tuva::result_t Serialize(tuva::anydescrptr_t, std::uint8_t*, std::uint32_t&) override {
+            return tuva::eBufferTooSmall;
+        }
     };
     host().locator->AddAll(tuva::Make<Broken>());
     EXPECT_THROW(other.Generate(event, {}, 0), tuva::CheckResultFailedException);

@@ -102,7 +102,8 @@ TEST_F(HungDetectorTest, TheServerSaysWhichStopsAreWatchedAndHowLong) {
 TEST_F(HungDetectorTest, AHangIsDiagnosedAndEndsTheProcess) {
     struct Observer final : tuva::Implements<tuva::IHangObserver> {
         tuva::result_t OnBeforeHangDumps() override {
-            const bool marked = winapi::Machine::Current().registry().GetNumber(kDataKey, u"IsNeedToSendHungDetectorStat") == 1u;
+            const bool marked = winapi::Machine::Current().registry().GetNumber(
+                                    kDataKey, u"IsNeedToSendHungDetectorStat") == 1u;
             current->calls.emplace_back(marked ? "too late" : "host");
             return tuva::eUnexpected;
         }

@@ -29,7 +29,8 @@ using tuva::result_t;
 using tuva::sOk;
 using vpn_client_facade::VpnProvider;
 
-struct Sources final : tuva::Implements<tolk::facade::IDeviceInfoProvider, IProductHotfix, IVpnBundleInfoProvider> {
+struct Sources final
+    : tuva::Implements<tolk::facade::IDeviceInfoProvider, IProductHotfix, IVpnBundleInfoProvider> {
     result_t GetDeviceInfo(tolk::facade::DeviceInfo& info) override { return info.osKind = number, sOk; }
     result_t GetFullHotfixName(tuva::string16_t& names) override { return names = hotfixes, sOk; }
     result_t GetLastHotfixName(tuva::string16_t& name) override { return name = u"half", tuva::eUnexpected; }
@@ -43,27 +44,34 @@ struct Sources final : tuva::Implements<tolk::facade::IDeviceInfoProvider, IProd
 };
 
 // Answers both kinds of request when a test says so.
-struct Servers final : tuva::Implements<tolk::IPortalAuthTokenProviderFactory, tolk::IPortalAuthTokenProvider,
-                                        tolk::IOperationController, vesp::IVpnProviderModeRequester,
-                                        tuva::IAsyncController> {
+struct Servers final
+    : tuva::Implements<tolk::IPortalAuthTokenProviderFactory, tolk::IPortalAuthTokenProvider,
+                       tolk::IOperationController, vesp::IVpnProviderModeRequester, tuva::IAsyncController> {
     Servers() { tuva::Check(ended.Create(/*autoReset=*/true)); }
 
-    result_t CreateAuthTokenProvider(tolk::ITolkClient*, InterfacePtr<IPortalAuthTokenProvider>& provider) override {
+    result_t CreateAuthTokenProvider(tolk::ITolkClient*,
+                                     InterfacePtr<IPortalAuthTokenProvider>& provider) override {
         return provider = InterfacePtr<IPortalAuthTokenProvider>(this), sOk;
     }
-    result_t RequestToken(tolk::IPortalAuthTokenCallback* callback, InterfacePtr<IOperationController>& controller) override {
+    result_t RequestToken(tolk::IPortalAuthTokenCallback* callback,
+                          InterfacePtr<IOperationController>& controller) override {
         tokenCallback = InterfacePtr(callback);
         return controller = InterfacePtr<IOperationController>(this), sOk;
     }
-    result_t PerformRequest(vesp::IVpnProviderModeCallback* callback, InterfacePtr<IAsyncController>& controller) override {
+    result_t PerformRequest(vesp::IVpnProviderModeCallback* callback,
+                            InterfacePtr<IAsyncController>& controller) override {
         modeCallback = InterfacePtr(callback);
         return controller = InterfacePtr<IAsyncController>(this), sOk;
     }
 
     bool IsRunning() override { return true; }
     result_t Wait() override { return ended.Wait(); }
-    result_t WaitFor(std::uint32_t milliseconds) override { return waited = milliseconds, ended.Wait(milliseconds); }
-    result_t Wait(std::uint32_t milliseconds) override { return WaitFor(milliseconds) == sOk ? sOk : tuva::eOperationTimeout; }
+    result_t WaitFor(std::uint32_t milliseconds) override {
+        return waited = milliseconds, ended.Wait(milliseconds);
+    }
+    result_t Wait(std::uint32_t milliseconds) override {
+        return WaitFor(milliseconds) == sOk ? sOk : tuva::eOperationTimeout;
+    }
     result_t Cancel() override { return ended.Set(); }
 
     InterfacePtr<tolk::IPortalAuthTokenCallback> tokenCallback;
@@ -88,7 +96,9 @@ struct ParamResolverTest : vesp::LogicTest {
         machine.registry().SetText(u"HKLM\\SOFTWARE\\Product\\environment", name, value);
     }
     template <class Resolver = IParamResolver>
-    std::string Resolve(std::u16string_view name, result_t (Resolver::*resolve)(std::u16string_view, tuva::string16_t&) = &Resolver::ResolveParameter) {
+    std::string Resolve(std::u16string_view name,
+                        result_t (Resolver::*resolve)(std::u16string_view,
+                                                      tuva::string16_t&) = &Resolver::ResolveParameter) {
         tuva::string16_t value = u"before";
         const result_t result = (Get<Resolver>().get()->*resolve)(name, value);
         return result == sOk ? std::string(tuva::text::Utf16ToUtf8(value)) : Failure(result);
@@ -110,8 +120,11 @@ struct ParamResolverTest : vesp::LogicTest {
 };
 
 TEST_F(ParamResolverTest, NumbersOfOthersBecomeWords) {
-    const std::tuple<std::uint32_t, std::string, std::string> cases[] = {
-        {0, "", "standalone"}, {1, "Win", "bundle-hux"}, {2, "Mac", "bundle-dov"}, {6, "Win", ""}, {107, "", "bundle-norvane-win"}};
+    const std::tuple<std::uint32_t, std::string, std::string> cases[] = {{0, "", "standalone"},
+                                                                         {1, "Win", "bundle-hux"},
+                                                                         {2, "Mac", "bundle-dov"},
+                                                                         {6, "Win", ""},
+                                                                         {107, "", "bundle-norvane-win"}};
     for (const auto& [number, os, installation] : cases) {
         sources->number = number;
         EXPECT_EQ(Resolve(u"OsType"), std::to_string(number));
@@ -150,7 +163,8 @@ TEST_F(ParamResolverTest, TheLifetimeCountsFromAnInstallDateThatMayBeAnything) {
 
 TEST_F(ParamResolverTest, TheLenientResolverForgivesAllButAnUnknownName) {
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
-    for (const auto* name : {u"PatchVersion", u"ZephParticipant", u"ServicePartnerName", u"token", u"UserID"}) {
+    for (const auto* name :
+         {u"PatchVersion", u"ZephParticipant", u"ServicePartnerName", u"token", u"UserID"}) {
         const std::string strict = Resolve(name);  // the source fails, or is missing
         EXPECT_THAT(strict, HasSubstr("failed"));
         EXPECT_EQ(Resolve<ILenientParamResolver>(name), strict == Failure(tuva::eNotFound) ? strict : "");
@@ -167,7 +181,8 @@ TEST_F(ParamResolverTest, TheLenientResolverForgivesAllButAnUnknownName) {
 
 TEST_F(ParamResolverTest, ForAUrlAllButTheUnreservedIsEncoded) {
     SetVariable(u"ProductName", u"aZ9-._~ /ü&\U0001F600");
-    EXPECT_EQ(Resolve(u"ProductName", &IParamResolver::ResolveUrlParameter), "aZ9-._~%20%2F%C3%BC%26%F0%9F%98%80");
+    EXPECT_EQ(Resolve(u"ProductName", &IParamResolver::ResolveUrlParameter),
+              "aZ9-._~%20%2F%C3%BC%26%F0%9F%98%80");
     EXPECT_EQ(Resolve(u"Nothing", &IParamResolver::ResolveUrlParameter), Failure(tuva::eNotFound));
 }
 
@@ -183,8 +198,10 @@ TEST_F(ParamResolverTest, TheTokenIsAwaitedForTenSecondsAndNeverTraced) {
     };
     EXPECT_EQ(ResolveWhile(u"token", answer(sOk)), "sesame");
     EXPECT_EQ(ResolveWhile(u"token", answer(tuva::eNetworkError)), Failure(tuva::eNetworkError));
-    EXPECT_EQ(ResolveWhile(u"token", [&] { tuva::Check(servers->Cancel()); }), Failure(tuva::eOperationCancelled));
-    EXPECT_EQ(ResolveWhile(u"token", [&] { machine.clock().Advance(10s); }), Failure(tuva::eOperationTimeout));
+    EXPECT_EQ(ResolveWhile(u"token", [&] { tuva::Check(servers->Cancel()); }),
+              Failure(tuva::eOperationCancelled));
+    EXPECT_EQ(ResolveWhile(u"token", [&] { machine.clock().Advance(10s); }),
+              Failure(tuva::eOperationTimeout));
     EXPECT_EQ(servers->waited, 10'000u);
     answer(sOk)();
     EXPECT_THAT(Traces(), testing::Not(HasSubstr("sesame")));
@@ -201,7 +218,8 @@ TEST_F(ParamResolverTest, TheProviderIsAwaitedForFiveSeconds) {
     };
     EXPECT_EQ(ResolveWhile(u"ServicePartnerName", answer({VpnProvider::Pango, VpnStatement})), "1");
     EXPECT_EQ(ResolveWhile(u"ServicePartnerName", answer({std::nullopt, RegionalSettings})), "0");
-    EXPECT_THAT(ResolveWhile(u"ServicePartnerName", answer({std::nullopt, VpnStatement})), HasSubstr("failed"));
+    EXPECT_THAT(ResolveWhile(u"ServicePartnerName", answer({std::nullopt, VpnStatement})),
+                HasSubstr("failed"));
     EXPECT_EQ(ResolveWhile(u"ServicePartnerName", [&] { machine.clock().Advance(5s); }), "4");
     EXPECT_EQ(servers->waited, 5'000u);
     answer({VpnProvider::Pango, VpnStatement})();

@@ -30,7 +30,8 @@ using testing::Not;
 using tuva::DateTime;
 
 constexpr std::uint32_t kFirstScan = 0xA30BC22A;
-constexpr std::uint32_t kFetched = 0x5915EB7F, kServerDate = 0xD3E715A6, kEnded = 0x4EACFFB5, kRebuilt = 0x53F2C66C;
+constexpr std::uint32_t kFetched = 0x5915EB7F, kServerDate = 0xD3E715A6, kEnded = 0x4EACFFB5,
+                        kRebuilt = 0x53F2C66C;
 
 struct Neighbours final : tuva::Implements<IUpdateState, IProductStateProvider, tuva::IAVBasesInfoProvider2> {
     bool IsLastUpdateFailed() override { return false; }
@@ -65,7 +66,8 @@ struct StatisticsLogicTest : StatisticsFixture {
     template <class Record>
     std::vector<Record> Take() {
         std::vector<Record> records;
-        for (const auto& sent : std::exchange(transport->sent, {})) records.push_back(tuva::Cast<Record>(sent.record));
+        for (const auto& sent : std::exchange(transport->sent, {}))
+            records.push_back(tuva::Cast<Record>(sent.record));
         return records;
     }
     // "type system detail info"
@@ -73,8 +75,9 @@ struct StatisticsLogicTest : StatisticsFixture {
         std::vector<std::string> lines;
         for (const ProductErrorInfo& record : Take<ProductErrorInfo>()) {
             const ErrorInfo& error = last = record.error_info;
-            lines.emplace_back(tuva::ToString(error.error_type) + " " + tuva::ToString(error.error_system, {.base = 16}) + " " +
-                               tuva::ToString(error.error_detail) + " " + tuva::text::Utf16ToUtf8(error.error_info));
+            lines.emplace_back(
+                tuva::ToString(error.error_type) + " " + tuva::ToString(error.error_system, {.base = 16}) +
+                " " + tuva::ToString(error.error_detail) + " " + tuva::text::Utf16ToUtf8(error.error_info));
         }
         return lines;
     }
@@ -87,7 +90,8 @@ struct StatisticsLogicTest : StatisticsFixture {
         profile.name = name;
         profile.state = state;
         profile.result = 7;
-        std::ignore = taskManager->SendMessage(ost::MessageClass::Profiles, ost::kProfileStateChanged, nullptr, &profile);
+        std::ignore = taskManager->SendMessage(ost::MessageClass::Profiles, ost::kProfileStateChanged,
+                                               nullptr, &profile);
     }
     void TellOfUpdate(std::uint32_t event, std::uint32_t code, tuva::string16_t text = {}) {
         const updater::BasesRebuildStatistics message{event, code, std::move(text)};
@@ -117,8 +121,10 @@ TEST_F(StatisticsLogicTest, AnErrorWaitsForTheInitialisationAndIsCompleted) {
     Put<tuva::IAVBasesInfoProvider2>(neighbours);
     EXPECT_EQ(Get<ISafeBrowserStatistics>()->SendSafeBankingError(0xAB, 3), sOk);
     EXPECT_THAT(Errors(), ElementsAre("6 ab 3 "));
-    EXPECT_EQ(std::pair(last.last_update_time, last.bases_release_date), std::pair(DateTime(55), DateTime(77)));
-    EXPECT_THAT(Traces(), HasSubstr("SafeBanking error code (0x000000ab) and detail (3) was sent. Status: 0x00000001"));
+    EXPECT_EQ(std::pair(last.last_update_time, last.bases_release_date),
+              std::pair(DateTime(55), DateTime(77)));
+    EXPECT_THAT(Traces(),
+                HasSubstr("SafeBanking error code (0x000000ab) and detail (3) was sent. Status: 0x00000001"));
 
     transport->refused = {u"ErrorWatch"};
     EXPECT_EQ(sender->SendErrorInfo({}), tuva::eNotSupported);
@@ -141,8 +147,8 @@ TEST_F(StatisticsLogicTest, ProtectionThatOnlyStartsIsNoFault) {
     Start();
     Advance(300s);
     const auto listening = context->dispatcher->RegisterHandler(
-        MessageDispatcher::Mode::Listening, MessageDispatcher::Target::TaskManager, ost::MessageClass::Profiles,
-        [&](const ost::Message& message) {
+        MessageDispatcher::Mode::Listening, MessageDispatcher::Target::TaskManager,
+        ost::MessageClass::Profiles, [&](const ost::Message& message) {
             if (ost::Cast<ost::cProfileBase>(message.record())->state == ost::TaskState::Starting)
                 SetStates({"ProtectionNotRunning"});
             return ost::sOk;
@@ -155,7 +161,8 @@ TEST_F(StatisticsLogicTest, ProtectionThatOnlyStartsIsNoFault) {
 TEST_F(StatisticsLogicTest, AFailedTaskIsReportedOnceUntilItRunsAgain) {
     using enum ost::TaskState;
     Start();
-    for (const auto state : {Failed, Starting, Failed, Running, Stopped, Failed}) TellOfProfile(u"Updater", state);
+    for (const auto state : {Failed, Starting, Failed, Running, Stopped, Failed})
+        TellOfProfile(u"Updater", state);
     EXPECT_THAT(Errors(), ElementsAre("4 0 7 Updater", "4 0 7 Updater"));
     EXPECT_EQ(DueIn(kFirstScan), 300s);
     TellOfProfile(u"Protection", Running);
@@ -209,7 +216,8 @@ TEST_F(StatisticsLogicTest, ADumpCountsUntilADayAfterTheUpdate) {
 
     const auto dumps = Take<ProductDumpInfo>();
     ASSERT_EQ(dumps.size(), 2u);
-    EXPECT_THAT(dumps[0].dump_info, testing::FieldsAre(2, u"C:\\Updates", u"", u"last.exe", u"bad.dll", DateTime(now), DateTime(now + kDay)));
+    EXPECT_THAT(dumps[0].dump_info, testing::FieldsAre(2, u"C:\\Updates", u"", u"last.exe", u"bad.dll",
+                                                       DateTime(now), DateTime(now + kDay)));
     EXPECT_EQ(dumps[1].dump_info.dump_type, 1u);
     EXPECT_EQ(dumps[1].dump_info.fault_process_name, u"before.exe");
 }
@@ -236,8 +244,9 @@ TEST(ScrubUrlTest, KeepsSchemeHostPortAndPath) {
         {"blob:https://bank.example/1", u"blob:https://bank.example/1"},
     };
     for (const auto& [url, scrubbed] : cases) EXPECT_EQ(ScrubUrl(url), scrubbed) << url;
-    for (const char* url : {"https://", "https://?pin=1", "http://[::1", "https://ann:se/cret@bank.example", "https:ann:secret@bank.example",
-                            "//ann:secret@bank.example", "blob:https://ann:secret@bank.example/1", "http://bank.example/\xFF"})
+    for (const char* url : {"https://", "https://?pin=1", "http://[::1", "https://ann:se/cret@bank.example",
+                            "https:ann:secret@bank.example", "//ann:secret@bank.example",
+                            "blob:https://ann:secret@bank.example/1", "http://bank.example/\xFF"})
         EXPECT_ANY_THROW(ScrubUrl(url)) << url;
 }
 
@@ -247,15 +256,25 @@ TEST_F(StatisticsLogicTest, OnlyTheBasesSeeAWholeUrl) {
     const char* const url = "HTTPS://ann:Secret@Bank.example/In?Secret#top";
     EXPECT_EQ(browser->SendUserUrlChange(url, 4, 5), sOk);
     EXPECT_EQ(browser->SendUserUrlChangeWithReferer("http://a.example/?Secret", url, 6, false, false), sOk);
-    EXPECT_TRUE(Failed(browser->SendUserUrlChangeWithReferer(url, "http://:Secret@a.example", 6, true, true)));
-    EXPECT_THAT(Take<UserUrlChange>(), ElementsAre(testing::FieldsAre(u"HTTPS://Bank.example/In", 4, 5, true, 0, true, u""),
-                            testing::FieldsAre(u"http://a.example", 1, 6, false, 1, false, u"HTTPS://Bank.example/In")));
+    EXPECT_TRUE(
+        Failed(browser->SendUserUrlChangeWithReferer(url, "http://:Secret@a.example", 6, true, true)));
+    EXPECT_THAT(Take<UserUrlChange>(),
+                ElementsAre(testing::FieldsAre(u"HTTPS://Bank.example/In", 4, 5, true, 0, true, u""),
+                            testing::FieldsAre(u"http://a.example", 1, 6, false, 1, false,
+                                               u"HTTPS://Bank.example/In")));
 
-    EXPECT_EQ(browser->SendSafeBrowserLaunch({url, "http://a.example/?Secret", u"from", u"safe", true, 20, -1, false}), sOk);
+    EXPECT_EQ(browser->SendSafeBrowserLaunch(
+                  {url, "http://a.example/?Secret", u"from", u"safe", true, 20, -1, false}),
+              sOk);
     EXPECT_TRUE(Failed(browser->SendSafeBrowserLaunch({.url = "http://:Secret@a.example"})));
     EXPECT_EQ(transport->sent.at(0).stream, u"0x43def103");
-    EXPECT_THAT(Take<SafeBrowserLaunch>(), ElementsAre(testing::FieldsAre(true, 20, u"from", u"safe", 2, 0xFFFFFFFF, 0, u"HTTPS://Bank.example/In", u"http://a.example", false)));
-    EXPECT_THAT(Traces(), testing::AllOf(HasSubstr("statistics; url HTTPS://Bank.example/In referer: http://a.example isTrusted"), Not(HasSubstr("Secret"))));
+    EXPECT_THAT(Take<SafeBrowserLaunch>(),
+                ElementsAre(testing::FieldsAre(true, 20, u"from", u"safe", 2, 0xFFFFFFFF, 0,
+                                               u"HTTPS://Bank.example/In", u"http://a.example", false)));
+    EXPECT_THAT(Traces(),
+                testing::AllOf(
+                    HasSubstr("statistics; url HTTPS://Bank.example/In referer: http://a.example isTrusted"),
+                    Not(HasSubstr("Secret"))));
 }
 
 TEST_F(StatisticsLogicTest, WhatNobodyWantsIsNoFailureAndStillUsage) {
@@ -272,8 +291,11 @@ TEST_F(StatisticsLogicTest, WhatNobodyWantsIsNoFailureAndStillUsage) {
     for (const int result : {0, -1}) EXPECT_EQ(browser->SendSafeBrowserLaunch({.launchResult = result}), sOk);
     std::vector<std::string> events;
     for (const auto& event : usage->Take())
-        events.emplace_back(tuva::text::Utf16ToUtf8(event.feature + u" " + event.first + u" " + event.second + u" ") + tuva::Cast<SafeBrowserFunnel>(event.data).funnel);
-    EXPECT_THAT(events, ElementsAre("Coffrel 5 2 SafeBrowserLaunchRequestfromExtension", "Coffrel 5 2 LaunchSucceeded", "Coffrel 5 3 LaunchFailed"));
+        events.emplace_back(
+            tuva::text::Utf16ToUtf8(event.feature + u" " + event.first + u" " + event.second + u" ") +
+            tuva::Cast<SafeBrowserFunnel>(event.data).funnel);
+    EXPECT_THAT(events, ElementsAre("Coffrel 5 2 SafeBrowserLaunchRequestfromExtension",
+                                    "Coffrel 5 2 LaunchSucceeded", "Coffrel 5 3 LaunchFailed"));
 }
 
 }  // namespace

@@ -22,7 +22,8 @@ public:
         urls_ = std::move(canonicalUrls);
     }
 
-    tuva::result_t Canonicalize(std::string_view url, std::uint32_t options, tuva::string8_t& canonical) override {
+    tuva::result_t Canonicalize(std::string_view url, std::uint32_t options,
+                                tuva::string8_t& canonical) override {
         if (options != kForBases) return tuva::eNotSupported;
         return tuva::Guarded(tuva::ModuleTracer(), [&] {
             const tuva::network::UrlParts parts = tuva::network::SplitUrl(url);

@@ -19,8 +19,8 @@ struct IPortalAuthTokenProvider : tuva::IObject {
 
 struct IPortalAuthTokenProviderFactory : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xAD883187};
-    virtual tuva::result_t CreateAuthTokenProvider(ITolkClient* client,
-                                                   tuva::InterfacePtr<IPortalAuthTokenProvider>& provider) = 0;
+    virtual tuva::result_t CreateAuthTokenProvider(
+        ITolkClient* client, tuva::InterfacePtr<IPortalAuthTokenProvider>& provider) = 0;
 };
 
 }  // namespace tolk

@@ -7,7 +7,8 @@ namespace tuva {
 
 struct IZephBinarySerializer : IObject {
     static constexpr InterfaceId kIid{0x08C25A9C};
-    // `size` is that of the buffer, and then that of the bytes; also with 0x80000044 for a null or small buffer.
+    // `size` is that of the buffer, and then that of the bytes; also with 0x80000044 for a null or small
+    // buffer.
     virtual result_t Serialize(anydescrptr_t structure, std::uint8_t* buffer, std::uint32_t& size) = 0;
 };
 
@@ -38,7 +39,8 @@ struct ZephRequestEntry {
     std::uint32_t reserved1 = 0xFFFFFFFF, reserved2 = 0;
     vector_t<ZephInfoItem> items;
     std::uint32_t reserved3 = 0, reserved4 = 0;
-    TUVA_RECORD(ZephRequestEntry, 0x91C7F35A, version, request, reserved1, reserved2, items, reserved3, reserved4)
+    TUVA_RECORD(ZephRequestEntry, 0x91C7F35A, version, request, reserved1, reserved2, items, reserved3,
+                reserved4)
 };
 
 struct ZephProductBlock {
