@@ -54,7 +54,7 @@ bool HasRules(const TIME_ZONE_INFORMATION& zone) {
 }  // namespace
 
 void GetSystemTimeAsFileTime(FILETIME* time) {
-    Enter(__func__);
+    EnterClosing(__func__);  // every trace asks for the time, in a destructor
     *time = ToFileTime(Parts().clock.Now());
 }
 
