@@ -13,7 +13,6 @@ using namespace product_platform;
 using tuva::result_t;
 
 constexpr char kMode[] = "ConnectedStandby";
-constexpr result_t eCancelledByStandby = tuva::Result(0xA1910008);
 constexpr std::uint32_t kStandbyFrequencyMs = 60'000;
 
 // The reputation network counts its suspensions: this holds one at most. It is called under the lock, so that
@@ -80,7 +79,7 @@ public:
     }
 
     result_t SetTaskRules(const tuva::vector_t<TaskRule>& rules) override {
-        return Guarded([&] { return Tasks().SetModeRules(kMode, rules, eCancelledByStandby); });
+        return Guarded([&] { return Tasks().SetModeRules(kMode, rules, eCancelledBySleep); });
     }
 
     result_t OnSystemSuspending() override {

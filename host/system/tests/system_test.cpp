@@ -46,7 +46,7 @@ TEST_F(SystemTest, TheProductIsQuietInStandbyAndKeepsItsMemorySmall) {
     Start();
     Run("suspend");
     EXPECT_FALSE(host().Get<SystemState>().remoteCalls);
-    EXPECT_THAT(Run("task Updater start"), HasSubstr("task: "));
+    EXPECT_EQ(Run("task Updater start"), "task: it is refused while the machine sleeps\n");
     Run("wake");
     EXPECT_TRUE(host().Get<SystemState>().remoteCalls);
 
