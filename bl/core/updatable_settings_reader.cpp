@@ -1,8 +1,8 @@
 #include "bl/core/updatable_settings_reader.h"
 
+#include "tuva/host/packed_io.h"
 #include "tuva/paths.h"
 #include "tuva/text.h"
-#include "tuva/windows/file.h"
 
 namespace product_platform {
 namespace {
@@ -27,12 +27,11 @@ Reader Reader::FromHost(IServiceLocator& locator) {
 }
 
 Reader Reader::FromFolder(IServiceLocator& locator, std::u16string_view folder) {
-    using namespace filesystem;
     string16_t path(folder);
-    PathAppend(path, u"csprmz.xms");
+    filesystem::PathAppend(path, u"csprmz.xms");
     TUVA_TRACE(ModuleTracer(), 700) << "Try open squeezed file " << path;
     InterfacePtr<IIO> file;
-    const result_t opened = File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file);
+    const result_t opened = Get<IPackedIOFactory>(locator)->OpenPackedFile(path, file);
     if (Failed(opened)) throw CheckResultFailedException(opened) << "Can't open " << path;
     InterfacePtr<IStorage> root;
     Check(Get<IXmlStorageFactory2>(locator)->CreateXmlStorageFromIO(file.get(), true, root));

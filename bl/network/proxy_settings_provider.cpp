@@ -2,6 +2,7 @@
 
 #include "proxy_password.h"
 #include "tuva/expect.h"
+#include "tuva/host/manager_errors.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 
@@ -90,11 +91,7 @@ void ProxySettingsProvider::SetProxyInfo(const ProxySettings& settings, bool rea
 
 // It comes back through OnProxySettingsChanged.
 void ProxySettingsProvider::Save(const ProxySettings& settings) {
-    const result_t result =
-        Get<tuva::IServiceManager>().SetServiceSettings(kProxySettingsService, tuva::any_struct_t(settings));
-    if (Failed(result))
-        throw tuva::CheckResultFailedException("Can't set service settings", result)
-            << std::u16string_view(kProxySettingsService);
+    tuva::SetServiceSettings(*context().locator, kProxySettingsService, settings);
 }
 
 // --- The host's detector ------------------------------------------------------------------------------

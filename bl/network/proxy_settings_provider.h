@@ -32,15 +32,14 @@ inline const char* YesNo(bool value) {
 }
 
 class ProxySettingsProvider final
-    : public Logic<
-          ProxySettingsProvider, ManagedByHost, WithPipeline, Requires<IBl>,
-          Uses<IProxyDetector, IProxyCredentialsChecker, tuva::IDataProtector, tuva::IServiceManager>,
-          Serves<IProxyProvider, IProxyCredentialsRequester, IProxyCredentialsAsyncRequester, IProxyAuthStore,
-                 IProxyPromptControl, IProxySettingsControl>,
-          Answers<IProxySettingsInput, IProxySettingsAccess>,
-          Listens<tuva::ISessionChangeEvent, network_state_provider::INetworkStateEvents>,
-          CreatedBy<IAlertAppearanceEvent, ICustomizeServiceSettingsEvent, IAlertDefaultActionEvent,
-                    IStartupEvent, IStartupDelayedEvent, IGoingToStopEvent>> {
+    : public Logic<ProxySettingsProvider, ManagedByHost, WithPipeline, Requires<IBl>,
+                   Uses<IProxyDetector, IProxyCredentialsChecker, tuva::IDataProtector>,
+                   Serves<IProxyProvider, IProxyCredentialsRequester, IProxyCredentialsAsyncRequester,
+                          IProxyAuthStore, IProxyPromptControl, IProxySettingsControl>,
+                   Answers<IProxySettingsInput, IProxySettingsAccess>,
+                   Listens<tuva::ISessionChangeEvent, network_state_provider::INetworkStateEvents>,
+                   CreatedBy<IAlertAppearanceEvent, ICustomizeServiceSettingsEvent, IAlertDefaultActionEvent,
+                             IStartupEvent, IStartupDelayedEvent, IGoingToStopEvent>> {
 public:
     using result_t = tuva::result_t;
     static constexpr tuva::ClassId kClassId = kProxySettingsProviderClass;

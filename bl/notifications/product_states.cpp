@@ -13,7 +13,7 @@ using tuva::result_t;
 
 // Only changes the data. Whoever holds it tells of the changes, when the outermost lock ends.
 class ProductStates final : public Logic<ProductStates, Requires<IProductSyncData>,
-                                         Serves<IProductStateProvider, IProductStateWriter>> {
+                                         Publishes<IProductStateProvider>, Serves<IProductStateWriter>> {
 public:
     static constexpr tuva::ClassId kClassId{0x2854547B};
     static constexpr char kName[] = "ProductStates";

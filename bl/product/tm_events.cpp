@@ -40,11 +40,6 @@ const char* NameOf(ActionId action) {
     return "UNKNOWN";
 }
 
-bool IsFinished(ost::TaskState state) {
-    using enum ost::TaskState;
-    return state == Stopped || state == Completed || state == Failed;
-}
-
 class TmEvents final
     : public Logic<
           TmEvents, Requires<ISettingsChangedByUiEmulator, pp::IUiSessionsProvider>, Serves<ITmCallbacks>,
@@ -209,7 +204,7 @@ void TmEvents::OnProfileMessage(const ost::Message& message) {
     switch (message.id) {
         case ost::kProfileStateChanged:
             Fire(&ITaskStateChangedEvent::OnTaskStateChanged, *profile);
-            if (IsFinished(profile->state))
+            if (HasFinished(*profile))
                 Fire(&ITaskFinishedOrBasesUpdatedEvent::OnTaskFinishedOrBasesUpdated, *profile);
             return;
         case ost::kProfileCreated:

@@ -1,5 +1,6 @@
 #include "bl/core/package.h"
 
+#include "bl/updater/auto_update.h"
 #include "bl/updater/bases_rebuild_statistics.h"
 #include "bl/updater/ruvedor_base.h"
 
@@ -8,17 +9,21 @@ namespace bl::updater {
 using namespace product_platform;
 
 extern const LogicRegistryRecord kCustomBuildInfo, kRuvedorBase, kUpdatableSettingsFilter, kUpdaterIdentity,
-    kRebootAfterUpdate, kUpdateHistory;
-constexpr const LogicRegistryRecord* kLogics[] = {&kCustomBuildInfo,         &kRuvedorBase,
-                                                  &kUpdatableSettingsFilter, &kUpdaterIdentity,
-                                                  &kRebootAfterUpdate,       &kUpdateHistory};
+    kRebootAfterUpdate, kUpdateHistory, kTaskUpdateCategories, kComponentsUpdater, kUpdateController,
+    kUpdateState, kAutoUpdate, kBasesHealthMonitor;
+constexpr const LogicRegistryRecord* kLogics[] = {
+    &kCustomBuildInfo,      &kRuvedorBase,       &kUpdatableSettingsFilter,
+    &kUpdaterIdentity,      &kRebootAfterUpdate, &kUpdateHistory,
+    &kTaskUpdateCategories, &kComponentsUpdater, &kUpdateController,
+    &kUpdateState,          &kAutoUpdate,        &kBasesHealthMonitor,
+};
 extern const ServiceObject kHardcodedSourcesProvider;
 const ServiceObject kObjects[] = {kHardcodedSourcesProvider};
 
 extern const Package kPackage{
     .logics = kLogics,
     .objects = kObjects,
-    .records = tuva::kRecords<BasesRebuildStatistics, RuvedorData>,
+    .records = tuva::kRecords<AutoUpdateSettings, BasesRebuildStatistics, RuvedorData>,
 };
 
 }  // namespace bl::updater

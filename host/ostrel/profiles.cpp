@@ -23,6 +23,15 @@ cProfileEx MakeProfile(std::u16string_view name, std::u16string_view type, bool 
     return profile;
 }
 
+// What the updater has to fetch for the product.
+void AddComponents(cProfileEx& product) {
+    constexpr char16_t kName[] = u"components";
+    if (std::ranges::count(product.entries, kName, &cProfileEntry::name)) return;
+    cProfileEntry& entry = product.entries.emplace_back();
+    entry.name = kName;
+    entry.value = u"VESP;HUXCFG";
+}
+
 bool HasName(const cProfileEx& profile, const String& name) {
     return Compare(profile.name, name, kIgnoreCase) == 0;
 }
@@ -99,6 +108,7 @@ cCfg DefaultConfig(const String& type) {
 
 Profiles::Profiles() : product_(MakeProfile(u"Product", u"product", true)) {
     product_.cfg.settings.As<cBLSettings>()->InitMode = kFirstRun;
+    AddComponents(product_);
     product_.children.push_back(MakeProfile(u"Protection", u"protection", true));
     product_.children.push_back(MakeProfile(u"Updater", u"updater", false));
     product_.children.push_back(MakeProfile(u"RollbackUpdate", u"rollbackupdate", false));
@@ -143,6 +153,7 @@ bool Profiles::Load(const RegistryKey& key) {
     cProfileEx stored;
     const bool whole = Succeeded(ReadProfile(stored, key));
     product_ = whole ? std::move(stored) : Salvage(key).value();
+    AddComponents(product_);
     // What ran when the process ended doesn't run any more.
     Visit(product_, [](cProfileEx& profile) {
         if (profile.taskId == -1) return;

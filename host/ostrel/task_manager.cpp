@@ -177,10 +177,11 @@ error_t TaskManager::GetProfileInfo(std::string_view name, Serializable& record)
     return ReadPart(*profile, record);
 }
 
-error_t TaskManager::SetProfileInfo(std::string_view name, const Serializable& record, Object*,
+error_t TaskManager::SetProfileInfo(std::string_view name, const Serializable& record, Object* client,
                                     std::uint32_t delay) {
     std::string ownName;
     std::int32_t level;
+    std::optional<cProfile> switched;
     {
         std::scoped_lock lock(mutex_);
         const cProfileEx* const profile = profiles_.Find(name);
@@ -191,17 +192,21 @@ error_t TaskManager::SetProfileInfo(std::string_view name, const Serializable& r
         cProfile changed = stored;
         if (const error_t error = ChangePart(changed, record); Failed(error)) return error;
         if (Compare(changed, stored) == sOk) return sOk;
+        if (client && changed.cfg.enabled != stored.cfg.enabled) switched = changed;
     }
     // The module may ask for the old settings while it changes the new ones.
     const SerializablePtr wanted(record.Clone());
     Customize(ownName, *wanted, level);
+    std::optional<cCfg> amended;
+    if (switched && Succeeded(ChangePart(*switched, *wanted))) amended = CustomizeSwitch(*switched);
 
     cProfile before, after;
     const auto change = [&](Profiles& profiles) {
         cProfileEx* const profile = profiles.Find(name);
         if (!profile) return eNotFound;
         before = *profile;
-        const error_t error = ChangePart(*profile, *wanted);
+        error_t error = ChangePart(*profile, *wanted);
+        if (Succeeded(error) && amended) error = ChangePart(*profile, *amended);
         after = *profile;
         return error;
     };
@@ -239,6 +244,15 @@ void TaskManager::CustomizeOne(const std::string& name, Serializable& settings, 
     }
 }
 
+std::optional<cCfg> TaskManager::CustomizeSwitch(const cProfile& switched) {
+    cCfg config = switched.cfg;
+    CustomizeOne(ToUtf8(switched.name), config, static_cast<std::int32_t>(config.level),
+                 CustomizeReason::SettingsChange);
+    if (ost::Compare(config, switched.cfg) == sOk) return std::nullopt;
+    config.overrideMask = kAllConfigMembers | kSwitchAndLevel;
+    return config;
+}
+
 // Brings everything else in line with a profile that was stored.
 void TaskManager::ProfileChanged(const cProfile& before, const cProfile& after) {
     const std::string name = ToUtf8(after.name);
@@ -264,12 +278,22 @@ void TaskManager::StoreProductSettings() {
     std::ignore = FlushSettings();
 }
 
-error_t TaskManager::EnableProfile(std::string_view name, bool enabled, bool recursive, Object*) {
+error_t TaskManager::EnableProfile(std::string_view name, bool enabled, bool recursive, Object* client) {
+    std::map<String, cCfg> amended;
+    const auto customize = [&](cProfileEx& profile) {
+        if (std::exchange(profile.cfg.enabled, enabled) == enabled) return;
+        if (auto config = CustomizeSwitch(profile)) amended.emplace(profile.name, std::move(*config));
+    };
+    if (cProfileEx tree; client && Succeeded(GetProfileInfo(name, tree)))
+        recursive ? Profiles::Visit(tree, customize) : customize(tree);
+
     std::vector<std::pair<cProfile, cProfile>> changes;
     const auto enable = [&](cProfileEx& profile) {
         const cProfile before = profile;
         profile.cfg.enabled = enabled;
-        if (before.cfg.enabled != profile.cfg.enabled) changes.emplace_back(before, profile);
+        const auto config = amended.find(profile.name);
+        const bool isAmended = config != amended.end() && Succeeded(ChangePart(profile, config->second));
+        if (isAmended || before.cfg.enabled != profile.cfg.enabled) changes.emplace_back(before, profile);
     };
     const error_t error = Commit([&](Profiles& profiles) {
         cProfileEx* const profile = profiles.Find(name);

@@ -82,6 +82,8 @@ private:
     void Customize(const std::string& name, ost::Serializable& record, std::int32_t level);
     void CustomizeOne(const std::string& name, ost::Serializable& settings, std::int32_t level,
                       ost::CustomizeReason reason);
+    // The module hears of a client's switch with the whole new configuration. Answers that if it changed it.
+    std::optional<ost::cCfg> CustomizeSwitch(const ost::cProfile& switched);
     void ProfileChanged(const ost::cProfile& before, const ost::cProfile& after);
     void StoreProductSettings();
     void SendProfile(ost::MessageId id, ost::cProfile profile);
@@ -103,6 +105,7 @@ private:
 
     // Time
     static std::uint32_t ScheduleId(std::string_view profile) { return ost::HashName(profile); }
+    ost::DateTime EndOfPause(const std::string& name);  // under the lock
     tuva::DateTime Tick();
     void Fire(const Schedules::Key& key);
     void Later(std::uint32_t seconds, std::function<void()> action);
@@ -112,6 +115,7 @@ private:
     std::mutex saving_;          // an older state never replaces a newer one
     ost::Blob stored_;           // what the file holds; under `saving_`
     PasswordCopy passwordCopy_;  // under `saving_`
+    std::mutex arming_;          // an older plan never replaces a newer one
     std::mutex mutex_;
     Profiles profiles_;
     std::shared_ptr<ost::IProductLogic> logic_;
@@ -120,7 +124,8 @@ private:
     std::condition_variable runRemoved_;
     std::vector<std::thread> finished_;
     std::uint32_t lastTask_ = 0;
-    std::map<std::string, ost::DateTime> lastAttempts_;  // to start by a schedule
+    std::map<std::string, ost::DateTime> lastAttempts_;  // to start by a schedule, or the end of a run
+    std::map<std::string, std::uint64_t> plans_;         // how often each schedule was armed
     std::set<ost::Object*> clients_;
     std::set<ost::MessageClass> dropped_;
     std::multimap<tuva::DateTime, std::function<void()>> later_;

@@ -11,8 +11,10 @@ using ost::error_t;
 
 namespace {
 
-// A task that was refused, or whose next run nobody planned, is not started again at once.
+// A schedule doesn't start a task again at once that was refused, or that has just ended: the module hears of
+// that end on a thread of its own, and plans by the run before until then.
 constexpr std::int64_t kPauseAfterAttempt = 60;
+constexpr std::int64_t kLongestStartDelay = 100 * 365 * 24 * 60;  // minutes; more would overflow
 
 tuva::DateTime After(std::uint32_t seconds) {
     return tuva::DateTime(tuva::DateTime::Now().ticks() + seconds * tuva::DateTime::kPerSecond);
@@ -148,10 +150,12 @@ void TaskManager::End(const RunPtr& run, error_t result) {
             profile->result = Code(result);
             profile->lastRunTime = UnixNow();
         }
+        lastAttempts_[run->name] = LocalNow();
     }
     // When the product stops, what a runner uses may end before the request reaches it.
     const bool stopped = run->stop.stop_requested() || result == eOperationCancelled;
     SetState(*run, stopped ? TaskState::Stopped : Failed(result) ? TaskState::Failed : TaskState::Completed);
+    Arm(run->name);  // who waits for the run finds the next one planned
     {
         std::scoped_lock lock(mutex_);
         if (cProfileEx* const profile = profiles_.Find(run->name)) profile->taskId = -1;
@@ -159,7 +163,6 @@ void TaskManager::End(const RunPtr& run, error_t result) {
         runRemoved_.notify_all();
         if (run->thread.joinable()) finished_.push_back(std::move(run->thread));
     }
-    Arm(run->name);
     std::ignore = run->ended.Set();
     StoreWithin(0);
 }
@@ -309,23 +312,34 @@ error_t TaskManager::StartDelayedTasks() {
 
 // --- Time ---------------------------------------------------------------------------------------------
 
+// An attempt that lies ahead was made before the clock was set back.
+DateTime TaskManager::EndOfPause(const std::string& name) {
+    const auto attempt = lastAttempts_.find(name);
+    if (attempt == lastAttempts_.end() || attempt->second > LocalNow()) return kNoTime;
+    return Shift(attempt->second, kPauseAfterAttempt);
+}
+
 // Plans the next run by the profile's schedule, as the product wants it now.
 void TaskManager::Arm(const std::string& name) {
     cTaskSchedule schedule;
     std::int32_t level;
-    DateTime earliest = kNoTime;
+    DateTime earliest;
+    std::uint64_t plan;
     {
         std::scoped_lock lock(mutex_);
         const cProfileEx* const profile = profiles_.Find(name);
         if (!profile || !started_) return;
+        plan = ++plans_[name];
         schedule = profile->cfg.schedule;
         level = static_cast<std::int32_t>(profile->cfg.level);
         if (!profile->cfg.enabled) schedule.mode = ScheduleMode::ByHand;
-        const auto attempt = lastAttempts_.find(name);
-        if (attempt != lastAttempts_.end()) earliest = Shift(attempt->second, kPauseAfterAttempt);
+        earliest = EndOfPause(name);
     }
     if (schedule.mode == ScheduleMode::Automatic)
         CustomizeOne(name, schedule, level, CustomizeReason::Schedule);
+
+    std::scoped_lock arming(arming_);
+    if (std::scoped_lock lock(mutex_); plans_[name] != plan) return;
     const std::uint32_t id = ScheduleId(name);
     if (schedule.mode != ScheduleMode::Automatic || schedule.firstRunTime == 0) {
         std::ignore = schedules_.Delete(MessageClass::Profiles, id);
@@ -335,7 +349,8 @@ void TaskManager::Arm(const std::string& name) {
     settings.name = String(name);
     settings.firstRunTime =
         std::max({DateTimeFromDateTime(tuva::DateTime::FromEpochSeconds(schedule.firstRunTime)), earliest,
-                  Shift(serviceStart_, std::int64_t{schedule.startDelay} * 60)});
+                  Shift(std::min(serviceStart_, LocalNow()),
+                        std::min<std::int64_t>(schedule.startDelay, kLongestStartDelay) * 60)});
     settings.waitForInternet = schedule.needsInternet;
     std::ignore = schedules_.Set(MessageClass::Profiles, id, settings, nullptr, nullptr);
 }
@@ -416,15 +431,17 @@ void TaskManager::Fire(const Schedules::Key& key) {
         return;
     }
     std::string name;
+    bool paused;  // it was planned before the last run had ended
     {
         std::scoped_lock lock(mutex_);
         Profiles::Visit(profiles_.product(), [&](cProfileEx& each) {
             if (ScheduleId(ToUtf8(each.name)) == key.id) name = ToUtf8(each.name);
         });
         if (name.empty()) return;
-        lastAttempts_[name] = LocalNow();
+        paused = LocalNow() < EndOfPause(name);
+        if (!paused) lastAttempts_[name] = LocalNow();
     }
-    if (Start(name, true, nullptr) != sOk) Arm(name);
+    if (paused || Start(name, true, nullptr) != sOk) Arm(name);
 }
 
 }  // namespace host

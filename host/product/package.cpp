@@ -2,6 +2,7 @@
 #include "host/process/package.h"
 
 #include "bl/core/lifecycle.h"
+#include "bl/notifications/product_states.h"
 #include "bl/product/product_information.h"
 #include "host/console/console.h"
 #include "tuva/text.h"
@@ -59,6 +60,17 @@ std::string LifecycleOf(Console& console) {
     return bl->IsStopping() ? "stopping" : bl->IsInitMode() ? "being set up" : "started";
 }
 
+std::string RaisedStates(Console& console) {
+    Host& host = console.host;
+    tuva::vector_t<tuva::string8_t> names;
+    if (const auto states =
+            host.isRunning() ? tuva::TryGet<product_platform::IProductStateProvider>(*host.locator) : nullptr)
+        tuva::Check(states->GetStates(names));
+    std::string line;
+    for (const tuva::string8_t& name : names) line.append(line.empty() ? "" : ", ").append(name);
+    return line;
+}
+
 std::string LanguageOf(Console& console) {
     return std::string(tuva::GetEnvironmentString(console.host.environment.get(), "Localization"));
 }
@@ -68,6 +80,7 @@ const Command kCommands[] = {kLocale, kShortcuts, kOtherProducts};
 constexpr StatusLine kStatus[] = {
     {"Product", ProductOf, 10},
     {"State", LifecycleOf, 20},
+    {"Raised", RaisedStates, 25},
     {"Language", LanguageOf, 30},
     {"Logics", [](Console& console) { return std::to_string(console.host.CountLogics()); }, 40},
 };

@@ -1,10 +1,11 @@
+#include "commands.h"
+
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 
 #include "bl/patches/msp_watcher.h"
 #include "bl/updater/update_history.h"
-#include "host/console/console.h"
 #include "host/framework/files.h"
 #include "host/process/require.h"
 #include "host/updater/publisher.h"
@@ -23,26 +24,7 @@ namespace {
 using namespace product_platform;
 using tuva::string16_t;
 
-constexpr char16_t kPatchComponent[] = u"DOV21NTR";
-
-std::string Narrow(std::u16string_view text) {
-    return std::string(tuva::text::Utf16ToUtf8(text));
-}
-
-string16_t Wide(std::string_view text) {
-    string16_t wide;
-    Require(Succeeded(tuva::text::Utf8ToUtf16(text, wide)), "this is no UTF-8");
-    return wide;
-}
-
 // --- publish
-
-void Offer(Console& console, std::u16string_view component, const UpdateFile& file, std::istream& content) {
-    Publish(component, file, content);
-    UsePublishedFolder(console.host);
-    console.Say(Narrow(file.name) + " of " + Narrow(component) + " is published in " +
-                Narrow(kPublishedFolder) + ".");
-}
 
 void PublishFile(Console& console, Arguments arguments) {
     const std::filesystem::path path = arguments[1];
@@ -75,8 +57,6 @@ void PublishPatch(Console& console, Arguments arguments) {
 }
 
 // --- updates
-
-using Lines = std::vector<std::string>;
 
 Lines DescribeIdentity(Host& host) {
     const auto identity = AskForIdentity(host);
@@ -163,8 +143,9 @@ constexpr struct {
     std::string_view label;
     Lines (*describe)(Host& host);
 } kSections[] = {
-    {"Identity", DescribeIdentity},   {"Source", DescribeSources}, {"History", DescribeHistory},
-    {"Patches", DescribePatchStatus}, {"Patch", DescribePatches},
+    {"Identity", DescribeIdentity},   {"Source", DescribeSources},      {"History", DescribeHistory},
+    {"Patches", DescribePatchStatus}, {"Patch", DescribePatches},       {"Last run", DescribeLastRun},
+    {"Next run", DescribeNextRun},    {"Automatic", DescribeAutomatic}, {"Filter", DescribeFilters},
 };
 
 void SayUpdates(Console& console, Arguments) {
@@ -176,8 +157,25 @@ void SayUpdates(Console& console, Arguments) {
 
 }  // namespace
 
-extern const Command kUpdates{"updates", "", "who asks for updates and where, and which patches have come",
-                              SayUpdates, "\"task Updater start\" fetches them."};
+std::string Narrow(std::u16string_view text) {
+    return std::string(tuva::text::Utf16ToUtf8(text));
+}
+
+string16_t Wide(std::string_view text) {
+    string16_t wide;
+    Require(Succeeded(tuva::text::Utf8ToUtf16(text, wide)), "this is no UTF-8");
+    return wide;
+}
+
+void Offer(Console& console, std::u16string_view component, const UpdateFile& file, std::istream& content) {
+    Publish(component, file, content);
+    UsePublishedFolder(console.host);
+    console.Say(Narrow(file.name) + " of " + Narrow(component) + " is published in " +
+                Narrow(kPublishedFolder) + ".");
+}
+
+extern const Command kUpdates{"updates", "", "where and when updates are fetched, and what has come",
+                              SayUpdates, "\"task Updater start\" fetches them at once."};
 extern const Command kPublishPatch{
     "publish", "patch SEQUENCE [unsigned]", "offers a patch to the updater", PublishPatch,
     "Such as \"publish patch 1.0.1\". One that is unsigned is fetched, but never installed."};

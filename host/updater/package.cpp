@@ -2,6 +2,7 @@
 #include "host/process/package.h"
 
 #include "bl/patches/product_hotfix.h"
+#include "bl/updater/auto_update.h"
 #include "bl/updater/custom_build_info.h"
 #include "bl/updater/update_check.h"
 #include "bl/updater/updater_events.h"
@@ -10,6 +11,7 @@
 #include "host/process/settings.h"
 #include "installation.h"
 #include "installer_services.h"
+#include "tuva/host/bases_info.h"
 #include "tuva/host/latest_binaries.h"
 #include "tuva/host/service_settings.h"
 #include "tuva/text.h"
@@ -17,7 +19,7 @@
 
 namespace host::updater {
 
-extern const Command kUpdates, kPublishPatch, kPublishFile;
+extern const Command kUpdates, kPublishPatch, kPublishHotfix, kPublishFile;
 
 namespace {
 
@@ -49,14 +51,26 @@ void Serve(Host& host) {
     host.Serve<Events<::updater::IUpdateEvents>>();
     host.Serve<Events<::updater::IUpdateCheckInfoEvents>>();
     host.Serve<Events<::updater::IUpdaterTaskStateEvent>>();
+    host.Serve<Events<tuva::IBasesTypeEvents>>();
     host.Serve<InstallerServices>();
-    // The host owns it, and ends all tasks before its objects.
+    // The host owns them, and ends all tasks before its objects.
     host.framework->AddRunner("updater", {std::shared_ptr<void>(), &host.Get<Updater>()});
+    host.framework->AddRunner("rollbackupdate", {std::shared_ptr<void>(), &host.Get<Rollback>()});
 }
 
 void DefineSettings(Host& host) {
     host.services->Define(
         Named(u"UpdaterFacadeProxyFactory", tuva::any_struct_t(tuva::UpdaterFacadeSettings())));
+    using namespace product_platform;
+    const AutoUpdateSettings periods{.successPeriod = 120, .failurePeriod = 20, .followUpdaterPeriods = true};
+    DefineSettingsObject(*host.locator, *host.services,
+                         {kAutoUpdateService, kAutoUpdateClass, tuva::any_struct_t(periods)},
+                         &IAutoUpdateConstruct::Construct, &IAutoUpdateSettings::SetSettings);
+}
+
+bool Settle(Host& host, Deadline until) {
+    return host.framework->AwaitRuns(host.Get<Updater>(), until) &&
+           host.framework->AwaitRuns(host.Get<Rollback>(), until);
 }
 
 std::string DescribeBuild(Console& console) {
@@ -71,7 +85,7 @@ std::string DescribeBuild(Console& console) {
     return line + (names.empty() ? ", no hotfix" : ", hotfix " + std::string(tuva::text::Utf16ToUtf8(names)));
 }
 
-const Command kCommands[] = {kUpdates, kPublishPatch, kPublishFile};
+const Command kCommands[] = {kUpdates, kPublishPatch, kPublishHotfix, kPublishFile};
 
 constexpr StatusLine kStatus[] = {{"Build", DescribeBuild, 35}};
 
@@ -83,8 +97,7 @@ extern const Package kPackage{
     .install = Install,
     .serve = Serve,
     .defineSettings = DefineSettings,
-    .settle = [](Host& host,
-                 Deadline until) { return host.framework->AwaitRuns(host.Get<Updater>(), until); },
+    .settle = Settle,
     .subject = "Updates",
     .commands = kCommands,
     .status = kStatus,

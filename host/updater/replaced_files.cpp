@@ -3,6 +3,7 @@
 #include "host/framework/files.h"
 #include "host/framework/store.h"
 #include "host/process/installation.h"
+#include "pieces.h"
 #include "tuva/exception.h"
 #include "tuva/guid.h"
 #include "tuva/paths.h"
@@ -35,6 +36,15 @@ bool Exists(const string16_t& path) {
     return exists == sOk;
 }
 
+string16_t MakeCopy(const string16_t& path) {
+    InterfacePtr<IIO> file;
+    Check(OpenToRead(path, file));
+    FileWriter copy(path + u".copy");
+    ReadInPieces(*file, [&](std::string_view piece) { copy.Add(piece); });
+    copy.Finish();
+    return path + u".copy";
+}
+
 }  // namespace
 
 ReplacedFiles::ReplacedFiles() {
@@ -56,6 +66,34 @@ ReplacedFiles::ReplacedFiles() {
 
 void ReplacedFiles::Replace(std::u16string_view component, std::span<const Move> moves,
                             const std::function<void()>& check) {
+    const Entries pending = Plan(component, moves);
+    Entries done = ofThisRun_ ? done_ : Entries();
+    done.insert(done.end(), pending.begin(), pending.end());
+    Carry(moves, pending, std::move(done), check);
+    ofThisRun_ = true;
+}
+
+std::map<string16_t, std::vector<string16_t>> ReplacedFiles::List() const {
+    std::map<string16_t, std::vector<string16_t>> components;
+    for (const Entry& entry : done_) components[entry.component].push_back(entry.path);
+    return components;
+}
+
+// Copies are moved, so that a rollback that fails can be tried again.
+void ReplacedFiles::RollBack(std::u16string_view component, const std::function<void()>& check) {
+    std::vector<Move> moves;
+    Entries others;
+    for (const Entry& entry : done_) {
+        if (entry.component != component) {
+            others.push_back(entry);
+        } else {
+            moves.push_back({entry.keptAs.empty() ? u"" : MakeCopy(OldFile(entry.keptAs)), entry.path});
+        }
+    }
+    Carry(moves, Plan(component, moves), std::move(others), check);
+}
+
+ReplacedFiles::Entries ReplacedFiles::Plan(std::u16string_view component, std::span<const Move> moves) {
     Check(CreateDirectories(OldFolder()));
     Entries pending;
     for (const Move& move : moves) {
@@ -63,14 +101,16 @@ void ReplacedFiles::Replace(std::u16string_view component, std::span<const Move>
         const string8_t keptAs = Exists(move.to) ? FormatGuid(NewGuid()) : "";
         pending.push_back({string16_t(component), move.to, text::Cast<string16_t>(keptAs)});
     }
-    Entries done = ofThisRun_ ? done_ : Entries();
-    done.insert(done.end(), pending.begin(), pending.end());
+    return pending;
+}
 
+void ReplacedFiles::Carry(std::span<const Move> moves, const Entries& pending, Entries done,
+                          const std::function<void()>& check) {
     Save(done_, pending);
     try {
         for (std::size_t i = 0; i < moves.size(); ++i) {
             if (!pending[i].keptAs.empty()) Check(ReplaceFile(moves[i].to, OldFile(pending[i].keptAs)));
-            Check(ReplaceFile(moves[i].from, moves[i].to));
+            if (!moves[i].from.empty()) Check(ReplaceFile(moves[i].from, moves[i].to));
         }
         check();
         Save(done, {});
@@ -80,7 +120,6 @@ void ReplacedFiles::Replace(std::u16string_view component, std::span<const Move>
         throw;
     }
     done_ = std::move(done);
-    ofThisRun_ = true;
     RemoveUnlisted();
 }
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <span>
 #include <vector>
 
@@ -16,7 +17,7 @@ namespace host::updater {
 class ReplacedFiles {
 public:
     struct Move {
-        tuva::string16_t from, to;
+        tuva::string16_t from, to;  // from nowhere: the file goes
     };
 
     ReplacedFiles();  // takes back what was interrupted
@@ -24,6 +25,11 @@ public:
     // `check` sees the new files. When it throws, or a step fails, the old ones come back.
     void Replace(std::u16string_view component, std::span<const Move> moves,
                  const std::function<void()>& check);
+
+    // The paths that the last such run has replaced, by component.
+    std::map<tuva::string16_t, std::vector<tuva::string16_t>> List() const;
+    // Puts one of these components back as it was, in the same way. It is off the list then.
+    void RollBack(std::u16string_view component, const std::function<void()>& check);
 
 private:
     struct Entry {
@@ -33,6 +39,9 @@ private:
     };
     using Entries = std::vector<Entry>;
 
+    static Entries Plan(std::u16string_view component, std::span<const Move> moves);
+    void Carry(std::span<const Move> moves, const Entries& pending, Entries done,
+               const std::function<void()>& check);
     static void Save(const Entries& done, const Entries& pending);
     static void PutBack(const Entries& entries);
     void RemoveUnlisted() const;

@@ -1,6 +1,7 @@
 #include "source.h"
 
 #include "bl/updater/sources_provider.h"
+#include "bl/updater/updater_events.h"
 #include "tuva/host/http.h"
 #include "tuva/letter_case.h"
 #include "tuva/paths.h"
@@ -145,7 +146,9 @@ void Fetcher::Download(const string16_t& url, const TakePiece& take) const {
     const bool inTime = receiver->AwaitEnd();
     if (!inTime) std::ignore = request->Cancel();
     std::ignore = request->Wait();
-    Check(inTime || Succeeded(receiver->result()) ? receiver->result() : tuva::eOperationTimeout);
+    const result_t result = receiver->result();
+    if (result == eSslConnectError || result == eInvalidPeerCertificate) Check(::updater::eTlsFailure);
+    Check(inTime || Succeeded(result) ? result : tuva::eOperationTimeout);
 }
 
 }  // namespace host::updater

@@ -76,6 +76,11 @@ std::uint64_t Number(std::string_view text) {
     return number;
 }
 
+std::uint32_t Period(const ptree& element, const std::string& name) {
+    const std::string text = Value(element, name);
+    return text.empty() ? 0 : static_cast<std::uint32_t>(std::min<std::uint64_t>(Number(text), UINT32_MAX));
+}
+
 UpdateFile ReadFileElement(const ptree& element) {
     const auto folder = std::ranges::find(kFolders, Value(element, "folder"));
     Demand(folder != std::end(kFolders), "the index has no folder for ", Text(element, "name"));
@@ -112,8 +117,9 @@ void WriteFileElement(const UpdateFile& file, ptree& element) {
 UpdateIndex ReadIndex(const std::string& text) {
     Demand(text.size() <= kLargestIndex, "the index is too large");
     const ptree document = tuva::ReadXml(text);
-    UpdateIndex index;
-    for (const auto& [kind, element] : document.get_child("update")) {
+    const ptree& root = document.get_child("update");
+    UpdateIndex index{{}, Period(root, "successPeriod"), Period(root, "failurePeriod")};
+    for (const auto& [kind, element] : root) {
         if (kind != "component") continue;
         Component& component = index.components.emplace_back(Text(element, "name"));
         for (const auto& [innerKind, inner] : element)
@@ -127,6 +133,8 @@ std::string WriteIndex(const UpdateIndex& index) {
     Validate(index);
     ptree document;
     ptree& root = document.add_child("update", {});
+    if (index.successPeriod != 0) Set(root, "successPeriod", std::to_string(index.successPeriod));
+    if (index.failurePeriod != 0) Set(root, "failurePeriod", std::to_string(index.failurePeriod));
     for (const Component& component : index.components) {
         ptree& element = root.add_child("component", {});
         Set(element, "name", component.name);

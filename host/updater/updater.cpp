@@ -1,12 +1,16 @@
 #include "updater.h"
 
 #include "bl/product/task_profiles.h"
+#include "bl/updater/auto_update.h"
+#include "bl/updater/components_updater.h"
 #include "bl/updater/reboot_after_update.h"
 #include "bl/updater/update_check.h"
+#include "bl/updater/update_controller.h"
 #include "bl/updater/updater_events.h"
 #include "host/framework/files.h"
 #include "host/updater/signatures.h"
 #include "host/updater/update_index.h"
+#include "known_files.h"
 #include "replaced_files.h"
 #include "source.h"
 #include "tuva/letter_case.h"
@@ -14,6 +18,8 @@
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/remove.h"
+#include "tuva/windows/thread_priority.h"
+#include "winapi/sync.h"
 
 namespace host::updater {
 namespace {
@@ -56,25 +62,64 @@ FileRecord RecordOf(const UpdateFile& file, const string16_t& folder, const stri
             .componentName = file.hotfix.empty() ? component : file.hotfix};
 }
 
+// `move` puts the files in place, and takes them back when the check that it is given throws.
+void InstallComponent(Host& host, const ComponentUpdate& update,
+                      const std::function<void(const std::function<void()>&)>& move) {
+    auto& listeners = host.Get<Events<IUpdateEvents>>();
+    listeners.Fire(&IUpdateEvents::ComponentInstalling, update.componentName);
+    move([&] {
+        result_t verdict = tuva::sOk;
+        listeners.Fire([&](IUpdateEvents& listener) {
+            if (Succeeded(verdict))
+                verdict = tuva::Guarded(host.tracer.get(),
+                                        [&] { return listener.CheckingComponentUpdate(update); });
+        });
+        if (Failed(verdict))
+            throw tuva::ResultCodeException(verdict) << "the product refuses " << update.componentName;
+    });
+    host.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnComponentsUpdating, update);
+    listeners.Fire(&IUpdateEvents::ComponentInstalled, update.componentName);
+}
+
+// Our index gives a component neither a date nor properties.
+struct OfferedComponent final : tuva::Implements<product_platform::IComponentInformation> {
+    result_t GetComponentInformation(product_platform::ComponentInformation& component) override {
+        component = {};
+        return tuva::sOk;
+    }
+};
+
 // Everything throws for a failure, and 0x80000051 after a stop.
 class UpdateRun {
 public:
-    UpdateRun(Host& host, const ost::UpdaterTaskSettings& task, std::stop_token stop)
-        : host_(host), task_(task), stop_(std::move(stop)) {
+    UpdateRun(Host& host, const ost::UpdaterTaskSettings& task, const std::atomic<bool>& slow,
+              std::stop_token stop)
+        : host_(host), task_(task), slow_(slow), stop_(std::move(stop)) {
+        FollowSpeed();
         FindSource();
+        TellOfPeriods();
     }
-    ~UpdateRun() { std::ignore = tuva::filesystem::RemoveAll(downloads_); }
+    ~UpdateRun() {
+        std::ignore = TUVA_TRY(tracer(), known_.Flush());  // or the next run reads the files again
+        std::ignore = tuva::filesystem::RemoveAll(downloads_);
+    }
 
     void UpdateComponents() {
         for (Component component : index_.components) {
             if (!IsWanted(component.name, task_.settings.filters)) continue;
             std::erase_if(component.files, [&](const UpdateFile& file) { return !IsNeeded(file); });
-            if (!component.files.empty()) Update(component);
+            if (!component.files.empty() && !IsSkipped(component)) Update(component);
         }
     }
 
 private:
     tuva::ITracer* tracer() const { return host_.tracer.get(); }
+
+    // Another thread asks for the change; this one makes it at its next step.
+    void FollowSpeed() {
+        if (!slow_) return lowPriority_.reset();
+        if (!lowPriority_) lowPriority_.emplace(winapi::THREAD_PRIORITY_LOWEST);
+    }
 
     // --- Folders
 
@@ -125,21 +170,46 @@ private:
         return ReadIndex(text);
     }
 
+    // The update is worth having even when the product doesn't hear of them.
+    void TellOfPeriods() const {
+        if (index_.successPeriod == 0 && index_.failurePeriod == 0) return;
+        if (const auto product = tuva::TryGet<product_platform::IAutoUpdate>(*host_.locator))
+            std::ignore = TUVA_TRY(
+                tracer(), product->NotifyUpdateAutoPeriod({index_.successPeriod, index_.failurePeriod}));
+    }
+
     // --- One component
 
-    bool IsNeeded(const UpdateFile& file) const {
+    bool IsSkipped(const Component& component) const {
+        const auto checker = tuva::Get<product_platform::IComponentsUpdateChecker>(*host_.locator);
+        const result_t answer = checker->ShouldUpdateComponent(tuva::text::Utf16ToUtf8(component.name),
+                                                               nullptr, *tuva::Make<OfferedComponent>());
+        Check(answer);
+        return answer != tuva::sOk;
+    }
+
+    bool IsNeeded(const UpdateFile& file) {
         if (!task_.settings.updatePatches && tuva::filesystem::MatchPathWithMask(file.name, u"*.msp"))
             return false;
+        const string16_t path = PathWithin(FolderOf(file), file.name);
+        if (!task_.settings.verifyLocalFiles && known_.Has(path, file.sha256)) return false;
+        const bool current = IsOnDisk(file, path);
+        current ? known_.Note(path, file.sha256) : known_.Forget(path);
+        return !current;
+    }
+
+    bool IsOnDisk(const UpdateFile& file, const string16_t& path) {
         tuva::InterfacePtr<tuva::IIO> local;
-        const result_t opened = OpenToRead(PathWithin(FolderOf(file), file.name), local);
-        if (IsMissing(opened)) return true;
+        const result_t opened = OpenToRead(path, local);
+        if (IsMissing(opened)) return false;
         Check(opened);
         std::uint64_t size = 0;
         Check(local->GetSize(size));
-        if (size != file.size) return true;
+        if (size != file.size) return false;
         Sha256 hash;
-        ReadInPieces(*local, [&](std::string_view piece) { CheckStop(stop_), hash.Add(piece); });
-        return hash.Finish() != file.sha256;
+        ReadInPieces(*local,
+                     [&](std::string_view piece) { CheckStop(stop_), FollowSpeed(), hash.Add(piece); });
+        return hash.Finish() == file.sha256;
     }
 
     void Download(const UpdateFile& file, const string16_t& path) const {
@@ -155,6 +225,7 @@ private:
         ComponentUpdate update{.componentName = component.name};
         std::vector<ReplacedFiles::Move> moves;
         for (const UpdateFile& file : component.files) {
+            FollowSpeed();
             const string16_t folder = FolderOf(file);
             moves.push_back(
                 {PathWithin(downloads_, tuva::ToString16(moves.size())), PathWithin(folder, file.name)});
@@ -163,25 +234,18 @@ private:
         }
         CheckStop(stop_);
 
-        auto& listeners = host_.Get<Events<IUpdateEvents>>();
-        listeners.Fire(&IUpdateEvents::ComponentInstalling, component.name);
-        replaced_.Replace(component.name, moves, [&] {
-            result_t verdict = tuva::sOk;
-            listeners.Fire([&](IUpdateEvents& listener) {
-                if (Succeeded(verdict))
-                    verdict =
-                        tuva::Guarded(tracer(), [&] { return listener.CheckingComponentUpdate(update); });
-            });
-            if (Failed(verdict))
-                throw tuva::ResultCodeException(verdict) << "the product refuses " << component.name;
-        });
-        host_.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnComponentsUpdating, update);
-        listeners.Fire(&IUpdateEvents::ComponentInstalled, component.name);
+        FollowSpeed();
+        Check(known_.Flush());
+        InstallComponent(host_, update,
+                         [&](const auto& check) { replaced_.Replace(component.name, moves, check); });
+        for (std::size_t i = 0; i < moves.size(); ++i) known_.Note(moves[i].to, component.files[i].sha256);
         TUVA_TRACE(tracer(), 700) << "updater\tUpdated " << component.name << ", files: " << moves.size();
     }
 
     Host& host_;
     const ost::UpdaterTaskSettings& task_;
+    const std::atomic<bool>& slow_;
+    std::optional<tuva::windows::ThreadPriorityScope> lowPriority_;
     const std::stop_token stop_;
     const tuva::UpdaterFacadeSettings settings_ = tuva::Cast<tuva::UpdaterFacadeSettings>(
         host_.services->GetStartSettings(u"UpdaterFacadeProxyFactory"));
@@ -191,21 +255,42 @@ private:
                    u"update");
     const Fetcher fetcher_{*host_.locator, HeaderOf(AskForIdentity(host_)), stop_};
     ReplacedFiles replaced_;
+    KnownFiles known_;
     Source source_;
     UpdateIndex index_;
 };
 
-void TellOfEnd(Host& host, result_t result) {
+void RollBackComponents(Host& host, const std::stop_token& stop) {
+    ReplacedFiles replaced;
+    KnownFiles known;
+    const auto components = replaced.List();
+    if (components.empty()) throw tuva::ResultCodeException(tuva::eNotFound, u"there is nothing to put back");
+    for (const auto& [name, paths] : components) {
+        CheckStop(stop);
+        ComponentUpdate update{.componentName = name};
+        for (const string16_t& path : paths) {
+            update.files.push_back(RecordOf({.name = string16_t(tuva::filesystem::GetFileName(path))},
+                                            tuva::filesystem::GetParentPath(path), name));
+            known.Forget(path);
+        }
+        Check(known.Flush());
+        InstallComponent(host, update, [&](const auto& check) { replaced.RollBack(name, check); });
+        TUVA_TRACE(host.tracer.get(), 700) << "updater\tRolled back " << name << ", files: " << paths.size();
+    }
+}
+
+void TellOfEnd(Host& host, std::string_view task, result_t result) {
     const bool good = Succeeded(result);
     host.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnUpdateFinished, good);
-    host.Get<Events<IUpdateCheckInfoEvents>>().Fire(
-        &IUpdateCheckInfoEvents::OnUpdateCheckInfo, result,
-        UpdateCheckInfo{UpdateCheckResult{good ? kGoodOutcome : kBadOutcome, result}});
+    if (task == product_platform::kUpdaterTask)  // a rollback asks no server
+        host.Get<Events<IUpdateCheckInfoEvents>>().Fire(
+            &IUpdateCheckInfoEvents::OnUpdateCheckInfo, result,
+            UpdateCheckInfo{UpdateCheckResult{good ? kGoodOutcome : kBadOutcome, result}});
     const auto reason = good                                  ? TaskSessionState::kFinished
                         : result == tuva::eOperationCancelled ? TaskSessionState::kStopped
                                                               : TaskSessionState::kMalfunction;
-    host.Get<Events<IUpdaterTaskStateEvent>>().Fire(&IUpdaterTaskStateEvent::OnTaskStateChanged, 0, "Updater",
-                                                    0, TaskSessionState{TaskSessionState::kOver, reason});
+    host.Get<Events<IUpdaterTaskStateEvent>>().Fire(&IUpdaterTaskStateEvent::OnTaskStateChanged, 0, task, 0,
+                                                    TaskSessionState{TaskSessionState::kOver, reason});
 }
 
 }  // namespace
@@ -219,13 +304,28 @@ ost::error_t Updater::Run(const ost::Serializable* settings, std::stop_token sto
         tuva::Get<product_platform::IRebootAfterUpdate>(*host_.locator);
         const auto* const task = dynamic_cast<const ost::UpdaterTaskSettings*>(settings);
         if (!task) throw tuva::ResultCodeException(tuva::eWrongSettingsType);
-        run.emplace(host_, *task, stop);
+        slow_ = task->settings.useLowIoMode;
+        run.emplace(host_, *task, slow_, stop);
     });
     // Also without a source: at an end without a start, listeners would act on the run before once more.
     host_.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnUpdateStarted);
     if (run) result = tuva::Guarded(host_.tracer.get(), [&] { run->UpdateComponents(); });
     run.reset();
-    TellOfEnd(host_, result);
+    TellOfEnd(host_, product_platform::kUpdaterTask, result);
+    return ost_tuva::TuvaResultToOstrelError(result);
+}
+
+void Updater::ChangeSettings(const ost::Serializable& settings) {
+    if (const auto* const task = dynamic_cast<const ost::UpdaterTaskSettings*>(&settings))
+        slow_ = task->settings.useLowIoMode;
+}
+
+ost::error_t Updater::RollBack(std::stop_token stop) {
+    const std::unique_lock alone(running_, std::try_to_lock);
+    if (!alone) return ost::eNotReady;
+    host_.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnUpdateStarted);
+    const result_t result = tuva::Guarded(host_.tracer.get(), [&] { RollBackComponents(host_, stop); });
+    TellOfEnd(host_, product_platform::kRollbackTask, result);
     return ost_tuva::TuvaResultToOstrelError(result);
 }
 

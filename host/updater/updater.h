@@ -11,10 +11,27 @@ public:
     explicit Updater(Host& host) : host_(host) {}
 
     ost::error_t Run(const ost::Serializable* settings, std::stop_token stop) override;
+    void ChangeSettings(const ost::Serializable& settings) override;  // only the speed
+
+    ost::error_t RollBack(std::stop_token stop);
 
 private:
     Host& host_;
+    std::atomic<bool> slow_ = false;
     std::mutex running_;  // a copy of the profile is another task, but has the same files
+};
+
+// Carries out the task "RollbackUpdate": puts back the files that the last update has replaced.
+class Rollback final : public TaskRunner {
+public:
+    explicit Rollback(Host& host) : updater_(host.Get<Updater>()) {}
+
+    ost::error_t Run(const ost::Serializable*, std::stop_token stop) override {
+        return updater_.RollBack(stop);
+    }
+
+private:
+    Updater& updater_;
 };
 
 ::updater::UpdaterClientIdentity AskForIdentity(Host& host);            // throws

@@ -1,6 +1,7 @@
 #include "bl/core/updatable_settings_reader.h"
 
 #include "host/framework/documents.h"
+#include "host/framework/packed_io.h"
 #include "testing/logic_test.h"
 #include "tuva/text.h"
 #include "winapi/machine/files.h"
@@ -13,6 +14,7 @@ using Reader = UpdatableSettingsReader;
 struct UpdatableSettingsReaderTest : vesp::LogicTest {
     UpdatableSettingsReaderTest() {
         Put<tuva::IXmlStorageFactory2>(tuva::Make<host::XmlStorageFactory>());
+        Put<tuva::IPackedIOFactory>(tuva::Make<host::PackedIOFactory>());
         Put<tuva::IUpdatableSettingsSource>(tuva::Make<host::UpdatableSettingsSource>(kFile));
     }
     static constexpr char16_t kFile[] = u"C:\\Data\\csprmz.xms";
@@ -35,6 +37,14 @@ TEST_F(UpdatableSettingsReaderTest, ReadsWhatIsThereAndNamesWhatIsNot) {
         EXPECT_EQ(tuva::Guarded(tracer.get(), [&] { block.GetChild("Needed"); }), tuva::eNotFound);
         EXPECT_THAT(Traces(), testing::HasSubstr("Needed at node Settings/Block"));
     }
+}
+
+TEST_F(UpdatableSettingsReaderTest, TheFileMayBePacked) {
+    constexpr char kPacked[] =
+        "\x1f\x8b\x08\x00\x00\x00\x00\x00\x02\x03\xb3\x09\x4e\x2d\x29\xc9\xcc\x4b\x2f\xb6\xb3\x71\xd4\xb7\xb3"
+        "\xd1\x87\x73\x01\x97\x5c\xe6\x32\x19\x00\x00\x00";
+    machine.files().Write(kFile, std::string_view(kPacked, sizeof(kPacked) - 1));
+    EXPECT_TRUE(Reader::FromFolder(*locator, u"C:\\Data").FindChild("A"));
 }
 
 TEST_F(UpdatableSettingsReaderTest, OtherDocumentsAreRefused) {

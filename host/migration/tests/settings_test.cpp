@@ -72,12 +72,12 @@ TEST_F(SettingsTest, AreExportedResetAndImported) {
     Run("notifications hide 0x40000");
     Change<cBLSettings>("Product", [](auto& settings) { settings.value72 = 5; });
     Change<UpdaterTaskSettings>("Updater", [](auto& settings) { settings.lowIoMode2 = true; });
-    Change<cTaskSchedule>("Updater", [](auto& schedule) { schedule.startDelay = 9; });
+    Change<cTaskSchedule>("RollbackUpdate", [](auto& schedule) { schedule.startDelay = 9; });
     const auto expectChanged = [&](bool changed) {
         EXPECT_EQ(ShowsBalloon(), !changed);
         EXPECT_EQ(Read<cBLSettings>("Product").value72 == 5, changed);
         EXPECT_EQ(Read<UpdaterTaskSettings>("Updater").lowIoMode2, changed);
-        EXPECT_EQ(Read<cTaskSchedule>("Updater").startDelay == 9, changed);
+        EXPECT_EQ(Read<cTaskSchedule>("RollbackUpdate").startDelay == 9, changed);
     };
     EXPECT_EQ(Run(kExport), kExported);
     EXPECT_EQ(Run("settings reset"), kReset);

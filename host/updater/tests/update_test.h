@@ -4,6 +4,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "bl/core/persistent_param.h"
 #include "bl/product/task_profiles.h"
 #include "bl/updater/update_check.h"
 #include "bl/updater/updater_events.h"
@@ -58,6 +59,7 @@ struct UpdateTest : ProductTest {
         return PathIn(kPublishedFolder, location);
     }
     static inline const std::u16string kIndex = Published(u"index\\u1313g.xml");
+    static inline const std::u16string kDownloads = PathIn(kDataFolder, u"Updater\\Temporary Files");
 
     UpdateTest() { Start(); }
 
@@ -80,6 +82,12 @@ struct UpdateTest : ProductTest {
         ASSERT_EQ(host().framework->taskManager().GetProfileInfo("Updater", settings), ost::sOk);
         change(settings);
         ASSERT_EQ(host().framework->taskManager().SetProfileInfo("Updater", settings, nullptr, 0), ost::sOk);
+    }
+
+    // One that the module keeps.
+    template <class T>
+    product_platform::PersistentParam<T> Value(std::string_view section, std::string_view name) {
+        return {*Get<product_platform::IBlPersistentStorage>(), {section, name}};
     }
 
     ost::cProfile Task() {

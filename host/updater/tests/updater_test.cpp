@@ -95,6 +95,8 @@ TEST_F(UpdateTest, PublishRefusesWhatNoIndexMayHold) {
 
 struct ComponentsTest : UpdateTest {
     ComponentsTest() {
+        // After a crash the product has every run look at the files themselves.
+        Value<tuva::DateTime>("UpdateController", "LastCrash") = tuva::DateTime::FromEpochSeconds(0xFFFFFFFF);
         machine.files().Write(Base(u"a"), "old a");
         Offer(u"DOV21", {.name = u"a", .actions = u"nothing", .restartDelay = 2}, "new a");
         Offer(u"DOV21", {.name = u"b.dll", .folder = Folder::Product, .hotfix = u"A"}, "new b");
@@ -144,7 +146,7 @@ TEST_F(ComponentsTest, WhicheverCallFailsAComponentIsWholeOrAsBefore) {
             Run("task Updater start");
             winapi::ForgetFaults();
             EXPECT_EQ(Files(), Task().result == 0 ? "new a, new b" : "old a, old b") << function << call;
-            EXPECT_EQ(CountFiles(PathIn(kDataFolder, u"temp")), 0);
+            EXPECT_EQ(CountFiles(kDownloads), 0);
         }
         machine.files().Write(Base(u"a"), "old a");
         machine.files().Write(PathIn(kProductFolder, u"b.dll"), "old b");

@@ -19,6 +19,9 @@ constexpr char kIndexPath[] = "/index/u1313g.xml";
 
 struct WebUpdateTest : UpdateTest {
     WebUpdateTest() {
+        // Runs come only when a test asks, however it moves the clock.
+        EXPECT_EQ(host().framework->taskManager().SetProfileInfo("Updater", ost::cTaskSchedule(), nullptr, 0),
+                  ost::sOk);
         machine.files().Write(Base(u"a"), "old");
         Offer(u"DOV21", {.name = u"a"}, content);
         file = "/" + std::string(
@@ -52,7 +55,7 @@ struct WebUpdateTest : UpdateTest {
     }
     void ExpectNothingChanged() {
         EXPECT_EQ(Read(Base(u"a")), "old");
-        EXPECT_EQ(CountFiles(PathIn(kDataFolder, u"temp")), 0);
+        EXPECT_EQ(CountFiles(kDownloads), 0);
     }
 
     const std::string content = std::string(300'000, 'n');
@@ -81,10 +84,10 @@ TEST_F(WebUpdateTest, ASourceWithoutAGoodIndexGivesWayToTheNext) {
 }
 
 TEST_F(WebUpdateTest, TheTasksSourcesComeBeforeAndSpeakTheirProtocol) {
-    LoopbackServer unused("http://unused.example"), endless("http://endless.example"),
-        mirror("https://mirror.example");
+    LoopbackServer unused("https://unused.example"), endless("https://endless.example"),
+        plainMirror("http://mirror.example"), mirror("https://mirror.example");
     endless.On("*", {.length = 1ull << 40, .stream = [](auto) { return std::string(65536, ' '); }});
-    Mirror(mirror, std::string_view("/sub").size());
+    for (auto* const server : {&mirror, &plainMirror}) Mirror(*server, std::string_view("/sub").size());
     ChangeTask([](ost::UpdaterTaskSettings& task) {
         for (const auto* address : {u"unused.example", u"endless.example", u"http://mirror.example/"}) {
             auto& source = task.sources.emplace_back();
@@ -97,7 +100,13 @@ TEST_F(WebUpdateTest, TheTasksSourcesComeBeforeAndSpeakTheirProtocol) {
     });
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(PathsAskedOf(mirror).back(), "/sub" + file);
-    EXPECT_THAT((std::array{PathsAskedOf(unused), PathsAskedOf(secure)}), Each(ElementsAre()));
+    EXPECT_THAT((std::array{PathsAskedOf(unused), PathsAskedOf(secure), PathsAskedOf(plainMirror)}),
+                Each(ElementsAre()));
+    EXPECT_THAT(PathsAskedOf(endless), ElementsAre(std::string("/sub") + kIndexPath));
+
+    Run("flag dovhux.bl.httpsUpdatesDisabledByVX 1");
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(PathsAskedOf(plainMirror).size(), 2);
 }
 
 TEST_F(WebUpdateTest, AnIndexNeedsThePublishersSignature) {

@@ -29,6 +29,8 @@ struct ProxyFixture : vesp::LogicTest {
         Put<IPasswordCrypt>(tuva::Make<FakePasswordCrypt>());
         Put<tuva::IDataProtector>(protector);
         Put<tuva::IServiceManager>(services);
+        Put<tuva::IMetaInfoProvider>(
+            tuva::Make<host::MetaInfoProvider>(std::vector{&tuva::DescriptorOf<ProxySettings>()}));
         PutEvents<tuva::ISessionChangeEvent>();
         PutEvents<network_state_provider::INetworkStateEvents>();
         host::DefineSettingsObject(

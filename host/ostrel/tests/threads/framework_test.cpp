@@ -36,6 +36,7 @@ struct Script {
     std::vector<std::string> events;
     error_t scheduledStart = sOk, startTask = sOk, question = eNotHandled, start = sOk;
     std::uint32_t plannedRun = 0;  // what the product makes of the updater's schedule
+    std::function<void()> whilePlanning;
     cBLSettings settings;
 };
 Script* script;
@@ -52,6 +53,11 @@ struct Product final : IProductLogic {
                               CustomizeReason reason, void*) override {
         if (auto* const schedule = Cast<cTaskSchedule>(&settings)) {
             schedule->firstRunTime = script->plannedRun;
+            if (const auto slow = std::exchange(script->whilePlanning, {})) slow();
+        } else if (auto* const config = Cast<cCfg>(&settings)) {
+            script->Note("switch " + std::string(profile) + " " + std::to_string(config->enabled) + " " +
+                         std::to_string(static_cast<int>(reason)));
+            config->level = 2;
         } else {
             script->Note("customise " + std::string(profile) + " " +
                          std::to_string(static_cast<int>(reason)));
@@ -391,6 +397,44 @@ TEST_F(FrameworkTest, TheUpdaterRunsWhenItsProductPlannedIt) {
     runner_->Finish(sOk);
     AwaitState("Updater", TaskState::Completed);
     EXPECT_THAT(script_.Take(), testing::Contains("Updater state a0"));
+}
+
+TEST_F(FrameworkTest, TheNewestPlanHoldsAndNoRunFollowsAnotherAtOnce) {
+    const auto now = static_cast<std::uint32_t>(tuva::DateTime::Now().ToEpochSeconds());
+    const auto dueIn = [&] {
+        ScheduleSettings armed;
+        EXPECT_EQ(Tm().GetProfileInfo("Updater", armed), sOk);
+        return SecondsBetween(LocalNow(), armed.nextRunTime);
+    };
+    script_.plannedRun = now + 600;
+    script_.whilePlanning = [&] {
+        script_.plannedRun = now + 900;
+        cTaskSchedule schedule;
+        schedule.mode = ScheduleMode::Automatic;
+        EXPECT_EQ(Tm().SetProfileInfo("Updater", schedule, nullptr, 0), sOk);
+    };
+    Start();
+    EXPECT_EQ(dueIn(), 900);
+
+    script_.plannedRun = now;
+    EXPECT_EQ(Tm().SetProfileState("Updater", TaskRequest::Start, nullptr, 0, 0), sOk);
+    EXPECT_EQ(Tm().SetProfileState("Updater", TaskRequest::Stop, nullptr, 0, ~0u), sOk);
+    EXPECT_EQ(dueIn(), 60);
+}
+
+TEST_F(FrameworkTest, TheProductSeesTheWholeConfigurationWhenAClientSwitchesAProfile) {
+    Start();
+    const ObjectPtr client = Receiver(&OnMessage);
+    EXPECT_EQ(Tm().EnableProfile("Protection", false, false, client.get()), sOk);
+    EXPECT_EQ(Tm().EnableProfile("Protection", false, false, client.get()), sOk);
+    cCfg config;
+    EXPECT_EQ(Tm().GetProfileInfo("Protection", config), sOk);
+    EXPECT_EQ(config.level, 2);  // as the product has changed it
+    config.enabled = 1;
+    config.overrideMask = kSwitchAndLevel;
+    EXPECT_EQ(Tm().SetProfileInfo("Protection", config, client.get(), 0), sOk);
+    EXPECT_THAT(script_.Take(), ElementsAre("switch Protection 0 3", "Protection message 1004",
+                                            "switch Protection 1 3", "Protection message 1004"));
 }
 
 TEST_F(FrameworkTest, TheFirstRunGoesOnWhenTheProductIsInitialised) {

@@ -85,7 +85,7 @@ TEST_F(PromptsTest, EveryChangeOfSettingsAsksAlsoWithoutTheUserInterface) {
     const std::pair<const char*, const char*> changes[] = {
         {"notifications off", "notifications"},        {"notifications hide 0x40000", "notifications"},
         {"proxy gate.example:8080", "proxy"},          {"agreements revoke Zeph", "agreements"},
-        {"agreements revoke Marketing", "agreements"},
+        {"agreements revoke Marketing", "agreements"}, {"set killSwitchEnabled true", "set"},
     };
     for (const auto& [change, look] : changes) {
         const std::string before = Run(look);

@@ -11,6 +11,11 @@ namespace product_platform {
 
 // --- Tasks --------------------------------------------------------------------------------------------
 
+inline bool HasFinished(const ost::cProfileBase& task) {
+    using enum ost::TaskState;
+    return task.state == Stopped || task.state == Completed || task.state == Failed;
+}
+
 // The start information is null when the task manager gave none.
 struct ITaskStartingEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x927B0B20};

@@ -1,6 +1,9 @@
 // Which components the updater fetches for this installation.
 #pragma once
 
+#include <utility>
+
+#include "tuva/datetime.h"
 #include "tuva/object.h"
 #include "tuva/string.h"
 #include "tuva/vector.h"
@@ -9,15 +12,41 @@ namespace product_platform {
 
 inline constexpr tuva::ClassId kComponentsUpdaterClass{0x215A12B3};
 
-// For the start only: these take no lock.
 struct IComponentsUpdaterSetup : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x160D15CF};
     // They belong to every set of components.
     virtual tuva::result_t SetProductComponents(const tuva::vector_t<tuva::string16_t>& components) = 0;
-    // They count, enabled or not. The texts must live as long as the logic.
+    // They count, enabled or not. The logic keeps copies of the names.
     virtual tuva::result_t SetAlwaysIncludedProfiles(const tuva::vector_t<const char*>& profiles) = 0;
     virtual tuva::result_t SetAlwaysUpdateComponents(const tuva::vector_t<tuva::string16_t>& components) = 0;
     virtual tuva::result_t SetFilters(std::u16string_view filters) = 0;
+};
+
+// --- What the host asks
+
+struct ComponentInformation {
+    tuva::DateTime releaseDate = tuva::DateTime::Invalid();
+    tuva::vector_t<std::pair<tuva::string8_t, tuva::string8_t>> properties;  // key, value
+};
+struct IComponentInformation : tuva::IObject {
+    virtual tuva::result_t GetComponentInformation(ComponentInformation& component) = 0;
+};
+
+struct IComponentsUpdateChecker : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x2BD62D1A};
+    // 0: download it, 1: skip it. `local` is null when the machine has no such component yet.
+    virtual tuva::result_t ShouldUpdateComponent(std::string_view name, IComponentInformation* local,
+                                                 IComponentInformation& offered) = 0;
+};
+
+struct IProductMalfunctionState : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xEE8D2DFC};
+    virtual bool IsMalfunction() = 0;
+};
+
+struct ITaskRunNeededEvent : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x0283CD98};
+    virtual bool IsTaskRunNeeded(std::string_view task) = 0;
 };
 
 }  // namespace product_platform

@@ -10,6 +10,9 @@ struct TaskSessionState;  // bl/product/task_profiles.h
 
 namespace updater {
 
+// The result of a run whose secured connection failed.
+inline constexpr tuva::result_t eTlsFailure = tuva::Result(0xA042000A);
+
 struct FileRecord {
     tuva::string16_t fileName;
     tuva::string16_t folder;

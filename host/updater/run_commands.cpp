@@ -1,0 +1,95 @@
+// What the console says of the updater's runs, and hotfixes for them to fetch.
+#include <sstream>
+
+#include "bl/updater/auto_update.h"
+#include "bl/updater/update_categories.h"
+#include "bl/updater/update_controller.h"
+#include "commands.h"
+#include "host/process/require.h"
+#include "tuva/text.h"
+
+namespace host::updater {
+namespace {
+
+using namespace product_platform;
+using ost::TaskState;
+
+// "2 h 5 min", to the nearest minute.
+std::string InWords(std::int64_t seconds) {
+    const std::int64_t minutes = (seconds + 30) / 60;
+    const std::string rest = std::to_string(minutes % 60) + " min";
+    if (minutes < 60) return rest;
+    return std::to_string(minutes / 60) + " h" + (minutes % 60 ? " " + rest : "");
+}
+
+ost::cProfile ReadTask(Host& host, std::string_view name) {
+    ost::cProfile task;
+    Require(ost_tuva::OstrelErrorToTuvaResult(host.framework->taskManager().GetProfileInfo(name, task)));
+    return task;
+}
+
+bool IsUnderWay(const ost::cProfile& task) {
+    return task.state == TaskState::Starting || task.state == TaskState::Running;
+}
+
+std::string DescribeRun(const ost::cProfile& task) {
+    if (IsUnderWay(task)) return "under way";
+    if (task.lastRunTime == 0) return task.state == TaskState::NeverRun ? "none yet" : "interrupted";
+    const std::int64_t age = tuva::DateTime::Now().ToEpochSeconds() - task.lastRunTime;
+    const std::string when = InWords(std::max<std::int64_t>(age, 0)) + " ago, ";
+    if (task.state != TaskState::Failed)
+        return when + (task.state == TaskState::Completed ? "completed" : "stopped");
+    return when + "failed with 0x" + std::string(tuva::ToString(task.result, {.base = 16}));
+}
+
+void PublishHotfix(Console& console, Arguments arguments) {
+    const std::string& name = arguments[1];
+    std::istringstream content("hotfix " + name + "\n");
+    Offer(console, kPatchComponent,
+          {.name = Wide("hotfix-" + name + ".dll"), .folder = Folder::Product, .hotfix = Wide(name)},
+          content);
+}
+
+}  // namespace
+
+Lines DescribeLastRun(Host& host) {
+    Lines lines{DescribeRun(ReadTask(host, kUpdaterTask))};
+    ost::cProfile rollback;
+    if (Succeeded(host.framework->taskManager().GetProfileInfo(kRollbackTask, rollback)) &&
+        rollback.state != TaskState::NeverRun)
+        lines.push_back("rollback " + DescribeRun(rollback));
+    return lines;
+}
+
+Lines DescribeNextRun(Host& host) {
+    if (IsUnderWay(ReadTask(host, kUpdaterTask))) return {"planned when this one ends"};
+    ost::ScheduleSettings armed;
+    if (Failed(host.framework->taskManager().GetProfileInfo(kUpdaterTask, armed))) return {"none is planned"};
+    const std::int64_t seconds = ost::SecondsBetween(ost::LocalNow(), armed.nextRunTime);
+    return {(seconds > 0 ? "in " + InWords(seconds) : "due") +
+            (armed.waitForInternet ? ", if there is Internet" : "")};
+}
+
+Lines DescribeAutomatic(Host& host) {
+    const auto updates = tuva::Get<IAutoUpdateInfo>(*host.locator);
+    bool automatic = false;
+    std::uint32_t success = 0, failure = 0;
+    Require(updates->IsUpdateAuto(automatic));
+    Require(updates->GetSuccessPeriod(success));
+    Require(updates->GetFailurePeriod(failure));
+    if (!automatic) return {"no"};
+    return {"yes, " + InWords(success * std::int64_t{60}) + " after a success and " +
+            InWords(failure * std::int64_t{60}) + " after a failure"};
+}
+
+Lines DescribeFilters(Host& host) {
+    tuva::string16_t filters;
+    Require(tuva::Get<IUpdateFilters>(*host.locator)->GetServiceFilters(filters));
+    return {Narrow(filters)};
+}
+
+extern const Command kPublishHotfix{"publish", "hotfix NAME", "offers a hotfix to the updater", PublishHotfix,
+                                    "\"status\" shows it after the reboot that follows the update. \"task "
+                                    "RollbackUpdate start\" takes back the files of the last update."};
+
+}  // namespace host::updater

@@ -1,0 +1,324 @@
+// When the updater runs by itself, what it takes, and how it is taken back.
+#include "bl/updater/components_updater.h"
+#include "testing/loopback_server.h"
+#include "update_test.h"
+#include "winapi/machine/accounts.h"
+#include "winapi/machine/calls.h"
+#include "winapi/machine/clock.h"
+#include "winapi/sync.h"
+
+namespace host::updater {
+namespace {
+
+using namespace std::chrono_literals;
+using ost::TaskState;
+using testing::AllOf;
+using testing::ContainsRegex;
+using testing::ElementsAre;
+using testing::FieldsAre;
+using testing::Not;
+using vesp::LoopbackServer;
+
+struct UpdateRunsTest : UpdateTest {
+    // The rest of the line with this label.
+    std::string Said(std::string_view command, const std::string& label) {
+        const std::string text = "\n" + Run(command);
+        const std::size_t line = text.find("\n" + label + ":");
+        if (line == text.npos) return "";
+        const std::size_t begin = text.find_first_not_of(' ', line + label.size() + 2);
+        return text.substr(begin, text.find('\n', begin) - begin);
+    }
+    std::string NextRun() { return Said("updates", "Next run"); }
+    std::ptrdiff_t TakeRuns() { return std::ranges::count(Heard(), "started"); }
+
+    void PublishFile(const std::string& component, const std::u16string& name, const std::string& content) {
+        machine.files().Write(u"C:\\" + name, content);
+        EXPECT_THAT(Run("publish " + component + " " + machine.files().NativePath(u"C:\\" + name).string()),
+                    HasSubstr("is published"));
+    }
+    tuva::result_t RollBack() {
+        EXPECT_EQ(Run("task RollbackUpdate start"), "");
+        ost::cProfile task;
+        EXPECT_EQ(host().framework->taskManager().GetProfileInfo("RollbackUpdate", task), ost::sOk);
+        return ost_tuva::OstrelErrorToTuvaResult(ost::error_t{task.result});
+    }
+};
+
+TEST_F(UpdateRunsTest, RunsComeByThemselvesAndTakeWhatTheInstallationNeeds) {
+    Listen();
+    EXPECT_EQ(NextRun(), "in 15 min");
+    EXPECT_EQ(Said("updates", "Filter"),
+              "app=vesp 21.26.1.404:lang=en-US;de;fr:patch=0:arch=i386:sysarch=x64:os=Win-1000-W-0");
+    EXPECT_EQ(Said("updates", "Automatic"), "yes, 2 h after a success and 20 min after a failure");
+    Run("clock +16m");
+    EXPECT_EQ(Said("updates", "Last run"), "0 min ago, failed with 0xa0010006");
+    EXPECT_EQ(Said("status", "Raised"), "SomeBasesNeedUpdate");
+    EXPECT_EQ(NextRun(), "in 20 min");
+    for (int minute = 0; minute < 39; ++minute) Run("clock +1m");
+    EXPECT_EQ(TakeRuns(), 2);
+
+    PublishFile("DOV21", u"wanted", "1");
+    PublishFile("OTHER", u"other", "2");
+    Run("clock +21m");
+    EXPECT_EQ(Read(Base(u"wanted")) + Read(Base(u"other")), "1");
+    EXPECT_EQ(Said("status", "Raised"), "");
+    EXPECT_EQ(NextRun(), "in 2 h");
+    EXPECT_EQ(TakeRuns(), 1);
+
+    Run("clock +110m");
+    Restart();
+    EXPECT_EQ(Said("updates", "Last run"), "1 h 50 min ago, completed");
+    EXPECT_EQ(NextRun(), "in 15 min");
+}
+
+TEST_F(UpdateRunsTest, NothingRunsDuringSleepNorSoonAfterUnlessTheUserAsks) {
+    PublishFile("DOV21", u"a", "1");
+    Listen();
+    for (int sleep = 0; sleep < 2; ++sleep) {  // before the first run, and after it
+        Run("suspend"), Run("clock +3h"), Run("wake"), Run("clock +14m");
+        EXPECT_EQ(TakeRuns(), 0);
+        Run("clock +1m");
+        EXPECT_EQ(TakeRuns(), 1);
+    }
+    Run("suspend"), Run("clock +3h"), Run("wake");
+    EXPECT_EQ(Update(), tuva::sOk);
+    Run("clock +119m");
+    EXPECT_EQ(TakeRuns(), 1);
+}
+
+TEST_F(UpdateRunsTest, AHotfixCountsFromTheNextRebootAndItsFileCanBeTakenBack) {
+    const std::u16string binary = PathIn(kProductFolder, u"hotfix-A.dll");
+    machine.files().Write(binary, "before");
+    EXPECT_THAT(Run("publish hotfix A.B"), HasSubstr("a hotfix can't be named A.B"));
+    Run("publish hotfix A");
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(Read(binary), "hotfix A\n");
+    EXPECT_THAT(Said("status", "Build"), HasSubstr("no hotfix"));
+    Restart();
+    EXPECT_THAT(Said("status", "Build"), HasSubstr("no hotfix"));
+    Stop();
+    machine.clock().Advance(1min);
+    machine.Reboot();
+    machine.accounts().LogOn(u"User", 1);
+    Start();
+    EXPECT_THAT(Said("status", "Build"), HasSubstr("hotfix A"));
+
+    Listen();
+    EXPECT_EQ(RollBack(), tuva::sOk);
+    EXPECT_EQ(Read(binary), "before");
+    EXPECT_THAT(Heard(),
+                ElementsAre("started", "installing DOV21NTR", "checking DOV21NTR", "updating DOV21NTR",
+                            "installed DOV21NTR", "finished", "RollbackUpdate 6/2"));
+    EXPECT_THAT(listener->last.files,
+                ElementsAre(FieldsAre(u"hotfix-A.dll", kProductFolder, 1, u"", 0, false, u"DOV21NTR")));
+    EXPECT_EQ(RollBack(), tuva::eNotFound);
+    EXPECT_EQ(Read(binary), "before");
+    EXPECT_EQ(CountFiles(PathIn(kDataFolder, u"Updater\\Replaced")), 0);
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(Read(binary), "hotfix A\n");
+}
+
+TEST_F(UpdateRunsTest, ARollbackThatFailsChangesNothingAndCanBeTriedAgain) {
+    machine.files().Write(Base(u"a"), "old");
+    PublishFile("VESP", u"a", "new");
+    PublishFile("VESP", u"b", " and more");
+    const auto files = [&] { return Read(Base(u"a")) + Read(Base(u"b")); };
+    ASSERT_EQ(Update(), tuva::sOk);
+    Listen();
+    listener->check = [](auto&) { return tuva::eBasesCorrupted; };
+    EXPECT_EQ(RollBack(), tuva::eBasesCorrupted);
+    listener->check = {};
+    for (const auto* about : {"Bases\\b", ".copy", "files.dat", "replaced.dat"}) {
+        machine.Fail("MoveFileExW", {.error = 112, .about = about});
+        const bool failed = Failed(RollBack());
+        winapi::ForgetFaults();
+        EXPECT_EQ(files(), failed ? "new and more" : "old") << about;
+        ASSERT_EQ(Update(), tuva::sOk);
+    }
+    EXPECT_EQ(RollBack(), tuva::sOk);
+    EXPECT_EQ(files(), "old");
+    EXPECT_FALSE(machine.files().Exists(Base(u"b")));
+}
+
+TEST_F(UpdateRunsTest, EachPatchIsReportedOnce) {
+    Run("publish patch 1.0.1");
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(Update(), tuva::sOk);
+    const std::string sent = Run("statistics");
+    EXPECT_THAT(sent, ContainsRegex("0xd387767f [^\n]*installResult"));
+    EXPECT_EQ(sent.find("0xd387767f"), sent.rfind("0xd387767f"));
+}
+
+TEST_F(UpdateRunsTest, FilesOnTheDiskAreOnlyReadAfterTrouble) {
+    PublishFile("DOV21", u"a", "good");
+    ASSERT_EQ(Update(), tuva::sOk);
+    machine.files().Write(Base(u"a"), "evil");
+    Restart();
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(Read(Base(u"a")), "evil");
+    Value<tuva::DateTime>("UpdateController", "LastCrash") = tuva::DateTime::Now();
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(Read(Base(u"a")), "good");
+}
+
+TEST_F(UpdateRunsTest, TheProductMaySkipAComponent) {
+    using namespace product_platform;
+    struct Checker final : tuva::Implements<IComponentsUpdateChecker> {
+        tuva::result_t ShouldUpdateComponent(std::string_view name, IComponentInformation*,
+                                             IComponentInformation&) override {
+            return name == "VESP" ? tuva::sFalse : tuva::sOk;
+        }
+    };
+    host().locator->AddAll(tuva::Make<Checker>());
+    PublishFile("VESP", u"a", "1");
+    PublishFile("HUXCFG", u"b", "2");
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(Read(Base(u"a")) + Read(Base(u"b")), "2");
+}
+
+TEST_F(UpdateRunsTest, AProfileThatTheUserSwitchesOnGetsItsComponent) {
+    Stop();
+    ost::cProfileEx scan;
+    scan.name = u"Scan";
+    scan.entries.emplace_back().name = u"components";
+    scan.entries.back().value = u"other";
+    host().framework->AddProfile("Product", scan);
+    Start();
+    PublishFile("OTHER", u"a", "1");
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(Read(Base(u"a")), "");
+    Listen();
+    Run("task Scan on"), Run("clock +5s"), Run("clock +20s");
+    EXPECT_EQ(Read(Base(u"a")), "1");
+    Run("clock +1m");
+    EXPECT_EQ(TakeRuns(), 1);
+}
+
+TEST_F(UpdateRunsTest, WithoutItsScheduleTheUpdaterStaysStill) {
+    Listen();
+    ASSERT_EQ(host().framework->taskManager().SetProfileInfo("Updater", ost::cTaskSchedule(), nullptr, 0),
+              ost::sOk);
+    Run("clock +1d");
+    EXPECT_EQ(TakeRuns(), 0);
+    EXPECT_EQ(Said("updates", "Automatic") + ", " + NextRun(), "no, none is planned");
+    EXPECT_EQ(Said("status", "Raised"), "UpdateNotAuto");
+}
+
+// --- With a server
+
+struct ServerRunsTest : UpdateRunsTest {
+    ServerRunsTest() {
+        Offer(u"DOV21", {.name = u"a"}, content);
+        MakeSigner(kPublisherCertificate);
+        ServeIndex(0, 0);
+        server.On("*", {.body = content});
+        Listen();
+        listener->check = [this](auto&) {
+            return priority = winapi::GetThreadPriority(winapi::GetCurrentThread()), tuva::sOk;
+        };
+    }
+
+    void ServeIndex(std::uint32_t successPeriod, std::uint32_t failurePeriod) {
+        const std::string index =
+            WriteIndex({ReadIndex(Read(kIndex)).components, successPeriod, failurePeriod});
+        server.On("/index/u1313g.xml", {.body = index});
+        server.On("/index/u1313g.xml.sig", {.body = SignatureOf(index, kPublisherCertificate)});
+    }
+    // The scheduled run begins, and the server falls silent in the middle of the file.
+    void BeginSlowRun() {
+        server.On("*", {.length = content.size(), .stream = [this](std::uint64_t offset) {
+                            if (offset != 0) server.Hold();
+                            return content.substr(offset, offset == 0 ? 1000 : content.npos);
+                        }});
+        machine.clock().Advance(15min);
+        server.AwaitHeld();
+    }
+
+    const std::string content = std::string(100'000, 'n');
+    int priority = 100;
+    LoopbackServer server{"https://updates.norvane.example"};
+};
+
+TEST_F(ServerRunsTest, AScheduledRunIsSlowAndKeepsTheRollbackOut) {
+    BeginSlowRun();
+    EXPECT_FALSE(console().Run("task RollbackUpdate start"));
+    console().Run("updates");
+    server.Release();
+    EXPECT_THAT(Settle(), AllOf(ContainsRegex("Last run: +under way"), Not(HasSubstr("rollback "))));
+    EXPECT_THAT(Traces(), HasSubstr("Dont allow start 2 because competition task 1 running"));
+    EXPECT_EQ(priority, winapi::THREAD_PRIORITY_LOWEST);
+    EXPECT_EQ(Read(Base(u"a")), content);
+    EXPECT_EQ(RollBack(), tuva::sOk);
+}
+
+TEST_F(ServerRunsTest, AfterTwoHoursItGoesOnAtNormalSpeed) {
+    BeginSlowRun();
+    machine.clock().Advance(2h);
+    host().timer->AwaitDue();
+    server.Release();
+    Settle();
+    EXPECT_EQ(priority, winapi::THREAD_PRIORITY_NORMAL);
+    EXPECT_EQ(TakeRuns(), 1);
+    EXPECT_EQ(NextRun(), "in 2 h");
+}
+
+// The fixture fails when a timer still holds an object of the module.
+TEST_F(ServerRunsTest, AStopDuringARunLeavesNoTimer) {
+    BeginSlowRun();
+    console().Stop();
+    EXPECT_EQ(Task().state, TaskState::Stopped);
+}
+
+TEST_F(ServerRunsTest, TheServersPeriodsAreKept) {
+    ServeIndex(300, 45);
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(priority, winapi::THREAD_PRIORITY_NORMAL);  // the user waits for it
+    EXPECT_EQ(NextRun(), "in 5 h");
+    Restart();
+    ServeIndex(1, 0);
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(Said("updates", "Automatic"), "yes, 5 h after a success and 45 min after a failure");
+
+    ServeIndex(0xFFFFFFFF, 0xFFFFFFFF);
+    EXPECT_EQ(Update(), tuva::sOk);
+    Listen();
+    Heard();
+    Run("clock +365d");
+    EXPECT_EQ(TakeRuns(), 0);
+}
+
+TEST_F(UpdateRunsTest, AServerThatIsNotTrustedIsATlsFailure) {
+    const LoopbackServer stranger("https://updates.norvane.example",
+                                  {vesp::Certificate::MakeRoot().Issue("updates.norvane.example")});
+    EXPECT_EQ(Update(), tuva::Result(0xA042000A));
+    EXPECT_THAT(Traces(), HasSubstr("Tls error occured"));
+}
+
+TEST_F(ServerRunsTest, BasesThatKeepFailingAreGivenUpAndFetchedAnew) {
+    machine.files().Write(PathIn(kDataFolder, u"csprmz.xms"), R"(<Settings><BasesHealthMonitorUpdatableParams>
+        <CriticalUpdateErrorCodes><Code>2147483738</Code></CriticalUpdateErrorCodes>
+        <UpdateMaxFailCount>2</UpdateMaxFailCount><UpdateMinHoursFailPeriod>1</UpdateMinHoursFailPeriod>
+        </BasesHealthMonitorUpdatableParams></Settings>)");
+    server.On("*", {.body = "damaged"});
+    Restart();
+    Run("clock +15m"), Run("clock +20m");
+    EXPECT_EQ(Task().result, Code(tuva::eInvalidSignature));
+    EXPECT_THAT(Traces(), Not(HasSubstr("Bases will be deleted")));
+    Run("clock +40m");
+    console().Run("clock +1m");
+    host().serviceControl->AwaitStopRequest();
+    EXPECT_EQ(host().serviceControl->afterStop(), ServiceControl::AfterStop::Restart);
+
+    Value<std::uint32_t>("BasesHealthMonitor", "BasesState") = 0;
+    Restart();
+    EXPECT_THAT(Run("tasks"), ContainsRegex("Protection +is switched off"));
+    server.On("*", {.body = content});
+    Run("clock +20m");
+    EXPECT_EQ(Read(Base(u"a")), content);
+    EXPECT_THAT(Run("tasks"), Not(HasSubstr("switched off")));
+    EXPECT_EQ(Value<std::uint32_t>("BasesHealthMonitor", "BasesState").Get(), 1);
+    EXPECT_THAT(Traces(), HasSubstr("SendStatistics"));
+}
+
+}  // namespace
+}  // namespace host::updater
