@@ -4,6 +4,7 @@
 #include "bl/statistics/ipm_technical_usage.h"
 #include "bl/statistics/statistics_sender.h"
 #include "fake_product.h"
+#include "ipm_transport.h"
 #include "ostrel/records/bl_settings.h"
 #include "statistics_fixture.h"
 #include "testing/fake_feature_usage.h"
@@ -37,7 +38,7 @@ struct WithoutId {
     TUVA_RECORD(WithoutId, 0x68CACCE9, contentId)
 };
 
-struct Engine final : tuva::Implements<ipm_pdk::IIpmComponent, tuva::IMetaInfoProvider> {
+struct Engine final : tuva::Implements<IpmTransport, tuva::IMetaInfoProvider> {
     result_t SendStatistics(std::span<const std::string_view> items) override {
         return batches.emplace_back(items.begin(), items.end()), sOk;
     }

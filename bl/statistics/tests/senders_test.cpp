@@ -2,6 +2,7 @@
 #include "bl/statistics/ipm_stat.h"
 #include "bl/statistics/statistics_sender.h"
 #include "fake_product.h"
+#include "ipm_transport.h"
 #include "statistics_fixture.h"
 
 namespace bl::statistics {
@@ -116,14 +117,7 @@ TEST_F(ErrorWatchTest, EachKindHasItsAnswerToRefusalsAndFailures) {
 
 // --- In-product messages
 
-struct FakeEngine final : tuva::Implements<ipm_pdk::IIpmComponent> {
-    result_t GetContent(tuva::SerId, std::u16string_view, ipm_pdk::Contents&) override {
-        return tuva::eNotImplemented;
-    }
-    result_t UpdateContent(std::uint32_t, std::span<const tuva::SerId>, ipm_pdk::IUpdateCallback*,
-                           tuva::InterfacePtr<tuva::IObject>&) override {
-        return tuva::eNotImplemented;
-    }
+struct FakeEngine final : tuva::Implements<IpmTransport> {
     result_t SendStatistics(std::span<const std::string_view> items) override {
         batches.emplace_back(items.begin(), items.end());
         return tuva::eNetworkError;
