@@ -6,7 +6,7 @@ namespace bl::vpn {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade, kVpnConnection,
+extern const LogicRegistryRecord kInfraRequestErrorPublisher, kUpdatableBaseLogic, kVpnClientSettingsInitializer, kVpnClientFacade, kVpnConnection,
     kLocationsProvider, kVpnProviderRegionalSettingsRequester, kVpnProviderModeRequester,
     kPreferredVpnProviderConfigurator, kCurrentVpnProvider, kVpnTrafficLeakPrevention,
     kVpnConnectionSettingsProvider, kVpnProtocolSettingsProvider, kVpnDnsServerSettingsProvider,
@@ -15,6 +15,8 @@ extern const LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade, 
     kVpnConnectionSettingsOverrider;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kInfraRequestErrorPublisher,
+    &kUpdatableBaseLogic,
+    &kVpnClientSettingsInitializer,
     &kVpnClientFacade,
     &kVpnConnection,
     &kLocationsProvider,

@@ -9,12 +9,17 @@ namespace bl::vpn_features {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kVpnClientLogic, kAccessPointAuthorizer, kDelayedStarter,
+extern const LogicRegistryRecord kVpnClientLogic, kApplicationProvider, kProductInfoProvider, kDuplicatedVpnAdapterCleaner, kTaskStartController, kVespStateToNotificationConverter, kAccessPointAuthorizer, kDelayedStarter,
     kLegacyEventSinkStub, kVpnStatementProvider, kVespBasedFeaturesProvider,
     kProductFeaturesVpnProviderRestrictor, kProtectionFeaturesProvider, kAntiBannerStateProvider,
     kAntiTrackingStateProvider, kVpnConnectionNotifications;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kVpnClientLogic,
+    &kApplicationProvider,
+    &kProductInfoProvider,
+    &kDuplicatedVpnAdapterCleaner,
+    &kTaskStartController,
+    &kVespStateToNotificationConverter,
     &kAccessPointAuthorizer,
     &kDelayedStarter,
     &kLegacyEventSinkStub,
