@@ -73,8 +73,11 @@ ULONGLONG VerSetConditionMask(ULONGLONG mask, DWORD type, BYTE condition) {
 
 BOOL VerifyVersionInfoW(const OSVERSIONINFOEXW* wanted, DWORD types, ULONGLONG conditions) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
-    if (conditions != VerSetConditionMask(0, types, VER_GREATER_EQUAL)) return Fail(ERROR_INVALID_PARAMETER);
+    const bool ofType = types == VER_PRODUCT_TYPE;
+    if (conditions != VerSetConditionMask(0, types, ofType ? VER_EQUAL : VER_GREATER_EQUAL))
+        return Fail(ERROR_INVALID_PARAMETER);
     const OSVERSIONINFOEXW version = Parts().facts->version;
+    if (ofType) return version.wProductType == wanted->wProductType ? TRUE : Fail(ERROR_OLD_WIN_VERSION);
     // The parts that are asked for compare together, from the most important down.
     const auto key = [&](const OSVERSIONINFOEXW& v) {
         return std::tuple(types & VER_MAJORVERSION ? v.dwMajorVersion : 0,

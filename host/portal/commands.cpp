@@ -3,13 +3,17 @@
 #include <list>
 
 #include "bl/portal/automatic_registration.h"
+#include "bl/portal/facade.h"
+#include "bl/portal/messages.h"
+#include "bl/portal/single_sign_on.h"
 #include "bl/portal/status.h"
 #include "bl/portal/tolk.h"
 #include "host/console/console.h"
 #include "host/framework/call.h"
 #include "host/notifications/balloons.h"
-#include "host/portal/portal_client.h"
+#include "host/portal/portal_transport.h"
 #include "host/process/require.h"
+#include "tuva/guid.h"
 #include "tuva/text.h"
 #include "winapi/machine/clock.h"
 #include "winapi/processes.h"
@@ -71,10 +75,81 @@ void Show(Console& console, Arguments) {
     tuva::string16_t login;
     tuva::string8_t userId;
     const bool known = Succeeded(tolk->GetAccountLogin(login)) && Succeeded(tolk->GetUserId(userId));
-    console.Say("Account: " + (known ? Narrow(login) + " (" + std::string(userId) + ")" : "none"));
+    const std::string name = login.empty() ? "anonymous" : Narrow(login);
+    console.Say("Account: " + (known ? name + " (" + std::string(userId) + ")" : "none"));
     PortalStatus status{};
     Require(tuva::Get<ITolkStatus>(product)->GetTolkStatus(status));
     console.Say("Portal:  " + Describe(status));
+    tuva::string8_t device;
+    const result_t identified = tuva::Get<tolk::facade::IDeviceHardwareId>(product)->GetHardwareId(device);
+    console.Say("Device:  " + (Succeeded(identified) ? std::string(device) : "unknown"));
+}
+
+// --- What the portal does -----------------------------------------------------------------------------
+
+PortalClient& StartedClient(Console& console) {
+    ConnectionStatus status{};
+    Require(tuva::Get<ITolk>(*console.host.locator)->GetConnectionStatus(status), "its client doesn't start");
+    return console.host.Get<PortalClient>();
+}
+
+// Listens only while the command runs, when no other registration can fail.
+struct Refusal final : tuva::Implements<ITolkRegistrationEvents> {
+    result_t OnRegistered(bool) override { return tuva::sOk; }
+    result_t OnRegistrationError(result_t error) override { return result.store(error), tuva::sOk; }
+    std::atomic<result_t> result = tuva::sOk;
+};
+
+void RegisterAnonymously(Console& console, Arguments) {
+    PortalClient& client = StartedClient(console);
+    auto& events = console.host.Get<Events<ITolkRegistrationEvents>>();
+    const auto refusal = tuva::Make<Refusal>();
+    tuva::Check(events.Subscribe(refusal.get()));
+    const result_t begun = client.RegisterAnonymously();
+    client.AwaitEvents();
+    tuva::Check(events.Unsubscribe(refusal.get()));
+
+    Require(begun != tuva::eInvalidState, "the product is registered already, or on its way in or out");
+    const result_t result = Failed(begun) ? begun : refusal->result.load();
+    Require(Succeeded(result), DescribeFailure(result));
+    console.Say(client.isConnected() ? "The product is registered without an account."
+                                     : "The product waits for the portal.");
+}
+
+void Push(Console& console, Arguments arguments) {
+    Require(StartedClient(console).isConnected(), "the product isn't connected to the portal");
+    PortalServer& server = console.host.Get<PortalServer>();
+    const auto addresses = server.Read(&PortalSetup::addresses);
+    Require(!addresses.empty(), "the portal has no address to send from");
+    const auto ticket = server.IssueOneTimePassword(tuva::text::Cast<tuva::string16_t>(arguments[1]));
+    Require(ticket.has_value(), "the portal has no account " + arguments[1]);
+    const bl::portal::RegisterAccountMessage message{
+        .userId = ticket->userId, .oneTimePassword = tuva::string8_t(ticket->secret.view())};
+    console.host.Get<PortalTransport>().Receive(tuva::FormatGuid(tuva::NewGuid()), addresses.front(),
+                                                tuva::any_struct_t(message));
+    console.Say("The portal has sent its message.");
+}
+
+class SignOnList final : public tuva::Implements<ISsoOptionsCallback> {
+public:
+    explicit SignOnList(Console& console) : voice_(console.voice), host_(console.host) {}
+
+    result_t OnSsoOptions(const tuva::vector_t<SsoOption>& options) override {
+        if (!host_.isRunning()) return tuva::sOk;  // the stop's empty list is not the portal's
+        if (options.empty()) voice_->Show("The portal offers no single sign-on.");
+        for (const auto& [id, isAvailable] : options)
+            voice_->Show(id + (isAvailable ? "" : " (not available)"));
+        return tuva::sOk;
+    }
+
+private:
+    const std::shared_ptr<Voice> voice_;
+    const Host& host_;
+};
+
+void ListSignOn(Console& console, Arguments) {
+    Require(tuva::Get<ISsoOptionsAvailability>(*console.host.locator)
+                ->GetAvailableSsoOptions(tuva::Make<SignOnList>(console).get()));
 }
 
 // --- Signing in and out -------------------------------------------------------------------------------
@@ -162,16 +237,25 @@ struct Statuses final : Teller<ITolkConnectionStatusEvent> {
 
 }  // namespace
 
-extern const Command kShow{"portal", "", "the customer portal: its client, the account, the status", Show};
+extern const Command kShow{"portal", "",
+                           "the customer portal: its client, the account, the status, the device", Show};
 extern const Command kSignInOrOut{
     "portal", "login USER PASSWORD | logout", "signs the product in or out", SignInOrOut,
     "Signing in accepts the portal's agreements, and signing out withdraws them.\n"
     "The accounts stand in portal.json of the data folder; without it there is ann, with open-sesame."};
+extern const Command kRegisterAnonymously{
+    "portal", "anonymous", "the portal registers the product without an account", RegisterAnonymously};
+extern const Command kPush{"portal", "push USER", "the portal tells the product to move to this account",
+                           Push, "Only an anonymous product follows."};
+extern const Command kListSignOn{"portal", "sso", "lists the portal's ways of single sign-on", ListSignOn,
+                                 "The product keeps the portal's answer for a day."};
 
 void DescribeBalloons(Console& console) {
     Balloons& balloons = console.Get<Balloons>();
     balloons.Describe<TolkAutoRegistered>(
         [](const TolkAutoRegistered& record) { return "signed in as " + Narrow(record.login); });
+    balloons.Describe<ConnectedByXmpp>(
+        [](const ConnectedByXmpp& record) { return "moved to the account " + Narrow(record.accountId); });
     balloons.Describe<TolkConnectionFailure>(
         [](const TolkConnectionFailure& record) { return DescribeFailure(record.error); });
 }

@@ -4,7 +4,7 @@
 
 namespace host::portal {
 
-extern const Command kShow, kSignInOrOut;
+extern const Command kShow, kSignInOrOut, kRegisterAnonymously, kPush, kListSignOn;
 
 void DescribeBalloons(Console& console);
 void TellOfPortal(Console& console);

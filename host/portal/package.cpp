@@ -1,11 +1,12 @@
 #include "host/process/package.h"
 
 #include "commands.h"
-#include "host/portal/portal_client.h"
+#include "host/portal/portal_transport.h"
 #include "host/process/host.h"
 #include "host/process/installation.h"
 #include "host/process/settings.h"
 #include "host/process/setup_file.h"
+#include "services.h"
 
 namespace host::portal {
 namespace {
@@ -17,6 +18,9 @@ constexpr Variable kVariables[] = {{u"TolkSharedData", u"C:\\ProgramData\\Norvan
 void Serve(Host& host) {
     host.Serve<PortalServer>();
     host.Serve<PortalClient>();
+    host.Serve<PortalTransport>();
+    ServeAccounts(host);
+    ServeDevice(host);
 }
 
 void DefineSettings(Host& host) {
@@ -30,7 +34,12 @@ void ReadSetup(Host& host) {
     host.Get<PortalServer>().Change([&](PortalSetup& setup) { ReadSetupFile(*host.locator, file, setup); });
 }
 
-const Command kCommands[] = {kShow, kSignInOrOut};
+constexpr Option kOptions[] = {
+    {"AllowTestValues", "yes|no", "a hardware id in the registry may stand in for the real one",
+     AllowTestValues},
+};
+
+const Command kCommands[] = {kShow, kSignInOrOut, kRegisterAnonymously, kPush, kListSignOn};
 
 }  // namespace
 
@@ -39,6 +48,7 @@ extern const Package kPackage{
     .variables = kVariables,
     .serve = Serve,
     .defineSettings = DefineSettings,
+    .options = kOptions,
     .beforeStart = ReadSetup,
     .beforeStop = EndCalls,
     .settle = SettleCalls,

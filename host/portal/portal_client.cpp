@@ -5,6 +5,7 @@
 #include "host/framework/call.h"
 #include "host/framework/files.h"
 #include "host/framework/store.h"
+#include "host/portal/portal_operation.h"
 #include "host/process/host.h"
 #include "host/process/require.h"
 #include "tuva/guid.h"
@@ -24,6 +25,10 @@ PortalClient::PortalClient(Host& host)
       alarm_(tuva::Make<Call>([this] {
           std::scoped_lock lock(mutex_);
           if (delayed_) Post(std::exchange(delayed_, nullptr));
+      })),
+      answerAlarm_(tuva::Make<Call>([this] {
+          std::scoped_lock lock(mutex_);
+          PostDueAnswers();
       })) {
     tuva::Check(host.pools->CreateThreadPool({.maximumThreads = 1}, thread_));
 }
@@ -35,6 +40,11 @@ PortalClient::~PortalClient() {
     }
     AwaitEvents();
     std::ignore = host_.timer->CancelAndWait(alarm_.get());
+    {
+        std::scoped_lock lock(mutex_);
+        answers_.clear();  // or their alarm would set itself again
+    }
+    std::ignore = host_.timer->CancelAndWait(answerAlarm_.get());
 }
 
 void PortalClient::Open() {
@@ -110,6 +120,32 @@ void PortalClient::After(std::uint32_t milliseconds, Step step) {
     tuva::Check(host_.timer->Set(alarm_.get(), milliseconds));
 }
 
+void PortalClient::Soon(Step step) {
+    std::scoped_lock lock(mutex_);
+    Post(std::move(step));
+}
+
+void PortalClient::Later(Step step) {
+    std::scoped_lock lock(mutex_);
+    answers_.emplace(winapi::GetTickCount64() + server_.Read(&PortalSetup::answerMs), std::move(step));
+    PostDueAnswers();
+}
+
+void PortalClient::PostDueAnswers() {
+    const std::uint64_t now = winapi::GetTickCount64();
+    while (!answers_.empty() && answers_.begin()->first <= now)
+        Post(std::move(answers_.extract(answers_.begin()).mapped()));
+    if (answers_.empty()) return;
+    tuva::Check(
+        host_.timer->Set(answerAlarm_.get(), static_cast<std::uint32_t>(answers_.begin()->first - now)));
+}
+
+tuva::InterfacePtr<tolk::IOperationController> PortalClient::Operate(Step callBack) {
+    const auto operation = tuva::Make<PortalOperation>(std::move(callBack));
+    Later([operation] { operation->Finish(); });
+    return operation;
+}
+
 result_t PortalClient::SetPaused(bool paused) {
     return tuva::Guarded(tuva::ModuleTracer(), [&] {
         std::scoped_lock lock(mutex_);
@@ -176,13 +212,26 @@ result_t PortalClient::RegisterByOneTimePassword(std::u16string_view, std::strin
     });
 }
 
+result_t PortalClient::RegisterAnonymously() {
+    return Locked([&] { return BeginRegistration({PortalTicket::Kind::Anonymous}); });
+}
+
 result_t PortalClient::BeginRegistration(PortalTicket ticket) {
     StartOnce();
     if (status_ != Unregistered) return tuva::eInvalidState;
     Enter(Registering);
+    Post([this] { TakeDevice(); });
     After(server_.Read(&PortalSetup::registerMs),
           [this, ticket = std::move(ticket)] { EndRegistration(ticket); });
     return tuva::sOk;
+}
+
+// The registration goes on without it.
+void PortalClient::TakeDevice() {
+    tolk::facade::DeviceInfo device;
+    tuva::Check(tuva::Get<tolk::facade::IDeviceInfoProvider>(*host_.locator)->GetDeviceInfo(device));
+    std::scoped_lock lock(mutex_);
+    device_ = std::move(device);
 }
 
 void PortalClient::EndRegistration(const PortalTicket& ticket) {
@@ -195,7 +244,7 @@ void PortalClient::EndRegistration(const PortalTicket& ticket) {
     Enter(Connecting);
     After(0, [this, lastOwner] {
         Enter(Connected);
-        Tell(&ITolkRegistrationEvents::OnRegistered, true);
+        Tell(&ITolkRegistrationEvents::OnRegistered, !registration_.anonymous);
         if (registration_.ownerId != lastOwner)
             Tell(&ITolkOwnerIdChangedEvent::OnOwnerIdChanged, registration_.ownerId);
     });
@@ -216,16 +265,45 @@ result_t PortalClient::CancelRegistration() {
 }
 
 result_t PortalClient::Unregister() {
-    return Locked([&] {
-        StartOnce();
-        if (status_ != Registered && status_ != Connecting && status_ != Connected)
-            return tuva::eInvalidState;
-        const result_t deleted = tuva::filesystem::DeleteFile(parameters_->storagePath);
-        if (Failed(deleted) && !IsMissing(deleted)) return deleted;
-        Enter(Unregistering);
-        After(server_.Read(&PortalSetup::unregisterMs), [this] { Enter(Unregistered); });
-        return tuva::sOk;
-    });
+    return Locked([&] { return Leave(); });
+}
+
+result_t PortalClient::Leave() {
+    StartOnce();
+    if (status_ != Registered && status_ != Connecting && status_ != Connected) return tuva::eInvalidState;
+    const result_t deleted = tuva::filesystem::DeleteFile(parameters_->storagePath);
+    if (Failed(deleted) && !IsMissing(deleted)) return deleted;
+    Enter(Unregistering);
+    After(server_.Read(&PortalSetup::unregisterMs), [this] { Enter(Unregistered); });
+    return tuva::sOk;
+}
+
+// --- From an anonymous registration to an account -----------------------------------------------------
+
+result_t PortalClient::CheckAnonymous() const {
+    if (status_ != Connected) return tuva::eNotReady;
+    return registration_.anonymous ? tuva::sOk : PortalServer::eUnknownId;
+}
+
+PortalMoveResult PortalClient::LeaveAnonymousRegistration(std::string_view userId,
+                                                          const tuva::sensitive_string8_t& token) {
+    std::scoped_lock lock(mutex_);
+    if (const result_t result = CheckAnonymous(); Failed(result)) return {result};
+    if (userId != registration_.userId) return {PortalServer::eUnknownId};
+    if (!server_.IsGood({PortalTicket::Kind::Token, {}, token})) return {PortalServer::eInvalidTicket};
+    const PortalMoveResult planned = server_.TakeMoveResult();
+    return Failed(planned.result) ? planned : PortalMoveResult{Leave()};
+}
+
+PortalMoveResult PortalClient::NameAnonymousRegistration(std::string_view anonymousId) {
+    std::scoped_lock lock(mutex_);
+    if (const result_t result = CheckAnonymous(); Failed(result)) return {result};
+    const std::optional<PortalRegistration> named = server_.FindClaim(anonymousId);
+    if (!named) return {PortalServer::eUnknownId};
+    if (const PortalMoveResult planned = server_.TakeMoveResult(); Failed(planned.result)) return planned;
+    if (const result_t kept = Keep(*named); Failed(kept)) return {kept};
+    Tell(&ITolkOwnerIdChangedEvent::OnOwnerIdChanged, named->ownerId);
+    return {};
 }
 
 // --- For tests and the console ------------------------------------------------------------------------
@@ -250,6 +328,16 @@ void PortalClient::RaiseInfrastructureUnavailable() {
 std::optional<DovFacadeParameters> PortalClient::parameters() const {
     std::scoped_lock lock(mutex_);
     return parameters_;
+}
+
+std::optional<tolk::facade::DeviceInfo> PortalClient::device() const {
+    std::scoped_lock lock(mutex_);
+    return device_;
+}
+
+bool PortalClient::isConnected() const {
+    std::scoped_lock lock(mutex_);
+    return status_ == Connected;
 }
 
 bool PortalClient::isPaused() const {

@@ -28,6 +28,10 @@ auto FindSecret(auto& tickets, const PortalTicket& wanted) {
     });
 }
 
+PortalRegistration RegistrationIn(const PortalAccount& account) {
+    return {account.login, account.userId, account.login};
+}
+
 void CheckAccounts(const PortalSetup& setup) {
     for (const PortalAccount& account : setup.accounts) {
         Require(!account.login.empty(), "an account of the portal has no login");
@@ -48,8 +52,8 @@ result_t AnswerAtOnce(tuva::IObject* callback, InterfacePtr<IOperationController
     controller.reset();
     if (!callback) return tuva::eInvalidArgument;
     return tuva::Guarded(tuva::ModuleTracer(), [&] {
-        const auto operation = tuva::Make<PortalOperation>();
-        operation->Finish([&] { std::ignore = answer(); });
+        const auto operation = tuva::Make<PortalOperation>([&] { std::ignore = answer(); });
+        operation->Finish();
         controller = operation;
     });
 }
@@ -134,6 +138,15 @@ tolk::AuthenticationToken PortalServer::NewToken(const PortalAccount& account) {
     return {tokens_.back().secret};
 }
 
+std::optional<PortalTicket> PortalServer::IssueOneTimePassword(std::u16string_view login) {
+    std::scoped_lock lock(mutex_);
+    const PortalAccount* const account = FindAccount(setup_, &PortalAccount::login, login);
+    if (!account) return std::nullopt;
+    setup_.oneTimePasswords.push_back({account->userId, tuva::FormatGuid(tuva::NewGuid())});
+    return PortalTicket{PortalTicket::Kind::OneTimePassword, account->userId,
+                        tuva::sensitive_string8_t(setup_.oneTimePasswords.back().password)};
+}
+
 // --- Registrations ------------------------------------------------------------------------------------
 
 const PortalAccount* PortalServer::AccountOf(const PortalTicket& ticket) const {
@@ -153,16 +166,45 @@ result_t PortalServer::Redeem(const PortalTicket& ticket,
     std::scoped_lock lock(mutex_);
     if (const result_t planned = std::exchange(setup_.nextRegistration, tuva::sOk); Failed(planned))
         return planned;
+    if (ticket.kind == PortalTicket::Kind::Anonymous)
+        return keep({.userId = tuva::FormatGuid(tuva::NewGuid()), .anonymous = true});
     const PortalAccount* const account = AccountOf(ticket);
     if (!account) return eInvalidTicket;
-    if (const result_t kept = keep({account->login, account->userId, account->login}); Failed(kept))
-        return kept;
+    if (const result_t kept = keep(RegistrationIn(*account)); Failed(kept)) return kept;
     if (ticket.kind == PortalTicket::Kind::Token) {
         tokens_.erase(FindSecret(tokens_, ticket));
     } else {
         spent_.tickets.push_back(ticket);
     }
     return tuva::sOk;
+}
+
+bool PortalServer::IsGood(const PortalTicket& ticket) const {
+    std::scoped_lock lock(mutex_);
+    return AccountOf(ticket) != nullptr;
+}
+
+std::optional<PortalRegistration> PortalServer::FindClaim(std::string_view anonymousId) const {
+    std::scoped_lock lock(mutex_);
+    const auto claim = std::ranges::find(setup_.anonymousIds, anonymousId, &PortalAnonymousId::id);
+    if (claim == setup_.anonymousIds.end()) return std::nullopt;
+    const PortalAccount* const account = FindAccount(setup_, &PortalAccount::login, claim->login);
+    return account ? std::optional(RegistrationIn(*account)) : std::nullopt;
+}
+
+// --- Planned failures ---------------------------------------------------------------------------------
+
+result_t PortalServer::TakeMessageResult() {
+    std::scoped_lock lock(mutex_);
+    return std::exchange(setup_.nextMessage, tuva::sOk);
+}
+
+PortalMoveResult PortalServer::TakeMoveResult() {
+    std::scoped_lock lock(mutex_);
+    if (setup_.nextMoves.empty()) return {};
+    const PortalMoveResult next = setup_.nextMoves.front();
+    setup_.nextMoves.erase(setup_.nextMoves.begin());
+    return next;
 }
 
 }  // namespace host

@@ -112,13 +112,15 @@ TEST_F(PortalClientTest, EventsWaitWhileItIsPaused) {
 }
 
 TEST_F(PortalClientTest, AnOperationIsAnsweredOrCancelled) {
-    const auto answered = tuva::Make<PortalOperation>(), cancelled = tuva::Make<PortalOperation>();
+    tuva::InterfacePtr<PortalOperation> answered;
+    answered = tuva::Make<PortalOperation>([&] { EXPECT_TRUE(answered->IsRunning()); });
+    const auto cancelled = tuva::Make<PortalOperation>([] { FAIL(); });
     EXPECT_EQ(answered->Wait(0), tuva::eOperationTimeout);
-    answered->Finish([&] { EXPECT_TRUE(answered->IsRunning()); });
+    answered->Finish();
     EXPECT_EQ(answered->Wait(1000), tuva::sOk);
 
     EXPECT_EQ(cancelled->Cancel(), tuva::sOk);
-    cancelled->Finish([] { FAIL(); });
+    cancelled->Finish();
     EXPECT_FALSE(cancelled->IsRunning());
 }
 

@@ -25,6 +25,10 @@ struct PortalTest : ProductTest {
         machine.files().MakeFolder(kDataFolder);
         machine.files().Write(PathIn(kDataFolder, u"portal.json"), json);
     }
+    std::string Shown() {  // but for the device, which is another one on every machine
+        const std::string all = Run("portal");
+        return all.substr(0, all.find("Device:"));
+    }
     void SignIn() { ASSERT_EQ(Run("portal login ann open-sesame"), "The product is signed in as ann.\n"); }
 
     // How many of the two that a sign-in accepts.
@@ -49,21 +53,21 @@ struct PortalTest : ProductTest {
 
 TEST_F(PortalTest, SigningInLastsUntilSigningOut) {
     Start();
-    EXPECT_EQ(Run("portal"), kSignedOut);
+    EXPECT_EQ(Shown(), kSignedOut);
     SignIn();
-    EXPECT_EQ(Run("portal"), kSignedIn);
+    EXPECT_EQ(Shown(), kSignedIn);
     EXPECT_EQ(Accepted(), 2);
     tuva::string16_t login;
     EXPECT_EQ(Get<IMyAccountInfoProvider>()->GetMyAccountLogin(login), tuva::sOk);
     EXPECT_EQ(login, u"ann");
 
     Restart();
-    EXPECT_EQ(Run("portal"), kSignedIn);
+    EXPECT_EQ(Shown(), kSignedIn);
     EXPECT_EQ(Accepted(), 2);
     EXPECT_EQ(Run("portal logout"), "The product is signed out.\n");
     EXPECT_EQ(Accepted(), 0);
     Restart();
-    EXPECT_EQ(Run("portal"), kSignedOut);
+    EXPECT_EQ(Shown(), kSignedOut);
     EXPECT_THAT(Traces(), Not(HasSubstr("sesame")));
 }
 
@@ -95,7 +99,7 @@ TEST_F(PortalTest, EachRefusalHasItsOwnLine) {
     EXPECT_EQ(Run("portal login bob sesame-b"), "portal: the portal demands a captcha\n");
     EXPECT_EQ(Run("portal login cat sesame-c"), "portal: the portal demands a secret code\n");
     EXPECT_THAT(Run("portal login ann open-sesame"), StartsWith("portal: "));
-    EXPECT_EQ(Run("portal"), kSignedOut);
+    EXPECT_EQ(Shown(), kSignedOut);
     SignIn();
     EXPECT_EQ(Run("portal login ann open-sesame"), "portal: the product is signed in already\n");
     EXPECT_THAT(Traces(), Not(HasSubstr("sesame")));
@@ -129,12 +133,12 @@ TEST_F(PortalTest, ASignInWaitsOnTheMachinesClockUntilTheStop) {
     EXPECT_EQ(Run("portal logout"), "portal: another sign-in or sign-out is under way\n");
     EXPECT_THAT(Run("clock +5m"), HasSubstr("portal: the portal has not answered in time\n"));
     Run("clock +2h");
-    EXPECT_EQ(Run("portal"), kSignedOut);
+    EXPECT_EQ(Shown(), kSignedOut);
     EXPECT_EQ(Accepted(), 0);
 
     EXPECT_EQ(Run("portal login ann open-sesame"), "The product waits for the portal.\n");
     Restart();
-    EXPECT_EQ(Run("portal"), kSignedOut);
+    EXPECT_EQ(Shown(), kSignedOut);
 }
 
 TEST_F(PortalTest, AStopWhileLeavingWithdrawsTheAgreementsAtTheNextStart) {
@@ -144,7 +148,7 @@ TEST_F(PortalTest, AStopWhileLeavingWithdrawsTheAgreementsAtTheNextStart) {
     EXPECT_EQ(Run("portal logout"), "The product waits for the portal.\n");
     EXPECT_EQ(Accepted(), 2);
     Restart();
-    EXPECT_EQ(Run("portal"), kSignedOut);
+    EXPECT_EQ(Shown(), kSignedOut);
     EXPECT_EQ(Accepted(), 0);
 }
 
@@ -152,9 +156,9 @@ TEST_F(PortalTest, PreinstalledCredentialsRegisterTheProductOnce) {
     WriteSetup(R"({"oneTimePasswords": [{"userId": ")" + std::string(kAnn) + R"(", "password": "s3cret"}]})");
     Preinstall(u"s3cret");
     Start();
-    EXPECT_EQ(Run("portal"), kSignedOut);  // the portal has an agreement
+    EXPECT_EQ(Shown(), kSignedOut);  // the portal has an agreement
     EXPECT_EQ(RegisterPreinstalled(), "");
-    EXPECT_EQ(Run("portal"), kSignedIn);
+    EXPECT_EQ(Shown(), kSignedIn);
     EXPECT_TRUE(Get<IAutomaticRegistrationIdle>()->IsIdle());
     EXPECT_EQ(machine.registry().GetText(dataKey, u"UserId"), u"");
     EXPECT_EQ(machine.registry().GetText(dataKey, u"OneTimeRegistrationSharedSecret"), u"");
@@ -167,7 +171,7 @@ TEST_F(PortalTest, PreinstalledCredentialsRegisterTheProductOnce) {
         RegisterPreinstalled(),
         "Balloon 0x3006B \"TolkConnectionFailureToastTag\" (the portal doesn't accept these credentials) "
         "pops up.\n");
-    EXPECT_EQ(Run("portal"), kSignedOut);
+    EXPECT_EQ(Shown(), kSignedOut);
     EXPECT_THAT(Traces(), Not(HasSubstr("s3cret")));
 }
 
@@ -177,7 +181,7 @@ TEST_F(PortalTest, ADamagedRegistrationCountsAsNone) {
     Stop();
     machine.files().Write(kRegistration, machine.files().Read(kRegistration) + " ");
     EXPECT_THAT(Start(), HasSubstr("tolk_agent.bin.damaged"));
-    EXPECT_EQ(Run("portal"), kSignedOut);
+    EXPECT_EQ(Shown(), kSignedOut);
     SignIn();
 }
 
@@ -185,7 +189,7 @@ TEST_F(PortalTest, WhatTheDiskRefusesHasNotHappened) {
     Start();
     machine.files().MakeFolder(kRegistration);
     EXPECT_THAT(Run("portal login ann open-sesame"), StartsWith("portal: "));
-    EXPECT_EQ(Run("portal"), kSignedOut);
+    EXPECT_EQ(Shown(), kSignedOut);
 
     // Nor is a file that can't be read taken for none.
     Restart();
@@ -195,7 +199,7 @@ TEST_F(PortalTest, WhatTheDiskRefusesHasNotHappened) {
 
     machine.Fail("DeleteFileW", {.error = 5});
     EXPECT_EQ(Run("portal logout"), "portal: Access denied (0x80000045)\n");
-    EXPECT_EQ(Run("portal"), kSignedIn);
+    EXPECT_EQ(Shown(), kSignedIn);
 }
 
 }  // namespace

@@ -34,8 +34,10 @@ struct FakeHostFlags final : tuva::Implements<tuva::IHostFeatureFlags> {
     }
     tuva::result_t IsEnabled(std::string_view) override { return tuva::eUnexpected; }
     tuva::result_t GetSwitch(std::string_view, bool&, bool&) override { return tuva::eUnexpected; }
-    tuva::result_t GetStringSwitch(std::string_view, std::optional<tuva::string8_t>&) override {
-        return tuva::eUnexpected;
+    tuva::result_t GetStringSwitch(std::string_view name, std::optional<tuva::string8_t>& value) override {
+        const auto found = table.find(name);
+        value = found == table.end() ? std::nullopt : std::optional(tuva::string8_t(found->second));
+        return result;
     }
 
     Table table;

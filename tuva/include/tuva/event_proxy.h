@@ -21,12 +21,15 @@ class EventProxy : public Implements<Sink> {
 public:
     explicit EventProxy(Sink* target) : target_(target) {}
 
-    // Later calls answer 0 and reach nobody. Waits for those that are under way, unless it comes from one.
+    // Later calls answer 0 and reach nobody. Waits for those that are under way on other threads.
     void Detach() {
         target_ = nullptr;
-        for (const Call* call = innermost_; call; call = call->outer)
-            if (call->proxy == this) return;
-        std::scoped_lock callsEnded(lock_);
+        int own = 0;
+        for (const Call* call = innermost_; call; call = call->outer) own += call->proxy == this;
+        for (int i = 0; i < own; ++i) lock_.unlock_shared();
+        lock_.lock();
+        lock_.unlock();
+        for (int i = 0; i < own; ++i) lock_.lock_shared();
     }
 
 protected:

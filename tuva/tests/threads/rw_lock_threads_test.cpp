@@ -44,7 +44,7 @@ struct ITickEvents : IObject {
 };
 using ITickSubscription = ISubscription<ITickEvents, InterfaceId{0x1001}>;
 
-class TickProxy final : public EventProxy<ITickEvents> {
+struct TickProxy final : EventProxy<ITickEvents> {
     using EventProxy::EventProxy;
     result_t OnTick(int number) override { return Forward(&ITickEvents::OnTick, number); }
 };
@@ -72,6 +72,25 @@ TEST(EventProxyThreads, AnObjectMayGoWhileEventsAreFired) {
         ASSERT_EQ(ticks.Subscribe(*ticker, listener.get()), sOk);
         while (listener->ticks == 0) std::this_thread::yield();
     }
+}
+
+TEST(EventProxyThreads, ACallThatDetachesWaitsForThoseOfOtherThreads) {
+    struct Listener final : Implements<ITickEvents> {
+        result_t OnTick(int number) override {
+            if (number == 0) return proxy->Detach(), inside ? eUnexpected : sOk;
+            inside = true;
+            while (!detaching) std::this_thread::yield();
+            for (int i = 0; i < 1000; ++i) std::this_thread::yield();
+            return inside = false, sOk;
+        }
+        InterfacePtr<TickProxy> proxy = Make<TickProxy>(this);
+        std::atomic<bool> inside = false, detaching = false;
+    };
+    const auto listener = Make<Listener>();
+    const std::jthread other([&] { std::ignore = listener->proxy->OnTick(1); });
+    while (!listener->inside) std::this_thread::yield();
+    listener->detaching = true;
+    EXPECT_EQ(listener->proxy->OnTick(0), sOk);
 }
 
 }  // namespace

@@ -26,10 +26,13 @@ inline constexpr DWORD VER_MINORVERSION = 0x01;
 inline constexpr DWORD VER_MAJORVERSION = 0x02;
 inline constexpr DWORD VER_BUILDNUMBER = 0x04;
 inline constexpr DWORD VER_SERVICEPACKMAJOR = 0x20;
+inline constexpr DWORD VER_PRODUCT_TYPE = 0x80;
+inline constexpr BYTE VER_EQUAL = 1;
 inline constexpr BYTE VER_GREATER_EQUAL = 3;
+inline constexpr BYTE VER_NT_WORKSTATION = 1;
 
 ULONGLONG VerSetConditionMask(ULONGLONG mask, DWORD type, BYTE condition);
-// Knows VER_GREATER_EQUAL, the only condition that anybody asks with.
+// Knows what anybody asks: VER_GREATER_EQUAL of the numbers, or VER_EQUAL of the product type alone.
 BOOL VerifyVersionInfoW(const OSVERSIONINFOEXW* wanted, DWORD types, ULONGLONG conditions);
 
 // The edition's number; the version is that of the newest Windows that the caller knows.

@@ -16,6 +16,9 @@ struct Accounts final : tuva::Implements<IAccountAccessor, ISignInSession, IOper
         controller = InterfacePtr<IOperationController>(this);
         return callback->OnSessionCreated(sessionResult, captcha, hasSession ? this : nullptr);
     }
+    MOCK_METHOD(result_t, GetUisDiscoveryExternalIdentityProvidersAsync2,
+                (const UisDiscoveryRequest&, IUisDiscoveryCallback*, InterfacePtr<IOperationController>&),
+                (override));
     result_t Login(const Credentials& credentials, std::string_view, ILoginCallback* callback,
                    InterfacePtr<IOperationController>& controller) override {
         EXPECT_EQ(credentials.login, "änn");

@@ -24,7 +24,13 @@ struct DeviceInfo {
 
 struct IDeviceInfoProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF6AC6B63};
-    virtual tuva::result_t GetDeviceInfo(DeviceInfo& info) = 0;
+    virtual tuva::result_t GetDeviceInfo(DeviceInfo& info) = 0;  // without a hardware id when there is none
+};
+
+// Of the same object. It looks like the machine's id, and is another one.
+struct IDeviceHardwareId : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x022C05E7};
+    virtual tuva::result_t GetHardwareId(tuva::string8_t& id) = 0;
 };
 
 }  // namespace tolk::facade

@@ -1,8 +1,8 @@
 // The hold on one call of the simulated portal.
 #pragma once
 
-#include <atomic>
 #include <functional>
+#include <mutex>
 
 #include "host/framework/alarm.h"
 #include "tuva/host/portal_client.h"
@@ -12,9 +12,12 @@ namespace host {
 // Whoever comes first, the answer or Cancel, settles it.
 class PortalOperation final : public tuva::Implements<tolk::IOperationController> {
 public:
+    explicit PortalOperation(std::function<void()> callBack) : callBack_(std::move(callBack)) {}
+
     // Calls back, unless the operation was cancelled.
-    void Finish(const std::function<void()>& callBack) {
-        if (settled_.exchange(true)) return;
+    void Finish() {
+        const auto callBack = Settle();
+        if (!callBack) return;
         const std::shared_ptr<void> end(nullptr, [this](void*) { std::ignore = ended_.Set(); });
         callBack();
     }
@@ -24,10 +27,17 @@ public:
         const tuva::result_t waited = ended_.Wait(milliseconds);
         return waited == tuva::sFalse ? tuva::eOperationTimeout : waited;
     }
-    tuva::result_t Cancel() override { return settled_.exchange(true) ? tuva::sOk : ended_.Set(); }
+    tuva::result_t Cancel() override { return Settle() ? ended_.Set() : tuva::sOk; }
 
 private:
-    std::atomic<bool> settled_ = false;
+    // What the callback holds goes with it: the module may have to stop long before the answer was due.
+    std::function<void()> Settle() {
+        std::scoped_lock lock(mutex_);
+        return std::exchange(callBack_, nullptr);
+    }
+
+    std::mutex mutex_;
+    std::function<void()> callBack_;
     const tuva::windows::Event ended_ = MakeEvent(/*autoReset=*/false);
 };
 

@@ -31,19 +31,50 @@ struct PortalEntry {
     TUVA_RECORD(PortalEntry, 0x504F5203, kind, name, value)
 };
 
+// An account's claim to the anonymous installation that shows this id.
+struct PortalAnonymousId {
+    tuva::string8_t id;
+    tuva::string16_t login;
+    TUVA_RECORD(PortalAnonymousId, 0x504F5204, id, login)
+};
+
+struct PortalMoveResult {
+    tuva::result_t result = tuva::sOk;
+    bool mayRetry = false;
+    TUVA_RECORD(PortalMoveResult, 0x504F5205, result, mayRetry)
+};
+
+struct PortalSignOnProvider {
+    tuva::string8_t id;
+    tuva::string8_t authorizeUrl, helpUrl;
+    bool isAvailable = true;
+    bool isHidden = false;
+    TUVA_RECORD(PortalSignOnProvider, 0x504F5206, id, authorizeUrl, helpUrl, isAvailable, isHidden)
+};
+
 struct PortalSetup {
     tuva::vector_t<PortalAccount> accounts = {
         {u"ann", "open-sesame", "6F1D2C3B-8A47-4E59-9B60-71C2D3E4F5A6"},
     };
     tuva::vector_t<PortalOneTimePassword> oneTimePasswords;
     tuva::vector_t<PortalEntry> entries;
+    tuva::vector_t<PortalAnonymousId> anonymousIds;
+    tuva::vector_t<tuva::string8_t> addresses = {"bot@portal.norvane.example"};  // of its bots
+    tuva::vector_t<PortalSignOnProvider> signOnProviders = {
+        {"Fernpost", "https://id.fernpost.example/authorize", "https://my.norvane.example/help/fernpost"},
+    };
 
     std::uint32_t registerMs = 0;
     std::uint32_t unregisterMs = 0;
+    std::uint32_t answerMs = 0;                   // of everything else
     tuva::result_t nextRegistration = tuva::sOk;  // a failure: the next one ends with it
+    tuva::result_t nextMessage = tuva::sOk;       // the same
+    tuva::vector_t<PortalMoveResult> nextMoves;   // the same, one after the other
+    tuva::result_t signOnResult = tuva::sOk;      // a failure: nobody gets the providers
 
-    TUVA_RECORD(PortalSetup, 0x504F5200, accounts, oneTimePasswords, entries, registerMs, unregisterMs,
-                nextRegistration)
+    TUVA_RECORD(PortalSetup, 0x504F5200, accounts, oneTimePasswords, entries, anonymousIds, addresses,
+                signOnProviders, registerMs, unregisterMs, answerMs, nextRegistration, nextMessage, nextMoves,
+                signOnResult)
 };
 
 }  // namespace host

@@ -43,11 +43,32 @@ struct ISignInSessionCallback : tuva::IObject {
                                             ISignInSession* session) = 0;
 };
 
+struct UisDiscoveryRequest {
+    tuva::string8_t text1, text2;
+};
+// Another provider, with whose accounts a user can sign in.
+struct ExternalIdentityProvider {
+    tuva::string8_t id;
+    bool isHidden = false;
+    bool flag2 = false, flag3 = false;
+    bool isAvailable = false;
+    tuva::string8_t authorizeUrl, authUnavailableHelpUrl;
+};
+struct IUisDiscoveryCallback : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x8CB08213};
+    virtual tuva::result_t OnResult(tuva::result_t result,
+                                    const tuva::vector_t<ExternalIdentityProvider>& providers) = 0;
+};
+
 struct IAccountAccessor : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x027212DB};
     // Calls back before it returns.
     virtual tuva::result_t CreateSignInSession(ISignInSessionCallback* callback,
                                                tuva::InterfacePtr<IOperationController>& controller) = 0;
+    // Calls back later, once, unless it is cancelled.
+    virtual tuva::result_t GetUisDiscoveryExternalIdentityProvidersAsync2(
+        const UisDiscoveryRequest& request, IUisDiscoveryCallback* callback,
+        tuva::InterfacePtr<IOperationController>& controller) = 0;
 };
 
 }  // namespace tolk

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "bl/core/logic_base.h"
+#include "bl/portal/xmpp.h"
+
+namespace bl::portal {
+
+// Both follow the events of `client`, whose lock the caller holds. They throw when they can't be made.
+tuva::InterfacePtr<product_platform::IXmppChannel> MakeChannel(const product_platform::LogicBase& client,
+                                                               const XmppChannelOptions& options,
+                                                               std::string_view productVersion,
+                                                               bool initialized, bool connected);
+tuva::InterfacePtr<product_platform::IXmppResponder> MakeResponder(const product_platform::LogicBase& client,
+                                                                   std::string_view requestId,
+                                                                   std::string_view requester,
+                                                                   std::string_view productVersion);
+
+}  // namespace bl::portal

@@ -1,0 +1,12 @@
+// The smaller services of the portal's client.
+#pragma once
+
+#include "host/process/package.h"
+
+namespace host::portal {
+
+void ServeAccounts(Host& host);  // signing in, and moving to an account
+void ServeDevice(Host& host);
+void AllowTestValues(Host& host, std::string_view option);
+
+}  // namespace host::portal
