@@ -1,5 +1,5 @@
 // The installation's id, its adapter tool, and the applications around it.
-#include "../state_converter.h"
+#include "state_converter.h"
 #include "bl/core/lifecycle.h"
 #include "bl/patches/product_hotfix.h"
 #include "bl/product/machine_id.h"

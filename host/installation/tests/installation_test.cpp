@@ -69,9 +69,11 @@ TEST_F(InstallationTest, TheIdStaysTheHostsFollowTheFileAndAdaptersAreCleanedOnc
     EXPECT_EQ(Cleanings(), 1);
 
     machine.files().Write(kFile, file.substr(0, file.size() / 2));
+    Run("clock +1m");
     Run("reboot");
     Stop();
     machine.Reboot();
+    machine.accounts().LogOn(u"User", 1);
     Start();
     EXPECT_THAT(Run("vpn"),
                 EndsWith(start + "Host discovery.norvane.example: 192.0.2.10\n"
