@@ -7,6 +7,7 @@
 #include "host/console/console.h"
 #include "host/process/require.h"
 #include "tuva/datetime.h"
+#include "tuva/host/modern_standby.h"
 #include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
@@ -78,6 +79,7 @@ constexpr Command kCommands[] = {
 }  // namespace
 
 extern const Package kPackage{
+    .serve = [](Host& host) { host.Serve<Events<tuva::IModernStandbyEvents>>(); },
     .subject = "Machine",
     .commands = kCommands,
 };
