@@ -166,6 +166,8 @@ private:
         const auto io = ComponentFile(*context().locator, kPath, {}, LoadMode::SqueezedFile).GetIO();
         std::uint64_t size = 0;
         Check(io->GetSize(size));
+        // The storage would take a file that is cut to nothing for a document without hosts.
+        if (size == 0) throw tuva::ResultCodeException(tuva::eInvalidSize) << kPath;
         if (size > kLargestText) throw tuva::ResultCodeException(tuva::eFileIsTooBig) << kPath;
         InterfacePtr<IStorage> root;
         Check(Get<tuva::IXmlStorageFactory>().CreateXmlStorageFromIO(io.get(), true, root));

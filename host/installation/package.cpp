@@ -5,6 +5,7 @@
 #include "host/console/console.h"
 #include "host/framework/packed_io.h"
 #include "host/process/installation.h"
+#include "host/process/of_product.h"
 #include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/sessions.h"

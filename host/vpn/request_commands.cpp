@@ -231,7 +231,8 @@ const Command kProvider{"provider", "[NAME]", "says which VPN provider is used, 
                         "Choosing accepts the statement of SdWanGlobal, SdWanRu, Pango or RuvuVpn. It counts "
                         "where that provider is on offer."};
 const Command kVpn{"vpn", "[drop | NAME VALUE]",
-                   "says what the VPN client was started with and told, or changes the simulation", ChangeClient,
+                   "says what the VPN client was started with and told, or changes the simulation",
+                   ChangeClient,
                    "\"drop\" makes the tunnel fail, and the client restore it.\n"
                    "NAME is a member of vpn.json; the change lasts until the product stops.\n"
                    "Such as \"vpn regionsRequests.error 0xA0010006\", \"vpn connectFailure null\" or \"vpn "

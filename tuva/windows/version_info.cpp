@@ -28,9 +28,11 @@ const void* Query(const std::vector<char>& resource, const char16_t* block, wina
     return winapi::VerQueryValueW(resource.data(), block, &value, &length) ? value : nullptr;
 }
 
-std::optional<std::u16string_view> ReadText(const std::vector<char>& resource, std::u16string_view name, std::u16string_view translation = kUsEnglish) {
+std::optional<std::u16string_view> ReadText(const std::vector<char>& resource, std::u16string_view name,
+                                            std::u16string_view translation = kUsEnglish) {
     winapi::UINT length = 0;
-    const std::u16string block = std::u16string(u"\\StringFileInfo\\").append(translation).append(u"\\").append(name);
+    const std::u16string block =
+        std::u16string(u"\\StringFileInfo\\").append(translation).append(u"\\").append(name);
     const auto* text = static_cast<const char16_t*>(Query(resource, block.c_str(), length));
     if (!text || length == 0) return std::nullopt;
     return std::u16string_view(text, text[length - 1] ? length : length - 1);
@@ -39,7 +41,8 @@ std::optional<std::u16string_view> ReadText(const std::vector<char>& resource, s
 // The first one of the resource's table.
 bool ReadTranslation(const std::vector<char>& resource, string16_t& translation) {
     winapi::UINT length = 0;
-    const auto* words = static_cast<const winapi::WORD*>(Query(resource, u"\\VarFileInfo\\Translation", length));
+    const auto* words =
+        static_cast<const winapi::WORD*>(Query(resource, u"\\VarFileInfo\\Translation", length));
     if (!words || length < 2 * sizeof(*words)) return false;
     constexpr FormatSpec kFourDigits{.width = 4, .base = 16, .fill = '0'};
     translation = ToString16(words[0], kFourDigits) + ToString16(words[1], kFourDigits);
@@ -123,7 +126,7 @@ string16_t GetVersionResourceText(std::u16string_view path, std::u16string_view 
 result_t GetFileVersionInfoString(std::u16string_view path, VersionInfoField field, bool useTranslation,
                                   string16_t& text) {
     constexpr std::u16string_view kNames[] = {u"ProductName", u"InternalName", u"ProductVersion",
-                                              u"FileVersion", u"CompanyName", u"FileDescription"};
+                                              u"FileVersion", u"CompanyName",  u"FileDescription"};
     const auto index = static_cast<std::size_t>(field);
     if (index >= std::size(kNames)) return eInvalidArgument;
     std::vector<char> resource;

@@ -111,11 +111,10 @@ TEST_F(ClientSettingsTest, OnlyAGoodUpdateOfTheProductsComponentReplacesTheHosts
     Fire(&ISetSettingsEvent::OnSetSettings, ost::cProfileBase());
     const std::string good = host::Pack(Document(Item("new")));
     Update(good, u"HUXCFG");
-    for (const std::string& bad :
-         {good.substr(0, good.size() - 1), std::string(), host::Pack("no XML"),
-          host::Pack(Document(Item("new") + std::string(1 << 20, ' '))),
-          host::Pack(Document(Item("new") + "<item><host>x</host></item>")),
-          host::Pack(Document(Item("<name/>")))})
+    for (const std::string& bad : {good.substr(0, good.size() - 1), std::string(), host::Pack("no XML"),
+                                   host::Pack(Document(Item("new") + std::string(1 << 20, ' '))),
+                                   host::Pack(Document(Item("new") + "<item><host>x</host></item>")),
+                                   host::Pack(Document(Item("<name/>")))})
         Update(bad);
     environment->Set(u"Bases", u"C:\\None");
     Update(good);

@@ -1,11 +1,11 @@
 // The installation's id, its adapter tool, and the applications around it.
-#include "state_converter.h"
 #include "bl/core/lifecycle.h"
 #include "bl/patches/product_hotfix.h"
 #include "bl/product/machine_id.h"
 #include "bl/product/tm_events.h"
 #include "bl/vpn_features/application_provider.h"
 #include "bl/vpn_features/product_info_provider.h"
+#include "state_converter.h"
 #include "testing/fake_agreements.h"
 #include "testing/logic_test.h"
 #include "winapi/machine/files.h"
@@ -48,7 +48,9 @@ struct ApplicationsTest : vesp::LogicTest {
 };
 
 TEST_F(ApplicationsTest, AreSortedAndListedOnceWithoutTheProductsOwn) {
-    machine.files().Write(u"C:\\game.exe", winapi::MakeImageFile({.version = "1.0.0.0", .values = {{"string.ProductName", "Game"}}}));
+    machine.files().Write(
+        u"C:\\game.exe",
+        winapi::MakeImageFile({.version = "1.0.0.0", .values = {{"string.ProductName", "Game"}}}));
     Start(u"C:\\game.exe");
     Start(u"C:\\game.exe", 0);
     Start(u"C:\\GAME.exe");

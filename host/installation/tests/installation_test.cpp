@@ -22,7 +22,9 @@ using tuva::sOk;
 const std::u16string kFile = PathIn(kDataRoot, u"Bases\\vesp.xms");
 
 struct InstallationTest : ProductTest {
-    std::string Quoted(std::u16string_view path) { return "'" + machine.files().NativePath(path).string() + "'"; }
+    std::string Quoted(std::u16string_view path) {
+        return "'" + machine.files().NativePath(path).string() + "'";
+    }
 
     // What a program that shares no code with ours makes of the text.
     std::string Filtered(std::string_view text, const std::string& command) {
@@ -38,9 +40,10 @@ struct InstallationTest : ProductTest {
     std::string IdWith(std::string_view more) {
         tuva::string16_t machineId;
         tuva::Check(Get<product_platform::IMachineId>()->GetMachineId(machineId));
-        std::string id = Filtered(tuva::text::Utf16ToUtf8(machineId).append(more),
-                                  "openssl dgst -md5 -r -hmac " + machine.accounts().DomainSid() + " /dev/stdin")
-                             .substr(0, 32);
+        std::string id =
+            Filtered(tuva::text::Utf16ToUtf8(machineId).append(more),
+                     "openssl dgst -md5 -r -hmac " + machine.accounts().DomainSid() + " /dev/stdin")
+                .substr(0, 32);
         for (char& digit : id) digit = static_cast<char>(std::toupper(digit));
         for (const int at : {20, 16, 12, 8}) id.insert(at, "-");
         return id;

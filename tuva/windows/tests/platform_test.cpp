@@ -150,7 +150,10 @@ TEST_F(PlatformTest, KeysOfTheUserWhomTheThreadActsFor) {
 
 TEST_F(PlatformTest, TextsOfVersionResources) {
     using enum VersionInfoField;
-    machine.files().Write(u"C:\\de.exe", winapi::MakeImageFile({.version = "1.2.3.4", .language = 0x0407, .values = {{"string.FileDescription", "Spiel"}}}));
+    machine.files().Write(
+        u"C:\\de.exe",
+        winapi::MakeImageFile(
+            {.version = "1.2.3.4", .language = 0x0407, .values = {{"string.FileDescription", "Spiel"}}}));
     string16_t text = u"before";
     EXPECT_EQ(GetFileVersionInfoString(u"C:\\de.exe", VersionInfoField{6}, true, text), eInvalidArgument);
     EXPECT_EQ(GetFileVersionInfoString(u"C:\\none.exe", FileDescription, true, text), eFileNotFound);
