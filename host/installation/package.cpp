@@ -49,6 +49,7 @@ void StartApplication(Console& console, Arguments arguments) {
     Require(Succeeded(tuva::text::Utf8ToUtf16(arguments[1], path)) && IsAbsolute(path) &&
                 !GetFileName(path).empty(),
             "a whole path is needed, such as C:\\Games\\game.exe");
+    NormalizePath(path);
     AccessToken user;
     Require(GetSessionUserToken(winapi::WTSGetActiveConsoleSessionId(), user), "there is no user");
     InstallFile(GetParentPath(path), GetFileName(path), winapi::MakeImageFile({}));
