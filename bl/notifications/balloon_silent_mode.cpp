@@ -1,7 +1,7 @@
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
+#include "bl/core/logic_callback.h"
 #include "bl/core/persistent_param.h"
-#include "bl/core/thread_pool.h"
 #include "bl/migration/init_mode.h"
 #include "bl/notifications/balloons.h"
 #include "bl/notifications/quiet_modes.h"
@@ -86,10 +86,7 @@ private:
     PersistentParam<tuva::DateTime> silentStartTime_{*this, "SilentStartTime"};  // of this run's share
     PersistentParam<bool> isStartTimeValid_{*this, "IsStartTimeValid"};
     PersistentParam<std::uint64_t> timeBeforePowerOff_{*this, "TimeBeforePowerOff"};  // ticks of earlier runs
-    const tuva::InterfacePtr<tuva::IRunnable> end_ = MakeTask([this, weak = GetWeakSelf()] {
-        if (const auto alive = weak.lock()) End();
-        return 0;
-    });
+    const tuva::InterfacePtr<tuva::IRunnable> end_ = MakeCallback(GetWeakSelf(), [this] { End(); });
 };
 
 }  // namespace

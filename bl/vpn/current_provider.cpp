@@ -2,8 +2,6 @@
 // would be blocked: the first connection would run without its kill switch.
 #include "bl/vpn/current_provider.h"
 
-#include <algorithm>
-
 #include "accepted_provider.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
@@ -21,10 +19,6 @@ using vpn_client_facade::VpnProvider;
 using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<ICurrentVpnProviderEvents>>;
 
 constexpr VpnProvider kNoProvider{0xFFFFFFFF};
-
-bool IsSupported(VpnProvider provider) {
-    return std::ranges::count(GetSupportedVpnProviders(), provider) != 0;
-}
 
 class CurrentVpnProvider final
     : public Logic<CurrentVpnProvider, WithPipeline, Requires<IVpnStatementProvider>,

@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "bl/core/thread_pool.h"
+#include "bl/core/logic_callback.h"
 #include "infra_request_scheduler.h"
 #include "tuva/expect.h"
 #include "tuva/host/vpn_results.h"
@@ -264,10 +264,8 @@ void InfraRequests::OnError(Request& request, Ticket ticket, result_t error) {
 
 void InfraRequests::CreateScheduler(Request& request) {
     const RetryNames& names = *std::ranges::find(kRetryNames, request.kind, &RetryNames::kind);
-    auto repeat = MakeTask([this, &request, call = names.call, weak = facade_.GetWeakSelf()] {
-        if (const auto owner = weak.lock())
-            std::ignore = tuva::TraceFailure(tuva::ModuleTracer(), Start(request.kind, request.key), call);
-        return 0;
+    auto repeat = MakeCallback(facade_.GetWeakSelf(), [this, &request, call = names.call] {
+        std::ignore = tuva::TraceFailure(tuva::ModuleTracer(), Start(request.kind, request.key), call);
     });
     request.scheduler =
         std::make_unique<InfraRequestScheduler>(*facade_.context().locator, tracer(), names.scheduler,

@@ -316,11 +316,14 @@ private:
         std::optional<Regions> ofProfile;
         if (settings.profile && IsAvailable(*settings.profile)) {
             infraLocations.profile = *settings.profile;
-            if (const result_t result = store_->GetProfileRegions(*settings.profile, ofProfile.emplace());
-                Failed(result))
-                return TraceFailure(
-                    tracer(), result,
-                    "m_profileLocationsProvider->GetProfileRegions(settings.profile.get(), regions)");
+            const result_t result = TraceFailure(
+                tracer(), store_->GetProfileRegions(*settings.profile, ofProfile.emplace()),
+                "m_profileLocationsProvider->GetProfileRegions(settings.profile.get(), regions)");
+            if (Failed(result)) {
+                if (LocationsOf(*settings.profile).empty()) return result;
+                // The default regions have named its locations, and who waited for those connects now.
+                ofProfile.reset();
+            }
         }
         const Regions& regions = ofProfile ? *ofProfile : regions_;
         if (const result_t result =

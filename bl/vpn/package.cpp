@@ -1,6 +1,7 @@
 #include "bl/core/package.h"
 
 #include "bl/vpn/regional_settings.h"
+#include "connection_statistics.h"
 
 namespace bl::vpn {
 
@@ -12,7 +13,9 @@ extern const LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade, 
     kVpnConnectionSettingsProvider, kVpnProtocolSettingsProvider, kVpnDnsServerSettingsProvider,
     kVpnMtuSettingsProvider, kVpnProtocolAvailabilityProvider, kSplitTunnelingSettingsProvider,
     kSplitTunnelingSupportState, kWireguardGoModuleLoader, kActionDecidersOnVpnConnection,
-    kVpnConnectionSettingsOverrider;
+    kVpnConnectionSettingsOverrider, kDashboardLocationSettingsManager, kVpnReadinessStateProvider,
+    kKnownInfraProblemsProvider, kVpnDisconnectorByRestrictions, kVpnStartupConnectionLogic,
+    kVpnConnectionStatistics;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kInfraRequestErrorPublisher,
     &kVpnClientFacade,
@@ -33,7 +36,16 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kWireguardGoModuleLoader,
     &kActionDecidersOnVpnConnection,
     &kVpnConnectionSettingsOverrider,
+    &kDashboardLocationSettingsManager,
+    &kVpnReadinessStateProvider,
+    &kKnownInfraProblemsProvider,
+    &kVpnDisconnectorByRestrictions,
+    &kVpnStartupConnectionLogic,
+    &kVpnConnectionStatistics,
 };
-extern const Package kPackage{.logics = kLogics, .records = tuva::kRecords<vesp::RegionalSettings>};
+extern const Package kPackage{
+    .logics = kLogics,
+    .records =
+        tuva::kRecords<vesp::RegionalSettings, LocationConnectionStatistic, MultiHopConnectionStatistic>};
 
 }  // namespace bl::vpn

@@ -4,6 +4,7 @@
 #include "bl/vpn_features/product_settings.h"
 #include "bl/vpn_features/promotions.h"
 #include "bl/vpn_features/uninstall_event.h"
+#include "feedback_usage.h"
 
 namespace bl::vpn_features {
 
@@ -12,7 +13,7 @@ using namespace product_platform;
 extern const LogicRegistryRecord kVpnClientLogic, kAccessPointAuthorizer, kDelayedStarter,
     kLegacyEventSinkStub, kVpnStatementProvider, kVespBasedFeaturesProvider,
     kProductFeaturesVpnProviderRestrictor, kProtectionFeaturesProvider, kAntiBannerStateProvider,
-    kAntiTrackingStateProvider, kVpnConnectionNotifications;
+    kAntiTrackingStateProvider, kVpnConnectionNotifications, kVpnFeedbackController, kUiWindowNavigator;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kVpnClientLogic,
     &kAccessPointAuthorizer,
@@ -25,6 +26,8 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kAntiBannerStateProvider,
     &kAntiTrackingStateProvider,
     &kVpnConnectionNotifications,
+    &kVpnFeedbackController,
+    &kUiWindowNavigator,
 };
 
 extern const ServiceObject kSettingsUpgrader;
@@ -37,7 +40,8 @@ extern const Package kPackage{
         tuva::kRecords<vesp::ProductSettings, IpProtectionPromotion, OtherDevicesPromotion, InstallEventBase,
                        UninstallEvent, vesp::VpnConnectedParams, vesp::VpnDisconnectedManuallyParams,
                        vesp::VpnDisconnectedParams, vesp::VpnCannotConnectParams, vesp::VpnReconnectingParams,
-                       vesp::InternetTrafficSuspendedParams, vesp::VpnUserDnsErrorParams>,
+                       vesp::InternetTrafficSuspendedParams, vesp::VpnUserDnsErrorParams,
+                       VpnFeedbackTriggerInfo, VpnFeedbackTriggerInfoList>,
 };
 
 }  // namespace bl::vpn_features

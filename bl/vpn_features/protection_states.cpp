@@ -8,8 +8,8 @@
 
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
+#include "bl/core/logic_callback.h"
 #include "bl/core/product_features.h"
-#include "bl/core/thread_pool.h"
 #include "bl/partner/hux_facade_events.h"
 #include "bl/vpn_features/protection_features.h"
 #include "bl/vpn_features/settings_access.h"
@@ -254,10 +254,7 @@ private:
     // the general lock.
     std::mutex syncLock_;
     // Neither keeps the logic: a suite that vanishes may never release its sink.
-    const Runnable sync_ = MakeTask([this, weak = this->GetWeakSelf()] {
-        if (const auto alive = weak.lock()) std::ignore = Guarded([&] { Synchronize(); });
-        return 0;
-    });
+    const Runnable sync_ = MakeCallback(this->GetWeakSelf(), [this] { Synchronize(); });
     const tuva::InterfacePtr<typename Kind::HuxSink> huxSink_ = tuva::Make<typename Kind::HuxSink>(sync_);
 
     // Changed under the general lock:

@@ -9,6 +9,7 @@
 #include "host/process/settings.h"
 #include "host/system/tunnel_driver.h"
 #include "tuva/datetime.h"
+#include "tuva/host/modern_standby.h"
 #include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
@@ -98,6 +99,7 @@ constexpr Command kCommands[] = {
 }  // namespace
 
 extern const Package kPackage{
+    .serve = [](Host& host) { host.Serve<Events<tuva::IModernStandbyEvents>>(); },
     .subject = "Machine",
     .commands = kCommands,
 };

@@ -84,6 +84,12 @@ result_t AccessPoint::OpenTasks(const tuva::PasswordAnswer* login,
     });
 }
 
+result_t AccessPoint::OpenSettings(InterfacePtr<product_platform::ISecuredSettingsControl>& control) const {
+    return tuva::Guarded(host_.tracer.get(), [&] {
+        return Admit(host_) ? tuva::GetInterfaceNoThrow(*host_.locator, control) : tuva::eAccessDenied;
+    });
+}
+
 result_t AccessPoint::OpenPromptServices(PromptServices& services) const {
     return tuva::Guarded(host_.tracer.get(), [&] {
         const auto caller = Admit(host_);

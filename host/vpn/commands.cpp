@@ -16,10 +16,7 @@ using tuva::result_t;
 std::string Describe(const ConnectionInfo& info) {
     std::string text(GetName(info.state));
     if (IsTrafficLeakPrevention(info.state)) return "Off, and all traffic is blocked";
-    if (!IsDisconnected(info.state)) {
-        text += " to " + DescribePlace(info.location);
-        if (info.proxyLocation) text += " via " + DescribePlace(*info.proxyLocation);
-    }
+    if (!IsDisconnected(info.state)) text += " to " + DescribeRoute({info.location, info.proxyLocation});
     if (info.stateReason != ConnectionStateReason::ClientRequest)
         text.append(" (").append(GetName(info.stateReason)).append(")");
     return text;
@@ -50,18 +47,13 @@ ConnectionInfo InfoOf(Host& host) {
     return info;
 }
 
-ConnectionSettings ParseRequest(Arguments words) {
-    ConnectionSettings request{.scenario = ConnectionScenario::ExplicitClientRequest,
-                               .reconnectCondition = ReconnectCondition::LocationDiffer};
-    const auto via = std::ranges::find(words, "via");
-    request.location = Join({words.begin(), via});
-    if (via != words.end()) request.proxyLocation.emplace(Join({via + 1, words.end()}));
-    return request;
-}
-
 void Connect(Console& console, Arguments arguments) {
     Host& host = console.host;
-    ConnectionSettings request = ParseRequest(arguments);
+    const Route route = ParseRoute(arguments);
+    ConnectionSettings request{.location = route.location,
+                               .proxyLocation = route.proxyLocation,
+                               .scenario = ConnectionScenario::ExplicitClientRequest,
+                               .reconnectCondition = ReconnectCondition::LocationDiffer};
     const ConnectionInfo before = InfoOf(host);
     // Who names no place is content with the tunnel that there is.
     if (arguments.empty()) request.reconnectCondition = ReconnectCondition::None;
@@ -84,6 +76,18 @@ void Disconnect(Console& console, Arguments) {
 }
 
 }  // namespace
+
+Route ParseRoute(Arguments words) {
+    const auto via = std::ranges::find(words, "via");
+    Route route{tuva::string8_t(Join({words.begin(), via}))};
+    if (via != words.end()) route.proxyLocation.emplace(Join({via + 1, words.end()}));
+    return route;
+}
+
+std::string DescribeRoute(const Route& route) {
+    return DescribePlace(route.location) +
+           (route.proxyLocation ? " via " + DescribePlace(*route.proxyLocation) : "");
+}
 
 std::string DescribePlace(std::string_view id) {
     return std::string(id.empty() ? "the optimal location" : id);
@@ -108,7 +112,7 @@ const Command kConnect{
     "connect", "[LOCATION] [via [LOCATION]]", "turns the VPN on, or leads it elsewhere", Connect,
     "Such as \"connect us_New_York\" or \"connect us via nl\"; where none is named, it is "
     "the optimal location.\n"
-    "Names are known after \"locations\", and those for \"via\" only with \"provider Pango\".\n"
+    "\"locations\" lists the names. Those for \"via\" need \"provider Pango\", then \"locations\".\n"
     "The tunnel is simulated: vpn.json in the product's data folder changes its servers, "
     "times and failures."};
 const Command kDisconnect{"disconnect", "", "turns it off", Disconnect};

@@ -1,12 +1,14 @@
 // The VPN, as the console shows it.
 #pragma once
 
+#include "bl/vpn_features/product_settings.h"
 #include "host/process/host.h"
 #include "host/process/require.h"
 
 namespace host::vpn {
 
-extern const Command kConnect, kDisconnect, kLocations, kProvider, kVpn, kSet, kFeatures;
+extern const Command kConnect, kDisconnect, kLocations, kProvider, kVpn, kSet, kFeatures, kLocation, kOpen,
+    kFeedback;
 
 inline constexpr std::chrono::seconds kPatience{10};  // with an answer of the product
 
@@ -16,10 +18,25 @@ tuva::InterfacePtr<I> OfProduct(Host& host) {
     return tuva::Get<I>(*host.locator);
 }
 
+vesp::ProductSettings SettingsOf(Host& host);
+
+// In words "[LOCATION] [via [LOCATION]]".
+struct Route {
+    tuva::string8_t location;
+    std::optional<tuva::string8_t> proxyLocation;
+};
+Route ParseRoute(Arguments words);
+std::string DescribeRoute(const Route& route);
 std::string DescribePlace(std::string_view id);  // an empty one is the optimal location
 std::string DescribeVpn(Console& console);       // "Connected to us_New_York"
+std::string DescribeReadiness(Console& console);
 void DescribeBalloons(Console& console);
-void TellOfVpn(Console& console);       // its events, from now on
-void TellOfRequests(Console& console);  // the same for what its servers answer
+void OfferWindows(Console& console);
+
+// Events, from now on.
+void TellOfVpn(Console& console);
+void TellOfRequests(Console& console);  // what its servers answer
+void TellOfProblems(Console& console);
+void TellOfFeedback(Console& console);
 
 }  // namespace host::vpn

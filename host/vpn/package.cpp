@@ -51,8 +51,10 @@ void ReadSetup(Host& host) {
     host.Get<VpnClient>().Change([&](VpnSetup& setup) { ReadVpnSetup(*host.locator, file, setup); });
 }
 
-const Command kCommands[] = {kConnect, kDisconnect, kLocations, kProvider, kSet, kFeatures, kVpn};
-constexpr StatusLine kStatus[] = {{"VPN", DescribeVpn}};
+const Command kCommands[] = {kConnect, kDisconnect, kLocations, kLocation, kProvider,
+                             kSet,     kFeatures,   kFeedback,  kOpen,     kVpn};
+constexpr StatusLine kStatus[] = {
+    {"VPN", [](Console& console) { return DescribeVpn(console) + "\n" + DescribeReadiness(console); }}};
 
 }  // namespace
 
@@ -66,11 +68,17 @@ extern const Package kPackage{
     .subject = "VPN",
     .commands = kCommands,
     .status = kStatus,
-    .openConsole = DescribeBalloons,
+    .openConsole =
+        [](Console& console) {
+            DescribeBalloons(console);
+            OfferWindows(console);
+        },
     .listen =
         [](Console& console) {
             TellOfVpn(console);
             TellOfRequests(console);
+            TellOfProblems(console);
+            TellOfFeedback(console);
         },
 };
 

@@ -14,14 +14,6 @@ using namespace product_platform;
 using vesp::ProductSettings;
 using vesp::ProductSettingsClsid;
 
-ProductSettings SettingsOf(Host& host) {
-    tuva::any_struct_t settings{ProductSettings()};
-    std::uint32_t revision = 0;
-    Require(host.services->GetServiceSettings2(ProductSettingsClsid, settings, revision),
-            "the settings can't be read");
-    return tuva::Cast<ProductSettings>(settings);
-}
-
 // Those within this member; all without a name.
 void SaySettings(Console& console, const std::string& name) {
     std::vector<std::string> lines;
@@ -61,6 +53,14 @@ void ListFeatures(Console& console, Arguments) {
 }
 
 }  // namespace
+
+ProductSettings SettingsOf(Host& host) {
+    tuva::any_struct_t settings{ProductSettings()};
+    std::uint32_t revision = 0;
+    Require(host.services->GetServiceSettings2(ProductSettingsClsid, settings, revision),
+            "the settings can't be read");
+    return tuva::Cast<ProductSettings>(settings);
+}
 
 const Command kSet{"set",
                    "[NAME VALUE]",

@@ -97,6 +97,7 @@ bool VpnTunnel::Drop() {
 void VpnTunnel::Attempt(std::uint64_t number) {
     const ReconnectionAttempt attempt{
         .number = number,
+        .cause = world_->setup.reconnectionCause,
         .problems = {.protocol = settings_.vpnProtocol, .vpnProvider = world_->orders.provider}};
     Tell([attempt](auto& events) { return events.OnReconnectionAttempt(attempt); });
 

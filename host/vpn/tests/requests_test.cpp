@@ -16,6 +16,12 @@ struct VpnRequestsTest : ProductTest {
         Start();
         Settle();
     }
+    // The locations come at the start, and the same list again is no event.
+    void RestartWithFailingRegions() {
+        machine.files().Write(PathIn(kDataFolder, u"vpn.json"),
+                              R"({"regionsRequests": {"error": -1610547194}})");  // 0xA0010006
+        Restart();
+    }
     VpnSetup Simulation() {
         VpnSetup now;
         host().Get<VpnClient>().Change([&](VpnSetup& setup) { now = setup; });
@@ -25,6 +31,7 @@ struct VpnRequestsTest : ProductTest {
 
 TEST_F(VpnRequestsTest, ListsTheLocationsOnceTheLicenceIsAccepted) {
     Run("eula revoke");
+    Restart();
     EXPECT_EQ(Run("locations"), "locations: the licence agreement isn't accepted\n");
     Run("eula accept");
     EXPECT_EQ(Run("locations"), kLocations);
@@ -36,21 +43,22 @@ TEST_F(VpnRequestsTest, ListsTheLocationsOnceTheLicenceIsAccepted) {
 TEST_F(VpnRequestsTest, AFailedRequestIsRepeatedUntilTheListArrives) {
     const std::string failure =
         "VPN: The request for Regions failed with 0xa0010006 (CouldntConnect), and will be repeated.\n";
+    RestartWithFailingRegions();
     Run("events on");
-    Run("vpn regionsRequests.error 0xA0010006");
-    EXPECT_EQ(Run("locations"), failure + "No locations are known yet.\n");
+    EXPECT_THAT(Run("status"), HasSubstr("Readiness: InfraError\n"));
     machine.clock().Advance(std::chrono::milliseconds(50));
     EXPECT_EQ(Settle(), failure);
     EXPECT_EQ(Run("clock +3s"), failure);
+    EXPECT_EQ(Run("locations"), failure + "No locations are known yet.\n");
 
     Run("vpn regionsRequests.error 0");
     EXPECT_THAT(Run("clock +10m"), HasSubstr("VPN: Locations: 5.\nVPN: Ultra-reliable locations: 1.\n"));
+    EXPECT_THAT(Run("status"), HasSubstr("Readiness: Ready\n"));
 }
 
 TEST_F(VpnRequestsTest, ARetryComesAtOnceWhenTheInternetReturns) {
+    RestartWithFailingRegions();
     Run("net off");
-    Run("vpn regionsRequests.error 0xA0010006");
-    Run("locations");
     Run("clock +1s");
     Run("clock +3s");  // the next attempt is a minute away
     Run("vpn regionsRequests.error 0");

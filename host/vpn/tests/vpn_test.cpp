@@ -42,8 +42,7 @@ TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
     EXPECT_EQ(Run("clock +1s"), "VPN: Connected to de_Frankfurt_am_Main.\n");
     EXPECT_EQ(Run("connect"), "The VPN stays as it is: Connected to de_Frankfurt_am_Main.\n");
 
-    EXPECT_THAT(Run("connect us via"), HasSubstr("VPN: The connection is refused (RegionIsNotSupported).\n"));
-    Run("locations");
+    EXPECT_THAT(Run("connect xx via"), HasSubstr("VPN: The connection is refused (RegionIsNotSupported).\n"));
     EXPECT_THAT(Run("connect us via"), HasSubstr("VPN: Connecting to us via the optimal location.\n"));
     Run("clock +1s");
     ASSERT_TRUE(client().CarryTraffic(20, 300));

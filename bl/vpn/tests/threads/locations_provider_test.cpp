@@ -164,12 +164,14 @@ TEST_F(LocationsProviderTest, FetchesTheLocationsOfAProfileOrSaysThatItHasNone) 
     EXPECT_THAT(Heard(changes), ElementsAre("Torrent:nl_Amsterdam"));
     EXPECT_EQ(Convert({.location = "nl_Amsterdam", .profile = "Torrent"}), "nl/ams in Torrent");
 
+    EXPECT_EQ(Convert({.profile = "Streaming"}), "Unexpected");
     EXPECT_EQ(Provider()->GetProfileLocations("Streaming", list), sFalse);
     EXPECT_THAT(Heard(changes), ElementsAre("Streaming:us_New_York"));
     EXPECT_EQ(Convert({.profile = "Streaming"}), "/ in Streaming");
 
     EXPECT_EQ(Refresh().back(), "Unheard: None");
-    EXPECT_EQ(Convert({.profile = "Streaming"}), "Unexpected");
+    // The default regions have replaced its own, but they name its locations too.
+    EXPECT_EQ(Convert({.profile = "Streaming"}), "/ in Streaming");
     EXPECT_EQ(Provider()->GetProfileLocations("Unheard", list), sOk);
     EXPECT_THAT(list, IsEmpty());
 }

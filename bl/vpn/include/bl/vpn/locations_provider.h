@@ -55,7 +55,7 @@ struct InfraLocations {
 
 struct IInfraLocationsConverter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCFB3DFEB};
-    // 0x8000004C: no such place; 0x8000006B: no regions are known; 0x80000040: those of the profile aren't.
+    // 0x8000004C: no such place; 0x8000006B: no regions are known; 0x80000040: nothing of the profile is.
     virtual tuva::result_t GetInfraLocations(const ConnectionSettings& settings,
                                              InfraLocations& infraLocations) = 0;
 };

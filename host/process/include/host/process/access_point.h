@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "bl/bridge/tm_facade.h"
+#include "bl/migration/settings_control.h"
 #include "bl/security/secure_desktop_sessions.h"
 #include "host/process/host.h"
 #include "tuva/host/authentication_services.h"
@@ -28,6 +29,9 @@ public:
     // the one that wants rights: those of the login, or without one those of its user in Windows.
     tuva::result_t OpenTasks(const tuva::PasswordAnswer* login,
                              tuva::InterfacePtr<ost::IOstrelTmFacade>& facade) const;
+
+    // It checks its callers by itself.
+    tuva::result_t OpenSettings(tuva::InterfacePtr<product_platform::ISecuredSettingsControl>& control) const;
 
     struct PromptServices {
         tuva::InterfacePtr<huxwend_common::secure_desktop::ISecureDesktopSessionRegistry> registry;

@@ -59,6 +59,7 @@ struct VpnSetup {
     std::uint32_t attemptsNeeded = 2;
     std::uint32_t attemptsAllowed = 5;
     std::uint32_t attemptMs = 2000;
+    vpn_client_facade::ReconnectionCause reconnectionCause{};  // that the attempts name
     tuva::string8_t endOfLifeText;
     VpnResults results;
 
@@ -69,9 +70,9 @@ struct VpnSetup {
     VpnRequestFate regionsRequests, profilesRequests, featuresRequests, problemsRequests, providersRequests;
 
     TUVA_RECORD(VpnSetup, 0x56504E00, servers, optimalServer, optimalProxyServer, connectMs, connectFailure,
-                attemptsNeeded, attemptsAllowed, attemptMs, endOfLifeText, results, features, knownProblem,
-                providers, regionsRequests, profilesRequests, featuresRequests, problemsRequests,
-                providersRequests)
+                attemptsNeeded, attemptsAllowed, attemptMs, reconnectionCause, endOfLifeText, results,
+                features, knownProblem, providers, regionsRequests, profilesRequests, featuresRequests,
+                problemsRequests, providersRequests)
 };
 
 // From a JSON file with members of these names. What it lacks, or all without the file, stays as it is; only

@@ -188,9 +188,12 @@ struct KnownProblemsParams {
     bool operator==(const KnownProblemsParams&) const = default;
 };
 
+// The client knows more than have names here.
+enum class ReconnectionCause : std::uint32_t { Unspecified = 0, InfraRequestError = 2 };
+
 struct ReconnectionAttempt {
     std::uint64_t number = 0;  // from 1 in every reconnection
-    std::uint32_t reserved = 0;
+    ReconnectionCause cause = ReconnectionCause::Unspecified;
     KnownProblemsParams problems;  // to ask for what may be the cause
 };
 

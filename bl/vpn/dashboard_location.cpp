@@ -1,0 +1,122 @@
+// Reads and writes the user's standing choice, and drops a location that a new provider doesn't have.
+//
+// The general lock guards the note of a provider's switch alone. A change of the settings calls their
+// subscribers, and those ask here under locks of their own.
+#include "bl/vpn/dashboard_location.h"
+
+#include <algorithm>
+
+#include "bl/core/logic.h"
+#include "bl/core/persistent_param.h"
+#include "bl/core/product_features.h"
+#include "bl/vpn/current_provider.h"
+#include "bl/vpn/locations_provider.h"
+#include "bl/vpn/readiness.h"
+#include "bl/vpn_features/settings_access.h"
+
+namespace bl::vpn {
+namespace {
+
+using namespace product_platform;
+using namespace vesp;
+using tuva::result_t;
+
+class DashboardLocationSettingsManager final
+    : public Logic<DashboardLocationSettingsManager, Requires<ILocationsProvider, IProductFeatureProvider>,
+                   Publishes<IDashboardLocationSettingsManager>, Listens<ICurrentVpnProviderEvents>> {
+public:
+    static constexpr tuva::ClassId kClassId{0x0A4B3A34};
+    static constexpr char kName[] = "DashboardLocationSettingsManager";
+
+    explicit DashboardLocationSettingsManager(Context context) : Logic(std::move(context)) {
+        tuva::Check(Subscribe<ICurrentVpnProviderEvents>());
+    }
+
+    result_t SetLocationSettings(const LocationSettings& choice) override {
+        return Guarded([&] {
+            if (!IsValid(choice)) return eNeedsBlockedFeature;
+            return UpdateProductSettings(locator(),
+                                         [&](ProductSettings& settings) { settings.location = choice; });
+        });
+    }
+
+    result_t GetLocationSettings(LocationSettings& choice) override {
+        return Guarded([&] {
+            CheckAfterProviderSwitch();
+            LocationSettings shown = GetSettingsOrThrow(locator()).location;
+            if (!IsValid(shown)) shown = {};
+            if (shown.proxyLocation && !HasFeature("ProxyLocations")) shown.proxyLocation.reset();
+            if (shown.profile && !HasFeature("InfraProfiles")) shown.profile.reset();
+            choice = std::move(shown);
+        });
+    }
+
+    // There may be none in between: accepting a statement revokes the old one first.
+    result_t OnCurrentVpnProviderChanged(KnownVpnProvider before, KnownVpnProvider now) override {
+        std::scoped_lock lock(generalLock_);
+        if (before) lastProvider_ = before;
+        if (!now || !lastProvider_ || now == lastProvider_) return tuva::sOk;
+        ++switches_;
+        return isProviderSwitched_.Set(true);
+    }
+
+private:
+    tuva::IServiceLocator& locator() const { return *context().locator; }
+
+    bool HasFeature(std::string_view name) {
+        return IsProductFeatureEnabled(&Get<IProductFeatureProvider>(), name);
+    }
+
+    bool IsValid(const LocationSettings& choice) {
+        const bool isAutomatic = choice.location.empty() && choice.proxyLocation.value_or("").empty();
+        return isAutomatic || HasFeature("PremiumLocations");
+    }
+
+    // What can't be done now is tried again at the next call.
+    void CheckAfterProviderSwitch() {
+        std::unique_lock lock(generalLock_);
+        if (!isProviderSwitched_) return;
+        const std::uint32_t switches = switches_;
+        lock.unlock();
+
+        Locations locations;
+        if (!IsReady() ||
+            Failed(TraceFailure(tracer(), Get<ILocationsProvider>().GetLocations(locations),
+                                "Get<vesp::ILocationsProvider>()->GetLocations(locations)")) ||
+            Failed(DropLocationUnlessAmong(locations)))
+            return;
+
+        lock.lock();
+        if (switches_ == switches) isProviderSwitched_ = false;
+    }
+
+    // The readiness requires this logic, so it is no requirement here, and isn't kept.
+    bool IsReady() {
+        tuva::InterfacePtr<IVpnReadinessStateProvider> stateProvider;
+        VpnReadinessState state{};
+        return Succeeded(TraceFailure(tracer(), GetInterfaceNoThrow(locator(), stateProvider),
+                                      "tuva::GetInterface(GetServiceLocator(), stateProvider.Ref())")) &&
+               Succeeded(stateProvider->GetState(state)) && state == VpnReadinessState::Ready;
+    }
+
+    result_t DropLocationUnlessAmong(const Locations& locations) {
+        const tuva::string8_t chosen = GetSettingsOrThrow(locator()).location.location;
+        if (chosen.empty() || std::ranges::count(locations, chosen, &Location::id) != 0) return tuva::sOk;
+        return UpdateProductSettings(locator(), [&](ProductSettings& settings) {
+            // Unless the user has just chosen another.
+            if (settings.location.location == chosen) settings.location.location.clear();
+        });
+    }
+
+    // Under the general lock:
+    PersistentParam<bool> isProviderSwitched_{*this, "VpnProviderIsSwitched"};
+    std::uint32_t switches_ = 0;
+    KnownVpnProvider lastProvider_;
+};
+
+}  // namespace
+
+extern const LogicRegistryRecord kDashboardLocationSettingsManager =
+    LogicRegistryRecord::Of<DashboardLocationSettingsManager>();
+
+}  // namespace bl::vpn

@@ -1,0 +1,54 @@
+// Ends the attempts to reach a provider that is disabled: it would refuse them all.
+#include "bl/core/logic.h"
+#include "bl/vpn/known_problems.h"
+#include "bl/vpn/vpn_connection.h"
+
+namespace bl::vpn {
+namespace {
+
+using namespace product_platform;
+using namespace vesp;
+using tuva::result_t;
+
+class VpnDisconnectorByRestrictions final
+    : public Logic<VpnDisconnectorByRestrictions, Requires<IVpnConnectionController>,
+                   Listens<IKnownInfraProblemsProviderEvents>> {
+public:
+    static constexpr tuva::ClassId kClassId{0x0E83D79C};
+    static constexpr char kName[] = "VpnDisconnectorByRestrictions";
+
+    explicit VpnDisconnectorByRestrictions(Context context) : Logic(std::move(context)) {
+        tuva::Check(Subscribe<IKnownInfraProblemsProviderEvents>());
+    }
+
+    // It may wait for the disconnection: this isn't the pipeline that reports it.
+    result_t OnInfraProblem(InfraProblem problem) override {
+        return Guarded([&] {
+            if (problem != InfraProblem::VpnProviderDisabled || !IsTryingToConnect()) return;
+            TUVA_TRACE(tracer(), 700) << "Stop reconnecting vpn because the vpn provider disabled";
+            const DisconnectSettings settings{
+                .actionReason = ConnectionScenario::InfraKnownProblem,
+                .extendedReason = ConnectionStateReason::UnsupportedNetworkError};
+            std::ignore = TraceFailure(tracer(), Get<IVpnConnectionController>().Disconnect(settings),
+                                       "Get<vesp::IVpnConnectionController>()->Disconnect(settings)");
+        });
+    }
+
+    result_t OnInfraProblemRevoked() override { return tuva::sOk; }
+
+private:
+    bool IsTryingToConnect() {
+        ConnectionInfo info;
+        return Succeeded(TraceFailure(
+                   tracer(), Get<IVpnConnectionController>().GetConnectionInfo(info),
+                   "Get<vesp::IVpnConnectionController>()->GetConnectionInfo(connectionInfo)")) &&
+               (info.state == ConnectionState::Connecting || info.state == ConnectionState::Reconnecting);
+    }
+};
+
+}  // namespace
+
+extern const LogicRegistryRecord kVpnDisconnectorByRestrictions =
+    LogicRegistryRecord::Of<VpnDisconnectorByRestrictions>();
+
+}  // namespace bl::vpn

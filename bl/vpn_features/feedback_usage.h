@@ -1,0 +1,19 @@
+// How often the features that may ask for feedback were used, as it is stored.
+#pragma once
+
+#include "tuva/structure.h"
+
+namespace bl::vpn_features {
+
+struct VpnFeedbackTriggerInfo {
+    std::uint32_t hitsCount = 0;
+    std::uint32_t shownCount = 0;
+    TUVA_RECORD(VpnFeedbackTriggerInfo, 0x96F93F17, hitsCount, shownCount)
+};
+
+struct VpnFeedbackTriggerInfoList {
+    tuva::vector_t<VpnFeedbackTriggerInfo> items;  // by the number of the trigger
+    TUVA_RECORD(VpnFeedbackTriggerInfoList, 0xDA11F628, items)
+};
+
+}  // namespace bl::vpn_features

@@ -1,0 +1,72 @@
+// Whether the VPN can connect, and where to when it does so by itself.
+#include "bl/vpn/dashboard_location.h"
+#include "bl/vpn/known_problems.h"
+#include "bl/vpn/readiness_events.h"
+#include "bl/vpn_features/settings_access.h"
+#include "commands.h"
+#include "host/console/console.h"
+
+namespace host::vpn {
+namespace {
+
+using namespace vesp;
+using tuva::result_t;
+
+struct ProblemTeller final : Teller<IKnownInfraProblemsProviderEvents> {
+    using Teller::Teller;
+
+    result_t OnInfraProblem(InfraProblem problem) override {
+        return Tell("VPN: Known problem: " + std::string(GetName(problem)) + ".");
+    }
+    result_t OnInfraProblemRevoked() override { return Tell("VPN: No problem is known any more."); }
+};
+
+LocationSettings ChoiceOf(IDashboardLocationSettingsManager& dashboard) {
+    LocationSettings choice;
+    Require(dashboard.GetLocationSettings(choice), "the settings can't be read");
+    return choice;
+}
+
+void SayOrChooseLocation(Console& console, Arguments arguments) {
+    const auto dashboard = OfProduct<IDashboardLocationSettingsManager>(console.host);
+    if (!arguments.empty()) {
+        LocationSettings choice = SettingsOf(console.host).location;  // also what is hidden for now stays
+        const Route route = ParseRoute(arguments);
+        choice.location = route.location == "optimal" ? "" : route.location;
+        choice.proxyLocation = route.proxyLocation;
+        const result_t result = dashboard->SetLocationSettings(choice);
+        Require(result != eNeedsBlockedFeature, "that needs the feature PremiumLocations");
+        Require(result, "that can't be stored");
+    }
+    const LocationSettings choice = ChoiceOf(*dashboard);
+    std::string text = "Your choice is " + DescribeRoute({choice.location, choice.proxyLocation});
+    if (choice.profile) text.append(", with the profile ").append(*choice.profile);
+    console.Say(text + ".");
+}
+
+}  // namespace
+
+std::string DescribeReadiness(Console& console) {
+    Host& host = console.host;
+    if (!host.isRunning()) return {};
+    VpnReadinessState state{};
+    Require(OfProduct<IVpnReadinessStateProvider>(host)->GetState(state));
+    std::string text = "Readiness: " + std::string(GetName(state));
+    if (InfraProblem problem{};
+        OfProduct<IKnownInfraProblemsProvider>(host)->GetProblem(problem) == tuva::sOk)
+        text.append(", known problem: ").append(GetName(problem));
+    return text;
+}
+
+void TellOfProblems(Console& console) {
+    console.Listen<ProblemTeller>();
+}
+
+const Command kLocation{
+    "location", "[LOCATION] [via [LOCATION]]", "says or changes where the VPN connects by itself",
+    SayOrChooseLocation,
+    "Such as \"location us_New_York\", \"location us via nl\" or \"location optimal\".\n"
+    "After \"set appLaunchConnection.enabled true\" it connects there at the start and after sleep.\n"
+    "A \"via\" counts only with \"provider Pango\"."};
+
+}  // namespace host::vpn
