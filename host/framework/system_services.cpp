@@ -92,13 +92,14 @@ void ServiceControl::Update() const {
     winapi::Machine::Current().services().Add(
         {.name = service_,
          .state = stopping_ ? winapi::SERVICE_STOP_PENDING : winapi::SERVICE_RUNNING,
-         .startType = automatic_ ? winapi::SERVICE_AUTO_START : winapi::SERVICE_DEMAND_START});
+         .startType = winapi::SERVICE_AUTO_START});
 }
 
 result_t ServiceControl::SetAutoStartMode(bool automatic) {
-    automatic_ = automatic;
-    Update();
-    return tuva::sOk;
+    return tuva::Guarded(tuva::ModuleTracer(), [&] {
+        winapi::Machine::Current().services().SetStartType(
+            service_, automatic ? winapi::SERVICE_AUTO_START : winapi::SERVICE_DEMAND_START);
+    });
 }
 
 result_t ServiceControl::GetRunMode(std::uint32_t& mode) {

@@ -67,7 +67,6 @@ private:
     const std::u16string service_;
     const std::function<void()> onStopRequest_;
     std::atomic<std::uint32_t> runMode_ = 0;
-    std::atomic<bool> automatic_ = true;
     std::atomic<bool> stopping_ = false;
     std::atomic<bool> stopRequested_ = false;
     std::atomic<AfterStop> afterStop_ = AfterStop::Nothing;
