@@ -24,7 +24,7 @@ constexpr auto kRecords =
               HipsTextsDetails, HipsNumberDetails, HipsNumberDetails2, HipsNumberDetails3, HipsResource,
               HipsApplication, HipsRule, HipsSettings, ParCtlTimeInterval, ParCtlDaySchedule,
               ParCtlWeekSchedule, Block16, ParCtlAppEntry, ParCtlUserSettings, MultiUserSettings,
-              ParCtlSettings, ScanOptions, ScanSettings, TrustedSite>();
+              ParCtlSettings, ScanOptions, ScanSettings, TrustedSite, HttpScanSettings>();
 
 }  // namespace
 

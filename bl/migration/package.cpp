@@ -7,11 +7,14 @@ namespace bl::migration {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kInitModeResetter, kRestoreAfterWindowsRefresh;
-constexpr const LogicRegistryRecord* kLogics[] = {&kInitModeResetter, &kRestoreAfterWindowsRefresh};
+extern const LogicRegistryRecord kInitModeResetter, kRestoreAfterWindowsRefresh, kPHandler,
+    kSettingsControlFacade;
+constexpr const LogicRegistryRecord* kLogics[] = {&kInitModeResetter, &kRestoreAfterWindowsRefresh,
+                                                  &kPHandler, &kSettingsControlFacade};
 
-extern const ServiceObject kDiskSpaceSettingsUpgrader, kSystemUserIdUpgrader;
-const ServiceObject kObjects[] = {kDiskSpaceSettingsUpgrader, kSystemUserIdUpgrader};
+extern const ServiceObject kDiskSpaceSettingsUpgrader, kSystemUserIdUpgrader, kProductSettingsUpgrader;
+const ServiceObject kObjects[] = {kDiskSpaceSettingsUpgrader, kSystemUserIdUpgrader,
+                                  kProductSettingsUpgrader};
 
 extern const Package kPackage{
     .logics = kLogics,

@@ -82,7 +82,7 @@ private:
     tuva::string16_t PrepareStorage() const {
         using namespace tuva::filesystem;
         tuva::string16_t path = tuva::GetEnvironmentString(environment(), u"%TolkSharedData%");
-        PathAppend(path, u"tolk_agent.bin");
+        PathAppend(path, tolk::kRegistrationFile);
         NormalizePath(path);
         if (const tuva::string16_t folder = GetParentPath(path); IsExists(folder) != tuva::sOk) {
             const result_t created = CreateDirectories(folder);

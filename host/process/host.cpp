@@ -1,6 +1,7 @@
 #include "host/process/host.h"
 
 #include "bl/core/lifecycle.h"
+#include "host/process/before_logics.h"
 #include "host/process/installation.h"
 #include "host/process/require.h"
 #include "winapi/machine.h"
@@ -16,6 +17,7 @@ using tuva::result_t;
 Host::Host(const Module& module, Packages packages, World& world, const HostOptions& options)
     : packages(packages),
       world(world),
+      announcedTraceLevel(options.announceTraces ? options.traceLevel : 0),
       tracer(tuva::Make<Tracer>(options.traceFile, options.traceLevel)),
       locator(tuva::Make<ServiceLocator>()),
       environment(tuva::Make<Environment>(kEnvironmentKey)),
@@ -74,12 +76,12 @@ void Host::Close() {
 }
 
 void Host::Start() {
-    TakeStep(&Package::beforeStart);
-
     ost::error_t loaded = ost::sOk;
     module_.main(&framework->root(), ost::kLoadPlugin, loaded);
     loaded_ = true;
     Require(Succeeded(loaded), "the module refused to load");
+    for (const auto& step : Get<BeforeLogics>().steps) step();
+    TakeStep(&Package::beforeStart);
 
     Require(tuva::GetInterfaceNoThrow(*locator, core_), "the module has no product service");
     Require(core_->Init(&framework->taskManager()), "its core did not start");

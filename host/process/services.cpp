@@ -14,13 +14,13 @@
 #include "host/framework/values_free_storage.h"
 #include "host/process/host.h"
 #include "host/process/installation.h"
+#include "host/process/stores.h"
 
 namespace host {
 namespace {
 
 using tuva::Make;
 
-constexpr tuva::ClassId kHostArea{1};              // the storage of the host's own values
 constexpr tuva::ClassId kProductArea{0x39B33E28};  // of those who ask the host's locator itself
 
 tuva::string16_t DataFile(std::u16string_view name) {
@@ -70,10 +70,6 @@ void Host::AddServices(const HostOptions& options) {
     const auto metaInfo = Make<MetaInfoProvider>(RecordsOf(packages));
     tuva::Check(metaInfo->Register(Make<ModuleRecords>(locator).get()));
     const auto serializer = Make<Serializer>(metaInfo);
-    const auto tracesEnabled = Make<Events<tuva::IHostTracesEnabledEvent>>();
-    const auto tellOfTraces = [tracesEnabled] {
-        tracesEnabled->Fire(&tuva::IHostTracesEnabledEvent::OnTracesEnabled);
-    };
 
     ServiceLocator& all = *locator;
     all.SetStorage(storageOf);
@@ -85,8 +81,6 @@ void Host::AddServices(const HostOptions& options) {
 
     all.AddAll(Make<Allocator>());
     all.AddAll(tracer);
-    all.AddAll(tracesEnabled);
-    all.AddAll(Make<TraceControl>(tracer, tellOfTraces));
     all.AddAll(environment);
     all.AddAll(pools);
     all.AddAll(timer);
@@ -112,7 +106,7 @@ void Host::AddServices(const HostOptions& options) {
     all.AddAll(Make<CultureConverter>());
     all.AddAll(Make<LocalizerFactory>(kTextsFolder));
 
-    framework = std::make_unique<OstrelFramework>(OstrelOptions{locator.get(), DataFile(u"profiles.dat")});
+    framework = std::make_unique<OstrelFramework>(OstrelOptions{locator.get(), DataFile(kProfilesName)});
     framework->AddServices(all);
 }
 

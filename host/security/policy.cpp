@@ -32,6 +32,7 @@ constexpr struct Operation {
     const char* words;
 } kOperations[] = {
     {Reason::ChangeSettings, kSettings, "change settings"},
+    {Reason::ResetSettings, kSettings, "reset settings"},
     {Reason::ImportSettings, kSettings, "import settings"},
     {Reason::ExportSettings, kSettings, "export settings"},
     {Reason::ReadProfile, kSettings, "read settings"},

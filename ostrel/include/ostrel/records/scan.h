@@ -23,4 +23,11 @@ struct TrustedSite : Record<TrustedSite, 0x9C550900> {
     OST_RECORD(TrustedSite, flag, url)
 };
 
+// Of the profile "httpscan".
+struct HttpScanSettings : Record<HttpScanSettings, HashName("HttpScanSettings"), 0, TaskSettings> {
+    std::uint32_t UseTrustedSites = 0;
+    tuva::vector_t<TrustedSite> trustedSites;
+    OST_RECORD(HttpScanSettings, UseTrustedSites, trustedSites)
+};
+
 }  // namespace ost

@@ -1,13 +1,12 @@
 // Completes the tree of profiles after old settings were copied into it, and writes it to the task manager.
 #pragma once
 
+#include "bl/migration/product_settings_upgrader.h"
 #include "bl/migration/upgrade_context.h"
 #include "ostrel/records/profile.h"
 #include "ostrel/task_manager.h"
 
 namespace bl::upgrade {
-
-enum ImportMode : std::uint32_t { ProductUpgrade = 0, SettingsImport = 2 };
 
 // Without regard to case, a child before the descendants of its siblings. An empty name fits every profile.
 ost::cProfileEx* FindProfileByName(ost::cProfileEx& root, std::string_view name, bool includeRoot);

@@ -7,6 +7,7 @@
 namespace tolk {
 
 inline constexpr char16_t kClientService[] = u"TOLK-agent";
+inline constexpr char16_t kRegistrationFile[] = u"tolk_agent.bin";  // in %TolkSharedData%
 
 namespace facade {
 

@@ -15,6 +15,7 @@ enum class secure_desktop_request_reason : std::int32_t {
     Exit = 27,
     Uninstall = 28,
     UnsafeAction = 32,
+    ResetSettings = 37,
     ImportSettings = 38,
     ExportSettings = 39,
     SendItemPairRequest = 43,

@@ -5,9 +5,14 @@
 #include <functional>
 
 #include "bl/bridge/tm_facade.h"
+#include "bl/migration/settings_control.h"
 #include "bl/security/secure_desktop_sessions.h"
 #include "host/process/host.h"
 #include "tuva/host/authentication_services.h"
+
+namespace support_tools {
+struct ISupportToolsInfoCollector;
+}
 
 namespace host {
 
@@ -29,6 +34,9 @@ public:
     tuva::result_t OpenTasks(const tuva::PasswordAnswer* login,
                              tuva::InterfacePtr<ost::IOstrelTmFacade>& facade) const;
 
+    // It checks its callers by itself.
+    tuva::result_t OpenSettings(tuva::InterfacePtr<product_platform::ISecuredSettingsControl>& control) const;
+
     struct PromptServices {
         tuva::InterfacePtr<huxwend_common::secure_desktop::ISecureDesktopSessionRegistry> registry;
         tuva::InterfacePtr<huxwend_common::authentication::IAuthenticationManager> tokens;
@@ -37,6 +45,10 @@ public:
     };
     // Only for a prompt host.
     tuva::result_t OpenPromptServices(PromptServices& services) const;
+
+    // For the user interface and the troubleshooter.
+    tuva::result_t OpenSupportTools(
+        tuva::InterfacePtr<support_tools::ISupportToolsInfoCollector>& tools) const;
 
 private:
     Host& host_;

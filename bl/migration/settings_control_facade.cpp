@@ -1,0 +1,222 @@
+// Decides who may export, import and reset the settings. The host moves them.
+#include "bl/bridge/shell_service_facade.h"
+#include "bl/core/logic.h"
+#include "bl/core/product_id.h"
+#include "bl/migration/settings_control.h"
+#include "bl/notifications/ui_sessions.h"
+#include "settings_reset.h"
+#include "tuva/expect.h"
+#include "tuva/host/self_defence.h"
+#include "tuva/host/settings_control.h"
+#include "tuva/windows/filesystem.h"
+#include "tuva/windows/token.h"
+#include "winapi/sessions.h"
+#include "winapi/time.h"
+
+namespace bl::migration {
+namespace {
+
+using namespace product_platform;
+using namespace tuva;
+using huxwend_common::authentication::Reason;
+using windows::AccessToken;
+
+constexpr std::uint32_t kFailureDelayMs = 5000;
+
+bool IsSystemAccount(const AccessToken& token) {
+    using enum security::WellKnownPrincipal;
+    return std::ranges::any_of(std::array{LocalSystem, LocalService, NetworkService}, [&](auto account) {
+        security::PrincipalId sid;
+        return Succeeded(GetWellKnownPrincipalSid(account, sid)) && IsTokenMemberOf(sid, token) == sOk;
+    });
+}
+
+class SettingsControlFacade final : public Logic<SettingsControlFacade, MayUse<pp::IUiSessionsProvider>,
+                                                 Publishes<ISettingsControlFacade, ISecuredSettingsControl>> {
+public:
+    static constexpr ClassId kClassId{0x2CD0E157};
+    static constexpr char kName[] = "SettingsControlFacade";
+
+    explicit SettingsControlFacade(Context context) : Logic(std::move(context)) {
+        Check(GetInterfaceNoThrow(locator(), settingsControl_));
+        Check(GetInterfaceNoThrow(locator(), settingsUpgrader_));
+    }
+
+    // --- For the product
+
+    result_t ExportSettings(std::u16string_view path) override { return settingsControl_->Export(path); }
+    result_t ExportSettingsTo(std::u16string_view path, std::uint32_t flags) override {
+        return Confirmed(Reason::ExportSettings, [&] { return settingsControl_->Export(path, flags); });
+    }
+    result_t ImportSettingsFrom(std::u16string_view path, std::uint32_t flags) override {
+        return Confirmed(Reason::ImportSettings, [&] { return settingsControl_->Import(path, flags); });
+    }
+    result_t UpgradeSettings(std::u16string_view path, upgrade::ImportMode mode) override {
+        return Confirmed(Reason::ImportSettings, [&] { return settingsUpgrader_->Upgrade(path, mode, 0); });
+    }
+
+    // --- For callers from outside
+
+    result_t ExportSettings(const char16_t* path, Token* token) override {
+        if (!path) return eInvalidArgument;
+        return Guarded([&] {
+            const result_t allowed = MayExport(path, token);
+            return allowed == sOk ? ExportSettingsToFile(path) : allowed;
+        });
+    }
+
+    result_t ImportSettings(const char16_t* path) override {
+        if (!path) return eInvalidArgument;
+        return Confirmed(Reason::ImportSettings, [&] { return settingsControl_->Import(path); });
+    }
+
+    result_t ImportSettingsAuthenticated(const char16_t* path, Token* token) override {
+        if (!path) return eInvalidArgument;
+        const result_t rc = CanImport(path, token);
+        if (rc == sOk) return settingsControl_->Import(path);
+        TUVA_TRACE(tracer(), 500) << "CanImport returned rc: " << trace::WriteHex32{Code(rc)};
+        return rc == sFalse ? DelayAfterFailedAuthentication() : rc;
+    }
+
+    result_t CanImport(const char16_t*, Token* token) override {
+        return Guarded([&] { return CheckAuthentication(token, Reason::ImportSettings); });
+    }
+
+    result_t ResetToDefault() override {
+        return Confirmed(Reason::ResetSettings, [&] {
+            const windows::RevertToSelfScope asService;  // the settings are not the caller's to write
+            return ResetSettings(locator(), tracer());
+        });
+    }
+
+private:
+    IServiceLocator& locator() const { return *context().locator; }
+
+    bool ConfirmOperation(Reason reason) {
+        TUVA_TRACE(tracer(), 700) << "Requesting SD to confirm operations with settings";
+        return ConfirmSettingsOperation(locator(), reason,
+                                        huxwend_common::secure_desktop_request_mode::Default);
+    }
+
+    template <class Operation>
+    result_t Confirmed(Reason reason, Operation operation) {
+        return Guarded([&] { return ConfirmOperation(reason) ? operation() : eOperationCancelled; });
+    }
+
+    // --- Who calls
+
+    bool OpenCallersToken(AccessToken& token) const {
+        return Succeeded(
+            TraceFailure(tracer(), OpenEffectiveToken(token), "GetCurrentThreadEffectiveSecurityContext"));
+    }
+
+    bool IsSystemUser() const {
+        AccessToken token;
+        if (!OpenCallersToken(token)) return false;
+        const bool isSystem = IsSystemAccount(token);
+        TUVA_TRACE(tracer(), 700) << "Export settings, isSystemUser = " << (isSystem ? "true" : "false");
+        return isSystem;
+    }
+
+    bool IsAdminUser() const {
+        AccessToken token;
+        if (!OpenCallersToken(token)) return false;
+        const bool isAdmin = IsSystemServiceOrAdministrator(token) == sOk &&
+                             GetTokenElevationType(token) == winapi::TokenElevationTypeFull;
+        TUVA_TRACE(tracer(), 700) << "Export settings, isAdminUser = " << (isAdmin ? "true" : "false");
+        return isAdmin;
+    }
+
+    bool IsGuiClient() {
+        winapi::ULONG clientPid = 0;
+        if (const auto error = winapi::I_RpcBindingInqLocalClientPID(nullptr, &clientPid)) {
+            std::ignore = TraceFailure(tracer(), Result(0x80070000 | (error & 0xFFFF)),
+                                       "pp::GetRemotePeerProcessId(clientPid)");
+            return false;
+        }
+        TUVA_TRACE(tracer(), 800) << "IsGuiClient clientPid = " << clientPid;
+        auto* const provider = Find<pp::IUiSessionsProvider>();
+        vector_t<UiSessionInfo> sessions;
+        return TUVA_EXPECT(tracer(), provider) && Succeeded(provider->GetUiSessions(sessions)) &&
+               std::ranges::count(sessions, clientPid, &UiSessionInfo::uiProcessId) > 0;
+    }
+
+    // --- Tokens
+
+    // 0x80000045 when nobody can tell.
+    result_t PasswordProtectionState() const {
+        InterfacePtr<IShellServiceFacade> shell;
+        if (Failed(TUVA_TRY(tracer(), GetInterfaceNoThrow(locator(), shell)))) return eAccessDenied;
+        return shell->IsPasswordProtected();
+    }
+
+    result_t CheckAuthentication(Token* authToken, Reason reason) const {
+        if (GetCurrentProductId() == ProductId::Vesp) {
+            const result_t state = PasswordProtectionState();
+            if (state == PasswordProtectionDisabled) return sOk;
+            if (Failed(state)) return state;
+        }
+        if (!TUVA_EXPECT(tracer(), authToken)) return eAccessDenied;
+        InterfacePtr<IPHandler> handler;
+        const result_t found = TUVA_TRY(tracer(), GetInterfaceNoThrow(locator(), handler));
+        return Failed(found) ? found : handler->CheckPassword(authToken, reason);
+    }
+
+    result_t DelayAfterFailedAuthentication() {
+        if (IsStopping()) return eAccessDenied;
+        const std::scoped_lock oneAfterTheOther(authFailureLock_);  // guessing in parallel gains nothing
+        winapi::Sleep(kFailureDelayMs);
+        return eAccessDenied;
+    }
+
+    // --- The export
+
+    result_t MayExport(std::u16string_view path, Token* token) {
+        if (IsSystemUser()) {
+            TUVA_TRACE(tracer(), 700) << "Export settings " << path << " from System";
+            return sOk;
+        }
+        if (IsGuiClient()) {
+            if (!ConfirmOperation(Reason::ExportSettings)) {
+                TUVA_TRACE(tracer(), 700) << "SecureDesktop cancelled";
+                return eOperationCancelled;
+            }
+            TUVA_TRACE(tracer(), 700) << "Export settings by GuiClient " << path;
+            return sOk;
+        }
+        if (!IsAdminUser() && PasswordProtectionState() != sOk) {
+            TUVA_TRACE(tracer(), 500) << "Export settings, isPasswordProtected = false";
+            return PasswordProtectionDisabled;
+        }
+        const result_t rc = CheckAuthentication(token, Reason::ExportSettings);
+        TUVA_TRACE(tracer(), 700) << "CheckAuthentication, rc = " << rc;
+        if (rc != sOk) return rc == sFalse ? DelayAfterFailedAuthentication() : rc;
+        TUVA_TRACE(tracer(), 700) << "Export settings by authentication " << path;
+        return sOk;
+    }
+
+    bool IsOutFileProtected(std::u16string_view path) const {
+        std::uint32_t attributes = 0;
+        InterfacePtr<ISelfDefenceControl> defence;
+        return Succeeded(filesystem::GetFileAttributes(path, attributes)) &&
+               Succeeded(TUVA_TRY(tracer(), GetInterfaceNoThrow(locator(), defence))) &&
+               TUVA_TRY(tracer(), defence->IsFileProtected(path)) == sOk;
+    }
+
+    result_t ExportSettingsToFile(std::u16string_view settingsFilePath) const {
+        if (!TUVA_EXPECT(tracer(), !IsOutFileProtected(settingsFilePath))) return eUnexpected;
+        InterfacePtr<ISettingsControl> control;
+        const result_t found = TUVA_TRY(tracer(), GetInterfaceNoThrow(locator(), control));
+        return Failed(found) ? found : control->Export(settingsFilePath);
+    }
+
+    InterfacePtr<ISettingsControl> settingsControl_;
+    InterfacePtr<upgrade::IProductSettingsUpgrader> settingsUpgrader_;
+    std::mutex authFailureLock_;
+};
+
+}  // namespace
+
+extern const LogicRegistryRecord kSettingsControlFacade = LogicRegistryRecord::Of<SettingsControlFacade>();
+
+}  // namespace bl::migration

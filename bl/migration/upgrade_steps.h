@@ -1,0 +1,42 @@
+// The steps that every product's upgrade run takes. They end quietly where there is nothing to do, and throw
+// what goes wrong.
+#pragma once
+
+#include "apply_product_config.h"
+#include "bl/migration/profile_tree.h"
+#include "bl/migration/upgrade_exception.h"
+
+namespace bl::upgrade {
+
+inline void ThrowIfFailed(ost::error_t error, std::source_location where = std::source_location::current()) {
+    if (Failed(error)) throw UpgradeException(error, where);
+}
+
+// Empty when the old settings don't say.
+tuva::string16_t GetOldProductType(tuva::ITracer* tracer, UpgradeContext& old);
+
+using ProfileCloneList = std::vector<ost::String>;
+
+// Where old settings hold clones of a profile that this product has too, it gets clones of those names. They
+// are added to `created`, also when a later one fails.
+void PrepareProfileClones(tuva::ITracer* tracer, ost::ITaskManager& tasks, UpgradeContext& old,
+                          ProfileCloneList& created);
+void RollbackProfileClones(tuva::ITracer* tracer, ost::ITaskManager& tasks, const ProfileCloneList& created);
+
+void SwitchOffAntiBannerAutostart(tuva::ITracer* tracer, tuva::IStorage& settings);
+
+struct ImportScope {
+    EntitiesToSkip entitiesToSkip;
+    std::set<ost::String> upgradedOstrelProfiles;
+};
+ImportScope BuildEntitiesToSkip(tuva::ITracer* tracer, UpgradeContext& old, std::uint32_t versionCode,
+                                std::uint32_t importFlags, std::u16string_view oldProductType);
+
+void TransferTrustedUrls(tuva::ITracer* tracer, ost::cProfileEx& product, IProductConfig& productConfig);
+void FixExclusionPaths(tuva::ITracer* tracer, IProductConfig& productConfig);
+
+void ApplyImportedConfiguration(tuva::IServiceLocator& locator, ost::ITaskManager& tasks,
+                                IProductConfig& productConfig, ImportMode mode, const ImportScope& scope);
+void SetUpdaterRunAs(tuva::ITracer* tracer, ost::ITaskManager& tasks, ost::cProfileEx& product);
+
+}  // namespace bl::upgrade

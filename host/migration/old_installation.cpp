@@ -1,0 +1,170 @@
+#include "old_installation.h"
+
+#include "host/framework/files.h"
+#include "host/framework/store.h"
+#include "host/process/installation.h"
+#include "host/process/require.h"
+#include "host/process/stores.h"
+#include "ostrel/registry.h"
+#include "persistent_data.h"
+#include "tuva/windows/directory.h"
+#include "tuva/windows/filesystem.h"
+#include "winapi/machine.h"
+#include "winapi/machine/registry.h"
+
+namespace host::migration {
+namespace {
+
+using tuva::result_t;
+using tuva::string16_t;
+
+constexpr std::string_view kRequested = "requested ", kSetAside = "set aside ";  // then the version
+constexpr std::u16string_view kAreaSuffix = u".dat";
+
+string16_t Live(std::u16string_view name) {
+    return string16_t(PathIn(kDataFolder, name));
+}
+string16_t Old(std::u16string_view name) {
+    return Live(PathIn(u"Previous", name));
+}
+using Place = string16_t (*)(std::u16string_view name);
+
+string16_t NotePath() {
+    return Live(u"upgrade.dat");
+}
+
+std::string ReadNote() {
+    std::string note;
+    Require(LoadStore(NotePath(), [&](std::string_view stored) { return note = stored, true; }),
+            "the state of the upgrade can't be read");
+    return note;
+}
+
+void WriteNote(std::string_view stage, std::string_view version) {
+    Require(SaveStore(NotePath(), std::string(stage).append(version)), "the upgrade can't be noted");
+}
+
+// The files of the storage areas, by their names in the data folder.
+std::map<tuva::ClassId, std::u16string> ListAreas(Place place) {
+    std::map<tuva::ClassId, std::u16string> areas;
+    tuva::filesystem::FindHandle search;
+    result_t result = search.FindFirst(place(kStoragesName));
+    if (IsMissing(result)) return areas;
+    for (; result == tuva::sOk; result = search.FindNext()) {
+        const string16_t name = search.GetFileName();
+        if (!name.ends_with(kAreaSuffix)) continue;
+        if (const auto area = AreaNamed(name.substr(0, name.size() - kAreaSuffix.size())))
+            areas[*area] = PathIn(kStoragesName, name);
+    }
+    Require(result, "the stored data can't be listed");
+    return areas;
+}
+
+std::vector<std::u16string> ListStores(Place place) {
+    // The second is the task manager's copy of the password protection.
+    std::vector<std::u16string> names{kProfilesName, std::u16string(kProfilesName) + u".password"};
+    for (auto& [component, name] : ListAreas(place)) names.push_back(std::move(name));
+    return names;
+}
+
+void Delete(const string16_t& path) {
+    const result_t deleted = tuva::filesystem::DeleteFile(path);
+    if (!IsMissing(deleted)) Require(deleted, "the upgrade can't remove a file");
+}
+
+std::u16string InMachine(const std::u16string& key) {
+    return PathIn(u"HKLM", key);
+}
+
+void Empty(Place place, const std::u16string& key) {
+    for (const std::u16string& name : ListStores(place)) Delete(place(name));
+    winapi::Registry& registry = winapi::Machine::Current().registry();
+    if (registry.Exists(InMachine(key))) registry.Delete(InMachine(key));
+}
+
+void CopyKey(winapi::Registry& registry, const std::u16string& from, const std::u16string& to) {
+    if (!registry.Exists(from)) return;
+    registry.Create(to);
+    for (const std::u16string& name : registry.ValueNames(from))
+        registry.Set(to, name, *registry.Get(from, name));
+    for (const std::u16string& child : registry.Children(from))
+        CopyKey(registry, PathIn(from, child), PathIn(to, child));
+}
+
+void SetAside() {
+    Empty(Old, OldDataKey());
+    for (const std::u16string& name : ListStores(Live)) {
+        tuva::string8_t content;
+        const result_t loaded = LoadFile(Live(name), content);
+        if (IsMissing(loaded)) continue;
+        Require(Succeeded(loaded) ? SaveFile(Old(name), content) : loaded, "the old data can't be set aside");
+    }
+    CopyKey(winapi::Machine::Current().registry(), InMachine(DataKey()), InMachine(OldDataKey()));
+}
+
+std::optional<ost::cProfileEx> ReadOldProfiles() {
+    std::optional<ost::cProfileEx> product;
+    const auto read = [&](std::string_view content) {
+        ost::RegistryKey root;
+        ost::cProfileEx profile;
+        tuva::Check(Succeeded(OpenRegistry(ost::Blob(content.begin(), content.end()), root)));
+        const ost::RegistryKey* const key = root.Find(u"Product");
+        tuva::Check(key && Succeeded(ReadProfile(profile, *key)));
+        return product = std::move(profile), true;
+    };
+    Require(LoadStore(Old(kProfilesName), read), "the old profiles can't be read");
+    return product;
+}
+
+}  // namespace
+
+std::u16string DataKey() {
+    return PathIn(kProductKey, u"data");
+}
+std::u16string OldDataKey() {
+    return PathIn(kProductKey, u"previous data");
+}
+
+void RequestUpgrade(std::string_view oldVersion) {
+    // Else the half-filled new installation would take the place of the old one.
+    Require(!ReadNote().starts_with(kSetAside), "the last upgrade has not ended; \"restart\" does it again");
+    WriteNote(kRequested, oldVersion);
+}
+
+void MakeRoomForUpgrade() {
+    const std::string note = ReadNote();
+    if (note.starts_with(kRequested)) {
+        SetAside();
+        WriteNote(kSetAside, note.substr(kRequested.size()));
+    } else if (!note.starts_with(kSetAside)) {
+        return;
+    }
+    Empty(Live, DataKey());
+}
+
+std::optional<std::string> PendingUpgrade() {
+    const std::string note = ReadNote();
+    return note.starts_with(kSetAside) ? std::optional(note.substr(kSetAside.size())) : std::nullopt;
+}
+
+void EndUpgrade() {
+    Delete(NotePath());
+}
+
+OldInstallation::OldInstallation(Host& host)
+    : storages(Old(kStoragesName), host.tracer), product(ReadOldProfiles()) {
+    const auto open = [&](tuva::ClassId component) {
+        tuva::InterfacePtr<tuva::IPersistentStorage> area;
+        Require(storages.Open(component, area), "the old data can't be read");
+        return area;
+    };
+    for (const auto& [component, name] : ListAreas(Old))
+        if (component != kHostArea) areas[component] = open(component);
+
+    services =
+        tuva::Make<ServiceManager>(open(kHostArea), tuva::Get<tuva::ISerializerFactory>(*host.locator));
+    for (const ServiceDefinition* service : host.services->GetDefinitions())
+        services->Define({service->name, service->clsid, service->defaults, service->constant});
+}
+
+}  // namespace host::migration

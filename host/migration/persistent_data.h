@@ -1,0 +1,31 @@
+// What components have stored, in a settings file: a storage area stands under the eight hexadecimal digits
+// of its class id, the portal client's registration under "TOLK-agent".
+#pragma once
+
+#include <optional>
+
+#include "settings_file.h"
+#include "tuva/host/settings_control.h"
+
+namespace host::migration {
+
+std::optional<tuva::ClassId> AreaNamed(std::u16string_view name);
+
+// These two throw.
+void AddArea(SettingsFileWriter& file, tuva::ClassId component, tuva::IStorage& area);
+void AddPortalRegistration(SettingsFileWriter& file, Host& host);
+
+class PersistentDataImporter final : public tuva::Implements<tuva::IPersistentDataImporter> {
+public:
+    explicit PersistentDataImporter(Host& host) : host_(host) {}
+
+    // Each area is stored whole or not at all.
+    tuva::result_t Import(tuva::IStorage* persistentData) override;
+
+private:
+    void ImportEntry(tuva::IStorage& entry);
+
+    Host& host_;
+};
+
+}  // namespace host::migration

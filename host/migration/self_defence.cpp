@@ -1,0 +1,53 @@
+#include "host/migration/self_defence.h"
+
+#include "host/process/installation.h"
+#include "tuva/exception.h"
+#include "tuva/paths.h"
+#include "tuva/windows/filesystem.h"
+#include "tuva/windows/handle.h"
+#include "winapi/open_files.h"
+
+namespace host::migration {
+namespace {
+
+using namespace tuva;
+
+// Where the path leads, through all links; of a file that doesn't open, as far as its text says.
+string16_t Resolve(std::u16string_view path) {
+    using namespace winapi;
+    const string16_t full = filesystem::GetFullPath(path);
+    const tuva::windows::Handle file(CreateFileW(full.c_str(), 0,
+                                                 FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
+                                                 nullptr, OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS, {}));
+    if (!file) return full;
+    constexpr DWORD kLongestPath = 32768;
+    string16_t real(kLongestPath, u'\0');
+    const DWORD length = GetFinalPathNameByHandleW(file.get(), real.data(), kLongestPath, 0);
+    return length > 0 && length < kLongestPath ? string16_t(real.c_str()) : full;
+}
+
+}  // namespace
+
+result_t SelfDefence::RegisterInvisibleProcess(std::uint32_t processId) {
+    const std::scoped_lock lock(mutex_);
+    return Guarded(ModuleTracer(), [&] { invisible_.insert(processId); });
+}
+
+std::set<std::uint32_t> SelfDefence::invisibleProcesses() const {
+    const std::scoped_lock lock(mutex_);
+    return invisible_;
+}
+
+result_t SelfDefence::IsFileProtected(std::u16string_view path) {
+    if (!active_) return sFalse;
+    return Guarded(ModuleTracer(), [&] {
+        using namespace filesystem;
+        const string16_t real = Resolve(path);
+        for (const char16_t* folder : {kProductFolder, kDataRoot})
+            if (MatchPathWithMask(real, folder, kDirectoryMask | kInSubdirectories | kSkipPathPrefix))
+                return sOk;
+        return sFalse;
+    });
+}
+
+}  // namespace host::migration

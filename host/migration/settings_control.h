@@ -1,0 +1,24 @@
+#pragma once
+
+#include "host/process/host.h"
+#include "tuva/host/settings_control.h"
+
+namespace host::migration {
+
+class SettingsControl final : public tuva::Implements<tuva::ISettingsControl> {
+public:
+    explicit SettingsControl(Host& host) : host_(host) {}
+
+    tuva::result_t Import(std::u16string_view path) override { return Import(path, 0); }
+    tuva::result_t Import(std::u16string_view path, std::uint32_t importFlags) override;
+    tuva::result_t Export(std::u16string_view path) override;
+    // The file holds all that any flag could ask for.
+    tuva::result_t Export(std::u16string_view path, std::uint32_t) override { return Export(path); }
+
+private:
+    tuva::string8_t MakeExport();
+
+    Host& host_;
+};
+
+}  // namespace host::migration

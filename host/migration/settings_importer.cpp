@@ -1,0 +1,159 @@
+#include "settings_importer.h"
+
+#include <map>
+
+#include "entries.h"
+#include "settings_file.h"
+
+namespace host::migration {
+namespace {
+
+using namespace bl::upgrade;
+using namespace tuva;
+
+// Empty when the node has no such value.
+ost::SerializablePtr ReadRecord(IStorage& node, const char* name) {
+    if (variant_t there; node.GetValue(name, there) == eFileNotFound) return {};
+    ost::RegistryKey key;
+    ost::SerializablePtr record;
+    Check(ost_tuva::OstrelErrorToTuvaResult(OpenRegistry(ReadValue<ost::Blob>(node, name), key)));
+    Check(ost_tuva::OstrelErrorToTuvaResult(ReadHeld(record, key)));
+    return record;
+}
+
+template <class T>
+std::optional<T> ReadOptional(IStorage& node, const char* name) {
+    const ost::SerializablePtr record = ReadRecord(node, name);
+    if (!record) return std::nullopt;
+    Check(record.As<T>() ? sOk : eInvalidType);
+    return *record.As<T>();
+}
+
+// The product's own profile holds the password protection: only the upgrade run may change that one.
+string8_t ReadTaskName(IStorage& entry) {
+    const auto name = ReadValue<string16_t>(entry, form::kName);
+    Check(ost::Compare(name, u"Product", ost::kIgnoreCase) != 0 ? sOk : eProhibited);
+    return string8_t(ost::ToUtf8(name));
+}
+
+template <class Map, class Key, class Value>
+result_t Find(const Map& map, const Key& key, Value& value) {
+    const auto found = map.find(key);
+    return found == map.end() ? eNotFound : Guarded(ModuleTracer(), [&] { value = found->second; });
+}
+
+class ProductConfig final : public Implements<IProductConfig> {
+public:
+    ProductConfig(Host& host, IStorage& settings) {
+        const auto readAll = [&](const char* name, const std::function<void(IStorage&)>& read) {
+            InterfacePtr<IStorage> list;
+            if (Succeeded(settings.GetNode(name, list)))
+                std::ignore = ForEachEntry(host.tracer.get(), *list, read);
+        };
+        readAll(form::kServices, [&](IStorage& entry) {
+            const auto name = ReadValue<string16_t>(entry, form::kName);
+            any_struct_t defaults;
+            std::ignore = host.services->GetServiceConfig(name, defaults);
+            services_.insert_or_assign(std::u16string(name), ReadSettings(host, entry, std::move(defaults)));
+        });
+        readAll(form::kKeyedSettings, [&](IStorage& entry) {
+            keyed_.insert_or_assign(ReadValue<std::uint32_t>(entry, form::kKey),
+                                    ReadSettings(host, entry, {}));
+        });
+        readAll(form::kTasks, [&](IStorage& entry) {
+            const auto node = ReadNode(entry, form::kTaskConfig);
+            tasks_.Add(entry, {.enabled = ReadValue<std::uint32_t>(*node, form::kEnabled) != 0,
+                               .settings = ReadRecord(*node, form::kSettings),
+                               .level = ReadLevel(*node),
+                               .launch = ReadOptional<ost::cCfg>(*node, form::kLaunch)});
+        });
+        readAll(form::kOnDemandTasks, [&](IStorage& entry) {
+            onDemand_.Add(entry, {ReadOptional<ost::cTaskSchedule>(entry, form::kSchedule),
+                                  ReadOptional<ost::cTaskRunAs>(entry, form::kCredentials)});
+        });
+    }
+
+    result_t GetServiceList(vector_t<string16_t>& names) override {
+        names.clear();
+        for (const auto& [name, settings] : services_) names.emplace_back(name);
+        return sOk;
+    }
+    result_t GetServiceConfig(std::u16string_view name, any_struct_t& config) override {
+        return Find(services_, name, config);
+    }
+
+    result_t GetSettings(std::uint32_t key, any_struct_t& settings) override {
+        return Find(keyed_, key, settings);
+    }
+    result_t SetSettings(std::uint32_t key, const any_struct_t& settings) override {
+        return Guarded(ModuleTracer(), [&] { keyed_[key] = settings; });
+    }
+
+    result_t GetTaskList(std::string_view type, vector_t<bl::product::TaskDescriptor>& tasks) override {
+        return tasks = tasks_.OfType(type), sOk;
+    }
+    result_t GetTaskConfiguration(std::string_view name, TaskConfiguration& config) override {
+        return Find(tasks_.configs, name, config);
+    }
+
+    result_t GetOnDemandTaskList(std::string_view type, vector_t<string8_t>& names) override {
+        names.clear();
+        for (const auto& task : onDemand_.OfType(type)) names.push_back(task.taskName);
+        return sOk;
+    }
+    result_t GetOnDemandTaskConfig(std::string_view name, OnDemandTaskConfig& config) override {
+        return Find(onDemand_.configs, name, config);
+    }
+
+private:
+    template <class Config>
+    struct Tasks {
+        // The first of a name counts.
+        void Add(IStorage& entry, Config config) {
+            bl::product::TaskDescriptor task{
+                ReadTaskName(entry), string8_t(ost::ToUtf8(ReadValue<string16_t>(entry, form::kType)))};
+            if (configs.emplace(task.taskName, std::move(config)).second) all.push_back(std::move(task));
+        }
+        vector_t<bl::product::TaskDescriptor> OfType(std::string_view type) const {
+            auto tasks = all;
+            std::erase_if(tasks, [&](const auto& task) { return !type.empty() && task.taskType != type; });
+            return tasks;
+        }
+
+        vector_t<bl::product::TaskDescriptor> all;
+        std::map<std::string, Config, std::less<>> configs;
+    };
+
+    // What the file lacks is as in `defaults`, where those are of the same type.
+    static any_struct_t ReadSettings(Host& host, IStorage& entry, any_struct_t defaults) {
+        const SerId type{ReadValue<std::uint32_t>(entry, form::kType)};
+        any_struct_t settings = defaults && defaults.GetSerId() == type
+                                    ? std::move(defaults)
+                                    : any_struct_t(GetSerObjDescriptor(*host.locator, type));
+        Check(Get<IStorageSerializer2>(*host.locator)
+                  ->Deserialize(settings, ReadNode(entry, form::kConfig).get()));
+        return settings;
+    }
+
+    static std::uint32_t ReadLevel(IStorage& node) {
+        variant_t there;
+        return Succeeded(node.GetValue(form::kLevel, there)) ? ReadValue<std::uint32_t>(node, form::kLevel)
+                                                             : TaskConfiguration().level;
+    }
+
+    std::map<std::u16string, any_struct_t, std::less<>> services_;
+    std::map<std::uint32_t, any_struct_t> keyed_;
+    Tasks<TaskConfiguration> tasks_;
+    Tasks<OnDemandTaskConfig> onDemand_;
+};
+
+}  // namespace
+
+// This host keeps nothing of its services in the older registry.
+result_t SettingsImporter::Import(const ost::RegistryKey&, IStorage* settings,
+                                  InterfacePtr<IProductConfig>& config) {
+    if (!settings) return eInvalidArgument;
+    return Guarded(host_.tracer.get(), [&] { config = Make<ProductConfig>(host_, *settings); });
+}
+
+}  // namespace host::migration

@@ -1,0 +1,119 @@
+#include "bl/vpn_features/product_settings.h"
+#include "settings_fixture.h"
+#include "tuva/host/storage_tree.h"
+#include "winapi/machine/registry.h"
+
+namespace host {
+namespace {
+
+using testing::Not;
+using tuva::storage::OpenNode;
+
+constexpr char16_t kVpn[] = u"bl.VpnClientLogic";
+constexpr char16_t kUsers[] = u"HKLM\\Software\\NorvaneLab\\QMX21.26\\data\\bl.SystemUserIdProvider";
+const std::string kUpgraders =
+    "Upgrade of the stored values (0x3E891A71): done.\n"
+    "Upgrade of the bundle (0x29E954BF): done.\n"
+    "Upgrade of the users' numbers (0x0B121920): done.\n"
+    "Upgrade of the VPN settings (0xEA393E2A): done.\n"
+    "Upgrade of the proxy settings (0xF6546EAF): done.\n"
+    "Upgrade of the agreements' settings (0x98010B85): done.\n"
+    "Upgrade of the notification settings (0xBAA75EE6): done.\n"
+    "Upgrade of the disk space settings (0x7B198B8B): done.\n"
+    "Upgrade of the product's settings (0xEDDA2305): ";
+
+struct UpgradeTest : SettingsFixture {
+    tuva::InterfacePtr<tuva::IStorage> Node(std::uint32_t component) {
+        tuva::InterfacePtr<tuva::IPersistentStorage> area;
+        tuva::Check(host().storages->Open(tuva::ClassId{component}, area));
+        return OpenNode(*area, "4711");
+    }
+    tuva::variant_t Value(tuva::IStorage& node) {
+        tuva::variant_t value;
+        std::ignore = node.GetValue("count", value);
+        return value;
+    }
+};
+
+TEST_F(UpgradeTest, TakesSettingsAndDataOver) {
+    Start();
+    Run("notifications hide 0x40000");
+    Run("portal login ann open-sesame");
+    Run("clock +1m");
+    ASSERT_EQ(Get<IProxySettingsControl>()->SetProxyCredentials(u"bob", u"proxy-secret"), tuva::sOk);
+    const auto proxy = Service<ProxySettings>(kProxySettingsService);
+    vesp::ProductSettings vpn;
+    vpn.killSwitchEnabled = vpn.userDnsServerEnabled = true;
+    vpn.protocol = vesp::ProtocolChoice::Hydra;
+    ASSERT_EQ(host().services->SetServiceSettings(kVpn, tuva::any_struct_t(vpn)), tuva::sOk);
+    Change<ost::cCfg>("Updater", [](ost::cCfg& config) { config.runAs.password = u"beep"; });
+    machine.registry().SetNumber(kUsers, u"mark", 7);
+    ASSERT_EQ(Node(0xABC)->SetValue("count", std::int8_t{-3}), tuva::sOk);
+    Run("password set anna secret");
+    const std::string agreements = Run("agreements"), portal = Run("portal");
+
+    EXPECT_EQ(Run("upgrade 21"), "upgrade: a version is like 21.25\n");
+    Run("upgrade");
+    EXPECT_EQ(host().serviceControl->afterStop(), ServiceControl::AfterStop::Restart);
+    EXPECT_THAT(Restart(), HasSubstr(kUpgraders + "done.\n"));
+    const std::string traces = Traces();
+    for (const char* line :
+         {"Phase: Upgrade succeeded", "Notifying OnPostInstall, reason is 1", "config version: 21025"})
+        EXPECT_NE(traces.find(line), traces.npos) << line;
+    const auto protection = Read<ost::cBLSettings>("Product").passwordProtection;
+    for (const std::string& secret : {ToUtf8(protection.passwordHash), ToUtf8(protection.passwordSalt)})
+        EXPECT_EQ(traces.find(secret), traces.npos);
+    EXPECT_FALSE(machine.files().Exists(u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Data\\upgrade.cfg"));
+
+    for (int run = 0; run < 2; ++run) {
+        if (run) {
+            EXPECT_THAT(Restart(), Not(HasSubstr("Upgrade")));
+        }
+        Run("clock +1m");
+        EXPECT_FALSE(ShowsBalloon());
+        EXPECT_EQ(Run("agreements"), agreements);
+        EXPECT_EQ(Run("portal"), portal);
+        EXPECT_EQ(Run("password check anna secret"), "Access granted.\n");
+        EXPECT_EQ(Service<ProxySettings>(kProxySettingsService).userName, proxy.userName);
+        EXPECT_FALSE(Service<ProxySettings>(kProxySettingsService).password.empty());
+        vpn = Service<vesp::ProductSettings>(kVpn);
+        EXPECT_TRUE(vpn.killSwitchEnabled);
+        EXPECT_FALSE(vpn.userDnsServerEnabled);
+        EXPECT_EQ(vpn.protocol, vesp::ProtocolChoice::Auto);
+        EXPECT_EQ(Read<ost::cCfg>("Updater").runAs.password, u"beep");
+        EXPECT_EQ(machine.registry().GetNumber(kUsers, u"mark"), 7);
+        EXPECT_EQ(Value(*Node(0xABC)).type(), tuva::VariantType::Int8);
+        EXPECT_EQ(Read<ost::cBLSettings>("Product").InitMode, 0);
+    }
+}
+
+TEST_F(UpgradeTest, TheProductStartsThoughItsSettingsAreTooOld) {
+    Start();
+    Run("notifications hide 0x40000");
+    Change<ost::cBLSettings>("Product", [](auto& settings) { settings.value72 = 5; });
+    Run("upgrade 17.0");
+    EXPECT_THAT(Restart(), HasSubstr(kUpgraders + "failed with 0xA08B0001, the settings are too old.\n"));
+    EXPECT_TRUE(host().isRunning());
+    EXPECT_THAT(Run("notifications"), HasSubstr("1 is hidden"));
+    EXPECT_NE(Read<ost::cBLSettings>("Product").value72, 5);
+}
+
+TEST_F(UpgradeTest, OneThatWasCutOffIsDoneAgain) {
+    Start();
+    Change<ost::cBLSettings>("Product", [](auto& settings) { settings.value72 = 5; });
+    Run("upgrade");
+    Stop();
+    machine.Fail("WriteFile", {.error = 112, .call = 2});  // amid the setting aside
+    EXPECT_THROW(host(), std::runtime_error);
+
+    host();  // the new installation is empty now
+    machine.Fail("WriteFile", {.error = 112, .call = 1});
+    EXPECT_THROW(Start(), std::runtime_error);
+    EXPECT_THAT(Run("upgrade"), HasSubstr("the last upgrade has not ended"));
+
+    EXPECT_THAT(Restart(), HasSubstr(kUpgraders + "done.\n"));
+    EXPECT_EQ(Read<ost::cBLSettings>("Product").value72, 5);
+}
+
+}  // namespace
+}  // namespace host

@@ -1,0 +1,136 @@
+#include "upgrade.h"
+
+#include <cstdio>
+
+#include "bl/agreements/manager_settings.h"
+#include "bl/migration/disk_space_settings.h"
+#include "bl/migration/init_mode.h"
+#include "bl/migration/product_settings_upgrader.h"
+#include "bl/network/proxy.h"
+#include "bl/notifications/notification_settings.h"
+#include "bl/vpn_features/product_settings.h"
+#include "host/framework/files.h"
+#include "host/process/before_logics.h"
+#include "host/process/installation.h"
+#include "host/process/require.h"
+#include "ostrel/records/bl_settings.h"
+#include "persistent_data.h"
+#include "tuva/windows/filesystem.h"
+#include "upgrade_views.h"
+#include "winapi/machine/notices.h"
+
+namespace host::migration {
+namespace {
+
+using namespace bl::upgrade;
+using namespace product_platform;
+using ost_tuva::OstrelErrorToTuvaResult;
+using tuva::ClassId;
+using tuva::result_t;
+
+struct Upgrader {
+    std::uint32_t clsid;
+    const char* words;
+    ClassId subject = {};  // the area or service, which the settings file then leaves out
+};
+
+constexpr Upgrader kStorageUpgraders[] = {
+    {0x3E891A71, "the stored values", ClassId{0x84F1C407}},
+    {0x29E954BF, "the bundle", kBundleArea},
+    {0x0B121920, "the users' numbers"},
+};
+constexpr Upgrader kSettingsUpgraders[] = {
+    {0xEA393E2A, "the VPN settings", vesp::ProductSettingsClsid},
+    {0xF6546EAF, "the proxy settings", kProxySettingsProviderClass},
+    {0x98010B85, "the agreements' settings", licensing::agreements::kAgreementsManagerClass},
+    {0xBAA75EE6, "the notification settings", kNotificationSettingsClass},
+    {0x7B198B8B, "the disk space settings", kDiskSpaceNotificationLogic},
+};
+constexpr Upgrader kProductUpgrader{Code(kProductSettingsUpgraderClass), "the product's settings"};
+
+std::string Hex(std::uint32_t number) {
+    char text[11];
+    std::snprintf(text, sizeof(text), "0x%08X", number);
+    return text;
+}
+
+template <class I, class... Parameters, class... Arguments>
+void Call(Host& host, const Upgrader& upgrader, result_t (I::*upgrade)(Parameters...),
+          Arguments... arguments) {
+    tuva::InterfacePtr<I> object;
+    result_t result = GetInterfaceNoThrow(*host.locator, object, upgrader.clsid);
+    if (Succeeded(result)) result = (object.get()->*upgrade)(arguments...);
+    winapi::Notice(
+        std::string("Upgrade of ") + upgrader.words + " (" + Hex(upgrader.clsid) + "): " +
+        (Succeeded(result) ? "done" : "failed with " + Hex(Code(result)) + ", " + DescribeFailure(result)) +
+        ".");
+}
+
+void EnterInitMode(ost::ITaskManager& tasks) {
+    ost::cBLSettings settings;
+    Require(OstrelErrorToTuvaResult(tasks.GetProfileInfo("Product", settings)));
+    settings.InitMode = BL_INITMODE_INIT | BL_INITMODE_UPGRADE;
+    Require(OstrelErrorToTuvaResult(tasks.SetProfileInfo("Product", settings, nullptr, tasks.kStoreLater)));
+}
+
+tuva::string8_t MakeSettingsFile(Host& host, OldInstallation& old, std::string_view version) {
+    ost::cProfileEx product;  // lost profiles don't cost the rest
+    Require(OstrelErrorToTuvaResult(host.framework->taskManager().GetProfileInfo("Product", product)));
+    SettingsFileWriter file(host, SettingsFileWriter::Reader::NextVersion, old.product.value_or(product),
+                            ost::String(version));
+    std::vector<ClassId> upgraded;
+    for (const Upgrader& upgrader : kSettingsUpgraders) upgraded.push_back(upgrader.subject);
+    file.AddServices(*old.services, upgraded);
+    for (const auto& [component, area] : old.areas)
+        if (!std::ranges::count(kStorageUpgraders, component, &Upgrader::subject))
+            AddArea(file, component, *area);
+    AddPortalRegistration(file, host);
+    return file.Finish();
+}
+
+void RunUpgraders(Host& host, std::string_view version) {
+    OldInstallation old(host);
+    const UpgradeViews views(host, old);
+    const tuva::string16_t file(PathIn(kDataFolder, u"upgrade.cfg"));
+    Require(SaveFile(file, MakeSettingsFile(host, old, version)), "the old settings can't be handed over");
+
+    for (const Upgrader& upgrader : kStorageUpgraders)
+        Call(host, upgrader, &tuva::IPersistentStorageUpgrader::Upgrade, views.oldData.get(),
+             views.newData.get());
+    for (const Upgrader& upgrader : kSettingsUpgraders)
+        Call(host, upgrader, &tuva::ISettingsUpgrader::Upgrade, views.oldDefaults.get(),
+             views.oldSettings.get(), views.newDefaults.get(), views.newSettings.get());
+    Call(host, kProductUpgrader, &IProductSettingsUpgrader::Upgrade, file, ProductUpgrade, 0u);
+    std::ignore = TUVA_TRY(host.tracer.get(), tuva::filesystem::DeleteFile(file));
+}
+
+void Upgrade(Host& host, std::string_view version) {
+    ost::ITaskManager& tasks = host.framework->taskManager();
+    EnterInitMode(tasks);
+    RunUpgraders(host, version);
+    // Objects that were made meanwhile may remember the empty installation.
+    std::ignore = host.locator->FreeUnusedServices();
+    Require(host.storages->Flush(), "the upgraded data can't be stored");
+    Require(OstrelErrorToTuvaResult(tasks.FlushSettings()), "the upgraded profiles can't be stored");
+    EndUpgrade();
+}
+
+}  // namespace
+
+void PrepareUpgrade(Host& host) {
+    const std::optional<std::string> version = PendingUpgrade();
+    if (!version) return;
+    // What other folders had installed before the data was emptied has gone with it.
+    for (const Package* package : host.packages)
+        if (package->install && package->install != MakeRoomForUpgrade) package->install();
+    host.Get<BeforeLogics>().steps.push_back([&host, version] { Upgrade(host, *version); });
+}
+
+std::string DescribeFailure(result_t result) {
+    if (result == eSettingsAreTooOld) return "the settings are too old";
+    if (result == eIncompatibleProductType) return "the settings are those of another product";
+    if (result == eBareRegistry) return "the file is of a kind that only older versions read";
+    return std::string(GetResultCodeText(result));
+}
+
+}  // namespace host::migration

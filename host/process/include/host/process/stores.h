@@ -1,0 +1,11 @@
+// The host's own stores in the data folder.
+#pragma once
+
+#include "tuva/object.h"
+
+namespace host {
+
+inline constexpr tuva::ClassId kHostArea{1};  // the storage of its own values and of the services' settings
+inline constexpr char16_t kProfilesName[] = u"profiles.dat";
+
+}  // namespace host
