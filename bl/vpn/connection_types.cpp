@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "bl/vpn/optimal_location.h"
+
 namespace vesp {
 namespace {
 
@@ -16,12 +18,8 @@ constexpr FeatureName kFeatures[] = {{"ad-block", ProtectionFeature::AntiBanner}
 
 using OptionalText = std::optional<tuva::string8_t>;
 
-// An empty place is the optimal one.
-std::string_view Place(const tuva::string8_t& place) {
-    return place.empty() ? "optimal" : std::string_view(place);
-}
 std::string_view Place(const OptionalText& place) {
-    return place ? Place(*place) : "<None>";
+    return place ? GetLocationName(*place) : "<None>";
 }
 std::string_view YesNo(bool value) {
     return value ? "yes" : "no";
@@ -100,7 +98,7 @@ std::string_view GetClientName(ProtectionFeature feature) {
 }
 
 TraceStream& operator<<(TraceStream& out, const ConnectionSettings& settings) {
-    Line(out, "Location: ") << Place(settings.location);
+    Line(out, "Location: ") << GetLocationName(settings.location);
     Line(out, "Proxy location: ") << Place(settings.proxyLocation);
     Line(out, "Profile: ") << Place(settings.profile);
     Line(out, "Scenario: ") << GetName(settings.scenario);
@@ -120,7 +118,7 @@ TraceStream& operator<<(TraceStream& out, const ConnectionInfo& info) {
     Line(out, "State: ") << GetName(info.state);
     Line(out, "State reason: ") << GetName(info.stateReason);
     Line(out, "Scenario: ") << GetName(info.scenario);
-    Line(out, "Location: ") << Place(info.location);
+    Line(out, "Location: ") << GetLocationName(info.location);
     Line(out, "Proxy location: ") << Place(info.proxyLocation);
     Line(out, "Optimal location: ") << YesNo(info.isOptimalLocation);
     Line(out, "Optimal proxy location: ") << YesNo(info.isOptimalProxyLocation);

@@ -7,7 +7,6 @@
 #include "bl/core/product_features.h"
 #include "bl/vpn/vpn_connection.h"
 #include "bl/vpn_features/settings_access.h"
-#include "tuva/expect.h"
 
 namespace bl::vpn {
 namespace {
@@ -78,11 +77,8 @@ public:
     result_t OnSettingsChanged(tuva::ClassId service, std::uint32_t,
                                const tuva::any_struct_t& changed) override {
         if (service != ProductSettingsClsid) return tuva::sOk;
-        const ProductSettings* const settings = changed.As<ProductSettings>();
-        if (!tuva::Expect(tracer(), settings != nullptr,
-                          "settings.IsValid() && (settings.GetSerId() == (static_cast<tuva::types::serid_t>("
-                          "tuva::SerObjId_Unqualified<ProductSettings>::eIID)))"))
-            return tuva::eInvalidArgument;
+        const ProductSettings* const settings = ExpectProductSettings(tracer(), changed);
+        if (!settings) return tuva::eInvalidArgument;
         return Guarded([&] {
             const bool enabled = settings->killSwitchEnabled && HasFeature();
             if (ConnectionOtherThan(enabled)) PushTask([this, enabled] { RecreateTunnel(enabled); });

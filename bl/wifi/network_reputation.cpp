@@ -2,6 +2,7 @@
 
 #include "bl/core/product_info.h"
 #include "bl/core/serialization.h"
+#include "bl/wifi/printable_name.h"
 #include "network_environment.h"
 
 namespace bl::wifi {
@@ -110,7 +111,7 @@ ZephReputation RequestZephReputation(tuva::IServiceLocator& locator, tuva::ITrac
     TUVA_TRACE(tracer, 700) << (reputation.available ? "Successfully" : "Could not")
                             << " get wlan reputation from zeph: result = " << result;
     if (!reputation.available) return reputation;
-    TUVA_TRACE(tracer, 700) << "Zeph reputation for {" << SsidToText(connection)
+    TUVA_TRACE(tracer, 700) << "Zeph reputation for {" << PrintableName(SsidToText(connection))
                             << "}: network type = " << reputation.category
                             << " securing type = " << static_cast<std::uint32_t>(reputation.securingType)
                             << " isLoud - " << (reputation.loud ? "true" : "false")

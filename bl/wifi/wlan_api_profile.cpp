@@ -2,6 +2,7 @@
 #include "bl/wifi/wlan_api_profile.h"
 
 #include "bl/core/package.h"
+#include "bl/wifi/printable_name.h"
 #include "tuva/expect.h"
 #include "tuva/host/data_protector.h"
 #include "tuva/paths.h"
@@ -47,7 +48,7 @@ result_t GetSSIDFromXML(tuva::ITracer* tracer, std::u16string_view xml, tuva::st
         return tuva::eNotFound;
     }
     ssid = xml.substr(0, nameEnd).substr(name + kName.size());
-    TUVA_TRACE(tracer, 700) << "SSID found: " << ssid;
+    TUVA_TRACE(tracer, 700) << "SSID found: " << PrintableName(ssid);
     return tuva::sOk;
 }
 
@@ -146,7 +147,8 @@ private:
         result =
             Try(GetSSIDFromXML(tracer_, xml.view(), ssidFromXml), "GetSSIDFromXML(profileXml, ssidFromXml)");
         if (Failed(result)) return result;
-        TUVA_TRACE(tracer_, 700) << "ssidFromStatus: " << ssidFromStatus << ", ssidFromXml: " << ssidFromXml;
+        TUVA_TRACE(tracer_, 700) << "ssidFromStatus: " << PrintableName(ssidFromStatus)
+                                 << ", ssidFromXml: " << PrintableName(ssidFromXml);
         if (ssidFromStatus != ssidFromXml) return tuva::eNotFound;
         profileXml = std::move(xml);
         return tuva::sOk;
@@ -171,17 +173,16 @@ private:
         attributes = *answer;
         TUVA_TRACE(tracer_, 800) << "WlanQueryInterface: guid [" << FormatAdapterId(guid) << "], state ["
                                  << std::int32_t{attributes.isState} << "], profileName: ["
-                                 << attributes.strProfileName << "]";
+                                 << PrintableName(attributes.strProfileName) << "]";
         return tuva::sOk;
     }
 
     result_t GetWlanProfile(const GUID& guid, const WCHAR* profileName, const WlanConnectionInfo& status,
                             sensitive_string16_t& profileXml) {
         DWORD flags = 0, grantedAccess = 0;  // the key stays protected
-        const std::string_view ssid(status.ssid.data(), strnlen(status.ssid.data(), status.ssid.size()));
-        TUVA_TRACE(tracer_, 700) << "Try to get profile for profileName [" << profileName
-                                 << "], ssid From status: [" << ssid << "], adapterId: ["
-                                 << FormatAdapterId(status.adapterId) << "], handle "
+        TUVA_TRACE(tracer_, 700) << "Try to get profile for profileName [" << PrintableName(profileName)
+                                 << "], ssid From status: [" << PrintableName(SsidToText(status))
+                                 << "], adapterId: [" << FormatAdapterId(status.adapterId) << "], handle "
                                  << tuva::trace::WriteHex64{static_cast<std::uintptr_t>(wlan_)} << ", flags "
                                  << flags;
         WCHAR* text = nullptr;

@@ -5,6 +5,7 @@
 
 #include <cstring>
 
+#include "bl/wifi/printable_name.h"
 #include "bl/wifi/wlan_api_profile.h"
 #include "network_reputation.h"
 #include "stored_key.h"
@@ -66,7 +67,7 @@ public:
     NetworkReputation Categorize(const WlanConnectionInfo& connection) override {
         const ZephReputation zeph = RequestZephReputation(*locator_, tracer(), connection);
         NetworkReputation rating = Combine(RateLocally(connection), zeph);
-        TUVA_TRACE(tracer(), 700) << "Verdict on {" << SsidToText(connection)
+        TUVA_TRACE(tracer(), 700) << "Verdict on {" << PrintableName(SsidToText(connection))
                                   << "} reputation: network type = " << Number(rating.networkType)
                                   << " securing type = " << Number(rating.securingType) << " zeph verdict - "
                                   << (zeph.available ? "available" : "unavailable")
@@ -82,7 +83,7 @@ private:
         NetworkReputation rating{.networkType = GetLocalType(connection.adapterId),
                                  .flaws = FindLocalFlaws(connection)};
         rating.securingType = rating.flaws.empty() ? WlanSecuringType::Secure : WlanSecuringType::Unsecure;
-        TUVA_TRACE(tracer(), 700) << "Local reputation for {" << SsidToText(connection)
+        TUVA_TRACE(tracer(), 700) << "Local reputation for {" << PrintableName(SsidToText(connection))
                                   << "}: network type = " << Number(rating.networkType)
                                   << " securing type = " << Number(rating.securingType)
                                   << " local security flaws: " << ListCodes(rating.flaws);

@@ -7,6 +7,7 @@
 #include "bl/agreements/acceptance_events.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
+#include "bl/wifi/printable_name.h"
 #include "bl/wifi/wlan_access_limitation.h"
 #include "tuva/expect.h"
 #include "tuva/hex.h"
@@ -94,7 +95,7 @@ public:
     result_t OnConnectionChanged(const WlanConnectionInfo& connection) override {
         TUVA_TRACE(tracer(), 700) << "Network connection changed: adapter="
                                   << FormatAdapterId(connection.adapterId) << " ssid=["
-                                  << GetSsidText(connection) << "] status - "
+                                  << PrintableName(GetSsidText(connection)) << "] status - "
                                   << (IsConnected(connection) ? "Connected" : "Disconnected");
         return Push([this, connection] {
             if (!IsConnected(connection) || !IsAccessLimited()) return Handle(connection);
@@ -205,7 +206,7 @@ private:
                 WirelessNetworkInfo found = Describe(connection);
                 found.reputation = categorizer_->Categorize(connection);
                 TUVA_TRACE(tracer(), 700)
-                    << "Found connected network: ssid=[" << found.ssid << "]" << Bssid(found)
+                    << "Found connected network: ssid=[" << PrintableName(found.ssid) << "]" << Bssid(found)
                     << " osBasedCategory=[" << found.osBasedCategory << "]" << Types(found.reputation);
                 UpdateConnectedNetworkAndNotify(connection);
             });
@@ -234,13 +235,14 @@ private:
         Store(network);
 
         if (!known) {
-            TUVA_TRACE(tracer(), 700) << "Notification about network connected: ssid=[" << info.ssid << "]"
-                                      << Bssid(info) << Types(info.reputation);
+            TUVA_TRACE(tracer(), 700)
+                << "Notification about network connected: ssid=[" << PrintableName(info.ssid) << "]"
+                << Bssid(info) << Types(info.reputation);
             Subscribers::Fire(&IWirelessInfoEvents::OnNetworkConnected, info);
         } else if (accessPointChanged) {
             CheckReputation(network);
-            TUVA_TRACE(tracer(), 700)
-                << "Notification about access point changed: ssid=[" << info.ssid << "]" << Bssid(info);
+            TUVA_TRACE(tracer(), 700) << "Notification about access point changed: ssid=["
+                                      << PrintableName(info.ssid) << "]" << Bssid(info);
             Subscribers::Fire(&IWirelessInfoEvents::OnAccessPointChanged, info);
         } else {
             TUVA_TRACE(tracer(), 700) << "UpdateConnectedNetworkAndNotify: no need to notify.";
@@ -250,11 +252,12 @@ private:
     void RemoveAndNotify(const tuva::string16_t& ssid) {
         const auto removed = Remove(ssid);
         if (!removed) {
-            TUVA_TRACE(tracer(), 500) << "Network ssid=[" << ssid
+            TUVA_TRACE(tracer(), 500) << "Network ssid=[" << PrintableName(ssid)
                                       << "] is not registered as previously connected, no need to notify.";
             return;
         }
-        TUVA_TRACE(tracer(), 700) << "Notification about network disconnected: ssid = " << ssid;
+        TUVA_TRACE(tracer(), 700) << "Notification about network disconnected: ssid = "
+                                  << PrintableName(ssid);
         Subscribers::Fire(&IWirelessInfoEvents::OnNetworkDisconnected, removed.mapped().info);
     }
 
@@ -289,7 +292,7 @@ private:
     // Brings `network`, a copy of an entry, up to date too.
     void CheckReputation(StoredWirelessNetwork& network) {
         WirelessNetworkInfo& info = network.info;
-        TUVA_TRACE(tracer(), 700) << "Check [" << info.ssid << "] reputation";
+        TUVA_TRACE(tracer(), 700) << "Check [" << PrintableName(info.ssid) << "] reputation";
         NetworkReputation reputation = categorizer_->Categorize(network.connection);
         const std::uint32_t category = GetCategory(network.connection.adapterId);
         if (reputation == info.reputation && category == info.osBasedCategory) return;
@@ -297,8 +300,8 @@ private:
         info.reputation = std::move(reputation);
         info.osBasedCategory = category;
         Store(network);
-        TUVA_TRACE(tracer(), 700) << "Notification about network reputation changed: ssid=[" << info.ssid
-                                  << "]" << Types(info.reputation);
+        TUVA_TRACE(tracer(), 700) << "Notification about network reputation changed: ssid=["
+                                  << PrintableName(info.ssid) << "]" << Types(info.reputation);
         Subscribers::Fire(&IWirelessInfoEvents::OnNetworkReputationChanged, info);
     }
 

@@ -12,26 +12,31 @@ using tuva::result_t;
 
 class QuestionWindow::Handle final : public tuva::Implements<IActionRequest> {
 public:
-    explicit Handle(QuestionWindow* window) : window_(window) {}
+    Handle(QuestionWindow* window, std::string text) : window_(window), text_(std::move(text)) {}
     ~Handle() override { window_->TakeDown(*this); }
-    result_t Revoke() override { return window_->TakeDown(*this), tuva::sOk; }
+    result_t Revoke() override {
+        if (window_->TakeDown(*this)) window_->voice_->Say("Question withdrawn: " + text_);
+        return tuva::sOk;
+    }
 
 private:
     const InterfacePtr<QuestionWindow> window_;
+    const std::string text_;
 };
 
 result_t QuestionWindow::PushRequest(UiSessionId, bool, std::uint32_t kind, const ActionRequest& request,
                                      IActionRequestCallback* callback, InterfacePtr<IActionRequest>& handle) {
-    const auto made = tuva::Make<Handle>(this);
+    const Form* const form = FormOf(request.payload);
+    const std::string text = form ? form->text(request.payload)
+                                  : std::string(tuva::ToString(kind, {.base = 16, .showbase = true}) + " " +
+                                                tuva::text::Utf16ToUtf8(request.key.queueName));
+    const auto made = tuva::Make<Handle>(this, text);
     {
         std::scoped_lock lock(mutex_);
         shown_.push_back({made.get(), request.payload, InterfacePtr(callback)});
     }
     handle = made;
-    const Form* const form = FormOf(request.payload);
-    voice_->Say("Question: " + (form ? form->text(request.payload)
-                                     : std::string(tuva::ToString(kind, {.base = 16, .showbase = true}) +
-                                                   " " + tuva::text::Utf16ToUtf8(request.key.queueName))));
+    voice_->Say("Question: " + text);
     return tuva::sOk;
 }
 
@@ -60,9 +65,9 @@ QuestionWindow::Shown QuestionWindow::TakeOldest(const std::function<void(tuva::
     return oldest;
 }
 
-void QuestionWindow::TakeDown(const Handle& handle) {
+bool QuestionWindow::TakeDown(const Handle& handle) {
     std::scoped_lock lock(mutex_);
-    std::erase_if(shown_, [&](const Shown& question) { return question.handle == &handle; });
+    return std::erase_if(shown_, [&](const Shown& question) { return question.handle == &handle; }) != 0;
 }
 
 }  // namespace host

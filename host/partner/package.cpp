@@ -12,6 +12,7 @@
 #include "host/partner/suite.h"
 #include "host/process/require.h"
 #include "portal_account.h"
+#include "vpn_control.h"
 
 namespace host::partner {
 namespace {
@@ -80,6 +81,22 @@ void RegisterProduct(Console& console, Arguments) {
     RegisterWithOffer(console);
 }
 
+void Connect(Console& console, Arguments arguments) {
+    ConnectVpn(console, InstalledSuite(console), arguments.size() > 1 ? arguments[1] : "");
+}
+
+void Disconnect(Console& console, Arguments) {
+    DisconnectVpn(console, InstalledSuite(console));
+}
+
+void AllowWiFiProtection(Console& console, Arguments arguments) {
+    const bool allow = arguments[1] == "on";
+    InstalledSuite(console).Change([&](SuiteSetup& setup) { setup.allowsWiFiProtection = allow; });
+    console.host.Settle(kPatience);
+    console.Say(std::string("The partner suite ") + (allow ? "allows" : "forbids") +
+                " the product's Wi-Fi protection.");
+}
+
 struct ConnectionTeller final : Teller<vesp::IHuxVespFacadeConnectionEvents> {
     using Teller::Teller;
     tuva::result_t OnFacadeConnected(vesp::IHuxFacade*) override { return Tell("Partner suite: connected."); }
@@ -95,6 +112,11 @@ constexpr Command kCommands[] = {
     {"partner", "account NAME", "signs the suite in to the customer portal", SignSuiteIn,
      "The product offers that account, unless it is signed in or has ever used it."},
     {"partner", "register", "signs the product in with the suite's account", RegisterProduct},
+    {"partner", "connect [REGION]", "the suite turns the VPN on, and waits for it", Connect,
+     "Such as \"partner connect us\"; where no region is named, it is the optimal one."},
+    {"partner", "disconnect", "the suite turns it off", Disconnect},
+    {"partner", "wifi on|off", "the suite allows or forbids the Wi-Fi protection", AllowWiFiProtection,
+     "That counts while the suite is connected."},
 };
 
 void NoteReboot(Host& host) {

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "bl/wifi/printable_name.h"
 #include "tuva/service_locator.h"
 #include "tuva/structure.h"
 #include "tuva/text.h"
@@ -47,7 +48,7 @@ std::string ValueText(const T& value, const std::string& quote) {
     } else if constexpr (std::is_same_v<T, tuva::string8_t>) {
         return quote + std::string(value) + quote;
     } else if constexpr (std::is_same_v<T, tuva::string16_t>) {
-        return ValueText(tuva::text::Utf16ToUtf8(value), quote);
+        return quote + bl::wifi::PrintableName(value) + quote;  // strangers name the known networks
     } else if constexpr (requires { value.has_value(); }) {
         return value ? ValueText(*value, quote) : "null";
     } else if constexpr (tuva::Serializable<T>) {

@@ -1,10 +1,10 @@
 #include "networks.h"
 
+#include "bl/wifi/printable_name.h"
 #include "bl/wifi/wireless_info.h"
 #include "host/console/console.h"
 #include "host/process/require.h"
 #include "tuva/hex.h"
-#include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/network.h"
 #include "winapi/machine/wlan.h"
@@ -17,11 +17,6 @@ using tuva::result_t;
 using winapi::WlanSecurity;
 
 constexpr std::chrono::seconds kTimeToRate{10};
-
-bool IsInvisible(char16_t unit) {
-    const auto between = [unit](char16_t first, char16_t last) { return unit >= first && unit <= last; };
-    return unit < u' ' || between(0x7F, 0x9F) || between(0x2028, 0x202E) || between(0x2066, 0x2069);
-}
 
 // "Public, Unsecure for NoPassword and PopularSSID"
 std::string Describe(const NetworkReputation& reputation) {
@@ -105,18 +100,6 @@ void Leave(Console& console, Arguments arguments) {
 }
 
 }  // namespace
-
-std::string PrintableName(std::u16string_view ssid) {
-    tuva::string16_t printable;
-    for (const char16_t unit : ssid) {
-        if (IsInvisible(unit)) {
-            printable += u"\\x" + tuva::ToString16(unsigned{unit}, {.width = 2, .base = 16, .fill = '0'});
-        } else {
-            printable += unit;
-        }
-    }
-    return std::string(tuva::text::Utf16ToUtf8(printable));
-}
 
 void TellOfNetworks(Console& console) {
     console.Listen<NetworkTeller>();

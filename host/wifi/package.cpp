@@ -1,4 +1,4 @@
-// The machine's Wi-Fi networks.
+// The machine's Wi-Fi networks, and the product's protection in them.
 #include "host/process/package.h"
 
 #include <openssl/evp.h>
@@ -8,6 +8,7 @@
 #include "host/process/installation.h"
 #include "host/wifi/wlan_service.h"
 #include "networks.h"
+#include "protection.h"
 
 namespace host::wifi {
 namespace {
@@ -27,7 +28,8 @@ void Install() {
     InstallFile(kDataRoot, u"Bases\\popular_ssids.dat", digests);
 }
 
-const Command kCommands[] = {kList, kJoin, kLeave};
+const Command kCommands[] = {kList, kJoin, kLeave, kProtect};
+constexpr StatusLine kStatus[] = {{"Wi-Fi", DescribeProtection}};
 
 }  // namespace
 
@@ -37,7 +39,13 @@ extern const Package kPackage{
     .serve = [](Host& host) { host.Serve<WlanService>(); },
     .subject = "Wi-Fi",
     .commands = kCommands,
-    .listen = TellOfNetworks,
+    .status = kStatus,
+    .openConsole = DescribeQuestionAndBalloons,
+    .listen =
+        [](Console& console) {
+            TellOfNetworks(console);
+            TellOfProtection(console);
+        },
 };
 
 }  // namespace host::wifi

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "bl/vpn_features/product_settings.h"
+#include "tuva/expect.h"
 #include "tuva/host/settings_modifier.h"
 #include "tuva/service_locator.h"
 
@@ -25,6 +26,18 @@ tuva::result_t ReadProductSettings(const auto& logic, ProductSettings& settings,
                                    std::source_location where = std::source_location::current()) {
     return tuva::TraceFailure(logic.tracer(), GetSettings(*logic.context().locator, settings),
                               "GetSettings(GetServiceLocator(), settings)", where);
+}
+
+// What an ISettingsChangedEvent of ProductSettingsClsid carries. Null, and traced, for any other record.
+inline const ProductSettings* ExpectProductSettings(
+    tuva::ITracer* tracer, const tuva::any_struct_t& changed,
+    std::source_location where = std::source_location::current()) {
+    const ProductSettings* const settings = changed.As<ProductSettings>();
+    tuva::Expect(tracer, settings != nullptr,
+                 "settings.IsValid() && (settings.GetSerId() == (static_cast<tuva::types::serid_t>("
+                 "tuva::SerObjId_Unqualified<ProductSettings>::eIID)))",
+                 where);
+    return settings;
 }
 
 // In one transaction of the service manager, which then tells of the change. A failure is traced.

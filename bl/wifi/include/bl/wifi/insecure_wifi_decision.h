@@ -5,10 +5,25 @@
 
 namespace bl::wifi {
 
+enum class InsecureReason : std::uint32_t {
+    NoPassword = 0,
+    PublicNetwork = 1,
+    PopularSSID = 2,
+    WeakEncryption = 3,
+    WPSAvailable = 4
+};
+
+// Empty for other values.
+inline std::string_view GetName(InsecureReason reason) {
+    constexpr std::string_view kNames[] = {"NoPassword", "PublicNetwork", "PopularSSID", "WeakEncryption",
+                                           "WPSAvailable"};
+    return reason <= InsecureReason::WPSAvailable ? kNames[static_cast<std::size_t>(reason)] : "";
+}
+
 struct InsecureWiFiDecision {
     tuva::string16_t ssid;
     std::uint32_t userChoice = 0;  // 0 starts the VPN, anything else ignores the network
-    std::uint32_t reason = 0;      // why it counts as insecure
+    std::uint32_t reason = 0;      // an InsecureReason
     bool remember = false;         // the answer holds for this network from now on
     TUVA_RECORD(InsecureWiFiDecision, 0xE9EB476F, ssid, userChoice, reason, remember)
 };

@@ -1,12 +1,25 @@
 // Whether the product's Wi-Fi protection runs. The partner's suite, which has its own, has a say in that.
 #pragma once
 
+#include <string_view>
+
 #include "tuva/object.h"
 
 namespace bl::wifi {
 
 enum class ProtectionState : std::uint32_t { Enable = 0, Disable = 1 };
 enum class ProtectionStateReason : std::uint32_t { BySettings = 0, ByOtherProduct = 1 };
+
+constexpr std::string_view GetName(ProtectionState state) {
+    return state == ProtectionState::Enable    ? "Enable"
+           : state == ProtectionState::Disable ? "Disable"
+                                               : "Unknown";
+}
+constexpr std::string_view GetName(ProtectionStateReason reason) {
+    return reason == ProtectionStateReason::BySettings       ? "by settings"
+           : reason == ProtectionStateReason::ByOtherProduct ? "by other product"
+                                                             : "Unknown";
+}
 
 struct WiFiProtectionStateInfo {
     ProtectionState state = ProtectionState::Disable;

@@ -61,7 +61,7 @@ private:
     const Form* FormOf(const tuva::any_struct_t& payload) const;
     // It stays when `fill` throws, which therefore runs under the lock.
     Shown TakeOldest(const std::function<void(tuva::any_struct_t& payload)>& fill = {});
-    void TakeDown(const Handle& handle);
+    bool TakeDown(const Handle& handle);  // false when it was gone already
 
     const std::shared_ptr<Voice> voice_;
     std::map<tuva::SerId, Form> forms_;

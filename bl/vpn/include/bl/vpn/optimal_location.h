@@ -1,0 +1,17 @@
+// The location that the VPN service chooses itself.
+#pragma once
+
+#include <string_view>
+
+namespace vesp {
+
+constexpr bool IsOptimalLocation(std::string_view location) {
+    return location.empty();
+}
+
+// For traces.
+constexpr std::string_view GetLocationName(std::string_view location) {
+    return IsOptimalLocation(location) ? "optimal" : location;
+}
+
+}  // namespace vesp

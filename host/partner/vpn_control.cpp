@@ -1,0 +1,79 @@
+#include "vpn_control.h"
+
+#include <cstdio>
+
+#include "bl/partner/vesp_facade.h"
+#include "bl/vpn/connection_types.h"
+#include "host/process/require.h"
+
+namespace host::partner {
+namespace {
+
+using namespace vesp;
+using tuva::InterfacePtr;
+using tuva::result_t;
+
+constexpr std::chrono::seconds kTimeToHear{10};
+
+class Listener final : public tuva::Implements<IVpnStateEvents> {
+public:
+    explicit Listener(std::shared_ptr<Voice> voice) : voice_(std::move(voice)) {}
+
+    result_t OnVpnConnected(const VpnState& state) override {
+        return Hear("connected, " + std::string(state.region));
+    }
+    result_t OnVpnDisconnected() override { return Hear("disconnected"); }
+
+private:
+    result_t Hear(const std::string& news) {
+        voice_->Say("The partner suite hears \"" + news + "\".");
+        return tuva::sOk;
+    }
+
+    const std::shared_ptr<Voice> voice_;
+};
+
+std::string Explain(result_t failure) {
+    char code[sizeof("0x12345678")];
+    std::snprintf(code, sizeof(code), "0x%08X", static_cast<std::uint32_t>(failure));
+    const std::string_view text =
+        failure == eRegionIsNotAvailable ? "The region is not available" : tuva::GetResultCodeText(failure);
+    return "the suite gets " + std::string(code) + ": " + std::string(text);
+}
+
+result_t Control(Console& console, Suite& suite,
+                 const std::function<result_t(InterfacePtr<IVpnControl>)>& order) {
+    Require(suite.IsProductRegistered(), "the suite is not connected");
+    const result_t result = suite.CallProduct([&](IVespFacade& product) {
+        InterfacePtr<IVpnControl> vpn;
+        InterfacePtr<IVpnStateSubscription> states;  // ends with the controller
+        Require(product.GetController(vpn.Put()));
+        Require(vpn->GetVpnChangeStateSubscriptionInterface(states.Put()));
+        Require(states->Subscribe(tuva::Make<Listener>(console.voice).get()));
+        const result_t answer = order(vpn);
+        console.host.Settle(kTimeToHear);  // the event may follow the answer
+        return answer;
+    });
+    if (Failed(result)) throw std::runtime_error(Explain(result));
+    return result;
+}
+
+}  // namespace
+
+void ConnectVpn(Console& console, Suite& suite, const std::string& region) {
+    const result_t result = Control(console, suite, [&](auto vpn) {
+        // Who names no region is content with the tunnel that there is.
+        return vpn->ConnectVpn(region, /*force=*/!region.empty(), /*syncConnect=*/true,
+                               static_cast<std::uint32_t>(ConnectionScenario::StartFromOtherProduct));
+    });
+    console.Say(result == tuva::sOk ? "The VPN is on." : "The product starts no new connection.");
+}
+
+void DisconnectVpn(Console& console, Suite& suite) {
+    std::ignore = Control(console, suite, [](InterfacePtr<IVpnControl> vpn) {
+        return vpn.As<IVpnDisconnect>()->Disconnect(/*syncConnect=*/true);
+    });
+    console.Say("The VPN is off.");
+}
+
+}  // namespace host::partner

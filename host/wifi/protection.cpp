@@ -1,0 +1,116 @@
+#include "protection.h"
+
+#include "bl/vpn_features/product_settings.h"
+#include "bl/wifi/insecure_wifi_decision.h"
+#include "bl/wifi/printable_name.h"
+#include "bl/wifi/protection_balloons.h"
+#include "bl/wifi/protection_state.h"
+#include "host/notifications/balloons.h"
+#include "host/notifications/question_window.h"
+#include "host/process/require.h"
+#include "host/security/approval.h"
+#include "tuva/host/settings_modifier.h"
+
+namespace host::wifi {
+namespace {
+
+using namespace bl::wifi;
+using vesp::ProductSettings;
+using vesp::ProductSettingsClsid;
+using vesp::VpnAutoConnectAction;
+
+constexpr std::chrono::seconds kPatience{10};
+constexpr char kAnswers[] = "start|ignore [remember]";
+
+std::string Describe(const WiFiProtectionStateInfo& info) {
+    return info.state == ProtectionState::Enable
+               ? "Protection runs"
+               : "Protection is stopped " + std::string(GetName(info.reason));
+}
+
+struct ProtectionTeller final : Teller<IWiFiProtectionStateEvents> {
+    using Teller::Teller;
+    tuva::result_t OnProtectionStateChanged(const WiFiProtectionStateInfo& info) override {
+        return Tell("Wi-Fi: " + Describe(info) + ".");
+    }
+};
+
+void Choose(const std::string& word, vesp::DozadIdorederizSettings& settings) {
+    settings.enabled = word != "off";
+    if (!settings.enabled) return;
+    settings.newNetworkRule.action = word == "notify" ? VpnAutoConnectAction::NotifyOnly
+                                     : word == "ask"  ? VpnAutoConnectAction::Ask
+                                                      : VpnAutoConnectAction::Connect;
+    settings.auxNetworks = {0, 1, 2, 3, 4};  // every InsecureReason
+}
+
+void Protect(Console& console, Arguments arguments) {
+    Host& host = console.host;
+    Require(host.isRunning(), "the product doesn't run");
+    const auto change = [&](ProductSettings& settings) { Choose(arguments[1], settings.dozadIdorederiz); };
+    tuva::any_struct_t wanted{ProductSettings()};
+    std::uint32_t revision = 0;
+    Require(host.services->GetServiceSettings2(ProductSettingsClsid, wanted, revision),
+            "the settings can't be read");
+    change(tuva::Cast<ProductSettings>(wanted));
+    RequireApprovedChange(console, wanted);
+    // A network may have become known while the user was asked.
+    Require(tuva::ModifyServiceSettings<ProductSettings>(*host.services, ProductSettingsClsid, change),
+            "that can't be stored");
+    host.Settle(kPatience);
+    console.Say(DescribeProtection(console) + ".");
+}
+
+std::string Ask(const InsecureWiFiDecision& question) {
+    return "Start the VPN in " + PrintableName(question.ssid) + ", which is insecure for " +
+           std::string(GetName(InsecureReason{question.reason})) + "? (answer " + kAnswers + ")";
+}
+
+void Answer(InsecureWiFiDecision& question, Arguments words) {
+    Require(Fits(kAnswers, words), std::string("say ") + kAnswers);
+    question.userChoice = words[0] == "start" ? 0 : 1;
+    question.remember = words.size() > 1;
+}
+
+template <class Params>
+void DescribeConnected(Balloons& balloons, const char* kind) {
+    balloons.Describe<Params>([kind](const Params& params) {
+        return "connected to " + std::string(params.location) + " in the " + kind + " network " +
+               PrintableName(params.ssid);
+    });
+}
+
+}  // namespace
+
+std::string DescribeProtection(Console& console) {
+    if (!console.host.isRunning()) return {};
+    WiFiProtectionStateInfo info;
+    Require(tuva::Get<IWiFiProtectionState>(*console.host.locator)->GetProtectionState(info));
+    return Describe(info);
+}
+
+void DescribeQuestionAndBalloons(Console& console) {
+    console.Get<QuestionWindow>().Describe<InsecureWiFiDecision>(Ask, Answer);
+    Balloons& balloons = console.Get<Balloons>();
+    balloons.Describe<InsecureNetworkParams>(
+        [](const auto& params) { return PrintableName(params.ssid) + " is insecure"; });
+    balloons.Describe<ImpossibleVpnConnectionParams>(
+        [](const auto& params) { return "the VPN can't connect in " + PrintableName(params.ssid); });
+    DescribeConnected<VpnOnInsecureWiFiParams>(balloons, "insecure");
+    DescribeConnected<VpnOnUserDefinedWiFiParams>(balloons, "remembered");
+}
+
+void TellOfProtection(Console& console) {
+    console.Listen<ProtectionTeller>();
+}
+
+const Command kProtect{
+    "wifi",
+    "protect off|notify|ask|connect",
+    "what the product does in an insecure network",
+    Protect,
+    "Its question takes \"answer start\" or \"answer ignore\". With \"remember\" after it, that holds\n"
+    "for this network from then on; \"set\" lists the known ones.",
+    kMayPrompt};
+
+}  // namespace host::wifi

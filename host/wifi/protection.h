@@ -1,0 +1,16 @@
+// The Wi-Fi protection on the console.
+#pragma once
+
+#include <string>
+
+#include "host/process/package.h"
+
+namespace host::wifi {
+
+std::string DescribeProtection(Console& console);
+void DescribeQuestionAndBalloons(Console& console);
+void TellOfProtection(Console& console);
+
+extern const Command kProtect;
+
+}  // namespace host::wifi

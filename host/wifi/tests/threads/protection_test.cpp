@@ -1,0 +1,134 @@
+// The Wi-Fi protection in the whole product, and the partner's suite at the controls.
+#include <future>
+
+#include "bl/vpn/vpn_connection.h"
+#include "host/partner/installation.h"
+#include "testing/product/product_test.h"
+#include "winapi/machine/clock.h"
+#include "winapi/machine/network.h"
+#include "winapi/machine/wlan.h"
+
+namespace host {
+namespace {
+
+using namespace std::literals;
+using testing::AllOf;
+using testing::Not;
+
+constexpr char kQuestion[] =
+    "Question: Start the VPN in Cafe, which is insecure for NoPassword? (answer start|ignore [remember])\n";
+const auto kAsks = HasSubstr(kQuestion);
+const auto kAsksNothing = Not(HasSubstr("Question"));
+
+struct WifiProtectionTest : ProductTest {
+    vesp::ConnectionInfo Vpn() {
+        vesp::ConnectionInfo info;
+        tuva::Check(Get<vesp::IVpnConnectionController>()->GetConnectionInfo(info));
+        return info;
+    }
+    // For a command that waits for the tunnel, which takes the machine's time.
+    std::string RunWhileTimePasses(const char* line) {
+        auto done = std::async(std::launch::async, [&] { console().Run(line); });
+        while (done.wait_for(5ms) != std::future_status::ready)
+            if (host().Settle(100ms)) machine.clock().Advance(100ms);
+        return Settle();
+    }
+};
+
+TEST_F(WifiProtectionTest, TheTypicalEvent) {
+    Start();
+    for (const char* line : {"agreements accept Zeph", "agreements accept Marketing", "events on"}) Run(line);
+    EXPECT_THAT(Run("status"), HasSubstr("Wi-Fi:    Protection is stopped by settings\n"));
+    EXPECT_THAT(Run("wifi protect ask"), HasSubstr("Protection runs.\n"));
+    EXPECT_THAT(Run("wifi join Cafe open"), AllOf(HasSubstr("Cafe is connected: Public, Unsecure"), kAsks));
+    EXPECT_EQ(Run("answer maybe"), "answer: say start|ignore [remember]\n");
+    EXPECT_THAT(Run("answer start remember"), HasSubstr("VPN: Connecting to the optimal location.\n"));
+    EXPECT_THAT(Run("clock +1s"),
+                AllOf(HasSubstr("VPN: Connected to "),
+                      testing::ContainsRegex("Balloon 0x400C9 .* insecure network Cafe\\) pops up")));
+    EXPECT_EQ(GetName(Vpn().scenario), "UserDecisionOnWiFiNetworkWithoutPassword");
+    Run("disconnect");
+    Run("wifi leave");
+
+    Restart();
+    EXPECT_THAT(Run("wifi join Cafe open"), kAsksNothing);
+    EXPECT_THAT(Run("clock +1s"),
+                testing::ContainsRegex("Balloon 0x400DC .* remembered network Cafe\\) pops up"));
+    EXPECT_EQ(GetName(Vpn().scenario), "AutostartOnUserDefinedWiFiNetwork");
+
+    Run("clock +25h");  // the records leave once a day
+    EXPECT_THAT(Run("statistics"), testing::ContainsRegex("VPNConnection.*trigger[\\\\\":]+WiFi"));
+}
+
+TEST_F(WifiProtectionTest, WarnsOfAnInsecureNetworkWhileItLasts) {
+    Start();
+    Run("wifi protect notify");
+    EXPECT_EQ(Run("wifi join Home wpa2 Tr0ub4dor3"), "Home: Public, Secure.\n");
+    EXPECT_THAT(Run("wifi join Bar open"),
+                HasSubstr("Balloon 0x30065 \"InsecureWiFi\" (Bar is insecure) pops up.\n"));
+    EXPECT_THAT(Run("wifi leave"), HasSubstr("Balloon \"InsecureWiFi\" is taken down.\n"));
+
+    Run("password set anna secret");
+    EXPECT_THAT(Run("wifi protect off"), HasSubstr("Prompt: "));
+    Run("refuse");
+    EXPECT_THAT(Run("status"), HasSubstr("Protection runs\n"));
+    Run("wifi protect off");
+    EXPECT_THAT(Run("answer anna secret"), HasSubstr("Protection is stopped by settings.\n"));
+}
+
+TEST_F(WifiProtectionTest, AQuestionThatIsRefusedWithdrawnOrOpenAtTheStopStartsNothing) {
+    Start();
+    Run("wifi protect ask");
+    Run("wifi join Cafe open");
+    EXPECT_EQ(Run("refuse"), "");
+    Run("wifi leave");
+    EXPECT_THAT(Run("wifi join Cafe open"), kAsks);
+    EXPECT_THAT(Run("wifi leave"), HasSubstr("Question withdrawn: Start the VPN in Cafe"));
+    EXPECT_EQ(Run("answer start"), "answer: no question is shown\n");
+    EXPECT_THAT(Run("wifi join Cafe open"), kAsks);
+    EXPECT_FALSE(Vpn().connectionCreated);
+    EXPECT_THAT(Restart() + Settle(), kAsks);
+    EXPECT_FALSE(Vpn().connectionCreated);
+}
+
+TEST_F(WifiProtectionTest, ANameIsOnlyData) {
+    constexpr auto kName = "A\0\x1B[2J\nforged"sv;
+    constexpr char kPrinted[] = "A\\x00\\x1b[2J\\x0aforged";
+    Start();
+    Run("wifi protect ask");
+    machine.network().wlan().Join(kName, winapi::WlanSecurity::Wpa, "Tr0ub4dor3");
+    EXPECT_THAT(Settle(), HasSubstr(kPrinted));
+    Run("answer ignore remember");
+    EXPECT_THAT(Restart() + Settle(), kAsksNothing);
+    EXPECT_THAT(Run("set"), HasSubstr(kPrinted));
+    EXPECT_EQ(Traces().find("\nforged"), std::string::npos);
+}
+
+TEST_F(WifiProtectionTest, TheSuiteStopsItWhileItIsThere) {
+    Start();
+    Run("wifi protect ask");
+    Run("products add Hux");
+    Run("partner wifi off");
+    EXPECT_THAT(Run("status"), HasSubstr("Protection is stopped by other product\n"));
+    EXPECT_THAT(Run("wifi join Cafe open"), kAsksNothing);
+    EXPECT_THAT(Restart() + Settle(), kAsksNothing);
+    EXPECT_THAT(Run("partner stop"), kAsks);
+    EXPECT_EQ(Run("partner connect"), "partner: the suite is not connected\n");
+}
+
+TEST_F(WifiProtectionTest, TheSuiteTurnsTheVpnOnAndOff) {
+    partner::Install(world, vx_product::id::Hux);
+    Start();
+    EXPECT_THAT(RunWhileTimePasses("partner connect us"),
+                HasSubstr("The partner suite hears \"connected, us\".\nThe VPN is on.\n"));
+    EXPECT_EQ(Vpn().scenario, vesp::ConnectionScenario::StartFromOtherProduct);
+    EXPECT_EQ(Run("partner connect"), "The product starts no new connection.\n");
+    EXPECT_EQ(Run("partner connect fr"), "partner: the suite gets 0xA0010001: The region is not available\n");
+    EXPECT_THAT(RunWhileTimePasses("partner connect de"), HasSubstr("\"connected, de\".\nThe VPN is on.\n"));
+    EXPECT_THAT(Run("partner disconnect"),
+                HasSubstr("The partner suite hears \"disconnected\".\nThe VPN is off.\n"));
+    EXPECT_TRUE(IsDisconnected(Vpn().state));
+}
+
+}  // namespace
+}  // namespace host
