@@ -135,6 +135,7 @@ struct SupportToolsTest : vesp::LogicTest {
         std::filesystem::create_directory_symlink(files.NativePath(target), files.NativePath(link));
     }
 
+    host::PersistentStorages settings{u"C:\\Settings", tracer};
     winapi::Files& files = machine.files();
     winapi::Processes& processes = machine.processes();
     const tuva::InterfacePtr<FakeTraceControl> channels = tuva::Make<FakeTraceControl>();
@@ -205,7 +206,7 @@ TEST_F(SupportToolsTest, TheEndRemovesOnlyWhatTheSessionWroteAndAsTheService) {
     const auto process = Begin();
     const auto going = {u"a.log", u"a.etl",        u"a.dmp",      u"a.stat",
                         u"a.asf", u"zorl_report1", u"sys-info.x", u"new\\a.log"};
-    const auto staying = {u"a.txt", u"A.LOG", u"mixed\\a.txt"};
+    const auto staying = {u"a.txt", u"B.LOG", u"mixed\\a.txt"};
     const std::u16string logs = u"C:\\Logs\\";
     for (const auto& names : {going, staying})
         for (const auto* name : names) files.Write(logs + name, "");
@@ -243,16 +244,17 @@ TEST_F(SupportToolsTest, NothingIsClearedWithoutAFolderOrAgainstTheSwitch) {
 
 TEST_F(SupportToolsTest, OtherProductsTraceDriversTrafficAndProtectedMessages) {
     SetProduct(u"hux");
+    tuva::InterfacePtr<tuva::IPersistentStorage> storage;
+    tuva::Check(settings.Open(tuva::ClassId{1}, storage));
     const auto services =
-        tuva::Make<host::ServiceManager>(tuva::Get<tuva::IPersistentStorage>(*locator),
-                                         tuva::Make<host::Serializer>(tuva::Make<host::MetaInfoProvider>()));
+        tuva::Make<host::ServiceManager>(storage, tuva::Get<tuva::ISerializerFactory>(*locator));
     services->Define(
         {u"TrafficDumper", tuva::kTrafficDumper, tuva::any_struct_t(tuva::TrafficDumperSettings())});
     Put<tuva::IServiceManager>(services);
     const auto dumps = [&] {
-        tuva::TrafficDumperSettings settings;
-        tuva::Check(GetServiceSettings(*locator, u"TrafficDumper", settings));
-        return settings.enabled;
+        tuva::TrafficDumperSettings dumper;
+        tuva::Check(GetServiceSettings(*locator, u"TrafficDumper", dumper));
+        return dumper.enabled;
     };
     const std::u16string traffic = u"C:\\Data\\Traffic";
     files.Write(traffic + u"\\old", "");
