@@ -6,7 +6,7 @@
 
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
-#include "bl/core/thread_pool.h"
+#include "bl/core/logic_callback.h"
 #include "bl/product/tm_events.h"
 #include "tuva/bool_text.h"
 #include "tuva/host/power.h"
@@ -91,13 +91,6 @@ public:
     void Shutdown() override { CancelTimers(); }  // a start that fails has no going-to-stop
 
 private:
-    Runnable MakeRunnable(void (MemoryManager::*action)()) {
-        return MakeTask([this, action, weak = GetWeakSelf()] {
-            if (const auto alive = weak.lock()) std::ignore = Guarded([&] { (this->*action)(); });
-            return 0;
-        });
-    }
-
     // These two call the timer under the lock, so that nothing is set after the cancelling.
     void Charge(decltype(&tuva::ITimer::Set) set, const Runnable& runnable, std::uint32_t milliseconds,
                 const char* message) {
@@ -186,10 +179,10 @@ private:
 
     const tuva::InterfacePtr<tuva::ITimer> timer_ = tuva::Get<tuva::ITimer>(*context().locator);
     const tuva::InterfacePtr<ISystemUptime> uptime_ = tuva::Get<ISystemUptime>(*context().locator);
-    const Runnable osResumed_ = MakeRunnable(&MemoryManager::OnOsResumed);
-    const Runnable productLoaded_ = MakeRunnable(&MemoryManager::OnProductLoaded);
-    const Runnable taskFinished_ = MakeRunnable(&MemoryManager::TrimAfterTask);
-    const Runnable periodicTrim_ = MakeRunnable(&MemoryManager::OnPeriodicTrim);
+    const Runnable osResumed_ = MakeCallback(GetWeakSelf(), [this] { OnOsResumed(); });
+    const Runnable productLoaded_ = MakeCallback(GetWeakSelf(), [this] { OnProductLoaded(); });
+    const Runnable taskFinished_ = MakeCallback(GetWeakSelf(), [this] { TrimAfterTask(); });
+    const Runnable periodicTrim_ = MakeCallback(GetWeakSelf(), [this] { OnPeriodicTrim(); });
 
     std::atomic<bool> doWarmup_ = true;
     std::atomic<bool> forceTrim_ = false;
