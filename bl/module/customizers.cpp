@@ -15,7 +15,7 @@
 #include "bl/system/restore_drivers.h"
 #include "bl/updater/auto_update.h"
 #include "bl/updater/components_updater.h"
-#include "bl/vpn_features/acquisition_offers.h"
+#include "bl/commerce/acquisition_offers.h"
 #include "bl/vpn_features/promotions.h"
 #include "bl/wifi/insecure_wifi_decision.h"
 
