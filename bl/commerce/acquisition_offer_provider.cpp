@@ -1,4 +1,5 @@
-// Decides whether prices may be shown, says for whom they are asked, and keeps the answers while they are fresh.
+// Decides whether prices may be shown, says for whom they are asked, and keeps the answers while they are
+// fresh.
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
 #include "bl/features/feature_flags.h"
@@ -80,7 +81,8 @@ private:
             const DateTime now = DateTime::Now();
             TUVA_TRACE(tracer_, 700) << "Validate cache: , current date = " << now
                                      << ", cache valid period = " << periodSec << " (sec)";
-            std::erase_if(cache.items, [&](const auto& item) { return !IsCacheItemValid(item, periodSec, now); });
+            std::erase_if(cache.items,
+                          [&](const auto& item) { return !IsCacheItemValid(item, periodSec, now); });
         }
         TUVA_TRACE(tracer_, 700) << "Validate cache: actual cache items count = " << cache.items.size();
         if (cache.items.size() != count) cache_ = cache;
@@ -89,19 +91,21 @@ private:
 
     bool IsCacheItemValid(const auto& item, std::uint32_t periodSec, DateTime now) const {
         if (HasExpired(item.date, periodSec, now)) {
-            TUVA_TRACE(tracer_, 700) << "Cache item not valid because it expired: cache item date = " << item.date;
+            TUVA_TRACE(tracer_, 700) << "Cache item not valid because it expired: cache item date = "
+                                     << item.date;
             return false;
         }
         if (!HasRelevantPrices(item.response, now)) {
-            TUVA_TRACE(tracer_, 700) << "Cache item not valid because there are offers with irrelevant prices";
+            TUVA_TRACE(tracer_, 700)
+                << "Cache item not valid because there are offers with irrelevant prices";
             return false;
         }
         return HasKnownTerms(item.response);
     }
 
     std::uint32_t GetCachePeriodSec() const {
-        const std::uint32_t seconds = tuva::GetEnvironmentValue(tuva::TryGet<tuva::IEnvironment>(locator_).get(),
-                                                                u"%OfferCacheExpirationPeriodInSec%");
+        const std::uint32_t seconds = tuva::GetEnvironmentValue(
+            tuva::TryGet<tuva::IEnvironment>(locator_).get(), u"%OfferCacheExpirationPeriodInSec%");
         return seconds != 0 ? seconds : kDefaultCachePeriodSec;
     }
 
@@ -144,17 +148,20 @@ public:
         return allowed ? tuva::sOk : tuva::sFalse;
     }
 
-    result_t RequestPurchaseOffer(const tuva::vector_t<std::uint32_t>& productCodes, OptionalText applicationId,
-                                  OptionalText region, OptionalText language, std::string_view estore,
-                                  std::string_view country, std::string_view siteId,
+    result_t RequestPurchaseOffer(const tuva::vector_t<std::uint32_t>& productCodes,
+                                  OptionalText applicationId, OptionalText region, OptionalText language,
+                                  std::string_view estore, std::string_view country, std::string_view siteId,
                                   IRequestCallback<OfferData>* callback, RequestHandle& handle) override {
         return Guarded([&] {
             CheckAllowed(AcquisitionOfferType::Purchase);
             const auto [ownRegion, ownLanguage] = GetRegionAndLanguage(GetLocale());
             const purchase::RequestConstraints constraints{
                 applicationId ? string8_t(*applicationId) : GetApplicationId(),
-                string8_t(region.value_or(ownRegion)), string8_t(language.value_or(ownLanguage)),
-                string8_t(estore), string8_t(country), string8_t(siteId)};
+                string8_t(region.value_or(ownRegion)),
+                string8_t(language.value_or(ownLanguage)),
+                string8_t(estore),
+                string8_t(country),
+                string8_t(siteId)};
             RequestOffer(purchases_, {constraints, productCodes}, callback, handle);
         });
     }
@@ -165,8 +172,13 @@ public:
         return Guarded([&] {
             CheckAllowed(AcquisitionOfferType::Renewal);
             const auto [region, language] = GetRegionAndLanguage(GetLocale());
-            const renewal::RequestConstraints constraints{GetApplicationId(), region, language, string8_t(targetTier),
-                segmentationOfferExpected, string8_t(country), string8_t(siteId)};
+            const renewal::RequestConstraints constraints{GetApplicationId(),
+                                                          region,
+                                                          language,
+                                                          string8_t(targetTier),
+                                                          segmentationOfferExpected,
+                                                          string8_t(country),
+                                                          string8_t(siteId)};
             RequestOffer(renewals_, {constraints}, callback, handle);
         });
     }
@@ -185,7 +197,8 @@ private:
     }
 
     void CheckAllowed(AcquisitionOfferType type) {
-        if (!IsAllowed(type)) throw tuva::ResultCodeException(tuva::eNotSupported, u"Requests are not allowed");
+        if (!IsAllowed(type))
+            throw tuva::ResultCodeException(tuva::eNotSupported, u"Requests are not allowed");
     }
 
     bool IsAllowed(AcquisitionOfferType type) {
@@ -198,7 +211,8 @@ private:
     }
 
     const char* FindObstacle(AcquisitionOfferType type) {
-        if (!IsFeatureFlagEnabled(&Get<IFeatureFlags>(), "bl.AcquisitionOfferV2", tracer())) return "feature disabled";
+        if (!IsFeatureFlagEnabled(&Get<IFeatureFlags>(), "bl.AcquisitionOfferV2", tracer()))
+            return "feature disabled";
         if (DoesRebrandingHidePrices()) return "disabled by rebranding";
         tuva::IEnvironment* const environment = Find<tuva::IEnvironment>();
         if (tuva::GetEnvironmentString(environment, u"%EnablePriceShowing%", u"1") == u"0")
@@ -211,9 +225,11 @@ private:
     bool DoesRebrandingHidePrices() const {
         tuva::InterfacePtr<IRebrandingProvider> rebrandingProvider;
         RebrandingConfiguration rebrandingConfig;
-        return Succeeded(tuva::TraceFailure(tracer(), GetInterfaceNoThrow(*context().locator, rebrandingProvider),
-                                            "tuva::GetInterface(GetServiceLocator(), rebrandingProvider.Ref())")) &&
-               Succeeded(TUVA_TRY(tracer(), rebrandingProvider->GetRebrandingConfiguration(rebrandingConfig))) &&
+        return Succeeded(
+                   tuva::TraceFailure(tracer(), GetInterfaceNoThrow(*context().locator, rebrandingProvider),
+                                      "tuva::GetInterface(GetServiceLocator(), rebrandingProvider.Ref())")) &&
+               Succeeded(
+                   TUVA_TRY(tracer(), rebrandingProvider->GetRebrandingConfiguration(rebrandingConfig))) &&
                rebrandingConfig.hidePrices;
     }
 
@@ -239,6 +255,7 @@ private:
 
 }  // namespace
 
-extern const LogicRegistryRecord kAcquisitionOfferProvider = LogicRegistryRecord::Of<AcquisitionOfferProvider>();
+extern const LogicRegistryRecord kAcquisitionOfferProvider =
+    LogicRegistryRecord::Of<AcquisitionOfferProvider>();
 
 }  // namespace bl::commerce

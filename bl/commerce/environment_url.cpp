@@ -15,7 +15,8 @@ tuva::result_t ExpandEnvironmentUrl(tuva::IServiceLocator& locator, std::u16stri
     if (Failed(found)) return found;
 
     tuva::string16_t expanded;
-    if (const tuva::result_t result = environment->ExpandUrl(placeholder, expanded); Failed(result)) return result;
+    if (const tuva::result_t result = environment->ExpandUrl(placeholder, expanded); Failed(result))
+        return result;
     url = std::move(expanded);
     return tuva::sOk;
 }

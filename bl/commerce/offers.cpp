@@ -16,8 +16,12 @@ auto ValidAt(DateTime now) {
 ProductOffer ToOffer(const ProductDataProto& product, DateTime now) {
     ProductOffer offer{product.product_code};
     for (const PriceOptionProto& source : product.price_options) {
-        OfferPriceOption option{source.id, source.master_partner, source.sku, ToTermType(source.term_type),
-                                source.term_duration, source.quantity};
+        OfferPriceOption option{source.id,
+                                source.master_partner,
+                                source.sku,
+                                ToTermType(source.term_type),
+                                source.term_duration,
+                                source.quantity};
         std::ranges::copy_if(source.prices, std::back_inserter(option.prices), ValidAt(now));
         if (!option.prices.empty()) offer.priceOptions.push_back(std::move(option));
     }
@@ -60,7 +64,9 @@ TraceStream& WriteConstraints(TraceStream& out, const Constraints& constraints) 
     const char* separator = "Constraints: ";
     std::apply(
         [&](const auto&... field) {
-            ((out << std::exchange(separator, ", ") << field.name << ": '" << constraints.*field.member << "'"), ...);
+            ((out << std::exchange(separator, ", ") << field.name << ": '" << constraints.*field.member
+                  << "'"),
+             ...);
         },
         Constraints::Fields());
     return out;
@@ -136,7 +142,8 @@ void Renewal::AddQuery(tolk::RestRequest& request, const Params& params) {
 OfferData Renewal::BuildOfferPayload(const GetOfferResponseProto& response, const Params&, tuva::ITracer*) {
     OfferData data = WithoutProducts(response);
     const DateTime now = DateTime::Now();
-    for (const ProductDataProto& product : response.product_data) data.products.push_back(ToOffer(product, now));
+    for (const ProductDataProto& product : response.product_data)
+        data.products.push_back(ToOffer(product, now));
     return data;
 }
 
@@ -145,8 +152,9 @@ std::optional<OfferData> Renewal::FindInCache(OfferResponses responses, const Pa
     OfferData data = BuildOfferPayload(*responses.front(), params, tracer);
     const auto lacking = std::ranges::find(data.products, false, &ProductOffer::hasActualPrices);
     if (lacking == data.products.end()) return data;
-    TUVA_TRACE(tracer, 700) << "Abort cache processing: cannot find offer with actual prices for product code "
-                            << lacking->productCode;
+    TUVA_TRACE(tracer, 700)
+        << "Abort cache processing: cannot find offer with actual prices for product code "
+        << lacking->productCode;
     return std::nullopt;
 }
 

@@ -21,8 +21,10 @@ struct Purchase {
     static constexpr std::u16string_view kPath = u"/offer/product/geo/purchase";
 
     static void AddQuery(tolk::RestRequest& request, const Params& params);
-    static OfferData BuildOfferPayload(const GetOfferResponseProto& response, const Params& params, tuva::ITracer* tracer);
-    static std::optional<OfferData> FindInCache(OfferResponses responses, const Params& params, tuva::ITracer* tracer);
+    static OfferData BuildOfferPayload(const GetOfferResponseProto& response, const Params& params,
+                                       tuva::ITracer* tracer);
+    static std::optional<OfferData> FindInCache(OfferResponses responses, const Params& params,
+                                                tuva::ITracer* tracer);
 };
 
 struct Renewal {
@@ -33,8 +35,10 @@ struct Renewal {
     static constexpr std::u16string_view kPath = u"/offer/product/geo/renewal";
 
     static void AddQuery(tolk::RestRequest& request, const Params& params);
-    static OfferData BuildOfferPayload(const GetOfferResponseProto& response, const Params& params, tuva::ITracer* tracer);
-    static std::optional<OfferData> FindInCache(OfferResponses responses, const Params& params, tuva::ITracer* tracer);
+    static OfferData BuildOfferPayload(const GetOfferResponseProto& response, const Params& params,
+                                       tuva::ITracer* tracer);
+    static std::optional<OfferData> FindInCache(OfferResponses responses, const Params& params,
+                                                tuva::ITracer* tracer);
 };
 
 tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const Purchase::Params& params);

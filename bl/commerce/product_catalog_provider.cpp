@@ -49,8 +49,8 @@ ProductCatalog ToCatalog(const GetProductCatalogResponseProto& response, DateTim
     ProductCatalog catalog;
     if (const auto* const period = FindActivePeriod(response.acquisition, now)) {
         catalog.schedule = ToSchedule(*period, now);
-        catalog.priority =
-            FromName<SaleItemsPriority>(response.acquisition.saleitems_priority, {"minimal_price", "explicit"});
+        catalog.priority = FromName<SaleItemsPriority>(response.acquisition.saleitems_priority,
+                                                       {"minimal_price", "explicit"});
     }
     for (const RegistryRecordProto& record : response.products_registry)
         catalog.registry.push_back(ToRegistryRecord(record));
@@ -59,7 +59,7 @@ ProductCatalog ToCatalog(const GetProductCatalogResponseProto& response, DateTim
 
 std::string_view GetRequiredHeader(const tolk::RestHeaders& headers, std::string_view name) {
     for (const auto& header : headers)
-        if (tuva::text::ToLowerAscii(header.name) == tuva::text::ToLowerAscii(tuva::string8_t(name))) return header.value;
+        if (tuva::text::EqualsIgnoreCase(header.name, name)) return header.value;
     throw tuva::ResultCodeException(tuva::eNotFound, u"Required header not found");
 }
 
@@ -73,7 +73,8 @@ std::uint32_t ParseMaxAge(std::string_view cacheControl) {
     std::uint32_t seconds = 0;
     const char* const end = value.data() + value.size();
     const auto [rest, error] = std::from_chars(value.data(), end, seconds);
-    if (error != std::errc() || rest != end) throw tuva::InvalidArgumentException(u"Cant parse max-age value");
+    if (error != std::errc() || rest != end)
+        throw tuva::InvalidArgumentException(u"Cant parse max-age value");
     return seconds;
 }
 
@@ -112,7 +113,8 @@ public:
         std::scoped_lock lock(cache_);
         const ResponseCache cache = cache_;
         if (cache.requestParams.constraints != constraints) {
-            TUVA_TRACE(tracer_, 700) << "Cache not valid because constraints have been changed. It will be cleared";
+            TUVA_TRACE(tracer_, 700)
+                << "Cache not valid because constraints have been changed. It will be cleared";
             cache_ = ResponseCache();
             return std::nullopt;
         }
@@ -137,23 +139,28 @@ public:
     }
 
     tolk::RestRequest BuildRequest(const RequestConstraints& constraints) const {
-        auto request = MakeRestRequest(locator_, kCatalogEndpoint, u"/<service-id>/win/v1/<localization>/catalog.json");
-        request.pathParameters = {{u"service-id", tuva::ToString16(constraints.serviceId)},
-                                  {u"localization", tuva::text::Cast<tuva::string16_t>(constraints.localization)}};
+        auto request =
+            MakeRestRequest(locator_, kCatalogEndpoint, u"/<service-id>/win/v1/<localization>/catalog.json");
+        request.pathParameters = {
+            {u"service-id", tuva::ToString16(constraints.serviceId)},
+            {u"localization", tuva::text::Cast<tuva::string16_t>(constraints.localization)}};
         if (tuva::string16_t eTag = ToHeaderValue(cache_.Get().eTag); !eTag.empty())
             request.httpParams.headers.push_back({u"If-None-Match", std::move(eTag)});
         return request;
     }
 
     // Without a response the server has confirmed what is stored.
-    ProductCatalog UpdateCacheAndGetPayload(std::optional<Response> response, const tolk::RestHeaders& headers,
+    ProductCatalog UpdateCacheAndGetPayload(std::optional<Response> response,
+                                            const tolk::RestHeaders& headers,
                                             const RequestConstraints& constraints) {
         std::scoped_lock lock(cache_);
-        ResponseCache cache = !response ? cache_.Get()
-                                        : ResponseCache{.response = std::move(*response),
-                                                        .requestParams = {constraints},
-                                                        .eTag = tuva::string8_t(GetRequiredHeader(headers, "ETag")),
-                                                        .cacheValidPeriodSec = ParseMaxAge(GetRequiredHeader(headers, "Cache-Control"))};
+        ResponseCache cache =
+            !response ? cache_.Get()
+                      : ResponseCache{
+                            .response = std::move(*response),
+                            .requestParams = {constraints},
+                            .eTag = tuva::string8_t(GetRequiredHeader(headers, "ETag")),
+                            .cacheValidPeriodSec = ParseMaxAge(GetRequiredHeader(headers, "Cache-Control"))};
         cache.date = DateTime::Now();
         ProductCatalog catalog = ToCatalog(cache.response, cache.date);  // what throws here is not stored
         cache_ = cache;
@@ -166,9 +173,8 @@ private:
     PersistentParam<ResponseCache> cache_;
 };
 
-class ProductCatalogProvider final
-    : public Logic<ProductCatalogProvider, Requires<ITolkRegistration>, Uses<tuva::IEnvironment>,
-                   Serves<IProductCatalogProvider>> {
+class ProductCatalogProvider final : public Logic<ProductCatalogProvider, Requires<ITolkRegistration>,
+                                                  Uses<tuva::IEnvironment>, Serves<IProductCatalogProvider>> {
 public:
     static constexpr tuva::ClassId kClassId{0x0D6394D2};
     static constexpr char kName[] = "ProductCatalogProvider";

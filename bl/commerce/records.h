@@ -1,4 +1,5 @@
-// What the servers answer, and what the caches keep. The names of the members are those in JSON and on the disk.
+// What the servers answer, and what the caches keep. The names of the members are those in JSON and on the
+// disk.
 #pragma once
 
 #include "bl/commerce/acquisition_offers.h"
@@ -99,7 +100,8 @@ struct PriceOptionProto {
     std::uint32_t term_duration = 0;
     std::uint32_t quantity = 0;
     tuva::vector_t<product_platform::PriceProto> prices;
-    TUVA_RECORD(PriceOptionProto, 0x73E75621, id, master_partner, sku, term_type, term_duration, quantity, prices)
+    TUVA_RECORD(PriceOptionProto, 0x73E75621, id, master_partner, sku, term_type, term_duration, quantity,
+                prices)
 };
 struct ProductDataProto {
     std::uint32_t product_code = 0;

@@ -40,7 +40,8 @@ public:
         if (const std::optional<Payload> cached = source_.GetFromCache(params))
             return Tell(tracer_, [&] { return callback->OnResult(*cached); });
 
-        TUVA_TRACE(tracer(), 700) << "Cannot get payload for the provided request from cache. Have to make a REST call";
+        TUVA_TRACE(tracer(), 700)
+            << "Cannot get payload for the provided request from cache. Have to make a REST call";
         Begin(params, callback);
         try {
             const tolk::RestRequest request = source_.BuildRequest(params);
@@ -71,11 +72,14 @@ private:
         if (Succeeded(result))
             result = tuva::Guarded(tracer(), [&] {
                 std::optional<typename Source::Response> response;
-                if (!body.empty()) response = ReadBody<typename Source::Response>(locator_, body, Source::kDateForm);
+                if (!body.empty())
+                    response = ReadBody<typename Source::Response>(locator_, body, Source::kDateForm);
                 payload = source_.UpdateCacheAndGetPayload(std::move(response), headers, caller.params);
             });
         End();
-        Tell(tracer_, [&] { return Failed(result) ? caller.callback->OnError(result) : caller.callback->OnResult(payload); });
+        Tell(tracer_, [&] {
+            return Failed(result) ? caller.callback->OnError(result) : caller.callback->OnResult(payload);
+        });
         return tuva::sOk;
     }
 
@@ -88,7 +92,8 @@ private:
         Caller caller{params, tuva::InterfacePtr(callback)};
         std::scoped_lock lock(mutex_);
         if (std::exchange(active_, true))
-            throw tuva::ResultCodeException(tuva::eNotReady, u"There is an active request. Cannot make a new one");
+            throw tuva::ResultCodeException(tuva::eNotReady,
+                                            u"There is an active request. Cannot make a new one");
         caller_ = std::move(caller);
     }
     Caller TakeCaller() {
@@ -103,7 +108,8 @@ private:
     tuva::IServiceLocator& locator_;
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     Source source_;
-    const tuva::InterfacePtr<CallbackProxy> proxy_ = tuva::Make<CallbackProxy>(static_cast<IRestResponseSink*>(this));
+    const tuva::InterfacePtr<CallbackProxy> proxy_ =
+        tuva::Make<CallbackProxy>(static_cast<IRestResponseSink*>(this));
     tuva::InterfacePtr<tolk::IRestClientAsync> client_;  // set once, by the one request that is active
 
     std::mutex mutex_;     // guards the rest

@@ -19,9 +19,9 @@ DateTime ParseDate(std::string_view text) {
     if (text == "null") return {};
     constexpr std::string_view kEnds("Z+-\0", 4);
     winapi::SYSTEMTIME time{};
-    const std::pair<std::uint16_t*, std::string_view> parts[] = {
-        {&time.wYear, "-"}, {&time.wMonth, "-"},  {&time.wDay, "T "},
-        {&time.wHour, ":"}, {&time.wMinute, ":"}, {&time.wSecond, "."}};
+    const std::pair<std::uint16_t*, std::string_view> parts[] = {{&time.wYear, "-"},   {&time.wMonth, "-"},
+                                                                 {&time.wDay, "T "},   {&time.wHour, ":"},
+                                                                 {&time.wMinute, ":"}, {&time.wSecond, "."}};
     const char *at = text.data(), *const end = at + text.size();
     for (const auto& [part, separators] : parts) {
         const auto [next, error] = std::from_chars(at, end, *part);
@@ -95,7 +95,8 @@ string8_t PrepareBody(IServiceLocator& locator, std::string_view body, const Ser
                       DateForm dates) {
     string8_t text(body);
     InterfacePtr<IStorage> document;
-    Check(Get<IJsonStorageFactory>(locator)->OpenJsonStorage(CreateIOFromBuffer(text).get(), false, document));
+    Check(
+        Get<IJsonStorageFactory>(locator)->OpenJsonStorage(CreateIOFromBuffer(text).get(), false, document));
     PrepareObject(document, record, dates);
     if (dates == DateForm::Text) Check(document->Flush());
     return text;

@@ -16,7 +16,8 @@ tuva::string8_t PrepareBody(tuva::IServiceLocator& locator, std::string_view bod
 template <tuva::Serializable Response>
 Response ReadBody(tuva::IServiceLocator& locator, std::string_view body, DateForm dates) {
     Response response;
-    tuva::DeserializeJson(locator, PrepareBody(locator, body, tuva::DescriptorOf<Response>(), dates), response);
+    tuva::DeserializeJson(locator, PrepareBody(locator, body, tuva::DescriptorOf<Response>(), dates),
+                          response);
     return response;
 }
 

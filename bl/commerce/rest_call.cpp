@@ -53,7 +53,8 @@ public:
         if (Failed(result)) {
             TUVA_TRACE(tracer_.get(), 700) << "Request failed with result: " << result;
         } else {
-            result = tuva::Guarded(tracer_.get(), [&] { return Map(response); }, "Failed to handle response");
+            result = tuva::Guarded(
+                tracer_.get(), [&] { return Map(response); }, "Failed to handle response");
         }
         std::ignore = Failed(result) ? sink_->OnRestResponse(result, {}, {})
                                      : sink_->OnRestResponse(result, response.body, response.headers);
@@ -65,10 +66,13 @@ private:
         TUVA_TRACE(tracer_.get(), 700) << "Raw string of the response: \n" << response.body;
         ErrorCodeProto error;
         if (response.status >= 400)
-            std::ignore = tuva::Guarded(nullptr, [&] { tuva::DeserializeJson(*locator_, response.body, error); });
-        const result_t result = MapResponse(response.status, tuva::text::Cast<tuva::string16_t>(error.errCode));
-        TUVA_TRACE(tracer_.get(), 700) << "Parsed result from the response: " << result << " error message: "
-                                       << (error.errCode.empty() ? "<Empty>" : error.errCode.c_str());
+            std::ignore =
+                tuva::Guarded(nullptr, [&] { tuva::DeserializeJson(*locator_, response.body, error); });
+        const result_t result =
+            MapResponse(response.status, tuva::text::Cast<tuva::string16_t>(error.errCode));
+        TUVA_TRACE(tracer_.get(), 700)
+            << "Parsed result from the response: " << result
+            << " error message: " << (error.errCode.empty() ? "<Empty>" : error.errCode.c_str());
         return result;
     }
 
@@ -93,8 +97,9 @@ void AppendUrlPath(tolk::RestRequest& request, std::u16string_view piece) {
 tolk::RestRequest MakeRestRequest(tuva::IServiceLocator& locator, const Endpoint& endpoint,
                                   std::u16string_view path) {
     tuva::string16_t named;
-    const bool usable = Succeeded(product_platform::ExpandEnvironmentUrl(locator, endpoint.placeholder, named)) &&
-                        !named.empty() && !named.starts_with(u'%');
+    const bool usable =
+        Succeeded(product_platform::ExpandEnvironmentUrl(locator, endpoint.placeholder, named)) &&
+        !named.empty() && !named.starts_with(u'%');
     tolk::RestRequest request{.checkAccess = kCheckAccess, .allowTolkTelemetrySending = true};
     AppendUrlPath(request, usable ? named : endpoint.byDefault);
     AppendUrlPath(request, path);

@@ -77,12 +77,14 @@ std::string WordProduct(const CatalogProduct& product, const ProductCatalog& cat
     return line.str();
 }
 
-std::string WordPrice(const OfferPriceOption& option, const PriceProto& price, const DisplayRulesProto& rules) {
+std::string WordPrice(const OfferPriceOption& option, const PriceProto& price,
+                      const DisplayRulesProto& rules) {
     std::ostringstream words;
-    words << std::fixed << std::setprecision(static_cast<int>(std::min(rules.precision, kMostDecimals))) << price.price
-          << ' ' << tuva::text::Utf16ToUtf8(rules.symbol) << " for " << WordTerm(option.termType, option.termDuration)
-          << ", quantity " << option.quantity;
-    if (rules.discount_allowed && price.discount_percentage) words << ", " << price.discount_percentage << "% off";
+    words << std::fixed << std::setprecision(static_cast<int>(std::min(rules.precision, kMostDecimals)))
+          << price.price << ' ' << tuva::text::Utf16ToUtf8(rules.symbol) << " for "
+          << WordTerm(option.termType, option.termDuration) << ", quantity " << option.quantity;
+    if (rules.discount_allowed && price.discount_percentage)
+        words << ", " << price.discount_percentage << "% off";
     return words.str();
 }
 
@@ -113,7 +115,8 @@ void SayCatalog(Console& console, Arguments) {
         [&](auto* callback, RequestHandle& handle) { return provider->RequestCatalog(callback, handle); });
     if (catalog.schedule.products.empty()) return console.Say("Nothing is on sale now.");
     console.Say("On sale at " + catalog.schedule.estore + ":");
-    for (const CatalogProduct& product : catalog.schedule.products) console.Say(WordProduct(product, catalog));
+    for (const CatalogProduct& product : catalog.schedule.products)
+        console.Say(WordProduct(product, catalog));
 }
 
 void SayPurchaseOffers(Console& console, Arguments words) {

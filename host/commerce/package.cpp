@@ -33,11 +33,13 @@ void Serve(Host& host) {
 // They may prompt for the login of a proxy.
 constexpr Command kCommands[] = {
     {"catalog", "", "the products that are on sale now", SayCatalog,
-     "It asks static.norvane.example, or %GetProductCatalogEndpointUrl%: see Route and TrustedRoot in --help.",
+     "It asks static.norvane.example, or %GetProductCatalogEndpointUrl%: see Route and TrustedRoot in "
+     "--help.",
      kMayPrompt},
     {"offers", "renew", "the prices of a renewal", SayRenewalOffers, {}, kMayPrompt},
     {"offers", "CODE...", "the prices of these products", SayPurchaseOffers,
-     "Offers need \"flag bl.AcquisitionOfferV2 1\", and ask offers.norvane.example or %OfferProductMethodUrl%.",
+     "Offers need \"flag bl.AcquisitionOfferV2 1\", and ask offers.norvane.example or "
+     "%OfferProductMethodUrl%.",
      kMayPrompt},
     {"qr", "", "draws the code that leads a phone to the product", DrawQrCode},
 };

@@ -39,9 +39,10 @@ result_t QrCodeService::RequestQrCode(tolk::ITolkClient* client, bool& completed
 
     const auto answer = [client, now, receiver = tuva::InterfacePtr(receiver)] {
         QrCode code;
-        const result_t made = now == Mood::FailsLater
-                                  ? tuva::eNetworkError
-                                  : tuva::Guarded(tuva::ModuleTracer(), [&] { code = MakeAccountCode(*client); });
+        const result_t made =
+            now == Mood::FailsLater
+                ? tuva::eNetworkError
+                : tuva::Guarded(tuva::ModuleTracer(), [&] { code = MakeAccountCode(*client); });
         std::ignore = Failed(made) ? receiver->OnQrCodeFailed(made) : receiver->OnQrCode(code);
     };
     return tuva::Guarded(tuva::ModuleTracer(), [&] {

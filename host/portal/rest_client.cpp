@@ -1,5 +1,5 @@
-// The portal client's REST calls. Unlike its other calls they are real: they go through the host's HTTP stack,
-// which also ends them at the stop.
+// The portal client's REST calls. Unlike its other calls they are real: they go through the host's HTTP
+// stack, which also ends them at the stop.
 #include "bl/product/url_utils.h"
 #include "host/portal/portal_client.h"
 #include "host/portal/portal_operation.h"
@@ -97,7 +97,9 @@ private:
 
 class RestClient final : public tuva::Implements<IRestClientAsync> {
 public:
-    explicit RestClient(IHttpClientFactory& factory) { tuva::Check(factory.CreateClient(kDefaultHttpClient, client_)); }
+    explicit RestClient(IHttpClientFactory& factory) {
+        tuva::Check(factory.CreateClient(kDefaultHttpClient, client_));
+    }
 
     result_t GetAsync(const RestRequest& request, IRestResponseCallback* callback,
                       InterfacePtr<IOperationController>& controller) override {
@@ -119,8 +121,9 @@ private:
 }  // namespace
 
 result_t PortalClient::CreateRestClient(InterfacePtr<IRestClientAsync>& client) {
-    return tuva::Guarded(tuva::ModuleTracer(),
-                         [&] { client = tuva::Make<RestClient>(*tuva::Get<IHttpClientFactory>(*host_.locator)); });
+    return tuva::Guarded(tuva::ModuleTracer(), [&] {
+        client = tuva::Make<RestClient>(*tuva::Get<IHttpClientFactory>(*host_.locator));
+    });
 }
 
 }  // namespace host

@@ -56,8 +56,8 @@ struct OfferData {
 
 enum class AcquisitionOfferType : std::uint32_t { Purchase = 0, Renewal = 1 };
 
-// After a failure the callback is not called. 0x80000042: such offers are not allowed. 0x80000063: the request
-// needs the server, and another one of its kind does.
+// After a failure the callback is not called. 0x80000042: such offers are not allowed. 0x80000063: the
+// request needs the server, and another one of its kind does.
 struct IAcquisitionOfferProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x01EBAC83};
     using OptionalText = std::optional<std::string_view>;  // absent: the product's own
@@ -67,10 +67,12 @@ struct IAcquisitionOfferProvider : tuva::IObject {
                                                 OptionalText applicationId, OptionalText region,
                                                 OptionalText language, std::string_view estore,
                                                 std::string_view country, std::string_view siteId,
-                                                IRequestCallback<OfferData>* callback, RequestHandle& handle) = 0;
+                                                IRequestCallback<OfferData>* callback,
+                                                RequestHandle& handle) = 0;
     virtual tuva::result_t RequestRenewalOffer(std::string_view targetTier, bool segmentationOfferExpected,
                                                std::string_view country, std::string_view siteId,
-                                               IRequestCallback<OfferData>* callback, RequestHandle& handle) = 0;
+                                               IRequestCallback<OfferData>* callback,
+                                               RequestHandle& handle) = 0;
 };
 
 }  // namespace product_platform

@@ -47,7 +47,8 @@ struct ProductCatalog {
 struct IProductCatalogProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2D02F863};
     // After a failure the callback is not called. 0x80000063: it needs the server, and another request does.
-    virtual tuva::result_t RequestCatalog(IRequestCallback<ProductCatalog>* callback, RequestHandle& handle) = 0;
+    virtual tuva::result_t RequestCatalog(IRequestCallback<ProductCatalog>* callback,
+                                          RequestHandle& handle) = 0;
 };
 
 }  // namespace product_platform

@@ -14,8 +14,9 @@
 
 namespace host {
 
-class PortalClient final : public tuva::Implements<tolk::ITolkClient, tolk::IClientSettings,
-                                                   ITolkClientInfoProvider, ITolkControl, tolk::IRestClientFactory> {
+class PortalClient final
+    : public tuva::Implements<tolk::ITolkClient, tolk::IClientSettings, ITolkClientInfoProvider, ITolkControl,
+                              tolk::IRestClientFactory> {
 public:
     using Step = std::function<void()>;
 

@@ -20,6 +20,6 @@ struct IQrCodeReceiver : tuva::IObject {
 struct IQrCodeService : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x94DF5599};
     // `completed`: the receiver has been called already. After a failure it never is.
-    virtual tuva::result_t RequestQrCode(tolk::ITolkClient* client, bool& completed, IQrCodeReceiver* receiver,
-                                         std::uint32_t options) = 0;
+    virtual tuva::result_t RequestQrCode(tolk::ITolkClient* client, bool& completed,
+                                         IQrCodeReceiver* receiver, std::uint32_t options) = 0;
 };

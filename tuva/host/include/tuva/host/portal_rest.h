@@ -35,7 +35,8 @@ struct RestResponse {
 
 struct IRestResponseCallback : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3ABE6A55};
-    virtual tuva::result_t OnResponse(tuva::result_t result, const RestResponse& response) = 0;  // 0: any status
+    virtual tuva::result_t OnResponse(tuva::result_t result,
+                                      const RestResponse& response) = 0;  // 0: any status
 };
 
 struct IRestClientAsync : tuva::IObject {
