@@ -10,6 +10,7 @@
 #include "bl/core/updatable_settings_reader.h"
 #include "tuva/host/activity.h"
 #include "tuva/host/environment.h"
+#include "tuva/host/hang_observer.h"
 #include "tuva/host/trace_control.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
@@ -88,6 +89,11 @@ bool OneIn(std::uint32_t count) {
 bool IsDisabled() {
     return tuva::text::LeadingInteger(
                product_info::GetProductInfo().ReadEnvironmentValue(u"HungDetector_IsDisabled")) != 0;
+}
+
+void NotifyHostBeforeHangDumps(tuva::IServiceLocator& locator) {
+    if (const auto observer = tuva::TryGet<tuva::IHangObserver>(locator))
+        std::ignore = observer->OnBeforeHangDumps();
 }
 
 // The next run of the product tells the maker.
@@ -210,6 +216,7 @@ void HungDetector::Sample() {
 
 // The commands know the diagnosis as `ctx` of this frame.
 void HungDetector::Report(HangDiagnosis* ctx) {
+    NotifyHostBeforeHangDumps(*locator_);
     ctx->waitChainText = DescribeWaitChain(threadId_, tracer_.get());
     ctx->m_displayWaitChainDebuggerCommandPtr = ctx->waitChainText.c_str();
     std::snprintf(ctx->headerCommand, sizeof(ctx->headerCommand), kHeaderCommand,

@@ -305,7 +305,8 @@ void LocalizationShortcut::UpdateWebLink(std::string_view locale) {
     tuva::string16_t text;
     const bool known = Succeeded(TUVA_TRY(tracer(), localizer->GetString(u"WebLinkAddress", text)));
     const tuva::string16_t address = known ? ResolveTemplateParameters(text) : u"";
-    TUVA_TRACE(tracer(), 700) << "new web link address in vx*.url: " << address;
+    const bool mayHoldSecret = tuva::text::ContainsIgnoreCase(text, u"token");
+    TUVA_TRACE(tracer(), 700) << "new web link address in vx*.url: " << (mayHoldSecret ? text : address);
     const tuva::string16_t path = GetWebLinkPath(locale);
     if (address.empty() && fs::IsExists(path) == tuva::sOk) return;  // it leads further than an empty one
 

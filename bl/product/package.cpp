@@ -9,7 +9,8 @@ using namespace product_platform;
 
 extern const LogicRegistryRecord kBl, kCryptoHelperProvider, kExpandPathFieldsInSettings,
     kLocalizationShortcut, kOstRemoteApi, kProductInformationProvider, kProductLocaleManager,
-    kProductSyncData, kSystemUserIdProvider, kTmEvents, kUiLoadControl, kVxProductDetector;
+    kProductSyncData, kSystemUserIdProvider, kTmEvents, kUiLoadControl, kVespParamResolver,
+    kVxProductDetector;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kBl,
     &kCryptoHelperProvider,
@@ -22,6 +23,7 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kSystemUserIdProvider,
     &kTmEvents,
     &kUiLoadControl,
+    &kVespParamResolver,
     &kVxProductDetector,
 };
 

@@ -1,8 +1,10 @@
 #include "bl/core/package.h"
 
+#include "bl/statistics/browser_statistics.h"
 #include "bl/statistics/feature_usage.h"
 #include "bl/statistics/feature_usage_storage.h"
 #include "bl/statistics/ipm_stat.h"
+#include "bl/statistics/ipm_technical_usage.h"
 #include "bl/statistics/reports.h"
 #include "bl/statistics/scan_task_statistics.h"
 #include "feature_usage_records.h"
@@ -15,8 +17,10 @@ namespace bl::statistics {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kFeatureUsageStatistics;
-constexpr const LogicRegistryRecord* kLogics[] = {&kFeatureUsageStatistics};
+extern const LogicRegistryRecord kApplicationVerifierController, kFeatureUsageStatistics, kIpmStatisticsLogic,
+    kStatisticsLogic;
+constexpr const LogicRegistryRecord* kLogics[] = {&kApplicationVerifierController, &kFeatureUsageStatistics,
+                                                  &kIpmStatisticsLogic, &kStatisticsLogic};
 extern const ServiceObject kVespZephAdditionalInfoProvider;
 const ServiceObject kObjects[] = {kFeatureUsageStorage, kScanTaskStorage, kVespZephAdditionalInfoProvider};
 extern const Package kPackage{
@@ -27,7 +31,8 @@ extern const Package kPackage{
         FeatureUsageViewStatistics, TaskStatisticsStoreItem, TaskStatisticsStoreItems, ErrorInfo, DumpInfo,
         UserUrlChange, CommonInfo, LicInfo, CertVerificationError, CertRevocationCheckError, HttpsError,
         ProductErrorInfo, ProductDumpInfo, FeatureUsageKeyValue, FeatureUsageEvent,
-        packet::FeatureUsageStatistics, UiViewIdentity, ApplicationButton, ContentRead, LicenseNotification>,
+        packet::FeatureUsageStatistics, UiViewIdentity, ApplicationButton, ContentRead, LicenseNotification,
+        IpmStatisticRecord, PasswordEvent, SafeBrowserLaunch, SafeBrowserFunnel>,
 };
 
 }  // namespace bl::statistics

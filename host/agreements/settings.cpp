@@ -46,8 +46,10 @@ AgreementsManagerSettings DefaultSettings() {
             {
                 Needs(0x440393A6, {kEula}),              // requests to the VPN service
                 Needs(0xA40F6B9E, {kZeph, kMarketing}),  // the three kinds of usage statistics
-                Needs(0xE609045D, {kZeph, kMarketing}),
-                Needs(0x4449545B, {kZeph, kMarketing}),
+                Needs(0xE609045D, {kZeph, kMarketing}), Needs(0x4449545B, {kZeph, kMarketing}),
+                Needs(0x7AA59017, {kZeph, kMarketing}),  // of messages: "ApplicationButton",
+                Needs(0x46792E81, {kZeph, kMarketing}),  // "ContentRead"
+                Needs(0xFD49709E, {kZeph, kMarketing}),  // and "LicenseNotification"
             },
         .auxiliaryAgreements =
             {

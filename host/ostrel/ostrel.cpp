@@ -69,6 +69,9 @@ bool OstrelFramework::AwaitDue(Deadline deadline) {
 bool OstrelFramework::AwaitRuns(const TaskRunner& runner, Deadline deadline) {
     return parts_->taskManager.AwaitRuns(runner, deadline);
 }
+ost::error_t OstrelFramework::FailTask(const std::string& name) {
+    return parts_->taskManager.FailTask(name);
+}
 void OstrelFramework::EnableSchedules(bool enabled) {
     parts_->taskManager.EnableModuleSchedules(enabled);
 }

@@ -28,6 +28,7 @@ public:
     void StopProduct();           // ends the tasks; none starts any more
     bool AwaitDue(Deadline deadline) { return alarm_.AwaitCall(deadline); }
     bool AwaitRuns(const TaskRunner& runner, Deadline deadline);
+    ost::error_t FailTask(const std::string& name) { return Stop(name, 0, /*asFailed=*/true); }
     void SetOnline(bool online);
     void EnableModuleSchedules(bool enabled);
     void DropMessageClass(ost::MessageClass messageClass);
@@ -92,7 +93,7 @@ private:
 
     // Tasks
     ost::error_t Start(const std::string& name, bool scheduled, ost::Object* client);
-    ost::error_t Stop(const std::string& name, std::uint32_t wait);
+    ost::error_t Stop(const std::string& name, std::uint32_t wait, bool asFailed = false);
     ost::error_t Request(const std::string& name, ost::TaskRequest request, ost::Object* client,
                          std::uint32_t wait);
     ost::error_t Allow(const ost::cProfile& task, bool scheduled, ost::Object* client);

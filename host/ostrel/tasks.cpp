@@ -34,6 +34,7 @@ struct TaskManager::Run {
     std::stop_source stop;
     std::thread thread;
     bool running = false, ending = false;
+    std::atomic<bool> failed = false;  // by the host's word, whatever its runner answers
     tuva::windows::Event ended;
 
     void AwaitEnd(std::uint32_t milliseconds) const {
@@ -143,6 +144,8 @@ void TaskManager::SetState(const Run& run, TaskState state) {
 }
 
 void TaskManager::End(const RunPtr& run, error_t result) {
+    const bool failed = run->failed;
+    if (failed) result = eUnspecifiedError;
     {
         std::scoped_lock lock(mutex_);
         if (std::exchange(run->ending, true)) return;
@@ -153,7 +156,7 @@ void TaskManager::End(const RunPtr& run, error_t result) {
         lastAttempts_[run->name] = LocalNow();
     }
     // When the product stops, what a runner uses may end before the request reaches it.
-    const bool stopped = run->stop.stop_requested() || result == eOperationCancelled;
+    const bool stopped = !failed && (run->stop.stop_requested() || result == eOperationCancelled);
     SetState(*run, stopped ? TaskState::Stopped : Failed(result) ? TaskState::Failed : TaskState::Completed);
     Arm(run->name);  // who waits for the run finds the next one planned
     {
@@ -174,7 +177,7 @@ bool TaskManager::AwaitRuns(const TaskRunner& runner, Deadline deadline) {
     });
 }
 
-error_t TaskManager::Stop(const std::string& name, std::uint32_t wait) {
+error_t TaskManager::Stop(const std::string& name, std::uint32_t wait, bool asFailed) {
     RunPtr run;
     {
         std::scoped_lock lock(mutex_);
@@ -183,6 +186,7 @@ error_t TaskManager::Stop(const std::string& name, std::uint32_t wait) {
         run = FindRun([&](const Run& each) { return each.name == ToUtf8(profile->name); });
         if (!run) return sFalse;
     }
+    if (asFailed) run->failed = true;
     run->stop.request_stop();
     bool endHere;
     {

@@ -20,6 +20,7 @@ void Serve(Host& host) {
     host.Serve<PortalClient>();
     host.Serve<PortalTransport>();
     ServeAccounts(host);
+    ServeAuthTokens(host);
     ServeDevice(host);
 }
 

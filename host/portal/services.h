@@ -6,6 +6,7 @@
 namespace host::portal {
 
 void ServeAccounts(Host& host);  // signing in, and moving to an account
+void ServeAuthTokens(Host& host);
 void ServeDevice(Host& host);
 void AllowTestValues(Host& host, std::string_view option);
 

@@ -11,7 +11,7 @@
 namespace host::product {
 
 void Install();
-extern const Command kLocale, kShortcuts, kOtherProducts;
+extern const Command kLocale, kShortcuts, kParameter, kOtherProducts;
 
 namespace {
 
@@ -75,7 +75,7 @@ std::string LanguageOf(Console& console) {
     return std::string(tuva::GetEnvironmentString(console.host.environment.get(), "Localization"));
 }
 
-const Command kCommands[] = {kLocale, kShortcuts, kOtherProducts};
+const Command kCommands[] = {kLocale, kShortcuts, kParameter, kOtherProducts};
 
 constexpr StatusLine kStatus[] = {
     {"Product", ProductOf, 10},

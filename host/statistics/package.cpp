@@ -4,8 +4,12 @@
 #include "bl/statistics/feature_usage.h"
 #include "host/console/console.h"
 #include "host/process/require.h"
+#include "host/statistics/page_heap.h"
 #include "host/statistics/statistics_file.h"
+#include "host/statistics/url_bases.h"
 #include "tuva/host/ipm_component.h"
+#include "tuva/host/serialization.h"
+#include "tuva/host/zeph_request.h"
 #include "tuva/text.h"
 
 namespace host::statistics {
@@ -27,9 +31,35 @@ private:
     tuva::IServiceLocator& locator_;
 };
 
+// The reputation network reads the byte form of the host's own serializer.
+class ZephBinarySerializer final : public tuva::Implements<tuva::IZephBinarySerializer> {
+public:
+    explicit ZephBinarySerializer(Host& host) {
+        tuva::Check(tuva::Get<tuva::ISerializerFactory>(*host.locator)->CreateSerializer(serializer_));
+    }
+
+    tuva::result_t Serialize(tuva::anydescrptr_t structure, std::uint8_t* buffer,
+                             std::uint32_t& size) override {
+        tuva::vector_t<std::uint8_t> bytes;
+        tuva::IBufferSerializer::Error error;
+        if (const tuva::result_t result = serializer_->Serialize(structure, bytes, error); Failed(result))
+            return result;
+        const std::uint32_t room = std::exchange(size, static_cast<std::uint32_t>(bytes.size()));
+        if (!buffer || room < size) return tuva::eBufferTooSmall;
+        std::ranges::copy(bytes, buffer);
+        return tuva::sOk;
+    }
+
+private:
+    tuva::InterfacePtr<tuva::IBufferSerializer> serializer_;
+};
+
 void Serve(Host& host) {
     host.Serve<StatisticsFile>();
     host.Serve<StatisticInfoProvider>();
+    host.Serve<ZephBinarySerializer>();
+    host.Serve<UrlBases>();
+    host.Serve<PageHeap>();
 }
 
 void ListStatistics(Console& console, Arguments) {
@@ -68,7 +98,9 @@ constexpr Command kCommands[] = {
 }  // namespace
 
 extern const Package kPackage{
-    .records = tuva::kRecords<ipm_pdk::ApplicationButton, ipm_pdk::ContentRead, ipm_pdk::LicenseNotification>,
+    .records = tuva::kRecords<ipm_pdk::ApplicationButton, ipm_pdk::ContentRead, ipm_pdk::LicenseNotification,
+                              tuva::ClientRequestData, tuva::ZephInfoItem, tuva::ZephRequestEntry,
+                              tuva::ZephProductBlock, tuva::InfrastructureRequest>,
     .serve = Serve,
     .subject = "Statistics",
     .commands = kCommands,

@@ -24,6 +24,12 @@ void ChangeTask(Console& console, Arguments arguments) {
     });
 }
 
+void FailTask(Console& console, Arguments arguments) {
+    const ost::error_t failed = console.host.framework->FailTask(arguments[0]);
+    Require(ost_tuva::OstrelErrorToTuvaResult(failed));
+    Require(failed != ost::sFalse, "it doesn't run");
+}
+
 void SayOrChangeUi(Console& console, Arguments arguments) {
     const std::string wanted = Join(arguments);
     if (wanted == "on") console.ui.Start();
@@ -57,6 +63,7 @@ constexpr Command kCommands[] = {
     {"tasks", "", "lists the product's tasks", ListTasks},
     {"task", "NAME start|stop|on|off", "changes one of them", ChangeTask,
      "Such as \"task Updater off\". It needs the user interface."},
+    {"task", "NAME fail", "the host ends a running one as failed", FailTask},
     {"exit", "", "the user leaves the product, and that ends its service", Exit, {}, kMayPrompt},
 };
 

@@ -310,6 +310,18 @@ result_t GetWindowsProductName(string16_t& name) {
     return result;
 }
 
+result_t GetOsDescription(string16_t& text) {
+    string16_t name;
+    system::OsVersion os;
+    result_t result = GetWindowsProductName(name);
+    if (Succeeded(result)) result = system::GetOsVersion(os);
+    if (Failed(result)) return result;
+    text = u"Microsoft " + name + u" " + ToString16(os.major) + u"." + ToString16(os.minor) + u"." +
+           ToString16(os.build) + u" Service Pack " + ToString16(os.servicePack) + u" Build " +
+           ToString16(os.build);
+    return sOk;
+}
+
 InstallationType GetInstallationType() {
     static winapi::PerProcess<InstallationType> type;
     return type.Get([] {

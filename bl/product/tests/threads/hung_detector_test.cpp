@@ -5,6 +5,7 @@
 #include "host/framework/documents.h"
 #include "testing/logic_test.h"
 #include "tuva/host/activity.h"
+#include "tuva/host/hang_observer.h"
 #include "tuva/text.h"
 #include "wait_chain.h"
 #include "winapi/machine/files.h"
@@ -99,13 +100,22 @@ TEST_F(HungDetectorTest, TheServerSaysWhichStopsAreWatchedAndHowLong) {
 }
 
 TEST_F(HungDetectorTest, AHangIsDiagnosedAndEndsTheProcess) {
+    struct Observer final : tuva::Implements<tuva::IHangObserver> {
+        tuva::result_t OnBeforeHangDumps() override {
+            const bool marked = winapi::Machine::Current().registry().GetNumber(
+                                    kDataKey, u"IsNeedToSendHungDetectorStat") == 1u;
+            current->calls.emplace_back(marked ? "too late" : "host");
+            return tuva::eUnexpected;
+        }
+    };
+    Put<tuva::IHangObserver>(tuva::Make<Observer>());
     LoadDumpWriter();
     const HungDetector detector(*locator, {.writeLiveKernelDump = true, .timeoutMs = 20'000});
     LetPass(5s, 4);
     EXPECT_EQ(ended.get_future().get(), 0xBAADBABE);
 
     const std::string dump = "dump " + std::to_string(0x42849FB1) + " " + std::to_string(threadId);
-    EXPECT_THAT(calls, ElementsAre("pulse", dump, dump));
+    EXPECT_THAT(calls, ElementsAre("host", "pulse", dump, dump));
     EXPECT_EQ(machine.registry().GetNumber(kDataKey, u"IsNeedToSendHungDetectorStat"), 1u);
 
     const HangDiagnosis& found = detector.diagnosis();

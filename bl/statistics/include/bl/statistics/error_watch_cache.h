@@ -28,10 +28,11 @@ public:
     // Sends what waits. Nothing waits from now on.
     void Flush();
 
-private:
+    // 0: the stream is wanted. Any other answer is traced.
     using Sender = tuva::InterfacePtr<tuva::IStatisticsStreamSender>;
-
     tuva::result_t CheckStream(std::u16string_view streamId, Sender& sender) const;
+
+private:
     CommonInfo GetCommonInfo() const;
     bool Store(const ProductErrorInfo& record);
     void SendCached(ProductErrorInfo& record) const;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "bl/vpn_features/uninstall_event.h"
+#include "tuva/host/zeph_request.h"
 #include "tuva/service_locator.h"
 
 namespace bl::statistics {
@@ -17,8 +18,7 @@ public:
 
 private:
     const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
-    std::uint16_t major_ = 0, minor_ = 0, build_ = 0, revision_ = 0;
-    std::uint8_t languageLetter_ = 0, productCode_ = 0;
+    tuva::ZephProductBlock product_;
 };
 
 }  // namespace bl::statistics

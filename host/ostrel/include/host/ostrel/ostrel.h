@@ -54,6 +54,8 @@ public:
     // The same until no task of this runner is under way, and the product has heard of its end.
     bool AwaitRuns(const TaskRunner& runner, Deadline deadline);
 
+    // Stops a running task, and its end counts as a failure. sFalse: it doesn't run.
+    ost::error_t FailTask(const std::string& name);
     void EnableSchedules(bool enabled);  // those of the module
     // The services that lead the module here; the locator is closed before the framework ends.
     void AddServices(ServiceLocator& locator);

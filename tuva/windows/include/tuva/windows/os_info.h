@@ -42,6 +42,8 @@ bool IsEnterpriseMultiSession();
 
 // "Windows 11", "Windows Server 2019" or "Unknown", by version and product type alone.
 result_t GetWindowsProductName(string16_t& name);
+// "Microsoft Windows 10 10.0.19045 Service Pack 0 Build 19045"
+result_t GetOsDescription(string16_t& text);
 
 // These three are found out once.
 enum class InstallationType : std::uint32_t { Other = 0, Client = 1, Server = 2, ServerCore = 3, Absent = 4 };

@@ -1,0 +1,30 @@
+// The parameters that the product puts into its links.
+#include "bl/product/url_template.h"
+#include "host/console/console.h"
+#include "host/process/require.h"
+#include "tuva/letter_case.h"
+#include "tuva/text.h"
+
+namespace host::product {
+namespace {
+
+void SayParameter(Console& console, Arguments arguments) {
+    const auto resolver = tuva::Get<IParamResolver>(*console.host.locator);
+    tuva::string16_t name, value;
+    Require(Succeeded(tuva::text::Utf8ToUtf16(arguments[0], name)), "that is no UTF-8");
+    const tuva::result_t result = arguments.size() == 1 ? resolver->ResolveParameter(name, value)
+                                                        : resolver->ResolveUrlParameter(name, value);
+    if (tuva::text::EqualsIgnoreCase(name, u"token"))
+        return console.Say(Succeeded(result) && !value.empty() ? "There is a token." : "There is no token.");
+    Require(result != tuva::eNotFound, "the product knows no parameter " + arguments[0]);
+    Require(result, "its value can't be had");
+    console.Say(value.empty() ? "It is empty." : tuva::text::Utf16ToUtf8(value));
+}
+
+}  // namespace
+
+extern const Command kParameter{
+    "param", "NAME [url]", "what a placeholder of the product's links stands for", SayParameter,
+    "Such as \"param OsVersion\"; with \"url\" as it stands in a link. The portal's \"token\" is not shown."};
+
+}  // namespace host::product

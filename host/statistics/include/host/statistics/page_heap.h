@@ -1,0 +1,47 @@
+// The emulated machine has no page heap: this only keeps what the product has asked for.
+#pragma once
+
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "tuva/exception.h"
+#include "tuva/host/page_heap.h"
+
+namespace host {
+
+// host.Get<PageHeap>(). Any thread.
+class PageHeap final : public tuva::Implements<tuva::IPageHeapControl> {
+public:
+    struct Setting {
+        std::uint32_t until = 0, probability = 0;
+        bool operator==(const Setting&) const = default;
+    };
+
+    // Of this run of the service.
+    std::optional<Setting> lastSetting() const {
+        std::scoped_lock lock(mutex_);
+        return last_;
+    }
+    std::vector<std::uint32_t> diagnosticEvents() const {
+        std::scoped_lock lock(mutex_);
+        return events_;
+    }
+
+    tuva::result_t SetPageHeap(std::uint32_t until, std::uint32_t probability) override {
+        std::scoped_lock lock(mutex_);
+        last_ = Setting{until, probability};
+        return tuva::sOk;
+    }
+    tuva::result_t OnDiagnosticEvent(std::uint32_t event) override {
+        std::scoped_lock lock(mutex_);
+        return tuva::Guarded(tuva::ModuleTracer(), [&] { events_.push_back(event); });
+    }
+
+private:
+    mutable std::mutex mutex_;
+    std::optional<Setting> last_;
+    std::vector<std::uint32_t> events_;
+};
+
+}  // namespace host
