@@ -173,8 +173,9 @@ private:
     PersistentParam<ResponseCache> cache_;
 };
 
-class ProductCatalogProvider final : public Logic<ProductCatalogProvider, Requires<ITolkRegistration>,
-                                                  Uses<tuva::IEnvironment>, Serves<IProductCatalogProvider>> {
+class ProductCatalogProvider final
+    : public Logic<ProductCatalogProvider, Requires<ITolkRegistration>, Uses<tuva::IEnvironment>,
+                   Publishes<IProductCatalogProvider>> {
 public:
     static constexpr tuva::ClassId kClassId{0x0D6394D2};
     static constexpr char kName[] = "ProductCatalogProvider";

@@ -73,7 +73,7 @@ private:
 };
 
 class QrCodeRequesterImpl final
-    : public Logic<QrCodeRequesterImpl, Serves<IQrCodeRequester>, CreatedBy<IStartupEvent>> {
+    : public Logic<QrCodeRequesterImpl, Publishes<IQrCodeRequester>, CreatedBy<IStartupEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x6335C03E};
     static constexpr char kName[] = "QrCodeRequesterImpl";

@@ -36,9 +36,10 @@ public:
     // When it throws, the callback is not called.
     void Request(const Params& params, Callback* callback, product_platform::RequestHandle& handle) {
         if (!callback) throw tuva::InvalidArgumentException(u"There is no callback");
-        handle.reset();
-        if (const std::optional<Payload> cached = source_.GetFromCache(params))
+        if (const std::optional<Payload> cached = source_.GetFromCache(params)) {
+            handle.reset();
             return Tell(tracer_, [&] { return callback->OnResult(*cached); });
+        }
 
         TUVA_TRACE(tracer(), 700)
             << "Cannot get payload for the provided request from cache. Have to make a REST call";

@@ -32,7 +32,7 @@ constexpr std::uint32_t kForEver = 0xFFFFFFFF;
 
 TEST_F(CommerceTest, TheCatalogIsKeptAndRevalidated) {
     Start();
-    EXPECT_THAT(Run("catalog"), MatchesRegex("catalog: [^\n]*\n"));
+    EXPECT_THAT(Run("catalog"), MatchesRegex("catalog: [^\n]*(connection|name)[^\n]*\n"));
 
     LoopbackServer site("https://static.norvane.example");
     site.On("*", [](const LoopbackServer::Request& request) {
@@ -67,7 +67,7 @@ TEST_F(CommerceTest, OffersNeedTheirFlagAndAreKeptForADay) {
     EXPECT_EQ(Run("offers 1 2"), "offers: Not supported\n");
     Run("flag bl.AcquisitionOfferV2 1");
     EXPECT_EQ(Run("offers renew"), "offers: Not supported\n");
-    EXPECT_THAT(Run("offers 1 2"), MatchesRegex("offers: [^\n]*\n"));
+    EXPECT_THAT(Run("offers 1 2"), MatchesRegex("offers: [^\n]*(connection|name)[^\n]*\n"));
 
     LoopbackServer site("https://prices.norvane.example");
     site.On(

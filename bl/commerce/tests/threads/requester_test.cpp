@@ -41,7 +41,7 @@ TEST_F(RequesterTest, NoCallbackComesAfterTheStop) {
 
 TEST_F(RequesterTest, ACallbackMayReleaseTheLogic) {
     Ask();
-    heard->then = [&] { provider.reset(); };
+    heard->then = [&] { provider.reset(), Restart(); };
     std::jthread([&] { rest.Answer(response); }).join();
     EXPECT_THAT(heard->results, testing::ElementsAre(tuva::sOk));
 }
