@@ -40,6 +40,7 @@ tuva::SecureBytes KeyBlob(std::span<const std::uint8_t> key) {
 
 tuva::string8_t GetSignatureString(std::string_view text) {
     const tuva::string8_t secret = tuva::security::GetMachineDomainSid();
+    tuva::Check(!secret.empty());  // without it the id would be another one
     return tuva::FormatGuid(GetSignature(Bytes(text), Bytes(secret)));
 }
 

@@ -12,6 +12,7 @@
 #include "tuva/letter_case.h"
 #include "tuva/windows/directory.h"
 #include "tuva/windows/filesystem.h"
+#include "tuva/windows/process.h"
 #include "tuva/windows/registry.h"
 #include "winapi/machine.h"
 #include "winapi/modules.h"
@@ -149,20 +150,11 @@ Finding CheckRegistryKeys(ITracer*) {
     return {};
 }
 
-bool IsWow64() {
-    static PerProcess<bool> known;
-    return known.Get([] {
-        const auto ask = KernelExport<decltype(IsWow64Process)>("IsWow64Process");
-        BOOL wow64 = FALSE;
-        return ask && ask(GetCurrentProcess(), &wow64) && wow64;
-    });
-}
-
 // Shows a 32-bit process the system's own System32.
 class NoRedirectionScope {
 public:
     NoRedirectionScope() {
-        if (!IsWow64()) return;
+        if (!tuva::windows::IsWow64()) return;
         const auto disable =
             KernelExport<decltype(Wow64DisableWow64FsRedirection)>("Wow64DisableWow64FsRedirection");
         revert_ = KernelExport<decltype(Wow64RevertWow64FsRedirection)>("Wow64RevertWow64FsRedirection");

@@ -59,9 +59,8 @@ public:
     }
 };
 
-// A product without a converter has no state to tell of.
 class NotificationReporter final
-    : public Logic<NotificationReporter, Requires<IBalloonQueue>, MayUse<IStateToNotificationConverter>,
+    : public Logic<NotificationReporter, Requires<IBalloonQueue, IStateToNotificationConverter>,
                    Serves<INotificationReporter>> {
 public:
     static constexpr tuva::ClassId kClassId{0x5301FE4F};
@@ -74,8 +73,7 @@ public:
 
 private:
     void Push(std::string_view state, BalloonDisplayMode mode) {
-        auto* const converter = Find<IStateToNotificationConverter>();
-        const std::uint32_t id = converter ? converter->Convert(state) : 0;
+        const std::uint32_t id = Get<IStateToNotificationConverter>().Convert(state);
         if (id == 0) return;
         tuva::Check(
             Get<IBalloonQueue>().Push(id, {}, 1, {.tag = tuva::string8_t(state), .displayMode = mode}));

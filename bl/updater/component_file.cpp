@@ -38,8 +38,8 @@ private:
     InterfacePtr<IIO> OpenSqueezedFile(std::u16string_view name) const {
         if (name.empty()) throw CheckResultFailedException(eUnexpected) << "Base file path is empty";
         const string16_t path = Expand(name);
-        if (filesystem::IsExists(path) == sFalse)
-            throw CheckResultFailedException(eFileNotFound) << "Base file " << path << " not found";
+        if (filesystem::IsExists(path) != sOk)
+            throw CheckResultFailedException(eNotFound) << "Base file " << path << " not found";
 
         InterfacePtr<IPackedIOFactory> factory;
         if (const result_t result = GetInterfaceNoThrow(locator_, factory); Failed(result))

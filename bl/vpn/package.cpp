@@ -7,17 +7,19 @@ namespace bl::vpn {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kInfraRequestErrorPublisher, kVpnClientFacade, kVpnConnection,
-    kLocationsProvider, kVpnProviderRegionalSettingsRequester, kVpnProviderModeRequester,
-    kPreferredVpnProviderConfigurator, kCurrentVpnProvider, kVpnTrafficLeakPrevention,
-    kVpnConnectionSettingsProvider, kVpnProtocolSettingsProvider, kVpnDnsServerSettingsProvider,
-    kVpnMtuSettingsProvider, kVpnProtocolAvailabilityProvider, kSplitTunnelingSettingsProvider,
-    kSplitTunnelingSupportState, kWireguardGoModuleLoader, kActionDecidersOnVpnConnection,
-    kVpnConnectionSettingsOverrider, kDashboardLocationSettingsManager, kVpnReadinessStateProvider,
-    kKnownInfraProblemsProvider, kVpnDisconnectorByRestrictions, kVpnStartupConnectionLogic,
-    kVpnConnectionStatistics;
+extern const LogicRegistryRecord kInfraRequestErrorPublisher, kUpdatableBaseLogic,
+    kVpnClientSettingsInitializer, kVpnClientFacade, kVpnConnection, kLocationsProvider,
+    kVpnProviderRegionalSettingsRequester, kVpnProviderModeRequester, kPreferredVpnProviderConfigurator,
+    kCurrentVpnProvider, kVpnTrafficLeakPrevention, kVpnConnectionSettingsProvider,
+    kVpnProtocolSettingsProvider, kVpnDnsServerSettingsProvider, kVpnMtuSettingsProvider,
+    kVpnProtocolAvailabilityProvider, kSplitTunnelingSettingsProvider, kSplitTunnelingSupportState,
+    kWireguardGoModuleLoader, kActionDecidersOnVpnConnection, kVpnConnectionSettingsOverrider,
+    kDashboardLocationSettingsManager, kVpnReadinessStateProvider, kKnownInfraProblemsProvider,
+    kVpnDisconnectorByRestrictions, kVpnStartupConnectionLogic, kVpnConnectionStatistics;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kInfraRequestErrorPublisher,
+    &kUpdatableBaseLogic,
+    &kVpnClientSettingsInitializer,
     &kVpnClientFacade,
     &kVpnConnection,
     &kLocationsProvider,

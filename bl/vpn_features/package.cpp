@@ -10,12 +10,19 @@ namespace bl::vpn_features {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kVpnClientLogic, kAccessPointAuthorizer, kDelayedStarter,
-    kLegacyEventSinkStub, kVpnStatementProvider, kVespBasedFeaturesProvider,
-    kProductFeaturesVpnProviderRestrictor, kProtectionFeaturesProvider, kAntiBannerStateProvider,
-    kAntiTrackingStateProvider, kVpnConnectionNotifications, kVpnFeedbackController, kUiWindowNavigator;
+extern const LogicRegistryRecord kVpnClientLogic, kApplicationProvider, kProductInfoProvider,
+    kDuplicatedVpnAdapterCleaner, kTaskStartController, kVespStateToNotificationConverter,
+    kAccessPointAuthorizer, kDelayedStarter, kLegacyEventSinkStub, kVpnStatementProvider,
+    kVespBasedFeaturesProvider, kProductFeaturesVpnProviderRestrictor, kProtectionFeaturesProvider,
+    kAntiBannerStateProvider, kAntiTrackingStateProvider, kVpnConnectionNotifications, kVpnFeedbackController,
+    kUiWindowNavigator;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kVpnClientLogic,
+    &kApplicationProvider,
+    &kProductInfoProvider,
+    &kDuplicatedVpnAdapterCleaner,
+    &kTaskStartController,
+    &kVespStateToNotificationConverter,
     &kAccessPointAuthorizer,
     &kDelayedStarter,
     &kLegacyEventSinkStub,

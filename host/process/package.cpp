@@ -12,11 +12,15 @@
 namespace host::process {
 namespace {
 
+// The product takes what stands before the last backslash for its folder.
+constexpr std::u16string_view kProductRoot = u"C:\\Program Files\\Product\\";
+static_assert(kProductRoot.substr(0, kProductRoot.size() - 1) == kProductFolder);
+
 constexpr Variable kVariables[] = {
-    {u"ProductRoot", kProductFolder}, {u"ProductFolder", kProductFolder},
-    {u"BaseFolder", kProductFolder},  {u"Data", kDataFolder},
-    {u"DataFolder", kDataFolder},     {u"DataRoot", kDataRoot},
-    {u"Temp", u"C:\\Windows\\Temp"},  {u"CompanyAppDataRoot", u"C:\\ProgramData\\NorvaneLab"},
+    {u"ProductRoot", kProductRoot},  {u"ProductFolder", kProductFolder},
+    {u"BaseFolder", kProductFolder}, {u"Data", kDataFolder},
+    {u"DataFolder", kDataFolder},    {u"DataRoot", kDataRoot},
+    {u"Temp", u"C:\\Windows\\Temp"}, {u"CompanyAppDataRoot", u"C:\\ProgramData\\NorvaneLab"},
 };
 
 void DefineSettings(Host& host) {

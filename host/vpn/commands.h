@@ -3,7 +3,7 @@
 
 #include "bl/vpn_features/product_settings.h"
 #include "host/process/host.h"
-#include "host/process/require.h"
+#include "host/process/of_product.h"
 
 namespace host::vpn {
 
@@ -11,12 +11,6 @@ extern const Command kConnect, kDisconnect, kLocations, kProvider, kVpn, kSet, k
     kFeedback;
 
 inline constexpr std::chrono::seconds kPatience{10};  // with an answer of the product
-
-template <class I>
-tuva::InterfacePtr<I> OfProduct(Host& host) {
-    Require(host.isRunning(), "the product doesn't run");
-    return tuva::Get<I>(*host.locator);
-}
 
 vesp::ProductSettings SettingsOf(Host& host);
 

@@ -13,6 +13,7 @@
 #include "record_members.h"
 #include "tuva/host/vpn_results.h"
 #include "tuva/letter_case.h"
+#include "tuva/text.h"
 
 namespace host::vpn {
 namespace {
@@ -187,12 +188,26 @@ std::string DescribeOrders(const VpnOrders& orders) {
     return "The VPN client was told " + (text.empty() ? "nothing yet" : text) + ".";
 }
 
+void SayStart(Console& console, const tuva::VpnClientSettings& start) {
+    console.Say("Installation id: " + tuva::FormatGuid(start.installationId));
+    console.Say("Discovery: " + start.discoveryUrl);
+    console.Say("Known problems: " + tuva::text::Utf16ToUtf8(start.knownProblemsUrl));
+    for (const auto& [host, ips] : start.serviceHosts) {
+        tuva::string8_t line = "Host " + host + ":";
+        for (const tuva::string8_t& ip : ips) line.append(" ").append(ip);
+        console.Say(line);
+    }
+}
+
 void ChangeClient(Console& console, Arguments arguments) {
     Host& host = console.host;
     VpnClient& client = host.Get<VpnClient>();
     if (arguments.empty()) {
         host.Settle(kPatience);  // the start's orders may be on their way
-        return console.Say(DescribeOrders(client.orders()));
+        const VpnOrders orders = client.orders();
+        console.Say(DescribeOrders(orders));
+        if (orders.start) SayStart(console, *orders.start);
+        return;
     }
     if (arguments.size() == 1) {
         Require(client.DropTunnel(), "there is no tunnel");
@@ -216,7 +231,8 @@ const Command kProvider{"provider", "[NAME]", "says which VPN provider is used, 
                         "Choosing accepts the statement of SdWanGlobal, SdWanRu, Pango or RuvuVpn. It counts "
                         "where that provider is on offer."};
 const Command kVpn{"vpn", "[drop | NAME VALUE]",
-                   "says what the VPN client was told, or changes the simulation", ChangeClient,
+                   "says what the VPN client was started with and told, or changes the simulation",
+                   ChangeClient,
                    "\"drop\" makes the tunnel fail, and the client restore it.\n"
                    "NAME is a member of vpn.json; the change lasts until the product stops.\n"
                    "Such as \"vpn regionsRequests.error 0xA0010006\", \"vpn connectFailure null\" or \"vpn "

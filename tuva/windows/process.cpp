@@ -3,6 +3,7 @@
 #include "tuva/exception.h"
 #include "tuva/paths.h"
 #include "tuva/windows/system.h"
+#include "winapi/machine.h"
 #include "winapi/modules.h"
 #include "winapi/security.h"
 
@@ -104,6 +105,15 @@ result_t GetSessionIdByPid(std::uint32_t id, std::uint32_t& session) {
     if (ProcessIdToSessionId(id, &session)) return sOk;
     session = 0xFFFFFFFF;
     return ResultCodeFromLastError();
+}
+
+bool IsWow64() {
+    static PerProcess<bool> known;
+    return known.Get([] {
+        const auto ask = GetExport<decltype(IsWow64Process)>(u"kernel32.dll", "IsWow64Process");
+        BOOL wow64 = FALSE;
+        return ask && ask(GetCurrentProcess(), &wow64) && wow64;
+    });
 }
 
 result_t EnableProcessPrivilege(std::u16string_view name) {

@@ -5,10 +5,13 @@
 
 #include "tuva/text.h"
 #include "tuva/windows/library.h"
+#include "winapi/base.h"
 #include "winapi/machine.h"
 
 namespace tuva {
 namespace {
+
+constexpr std::u16string_view kUsEnglish = u"040904b0";  // language and code page
 
 result_t ReadResource(std::u16string_view path, std::vector<char>& resource) {
     const string16_t file(path);
@@ -25,12 +28,30 @@ const void* Query(const std::vector<char>& resource, const char16_t* block, wina
     return winapi::VerQueryValueW(resource.data(), block, &value, &length) ? value : nullptr;
 }
 
-std::optional<std::u16string_view> ReadText(const std::vector<char>& resource, std::u16string_view name) {
+std::optional<std::u16string_view> ReadText(const std::vector<char>& resource, std::u16string_view name,
+                                            std::u16string_view translation = kUsEnglish) {
     winapi::UINT length = 0;
-    const std::u16string block = std::u16string(u"\\StringFileInfo\\040904B0\\").append(name);
+    const std::u16string block =
+        std::u16string(u"\\StringFileInfo\\").append(translation).append(u"\\").append(name);
     const auto* text = static_cast<const char16_t*>(Query(resource, block.c_str(), length));
     if (!text || length == 0) return std::nullopt;
     return std::u16string_view(text, text[length - 1] ? length : length - 1);
+}
+
+// The first one of the resource's table.
+bool ReadTranslation(const std::vector<char>& resource, string16_t& translation) {
+    winapi::UINT length = 0;
+    const auto* words =
+        static_cast<const winapi::WORD*>(Query(resource, u"\\VarFileInfo\\Translation", length));
+    if (!words || length < 2 * sizeof(*words)) return false;
+    constexpr FormatSpec kFourDigits{.width = 4, .base = 16, .fill = '0'};
+    translation = ToString16(words[0], kFourDigits) + ToString16(words[1], kFourDigits);
+    return true;
+}
+
+// An empty block is no failure to Windows.
+result_t QueryFailure() {
+    return winapi::GetLastError() ? windows::ResultCodeFromLastError() : eNotFound;
 }
 
 bool ReadFixed(const std::vector<char>& resource, Version& version) {
@@ -100,6 +121,22 @@ result_t GetProductVersion(std::u16string_view path, string8_t& version) {
 string16_t GetVersionResourceText(std::u16string_view path, std::u16string_view name) {
     std::vector<char> resource;
     return string16_t(Succeeded(ReadResource(path, resource)) ? ReadText(resource, name).value_or(u"") : u"");
+}
+
+result_t GetFileVersionInfoString(std::u16string_view path, VersionInfoField field, bool useTranslation,
+                                  string16_t& text) {
+    constexpr std::u16string_view kNames[] = {u"ProductName", u"InternalName", u"ProductVersion",
+                                              u"FileVersion", u"CompanyName",  u"FileDescription"};
+    const auto index = static_cast<std::size_t>(field);
+    if (index >= std::size(kNames)) return eInvalidArgument;
+    std::vector<char> resource;
+    if (const result_t result = ReadResource(path, resource); Failed(result)) return result;
+    string16_t translation(kUsEnglish);
+    if (useTranslation && !ReadTranslation(resource, translation)) return QueryFailure();
+    const auto found = ReadText(resource, kNames[index], translation);
+    if (!found) return QueryFailure();
+    text = *found;
+    return sOk;
 }
 
 result_t GetModuleProductVersion(const void* address, string8_t& version) {

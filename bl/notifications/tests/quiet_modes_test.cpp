@@ -31,7 +31,12 @@ struct QuietModesTest : BalloonsFixture {
         std::vector<bool> calls;
     };
 
+    struct NoNotifications final : tuva::Implements<IStateToNotificationConverter> {
+        std::uint32_t Convert(std::string_view) override { return 0; }
+    };
+
     QuietModesTest() {
+        Put<IStateToNotificationConverter>(tuva::Make<NoNotifications>());
         for (const auto* logic :
              {&kBalloonSilentMode, &kDndMode, &kGamingMode, &kNotificationReporter, &kProductStates,
               &kShouldShowAlert, &kUserActivities, &product::kProductSyncData})

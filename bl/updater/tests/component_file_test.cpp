@@ -53,7 +53,7 @@ TEST_F(ComponentFileTest, SaysWhyItCannotBeOpened) {
         const char* text;
     } cases[] = {
         {u"", u"", LoadMode::SqueezedFile, eUnexpected, "Base file path is empty"},
-        {u"%Data%\\x", u"", LoadMode::SqueezedFile, eFileNotFound, "Base file C:\\Data\\x not found"},
+        {u"%Data%\\x", u"", LoadMode::SqueezedFile, eNotFound, "Base file C:\\Data\\x not found"},
         {u"%Data%\\cut", u"", LoadMode::SqueezedFile, eInvalidSize,
          "Can't unsqueeze base file C:\\Data\\cut"},
         {u"cut", u"", LoadMode::FileSystemStorage, eInvalidSize, "Read is ended for item: cut"},

@@ -6,6 +6,7 @@
 #include "host/process/require.h"
 #include "ostrel/records/updater.h"
 #include "ostrel/registry.h"
+#include "testing/product/launches.h"
 #include "testing/product/product_test.h"
 #include "winapi/machine/calls.h"
 #include "winapi/machine/files.h"
@@ -103,7 +104,7 @@ TEST_F(FaultsTest, AUserInterfaceThatTheProductIsJustStartingEndsWithIt) {
     Start();
     std::binary_semaphore connects{0};
     machine.Before("QueryFullProcessImageNameW", [&] { connects.release(); });
-    machine.processes().End(machine.processes().Launches().back().id, 1);
+    machine.processes().End(LastLaunchForUser(machine).id, 1);
     connects.acquire();
     EXPECT_NO_THROW(console().Stop());
     EXPECT_FALSE(console().ui.IsRunning());

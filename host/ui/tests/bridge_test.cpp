@@ -1,6 +1,7 @@
 // The user interface as a client of the real product.
 #include "bl/product/password_crypt.h"
 #include "ostrel/records/profile.h"
+#include "testing/product/launches.h"
 #include "testing/product/product_test.h"
 #include "tuva/base64.h"
 #include "winapi/machine/processes.h"
@@ -46,9 +47,9 @@ TEST_F(BridgeTest, AClientWorksWithTasksDiesAndIsStartedAgainInItsSession) {
     console().Run("task Updater start");
     Await("Task Updater: runs");
 
-    const winapi::Program first = machine.processes().Launches().back();
+    const winapi::Program first = LastLaunchForUser(machine);
     EXPECT_THAT(Run("ui crash"), HasSubstr("The user interface runs."));
-    const winapi::Program second = machine.processes().Launches().back();
+    const winapi::Program second = LastLaunchForUser(machine);
     EXPECT_NE(second.id, first.id);
     EXPECT_EQ(second.session, first.session);
     EXPECT_EQ(second.path, first.path);
@@ -57,7 +58,7 @@ TEST_F(BridgeTest, AClientWorksWithTasksDiesAndIsStartedAgainInItsSession) {
     console().Run("task Updater stop");
     Await("Task Updater: stopped");
     EXPECT_THAT(Run("ui off"), HasSubstr("The user interface is off."));
-    EXPECT_EQ(machine.processes().Launches().back().id, second.id);
+    EXPECT_EQ(LastLaunchForUser(machine).id, second.id);
 }
 
 TEST_F(BridgeTest, APasswordLeavesTheServiceOnlyProtected) {

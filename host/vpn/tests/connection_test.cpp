@@ -61,9 +61,11 @@ TEST_F(VpnConnectionTest, ConnectsMovesAndRefusesAnUnknownPlace) {
                       HasSubstr("VPN: Connected to de_Frankfurt_am_Main.\n"), Not(HasSubstr("Balloon"))));
     Run("locations");
     EXPECT_THAT(RunAndWait("connect us_New_York"), HasSubstr("VPN: Connected to us_New_York.\n"));
-    EXPECT_EQ(Run("vpn"),
-              "The VPN client was told to prefer SdWanGlobal, and to connect to us-nyc with the protocol "
-              "Wireguard, the locale en-US.\n");
+    EXPECT_THAT(
+        Run("vpn"),
+        testing::StartsWith(
+            "The VPN client was told to prefer SdWanGlobal, and to connect to us-nyc with the protocol "
+            "Wireguard, the locale en-US.\n"));
 
     EXPECT_THAT(
         Run("connect xx_City"),

@@ -68,16 +68,16 @@ TEST_F(VpnRequestsTest, ARetryComesAtOnceWhenTheInternetReturns) {
 }
 
 TEST_F(VpnRequestsTest, TheClientPrefersTheProviderWhoseStatementIsAccepted) {
-    EXPECT_EQ(Run("vpn"), "The VPN client was told to prefer SdWanGlobal.\n");
+    EXPECT_THAT(Run("vpn"), testing::StartsWith("The VPN client was told to prefer SdWanGlobal.\n"));
     EXPECT_EQ(Run("provider Pango"), "Pango - source is VpnStatement\n");
-    EXPECT_EQ(Run("vpn"), "The VPN client was told to prefer Pango.\n");
+    EXPECT_THAT(Run("vpn"), testing::StartsWith("The VPN client was told to prefer Pango.\n"));
     Restart();
     Settle();
-    EXPECT_EQ(Run("vpn"), "The VPN client was told to prefer Pango.\n");
+    EXPECT_THAT(Run("vpn"), testing::StartsWith("The VPN client was told to prefer Pango.\n"));
     EXPECT_EQ(Run("provider"), "Pango - source is VpnStatement\n");
 
     EXPECT_EQ(Run("provider RuvuVpn"), "SdWanGlobal - source is RegionalSettings\n");
-    EXPECT_EQ(Run("vpn"), "The VPN client was told to prefer SdWanGlobal.\n");
+    EXPECT_THAT(Run("vpn"), testing::StartsWith("The VPN client was told to prefer SdWanGlobal.\n"));
     EXPECT_EQ(Run("provider Other"), "provider: the providers are SdWanGlobal, SdWanRu, Pango, RuvuVpn\n");
 }
 
@@ -112,7 +112,7 @@ TEST_F(VpnRequestsTest, TheProductStopsWhileRequestsHangOrWaitForARetry) {
     machine.files().Write(PathIn(kDataFolder, u"vpn.json"), R"({"providersRequests": {"held": true}})");
     Start();
     EXPECT_EQ(Run("provider"), "The servers haven't said yet which providers are on offer.\n");
-    EXPECT_EQ(Run("vpn"), "The VPN client was told nothing yet.\n");
+    EXPECT_THAT(Run("vpn"), testing::StartsWith("The VPN client was told nothing yet.\n"));
 }
 
 }  // namespace

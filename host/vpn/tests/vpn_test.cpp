@@ -1,6 +1,7 @@
 // The VPN and its settings in the running product.
 #include "bl/vpn_features/access_point_authorizer.h"
 #include "bl/vpn_features/product_settings.h"
+#include "host/process/installation.h"
 #include "host/vpn/vpn_client.h"
 #include "ostrel/records/bl_settings.h"
 #include "testing/product/product_test.h"
@@ -70,12 +71,13 @@ TEST_F(VpnTest, AFileChangesTheSimulation) {
 
 TEST_F(VpnTest, TheClientStartsWithItsSettings) {
     Start();
-    tuva::VpnClientSettings settings{.discoveryUrl = "https://discovery.example"};
+    tuva::VpnClientSettings settings{.serviceHosts = {{"own.example"}}};
     ASSERT_EQ(host().services->SetServiceSettings(tuva::kVpnClientService, tuva::any_struct_t(settings)),
               sOk);
+    InstallVariable(u"UseUpdatableDnsResolverSetting", u"0");  // or the product puts its own hosts there
     Restart();
     Settle();
-    EXPECT_EQ(client().orders().start.value().discoveryUrl, settings.discoveryUrl);
+    EXPECT_EQ(client().orders().start.value().serviceHosts.at(0).host, "own.example");
 }
 
 TEST_F(VpnTest, TheUsersSettingsAreKeptAndDecideOnTheStartWithWindows) {

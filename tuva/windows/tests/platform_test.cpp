@@ -148,6 +148,22 @@ TEST_F(PlatformTest, KeysOfTheUserWhomTheThreadActsFor) {
     EXPECT_THROW(read(winapi::HKEY_CLASSES_ROOT, u".txt", true), CheckResultFailedException);
 }
 
+TEST_F(PlatformTest, TextsOfVersionResources) {
+    using enum VersionInfoField;
+    machine.files().Write(
+        u"C:\\de.exe",
+        winapi::MakeImageFile(
+            {.version = "1.2.3.4", .language = 0x0407, .values = {{"string.FileDescription", "Spiel"}}}));
+    string16_t text = u"before";
+    EXPECT_EQ(GetFileVersionInfoString(u"C:\\de.exe", VersionInfoField{6}, true, text), eInvalidArgument);
+    EXPECT_EQ(GetFileVersionInfoString(u"C:\\none.exe", FileDescription, true, text), eFileNotFound);
+    EXPECT_TRUE(Failed(GetFileVersionInfoString(u"C:\\de.exe", FileDescription, false, text)));
+    EXPECT_TRUE(Failed(GetFileVersionInfoString(u"C:\\de.exe", CompanyName, true, text)));
+    EXPECT_EQ(text, u"before");
+    EXPECT_EQ(GetFileVersionInfoString(u"C:\\de.exe", FileDescription, true, text), sOk);
+    EXPECT_EQ(text, u"Spiel");
+}
+
 TEST_F(PlatformTest, VersionsOfFiles) {
     machine.files().Write(u"C:\\fixed.dll", winapi::MakeImageFile({.version = "1.2.3.4"}));
     machine.files().Write(

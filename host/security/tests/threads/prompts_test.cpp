@@ -4,6 +4,7 @@
 
 #include "bl/security/secure_desktop.h"
 #include "host/process/access_point.h"
+#include "testing/product/launches.h"
 #include "testing/product/product_test.h"
 #include "tuva/windows/process.h"
 #include "tuva/windows/sync.h"
@@ -120,7 +121,7 @@ TEST_F(PromptsTest, TheStopRefusesAnOpenPrompt) {
 
 TEST_F(PromptsTest, APromptHostThatCrashesApprovesNothing) {
     Run("exit");
-    machine.processes().End(machine.processes().Launches().back().id, 1);
+    machine.processes().End(LastLaunchForUser(machine).id, 1);
     EXPECT_EQ(Await("exit"), "exit: Unexpected\n");
     EXPECT_EQ(Run("clock +1s") + Run("exit"), kExitPrompt);
 }
@@ -129,7 +130,7 @@ TEST_F(PromptsTest, ASecondSessionHasItsOwnPromptAndItsOwnYes) {
     machine.accounts().LogOn(u"Guest", 2);
     auto guest = Request(2, Reason::ChangeSettings);
     Await("Prompt in session 2: To change settings");
-    EXPECT_EQ(machine.processes().Launches().back().session, 2u);
+    EXPECT_EQ(LastLaunchForUser(machine).session, 2u);
     EXPECT_THAT(Run("password set anna secret"), StartsWith("Prompt: "));
     EXPECT_EQ(Run("answer anna secret"), kProtected);
     machine.accounts().LogOff(2);
@@ -177,7 +178,7 @@ TEST_F(PromptsTest, SomePromptsWantAConfirmationOrAnAdministrator) {
 TEST_F(PromptsTest, ThePromptHostRunsAsTheServiceButInSafeModeAsTheUser) {
     for (const std::string& user : {std::string("S-1-5-18"), machine.accounts().Find(u"User")->sid}) {
         EXPECT_THAT(Run("password set anna secret"), StartsWith("Prompt"));
-        const winapi::Program started = machine.processes().Launches().back();
+        const winapi::Program started = LastLaunchForUser(machine);
         EXPECT_EQ(std::tuple(started.path, started.user, started.session), std::tuple(kUi, user, 1u));
         EXPECT_EQ(Run("answer anna secret"), kProtected);
         Run("clock +5m");

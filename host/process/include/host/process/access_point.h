@@ -12,7 +12,7 @@
 
 namespace host {
 
-inline constexpr char16_t kUiProgram[] = u"%ProductRoot%\\%GuiController%";
+inline constexpr char16_t kUiProgram[] = u"%ProductFolder%\\%GuiController%";
 
 // With this command line that program is no user interface, but shows the prompts of the secure desktop.
 bool IsPromptHost(std::u16string_view commandLine);

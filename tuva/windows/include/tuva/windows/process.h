@@ -22,6 +22,9 @@ result_t GetProcessImagePath(std::uint32_t id, string16_t& path);
 result_t QueryProcessCreationTime(std::uint32_t id, DateTime& created);
 result_t GetSessionIdByPid(std::uint32_t id, std::uint32_t& session);  // 0xFFFFFFFF on failure
 
+// The own process has 32 bits, and the system 64. Asked once.
+bool IsWow64();
+
 // Enables a privilege of the own process, such as "SeDebugPrivilege". One that it does not hold is no
 // failure.
 result_t EnableProcessPrivilege(std::u16string_view name);

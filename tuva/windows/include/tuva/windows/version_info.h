@@ -29,6 +29,19 @@ result_t GetFileVersion(std::u16string_view path, Version& version);
 result_t GetProductVersion(std::u16string_view path, string8_t& version);
 // Such as "CompanyName"; empty when the file has no such text.
 string16_t GetVersionResourceText(std::u16string_view path, std::u16string_view name);
+
+enum class VersionInfoField : std::uint32_t {
+    ProductName,
+    InternalName,
+    ProductVersion,
+    FileVersion,
+    CompanyName,
+    FileDescription,
+};
+// In the file's first language, or else in US English. A failure leaves `text` as it was.
+result_t GetFileVersionInfoString(std::u16string_view path, VersionInfoField field, bool useTranslation,
+                                  string16_t& text);
+
 // Of the module that holds the address.
 result_t GetModuleProductVersion(const void* address, string8_t& version);
 void TruncateAtDash(string8_t& version);

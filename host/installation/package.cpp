@@ -1,0 +1,80 @@
+// The product's data file and its tool for adapters; the other programs of the machine.
+#include "host/process/package.h"
+
+#include "bl/vpn_features/application_provider.h"
+#include "host/console/console.h"
+#include "host/framework/packed_io.h"
+#include "host/process/installation.h"
+#include "host/process/of_product.h"
+#include "tuva/paths.h"
+#include "tuva/text.h"
+#include "tuva/windows/sessions.h"
+#include "winapi/machine.h"
+#include "winapi/machine/modules.h"
+#include "winapi/machine/processes.h"
+#include "winapi/sessions.h"
+
+namespace host::installation {
+namespace {
+
+constexpr char kDataFile[] = R"(<?xml version="1.0" encoding="utf-8"?>
+<vesp>
+  <vpn_services>
+    <item><host>discovery.norvane.example</host><ips>192.0.2.11;192.0.2.12</ips></item>
+    <item><host>vpn.norvane.example</host><ips>192.0.2.21</ips></item>
+  </vpn_services>
+</vesp>
+)";
+
+void Install() {
+    InstallFile(PathIn(kDataRoot, u"Bases"), u"vesp.xms", Pack(kDataFile));
+    // The emulated machine never has an adapter twice.
+    winapi::Machine::Current().processes().AddProgram(PathIn(kProductFolder, u"x64\\netcfg.exe"),
+                                                      [](const winapi::Program&) { return 0; });
+}
+
+void ListApplications(Console& console, Arguments) {
+    tuva::vector_t<vesp::ApplicationInfo> applications;
+    Require(OfProduct<vesp::IApplicationProvider>(console.host)->GetRunningApplications(applications));
+    if (applications.empty()) console.Say("No other application runs.");
+    for (const auto& [path, name, isSystem] : applications)
+        console.Say(tuva::text::Utf16ToUtf8(path + (name.empty() ? u"" : u" \"" + name + u"\"") +
+                                            (isSystem ? u" (system)" : u"")));
+}
+
+void StartApplication(Console& console, Arguments arguments) {
+    using namespace tuva::filesystem;
+    using namespace tuva::windows;
+    tuva::string16_t path;
+    Require(Succeeded(tuva::text::Utf8ToUtf16(arguments[1], path)) && IsAbsolute(path) &&
+                !GetFileName(path).empty(),
+            "a whole path is needed, such as C:\\Games\\game.exe");
+    NormalizePath(path);
+    AccessToken user;
+    Require(GetSessionUserToken(winapi::WTSGetActiveConsoleSessionId(), user), "there is no user");
+    InstallFile(GetParentPath(path), GetFileName(path), winapi::MakeImageFile({}));
+
+    const winapi::STARTUPINFOW startup{.cb = sizeof(startup)};
+    winapi::PROCESS_INFORMATION started{};
+    if (!winapi::CreateProcessAsUserW(user.get(), path.c_str(), nullptr, nullptr, nullptr, winapi::FALSE, 0,
+                                      nullptr, nullptr, &startup, &started))
+        Require(ResultCodeFromLastError(), "it doesn't start");
+    const Handle process(started.hProcess), thread(started.hThread);
+    console.Say("It runs as process " + std::to_string(started.dwProcessId) + ".");
+}
+
+constexpr Command kCommands[] = {
+    {"apps", "", "lists the running applications, without the product's own", ListApplications},
+    {"apps", "add PATH", "starts a program as the user", StartApplication,
+     "Such as: apps add \"C:\\Program Files\\Other\\x.exe\". A file that is missing is made."},
+};
+
+}  // namespace
+
+extern const Package kPackage{
+    .install = Install,
+    .subject = "Applications",
+    .commands = kCommands,
+};
+
+}  // namespace host::installation

@@ -1,0 +1,141 @@
+// The installation in the running product.
+#include "host/process/installation.h"
+
+#include <cstdlib>
+
+#include "bl/product/machine_id.h"
+#include "bl/vpn/updatable_base.h"
+#include "bl/vpn_features/product_info_provider.h"
+#include "host/framework/system_services.h"
+#include "testing/product/product_test.h"
+#include "tuva/text.h"
+#include "winapi/machine/accounts.h"
+#include "winapi/machine/files.h"
+#include "winapi/machine/processes.h"
+
+namespace host {
+namespace {
+
+using namespace testing;
+using tuva::sOk;
+
+const std::u16string kFile = PathIn(kDataRoot, u"Bases\\vesp.xms");
+
+struct InstallationTest : ProductTest {
+    std::string Quoted(std::u16string_view path) {
+        return "'" + machine.files().NativePath(path).string() + "'";
+    }
+
+    // What a program that shares no code with ours makes of the text.
+    std::string Filtered(std::string_view text, const std::string& command) {
+        machine.files().Write(u"C:\\in", text);
+        EXPECT_EQ(std::system((command + " <" + Quoted(u"C:\\in") + " >" + Quoted(u"C:\\out")).c_str()), 0);
+        return machine.files().Read(u"C:\\out");
+    }
+    std::string FileWith(const std::string& name) {
+        return Filtered("<vesp><vpn_services><item><host>" + name +
+                            "</host><ips>192.0.2.7</ips></item></vpn_services></vesp>",
+                        "gzip");
+    }
+    std::string IdWith(std::string_view more) {
+        tuva::string16_t machineId;
+        tuva::Check(Get<product_platform::IMachineId>()->GetMachineId(machineId));
+        std::string id =
+            Filtered(tuva::text::Utf16ToUtf8(machineId).append(more),
+                     "openssl dgst -md5 -r -hmac " + machine.accounts().DomainSid() + " /dev/stdin")
+                .substr(0, 32);
+        for (char& digit : id) digit = static_cast<char>(std::toupper(digit));
+        for (const int at : {20, 16, 12, 8}) id.insert(at, "-");
+        return id;
+    }
+    std::ptrdiff_t Cleanings() {
+        return std::ranges::count_if(machine.processes().Launches(), [](const winapi::Program& program) {
+            return program.path == PathIn(kProductFolder, u"x64\\netcfg.exe") &&
+                   program.commandLine == u"deinstall-duplicated vxtap";
+        });
+    }
+};
+
+TEST_F(InstallationTest, TheIdStaysTheHostsFollowTheFileAndAdaptersAreCleanedOncePerBoot) {
+    Start();
+    const std::string start = "Installation id: " + IdWith("") +
+                              "\nDiscovery: https://discovery.norvane.example\n"
+                              "Known problems: https://norvane.example/known-problems\n";
+    EXPECT_THAT(Run("vpn"), EndsWith(start + "Host discovery.norvane.example: 192.0.2.11 192.0.2.12\n"
+                                             "Host vpn.norvane.example: 192.0.2.21\n"));
+    EXPECT_EQ(Cleanings(), 1);
+
+    const std::string file = FileWith("mine.example");
+    machine.files().Write(kFile, file);
+    Restart();
+    EXPECT_THAT(Run("vpn"), EndsWith(start + "Host mine.example: 192.0.2.7\n"));
+    EXPECT_EQ(Cleanings(), 1);
+
+    machine.files().Write(kFile, file.substr(0, file.size() / 2));
+    Run("clock +1m");
+    Run("reboot");
+    Stop();
+    machine.Reboot();
+    machine.accounts().LogOn(u"User", 1);
+    Start();
+    EXPECT_THAT(Run("vpn"),
+                EndsWith(start + "Host discovery.norvane.example: 192.0.2.10\n"
+                                 "Host vpn.norvane.example: 192.0.2.10\n"
+                                 "Host status.zeph.norvane.example: 192.0.2.31 192.0.2.32 192.0.2.33\n"));
+    EXPECT_EQ(Cleanings(), 2);
+}
+
+TEST_F(InstallationTest, TheProductSaysWhoItIsAndWhatRunsBesideIt) {
+    Start();
+    EXPECT_EQ(Run("apps"), "No other application runs.\n");
+    for (int i = 0; i < 2; ++i)
+        EXPECT_THAT(Run("apps add \"C:\\Program Files\\Other\\x.exe\""), StartsWith("It runs as process"));
+    Run("apps add C:\\Windows\\System32\\y.exe");
+    EXPECT_EQ(Run("apps"), "C:\\Program Files\\Other\\x.exe\nC:\\Windows\\System32\\y.exe (system)\n");
+    EXPECT_THAT(Run("apps add x.exe"), HasSubstr("a whole path is needed"));
+
+    tuva::string16_t version, expanded, id;
+    EXPECT_EQ(Get<vesp::IVespProductInfoProvider>()->GetProductVersion(version), sOk);
+    EXPECT_EQ(Get<vesp::IVespEnvironment>()->ExpandEnvironmentVars(u"v%ProductVersion%", expanded), sOk);
+    EXPECT_EQ(version, u"21.26.1.404");
+    EXPECT_EQ(expanded, u"v" + version);
+    vesp::VpnServiceInfo customer;
+    EXPECT_EQ(Get<vesp::IVpnServiceInfoProvider>()->GetVpnServiceInfo(customer), sOk);
+    EXPECT_THAT(customer, FieldsAre("en", "US"));
+
+    host().environment->Set(u"UseAdditionalParametersForInstallationId", u"1");
+    host().systemInfo->SetAdditionalSystemId(u"more");
+    EXPECT_EQ(Get<vesp::IVespProductInfoProvider>()->GetInstallationId(id), sOk);
+    EXPECT_EQ(std::string(tuva::text::Utf16ToUtf8(id)), IdWith("more"));
+}
+
+TEST_F(InstallationTest, AnUpdateBringsNewHostsButOnlyWithTheLicenceAgreement) {
+    Start();
+    tuva::InterfacePtr<vesp::IVpnServicesData> data;
+    ASSERT_EQ(Get<vesp::IUpdatableBase>()->GetVpnServicesData(data), sOk);
+    const auto firstHost = [&] {
+        tuva::vector_t<tuva::VpnServiceHost> hosts;
+        EXPECT_EQ(data->GetVpnServices(hosts), sOk);
+        return hosts.at(0).host;
+    };
+    const auto publish = [&](const std::string& file) {
+        machine.files().Write(u"C:\\vesp.xms", file);
+        Run("publish VESP \"" + machine.files().NativePath(u"C:\\vesp.xms").string() + "\"");
+    };
+    publish(FileWith("new.example"));
+    Run("task Updater start");
+    EXPECT_EQ(firstHost(), "new.example");
+
+    publish("cut");
+    Run("task Updater start");
+    EXPECT_EQ(machine.files().Read(kFile), "cut");
+    EXPECT_EQ(firstHost(), "new.example");
+
+    publish(FileWith("newer.example"));
+    Run("eula revoke");
+    EXPECT_THAT(Run("task Updater start"), HasSubstr("Prohibited"));
+    EXPECT_EQ(firstHost(), "new.example");
+}
+
+}  // namespace
+}  // namespace host
