@@ -34,17 +34,35 @@ constexpr Class kClasses[] = {{CLSID_CNetCfg, &MakeNetCfg},
 
 }  // namespace
 
-HRESULT CoInitializeEx(void*, DWORD mode) {
-    if (const DWORD error = Enter(__func__)) return ToHresult(error);
+HRESULT EnterApartment(DWORD mode) {
     Apartment& current = CurrentApartment();
     if (current.entered > 0 && current.mode != mode) return RPC_E_CHANGED_MODE;
     current.mode = mode;
     return current.entered++ > 0 ? S_FALSE : S_OK;
 }
 
+void LeaveApartment() {
+    if (IsInApartment()) --CurrentApartment().entered;
+}
+
+bool IsInApartment() {
+    return CurrentApartment().entered > 0;
+}
+
+HRESULT HandOver(IUnknown* made, const GUID& iid, void** object) {
+    const HRESULT result = made->QueryInterface(iid, object);
+    made->Release();
+    return result;
+}
+
+HRESULT CoInitializeEx(void*, DWORD mode) {
+    if (const DWORD error = Enter(__func__)) return ToHresult(error);
+    return EnterApartment(mode);
+}
+
 void CoUninitialize() {
     EnterClosing(__func__);
-    if (CurrentApartment().entered > 0) --CurrentApartment().entered;
+    LeaveApartment();
 }
 
 HRESULT CoCreateGuid(GUID* guid) {
@@ -61,14 +79,9 @@ void CoTaskMemFree(void* memory) {
 
 HRESULT CoCreateInstance(const GUID& classId, IUnknown*, DWORD, const GUID& iid, void** object) {
     if (const DWORD error = Enter(__func__)) return ToHresult(error);
-    if (CurrentApartment().entered == 0) return CO_E_NOTINITIALIZED;
-    for (const Class& entry : kClasses) {
-        if (entry.id != classId) continue;
-        IUnknown* const made = entry.make();
-        const HRESULT result = made->QueryInterface(iid, object);
-        made->Release();
-        return result;
-    }
+    if (!IsInApartment()) return CO_E_NOTINITIALIZED;
+    for (const Class& entry : kClasses)
+        if (entry.id == classId) return HandOver(entry.make(), iid, object);
     return REGDB_E_CLASSNOTREG;
 }
 

@@ -1,7 +1,6 @@
 #include "winapi/disks.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdio>
 #include <random>
 
@@ -25,12 +24,6 @@ std::optional<Value> Find(std::mutex& mutex, const std::map<Key, Value>& map, Ke
     std::scoped_lock lock(mutex);
     const auto entry = map.find(key);
     return entry == map.end() ? std::nullopt : std::optional(entry->second);
-}
-
-std::optional<DWORD> ParseNumber(std::string_view digits) {
-    DWORD number;
-    const auto [end, error] = std::from_chars(digits.begin(), digits.end(), number);
-    return error == std::errc() && end == digits.end() ? std::optional(number) : std::nullopt;
 }
 
 std::optional<DWORD> FindDisk(std::u16string_view device) {

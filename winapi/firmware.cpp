@@ -44,9 +44,10 @@ UINT Answer(std::string_view data, void* buffer, DWORD size) {
 
 }  // namespace
 
-SystemFacts::SystemFacts() {
+SystemFacts::SystemFacts(Store& store) : store_(store) {
     values_.firmware[{kSmbios, 0}] = SmbiosWithBoard();
     values_.cpuid[0] = {22, 0x756E6547, 0x6C65746E, 0x49656E69};  // "GenuineIntel"
+    LoadBuilds();
 }
 
 UINT GetSystemFirmwareTable(DWORD provider, DWORD table, void* buffer, DWORD size) {

@@ -263,8 +263,8 @@ struct Machine::Parts {
     Files files;
     Modules modules;
     Processes processes;
-    Services services;
-    SystemFacts facts;
+    Services services{store};
+    SystemFacts facts{store};
     Accounts accounts{store};
     Memory memory;
     Network network;
@@ -274,8 +274,8 @@ struct Machine::Parts {
 Machine::Parts& Parts();
 
 // The head of every function: counts the call, runs what a test put before it, and answers the error that
-// the call has to fail with, or 0. Functions that close or restore something never throw ProcessEnded:
-// destructors call them.
+// the call has to fail with, or 0. Functions that close or restore something, and those that date a trace,
+// never throw ProcessEnded: destructors call them.
 DWORD Enter(const char* function, std::u16string_view about = {});
 DWORD EnterClosing(const char* function);
 // The same for functions that can also be cut short.

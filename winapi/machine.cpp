@@ -134,6 +134,7 @@ void Machine::Reboot() {
     }
     for (const auto& [session, who] : parts_->accounts.Sessions()) parts_->accounts.LogOff(session);
     RunDelayedMoves();
+    parts_->facts.OnReboot();
     parts_->clock.RestartUptime();
 }
 

@@ -34,6 +34,18 @@ struct NetworkListeners {
     std::vector<std::shared_ptr<AdapterListener>> adapters;
     std::map<DWORD, INetworkListManagerEvents*> sinks;  // by cookie, with a reference each
     DWORD lastCookie = 0;
+
+    // Those of the Windows Runtime are called from a copy: who leaves waits for nothing.
+    void TellHandlers() {
+        std::unique_lock lock(handlersMutex);
+        const auto called = handlers;
+        lock.unlock();
+        for (const auto& [token, handler] : called) handler->Invoke(nullptr);
+    }
+
+    std::mutex handlersMutex;
+    std::map<EventRegistrationToken, std::shared_ptr<NetworkStatusChangedEventHandler>> handlers;
+    std::int64_t lastToken = 0;
 };
 
 namespace {
@@ -93,7 +105,67 @@ class NetworkListManager final : public ComObject<INetworkListManager> {
     }
 };
 
+// As it was when it was asked for.
+class ConnectionCost final : public ComObject<IConnectionCost> {
+    HRESULT get_NetworkCostType(NetworkCostType* type) override { return Give(__func__, cost_.type, type); }
+    HRESULT get_Roaming(bool* roaming) override { return Give(__func__, cost_.roaming, roaming); }
+    HRESULT get_OverDataLimit(bool* over) override { return Give(__func__, cost_.overDataLimit, over); }
+    HRESULT get_ApproachingDataLimit(bool* approaching) override {
+        return Give(__func__, cost_.approachingDataLimit, approaching);
+    }
+
+    template <class T>
+    static HRESULT Give(const char* function, T value, T* out) {
+        if (const DWORD error = Enter(function)) return ToHresult(error);
+        *out = value;
+        return S_OK;
+    }
+
+    const NetworkCost cost_ = Parts().network.cost();
+};
+
+class ConnectionProfile final : public ComObject<IConnectionProfile> {
+    HRESULT GetConnectionCost(IConnectionCost** cost) override {
+        *cost = nullptr;
+        if (const DWORD error = Enter(__func__)) return ToHresult(error);
+        *cost = new ConnectionCost;
+        return S_OK;
+    }
+};
+
+class NetworkInformation final : public ComObject<INetworkInformationStatics> {
+    HRESULT GetInternetConnectionProfile(IConnectionProfile** profile) override {
+        *profile = nullptr;
+        if (const DWORD error = Enter(__func__)) return ToHresult(error);
+        if (Parts().network.reach() != Network::Reach::Off) *profile = new ConnectionProfile;
+        return S_OK;
+    }
+
+    HRESULT add_NetworkStatusChanged(NetworkStatusChangedEventHandler* handler,
+                                     EventRegistrationToken* token) override {
+        if (const DWORD error = Enter(__func__)) return ToHresult(error);
+        handler->AddRef();
+        std::shared_ptr<NetworkStatusChangedEventHandler> held(handler, std::mem_fn(&IUnknown::Release));
+        std::scoped_lock lock(Listeners().handlersMutex);
+        *token = EventRegistrationToken{++Listeners().lastToken};
+        Listeners().handlers[*token] = std::move(held);
+        return S_OK;
+    }
+
+    HRESULT remove_NetworkStatusChanged(EventRegistrationToken token) override {
+        if (const DWORD error = EnterClosing(__func__)) return ToHresult(error);
+        std::unique_lock lock(Listeners().handlersMutex);
+        const auto removed = Listeners().handlers.extract(token);
+        lock.unlock();
+        return S_OK;
+    }
+};
+
 }  // namespace
+
+IUnknown* MakeNetworkInformation() {
+    return new NetworkInformation;
+}
 
 IUnknown* MakeNetworkListManager() {
     return new NetworkListManager;
@@ -136,7 +208,21 @@ void Network::SetConnectivity(DWORD connectivity) {
             connectivity_ = connectivity;
         }
         for (const auto& [cookie, sink] : listeners_->sinks) sink->ConnectivityChanged(connectivity);
+        listeners_->TellHandlers();
     });
+}
+
+NetworkCost Network::cost() const {
+    std::scoped_lock lock(mutex_);
+    return cost_;
+}
+
+void Network::SetCost(const NetworkCost& cost) {
+    {
+        std::scoped_lock lock(mutex_);
+        cost_ = cost;
+    }
+    listeners_->Tell([&] { listeners_->TellHandlers(); });
 }
 
 void Network::ChangeAdapter(int notification) {

@@ -5,7 +5,10 @@
 #include <utility>
 
 #include "kernel.h"
+#include "winapi/machine/command_interpreter.h"
+#include "winapi/process_id.h"
 #include "winapi/security.h"
+#include "winapi/sync.h"
 
 namespace winapi {
 namespace {
@@ -53,6 +56,12 @@ std::u16string ProgramOf(std::u16string_view commandLine) {
         if (Parts().files.Exists(path)) return std::u16string(path);
     }
     return {};
+}
+
+// A bare name is that of a program in the system's folder.
+std::u16string PathOfApplication(std::u16string_view name) {
+    const bool isBare = name.find_first_of(u"\\/:") == std::u16string_view::npos;
+    return std::u16string(isBare ? u"C:\\Windows\\System32\\" : u"").append(name);
 }
 
 // As the C runtime splits a command line. Backslashes are plain, except before a quotation mark: there each
@@ -126,7 +135,7 @@ ProgramRoutine FindRoutine(const std::u16string& path) {
 BOOL Start(const StartRequest& request, const Token& token, PROCESS_INFORMATION* information) {
     const std::u16string_view application = View(request.application),
                               commandLine = View(request.commandLine);
-    const std::u16string path = application.empty() ? ProgramOf(commandLine) : std::u16string(application);
+    const std::u16string path = application.empty() ? ProgramOf(commandLine) : PathOfApplication(application);
     if (const DWORD error = CheckImage(path, token)) return Fail(error);
     if (request.environment && !(request.flags & CREATE_UNICODE_ENVIRONMENT))
         return Fail(ERROR_INVALID_PARAMETER);
@@ -300,6 +309,12 @@ DWORD GetCurrentProcessId() {
     return CurrentThread().process->id;
 }
 
+DWORD GetProcessId(HANDLE handle) {
+    if (const DWORD error = Enter(__func__)) return Fail<DWORD>(error);
+    const auto process = UseProcess(handle, PROCESS_QUERY_LIMITED_INFORMATION);
+    return process ? process->id : 0;
+}
+
 BOOL ProcessIdToSessionId(DWORD id, DWORD* session) {
     if (const DWORD error = Enter(__func__, ToUtf16(std::to_string(id)))) return Fail(error);
     const auto process = FindProcess(id);
@@ -464,6 +479,26 @@ void Processes::AddProgram(std::u16string_view pathOrName, ProgramRoutine run) {
         Parts().files.Write(pathOrName, MakeImageFile({}));
     std::scoped_lock lock(store_->mutex);
     store_->programs[std::u16string(pathOrName)] = std::move(run);
+}
+
+void InstallCommandInterpreter() {
+    Parts().processes.AddProgram(PathOfApplication(u"cmd.exe"), [](const Program& program) {
+        DWORD exitCode = 1;
+        const std::size_t option = program.commandLine.find(u"/c ");
+        if (option == std::u16string::npos) return exitCode;
+        std::u16string line = program.commandLine.substr(option + 3);
+        PROCESS_INFORMATION child{};
+        if (!CreateProcessW(nullptr, line.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, nullptr,
+                            &child))
+            return exitCode;
+        const std::shared_ptr<void> close(nullptr, [&](void*) {  // also when this process is ended
+            CloseHandle(child.hThread);
+            CloseHandle(child.hProcess);
+        });
+        WaitForSingleObject(child.hProcess, INFINITE);
+        GetExitCodeProcess(child.hProcess, &exitCode);
+        return exitCode;
+    });
 }
 
 std::vector<Program> Processes::Launches() const {

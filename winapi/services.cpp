@@ -29,10 +29,13 @@ struct ServiceStore {
 
     std::mutex mutex;
     std::map<std::u16string, Service, NoCaseLess> services;
+    std::map<std::u16string, DWORD, NoCaseLess> startTypes;  // that were set
     std::set<std::u16string, NoCaseLess> networkComponents;
 };
 
 namespace {
+
+constexpr std::string_view kStoredStartType = "start type:";
 
 struct Manager final : Object {
     std::string Describe() const override { return "Service manager"; }
@@ -197,11 +200,31 @@ IUnknown* MakeNetCfg() {
 
 // --- The machine's side -------------------------------------------------------------------------------
 
-Services::Services() : store_(std::make_shared<ServiceStore>()) {}
+Services::Services(Store& stored) : stored_(stored), store_(std::make_shared<ServiceStore>()) {
+    stored.ForEach(kStoredStartType, [&](std::string_view key, std::string_view value) {
+        if (const auto type = ParseNumber(value))
+            store_->startTypes[ToUtf16(key.substr(kStoredStartType.size()))] = *type;
+    });
+}
 
 void Services::Add(const ServiceSetup& service) {
     std::scoped_lock lock(store_->mutex);
-    store_->services[service.name] = {service};
+    ServiceSetup& added = store_->services[service.name] = {service};
+    if (const auto set = store_->startTypes.find(service.name); set != store_->startTypes.end())
+        added.startType = set->second;
+}
+
+void Services::SetStartType(std::u16string_view name, DWORD startType) {
+    std::scoped_lock lock(store_->mutex);
+    ServiceSetup& service = store_->services.at(std::u16string(name));
+    if (service.startType == startType) return;
+    stored_.Put(std::string(kStoredStartType) + ToUtf8(service.name), std::to_string(startType));
+    service.startType = store_->startTypes[service.name] = startType;
+}
+
+DWORD Services::StartTypeOf(std::u16string_view name) const {
+    std::scoped_lock lock(store_->mutex);
+    return store_->services.at(std::u16string(name)).startType;
 }
 
 void Services::Remove(std::u16string_view name) {

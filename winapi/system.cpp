@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <cstring>
 #include <tuple>
+#include <utility>
 
 #include "kernel.h"
 
 namespace winapi {
 namespace {
+
+constexpr std::string_view kStoredBuild = "windows:build", kStoredNextBuild = "windows:next";
 
 constexpr auto kInvalidClass = static_cast<NTSTATUS>(0xC0000003);
 
@@ -54,6 +57,26 @@ void SystemFacts::SetVersion(DWORD major, DWORD minor, DWORD build, WORD service
     values_.version.dwMinorVersion = minor;
     values_.version.dwBuildNumber = build;
     values_.version.wServicePackMajor = servicePack;
+}
+
+void SystemFacts::InstallBuild(DWORD build) {
+    std::scoped_lock lock(mutex_);
+    store_.Put(kStoredNextBuild, std::to_string(build));
+    nextBuild_ = build;
+}
+
+void SystemFacts::OnReboot() {
+    std::scoped_lock lock(mutex_);
+    if (!nextBuild_) return;
+    store_.Put(kStoredBuild, std::to_string(*nextBuild_));
+    store_.Drop(kStoredNextBuild);
+    values_.version.dwBuildNumber = *std::exchange(nextBuild_, std::nullopt);
+}
+
+void SystemFacts::LoadBuilds() {
+    DWORD& build = values_.version.dwBuildNumber;
+    store_.ForEach(kStoredBuild, [&](auto, auto value) { build = ParseNumber(value).value_or(build); });
+    store_.ForEach(kStoredNextBuild, [&](auto, auto value) { nextBuild_ = ParseNumber(value); });
 }
 
 // --- Version and edition ------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 #include "text.h"
 
 #include <algorithm>
+#include <charconv>
 #include <clocale>
 #include <cwctype>
 
@@ -67,6 +68,12 @@ std::u16string ToUtf16(std::string_view text) {
         }
     }
     return out;
+}
+
+std::optional<std::uint32_t> ParseNumber(std::string_view digits) {
+    std::uint32_t number;
+    const auto [end, error] = std::from_chars(digits.begin(), digits.end(), number);
+    return error == std::errc() && end == digits.end() ? std::optional(number) : std::nullopt;
 }
 
 char16_t FoldCase(char16_t unit) {

@@ -1,6 +1,8 @@
 // UTF-8, UTF-16 and comparing without regard to case, as the machine's parts need them.
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -8,6 +10,8 @@ namespace winapi {
 
 std::string ToUtf8(std::u16string_view text);
 std::u16string ToUtf16(std::string_view text);
+
+std::optional<std::uint32_t> ParseNumber(std::string_view digits);
 
 char16_t FoldCase(char16_t unit);
 std::u16string FoldCase(std::u16string_view text);

@@ -54,7 +54,7 @@ bool HasRules(const TIME_ZONE_INFORMATION& zone) {
 }  // namespace
 
 void GetSystemTimeAsFileTime(FILETIME* time) {
-    Enter(__func__);
+    EnterClosing(__func__);
     *time = ToFileTime(Parts().clock.Now());
 }
 
@@ -102,7 +102,7 @@ BOOL SystemTimeToFileTime(const SYSTEMTIME* calendar, FILETIME* time) {
 }
 
 BOOL FileTimeToSystemTime(const FILETIME* time, SYSTEMTIME* calendar) {
-    if (const DWORD error = Enter(__func__)) return Fail(error);
+    if (const DWORD error = EnterClosing(__func__)) return Fail(error);
     if (Ticks(*time) >> 63) return Fail(ERROR_INVALID_PARAMETER);
     *calendar = ToCalendar(Ticks(*time));
     return TRUE;

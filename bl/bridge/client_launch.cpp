@@ -4,6 +4,7 @@
 #include "tuva/windows/filesystem.h"
 #include "tuva/windows/os_info.h"
 #include "tuva/windows/sessions.h"
+#include "tuva/windows/user_process.h"
 #include "ui_clients.h"
 #include "winapi/known_folders.h"
 #include "winapi/processes.h"
@@ -24,9 +25,8 @@ Handle GetSessionTokenWithCorrectedPermissions(tuva::ITracer* tracer,
                                                const tuva::windows::AccessToken& session) {
     TUVA_TRACE(tracer, 700) << "GetSessionTokenWithCorrectedPermissions started";
     Handle token;
-    if (!DuplicateTokenEx(session.get(), TOKEN_ASSIGN_PRIMARY | TOKEN_DUPLICATE | TOKEN_QUERY, nullptr,
-                          SecurityImpersonation, TokenPrimary, token.Put()))
-        tuva::Check(tuva::windows::ResultCodeFromLastError());
+    tuva::Check(
+        tuva::windows::ResultCodeFromSystemError(tuva::windows::MakePrimaryToken(session.get(), token)));
     return token;
 }
 
@@ -69,22 +69,15 @@ result_t Start(tuva::ITracer* tracer, const UiClientRestartInfo& client,
                const tuva::windows::AccessToken& session, const EnvironmentBlock& environment, DWORD flags,
                int attempts) {
     const Handle token = GetSessionTokenWithCorrectedPermissions(tracer, session);
-    string16_t block = environment.Build();
-    string16_t commandLine = client.commandLine;
-    char16_t desktop[] = u"winsta0\\default";
-    const STARTUPINFOW startup{.cb = sizeof(startup), .lpDesktop = desktop};
-    PROCESS_INFORMATION process{};
-    while (!CreateProcessAsUserW(token.get(), client.path.c_str(), commandLine.data(), nullptr, nullptr,
-                                 FALSE, flags | CREATE_UNICODE_ENVIRONMENT, block.data(), nullptr, &startup,
-                                 &process)) {
-        const DWORD error = GetLastError();
+    Handle process;
+    while (const DWORD error =
+               StartOnUsersDesktop(token, client.path, client.commandLine, environment, flags, process)) {
         if (error != ERROR_PIPE_NOT_CONNECTED || --attempts == 0) {
             TUVA_TRACE(tracer, 300) << "CreateProcessAsUserW failed, gle = " << error;
             return tuva::windows::ResultCodeFromSystemError(error);
         }
         Sleep(100);
     }
-    const Handle processHandle(process.hProcess), thread(process.hThread);
     return tuva::sOk;
 }
 

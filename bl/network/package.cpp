@@ -7,14 +7,13 @@ namespace bl::network {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kHostFileController, kNetDetectLogic, kNetworkStatusProviderLogic,
-    kProxySettingsProvider, kUserUrlReservationManager, kWebViewProtectionLogic, kZephMonitorLogic,
-    kZephNetworkSettingsNotification;
+extern const LogicRegistryRecord kCostAwareNetworking, kHostFileController, kNetDetectLogic,
+    kNetworkStatusProviderLogic, kProxySettingsProvider, kUserUrlReservationManager, kWebViewProtectionLogic,
+    kZephMonitorLogic, kZephNetworkSettingsNotification;
 constexpr const LogicRegistryRecord* kLogics[] = {
-    &kHostFileController,         &kNetDetectLogic,
-    &kNetworkStatusProviderLogic, &kProxySettingsProvider,
-    &kUserUrlReservationManager,  &kWebViewProtectionLogic,
-    &kZephMonitorLogic,           &kZephNetworkSettingsNotification};
+    &kCostAwareNetworking,        &kHostFileController,    &kNetDetectLogic,
+    &kNetworkStatusProviderLogic, &kProxySettingsProvider, &kUserUrlReservationManager,
+    &kWebViewProtectionLogic,     &kZephMonitorLogic,      &kZephNetworkSettingsNotification};
 extern const ServiceObject kProxySettingsUpgrader, kZephAdditionalInfoProvider;
 const ServiceObject kObjects[] = {kProxySettingsUpgrader, kZephAdditionalInfoProvider};
 

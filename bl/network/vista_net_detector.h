@@ -4,16 +4,13 @@
 #include <memory>
 
 #include "tuva/trace.h"
+#include "tuva/windows/com.h"
 #include "tuva/windows/sync.h"
 #include "winapi/network.h"
 
 namespace bl::network {
 
-struct ComRelease {
-    void operator()(winapi::IUnknown* object) const { object->Release(); }
-};
-template <class T>
-using ComPtr = std::unique_ptr<T, ComRelease>;
+using tuva::windows::ComPtr;
 
 // Belongs to one thread, which has entered COM.
 class VistaNetDetector {

@@ -11,6 +11,7 @@
 #include "bl/patches/product_hotfix.h"
 #include "bl/product/tm_events.h"
 #include "ostrel/records/request.h"
+#include "tuva/bool_text.h"
 #include "tuva/host/reputation_network.h"
 
 namespace bl::network {
@@ -19,15 +20,12 @@ namespace {
 using namespace product_platform;
 using tuva::InterfacePtr;
 using tuva::result_t;
+using tuva::YesOrNo;
 using tuva::ZephSegment;
 using tuva::trace::TraceStream;
 
 constexpr std::uint64_t kAcceptanceLifetime = 183 * 86'400 * tuva::DateTime::kPerSecond;
 constexpr char16_t kQuestionQueue[] = u"AskSwitchedZEPHSegmentRequest";
-
-const char* YesOrNo(bool yes) {
-    return yes ? "yes" : "no";
-}
 
 tuva::trace::WriteHex64 Address(const InterfacePtr<IActionRequest>& alert) {
     return {reinterpret_cast<std::uintptr_t>(alert.get())};

@@ -8,7 +8,6 @@ namespace {
 using namespace product_platform;
 using tuva::result_t;
 
-constexpr result_t kCancelledBySleep = tuva::Result(0xA1910008);
 
 // A mode of the task manager, under the logic's own name, that lasts while the machine sleeps.
 class PauseTasksInHibernation final
@@ -24,7 +23,7 @@ public:
 
     result_t SetTasks(const tuva::vector_t<TaskRule>& tasks) override {
         return Guarded(
-            [&] { return Get<IResourceSavingTaskManager>().SetModeRules(kName, tasks, kCancelledBySleep); });
+            [&] { return Get<IResourceSavingTaskManager>().SetModeRules(kName, tasks, eCancelledBySleep); });
     }
 
     result_t OnSystemSuspending() override {

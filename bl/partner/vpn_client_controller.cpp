@@ -4,6 +4,7 @@
 #include "bl/vpn/vpn_connection.h"
 #include "bl/wifi/protection_state.h"
 #include "published_objects.h"
+#include "tuva/bool_text.h"
 #include "tuva/event_list.h"
 #include "tuva/event_proxy.h"
 
@@ -13,12 +14,9 @@ namespace {
 using namespace bl::wifi;
 using tuva::InterfacePtr;
 using tuva::result_t;
+using tuva::YesOrNo;
 
 constexpr std::uint32_t kSyncConnectTimeoutMs = 120'000;  // twice what the VPN client takes at most
-
-const char* YesOrNo(bool value) {
-    return value ? "yes" : "no";
-}
 
 // --- Events come through proxies: the suite releases these objects whenever it likes
 

@@ -6,6 +6,7 @@
 #include "bl/notifications/product_states.h"
 #include "bl/system/install_marker.h"
 #include "session_marker.h"
+#include "tuva/bool_text.h"
 #include "tuva/host/restart_control.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
@@ -17,6 +18,7 @@ namespace {
 using namespace product_platform;
 using tuva::DateTime;
 using tuva::result_t;
+using tuva::YesOrNo;
 
 constexpr std::uint32_t ServiceRestartScheduleId = 0x7E2954AD;
 constexpr std::uint32_t ServiceRestartNoAskScheduleId = 0x02D454E9;
@@ -28,10 +30,6 @@ constexpr std::uint64_t kSuppressedRestartDelay = 60 * DateTime::kPerSecond;
 
 RequestQueueKey QuestionKey() {
     return {u"RebootProductRequestTag", u"RebootProductRequestTag"};
-}
-
-const char* YesOrNo(bool value) {
-    return value ? "yes" : "no";
 }
 
 // The answer to the question whether the system may be rebooted. It may come after the logic has gone.

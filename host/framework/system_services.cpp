@@ -92,13 +92,14 @@ void ServiceControl::Update() const {
     winapi::Machine::Current().services().Add(
         {.name = service_,
          .state = stopping_ ? winapi::SERVICE_STOP_PENDING : winapi::SERVICE_RUNNING,
-         .startType = automatic_ ? winapi::SERVICE_AUTO_START : winapi::SERVICE_DEMAND_START});
+         .startType = winapi::SERVICE_AUTO_START});
 }
 
 result_t ServiceControl::SetAutoStartMode(bool automatic) {
-    automatic_ = automatic;
-    Update();
-    return tuva::sOk;
+    return tuva::Guarded(tuva::ModuleTracer(), [&] {
+        winapi::Machine::Current().services().SetStartType(
+            service_, automatic ? winapi::SERVICE_AUTO_START : winapi::SERVICE_DEMAND_START);
+    });
 }
 
 result_t ServiceControl::GetRunMode(std::uint32_t& mode) {
@@ -128,53 +129,6 @@ result_t ServiceControl::StopService() {
     stopRequested_.notify_all();
     if (onStopRequest_) onStopRequest_();
     return tuva::sOk;
-}
-
-namespace {
-
-constexpr std::uint32_t kMainChannel = 1, kLastChannel = 4;
-
-bool IsChannel(std::uint32_t channel) {
-    return channel >= kMainChannel && channel <= kLastChannel;
-}
-
-}  // namespace
-
-TraceControl::TraceControl(tuva::InterfacePtr<Tracer> tracer, std::function<void()> onEnabled)
-    : tracer_(std::move(tracer)), onEnabled_(std::move(onEnabled)) {
-    if (tracer_->level() != 0) levels_[kMainChannel] = tracer_->level();
-}
-
-result_t TraceControl::EnableChannel(std::uint32_t channel, std::uint32_t level) {
-    if (!IsChannel(channel)) return tuva::eInvalidArgument;
-    std::unique_lock lock(mutex_);
-    const bool turnedOn = levels_.insert_or_assign(channel, level).second;
-    if (channel != kMainChannel) return tuva::sOk;
-    tracer_->SetLevel(level);
-    lock.unlock();
-    if (turnedOn) onEnabled_();
-    return tuva::sOk;
-}
-
-result_t TraceControl::DisableChannel(std::uint32_t channel) {
-    if (!IsChannel(channel)) return tuva::eInvalidArgument;
-    std::scoped_lock lock(mutex_);
-    levels_.erase(channel);
-    if (channel == kMainChannel) tracer_->SetLevel(0);
-    return tuva::sOk;
-}
-
-result_t TraceControl::GetChannelState(std::uint32_t channel, std::uint32_t& level, bool& enabled) {
-    if (!IsChannel(channel)) return tuva::eInvalidArgument;
-    std::scoped_lock lock(mutex_);
-    const auto known = levels_.find(channel);
-    enabled = known != levels_.end();
-    level = enabled ? known->second : 0;
-    return tuva::sOk;
-}
-
-result_t TraceControl::FlushTraces() {
-    return tuva::sOk;  // the tracer keeps nothing back
 }
 
 }  // namespace host

@@ -1,9 +1,11 @@
 #include "host/framework/tracer.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
+#include <optional>
 #include <utility>
 
 #include "tuva/datetime.h"
@@ -18,18 +20,12 @@ struct Head {
     std::uint32_t level;
 };
 
-class TraceFile final : public tuva::Implements<tuva::ITracerChannel> {
+class TraceFile {
 public:
     explicit TraceFile(const std::filesystem::path& file) : file_(file) {}
 
-    void Write(std::uint32_t level, std::string_view text) override {
+    void Write(const char* prefix, std::string_view text) {
         if (file_.empty()) return;
-        char prefix[64];
-        const auto now = tuva::datetime::ToSystemTime(tuva::DateTime::Now());
-        std::snprintf(prefix, sizeof(prefix), "%04u-%02u-%02u %02u:%02u:%02u.%03u %3u %4u ", now.wYear,
-                      now.wMonth, now.wDay, now.wHour, now.wMinute, now.wSecond, now.wMilliseconds, level,
-                      winapi::GetCurrentThreadId());
-        std::scoped_lock lock(mutex_);
         if (!out_.is_open()) out_.open(file_, std::ios::app | std::ios::binary);
         out_ << prefix << text << '\n';
         out_.flush();  // people watch the file, and any line may be the last before a crash
@@ -41,15 +37,62 @@ public:
 
 private:
     const std::filesystem::path file_;
-    std::mutex mutex_;
     std::ofstream out_;
     bool failed_ = false;  // and that was said
 };
 
 }  // namespace
 
+class Tracer::Files final : public tuva::Implements<tuva::ITracerChannel> {
+public:
+    Files(const std::filesystem::path& file, std::uint32_t level)
+        : file_(file), hasFile_(!file.empty()), fileLevel_(level) {}
+
+    void Write(std::uint32_t level, std::string_view text) override {
+        if (!hasFile_ && logLevel_ == 0) return;
+        char prefix[64];
+        const auto now = tuva::datetime::ToSystemTime(tuva::DateTime::Now());
+        std::snprintf(prefix, sizeof(prefix), "%04u-%02u-%02u %02u:%02u:%02u.%03u %3u %4u ", now.wYear,
+                      now.wMonth, now.wDay, now.wHour, now.wMinute, now.wSecond, now.wMilliseconds, level,
+                      winapi::GetCurrentThreadId());
+        std::scoped_lock lock(mutex_);
+        if (level <= fileLevel_) file_.Write(prefix, text);
+        if (log_ && level <= logLevel_) log_->Write(prefix, text);
+    }
+
+    void SetLevel(std::uint32_t level) { fileLevel_ = level; }
+    void SetLog(const std::filesystem::path& file, std::uint32_t level) {
+        std::scoped_lock lock(mutex_);
+        log_.reset();
+        if (level != 0) log_.emplace(file);
+        logLevel_ = level;
+    }
+    std::uint32_t level() const { return std::max<std::uint32_t>(fileLevel_, logLevel_); }
+
+private:
+    std::mutex mutex_;  // guards the two files
+    TraceFile file_;
+    std::optional<TraceFile> log_;
+    const bool hasFile_;
+    std::atomic<std::uint32_t> fileLevel_, logLevel_ = 0;
+};
+
 Tracer::Tracer(const std::filesystem::path& file, std::uint32_t level)
-    : level_(level), channel_(tuva::Make<TraceFile>(file)) {}
+    : files_(tuva::Make<Files>(file, level)), level_(level), channel_(files_) {}
+
+Tracer::~Tracer() = default;
+
+void Tracer::SetLevel(std::uint32_t level) {
+    std::scoped_lock lock(mutex_);
+    files_->SetLevel(level);
+    level_ = files_->level();
+}
+
+void Tracer::SetLog(const std::filesystem::path& file, std::uint32_t level) {
+    std::scoped_lock lock(mutex_);
+    files_->SetLog(file, level);
+    level_ = files_->level();
+}
 
 tuva::result_t Tracer::AcquireRecordBuffer(std::uint32_t level, tuva::trace::TraceRecord* record,
                                            std::uint32_t size) {

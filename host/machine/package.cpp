@@ -6,12 +6,16 @@
 #include "bl/product/machine_id.h"
 #include "host/console/console.h"
 #include "host/process/require.h"
+#include "host/process/settings.h"
+#include "host/system/tunnel_driver.h"
 #include "tuva/datetime.h"
 #include "tuva/host/modern_standby.h"
 #include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/disks.h"
+#include "winapi/machine/services.h"
+#include "winapi/machine/system.h"
 
 namespace host::machine {
 namespace {
@@ -66,6 +70,19 @@ void ChangeDisk(Console& console, Arguments arguments) {
     console.Say("The disk is changed; the product notices at its next start.");
 }
 
+void UpgradeWindows(Console& console, Arguments arguments) {
+    const std::uint32_t build = OptionNumber(arguments[1]);
+    winapi::Machine::Current().facts().InstallBuild(build);
+    console.Say("Windows has the build " + std::to_string(build) + " from the next reboot on.");
+}
+
+void SwitchDriver(Console& console, Arguments arguments) {
+    const bool on = arguments[1] == "on";
+    winapi::Machine::Current().services().SetStartType(
+        kTunnelDriver, on ? winapi::SERVICE_DEMAND_START : winapi::SERVICE_DISABLED);
+    console.Say(on ? "The tunnel driver starts on demand." : "The tunnel driver is disabled.");
+}
+
 constexpr Command kCommands[] = {
     {"clock", "+TIME", "moves the machine's clock", MoveClock,
      "By seconds, minutes, hours or days: +10s, +30m, +2h, +1d."},
@@ -74,6 +91,9 @@ constexpr Command kCommands[] = {
     {"reboot", "", "stops the product and reboots the machine", Reboot, "As when the product asks for it."},
     {"machine", "", "says the machine's id", SayId, "It stays the same until the machine gets another disk."},
     {"machine", "disk SERIAL", "gives the machine another disk", ChangeDisk},
+    {"machine", "windows BUILD", "upgrades Windows", UpgradeWindows,
+     "Such as 22631, from the next reboot on. The product then checks its tunnel driver."},
+    {"machine", "driver on|off", "disables the tunnel driver's service, or allows it", SwitchDriver},
 };
 
 }  // namespace

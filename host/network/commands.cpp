@@ -1,5 +1,6 @@
 #include "commands.h"
 
+#include "bl/network/cost_aware_networking.h"
 #include "bl/network/hosts_file.h"
 #include "bl/network/internet_state.h"
 #include "host/console/console.h"
@@ -29,13 +30,24 @@ struct InternetTeller final : Teller<IInternetStateEvents> {
     }
 };
 
+void AwaitNotice(Console& console) {
+    Require(console.host.Settle(kTimeToNotice), "the product is too busy to tell whether it has noticed");
+}
+
 void SwitchNetwork(Console& console, Arguments arguments) {
     using enum winapi::Network::Reach;
     winapi::Machine::Current().network().SetReach(arguments[0] == "on"    ? Internet
                                                   : arguments[0] == "off" ? Off
                                                                           : Local);
-    Require(console.host.Settle(kTimeToNotice), "the product is too busy to tell whether it has noticed");
+    AwaitNotice(console);
     console.Say("The network is " + DescribeNetwork(console) + ".");
+}
+
+void ChangeCost(Console& console, Arguments arguments) {
+    using enum winapi::NetworkCostType;
+    winapi::Machine::Current().network().SetCost({.type = arguments[1] == "free" ? Unrestricted : Fixed});
+    AwaitNotice(console);
+    console.Say("The connection is " + DescribeCost(console) + ".");
 }
 
 void CheckHosts(Console& console, Arguments arguments) {
@@ -64,6 +76,14 @@ std::string DescribeNetwork(Console& console) {
     return internet == InternetState::Available ? "connected, with Internet" : "connected, without Internet";
 }
 
+std::string DescribeCost(Console& console) {
+    using product_platform::PaidStatus;
+    if (!console.host.isRunning()) return "not watched";
+    const PaidStatus status =
+        tuva::Get<product_platform::ICostAwareNetworking>(*console.host.locator)->GetPaidStatus();
+    return status == PaidStatus::Paid ? "paid" : status == PaidStatus::NotPaid ? "free" : "not rated yet";
+}
+
 void TellOfNetwork(Console& console) {
     console.Listen<NetworkTeller>();
     console.Listen<InternetTeller>();
@@ -71,6 +91,8 @@ void TellOfNetwork(Console& console) {
 
 const Command kNet{"net", "on|local|off", "gives the machine a network, or takes it away", SwitchNetwork,
                    "In a local one no site answers. The command says what the product has noticed."};
+const Command kNetCost{"net", "cost free|fixed", "makes the connection a free or a paid one", ChangeCost,
+                       "Without a network the product keeps what it knew."};
 const Command kHosts{"hosts", "[cure]", "shows or removes redirections of the product's sites", CheckHosts,
                      "They stand in C/Windows/System32/drivers/etc/hosts of the machine's folder."};
 

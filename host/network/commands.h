@@ -4,9 +4,10 @@
 
 namespace host::network {
 
-extern const Command kNet, kHosts, kProxy, kProxyLogin;
+extern const Command kNet, kNetCost, kHosts, kProxy, kProxyLogin;
 
 std::string DescribeNetwork(Console& console);
+std::string DescribeCost(Console& console);
 void TellOfNetwork(Console& console);
 void DescribeProxyQuestion(Console& console);
 

@@ -1,6 +1,7 @@
 // The machine's network and the proxies in it.
 #include "host/process/package.h"
 
+#include "bl/network/cost_aware_networking.h"
 #include "bl/network/net_detect.h"
 #include "bl/network/proxy.h"
 #include "commands.h"
@@ -11,6 +12,7 @@
 #include "host/process/require.h"
 #include "host/process/settings.h"
 #include "proxy_services.h"
+#include "tuva/host/os_support.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
 #include "winapi/network.h"
@@ -68,7 +70,10 @@ private:
     winapi::HANDLE changes_{};
 };
 
+struct MeteredConnectionsSupport final : tuva::Implements<tuva::IMeteredConnectionsSupport> {};
+
 void Serve(Host& host) {
+    host.Serve<MeteredConnectionsSupport>();
     host.Serve<HostResolver>();
     host.Serve<ProxyCredentialsChecker>();
     host.locator->Add(tuva::InterfacePtr<IProxyDetector>(&host.Get<ProxyDetector>()));
@@ -88,11 +93,13 @@ void DefineSettings(Host& host) {
 }
 
 bool AwaitDetection(Host&, Deadline deadline) {
-    return winapi::Machine::Current().clock().AwaitIdle(kNetDetectorThread, deadline);
+    winapi::Clock& clock = winapi::Machine::Current().clock();
+    return clock.AwaitIdle(kNetDetectorThread, deadline) &&
+           clock.AwaitIdle(product_platform::kNetworkCostThread, deadline);
 }
 
-const Command kCommands[] = {kNet, kProxy, kProxyLogin, kHosts};
-constexpr StatusLine kStatus[] = {{"Network", DescribeNetwork}};
+const Command kCommands[] = {kNet, kNetCost, kProxy, kProxyLogin, kHosts};
+constexpr StatusLine kStatus[] = {{"Network", DescribeNetwork}, {"Cost", DescribeCost}};
 
 }  // namespace
 

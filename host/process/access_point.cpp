@@ -3,6 +3,7 @@
 #include <future>
 
 #include "bl/security/secure_tm_facade.h"
+#include "bl/support/support_tools.h"
 #include "bl/vpn_features/access_point_authorizer.h"
 #include "tuva/paths.h"
 #include "tuva/windows/token.h"
@@ -99,6 +100,14 @@ result_t AccessPoint::OpenPromptServices(PromptServices& services) const {
                     tuva::Get<IAuthenticationManager>(product), tuva::Get<IPermissionChecker>(product),
                     tuva::Get<IAdminCredentialsChecker>(product)};
         return tuva::sOk;
+    });
+}
+
+result_t AccessPoint::OpenSupportTools(InterfacePtr<support_tools::ISupportToolsInfoCollector>& tools) const {
+    return tuva::Guarded(host_.tracer.get(), [&] {
+        if (!Admit(host_)) return tuva::eAccessDenied;
+        const tuva::windows::RevertToSelfScope asService;  // the logic may be created here
+        return tuva::GetInterfaceNoThrow(*host_.locator, tools);
     });
 }
 

@@ -17,6 +17,7 @@ using tuva::result_t;
 Host::Host(const Module& module, Packages packages, World& world, const HostOptions& options)
     : packages(packages),
       world(world),
+      announcedTraceLevel(options.announceTraces ? options.traceLevel : 0),
       tracer(tuva::Make<Tracer>(options.traceFile, options.traceLevel)),
       locator(tuva::Make<ServiceLocator>()),
       environment(tuva::Make<Environment>(kEnvironmentKey)),

@@ -70,10 +70,6 @@ void Host::AddServices(const HostOptions& options) {
     const auto metaInfo = Make<MetaInfoProvider>(RecordsOf(packages));
     tuva::Check(metaInfo->Register(Make<ModuleRecords>(locator).get()));
     const auto serializer = Make<Serializer>(metaInfo);
-    const auto tracesEnabled = Make<Events<tuva::IHostTracesEnabledEvent>>();
-    const auto tellOfTraces = [tracesEnabled] {
-        tracesEnabled->Fire(&tuva::IHostTracesEnabledEvent::OnTracesEnabled);
-    };
 
     ServiceLocator& all = *locator;
     all.SetStorage(storageOf);
@@ -85,8 +81,6 @@ void Host::AddServices(const HostOptions& options) {
 
     all.AddAll(Make<Allocator>());
     all.AddAll(tracer);
-    all.AddAll(tracesEnabled);
-    all.AddAll(Make<TraceControl>(tracer, tellOfTraces));
     all.AddAll(environment);
     all.AddAll(pools);
     all.AddAll(timer);

@@ -1,6 +1,7 @@
 // What the user interface does for its user.
 #include "host/process/package.h"
 
+#include "bl/notifications/task_saving.h"
 #include "bl/notifications/ui_sessions.h"
 #include "host/console/console.h"
 #include "host/process/require.h"
@@ -14,11 +15,16 @@ void ListTasks(Console& console, Arguments) {
     console.ui.Call([&](ost::IOstrelTmFacade& tasks) { SayTasks(console, tasks); });
 }
 
+void StartTask(ost::IOstrelTmFacade& tasks, std::string_view name) {
+    const tuva::result_t started = tasks.SetProfileState(name, ost::TaskRequest::StartForUser, 0, 0);
+    Require(started != product_platform::eCancelledBySleep, "it is refused while the machine sleeps");
+    Require(started);
+}
+
 void ChangeTask(Console& console, Arguments arguments) {
     const std::string_view name = arguments[0], change = arguments[1];
     console.ui.Call([&](ost::IOstrelTmFacade& tasks) {
-        if (change == "start")
-            return Require(tasks.SetProfileState(name, ost::TaskRequest::StartForUser, 0, 0));
+        if (change == "start") return StartTask(tasks, name);
         if (change == "stop") return Require(tasks.SetProfileState(name, ost::TaskRequest::Stop, 0, 0));
         Require(tasks.EnableProfile(name, change == "on", false));
     });

@@ -27,7 +27,9 @@ std::filesystem::path ProductTest::MakeTemporaryFile() {
 }
 
 Host& ProductTest::host() {
-    if (!host_) host_.emplace(Module::LoadBesideProgram(), packages, world, HostOptions{traceFile_, 800});
+    if (!host_)
+        host_.emplace(Module::LoadBesideProgram(), packages, world,
+                      HostOptions{.traceFile = traceFile_, .traceLevel = 800, .announceTraces = false});
     return *host_;
 }
 

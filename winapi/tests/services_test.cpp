@@ -1,11 +1,13 @@
 #include "winapi/services.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "winapi/base.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/services.h"
+#include "winapi/machine/system.h"
 
 namespace winapi {
 namespace {
@@ -70,6 +72,25 @@ TEST_F(ServicesTest, ObjectsNeedAnApartment) {
     CoUninitialize();
     EXPECT_EQ(CoInitializeEx(nullptr, COINIT_MULTITHREADED), S_OK);
     CoUninitialize();
+}
+
+TEST(KeptSystemTest, StartTypesAndAnUpgradeOutliveTheProgram) {
+    const std::filesystem::path root = testing::TempDir() + "vesp-system-" + std::to_string(getpid());
+    {
+        Machine first({.root = root});
+        first.services().Add({.name = u"tun"});
+        first.services().SetStartType(u"TUN", SERVICE_DISABLED);
+        first.facts().InstallBuild(22631);
+    }
+    {
+        Machine second({.root = root});
+        second.services().Add({.name = u"tun"});
+        EXPECT_EQ(second.services().StartTypeOf(u"tun"), SERVICE_DISABLED);
+        EXPECT_EQ(second.facts()->version.dwBuildNumber, 19045);
+        second.Reboot();
+    }
+    EXPECT_EQ(Machine({.root = root}).facts()->version.dwBuildNumber, 22631);
+    std::filesystem::remove_all(root);
 }
 
 }  // namespace

@@ -81,8 +81,8 @@ TEST_F(ProgramTest, SaysOnceThatItCantWriteTraces) {
     std::filesystem::create_directories(machine / "trace.txt");
     Program program(machine, {"--trace", "700", "stop"});
     EXPECT_EQ(program.End(), 0);
-    EXPECT_EQ(program.output,
-              "Traces can't be written to " + (machine / "trace.txt").string() + ".\n" + kStopped);
+    EXPECT_EQ(program.output, "Traces can't be written to " + (machine / "trace.txt").string() +
+                                  ".\nBalloon 0x30964 \"TracesWarning\" pops up.\n" + kStopped);
 }
 
 TEST_F(ProgramTest, AFullDiskRefusesChangesAndCostsNoLaterOne) {

@@ -73,19 +73,5 @@ TEST(ProcessProviderTest, KnowsTheProcessesAndTheirPrograms) {
     EXPECT_EQ(paths.back(), u"C:\\game.exe");
 }
 
-TEST(TraceControlTest, TheFirstChannelIsTheTracersLevel) {
-    const auto tracer = tuva::Make<Tracer>();
-    int turnedOn = 0;
-    const auto control = tuva::Make<TraceControl>(tracer, [&] { ++turnedOn; });
-    EXPECT_EQ(control->EnableChannel(2, 900), tuva::sOk);
-    EXPECT_EQ(control->EnableChannel(5, 900), tuva::eInvalidArgument);
-    EXPECT_EQ(tracer->level(), 0);
-    for (const std::uint32_t level : {500, 700}) EXPECT_EQ(control->EnableChannel(1, level), tuva::sOk);
-    EXPECT_EQ(tracer->level(), 700);
-    EXPECT_EQ(turnedOn, 1);
-    EXPECT_EQ(control->DisableChannel(1), tuva::sOk);
-    EXPECT_EQ(tracer->level(), 0);
-}
-
 }  // namespace
 }  // namespace host

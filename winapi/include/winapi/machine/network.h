@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "winapi/types.h"
+#include "winapi/winrt.h"
 
 namespace winapi {
 
@@ -27,6 +27,13 @@ private:
     mutable std::mutex mutex_;
     std::map<std::string, std::vector<std::string>, std::less<>> names_{
         {"norvane.example", {kMakerAddress}}, {"*.norvane.example", {kMakerAddress}}};
+};
+
+struct NetworkCost {
+    NetworkCostType type = NetworkCostType::Unrestricted;
+    bool roaming = false;
+    bool overDataLimit = false;
+    bool approachingDataLimit = false;
 };
 
 struct NetworkListeners;
@@ -52,6 +59,9 @@ public:
     void SetConnectivity(DWORD connectivity);
     // Tells of an adapter: 1 added, 2 deleted, 0 changed.
     void ChangeAdapter(int notification);
+
+    NetworkCost cost() const;
+    void SetCost(const NetworkCost& cost);
 
     HostNames& hosts() { return hosts_; }
     // Its adapters come and go without a change of the above.
@@ -85,6 +95,7 @@ private:
     mutable std::mutex mutex_;
     Reach reach_ = Reach::Internet;
     DWORD connectivity_;
+    NetworkCost cost_;
     std::map<std::pair<std::string, WORD>, Endpoint> endpoints_;
     std::map<std::pair<std::u16string, WORD>, WORD> routes_;  // by folded name
     ConnectHandler onConnect_;

@@ -23,14 +23,18 @@ struct ServiceSetup {
 };
 
 struct ServiceStore;
+class Store;
 
 class Services {
 public:
-    Services();
+    explicit Services(Store& stored);
 
     void Add(const ServiceSetup& service);  // or changes the one of that name
     void Remove(std::u16string_view name);
     DWORD StateOf(std::u16string_view name) const;
+    // The machine keeps it, and it goes before that of any Add. Throws when the disk refuses.
+    void SetStartType(std::u16string_view name, DWORD startType);
+    DWORD StartTypeOf(std::u16string_view name) const;
     // Of the last start.
     std::vector<std::u16string> ArgumentsOf(std::u16string_view name) const;
 
@@ -39,6 +43,7 @@ public:
     ServiceStore& store() { return *store_; }
 
 private:
+    Store& stored_;
     std::shared_ptr<ServiceStore> store_;
 };
 

@@ -41,11 +41,13 @@ struct FactValues {
     bool answersIllegalOpcode = false;
 };
 
+class Store;
+
 // What the system says of itself. A test changes it before anybody asks:
 //   machine.facts()->computerName = u"OFFICE";
 class SystemFacts {
 public:
-    SystemFacts();
+    explicit SystemFacts(Store& store);
 
     // Holds the lock as long as it lives.
     class Access {
@@ -62,9 +64,18 @@ public:
 
     void SetVersion(DWORD major, DWORD minor, DWORD build, WORD servicePack = 0);
 
+    // An upgrade of Windows: the build comes with the next reboot, and the machine keeps it. These throw when
+    // the disk refuses.
+    void InstallBuild(DWORD build);
+    void OnReboot();
+
 private:
+    void LoadBuilds();
+
+    Store& store_;
     std::mutex mutex_;
     FactValues values_;
+    std::optional<DWORD> nextBuild_;
 };
 
 }  // namespace winapi

@@ -6,6 +6,7 @@
 namespace product_platform {
 
 inline constexpr tuva::ClassId kCostAwareNetworkingClass{0xF843FA8E};
+inline constexpr char16_t kNetworkCostThread[] = u"NetworkCost";  // as the system knows it
 
 enum class PaidStatus : std::uint32_t { Unknown = 0, NotPaid = 1, Paid = 2 };
 

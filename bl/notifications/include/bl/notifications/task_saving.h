@@ -18,6 +18,9 @@ enum TaskSelectors : std::uint32_t {
     kRefuseScheduledStart = 4,
 };
 
+// What a start answers that is refused because the machine sleeps, or is in standby.
+inline constexpr tuva::result_t eCancelledBySleep = tuva::Result(0xA1910008);
+
 struct TaskRule {
     tuva::string8_t taskType;
     std::uint32_t value = 3;

@@ -15,6 +15,7 @@ static_assert(sizeof(ThreadStack) == 160);
 // Its exports, by their names.
 using GetThreadStack = bool(std::uint32_t threadId, ThreadStack* stack);
 using WriteLiveKernelDump = void(std::uint32_t code, std::uintptr_t, std::uintptr_t, std::uintptr_t);
+using MarkSubsequentThreadDumpsAsManual = void(std::uint32_t manual);  // of the calling thread
 using WriteFullDump = void();
 using PulseDumpWriteEventViaKldw = void();
 using GenerateStatisticsForDump = tuva::result_t(const char16_t* dump);  // into its path with ".stat"

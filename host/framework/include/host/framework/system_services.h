@@ -13,7 +13,6 @@
 #include "tuva/host/service_control.h"
 #include "tuva/host/storage.h"
 #include "tuva/host/system_info.h"
-#include "tuva/host/trace_control.h"
 
 namespace host {
 
@@ -67,27 +66,9 @@ private:
     const std::u16string service_;
     const std::function<void()> onStopRequest_;
     std::atomic<std::uint32_t> runMode_ = 0;
-    std::atomic<bool> automatic_ = true;
     std::atomic<bool> stopping_ = false;
     std::atomic<bool> stopRequested_ = false;
     std::atomic<AfterStop> afterStop_ = AfterStop::Nothing;
-};
-
-// Channel 1 decides what reaches the trace file.
-class TraceControl final : public tuva::Implements<tuva::ITraceControl> {
-public:
-    TraceControl(tuva::InterfacePtr<Tracer> tracer, std::function<void()> onEnabled);
-
-    tuva::result_t EnableChannel(std::uint32_t channel, std::uint32_t level) override;
-    tuva::result_t DisableChannel(std::uint32_t channel) override;
-    tuva::result_t GetChannelState(std::uint32_t channel, std::uint32_t& level, bool& enabled) override;
-    tuva::result_t FlushTraces() override;
-
-private:
-    const tuva::InterfacePtr<Tracer> tracer_;
-    const std::function<void()> onEnabled_;
-    std::mutex mutex_;
-    std::map<std::uint32_t, std::uint32_t> levels_;  // of the channels that are on
 };
 
 // Watches registry keys with one thread for all of them.

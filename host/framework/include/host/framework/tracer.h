@@ -14,21 +14,27 @@ namespace host {
 class Tracer final : public tuva::Implements<tuva::ITracer, tuva::ITracerConfigurator> {
 public:
     explicit Tracer(const std::filesystem::path& file = {}, std::uint32_t level = 0);
+    ~Tracer();
 
     tuva::result_t AcquireRecordBuffer(std::uint32_t level, tuva::trace::TraceRecord* record,
                                        std::uint32_t size) override;
     tuva::result_t CommitRecord(char* buffer, std::uint32_t length) override;
 
     tuva::result_t GetTraceLevel(std::uint32_t& level) override { return level = level_, tuva::sOk; }
-    tuva::result_t SetTraceLevel(std::uint32_t level) override { return level_ = level, tuva::sOk; }
+    tuva::result_t SetTraceLevel(std::uint32_t level) override { return SetLevel(level), tuva::sOk; }
     tuva::result_t GetTracerChannel(tuva::InterfacePtr<tuva::ITracerChannel>& channel) override;
     // In place of the file.
     tuva::result_t SetTracerChannel(tuva::ITracerChannel* channel) override;
 
-    void SetLevel(std::uint32_t level) { level_ = level; }
-    std::uint32_t level() const { return level_; }
+    void SetLevel(std::uint32_t level);
+    // A second file with a level of its own, in place of the last such one; level 0 closes it.
+    void SetLog(const std::filesystem::path& file, std::uint32_t level);
+    std::uint32_t level() const { return level_; }  // the higher of the two
 
 private:
+    class Files;
+
+    const tuva::InterfacePtr<Files> files_;
     std::atomic<std::uint32_t> level_;
     std::mutex mutex_;
     tuva::InterfacePtr<tuva::ITracerChannel> channel_;

@@ -10,6 +10,10 @@
 #include "host/process/host.h"
 #include "tuva/host/authentication_services.h"
 
+namespace support_tools {
+struct ISupportToolsInfoCollector;
+}
+
 namespace host {
 
 inline constexpr char16_t kUiProgram[] = u"%ProductFolder%\\%GuiController%";
@@ -41,6 +45,10 @@ public:
     };
     // Only for a prompt host.
     tuva::result_t OpenPromptServices(PromptServices& services) const;
+
+    // For the user interface and the troubleshooter.
+    tuva::result_t OpenSupportTools(
+        tuva::InterfacePtr<support_tools::ISupportToolsInfoCollector>& tools) const;
 
 private:
     Host& host_;

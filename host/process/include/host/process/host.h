@@ -27,8 +27,9 @@ namespace host {
 
 struct HostOptions {
     std::filesystem::path traceFile;
-    std::uint32_t traceLevel = 700;            // 0: none, until the product turns them on
+    std::uint32_t traceLevel = 700;            // of that file; 0: none
     std::function<void()> onStopRequest = {};  // the product wants its service to end; on any thread
+    bool announceTraces = true;  // false: the product does not learn of that file, and warns nobody
 };
 
 // Needs a winapi::Machine. A test changes its services before Start.
@@ -65,6 +66,7 @@ public:
 
     const Packages packages;
     World& world;
+    const std::uint32_t announcedTraceLevel;  // at which the first trace channel is on for this run
 
     // The services of the frameworks.
     const tuva::InterfacePtr<Tracer> tracer;

@@ -1,10 +1,18 @@
-// Leave to use COM on the calling thread.
+// Leave to use COM on the calling thread, and references to its objects.
 #pragma once
+
+#include <memory>
 
 #include "tuva/exception.h"
 #include "winapi/com.h"
 
 namespace tuva::windows {
+
+struct ComRelease {
+    void operator()(winapi::IUnknown* object) const { object->Release(); }
+};
+template <class T>
+using ComPtr = std::unique_ptr<T, ComRelease>;
 
 class ComInitializeGuard {
 public:

@@ -1,0 +1,50 @@
+// Finds the troubleshooter, and starts it on the desktop of a user.
+#pragma once
+
+#include <memory>
+
+#include "bl/support/support_tools.h"
+#include "tuva/host/environment.h"
+#include "tuva/windows/token.h"
+
+namespace bl::support {
+
+// Its owner keeps the calls apart, and makes them as the service.
+class TroubleshootRunner {
+public:
+    // Whoever waits for the process shares its handle, so that attaching anew doesn't close it under him.
+    using Process = std::shared_ptr<const tuva::windows::Handle>;
+    using AccessToken = tuva::windows::AccessToken;
+
+    TroubleshootRunner(tuva::ITracer* tracer, tuva::InterfacePtr<tuva::IEnvironment> environment)
+        : tracer_(tracer), environment_(std::move(environment)) {}
+
+    bool FindExistingProcess();  // and attaches to it
+    bool TroubleshooterExists() const;
+    bool IsAnotherInstanceRunning(std::uint32_t processId) const;
+
+    // Doesn't attach: the troubleshooter will ask for its startup info.
+    tuva::result_t ShowInitialScreen(const AccessToken& user) const;
+    // 0x80000045 when that needs elevation.
+    tuva::result_t StartTroubleshooter(const support_tools::SessionConfig& config,
+                                       const AccessToken& securityContext);
+
+    const Process& process() const { return process_; }
+
+    support_tools::TroubleshooterState state = support_tools::TroubleshooterState::TroubleshooterNotRunning;
+
+private:
+    tuva::string16_t InProductFolder(std::u16string_view name) const;
+    tuva::string16_t GetExecutablePath() const {
+        return InProductFolder(support_tools::kTroubleshooterProgram);
+    }
+    tuva::string16_t GetLibraryPath() const { return InProductFolder(support_tools::kTroubleshooterLibrary); }
+    tuva::result_t Run(const tuva::string16_t& executable, const tuva::string16_t& commandLine,
+                       const AccessToken& user, tuva::windows::Handle& process) const;
+
+    const tuva::InterfacePtr<tuva::ITracer> tracer_;
+    const tuva::InterfacePtr<tuva::IEnvironment> environment_;
+    Process process_;
+};
+
+}  // namespace bl::support

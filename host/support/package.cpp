@@ -1,0 +1,123 @@
+// The trace control, the troubleshooter, and their commands.
+#include "host/process/package.h"
+
+#include "host/console/console.h"
+#include "host/process/access_point.h"
+#include "host/process/installation.h"
+#include "host/process/require.h"
+#include "host/support/performance_monitor.h"
+#include "trace_control.h"
+#include "troubleshooter.h"
+#include "winapi/machine/command_interpreter.h"
+#include "winapi/machine/modules.h"
+
+namespace host::support {
+namespace {
+
+using namespace support_tools;
+using product_platform::traces::channel_id::FileChannel;
+using tuva::result_t;
+
+void Install() {
+    winapi::InstallCommandInterpreter();
+    for (const auto* name : {kTroubleshooterProgram, kTroubleshooterLibrary})
+        InstallFile(kProductFolder, name, winapi::MakeImageFile({}));
+}
+
+void Serve(Host& host) {
+    host.Serve<Events<tuva::IHostTracesEnabledEvent>>();
+    host.Serve<Events<tuva::ITraceChannelEvents>>();
+    host.Serve<Events<tuva::IPerformanceTracesEvents>>();
+    host.Serve<TraceControl>();
+    host.Serve<PerformanceMonitor>();
+}
+
+// Lets the troubleshooter call this run of the service, and no longer: also when its start fails.
+struct Connection {
+    explicit Connection(Host& host) : troubleshooter(host.world.Get<Troubleshooter>()) {
+        troubleshooter.SetService(&host);
+    }
+    ~Connection() { troubleshooter.SetService(nullptr); }
+
+    Troubleshooter& troubleshooter;
+};
+
+void BeforeStart(Host& host) {
+    host.Get<TraceControl>().Resume();
+    host.Get<Connection>();
+}
+
+void ShowInitialScreen(Console& console, Arguments) {
+    console.ui.Call([&](auto&) {
+        tuva::InterfacePtr<ISupportToolsInfoCollector> product;
+        Require(AccessPoint(console.host).OpenSupportTools(product));
+        const result_t result = product->ShowInitialScreen();
+        Require(result != tuva::eAlreadyExists, "the troubleshooter runs already");
+        Require(result, "the troubleshooter did not start");
+    });
+    const auto& troubleshooter = console.host.world.Get<Troubleshooter>();
+    troubleshooter.Settle(std::chrono::steady_clock::now() + std::chrono::seconds(30));
+    Require(troubleshooter.IsRunning(), "the troubleshooter did not start");
+    console.Say("The troubleshooter runs.");
+}
+
+void UseTroubleshooter(Console& console, Arguments arguments) {
+    const auto& troubleshooter = console.host.world.Get<Troubleshooter>();
+    if (arguments[0] == "start") {
+        const result_t result = troubleshooter.Call([](auto& product) { return product.StartSession({}); });
+        Require(result != tuva::eAlreadyExists, "a session is in progress already");
+        Require(result != tuva::eOutOfMemory, "a session needs 2 GiB of free disk space");
+        Require(result, "the session did not start");
+        console.Say("The session has begun: traces are on.");
+    } else if (arguments[0] == "stop") {
+        const result_t result = troubleshooter.Call(&ISupportToolsInfoCollector::StopSessionAndClearTraces);
+        Require(result != tuva::eNotFound, "there is no session");
+        Require(result, "the session did not stop");
+        console.Say("The session has ended.");
+    } else {
+        troubleshooter.Close();
+        console.Say("The troubleshooter is closed.");
+    }
+}
+
+void SayOrSwitchTraces(Console& console, Arguments arguments) {
+    TraceControl& control = console.host.Get<TraceControl>();
+    if (!arguments.empty())
+        Require(arguments[0] == "on" ? control.EnableChannel(FileChannel, 700)
+                                     : control.DisableChannel(FileChannel));
+    std::uint32_t level = 0;
+    bool enabled = false;
+    Require(control.GetChannelState(FileChannel, level, enabled));
+    console.Say(enabled ? "Traces are on." : "Traces are off.");
+}
+
+std::string DescribeTroubleshooter(Console& console) {
+    auto state = TroubleshooterState::TroubleshooterNotRunning;
+    Require(tuva::Get<ISupportToolsInfoCollector>(*console.host.locator)->GetTroubleshooterState(state));
+    if (state == TroubleshooterState::SessionInProgress) return "session in progress";
+    return state == TroubleshooterState::TroubleshooterRunning ? "troubleshooter runs" : "no troubleshooter";
+}
+
+constexpr Command kCommands[] = {
+    {"support", "", "starts the troubleshooter", ShowInitialScreen, "It needs the user interface."},
+    {"support", "start|stop|close", "begins or ends a session, or closes it", UseTroubleshooter,
+     "A session writes traces, outlives a reboot and lasts twelve hours at most. Its end removes its logs."},
+    {"traces", "[on|off]", "says or switches the product's traces", SayOrSwitchTraces,
+     "They go into a log in %TraceRoot%, and stay on over a reboot. A balloon reminds of them."},
+};
+constexpr StatusLine kStatus[] = {{"Support", DescribeTroubleshooter}};
+
+}  // namespace
+
+extern const Package kPackage{
+    .install = Install,
+    .serve = Serve,
+    .beforeStart = BeforeStart,
+    .beforeStop = [](Host& host) { host.world.Get<Troubleshooter>().SetService(nullptr); },
+    .settle = [](Host& host, Deadline deadline) { return host.world.Get<Troubleshooter>().Settle(deadline); },
+    .subject = "Support",
+    .commands = kCommands,
+    .status = kStatus,
+};
+
+}  // namespace host::support

@@ -1,0 +1,122 @@
+#include "trace_control.h"
+
+#include <cstdio>
+
+#include "host/framework/store.h"
+#include "host/process/installation.h"
+#include "tuva/text.h"
+#include "tuva/windows/environment.h"
+#include "winapi/machine.h"
+#include "winapi/machine/files.h"
+#include "winapi/machine/notices.h"
+
+namespace host::support {
+namespace {
+
+using product_platform::traces::channel_id::FileChannel;
+using tuva::result_t;
+
+constexpr char kNode[] = "TraceChannels";
+
+std::string ValueName(std::uint32_t channel) {
+    return "Channel" + std::to_string(channel);
+}
+
+}  // namespace
+
+TraceControl::TraceControl(Host& host)
+    : tracer_(host.tracer),
+      environment_(host.environment),
+      storage_(host.storage),
+      events_(host.Get<Events<tuva::ITraceChannelEvents>>()),
+      tracesEnabled_(host.Get<Events<tuva::IHostTracesEnabledEvent>>()),
+      levelOfRun_(host.announcedTraceLevel) {
+    tuva::InterfacePtr<tuva::IStorage> node;
+    if (Failed(storage_->GetNode(kNode, node))) return;  // nothing was ever switched
+    for (std::uint32_t channel = 1; channel <= kLastChannel; ++channel) {
+        auto level = tuva::variant_t::Ref(stored_[channel]);
+        std::ignore = node->GetValue(ValueName(channel), level);
+    }
+}
+
+void TraceControl::Resume() {
+    std::scoped_lock lock(mutex_);
+    if (stored_[FileChannel] == 0 || !log_.empty()) return;
+    if (Failed(tuva::Guarded(tracer_.get(), [&] { log_ = CreateLog(); })))
+        return winapi::Notice("Traces are on, but their log can't be made.");
+    tracer_->SetLog(log_, stored_[FileChannel]);
+}
+
+std::filesystem::path TraceControl::CreateLog() const {
+    const tuva::string16_t folder = tuva::GetEnvironmentString(environment_.get(), u"%TraceRoot%");
+    if (folder.empty()) throw tuva::ResultCodeException(tuva::ePathNotFound);
+    winapi::Files& files = winapi::Machine::Current().files();
+    files.MakeFolder(folder);
+    const auto now = tuva::datetime::ToSystemTime(tuva::DateTime::Now());
+    for (unsigned number = 1;; ++number) {
+        char name[64];
+        std::snprintf(name, sizeof(name), "qmx_%04u.%02u.%02u_%02u.%02u_%u.log", now.wYear, now.wMonth,
+                      now.wDay, now.wHour, now.wMinute, number);
+        const std::u16string path =
+            PathIn(folder, tuva::text::Cast<tuva::string16_t>(std::string_view(name)));
+        if (files.Exists(path)) continue;
+        files.Write(path, "");
+        return files.NativePath(path);
+    }
+}
+
+std::uint32_t TraceControl::LevelOf(std::uint32_t channel) const {
+    return channel == FileChannel && stored_[channel] == 0 ? levelOfRun_ : stored_[channel];
+}
+
+result_t TraceControl::EnableChannel(std::uint32_t channel, std::uint32_t level) {
+    return level == 0 ? tuva::eInvalidArgument : Switch(channel, level);
+}
+
+result_t TraceControl::DisableChannel(std::uint32_t channel) {
+    return Switch(channel, 0);
+}
+
+result_t TraceControl::Switch(std::uint32_t channel, std::uint32_t level) {
+    if (!IsChannel(channel)) return tuva::eInvalidArgument;
+    return tuva::Guarded(tracer_.get(), [&] {
+        std::unique_lock lock(mutex_);
+        const bool wasOn = LevelOf(channel) != 0, isOn = level != 0;
+        const bool needsLog = channel == FileChannel && isOn && log_.empty();
+        const std::filesystem::path log = needsLog ? CreateLog() : log_;
+        const auto store = [&] {
+            tuva::InterfacePtr<tuva::IStorage> node;
+            tuva::Check(storage_->AppendNode(kNode, node));
+            tuva::Check(node->SetValue(ValueName(channel), level));
+        };
+        if (const result_t result = stored_[channel] == level ? tuva::sOk : Commit(*storage_, store);
+            Failed(result)) {
+            if (std::error_code error; needsLog) std::filesystem::remove(log, error);
+            return result;
+        }
+        stored_[channel] = level;
+        if (channel == FileChannel) {
+            levelOfRun_ = 0;
+            log_ = isOn ? log : std::filesystem::path();
+            tracer_->SetLog(log_, level);
+        }
+        lock.unlock();
+
+        if (isOn == wasOn) return tuva::sOk;
+        using Sink = tuva::ITraceChannelEvents;
+        events_.Fire(isOn ? &Sink::OnChannelEnabled : &Sink::OnChannelDisabled, channel);
+        if (isOn && channel == FileChannel)
+            tracesEnabled_.Fire(&tuva::IHostTracesEnabledEvent::OnTracesEnabled);
+        return tuva::sOk;
+    });
+}
+
+result_t TraceControl::GetChannelState(std::uint32_t channel, std::uint32_t& level, bool& enabled) {
+    if (!IsChannel(channel)) return tuva::eInvalidArgument;
+    std::scoped_lock lock(mutex_);
+    level = LevelOf(channel);
+    enabled = level != 0;
+    return tuva::sOk;
+}
+
+}  // namespace host::support

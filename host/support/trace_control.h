@@ -1,0 +1,46 @@
+// Which trace channels are on. What was switched on stays so over a restart; while that holds for the first
+// channel, the traces also go into a log in %TraceRoot%.
+#pragma once
+
+#include <array>
+#include <mutex>
+
+#include "host/process/host.h"
+#include "tuva/host/trace_control.h"
+#include "tuva/host/trace_events.h"
+
+namespace host::support {
+
+class TraceControl final : public tuva::Implements<tuva::ITraceControl> {
+public:
+    explicit TraceControl(Host& host);
+
+    // Goes on with a new log where the last run left the first channel on; once %TraceRoot% is settled.
+    void Resume();
+
+    tuva::result_t EnableChannel(std::uint32_t channel, std::uint32_t level) override;
+    tuva::result_t DisableChannel(std::uint32_t channel) override;
+    tuva::result_t GetChannelState(std::uint32_t channel, std::uint32_t& level, bool& enabled) override;
+    tuva::result_t FlushTraces() override { return tuva::sOk; }  // the tracer keeps nothing back
+
+private:
+    static constexpr std::uint32_t kLastChannel = 4;
+    static bool IsChannel(std::uint32_t channel) { return channel >= 1 && channel <= kLastChannel; }
+
+    tuva::result_t Switch(std::uint32_t channel, std::uint32_t level);
+    std::uint32_t LevelOf(std::uint32_t channel) const;
+    std::filesystem::path CreateLog() const;
+
+    const tuva::InterfacePtr<Tracer> tracer_;
+    const tuva::InterfacePtr<Environment> environment_;
+    const tuva::InterfacePtr<tuva::IStorage> storage_;
+    Events<tuva::ITraceChannelEvents>& events_;
+    Events<tuva::IHostTracesEnabledEvent>& tracesEnabled_;
+
+    std::mutex mutex_;
+    std::array<std::uint32_t, kLastChannel + 1> stored_{};  // levels by channel; 0: off
+    std::uint32_t levelOfRun_;                              // of the first channel, by "--trace"
+    std::filesystem::path log_;
+};
+
+}  // namespace host::support

@@ -1,0 +1,140 @@
+#include "troubleshooter.h"
+
+#include <algorithm>
+
+#include "host/process/access_point.h"
+#include "host/process/require.h"
+#include "tuva/windows/environment.h"
+#include "tuva/windows/sync.h"
+#include "winapi/machine/clock.h"
+#include "winapi/machine/notices.h"
+#include "winapi/machine/processes.h"
+
+namespace host::support {
+namespace {
+
+using namespace support_tools;
+using tuva::result_t;
+
+constexpr char16_t kThreadName[] = u"Troubleshooter";
+
+// A command interpreter that is to start it counts in its place.
+std::size_t CountLaunches() {
+    return std::ranges::count_if(
+        winapi::Machine::Current().processes().Launches(), [](const winapi::Program& started) {
+            return started.function == "CreateProcessAsUserW" &&
+                   started.commandLine.find(kTroubleshooterProgram) != std::u16string::npos;
+        });
+}
+
+}  // namespace
+
+class Troubleshooter::Shared {
+public:
+    std::uint32_t Main(const winapi::Program& program) {
+        std::shared_ptr<void> starting(nullptr, [this](void*) { NoteStart(); });
+        winapi::SetThreadDescription(winapi::GetCurrentThread(), kThreadName);
+        TroubleshooterStartupInfo info;
+        const result_t asked =
+            Call(program.id, [&](auto& product) { return product.QueryStartupInfo(program.id, info); });
+        if (Failed(asked) || info.otherInstances == OtherInstancesState::AnotherInstanceRunning) return 1;
+        const tuva::windows::WaitableHandle timeout(
+            winapi::OpenEventW(winapi::SYNCHRONIZE, winapi::FALSE, EventName().c_str()));
+        if (!timeout) return 1;
+
+        process = program.id;
+        const std::shared_ptr<void> end(nullptr, [&](void*) {
+            std::uint32_t own = program.id;
+            process.compare_exchange_strong(own, 0);
+        });
+        starting.reset();
+        if (timeout.Wait() != tuva::sOk) return 1;
+        if (Succeeded(Call(program.id, &ISupportToolsInfoCollector::StopSessionAndClearTraces)))
+            winapi::Notice("The support session has lasted its time; the troubleshooter ends it.");
+        return 0;
+    }
+
+    result_t Call(std::uint32_t caller, const Request& request) {
+        result_t result = tuva::eNotReady;
+        InService([&] {
+            std::shared_lock lock(serviceLock_);
+            if (!service_) return;
+            const winapi::ScopedRpcCall call(caller);
+            tuva::InterfacePtr<ISupportToolsInfoCollector> product;
+            result = AccessPoint(*service_).OpenSupportTools(product);
+            if (Succeeded(result)) result = request(*product);
+        });
+        return result;
+    }
+
+    void SetService(Host* host) {
+        std::scoped_lock lock(serviceLock_);
+        service_ = host;
+        if (host)
+            eventName_ =
+                TimeoutEventName(tuva::GetEnvironmentString(host->environment.get(), u"%ProductType%"));
+    }
+
+    bool AwaitStarts(std::size_t count, Deadline deadline) {
+        std::unique_lock lock(mutex_);
+        return started_.wait_until(lock, deadline, [&] { return starts_ >= count; });
+    }
+
+    std::atomic<std::uint32_t> process = 0;  // the one that runs
+
+private:
+    tuva::string16_t EventName() {
+        std::shared_lock lock(serviceLock_);
+        return eventName_;
+    }
+    void NoteStart() {
+        std::scoped_lock lock(mutex_);
+        ++starts_;
+        started_.notify_all();
+    }
+
+    std::shared_mutex serviceLock_;  // held through a call
+    Host* service_ = nullptr;
+    tuva::string16_t eventName_;
+
+    std::mutex mutex_;
+    std::condition_variable started_;
+    std::size_t starts_ = 0;  // that are over, well or not
+};
+
+Troubleshooter::Troubleshooter() : shared_(std::make_shared<Shared>()) {
+    winapi::Machine::Current().processes().AddProgram(
+        kTroubleshooterProgram,
+        [shared = shared_](const winapi::Program& program) { return shared->Main(program); });
+}
+
+void Troubleshooter::SetService(Host* host) {
+    shared_->SetService(host);
+}
+
+bool Troubleshooter::IsRunning() const {
+    return shared_->process != 0;
+}
+
+std::uint32_t Troubleshooter::RequireProcess() const {
+    const std::uint32_t process = shared_->process;
+    Require(process != 0, "the troubleshooter doesn't run; \"support\" starts it");
+    return process;
+}
+
+result_t Troubleshooter::Call(const Request& request) const {
+    return shared_->Call(RequireProcess(), request);
+}
+
+void Troubleshooter::Close() const {
+    winapi::Machine::Current().processes().End(RequireProcess(), 0);
+}
+
+bool Troubleshooter::Settle(Deadline deadline) const {
+    winapi::Clock& clock = winapi::Machine::Current().clock();
+    // The product's waiter may wake the troubleshooter, whose end wakes the waiter.
+    return shared_->AwaitStarts(CountLaunches(), deadline) && clock.AwaitIdle(kWaiterThread, deadline) &&
+           clock.AwaitIdle(kThreadName, deadline) && clock.AwaitIdle(kWaiterThread, deadline);
+}
+
+}  // namespace host::support

@@ -1,0 +1,14 @@
+// The host's control of applications.
+#pragma once
+
+#include "tuva/object.h"
+
+namespace app_ctrl {
+
+struct IHipsServiceStateController : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x8B6B23EA};
+    // Whether applications are also controlled before the service runs.
+    virtual tuva::result_t SetOfflineControl(bool enabled) = 0;
+};
+
+}  // namespace app_ctrl

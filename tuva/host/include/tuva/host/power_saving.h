@@ -1,0 +1,20 @@
+// What the host does without while the machine is in standby.
+#pragma once
+
+#include "tuva/object.h"
+
+namespace tuva {
+
+struct IRemoteCallsState : IObject {
+    static constexpr InterfaceId kIid{0x039BB90A};
+    virtual result_t EnableRemoteCalls(bool enable) = 0;
+};
+
+// Hosts may do without; ours does.
+struct IPowerMode : IObject {
+    static constexpr InterfaceId kIid{0xAFECA75D};
+    virtual result_t Enter() = 0;
+    virtual result_t Leave() = 0;
+};
+
+}  // namespace tuva
