@@ -68,7 +68,9 @@ TEST_F(ConsoleTest, RefusesSurplusAndMissingWordsWithTheUsage) {
     Start();
     EXPECT_FALSE(console().Run("stop now"));
     EXPECT_EQ(Settle(), "Usage: stop\n");
-    EXPECT_EQ(Run("machine disk"), "Usage: machine\nUsage: machine disk SERIAL\n");
+    EXPECT_EQ(Run("machine disk"),
+              "Usage: machine\nUsage: machine disk SERIAL\n"
+              "Usage: machine windows BUILD\nUsage: machine driver on|off\n");
     EXPECT_TRUE(host().isRunning());
 }
 

@@ -69,7 +69,7 @@ TEST_F(ReputationTest, HearsOfProxiesAndOfWakingUp) {
     host().power->Fire(&tuva::ISystemPowerEvents::OnSystemSuspending);
     EXPECT_EQ(client().log().networkChanges - before, 1);
     host().power->Fire(&tuva::ISystemPowerEvents::OnSystemWakedUp);
-    EXPECT_EQ(client().log().networkChanges - before, 2);
+    EXPECT_EQ(client().log().networkChanges - before, 3) << "of the waking, and of the end of the standby";
 }
 
 TEST_F(ReputationTest, StartsWithTheHotfixAndAsksForAdditionalData) {
