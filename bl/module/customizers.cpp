@@ -1,5 +1,6 @@
 #include "customizers.h"
 
+#include "bl/commerce/acquisition_offers.h"
 #include "bl/core/product_info.h"
 #include "bl/network/cost_aware_networking.h"
 #include "bl/notifications/questions.h"
@@ -15,7 +16,6 @@
 #include "bl/system/restore_drivers.h"
 #include "bl/updater/auto_update.h"
 #include "bl/updater/components_updater.h"
-#include "bl/vpn_features/acquisition_offers.h"
 #include "bl/vpn_features/promotions.h"
 #include "bl/wifi/insecure_wifi_decision.h"
 

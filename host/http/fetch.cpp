@@ -1,6 +1,7 @@
 #include "fetch.h"
 
 #include "host/console/console.h"
+#include "host/http/failures.h"
 #include "host/process/require.h"
 #include "http_stack.h"
 #include "tuva/text.h"
@@ -12,27 +13,6 @@ using tuva::result_t;
 
 constexpr std::chrono::seconds kPatience{10};  // then the console takes commands again
 constexpr std::uint32_t kConnectTimeoutMs = 8'000;
-
-std::string WordFailure(result_t result) {
-    constexpr std::pair<result_t, const char*> kWords[] = {
-        {eInvalidPeerCertificate, "the server's certificate is refused"},
-        {eInvalidUrl, "this is no URL"},
-        {eCouldntResolveProxy, "the machine doesn't know the proxy's name"},
-        {eCouldntResolveHost, "the machine doesn't know the server's name"},
-        {eCouldntConnect, "there is no connection; requests go only where a Route of host.ini leads"},
-        {eTooManyRedirects, "the redirects don't end"},
-        {eSslConnectError, "the server speaks no TLS"},
-        {eProxyConnectForbidden, "the proxy forbids this server"},
-        {eProxyConnectNoAuth, "the proxy got no login that it takes"},
-        {eProxyConnectOther, "the proxy doesn't reach the server"},
-        {eUnsupportedProtocol, "only http and https are spoken"},
-        {eUnexpectedNetworkError, "the answer is damaged or cut short"},
-        {tuva::eOperationTimeout, "the server doesn't answer"},
-    };
-    for (const auto& [known, words] : kWords)
-        if (known == result) return words;
-    return std::string(tuva::GetResultCodeText(result));
-}
 
 std::string WordAnswer(Request& request, const HttpResponse& response) {
     std::uint64_t other = 0, size = 0;

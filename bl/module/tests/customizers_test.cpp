@@ -1,5 +1,6 @@
 #include "customizers.h"
 
+#include "bl/commerce/acquisition_offers.h"
 #include "bl/network/cost_aware_networking.h"
 #include "bl/partner/compatible_products.h"
 #include "bl/portal/registration.h"
@@ -9,7 +10,6 @@
 #include "bl/system/restore_drivers.h"
 #include "bl/updater/auto_update.h"
 #include "bl/updater/components_updater.h"
-#include "bl/vpn_features/acquisition_offers.h"
 #include "testing/logic_test.h"
 
 namespace bl::module {

@@ -9,12 +9,14 @@
 #include "bl/portal/identity.h"
 #include "host/framework/events.h"
 #include "host/portal/portal_server.h"
+#include "tuva/host/portal_rest.h"
 #include "tuva/host/threads.h"
 
 namespace host {
 
-class PortalClient final : public tuva::Implements<tolk::ITolkClient, tolk::IClientSettings,
-                                                   ITolkClientInfoProvider, ITolkControl> {
+class PortalClient final
+    : public tuva::Implements<tolk::ITolkClient, tolk::IClientSettings, ITolkClientInfoProvider, ITolkControl,
+                              tolk::IRestClientFactory> {
 public:
     using Step = std::function<void()>;
 
@@ -39,6 +41,8 @@ public:
     tuva::result_t Start() override;
 
     tuva::result_t GetSettings(tolk::facade::FacadeSettings& settings) override;
+
+    tuva::result_t CreateRestClient(tuva::InterfacePtr<tolk::IRestClientAsync>& client) override;
 
     tuva::result_t Resume() override { return SetPaused(false); }
     tuva::result_t Pause() override { return SetPaused(true); }

@@ -1,0 +1,54 @@
+// What the maker has on sale.
+#pragma once
+
+#include "bl/commerce/request.h"
+#include "tuva/datetime.h"
+#include "tuva/vector.h"
+
+namespace product_platform {
+
+struct CatalogProduct {
+    std::uint32_t zurnProductCode = 0;
+    std::uint32_t weight = 0;
+    tuva::DateTime dateFrom, dateTo;  // 0: unset
+    tuva::vector_t<tuva::string8_t> tags;
+};
+
+struct CatalogSchedule {
+    tuva::DateTime dateFrom, dateTo;
+    tuva::string8_t estore;
+    tuva::vector_t<CatalogProduct> products;  // those on sale now
+};
+
+struct CatalogTerm {
+    TermType type = TermType::Z;
+    std::uint32_t duration = 0;
+    std::uint32_t weight = 0;
+};
+struct CatalogQuantity {
+    std::uint32_t count = 0;
+    std::uint32_t weight = 0;
+};
+struct CatalogRegistryRecord {
+    std::uint32_t zurnProductCode = 0;
+    tuva::string8_t tier;
+    tuva::vector_t<CatalogTerm> terms;
+    tuva::vector_t<CatalogQuantity> quantities;
+};
+
+enum class SaleItemsPriority : std::uint32_t { MinimalPrice = 0, Explicit = 1 };
+
+struct ProductCatalog {
+    CatalogSchedule schedule;  // the first sale period that is active now; empty without one
+    SaleItemsPriority priority = SaleItemsPriority::MinimalPrice;
+    tuva::vector_t<CatalogRegistryRecord> registry;
+};
+
+struct IProductCatalogProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x2D02F863};
+    // After a failure the callback is not called. 0x80000063: it needs the server, and another request does.
+    virtual tuva::result_t RequestCatalog(IRequestCallback<ProductCatalog>* callback,
+                                          RequestHandle& handle) = 0;
+};
+
+}  // namespace product_platform

@@ -1,0 +1,45 @@
+// The way to a server and back, whatever is asked for.
+#pragma once
+
+#include "tuva/event_proxy.h"
+#include "tuva/host/portal_rest.h"
+
+namespace bl::commerce {
+
+struct Endpoint {
+    std::u16string_view placeholder;  // by which the host may name another one
+    std::u16string_view byDefault;
+};
+inline constexpr Endpoint kCatalogEndpoint{u"%GetProductCatalogEndpointUrl%",
+                                           u"https://static.norvane.example/saleitems"};
+inline constexpr Endpoint kOfferEndpoint{u"%OfferProductMethodUrl%", u"https://offers.norvane.example/api"};
+
+// With exactly one slash between the two.
+void AppendUrlPath(tolk::RestRequest& request, std::u16string_view piece);
+tolk::RestRequest MakeRestRequest(tuva::IServiceLocator& locator, const Endpoint& endpoint,
+                                  std::u16string_view path);
+
+tuva::InterfacePtr<tolk::IRestClientAsync> CreateRestClient(tuva::IServiceLocator& locator);
+
+struct IRestResponseSink : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x6BF04620};
+    // 0 for status 200 and 1 for 304. With a failure, body and headers are empty.
+    virtual tuva::result_t OnRestResponse(tuva::result_t result, std::string_view body,
+                                          const tolk::RestHeaders& headers) = 0;
+};
+
+class CallbackProxy final : public tuva::EventProxy<IRestResponseSink> {
+public:
+    using EventProxy::EventProxy;
+    tuva::result_t OnRestResponse(tuva::result_t result, std::string_view body,
+                                  const tolk::RestHeaders& headers) override {
+        return Forward(&IRestResponseSink::OnRestResponse, result, body, headers);
+    }
+};
+
+// Makes a result of the HTTP status, and tells the sink.
+tuva::InterfacePtr<tolk::IRestResponseCallback> MakeRestResponseCallback(
+    tuva::IServiceLocator& locator, tuva::InterfacePtr<tuva::ITracer> tracer,
+    tuva::InterfacePtr<IRestResponseSink> sink);
+
+}  // namespace bl::commerce

@@ -1,0 +1,156 @@
+#include "commands.h"
+
+#include <charconv>
+#include <future>
+#include <iomanip>
+#include <sstream>
+
+#include "bl/commerce/acquisition_offers.h"
+#include "bl/commerce/product_catalog.h"
+#include "bl/commerce/qr_code.h"
+#include "host/console/console.h"
+#include "host/http/failures.h"
+#include "host/process/require.h"
+#include "tuva/text.h"
+
+namespace host::commerce {
+namespace {
+
+using namespace product_platform;
+using tuva::result_t;
+
+constexpr std::chrono::seconds kPatience{35};  // a request gives up sooner
+constexpr std::uint32_t kMostDecimals = 8;
+constexpr int kQuietZone = 4;  // light modules around a QR code
+
+// What a callback gets, for the command that waits.
+template <class T>
+class Awaited {
+public:
+    T Await() {
+        Require(future_.wait_for(kPatience) == std::future_status::ready, "there is no answer");
+        auto [result, value] = future_.get();
+        Require(Succeeded(result), http::WordFailure(result));
+        return value;
+    }
+
+protected:
+    result_t Set(result_t result, const T& value) { return promise_.set_value({result, value}), tuva::sOk; }
+
+private:
+    std::promise<std::pair<result_t, T>> promise_;
+    std::future<std::pair<result_t, T>> future_ = promise_.get_future();
+};
+
+template <class Payload>
+struct Answer final : tuva::Implements<IRequestCallback<Payload>>, Awaited<Payload> {
+    result_t OnResult(const Payload& payload) override { return this->Set(tuva::sOk, payload); }
+    result_t OnError(result_t error) override { return this->Set(error, {}); }
+};
+
+struct QrCodeAnswer final : tuva::Implements<IQrCodeCallback>, Awaited<QrCode> {
+    result_t OnQrCode(const QrCode& code) override { return Set(tuva::sOk, code); }
+};
+
+template <class Payload>
+Payload Ask(const auto& request) {
+    const auto answer = tuva::Make<Answer<Payload>>();
+    RequestHandle handle;
+    Require(request(answer.get(), handle));
+    return answer->Await();
+}
+
+std::string WordTerm(TermType type, std::uint32_t duration) {
+    return std::to_string(duration) + "ZYMD"[static_cast<std::size_t>(type)];
+}
+
+std::string WordProduct(const CatalogProduct& product, const ProductCatalog& catalog) {
+    std::ostringstream line;
+    line << "  " << product.zurnProductCode;
+    const auto record =
+        std::ranges::find(catalog.registry, product.zurnProductCode, &CatalogRegistryRecord::zurnProductCode);
+    if (record != catalog.registry.end()) {
+        line << ' ' << record->tier;
+        for (const CatalogTerm& term : record->terms) line << ' ' << WordTerm(term.type, term.duration);
+    }
+    for (const tuva::string8_t& tag : product.tags) line << " [" << tag << ']';
+    return line.str();
+}
+
+std::string WordPrice(const OfferPriceOption& option, const PriceProto& price,
+                      const DisplayRulesProto& rules) {
+    std::ostringstream words;
+    words << std::fixed << std::setprecision(static_cast<int>(std::min(rules.precision, kMostDecimals)))
+          << price.price << ' ' << tuva::text::Utf16ToUtf8(rules.symbol) << " for "
+          << WordTerm(option.termType, option.termDuration) << ", quantity " << option.quantity;
+    if (rules.discount_allowed && price.discount_percentage)
+        words << ", " << price.discount_percentage << "% off";
+    return words.str();
+}
+
+void SayOffers(Console& console, const OfferData& data) {
+    if (data.products.empty()) console.Say("There is no offer.");
+    for (const ProductOffer& offer : data.products) {
+        const std::string product = "Product " + std::to_string(offer.productCode) + ": ";
+        if (!offer.hasActualPrices) console.Say(product + "no price now");
+        for (const OfferPriceOption& option : offer.priceOptions)
+            for (const PriceProto& price : option.prices)
+                console.Say(product + WordPrice(option, price, data.displayRules));
+    }
+}
+
+std::uint32_t ToProductCode(const std::string& word) {
+    std::uint32_t code = 0;
+    const char* const end = word.data() + word.size();
+    const auto [rest, error] = std::from_chars(word.data(), end, code);
+    Require(error == std::errc() && rest == end, word + " is no product code");
+    return code;
+}
+
+}  // namespace
+
+void SayCatalog(Console& console, Arguments) {
+    const auto provider = tuva::Get<IProductCatalogProvider>(*console.host.locator);
+    const auto catalog = Ask<ProductCatalog>(
+        [&](auto* callback, RequestHandle& handle) { return provider->RequestCatalog(callback, handle); });
+    if (catalog.schedule.products.empty()) return console.Say("Nothing is on sale now.");
+    console.Say("On sale at " + catalog.schedule.estore + ":");
+    for (const CatalogProduct& product : catalog.schedule.products)
+        console.Say(WordProduct(product, catalog));
+}
+
+void SayPurchaseOffers(Console& console, Arguments words) {
+    tuva::vector_t<std::uint32_t> codes;
+    for (const std::string& word : words) codes.push_back(ToProductCode(word));
+    const auto provider = tuva::Get<IAcquisitionOfferProvider>(*console.host.locator);
+    SayOffers(console, Ask<OfferData>([&](auto* callback, RequestHandle& handle) {
+                  return provider->RequestPurchaseOffer(codes, {}, {}, {}, {}, {}, {}, callback, handle);
+              }));
+}
+
+void SayRenewalOffers(Console& console, Arguments) {
+    const auto provider = tuva::Get<IAcquisitionOfferProvider>(*console.host.locator);
+    SayOffers(console, Ask<OfferData>([&](auto* callback, RequestHandle& handle) {
+                  return provider->RequestRenewalOffer({}, false, {}, {}, callback, handle);
+              }));
+}
+
+// Two rows a line. Light modules are the ink, as a terminal is dark.
+void DrawQrCode(Console& console, Arguments) {
+    const auto answer = tuva::Make<QrCodeAnswer>();
+    Require(tuva::Get<IQrCodeRequester>(*console.host.locator)->AcquireQrCode(answer.get(), 0));
+    const QrCode code = answer->Await();
+
+    const int size = static_cast<int>(code.size);
+    const auto isDark = [&](int x, int y) {
+        return x >= 0 && x < size && y >= 0 && y < size && code.modules[y * size + x];
+    };
+    constexpr const char* kBlocks[2][2] = {{"█", "▀"}, {"▄", " "}};
+    for (int y = -kQuietZone; y < size + kQuietZone; y += 2) {
+        std::string line;
+        for (int x = -kQuietZone; x < size + kQuietZone; ++x) line += kBlocks[isDark(x, y)][isDark(x, y + 1)];
+        console.Say(line);
+    }
+}
+
+}  // namespace host::commerce

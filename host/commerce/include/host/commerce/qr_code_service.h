@@ -1,0 +1,35 @@
+// The simulated portal's QR codes: real ones, of an address with the account's user id.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+#include "tuva/host/portal_qr_code.h"
+
+namespace host {
+
+class Host;
+class PortalClient;
+
+class QrCodeService final : public tuva::Implements<IQrCodeService> {
+public:
+    explicit QrCodeService(Host& host);
+
+    tuva::result_t RequestQrCode(tolk::ITolkClient* client, bool& completed, IQrCodeReceiver* receiver,
+                                 std::uint32_t options) override;
+
+    // Drops the requests that wait, and refuses new ones. Returns when it holds no receiver any more.
+    void Close();
+
+    enum class Mood { Answers, RefusesAtOnce, FailsLater };
+    std::atomic<Mood> mood = Mood::Answers;  // for tests
+
+private:
+    PortalClient& client_;
+    std::mutex mutex_;
+    bool closed_ = false;
+    std::vector<tuva::InterfacePtr<tolk::IOperationController>> requests_;
+};
+
+}  // namespace host

@@ -1,0 +1,55 @@
+// Plain REST calls of the portal's client.
+#pragma once
+
+#include "tuva/host/http.h"
+#include "tuva/host/portal_client.h"
+
+namespace tolk {
+
+struct RestParameter {
+    tuva::string16_t Name, Value;
+};
+struct RestArrayParameter {
+    tuva::string16_t name;
+    std::uint32_t flag = 0;  // 1: the name is repeated for each value
+};
+
+struct RestRequest {
+    network_services::RequestParams httpParams;
+    tuva::string16_t url;
+    // The client percent-encodes both. The first make the query, the others replace "<Name>" in the URL.
+    tuva::vector_t<RestParameter> parameters, pathParameters;
+    std::uint32_t checkAccess = 0;
+    bool allowTolkTelemetrySending = false;
+    bool enableCaching = false;
+    tuva::vector_t<RestArrayParameter> arrayParameters;
+};
+
+using RestHeaders = tuva::vector_t<network_services::HttpHeader<tuva::string8_t>>;
+
+struct RestResponse {
+    std::uint16_t status = 0;
+    RestHeaders headers;
+    tuva::string8_t body;
+};
+
+struct IRestResponseCallback : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x3ABE6A55};
+    virtual tuva::result_t OnResponse(tuva::result_t result,
+                                      const RestResponse& response) = 0;  // 0: any status
+};
+
+struct IRestClientAsync : tuva::IObject {
+    // Unless it fails, the callback is called exactly once, on a thread of the client. That holds for a
+    // cancel, for 30 seconds without an end, and for a body above 4 MB too.
+    virtual tuva::result_t GetAsync(const RestRequest& request, IRestResponseCallback* callback,
+                                    tuva::InterfacePtr<IOperationController>& controller) = 0;
+};
+
+// An interface of the ITolkClient; it works in every status.
+struct IRestClientFactory : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xCFEA66BB};
+    virtual tuva::result_t CreateRestClient(tuva::InterfacePtr<IRestClientAsync>& client) = 0;
+};
+
+}  // namespace tolk
