@@ -1,6 +1,7 @@
 // What the product says of itself: promotions, a survey and small notices to its user, facts to its maker.
 #include "host/process/package.h"
 
+#include "bl/notifications/ui_notification_queue.h"
 #include "bl/vpn_features/notices.h"
 #include "bl/vpn_features/product_facts.h"
 #include "bl/vpn_features/promotions.h"
@@ -18,6 +19,7 @@ namespace host::promotions {
 namespace {
 
 using namespace bl::vpn_features;
+using namespace product_platform;
 
 constexpr Variable kVariables[] = {{u"UseGDPR", u"0"}};
 
@@ -45,7 +47,21 @@ void ListFacts(Console& console, Arguments) {
         list("User " + std::to_string(user.SystemUserId) + ", ", user.Facts);
 }
 
+// Whether the user interface has a survey to answer.
+class ShownSurvey final : public tuva::Implements<IUINotificationPopEvents> {
+public:
+    tuva::result_t OnNotificationPopped(const UINotification& notification, UiSessionId) override {
+        if (notification.data.As<SurveyMessageBox>()) isShown_ = true;
+        return tuva::sOk;
+    }
+    bool Take() { return isShown_.exchange(false); }
+
+private:
+    std::atomic<bool> isShown_ = false;
+};
+
 void AnswerSurvey(Console& console, Arguments arguments) {
+    Require(console.Get<ShownSurvey>().Take(), "no survey is shown");
     const auto survey = OfProduct<IUserSurvey>(console.host);
     Require(arguments[0] == "done" ? survey->OnSurveyCompleted() : survey->OnSurveyDeclined());
 }
@@ -73,6 +89,8 @@ void DescribeAll(Console& console) {
         [](const auto& device) { return "device " + std::to_string(device.value) + " joined your account"; });
     balloons.Describe<NotificationSettingsResetParams>(
         [](const auto&) { return "all notifications are shown again"; });
+    balloons.Describe<SwitchedZephSegmentParams>([](const auto& segment) { return segment.name; });
+    balloons.Describe<SurveyMessageBox>([](const auto& survey) { return survey.text; });
 }
 
 }  // namespace
@@ -83,6 +101,12 @@ extern const Package kPackage{
     .subject = "Promotions",
     .commands = kCommands,
     .openConsole = DescribeAll,
+    .listen =
+        [](Console& console) {
+            const auto source =
+                tuva::Get<tuva::ISubscriptionTo<IUINotificationPopEvents>>(*console.host.locator);
+            tuva::Check(source->Subscribe(&console.Get<ShownSurvey>()));
+        },
 };
 
 }  // namespace host::promotions

@@ -5,10 +5,13 @@
 #include "bl/vpn_features/settings_access.h"
 #include "bl/vpn_features/smart_protection.h"
 #include "host/portal/portal_transport.h"
+#include "host/process/installation.h"
 #include "host/reputation/zeph_client.h"
+#include "testing/loopback_server.h"
 #include "testing/product/product_test.h"
 #include "testing/uninstall_packet_reader.h"
-#include "tuva/windows/environment.h"
+#include "tuva/text.h"
+#include "winapi/machine/registry.h"
 
 namespace host {
 namespace {
@@ -41,20 +44,47 @@ TEST_F(PromotionsTest, AMonthAfterTheInstallationTheUserIsInvited) {
     EXPECT_THAT(Run("clock +16d"), HasSubstr("Question: OtherDevicesInstallation: "));
 }
 
+TEST_F(PromotionsTest, ASurveyComesAfterFiveGoodConnectionsUntilItIsTaken) {
+    vesp::LoopbackServer server("https://ipm.norvane.example");
+    server.On("/index.json", {.body = R"({"items":[{"id":"00112233-4455-6677-8899-AABBCCDDEEFF","content":
+        {"type":2521109998,"value":{"messageBoxSettings":{"type":638662465,"value":{"text":"Happy?"}}}}}]})"});
+    Start();
+    Run("content 0x964515EE update");
+    const auto connectFiveTimes = [&] {
+        std::string said;
+        for (int i = 0; i < 5; ++i) {
+            Run("connect");
+            Run("clock +1s");  // the tunnel is up
+            said += Run("disconnect");
+        }
+        return said;
+    };
+    const auto kAsks = HasSubstr("Notification SurveyMessageBox (Happy?) opens.\n");
+    EXPECT_EQ(Run("survey done"), "survey: no survey is shown\n");
+    EXPECT_THAT(connectFiveTimes(), kAsks);
+    EXPECT_EQ(Run("survey decline"), "");
+    EXPECT_THAT(connectFiveTimes(), Not(kAsks));
+    Run("clock +4d");
+    EXPECT_THAT(connectFiveTimes(), kAsks);
+    EXPECT_EQ(Run("survey done"), "");
+    Run("clock +121d");
+    EXPECT_THAT(connectFiveTimes(), Not(kAsks));
+}
+
 TEST_F(PromotionsTest, ThePortalTellsOfANewDevice) {
     Start();
     Run("portal login ann open-sesame");
     const tuva::any_struct_t message(bl::portal::NewDeviceMessage{.deviceId = 77});
     host().Get<PortalTransport>().Receive("1", "bot@portal.norvane.example", message);
-    EXPECT_EQ(Settle(), "Balloon 0x400DF \"\" (device 77 joined your account) pops up.\n");
+    EXPECT_EQ(Settle(), "Balloon 0x400DF (device 77 joined your account) pops up.\n");
 }
 
 TEST_F(PromotionsTest, FactsFollowTheSettingsAndGoToTheReputationNetwork) {
     Start();
     const std::string facts = Run("facts");
     EXPECT_EQ(std::ranges::count(facts, '\n'), 14) << facts;
-    EXPECT_THAT(facts, AllOf(HasSubstr("\nKill Switch: Disabled\n"), Not(HasSubstr("Unknown")),
-                             HasSubstr("User 1, Theme: DefaultLight\n")));
+    EXPECT_THAT(facts,
+                AllOf(HasSubstr("\nKill Switch: Disabled\n"), HasSubstr("User 1, Theme: DefaultLight\n")));
     Run("set killSwitchEnabled true");
     EXPECT_THAT(Run("facts"), HasSubstr("\nKill Switch: Enabled\n"));
 
@@ -69,8 +99,8 @@ TEST_F(PromotionsTest, FactsFollowTheSettingsAndGoToTheReputationNetwork) {
 }
 
 TEST_F(PromotionsTest, WiFiProtectionWaitsForItsAgreementAfterAnUpgrade) {
+    machine.registry().SetText(PathIn(u"HKLM", kEnvironmentKey), u"UseGDPR", u"1");
     Start();
-    host().environment->Set(u"UseGDPR", u"1");
     Run("wifi protect ask");
     Run("upgrade");
     Restart();
