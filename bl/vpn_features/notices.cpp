@@ -79,20 +79,22 @@ public:
     using Logic::Logic;
 
     result_t OnSwitchedZephSegment(ZephSegmentKind kind, std::string_view name) override {
-        return Push("Switched ZEPH segment: ", kind, name, [this](auto kind, const auto& name) {
-            Trace("ZEPH segment: ", kind, name);
-            IUINotificationQueue& queue = Get<IUINotificationQueue>();
-            if (kind != ZephSegmentKind::National)
-                return queue.Remove(kSwitchedZephSegmentTag, UiSessionId::Any);
-            queue.PushOrReplace(any_struct_t(SwitchedZephSegmentParams{kind, name}), nullptr,
-                                kSwitchedZephSegmentTag, UiSessionId::Any);
-        });
+        return Push("Switched ZEPH segment: ", kind, name,
+                    [this](ZephSegmentKind kind, const tuva::string8_t& name) {
+                        Trace("ZEPH segment: ", kind, name);
+                        IUINotificationQueue& queue = Get<IUINotificationQueue>();
+                        if (kind != ZephSegmentKind::National)
+                            return queue.Remove(kSwitchedZephSegmentTag, UiSessionId::Any);
+                        queue.PushOrReplace(any_struct_t(SwitchedZephSegmentParams{kind, name}), nullptr,
+                                            kSwitchedZephSegmentTag, UiSessionId::Any);
+                    });
     }
 
     result_t OnSegmentAccepted(ZephSegmentKind kind, std::string_view name) override {
-        return Push("Accepted ZEPH segment: ", kind, name, [this](auto kind, const auto& name) {
-            std::ignore = Get<IZEPHMonitor>().AcceptSegment(kind, name);
-        });
+        return Push("Accepted ZEPH segment: ", kind, name,
+                    [this](ZephSegmentKind kind, const tuva::string8_t& name) {
+                        std::ignore = Get<IZEPHMonitor>().AcceptSegment(kind, name);
+                    });
     }
 
 private:

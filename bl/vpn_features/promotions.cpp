@@ -32,11 +32,11 @@ constexpr std::uint32_t kSchedule = 0xCF7389ED;
 constexpr char kScheduleName[] = "PromotionNotificationsSchedule";
 constexpr char16_t kResolver[] = u"PromotionRequestResolver";
 
-constexpr Duration kMinimumInstallationAge = std::chrono::days(30);
-constexpr Duration kBeforeFirst = std::chrono::days(30);
-constexpr Duration kBeforeAnother = std::chrono::days(15);
-constexpr Duration kBeforeSame = std::chrono::days(30);
-constexpr Duration kQuietAfterLogon = std::chrono::minutes(30);
+constexpr std::chrono::days kMinimumInstallationAge{30};
+constexpr std::chrono::days kBeforeFirst{30};
+constexpr std::chrono::days kBeforeAnother{15};
+constexpr std::chrono::days kBeforeSame{30};
+constexpr std::chrono::minutes kQuietAfterLogon{30};
 constexpr std::uint32_t kMaxShows = 3;  // of each
 
 constexpr std::uint32_t kMarloBundle = 22;
@@ -157,11 +157,11 @@ private:
 
     void Reschedule(Duration delay) {
         Unschedule();
-        const result_t rc = Get<IScheduler>().Add(
-            Schedule(kSchedule, kScheduleName)
-                .NotBefore(DateTime(DateTime::Now().ticks() + delay.count()))
-                .RepeatEverySeconds(std::chrono::floor<std::chrono::seconds>(kBeforeAnother))
-                .MakePersistent());
+        const result_t rc =
+            Get<IScheduler>().Add(Schedule(kSchedule, kScheduleName)
+                                      .NotBefore(DateTime(DateTime::Now().ticks() + delay.count()))
+                                      .RepeatEverySeconds(kBeforeAnother)
+                                      .MakePersistent());
         scheduleIsMissed_ = false;
         TUVA_TRACE(tracer(), 700) << "Reschedule notification: rc = " << rc;
     }
@@ -268,7 +268,7 @@ private:
         tuva::GetEnvironmentValue(context().environment.get(),
                                   "ShouldPostponePromoteNotificationsAfterUserLogon", 1) != 0
             ? kQuietAfterLogon
-            : Duration::zero();
+            : kQuietAfterLogon.zero();
 
     PersistentParam<Promotion> lastShown_{*this, "LastShownNotification",
                                           Promotion::OtherDevicesInstallation};
