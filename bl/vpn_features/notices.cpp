@@ -79,34 +79,32 @@ public:
     using Logic::Logic;
 
     result_t OnSwitchedZephSegment(ZephSegmentKind kind, std::string_view name) override {
-        return Push("Switched ZEPH segment: ", kind, name,
-                    [this](ZephSegmentKind kind, const tuva::string8_t& name) {
-                        Trace("ZEPH segment: ", kind, name);
-                        IUINotificationQueue& queue = Get<IUINotificationQueue>();
-                        if (kind != ZephSegmentKind::National)
-                            return queue.Remove(kSwitchedZephSegmentTag, UiSessionId::Any);
-                        queue.PushOrReplace(any_struct_t(SwitchedZephSegmentParams{kind, name}), nullptr,
-                                            kSwitchedZephSegmentTag, UiSessionId::Any);
-                    });
+        return Guarded([&] {
+            Trace("Switched ZEPH segment: ", kind, name);
+            return PushSequentialTask([this, kind, name = tuva::string8_t(name)] { Show(kind, name); });
+        });
     }
 
     result_t OnSegmentAccepted(ZephSegmentKind kind, std::string_view name) override {
-        return Push("Accepted ZEPH segment: ", kind, name,
-                    [this](ZephSegmentKind kind, const tuva::string8_t& name) {
-                        std::ignore = Get<IZEPHMonitor>().AcceptSegment(kind, name);
-                    });
+        return Guarded([&] {
+            Trace("Accepted ZEPH segment: ", kind, name);
+            return PushSequentialTask([this, kind, name = tuva::string8_t(name)] {
+                std::ignore = Get<IZEPHMonitor>().AcceptSegment(kind, name);
+            });
+        });
     }
 
 private:
     void Trace(const char* what, ZephSegmentKind kind, std::string_view name) {
         TUVA_TRACE(tracer(), 700) << what << static_cast<std::uint32_t>(kind) << ", name " << name;
     }
-    template <class Task>
-    result_t Push(const char* what, ZephSegmentKind kind, std::string_view name, Task task) {
-        return Guarded([&] {
-            Trace(what, kind, name);
-            return PushSequentialTask([kind, name = tuva::string8_t(name), task] { task(kind, name); });
-        });
+
+    void Show(ZephSegmentKind kind, const tuva::string8_t& name) {
+        Trace("ZEPH segment: ", kind, name);
+        IUINotificationQueue& queue = Get<IUINotificationQueue>();
+        if (kind != ZephSegmentKind::National) return queue.Remove(kSwitchedZephSegmentTag, UiSessionId::Any);
+        queue.PushOrReplace(any_struct_t(SwitchedZephSegmentParams{kind, name}), nullptr,
+                            kSwitchedZephSegmentTag, UiSessionId::Any);
     }
 };
 
