@@ -11,7 +11,6 @@
 #include "bl/vpn/kill_switch.h"
 #include "bl/vpn_features/product_facts.h"
 #include "bl/vpn_features/settings_access.h"
-#include "tuva/host/json.h"
 #include "tuva/text.h"
 
 namespace bl::vpn_features {
@@ -22,6 +21,7 @@ using namespace vesp;
 using ipm::IIpmUserPreferencesPersistentStorage;
 using tuva::result_t;
 using tuva::string8_t;
+using tuva::trace::TraceStream;
 
 constexpr char kEnabled[] = "Enabled", kDisabled[] = "Disabled", kUnknown[] = "Unknown";
 constexpr std::uint32_t kCannotConnectOnWiFi = 0x300CC;  // the notification
@@ -79,6 +79,17 @@ string8_t CountApplications(std::size_t count) {
     return count < 5 ? tuva::ToString(count) : count < 11 ? "5-10" : "11+";
 }
 
+TraceStream& operator<<(TraceStream& out, const tuva::vector_t<ProductFact>& facts) {
+    for (const ProductFact& fact : facts) out << fact.Name << ": " << fact.Value << "; ";
+    return out;
+}
+TraceStream& operator<<(TraceStream& out, const ProductFacts& facts) {
+    out << facts.CommonFacts;
+    for (const ProductPerUserFacts& user : facts.PerUserFacts)
+        out << "user " << user.SystemUserId << ": " << user.Facts;
+    return out;
+}
+
 class ProductFactsProvider final
     : public Logic<ProductFactsProvider,
                    Requires<IFeatureFlags, ISystemUserIdProvider, IVpnTrafficLeakPreventionSettings,
@@ -95,9 +106,7 @@ public:
             facts = {};
             AddProductFacts(facts.CommonFacts);
             AddUserFacts(facts.PerUserFacts);
-            TUVA_TRACE(tracer(), 800)
-                << "ProductFacts = "
-                << tuva::WriteObjectAsJson(*context().locator, {&facts, &tuva::DescriptorOf<ProductFacts>()});
+            TUVA_TRACE(tracer(), 800) << "ProductFacts = " << facts;
         });
     }
 
