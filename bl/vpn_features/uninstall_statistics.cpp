@@ -47,14 +47,15 @@ public:
                              ICustomBuildInfoProvider& builds)
         : own_(locator, "uninst_stat_saver"), machineId_(machineId), builds_(builds) {}
 
-    // Throws when a packet can't be made; those before it are stored then.
+    // Throws when a packet can't be made; those before it are stored then. The lock holds from the look at the
+    // agreements on: no earlier run may put back what the user has revoked meanwhile.
     void Save(std::string_view localization, const ZephUninstallPacketGenerator& generator,
               const Store& store) {
+        std::scoped_lock lock(mutex_);
         UninstallEvent event = Describe(localization);
         tuva::Guid machine;
         tuva::Check(tuva::Get<IBinaryMachineId>(*own_.locator)->GetMachineId(machine));
         const std::uint8_t bundle = GetBundleType();
-        std::scoped_lock lock(mutex_);  // others store their set before or after this one
         for (const auto& [name, category, code] : kOutcomes) {
             event.errorCategory = category;
             event.errorCode = code;
