@@ -89,6 +89,7 @@ private:
         const INT_PTR handle = isCabinet ? reader_.open(name, 0, 0) : target_;
         return handle == -1 ? nullptr : reinterpret_cast<mspack_file*>(new File{reader_, handle, isCabinet});
     }
+
     const Reader& reader_;
     INT_PTR target_ = -1;
 };
@@ -153,6 +154,8 @@ private:
 
     FDIERROR CopyFile(const mscabd_cabinet& cabinet, mscabd_file& file) {
         FDINOTIFICATION about{static_cast<LONG>(file.length), file.filename, user_, 0};
+        if (IsPartial(cabinet, file))
+            return notify_(fdintPARTIAL_FILE, &about) == -1 ? FDIERROR_USER_ABORT : FDIERROR_NONE;
         about.hf = notify_(fdintCOPY_FILE, &about);
         if (about.hf == -1) return FDIERROR_USER_ABORT;
         if (about.hf == 0) return FDIERROR_NONE;
@@ -164,6 +167,11 @@ private:
             return goesOn && notify_(fdintNEXT_CABINET, &next) == -1 ? FDIERROR_USER_ABORT : error;
         }
         return notify_(fdintCLOSE_FILE_INFO, &about) == TRUE ? FDIERROR_NONE : FDIERROR_USER_ABORT;
+    }
+
+    // The library refuses what begins in an earlier cabinet before it opens the target.
+    bool IsPartial(const mscabd_cabinet& cabinet, mscabd_file& file) {
+        return cabinet.prevname && file.folder == cabinet.folders && Extract(file, -1) == FDIERROR_MDI_FAIL;
     }
 
     FDIERROR Extract(mscabd_file& file, INT_PTR target) {

@@ -179,6 +179,25 @@ TEST_F(CabExtractorTest, FailuresAreNamed) {
     EXPECT_EQ(CreateCabExtractor(), nullptr);
 }
 
+TEST_F(CabExtractorTest, OfASetOnlyWholeFilesAreRead) {
+    constexpr char kHasPrevious = 1, kHasNext = 2;
+    const winapi::CabinetFile files[] = {{"a", "a"}, {"b", "b"}};
+    const auto read = [&](char neighbour, std::size_t folderIndexAt, std::string_view folderIndex) {
+        std::string bytes = MakeCabinet(files);
+        bytes.replace(folderIndexAt, 2, folderIndex);
+        bytes[30] = neighbour;
+        const std::string name("x.cab\0d", 8);  // and that of its disk
+        bytes.insert(36, name);
+        for (const std::size_t offset : {16, 44})
+            bytes[offset] = static_cast<char>(bytes[offset] + name.size());
+        if (neighbour == kHasNext) bytes[72] = 1;  // more than there is here: 64 KB
+        machine.files().Write(kCab, bytes);
+        return ToMemory();
+    };
+    EXPECT_THAT(read(kHasNext, 70, "\xFE\xFF"), HasSubstr("11(Aborted)"));
+    EXPECT_EQ(read(kHasPrevious, 52, "\xFD\xFF"), "");
+}
+
 TEST_F(CabExtractorTest, AFileInUseMakesRoomUntilTheRestart) {
     Write({"x"});
     machine.files().Write(u"C:\\out\\x", "old");

@@ -38,7 +38,7 @@ using PFNSEEK = LONG (*)(INT_PTR file, LONG distance, int origin);
 
 enum FDINOTIFICATIONTYPE {
     fdintCABINET_INFO = 0,     // 0 goes on
-    fdintPARTIAL_FILE = 1,     // begins in an earlier cabinet
+    fdintPARTIAL_FILE = 1,     // the file begins in an earlier cabinet, and is skipped
     fdintCOPY_FILE = 2,        // 0 skips the file, -1 ends the run, any other answer is the open target
     fdintCLOSE_FILE_INFO = 3,  // the target is whole, and the caller's to close; TRUE goes on
     fdintNEXT_CABINET = 4,     // the file goes on there
