@@ -9,7 +9,7 @@
 #include "tuva/host/environment.h"
 #include "tuva/host/json.h"
 #include "tuva/letter_case.h"
-#include "tuva/paths.h"
+#include "tuva/outside_name.h"
 #include "tuva/windows/directory.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/file.h"

@@ -324,7 +324,7 @@ private:
 
     void OnIndexDownloaded(result_t result, const UiUpdateOffer& offer, const UpdateIndex& index) {
         std::scoped_lock lock(generalLock_);
-        if (!IsDownloading()) return;
+        if (StateOf(record_) != State::Downloading) return;
         if (Failed(result)) {
             const auto* const event = result == tuva::eInvalidSignature ? u"UpdateInvalidIndexSignature"
                                       : result == tuva::eInvalidVersion ? u"UpdateInvalidTargetVersion"
@@ -352,7 +352,7 @@ private:
     void OnArchivesDownloaded(result_t result, const string16_t& text, const UiUpdateOffer& offer,
                               const FileNames& files) {
         std::scoped_lock lock(generalLock_);
-        if (!IsDownloading()) return;
+        if (StateOf(record_) != State::Downloading) return;
         firstStartWait_.Cancel();
         if (Failed(result)) {
             const auto* const event =
@@ -361,9 +361,6 @@ private:
         }
         Queue("TryApplyUpdateOnDownloadCompleted", [this, offer, files] { Apply(offer, files); });
     }
-
-    // A transfer that the stop has cut off is no failure: the next start drops it.
-    bool IsDownloading() const { return !IsStopping() && StateOf(record_) == State::Downloading; }
 
     void GiveUpDownload(std::u16string_view event, const char* message, const string16_t& what,
                         result_t result) {
@@ -380,7 +377,9 @@ private:
         InterfacePtr<IProductModulesUpdateLock> modules;
         const result_t locked = Get<IProductModulesUpdateLocker>().Lock(modules);
         if (IsStopping()) return;
-        if (ReplaceFiles(offer.contentId, files, locked) && WaitForUiConnected() == tuva::sOk)
+        const bool replaced = ReplaceFiles(offer.contentId, files, locked);
+        modules.reset();
+        if (replaced && WaitForUiConnected() == tuva::sOk)
             Get<IRebootManagerEventsSource>().FireRebootManagerEvent(kRestartUi);
     }
 

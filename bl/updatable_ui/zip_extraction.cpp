@@ -6,7 +6,7 @@
 
 #include "tuva/exception.h"
 #include "tuva/expect.h"
-#include "tuva/paths.h"
+#include "tuva/outside_name.h"
 #include "tuva/text.h"
 #include "tuva/windows/file.h"
 #include "tuva/windows/filesystem.h"
