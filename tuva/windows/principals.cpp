@@ -204,9 +204,7 @@ SecurityAttributes::SecurityAttributes(AclPtr acl, bool inheritHandle)
                 winapi::InitializeSecurityDescriptor(&descriptor_, winapi::SECURITY_DESCRIPTOR_REVISION) &&
                 winapi::SetSecurityDescriptorDacl(&descriptor_, winapi::TRUE, acl_.get(), winapi::FALSE)) {}
 
-namespace {
-
-AclPtr MakeAcl(winapi::WELL_KNOWN_SID_TYPE account, std::uint32_t accessMask) {
+AclPtr AclForWellKnownSid(winapi::WELL_KNOWN_SID_TYPE account, std::uint32_t accessMask) {
     std::uint8_t sid[winapi::SECURITY_MAX_SID_SIZE];
     winapi::DWORD size = sizeof(sid);
     if (!winapi::CreateWellKnownSid(account, nullptr, sid, &size)) return nullptr;
@@ -216,8 +214,6 @@ AclPtr MakeAcl(winapi::WELL_KNOWN_SID_TYPE account, std::uint32_t accessMask) {
                        winapi::AddAccessAllowedAce(acl.get(), winapi::ACL_REVISION, accessMask, sid);
     return built ? std::move(acl) : nullptr;
 }
-
-}  // namespace
 
 void SecurityAttributes::AddLowIntegrityLabel() {
     const PrincipalId lowIntegrity = MakeSid(16, {4096});
@@ -233,7 +229,7 @@ void SecurityAttributes::AddLowIntegrityLabel() {
 
 SecurityAttributes SecurityAttributesForWellKnownSid(winapi::WELL_KNOWN_SID_TYPE account,
                                                      std::uint32_t accessMask, bool inheritHandle) {
-    return SecurityAttributes(MakeAcl(account, accessMask), inheritHandle);
+    return SecurityAttributes(AclForWellKnownSid(account, accessMask), inheritHandle);
 }
 
 }  // namespace tuva::security
