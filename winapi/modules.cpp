@@ -13,6 +13,7 @@
 #include "winapi/known_folders.h"
 #include "winapi/pipes.h"
 #include "winapi/security.h"
+#include "winapi/string_resources.h"
 #include "winapi/sync.h"
 #include "winapi/system.h"
 #include "winapi/time.h"

@@ -6,6 +6,7 @@
 #include "tuva/windows/library.h"
 #include "winapi/base.h"
 #include "winapi/files.h"
+#include "winapi/string_resources.h"
 
 namespace bl::product_update {
 

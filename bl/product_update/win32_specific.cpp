@@ -21,7 +21,8 @@ using windows::ResultCodeFromSystemError;
 
 namespace {
 
-// Held from the first variable until the process has them: setups that start at once must not see each other's.
+// Held from the first variable until the process has them: setups that start at once must not see each
+// other's.
 std::mutex variablesInUse;
 
 result_t SetOwnVariables(const EnvironmentMap& variables) {
@@ -80,11 +81,14 @@ result_t CreateRegistryKey(std::u16string_view path, bool protect) {
     windows::RegKey key;
     const result_t created = key.Create(winapi::HKEY_LOCAL_MACHINE, path, winapi::KEY_ALL_ACCESS);
     if (Failed(created) || !protect) return created;
-    const security::AclPtr setters = security::AclForWellKnownSid(winapi::WinWorldSid, winapi::KEY_SET_VALUE);
-    if (!setters) return ResultCodeFromLastError();
+    const auto everybody =
+        security::SecurityAttributesForWellKnownSid(winapi::WinWorldSid, winapi::KEY_SET_VALUE, false);
+    if (!everybody.get()) return ResultCodeFromLastError();
+    const auto* const setters =
+        static_cast<const winapi::SECURITY_DESCRIPTOR*>(everybody.get()->lpSecurityDescriptor)->Dacl;
     return ResultCodeFromSystemError(winapi::SetSecurityInfo(
         winapi::HANDLE{static_cast<std::uintptr_t>(key.get())}, winapi::SE_REGISTRY_KEY,
-        winapi::DACL_SECURITY_INFORMATION, nullptr, nullptr, setters.get(), nullptr));
+        winapi::DACL_SECURITY_INFORMATION, nullptr, nullptr, setters, nullptr));
 }
 
 result_t CreateGlobalEvent(std::u16string_view name, Handle& event) {

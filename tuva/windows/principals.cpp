@@ -204,7 +204,9 @@ SecurityAttributes::SecurityAttributes(AclPtr acl, bool inheritHandle)
                 winapi::InitializeSecurityDescriptor(&descriptor_, winapi::SECURITY_DESCRIPTOR_REVISION) &&
                 winapi::SetSecurityDescriptorDacl(&descriptor_, winapi::TRUE, acl_.get(), winapi::FALSE)) {}
 
-AclPtr AclForWellKnownSid(winapi::WELL_KNOWN_SID_TYPE account, std::uint32_t accessMask) {
+namespace {
+
+AclPtr MakeAcl(winapi::WELL_KNOWN_SID_TYPE account, std::uint32_t accessMask) {
     std::uint8_t sid[winapi::SECURITY_MAX_SID_SIZE];
     winapi::DWORD size = sizeof(sid);
     if (!winapi::CreateWellKnownSid(account, nullptr, sid, &size)) return nullptr;
@@ -214,6 +216,8 @@ AclPtr AclForWellKnownSid(winapi::WELL_KNOWN_SID_TYPE account, std::uint32_t acc
                        winapi::AddAccessAllowedAce(acl.get(), winapi::ACL_REVISION, accessMask, sid);
     return built ? std::move(acl) : nullptr;
 }
+
+}  // namespace
 
 void SecurityAttributes::AddLowIntegrityLabel() {
     const PrincipalId lowIntegrity = MakeSid(16, {4096});
@@ -229,7 +233,7 @@ void SecurityAttributes::AddLowIntegrityLabel() {
 
 SecurityAttributes SecurityAttributesForWellKnownSid(winapi::WELL_KNOWN_SID_TYPE account,
                                                      std::uint32_t accessMask, bool inheritHandle) {
-    return SecurityAttributes(AclForWellKnownSid(account, accessMask), inheritHandle);
+    return SecurityAttributes(MakeAcl(account, accessMask), inheritHandle);
 }
 
 }  // namespace tuva::security

@@ -22,9 +22,6 @@ HMODULE GetModuleHandleW(const WCHAR* name);
 // With GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS the name is an address of code.
 BOOL GetModuleHandleExW(DWORD flags, const WCHAR* name, HMODULE* module);
 DWORD GetModuleFileNameW(HMODULE module, WCHAR* buffer, DWORD size);
-inline constexpr DWORD ERROR_RESOURCE_NAME_NOT_FOUND = 1814;
-// A string resource of the module's file, cut to the buffer. Answers its length; 0 when there is none.
-int LoadStringW(HMODULE module, UINT id, WCHAR* buffer, int size);
 DWORD GetDllDirectoryW(DWORD size, WCHAR* buffer);
 
 struct VS_FIXEDFILEINFO {

@@ -25,8 +25,7 @@ struct ImageFile {
     std::string version;  // "21.3.10.391", empty: no version resource
     WORD language = 0x0409;
     WORD codePage = 1200;
-    // Version strings as "string.CompanyName", string resources as "text.200", and others.
-    std::map<std::string, std::string> values;
+    std::map<std::string, std::string> values;  // version strings as "string.CompanyName", and others
 };
 std::string MakeImageFile(const ImageFile& image);
 // False when the bytes are no image file.

@@ -53,9 +53,6 @@ private:
     std::vector<Entry> entries_;
 };
 
-// One entry, for the object alone. Null, and the last error set, when the system refuses.
-AclPtr AclForWellKnownSid(winapi::WELL_KNOWN_SID_TYPE account, std::uint32_t accessMask);
-
 // For a new object that only those on the list may open. Has to live until the object is made.
 class SecurityAttributes {
 public:
