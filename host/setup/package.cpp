@@ -20,7 +20,8 @@ constexpr Command kCommands[] = {
      "version\n"
      "  proxy=NAME:PASSWORD  the login without which it fails   dies=early|late    it breaks off\n"
      "  result=NUMBER        the error category at its end"},
-    {"setup", "fetch URL [install]", "has the product fetch a setup, check it and run it", FetchSetup},
+    {"setup", "fetch URL [install]", "has the product fetch a setup, check it and run it", FetchSetup,
+     "One that is there and signed is not fetched again, whatever the URL."},
 };
 
 }  // namespace
