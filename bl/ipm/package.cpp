@@ -13,7 +13,7 @@ using namespace ::ipm;
 
 extern const LogicRegistryRecord kContentProvider, kContentUpdatesEventsHandler, kContentVersionConverter,
     kFilteringParamsProvider, kIpmComponentLoader, kIpmServerRequestController, kIpmService,
-    kServiceSettingsPatcher;
+    kServiceSettingsPatcher, kStaticContentHolder;
 constexpr const LogicRegistryRecord* kLogics[] = {&kContentProvider,
                                                   &kContentUpdatesEventsHandler,
                                                   &kContentVersionConverter,
@@ -21,7 +21,8 @@ constexpr const LogicRegistryRecord* kLogics[] = {&kContentProvider,
                                                   &kIpmComponentLoader,
                                                   &kIpmServerRequestController,
                                                   &kIpmService,
-                                                  &kServiceSettingsPatcher};
+                                                  &kServiceSettingsPatcher,
+                                                  &kStaticContentHolder};
 extern const Package kPackage{
     .logics = kLogics,
     .records = tuva::kRecords<AppConfigSettings, ServiceFlags, NamedFlag, NewsItem, NewsContainer,
