@@ -14,7 +14,8 @@ constexpr std::uint64_t kLargestConfig = 16 << 20;  // its tree takes many times
 
 PatchMetadataList ParseWdRules(tuva::IServiceLocator& locator, tuva::IIO& file) {
     PatchMetadataList patches;
-    tuva::Check(patch_metadata::CreateMetadataProvider(locator)->GetMetadataFromTuvaIo(&file, patches) == tuva::sOk);
+    tuva::Check(patch_metadata::CreateMetadataProvider(locator)->GetMetadataFromTuvaIo(&file, patches) ==
+                tuva::sOk);
     return patches;
 }
 
@@ -31,16 +32,17 @@ TfuUpdatableConfig ParseTfuConfig(tuva::IServiceLocator& locator, tuva::IIO& fil
 
 VersionContent CampaignToContent(const PatchMetadata& patch) {
     const patch_metadata::AdditionalInfo& info = patch.additional_info;
-    return {.announcement = {.contentId = tuva::FormatGuid(patch.guid),
-                             .appIdTo = info.application_id,
-                             .newVersion = patch.security_center_info.updated_product_version,
-                             .distributiveUrl = info.distributive_download_url,
-                             .newProductNameInternal = patch.security_center_info.updated_product_name_internal,
-                             .loadBalance = info.show_message_in_days,
-                             .remindInDays = info.show_message_delay_in_days,
-                             .skipEulaAcceptance = info.skip_eula_acceptance,
-                             .useSettingsFromInstalledVersion = info.use_ziva_settings_from_installed_version},
-            .source = ContentSource::WdRules};
+    return {
+        .announcement = {.contentId = tuva::FormatGuid(patch.guid),
+                         .appIdTo = info.application_id,
+                         .newVersion = patch.security_center_info.updated_product_version,
+                         .distributiveUrl = info.distributive_download_url,
+                         .newProductNameInternal = patch.security_center_info.updated_product_name_internal,
+                         .loadBalance = info.show_message_in_days,
+                         .remindInDays = info.show_message_delay_in_days,
+                         .skipEulaAcceptance = info.skip_eula_acceptance,
+                         .useSettingsFromInstalledVersion = info.use_ziva_settings_from_installed_version},
+        .source = ContentSource::WdRules};
 }
 
 IUpdatableSettingsFilter::Filters FiltersOf(const Campaign& campaign) {
@@ -53,7 +55,8 @@ IUpdatableSettingsFilter::Filters FiltersOf(const Campaign& campaign) {
 
 // The only one that matches; null when there is none, or another one too.
 template <class Each, class Matches>
-const Each* FindOnly(const tuva::vector_t<Each>& all, std::string_view file, tuva::ITracer* tracer, Matches matches) {
+const Each* FindOnly(const tuva::vector_t<Each>& all, std::string_view file, tuva::ITracer* tracer,
+                     Matches matches) {
     const Each* found = nullptr;
     for (const Each& each : all) {
         if (!matches(each)) continue;
@@ -100,9 +103,9 @@ std::optional<VersionContent> Campaigns::Search(IUpdatableSettingsFilter& filter
         return std::nullopt;
     }
     VersionContent content{.source = ContentSource::TfuConfig};
-    if (const auto* const campaign =
-            FindOnly(config->campaign, "tfucfg.json", tracer_,
-                     [&](const Campaign& each) { return filter.CheckFilters(FiltersOf(each)) == tuva::sOk; })) {
+    if (const auto* const campaign = FindOnly(
+            config->campaign, "tfucfg.json", tracer_,
+            [&](const Campaign& each) { return filter.CheckFilters(FiltersOf(each)) == tuva::sOk; })) {
         content.announcement = campaign->vercheck;
     } else {
         TUVA_TRACE(tracer_, 700) << "Not found matched campaign";

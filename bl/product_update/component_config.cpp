@@ -17,7 +17,8 @@ constexpr std::u16string_view kComponent = u"HUXCFG";
 
 bool IsInDataFolder(tuva::IServiceLocator& locator) {
     using namespace product_platform;
-    return ProductIdFromProductType(GetEnvironmentStringOrThrow(locator, u"%ProductType%")) == ProductId::Vesp;
+    return ProductIdFromProductType(GetEnvironmentStringOrThrow(locator, u"%ProductType%")) ==
+           ProductId::Vesp;
 }
 
 InterfacePtr<tuva::IIO> OpenDataFile(tuva::IServiceLocator& locator, tuva::ITracer* tracer,
@@ -25,11 +26,12 @@ InterfacePtr<tuva::IIO> OpenDataFile(tuva::IServiceLocator& locator, tuva::ITrac
     tuva::string16_t filePath = GetEnvironmentStringOrThrow(locator, u"%DataFolder%");
     filesystem::PathAppend(filePath, name);
     const auto OpenExistingFile = [](const tuva::string16_t& path, InterfacePtr<tuva::IIO>& file) {
-        return filesystem::File::Open(path, filesystem::kRead | filesystem::kShareRead | filesystem::kShareDelete,
+        return filesystem::File::Open(path,
+                                      filesystem::kRead | filesystem::kShareRead | filesystem::kShareDelete,
                                       filesystem::Disposition::OpenExisting, file);
     };
     InterfacePtr<tuva::IIO> packedFile, file;
-    tuva::Check(TUVA_TRY(tracer, OpenExistingFile(filePath, packedFile)));
+    if (Failed(TUVA_TRY(tracer, OpenExistingFile(filePath, packedFile)))) return nullptr;
     tuva::Check(tuva::Get<tuva::IPackedIOFactory>(locator)->Unpack(packedFile.get(), file));
     return file;
 }

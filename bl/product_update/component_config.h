@@ -15,6 +15,7 @@ namespace detail {
 
 // This product finds such files in its data folder, others in the updater's own storage.
 bool IsInDataFolder(tuva::IServiceLocator& locator);
+// Null when there is none.
 tuva::InterfacePtr<tuva::IIO> OpenDataFile(tuva::IServiceLocator& locator, tuva::ITracer* tracer,
                                            std::u16string_view name);
 tuva::InterfacePtr<tuva::IIO> OpenStoredFile(tuva::IServiceLocator& locator, std::u16string_view name);
@@ -22,8 +23,8 @@ bool IsOurComponent(const updater::ComponentUpdate& update);
 
 }  // namespace detail
 
-// From the updater's storage it is read when the updater brings it, and counts from the end of that run on. Any
-// thread.
+// From the updater's storage it is read when the updater brings it, and counts from the end of that run on.
+// Any thread.
 template <class Config>
 class ComponentConfig {
 public:
@@ -64,7 +65,9 @@ private:
     template <class Open>
     std::optional<Config> Load(Open open) {
         std::optional<Config> config;
-        const tuva::result_t result = tuva::Guarded(tracer_, [&] { config = parse_(locator_, *open()); });
+        const tuva::result_t result = tuva::Guarded(tracer_, [&] {
+            if (const auto file = open()) config = parse_(locator_, *file);
+        });
         if (Failed(result)) TUVA_TRACE(tracer_, 300) << "Failed to load TFU config (" << plainName_ << ")";
         return config;
     }

@@ -1,5 +1,5 @@
-// Keeps copies of an installation's logs until the user has said whether they may be sent. He is asked when a user
-// interface is there, and nothing else has his attention.
+// Keeps copies of an installation's logs until the user has said whether they may be sent. He is asked when a
+// user interface is there, and nothing else has his attention.
 #include "bl/product_update/error_report.h"
 
 #include "bl/core/logic.h"
@@ -70,7 +70,8 @@ public:
 
     explicit ErrorReport(Context context) : Logic(std::move(context)) {
         balloonSilent_ = Get<IBalloonSilentMode>().IsSilent();
-        if (auto* const info = Find<IFullScreenStateInfo>()) std::ignore = info->GetFullScreenState(fullScreen_);
+        if (auto* const info = Find<IFullScreenStateInfo>())
+            std::ignore = info->GetFullScreenState(fullScreen_);
         BuildMachine();
         machine_.Post(OnStartup());
     }
@@ -112,9 +113,11 @@ private:
         using enum State;
         auto& m = machine_;
         m.On<Start>(Idle, WaitGui, kAlways, [this](const Start& report) { CollectLogs(report); });
-        m.Then(WaitGui, WaitSchedule, [this] { return guiSubscribed_; }, [this] { AddShowSchedule(); });
+        m.Then(
+            WaitGui, WaitSchedule, [this] { return guiSubscribed_; }, [this] { AddShowSchedule(); });
         m.On<ShowScheduleFired>(WaitSchedule, WaitShow);
-        m.Then(WaitShow, WaitDlgRes, [this] { return !balloonSilent_ && !fullScreen_; }, [this] { Show(); });
+        m.Then(
+            WaitShow, WaitDlgRes, [this] { return !balloonSilent_ && !fullScreen_; }, [this] { Show(); });
         m.On<product_update::Send>(WaitDlgRes, Idle, kAlways, [this] { SendLogs(); });
         m.On<product_update::Cancel>(WaitDlgRes, Idle);
         m.On<BalloonSilentEnd>(kAnyState, kSameState, kAlways, [this] { balloonSilent_ = false; });
@@ -129,7 +132,8 @@ private:
 
         m.onEntered[Idle] = [this] { DeleteCopies(); };
         m.beforeTransition = [this](State from, State to) {
-            TUVA_TRACE(tracer(), 700) << "Main state machine transition " << GetName(from) << " -> " << GetName(to);
+            TUVA_TRACE(tracer(), 700)
+                << "Main state machine transition " << GetName(from) << " -> " << GetName(to);
         };
         m.afterTransition = [this](State, State to) { state_ = to; };
     }
@@ -178,7 +182,8 @@ private:
     void Show() {
         const ErrorReportType type = reportType_;
         const string16_t folder = logsFolderPath_;
-        TUVA_TRACE(tracer(), 700) << "Report type: " << (type == ErrorReportType::Update ? "update" : "cleanup")
+        TUVA_TRACE(tracer(), 700) << "Report type: "
+                                  << (type == ErrorReportType::Update ? "update" : "cleanup")
                                   << ", path: " << folder;
         Subscribers::Fire(&IErrorReportEvents::OnErrorReportCreated, type, folder);
     }

@@ -25,7 +25,8 @@ public:
     // It also ends with `orUntil`.
     void Wait(winapi::HANDLE orUntil = {}) const {
         const winapi::HANDLE events[] = {over_->get(), orUntil};
-        winapi::WaitForMultipleObjects(orUntil == winapi::HANDLE() ? 1 : 2, events, winapi::FALSE, winapi::INFINITE);
+        winapi::WaitForMultipleObjects(orUntil == winapi::HANDLE() ? 1 : 2, events, winapi::FALSE,
+                                       winapi::INFINITE);
     }
 
 private:

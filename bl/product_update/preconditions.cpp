@@ -18,20 +18,24 @@ enum BatteryFlag : std::uint8_t { kLow = 2, kCritical = 4, kUnknown = 255 };
 
 void Preconditions::CheckFreeSpace(std::u16string_view productRoot, std::uint64_t setupSize) {
     tuva::filesystem::DiskSpace space;
-    if (const tuva::result_t result = tuva::filesystem::GetAvailableSpace(productRoot, space); Failed(result)) {
-        TUVA_TRACE(tracer_, 300) << "Check free space failed, res: " << result << ", checked path: " << productRoot;
+    if (const tuva::result_t result = tuva::filesystem::GetAvailableSpace(productRoot, space);
+        Failed(result)) {
+        TUVA_TRACE(tracer_, 300) << "Check free space failed, res: " << result
+                                 << ", checked path: " << productRoot;
         return;
     }
     const bool enough =
         space.available >= kSpaceBesideSetup && space.available - kSpaceBesideSetup >= setupSize;
-    TUVA_TRACE(tracer_, 700) << "Has free " << setupSize + kSpaceBesideSetup << " bytes: " << (enough ? "yes" : "no");
+    TUVA_TRACE(tracer_, 700) << "Has free " << setupSize + kSpaceBesideSetup
+                             << " bytes: " << (enough ? "yes" : "no");
     freeSpace.Set(!enough);
 }
 
 void Preconditions::CheckBattery() {
     winapi::SYSTEM_POWER_STATUS power;
     if (!winapi::GetSystemPowerStatus(&power)) {
-        TUVA_TRACE(tracer_, 300) << "Failed to get battery flags: " << tuva::windows::ResultCodeFromLastError();
+        TUVA_TRACE(tracer_, 300) << "Failed to get battery flags: "
+                                 << tuva::windows::ResultCodeFromLastError();
         return batteryLow.Set(false);
     }
     const bool low = power.BatteryFlag != kUnknown && (power.BatteryFlag & (kLow | kCritical));
@@ -66,8 +70,9 @@ bool Preconditions::TryLockStartInstall(product_platform::IRebootManager& reboot
     const bool migrates = migrationRunning.IsBlocking(), noSpace = freeSpace.IsBlocking(),
                vetoed = startBlockedByExternalLogic.IsBlocking();
     TUVA_TRACE(tracer_, 700) << "isProductRebootSheduled == " << reboot << ", MigrationRunning: " << migrates
-                             << ", FreeSpace: " << noSpace << ", InstallationStartBlockedByExternalLogic: "
-                             << vetoed << ", preSbsChecksOk == " << fit
+                             << ", FreeSpace: " << noSpace
+                             << ", InstallationStartBlockedByExternalLogic: " << vetoed
+                             << ", preSbsChecksOk == " << fit
                              << ", m_isTfuWithoutReboot.Get() == " << withoutReboot;
     if (reboot || migrates || noSpace || vetoed || !fit) return false;
 

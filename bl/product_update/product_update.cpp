@@ -1,12 +1,14 @@
 // Follows a new version of the product from its announcement on.
 //
-// Two machines do so. The first one waits until the product has started and a user interface is there, on the threads
-// that tell it; then it builds the second one, which goes on where the last run ended, on the logic's pipeline. All
-// that happens outside becomes an event of theirs.
+// Two machines do so. The first one waits until the product has started and a user interface is there, on the
+// threads that tell it; then it builds the second one, which goes on where the last run ended, on the logic's
+// pipeline. All that happens outside becomes an event of theirs.
 #include "bl/product_update/product_update.h"
 
 #include "bl/agreements/acceptance_events.h"
+#include "bl/agreements/agreements_service.h"
 #include "bl/core/lifecycle.h"
+#include "bl/core/logic.h"
 #include "bl/core/product_info.h"
 #include "bl/core/state_machine.h"
 #include "bl/features/feature_flags.h"
@@ -55,17 +57,36 @@ std::string_view GetName(InitState state) {
 using enum ProductUpdateState;
 
 // Those in which the product can have stopped.
-constexpr StateSet<ProductUpdateState> kKnownStates{
-    WaitForNewVersion,  WaitFirstNtfSchedule, WaitRemindLaterSchedule, DownloadDistrSilent,
-    ShowNewVersion,     WaitSilentInstRes,    Disabled,                WaitReloadDistrSchedule,
-    WaitInteractInstRes, Stage1Finished,      Stage1Failed,            WaitConflictTasks,
-    WaitStartInstall,   WaitStartDownload,    WaitShowNewVersion,      WaitSbsEnabled,
-    Stage1FailedWaitSbs, CheckNeedStartDownloadImmediately};
+constexpr StateSet<ProductUpdateState> kKnownStates{WaitForNewVersion,
+                                                    WaitFirstNtfSchedule,
+                                                    WaitRemindLaterSchedule,
+                                                    DownloadDistrSilent,
+                                                    ShowNewVersion,
+                                                    WaitSilentInstRes,
+                                                    Disabled,
+                                                    WaitReloadDistrSchedule,
+                                                    WaitInteractInstRes,
+                                                    Stage1Finished,
+                                                    Stage1Failed,
+                                                    WaitConflictTasks,
+                                                    WaitStartInstall,
+                                                    WaitStartDownload,
+                                                    WaitShowNewVersion,
+                                                    WaitSbsEnabled,
+                                                    Stage1FailedWaitSbs,
+                                                    CheckNeedStartDownloadImmediately};
 // Those that lead nowhere without an announcement.
-constexpr StateSet<ProductUpdateState> kWaitingStates{
-    WaitFirstNtfSchedule, WaitRemindLaterSchedule, DownloadDistrSilent, ShowNewVersion,
-    WaitReloadDistrSchedule, WaitConflictTasks, WaitStartInstall, WaitStartDownload,
-    WaitShowNewVersion, WaitSbsEnabled, CheckNeedStartDownloadImmediately};
+constexpr StateSet<ProductUpdateState> kWaitingStates{WaitFirstNtfSchedule,
+                                                      WaitRemindLaterSchedule,
+                                                      DownloadDistrSilent,
+                                                      ShowNewVersion,
+                                                      WaitReloadDistrSchedule,
+                                                      WaitConflictTasks,
+                                                      WaitStartInstall,
+                                                      WaitStartDownload,
+                                                      WaitShowNewVersion,
+                                                      WaitSbsEnabled,
+                                                      CheckNeedStartDownloadImmediately};
 
 // --- Events
 
@@ -118,18 +139,18 @@ private:
 };
 
 class ProductUpdate final
-    : public Logic<ProductUpdate, WithPipeline,
-                   Requires<IBl, IScheduler, ::ipm::IIpmService, IBalloonSilentMode, IProductStateWriter,
-                            IUpdatePatchesSwitch, IErrorReportStarter>,
-                   MayUse<IFeatureFlags, ICostAwareNetworking, IUpdatableSettingsFilter>,
-                   Serves<IVersionUpdateSwitch>, Publishes<IProductUpdate, Subscribers>,
-                   CreatedBy<IProductReadyEvent, IShouldShowNotificationsEvent, IGuiReadyEvent, IStartupDelayedEvent,
-                             ITaskStartingEvent, ITaskStartDecidedEvent, ITaskFinishedOrBasesUpdatedEvent,
-                             ITracesEnabledEvent, IComponentFilterEvent>,
-                   Listens<::ipm::IContentUpdatesEvents, vesp::IActionDecidersOnVpnConnectionEvents,
-                           IGoingToStopEvent, IProductSettingsChangedEvent, IScheduledEvent,
-                           ::updater::IUpdateProcessEvents, licensing::agreements::IAcceptanceFactChangedEvent,
-                           ICostAwareNetworkingEvent>> {
+    : public Logic<
+          ProductUpdate, WithPipeline,
+          Requires<IBl, IScheduler, ::ipm::IIpmService, IBalloonSilentMode, IProductStateWriter,
+                   IUpdatePatchesSwitch, IErrorReportStarter>,
+          MayUse<IFeatureFlags, ICostAwareNetworking, IUpdatableSettingsFilter>,
+          Publishes<IVersionUpdateSwitch, IProductUpdate, Subscribers>,
+          CreatedBy<IProductReadyEvent, IShouldShowNotificationsEvent, IGuiReadyEvent, IStartupDelayedEvent,
+                    ITaskStartingEvent, ITaskStartDecidedEvent, ITaskFinishedOrBasesUpdatedEvent,
+                    ITracesEnabledEvent, IComponentFilterEvent>,
+          Listens<::ipm::IContentUpdatesEvents, vesp::IActionDecidersOnVpnConnectionEvents, IGoingToStopEvent,
+                  IProductSettingsChangedEvent, IScheduledEvent, ::updater::IUpdateProcessEvents,
+                  licensing::agreements::IAcceptanceFactChangedEvent, ICostAwareNetworkingEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0xD5976219};
     static constexpr char kName[] = "ProductUpdate";
@@ -143,17 +164,15 @@ public:
             switch (button) {
                 case UiButton::ProblemListUpdate: {
                     const EventWait wait;
-                    Post(ProblemListUpdBtn{wait.Ticket()});
+                    std::ignore = Post(ProblemListUpdBtn{wait.Ticket()});
                     TUVA_TRACE(tracer(), 700) << "Wait for ProblemListUpdBtn event processing";
                     wait.Wait(stop_.get());
                     return tuva::sOk;
                 }
                 case UiButton::NewVersionScreenUpdate:
-                    Post(NewVerScreenUpdBtn());
-                    return tuva::sOk;
+                    return Post(NewVerScreenUpdBtn());
                 case UiButton::RemindMeLater:
-                    Post(RemindMeLater());
-                    return tuva::sOk;
+                    return Post(RemindMeLater());
             }
             return tuva::eInvalidArgument;
         });
@@ -163,7 +182,7 @@ public:
         return Guarded([&] {
             const auto answer = std::make_shared<std::atomic<result_t>>(tuva::sOk);
             const EventWait wait;
-            PostInit(MigrationTryStart{answer, wait.Ticket()});
+            std::ignore = PostInit(MigrationTryStart{answer, wait.Ticket()});
             TUVA_TRACE(tracer(), 700) << "Wait for MigrationTryStart event processing";
             wait.Wait(stop_.get());
             const result_t result = *answer;
@@ -175,7 +194,7 @@ public:
     result_t Subscribe(IProductUpdateEvents* sink) override {
         TUVA_TRACE(tracer(), 700) << "On new subscriber";
         const result_t result = Subscribers::Subscribe(sink);
-        PostInit(GuiReady());
+        std::ignore = PostInit(GuiReady());
         return result;
     }
 
@@ -183,9 +202,7 @@ public:
 
     result_t SetVersionUpdateEnabled(bool enabled) override {
         const result_t result = TUVA_TRY(tracer(), SetEnvironmentString(kSwitch, enabled ? u"1" : u"0"));
-        if (Failed(result)) return result;
-        Post(SettingsChanged());
-        return tuva::sOk;
+        return Failed(result) ? result : Post(SettingsChanged());
     }
     bool GetVersionUpdateEnabled() override {
         return product_info::GetProductInfo().GetUInt32(kSwitch, 1) != 0;
@@ -211,8 +228,9 @@ public:
         return Guarded([&] {
             StartupType type{};
             Get<IBl>().GetStartKind(type);
-            TUVA_TRACE(tracer(), 700) << "OnStartupDelayed, startupType: " << static_cast<std::uint32_t>(type);
-            PostInit(OnStartup{type != StartupType::NotFirstStartInSession});
+            TUVA_TRACE(tracer(), 700)
+                << "OnStartupDelayed, startupType: " << static_cast<std::uint32_t>(type);
+            return PostInit(OnStartup{type != StartupType::NotFirstStartInSession});
         });
     }
     result_t OnGuiReady(std::uint32_t) override { return PostInit(GuiReady()); }
@@ -290,7 +308,8 @@ public:
     result_t OnContentUpdated(tuva::SerId, ::ipm::IContentArray* contents) override {
         return Guarded([&] {
             TUVA_TRACE(tracer(), 700) << "OnContentUpdated";
-            if (!HasTestXmlPath(*context().locator)) Post(VerCheckEvent{FromMessages(contents)});
+            if (HasTestXmlPath(*context().locator)) return tuva::sOk;
+            return Post(VerCheckEvent{FromMessages(contents)});
         });
     }
 
@@ -342,9 +361,12 @@ private:
         auto& m = init_.Build(NotInitialized, StateSet<InitState>{NotInitialized, Initializing, Initialized},
                               tuva::InterfacePtr(tracer()));
 
-        m.On<OnStartup>(NotInitialized, kSameState, kAlways, [this](const OnStartup& event) { startup_ = event; });
+        m.On<OnStartup>(NotInitialized, kSameState, kAlways,
+                        [this](const OnStartup& event) { startup_ = event; });
         m.On<GuiReady>(NotInitialized, kSameState, kAlways, [this] { guiReadySeen_ = true; });
-        m.Then(NotInitialized, Initializing, [this] { return startup_ && guiReadySeen_; }, Call(&Self::NoteFirstStart));
+        m.Then(
+            NotInitialized, Initializing, [this] { return startup_ && guiReadySeen_; },
+            Call(&Self::NoteFirstStart));
         m.Then(Initializing, Initialized, kAlways, Call(&Self::Initialize));
         m.On<SilentBalloonMode>(Initialized, kSameState, kAlways, forward);
         m.On<MigrationTryStart>(Initialized, kSameState, kAlways, forward);
@@ -358,7 +380,8 @@ private:
         m.On<TracesEnabled>(kAnyState, kSameState, kAlways, Call(&Self::TraceState));
 
         m.beforeTransition = [this](InitState from, InitState to) {
-            TUVA_TRACE(tracer(), 700) << "Init state machine transition " << GetName(from) << " -> " << GetName(to);
+            TUVA_TRACE(tracer(), 700)
+                << "Init state machine transition " << GetName(from) << " -> " << GetName(to);
         };
         init_.Publish();
     }
@@ -391,8 +414,8 @@ private:
         LoadVersionContent();
     }
 
-    // The service may have been killed while it took an announcement, or dropped one. Then it forgets that one, and
-    // hears of it anew.
+    // The service may have been killed while it took an announcement, or dropped one. Then it forgets that
+    // one, and hears of it anew.
     ProductUpdateState FindState() {
         const ProductUpdateState state = values_.state;
         const bool isIdle = state == WaitForNewVersion || state == Disabled;
@@ -414,7 +437,9 @@ private:
 
     void BuildMainMachine(ProductUpdateState state) {
         using Self = ProductUpdate;
-        const auto fired = [](ScheduleId id) { return [id](const NtfSchedule& event) { return event.id == id; }; };
+        const auto fired = [](ScheduleId id) {
+            return [id](const NtfSchedule& event) { return event.id == id; };
+        };
         const auto missing = [this](ScheduleId id) { return [this, id] { return !schedules_.Exists(id); }; };
         auto& m = main_.Build(state, kKnownStates, tuva::InterfacePtr(tracer()));
 
@@ -422,24 +447,30 @@ private:
         m.Then({WaitForNewVersion, WaitFirstNtfSchedule, WaitRemindLaterSchedule, DownloadDistrSilent,
                 WaitReloadDistrSchedule, Stage1Failed, WaitConflictTasks, WaitStartInstall, WaitStartDownload,
                 WaitSbsEnabled, Stage1FailedWaitSbs},
-               CheckNeedStartDownloadImmediately, Call(&Self::IsPendingApplicable), Call(&Self::ApplyPending));
-        m.Then(CheckNeedStartDownloadImmediately, WaitStartDownload, [this] { return content_.IsOemScenario(); });
-        m.Then(CheckNeedStartDownloadImmediately, WaitFirstNtfSchedule, [this] { return !content_.IsOemScenario(); });
-        m.Then({WaitFirstNtfSchedule, WaitRemindLaterSchedule, DownloadDistrSilent, WaitReloadDistrSchedule,
-                Stage1Failed, WaitConflictTasks, WaitStartInstall, WaitStartDownload, WaitSbsEnabled,
-                Stage1FailedWaitSbs},
-               WaitForNewVersion, [this] { return pending_.has_value(); }, Call(&Self::RejectPending));
+               CheckNeedStartDownloadImmediately, Call(&Self::IsPendingApplicable),
+               Call(&Self::ApplyPending));
+        m.Then(CheckNeedStartDownloadImmediately, WaitStartDownload,
+               [this] { return content_.IsOemScenario(); });
+        m.Then(CheckNeedStartDownloadImmediately, WaitFirstNtfSchedule,
+               [this] { return !content_.IsOemScenario(); });
+        m.Then(
+            {WaitFirstNtfSchedule, WaitRemindLaterSchedule, DownloadDistrSilent, WaitReloadDistrSchedule,
+             Stage1Failed, WaitConflictTasks, WaitStartInstall, WaitStartDownload, WaitSbsEnabled,
+             Stage1FailedWaitSbs},
+            WaitForNewVersion, [this] { return pending_.has_value(); }, Call(&Self::RejectPending));
         m.On<NtfSchedule>(WaitFirstNtfSchedule, WaitStartDownload, fired(kFirstNotification));
         m.On<NtfSchedule>(WaitReloadDistrSchedule, WaitStartDownload, fired(kReloadDistributive));
         m.On<NtfSchedule>(WaitStartDownload, kSameState, fired(kSystemState), Call(&Self::CheckFreeSpace));
         m.On<PaidNetwork>(kAnyState, kSameState, kAlways,
                           [this](const PaidNetwork& event) { conditions_.paidNetwork.Set(event.paid); });
         m.On<SilentBalloonMode>(kAnyState, kSameState, kAlways, Call(&Self::SetSilent));
-        m.Then({WaitForNewVersion, WaitFirstNtfSchedule, WaitRemindLaterSchedule, DownloadDistrSilent,
-                WaitReloadDistrSchedule, Stage1Failed, WaitStartDownload},
-               Disabled, [this] { return !IsVersionUpdateEnabled(); },
-               [this] { RemoveContent("Update notifications disabled"); });
-        m.Then(Disabled, WaitForNewVersion, Call(&Self::IsVersionUpdateEnabled), Call(&Self::LoadVersionContent));
+        m.Then(
+            {WaitForNewVersion, WaitFirstNtfSchedule, WaitRemindLaterSchedule, DownloadDistrSilent,
+             WaitReloadDistrSchedule, Stage1Failed, WaitStartDownload},
+            Disabled, [this] { return !IsVersionUpdateEnabled(); },
+            [this] { RemoveContent("Update notifications disabled"); });
+        m.Then(Disabled, WaitForNewVersion, Call(&Self::IsVersionUpdateEnabled),
+               Call(&Self::LoadVersionContent));
         m.On<MigrationTryStart>(kAnyState, kSameState, kAlways, Call(&Self::AllowMigration));
         m.On<GoingToStop>(kAnyState, Stopped);
         m.On<InstallAllowed>(kAnyState, kSameState, kAlways, Call(&Self::SetInstallAllowed));
@@ -458,8 +489,8 @@ private:
         };
         m.onExit[WaitStartDownload] = [this] { schedules_.Remove(kSystemState); };
         m.beforeTransition = [this](ProductUpdateState from, ProductUpdateState to) {
-            TUVA_TRACE(tracer(), 700) << "Main state machine transition " << ProductUpdateStateName(from) << " -> "
-                                      << ProductUpdateStateName(to);
+            TUVA_TRACE(tracer(), 700) << "Main state machine transition " << ProductUpdateStateName(from)
+                                      << " -> " << ProductUpdateStateName(to);
             conditions_.blocking.Clear();
         };
         // The next run goes on from the state before the stop.
@@ -470,6 +501,7 @@ private:
         };
 
         // Before anybody else can post.
+        values_.state = m.state();
         m.Enqueue(*startup_);
         m.Enqueue(SettingsChanged());
         main_.Publish();
@@ -482,7 +514,7 @@ private:
         conditions_.startBlockedByExternalLogic.Set(!event.allowed);
     }
     void AllowMigration(const MigrationTryStart& event) {
-        *event.answer = tuva::sOk;
+        event.answer->store(tuva::sOk);
         conditions_.migrationRunning.Set(true);
     }
     void CheckFreeSpace() {
@@ -504,12 +536,9 @@ private:
         if (count == 0) return content;
         tuva::InterfacePtr<::ipm::IContent> first;
         tuva::Check(contents->GetItem(0, first));
-        tuva::SerId type{};
-        tuva::Check(first->GetSerId(type));
-        if (type != ::ipm::VerCheck::kSerId) return content;
-        tuva::any_struct_t announcement;
-        tuva::Check(first->GetContent(announcement));
-        content.announcement = tuva::Cast<::ipm::VerCheck>(announcement);
+        tuva::any_struct_t held;
+        tuva::Check(first->GetContent(held));
+        if (const auto* const announcement = held.As<::ipm::VerCheck>()) content.announcement = *announcement;
         return content;
     }
 
@@ -529,10 +558,10 @@ private:
         if (HasTestXmlPath(locator)) {
             VersionContent content{.source = ContentSource::TfuConfig};
             const result_t result = LoadTestVerCheck(locator, content.announcement);
-            TUVA_TRACE(tracer(), 700) << "LoadTestXml result: " << result
-                                      << ", contentId: " << content.announcement.contentId
-                                      << ", url: " << content.announcement.distributiveUrl;
-            Post(VerCheckEvent{std::move(content)});
+            TUVA_TRACE(tracer(), 700)
+                << "LoadTestXml result: " << result << ", contentId: " << content.announcement.contentId
+                << ", url: " << content.announcement.distributiveUrl;
+            std::ignore = Post(VerCheckEvent{std::move(content)});
             return;
         }
         if (IsProductUpdateTestMode(locator)) SearchCampaigns();
@@ -545,13 +574,13 @@ private:
             return;
         }
         if (result == tuva::sFalse) TUVA_TRACE(tracer(), 700) << "no content";
-        Post(VerCheckEvent{FromMessages(result == tuva::sOk ? contents.get() : nullptr)});
+        std::ignore = Post(VerCheckEvent{FromMessages(result == tuva::sOk ? contents.get() : nullptr)});
     }
 
     void SearchCampaigns() {
         auto* const filter = Find<IUpdatableSettingsFilter>();
         tuva::Check(filter != nullptr);
-        if (auto content = campaigns_.Search(*filter)) Post(VerCheckEvent{std::move(*content)});
+        if (auto content = campaigns_.Search(*filter)) std::ignore = Post(VerCheckEvent{std::move(*content)});
     }
 
     bool IsDifferent(const VerCheckEvent& event) { return content_.IsDifferent(event.content); }

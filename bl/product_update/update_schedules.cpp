@@ -28,7 +28,8 @@ void UpdateSchedules::CreateFirstNotification(std::uint32_t loadBalance, std::in
     DateTime time = After(now, Days(shift));
 
     // A clock that was wrong then must not hold the update up for years.
-    const DateTime started = DateTime::FromEpochSeconds(std::clamp<std::int64_t>(firstStart, 0, now.ToEpochSeconds()));
+    const DateTime started =
+        DateTime::FromEpochSeconds(std::clamp<std::int64_t>(firstStart, 0, now.ToEpochSeconds()));
     TUVA_TRACE(tracer_, 700) << "First start time: " << started << ", first ntf time: " << time;
     if (const DateTime earliest = After(started, Days(1)); earliest > time) {
         time = earliest;
@@ -58,13 +59,14 @@ void UpdateSchedules::CreateStartInstall() {
 
 void UpdateSchedules::CreateSystemState() {
     const std::chrono::minutes period = IsProductUpdateTestMode(locator_) ? 1min : 60min;
-    std::ignore = scheduler_.Add(
-        Schedule(kSystemState, "ProductUpdateUpdSysStateSchedule").OnceAfter(period).RepeatEverySeconds(period));
+    std::ignore = scheduler_.Add(Schedule(kSystemState, "ProductUpdateUpdSysStateSchedule")
+                                     .OnceAfter(period)
+                                     .RepeatEverySeconds(period));
 }
 
 // It is also set by the last change of state, when the product stops.
 void UpdateSchedules::CreateHangDetection(bool isOemScenario) {
-    const char* const reason = isOemScenario                             ? "for OEM"
+    const char* const reason = isOemScenario                           ? "for OEM"
                                : !agreements::IsEulaAccepted(locator_) ? "because EULA not accepted"
                                                                        : nullptr;
     if (reason) {
@@ -90,7 +92,8 @@ bool UpdateSchedules::Exists(ScheduleId id) {
 }
 
 void UpdateSchedules::Set(ScheduleId id, std::string_view name, DateTime firstRun) {
-    tuva::Check(scheduler_.Add(Schedule(id, name).StartAt(firstRun).Every(GetProductUpdateStartDelay(locator_))));
+    tuva::Check(
+        scheduler_.Add(Schedule(id, name).StartAt(firstRun).Every(GetProductUpdateStartDelay(locator_))));
 }
 
 }  // namespace bl::product_update

@@ -17,11 +17,12 @@ enum ScheduleId : std::uint32_t {
 
 class UpdateSchedules {
 public:
-    UpdateSchedules(product_platform::IScheduler& scheduler, tuva::IServiceLocator& locator, tuva::ITracer* tracer)
+    UpdateSchedules(product_platform::IScheduler& scheduler, tuva::IServiceLocator& locator,
+                    tuva::ITracer* tracer)
         : scheduler_(scheduler), locator_(locator), tracer_(tracer) {}
 
-    // These end every other wait. The installations spread over the days of the load balance, but none is told
-    // within a day of its first start, in seconds since 1970.
+    // These end every other wait. The installations spread over the days of the load balance, but none is
+    // told within a day of its first start, in seconds since 1970.
     void CreateFirstNotification(std::uint32_t loadBalance, std::int64_t firstStart);
     void CreateRemindMeLater(std::uint32_t days);
     void CreateStartInstall();

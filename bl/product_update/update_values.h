@@ -1,17 +1,17 @@
-// What an update keeps over restarts. The setup, the user interface and other versions of the product read some of
-// it too, so names and types stay as they are.
+// What an update keeps over restarts. The setup, the user interface and other versions of the product read
+// some of it too, so names and types stay as they are.
 #pragma once
 
 #include "bl/core/persistent_param.h"
-#include "state.h"
+#include "bl/product_update/state.h"
 
 namespace bl::product_update {
 
 // Where the announcement came from that the update follows. A later number never replaces an earlier one.
 enum class ContentSource : std::uint32_t {
     None = 0,
-    Messages = 10,         // of the maker
-    TfuConfig = 20,        // also the test file, and the answer to an OEM installation
+    Messages = 10,   // of the maker
+    TfuConfig = 20,  // also the test file, and the answer to an OEM installation
     WdRules = 30,
 };
 

@@ -17,11 +17,13 @@
 // idle works it off; the others return at once. What a rule throws is traced, and ends only its event.
 #pragma once
 
+#include <algorithm>
 #include <any>
 #include <deque>
 #include <functional>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "tuva/exception.h"
@@ -108,6 +110,9 @@ public:
     // Only on the way to another state: the first two before the rule's action, the last after it.
     std::map<State, std::function<void()>> onExit, onEnter, onEntered;
     std::function<void(State from, State to)> beforeTransition, afterTransition;
+
+    // For its own guards and actions, and before the first event.
+    State state() const { return state_; }
 
     // --- Events
 
