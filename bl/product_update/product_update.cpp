@@ -56,37 +56,24 @@ std::string_view GetName(InitState state) {
 
 using enum ProductUpdateState;
 
-// Those in which the product can have stopped.
-constexpr StateSet<ProductUpdateState> kKnownStates{WaitForNewVersion,
-                                                    WaitFirstNtfSchedule,
-                                                    WaitRemindLaterSchedule,
-                                                    DownloadDistrSilent,
-                                                    ShowNewVersion,
-                                                    WaitSilentInstRes,
-                                                    Disabled,
-                                                    WaitReloadDistrSchedule,
-                                                    WaitInteractInstRes,
-                                                    Stage1Finished,
-                                                    Stage1Failed,
-                                                    WaitConflictTasks,
-                                                    WaitStartInstall,
-                                                    WaitStartDownload,
-                                                    WaitShowNewVersion,
-                                                    WaitSbsEnabled,
-                                                    Stage1FailedWaitSbs,
-                                                    CheckNeedStartDownloadImmediately};
-// Those that lead nowhere without an announcement.
-constexpr StateSet<ProductUpdateState> kWaitingStates{WaitFirstNtfSchedule,
-                                                      WaitRemindLaterSchedule,
-                                                      DownloadDistrSilent,
-                                                      ShowNewVersion,
-                                                      WaitReloadDistrSchedule,
-                                                      WaitConflictTasks,
-                                                      WaitStartInstall,
-                                                      WaitStartDownload,
-                                                      WaitShowNewVersion,
-                                                      WaitSbsEnabled,
-                                                      CheckNeedStartDownloadImmediately};
+using States = StateSet<ProductUpdateState>;
+
+constexpr States kIdle = {WaitForNewVersion, Disabled};
+constexpr States kOnTheWay = {WaitFirstNtfSchedule,    WaitRemindLaterSchedule, DownloadDistrSilent,
+                              WaitReloadDistrSchedule, WaitConflictTasks,       WaitStartInstall,
+                              WaitStartDownload,       WaitSbsEnabled};
+constexpr States kInstalling = {WaitSilentInstRes, WaitInteractInstRes, Stage1Finished, Stage1Failed,
+                                Stage1FailedWaitSbs};
+
+// These lead nowhere without an announcement.
+constexpr States kWaiting =
+    kOnTheWay | ShowNewVersion | WaitShowNewVersion | CheckNeedStartDownloadImmediately;
+// These end when a better one comes, or one that can't be used.
+constexpr States kReplaceable = kOnTheWay | Stage1Failed | Stage1FailedWaitSbs;
+// And these when the user switches updates off.
+constexpr States kSwitchable = {WaitForNewVersion,   WaitFirstNtfSchedule,    WaitRemindLaterSchedule,
+                                DownloadDistrSilent, WaitReloadDistrSchedule, Stage1Failed,
+                                WaitStartDownload};
 
 // --- Events
 
@@ -418,13 +405,13 @@ private:
     // one, and hears of it anew.
     ProductUpdateState FindState() {
         const ProductUpdateState state = values_.state;
-        const bool isIdle = state == WaitForNewVersion || state == Disabled;
-        if (content_.IsPartial() || (isIdle && content_.Exists())) content_.Reset();
-        return kWaitingStates.Contains(state) && !content_.Exists() ? WaitForNewVersion : state;
+        const bool follows = (kWaiting | kInstalling).Contains(state);
+        if (content_.IsPartial() || (content_.Exists() && !follows)) content_.Reset();
+        return kWaiting.Contains(state) && !content_.Exists() ? WaitForNewVersion : state;
     }
 
     void RemoveStraySchedules(ProductUpdateState state) {
-        const auto keep = [&](ScheduleId id, StateSet<ProductUpdateState> states) {
+        const auto keep = [&](ScheduleId id, States states) {
             if (!states.Contains(state)) schedules_.Remove(id);
         };
         keep(kFirstNotification, {WaitFirstNtfSchedule, CheckNeedStartDownloadImmediately});
@@ -441,47 +428,30 @@ private:
             return [id](const NtfSchedule& event) { return event.id == id; };
         };
         const auto missing = [this](ScheduleId id) { return [this, id] { return !schedules_.Exists(id); }; };
-        auto& m = main_.Build(state, kKnownStates, tuva::InterfacePtr(tracer()));
+        auto& m = main_.Build(state, kIdle | kWaiting | kInstalling, tuva::InterfacePtr(tracer()));
 
         m.On<VerCheckEvent>(kAnyState, kSameState, Call(&Self::IsDifferent), Call(&Self::KeepPending));
-        m.Then({WaitForNewVersion, WaitFirstNtfSchedule, WaitRemindLaterSchedule, DownloadDistrSilent,
-                WaitReloadDistrSchedule, Stage1Failed, WaitConflictTasks, WaitStartInstall, WaitStartDownload,
-                WaitSbsEnabled, Stage1FailedWaitSbs},
-               CheckNeedStartDownloadImmediately, Call(&Self::IsPendingApplicable),
+        m.Then(kReplaceable | WaitForNewVersion, CheckNeedStartDownloadImmediately, Call(&Self::IsUsable),
                Call(&Self::ApplyPending));
-        m.Then(CheckNeedStartDownloadImmediately, WaitStartDownload,
-               [this] { return content_.IsOemScenario(); });
-        m.Then(CheckNeedStartDownloadImmediately, WaitFirstNtfSchedule,
-               [this] { return !content_.IsOemScenario(); });
-        m.Then(
-            {WaitFirstNtfSchedule, WaitRemindLaterSchedule, DownloadDistrSilent, WaitReloadDistrSchedule,
-             Stage1Failed, WaitConflictTasks, WaitStartInstall, WaitStartDownload, WaitSbsEnabled,
-             Stage1FailedWaitSbs},
-            WaitForNewVersion, [this] { return pending_.has_value(); }, Call(&Self::RejectPending));
+        m.Then(CheckNeedStartDownloadImmediately, WaitStartDownload, Call(&Self::IsOemScenario));
+        m.Then(CheckNeedStartDownloadImmediately, WaitFirstNtfSchedule, kAlways);
+        m.Then(kReplaceable, WaitForNewVersion, Call(&Self::HasPending), Call(&Self::RejectPending));
         m.On<NtfSchedule>(WaitFirstNtfSchedule, WaitStartDownload, fired(kFirstNotification));
         m.On<NtfSchedule>(WaitReloadDistrSchedule, WaitStartDownload, fired(kReloadDistributive));
         m.On<NtfSchedule>(WaitStartDownload, kSameState, fired(kSystemState), Call(&Self::CheckFreeSpace));
-        m.On<PaidNetwork>(kAnyState, kSameState, kAlways,
-                          [this](const PaidNetwork& event) { conditions_.paidNetwork.Set(event.paid); });
+        m.On<PaidNetwork>(kAnyState, kSameState, kAlways, Call(&Self::SetPaid));
         m.On<SilentBalloonMode>(kAnyState, kSameState, kAlways, Call(&Self::SetSilent));
-        m.Then(
-            {WaitForNewVersion, WaitFirstNtfSchedule, WaitRemindLaterSchedule, DownloadDistrSilent,
-             WaitReloadDistrSchedule, Stage1Failed, WaitStartDownload},
-            Disabled, [this] { return !IsVersionUpdateEnabled(); },
-            [this] { RemoveContent("Update notifications disabled"); });
-        m.Then(Disabled, WaitForNewVersion, Call(&Self::IsVersionUpdateEnabled),
-               Call(&Self::LoadVersionContent));
+        m.Then(kSwitchable, Disabled, Call(&Self::IsSwitchedOff), Call(&Self::ForgetContent));
+        m.Then(Disabled, WaitForNewVersion, Call(&Self::IsSwitchedOn), Call(&Self::LoadVersionContent));
         m.On<MigrationTryStart>(kAnyState, kSameState, kAlways, Call(&Self::AllowMigration));
         m.On<GoingToStop>(kAnyState, Stopped);
         m.On<InstallAllowed>(kAnyState, kSameState, kAlways, Call(&Self::SetInstallAllowed));
         m.On<TracesEnabled>(kAnyState, kSameState, kAlways, Call(&Self::TraceState));
-        m.On<OnStartup>(WaitFirstNtfSchedule, kSameState, missing(kFirstNotification), [this] {
-            schedules_.CreateFirstNotification(values_.loadBalance, values_.firstStartupTime);
-        });
+        m.On<OnStartup>(WaitFirstNtfSchedule, kSameState, missing(kFirstNotification),
+                        Call(&Self::WaitForTurn));
         m.On<OnStartup>(WaitReloadDistrSchedule, kSameState, missing(kReloadDistributive),
-                        [this] { schedules_.CreateReloadDistributive(); });
-        m.On<OnStartup>(WaitStartDownload, WaitReloadDistrSchedule, kAlways,
-                        [this] { schedules_.CreateReloadDistributive(); });
+                        Call(&Self::WaitToReload));
+        m.On<OnStartup>(WaitStartDownload, WaitReloadDistrSchedule, kAlways, Call(&Self::WaitToReload));
 
         m.onEntered[WaitStartDownload] = [this] {
             CheckFreeSpace();
@@ -509,6 +479,7 @@ private:
 
     // --- Conditions
 
+    void SetPaid(const PaidNetwork& event) { conditions_.paidNetwork.Set(event.paid); }
     void SetSilent(const SilentBalloonMode& event) { conditions_.silentBalloonMode.Set(event.silent); }
     void SetInstallAllowed(const InstallAllowed& event) {
         conditions_.startBlockedByExternalLogic.Set(!event.allowed);
@@ -522,10 +493,17 @@ private:
                                    values_.setupSize);
     }
 
-    bool IsVersionUpdateEnabled() {
+    // A new version needs the licence agreement, unless it is there to be agreed to.
+    bool IsSwitchedOn() {
         return GetVersionUpdateEnabled() && (agreements::IsEulaAccepted(*context().locator) ||
-                                             content_.IsOemScenario() || (pending_ && pending_->IsOem()));
+                                             IsOemScenario() || (pending_ && pending_->IsOem()));
     }
+    bool IsSwitchedOff() { return !IsSwitchedOn(); }
+
+    // --- Waiting
+
+    void WaitForTurn() { schedules_.CreateFirstNotification(values_.loadBalance, values_.firstStartupTime); }
+    void WaitToReload() { schedules_.CreateReloadDistributive(); }
 
     // --- Announcements
 
@@ -585,21 +563,23 @@ private:
 
     bool IsDifferent(const VerCheckEvent& event) { return content_.IsDifferent(event.content); }
     void KeepPending(const VerCheckEvent& event) { pending_ = event.content; }
-    bool IsPendingApplicable() { return pending_ && content_.IsApplicable(*pending_); }
+    bool HasPending() { return pending_.has_value(); }
+    bool IsUsable() { return pending_ && content_.IsApplicable(*pending_); }
+    bool IsOemScenario() { return content_.IsOemScenario(); }
 
     void ApplyPending() {
         TUVA_TRACE(tracer(), 700) << "Content added/replaced";
         RemoveContent("content replaced");
         content_.Store(*pending_,
                        IsFeatureFlagEnabled(Find<IFeatureFlags>(), "dovhux.bl.TfuWithoutReboot", tracer()));
-        if (!pending_->IsOem())
-            schedules_.CreateFirstNotification(pending_->announcement.loadBalance, values_.firstStartupTime);
+        if (!pending_->IsOem()) WaitForTurn();
         EndPending();
     }
     void RejectPending() {
         RemoveContent("Content not valid and not same");
         EndPending();
     }
+    void ForgetContent() { RemoveContent("Update notifications disabled"); }
     void EndPending() {
         pending_.reset();
         conditions_.UnlockStartInstall();
@@ -630,8 +610,8 @@ private:
             return;
         }
         tuva::filesystem::PathAppend(path, u"Setup");
-        TUVA_TRACE(tracer(), 700) << "Removed distr, path: " << path
-                                  << ", res: " << tuva::filesystem::RemoveAll(path);
+        const result_t result = tuva::filesystem::RemoveAll(path);
+        TUVA_TRACE(tracer(), 700) << "Removed distr, path: " << path << ", res: " << result;
     }
 
     // --- The rest

@@ -226,7 +226,7 @@ TEST_F(ProductUpdateTest, GoesOnAfterAnInterruptedChange) {
                        {WaitFirstNtfSchedule, u"", ContentSource::Messages},  // half dropped
                        {WaitStartDownload, u"", ContentSource::None},         // dropped
                        {Stopped, u"", ContentSource::None},                   // never stored
-                       {ProductUpdateState{77}, u"", ContentSource::None}};
+                       {ProductUpdateState{77}, u"A", ContentSource::Messages}};
     for (const auto& [state, id, source] : cases) {
         Restart();
         Store("ProductUpdate", "State", static_cast<std::uint32_t>(state));

@@ -52,6 +52,10 @@ public:
         for (const State state : states) bits_ |= Bit(state);
     }
     constexpr bool Contains(State state) const { return bits_ & Bit(state); }
+    constexpr StateSet operator|(StateSet other) const {
+        other.bits_ |= bits_;
+        return other;
+    }
 
 private:
     static constexpr std::uint32_t Bit(State state) {
