@@ -44,7 +44,7 @@ void Offer(Console& console, Arguments arguments) {
     const ipm::VerCheck announcement{.contentId = tuva::FormatGuid(tuva::NewGuid()),
                                      .newVersion = wide(arguments[1]),
                                      .distributiveUrl = wide(arguments[2]),
-                                     .newProductNameInternal = u"Vesp"};
+                                     .newProductNameInternal = u"Vesp"};  // of "setup make"
     TfuUpdatableConfig config;
     config.campaign.push_back({.vercheck = announcement});
     const tuva::string8_t json = tuva::WriteObjectAsJson(
