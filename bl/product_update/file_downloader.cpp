@@ -3,10 +3,9 @@
 #include "bl/http/http_client_factory.h"
 #include "tuva/host/file_factory.h"
 #include "tuva/letter_case.h"
-#include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/filesystem.h"
-#include "tuva/windows/without_links.h"
+#include "win32_specific.h"
 #include "winapi/files.h"
 
 namespace bl::product_update {
@@ -73,18 +72,6 @@ std::u16string_view ServerOf(std::u16string_view url) {
     return url.substr(0, url.find(u'/', url.find(u"//") + 2));
 }
 
-// Makes the folder, and keeps it in its place. Others may write where it lies: a link there must not lead the
-// service elsewhere.
-windows::Handle HoldFolder(const string16_t& path) {
-    const string16_t folder = filesystem::GetParentPath(path);
-    Check(filesystem::CreateDirectories(folder));
-    windows::Handle held;
-    Check(filesystem::OpenFileWithoutLinks(folder, winapi::FILE_READ_DATA,
-                                           winapi::FILE_SHARE_READ | winapi::FILE_SHARE_WRITE,
-                                           winapi::FILE_FLAG_BACKUP_SEMANTICS, held));
-    return held;
-}
-
 }  // namespace
 
 FileDownloader::FileDownloader(IServiceLocator& locator, InterfacePtr<ITracer> tracer)
@@ -94,7 +81,7 @@ void FileDownloader::Download(std::u16string_view url, const string16_t& path, s
     status = kNoDownloadStatus;
     Begin();
     TUVA_TRACE(tracer_.get(), 700) << "Start downloading " << ServerOf(url) << " to " << path;
-    const windows::Handle folder = HoldFolder(path);
+    const windows::Handle folder = detail::HoldPlaceOf(path);
     const bool existed = filesystem::IsExists(path) == sOk;
     if (existed && verifier_.VerifyFile(path)) {
         status = kDownloaded;

@@ -4,6 +4,7 @@
 #include "tuva/host/storage.h"
 #include "tuva/text.h"
 #include "tuva/windows/file.h"
+#include "win32_specific.h"
 
 namespace bl::product_update {
 
@@ -54,7 +55,7 @@ result_t AppendUpgradeCfgContent(IServiceLocator& locator, ITracer* tracer, ISto
 
 }  // namespace
 
-result_t WriteUpgradeCfg(IServiceLocator& locator, ITracer* tracer, std::u16string_view path) {
+result_t WriteUpgradeCfg(IServiceLocator& locator, ITracer* tracer, const string16_t& path) {
     string16_t text = u"<?xml version=\"1.0\"?><UpgradeConfig/>";
     InterfacePtr<IXmlStorageFactory> documents;
     result_t result = TUVA_TRY(tracer, GetInterfaceNoThrow(locator, documents));
@@ -67,6 +68,7 @@ result_t WriteUpgradeCfg(IServiceLocator& locator, ITracer* tracer, std::u16stri
     if (Failed(result)) return result;
 
     const string8_t bytes = text::Utf16ToUtf8(text);
+    const windows::Handle place = detail::HoldPlaceOf(path);
     InterfacePtr<IIO> file;
     using namespace filesystem;
     result = TUVA_TRY(tracer, File::Open(path, kWrite | kShareRead, Disposition::CreateAlways, file));

@@ -7,6 +7,6 @@ namespace bl::product_update {
 
 // Replaces the file.
 tuva::result_t WriteUpgradeCfg(tuva::IServiceLocator& locator, tuva::ITracer* tracer,
-                               std::u16string_view path);
+                               const tuva::string16_t& path);
 
 }  // namespace bl::product_update

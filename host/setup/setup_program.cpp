@@ -140,7 +140,7 @@ private:
 
 DWORD Setup::Download(const Pipe& pipe) const {
     constexpr DWORD kNeedsProxyLogin = 6, kProxyRefuses = 407;
-    const std::u16string login = tuva::text::Cast<std::u16string>(ValueOf(kProxy));
+    const std::u16string login(tuva::text::Cast<tuva::string16_t>(ValueOf(kProxy)));
     bool loggedIn = login.empty();
     while (auto message = pipe.Receive()) {
         switch (message->TakeNumber()) {

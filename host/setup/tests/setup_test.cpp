@@ -94,7 +94,7 @@ TEST_F(SetupTest, ADownloadThatBreaksOffGoesOnWhereItStopped) {
             return {.length = setup.size(), .stream = [&](std::uint64_t offset) {
                         return offset == 0 ? setup.substr(0, 100'000) : std::string();
                     }};
-        return {.status = 206, .body = setup.substr(std::stoul(request.headers.at("range").substr(6)))};
+        return {.body = setup};  // the server keeps to the range
     });
     EXPECT_EQ(Fetch(), "setup: status 1: the download failed\n");
     EXPECT_THAT(Fetch(), HasSubstr("Status 0"));
@@ -183,13 +183,13 @@ TEST_F(StepsTest, TheUserSeesTheNewVersionInHisSession) {
     const winapi::Program started = machine.processes().Launches().back();
     EXPECT_EQ(started.session, 1u);
     EXPECT_EQ(started.commandLine, u"\"" + kFolder + kSetupProgram +
-                                       u"\"  -more /u -newverwelcome -noinst /len "
+                                       u"\"  -more /u -newverwelcome -noinst /len-US "
                                        u"/rSoftware\\NorvaneLab\\ProductUpdate_vesp");
-    Await("the user wants it.");
-    EXPECT_THAT(
-        machine.files().Read(kFolder + u"upgrade.cfg"),
-        testing::ContainsRegex("<UpgradeConfig>[^/]*<AcceptedAgreements>[^/]*<Agreement id=\"Eula\" "
-                               "version=\"[^\"]+\" isaccepted=\"[^\"]+\" time=\"[^\"]+\" path=\"[^\"]+\"/>"));
+    const tuva::windows::Handle window(winapi::OpenProcess(winapi::SYNCHRONIZE, winapi::FALSE, sink->window));
+    if (window) winapi::WaitForSingleObject(window.get(), winapi::INFINITE);
+    EXPECT_EQ(Reported(u"ErrorCode"), 0xE001003D);  // the user wants the version
+    const std::string eula = "<Agreement id=\"Eula\"[^>]* isaccepted=\"true\"[^>]* path=\"[^\"]+eula.txt\"";
+    EXPECT_THAT(machine.files().Read(kFolder + u"upgrade.cfg"), testing::ContainsRegex(eula));
 }
 
 }  // namespace

@@ -66,11 +66,18 @@ TEST_F(DownloaderTest, ReadsHeadersInAnyCase) {
 }
 
 TEST_F(DownloaderTest, ALinkDoesNotLeadItElsewhere) {
-    machine.files().MakeFolder(u"C:\\Victim");
-    std::filesystem::create_directory_symlink(machine.files().NativePath(u"C:\\Victim"),
-                                              machine.files().NativePath(kFolder));
+    machine.files().Write(u"C:\\Victim\\file", "precious");
+    machine.files().MakeFolder(kFolder);
+    const std::filesystem::path victim = machine.files().NativePath(u"C:\\Victim"),
+                                folder = machine.files().NativePath(kFolder);
+    std::filesystem::create_symlink(victim / "file", machine.files().NativePath(kProgram));
+    EXPECT_EQ(Download(), std::pair(std::uint32_t{kDownloaded}, kSetup));
+    EXPECT_EQ(machine.files().Read(u"C:\\Victim\\file"), "precious");
+
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directory_symlink(victim, folder);
     EXPECT_THROW(Download(), tuva::CheckResultFailedException);
-    EXPECT_EQ(web->requests, 0);
+    EXPECT_EQ(web->requests, 1);
 }
 
 TEST_F(DownloaderTest, EndsAtOnceWhenSomebodyWantsIt) {
