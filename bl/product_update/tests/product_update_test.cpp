@@ -181,6 +181,9 @@ TEST_F(ProductUpdateTest, FollowsOneAnnouncementAtATime) {
     EXPECT_EQ(ContentId(), u"");
     EXPECT_EQ(DueIn(kFirstNotification), std::nullopt);
     Announce("D");
+    Announce("", u"22");  // without an id it can only withdraw
+    EXPECT_EQ(State(), WaitForNewVersion);
+    Announce("D");
     Withdraw();
     EXPECT_EQ(State(), WaitForNewVersion);
 }
