@@ -3,7 +3,7 @@
 #include "bl/product/product_information.h"
 #include "host/framework/documents.h"
 #include "result_location.h"
-#include "state.h"
+#include "bl/product_update/state.h"
 #include "switches.h"
 #include "testing/logic_test.h"
 #include "tuva/windows/registry.h"
