@@ -67,6 +67,9 @@ void InstallComponent(Host& host, const ComponentUpdate& update,
                       const std::function<void(const std::function<void()>&)>& move) {
     auto& listeners = host.Get<Events<IUpdateEvents>>();
     listeners.Fire(&IUpdateEvents::ComponentInstalling, update.componentName);
+    std::atomic<bool>& beingReplaced = host.Get<Bases>().beingReplaced;
+    beingReplaced = true;
+    std::shared_ptr<void> replacement(nullptr, [&](void*) { beingReplaced = false; });
     move([&] {
         result_t verdict = tuva::sOk;
         listeners.Fire([&](IUpdateEvents& listener) {
@@ -77,6 +80,7 @@ void InstallComponent(Host& host, const ComponentUpdate& update,
         if (Failed(verdict))
             throw tuva::ResultCodeException(verdict) << "the product refuses " << update.componentName;
     });
+    replacement.reset();
     host.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnComponentsUpdating, update);
     listeners.Fire(&IUpdateEvents::ComponentInstalled, update.componentName);
 }

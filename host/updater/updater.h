@@ -3,6 +3,7 @@
 
 #include "bl/updater/updater_identity.h"
 #include "host/process/host.h"
+#include "tuva/host/bases_info.h"
 
 namespace host::updater {
 
@@ -32,6 +33,16 @@ public:
 
 private:
     Updater& updater_;
+};
+
+struct Bases final : tuva::Implements<antimalware::IAVBasesInfoProvider> {
+    tuva::result_t GetBasesInfo(antimalware::AVBasesInfo& info) override {
+        using enum antimalware::AVBasesInfo::State;
+        info = {.state = beingReplaced ? NotLoaded : Loaded};
+        return tuva::sOk;
+    }
+
+    std::atomic<bool> beingReplaced = false;
 };
 
 ::updater::UpdaterClientIdentity AskForIdentity(Host& host);            // throws
