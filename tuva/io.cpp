@@ -11,8 +11,7 @@ namespace {
 template <class Buffer>
 class MemoryBufferIO final : public Implements<IIO> {
 public:
-    explicit MemoryBufferIO(Buffer buffer, std::uint64_t largest = 0xFFFFFFFF)
-        : buffer_(std::forward<Buffer>(buffer)), largest_(largest) {}
+    explicit MemoryBufferIO(Buffer buffer) : buffer_(std::forward<Buffer>(buffer)) {}
 
     result_t Read(void* buffer, std::uint32_t size, std::uint32_t& read) override {
         const std::uint64_t left = position_ < buffer_.size() ? buffer_.size() - position_ : 0;
@@ -23,7 +22,7 @@ public:
     }
 
     result_t Write(const void* buffer, std::uint32_t size, std::uint32_t& written) override {
-        if (size > largest_ || position_ > largest_ - size) return eOutOfMemory;
+        if (position_ > kLargest - size) return eOutOfMemory;
         if (position_ + size > buffer_.size()) {
             const result_t grown = SetSize(position_ + size);
             if (Failed(grown)) return grown;
@@ -49,15 +48,16 @@ public:
     result_t GetSize(std::uint64_t& size) override { return size = buffer_.size(), sOk; }
 
     result_t SetSize(std::uint64_t size) override {
-        if (size > largest_) return eOutOfMemory;
+        if (size > kLargest) return eOutOfMemory;
         return Guarded(ModuleTracer(), [&] { buffer_.resize(size); });
     }
 
     result_t Flush() override { return sOk; }
 
 private:
+    static constexpr std::uint64_t kLargest = 0xFFFFFFFF;
+
     Buffer buffer_;
-    const std::uint64_t largest_;
     std::uint64_t position_ = 0;
 };
 
@@ -66,8 +66,8 @@ private:
 InterfacePtr<IIO> CreateIOFromBuffer(vector_t<std::uint8_t>& buffer) {
     return Make<MemoryBufferIO<vector_t<std::uint8_t>&>>(buffer);
 }
-InterfacePtr<IIO> CreateIOFromBuffer(string8_t& buffer, std::uint64_t largest) {
-    return Make<MemoryBufferIO<string8_t&>>(buffer, largest);
+InterfacePtr<IIO> CreateIOFromBuffer(string8_t& buffer) {
+    return Make<MemoryBufferIO<string8_t&>>(buffer);
 }
 InterfacePtr<IIO> CreateIOFromCopy(std::string_view bytes) {
     return Make<MemoryBufferIO<string8_t>>(string8_t(bytes));

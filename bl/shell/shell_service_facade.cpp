@@ -23,6 +23,7 @@
 #include "tuva/host/settings_control.h"
 #include "tuva/host/trace_control.h"
 #include "tuva/host/web_forms.h"
+#include "tuva/limited_body.h"
 #include "tuva/text.h"
 #include "tuva/windows/token.h"
 #include "winapi/processes.h"
@@ -409,15 +410,14 @@ result_t ShellServiceFacade::CheckWebFormPresence(std::string_view url, result_t
 
 tuva::string8_t ShellServiceFacade::Download(std::string_view url) const {
     using namespace network_services;
-    constexpr std::uint64_t kLargestPage = 16 << 20;
+    constexpr std::size_t kLargestPage = 16 << 20;
     tuva::string16_t address;
     tuva::Check(tuva::text::Utf8ToUtf16(url, address));
-    tuva::string8_t page;
+    const auto page = tuva::Make<tuva::LimitedBody>(kLargestPage);
     HttpResponse response;
     tuva::Check(HttpClientFactory::CreateHttpClient(locator(), kDefaultHttpClient)
-                    ->Download(address, RequestParams(), nullptr, nullptr,
-                               tuva::CreateIOFromBuffer(page, kLargestPage).get(), response));
-    return page;
+                    ->Download(address, RequestParams(), nullptr, nullptr, page.get(), response));
+    return std::move(page->text);
 }
 
 result_t ShellServiceFacade::FindLoginForm(std::string_view body, std::string_view url) const {

@@ -117,7 +117,6 @@ void CheckForm(Console& console, Arguments arguments) {
         result_t result = tuva::eUnexpected;
         const result_t checked = shell.facade->CheckWebFormPresence(arguments[1], result);
         Require(checked != tuva::eUnspecifiedError, "that page has no body");
-        Require(checked != tuva::eOutOfMemory, "that page is too large");
         Require(checked);
         Require(result == tuva::eNotFound ? tuva::sOk : result);
         console.Say(result == tuva::sOk ? "The page asks for a password." : "The page asks for no password.");

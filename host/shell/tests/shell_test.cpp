@@ -205,7 +205,7 @@ TEST_F(ShellTest, PagesAreToldByTheirPasswordField) {
         EXPECT_EQ(Run("shell form https://ann:hush@my.norvane.example/"), answer) << page;
     }
     EXPECT_THAT(Traces(), Not(HasSubstr("hush")));
-    EXPECT_EQ(Run("shell form https://my.norvane.example/big"), "shell: that page is too large\n");
+    EXPECT_EQ(Run("shell form https://my.norvane.example/big"), "shell: File is too big\n");
     EXPECT_THAT(Run("shell form nonsense"), StartsWith("shell: "));
 }
 

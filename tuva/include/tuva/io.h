@@ -19,10 +19,9 @@ struct IIO : IObject {
     virtual result_t Flush() = 0;
 };
 
-// Reads and writes the caller's buffer, which has to live longer. Writing past its end makes it grow, up to
-// `largest` bytes.
+// Reads and writes the caller's buffer, which has to live longer. Writing past its end makes it grow.
 InterfacePtr<IIO> CreateIOFromBuffer(vector_t<std::uint8_t>& buffer);
-InterfacePtr<IIO> CreateIOFromBuffer(string8_t& buffer, std::uint64_t largest = 0xFFFFFFFF);
+InterfacePtr<IIO> CreateIOFromBuffer(string8_t& buffer);
 // Works on a copy of its own.
 InterfacePtr<IIO> CreateIOFromCopy(std::string_view bytes);
 
