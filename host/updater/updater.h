@@ -35,14 +35,21 @@ private:
     Updater& updater_;
 };
 
-struct Bases final : tuva::Implements<antimalware::IAVBasesInfoProvider> {
+class Bases final : public tuva::Implements<antimalware::IAVBasesInfoProvider> {
+public:
     tuva::result_t GetBasesInfo(antimalware::AVBasesInfo& info) override {
         using enum antimalware::AVBasesInfo::State;
-        info = {.state = beingReplaced ? NotLoaded : Loaded};
+        info = {.state = replaced_ ? NotLoaded : Loaded};
         return tuva::sOk;
     }
+    // They are replaced until the answer is released.
+    std::shared_ptr<void> BeginReplacement() {
+        replaced_ = true;
+        return {this, [this](void*) { replaced_ = false; }};
+    }
 
-    std::atomic<bool> beingReplaced = false;
+private:
+    std::atomic<bool> replaced_ = false;
 };
 
 ::updater::UpdaterClientIdentity AskForIdentity(Host& host);            // throws
