@@ -4,6 +4,7 @@
 #include "bl/ipm/filtering_params.h"
 #include "bl/ipm/ipm_service.h"
 #include "bl/ipm/service_flags.h"
+#include "bl/ipm/ver_check.h"
 
 namespace bl::ipm {
 
@@ -12,7 +13,7 @@ using namespace ::ipm;
 
 extern const LogicRegistryRecord kContentProvider, kContentUpdatesEventsHandler, kContentVersionConverter,
     kFilteringParamsProvider, kIpmComponentLoader, kIpmServerRequestController, kIpmService,
-    kServiceSettingsPatcher;
+    kServiceSettingsPatcher, kStaticContentHolder;
 constexpr const LogicRegistryRecord* kLogics[] = {&kContentProvider,
                                                   &kContentUpdatesEventsHandler,
                                                   &kContentVersionConverter,
@@ -20,12 +21,13 @@ constexpr const LogicRegistryRecord* kLogics[] = {&kContentProvider,
                                                   &kIpmComponentLoader,
                                                   &kIpmServerRequestController,
                                                   &kIpmService,
-                                                  &kServiceSettingsPatcher};
+                                                  &kServiceSettingsPatcher,
+                                                  &kStaticContentHolder};
 extern const Package kPackage{
     .logics = kLogics,
     .records = tuva::kRecords<AppConfigSettings, ServiceFlags, NamedFlag, NewsItem, NewsContainer,
                               GenericNewsItem, NewsBalloonItem, NewsBalloonList, UiPage, UiPageContainer,
-                              OsVersion, ApplicationVersion, Os, Agreements>,
+                              OsVersion, ApplicationVersion, Os, Agreements, VerCheck>,
 };
 
 }  // namespace bl::ipm

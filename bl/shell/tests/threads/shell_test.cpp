@@ -61,6 +61,7 @@ struct Neighbours final
     result_t Export(std::u16string_view, std::uint32_t) override { return tuva::eNotImplemented; }
 
     result_t RegisterInvisibleProcess(std::uint32_t) override { return tuva::eNotImplemented; }
+    result_t RegisterProtectedProcess(std::uint32_t) override { return tuva::eNotImplemented; }
     result_t IsActive() override { return tuva::eNotImplemented; }
     result_t IsFileProtected(std::u16string_view) override { return tuva::eNotImplemented; }
     result_t FollowSettings(const bool& reserved, bool& changed) override {

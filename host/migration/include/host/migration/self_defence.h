@@ -19,6 +19,7 @@ public:
     explicit SelfDefence(Host& host);
 
     tuva::result_t RegisterInvisibleProcess(std::uint32_t processId) override;
+    tuva::result_t RegisterProtectedProcess(std::uint32_t processId) override;
     tuva::result_t IsActive() override { return isActive() ? tuva::sOk : tuva::eInvalidState; }
     // While it is active: all below the product's folder and its data folder.
     tuva::result_t IsFileProtected(std::u16string_view path) override;
@@ -27,6 +28,7 @@ public:
 
     void SetAvailable(bool available) { available_ = available; }
     std::set<std::uint32_t> invisibleProcesses() const;
+    std::set<std::uint32_t> protectedProcesses() const;
 
 private:
     bool isActive() const { return available_ && wanted_; }
@@ -34,7 +36,7 @@ private:
     ost::ITaskManager& tasks_;
     std::atomic<bool> available_ = true, wanted_ = true;
     mutable std::mutex mutex_;
-    std::set<std::uint32_t> invisible_;
+    std::set<std::uint32_t> invisible_, protected_;
 };
 
 }  // namespace host::migration
