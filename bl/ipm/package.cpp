@@ -3,7 +3,9 @@
 #include "bl/ipm/containers.h"
 #include "bl/ipm/filtering_params.h"
 #include "bl/ipm/ipm_service.h"
+#include "bl/ipm/notification_center.h"
 #include "bl/ipm/service_flags.h"
+#include "stored_news.h"
 
 namespace bl::ipm {
 
@@ -13,19 +15,21 @@ using namespace ::ipm;
 extern const LogicRegistryRecord kContentProvider, kContentUpdatesEventsHandler, kContentVersionConverter,
     kFilteringParamsProvider, kIpmComponentLoader, kIpmServerRequestController, kIpmService,
     kServiceSettingsPatcher;
-constexpr const LogicRegistryRecord* kLogics[] = {&kContentProvider,
-                                                  &kContentUpdatesEventsHandler,
-                                                  &kContentVersionConverter,
-                                                  &kFilteringParamsProvider,
-                                                  &kIpmComponentLoader,
-                                                  &kIpmServerRequestController,
-                                                  &kIpmService,
-                                                  &kServiceSettingsPatcher};
+extern const LogicRegistryRecord kNewsNotificationLogic, kNewsNotifications, kNewsProvider,
+    kRepeatableContentMarker, kUserPreferences;
+constexpr const LogicRegistryRecord* kLogics[] = {
+    &kContentProvider, &kContentUpdatesEventsHandler, &kContentVersionConverter, &kFilteringParamsProvider,
+    &kIpmComponentLoader, &kIpmServerRequestController, &kIpmService, &kServiceSettingsPatcher,
+    // News
+    &kNewsNotificationLogic, &kNewsNotifications, &kNewsProvider, &kRepeatableContentMarker,
+    &kUserPreferences};
 extern const Package kPackage{
     .logics = kLogics,
-    .records = tuva::kRecords<AppConfigSettings, ServiceFlags, NamedFlag, NewsItem, NewsContainer,
-                              GenericNewsItem, NewsBalloonItem, NewsBalloonList, UiPage, UiPageContainer,
-                              OsVersion, ApplicationVersion, Os, Agreements>,
+    .records =
+        tuva::kRecords<AppConfigSettings, ServiceFlags, NamedFlag, NewsItem, NewsContainer, GenericNewsItem,
+                       NewsBalloonItem, NewsBalloonList, UiPage, UiPageContainer, OsVersion,
+                       ApplicationVersion, Os, Agreements, IpmNewsAllMarksData, NewsAvailability,
+                       product_platform::ipm::notification_center::UnreadNewsSummary>,
 };
 
 }  // namespace bl::ipm
