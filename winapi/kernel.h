@@ -344,7 +344,7 @@ std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::funct
 // False when it had ended already.
 bool EndProcess(Process& process, DWORD exitCode);
 // Ends the service process itself: nothing of it runs on.
-void EndServiceProcess(DWORD exitCode);
+[[noreturn]] void EndServiceProcess(DWORD exitCode);
 // Ends all but the service process, and returns when nothing of them runs any more.
 void EndPrograms();
 
@@ -355,11 +355,23 @@ std::shared_ptr<ModuleStore> MakeModuleStore();
 std::vector<Export> OpenSslExports();
 std::vector<Export> WlanExports();
 std::vector<Export> InstallerExports();
+std::vector<Export> CabinetExports();
 void RunDelayedMoves();
 
 // Volumes and disks; their paths begin with this.
 inline constexpr std::u16string_view kDevices = u"\\\\.\\";
 HANDLE OpenDevice(std::u16string_view path, DWORD access);
+
+// One end of a named pipe, for the functions that read and write files.
+struct PipeEnd : Object {
+    virtual BOOL Read(void* buffer, DWORD bytes, DWORD* read, void* overlapped) = 0;
+    virtual BOOL Write(const void* buffer, DWORD bytes, DWORD* written, void* overlapped) = 0;
+    std::u16string name;
+};
+inline constexpr std::u16string_view kPipes = u"\\\\.\\pipe\\";
+HANDLE OpenPipe(std::u16string_view name, DWORD access);
+
+DWORD SetKeySecurity(HANDLE key, DWORD parts, const ACL* dacl);
 
 IUnknown* MakeNetCfg();
 

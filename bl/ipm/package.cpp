@@ -5,6 +5,7 @@
 #include "bl/ipm/ipm_service.h"
 #include "bl/ipm/notification_center.h"
 #include "bl/ipm/service_flags.h"
+#include "bl/ipm/ver_check.h"
 #include "stored_news.h"
 
 namespace bl::ipm {
@@ -14,12 +15,13 @@ using namespace ::ipm;
 
 extern const LogicRegistryRecord kContentProvider, kContentUpdatesEventsHandler, kContentVersionConverter,
     kFilteringParamsProvider, kIpmComponentLoader, kIpmServerRequestController, kIpmService,
-    kServiceSettingsPatcher;
+    kServiceSettingsPatcher, kStaticContentHolder;
 extern const LogicRegistryRecord kNewsNotificationLogic, kNewsNotifications, kNewsProvider,
     kRepeatableContentMarker, kUserPreferences;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kContentProvider, &kContentUpdatesEventsHandler, &kContentVersionConverter, &kFilteringParamsProvider,
     &kIpmComponentLoader, &kIpmServerRequestController, &kIpmService, &kServiceSettingsPatcher,
+    &kStaticContentHolder,
     // News
     &kNewsNotificationLogic, &kNewsNotifications, &kNewsProvider, &kRepeatableContentMarker,
     &kUserPreferences};
@@ -28,7 +30,7 @@ extern const Package kPackage{
     .records =
         tuva::kRecords<AppConfigSettings, ServiceFlags, NamedFlag, NewsItem, NewsContainer, GenericNewsItem,
                        NewsBalloonItem, NewsBalloonList, UiPage, UiPageContainer, OsVersion,
-                       ApplicationVersion, Os, Agreements, IpmNewsAllMarksData, NewsAvailability,
+                       ApplicationVersion, Os, Agreements, VerCheck, IpmNewsAllMarksData, NewsAvailability,
                        product_platform::ipm::notification_center::UnreadNewsSummary>,
 };
 

@@ -1,10 +1,14 @@
 #include "host/migration/self_defence.h"
 
+#include "host/process/host.h"
 #include "host/process/installation.h"
+#include "ostrel/records/bl_settings.h"
 #include "tuva/exception.h"
 #include "tuva/paths.h"
 #include "tuva/windows/filesystem.h"
 #include "tuva/windows/handle.h"
+#include "winapi/machine.h"
+#include "winapi/machine/processes.h"
 #include "winapi/open_files.h"
 
 namespace host::migration {
@@ -28,6 +32,18 @@ string16_t Resolve(std::u16string_view path) {
 
 }  // namespace
 
+SelfDefence::SelfDefence(Host& host) : tasks_(host.framework->taskManager()) {}
+
+result_t SelfDefence::FollowSettings(const bool&, bool& changed) {
+    ost::cBLSettings settings;
+    const result_t read = ost_tuva::OstrelErrorToTuvaResult(tasks_.GetProfileInfo("Product", settings));
+    if (Failed(read)) return read;
+    const bool before = isActive();
+    wanted_ = settings.selfProtection != 0;
+    changed = isActive() != before;
+    return sOk;
+}
+
 result_t SelfDefence::RegisterInvisibleProcess(std::uint32_t processId) {
     const std::scoped_lock lock(mutex_);
     return Guarded(ModuleTracer(), [&] { invisible_.insert(processId); });
@@ -38,8 +54,19 @@ std::set<std::uint32_t> SelfDefence::invisibleProcesses() const {
     return invisible_;
 }
 
+result_t SelfDefence::RegisterProtectedProcess(std::uint32_t processId) {
+    if (!winapi::Machine::Current().processes().Find(processId)) return eNotFound;
+    const std::scoped_lock lock(mutex_);
+    return Guarded(ModuleTracer(), [&] { protected_.insert(processId); });
+}
+
+std::set<std::uint32_t> SelfDefence::protectedProcesses() const {
+    const std::scoped_lock lock(mutex_);
+    return protected_;
+}
+
 result_t SelfDefence::IsFileProtected(std::u16string_view path) {
-    if (!active_) return sFalse;
+    if (!isActive()) return sFalse;
     return Guarded(ModuleTracer(), [&] {
         using namespace filesystem;
         const string16_t real = Resolve(path);
