@@ -2,10 +2,12 @@
 
 #include "bl/core/product_id.h"
 #include "matchers.h"
+#include "report_folders.h"
 #include "tuva/letter_case.h"
 #include "tuva/text.h"
 #include "tuva/windows/registry.h"
 #include "tuva/windows/version_info.h"
+#include "winapi/processes.h"
 
 namespace bl::error_reports {
 namespace {
@@ -79,6 +81,14 @@ string16_t BuildCrashDumpName(std::u16string_view prefix, std::u16string_view su
                 u"." + Digits(local.minute, 2) + u"_";
     }
     return name.append(Digits(pid, 3)).append(u".").append(suffix);
+}
+
+string16_t MakeReportFilePath(std::u16string_view folder, std::u16string_view name,
+                              std::u16string_view extension) {
+    string16_t suffix(name);
+    if (!extension.empty()) suffix.append(u".").append(extension);
+    return JoinPath(folder, BuildCrashDumpName(DefaultProductPrefix(), suffix, winapi::GetCurrentProcessId(),
+                                               tuva::DateTime::Now()));
 }
 
 std::optional<std::uint32_t> GetRawDumpProcessId(std::u16string_view name) {
