@@ -1,0 +1,42 @@
+// Asks a satisfied user for an opinion.
+#pragma once
+
+#include "tuva/structure.h"
+
+namespace ipm::license_notification {
+
+// How the user interface words the question and what it looks like. Only there do the numbers mean anything.
+struct MessageBoxSettings {
+    tuva::string8_t text;
+    std::uint16_t number1 = 0, number2 = 0;
+    std::uint8_t number3 = 0;
+    std::uint32_t number4 = 0, number5 = 0, number6 = 0;
+    TUVA_RECORD(MessageBoxSettings, 0x26113741, text, number1, number2, number3, number4, number5, number6)
+};
+
+// A survey, as the maker publishes it.
+struct LicenseNotification {
+    tuva::string8_t contentId;
+    bool disableShow = false;
+    tuva::any_struct_t messageBoxSettings;
+    TUVA_RECORD(LicenseNotification, 0x964515EE, contentId, disableShow, messageBoxSettings)
+};
+
+}  // namespace ipm::license_notification
+
+namespace bl::vpn_features {
+
+// What the user interface shows: the members of its base, under an id of its own.
+struct SurveyMessageBox : ipm::license_notification::MessageBoxSettings {
+    static constexpr tuva::SerId kSerId{0xA5539545};
+    static constexpr char kSerName[] = "SurveyMessageBox";
+};
+
+// For the user interface that shows it.
+struct IUserSurvey : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x2138E56B};
+    virtual tuva::result_t OnSurveyCompleted() = 0;  // it never comes again
+    virtual tuva::result_t OnSurveyDeclined() = 0;   // it comes again, but later each time
+};
+
+}  // namespace bl::vpn_features
