@@ -25,8 +25,8 @@ std::string_view WithoutDeclaration(std::string_view document) {
 }
 
 // The parser calls itself for every level. This follows its rules, so that nothing can hide a level: what is
-// neither element, comment nor text ends with the next ">". Only the end of a second declaration would be hard
-// to tell, and no real document has one.
+// neither element, comment nor text ends with the next ">". Only the end of a second declaration would be
+// hard to tell, and no real document has one.
 bool GoesDeeperThan(int limit, std::string_view text) {
     constexpr std::size_t kEnd = std::string_view::npos;
     int depth = 0;

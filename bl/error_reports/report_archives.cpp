@@ -151,14 +151,15 @@ void ReportPacker::CheckArchiveSize(const Handle& archive) const {
 // --- Whole reports --------------------------------------------------------------------------------------
 
 bool ReportPacker::PackFiles(ZipWriter& writer, std::uint32_t mask) {
-    const auto& files = settings_.filesToSend;
+    auto& files = settings_.filesToSend;
     for (std::size_t i = 0; i < files.size(); ++i) {
-        const File& file = files[i];
+        File& file = files[i];
         if (!(file.type & mask)) continue;
         Handle source;
         std::uint64_t size = 0;
         if (Failed(access_.Open(file, source)) || Failed(ReadSize(source, size))) {
             TUVA_TRACE(tracer_, 300) << "Failed to get file size [" << file.path << "], skip packing";
+            file.type = 0;  // nobody has seen it: it stays on the disk
             continue;
         }
         if (!PackFile(writer, file, source, size)) {

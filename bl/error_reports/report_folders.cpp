@@ -119,7 +119,8 @@ result_t MakeTempFilePath(std::u16string_view prefix, string16_t& path) {
     string16_t folder;
     const result_t result = GetTemporaryFolder(folder);
     if (Failed(result)) return IsMissing(result) ? tuva::ePathNotFound : result;
-    path = JoinPath(folder, string16_t(prefix) + tuva::text::Cast<string16_t>(tuva::FormatGuid(tuva::NewGuid())));
+    path = JoinPath(folder,
+                    string16_t(prefix) + tuva::text::Cast<string16_t>(tuva::FormatGuid(tuva::NewGuid())));
     return path.size() > kLongestPath && !path.starts_with(u"\\\\") ? tuva::eBufferTooSmall : tuva::sOk;
 }
 

@@ -91,7 +91,7 @@ ErrorReportsSender::ErrorReportsSender(tuva::IServiceLocator& locator, Callback 
     TUVA_TRACE(tracer(), 700) << "Constructed with settings: " << Described{settings_};
 }
 
-void ErrorReportsSender::Run() noexcept {
+void ErrorReportsSender::Run() {
     TUVA_TRACE(tracer(), 700) << "Running";
     const Result result = Send();
     if (!systemInfo_.empty()) std::ignore = fs::DeleteFile(systemInfo_);

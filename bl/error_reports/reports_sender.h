@@ -15,8 +15,8 @@ public:
                        product_platform::IProductHotfix& hotfix,
                        error_reporting::ErrorReportsSenderSettings settings);
 
-    void Run() noexcept;  // once; ends with the one result
-    void Cancel();        // from any thread; Run ends soon
+    void Run();     // once; ends with the one result
+    void Cancel();  // from any thread; Run ends soon
 
 private:
     using Result = error_reporting::SendResult;

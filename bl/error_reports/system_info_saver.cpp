@@ -46,8 +46,8 @@ public:
         return Guarded([&] {
             string16_t base;
             tuva::Check(GetTemporaryFolder(base));
-            base = JoinPath(base,
-                            tuva::text::Cast<string16_t>(tuva::FormatGuidBraced(tuva::NewGuid())) + u"_~sysinfo");
+            base = JoinPath(
+                base, tuva::text::Cast<string16_t>(tuva::FormatGuidBraced(tuva::NewGuid())) + u"_~sysinfo");
             const string16_t text = base + u".txt";
             // Nothing is left there once it has been moved.
             const std::shared_ptr<void> cleanUp(nullptr, [&](void*) { std::ignore = fs::DeleteFile(text); });

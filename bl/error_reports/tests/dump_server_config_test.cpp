@@ -43,8 +43,9 @@ TEST_F(DumpServerConfigTest, TheNarrowestRangeOfVersionsCounts) {
                      Type::Setup),
               "all");
     // Only the best product is asked.
-    EXPECT_EQ(Choose(Offer("21.0.1.5", "x") + "<Product name='VESP'><Report type='bsod'/></Product>", Type::Bsod),
-              "");
+    EXPECT_EQ(
+        Choose(Offer("21.0.1.5", "x") + "<Product name='VESP'><Report type='bsod'/></Product>", Type::Bsod),
+        "");
 }
 
 TEST_F(DumpServerConfigTest, ServersAreChosenByTheirChancesAnewEverySecond) {

@@ -102,6 +102,13 @@ TEST_F(SendingTest, FilesStayUnlessTheMakerHasThemOrDoesntWantThem) {
         EXPECT_THAT(FindFiles(u"C:\\Logs", {u"*"}), SizeIs(one.result == Successful ? 0 : 2));
     }
     EXPECT_THAT(servers->Uploads(), IsEmpty());
+
+    // So does one that couldn't be read.
+    servers->config = usual;
+    InLogs(Dump, "1.SRV.dmp"), InLogs(Trace, "1.SRV.log");
+    machine.Fail("CreateFileW", {.error = 32, .about = "1.SRV.dmp"});
+    EXPECT_EQ(Send(&IErrorReports::SendReport, request), Successful);
+    EXPECT_THAT(FindFiles(u"C:\\Logs", {u"*"}), ElementsAre(request.files[0].path));
 }
 
 TEST_F(SendingTest, OfALargeTraceGoWhatIsAroundTheCrashes) {
