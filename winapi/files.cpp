@@ -993,6 +993,22 @@ DWORD GetLongPathNameW(const WCHAR* name, WCHAR* buffer, DWORD size) {
     return CopyText(path.insert(1, u":"), buffer, size);
 }
 
+UINT GetTempFileNameW(const WCHAR* folder, const WCHAR* prefix, UINT number, WCHAR* name) {
+    if (const DWORD error = Enter(__func__, View(folder))) return Fail<UINT>(error);
+    if (number != 0) return Fail<UINT>(ERROR_NOT_SUPPORTED);
+    const std::u16string start = std::u16string(WithoutTrailingSlash(View(folder))) + u"\\" +
+                                 std::u16string(View(prefix).substr(0, 3));
+    for (number = 1; number <= 0xFFFF; ++number) {
+        char ending[9];
+        std::snprintf(ending, sizeof(ending), "%X.tmp", number);
+        CopyText(start + ToUtf16(ending), name, 260);
+        const HANDLE file = CreateFileW(name, GENERIC_READ, 0, nullptr, CREATE_NEW, 0, {});
+        if (file != INVALID_HANDLE_VALUE) return CloseHandle(file), number;
+        if (GetLastError() != ERROR_FILE_EXISTS) return 0;
+    }
+    return 0;
+}
+
 DWORD GetCurrentDirectoryW(DWORD size, WCHAR* buffer) {
     if (const DWORD error = Enter(__func__)) return Fail<DWORD>(error);
     const auto& process = CurrentThread().process;

@@ -355,6 +355,7 @@ std::shared_ptr<ModuleStore> MakeModuleStore();
 std::vector<Export> OpenSslExports();
 std::vector<Export> WlanExports();
 std::vector<Export> InstallerExports();
+std::vector<Export> CabinetExports();
 void RunDelayedMoves();
 
 // Volumes and disks; their paths begin with this.

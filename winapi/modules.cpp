@@ -88,6 +88,7 @@ struct ModuleStore {
                 1;
         AddModule(u"C:\\Windows\\System32\\wlanapi.dll", WlanExports());
         AddModule(u"C:\\Windows\\System32\\msi.dll", InstallerExports());
+        AddModule(u"C:\\Windows\\System32\\cabinet.dll", CabinetExports());
         AddModule(u"C:\\Windows\\System32\\api-ms-win-core-winrt-l1-1-0.dll", {});
         AddModule(u"C:\\Windows\\System32\\api-ms-win-core-winrt-string-l1-1-0.dll", {});
         const std::u16string product = u"C:\\Program Files\\Product\\";

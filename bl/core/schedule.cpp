@@ -13,6 +13,11 @@ Schedule& Schedule::StartAt(tuva::DateTime utc) {
     return *this;
 }
 
+Schedule& Schedule::NotBefore(tuva::DateTime utc) {
+    const auto end = std::chrono::ceil<std::chrono::seconds>(Duration(utc.ticks()));
+    return StartAt(tuva::DateTime(Duration(end).count()));
+}
+
 Schedule& Schedule::OnceAfter(Duration delay) {
     return StartAt(tuva::DateTime(tuva::DateTime::Now().ticks() + delay.count()));
 }

@@ -270,11 +270,10 @@ bool ReportFiles::FilterReportFile(const FoundReportFile& found, DateTime since,
 }
 
 DateTime ReportFiles::GetReportFilesMinTime() const {
-    const string16_t installDate = tuva::GetInstallDate(environment_.get());
-    if (!TUVA_EXPECT(tracer(), !installDate.empty())) return kBeforeAllFiles;
-    const auto seconds = ParseDecimal<std::int64_t>(installDate);
-    if (!seconds) throw tuva::InvalidArgumentException(u"InstallDate is no number of seconds");
-    return DaysBefore(DateTime::FromEpochSeconds(*seconds), retentionDays());
+    const DateTime installed = tuva::GetInstallTime(environment_.get());
+    return tuva::Expect(tracer(), installed.IsValid(), "!installDate.empty()")
+               ? DaysBefore(installed, retentionDays())
+               : kBeforeAllFiles;
 }
 
 bool ReportFiles::LoadCrashStatistics(const string16_t& statPath, string16_t& process,

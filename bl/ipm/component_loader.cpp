@@ -10,9 +10,8 @@
 #include "bl/notifications/quiet_modes.h"
 #include "bl/product/tm_events.h"
 #include "internals.h"
+#include "layout.h"
 #include "tuva/expect.h"
-#include "tuva/paths.h"
-#include "tuva/windows/environment.h"
 
 namespace bl::ipm {
 namespace {
@@ -26,9 +25,8 @@ using EnginePtr = tuva::InterfacePtr<ipm_pdk::IIpmComponent>;
 class IpmComponentLoader final
     : public Logic<IpmComponentLoader, WithPipeline,
                    Requires<IFilteringParamsProviderControl, IContentStatusNotifier,
-                            IIpmAgreementsAcceptanceFactProvider>,
-                   MayUse<IStaticContentLoader>, Publishes<IIpmComponentLoader>,
-                   Listens<IAcceptanceFactChangedEvent>,
+                            IIpmAgreementsAcceptanceFactProvider, IStaticContentLoader>,
+                   Publishes<IIpmComponentLoader>, Listens<IAcceptanceFactChangedEvent>,
                    CreatedBy<ICustomizeServiceSettingsEvent, IStartupDelayedEvent, IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0xE0636E73};
@@ -107,7 +105,7 @@ private:
         TUVA_TRACE(tracer(), 700) << "Trying to initialize";
         Params().SubscribeToChanges();
         try {
-            if (auto* const defaults = Find<IStaticContentLoader>()) defaults->LoadStaticContent();
+            Get<IStaticContentLoader>().LoadStaticContent();
             engine_ = tuva::Get<ipm_pdk::IIpmComponent>(*context().locator);
         } catch (...) {
             Params().UnsubscribeFromChanges();
@@ -136,12 +134,11 @@ private:
     void UpdateIpmComponentSettings(ipm_pdk::IpmSettings& settings) {
         TUVA_TRACE(tracer(), 700) << "UpdateIpmComponentSettings started";
         if (!IsVirtualMachine(tracer())) settings.isPhysicalMachine = true;
-        settings.customFolder = tuva::GetDataFolder(context().environment.get());
-        for (const char16_t* folder : {u"ipm", u"custom"})
-            tuva::filesystem::PathAppend(settings.customFolder, folder);
+        settings.customFolder = IpmLayout::AppendCustomFolder(layout_.folder());
         settings.reserved5 = false;
     }
 
+    const IpmLayout layout_{*context().locator};
     EnginePtr engine_;
     bool goingToStop_ = false;
     std::atomic<bool> paramsAreStale_ = false;

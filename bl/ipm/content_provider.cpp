@@ -117,7 +117,6 @@ private:
 };
 
 // The id of a type is the checksum of one of its texts.
-constexpr SerId kMessageBoxType{0x68CACCE9};
 constexpr std::pair<std::string_view, SerId> kVersions[] = {
     {"F6E5B43B-1D58-4CF2-895C-E6FBA746A3D4", ::ipm::NewsContainer::kSerId},
     {"D0C8B949-41BF-4DA6-861B-5FCE9BAB9DDB", ::ipm::NewsContainer::kSerId},

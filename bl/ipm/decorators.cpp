@@ -121,6 +121,7 @@ tuva::result_t ContentDecorator::Decorate(tuva::SerId type, ContentArrayPtr& con
 ContentDecorator::Next MakeDecoratorChain(tuva::IServiceLocator& locator,
                                           statistics::IIpmStatisticsSender& statistics) {
     ContentDecorator::Next chain = std::make_unique<ContentStateDecorator>(locator);
+    chain = MakeExpandContentResourcesDecorator(locator, std::move(chain));
     chain = std::make_unique<EliminateContainerDecorator>(locator, std::move(chain));
     return std::make_unique<DisableShowContentDecorator>(locator, statistics, std::move(chain));
 }

@@ -8,7 +8,7 @@
 
 namespace bl::ipm {
 
-// A chain acts from its end to its head. Its members keep no state, so several threads may run it at once.
+// A chain acts from its end to its head. Several threads may run it at once.
 class ContentDecorator {
 public:
     using Next = std::unique_ptr<const ContentDecorator>;
@@ -27,6 +27,10 @@ private:
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     const Next next_;
 };
+
+// Makes addresses of files out of references to pictures and pages. Throws when the system reads no cabinets.
+ContentDecorator::Next MakeExpandContentResourcesDecorator(tuva::IServiceLocator& locator,
+                                                           ContentDecorator::Next next);
 
 // The statistics must outlive the chain.
 ContentDecorator::Next MakeDecoratorChain(tuva::IServiceLocator& locator,

@@ -11,6 +11,7 @@ using ::ipm::IpmContentUpdateStatus;
 using ContentArrayPtr = tuva::InterfacePtr<::ipm::IContentArray>;
 
 inline constexpr tuva::SerId kAllContent{0};
+inline constexpr tuva::SerId kMessageBoxType{0x68CACCE9};  // its pages are made from templates
 
 inline tuva::trace::WriteHex32 InTrace(tuva::SerId type) {
     return {static_cast<std::uint32_t>(type)};

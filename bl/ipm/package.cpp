@@ -12,7 +12,7 @@ using namespace ::ipm;
 
 extern const LogicRegistryRecord kContentProvider, kContentUpdatesEventsHandler, kContentVersionConverter,
     kFilteringParamsProvider, kIpmComponentLoader, kIpmServerRequestController, kIpmService,
-    kServiceSettingsPatcher;
+    kServiceSettingsPatcher, kStaticContentHolder;
 constexpr const LogicRegistryRecord* kLogics[] = {&kContentProvider,
                                                   &kContentUpdatesEventsHandler,
                                                   &kContentVersionConverter,
@@ -20,7 +20,8 @@ constexpr const LogicRegistryRecord* kLogics[] = {&kContentProvider,
                                                   &kIpmComponentLoader,
                                                   &kIpmServerRequestController,
                                                   &kIpmService,
-                                                  &kServiceSettingsPatcher};
+                                                  &kServiceSettingsPatcher,
+                                                  &kStaticContentHolder};
 extern const Package kPackage{
     .logics = kLogics,
     .records = tuva::kRecords<AppConfigSettings, ServiceFlags, NamedFlag, NewsItem, NewsContainer,

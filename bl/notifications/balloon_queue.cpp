@@ -8,10 +8,10 @@
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/notifications/balloons.h"
-#include "bl/notifications/notification_settings.h"
 #include "bl/notifications/ui_sessions.h"
 #include "constants.h"
 #include "elapsed.h"
+#include "tray_choice.h"
 #include "tuva/host/sessions.h"
 #include "tuva/windows/sessions.h"
 
@@ -327,18 +327,9 @@ Queue BalloonQueue::Take(UiSessionId id, std::uint64_t number) {
     return taken;
 }
 
-// Only the user's plain "no" counts: without settings, or when they fail, the balloon is shown.
 bool BalloonQueue::IsWanted(const Entry& entry) {
     if (MillisecondsSince(entry.pushed) > entry.balloon.toast.timeToLive) return false;
-    bool wanted = true;
-    std::ignore = Guarded([&] {
-        tuva::InterfacePtr<INotificationSettingsAccessor> accessor;
-        if (Failed(Get<INotificationSettings>().GetAccessor(accessor)) || !accessor) return;
-        bool enabled = true;
-        if (accessor->IsEnabled(entry.balloon.notificationId, kTrayChannel, enabled) == tuva::sOk)
-            wanted = enabled;
-    });
-    return wanted;
+    return UserWants(Get<INotificationSettings>(), entry.balloon.notificationId);
 }
 
 bool BalloonQueue::IsHeldBack(const Balloon& balloon) {

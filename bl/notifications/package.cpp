@@ -8,7 +8,7 @@ using namespace product_platform;
 
 extern const LogicRegistryRecord kBalloonQueue, kBalloonSilentMode, kDndMode, kEulaState, kGamingMode,
     kNotificationReporter, kNotificationSettings, kProductStates, kSettingsChangedByUiDispatcher,
-    kShouldShowAlert, kUserActivityBalloons;
+    kShouldShowAlert, kUINotificationQueue, kUserActivityBalloons;
 extern const LogicRegistryRecord kBusyUserNotifications, kExitControl, kModernAlertsSink,
     kPauseTasksInHibernation, kResourceSavingTaskManager, kShutdownBlocker, kUiServiceLocatorRegistry,
     kUiSessionsProvider, kUserActivities, kZephExecutionMode;
@@ -23,6 +23,7 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kProductStates,
     &kSettingsChangedByUiDispatcher,
     &kShouldShowAlert,
+    &kUINotificationQueue,
     &kUserActivityBalloons,
     // What user interfaces and tasks need
     &kBusyUserNotifications,

@@ -190,11 +190,7 @@ void RebootManager::GetStartInfo(bool& startedAfterReboot, StartupType& startupT
 
 // Invalid, and so later than any time, when it isn't known.
 DateTime RebootManager::GetInstallTime() const {
-    const auto date = tuva::text::Cast<tuva::string8_t>(tuva::GetInstallDate(context().environment.get()));
-    if (date.empty()) return DateTime::Invalid();
-    std::size_t digits = 0;
-    const DateTime time = DateTime::FromEpochSeconds(std::stoll(date.c_str(), &digits));
-    if (digits != date.size()) throw std::invalid_argument("InstallDate is no number of seconds");
+    const DateTime time = tuva::GetInstallTime(context().environment.get());
     TUVA_TRACE(tracer(), 700) << "Install time is " << time;
     return time;
 }

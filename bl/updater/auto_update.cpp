@@ -12,6 +12,7 @@
 #include "bl/updater/update_state.h"
 #include "bl/updater/updater_events.h"
 #include "texts.h"
+#include "tuva/datetime_text.h"
 #include "tuva/expect.h"
 #include "tuva/host/bases_info.h"
 #include "tuva/host/idle_state.h"
@@ -25,6 +26,7 @@ namespace {
 using namespace product_platform;
 using ost::ScheduleMode;
 using tuva::DateTime;
+using tuva::FormatDateTime;
 using tuva::result_t;
 using Subscribers = tuva::EventSource<IAutoUpdateEventsSubscription>;
 
@@ -34,18 +36,6 @@ constexpr std::uint32_t kTouched = 0x4;           // a flag of the schedule that
 
 // No 32-bit number of minutes, added to a time that has come, overflows.
 constexpr std::uint64_t kPerMinute = 60 * DateTime::kPerSecond;
-
-// "2026-01-05 09:00:00"
-std::string Format(DateTime time) {
-    winapi::SYSTEMTIME fields;
-    if (!time.IsValid() ||
-        Failed(tuva::Guarded(nullptr, [&] { fields = tuva::datetime::ToSystemTime(time); })))
-        return "(invalid time)";
-    char text[40];
-    std::snprintf(text, sizeof(text), "%04u-%02u-%02u %02u:%02u:%02u", fields.wYear, fields.wMonth,
-                  fields.wDay, fields.wHour, fields.wMinute, fields.wSecond);
-    return text;
-}
 
 // By today's offset. What a schedule can't hold becomes the nearest time that it can: 0 would mean "never".
 std::uint32_t ToLocalUnixTime(DateTime time) {
@@ -147,8 +137,8 @@ public:
                 Failed(read))
                 return read;
             const DateTime now = DateTime::Now(), planned = ost::FromSchedulerTime(armed.nextRunTime);
-            TUVA_TRACE(tracer(), 700)
-                << "CurrentTime = " << Format(now) << " ScheduleUpdateTime = " << Format(planned);
+            TUVA_TRACE(tracer(), 700) << "CurrentTime = " << FormatDateTime(now)
+                                      << " ScheduleUpdateTime = " << FormatDateTime(planned);
             return now >= planned ? tuva::sOk : tuva::sFalse;
         });
     }
@@ -288,7 +278,7 @@ private:
         TUVA_TRACE(tracer(), 700) << "Updater OS start delay: " << schedule.startDelay;
         schedule.firstRunTime = ToLocalUnixTime(next.time);
         TUVA_TRACE(tracer(), 700) << "Schedule Updater task start on local time: "
-                                  << Format(DateTime::FromEpochSeconds(schedule.firstRunTime))
+                                  << FormatDateTime(DateTime::FromEpochSeconds(schedule.firstRunTime))
                                   << " m_nFirstRunTime (unix timestamp): " << schedule.firstRunTime;
     }
 
@@ -299,7 +289,7 @@ private:
             TUVA_TRACE(tracer(), 700) << "GetNextAutoUpdateTime: there were no updates";
             return {now, ShouldUpdateReducedBases() ? 0 : startDelay};
         }
-        TUVA_TRACE(tracer(), 700) << "GetNextAutoUpdateTime: last update was " << Format(last);
+        TUVA_TRACE(tracer(), 700) << "GetNextAutoUpdateTime: last update was " << FormatDateTime(last);
         if (last > now) {
             TUVA_TRACE(tracer(), 700) << "GetNextAutoUpdateTime: use current time instead of last update "
                                          "time (lastUpdateTime > currentTime)";
@@ -308,7 +298,7 @@ private:
         DateTime next(last.ticks() + GetUpdatePeriod());
         if (const DateTime resumed = CurrentPower().resumeTime; resumed.IsValid())
             next = std::max(next, DateTime(resumed.ticks() + delay));
-        TUVA_TRACE(tracer(), 700) << "NextAutoUpdateTime: " << Format(next);
+        TUVA_TRACE(tracer(), 700) << "NextAutoUpdateTime: " << FormatDateTime(next);
         return {next, startDelay};
     }
 

@@ -7,12 +7,12 @@
 
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
+#include "bl/core/logic_timer.h"
 #include "bl/core/persistent_param.h"
 #include "bl/notifications/product_states.h"
 #include "bl/notifications/settings_by_ui.h"
 #include "bl/product/tm_events.h"
 #include "bl/updater/update_categories.h"
-#include "logic_timer.h"
 #include "texts.h"
 #include "tuva/text.h"
 #include "updater_task.h"

@@ -238,15 +238,12 @@ private:
         return tuva::sOk;
     }
 
-    // It replaces an older one. Schedules count whole seconds, and one that fired a little early would find
-    // that the wait isn't over.
+    // It replaces an older one.
     void ScheduleEndOfWait(DateTime start) {
-        const auto end =
-            std::chrono::ceil<std::chrono::seconds>(Schedule::Duration(start.ticks()) + kWaitBetweenRequests);
-        const Schedule schedule = Schedule(kWaitSchedule, kWaitScheduleName)
-                                      .StartAt(DateTime(Schedule::Duration(end).count()))
-                                      .MakePersistent();
-        std::ignore = TUVA_TRY(tracer(), Get<IScheduler>().Add(schedule));
+        const DateTime end(start.ticks() + kWaitBetweenRequests.count());
+        std::ignore = TUVA_TRY(
+            tracer(), Get<IScheduler>().Add(
+                          Schedule(kWaitSchedule, kWaitScheduleName).NotBefore(end).MakePersistent()));
     }
 
     // Under the general lock:

@@ -1,9 +1,11 @@
 #include "bl/core/package.h"
 
 #include "bl/vpn_features/connection_balloons.h"
+#include "bl/vpn_features/notices.h"
 #include "bl/vpn_features/product_settings.h"
 #include "bl/vpn_features/promotions.h"
 #include "bl/vpn_features/uninstall_event.h"
+#include "bl/vpn_features/user_survey.h"
 #include "feedback_usage.h"
 
 namespace bl::vpn_features {
@@ -15,7 +17,9 @@ extern const LogicRegistryRecord kVpnClientLogic, kApplicationProvider, kProduct
     kAccessPointAuthorizer, kDelayedStarter, kLegacyEventSinkStub, kVpnStatementProvider,
     kVespBasedFeaturesProvider, kProductFeaturesVpnProviderRestrictor, kProtectionFeaturesProvider,
     kAntiBannerStateProvider, kAntiTrackingStateProvider, kVpnConnectionNotifications, kVpnFeedbackController,
-    kUiWindowNavigator;
+    kUiWindowNavigator, kPromotionNotifications, kNewDeviceInAccountNotification,
+    kNotificationSettingsResetBalloon, kSwitchedZephSegmentNotifications, kPeriodicGCController,
+    kDozadIdorederizAgreementStateProvider, kProductFactsProvider, kPrepareUninstallStatistics, kUserSurvey;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kVpnClientLogic,
     &kApplicationProvider,
@@ -35,6 +39,15 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kVpnConnectionNotifications,
     &kVpnFeedbackController,
     &kUiWindowNavigator,
+    &kPromotionNotifications,
+    &kNewDeviceInAccountNotification,
+    &kNotificationSettingsResetBalloon,
+    &kSwitchedZephSegmentNotifications,
+    &kPeriodicGCController,
+    &kDozadIdorederizAgreementStateProvider,
+    &kProductFactsProvider,
+    &kPrepareUninstallStatistics,
+    &kUserSurvey,
 };
 
 extern const ServiceObject kSettingsUpgrader;
@@ -48,7 +61,10 @@ extern const Package kPackage{
                        UninstallEvent, vesp::VpnConnectedParams, vesp::VpnDisconnectedManuallyParams,
                        vesp::VpnDisconnectedParams, vesp::VpnCannotConnectParams, vesp::VpnReconnectingParams,
                        vesp::InternetTrafficSuspendedParams, vesp::VpnUserDnsErrorParams,
-                       VpnFeedbackTriggerInfo, VpnFeedbackTriggerInfoList>,
+                       VpnFeedbackTriggerInfo, VpnFeedbackTriggerInfoList, NewDeviceInAccountParams,
+                       NotificationSettingsResetParams, SwitchedZephSegmentParams, SurveyMessageBox,
+                       ipm::license_notification::LicenseNotification,
+                       ipm::license_notification::MessageBoxSettings>,
 };
 
 }  // namespace bl::vpn_features

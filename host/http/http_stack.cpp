@@ -11,7 +11,7 @@ using tuva::result_t;
 class Client final
     : public tuva::Implements<IHttpClient, IHttpClientCertificateVerification, IHttpClientOptions> {
 public:
-    explicit Client(HttpStack& stack) : stack_(&stack) {}
+    Client(HttpStack& stack, tuva::ClassId clsid) : stack_(&stack), clsid_(clsid) {}
 
     result_t Download(std::u16string_view url, const RequestParams& params, const HttpMethod* method,
                       tuva::IIO* body, tuva::IIO* target, HttpResponse& response) override {
@@ -34,12 +34,14 @@ public:
             const auto request =
                 tuva::Make<Request>(stack_->locator, url, params, method, body, target, verifier());
             controller = request;  // before the callback can look for it
-            stack_->Start(request,
-                          [client = InterfacePtr(this), callback = InterfacePtr(callback),
-                           url = tuva::string16_t(url)](result_t ended, const HttpResponse& response) {
-                              std::ignore = Succeeded(ended) ? callback->OnCompleted(url, response)
-                                                             : callback->OnFailed(url, ended);
-                          });
+            stack_->Start(
+                request,
+                [client = InterfacePtr(this), callback = InterfacePtr(callback), url = tuva::string16_t(url)](
+                    result_t ended, const HttpResponse& response) {
+                    std::ignore = Succeeded(ended) ? callback->OnCompleted(url, response)
+                                                   : callback->OnFailed(url, ended);
+                },
+                clsid_);
         });
         if (Failed(result)) controller.reset();
         return result;
@@ -62,6 +64,7 @@ private:
     }
 
     const InterfacePtr<HttpStack> stack_;
+    const tuva::ClassId clsid_;
     std::mutex mutex_;
     InterfacePtr<IServerCertificateVerifier> verifier_;
 };
@@ -73,29 +76,41 @@ HttpStack::HttpStack(Host& host) : locator(*host.locator) {}
 result_t HttpStack::CreateClient(tuva::ClassId clsid, InterfacePtr<IHttpClient>& client) {
     if (clsid != kDefaultHttpClient && clsid != kErrorReportHttpClient && clsid != kAlternateHttpClient)
         return tuva::eClassNotFound;
-    return tuva::Guarded(tuva::ModuleTracer(), [&] { client = tuva::Make<Client>(*this); });
+    return tuva::Guarded(tuva::ModuleTracer(), [&] { client = tuva::Make<Client>(*this, clsid); });
 }
 
-void HttpStack::Add(const InterfacePtr<Request>& request, const std::function<std::jthread()>& start) {
+void HttpStack::Add(const InterfacePtr<Request>& request, const std::function<std::jthread()>& start,
+                    tuva::ClassId client) {
     std::list<Running> added(1);  // nothing can fail once its thread runs
     std::scoped_lock lock(mutex_);
     if (closed_) throw tuva::ResultCodeException(tuva::eOperationCancelled);
     running_.remove_if([](const Running& other) { return other.request->HasEnded(); });
-    added.front() = {request, start()};
+    added.front() = {request, start(), client};
     running_.splice(running_.end(), added);
 }
 
-void HttpStack::Start(const InterfacePtr<Request>& request, Request::Report report) {
-    Add(request, [&] {
+void HttpStack::Start(const InterfacePtr<Request>& request, Request::Report report, tuva::ClassId client) {
+    const auto start = [&] {
         return std::jthread([request, report = std::move(report)]() mutable {
             request->Run(std::exchange(report, nullptr));
         });
-    });
+    };
+    Add(request, start, client);
 }
 
 void HttpStack::Run(const InterfacePtr<Request>& request, Request::Report report) {
     Add(request, [] { return std::jthread(); });
     request->Run(std::move(report));
+}
+
+bool HttpStack::AwaitUiUpdates(Deadline deadline) {
+    std::vector<InterfacePtr<Request>> updates;
+    {
+        std::scoped_lock lock(mutex_);
+        for (const Running& one : running_)
+            if (one.client == kAlternateHttpClient) updates.push_back(one.request);
+    }
+    return std::ranges::all_of(updates, [&](const auto& request) { return request->AwaitRest(deadline); });
 }
 
 void HttpStack::Close() {

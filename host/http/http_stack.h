@@ -20,9 +20,12 @@ public:
     tuva::result_t CreateClient(tuva::ClassId clsid, tuva::InterfacePtr<IHttpClient>& client) override;
 
     // On a new thread, or on the calling one. They throw 0x80000051 once it is closed.
-    void Start(const tuva::InterfacePtr<Request>& request, Request::Report report);
+    void Start(const tuva::InterfacePtr<Request>& request, Request::Report report,
+               tuva::ClassId client = kDefaultHttpClient);
     void Run(const tuva::InterfacePtr<Request>& request, Request::Report report);
 
+    // Until the updates of the user interface that are being fetched are here; false at the deadline.
+    bool AwaitUiUpdates(Deadline deadline);
     // Cancels all requests, and returns after their callbacks.
     void Close();
 
@@ -32,8 +35,10 @@ private:
     struct Running {
         tuva::InterfacePtr<Request> request;
         std::jthread thread;
+        tuva::ClassId client;
     };
-    void Add(const tuva::InterfacePtr<Request>& request, const std::function<std::jthread()>& start);
+    void Add(const tuva::InterfacePtr<Request>& request, const std::function<std::jthread()>& start,
+             tuva::ClassId client = kDefaultHttpClient);
 
     std::mutex mutex_;
     bool closed_ = false;

@@ -57,7 +57,10 @@ extern const Package kPackage{
     .serve = [](Host& host) { host.Serve<HttpStack>(); },
     .options = kOptions,
     .beforeStop = [](Host& host) { host.Get<HttpStack>().Close(); },
-    .settle = AwaitFetches,
+    .settle =
+        [](Host& host, Deadline deadline) {
+            return AwaitFetches(host, deadline) && host.Get<HttpStack>().AwaitUiUpdates(deadline);
+        },
     .subject = "Network",
     .commands = kCommands,
 };

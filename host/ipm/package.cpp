@@ -2,6 +2,7 @@
 
 #include "bl/ipm/ipm_service.h"
 #include "bl/ipm/news_items.h"
+#include "default_content.h"
 #include "engine.h"
 #include "host/console/console.h"
 #include "host/process/require.h"
@@ -81,6 +82,7 @@ constexpr Command kCommands[] = {
 
 extern const Package kPackage{
     .records = tuva::kRecords<ipm_pdk::IpmSettings>,
+    .install = InstallDefaultContent,
     .serve = [](Host& host) { host.Serve<Engine>(); },
     .defineSettings = DefineSettings,
     .beforeStop = [](Host& host) { host.Get<Engine>().Close(); },

@@ -5,17 +5,45 @@
 
 #include "bl/module/install_announcer.h"
 #include "bl/notifications/quiet_modes.h"
+#include "bl/notifications/ui_notification_queue.h"
 #include "host/console/console.h"
 
 namespace host {
 
 using namespace product_platform;
 
-class Balloons::Screen final : public tuva::Implements<IBalloonUiSink> {
+std::string Balloons::Texts::InBrackets(const tuva::any_struct_t& record) const {
+    const auto text = byType.find(record.GetSerId());
+    return text == byType.end() ? "" : " (" + text->second(record) + ")";
+}
+
+// What is shown of one queue.
+template <class Events, class Queue>
+class Balloons::View : public tuva::Implements<Events> {
 public:
-    Screen(tuva::InterfacePtr<IBalloonUiQueue> queue, UiSessionId ui, std::shared_ptr<Voice> voice,
-           Texts texts)
-        : queue_(std::move(queue)), ui_(ui), voice_(std::move(voice)), texts_(std::move(texts)) {}
+    using Source = tuva::ISubscriptionTo<Events>;
+
+    View(tuva::IServiceLocator& product, UiSessionId ui, std::shared_ptr<Voice> voice, Texts texts)
+        : queue_(tuva::Get<Queue>(product)), ui_(ui), voice_(std::move(voice)), texts_(std::move(texts)) {}
+
+protected:
+    void TakeDown(std::string_view tag, const char* what) {
+        std::scoped_lock lock(mutex_);
+        if (shownTags_.erase(std::string(tag)))
+            voice_->Show(what + (" \"" + std::string(tag)) + "\" is taken down.");
+    }
+
+    const tuva::InterfacePtr<Queue> queue_;
+    const UiSessionId ui_;
+    const std::shared_ptr<Voice> voice_;
+    const Texts texts_;
+    std::mutex mutex_;  // keeps the lines in the order of the queue
+    std::set<std::string> shownTags_;
+};
+
+class Balloons::Screen final : public View<IBalloonUiSink, IBalloonUiQueue> {
+public:
+    using View::View;
 
     tuva::result_t OnQueueNotEmpty() override {
         std::scoped_lock lock(mutex_);
@@ -28,10 +56,7 @@ public:
         return tuva::sOk;
     }
     tuva::result_t OnBalloonsRemoved(std::string_view tag) override {
-        std::scoped_lock lock(mutex_);
-        if (shownTags_.erase(std::string(tag)))
-            voice_->Show("Balloon \"" + std::string(tag) + "\" is taken down.");
-        return tuva::sOk;
+        return TakeDown(tag, "Balloon"), tuva::sOk;
     }
 
 private:
@@ -40,27 +65,48 @@ private:
         std::snprintf(id, sizeof(id), "0x%X", balloon.notificationId);
         std::string line = std::string("Balloon ") + id;
         if (!balloon.toast.tag.empty()) line.append(" \"").append(balloon.toast.tag).append("\"");
-        if (const auto text = texts_.find(balloon.params.GetSerId()); text != texts_.end())
-            line += " (" + text->second(balloon.params) + ")";
-        return line + (balloon.toast.displayMode == BalloonDisplayMode::Ghost ? " is listed." : " pops up.");
+        return line + texts_.InBrackets(balloon.params) +
+               (balloon.toast.displayMode == BalloonDisplayMode::Ghost ? " is listed." : " pops up.");
     }
-
-    const tuva::InterfacePtr<IBalloonUiQueue> queue_;
-    const UiSessionId ui_;
-    const std::shared_ptr<Voice> voice_;
-    const Texts texts_;
-    std::mutex mutex_;  // keeps the lines in the order of the queue
-    std::set<std::string> shownTags_;
 };
 
-std::shared_ptr<void> Balloons::ShowFor(UiSessionId ui) const {
-    const auto queue = tuva::Get<IBalloonUiQueue>(*console_.host.locator);
-    const auto screen = tuva::Make<Screen>(queue, ui, console_.voice, texts_);
-    tuva::Check(queue->Subscribe(screen.get()));
+class Balloons::Window final : public View<IUINotificationQueueEvents, IUINotificationClientQueues> {
+public:
+    using View::View;
+
+    tuva::result_t OnQueueNotEmpty() override {
+        std::scoped_lock lock(mutex_);
+        UINotification notification;
+        while (queue_->Pop({ui_}, notification) == tuva::sOk) {
+            shownTags_.emplace(notification.tag);
+            voice_->Show("Notification " + std::string(notification.data.descriptor()->name) +
+                         texts_.InBrackets(notification.data) + " opens.");
+        }
+        return tuva::sOk;
+    }
+    tuva::result_t OnNotificationRemoved(UiSessionId target, std::string_view tag) override {
+        if (target == ui_ || target == UiSessionId::Any) TakeDown(tag, "Notification");
+        return tuva::sOk;
+    }
+};
+
+template <class View>
+std::shared_ptr<void> Balloons::Open(UiSessionId ui) const {
+    tuva::IServiceLocator& product = *console_.host.locator;
+    const auto view = tuva::Make<View>(product, ui, console_.voice, texts_);
+    const auto source = tuva::Get<typename View::Source>(product);
+    tuva::Check(source->Subscribe(view.get()));
     std::shared_ptr<void> end(nullptr,
-                              [queue, screen](void*) { std::ignore = queue->Unsubscribe(screen.get()); });
-    std::ignore = screen->OnQueueNotEmpty();  // those that waited were announced before it listened
+                              [source, view](void*) { std::ignore = source->Unsubscribe(view.get()); });
+    std::ignore = view->OnQueueNotEmpty();  // what waited was announced before it listened
     return end;
+}
+
+std::shared_ptr<void> Balloons::ShowFor(UiSessionId ui) const {
+    return Open<Screen>(ui);
+}
+std::shared_ptr<void> Balloons::ShowInWindowFor(UiSessionId ui) const {
+    return Open<Window>(ui);
 }
 
 namespace notifications {

@@ -16,6 +16,8 @@ void AddWindows(Console& console) {
     console.ui.services->AddAll(tuva::InterfacePtr(&console.Get<QuestionWindow>()));
     console.ui.AddWindow(
         [&console](product_platform::UiSessionId ui) { return console.Get<Balloons>().ShowFor(ui); });
+    console.ui.AddWindow(
+        [&console](product_platform::UiSessionId ui) { return console.Get<Balloons>().ShowInWindowFor(ui); });
     DescribePlainQuestion(console);
 }
 

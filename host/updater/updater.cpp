@@ -8,6 +8,7 @@
 #include "bl/updater/update_controller.h"
 #include "bl/updater/updater_events.h"
 #include "host/framework/files.h"
+#include "host/updatable_ui/product_modules_locks.h"
 #include "host/updater/signatures.h"
 #include "host/updater/update_index.h"
 #include "known_files.h"
@@ -67,6 +68,7 @@ void InstallComponent(Host& host, const ComponentUpdate& update,
                       const std::function<void(const std::function<void()>&)>& move) {
     auto& listeners = host.Get<Events<IUpdateEvents>>();
     listeners.Fire(&IUpdateEvents::ComponentInstalling, update.componentName);
+    auto modules = host.Get<ProductModulesLocks>().Hold();
     move([&] {
         result_t verdict = tuva::sOk;
         listeners.Fire([&](IUpdateEvents& listener) {
@@ -77,6 +79,7 @@ void InstallComponent(Host& host, const ComponentUpdate& update,
         if (Failed(verdict))
             throw tuva::ResultCodeException(verdict) << "the product refuses " << update.componentName;
     });
+    modules.reset();
     host.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnComponentsUpdating, update);
     listeners.Fire(&IUpdateEvents::ComponentInstalled, update.componentName);
 }

@@ -38,6 +38,15 @@ std::uint32_t GetEnvironmentValue(IEnvironment* environment, std::string_view na
     return GetEnvironmentValue(environment, text::Cast<string16_t>(name), otherwise);
 }
 
+DateTime GetInstallTime(IEnvironment* environment) {
+    const string8_t seconds = GetEnvironmentString(environment, "%InstallDate%");
+    if (seconds.empty()) return DateTime::Invalid();
+    std::size_t digits = 0;
+    const DateTime time = DateTime::FromEpochSeconds(std::stoll(seconds.c_str(), &digits));
+    if (digits != seconds.size()) throw std::invalid_argument("InstallDate is no number of seconds");
+    return time;
+}
+
 string16_t GetEnvironmentStringFromLocator(IServiceLocator* locator, std::u16string_view text) {
     Check(locator != nullptr);
     string16_t expanded;

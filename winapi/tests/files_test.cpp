@@ -143,5 +143,15 @@ TEST_F(FilesTest, SearchesListFoldersInOrder) {
     }
 }
 
+TEST_F(FilesTest, TemporaryFilesGetNewNames) {
+    WCHAR name[260];
+    for (const auto* expected : {u"C:\\Windows\\Temp\\set1.tmp", u"C:\\Windows\\Temp\\set2.tmp"}) {
+        EXPECT_NE(GetTempFileNameW(u"C:\\Windows\\Temp\\", u"setup", 0, name), 0u);
+        EXPECT_EQ(std::u16string_view(name), expected);
+        EXPECT_TRUE(machine.files().Exists(name));
+    }
+    EXPECT_EQ(GetTempFileNameW(u"C:\\none", u"", 0, name), 0u);
+}
+
 }  // namespace
 }  // namespace winapi

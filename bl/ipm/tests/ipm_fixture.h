@@ -28,16 +28,18 @@ extern const LogicRegistryRecord kContentProvider, kContentUpdatesEventsHandler,
 inline constexpr SerId kNews = NewsItem::kSerId;
 
 struct EngineItem final : tuva::Implements<ipm_pdk::IContent, ipm_pdk::IContentState> {
-    explicit EngineItem(const auto& content) : content(content) {}
+    explicit EngineItem(const auto& content, std::u16string_view folder = u"cache")
+        : content(content), folder(folder) {}
     result_t GetId(tuva::Guid& id) override { return id = {0xAB, 1, 2, 3, 4}, sOk; }
     result_t GetReadState(std::uint32_t& state) override { return state = 1, sOk; }
     result_t GetContent(tuva::any_struct_t& out) override { return out = content, sOk; }
     result_t Reserved() override { return tuva::eNotImplemented; }
-    result_t GetContentCacheFolder(tuva::string16_t& folder) override { return folder = u"cache", sOk; }
+    result_t GetContentCacheFolder(tuva::string16_t& out) override { return out = folder, sOk; }
     result_t GetState(ipm_pdk::ContentState& state) override {
         return state = ipm_pdk::ContentState::Downloaded, sOk;
     }
     const tuva::any_struct_t content;
+    const tuva::string16_t folder;
 };
 
 inline InterfacePtr<ipm_pdk::IContent> News(tuva::vector_t<NewsItem> items) {

@@ -4,6 +4,7 @@
 #include "testing/loopback_server.h"
 #include "testing/product/product_test.h"
 #include "tuva/host/ipm_sources.h"
+#include "tuva/text.h"
 #include "winapi/machine/files.h"
 
 namespace host {
@@ -194,6 +195,35 @@ TEST_F(ContentTest, TheEngineChoosesByLocaleAndFilterAndElseTakesTheDefaults) {
     EXPECT_EQ(List("content news"), "tag language both optional ");
     Offer(Index({}));
     EXPECT_EQ(List("content news update"), "language ");
+}
+
+TEST_F(ContentTest, TheShippedPageComesInTheBestLocaleAndOutlivesItsCabinet) {
+    server.reset();
+    // Its files, which are there.
+    const auto list = [&] {
+        const std::string said = Run("content 0xEAB9A3E3"), mark = "file:///";
+        std::string files;
+        for (std::size_t at = 0; (at = said.find(mark, at)) != said.npos;) {
+            at += mark.size();
+            const std::string path = said.substr(at, said.find('"', at) - at);
+            EXPECT_TRUE(machine.files().Exists(tuva::text::Cast<tuva::string16_t>(path))) << path;
+            files += path.substr(path.find("/loc/") + 5) + " ";
+        }
+        return files.empty() ? said : files;
+    };
+    Start();
+    EXPECT_EQ(list(), "en/welcome.html en/logo.png ");
+    Run("locale de");
+    Restart();
+    EXPECT_EQ(list(), "de/welcome.html neutral/logo.png ");
+    Run("locale fr");
+    Restart();
+    EXPECT_EQ(list(), "neutral/welcome.html neutral/logo.png ");
+
+    machine.files().Write(PathIn(kDataFolder, u"ipm\\ipm.cab"), "rubbish");
+    Restart();
+    EXPECT_EQ(list(), "neutral/welcome.html neutral/logo.png ");
+    EXPECT_THAT(Traces(), HasSubstr("Not a cabinet"));
 }
 
 TEST_F(ContentTest, SubscribersHearOfChangesOnlyAndTheStopEndsATransfer) {

@@ -34,7 +34,8 @@ TEST_F(ReputationTest, TheUserIsAskedBeforeANationalSegmentAndAgainAfterHalfAYea
     Run("answer");
     EXPECT_THAT(Return(), Not(kAsks));
     EXPECT_THAT(Restart(), Not(kAsks));
-    Run("clock +184d");
+    EXPECT_THAT(Run("clock +184d"), HasSubstr("Question: IpProtection"));
+    Run("answer");
     EXPECT_THAT(Return(), kAsks);
     EXPECT_EQ(Get<IZEPHMonitor>()->AcceptSegment(ZephSegmentKind::National, "north"), sOk);
     Settle();

@@ -121,6 +121,9 @@ BOOL CopyFileW(const WCHAR* from, const WCHAR* to, BOOL failIfExists);
 // These answer the length of the text, or the size that is needed with the terminator.
 DWORD GetFullPathNameW(const WCHAR* name, DWORD size, WCHAR* buffer, WCHAR** filePart);
 DWORD GetLongPathNameW(const WCHAR* name, WCHAR* buffer, DWORD size);
+// Only for the number 0: makes an empty file, named by up to three characters of the prefix, a number and
+// ".tmp". The buffer has room for 260 characters. 0: none could be made.
+UINT GetTempFileNameW(const WCHAR* folder, const WCHAR* prefix, UINT number, WCHAR* name);
 DWORD GetCurrentDirectoryW(DWORD size, WCHAR* buffer);
 UINT GetWindowsDirectoryW(WCHAR* buffer, UINT size);
 UINT GetSystemDirectoryW(WCHAR* buffer, UINT size);

@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "tuva/string.h"
+#include "tuva/trace.h"
 #include "tuva/vector.h"
 
 namespace bl::cabinet {
@@ -21,7 +21,7 @@ struct CabinetError {
     bool operator==(const CabinetError&) const = default;
 };
 // "Cabinet error - native code: 0, FDI code: 2(Not a cabinet)"
-tuva::string8_t ToText(const CabinetError& error);
+tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const CabinetError& error);
 
 struct CabFileEntry {
     tuva::string16_t name;  // as stored, with its folders
@@ -31,8 +31,8 @@ struct CabFileEntry {
 // Gets the stored name and the size of each file, in the cabinet's order.
 using CabFileFilter = std::function<bool(std::u16string_view name, std::int64_t size)>;
 
-// Cabinets are outside input: whatever they hold is answered as a CabinetError. Without a filter every file is
-// taken.
+// Cabinets are outside input: whatever they hold is answered as a CabinetError. Without a filter every file
+// is taken.
 class CabExtractor {
 public:
     virtual ~CabExtractor() = default;

@@ -26,6 +26,8 @@ public:
     Schedule(std::uint32_t id, std::string_view name);
 
     Schedule& StartAt(tuva::DateTime utc);
+    // At the end of a second: schedules count whole ones, and may fire in the second before their time.
+    Schedule& NotBefore(tuva::DateTime utc);
     Schedule& OnceAfter(Duration delay);
     Schedule& StartAfter(Duration delay) { return OnceAfter(delay); }
 

@@ -14,7 +14,7 @@ struct IUINotificationQueue : tuva::IObject {
                       UiSessionId target) = 0;
     virtual void PushWithId(std::uint32_t effectiveId, const tuva::any_struct_t& data, tuva::IObject* handler,
                             std::string_view tag, UiSessionId target) = 0;
-    // Takes the place of one that waits with data of the same type. The user can't switch it off.
+    // Takes the place of one that waits with data of the same type.
     virtual void PushOrReplace(const tuva::any_struct_t& data, tuva::IObject* handler, std::string_view tag,
                                UiSessionId target) = 0;
     virtual void Remove(std::string_view tag, UiSessionId target) = 0;

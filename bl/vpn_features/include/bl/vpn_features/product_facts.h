@@ -23,7 +23,13 @@ struct ProductFacts {
     TUVA_RECORD(ProductFacts, 0x333BF51D, CommonFacts, PerUserFacts, ProductTier, ProductFeatureSet)
 };
 
+// What can't be found out is "Unknown"; a user whose interface has just ended is left out.
 struct IProductFactsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x686BB0B9};
+    virtual tuva::result_t GetProductFacts(ProductFacts& facts) = 0;
+};
+// The same for other logics.
+struct IProductFacts : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x5383A41D};
     virtual tuva::result_t GetProductFacts(ProductFacts& facts) = 0;
 };

@@ -17,7 +17,7 @@ struct IProductModulesLock : IObject {
 
 struct IProductModulesLockProvider : IObject {
     static constexpr InterfaceId kIid{0x4ECB4CA0};
-    virtual result_t GetLock(std::string_view productId, InterfacePtr<IProductModulesLock>& lock) = 0;
+    virtual result_t GetLock(std::u16string_view productId, InterfacePtr<IProductModulesLock>& lock) = 0;
 };
 
 }  // namespace tuva

@@ -1,6 +1,7 @@
 // Values that the installation and the system keep under names: %ProductRoot%, %Temp%.
 #pragma once
 
+#include "tuva/datetime.h"
 #include "tuva/string.h"
 
 namespace tuva {
@@ -28,9 +29,9 @@ string16_t GetEnvironmentStringFromLocator(IServiceLocator* locator, std::u16str
 inline string16_t GetDataFolder(IEnvironment* environment, std::u16string_view otherwise = {}) {
     return GetEnvironmentString(environment, u"%DataFolder%", otherwise);
 }
-inline string16_t GetInstallDate(IEnvironment* environment) {
-    return GetEnvironmentString(environment, u"%InstallDate%");
-}
+// When the product was installed. Invalid when that isn't noted; throws std::invalid_argument or
+// std::out_of_range for what is no number of seconds since 1970.
+DateTime GetInstallTime(IEnvironment* environment);
 
 // By the environment of the process. 1 when that changes nothing.
 result_t ExpandEnvironmentStrings(std::u16string_view text, string16_t& expanded);

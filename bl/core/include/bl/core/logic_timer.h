@@ -1,20 +1,21 @@
+// One piece of a logic's work that is due later, as its last member:
+//
+//   LogicTimer update_{Get<tuva::ITimer>(), GetWeakSelf(), [this] { Update(); }};
+//
+// The logic closes it in OnGoingToStop: nothing can be set from then on.
 #pragma once
 
-#include "bl/core/logic_base.h"
-#include "bl/core/thread_pool.h"
+#include <mutex>
 
-namespace bl::updater {
+#include "bl/core/logic_callback.h"
 
-// One piece of a logic's work that is due later. It never runs for a logic that has gone, and no setting
-// outlasts Close or the timer itself.
+namespace product_platform {
+
+// It never runs for a logic that has gone, and no setting outlasts Close or the timer itself.
 class LogicTimer {
 public:
-    LogicTimer(tuva::ITimer& timer, std::weak_ptr<product_platform::LogicBase> owner,
-               std::function<void()> work)
-        : timer_(&timer), callback_(product_platform::MakeTask([owner, work = std::move(work)] {
-              if (const auto alive = owner.lock()) std::ignore = tuva::Guarded(alive->tracer(), work);
-              return 0;
-          })) {}
+    LogicTimer(tuva::ITimer& timer, std::weak_ptr<LogicBase> owner, std::function<void()> work)
+        : timer_(&timer), callback_(MakeCallback(std::move(owner), std::move(work))) {}
     ~LogicTimer() { Close(); }
 
     void Set(std::uint32_t milliseconds) {
@@ -36,4 +37,4 @@ private:
     const tuva::InterfacePtr<tuva::IRunnable> callback_;
 };
 
-}  // namespace bl::updater
+}  // namespace product_platform

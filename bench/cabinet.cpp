@@ -1,0 +1,30 @@
+// Small files out of one folder of a cabinet. It must be linear.
+#include "winapi/machine/cabinet.h"
+
+#include <benchmark/benchmark.h>
+
+#include "bl/cabinet/cab_extractor.h"
+#include "winapi/machine.h"
+#include "winapi/machine/files.h"
+
+namespace bl::cabinet {
+namespace {
+
+void ExtractCabinet(benchmark::State& state) {
+    winapi::Machine machine;
+    std::vector<winapi::CabinetFile> packed;
+    for (std::int64_t file = 0; file < state.range(0); ++file)
+        packed.push_back({"loc\\en\\" + std::to_string(file), std::string(500, static_cast<char>(file))});
+    machine.files().Write(u"C:\\ipm.cab", winapi::MakeCabinet(packed));
+    const auto extractor = CreateCabExtractor();
+    for (auto _ : state) {
+        std::vector<CabFileEntry> files;
+        if (extractor->ExtractToMemory(u"C:\\ipm.cab", files, nullptr).hasError)
+            state.SkipWithError("failed");
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(ExtractCabinet)->Arg(500)->Arg(2000)->Arg(8000)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace bl::cabinet

@@ -1,0 +1,25 @@
+// The files in which content is shipped: ".cnt", in JSON.
+//
+//   {"contents": [{"filter": "Localization=de",
+//                  "content": {"type": 211032432, "value": {"contentId": "00112233-...", "items": []}}}]}
+#pragma once
+
+#include "tuva/structure.h"
+
+namespace bl::ipm {
+
+struct StaticContentRecord {
+    tuva::string8_t filter;  // for the engine
+    tuva::any_struct_t content;
+    TUVA_RECORD(StaticContentRecord, 0x9F596F99, filter, content)
+};
+struct StaticContentFile {
+    tuva::vector_t<StaticContentRecord> contents;
+    TUVA_RECORD(StaticContentFile, 0x6968246F, contents)
+};
+
+// '?' stands for one unit of a name, '*' for any number of them, and "**" also for separators. Without regard
+// to case or to the kind of separator.
+bool WildcardMask(std::u16string_view name, std::u16string_view mask);
+
+}  // namespace bl::ipm

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "bl/notifications/notification_settings.h"
+
+namespace bl::notifications {
+
+// Only the user's plain "no" counts: without settings, or when they fail, the notification is shown.
+inline bool UserWants(product_platform::INotificationSettings& settings, std::uint32_t notificationId) {
+    tuva::InterfacePtr<product_platform::INotificationSettingsAccessor> accessor;
+    if (Failed(settings.GetAccessor(accessor)) || !accessor) return true;
+    bool enabled = true;
+    const auto known = accessor->IsEnabled(notificationId, product_platform::kTrayChannel, enabled);
+    return known != tuva::sOk || enabled;
+}
+
+}  // namespace bl::notifications

@@ -1,0 +1,51 @@
+// Brings up the host's collector of unused memory when the VPN is first connected, and keeps it.
+#include "bl/core/logic.h"
+#include "bl/vpn/vpn_connection.h"
+#include "bl/vpn_features/periodic_gc.h"
+#include "tuva/host/garbage_collector.h"
+
+namespace bl::vpn_features {
+namespace {
+
+using namespace product_platform;
+using namespace vesp;
+using tuva::result_t;
+
+class PeriodicGCController final
+    : public Logic<PeriodicGCController, Publishes<IPeriodicGCController>, Listens<IVpnConnectionEvents>> {
+public:
+    static constexpr tuva::ClassId kClassId{0x20D5DFAD};
+    static constexpr char kName[] = "PeriodicGCController";
+
+    explicit PeriodicGCController(Context context) : Logic(std::move(context)) {
+        tuva::Check(Subscribe<IVpnConnectionEvents>());
+    }
+
+    result_t Start() override {
+        TUVA_TRACE(tracer(), 700) << "Start controller";
+        return Guarded([&] { EnsureCollector(); });
+    }
+
+    result_t OnConnectionStateChanged(ConnectionState, const ConnectionInfo& now) override {
+        return Guarded([&] {
+            if (IsConnected(now.state)) EnsureCollector();
+        });
+    }
+
+private:
+    // The look-up stands under the lock, or two threads would each have a collector made.
+    void EnsureCollector() {
+        std::scoped_lock lock(generalLock_);
+        if (collector_) return;
+        TUVA_TRACE(tracer(), 700) << "Create periodic garbage collector";
+        tuva::Check(tuva::GetInterfaceNoThrow(*context().locator, collector_));
+    }
+
+    tuva::InterfacePtr<tuva::IGarbageCollector> collector_;
+};
+
+}  // namespace
+
+extern const LogicRegistryRecord kPeriodicGCController = LogicRegistryRecord::Of<PeriodicGCController>();
+
+}  // namespace bl::vpn_features

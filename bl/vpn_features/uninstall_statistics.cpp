@@ -1,0 +1,175 @@
+// When the product is removed, nobody is left to report it. So the reports of all outcomes lie ready for the
+// removal process, which sends the one that fits.
+#include <functional>
+
+#include "bl/agreements/acceptance_events.h"
+#include "bl/agreements/agreements_service.h"
+#include "bl/core/lifecycle.h"
+#include "bl/core/logic.h"
+#include "bl/core/persistent_param.h"
+#include "bl/partner/bundle_storage.h"
+#include "bl/patches/product_hotfix.h"
+#include "bl/product/machine_id.h"
+#include "bl/product/product_locale.h"
+#include "bl/statistics/uninstall_packet.h"
+#include "bl/updater/custom_build_info.h"
+#include "bl/vpn_features/product_info_provider.h"
+#include "tuva/host/system_info.h"
+#include "tuva/text.h"
+#include "tuva/windows/environment.h"
+#include "tuva/windows/os_info.h"
+
+namespace bl::vpn_features {
+namespace {
+
+using namespace product_platform;
+using licensing::agreements::AgreementAcceptanceFact;
+using licensing::agreements::IAcceptanceFactChangedEvent;
+using statistics::ZephUninstallPacketGenerator;
+using tuva::result_t;
+using tuva::string8_t;
+using tuva::text::Cast;
+
+constexpr struct {
+    std::string_view name;  // of the stored packet
+    std::uint32_t category, code;
+} kOutcomes[] = {
+    {"SuccessUninstallStat", 0, 0},
+    {"CancelUninstallStat", 1, 1602},  // by the user
+    {"FailUninstallStat", 9, 1603},    // a fatal error of the installer
+};
+
+class UninstallStatisticsSaver {
+public:
+    using Store = std::function<void(std::string_view name, const string8_t& packet)>;
+
+    UninstallStatisticsSaver(tuva::IServiceLocator& locator, IMachineId& machineId,
+                             ICustomBuildInfoProvider& builds)
+        : own_(locator, "uninst_stat_saver"), machineId_(machineId), builds_(builds) {}
+
+    // Throws when a packet can't be made; those before it are stored then. The lock holds from the look at the
+    // agreements on: no earlier run may put back what the user has revoked meanwhile.
+    void Save(std::string_view localization, const ZephUninstallPacketGenerator& generator,
+              const Store& store) {
+        std::scoped_lock lock(mutex_);
+        UninstallEvent event = Describe(localization);
+        tuva::Guid machine;
+        tuva::Check(tuva::Get<IBinaryMachineId>(*own_.locator)->GetMachineId(machine));
+        const std::uint8_t bundle = GetBundleType();
+        for (const auto& [name, category, code] : kOutcomes) {
+            event.errorCategory = category;
+            event.errorCode = code;
+            store(name, generator.Generate(event, machine, bundle));
+        }
+    }
+
+private:
+    tuva::ITracer* tracer() const { return own_.tracer.get(); }
+
+    // A detail that nobody knows stays 0 or empty.
+    UninstallEvent Describe(std::string_view localization) const {
+        const auto environment = tuva::Get<tuva::IEnvironment>(*own_.locator);
+        const string8_t gdpr = tuva::GetEnvironmentString(environment.get(), "%UseGDPR%");
+        if (gdpr.empty()) throw tuva::CheckFailedException("UseGDPR flag is empty, skip statistics");
+
+        UninstallEvent event;
+        event.localization = localization;
+        event.zivaId = tuva::GetEnvironmentValue(environment.get(), "%ZivaId%");
+        tuva::string16_t machine;
+        if (Succeeded(TUVA_TRY(tracer(), machineId_.GetMachineId(machine))))
+            event.machineId = Cast<string8_t>(machine);
+        std::ignore = TUVA_TRY(tracer(), builds_.GetApplicationId(event.applicationId));
+        DescribeOs(event);
+        if (gdpr != "1" || agreements::IsNamedAgreementAccepted(*own_.locator, agreements::kMarketing))
+            Identify(*environment, event);
+        return event;
+    }
+
+    void DescribeOs(UninstallEvent& event) const {
+        constexpr std::uint32_t kWindows = 1;
+        event.osType = kWindows;
+        tuva::sys_info::OsInfo os;
+        std::ignore = TUVA_TRY(tracer(), tuva::sys_info::GetOsInfo(os));
+        event.osMajorVer = os.major;
+        event.osMinorVer = os.minor;
+        event.osBuildNumber = os.build;
+        event.osServicePackNumber = os.servicePackMajor;
+        event.osProductType = os.isServer;
+        event.osBits = 32;
+        const auto system = tuva::TryGet<tuva::ISystemInfoProvider>(*own_.locator);
+        if (!system) return;
+        std::uint32_t bitness = 0;
+        bool is64 = false;
+        if (Succeeded(TUVA_TRY(tracer(), system->GetOsBitness(bitness, is64))) && is64) event.osBits = 64;
+        std::ignore = TUVA_TRY(tracer(), system->GetOsEdition(event.osEdition, event.osEditionEx));
+    }
+
+    // What tells this user from others.
+    void Identify(tuva::IEnvironment& environment, UninstallEvent& event) const {
+        tuva::string16_t installation;
+        tuva::Check(
+            tuva::Get<vesp::IVespProductInfoProvider>(*own_.locator)->GetInstallationId(installation));
+        const tuva::Guid id = tuva::GuidFromString(Cast<string8_t>(installation));
+        event.installationId.assign(id.begin(), id.end());
+        if (const string8_t visitor = tuva::GetEnvironmentString(&environment, "%WebVisitorId%");
+            !visitor.empty())
+            event.webVisitorId = tuva::GuidFromString(visitor);
+    }
+
+    // Alone, unless the installation has noted another type.
+    std::uint8_t GetBundleType() const {
+        std::uint32_t type = 0;
+        tuva::Get<IBundleStandaloneStorage>(*own_.locator)->GetInstallationType(type);
+        return static_cast<std::uint8_t>(type);
+    }
+
+    const tuva::ObjectEnvironment own_;
+    IMachineId& machineId_;
+    ICustomBuildInfoProvider& builds_;
+    std::mutex mutex_;
+};
+
+class PrepareUninstallStatistics final
+    : public Logic<PrepareUninstallStatistics,
+                   Requires<ICustomBuildInfoProvider, IProductHotfix, IProductLocaleManager>,
+                   Uses<IMachineId>, Listens<IAcceptanceFactChangedEvent>, CreatedBy<IStartupDelayedEvent>> {
+public:
+    static constexpr tuva::ClassId kClassId{0xA14155FC};
+    static constexpr char kName[] = "PrepareUninstallStatistics";
+
+    explicit PrepareUninstallStatistics(Context context) : Logic(std::move(context)) {
+        tuva::Check(Subscribe<IAcceptanceFactChangedEvent>());
+    }
+
+    result_t OnAcceptanceFactChanged(const AgreementAcceptanceFact&) override {
+        return Guarded([&] { Prepare(); });
+    }
+    // A new installation has its agreements before this logic hears of them.
+    result_t OnStartupDelayed() override {
+        return Guarded([&] { PushTask([this] { Prepare(); }); });
+    }
+
+private:
+    void Prepare() {
+        tuva::IServiceLocator& locator = *context().locator;
+        if (!agreements::IsEulaAccepted(locator)) return;
+        string8_t localization;
+        tuva::Check(Get<IProductLocaleManager>().GetLocale(localization));
+        tuva::string16_t hotfix;
+        tuva::Check(Get<IProductHotfix>().GetLastHotfixName(hotfix));
+        saver_.Save(localization, ZephUninstallPacketGenerator(locator, hotfix),
+                    [&](std::string_view name, const string8_t& base64Packet) {
+                        PersistentParam<string8_t, InTraces::Hidden> persistentParam(*this, {"", name});
+                        std::ignore = TUVA_TRY(tracer(), persistentParam.Set(base64Packet));
+                    });
+    }
+
+    UninstallStatisticsSaver saver_{*context().locator, Get<IMachineId>(), Get<ICustomBuildInfoProvider>()};
+};
+
+}  // namespace
+
+extern const LogicRegistryRecord kPrepareUninstallStatistics =
+    LogicRegistryRecord::Of<PrepareUninstallStatistics>();
+
+}  // namespace bl::vpn_features

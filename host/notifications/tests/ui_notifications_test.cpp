@@ -1,0 +1,46 @@
+#include "bl/notifications/ui_notification_queue.h"
+#include "host/notifications/balloons.h"
+#include "testing/product/product_test.h"
+
+namespace host {
+namespace {
+
+using namespace product_platform;
+
+struct Offer {
+    tuva::string8_t text;
+    TUVA_RECORD(Offer, 0x12345680, text)
+};
+
+struct UINotificationsTest : ProductTest {
+    tuva::InterfacePtr<IUINotificationQueue> Queue() {
+        tuva::InterfacePtr<IUINotificationQueue> queue;
+        tuva::Check(
+            Get<IUINotificationClientQueues>()->QueryInterface(IUINotificationQueue::kIid, queue.PutVoid()));
+        return queue;
+    }
+    void Push() {
+        Queue()->Push(tuva::any_struct_t(Offer{"half price"}), nullptr, "offer", UiSessionId::Any);
+    }
+};
+
+TEST_F(UINotificationsTest, OpenInTheWindowUntilTheyAreWithdrawn) {
+    Start();
+    Push();
+    EXPECT_EQ(Settle(), "Notification Offer opens.\n");
+    Queue()->Remove("offer", UiSessionId::Any);
+    EXPECT_EQ(Settle(), "Notification \"offer\" is taken down.\n");
+}
+
+TEST_F(UINotificationsTest, WaitForAUserInterfaceAndForTheEndOfSilence) {
+    console().Get<Balloons>().Describe<Offer>([](const Offer& offer) { return offer.text; });
+    Start();
+    Run("ui off");
+    Push();
+    Run("silent on");
+    EXPECT_EQ(Run("ui on"), "The user interface runs.\n");
+    EXPECT_EQ(Run("clock +1h"), "Notification Offer (half price) opens.\n");
+}
+
+}  // namespace
+}  // namespace host

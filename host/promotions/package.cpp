@@ -1,0 +1,112 @@
+// What the product says of itself: promotions, a survey and small notices to its user, facts to its maker.
+#include "host/process/package.h"
+
+#include "bl/notifications/ui_notification_queue.h"
+#include "bl/vpn_features/notices.h"
+#include "bl/vpn_features/product_facts.h"
+#include "bl/vpn_features/promotions.h"
+#include "bl/vpn_features/user_survey.h"
+#include "host/console/console.h"
+#include "host/notifications/balloons.h"
+#include "host/notifications/question_window.h"
+#include "host/process/installation.h"
+#include "host/process/of_product.h"
+#include "winapi/machine.h"
+#include "winapi/machine/accounts.h"
+#include "winapi/machine/registry.h"
+
+namespace host::promotions {
+namespace {
+
+using namespace bl::vpn_features;
+using namespace product_platform;
+
+constexpr Variable kVariables[] = {{u"UseGDPR", u"0"}};
+
+// The theme that a user interface notes for its user.
+void Install() {
+    winapi::Machine& machine = winapi::Machine::Current();
+    for (const auto& [id, session] : machine.accounts().Sessions()) {
+        const std::string sid = machine.accounts().Find(session.user)->sid;
+        const std::u16string key =
+            PathIn(PathIn(u"HKU", std::u16string(sid.begin(), sid.end())), kProductKey) + u"\\ThemeSettings";
+        if (!machine.registry().GetText(key, u"CurrentTheme"))
+            machine.registry().SetText(key, u"CurrentTheme", u"Light");
+    }
+}
+
+void ListFacts(Console& console, Arguments) {
+    ProductFacts facts;
+    Require(OfProduct<IProductFactsProvider>(console.host)->GetProductFacts(facts));
+    const auto list = [&](const std::string& whose, const auto& some) {
+        for (const ProductFact& fact : some)
+            console.Say(whose + std::string(fact.Name) + ": " + std::string(fact.Value));
+    };
+    list("", facts.CommonFacts);
+    for (const ProductPerUserFacts& user : facts.PerUserFacts)
+        list("User " + std::to_string(user.SystemUserId) + ", ", user.Facts);
+}
+
+// Whether the user interface has a survey to answer.
+class ShownSurvey final : public tuva::Implements<IUINotificationPopEvents> {
+public:
+    tuva::result_t OnNotificationPopped(const UINotification& notification, UiSessionId) override {
+        if (notification.data.As<SurveyMessageBox>()) isShown_ = true;
+        return tuva::sOk;
+    }
+    bool Take() { return isShown_.exchange(false); }
+
+private:
+    std::atomic<bool> isShown_ = false;
+};
+
+void AnswerSurvey(Console& console, Arguments arguments) {
+    Require(console.Get<ShownSurvey>().Take(), "no survey is shown");
+    const auto survey = OfProduct<IUserSurvey>(console.host);
+    Require(arguments[0] == "done" ? survey->OnSurveyCompleted() : survey->OnSurveyDeclined());
+}
+
+constexpr Command kCommands[] = {
+    {"facts", "", "how the product sums up its settings for its maker", ListFacts},
+    {"survey", "done|decline", "answers the survey that is shown", AnswerSurvey,
+     "The maker's server offers surveys. One is shown after five good connections in a row."},
+};
+
+template <class Promotion>
+void DescribePromotion(Console& console, std::string (*text)(const Promotion&)) {
+    console.Get<QuestionWindow>().Describe<Promotion>(text, [](Promotion&, Arguments) {});
+}
+
+void DescribeAll(Console& console) {
+    DescribePromotion<IpProtectionPromotion>(console, [](const auto&) -> std::string {
+        return "IpProtection: turn the VPN on, and nobody sees your address.";
+    });
+    DescribePromotion<OtherDevicesPromotion>(console, [](const auto&) -> std::string {
+        return "OtherDevicesInstallation: install the product on your other devices, too.";
+    });
+    Balloons& balloons = console.Get<Balloons>();
+    balloons.Describe<NewDeviceInAccountParams>(
+        [](const auto& device) { return "device " + std::to_string(device.value) + " joined your account"; });
+    balloons.Describe<NotificationSettingsResetParams>(
+        [](const auto&) { return "all notifications are shown again"; });
+    balloons.Describe<SwitchedZephSegmentParams>([](const auto& segment) { return segment.name; });
+    balloons.Describe<SurveyMessageBox>([](const auto& survey) { return survey.text; });
+}
+
+}  // namespace
+
+extern const Package kPackage{
+    .variables = kVariables,
+    .install = Install,
+    .subject = "Promotions",
+    .commands = kCommands,
+    .openConsole = DescribeAll,
+    .listen =
+        [](Console& console) {
+            const auto source =
+                tuva::Get<tuva::ISubscriptionTo<IUINotificationPopEvents>>(*console.host.locator);
+            tuva::Check(source->Subscribe(&console.Get<ShownSurvey>()));
+        },
+};
+
+}  // namespace host::promotions

@@ -1,0 +1,12 @@
+// A time as people read it in traces.
+#pragma once
+
+#include "tuva/datetime.h"
+#include "tuva/string.h"
+
+namespace tuva {
+
+// "2026-01-05 09:00:00", or "(invalid time)".
+string8_t FormatDateTime(DateTime time);
+
+}  // namespace tuva
