@@ -2,7 +2,6 @@
 
 #include "bl/core/product_id.h"
 #include "matchers.h"
-#include "report_folders.h"
 #include "tuva/letter_case.h"
 #include "tuva/text.h"
 #include "tuva/windows/registry.h"
@@ -83,12 +82,10 @@ string16_t BuildCrashDumpName(std::u16string_view prefix, std::u16string_view su
     return name.append(Digits(pid, 3)).append(u".").append(suffix);
 }
 
-string16_t MakeReportFilePath(std::u16string_view folder, std::u16string_view name,
-                              std::u16string_view extension) {
-    string16_t suffix(name);
-    if (!extension.empty()) suffix.append(u".").append(extension);
-    return JoinPath(folder, BuildCrashDumpName(DefaultProductPrefix(), suffix, winapi::GetCurrentProcessId(),
-                                               tuva::DateTime::Now()));
+string16_t MakeReportFileName(std::u16string_view name, std::u16string_view extension) {
+    const string16_t suffix = string16_t(name).append(u".").append(extension);
+    return BuildCrashDumpName(DefaultProductPrefix(), suffix, winapi::GetCurrentProcessId(),
+                              tuva::DateTime::Now());
 }
 
 std::optional<std::uint32_t> GetRawDumpProcessId(std::u16string_view name) {

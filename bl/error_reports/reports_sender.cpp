@@ -83,11 +83,10 @@ ErrorReportsSender::ErrorReportsSender(tuva::IServiceLocator& locator, Callback 
       callback_(std::move(callback)),
       access_(tracer()),
       settings_(WithSeparator(std::move(settings))),
-      uploader_(tracer(), locator, GetLastHotfixName(hotfix), settings_.dumpsFolder,
-                [this](std::uint64_t sent, std::uint64_t total) {
-                    SetProgress(Stage::Sending,
-                                total == 0 ? 0 : static_cast<std::uint32_t>(sent * 100 / total));
-                }) {
+      uploader_(
+          tracer(), locator, GetLastHotfixName(hotfix), [this](std::uint64_t sent, std::uint64_t total) {
+              SetProgress(Stage::Sending, total == 0 ? 0 : static_cast<std::uint32_t>(sent * 100 / total));
+          }) {
     TUVA_TRACE(tracer(), 700) << "Constructed with settings: " << Described{settings_};
 }
 
@@ -155,11 +154,12 @@ void ErrorReportsSender::CollectSystemInfo() {
     TUVA_TRACE(tracer(), 700) << "SaveSystemInfoToFile finished with code "
                               << tuva::trace::WriteHex32{Code(result)};
     if (result == tuva::eOperationCancelled) throw SendingReportException(Result::Canceled);
-    settings_.filesToSend.push_back({{.type = SystemInfo, .path = systemInfo_}, u"sysinfo.txt"});
+    // A report is worth sending without it too.
+    if (Succeeded(result))
+        settings_.filesToSend.push_back({{.type = SystemInfo, .path = systemInfo_}, u"sysinfo.txt"});
     SetProgress(Stage::CollectingSystemInfo, 100);
 
-    const auto environment = tuva::Get<tuva::IEnvironment>(*locator_);
-    const string16_t analysis = tuva::GetEnvironmentString(environment.get(), u"%ZorlSysInfo%");
+    const string16_t analysis = Expand(u"%ZorlSysInfo%");
     if (!analysis.empty() && fs::IsExists(analysis) == tuva::sOk)
         settings_.filesToSend.push_back({{.type = ZorlSystemInfo, .path = analysis}});
 }
@@ -170,8 +170,7 @@ void ErrorReportsSender::CollectDetects() {
     const bool hasDump =
         std::ranges::any_of(settings_.filesToSend, [](auto& file) { return file.type == Dump; });
     if (!tuva::Expect(tracer(), hasDump, "HasFileType(report_file_type::Dump)")) return;
-    const auto environment = tuva::Get<tuva::IEnvironment>(*locator_);
-    const string16_t dataPath = tuva::GetEnvironmentString(environment.get(), u"%Data%");
+    const string16_t dataPath = Expand(u"%Data%");
     if (!TUVA_EXPECT(tracer(), tuva::sOk == tuva::filesystem::IsExists(dataPath))) return;
 
     const Paths files = FindFiles(dataPath, {u"detects.db*"});
@@ -191,6 +190,10 @@ void ErrorReportsSender::CollectDetects() {
         }
     }
     for (const string16_t& path : files) settings_.filesToSend.push_back({{.type = Detects, .path = path}});
+}
+
+string16_t ErrorReportsSender::Expand(std::u16string_view name) const {
+    return tuva::GetEnvironmentString(tuva::Get<tuva::IEnvironment>(*locator_).get(), name);
 }
 
 bool ErrorReportsSender::SendArchive(const ReportArchive& archive) {

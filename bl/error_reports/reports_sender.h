@@ -28,6 +28,7 @@ private:
     void SendAll();
     void CollectSystemInfo();
     void CollectDetects();
+    tuva::string16_t Expand(std::u16string_view name) const;
     bool SendArchive(const ReportArchive& archive);
     void SendPackedEarlier();
     void RemoveSentFiles(std::uint32_t typeMask);

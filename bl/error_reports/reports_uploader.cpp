@@ -7,7 +7,6 @@
 #include "report_folders.h"
 #include "send_failure.h"
 #include "tuva/host/environment.h"
-#include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/filesystem.h"
@@ -37,11 +36,10 @@ SendResult SendResultOf(result_t failure) {
 }  // namespace
 
 ErrorReportsUploader::ErrorReportsUploader(tuva::ITracer* tracer, tuva::IServiceLocator& locator,
-                                           string16_t hotfix, string16_t dumpsFolder, Progress progress)
+                                           string16_t hotfix, Progress progress)
     : tracer_(tracer),
       locator_(&locator),
       hotfix_(std::move(hotfix)),
-      dumpsFolder_(std::move(dumpsFolder)),
       progress_(std::move(progress)),
       http_(locator, kErrorReportHttpClient, true) {}
 
@@ -64,9 +62,7 @@ bool ErrorReportsUploader::UploadDump(const ReportArchive& archive) {
 void ErrorReportsUploader::UploadLog(const ReportArchive& archive, std::string_view baseUrl,
                                      std::u16string_view srfNumber) {
     TUVA_TRACE(tracer_.get(), 700) << "Ready to send \"" << archive.path << "\" to support...";
-    // The number is one step of the path, whatever the user has typed.
-    if (srfNumber == u"." || srfNumber == u"..") throw tuva::InvalidArgumentException();
-    string16_t number;
+    string16_t number;  // one step of the path, whatever the user has typed
     tuva::Check(pp::url_utils::EncodeUrlUtf16(srfNumber, number));
     UploadFile(tuva::text::Cast<string16_t>(baseUrl) + u"/" + number + u"/" +
                    MakeRemoteFileName(archive, u"log.zip"),
@@ -112,9 +108,7 @@ string16_t ErrorReportsUploader::MakeRemoteFileName(const ReportArchive& archive
     std::uint64_t size = 0;
     tuva::Check(archive.file->GetSize(size));
     tuva::Check(size != 0);
-    const string16_t path =
-        MakeReportFilePath(dumpsFolder_, tuva::ToString16(size) + u"." + GetIdentifierText(), baseName);
-    string16_t name(fs::GetFileName(path));
+    string16_t name = MakeReportFileName(tuva::ToString16(size) + u"." + GetIdentifierText(), baseName);
     std::erase_if(name, [](char16_t unit) { return unit == u'{' || unit == u'}'; });
     return name;
 }

@@ -16,7 +16,7 @@ public:
 
     // Progress is told on the thread that uploads.
     ErrorReportsUploader(tuva::ITracer* tracer, tuva::IServiceLocator& locator, tuva::string16_t hotfix,
-                         tuva::string16_t dumpsFolder, Progress progress);
+                         Progress progress);
 
     // False: the maker doesn't want such reports.
     bool UploadDump(const ReportArchive& archive);
@@ -49,7 +49,7 @@ private:
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
-    const tuva::string16_t hotfix_, dumpsFolder_;
+    const tuva::string16_t hotfix_;
     const Progress progress_;
 
     mutable std::mutex mutex_;  // guards the state

@@ -4,6 +4,7 @@
 
 #include "dump_names.h"
 #include "report_folders.h"
+#include "tuva/paths.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/filesystem.h"
 #include "tuva/windows/token.h"
@@ -56,6 +57,8 @@ ErrorReportsSenderSettings MakeSenderSettings(const ReportFiles& reportFiles, tu
     settings.shouldSendSystemInfo = request.shouldSendSystemInfo;
     settings.problem.problemDescription = request.problemDescription;
     if (type == SendType::SupportRequest) {
+        // It becomes a step of an address.
+        if (tuva::filesystem::IsDots(request.srfNumberOrTitle)) throw tuva::InvalidArgumentException();
         settings.tracesUrl =
             tuva::GetEnvironmentString(environment, "%TechnicalSupportUploadUrl%", request.urlOrProblemType);
         settings.srfNumber = request.srfNumberOrTitle;

@@ -146,6 +146,7 @@ TEST_F(SendingTest, OfALargeTraceGoWhatIsAroundTheCrashes) {
 
 TEST_F(SendingTest, FeedbackTakesTheNewestTracesThatItsBudgetAllows) {
     Set(u"BetaFeedbackUploadUrl", u"https://beta");
+    tool = [](const winapi::Program&) { return 1; };  // it goes without system information then
     settings.feedbackSizeBudget = 100;
     Initialize();
     const auto aged = [](ReportFileInfo file, int age) {
@@ -156,6 +157,7 @@ TEST_F(SendingTest, FeedbackTakesTheNewestTracesThatItsBudgetAllows) {
     ErrorReportRequest request{
         .files = {aged(InLogs(Trace, "1.DRV.etl"), 0), aged(InLogs(Trace, "2.SRV.log", old), 2),
                   aged(InLogs(Trace, "3.SRV.log", std::string(70, 'y')), 1)},
+        .shouldSendSystemInfo = true,
         .urlOrProblemType = "slow",
         .srfNumberOrTitle = u"It is slow"};
     EXPECT_EQ(Send(&IFeedbackReports::SendFeedback, request), SendResult::Successful);
@@ -213,7 +215,7 @@ TEST_F(SendingTest, TheSupportGetsARequestUnderItsNumber) {
     EXPECT_EQ(send("https://own", u"1-a_b.c/../?\u00E4"), SendResult::Successful);
     Set(u"TechnicalSupportUploadUrl", u"https://support");
     EXPECT_EQ(send("https://own", u"7"), SendResult::Successful);
-    EXPECT_EQ(send("https://own", u".."), SendResult::Unknown);
+    EXPECT_THROW(send("https://own", u".."), tuva::CheckResultFailedException);
     const auto uploads = servers->Uploads();
     ASSERT_THAT(uploads, SizeIs(2));
     EXPECT_THAT(uploads[0].first, StartsWith("https://own/1-a_b.c%2F..%2F%3F%C3%A4/VESP."));
