@@ -3,11 +3,11 @@
 #include "tuva/exception.h"
 
 namespace tuva {
-namespace {
 
 // Backslashes are plain, except before a quotation mark: there they are doubled.
-void AppendQuoted(string16_t& line, std::u16string_view argument) {
-    line += u'"';
+string16_t QuoteArgument(std::u16string_view argument) {
+    if (argument.find(u'\0') != argument.npos) throw InvalidArgumentException(u"Argument of a program");
+    string16_t line = u"\"";
     std::size_t backslashes = 0;
     for (const char16_t unit : argument) {
         if (unit == u'"') line.append(backslashes + 1, u'\\');
@@ -16,9 +16,8 @@ void AppendQuoted(string16_t& line, std::u16string_view argument) {
     }
     line.append(backslashes, u'\\');
     line += u'"';
+    return line;
 }
-
-}  // namespace
 
 string16_t BuildCommandLine(std::u16string_view program, const std::vector<std::u16string_view>& arguments) {
     constexpr std::u16string_view kNeedsQuotes(u" \t\n\v\"", 5);
@@ -30,7 +29,7 @@ string16_t BuildCommandLine(std::u16string_view program, const std::vector<std::
         if (argument.find(u'\0') != argument.npos) throw InvalidArgumentException(u"Argument of a program");
         line += u' ';
         if (argument.empty() || argument.find_first_of(kNeedsQuotes) != argument.npos) {
-            AppendQuoted(line, argument);
+            line += QuoteArgument(argument);
         } else {
             line += argument;
         }

@@ -470,6 +470,7 @@ HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_
     const auto fail = [](DWORD error) { return Fail(error, INVALID_HANDLE_VALUE); };
     if (const DWORD error = Enter(__func__, View(name))) return fail(error);
     if (disposition < CREATE_NEW || disposition > TRUNCATE_EXISTING) return fail(ERROR_INVALID_PARAMETER);
+    if (View(name).starts_with(kPipes)) return OpenPipe(View(name), access);
     if (View(name).starts_with(kDevices) && View(name).rfind(u'\\') < kDevices.size())
         return OpenDevice(name, access);
 
@@ -529,10 +530,12 @@ HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_
     return Parts().handles.Add(handle, use.access, __func__);
 }
 
-BOOL ReadFile(HANDLE handle, void* buffer, DWORD bytes, DWORD* read, void*) {
+BOOL ReadFile(HANDLE handle, void* buffer, DWORD bytes, DWORD* read, void* overlapped) {
     const auto file = Find<FileHandle>(handle);
-    const Entered entered = EnterTransfer(__func__, file ? file->path : std::u16string());
+    const auto pipe = Find<PipeEnd>(handle);
+    const Entered entered = EnterTransfer(__func__, file ? file->path : pipe ? pipe->name : u"");
     if (entered.error) return Fail(entered.error);
+    if (pipe) return pipe->Read(buffer, std::min(bytes, entered.transfer.value_or(bytes)), read, overlapped);
     if (!file) return Fail(ERROR_INVALID_HANDLE);
     if (!(file.access & FILE_READ_DATA)) return Fail(ERROR_ACCESS_DENIED);
     const ssize_t got = ::read(file->fd, buffer, std::min(bytes, entered.transfer.value_or(bytes)));
@@ -541,10 +544,13 @@ BOOL ReadFile(HANDLE handle, void* buffer, DWORD bytes, DWORD* read, void*) {
     return TRUE;
 }
 
-BOOL WriteFile(HANDLE handle, const void* buffer, DWORD bytes, DWORD* written, void*) {
+BOOL WriteFile(HANDLE handle, const void* buffer, DWORD bytes, DWORD* written, void* overlapped) {
     const auto file = Find<FileHandle>(handle);
-    const Entered entered = EnterTransfer(__func__, file ? file->path : std::u16string());
+    const auto pipe = Find<PipeEnd>(handle);
+    const Entered entered = EnterTransfer(__func__, file ? file->path : pipe ? pipe->name : u"");
     if (entered.error) return Fail(entered.error);
+    if (pipe)
+        return pipe->Write(buffer, std::min(bytes, entered.transfer.value_or(bytes)), written, overlapped);
     if (!file) return Fail(ERROR_INVALID_HANDLE);
     if (!(file.access & (FILE_WRITE_DATA | FILE_APPEND_DATA))) return Fail(ERROR_ACCESS_DENIED);
     if (!(file.access & FILE_WRITE_DATA)) lseek(file->fd, 0, SEEK_END);
@@ -600,6 +606,7 @@ BOOL GetFileSizeEx(HANDLE handle, LONGLONG* size) {
 
 BOOL FlushFileBuffers(HANDLE handle) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
+    if (Find<PipeEnd>(handle)) return TRUE;  // no write waits
     const auto file = Find<FileHandle>(handle);
     if (!file) return Fail(ERROR_INVALID_HANDLE);
     if (!(file.access & (FILE_WRITE_DATA | FILE_APPEND_DATA))) return Fail(ERROR_ACCESS_DENIED);
@@ -643,8 +650,10 @@ DWORD GetFinalPathNameByHandleW(HANDLE handle, WCHAR* buffer, DWORD size, DWORD 
 DWORD SetSecurityInfo(HANDLE handle, int kind, DWORD parts, const void*, const void*, const ACL* dacl,
                       const ACL*) {
     if (const DWORD error = Enter(__func__)) return error;
-    if (kind != SE_FILE_OBJECT || (parts & ~PROTECTED_DACL_SECURITY_INFORMATION) != DACL_SECURITY_INFORMATION)
+    if ((parts & ~PROTECTED_DACL_SECURITY_INFORMATION) != DACL_SECURITY_INFORMATION)
         return ERROR_NOT_SUPPORTED;
+    if (kind == SE_REGISTRY_KEY) return SetKeySecurity(handle, parts, dacl);
+    if (kind != SE_FILE_OBJECT) return ERROR_NOT_SUPPORTED;
     const auto file = Find<FileHandle>(handle);
     if (!file) return ERROR_INVALID_HANDLE;
     if (!(file.access & WRITE_DAC)) return ERROR_ACCESS_DENIED;

@@ -362,6 +362,17 @@ void RunDelayedMoves();
 inline constexpr std::u16string_view kDevices = u"\\\\.\\";
 HANDLE OpenDevice(std::u16string_view path, DWORD access);
 
+// One end of a named pipe, for the functions that read and write files.
+struct PipeEnd : Object {
+    virtual BOOL Read(void* buffer, DWORD bytes, DWORD* read, void* overlapped) = 0;
+    virtual BOOL Write(const void* buffer, DWORD bytes, DWORD* written, void* overlapped) = 0;
+    std::u16string name;
+};
+inline constexpr std::u16string_view kPipes = u"\\\\.\\pipe\\";
+HANDLE OpenPipe(std::u16string_view name, DWORD access);
+
+DWORD SetKeySecurity(HANDLE key, DWORD parts, const ACL* dacl);
+
 IUnknown* MakeNetCfg();
 
 // Makes the registry keys of a user appear, or goes on counting who needs them.

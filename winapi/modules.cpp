@@ -11,7 +11,9 @@
 #include "winapi/debug.h"
 #include "winapi/files.h"
 #include "winapi/known_folders.h"
+#include "winapi/pipes.h"
 #include "winapi/security.h"
+#include "winapi/string_resources.h"
 #include "winapi/sync.h"
 #include "winapi/system.h"
 #include "winapi/time.h"
@@ -27,6 +29,8 @@ struct Module {
     int loads = 0;   // by the product
     int loaded = 0;  // references at the moment
     bool needsFile = false;
+    ImageFile image;  // as it was when the file was loaded
+    bool fromFile = false;
 };
 
 // The functions that are looked up by name in libraries that are no part of the product's own code.
@@ -58,7 +62,8 @@ std::vector<Export> KnownExports(std::u16string_view module) {
                 {"GetSystemFirmwareTable", &GetSystemFirmwareTable},
                 {"EnumSystemFirmwareTables", &EnumSystemFirmwareTables},
                 {"IsProcessInJob", &IsProcessInJob},
-                {"QueryFullProcessImageNameW", &QueryFullProcessImageNameW}};
+                {"QueryFullProcessImageNameW", &QueryFullProcessImageNameW},
+                {"GetNamedPipeClientProcessId", &GetNamedPipeClientProcessId}};
     if (module == u"advapi32.dll")
         return {{"OpenThreadWaitChainSession", &OpenThreadWaitChainSession},
                 {"GetThreadWaitChain", &GetThreadWaitChain},
@@ -142,7 +147,8 @@ HMODULE Load(std::u16string_view name, bool asData) {
     {
         std::scoped_lock lock(store.mutex);
         handle = store.Find(file);
-        if (const Module* const known = store.Find(handle)) needsFile = known->needsFile && !known->loaded;
+        if (const Module* const known = store.Find(handle))
+            needsFile = (known->needsFile || known->fromFile) && !known->loaded;
     }
     if (needsFile) {
         std::u16string path = file;
@@ -157,6 +163,8 @@ HMODULE Load(std::u16string_view name, bool asData) {
             return Fail<HMODULE>(193);  // no program or library
         std::scoped_lock lock(store.mutex);
         if (handle == HMODULE{}) handle = store.AddModule(path, KnownExports(FileName(path)));
+        store.Find(handle)->image = std::move(image);
+        store.Find(handle)->fromFile = true;
     }
     std::scoped_lock lock(store.mutex);
     Module& module = *store.Find(handle);
@@ -239,6 +247,20 @@ DWORD GetModuleFileNameW(HMODULE handle, WCHAR* buffer, DWORD size) {
     if (path.size() < size) return CopyText(path, buffer, size);
     std::copy_n(path.begin(), size, buffer);
     return Fail(ERROR_INSUFFICIENT_BUFFER, size);
+}
+
+int LoadStringW(HMODULE handle, UINT id, WCHAR* buffer, int size) {
+    if (const DWORD error = Enter(__func__, ToUtf16(std::to_string(id)))) return Fail<int>(error);
+    std::scoped_lock lock(Libraries().mutex);
+    const Module* const module = Libraries().Find(handle);
+    if (!module || size < 1) return Fail<int>(module ? ERROR_INVALID_PARAMETER : ERROR_INVALID_HANDLE);
+    const auto& values = module->image.values;
+    const auto text = values.find("text." + std::to_string(id));
+    if (text == values.end()) return Fail<int>(ERROR_RESOURCE_NAME_NOT_FOUND);
+    const std::u16string whole = ToUtf16(text->second);
+    const std::size_t length = whole.copy(buffer, size - 1);
+    buffer[length] = 0;
+    return static_cast<int>(length);
 }
 
 DWORD GetDllDirectoryW(DWORD size, WCHAR* buffer) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kernel.h"
+#include "winapi/open_files.h"
 #include "winapi/security.h"
 
 namespace winapi {
@@ -169,12 +170,18 @@ struct RegistryStore {
         });
     }
 
-    // Nearest own descriptor upwards decides.
+    // The key's own entries, then those that come down to it.
     std::optional<Descriptor> SecurityOf(const Key& key) const {
-        if (key.security) return key.security;
-        for (auto above = key.parent.lock(); above; above = above->parent.lock())
-            if (above->security) return Inherited(*above->security, true);
-        return std::nullopt;
+        const auto parent = key.parent.lock();
+        if (!parent || (key.security && key.security->isProtected)) return key.security;
+        const std::optional<Descriptor> above = SecurityOf(*parent);
+        if (!above) return key.security;
+        const Descriptor inherited = Inherited(*above, true);
+        if (!key.security || !inherited.dacl) return key.security ? key.security : inherited;
+        Descriptor merged = *key.security;
+        if (!merged.dacl) merged.dacl.emplace();
+        merged.dacl->insert(merged.dacl->end(), inherited.dacl->begin(), inherited.dacl->end());
+        return merged;
     }
 
     // The keys of a user wait aside while nobody needs them.
@@ -329,6 +336,11 @@ void RegistryStore::Preset() {
     for (const auto path : {u"HKLM\\SOFTWARE\\Classes", u"HKLM\\SYSTEM\\CurrentControlSet\\Control",
                             u"HKLM\\SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\Installer\\UpgradeCodes"})
         Make(path);
+    constexpr BYTE kComesDown = 0x02;
+    Make(u"HKLM\\SOFTWARE")->security =
+        Descriptor{.dacl = {{{.flags = kComesDown, .mask = KEY_ALL_ACCESS, .sid = kLocalSystem},
+                             {.flags = kComesDown, .mask = KEY_ALL_ACCESS, .sid = kAdministrators},
+                             {.flags = kComesDown, .mask = KEY_READ, .sid = kUsers}}}};
     const auto preset = [&](std::u16string_view path, const char16_t* name, RegistryValue value) {
         Make(path)->values.try_emplace(name, Value{name, std::move(value)});
     };
@@ -474,6 +486,18 @@ LSTATUS RegCreateKeyExW(HKEY parent, const WCHAR* subKey, DWORD, const WCHAR*, D
     }
     if (disposition) *disposition = created ? REG_CREATED_NEW_KEY : REG_OPENED_EXISTING_KEY;
     return Open(key, access, __func__, result);
+}
+
+DWORD SetKeySecurity(HANDLE handle, DWORD parts, const ACL* dacl) {
+    std::scoped_lock lock(Reg().mutex);
+    const OpenKey key = Use(HKEY{static_cast<std::uintptr_t>(handle)}, WRITE_DAC);
+    if (key.error) return key.error;
+    Descriptor security = key.key->security.value_or(Descriptor{});
+    security.isProtected = parts & PROTECTED_DACL_SECURITY_INFORMATION;
+    security.dacl = dacl ? std::optional(ReadAcl(dacl)) : std::nullopt;
+    key.key->security = std::move(security);
+    Reg().Changed(*key.key, REG_NOTIFY_CHANGE_SECURITY);
+    return 0;
 }
 
 LSTATUS RegCloseKey(HKEY key) {

@@ -11,6 +11,7 @@
 #include "tuva/windows/filesystem.h"
 #include "tuva/windows/registry.h"
 #include "tuva/windows/temp_folder.h"
+#include "tuva/windows/token.h"
 #include "winapi/system.h"
 
 namespace bl::error_reports {
@@ -99,6 +100,7 @@ public:
             const bool enable = WritesDumps(now);
             if (enable == WritesDumps(before)) return;
             TUVA_TRACE(tracer(), 700) << "WerFault configuration changed: m_bEnableDumpWriting=" << enable;
+            const tuva::windows::RevertToSelfScope asService;  // the user may not write there
             wer_helper::UpdateRegistryKeys(tracer(), GetVespExecutableUnits(tracer()),
                                            GetDumpFolder(GetProductInfo()), enable);
         });

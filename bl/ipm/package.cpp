@@ -4,6 +4,7 @@
 #include "bl/ipm/filtering_params.h"
 #include "bl/ipm/ipm_service.h"
 #include "bl/ipm/service_flags.h"
+#include "bl/ipm/ver_check.h"
 
 namespace bl::ipm {
 
@@ -26,7 +27,7 @@ extern const Package kPackage{
     .logics = kLogics,
     .records = tuva::kRecords<AppConfigSettings, ServiceFlags, NamedFlag, NewsItem, NewsContainer,
                               GenericNewsItem, NewsBalloonItem, NewsBalloonList, UiPage, UiPageContainer,
-                              OsVersion, ApplicationVersion, Os, Agreements>,
+                              OsVersion, ApplicationVersion, Os, Agreements, VerCheck>,
 };
 
 }  // namespace bl::ipm

@@ -1,7 +1,7 @@
 // The files in which content is shipped: ".cnt", in JSON.
 //
 //   {"contents": [{"filter": "Localization=de",
-//                  "content": {"type": 211032432, "value": {"contentId": "00112233-...", "items": []}}}]}
+//                  "content": {"type": 210950512, "value": {"contentId": "00112233-...", "items": []}}}]}
 #pragma once
 
 #include "tuva/structure.h"

@@ -1,15 +1,13 @@
-// Fetches one file, goes on where an earlier attempt broke off, and takes the result only when the maker
+// Fetches one file, goes on where an earlier attempt broke off, and keeps the result only when the maker
 // signed it.
 #pragma once
 
-#include <memory>
+#include <condition_variable>
 #include <mutex>
 
 #include "bl/product_update/setup_process_wrapper.h"
+#include "file_verifier.h"
 #include "tuva/host/http.h"
-#include "tuva/host/module_info.h"
-#include "tuva/service_locator.h"
-#include "tuva/windows/sync.h"
 
 namespace bl::product_update {
 
@@ -24,30 +22,40 @@ struct DownloadInfo {
 class FileDownloader {
 public:
     FileDownloader(tuva::IServiceLocator& locator, tuva::InterfacePtr<tuva::ITracer> tracer);
-    ~FileDownloader();
+    ~FileDownloader() { Stop(); }
     FileDownloader(const FileDownloader&) = delete;
     FileDownloader& operator=(const FileDownloader&) = delete;
 
-    // The status is a DownloadStatus. A file that is there and signed is not fetched again.
-    tuva::result_t Download(std::u16string_view url, std::u16string_view path, std::uint32_t& status);
+    // The status is a DownloadStatus. A file that is there and signed is not fetched again. Throws when a
+    // file can't be written.
+    void Download(std::u16string_view url, const tuva::string16_t& path, std::uint32_t& status);
     tuva::result_t DownloadHeadersOnly(std::u16string_view url, std::uint32_t& status, DownloadInfo& info);
 
     // Ends the download that runs, promptly.
     void CancelDownloading();
-    // The same for good. Returns when it has ended.
+    // The same for good. Returns when its request has ended.
     void Stop();
 
 private:
-    class Response;
+    using Request = tuva::InterfacePtr<network_services::IHttpRequestController>;
+
     void DownloadToFile(std::u16string_view url, std::uint32_t& status, tuva::IIO* file, DownloadInfo& info);
+    void Begin();
+    bool End();                    // answers whether it was stopped
+    Request Refuse(bool& reason);  // answers what has been sent already
+    Request Send(std::u16string_view url, const network_services::RequestParams& params, tuva::IIO* target,
+                 network_services::IHttpRequestCallback& callback);
 
     const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
-    const tuva::InterfacePtr<tuva::IFileTrustChecker> fileTrustChecker_;
-    tuva::windows::Event requestDone_;
-    std::mutex mutex_;  // guards the members below
+    const FileVerifier verifier_;
+    tuva::InterfacePtr<network_services::IHttpClient> client_;  // made for the first request
+
+    std::mutex mutex_;  // guards the rest
+    std::condition_variable ended_;
     bool stopped_ = false;
-    tuva::InterfacePtr<network_services::IHttpRequestController> request_;
+    bool cancelled_ = false;  // the download that runs
+    Request request_;
 };
 
 }  // namespace bl::product_update

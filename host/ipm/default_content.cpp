@@ -3,7 +3,6 @@
 #include "bl/ipm/containers.h"
 #include "host/process/installation.h"
 #include "tuva/base64.h"
-#include "tuva/text.h"
 #include "winapi/machine/cabinet.h"
 
 namespace host::ipm {
@@ -22,13 +21,11 @@ const Page kPages[] = {
 
 // Of 8 x 8 points.
 constexpr std::string_view kBlueShield =
-    "iVBORw0KGgoAAAANSUhEUgAAAAgAAAAIAQMAAAD+wSzIAAAABlBMVEX///8fb+uXBXurAAAAF0lEQVR42mP4z/"
-    "Cf4TnDYSBMY7BhkAAANNsF"
-    "JthWEB8AAAAASUVORK5CYII=";
+    "iVBORw0KGgoAAAANSUhEUgAAAAgAAAAIAQMAAAD+wSzIAAAABlBMVEX///8fb+uXBXurAAAA"
+    "F0lEQVR42mP4z/Cf4TnDYSBMY7BhkAAANNsFJthWEB8AAAAASUVORK5CYII=";
 constexpr std::string_view kGreyShield =
-    "iVBORw0KGgoAAAANSUhEUgAAAAgAAAAIAQMAAAD+wSzIAAAABlBMVEX///9gYGA1WhKhAAAAF0lEQVR42mP4z/"
-    "Cf4TnDYSBMY7BhkAAANNsF"
-    "JthWEB8AAAAASUVORK5CYII=";
+    "iVBORw0KGgoAAAANSUhEUgAAAAgAAAAIAQMAAAD+wSzIAAAABlBMVEX///9gYGA1WhKhAAAA"
+    "F0lEQVR42mP4z/Cf4TnDYSBMY7BhkAAANNsFJthWEB8AAAAASUVORK5CYII=";
 
 constexpr char kTemplates[] = R"({"Contents": [{"welcome": {"title": "VPN", "picture": "logo.png"}}]})";
 

@@ -5,6 +5,8 @@
 #include "tuva/paths.h"
 #include "tuva/windows/filesystem.h"
 #include "tuva/windows/handle.h"
+#include "winapi/machine.h"
+#include "winapi/machine/processes.h"
 #include "winapi/open_files.h"
 
 namespace host::migration {
@@ -36,6 +38,17 @@ result_t SelfDefence::RegisterInvisibleProcess(std::uint32_t processId) {
 std::set<std::uint32_t> SelfDefence::invisibleProcesses() const {
     const std::scoped_lock lock(mutex_);
     return invisible_;
+}
+
+result_t SelfDefence::RegisterProtectedProcess(std::uint32_t processId) {
+    if (!winapi::Machine::Current().processes().Find(processId)) return eNotFound;
+    const std::scoped_lock lock(mutex_);
+    return Guarded(ModuleTracer(), [&] { protected_.insert(processId); });
+}
+
+std::set<std::uint32_t> SelfDefence::protectedProcesses() const {
+    const std::scoped_lock lock(mutex_);
+    return protected_;
 }
 
 result_t SelfDefence::IsFileProtected(std::u16string_view path) {

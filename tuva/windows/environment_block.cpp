@@ -16,9 +16,9 @@ bool EqualNames(std::u16string_view a, std::u16string_view b) {
 
 }  // namespace
 
-EnvironmentBlock::EnvironmentBlock(winapi::HANDLE userToken) {
+EnvironmentBlock::EnvironmentBlock(winapi::HANDLE userToken, bool inherit) {
     void* block = nullptr;
-    if (!winapi::CreateEnvironmentBlock(&block, userToken, winapi::FALSE))
+    if (!winapi::CreateEnvironmentBlock(&block, userToken, inherit))
         throw windows_helpers::WindowsErrorException(
             winapi::GetLastError(), "::CreateEnvironmentBlock(&m_environment, userToken, 0)");
     const std::unique_ptr<void, decltype(&winapi::DestroyEnvironmentBlock)> owner(

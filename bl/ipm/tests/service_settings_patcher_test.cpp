@@ -1,6 +1,6 @@
 #include "bl/core/lifecycle.h"
-#include "bl/ipm/ipm_service.h"
 #include "bl/ipm/service_flags.h"
+#include "testing/fake_ipm_service.h"
 #include "testing/logic_test.h"
 #include "tuva/host/service_settings.h"
 
@@ -12,57 +12,6 @@ namespace {
 
 using namespace ::ipm;
 using tuva::result_t;
-
-struct Content final : tuva::Implements<IContent> {
-    explicit Content(tuva::any_struct_t content) : content(std::move(content)) {}
-    result_t GetId(tuva::Guid&) override { return tuva::eNotImplemented; }
-    result_t GetSerId(tuva::SerId&) override { return tuva::eNotImplemented; }
-    result_t GetReadState(std::uint32_t&) override { return tuva::eNotImplemented; }
-    result_t GetContent(tuva::any_struct_t& out) override { return out = content, tuva::sOk; }
-    result_t GetContentCacheFolder(tuva::string16_t&) override { return tuva::eNotImplemented; }
-    std::uint32_t IsNotDefaultContent() override { return 1; }
-
-    const tuva::any_struct_t content;
-};
-
-struct Contents final : tuva::Implements<IContentArray> {
-    explicit Contents(std::vector<tuva::any_struct_t> contents) : contents(std::move(contents)) {}
-    result_t GetItem(std::uint32_t index, tuva::InterfacePtr<IContent>& item) override {
-        return item = tuva::Make<Content>(contents.at(index)), tuva::sOk;
-    }
-    result_t GetCount(std::uint32_t& count) override {
-        return count = static_cast<std::uint32_t>(contents.size()), tuva::sOk;
-    }
-    bool HasContents() override { return !contents.empty(); }
-
-    const std::vector<tuva::any_struct_t> contents;
-};
-
-struct Messages final : tuva::Implements<IIpmService> {
-    result_t GetCustomizableContent(tuva::SerId, const tuva::LocalePair*,
-                                    tuva::InterfacePtr<IContentArray>& out) override {
-        if (contents.empty()) return tuva::sFalse;
-        return out = tuva::Make<Contents>(contents), tuva::sOk;
-    }
-    result_t GetCustomizableContentAsync(tuva::SerId, const tuva::LocalePair*, IContentAsyncCallback*,
-                                         tuva::InterfacePtr<ICancellableRequest>*) override {
-        return tuva::eNotImplemented;
-    }
-    result_t GetUpdatedCustomizableContentAsync(tuva::SerId, const tuva::LocalePair*, IContentAsyncCallback*,
-                                                tuva::InterfacePtr<ICancellableRequest>*) override {
-        return tuva::eNotImplemented;
-    }
-    result_t SubscribeToContentUpdates(tuva::SerId, const tuva::LocalePair*,
-                                       IContentUpdatesEvents* subscriber) override {
-        return sink = subscriber, tuva::sOk;
-    }
-    result_t UnsubscribeFromContentUpdates(IContentUpdatesEvents*) override {
-        return sink = nullptr, tuva::sOk;
-    }
-
-    std::vector<tuva::any_struct_t> contents;
-    IContentUpdatesEvents* sink = nullptr;
-};
 
 // Writes down what is committed: "5: a=1 b=2".
 struct Services final : tuva::Implements<tuva::IServiceManager> {
@@ -130,7 +79,7 @@ struct ServiceSettingsPatcherTest : vesp::LogicTest {
         Fire(&product_platform::IStartupDelayedEvent::OnStartupDelayed);
         Settle();
     }
-    const tuva::InterfacePtr<Messages> messages = tuva::Make<Messages>();
+    const tuva::InterfacePtr<vesp::FakeIpmService> messages = tuva::Make<vesp::FakeIpmService>();
     const tuva::InterfacePtr<Services> services = tuva::Make<Services>();
 };
 

@@ -16,6 +16,7 @@ struct FakeRebootManager final
     std::vector<std::string> requests;  // "service 60", in seconds from now; "silent 60", "os 60", "gui 0"
     std::atomic<int> postponed = 0;
     std::uint32_t reboots = 0;
+    bool rebootRequested = false;
 
     void SetServiceRestartTime(DateTime time) override { Note("service ", time); }
     void SetServiceRestartTimeNoAsk(DateTime time) override { Note("silent ", time); }
@@ -33,7 +34,7 @@ struct FakeRebootManager final
         return tuva::eNotImplemented;
     }
     void SetRebootMarkName(std::string_view) override {}
-    bool IsOsRebootRequested() override { return false; }
+    bool IsOsRebootRequested() override { return rebootRequested; }
     void GetStartInfo(bool&, product_platform::StartupType&) override {}
     void SetRebootsSinceInstall(std::uint32_t) override {}
     std::uint32_t GetRebootsInUserMode() override { return 0; }

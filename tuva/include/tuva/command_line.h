@@ -1,4 +1,4 @@
-// The one way to put a command line together.
+// Putting command lines together.
 #pragma once
 
 #include <vector>
@@ -11,5 +11,8 @@ namespace tuva {
 // begin another. Throws InvalidArgumentException for a program or argument that can't be written.
 string16_t BuildCommandLine(std::u16string_view program,
                             const std::vector<std::u16string_view>& arguments = {});
+
+// One argument between quotation marks, for a command line whose text is fixed. Throws as well.
+string16_t QuoteArgument(std::u16string_view argument);
 
 }  // namespace tuva

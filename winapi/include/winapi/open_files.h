@@ -1,4 +1,4 @@
-// Where the handle of a file or folder leads, and who may use what it leads to.
+// Where the handle of a file or folder leads, and who may use what a handle leads to.
 #pragma once
 
 #include "winapi/types.h"
@@ -10,6 +10,7 @@ namespace winapi {
 DWORD GetFinalPathNameByHandleW(HANDLE file, WCHAR* buffer, DWORD size, DWORD flags);
 
 inline constexpr int SE_FILE_OBJECT = 1;
+inline constexpr int SE_REGISTRY_KEY = 4;
 inline constexpr DWORD OWNER_SECURITY_INFORMATION = 1;
 inline constexpr DWORD DACL_SECURITY_INFORMATION = 4;
 inline constexpr DWORD PROTECTED_DACL_SECURITY_INFORMATION = 0x80000000;

@@ -17,8 +17,6 @@ struct CabinetError {
     std::int32_t fdiErrorType = 0;
     std::int32_t fdiFailed = 0;
     bool hasError = false;
-
-    bool operator==(const CabinetError&) const = default;
 };
 // "Cabinet error - native code: 0, FDI code: 2(Not a cabinet)"
 tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const CabinetError& error);

@@ -17,7 +17,6 @@ struct IProductUpdate : tuva::IObject {
     // A migration of settings that may start keeps installations from starting. 0x80000066: an installation
     // runs; 0x80000068: one waits for the reboot that completes it.
     virtual tuva::result_t CanStartMigration() = 0;
-    virtual tuva::result_t ClearGuiFlag() = 0;  // this run has no screen for a new version
 };
 
 // Updates begin when somebody has subscribed: there is a user interface then.

@@ -52,6 +52,8 @@ struct ISetupProcessWrapper : tuva::IObject {
                                                          bool isBeta) = 0;
     virtual void GetSetupInfo(SetupInfo& info) = 0;
     virtual void GetSetupExePath(tuva::string16_t& path) = 0;
+    // Both end what runs, promptly, and what comes later fails until the next Init. The first one also ends
+    // the wait for the drivers.
     virtual void Stop() = 0;
     virtual void CancelDownloading() = 0;
     // Returns when the setup has installed the new version, or could not. Without a process the id is 0.
@@ -59,7 +61,7 @@ struct ISetupProcessWrapper : tuva::IObject {
                                              bool isBeta) = 0;
     // Shows the new version to the user, in his session.
     virtual tuva::result_t StartInteractive(std::u16string_view arguments) = 0;
-    // Comes first, and makes it work again after a stop. The sink has to outlive every call above.
+    // Comes first. The sink has to outlive every call above.
     virtual void Init(ISetupEventsSink* sink) = 0;
 };
 

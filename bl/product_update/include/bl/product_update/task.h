@@ -21,9 +21,10 @@ public:
     // Before each of the three. Throws when there is no such service.
     void EnsureSetupProcessWrapper();
 
-    // Ends with one OnDownloadEvent.
+    // Ends with one OnDownloadEvent, unless it was cancelled before it began.
     tuva::result_t PostDownloadVerInfoOrDistr(std::u16string_view url, bool setupPresent, bool isBeta);
-    // Ends with one OnInstallationStarted or OnInstallationStartFailed.
+    // Ends with one OnInstallationStarted or OnInstallationStartFailed. With the first one there was a
+    // process, and its result is where the setup leaves it; by then it may have ended.
     tuva::result_t PostStartInstallation(bool withOldDataDir, std::u16string_view campaignId, bool isBeta,
                                          bool withoutReboot, std::u16string_view extraArguments);
     // OnInteractiveSetupStarted follows when it does start.
@@ -38,7 +39,9 @@ private:
     tuva::InterfacePtr<ISetupProcessWrapper> Wrapper() const;
     tuva::InterfacePtr<ISetupProcessWrapper> TakeWrapper();
     void DownloadVerInfoOrDistr(std::u16string_view url, bool setupPresent, bool isBeta);
-    tuva::result_t StartInstallation(std::u16string_view arguments, bool isBeta, std::uint32_t& processId);
+    tuva::result_t StartInstallation(bool withOldDataDir, std::u16string_view campaignId, bool isBeta,
+                                     bool withoutReboot, std::u16string_view extraArguments,
+                                     std::uint32_t& processId);
     void StartInteractive(bool withOldDataDir, std::u16string_view extraArguments);
 
     const std::shared_ptr<ISetupEventsSink> sink_;

@@ -11,8 +11,8 @@ namespace tuva::windows {
 
 class EnvironmentBlock {
 public:
-    // Without the variables of the own process. Throws WindowsErrorException.
-    explicit EnvironmentBlock(winapi::HANDLE userToken);
+    // With `inherit` the variables of the own process are in it too. Throws WindowsErrorException.
+    explicit EnvironmentBlock(winapi::HANDLE userToken, bool inherit = false);
 
     // Names match without regard to the case of A to Z. An empty value removes the variable.
     void Set(std::u16string_view name, std::u16string_view value);

@@ -1,0 +1,61 @@
+// The private pipe between the service and one setup.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+
+#include "setup_messages.h"
+#include "tuva/windows/sync.h"
+#include "winapi/pipes.h"
+
+namespace bl::product_update {
+
+// One thread may read while another one writes. All of it throws.
+class PipeChannel {
+public:
+    // Makes the pipe, under a name that nobody can guess.
+    explicit PipeChannel(const winapi::SECURITY_ATTRIBUTES& attributes);
+    ~PipeChannel() { Close(); }
+    PipeChannel(const PipeChannel&) = delete;
+    PipeChannel& operator=(const PipeChannel&) = delete;
+
+    const tuva::string16_t& name() const { return name_; }
+
+    // Returns when there is a client. False when the process ended without becoming one.
+    bool Connect(const tuva::windows::Handle& process);
+    std::uint32_t GetClientProcessId() const;
+    void Disconnect();
+
+    void WriteMessage(const Payload& payload);
+    Payload ReadMessage();
+
+    // What others do here ends at once, and fails.
+    void Close();
+
+private:
+    // Connecting, reading or writing.
+    struct Work {
+        const char* name;
+        std::mutex mutex;
+        tuva::windows::Event done;
+        winapi::OVERLAPPED overlapped{};
+    };
+    using Start = std::function<winapi::BOOL(winapi::OVERLAPPED*)>;
+
+    // The error, or 0. What goes on is none.
+    winapi::DWORD Begin(Work& work, const Start& start);
+    // False when the process ended first.
+    bool Await(Work& work, winapi::DWORD& transferred, winapi::HANDLE process = {});
+    std::uint32_t Transfer(Work& work, const char* failure, const Start& start);
+    void Write(const void* bytes, std::uint32_t size);
+    void ReadExact(std::uint8_t* buffer, std::uint32_t size);
+
+    tuva::string16_t name_;
+    tuva::windows::Event cancel_;
+    std::atomic<bool> closing_ = false;
+    Work connect_{"connect"}, read_{"read"}, write_{"write"};
+    tuva::windows::Handle pipe_;
+};
+
+}  // namespace bl::product_update

@@ -1,0 +1,41 @@
+// Whether the machine is fit for a download or an installation.
+#pragma once
+
+#include "bl/system/reboot_manager.h"
+#include "blocking_conditions.h"
+#include "tuva/host/installer_services.h"
+#include "tuva/host/system_info.h"
+
+namespace bl::product_update {
+
+class Preconditions {
+public:
+    explicit Preconditions(tuva::ITracer* tracer) : blocking(tracer), tracer_(tracer) {}
+
+    // What can't be found out leaves the first condition as it is, and ends the second.
+    void CheckFreeSpace(std::u16string_view productRoot, std::uint64_t setupSize);
+    void CheckBattery();
+
+    bool HasActiveUserSessions(tuva::ISystemInfoProvider* system);
+
+    // Keeps the conflicting tasks from starting when it succeeds. A host may have no `installer`.
+    bool TryLockStartInstall(product_platform::IRebootManager& reboots,
+                             installer::IInstallerAvailability* installer, bool withoutReboot);
+    void UnlockStartInstall();
+    ConflictTaskLock* FindLock(std::string_view task);  // null for a task that may run at any time
+
+    BlockingConditionSet blocking;
+    BlockingCondition paidNetwork{"PaidNetwork", blocking};
+    BlockingCondition silentBalloonMode{"SilentBalloonMode", blocking};
+    BlockingCondition migrationRunning{"MigrationRunning", blocking};
+    BlockingCondition batteryLow{"BatteryLow", blocking};
+    BlockingCondition freeSpace{"FreeSpace", blocking, true};  // until it was checked
+    BlockingCondition startBlockedByExternalLogic{"InstallationStartBlockedByExternalLogic", blocking};
+
+private:
+    tuva::ITracer* const tracer_;
+    ConflictTaskLock updater_{tracer_, "UpdaterStatus", "BasesUpdateIsRunning"};
+    ConflictTaskLock disinfection_{tracer_, "ActiveDisinfectStatus", "ActiveDisinfection"};
+};
+
+}  // namespace bl::product_update

@@ -1,0 +1,302 @@
+#include "bl/product_update/product_update.h"
+
+#include "bl/agreements/acceptance_events.h"
+#include "bl/core/lifecycle.h"
+#include "bl/core/product_info.h"
+#include "bl/notifications/product_states.h"
+#include "bl/notifications/quiet_modes.h"
+#include "bl/product/tm_events.h"
+#include "bl/product_update/error_report.h"
+#include "bl/product_update/version_update_switch.h"
+#include "bl/updater/update_categories.h"
+#include "bl/updater/update_controller.h"
+#include "bl/updater/updater_events.h"
+#include "bl/vpn/connection_actions.h"
+#include "testing/fake_agreements.h"
+#include "testing/fake_ipm_service.h"
+#include "testing/schedule_test.h"
+#include "update_schedules.h"
+#include "version_content.h"
+#include "winapi/machine/files.h"
+#include "winapi/machine/registry.h"
+
+namespace bl::product_update {
+
+extern const product_platform::LogicRegistryRecord kProductUpdate;
+
+namespace {
+
+using namespace product_platform;
+using namespace std::chrono_literals;
+using enum ProductUpdateState;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using tuva::result_t;
+using tuva::sOk;
+using tuva::string16_t;
+
+struct Surroundings final : tuva::Implements<IBl, IBalloonSilentMode, IProductStateWriter,
+                                             IUpdatePatchesSwitch, IErrorReportStarter> {
+    void GetStartKind(StartupType& kind) override { kind = StartupType::FirstStartAfterReboot; }
+    bool IsInitMode() override { return false; }
+    bool IsStartAfterReboot() override { return true; }
+    bool IsStopping() override { return false; }
+
+    bool IsSilent() override { return false; }
+
+    result_t Begin() override { return sOk; }
+    void End() override {}
+    result_t Set(std::string_view name, std::uint16_t) override { return states.emplace(name), sOk; }
+    result_t Clear(std::string_view name) override { return states.erase(std::string(name)), sOk; }
+    bool IsSet(std::string_view name) override { return states.contains(std::string(name)); }
+
+    result_t EnableAp(bool enable) override { return ap = enable, sOk; }
+
+    result_t StartErrorReport(const tuva::vector_t<string16_t>& logs, ErrorReportType type) override {
+        EXPECT_EQ(type, ErrorReportType::Cleanup);
+        return reported.insert(reported.end(), logs.begin(), logs.end()), sOk;
+    }
+
+    std::set<std::string> states;
+    bool ap = true;
+    std::vector<string16_t> reported;
+};
+
+struct Ui final : tuva::Implements<IProductUpdateEvents> {};
+
+struct ProductUpdateTest : vesp::ScheduleTest {
+    ProductUpdateTest() {
+        for (const auto& [name, value] : {std::pair{u"ProductVersion", u"21.26.1.404"},
+                                          {u"ProductType", u"vesp"},
+                                          {u"ProductRoot", u"C:\\"},
+                                          {u"DataFolder", u"C:\\Data"},
+                                          {u"Temp", u"C:\\Temp"},
+                                          {u"PCID", u"07000000-0000-0000-0000-000000000000"}})
+            environment->Set(name, value);
+        machine.registry().Create(environmentKey);
+        Put<IBl>(around);
+        Put<IBalloonSilentMode>(around);
+        Put<IProductStateWriter>(around);
+        Put<IUpdatePatchesSwitch>(around);
+        Put<IErrorReportStarter>(around);
+        Put<::ipm::IIpmService>(messages);
+        Put<agreements::IAgreementsService>(agreements);
+        PutEvents<::updater::IUpdateProcessEvents>();
+        PutEvents<licensing::agreements::IAcceptanceFactChangedEvent>();
+        PutEvents<vesp::IActionDecidersOnVpnConnectionEvents>();
+        Register(kProductUpdate);
+    }
+
+    void Start() {
+        Fire(&IProductReadyEvent::OnProductReady);
+        Fire(&IStartupDelayedEvent::OnStartupDelayed);
+        Subscribe<IProductUpdateEvents>(ui.get());
+        Settle();
+    }
+    void RestartProduct() {
+        Fire(&IGoingToStopEvent::OnGoingToStop);
+        Restart();
+        Start();
+    }
+    void Announce(const char* id, const char16_t* version = u"21.27.0.1", std::uint32_t loadBalance = 0) {
+        messages->contents = {tuva::any_struct_t(
+            ::ipm::VerCheck{.contentId = id, .newVersion = version, .loadBalance = loadBalance})};
+        EXPECT_EQ(messages->Tell(::ipm::VerCheck::kSerId), sOk);
+        Settle();
+    }
+    void Withdraw() {
+        messages->contents.clear();
+        EXPECT_EQ(messages->Tell(::ipm::VerCheck::kSerId), sOk);
+        Settle();
+    }
+
+    ProductUpdateState State() {
+        return Stored<ProductUpdateState>("ProductUpdate", "State").value_or(WaitForNewVersion);
+    }
+    string16_t ContentId() { return Stored<string16_t>("ProductUpdate", "ContentId").value_or(u""); }
+
+    const std::u16string environmentKey =
+        u"HKLM\\" + std::u16string(product_info::GetProductInfo().GetProductEnvironmentRegistryPath());
+    const tuva::InterfacePtr<Surroundings> around = tuva::Make<Surroundings>();
+    const tuva::InterfacePtr<vesp::FakeIpmService> messages = tuva::Make<vesp::FakeIpmService>();
+    const tuva::InterfacePtr<vesp::FakeAgreements> agreements = tuva::Make<vesp::FakeAgreements>("Eula");
+    const tuva::InterfacePtr<Ui> ui = tuva::Make<Ui>();
+};
+
+TEST_F(ProductUpdateTest, WaitsForItsTurnOverRestarts) {
+    Start();
+    Announce("A");
+    EXPECT_EQ(State(), WaitFirstNtfSchedule);
+    EXPECT_EQ(Stored<std::uint32_t>("ProductUpdate", "RemindInDays"), 7);
+    // Not within a day of the first start.
+    EXPECT_EQ(DueIn(kFirstNotification), 24h);
+
+    Advance(winapi::Ticks100ns(1h));
+    RestartProduct();
+    EXPECT_EQ(State(), WaitFirstNtfSchedule);
+    EXPECT_EQ(DueIn(kFirstNotification), 23h);
+    Advance(winapi::Ticks100ns(23h));
+    EXPECT_EQ(State(), WaitStartDownload);
+    EXPECT_EQ(DueIn(kSystemState), 1h);
+
+    RestartProduct();  // it may have ended in the middle of a download
+    EXPECT_EQ(State(), WaitReloadDistrSchedule);
+    EXPECT_EQ(DueIn(kReloadDistributive), 3h);
+    EXPECT_EQ(DueIn(kSystemState), std::nullopt);
+    Advance(winapi::Ticks100ns(3h));
+    EXPECT_EQ(State(), WaitStartDownload);
+}
+
+TEST_F(ProductUpdateTest, SpreadsTheFirstNotificationOverTheInstallations) {
+    Start();
+    Announce("A", u"22", 5);  // its machine number is 7
+    EXPECT_EQ(DueIn(kFirstNotification), 48h);
+    Announce("B", u"22", 0xFFFFFFFF);
+    EXPECT_EQ(DueIn(kFirstNotification), 7 * 24h);
+    environment->Set(u"PCID", u"FFFFFFFE-0000-0000-0000-000000000000");
+    Announce("C", u"22", 0xFFFFFFFF);
+    EXPECT_GT(DueIn(kFirstNotification).value(), 365 * 24h);
+}
+
+TEST_F(ProductUpdateTest, FollowsOneAnnouncementAtATime) {
+    Start();
+    Announce("old", u"21.26.1.404");
+    EXPECT_EQ(State(), WaitForNewVersion);
+    EXPECT_EQ(ContentId(), u"");
+    Announce("A");
+    Announce("A", u"30.0");  // known already
+    EXPECT_EQ(Stored<string16_t>("ProductUpdate", "NewVersion"), u"21.27.0.1");
+    machine.files().Write(u"C:\\Temp\\Setup\\setup.exe", "old");
+    Announce("B", u"21.28");
+    EXPECT_EQ(ContentId(), u"B");
+    EXPECT_FALSE(machine.files().Exists(u"C:\\Temp\\Setup"));
+    EXPECT_EQ(State(), WaitFirstNtfSchedule);
+
+    // A folder of that name may lie anywhere.
+    environment->Set(u"Temp", u"");
+    machine.files().Write(u"Setup\\other.txt", "keep");
+    Announce("C", u"1.0");
+    EXPECT_TRUE(machine.files().Exists(u"Setup\\other.txt"));
+    EXPECT_EQ(State(), WaitForNewVersion);
+    EXPECT_EQ(ContentId(), u"");
+    EXPECT_EQ(DueIn(kFirstNotification), std::nullopt);
+    Announce("D");
+    Announce("", u"22");  // without an id it can only withdraw
+    EXPECT_EQ(State(), WaitForNewVersion);
+    Announce("D");
+    Withdraw();
+    EXPECT_EQ(State(), WaitForNewVersion);
+}
+
+TEST_F(ProductUpdateTest, CanBeSwitchedOff) {
+    Start();
+    Announce("A");
+    const auto control = Get<IVersionUpdateSwitch>();
+    EXPECT_TRUE(control->GetVersionUpdateEnabled());
+    EXPECT_EQ(control->SetVersionUpdateEnabled(false), sOk);
+    Settle();
+    EXPECT_FALSE(control->GetVersionUpdateEnabled());
+    EXPECT_EQ(State(), Disabled);
+    EXPECT_EQ(ContentId(), u"");
+
+    machine.Fail("RegSetValueExW", {.error = 5, .about = "IsVersionUpdateEnabled"});
+    EXPECT_EQ(control->SetVersionUpdateEnabled(true), tuva::eAccessDenied);
+    EXPECT_EQ(control->SetVersionUpdateEnabled(true), sOk);
+    Settle();
+    EXPECT_EQ(State(), WaitFirstNtfSchedule);  // the announcement still stands
+
+    agreements->Answer("Eula", false);
+    Fire(&IProductSettingsChangedEvent::OnProductSettingsChanged, ost::cBLSettings(), ost::cBLSettings());
+    Settle();
+    EXPECT_EQ(State(), Disabled);
+    agreements->Answer("Eula", true);
+    Fire(&licensing::agreements::IAcceptanceFactChangedEvent::OnAcceptanceFactChanged,
+         agreements::AgreementAcceptanceFact{.agreementId = "Eula", .accepted = true});
+    Settle();
+    EXPECT_EQ(State(), WaitFirstNtfSchedule);
+}
+
+// Each of these was left by a service that was killed.
+TEST_F(ProductUpdateTest, GoesOnAfterAnInterruptedChange) {
+    messages->contents = {tuva::any_struct_t(
+        ::ipm::VerCheck{.contentId = "A", .newVersion = u"21.27", .distributiveUrl = u"url"})};
+    struct {
+        ProductUpdateState state;
+        const char16_t* id;
+        ContentSource source;
+    } const cases[] = {{WaitForNewVersion, u"A", ContentSource::Messages},    // taken, but not on its way
+                       {WaitForNewVersion, u"", ContentSource::Messages},     // half taken
+                       {WaitFirstNtfSchedule, u"", ContentSource::Messages},  // half dropped
+                       {WaitStartDownload, u"", ContentSource::None},         // dropped
+                       {Stopped, u"", ContentSource::None},                   // never stored
+                       {ProductUpdateState{77}, u"A", ContentSource::Messages}};
+    for (const auto& [state, id, source] : cases) {
+        Restart();
+        Store("ProductUpdate", "State", static_cast<std::uint32_t>(state));
+        Store("ProductUpdate", "ContentId", string16_t(id));
+        Store("ProductUpdate", "ContentSource", static_cast<std::uint32_t>(source));
+        Store("ProductUpdate", "DistributiveUrl", string16_t());
+        Start();
+        EXPECT_EQ(State(), WaitFirstNtfSchedule) << ProductUpdateStateName(state);
+        EXPECT_EQ(Stored<string16_t>("ProductUpdate", "DistributiveUrl"), u"url");
+        EXPECT_TRUE(DueIn(kFirstNotification));
+        Fire(&IGoingToStopEvent::OnGoingToStop);
+    }
+
+    Restart();  // between two states
+    Store("ProductUpdate", "State", static_cast<std::uint32_t>(CheckNeedStartDownloadImmediately));
+    Start();
+    EXPECT_EQ(State(), WaitFirstNtfSchedule);
+    EXPECT_TRUE(DueIn(kFirstNotification));
+}
+
+TEST_F(ProductUpdateTest, AnswersWhoeverWaits) {
+    const auto update = Get<IProductUpdate>();
+    EXPECT_EQ(update->CanStartMigration(), sOk);  // nothing is there yet
+    EXPECT_EQ(update->OnUiButton(UiButton::ProblemListUpdate), sOk);
+    Start();
+    EXPECT_EQ(update->CanStartMigration(), sOk);
+    EXPECT_EQ(update->OnUiButton(UiButton::ProblemListUpdate), sOk);
+    Fire(&IGoingToStopEvent::OnGoingToStop);
+    EXPECT_EQ(update->CanStartMigration(), sOk);
+}
+
+TEST_F(ProductUpdateTest, ATaskThatWasRefusedDoesNotRun) {
+    const auto start = [&](const char* name, result_t others) {
+        ost::cProfileBase task;
+        task.name = ost::String(name);
+        const auto answer = Hub<ITaskStartingEvent>()->FirstAnswer(
+            [](result_t each) { return Failed(each); }, &ITaskStartingEvent::OnTaskStarting, task, nullptr);
+        Fire(&ITaskStartDecidedEvent::OnTaskStartDecided, task, nullptr, others);
+        return answer.value_or(sOk);
+    };
+    Start();
+    EXPECT_EQ(start("Updater", tuva::eNotReady), sOk);
+    EXPECT_THAT(Traces(), testing::HasSubstr("UpdaterStatus\tStop"));
+}
+
+TEST_F(ProductUpdateTest, ReportsThatThePreviousVersionIsStillThere) {
+    machine.files().Write(u"C:\\Logs\\uninstall.log", "failed");
+    Store("PreviousVersionUninstallFailedNotifier", "IsPrevVerUninstFailed", true);
+    Store("PreviousVersionUninstallFailedNotifier", "PrevVerUninstLogPath",
+          string16_t(u"C:\\Logs\\uninstall.log"));
+    Store("ProductUpdate", "State", static_cast<std::uint32_t>(Stage1Finished));
+    Start();
+    EXPECT_THAT(around->reported, ElementsAre(u"C:\\Logs\\uninstall.log"));
+    EXPECT_FALSE(machine.files().Exists(u"C:\\Logs\\uninstall.log"));
+
+    // Until the reboot the drivers stay as they are.
+    EXPECT_FALSE(around->ap);
+    const auto isAllowed = [&](std::u16string_view name) {
+        return !Hub<IComponentFilterEvent>()->FirstAnswer(std::logical_not(),
+                                                          &IComponentFilterEvent::IsComponentAllowed, name);
+    };
+    EXPECT_FALSE(isAllowed(u"SIDRV"));
+    EXPECT_TRUE(isAllowed(u"sidrv"));
+    RestartProduct();
+    EXPECT_EQ(around->reported.size(), 1);
+    EXPECT_EQ(State(), Stage1Finished);
+}
+
+}  // namespace
+}  // namespace bl::product_update

@@ -1,0 +1,99 @@
+#include "update_schedules.h"
+
+#include "bl/agreements/agreements_service.h"
+#include "switches.h"
+
+namespace bl::product_update {
+namespace {
+
+using namespace std::chrono_literals;
+using product_platform::Schedule;
+using tuva::DateTime;
+
+// The days come from announcements: they must not wrap into the past, nor in the scheduler's finer units.
+DateTime After(DateTime time, Schedule::Duration delay) {
+    constexpr Schedule::Duration kLongest = std::chrono::years(100);
+    return DateTime(time.ticks() + std::min(delay, kLongest).count());
+}
+Schedule::Duration Days(std::uint32_t count) {
+    return std::chrono::days(std::min(count, 100'000u));
+}
+
+}  // namespace
+
+void UpdateSchedules::CreateFirstNotification(std::uint32_t loadBalance, std::int64_t firstStart) {
+    RemoveNotifications();
+    const std::uint32_t shift = loadBalance > 1 ? GetPcIdHash(locator_) % loadBalance : 0;
+    const DateTime now = DateTime::Now();
+    DateTime time = After(now, Days(shift));
+
+    // A clock that was wrong then must not hold the update up for years.
+    const DateTime started =
+        DateTime::FromEpochSeconds(std::clamp<std::int64_t>(firstStart, 0, now.ToEpochSeconds()));
+    TUVA_TRACE(tracer_, 700) << "First start time: " << started << ", first ntf time: " << time;
+    if (const DateTime earliest = After(started, Days(1)); earliest > time) {
+        time = earliest;
+        TUVA_TRACE(tracer_, 700) << "Shifted due to first start time, new time: " << time;
+    }
+    TUVA_TRACE(tracer_, 700) << "load balance: " << loadBalance << ", calculated shift days: " << shift;
+    Set(kFirstNotification, "ProductUpdateFirstNotificationSchedule", time);
+}
+
+void UpdateSchedules::CreateRemindMeLater(std::uint32_t days) {
+    RemoveNotifications();
+    const Schedule::Duration delay = IsProductUpdateTestMode(locator_) ? 1min : Days(days);
+    Set(kRemindMeLater, "ProductUpdateRemindMeLaterSchedule", After(DateTime::Now(), delay));
+}
+
+void UpdateSchedules::CreateReloadDistributive() {
+    const Schedule::Duration delay = IsProductUpdateTestMode(locator_) ? 1min : 180min;
+    Set(kReloadDistributive, "ProductUpdateReloadDistributiveSchedule", After(DateTime::Now(), delay));
+}
+
+void UpdateSchedules::CreateStartInstall() {
+    RemoveNotifications();
+    std::ignore = scheduler_.Add(Schedule(kStartInstall, "ProductUpdateStartInstallScheduleName")
+                                     .OnceAfter(IsProductUpdateTestMode(locator_) ? 1min : 30min)
+                                     .Every(GetProductUpdateStartDelay(locator_)));
+}
+
+void UpdateSchedules::CreateSystemState() {
+    const std::chrono::minutes period = IsProductUpdateTestMode(locator_) ? 1min : 60min;
+    std::ignore = scheduler_.Add(Schedule(kSystemState, "ProductUpdateUpdSysStateSchedule")
+                                     .OnceAfter(period)
+                                     .RepeatEverySeconds(period));
+}
+
+// It is also set by the last change of state, when the product stops.
+void UpdateSchedules::CreateHangDetection(bool isOemScenario) {
+    const char* const reason = isOemScenario                           ? "for OEM"
+                               : !agreements::IsEulaAccepted(locator_) ? "because EULA not accepted"
+                                                                       : nullptr;
+    if (reason) {
+        TUVA_TRACE(tracer_, 700) << "CreateHangDetectionSchedule: skip " << reason;
+        return;
+    }
+    std::ignore = scheduler_.Add(Schedule(kHangDetection, "ProductUpdateTfuHangDetectionSchedule")
+                                     .OnceAfter(24h)
+                                     .WhenOnline()
+                                     .MakePersistent());
+}
+
+void UpdateSchedules::RemoveNotifications() {
+    for (const ScheduleId id :
+         {kFirstNotification, kRemindMeLater, kReloadDistributive, kStartInstall, kSystemState})
+        Remove(id);
+}
+
+bool UpdateSchedules::Exists(ScheduleId id) {
+    const bool exists = scheduler_.Exists(id);
+    TUVA_TRACE(tracer_, 700) << "Schedule " << tuva::trace::WriteHex32{id} << " exists: " << exists;
+    return exists;
+}
+
+void UpdateSchedules::Set(ScheduleId id, std::string_view name, DateTime firstRun) {
+    tuva::Check(
+        scheduler_.Add(Schedule(id, name).StartAt(firstRun).Every(GetProductUpdateStartDelay(locator_))));
+}
+
+}  // namespace bl::product_update

@@ -1,0 +1,48 @@
+// The waiting between the steps of an update.
+#pragma once
+
+#include "bl/core/scheduler.h"
+#include "tuva/service_locator.h"
+
+namespace bl::product_update {
+
+enum ScheduleId : std::uint32_t {
+    kFirstNotification = 0xF46C0B9C,
+    kRemindMeLater = 0x7858E01B,
+    kReloadDistributive = 0x073F0574,
+    kStartInstall = 0x32B57E41,
+    kSystemState = 0x111F36DD,  // to look again whether the machine is fit; fires until it is removed
+    kHangDetection = 0x73A386F6,
+};
+
+class UpdateSchedules {
+public:
+    UpdateSchedules(product_platform::IScheduler& scheduler, tuva::IServiceLocator& locator,
+                    tuva::ITracer* tracer)
+        : scheduler_(scheduler), locator_(locator), tracer_(tracer) {}
+
+    // These end every other wait. The installations spread over the days of the load balance, but none is
+    // told within a day of its first start, in seconds since 1970.
+    void CreateFirstNotification(std::uint32_t loadBalance, std::int64_t firstStart);
+    void CreateRemindMeLater(std::uint32_t days);
+    void CreateStartInstall();
+    // These don't.
+    void CreateReloadDistributive();
+    void CreateSystemState();
+    void CreateHangDetection(bool isOemScenario);
+
+    void Remove(ScheduleId id) { std::ignore = scheduler_.Remove(id); }
+    void RemoveNotifications();  // the first five
+    bool Exists(ScheduleId id);
+
+private:
+    using Duration = product_platform::Schedule::Duration;
+    // Repeated, so that a run that nobody hears of is not the last one.
+    void Set(ScheduleId id, std::string_view name, tuva::DateTime firstRun);
+
+    product_platform::IScheduler& scheduler_;
+    tuva::IServiceLocator& locator_;
+    tuva::ITracer* const tracer_;
+};
+
+}  // namespace bl::product_update

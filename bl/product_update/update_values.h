@@ -1,0 +1,89 @@
+// What an update keeps over restarts. The setup, the user interface and other versions of the product read
+// some of it too, so names and types stay as they are.
+#pragma once
+
+#include "bl/core/persistent_param.h"
+#include "bl/product_update/state.h"
+
+namespace bl::product_update {
+
+// Where the announcement came from that the update follows. A later number never replaces an earlier one.
+enum class ContentSource : std::uint32_t {
+    None = 0,
+    Messages = 10,   // of the maker
+    TfuConfig = 20,  // also the test file, and the answer to an OEM installation
+    WdRules = 30,
+};
+
+class UpdateValues {
+    using DateTime = tuva::DateTime;
+    using Text = tuva::string16_t;
+    template <class T>
+    using Value = product_platform::PersistentParam<T>;
+
+    const product_platform::BlPersistentStorage storage_;  // first: the values are opened in it
+    static constexpr product_platform::PersistentName Own(std::string_view name) {
+        return {"ProductUpdate", name};
+    }
+    static constexpr product_platform::PersistentName OfPrevious(std::string_view name) {
+        return {"PreviousVersionUninstallFailedNotifier", name};
+    }
+
+public:
+    static constexpr std::int32_t kInstallRetries = 2;
+
+    explicit UpdateValues(product_platform::BlPersistentStorage storage) : storage_(std::move(storage)) {}
+
+    Value<ProductUpdateState> state{*storage_, Own("State")};
+
+    // The announcement. An empty content id says that there is none, whatever the others hold.
+    Value<Text> newVersion{*storage_, Own("NewVersion")};
+    Value<Text> newProductNameInternal{*storage_, Own("NewProductNameInternal")};
+    Value<std::uint32_t> loadBalance{*storage_, Own("LoadBalance")};
+    Value<std::uint32_t> remindInDays{*storage_, Own("RemindInDays")};
+    Value<Text> distributiveUrl{*storage_, Own("DistributiveUrl")};
+    Value<Text> distributiveExecutionArguments{*storage_, Own("DistributiveExecutionArguments")};
+    Value<Text> contentId{*storage_, Own("ContentId")};
+    Value<ContentSource> contentSource{*storage_, Own("ContentSource")};
+    Value<bool> skipEulaAcceptance{*storage_, Own("SkipEulaAcceptance")};
+    Value<bool> useSettingsFromInstalledVersion{*storage_, Own("UseZIVASettingsFromInstalledVersion")};
+    Value<std::uint32_t> appIdTo{*storage_, Own("AppIdTo")};
+    Value<bool> isTfuWithoutReboot{*storage_, Own("IsTfuWithoutReboot")};
+    Value<tuva::string8_t> oemContentCachedEtag{*storage_, Own("OemContentCachedEtag")};
+
+    // Its setup.
+    Value<bool> isNewVersionAvailable{*storage_, Own("IsNewVersionAvailable")};
+    Value<bool> isSetupDownloaded{*storage_, Own("IsSetupDownloaded")};
+    Value<bool> isDistributiveDownloaded{*storage_, Own("IsDistributiveDownloaded")};
+    Value<Text> setupPath{*storage_, Own("SetupPath")};
+    Value<std::uint64_t> setupSize{*storage_, Own("SetupSize")};
+
+    // Installations.
+    Value<std::int32_t> installRetryCount{*storage_, Own("InstallRetryCount"), kInstallRetries};
+    Value<bool> isUpdateFailed{*storage_, Own("IsUpdateFailed")};
+    Value<DateTime> lastErrorTimeUtc{*storage_, Own("LastErrorTimeUtc"), DateTime::Invalid()};
+    Value<std::uint32_t> lastUpdateErrorCat{*storage_, Own("LastUpdateErrorCat")};
+    Value<DateTime> lastErrorReportCreated{*storage_, Own("LastErrorReportCreated"), DateTime::Invalid()};
+    Value<Text> isForceUpdateInProgress{*storage_, {"", "IsForceUpdateInProgress"}};  // "1" or "0"
+
+    // After an upgrade.
+    Value<std::uint32_t> shouldShowUpgradeSuccess{*storage_, Own("ShouldShowUpgradeSuccess")};
+    Value<bool> wasUpgradeStartedFromNC{*storage_, Own("WasUpgradeStartedFromNC")};
+    Value<std::uint32_t> tfuAgrsShownBeforeUpgrade{*storage_, Own("TfuAgrsShownBeforeUpgrade")};
+    Value<std::uint32_t> tfuAgreementsWereChanged{*storage_, Own("TfuAgreementsWereChanged")};
+    Value<std::uint32_t> prevProductVersionMajor{*storage_, OfPrevious("PrevProductVersionMajor")};
+    Value<bool> isPrevVerUninstFailed{*storage_, OfPrevious("IsPrevVerUninstFailed")};
+    Value<Text> prevVerUninstLogPath{*storage_, OfPrevious("PrevVerUninstLogPath")};
+    Value<bool> isNotifiedAlready{*storage_, Own("IsNotifiedAlready")};
+
+    // Statistics.
+    Value<std::int64_t> firstStartupTime{*storage_, Own("FirstStartupTime")};  // seconds since 1970
+    Value<std::uint32_t> oemUpdateRequestsTotalCount{*storage_, Own("OemUpdateRequestsTotalCount")};
+    Value<Text> oemScenarioTfuUrl{*storage_, Own("OemScenarioTfuUrl")};
+    Value<std::int32_t> lastHangStatState{*storage_, Own("LastHangStatState")};
+    Value<Text> tfuFailedOpName{*storage_, {"TfuFailedOp", "TfuFailedOpName"}};
+    Value<std::int32_t> tfuFailedSubOpNum{*storage_, {"TfuFailedOp", "TfuFailedSubOpNum"}};
+    Value<std::int32_t> tfuFailedSubOpErrCode{*storage_, {"TfuFailedOp", "TfuFailedSubOpErrCode"}};
+};
+
+}  // namespace bl::product_update

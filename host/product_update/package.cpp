@@ -1,0 +1,111 @@
+// How the product comes to a new version of itself, and the questions that its user interface asks about
+// that.
+#include "host/process/package.h"
+
+#include "bl/core/persistent_param.h"
+#include "bl/product_update/campaign_config.h"
+#include "bl/product_update/error_report.h"
+#include "bl/product_update/product_update.h"
+#include "bl/product_update/state.h"
+#include "bl/product_update/version_update_switch.h"
+#include "host/console/console.h"
+#include "host/framework/files.h"
+#include "host/process/installation.h"
+#include "host/process/of_product.h"
+#include "host/process/require.h"
+#include "tuva/guid.h"
+#include "tuva/host/json.h"
+#include "tuva/text.h"
+
+namespace host::product_update {
+namespace {
+
+using namespace bl::product_update;
+using tuva::result_t;
+
+void SayState(Console& console, Arguments) {
+    const auto storage = OfProduct<product_platform::IBlPersistentStorage>(console.host);
+    const auto stored = [&]<class T>(const char* name, T byDefault) {
+        return product_platform::PersistentParam<T>(*storage, {"ProductUpdate", name}, byDefault).Get();
+    };
+    const auto version = stored("NewVersion", tuva::string16_t());
+    console.Say("State: " + std::string(ProductUpdateStateName(stored("State", ProductUpdateState()))));
+    console.Say(version.empty()
+                    ? "No new version is offered."
+                    : "Version " + std::string(tuva::text::Utf16ToUtf8(version)) + " is offered.");
+}
+
+void Switch(Console& console, Arguments arguments) {
+    Require(OfProduct<IVersionUpdateSwitch>(console.host)->SetVersionUpdateEnabled(arguments[0] == "on"));
+}
+
+void Offer(Console& console, Arguments arguments) {
+    const auto wide = [](std::string_view text) { return tuva::text::Cast<tuva::string16_t>(text); };
+    const ipm::VerCheck announcement{.contentId = tuva::FormatGuid(tuva::NewGuid()),
+                                     .newVersion = wide(arguments[1]),
+                                     .distributiveUrl = wide(arguments[2]),
+                                     .newProductNameInternal = u"Vesp"};  // of "setup make"
+    TfuUpdatableConfig config;
+    config.campaign.push_back({.vercheck = announcement});
+    const tuva::string8_t json = tuva::WriteObjectAsJson(
+        *console.host.locator, {&config, &tuva::DescriptorOf<TfuUpdatableConfig>()}, true);
+    Require(SaveFile(tuva::string16_t(PathIn(kDataFolder, u"tfucfg.xms")), json));
+}
+
+void Answer(Console& console, Arguments arguments) {
+    const auto report = OfProduct<IErrorReport>(console.host);
+    Require(arguments[0] == "send" ? report->Send() : report->Cancel());
+}
+
+// The part of the user interface that updates need.
+class Window final : public tuva::Implements<IProductUpdateEvents, IErrorReportEvents> {
+public:
+    explicit Window(std::shared_ptr<Voice> voice) : voice_(std::move(voice)) {}
+
+    result_t OnErrorReportCreated(ErrorReportType type, std::u16string_view) override {
+        voice_->Show(type == ErrorReportType::Update
+                         ? "The product could not be updated. May it send the logs? (newversion send|cancel)"
+                         : "The previous version could not be removed. May the product send the log? "
+                           "(newversion send|cancel)");
+        return tuva::sOk;
+    }
+
+private:
+    const std::shared_ptr<Voice> voice_;
+};
+
+// Until the answer is let go of.
+template <class E>
+std::shared_ptr<void> Subscribe(Host& host, tuva::InterfacePtr<Window> window) {
+    const auto source = tuva::Get<tuva::ISubscriptionTo<E>>(*host.locator);
+    tuva::Check(source->Subscribe(window.get()));
+    return {nullptr, [source, window](void*) { std::ignore = source->Unsubscribe(window.get()); }};
+}
+
+void AddWindow(Console& console) {
+    console.ui.AddWindow([&console](product_platform::UiSessionId) {
+        const auto window = tuva::Make<Window>(console.voice);
+        return std::make_shared<std::array<std::shared_ptr<void>, 2>>(
+            std::array{Subscribe<IErrorReportEvents>(console.host, window),
+                       Subscribe<IProductUpdateEvents>(console.host, window)});
+    });
+}
+
+constexpr Command kCommands[] = {
+    {"newversion", "", "says how far the update to a new version is", SayState},
+    {"newversion", "on|off", "lets the product update itself, or not", Switch},
+    {"newversion", "offer VERSION URL", "a campaign of the maker offers one", Offer,
+     "The product reads it at the end of the updater's next run (\"task Updater start\"). The file is\n"
+     "tfucfg.xms in its data folder, as JSON, packed by gzip or not."},
+    {"newversion", "send|cancel", "answers whether the logs of an installation may be sent", Answer},
+};
+
+}  // namespace
+
+extern const Package kPackage{
+    .subject = "New versions",
+    .commands = kCommands,
+    .openConsole = AddWindow,
+};
+
+}  // namespace host::product_update
