@@ -61,8 +61,8 @@ private:
 };
 
 void AnswerSurvey(Console& console, Arguments arguments) {
-    Require(console.Get<ShownSurvey>().Take(), "no survey is shown");
     const auto survey = OfProduct<IUserSurvey>(console.host);
+    Require(console.Get<ShownSurvey>().Take(), "no survey is shown");
     Require(arguments[0] == "done" ? survey->OnSurveyCompleted() : survey->OnSurveyDeclined());
 }
 

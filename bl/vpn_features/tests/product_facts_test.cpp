@@ -1,10 +1,15 @@
+#include "bl/vpn_features/product_facts.h"
+
 #include "bl/features/feature_flags.h"
 #include "bl/notifications/notification_settings.h"
 #include "bl/notifications/ui_sessions.h"
 #include "bl/product/system_user_id.h"
 #include "bl/vpn/kill_switch.h"
-#include "bl/vpn_features/product_facts.h"
 #include "testing/product_settings_test.h"
+#include "tuva/windows/token.h"
+#include "winapi/machine/accounts.h"
+#include "winapi/machine/processes.h"
+#include "winapi/machine/registry.h"
 
 namespace bl::vpn_features {
 
@@ -14,7 +19,7 @@ namespace {
 
 using namespace product_platform;
 using namespace vesp;
-using testing::Contains;
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
@@ -58,12 +63,13 @@ struct ProductFactsTest : ProductSettingsTest {
         return facts;
     }
     // "name: value"
-    std::vector<std::string> Lines() {
+    static std::vector<std::string> Lines(const tuva::vector_t<ProductFact>& facts) {
         std::vector<std::string> lines;
-        for (const ProductFact& fact : Facts().CommonFacts)
+        for (const ProductFact& fact : facts)
             lines.push_back(std::string(fact.Name) + ": " + std::string(fact.Value));
         return lines;
     }
+    std::vector<std::string> Lines() { return Lines(Facts().CommonFacts); }
 
     const tuva::InterfacePtr<Surroundings> around = tuva::Make<Surroundings>();
 };
@@ -92,6 +98,26 @@ TEST_F(ProductFactsTest, CountsAndModesAreToldRoughly) {
         settings.splitTunnelingIncludedApps.resize(11);
     });
     EXPECT_THAT(Lines(), IsSupersetOf({"VPN protocol: Unknown", "Split-Tunneling applications count: 11+"}));
+}
+
+TEST_F(ProductFactsTest, AUserHasHisOwn) {
+    const std::string sid = machine.accounts().Find(u"User")->sid;
+    const std::u16string key = u"HKU\\" + std::u16string(sid.begin(), sid.end()) +
+                               u"\\Software\\NorvaneLab\\QMX21.26\\ThemeSettings";
+    machine.registry().SetText(key, u"CurrentTheme", u"Dark");
+    around->sessions = {{.uiProcessId = machine.processes().Add({.path = u"C:\\ui.exe", .session = 1}),
+                         .userSid = "S-1-5-21-1"}};
+    const auto user = [&] {
+        const ProductFacts facts = Facts();
+        tuva::Check(facts.PerUserFacts.size() == 1);
+        EXPECT_EQ(facts.PerUserFacts[0].SystemUserId, 7);
+        return Lines(facts.PerUserFacts[0].Facts);
+    };
+    EXPECT_THAT(user(), ElementsAre("AllowPromoMaterials: Unknown", "Theme: DefaultDark"));
+    machine.registry().SetText(key, u"Theme", u"Light");
+    EXPECT_THAT(user(), ElementsAre("AllowPromoMaterials: Unknown", "Theme: Light"));
+    tuva::windows::AccessToken token;
+    EXPECT_EQ(OpenCurrentThreadToken(token), tuva::eNotFound) << "the thread acts for itself again";
 }
 
 TEST_F(ProductFactsTest, WhatFailsIsUnknownAndAUserWhoIsGoneIsLeftOut) {
