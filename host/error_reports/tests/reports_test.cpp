@@ -1,6 +1,7 @@
 // Crashes, their files and the support's archive in the whole product.
 #include <cstdio>
 
+#include "bl/core/persistent_param.h"
 #include "bl/error_reports/error_reports.h"
 #include "ostrel/records/bl_settings.h"
 #include "ostrel/records/profile.h"
@@ -120,6 +121,30 @@ TEST_F(ReportsTest, TheUserPacksReportsWithoutAServer) {
     Run("reports crash");
     EXPECT_THAT(Run("reports pack C:\\Users\\User\\Desktop\\report.zip"), HasSubstr("Successful\n"));
     EXPECT_THAT(Unzip("-t", "C:\\Users\\User\\Desktop\\report.zip"), HasSubstr("No errors detected"));
+}
+
+TEST_F(ReportsTest, TheLogOfAFailedRemovalGoesWhenTheUserAgrees) {
+    vesp::LoopbackServer maker("https://reports.norvane.example");
+    maker.On("/config.xml", {.body = R"(<config><Product name="VESP"><Report type="setup">
+        <server url="https://reports.norvane.example/in/" chance="1"/></Report></Product></config>)"});
+    maker.On("*", [&](auto&) { return maker.Hold(), vesp::LoopbackServer::Reply(); });
+    const tuva::string16_t log = u"C:\\Setup\\uninstall.log";
+    machine.files().Write(log, "It failed.");
+    {
+        const auto storage = Get<product_platform::IBlPersistentStorage>();
+        constexpr char kSection[] = "PreviousVersionUninstallFailedNotifier";
+        product_platform::PersistentParam<bool>(*storage, {kSection, "IsPrevVerUninstFailed"}) = true;
+        product_platform::PersistentParam<tuva::string16_t>(*storage, {kSection, "PrevVerUninstLogPath"}) =
+            log;
+    }
+    Restart();
+    EXPECT_THAT(Run("clock +1m"), HasSubstr("newversion send"));
+    Run("newversion send");
+    maker.AwaitHeld();
+    machine.files().Write(u"C:\\sent.zip", maker.requests().back().body);
+    EXPECT_THAT(Unzip("-c", "C:\\sent.zip"),
+                testing::AllOf(HasSubstr("TFUCLEAN.21.26.1.404_"), HasSubstr("INST.MINI.INSTLOG"),
+                               HasSubstr("It failed.")));
 }
 
 TEST_F(ReportsTest, WindowsHearsWhenTheUserSwitchesDumpWriting) {
