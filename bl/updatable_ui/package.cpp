@@ -7,8 +7,8 @@ namespace bl::updatable_ui {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kProductModulesUpdateLocker;
-constexpr const LogicRegistryRecord* kLogics[] = {&kProductModulesUpdateLocker};
+extern const LogicRegistryRecord kProductModulesUpdateLocker, kUpdatableUiManager;
+constexpr const LogicRegistryRecord* kLogics[] = {&kProductModulesUpdateLocker, &kUpdatableUiManager};
 extern const Package kPackage{.logics = kLogics,
                               .records = tuva::kRecords<UiUpdateState, ::ipm::UpdatableUiSettings>};
 

@@ -189,6 +189,7 @@ private:
         }
         std::ignore = Save(record);
         FinishReport();
+        resumed_ = true;
     }
 
     State ResumeWithUi(std::uint32_t pid) {
@@ -251,8 +252,10 @@ private:
         Report(u"FirstStartDownloadTimeout", {});
     }
 
-    // On the pipeline, where alone a download begins.
+    // On the pipeline, where alone a download begins. Before the delayed start the record tells of the last
+    // run; that start asks again.
     void ProcessContent() {
+        if (!resumed_) return;
         const UiUpdateState record = record_;
         const State state = StateOf(record);
         if (state == State::Downloading) {
@@ -398,21 +401,13 @@ private:
             return false;
         }
         Report(u"UpdateApplyStarted", contentId);
-        auto result = UiUpdateApplyResult::RestoreScheduledOnReboot;  // what an exception leaves to be done
-        std::ignore = Guarded([&] { result = Storage(contentId).Apply(files); });
-        if (result == UiUpdateApplyResult::Applied) {
+        const UiUpdateApplyResult result = TryApply(contentId, files);
+        const bool applied = result == UiUpdateApplyResult::Applied;
+        if (applied) {
             TUVA_TRACE(tracer(), 700) << "Applied content " << contentId;
             record.wasTfuEnabled = Get<IVersionUpdateSwitch>().GetVersionUpdateEnabled();
             Enter(record, State::WaitingRestart, u"UpdateWaitingRestart");
-            std::ignore = Save(record);
-            SwitchVersionUpdates(false);
-            ScheduleRollback(record);
-            return true;
-        }
-        Report(u"UpdateFailed", contentId);
-        TUVA_TRACE(tracer(), 300) << "Failed to apply update from " << Storage(contentId).dataFile()
-                                  << ", result: " << static_cast<std::uint32_t>(result);
-        if (result == UiUpdateApplyResult::NotApplied) {
+        } else if (result == UiUpdateApplyResult::NotApplied) {
             Clear(record);
         } else if (result == UiUpdateApplyResult::RestoredFromRollback) {
             Enter(record, State::RollbackWaitingRestart, u"RollbackWaitingRestart");
@@ -420,7 +415,27 @@ private:
             Enter(record, State::RollbackWaitingReboot, u"RollbackWaitingReboot");
         }
         std::ignore = Save(record);
-        return false;
+        if (!applied) return false;
+        SwitchVersionUpdates(false);
+        ScheduleRollback(record);
+        return true;
+    }
+
+    UiUpdateApplyResult TryApply(const string16_t& contentId, const FileNames& files) {
+        auto result = UiUpdateApplyResult::NotApplied;
+        string16_t archive;
+        std::ignore = Guarded([&] {
+            UiUpdateStorage storage = Storage(contentId);
+            archive = storage.dataFile();
+            result = UiUpdateApplyResult::RestoreScheduledOnReboot;  // what an exception leaves to be done
+            result = storage.Apply(files);
+        });
+        if (result != UiUpdateApplyResult::Applied) {
+            Report(u"UpdateFailed", contentId);
+            TUVA_TRACE(tracer(), 300) << "Failed to apply update from " << archive
+                                      << ", result: " << static_cast<std::uint32_t>(result);
+        }
+        return result;
     }
 
     result_t WaitForUiConnected() {
@@ -552,7 +567,7 @@ private:
     PersistentParam<std::uint32_t> warmUpState_{*this, {"UpdatableUiWarmUpUi", "State"}};
 
     std::atomic<InstallType> installType_ = InstallType::Any;
-    std::atomic<bool> startedWithSystem_ = false;
+    std::atomic<bool> startedWithSystem_ = false, resumed_ = false;
     InterfacePtr<IFeatureUsageControl> usage_;  // under the general lock
     tuva::windows::Event stop_;
 

@@ -53,8 +53,7 @@ void UpdatableUiDownloader::Download(const string16_t& url, const string16_t& pa
         url, file.get(),
         [file, done = std::move(done)](result_t result, auto&, auto&) {
             file->Close();
-            // Only the stop cancels, and the next start drops what was begun.
-            if (result != tuva::eOperationCancelled) done(result);
+            done(result);
         },
         [](auto...) {});
 }

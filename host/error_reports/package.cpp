@@ -55,9 +55,9 @@ constexpr Command kCommands[] = {
      "Each is named once. The check waits for the Internet."},
     {"reports", "send [NUMBER]", "sends them to the maker, or to the support under a request's number",
      SendReports,
-     "With system information. They are deleted afterwards. The maker's server says in %DumpServerConfigUrl% "
-     "what\n"
-     "it wants, the support takes all at %TechnicalSupportUploadUrl%: see Route and TrustedRoot in --help.",
+     "With system information. They are deleted afterwards. The maker's server says what it wants, in\n"
+     "%DumpServerConfigUrl%; the support takes all, at %TechnicalSupportUploadUrl%: see Route and\n"
+     "TrustedRoot in --help.",
      kMayPrompt},
     {"reports", "pack FILE", "packs them into an archive instead", PackReports,
      "The user has to be able to write there.", kMayPrompt},

@@ -21,7 +21,7 @@ constexpr char kMainPage[] = "<!doctype html>\n<title>Norvane VPN</title>\n<h1>Y
 std::string_view Describe(UiUpdateContentState state) {
     switch (state) {
         case UiUpdateContentState::Idle:
-            return "none";
+            return "no update";
         case UiUpdateContentState::Downloading:
             return "is downloaded";
         case UiUpdateContentState::WaitingRestart:
@@ -42,7 +42,7 @@ std::string DescribeUpdate(Console& console) {
     const UiUpdateState record = product_platform::PersistentParam<UiUpdateState>(
         *storage, {UiUpdateState::kSection, UiUpdateState::kValue});
     const std::string state(Describe(UiUpdateContentState{record.contentState}));
-    return record.contentId.empty() ? state : ost::ToUtf8(record.contentId) + " " + state;
+    return record.contentId.empty() ? state : "update " + ost::ToUtf8(record.contentId) + " " + state;
 }
 
 struct RestartTeller final : tuva::Implements<IRebootManagerEvents> {
@@ -65,7 +65,7 @@ void AddWindow(Console& console) {
     });
 }
 
-constexpr StatusLine kStatus[] = {{"UI update", DescribeUpdate, 201}};
+constexpr StatusLine kStatus[] = {{"UI files", DescribeUpdate, 201}};
 
 }  // namespace
 

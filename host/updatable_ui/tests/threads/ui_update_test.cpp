@@ -1,0 +1,210 @@
+#include "testing/ui_update.h"
+
+#include <regex>
+
+#include "bl/ipm/ipm_service.h"
+#include "bl/updatable_ui/updatable_ui_settings.h"
+#include "bl/updater/update_categories.h"
+#include "host/process/installation.h"
+#include "testing/loopback_server.h"
+#include "testing/product/product_test.h"
+#include "tuva/text.h"
+#include "winapi/machine/accounts.h"
+#include "winapi/machine/clock.h"
+#include "winapi/machine/files.h"
+
+namespace host {
+namespace {
+
+using namespace testing;
+using vesp::LoopbackServer;
+
+const std::u16string kPage = PathIn(kProductFolder, u"UI\\main.html");
+const std::u16string kUpdates = PathIn(kDataFolder, u"UpdatableUi");
+constexpr char kRestartUi[] = "The user interface should start again";
+
+struct Nobody final : tuva::Implements<::ipm::IContentAsyncCallback> {
+    tuva::result_t OnContentReady(::ipm::IContentArray*) override { return tuva::sOk; }
+    tuva::result_t OnContentIsNotAvailable(::ipm::IpmContentUpdateStatus) override { return tuva::sOk; }
+};
+
+template <class Record>
+std::string Typed(const std::string& value) {
+    return R"({"type":)" + std::to_string(static_cast<std::uint32_t>(Record::kSerId)) + R"(,"value":)" +
+           value + "}";
+}
+
+struct UiUpdateTest : ProductTest {
+    UiUpdateTest() {
+        Start();
+        Run("clock +90s");  // from then on a user interface counts as ready at once
+        old = Page();
+        update = {.oldFiles = {{"UI\\main.html", old}}, .newFiles = {{"UI\\main.html", "new"}}};
+    }
+
+    static std::string InTenDays() {
+        const auto day = tuva::datetime::ToSystemTime(
+            tuva::DateTime(tuva::DateTime::Now().ticks() + 10 * 86'400 * tuva::DateTime::kPerSecond));
+        return std::to_string(day.wYear) + "-" + std::to_string(day.wMonth) + "-" + std::to_string(day.wDay);
+    }
+    void Offer(const std::string& id, const std::string& expirationDate = InTenDays()) {
+        const std::string index = update.Index();
+        const std::string settings = Typed<::ipm::UpdatableUiSettings>(
+            R"({"indexUrl":"https://ui.norvane.example/index.json","indexChecksum":")" + vesp::Sha256(index) +
+            R"(","expirationDate":")" + expirationDate + R"("})");
+        offers->On("/index.json",
+                   {.body = R"({"items":[{"id":"00112233-4455-6677-8899-aabbccddeeff","content":)" +
+                            Typed<::ipm::AppConfigSettings>(R"({"contentId":")" + id + R"(","settings":[)" +
+                                                            settings + "]}") +
+                            "}]}"});
+        files->On("/index.json", {.body = index});
+        files->On("/data.zip", {.body = update.Archive()});
+    }
+    std::string Page() { return machine.files().Read(kPage); }
+    bool Traced(const char* pattern) const { return std::regex_search(Traces(), std::regex(pattern)); }
+    std::string State() {
+        const std::string status = Run("status"), label = "UI files:";
+        const std::size_t begin = status.find_first_not_of(' ', status.find(label) + label.size());
+        return status.substr(begin, status.find('\n', begin) - begin);
+    }
+
+    std::optional<LoopbackServer> offers{"https://ipm.norvane.example"}, files{"https://ui.norvane.example"};
+    std::string old;
+    vesp::UiUpdate update;
+};
+
+TEST_F(UiUpdateTest, IsAppliedUntilItsDayHasCome) {
+    EXPECT_EQ(State(), "no update");
+    Offer("first");
+    EXPECT_THAT(Run("content config update"), HasSubstr(kRestartUi));
+    EXPECT_EQ(Page(), "new");
+    EXPECT_EQ(State(), "update first waits for a restart of the user interface");
+    Run("ui off"), Run("ui on");
+    EXPECT_EQ(State(), "update first is applied");
+
+    offers.reset(), files.reset();
+    Restart();
+    EXPECT_EQ(State(), "update first is applied");
+    EXPECT_EQ(Page(), "new");
+    EXPECT_THAT(Run("clock +240h"), HasSubstr(kRestartUi));
+    EXPECT_EQ(Page(), old);
+    EXPECT_TRUE(machine.files().Exists(PathIn(kUpdates, u"first")));
+    Run("ui off"), Run("ui on");
+    EXPECT_EQ(State(), "no update");
+    EXPECT_FALSE(machine.files().Exists(PathIn(kUpdates, u"first")));
+}
+
+TEST_F(UiUpdateTest, ADamagedArchiveCostsOnlyTheAttempt) {
+    Offer("first");
+    std::string damaged = update.Archive();
+    damaged[damaged.size() / 2] ^= 1;
+    files->On("/data.zip", {.body = damaged});
+    Run("content config update");
+    EXPECT_EQ(State(), "no update");
+    EXPECT_EQ(Page(), old);
+    EXPECT_TRUE(Traced("Failed to download update from .*0x8000005[aA]"));
+
+    files->On("/data.zip", {.body = update.Archive()});
+    Run("ui off"), Run("ui on");
+    EXPECT_EQ(Page(), "new");
+}
+
+TEST_F(UiUpdateTest, OneThatACrashFollowsNeverComesAgain) {
+    Offer("first");
+    Run("content config update"), Run("ui off"), Run("ui on");
+    ASSERT_EQ(State(), "update first is applied");
+    Run("reports crash");
+    EXPECT_THAT(Run("reports check"), HasSubstr(kRestartUi));
+    EXPECT_EQ(Page(), old);
+    Run("ui off"), Run("ui on");
+    EXPECT_EQ(State(), "no update");
+    Restart();
+    Run("content config update");
+    EXPECT_EQ(Page(), old);
+    Offer("second");
+    Run("content config update");
+    EXPECT_EQ(Page(), "new");
+}
+
+TEST_F(UiUpdateTest, FilesInUseComeBackWithTheReboot) {
+    Offer("first");
+    Run("content config update"), Run("ui off"), Run("ui on");
+    offers->On("/index.json", {.body = R"({"items":[]})"});
+    machine.Fail("MoveFileW", {.error = 32, .about = "main.html"});
+    Run("content config update");
+    EXPECT_EQ(State(), "update first is taken back with the next reboot");
+    Restart();
+    EXPECT_EQ(State(), "update first is taken back with the next reboot");
+    EXPECT_EQ(Page(), "new");
+    Stop();
+    machine.clock().Advance(std::chrono::minutes(1));
+    machine.Reboot();
+    machine.accounts().LogOn(u"User", 1);
+    EXPECT_EQ(Page(), old);
+    Start();
+    EXPECT_EQ(State(), "no update");
+}
+
+TEST_F(UiUpdateTest, ItsRulesChooseTheInstallations) {
+    const std::pair<const char*, bool> rules[] = {
+        {R"([{"rule":"InstallType","value":"Migration"}])", false},
+        {R"([{"rule":"FeatureUsed","value":"Forever:nothing"}])", false},
+        {R"([{"rule":"Moon","value":"full"}])", false},
+        {R"([{"rule":"InstallType","value":"Install"},{"rule":"FeatureUsed","value":"Never:nothing"}])",
+         true}};
+    for (const auto& [rule, fits] : rules) {
+        update.rules = rule;
+        Offer("first");
+        Run("content config update");
+        EXPECT_EQ(Page(), fits ? "new" : old) << rule;
+        if (!fits) EXPECT_EQ(State(), "no update") << rule;
+    }
+}
+
+TEST_F(UiUpdateTest, WhatCantBeUnderstoodOrHasPassedIsNoOffer) {
+    const std::tuple<const char*, const char*, bool> offers[] = {
+        {"..", "2030-1-1", false},       {"a\\..\\..", "2030-1-1", false}, {"first", "2026-1-5", false},
+        {"first", "2030-13-1", false},   {"first", "2030-1", false},       {"first", "tomorrow", false},
+        {"first", "2030-01-01-x", true},
+    };
+    for (const auto& [id, date, fits] : offers) {
+        Offer(id, date);
+        Run("content config update");
+        EXPECT_EQ(Page(), fits ? "new" : old) << id << " " << date;
+    }
+}
+
+TEST_F(UiUpdateTest, TheProductIsNotUpdatedUnderIt) {
+    const auto updater = Get<product_platform::IUpdateCategoriesProvider>();
+    const auto mayUpdate = [&](const char16_t* category) {
+        return updater->CheckComponent(category) == tuva::sOk;
+    };
+    EXPECT_TRUE(mayUpdate(u"DOV21") && mayUpdate(u"DOV21NTR"));
+    Offer("first");
+    Run("content config update");
+    EXPECT_FALSE(mayUpdate(u"DOV21") || mayUpdate(u"DOV21NTR"));
+    EXPECT_TRUE(mayUpdate(u"other"));
+    Run("ui off"), Run("ui on");
+    EXPECT_FALSE(mayUpdate(u"DOV21"));
+    Run("clock +240h");
+    EXPECT_TRUE(mayUpdate(u"DOV21"));
+}
+
+TEST_F(UiUpdateTest, TheStopEndsADownloadAndTheNextStartBeginsAnew) {
+    Offer("first");
+    files->On("/data.zip", [&](auto&) { return files->Hold(), LoopbackServer::Reply{}; });
+    std::ignore = Get<::ipm::IIpmService>()->GetUpdatedCustomizableContentAsync(
+        ::ipm::AppConfigSettings::kSerId, nullptr, tuva::Make<Nobody>().get(), nullptr);
+    files->AwaitHeld();
+    files->On("/data.zip", {.body = update.Archive()});
+    Restart();
+    EXPECT_EQ(Page(), "new");
+}
+
+TEST_F(UiUpdateTest, TheFirstStartWaitsHalfAMinuteForIt) {
+    Run("clock +30s");
+    EXPECT_TRUE(Traced("FirstStartDownloadTimeout"));
+}
+
+}  // namespace
+}  // namespace host
