@@ -210,6 +210,7 @@ TEST_F(ComponentsTest, TheFilterChoosesComponentsAndPatchesCanBeLeftOut) {
     task.settings.updatePatches = false;
     for (const auto* filters : {u"app=vesp", u"app=DOV21:componentid=", u"componentid=DOV2;other:os=Win"}) {
         EXPECT_EQ(Read(PathIn(kDataFolder, u"c")), "");
+        Settle();  // the product may run the task by itself
         task.settings.filters = filters;
         EXPECT_EQ(host().Get<Updater>().Run(&task, {}), ost::sOk);
     }
