@@ -3,6 +3,7 @@
 #include "bl/migration/settings_control.h"
 #include "bl/shell/report_facades.h"
 #include "bl/shell/shell_service_facade.h"
+#include "bl/updater/updater_events.h"
 #include "host/migration/self_defence.h"
 #include "host/process/access_point.h"
 #include "host/security/client.h"
@@ -33,6 +34,21 @@ using tuva::eAccessDenied;
 using tuva::InterfacePtr;
 using tuva::result_t;
 using tuva::sOk;
+
+// Notes what the product could hear of its bases while files were put in place.
+struct UpdateWitness final : tuva::Implements<updater::IUpdateEvents> {
+    explicit UpdateWitness(tuva::IServiceLocator& locator) : locator(locator) {}
+
+    result_t ComponentInstalling(std::u16string_view) override { return sOk; }
+    result_t CheckingComponentUpdate(const updater::ComponentUpdate&) override { return Look(during); }
+    result_t ComponentInstalled(std::u16string_view) override { return Look(after); }
+    result_t Look(antimalware::AVBasesInfo& info) {
+        return tuva::Get<antimalware::IAVBasesInfoProvider>(locator)->GetBasesInfo(info);
+    }
+
+    tuva::IServiceLocator& locator;
+    antimalware::AVBasesInfo during, after;
+};
 
 struct ShellTest : ProductTest {
     // Of a command that takes its time.
@@ -79,8 +95,13 @@ TEST_F(ShellTest, TheProductSaysWhatItKnowsOfItself) {
     Start();
     EXPECT_THAT(Run("shell info"), AllOf(StartsWith("Last successful update: never\nFilters: app=vesp "),
                                          HasSubstr("Hotfix: none")));
+    const auto witness = tuva::Make<UpdateWitness>(*host().locator);
+    tuva::Check(host().Get<Events<updater::IUpdateEvents>>().Subscribe(witness.get()));
     Run("publish patch 1.0.1");
     Run("task Updater start");
+    using enum antimalware::AVBasesInfo::State;
+    EXPECT_EQ(witness->during.state, NotLoaded);
+    EXPECT_EQ(witness->after.state, Loaded);
     Run("password set anna secret");
     EXPECT_THAT(Run("shell info"),
                 AllOf(ContainsRegex("update: [0-9-]+ [0-9:]+ UTC"), Not(HasSubstr("Filters"))));
