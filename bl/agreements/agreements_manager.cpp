@@ -230,14 +230,16 @@ private:
             AGREEMENTS_TRACE(tracer(), 700) << "Registering " << facts.size() << " acceptance fact(s)";
             std::optional<vector_t<AdditionalInfo>> addons;
             if (!historyDisabled_) addons = GatherAdditionalInfo(*own_.locator);
+            bool stored = false;
             {
                 std::scoped_lock lock(agreementsLock_);
                 EnterAllOrNone(facts);
                 features_.Recompute();
                 if (addons) AppendToHistory(std::move(*addons));
-                SaveTable();
+                stored = SaveTable();
             }
             Announce(facts);
+            return stored ? tuva::sOk : tuva::sFalse;
         });
     }
 
@@ -256,10 +258,10 @@ private:
         data_.SaveHistory(history);
     }
 
-    void SaveTable() {
+    bool SaveTable() {
         AgreementsInfo info;
         for (const AgreementEntry& entry : table_.entries()) info.agreements.push_back(ToStored(entry));
-        data_.SaveAgreementsInfo(std::move(info));
+        return data_.SaveAgreementsInfo(std::move(info));
     }
 
     // The dispatcher traces what it can't queue; the facts hold all the same.

@@ -26,6 +26,9 @@ bool IsExplicit(const AgreementDescription& agreement) {
     return text::EqualsIgnoreCase(agreement.type, "explicit");
 }
 
+// The answer holds until the stop, but the disk refuses it.
+constexpr result_t kNotStored = eUnspecifiedError;
+
 class AgreementsService final : public Implements<IAgreementsService, IAgreementsPath,
                                                   EventSource<IAgreementFactRegisteredEventSubscription>> {
 public:
@@ -67,9 +70,8 @@ public:
 
     result_t SetAgreementVersionAccepted(std::string_view id, std::string_view version,
                                          bool accepted) override {
-        return Guarded(tracer(), [&] {
-            RegisterFactRevokingOtherVersions({string8_t(id), DateTime::Now(), accepted, string8_t(version)});
-        });
+        const result_t result = Answer(id, version, accepted);
+        return result == sFalse ? kNotStored : result;
     }
 
     result_t SetAgreementsAccepted(const vector_t<AgreementAcceptance>& answers) override {
@@ -82,8 +84,13 @@ public:
                 return eAccessDenied;
             }
             const windows::RevertToSelfScope asService;
-            for (const auto& [id, accepted] : answers) Check(SetAgreementAccepted(id, accepted));
-            return sOk;
+            bool stored = true;
+            for (const auto& [id, accepted] : answers) {
+                const result_t result = Answer(id, {}, accepted);
+                Check(result);
+                stored &= result == sOk;
+            }
+            return stored ? sOk : kNotStored;
         });
     }
 
@@ -221,6 +228,14 @@ private:
         return accepted == sOk;
     }
 
+    // 1: the answer holds until the stop, but couldn't be stored.
+    result_t Answer(std::string_view id, std::string_view version, bool accepted) {
+        return Guarded(tracer(), [&] {
+            return RegisterFactRevokingOtherVersions(
+                {string8_t(id), DateTime::Now(), accepted, string8_t(version)});
+        });
+    }
+
     // One that fails doesn't hold up the others.
     void RegisterStaged(const AgreementAcceptanceFact& fact) {
         TUVA_TRACE(tracer(), 700) << "Set agreement fact for '" << fact.agreementId << "', is accepted - "
@@ -233,12 +248,15 @@ private:
     }
 
     void RegisterFact(const AgreementAcceptanceFact& fact) {
-        if (fact.version.empty()) return RegisterFactRevokingOtherVersions(fact);
+        if (fact.version.empty()) {
+            std::ignore = RegisterFactRevokingOtherVersions(fact);
+            return;
+        }
         Check(Manager().RegisterAcceptanceFact(fact));
         Fire(&IAgreementFactRegisteredEvent::OnAgreementFactRegistered, fact);
     }
 
-    void RegisterFactRevokingOtherVersions(const AgreementAcceptanceFact& fact) {
+    result_t RegisterFactRevokingOtherVersions(const AgreementAcceptanceFact& fact) {
         AgreementDescription agreement{fact.agreementId, fact.version};
         if (fact.version.empty()) Check(FindCurrent(fact.agreementId, agreement));
         vector_t<AcceptanceFactInfo> infos;
@@ -251,7 +269,8 @@ private:
                 facts.push_back({id, DateTime::Now(), false, version});
         const result_t result = Manager().RegisterAcceptanceFacts(facts);
         Check(result);
-        if (result == sOk) Fire(&IAgreementFactRegisteredEvent::OnAgreementFactRegistered, fact);
+        Fire(&IAgreementFactRegisteredEvent::OnAgreementFactRegistered, fact);
+        return result;
     }
 
     const InterfacePtr<IServiceLocator> locator_;

@@ -46,10 +46,12 @@ StatisticsHistory PersistentData::ReadHistory() const {
     return ReadDataFromNode<StatisticsHistory>(kHistoryNode);
 }
 
-void PersistentData::SaveAgreementsInfo(AgreementsInfo info) {
+bool PersistentData::SaveAgreementsInfo(AgreementsInfo info) {
     SaveDataToNode(kAgreementsNode, {&info, &tuva::DescriptorOf<AgreementsInfo>()});
     unflushed_ = std::move(info);
-    if (Flush("SaveAgreementsInfo")) unflushed_.reset();
+    if (!Flush("SaveAgreementsInfo")) return false;
+    unflushed_.reset();
+    return true;
 }
 
 void PersistentData::SaveHistory(const StatisticsHistory& history) {

@@ -47,8 +47,8 @@ public:
     AgreementsInfo ReadAgreementsInfo() const;
     StatisticsHistory ReadHistory() const;
 
-    // These throw when the node can't be written. A failed flush is only traced.
-    void SaveAgreementsInfo(AgreementsInfo info);
+    // These throw when the node can't be written. A failed flush is traced. False: it isn't on the disk yet.
+    bool SaveAgreementsInfo(AgreementsInfo info);
     void SaveHistory(const StatisticsHistory& history);
 
 private:

@@ -162,8 +162,9 @@ TEST_F(AgreementsTest, AnAnswerIsOnTheDiskWhenTheCallReturns) {
 TEST_F(AgreementsTest, ARevocationThatCouldNotBeFlushedIsSavedAtTheStop) {
     Start();
     machine.Fail("MoveFileExW", {.error = 112, .times = 2, .about = "363cdee0"});
-    Run("eula revoke");
+    EXPECT_THAT(Run("eula revoke"), HasSubstr("that can't be stored"));
     EXPECT_THAT(Traces(), HasSubstr("SaveAgreementsInfo. Flush failed"));
+    EXPECT_EQ(Run("eula"), kNotAccepted);
     Stop();
     EXPECT_EQ(EulaAfterStart(), kNotAccepted);
 }

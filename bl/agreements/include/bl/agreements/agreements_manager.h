@@ -40,7 +40,8 @@ struct IAgreementsManager : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6FB48615};
     virtual tuva::result_t GetAgreements(tuva::vector_t<AgreementDescription>& agreements) = 0;
     virtual tuva::result_t GetAuxiliaryAgreements(tuva::vector_t<AgreementDescription>& agreements) = 0;
-    // One unknown agreement gives 0x80000046, and nothing changes.
+    // One unknown agreement gives 0x80000046, and nothing changes. 1: the facts hold until the stop, but the
+    // disk refuses them.
     virtual tuva::result_t RegisterAcceptanceFact(const AgreementAcceptanceFact& fact) = 0;
     virtual tuva::result_t RegisterAcceptanceFacts(const tuva::vector_t<AgreementAcceptanceFact>& facts) = 0;
     // 0x8000004C for an unknown agreement; a key needs its version.
