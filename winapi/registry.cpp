@@ -544,10 +544,6 @@ LSTATUS RegSetValueExW(HKEY handle, const WCHAR* name, DWORD, DWORD type, const 
     return DiskError([&] { Reg().SetValue(*key.key, View(name), std::move(value)); });
 }
 
-LSTATUS RegFlushKey(HKEY) {
-    return Enter(__func__);
-}
-
 LSTATUS RegDeleteValueW(HKEY handle, const WCHAR* name) {
     if (const DWORD error = Enter(__func__, View(name))) return error;
     std::scoped_lock lock(Reg().mutex);

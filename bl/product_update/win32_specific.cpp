@@ -10,6 +10,7 @@
 #include "tuva/windows/sessions.h"
 #include "tuva/windows/user_process.h"
 #include "tuva/windows/without_links.h"
+#include "winapi/flush.h"
 #include "winapi/memory.h"
 #include "winapi/open_files.h"
 #include "winapi/process_id.h"

@@ -41,7 +41,6 @@ LSTATUS RegCreateKeyExW(HKEY key, const WCHAR* subKey, DWORD reserved, const WCH
                         DWORD access, const SECURITY_ATTRIBUTES* attributes, HKEY* result,
                         DWORD* disposition);
 LSTATUS RegCloseKey(HKEY key);
-LSTATUS RegFlushKey(HKEY key);  // all writes are on the disk already
 LSTATUS RegDeleteKeyW(HKEY key, const WCHAR* subKey);
 
 LSTATUS RegQueryValueExW(HKEY key, const WCHAR* value, DWORD* reserved, DWORD* type, void* data, DWORD* size);
