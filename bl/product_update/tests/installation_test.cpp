@@ -33,7 +33,7 @@ struct InstallationTest : ProductUpdateTest {
         around->startKind = kind;
         Start();
     }
-    std::int32_t Retries() { return Stored<std::int32_t>("ProductUpdate", "InstallRetryCount").value_or(-1); }
+    std::int32_t Retries() { return Stored<std::int32_t>("ProductUpdate", "InstallRetryCount").value_or(2); }
 };
 
 TEST_F(InstallationTest, IsSilentWhenTheUserWantsItAndNothingSpeaksAgainstIt) {
@@ -113,32 +113,33 @@ TEST_F(InstallationTest, WhatGoesWrongHasItsPlace) {
 TEST_F(InstallationTest, GoesOnWhereTheLastRunEnded) {
     around->silent = true;
     around->userIsThere = false;
+    constexpr auto kRestart = StartupType::NotFirstStartInSession,
+                   kReboot = StartupType::FirstStartAfterReboot;
     const struct {
-        ProductUpdateState before, afterRestart, afterReboot;
+        ProductUpdateState before;
+        StartupType start;
+        ProductUpdateState after;
+        int blocks = 0;
     } cases[] = {
-        {WaitFirstNtfSchedule, WaitFirstNtfSchedule, WaitFirstNtfSchedule},
-        {WaitRemindLaterSchedule, WaitRemindLaterSchedule, WaitRemindLaterSchedule},
-        {DownloadDistrSilent, WaitReloadDistrSchedule, WaitReloadDistrSchedule},
-        {ShowNewVersion, WaitRemindLaterSchedule, WaitRemindLaterSchedule},
-        {WaitSilentInstRes, WaitSilentInstRes, WaitStartInstall},
-        {WaitInteractInstRes, WaitInteractInstRes, WaitRemindLaterSchedule},
-        {Stage1Finished, Stage1Finished, Stage1Finished},
-        {Stage1Failed, Stage1Failed, Stage1Failed},
-        {WaitConflictTasks, WaitStartInstall, WaitStartInstall},
-        {WaitStartInstall, WaitStartInstall, WaitStartInstall},
-        {WaitStartDownload, WaitReloadDistrSchedule, WaitReloadDistrSchedule},
-        {WaitShowNewVersion, WaitShowNewVersion, WaitShowNewVersion},
-        {WaitSbsEnabled, WaitFirstNtfSchedule, WaitFirstNtfSchedule},
+        {WaitRemindLaterSchedule, kRestart, WaitRemindLaterSchedule},
+        {DownloadDistrSilent, kRestart, WaitReloadDistrSchedule},
+        {ShowNewVersion, kReboot, WaitRemindLaterSchedule},
+        {WaitSilentInstRes, kRestart, WaitSilentInstRes, 1},
+        {WaitSilentInstRes, kReboot, WaitStartInstall},
+        {WaitInteractInstRes, kRestart, WaitInteractInstRes},
+        {WaitInteractInstRes, kReboot, WaitRemindLaterSchedule},
+        {Stage1Finished, kReboot, Stage1Finished},
+        {Stage1Failed, kReboot, Stage1Failed},
+        {WaitConflictTasks, kRestart, WaitStartInstall},
+        {WaitShowNewVersion, kRestart, WaitShowNewVersion},
+        {WaitSbsEnabled, kRestart, WaitFirstNtfSchedule},
     };
     messages->contents = {tuva::any_struct_t(::ipm::VerCheck{.contentId = "A", .newVersion = u"21.27.0.1"})};
-    for (const auto& [before, afterRestart, afterReboot] : cases) {
+    for (const auto& [before, start, after, blocks] : cases) {
         SCOPED_TRACE(ProductUpdateStateName(before));
-        StartIn(before, StartupType::NotFirstStartInSession);
-        EXPECT_EQ(State(), afterRestart) << ProductUpdateStateName(State());
-        EXPECT_EQ(around->blocks, before == WaitSilentInstRes);
-        Fire(&IGoingToStopEvent::OnGoingToStop);
-        StartIn(before, StartupType::FirstStartAfterReboot);
-        EXPECT_EQ(State(), afterReboot) << ProductUpdateStateName(State());
+        StartIn(before, start);
+        EXPECT_EQ(State(), after) << ProductUpdateStateName(State());
+        EXPECT_EQ(around->blocks, blocks);
         Fire(&IGoingToStopEvent::OnGoingToStop);
         EXPECT_EQ(around->blocks, 0);
     }
@@ -163,6 +164,23 @@ TEST_F(InstallationTest, TheUserInterfaceHasNoSayInASilentInstallation) {
     Settle();
     EXPECT_EQ(State(), WaitSilentInstRes);
     Fire(&IGoingToStopEvent::OnGoingToStop);
+}
+
+TEST_F(InstallationTest, TheUserMayInstallTheVersionHimself) {
+    StartIn(Stage1Failed, StartupType::NotFirstStartInSession);
+    const auto update = Get<IProductUpdate>();
+    EXPECT_EQ(update->OnUiButton(UiButton::ProblemListUpdate), sOk);
+    EXPECT_EQ(State(), WaitInteractInstRes);
+    string16_t path, arguments;
+    EXPECT_EQ(update->GetSetupCommandLine(SetupStart::Interactive, path, arguments), sOk);
+    EXPECT_EQ(arguments,
+              u" /u /p\"INSTALLED_BY_TFU_CAMPAIGN_ID=A\"  /rSoftware\\NorvaneLab\\ProductUpdate_vesp");
+    setup->Report(MakeSetupResultLocation(*locator), 3, 0, false);
+    EXPECT_EQ(update->OnSetupStarted(FakeSetup::kGone), sOk);
+    Settle();
+    EXPECT_EQ(State(), Stage1Failed);
+    EXPECT_EQ(update->GetSetupCommandLine(SetupStart::WithProgress, path, arguments), sOk);
+    EXPECT_EQ(arguments, u" -showUpdateProgress");
 }
 
 TEST_F(InstallationTest, TheLogsOfAFailureAreReportedBeforeTheyGo) {

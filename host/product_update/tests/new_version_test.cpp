@@ -69,6 +69,7 @@ TEST_F(SetupTest, TheNewVersionIsInstalledWhenTheVpnIsOff) {
     EXPECT_THAT(Run("disconnect"), HasSubstr("ended well"));
     EXPECT_THAT(Run("newversion"),
                 AllOf(HasSubstr("Stage1Finished"), HasSubstr("The last setup ended well.")));
+    EXPECT_THAT(Run("statistics"), ContainsRegex("0x701e6b9a [^\n]*\"eventType\":4"));
 }
 
 TEST_F(SetupTest, TheUserMayPutItOff) {
