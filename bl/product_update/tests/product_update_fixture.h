@@ -208,12 +208,13 @@ struct FakeSetup final : tuva::Implements<ISetupProcessWrapper, IStartupResource
                 bool silent) const {
         const std::u16string key = u"HKLM\\" + std::u16string(location.KeyPath());
         machine.registry().Create(key);
-        const std::pair<const char16_t*, std::uint32_t> values[] = {{u"ErrorCategory", errorCategory},
-                                                                    {u"ErrorCode", errorCode},
-                                                                    {u"WasSilent", silent},
-                                                                    {u"WasStartedFromNC", 0},
-                                                                    {u"WasOemUpdateScenario", 0},
-                                                                    {u"IsErrorRetriable", retriable}};
+        const std::pair<const char16_t*, std::uint32_t> values[] = {
+            {u"ErrorCategory", errorCategory},
+            {u"ErrorCode", errorCode},
+            {u"WasSilent", silent},
+            {u"WasStartedFromNC", 0},
+            {u"WasOemUpdateScenario", 0},
+            {u"IsErrorRetriable", silent && retriable}};
         for (const auto& [name, number] : values) machine.registry().SetNumber(key, name, number);
     }
 
