@@ -26,6 +26,8 @@ struct InstallationTest : ProductUpdateTest {
     // The product starts in this state, with an announcement.
     void StartIn(ProductUpdateState state, StartupType kind) {
         Restart();
+        messages->contents = {
+            tuva::any_struct_t(::ipm::VerCheck{.contentId = "A", .newVersion = u"21.27.0.1"})};
         Store("ProductUpdate", "State", static_cast<std::uint32_t>(state));
         Store("ProductUpdate", "ContentId", string16_t(u"A"));
         Store("ProductUpdate", "ContentSource", static_cast<std::uint32_t>(ContentSource::Messages));
@@ -134,7 +136,6 @@ TEST_F(InstallationTest, GoesOnWhereTheLastRunEnded) {
         {WaitShowNewVersion, kRestart, WaitShowNewVersion},
         {WaitSbsEnabled, kRestart, WaitFirstNtfSchedule},
     };
-    messages->contents = {tuva::any_struct_t(::ipm::VerCheck{.contentId = "A", .newVersion = u"21.27.0.1"})};
     for (const auto& [before, start, after, blocks] : cases) {
         SCOPED_TRACE(ProductUpdateStateName(before));
         StartIn(before, start);
