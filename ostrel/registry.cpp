@@ -64,7 +64,8 @@ void ReadSystemValues(winapi::HKEY source, RegistryKey& key) {
     }
 }
 
-error_t ReadSystemBranch(winapi::HKEY source, RegistryKey& key) {
+error_t ReadSystemBranch(winapi::HKEY source, RegistryKey& key, int levels) {
+    if (levels == 0) return eInvalidSize;
     ReadSystemValues(source, key);
     std::u16string name(kLongestName, 0);
     for (winapi::DWORD i = 0;; ++i) {
@@ -75,7 +76,8 @@ error_t ReadSystemBranch(winapi::HKEY source, RegistryKey& key) {
         child.name = name.substr(0, size);
         RegKey opened;
         if (const error_t error = OpenSystemKey(source, child.name, opened); Failed(error)) return error;
-        if (const error_t error = ReadSystemBranch(opened.get(), child); Failed(error)) return error;
+        if (const error_t error = ReadSystemBranch(opened.get(), child, levels - 1); Failed(error))
+            return error;
     }
 }
 
@@ -195,7 +197,7 @@ error_t ReadSystemRegistry(std::u16string_view path, RegistryKey& root) {
     RegKey key;
     if (const error_t error = OpenSystemKey(rootKey, path, key); Failed(error)) return error;
     RegistryKey read;
-    if (const error_t error = ReadSystemBranch(key.get(), read); Failed(error)) return error;
+    if (const error_t error = ReadSystemBranch(key.get(), read, kRegistryLevels); Failed(error)) return error;
     root = std::move(read);
     return sOk;
 }

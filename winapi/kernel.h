@@ -344,7 +344,7 @@ std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::funct
 // False when it had ended already.
 bool EndProcess(Process& process, DWORD exitCode);
 // Ends the service process itself: nothing of it runs on.
-void EndServiceProcess(DWORD exitCode);
+[[noreturn]] void EndServiceProcess(DWORD exitCode);
 // Ends all but the service process, and returns when nothing of them runs any more.
 void EndPrograms();
 

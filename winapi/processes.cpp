@@ -42,6 +42,14 @@ DWORD AddProcess(std::shared_ptr<Process> process) {
     return processes.emplace_back(std::move(process))->id;
 }
 
+// Drive C: is the first volume.
+std::u16string DevicePath(std::u16string_view path) {
+    const std::size_t colon = path.find(u':');
+    if (colon != 1) return std::u16string(path);
+    const int volume = ((path[0] | 0x20) - 'c' + 26) % 26 + 1;
+    return u"\\Device\\HarddiskVolume" + ToUtf16(std::to_string(volume)).append(path.substr(2));
+}
+
 // --- Starting -----------------------------------------------------------------------------------------
 
 // The program that a command line begins with: quoted, or the longest existing path up to a blank.
@@ -267,6 +275,11 @@ BOOL TerminateProcess(HANDLE handle, UINT exitCode) {
     return EndProcess(*process, exitCode) ? TRUE : Fail(ERROR_ACCESS_DENIED);
 }
 
+void FailFast(DWORD code) {
+    std::ignore = Enter(__func__);
+    EndServiceProcess(code);
+}
+
 BOOL GetExitCodeProcess(HANDLE handle, DWORD* exitCode) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
     const auto process = UseProcess(handle, PROCESS_QUERY_LIMITED_INFORMATION);
@@ -348,6 +361,15 @@ DWORD GetModuleFileNameExW(HANDLE handle, HMODULE, WCHAR* buffer, DWORD size) {
     if (process->path.size() < size) return CopyText(process->path, buffer, size);
     std::copy_n(process->path.begin(), size, buffer);
     return Fail(ERROR_INSUFFICIENT_BUFFER, size);
+}
+
+DWORD GetProcessImageFileNameW(HANDLE handle, WCHAR* buffer, DWORD size) {
+    if (const DWORD error = Enter(__func__)) return Fail<DWORD>(error);
+    const auto process = UseProcess(handle, PROCESS_QUERY_LIMITED_INFORMATION);
+    if (!process) return 0;
+    const std::u16string path = DevicePath(process->path);
+    if (path.size() >= size) return Fail<DWORD>(ERROR_INSUFFICIENT_BUFFER);
+    return CopyText(path, buffer, size);
 }
 
 BOOL IsProcessInJob(HANDLE handle, HANDLE, BOOL* result) {

@@ -6,6 +6,7 @@
 #include "tuva/text.h"
 #include "tuva/windows/registry.h"
 #include "tuva/windows/version_info.h"
+#include "winapi/processes.h"
 
 namespace bl::error_reports {
 namespace {
@@ -79,6 +80,12 @@ string16_t BuildCrashDumpName(std::u16string_view prefix, std::u16string_view su
                 u"." + Digits(local.minute, 2) + u"_";
     }
     return name.append(Digits(pid, 3)).append(u".").append(suffix);
+}
+
+string16_t MakeReportFileName(std::u16string_view name, std::u16string_view extension) {
+    const string16_t suffix = string16_t(name).append(u".").append(extension);
+    return BuildCrashDumpName(DefaultProductPrefix(), suffix, winapi::GetCurrentProcessId(),
+                              tuva::DateTime::Now());
 }
 
 std::optional<std::uint32_t> GetRawDumpProcessId(std::u16string_view name) {

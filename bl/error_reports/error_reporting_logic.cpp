@@ -1,4 +1,5 @@
-// Owns what the product keeps for error reports: tells of new dumps, lists the files, and removes old ones.
+// Owns what the product keeps for error reports: tells of new dumps, lists the files, sends them, and removes
+// old ones.
 //
 // The general lock guards the waiting callbacks and which settings are the current ones. Files are handled
 // without it.
@@ -9,6 +10,9 @@
 #include "bl/core/serialization.h"
 #include "bl/notifications/quiet_modes.h"
 #include "bl/patches/product_hotfix.h"
+#include "bl/security/secure_desktop.h"
+#include "send_launcher.h"
+#include "send_requests.h"
 #include "support_archive.h"
 #include "tuva/expect.h"
 #include "tuva/windows/environment.h"
@@ -27,6 +31,7 @@ using tuva::string16_t;
 using Subscribers = tuva::EventSource<IErrorReportingEventsSubscription>;
 using Callback = tuva::InterfacePtr<IReportFilesCallback>;
 using Operation = tuva::InterfacePtr<IOperationHandle>;
+using Launcher = tuva::InterfacePtr<ErrorReportingSendLauncher>;
 
 constexpr std::uint32_t kCheckNewDumps = 0x31AC85DB;
 constexpr std::uint32_t kRemoveOldReportFiles = 0x938F52BC;
@@ -41,6 +46,12 @@ constexpr std::uint32_t kFeedbackPauseMs = 1000;
 void Answer(IReportFilesCallback& callback, ReportFilesKind kind, const CollectedFiles& files) {
     tuva::Check(callback.OnReportFiles(kind, {files.begin(), files.end()}));
 }
+
+struct NoListener final : tuva::Implements<ISendReportsCallback> {
+    result_t OnSendResult(SendResult) override { return tuva::sOk; }
+    result_t OnSendProgress(std::uint32_t) override { return tuva::sOk; }
+    result_t OnSendStageChanged(SendStage) override { return tuva::sOk; }
+};
 
 class ErrorReportingLogic final
     : public Logic<ErrorReportingLogic, ManagedByHost, WithPipeline,
@@ -58,7 +69,7 @@ public:
 
     // A callback may hold this logic.
     void Shutdown() override {
-        std::ignore = goingToStop_.Set();
+        std::ignore = OnGoingToStop();
         Logic::Shutdown();
         TakeCallbacks();
     }
@@ -132,27 +143,38 @@ public:
         });
     }
 
-    // --- Sending: the module has no sender yet
+    // --- Sending
 
-    result_t SendReport(ISendReportsCallback*, const ErrorReportRequest&, Operation&) override {
-        return tuva::eNotImplemented;
+    result_t SendReport(ISendReportsCallback* callback, const ErrorReportRequest& request,
+                        Operation& handle) override {
+        return Send(callback, request, SendType::CrashReport, {}, handle);
     }
-    result_t SendToSupport(ISendReportsCallback*, const ErrorReportRequest&, Operation&) override {
-        return tuva::eNotImplemented;
+    result_t SendToSupport(ISendReportsCallback* callback, const ErrorReportRequest& request,
+                           Operation& handle) override {
+        return SendIfAllowed(callback, request, SendType::SupportRequest, {}, handle);
     }
-    result_t PackReport(ISendReportsCallback*, const ErrorReportRequest&, std::u16string_view,
-                        Operation&) override {
-        return tuva::eNotImplemented;
+    result_t PackReport(ISendReportsCallback* callback, const ErrorReportRequest& request,
+                        std::u16string_view archivePath, Operation& handle) override {
+        return SendIfAllowed(callback, request, SendType::PackOnly, archivePath, handle);
     }
-    result_t SendFeedback(ISendReportsCallback*, const ErrorReportRequest&, Operation&) override {
-        return tuva::eNotImplemented;
+    result_t SendFeedback(ISendReportsCallback* callback, const ErrorReportRequest& request,
+                          Operation& handle) override {
+        return Send(callback, request, SendType::BetaFeedback, {}, handle);
     }
-    result_t PackFeedback(ISendReportsCallback*, const ErrorReportRequest&, std::u16string_view,
-                          Operation&) override {
-        return tuva::eNotImplemented;
+    result_t PackFeedback(ISendReportsCallback* callback, const ErrorReportRequest& request,
+                          std::u16string_view archivePath, Operation& handle) override {
+        return Send(callback, request, SendType::BetaFeedback, archivePath, handle);
     }
-    result_t SendInstallerLogs(bool, std::u16string_view, std::u16string_view) override {
-        return tuva::eNotImplemented;
+
+    result_t SendInstallerLogs(bool afterCleanup, std::u16string_view miniLogPath,
+                               std::u16string_view sysInfoPath) override {
+        return Guarded([&] {
+            std::scoped_lock lock(installerLogsLock_);
+            tuva::Check(!IsStopping() && (!installerLogs_ || installerLogs_->HasEnded()));
+            installerLogs_ =
+                Launch(tuva::Make<NoListener>(),
+                       TakeInstallerLogs(*Files(), environment(), afterCleanup, miniLogPath, sysInfoPath));
+        });
     }
 
     // --- The product's life
@@ -182,7 +204,11 @@ public:
         });
     }
 
-    result_t OnGoingToStop() override { return goingToStop_.Set(); }
+    result_t OnGoingToStop() override {
+        const result_t result = goingToStop_.Set();
+        StopInstallerLogs();
+        return result;
+    }
 
 private:
     tuva::IEnvironment* environment() const { return context().environment.get(); }
@@ -204,6 +230,44 @@ private:
             PushTask(
                 [this, held = Callback(callback), kind, collect] { Answer(*held, kind, collect(*Files())); });
         });
+    }
+
+    result_t SendIfAllowed(ISendReportsCallback* callback, const ErrorReportRequest& request, SendType type,
+                           std::u16string_view archivePath, Operation& handle) {
+        return Guarded([&] {
+            if (Files()->settings().protectSending && !IsProtectedOperationAllowed())
+                return tuva::eAccessDenied;
+            return Send(callback, request, type, archivePath, handle);
+        });
+    }
+
+    // Not without who could ask the user.
+    bool IsProtectedOperationAllowed() const {
+        using namespace huxwend_common;
+        std::int32_t verdict = 0;
+        tuva::Check(tuva::Get<secure_desktop::ISecureDesktopController>(*context().locator)
+                        ->RequestSecureDesktop(secure_desktop_request_reason::SendErrorReport,
+                                               secure_desktop_request_mode::AdminPassword, nullptr, verdict));
+        return verdict != 0;
+    }
+
+    result_t Send(ISendReportsCallback* callback, const ErrorReportRequest& request, SendType type,
+                  std::u16string_view archivePath, Operation& handle) {
+        if (!callback) return tuva::eInvalidArgument;
+        return Guarded([&] {
+            handle = Launch(tuva::InterfacePtr(callback),
+                            MakeSenderSettings(*Files(), environment(), type, request, archivePath));
+        });
+    }
+
+    Launcher Launch(ErrorReportsSender::Callback callback, ErrorReportsSenderSettings settings) {
+        return tuva::Make<ErrorReportingSendLauncher>(std::make_shared<ErrorReportsSender>(
+            *context().locator, std::move(callback), Get<IProductHotfix>(), std::move(settings)));
+    }
+
+    void StopInstallerLogs() {
+        std::scoped_lock lock(installerLogsLock_);
+        installerLogs_.reset();
     }
 
     void CheckDumps(const ReportFiles& files) {
@@ -261,6 +325,11 @@ private:
     // Invalid: never. What counts then depends on the settings.
     PersistentParam<DateTime> lastShown_{*this, "LastShownReportFilesDateTime", DateTime::Invalid()};
     tuva::windows::Event goingToStop_;  // ends the pauses of tasks
+
+    // Held while logs are taken and while their send ends, so that there is never a second one. No sender
+    // asks for it.
+    std::mutex installerLogsLock_;
+    Launcher installerLogs_;
 
     // Under the general lock:
     std::shared_ptr<const ReportFiles> files_ = std::make_shared<const ReportFiles>(tracer(), environment());

@@ -6,9 +6,10 @@ namespace bl::error_reports {
 
 using namespace product_platform;
 
-extern const LogicRegistryRecord kErrorReportingLogic, kWerHelper;
-constexpr const LogicRegistryRecord* kLogics[] = {&kErrorReportingLogic, &kWerHelper};
-extern const Package kPackage{.logics = kLogics,
-                              .records = tuva::kRecords<error_reporting::ErrorReportingSettings>};
+extern const LogicRegistryRecord kErrorReportingLogic, kSystemInfoSaver, kWerHelper;
+constexpr const LogicRegistryRecord* kLogics[] = {&kErrorReportingLogic, &kSystemInfoSaver, &kWerHelper};
+extern const Package kPackage{
+    .logics = kLogics,
+    .records = tuva::kRecords<error_reporting::ErrorReportingSettings, error_reporting::ProblemRecord>};
 
 }  // namespace bl::error_reports

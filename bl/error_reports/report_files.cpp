@@ -25,6 +25,7 @@ using tuva::windows::Handle;
 
 constexpr std::uint32_t kDefaultRetentionDays = 7;
 constexpr DateTime kBeforeAllFiles{DateTime::kUnixEpoch + 949'363'200 * DateTime::kPerSecond};  // 2000-02-01
+constexpr char16_t kMinidumps[] = u"*.dmp";
 constexpr std::size_t kLongestStatistics = 4096;  // of their first two lines
 
 DateTime DaysBefore(DateTime time, std::uint32_t days) {
@@ -51,13 +52,6 @@ CrashDumpLocations DefaultLocations() {
 // For its size and times, which can be asked also while its writer shares nothing.
 result_t OpenToAsk(const string16_t& path, Handle& file) {
     return fs::OpenFileWithoutLinks(path, winapi::FILE_READ_ATTRIBUTES, kShareAll, 0, file);
-}
-
-result_t ReadSize(const Handle& file, std::uint64_t& size) {
-    winapi::LONGLONG found;
-    if (!winapi::GetFileSizeEx(file.get(), &found)) return tuva::windows::ResultCodeFromLastError();
-    size = static_cast<std::uint64_t>(found);
-    return tuva::sOk;
 }
 
 result_t ReadTimes(const Handle& file, DateTime& created, DateTime& written) {
@@ -179,20 +173,40 @@ ReportFiles::FoundFiles ReportFiles::EnumerateFolder(const string16_t& folderPat
 ReportFiles::FoundFiles ReportFiles::CollectSystemDumps() const {
     Paths paths;
     // A folder that can't be listed shall not hide the product's own files.
-    std::ignore = tuva::Guarded(tracer(), [&] { paths = FindFiles(locations().minidumpFolder, {u"*.dmp"}); });
+    std::ignore =
+        tuva::Guarded(tracer(), [&] { paths = FindFiles(locations().minidumpFolder, {kMinidumps}); });
     const string16_t& kernelDump = locations().kernelDumpFile;
     if (!kernelDump.empty() && fs::IsExists(kernelDump) == tuva::sOk) paths.push_back(kernelDump);
 
     FoundFiles dumps;
+    for (string16_t& path : paths)
+        if (HasProductInFaultStack(path)) dumps.push_back({std::move(path), SystemCrashDump});
+    return dumps;
+}
+
+bool ReportFiles::HasProductInFaultStack(const string16_t& dump) const {
     auto* const tookPart =
         dump_writer::Find<dump_writer::HasAnyModuleInDumpFaultStack>("HasAnyModuleInDumpFaultStack");
-    if (!tookPart) return dumps;
+    if (!tookPart) return false;
     std::vector<const char*> modules;
     for (const tuva::string8_t& module : settings_.productModules) modules.push_back(module.c_str());
-    for (string16_t& path : paths)
-        if (tookPart(path.c_str(), modules.data(), static_cast<std::uint32_t>(modules.size())))
-            dumps.push_back({std::move(path), SystemCrashDump});
-    return dumps;
+    return tookPart(dump.c_str(), modules.data(), static_cast<std::uint32_t>(modules.size()));
+}
+
+bool ReportFiles::IsReportFile(const ReportFileInfo& file) const {
+    const std::u16string_view name = fs::GetFileName(file.path);
+    const auto isIn = [&](const string16_t& folder) {
+        return !folder.empty() && fs::EqualPaths(fs::GetParentPath(file.path), folder);
+    };
+    if (file.type == SystemCrashDump)
+        return settings_.collectSystemDumps &&
+               ((isIn(locations().minidumpFolder) && fs::MatchPathWithMask(name, kMinidumps)) ||
+                fs::EqualPaths(file.path, locations().kernelDumpFile)) &&
+               HasProductInFaultStack(file.path);
+    FoundReportFile found;
+    return isIn(locations().dumpRoot) &&
+           std::ranges::any_of(SelectMatchers(matchers_, file.type),
+                               [&](const auto& matcher) { return matcher->Match(name, found); });
 }
 
 void ReportFiles::RenameNewCrashDumps(FoundFiles& files) const {

@@ -20,10 +20,13 @@ public:
     ReportFiles(tuva::ITracer* tracer, tuva::IEnvironment* environment, ErrorReportingSettings settings);
 
     const ErrorReportingSettings& settings() const { return settings_; }
+    const CrashDumpLocations& locations() const;
     bool dumpRootIsDefault() const { return dumpRootIsDefault_; }
 
     // Those written at `since` or later. Raw dumps get their names on the way.
     CollectedFiles CollectReportFiles(std::uint32_t typeMask, tuva::DateTime since) const;
+    // Whether that could have found the file, as one of this type.
+    bool IsReportFile(const ReportFileInfo& file) const;
     // The retention before the installation. Throws when its date is no number.
     tuva::DateTime GetReportFilesMinTime() const;
     // Deletes the file, so that a crash is told once.
@@ -41,11 +44,11 @@ private:
     using FoundFiles = std::vector<FoundReportFile>;
 
     tuva::ITracer* tracer() const { return tracer_.get(); }
-    const CrashDumpLocations& locations() const;
     std::uint32_t retentionDays() const;
 
     FoundFiles EnumerateFolder(const tuva::string16_t& folderPath, const Matchers& matchers) const;
     FoundFiles CollectSystemDumps() const;
+    bool HasProductInFaultStack(const tuva::string16_t& dump) const;
     void RenameNewCrashDumps(FoundFiles& files) const;
     void RenameCrashDump(FoundReportFile& dump, std::uint32_t pid) const;
     bool FilterReportFile(const FoundReportFile& found, tuva::DateTime since,

@@ -2,11 +2,14 @@
 
 #include <deque>
 
+#include "tuva/guid.h"
 #include "tuva/paths.h"
+#include "tuva/text.h"
 #include "tuva/windows/directory.h"
 #include "tuva/windows/filesystem.h"
 #include "tuva/windows/remove.h"
 #include "tuva/windows/system.h"
+#include "tuva/windows/temp_folder.h"
 #include "tuva/windows/without_links.h"
 
 namespace bl::error_reports {
@@ -15,6 +18,8 @@ namespace {
 namespace fs = tuva::filesystem;
 using tuva::result_t;
 using tuva::string16_t;
+
+constexpr std::size_t kLongestPath = 260;
 
 bool IsMissing(result_t result) {
     return result == tuva::eFileNotFound || result == tuva::ePathNotFound;
@@ -94,6 +99,29 @@ string16_t JoinPath(std::u16string_view folder, std::u16string_view name) {
     string16_t path(folder);
     fs::PathAppend(path, name);
     return path;
+}
+
+result_t ReadSize(const tuva::windows::Handle& file, std::uint64_t& size) {
+    winapi::LONGLONG found;
+    if (!winapi::GetFileSizeEx(file.get(), &found)) return tuva::windows::ResultCodeFromLastError();
+    size = static_cast<std::uint64_t>(found);
+    return tuva::sOk;
+}
+
+result_t GetTemporaryFolder(string16_t& folder) {
+    string16_t path;
+    const result_t result = fs::GetTempFolder(path);
+    // By its long name: only that one passes for a path without links.
+    return Failed(result) ? result : fs::GetLongPath(path, folder);
+}
+
+result_t MakeTempFilePath(std::u16string_view prefix, string16_t& path) {
+    string16_t folder;
+    const result_t result = GetTemporaryFolder(folder);
+    if (Failed(result)) return IsMissing(result) ? tuva::ePathNotFound : result;
+    path = JoinPath(folder,
+                    string16_t(prefix) + tuva::text::Cast<string16_t>(tuva::FormatGuid(tuva::NewGuid())));
+    return path.size() > kLongestPath && !path.starts_with(u"\\\\") ? tuva::eBufferTooSmall : tuva::sOk;
 }
 
 std::uint64_t MonotonicNowMs() {

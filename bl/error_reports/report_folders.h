@@ -34,6 +34,13 @@ Paths FindFilesRecursive(std::u16string_view folder, const Paths& masks);
 
 tuva::string16_t JoinPath(std::u16string_view folder, std::u16string_view name);
 
+tuva::result_t ReadSize(const tuva::windows::Handle& file, std::uint64_t& size);
+
+// That of the process, which has to exist.
+tuva::result_t GetTemporaryFolder(tuva::string16_t& folder);
+// A new name in it, such as "dw00112233-4455-6677-8899-AABBCCDDEEFF". There is no such file yet.
+tuva::result_t MakeTempFilePath(std::u16string_view prefix, tuva::string16_t& path);
+
 // For time limits.
 std::uint64_t MonotonicNowMs();
 

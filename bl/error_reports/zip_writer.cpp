@@ -74,7 +74,7 @@ public:
     }
 
     const bool isNew;
-    const Handle file;
+    Handle file;
     bool failed = false;
 
 private:
@@ -104,8 +104,17 @@ private:
     }
 };
 
-struct ZipWriter::Source {
-    Handle file;
+struct ZipWriter::Facts {
+    // Those of the open file: the folder's may be stale, or a link's.
+    tuva::result_t Read(const Handle& file) {
+        winapi::BY_HANDLE_FILE_INFORMATION facts;
+        if (!file || !winapi::GetFileInformationByHandle(file.get(), &facts))
+            return tuva::windows::ResultCodeFromLastError();
+        size = std::uint64_t{facts.nFileSizeHigh} << 32 | facts.nFileSizeLow;
+        dosDate = ToDosDate(facts.ftLastWriteTime);
+        return tuva::sOk;
+    }
+
     std::uint64_t size = 0;
     uLong dosDate = 0;
 };
@@ -131,11 +140,13 @@ bool ZipWriter::Open(std::u16string_view archivePath, bool failIfExists) {
     return false;
 }
 
-bool ZipWriter::Close() {
+bool ZipWriter::Close(Handle* archive) {
     if (!archive_) return true;
     error_ = Outcome(zipClose(std::exchange(archive_, nullptr), nullptr));
-    if (error_ == ZIP_OK) output_.reset();
-    return error_ == ZIP_OK;
+    if (error_ != ZIP_OK) return false;
+    if (archive) *archive = std::move(output_->file);
+    output_.reset();
+    return true;
 }
 
 void ZipWriter::Discard() {
@@ -146,71 +157,77 @@ void ZipWriter::Discard() {
 }
 
 bool ZipWriter::AddFile(std::u16string_view path, std::u16string_view nameInArchive, Links links) {
-    Source source;
-    if (tuva::filesystem::IsExists(path) != tuva::sOk || !OpenSource(path, links, source)) return false;
-    const FileChunk whole{0, source.size};
-    return AddChunks(source, EntryName(path, nameInArchive), {&whole, 1}, true);
-}
-
-bool ZipWriter::AddFileChunks(std::u16string_view path, std::u16string_view nameInArchive,
-                              std::span<const FileChunk> chunks, bool single, Links links) {
-    Source source;
-    return OpenSource(path, links, source) &&
-           AddChunks(source, EntryName(path, nameInArchive), chunks, single);
-}
-
-// Size and time are those of the open file: the folder's may be stale, or a link's.
-bool ZipWriter::OpenSource(std::u16string_view path, Links links, Source& source) {
-    if (!archive_ || error_ != ZIP_OK) return false;
+    if (!archive_ || error_ != ZIP_OK || tuva::filesystem::IsExists(path) != tuva::sOk) return false;
+    Handle file;
+    Facts facts;
     tuva::result_t result = tuva::sOk;
     if (links == Links::Refuse) {
-        result =
-            tuva::filesystem::OpenFileWithoutLinks(path, winapi::GENERIC_READ, kShareAll, 0, source.file);
+        result = tuva::filesystem::OpenFileWithoutLinks(path, winapi::GENERIC_READ, kShareAll, 0, file);
     } else {
-        source.file = Handle(winapi::CreateFileW(string16_t(path).c_str(), winapi::GENERIC_READ, kShareAll,
-                                                 nullptr, winapi::OPEN_EXISTING, 0, {}));
+        file = Handle(winapi::CreateFileW(string16_t(path).c_str(), winapi::GENERIC_READ, kShareAll, nullptr,
+                                          winapi::OPEN_EXISTING, 0, {}));
     }
-    winapi::BY_HANDLE_FILE_INFORMATION facts;
-    if (Succeeded(result) && !(source.file && winapi::GetFileInformationByHandle(source.file.get(), &facts)))
-        result = tuva::windows::ResultCodeFromLastError();
-    if (Failed(result)) {
-        error_ = ZIP_ERRNO;
-        TUVA_TRACE(tracer_.get(), 300) << "Opening " << path << " failed, error - " << result;
-        TUVA_TRACE(tracer_.get(), 300) << "Zip error: " << error_;
-        return false;
-    }
-    source.size = std::uint64_t{facts.nFileSizeHigh} << 32 | facts.nFileSizeLow;
-    source.dosDate = ToDosDate(facts.ftLastWriteTime);
-    return true;
+    if (Succeeded(result)) result = facts.Read(file);
+    if (Failed(result)) return Fail(path, result);
+    const FileChunk whole{0, facts.size};
+    return AddChunks(file, facts, EntryName(path, nameInArchive), {&whole, 1}, true);
 }
 
-bool ZipWriter::AddChunks(const Source& source, std::u16string_view name, std::span<const FileChunk> chunks,
-                          bool single) {
+bool ZipWriter::AddFileChunks(const Handle& file, std::u16string_view name, std::span<const FileChunk> chunks,
+                              bool single) {
+    if (!archive_ || error_ != ZIP_OK) return false;
+    Facts facts;
+    if (const tuva::result_t result = facts.Read(file); Failed(result)) return Fail(name, result);
+    return AddChunks(file, facts, name, chunks, single);
+}
+
+bool ZipWriter::AddText(std::u16string_view name, std::string_view text) {
+    if (!archive_ || error_ != ZIP_OK) return false;
+    winapi::FILETIME now;
+    winapi::GetSystemTimeAsFileTime(&now);
+    if (!BeginEntry(name, text.size(), ToDosDate(now))) return false;
+    error_ = Write(text.data(), text.size());
+    return EndEntry(name);
+}
+
+bool ZipWriter::Fail(std::u16string_view path, tuva::result_t result) {
+    error_ = ZIP_ERRNO;
+    TUVA_TRACE(tracer_.get(), 300) << "Opening " << path << " failed, error - " << result;
+    TUVA_TRACE(tracer_.get(), 300) << "Zip error: " << error_;
+    return false;
+}
+
+bool ZipWriter::AddChunks(const Handle& file, const Facts& facts, std::u16string_view name,
+                          std::span<const FileChunk> chunks, bool single) {
     for (std::size_t i = 0; i < chunks.size(); ++i) {
         const string16_t entry = string16_t(name) + (single ? u"" : u".chunk" + tuva::ToString16(i));
-        if (WriteChunk(source, entry, chunks[i])) continue;
+        if (BeginEntry(entry, chunks[i].size, facts.dosDate)) {
+            error_ = Copy(file, chunks[i]);
+            if (EndEntry(entry)) continue;
+        }
         TUVA_TRACE(tracer_.get(), 300) << "Zip error: " << error_;
         return false;
     }
     return true;
 }
 
-bool ZipWriter::WriteChunk(const Source& source, std::u16string_view entryName, FileChunk chunk) {
-    const std::string name = ToUtf8(entryName);
-    TUVA_TRACE(tracer_.get(), 800) << "Opening file " << name << " in archive";
-    const zip_fileinfo info{.dosDate = source.dosDate};
+bool ZipWriter::BeginEntry(std::u16string_view name, std::uint64_t size, uLong dosDate) {
+    const std::string text = ToUtf8(name);
+    TUVA_TRACE(tracer_.get(), 800) << "Opening file " << text << " in archive";
+    const zip_fileinfo info{.dosDate = dosDate};
     error_ = Outcome(zipOpenNewFileInZip4_64(
-        archive_, name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, kCompressionLevel, 0,
-        -MAX_WBITS, kMemoryLevel, Z_DEFAULT_STRATEGY, nullptr, 0, 0, kUtf8Names, chunk.size >= kZip64From));
-    if (error_ != ZIP_OK) {
-        TUVA_TRACE(tracer_.get(), 300)
-            << "Failed to open file name " << name << " in archive, error - " << error_;
-        return false;
-    }
-    error_ = Copy(source.file, chunk);
+        archive_, text.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, kCompressionLevel, 0,
+        -MAX_WBITS, kMemoryLevel, Z_DEFAULT_STRATEGY, nullptr, 0, 0, kUtf8Names, size >= kZip64From));
+    if (error_ == ZIP_OK) return true;
+    TUVA_TRACE(tracer_.get(), 300) << "Failed to open file name " << text << " in archive, error - "
+                                   << error_;
+    return false;
+}
+
+bool ZipWriter::EndEntry(std::u16string_view name) {
     const int closed = Outcome(zipCloseFileInZip(archive_));
     if (error_ != ZIP_OK) {
-        TUVA_TRACE(tracer_.get(), 300) << "Write to chunk " << entryName << " failed, error - " << error_;
+        TUVA_TRACE(tracer_.get(), 300) << "Write to chunk " << name << " failed, error - " << error_;
         return false;
     }
     error_ = closed;
@@ -228,10 +245,13 @@ int ZipWriter::Copy(const Handle& source, FileChunk chunk) {
         const auto wanted = static_cast<winapi::DWORD>(std::min<std::uint64_t>(sizeof(buffer), left));
         if (!winapi::ReadFile(source.get(), buffer, wanted, &read, nullptr)) return ZIP_ERRNO;
         if (read == 0) break;
-        if (const int error = Outcome(zipWriteInFileInZip(archive_, buffer, read)); error != ZIP_OK)
-            return error;
+        if (const int error = Write(buffer, read); error != ZIP_OK) return error;
     }
     return ZIP_OK;
+}
+
+int ZipWriter::Write(const char* bytes, std::size_t size) {
+    return Outcome(zipWriteInFileInZip(archive_, bytes, static_cast<unsigned>(size)));
 }
 
 // What the library would have answered, had it heard of the failures.

@@ -26,27 +26,32 @@ public:
 
     // Makes a new archive, or adds to the one that is there. Nobody else can open it meanwhile.
     bool Open(std::u16string_view archivePath, bool failIfExists);
-    // After a failure the file stays open, for Discard.
-    bool Close();
+    // After a failure the file stays open, for Discard. Who wants to go on with the archive takes it over:
+    // nobody else has touched it then.
+    bool Close(tuva::windows::Handle* archive = nullptr);
     // Closes the archive, and deletes it if Open has made it: whoever the caller is by now, and wherever its
     // path leads.
     void Discard();
 
     // An empty name is the file's own. A file that isn't there is no lasting failure.
     bool AddFile(std::u16string_view path, std::u16string_view nameInArchive, Links links = Links::Refuse);
-    // Unless there is a single one, the entries are called NAME.chunk0, NAME.chunk1 and so on.
-    bool AddFileChunks(std::u16string_view path, std::u16string_view nameInArchive,
-                       std::span<const FileChunk> chunks, bool single, Links links = Links::Refuse);
+    // Of an open file. Unless there is a single one, the entries are called NAME.chunk0, NAME.chunk1 and so
+    // on.
+    bool AddFileChunks(const tuva::windows::Handle& file, std::u16string_view name,
+                       std::span<const FileChunk> chunks, bool single);
+    bool AddText(std::u16string_view name, std::string_view text);
 
 private:
     class Output;
-    struct Source;
+    struct Facts;
 
-    bool OpenSource(std::u16string_view path, Links links, Source& source);
-    bool AddChunks(const Source& source, std::u16string_view name, std::span<const FileChunk> chunks,
-                   bool single);
-    bool WriteChunk(const Source& source, std::u16string_view entryName, FileChunk chunk);
+    bool Fail(std::u16string_view path, tuva::result_t result);
+    bool AddChunks(const tuva::windows::Handle& file, const Facts& facts, std::u16string_view name,
+                   std::span<const FileChunk> chunks, bool single);
+    bool BeginEntry(std::u16string_view name, std::uint64_t size, unsigned long dosDate);
+    bool EndEntry(std::u16string_view name);
     int Copy(const tuva::windows::Handle& source, FileChunk chunk);
+    int Write(const char* bytes, std::size_t size);
     int Outcome(int answer) const;
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;

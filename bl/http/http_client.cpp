@@ -78,13 +78,14 @@ public:
         : environment_(locator), pool_(CreateThreadPool(locator, {0, 1, 0xFFFFFFFF, 0, false})) {}
 
     // The host is called under the lock, so that the end can't come before the request is on record.
-    void Start(IHttpClient& client, std::u16string_view url, HttpMethod method, tuva::IIO* body,
-               tuva::IIO* target, HttpClient::Completion completion, HttpClient::Progress progress) {
+    void Start(IHttpClient& client, std::u16string_view url, const RequestParams& params, HttpMethod method,
+               tuva::IIO* body, tuva::IIO* target, HttpClient::Completion completion,
+               HttpClient::Progress progress) {
         tuva::Check(completion != nullptr);
         std::unique_lock lock(mutex_);
         tuva::Check(!controller_ && !closed_);
         InterfacePtr<IHttpRequestController> controller;
-        tuva::Check(client.Start(url, {}, &method, body, target, this, controller));
+        tuva::Check(client.Start(url, params, &method, body, target, this, controller));
         controller_ = controller;
         try {
             auto sampler = std::make_shared<HttpProgressSampler>(std::move(progress), *controller);
@@ -213,13 +214,14 @@ HttpClient::~HttpClient() {
     sink_->Close();
 }
 
-void HttpClient::Get(std::u16string_view url, tuva::IIO* target, Completion completion, Progress progress) {
-    sink_->Start(HostClient(), url, HttpMethod::Get, nullptr, target, std::move(completion),
+void HttpClient::Get(std::u16string_view url, tuva::IIO* target, Completion completion, Progress progress,
+                     const RequestParams& params) {
+    sink_->Start(HostClient(), url, params, HttpMethod::Get, nullptr, target, std::move(completion),
                  std::move(progress));
 }
 
 void HttpClient::Post(std::u16string_view url, tuva::IIO* body, Completion completion, Progress progress) {
-    sink_->Start(HostClient(), url, HttpMethod::Post, body, nullptr, std::move(completion),
+    sink_->Start(HostClient(), url, {}, HttpMethod::Post, body, nullptr, std::move(completion),
                  std::move(progress));
 }
 

@@ -1,17 +1,16 @@
 // Decides who may export, import and reset the settings. The host moves them.
-#include "bl/bridge/shell_service_facade.h"
 #include "bl/core/logic.h"
 #include "bl/core/product_id.h"
 #include "bl/migration/settings_control.h"
 #include "bl/notifications/ui_sessions.h"
+#include "bl/security/outside_calls.h"
+#include "bl/shell/shell_service_facade.h"
 #include "settings_reset.h"
 #include "tuva/expect.h"
 #include "tuva/host/self_defence.h"
 #include "tuva/host/settings_control.h"
 #include "tuva/windows/filesystem.h"
 #include "tuva/windows/token.h"
-#include "winapi/sessions.h"
-#include "winapi/time.h"
 
 namespace bl::migration {
 namespace {
@@ -20,8 +19,6 @@ using namespace product_platform;
 using namespace tuva;
 using huxwend_common::authentication::Reason;
 using windows::AccessToken;
-
-constexpr std::uint32_t kFailureDelayMs = 5000;
 
 bool IsSystemAccount(const AccessToken& token) {
     using enum security::WellKnownPrincipal;
@@ -41,6 +38,8 @@ public:
         Check(GetInterfaceNoThrow(locator(), settingsControl_));
         Check(GetInterfaceNoThrow(locator(), settingsUpgrader_));
     }
+
+    void Shutdown() override { callers_.End(); }
 
     // --- For the product
 
@@ -75,7 +74,7 @@ public:
         const result_t rc = CanImport(path, token);
         if (rc == sOk) return settingsControl_->Import(path);
         TUVA_TRACE(tracer(), 500) << "CanImport returned rc: " << trace::WriteHex32{Code(rc)};
-        return rc == sFalse ? DelayAfterFailedAuthentication() : rc;
+        return rc == sFalse ? callers_.Refuse() : rc;
     }
 
     result_t CanImport(const char16_t*, Token* token) override {
@@ -128,12 +127,8 @@ private:
     }
 
     bool IsGuiClient() {
-        winapi::ULONG clientPid = 0;
-        if (const auto error = winapi::I_RpcBindingInqLocalClientPID(nullptr, &clientPid)) {
-            std::ignore = TraceFailure(tracer(), Result(0x80070000 | (error & 0xFFFF)),
-                                       "pp::GetRemotePeerProcessId(clientPid)");
-            return false;
-        }
+        std::uint32_t clientPid = 0;
+        if (Failed(TUVA_TRY(tracer(), GetCallerProcessId(clientPid)))) return false;
         TUVA_TRACE(tracer(), 800) << "IsGuiClient clientPid = " << clientPid;
         auto* const provider = Find<pp::IUiSessionsProvider>();
         vector_t<UiSessionInfo> sessions;
@@ -162,13 +157,6 @@ private:
         return Failed(found) ? found : handler->CheckPassword(authToken, reason);
     }
 
-    result_t DelayAfterFailedAuthentication() {
-        if (IsStopping()) return eAccessDenied;
-        const std::scoped_lock oneAfterTheOther(authFailureLock_);  // guessing in parallel gains nothing
-        winapi::Sleep(kFailureDelayMs);
-        return eAccessDenied;
-    }
-
     // --- The export
 
     result_t MayExport(std::u16string_view path, Token* token) {
@@ -190,7 +178,7 @@ private:
         }
         const result_t rc = CheckAuthentication(token, Reason::ExportSettings);
         TUVA_TRACE(tracer(), 700) << "CheckAuthentication, rc = " << rc;
-        if (rc != sOk) return rc == sFalse ? DelayAfterFailedAuthentication() : rc;
+        if (rc != sOk) return rc == sFalse ? callers_.Refuse() : rc;
         TUVA_TRACE(tracer(), 700) << "Export settings by authentication " << path;
         return sOk;
     }
@@ -212,7 +200,7 @@ private:
 
     InterfacePtr<ISettingsControl> settingsControl_;
     InterfacePtr<upgrade::IProductSettingsUpgrader> settingsUpgrader_;
-    std::mutex authFailureLock_;
+    CallerDelay callers_{*this};
 };
 
 }  // namespace

@@ -1050,11 +1050,13 @@ private:
         std::ignore = Get<IUpdatePatchesSwitch>().EnableAp(enable);
     }
 
-    // Its result counts when it has ended, also if that was before.
-    void WatchSetupProcess(std::uint32_t processId, SetupKind kind) {
-        PushTask([this, processId, kind] {
+    // Its result counts when it has ended, also if that was before; but not that of a `setup` that was given
+    // up.
+    void WatchSetupProcess(std::uint32_t processId, SetupKind kind, std::optional<std::uint32_t> setup = {}) {
+        PushTask([this, processId, kind, setup] {
             if (!AwaitExit(processId)) return;
-            std::ignore = Post(Work{[this, kind] {
+            std::ignore = Post(Work{[this, kind, setup] {
+                if (setup && setup != setupNumber_) return;
                 if (!ProcessSetupResult(kind))
                     std::ignore = Post(InstallFinished{.wasSilent = kind == SetupKind::Silent});
             }});
@@ -1473,8 +1475,9 @@ public:
         Tell(InstallationLogs{paths});
     }
     void OnInteractiveSetupStarted(std::uint32_t processId) override {
-        std::ignore =
-            Do([=](ProductUpdate& update) { update.WatchSetupProcess(processId, SetupKind::Presentation); });
+        std::ignore = Do([=, setup = setup_](ProductUpdate& update) {
+            update.WatchSetupProcess(processId, SetupKind::Presentation, setup);
+        });
     }
 
 private:

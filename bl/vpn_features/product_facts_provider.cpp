@@ -11,6 +11,7 @@
 #include "bl/vpn/kill_switch.h"
 #include "bl/vpn_features/product_facts.h"
 #include "bl/vpn_features/settings_access.h"
+#include "bl/wifi/protection_balloons.h"
 #include "tuva/text.h"
 
 namespace bl::vpn_features {
@@ -24,7 +25,6 @@ using tuva::string8_t;
 using tuva::trace::TraceStream;
 
 constexpr char kEnabled[] = "Enabled", kDisabled[] = "Disabled", kUnknown[] = "Unknown";
-constexpr std::uint32_t kCannotConnectOnWiFi = 0x300CC;  // the notification
 
 constexpr const char* TrueOrFalse(bool value) {
     return value ? "True" : "False";
@@ -162,7 +162,7 @@ private:
             tuva::InterfacePtr<INotificationSettingsAccessor> settings;
             tuva::Check(Get<INotificationSettings>().GetAccessor(settings));
             bool enabled = false;
-            tuva::Check(settings->IsEnabled(kCannotConnectOnWiFi, kTrayChannel, enabled));
+            tuva::Check(settings->IsEnabled(wifi::eNtfImpossibleVpnConnection, kTrayChannel, enabled));
             return TrueOrFalse(enabled);
         });
     }

@@ -1,5 +1,3 @@
-#include <cstdio>
-
 #include "agreements.h"
 #include "bl/agreements/agreements_service.h"
 #include "host/console/console.h"
@@ -18,16 +16,6 @@ tuva::InterfacePtr<IAgreementsService> Service(Console& console) {
 
 void RequireReadable(tuva::result_t result) {
     Require(result, "the agreements can't be read");
-}
-
-std::string TimeText(tuva::DateTime time) {
-    winapi::SYSTEMTIME at{};
-    if (Failed(tuva::Guarded(nullptr, [&] { at = tuva::datetime::ToSystemTime(time); })))
-        return "at no valid time";
-    char text[48];
-    std::snprintf(text, sizeof(text), "%04d-%02d-%02d %02d:%02d UTC", at.wYear, at.wMonth, at.wDay, at.wHour,
-                  at.wMinute);
-    return text;
 }
 
 std::string AnswerText(const AgreementAcceptanceFact& fact) {

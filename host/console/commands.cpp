@@ -1,6 +1,7 @@
 #include "host/console/commands.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <map>
 #include <sstream>
 #include <stdexcept>
@@ -19,6 +20,16 @@ void AddRow(Commands::Lines& lines, const std::string& usage, std::string_view h
 }
 
 }  // namespace
+
+std::string TimeText(tuva::DateTime time) {
+    winapi::SYSTEMTIME at{};
+    if (Failed(tuva::Guarded(nullptr, [&] { at = tuva::datetime::ToSystemTime(time); })))
+        return "at no valid time";
+    char text[48];
+    std::snprintf(text, sizeof(text), "%04d-%02d-%02d %02d:%02d UTC", at.wYear, at.wMonth, at.wDay, at.wHour,
+                  at.wMinute);
+    return text;
+}
 
 std::string UsageOf(const Command& command) {
     return std::string(command.name).append(command.words.empty() ? "" : " ").append(command.words);

@@ -8,6 +8,7 @@
 #include "host/process/access_point.h"
 #include "host/process/require.h"
 #include "ostrel/records/profile.h"
+#include "ostrel/records/request.h"
 #include "tuva/windows/sessions.h"
 #include "tuva/windows/sync.h"
 #include "winapi/machine.h"
@@ -21,13 +22,29 @@ using product_platform::IUiServiceLocatorProvider;
 using product_platform::UiSessionId;
 using tuva::result_t;
 
-class TaskEvents final : public Teller<ost::IOstrelMessageHandler> {
+// What a program asks of the user interface, for its user to see.
+std::string DescribeRequest(const ost::SerializablePtr& question) {
+    const auto quote = [](const ost::String& text) { return " \"" + ost::ToUtf8(text) + "\""; };
+    if (const auto* const pair = question.As<ost::ItemPairRequest>())
+        return quote(pair->first) + quote(pair->second);
+    const auto* const one = question.As<ost::ItemRequest>();
+    if (!one) return {};
+    return quote(one->item) + (one->senderName.empty() ? "" : " from" + quote(one->senderName));
+}
+
+class Messages final : public Teller<ost::IOstrelMessageHandler> {
 public:
     using Teller::Teller;
 
-    result_t HandleMessage(ost::MessageClass, ost::MessageId id, std::int64_t, ost::Blob& parameter,
-                           bool&) override {
+    result_t HandleMessage(ost::MessageClass messageClass, ost::MessageId id, std::int64_t,
+                           ost::Blob& parameter, bool& decided) override {
         ost::SerializablePtr record;
+        if (messageClass == ost::MessageClass::Questions) {
+            ost::GetFromBlob(parameter, record);
+            const std::string request = DescribeRequest(record);
+            decided = !request.empty();
+            return decided ? Tell("Request" + request) : tuva::sOk;
+        }
         if (id == ost::kProfileStateChanged) ost::GetFromBlob(parameter, record);
         if (const auto* const task = record.As<ost::cProfile>())
             return Tell("Task " + ost::ToUtf8(task->name) + ": " + std::string(Describe(task->state)));
@@ -131,9 +148,10 @@ std::shared_ptr<UserInterface::Connection> UserInterface::Connect(const winapi::
     const winapi::ScopedRpcCall call(program.id);
     auto& facade = connection->facade;
     Require(AccessPoint(host_).OpenTasks(nullptr, facade), "the product refused the user interface");
-    constexpr ost::TmMessageSubscription kTaskEvents{true, ost::MessageClass::Profiles};
-    const auto events = tuva::Make<TaskEvents>(voice_);
-    Require(facade->RegisterTmMessageHandlers({&kTaskEvents, 1}, events.get()), "no events of the tasks");
+    constexpr ost::TmMessageSubscription kMessages[] = {{true, ost::MessageClass::Profiles},
+                                                        {false, ost::MessageClass::Questions}};
+    const auto messages = tuva::Make<Messages>(voice_);
+    Require(facade->RegisterTmMessageHandlers(kMessages, messages.get()), "no messages of the tasks");
     // Who hears of this user interface finds its services.
     if (const auto registry = tuva::TryGet<IUiServiceLocatorProvider>(*host_.locator))
         std::ignore = registry->Register(connection->session, services.get());

@@ -56,6 +56,28 @@ private:
     std::optional<Files> files_;
 };
 
+// Tells of a send while it runs.
+class Sending final : public tuva::Implements<ISendReportsCallback> {
+public:
+    explicit Sending(std::shared_ptr<Voice> voice) : voice_(std::move(voice)) {}
+
+    result_t OnSendStageChanged(SendStage stage) override {
+        constexpr const char* kNames[] = {"Done",    "Preparing", "Collecting system information",
+                                          "Packing", "Sending",   "Stopped"};
+        return voice_->Say(kNames[static_cast<std::size_t>(stage)]), tuva::sOk;
+    }
+    result_t OnSendProgress(std::uint32_t percent) override {
+        return voice_->Say("  " + std::to_string(percent) + "%"), tuva::sOk;
+    }
+    result_t OnSendResult(SendResult result) override { return result_.set_value(result), tuva::sOk; }
+
+    SendResult Await() { return result_.get_future().get(); }
+
+private:
+    const std::shared_ptr<Voice> voice_;
+    std::promise<SendResult> result_;
+};
+
 // Shows what checks find, whenever they come to run.
 class Findings final : public tuva::Implements<IErrorReportingEvents, IReportFilesCallback> {
 public:
@@ -105,17 +127,41 @@ string16_t TimeInName() {
     return two(now.month + 1) + u"." + two(now.day) + u"_" + two(now.hour) + u"." + two(now.minute);
 }
 
-}  // namespace
-
-void ListReports(Console& console, Arguments) {
+Files GetFiles(Console& console) {
     std::promise<std::optional<Files>> promise;
     auto answer = promise.get_future();
     Require(Reports(console)->GetReportFiles(tuva::Make<Listing>(std::move(promise)).get()));
     Require(answer.wait_for(kPatience) == std::future_status::ready, "the product doesn't answer");
-    const std::optional<Files> files = answer.get();
+    std::optional<Files> files = answer.get();
     Require(files.has_value(), "the files can't be listed");
-    if (files->empty()) console.Say("There are no report files.");
-    for (const ReportFileInfo& file : *files) console.Say(Describe(file));
+    return *std::move(files);
+}
+
+// Sends all files for the user.
+void Send(Console& console, ErrorReportRequest request,
+          const std::function<result_t(ISendReportsCallback* callback, const ErrorReportRequest& request,
+                                       tuva::InterfacePtr<IOperationHandle>& handle)>& start) {
+    request.files = GetFiles(console);
+    request.shouldSendSystemInfo = true;
+    const auto sending = tuva::Make<Sending>(console.voice);
+    tuva::InterfacePtr<IOperationHandle> handle;
+    console.ui.Call([&](auto&) {
+        const result_t started = start(sending.get(), request, handle);
+        Require(started != tuva::eAccessDenied, "this was not allowed");
+        Require(started);
+    });
+    const SendResult result = sending->Await();
+    Require(result != SendResult::InsufficientDiskSpace, "there is too little space on the disk");
+    Require(result == SendResult::Successful, GetName(result));
+    console.Say(GetName(result));
+}
+
+}  // namespace
+
+void ListReports(Console& console, Arguments) {
+    const Files files = GetFiles(console);
+    if (files.empty()) console.Say("There are no report files.");
+    for (const ReportFileInfo& file : files) console.Say(Describe(file));
 }
 
 void LeaveCrash(Console& console, Arguments) {
@@ -144,6 +190,25 @@ void CheckReports(Console& console, Arguments) {
         return console.Say("No check now: the product keeps silent, or is being set up.");
     console.host.Settle(kPatience);
     if (findings.checks == before) console.Say("The check has not ended yet: it needs the Internet.");
+}
+
+void SendReports(Console& console, Arguments arguments) {
+    ErrorReportRequest request{.problemDescription = u"Sent from the console."};
+    if (arguments.size() > 1) request.srfNumberOrTitle = tuva::text::Cast<string16_t>(arguments[1]);
+    Send(console, request, [&](auto* callback, auto& files, auto& handle) {
+        const auto reports = Reports(console);
+        return arguments.size() > 1 ? reports->SendToSupport(callback, files, handle)
+                                    : reports->SendReport(callback, files, handle);
+    });
+}
+
+void PackReports(Console& console, Arguments arguments) {
+    const auto path = tuva::text::Cast<string16_t>(arguments[1]);
+    Require(tuva::filesystem::IsAbsolute(path),
+            "a whole path is needed, such as C:\\Users\\User\\report.zip");
+    Send(console, {}, [&](auto* callback, auto& files, auto& handle) {
+        return Reports(console)->PackReport(callback, files, path, handle);
+    });
 }
 
 void PackTraces(Console& console, Arguments) {

@@ -7,6 +7,8 @@ namespace host::error_reports {
 void ListReports(Console& console, Arguments);
 void LeaveCrash(Console& console, Arguments);
 void CheckReports(Console& console, Arguments);
+void SendReports(Console& console, Arguments arguments);
+void PackReports(Console& console, Arguments arguments);
 void PackTraces(Console& console, Arguments);
 
 }  // namespace host::error_reports

@@ -6,6 +6,7 @@
 #include "host/process/host.h"
 #include "host/process/installation.h"
 #include "host/process/settings.h"
+#include "system_info_tool.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
 
@@ -16,11 +17,21 @@ using namespace error_reporting;
 
 // One folder for both: archives are written to the second, and looked for in the first.
 constexpr char16_t kReportsFolder[] = u"C:\\ProgramData\\NorvaneLab\\Logs";
-constexpr Variable kVariables[] = {{u"TraceRoot", kReportsFolder}, {u"DumpRoot", kReportsFolder}};
+// Where the user saves archives. Windows makes it when he first logs on.
+constexpr char16_t kDesktop[] = u"C:\\Users\\User\\Desktop";
+constexpr Variable kVariables[] = {
+    {u"TraceRoot", kReportsFolder},
+    {u"DumpRoot", kReportsFolder},
+    {u"DumpServerConfigUrl", u"https://reports.norvane.example/config.xml"},
+    {u"TechnicalSupportUploadUrl", u"https://support.norvane.example/upload"},
+    {u"BetaFeedbackUploadUrl", u"https://feedback.norvane.example/upload"},
+};
 
 void Install() {
     winapi::Files& files = winapi::Machine::Current().files();
-    if (!files.Exists(kReportsFolder)) files.MakeFolder(kReportsFolder);
+    for (const char16_t* folder : {kReportsFolder, kDesktop})
+        if (!files.Exists(folder)) files.MakeFolder(folder);
+    InstallSystemInfoTool();
 }
 
 void DefineSettings(Host& host) {
@@ -42,6 +53,14 @@ constexpr Command kCommands[] = {
      "A raw dump, its statistics and a trace. The product goes on running."},
     {"reports", "check", "asks for new crashes", CheckReports,
      "Each is named once. The check waits for the Internet."},
+    {"reports", "send [NUMBER]", "sends them to the maker, or to the support under a request's number",
+     SendReports,
+     "With system information. They are deleted afterwards. The maker's server says what it wants, in\n"
+     "%DumpServerConfigUrl%; the support takes all, at %TechnicalSupportUploadUrl%: see Route and\n"
+     "TrustedRoot in --help.",
+     kMayPrompt},
+    {"reports", "pack FILE", "packs them into an archive instead", PackReports,
+     "The user has to be able to write there.", kMayPrompt},
     {"reports", "traces", "packs the traces for the support", PackTraces,
      "Into an archive on the user's desktop. It needs the user interface."},
 };

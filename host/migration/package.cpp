@@ -44,7 +44,13 @@ void Serve(Host& host) {
 
 void SetSelfDefence(Host& host, std::string_view value) {
     Require(value == "on" || value == "off", "write on or off");
-    host.Get<SelfDefence>().SetActive(value == "on");
+    host.Get<SelfDefence>().SetAvailable(value == "on");
+}
+
+// As the user has left it. Without settings it stays on.
+void RestoreSelfDefence(Host& host) {
+    bool changed;
+    std::ignore = host.Get<SelfDefence>().FollowSettings(false, changed);
 }
 
 using Control = product_platform::ISecuredSettingsControl;
@@ -127,6 +133,7 @@ extern const Package kPackage{
     .install = MakeRoomForUpgrade,
     .serve = Serve,
     .options = kOptions,
+    .beforeStart = RestoreSelfDefence,
     .subject = "Settings",
     .commands = kCommands,
 };

@@ -1,6 +1,8 @@
 #include "host/migration/self_defence.h"
 
+#include "host/process/host.h"
 #include "host/process/installation.h"
+#include "ostrel/records/bl_settings.h"
 #include "tuva/exception.h"
 #include "tuva/paths.h"
 #include "tuva/windows/filesystem.h"
@@ -30,6 +32,18 @@ string16_t Resolve(std::u16string_view path) {
 
 }  // namespace
 
+SelfDefence::SelfDefence(Host& host) : tasks_(host.framework->taskManager()) {}
+
+result_t SelfDefence::FollowSettings(const bool&, bool& changed) {
+    ost::cBLSettings settings;
+    const result_t read = ost_tuva::OstrelErrorToTuvaResult(tasks_.GetProfileInfo("Product", settings));
+    if (Failed(read)) return read;
+    const bool before = isActive();
+    wanted_ = settings.selfProtection != 0;
+    changed = isActive() != before;
+    return sOk;
+}
+
 result_t SelfDefence::RegisterInvisibleProcess(std::uint32_t processId) {
     const std::scoped_lock lock(mutex_);
     return Guarded(ModuleTracer(), [&] { invisible_.insert(processId); });
@@ -52,7 +66,7 @@ std::set<std::uint32_t> SelfDefence::protectedProcesses() const {
 }
 
 result_t SelfDefence::IsFileProtected(std::u16string_view path) {
-    if (!active_) return sFalse;
+    if (!isActive()) return sFalse;
     return Guarded(ModuleTracer(), [&] {
         using namespace filesystem;
         const string16_t real = Resolve(path);

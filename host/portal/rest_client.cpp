@@ -4,6 +4,7 @@
 #include "host/portal/portal_client.h"
 #include "host/portal/portal_operation.h"
 #include "host/process/host.h"
+#include "tuva/limited_body.h"
 
 namespace host {
 namespace {
@@ -34,27 +35,6 @@ string16_t MakeUrl(const RestRequest& request) {
         url += (url.find(u'?') == url.npos ? u"?" : u"&") + Encode(name) + u"=" + Encode(value);
     return url;
 }
-
-// Can only be written, and not without end.
-class Body final : public tuva::Implements<tuva::IIO> {
-public:
-    result_t Write(const void* buffer, std::uint32_t size, std::uint32_t& written) override {
-        written = 0;
-        if (text.size() + size > kLargestBody) return tuva::eFileIsTooBig;
-        return tuva::Guarded(nullptr, [&] {
-            text.append(static_cast<const char*>(buffer), size);
-            written = size;
-        });
-    }
-    result_t Flush() override { return tuva::sOk; }
-    result_t Tell(std::uint64_t& position) override { return GetSize(position); }
-    result_t GetSize(std::uint64_t& size) override { return size = text.size(), tuva::sOk; }
-    result_t Read(void*, std::uint32_t, std::uint32_t&) override { return tuva::eNotSupported; }
-    result_t Seek(tuva::SeekOrigin, std::int64_t, std::uint64_t*) override { return tuva::eNotSupported; }
-    result_t SetSize(std::uint64_t) override { return tuva::eNotSupported; }
-
-    tuva::string8_t text;
-};
 
 class RestCall final : public tuva::Implements<IOperationController, IHttpRequestCallback> {
 public:
@@ -88,7 +68,7 @@ private:
         return tuva::sOk;
     }
 
-    const InterfacePtr<Body> body_ = tuva::Make<Body>();
+    const InterfacePtr<tuva::LimitedBody> body_ = tuva::Make<tuva::LimitedBody>(kLargestBody);
     const InterfacePtr<PortalOperation> answer_;
     InterfacePtr<IHttpRequestController> request_;
     result_t result_ = tuva::sOk;

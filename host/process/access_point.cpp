@@ -46,21 +46,33 @@ std::optional<Caller> Admit(Host& host) {
     return caller;
 }
 
+IAuthenticationManager::Token MakeToken(tuva::IServiceLocator& locator, const tuva::PasswordAnswer* login) {
+    const auto tokens = tuva::Get<IAuthenticationManager>(locator);
+    IAuthenticationManager::Token token;
+    tuva::Check(login ? tokens->CreateToken(login->login, login->password, token)
+                      : tokens->CreateCurrentUserToken(token));
+    return token;
+}
+
 class Rights final : public tuva::Implements<secure_Ostrel_tm_facade::ITmFacadeAuthorizer> {
 public:
     Rights(tuva::IServiceLocator& locator, const tuva::PasswordAnswer* login)
-        : checker_(tuva::Get<IPermissionChecker>(locator)) {
-        const auto tokens = tuva::Get<IAuthenticationManager>(locator);
-        tuva::Check(login ? tokens->CreateToken(login->login, login->password, token_)
-                          : tokens->CreateCurrentUserToken(token_));
-    }
+        : checker_(tuva::Get<IPermissionChecker>(locator)), token_(MakeToken(locator, login)) {}
 
     result_t Check(Reason reason) override { return checker_->CheckPermission(token_.get(), reason); }
 
 private:
     const InterfacePtr<IPermissionChecker> checker_;
-    IAuthenticationManager::Token token_;
+    const IAuthenticationManager::Token token_;
 };
+
+bool HasAllRights(const tuva::windows::AccessToken& user) {
+    tuva::security::PrincipalId system;
+    tuva::Check(GetWellKnownPrincipalSid(tuva::security::WellKnownPrincipal::LocalSystem, system));
+    return IsTokenMemberOf(system, user) == tuva::sOk ||
+           (IsSystemServiceOrAdministrator(user) == tuva::sOk &&
+            GetTokenElevationType(user) == winapi::TokenElevationTypeFull);
+}
 
 }  // namespace
 
@@ -100,6 +112,38 @@ result_t AccessPoint::OpenPromptServices(PromptServices& services) const {
                     tuva::Get<IAuthenticationManager>(product), tuva::Get<IPermissionChecker>(product),
                     tuva::Get<IAdminCredentialsChecker>(product)};
         return tuva::sOk;
+    });
+}
+
+result_t AccessPoint::OpenShell(const tuva::PasswordAnswer* login, Shell& shell) const {
+    return tuva::Guarded(host_.tracer.get(), [&] {
+        if (!Admit(host_)) return tuva::eAccessDenied;
+        shell.token = MakeToken(*host_.locator, login);
+        const tuva::windows::RevertToSelfScope asService;  // the logic may be created here
+        return tuva::GetInterfaceNoThrow(*host_.locator, shell.facade);
+    });
+}
+
+result_t AccessPoint::OpenShellExt(InterfacePtr<product_platform::IShellServiceFacadeExt>& facade) const {
+    return tuva::Guarded(host_.tracer.get(), [&] {
+        if (!Admit(host_)) return tuva::eAccessDenied;
+        tuva::windows::AccessToken caller;
+        tuva::Check(OpenEffectiveToken(caller));
+        const tuva::windows::RevertToSelfScope asService;
+        const auto shell = tuva::Get<product_platform::IShellServiceFacade>(*host_.locator);
+        if (shell->IsPasswordProtected() != product_platform::PasswordProtectionDisabled &&
+            !HasAllRights(caller))
+            return tuva::eAccessDenied;
+        return tuva::GetInterfaceNoThrow(*host_.locator, facade);
+    });
+}
+
+result_t AccessPoint::OpenReports(
+    InterfacePtr<huxwend_common::ui::facade::IReportCleanerFacade>& reports) const {
+    return tuva::Guarded(host_.tracer.get(), [&] {
+        const auto caller = Admit(host_);
+        if (!caller || caller->role != Caller::Role::UserInterface) return tuva::eAccessDenied;
+        return tuva::GetInterfaceNoThrow(*host_.locator, reports);
     });
 }
 

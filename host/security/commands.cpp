@@ -8,6 +8,7 @@
 #include "host/process/access_point.h"
 #include "host/process/installation.h"
 #include "host/process/require.h"
+#include "host/security/client.h"
 #include "host/ui/task_list.h"
 #include "ostrel/records/bl_settings.h"
 #include "ostrel/records/profile.h"
@@ -104,11 +105,6 @@ tuva::string16_t FindProgram(std::string_view typed) {
 
 }  // namespace
 
-tuva::PasswordAnswer ReadLogin(Host& host, Arguments words) {
-    return {Wide(words[0]),
-            Protect(*tuva::Get<tuva::IDataProtector>(*host.locator), WideSecret(words[1]).view())};
-}
-
 void SetPassword(Console& console, Arguments arguments) {
     const std::string &login = arguments[1], &password = arguments[2];
     Require(!login.empty() && !password.empty(), "login and password can't be empty");
@@ -162,18 +158,31 @@ void AddUser(Console& console, Arguments arguments) {
 void RunClient(Console& console, Arguments arguments) {
     std::optional<tuva::PasswordAnswer> login;
     if (arguments.size() == 3) login = ReadLogin(console.host, arguments.subspan(1));
-    winapi::Machine& machine = winapi::Machine::Current();
-    const winapi::DWORD process = machine.processes().Add(
-        {.path = std::u16string(FindProgram(arguments[0])), .session = machine.accounts().Console()});
-    const winapi::ScopedRpcCall call(process);
-    tuva::InterfacePtr<ost::IOstrelTmFacade> tasks;
-    const std::shared_ptr<void> end(nullptr, [&](void*) {
-        if (tasks)
-            std::ignore = tasks->UnregisterClient();  // or the product would start a user interface again
-        machine.processes().End(process);
+    CallAsProgram(arguments[0], [&] {
+        tuva::InterfacePtr<ost::IOstrelTmFacade> tasks;
+        Require(AccessPoint(console.host).OpenTasks(login ? &*login : nullptr, tasks));
+        // Or the product would start a user interface again.
+        const std::shared_ptr<void> end(nullptr, [&](void*) { std::ignore = tasks->UnregisterClient(); });
+        SayTasks(console, *tasks);
     });
-    Require(AccessPoint(console.host).OpenTasks(login ? &*login : nullptr, tasks));
-    SayTasks(console, *tasks);
 }
 
 }  // namespace host::security
+
+namespace host {
+
+tuva::PasswordAnswer ReadLogin(Host& host, Arguments words) {
+    return {security::Wide(words[0]),
+            Protect(*tuva::Get<tuva::IDataProtector>(*host.locator), security::WideSecret(words[1]).view())};
+}
+
+void CallAsProgram(std::string_view program, const std::function<void()>& calls) {
+    winapi::Machine& machine = winapi::Machine::Current();
+    const winapi::DWORD process = machine.processes().Add(
+        {.path = std::u16string(security::FindProgram(program)), .session = machine.accounts().Console()});
+    const std::shared_ptr<void> end(nullptr, [&](void*) { machine.processes().End(process); });
+    const winapi::ScopedRpcCall call(process);
+    calls();
+}
+
+}  // namespace host

@@ -1,12 +1,8 @@
 #pragma once
 
 #include "host/process/package.h"
-#include "tuva/host/authentication_services.h"
 
 namespace host::security {
-
-// Of the words LOGIN PASSWORD.
-tuva::PasswordAnswer ReadLogin(Host& host, Arguments words);
 
 void SetPassword(Console& console, Arguments arguments);
 void RemovePassword(Console& console, Arguments arguments);

@@ -1,8 +1,8 @@
 #include "prompt_program.h"
 
-#include "commands.h"
 #include "host/console/console.h"
 #include "host/process/access_point.h"
+#include "host/security/client.h"
 #include "policy.h"
 #include "prompt_hosts.h"
 #include "tuva/text.h"

@@ -53,6 +53,7 @@ void Serve(Host& host) {
     host.Serve<Events<::updater::IUpdaterTaskStateEvent>>();
     host.Serve<Events<tuva::IBasesTypeEvents>>();
     host.Serve<InstallerServices>();
+    host.Serve<Bases>();
     // The host owns them, and ends all tasks before its objects.
     host.framework->AddRunner("updater", {std::shared_ptr<void>(), &host.Get<Updater>()});
     host.framework->AddRunner("rollbackupdate", {std::shared_ptr<void>(), &host.Get<Rollback>()});

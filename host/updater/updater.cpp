@@ -69,6 +69,7 @@ void InstallComponent(Host& host, const ComponentUpdate& update,
     auto& listeners = host.Get<Events<IUpdateEvents>>();
     listeners.Fire(&IUpdateEvents::ComponentInstalling, update.componentName);
     auto modules = host.Get<ProductModulesLocks>().Hold();
+    auto replacement = host.Get<Bases>().BeginReplacement();
     move([&] {
         result_t verdict = tuva::sOk;
         listeners.Fire([&](IUpdateEvents& listener) {
@@ -79,6 +80,7 @@ void InstallComponent(Host& host, const ComponentUpdate& update,
         if (Failed(verdict))
             throw tuva::ResultCodeException(verdict) << "the product refuses " << update.componentName;
     });
+    replacement.reset();
     modules.reset();
     host.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnComponentsUpdating, update);
     listeners.Fire(&IUpdateEvents::ComponentInstalled, update.componentName);

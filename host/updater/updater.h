@@ -3,6 +3,7 @@
 
 #include "bl/updater/updater_identity.h"
 #include "host/process/host.h"
+#include "tuva/host/bases_info.h"
 
 namespace host::updater {
 
@@ -32,6 +33,23 @@ public:
 
 private:
     Updater& updater_;
+};
+
+class Bases final : public tuva::Implements<antimalware::IAVBasesInfoProvider> {
+public:
+    tuva::result_t GetBasesInfo(antimalware::AVBasesInfo& info) override {
+        using enum antimalware::AVBasesInfo::State;
+        info = {.state = replaced_ ? NotLoaded : Loaded};
+        return tuva::sOk;
+    }
+    // They are replaced until the answer is released.
+    std::shared_ptr<void> BeginReplacement() {
+        replaced_ = true;
+        return {this, [this](void*) { replaced_ = false; }};
+    }
+
+private:
+    std::atomic<bool> replaced_ = false;
 };
 
 ::updater::UpdaterClientIdentity AskForIdentity(Host& host);            // throws

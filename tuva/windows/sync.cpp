@@ -75,7 +75,8 @@ result_t Thread::Start(std::function<void()> run) {
 
 void Thread::Join() {
     if (!handle_) return;
-    if (Failed(handle_.Wait())) Check(handle_.Wait());  // in a destructor, to give up ends the process
+    if (id_ != winapi::GetCurrentThreadId() && Failed(handle_.Wait()))
+        Check(handle_.Wait());  // in a destructor, to give up ends the process
     handle_ = {};
 }
 

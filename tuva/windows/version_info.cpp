@@ -54,13 +54,20 @@ result_t QueryFailure() {
     return winapi::GetLastError() ? windows::ResultCodeFromLastError() : eNotFound;
 }
 
-bool ReadFixed(const std::vector<char>& resource, Version& version) {
+const winapi::VS_FIXEDFILEINFO* FindFixed(const std::vector<char>& resource) {
     winapi::UINT length = 0;
     const auto* fixed = static_cast<const winapi::VS_FIXEDFILEINFO*>(Query(resource, u"\\", length));
-    if (!fixed || length != sizeof(*fixed)) return false;
-    version = {fixed->dwFileVersionMS >> 16, fixed->dwFileVersionMS & 0xFFFF, fixed->dwFileVersionLS >> 16,
-               fixed->dwFileVersionLS & 0xFFFF};
-    return true;
+    return length == sizeof(*fixed) ? fixed : nullptr;
+}
+
+Version FromWords(winapi::DWORD high, winapi::DWORD low) {
+    return {high >> 16, high & 0xFFFF, low >> 16, low & 0xFFFF};
+}
+
+bool ReadFixed(const std::vector<char>& resource, Version& version) {
+    const auto* const fixed = FindFixed(resource);
+    if (fixed) version = FromWords(fixed->dwFileVersionMS, fixed->dwFileVersionLS);
+    return fixed != nullptr;
 }
 
 }  // namespace
@@ -101,6 +108,16 @@ result_t GetFileVersion(std::u16string_view path, Version& version) {
     const result_t result = ReadResource(path, resource);
     if (Failed(result)) return result;
     return ReadFixed(resource, version) ? sOk : windows::ResultCodeFromLastError();
+}
+
+result_t GetFixedProductVersion(std::u16string_view path, Version& version) {
+    std::vector<char> resource;
+    const result_t result = ReadResource(path, resource);
+    if (Failed(result)) return result;
+    const auto* const fixed = FindFixed(resource);
+    if (!fixed) return windows::ResultCodeFromLastError();
+    version = FromWords(fixed->dwProductVersionMS, fixed->dwProductVersionLS);
+    return sOk;
 }
 
 result_t GetProductVersion(std::u16string_view path, string8_t& version) {

@@ -204,6 +204,11 @@ TEST_F(ProcessesTest, ListsWhatRuns) {
     size = 24;
     EXPECT_TRUE(QueryFullProcessImageNameW(process, 0, path, &size));
     EXPECT_EQ(std::u16string(path, size), u"C:\\Windows\\explorer.exe");
+    EXPECT_EQ(GetProcessImageFileNameW(process, path, std::size(path)), 0);
+    EXPECT_EQ(GetLastError(), ERROR_INSUFFICIENT_BUFFER);
+    WCHAR name[45];
+    EXPECT_EQ(GetProcessImageFileNameW(process, name, std::size(name)), 44);
+    EXPECT_EQ(std::u16string(name), u"\\Device\\HarddiskVolume1\\Windows\\explorer.exe");
     EXPECT_FALSE(TerminateProcess(process, 0));  // the handle can't
     CloseHandle(process);
 }

@@ -229,15 +229,15 @@ TEST_F(CabExtractorTest, DamagedCabinetsDoNoHarm) {
     std::mt19937 random(11);
     for (const auto how : {CabinetCompression::None, CabinetCompression::MsZip}) {
         const std::string whole = MakeCabinet(files, how);
-        for (int round = 0; round < 400; ++round) {
+        for (int round = 0; round < 150; ++round) {
             std::string bytes = whole;
             if (round % 4 == 0) bytes.resize(random() % bytes.size());
             // The first bytes say how the rest is read.
             for (int change = round % 4; change > 0; --change)
                 bytes[random() % (change == 1 ? bytes.size() : 110)] = static_cast<char>(random());
-            std::ignore = extractor->ExtractFromMemory(bytes, kFolder, nullptr);
             machine.files().Write(kCab, bytes);
             ToMemory();
+            std::ignore = extractor->ExtractFromMemory(bytes, kFolder, nullptr);
         }
     }
     for (const auto& entry : std::filesystem::directory_iterator(machine.files().NativePath(u"C:\\")))

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "disk.h"
+#include "report_folders.h"
 #include "testing/machine_fixture.h"
 #include "winapi/machine/calls.h"
 #include "winapi/machine/clock.h"
@@ -30,13 +31,15 @@ TEST_F(ZipWriterTest, WritesFilesAndChunksAndAddsToAnArchive) {
     EXPECT_FALSE(writer.Open(kArchive, true));
     ASSERT_TRUE(writer.Open(kArchive, false));
     const FileChunk chunks[] = {{0, 2}, {7, 100}};
-    EXPECT_TRUE(writer.AddFileChunks(kSource, {}, chunks, false));
+    EXPECT_TRUE(writer.AddFileChunks(OpenFileForReadWrite(kSource), u"trace.etl", chunks, false));
+    EXPECT_TRUE(writer.AddText(u"text", "abc"));
     EXPECT_TRUE(writer.Close());
 
     unz_file_info64 last;
     EXPECT_EQ(Unpack(kArchive, &last), (Entries{{"Logs\\\u00E4\uFFFD", "0123456789"},
                                                 {"trace.etl.chunk0", "01"},
-                                                {"trace.etl.chunk1", "789"}}));
+                                                {"trace.etl.chunk1", "789"},
+                                                {"text", "abc"}}));
     EXPECT_EQ(last.flag & 0x800, 0x800u);
     EXPECT_EQ(last.compression_method, 8u);
     EXPECT_EQ(last.dosDate, 0x5C255000u);  // 2026-01-05 10:00
@@ -46,7 +49,8 @@ TEST_F(ZipWriterTest, TakesTheLargeFormatFrom0xFFFFFFFFBytes) {
     for (const auto& [size, extraBytes] : {std::pair{0xFFFFFFFEull, 0}, {0xFFFFFFFFull, 20}}) {
         const tuva::string16_t path = extraBytes ? u"C:\\large.zip" : u"C:\\small.zip";
         const FileChunk chunk{0, size};
-        ASSERT_TRUE(writer.Open(path, true) && writer.AddFileChunks(kSource, {}, {&chunk, 1}, true) &&
+        ASSERT_TRUE(writer.Open(path, true) &&
+                    writer.AddFileChunks(OpenFileForReadWrite(kSource), u"x", {&chunk, 1}, true) &&
                     writer.Close());
         EXPECT_EQ(Disk().Read(path).at(28), extraBytes);
     }

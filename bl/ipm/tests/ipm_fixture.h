@@ -90,6 +90,7 @@ struct Listener final : tuva::Implements<IContentUpdatesEvents, IContentAsyncCal
 struct FakeEngine final : tuva::Implements<ipm_pdk::IIpmComponent, ipm_pdk::IContentUpdatesService> {
     result_t GetContent(SerId, std::u16string_view locale, ipm_pdk::Contents& out) override {
         locales.Add(std::string(tuva::text::Utf16ToUtf8(locale)));
+        std::scoped_lock lock(mutex);
         return out = contents, contentResult;
     }
     result_t UpdateContent(std::uint32_t, std::span<const SerId> types, ipm_pdk::IUpdateCallback* callback,

@@ -2,12 +2,16 @@
 
 #include <future>
 
-#include "bl/bridge/shell_service_facade.h"
 #include "bl/core/product_info.h"
+#include "bl/notifications/ui_sessions.h"
 #include "testing/logic_test.h"
 #include "tuva/host/settings_control.h"
 #include "winapi/machine/accounts.h"
 #include "winapi/machine/registry.h"
+
+namespace bl::shell {
+extern const product_platform::LogicRegistryRecord kShellServiceFacade;
+}
 
 namespace bl::migration {
 
@@ -20,8 +24,9 @@ using namespace huxwend_common::authentication;
 using namespace product_platform;
 using namespace tuva;
 
-struct FakeHost final : Implements<ISettingsControl, upgrade::IProductSettingsUpgrader, IShellServiceFacade,
-                                   IPermissionChecker, secure_desktop::ISecureDesktopController> {
+struct FakeHost final
+    : Implements<ISettingsControl, upgrade::IProductSettingsUpgrader, IPasswordProtectionManager,
+                 IPermissionChecker, secure_desktop::ISecureDesktopController, pp::IUiSessionsProvider> {
     result_t Import(std::u16string_view) override { return Note("import"); }
     result_t Export(std::u16string_view) override { return Note("export"); }
     result_t Import(std::u16string_view, std::uint32_t flags) override {
@@ -34,7 +39,10 @@ struct FakeHost final : Implements<ISettingsControl, upgrade::IProductSettingsUp
         return Note("upgrade " + std::to_string(mode));
     }
 
-    result_t IsPasswordProtected() override { return protection; }
+    result_t IsPasswordProtectionEnabled() override { return protection; }
+    result_t GetPasswordProtectionMode(PasswordProtectionMode&) override { return eNotImplemented; }
+    result_t GetLogin(string16_t&) override { return eNotImplemented; }
+    result_t GetUiSessions(vector_t<UiSessionInfo>&) override { return sOk; }
     result_t CheckPermission(IAuthenticationToken*, Reason) override { return permission; }
     result_t CheckPermissionAndReport(IAuthenticationToken*, Reason) override { return eNotImplemented; }
     result_t RequestSecureDesktop(Reason reason, secure_desktop_request_mode, const char16_t*,
@@ -64,6 +72,8 @@ struct SettingsControlTest : vesp::LogicTest {
         Put<upgrade::IProductSettingsUpgrader>(fake);
         Put<IPermissionChecker>(fake);
         Put<secure_desktop::ISecureDesktopController>(fake);
+        Put<IPasswordProtectionManager>(fake);
+        Put<pp::IUiSessionsProvider>(fake);
         Register(kPHandler);
         Register(kSettingsControlFacade);
     }
@@ -95,13 +105,13 @@ TEST_F(SettingsControlTest, TheUserConfirms) {
 
 TEST_F(SettingsControlTest, ATokenCountsWhileTheProtectionIsOn) {
     EXPECT_EQ(control()->ImportSettingsAuthenticated(u"f", token.get()), eAccessDenied);  // nobody can tell
-    Put<IShellServiceFacade>(fake);
+    Register(shell::kShellServiceFacade);
     const struct {
         result_t protection, permission;
         bool hasToken;
         result_t canImport;
     } cases[] = {
-        {PasswordProtectionDisabled, eAccessDenied, false, sOk},
+        {sFalse, eAccessDenied, false, sOk},
         {eUnexpected, sOk, true, eUnexpected},
         {sOk, sOk, true, sOk},
         {sOk, sOk, false, eAccessDenied},
@@ -120,7 +130,7 @@ TEST_F(SettingsControlTest, ATokenCountsWhileTheProtectionIsOn) {
 }
 
 TEST_F(SettingsControlTest, WrongTokensCostFiveSecondsEach) {
-    Put<IShellServiceFacade>(fake);
+    Register(shell::kShellServiceFacade);
     fake->permission = eAccessDenied;
     const auto guess = [secured = control(), this] {
         return secured->ImportSettingsAuthenticated(u"f", token.get());
@@ -138,14 +148,14 @@ TEST_F(SettingsControlTest, WrongTokensCostFiveSecondsEach) {
 }
 
 TEST_F(SettingsControlTest, TheSystemExportsAndOthersNeedAToken) {
-    Put<IShellServiceFacade>(fake);
+    Register(shell::kShellServiceFacade);
     EXPECT_EQ(control()->ExportSettings(u"f", nullptr), sOk);
     EXPECT_EQ(TakeCalls(), "export;");
 
     machine.accounts().RunAs(u"User", [&, secured = control()] {
         EXPECT_EQ(secured->ExportSettings(u"f", nullptr), eAccessDenied);
         EXPECT_EQ(secured->ExportSettings(u"f", token.get()), sOk);
-        fake->protection = PasswordProtectionDisabled;
+        fake->protection = sFalse;
         EXPECT_EQ(secured->ExportSettings(u"f", token.get()), PasswordProtectionDisabled);
     });
     EXPECT_EQ(TakeCalls(), "export;");

@@ -1,9 +1,11 @@
 // Crashes, their files and the support's archive in the whole product.
 #include <cstdio>
 
+#include "bl/core/persistent_param.h"
 #include "bl/error_reports/error_reports.h"
 #include "ostrel/records/bl_settings.h"
 #include "ostrel/records/profile.h"
+#include "testing/loopback_server.h"
 #include "testing/product/product_test.h"
 #include "tuva/text.h"
 #include "winapi/machine/files.h"
@@ -86,6 +88,63 @@ TEST_F(ReportsTest, TheUserGetsTheTracesOnHisDesktop) {
               "ProductTraces\\qmx.exe.1234.dmp\nProductTraces\\qmx.exe.1234.dmp.stat\nProductTraces\\" +
                   kTrace + "\n");
     EXPECT_THAT(Run("reports traces"), HasSubstr("can't be made"));
+}
+
+TEST_F(ReportsTest, ACrashIsSentToTheMakerOnceItsServerTakesIt) {
+    vesp::LoopbackServer maker("https://reports.norvane.example");
+    maker.On("/config.xml",
+             {.body = R"(<config><Product name="VESP" version="21.0-21.99"><Report type="product">
+        <server url="https://reports.norvane.example/in/" chance="1"/></Report></Product></config>)"});
+    int status = 500;
+    maker.On("*", [&](auto&) { return vesp::LoopbackServer::Reply{.status = status}; });
+    Run("reports crash");
+    EXPECT_THAT(Run("reports send"), HasSubstr("reports: CantSendInformationToFTP\n"));
+    EXPECT_THAT(Run("reports"), HasSubstr(kTrace));
+
+    status = 200;
+    EXPECT_THAT(Run("reports send"), testing::AllOf(HasSubstr("Collecting system information\n  5%\n  55%\n"),
+                                                    HasSubstr("Done\n  100%\nSuccessful\n")));
+    EXPECT_EQ(Run("reports"), "There are no report files.\n");
+    const auto requests = maker.requests();
+    ASSERT_EQ(requests.size(), 4u);
+    EXPECT_EQ(requests[2].path, "/config.xml");
+    EXPECT_THAT(requests[3].path, testing::MatchesRegex("/in/VESP.21.26.1.404_.*[.]dump[.]zip"));
+    machine.files().Write(u"C:\\sent.zip", requests[3].body);
+    EXPECT_THAT(Unzip("-t", "C:\\sent.zip"), HasSubstr("No errors detected"));
+    const std::string names = Unzip("-Z1", "C:\\sent.zip");
+    for (const char* name : {"1234.WER.full.dmp\n", "1234.SRV.log\n", "sysinfo.txt\n", "metadata.json\n"})
+        EXPECT_THAT(names, HasSubstr(name));
+    EXPECT_THAT(Unzip("-p", "C:\\sent.zip' 'sysinfo.txt"), HasSubstr("Computer: TESTPC"));
+}
+
+TEST_F(ReportsTest, TheUserPacksReportsWithoutAServer) {
+    Run("reports crash");
+    EXPECT_THAT(Run("reports pack C:\\Users\\User\\Desktop\\report.zip"), HasSubstr("Successful\n"));
+    EXPECT_THAT(Unzip("-t", "C:\\Users\\User\\Desktop\\report.zip"), HasSubstr("No errors detected"));
+}
+
+TEST_F(ReportsTest, TheLogOfAFailedRemovalGoesWhenTheUserAgrees) {
+    vesp::LoopbackServer maker("https://reports.norvane.example");
+    maker.On("/config.xml", {.body = R"(<config><Product name="VESP"><Report type="setup">
+        <server url="https://reports.norvane.example/in/" chance="1"/></Report></Product></config>)"});
+    maker.On("*", [&](auto&) { return maker.Hold(), vesp::LoopbackServer::Reply(); });
+    const tuva::string16_t log = u"C:\\Setup\\uninstall.log";
+    machine.files().Write(log, "It failed.");
+    {
+        const auto storage = Get<product_platform::IBlPersistentStorage>();
+        constexpr char kSection[] = "PreviousVersionUninstallFailedNotifier";
+        product_platform::PersistentParam<bool>(*storage, {kSection, "IsPrevVerUninstFailed"}) = true;
+        product_platform::PersistentParam<tuva::string16_t>(*storage, {kSection, "PrevVerUninstLogPath"}) =
+            log;
+    }
+    Restart();
+    EXPECT_THAT(Run("clock +1m"), HasSubstr("newversion send"));
+    Run("newversion send");
+    maker.AwaitHeld();
+    machine.files().Write(u"C:\\sent.zip", maker.requests().back().body);
+    EXPECT_THAT(Unzip("-c", "C:\\sent.zip"),
+                testing::AllOf(HasSubstr("TFUCLEAN.21.26.1.404_"), HasSubstr("INST.MINI.INSTLOG"),
+                               HasSubstr("It failed.")));
 }
 
 TEST_F(ReportsTest, WindowsHearsWhenTheUserSwitchesDumpWriting) {

@@ -96,7 +96,7 @@ TEST_F(SettingsTest, AreExportedResetAndImported) {
 
 TEST_F(SettingsTest, ABadFileChangesNothing) {
     Start();
-    EXPECT_EQ(Run(kImport), "settings: Path not found\n");
+    EXPECT_EQ(Run(kImport), "settings: File not found\n");
     const cProfileEx before = Read<cProfileEx>("Product");
     cProfileEx other = before;
     other.cfg.settings.As<cBLSettings>()->value72 = 5;

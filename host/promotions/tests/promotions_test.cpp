@@ -83,10 +83,13 @@ TEST_F(PromotionsTest, FactsFollowTheSettingsAndGoToTheReputationNetwork) {
     Start();
     const std::string facts = Run("facts");
     EXPECT_EQ(std::ranges::count(facts, '\n'), 14) << facts;
-    EXPECT_THAT(facts,
-                AllOf(HasSubstr("\nKill Switch: Disabled\n"), HasSubstr("User 1, Theme: DefaultLight\n")));
+    EXPECT_THAT(
+        facts, AllOf(HasSubstr("\nKill Switch: Disabled\n"), HasSubstr("User 1, AllowPromoMaterials: True\n"),
+                     HasSubstr("User 1, Theme: DefaultLight\n")));
     Run("set killSwitchEnabled true");
-    EXPECT_THAT(Run("facts"), HasSubstr("\nKill Switch: Enabled\n"));
+    Run("news off");
+    EXPECT_THAT(Run("facts"), AllOf(HasSubstr("\nKill Switch: Enabled\n"),
+                                    HasSubstr("\nUser 1, AllowPromoMaterials: False\n")));
 
     ZephClient& client = host().Get<ZephClient>();
     tuva::CertificateReputation answer;

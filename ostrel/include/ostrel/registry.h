@@ -58,7 +58,8 @@ String KeyNameOf(std::u16string_view name);
 // The stored form begins with "VXsw". Damaged bytes leave the key as it was.
 error_t OpenRegistry(std::span<const std::uint8_t> bytes, RegistryKey& root);
 error_t SaveRegistry(const RegistryKey& root, Blob& bytes);
-// A copy of a branch of the Windows registry, by a path such as "HKEY_LOCAL_MACHINE\Software\X".
+// A copy of a branch of the Windows registry, by a path such as "HKEY_LOCAL_MACHINE\Software\X". One of more
+// than 256 levels gives 0x8000005C.
 error_t ReadSystemRegistry(std::u16string_view path, RegistryKey& root);
 
 // Fields are values under their names, embedded and held records child keys, elements of vectors "0000",

@@ -46,6 +46,8 @@ BOOL CreateProcessAsUserW(HANDLE token, const WCHAR* application, WCHAR* command
 // 1 for the thread of a process that was started suspended, 0 for one that runs; 0xFFFFFFFF on failure.
 DWORD ResumeThread(HANDLE thread);
 BOOL TerminateProcess(HANDLE process, UINT exitCode);
+// Ends the own process at once.
+[[noreturn]] void FailFast(DWORD code);
 BOOL GetExitCodeProcess(HANDLE process, DWORD* exitCode);
 
 HANDLE OpenProcess(DWORD access, BOOL inherit, DWORD id);
@@ -56,6 +58,8 @@ BOOL GetProcessTimes(HANDLE process, FILETIME* created, FILETIME* ended, FILETIM
 BOOL QueryFullProcessImageNameW(HANDLE process, DWORD flags, WCHAR* buffer, DWORD* size);
 // A name that does not fit is cut; the answer is then the size of the buffer.
 DWORD GetModuleFileNameExW(HANDLE process, HMODULE module, WCHAR* buffer, DWORD size);
+// The path by its device, such as \Device\HarddiskVolume3\a.exe; answers its length.
+DWORD GetProcessImageFileNameW(HANDLE process, WCHAR* buffer, DWORD size);
 BOOL IsProcessInJob(HANDLE process, HANDLE job, BOOL* result);
 BOOL IsDebuggerPresent();
 

@@ -193,6 +193,7 @@ struct Defence final : tuva::Implements<tuva::ISelfDefenceControl> {
     result_t RegisterProtectedProcess(std::uint32_t id) override { return process = id, tuva::eAccessDenied; }
     result_t IsActive() override { return sOk; }
     result_t IsFileProtected(std::u16string_view) override { return sOk; }
+    result_t FollowSettings(const bool&, bool&) override { return sOk; }
     std::uint32_t process = 0;
 };
 

@@ -64,6 +64,8 @@ struct IErrorReports : tuva::IObject {
     // hasn't seen. 1: no check, because the product is being set up or keeps silent.
     virtual tuva::result_t CheckNewDumps(IReportFilesCallback* callback) = 0;
     virtual tuva::result_t GetReportFiles(IReportFilesCallback* callback) = 0;
+    // A send goes on after the call, as long as the handle is held. At a good end its files are deleted: also
+    // those that the maker didn't want. Of files that are no reports it takes those that the caller may open.
     virtual tuva::result_t SendReport(ISendReportsCallback* callback, const ErrorReportRequest& request,
                                       tuva::InterfacePtr<IOperationHandle>& handle) = 0;
     virtual tuva::result_t SendToSupport(ISendReportsCallback* callback, const ErrorReportRequest& request,

@@ -34,6 +34,7 @@ struct ReportFileInfo {
 struct ReportFileToSend : ReportFileInfo {
     tuva::string16_t nameInArchive;  // empty: the file's own
     tuva::vector_t<tuva::string16_t> additionalFiles;
+    bool isOfCaller = false;  // he alone has named it, so it takes his rights
 };
 
 struct ErrorReportRequest {

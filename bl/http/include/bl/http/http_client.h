@@ -35,7 +35,8 @@ public:
     HttpClient& operator=(const HttpClient&) = delete;
 
     // They throw when a request runs, or this one can't start.
-    void Get(std::u16string_view url, tuva::IIO* target, Completion completion, Progress progress);
+    void Get(std::u16string_view url, tuva::IIO* target, Completion completion, Progress progress,
+             const network_services::RequestParams& params = {});
     void Post(std::u16string_view url, tuva::IIO* body, Completion completion, Progress progress);
     void Cancel();  // the completion follows
 

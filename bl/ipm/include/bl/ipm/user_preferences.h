@@ -1,6 +1,8 @@
-// What each Windows user wants of the maker's news, and what he has done with them. Users are named by the text
-// of their security identifier; whoever calls for a user has checked that it is his.
+// What each Windows user wants of the maker's news, and what he has done with them. Users are named by the
+// text of their security identifier; whoever calls for a user has checked that it is his.
 #pragma once
+
+#include <span>
 
 #include "ostrel/string.h"
 #include "tuva/datetime.h"
@@ -35,8 +37,8 @@ struct IpmNewsSettings {
     TUVA_RECORD(IpmNewsSettings, 0xD6EA9B48, perUserSettings, defaultUserSettings, systemGlobalSettings)
 };
 
-// One user's. A mark that has expired doesn't count any more, but its count of repeats goes on; a mark without
-// expiration has the invalid time.
+// One user's. A mark that has expired doesn't count any more, but its count of repeats goes on; a mark
+// without expiration has the invalid time.
 struct IIpmUserPreferences : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2BB30AE5};
     virtual tuva::result_t GetUserSettings(IpmNewsFlags& flags) = 0;
@@ -54,6 +56,8 @@ struct IIpmUserPreferences : tuva::IObject {
 
     virtual tuva::result_t MarkAsNeverShowAgain(std::string_view contentId) = 0;
     virtual tuva::result_t IsMarkedAsNeverShowAgain(std::string_view contentId, bool& marked) = 0;
+
+    virtual tuva::result_t MarkAllAsAccepted(std::span<const tuva::string8_t> contentIds) = 0;  // in one step
 };
 
 struct IIpmUserPreferencesPersistentStorage : tuva::IObject {

@@ -5,12 +5,14 @@
 #include <vector>
 
 #include "host/process/package.h"
+#include "tuva/datetime.h"
 
 namespace host {
 
 // The words of a line; quotes keep blanks together.
 std::vector<std::string> Split(std::string_view line);
 std::string Join(Arguments words);
+std::string TimeText(tuva::DateTime time);  // "2026-01-05 09:00 UTC"
 
 // Whether these are words that a command has declared.
 bool Fits(std::string_view declared, Arguments arguments);

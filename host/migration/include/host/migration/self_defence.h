@@ -5,24 +5,36 @@
 #include <mutex>
 #include <set>
 
+#include "ostrel/task_manager.h"
 #include "tuva/host/self_defence.h"
+
+namespace host {
+class Host;
+}
 
 namespace host::migration {
 
 class SelfDefence final : public tuva::Implements<tuva::ISelfDefenceControl> {
 public:
+    explicit SelfDefence(Host& host);
+
     tuva::result_t RegisterInvisibleProcess(std::uint32_t processId) override;
     tuva::result_t RegisterProtectedProcess(std::uint32_t processId) override;
-    tuva::result_t IsActive() override { return active_ ? tuva::sOk : tuva::eInvalidState; }
+    tuva::result_t IsActive() override { return isActive() ? tuva::sOk : tuva::eInvalidState; }
     // While it is active: all below the product's folder and its data folder.
     tuva::result_t IsFileProtected(std::u16string_view path) override;
 
-    void SetActive(bool active) { active_ = active; }
+    tuva::result_t FollowSettings(const bool&, bool& changed) override;
+
+    void SetAvailable(bool available) { available_ = available; }
     std::set<std::uint32_t> invisibleProcesses() const;
     std::set<std::uint32_t> protectedProcesses() const;
 
 private:
-    std::atomic<bool> active_ = true;
+    bool isActive() const { return available_ && wanted_; }
+
+    ost::ITaskManager& tasks_;
+    std::atomic<bool> available_ = true, wanted_ = true;
     mutable std::mutex mutex_;
     std::set<std::uint32_t> invisible_, protected_;
 };

@@ -1,5 +1,6 @@
 // The only way from another process to the module. Windows says who calls, and only the product's own
-// programs get anything: all others get 0x80000045.
+// programs get anything: all others get 0x80000045. What they get stands for a proxy, which offers that one
+// interface.
 #pragma once
 
 #include <functional>
@@ -7,6 +8,8 @@
 #include "bl/bridge/tm_facade.h"
 #include "bl/migration/settings_control.h"
 #include "bl/security/secure_desktop_sessions.h"
+#include "bl/shell/report_facades.h"
+#include "bl/shell/shell_service_facade.h"
 #include "host/process/host.h"
 #include "tuva/host/authentication_services.h"
 
@@ -45,6 +48,20 @@ public:
     };
     // Only for a prompt host.
     tuva::result_t OpenPromptServices(PromptServices& services) const;
+
+    // The token is that of the login, or without one that of the caller's user in Windows.
+    struct Shell {
+        tuva::InterfacePtr<product_platform::IShellServiceFacade> facade;
+        tuva::InterfacePtr<huxwend_common::authentication::IAuthenticationToken> token;
+    };
+    tuva::result_t OpenShell(const tuva::PasswordAnswer* login, Shell& shell) const;
+    // It asks for no token. So only while the product has no password, or for the system and an administrator
+    // who has his rights.
+    tuva::result_t OpenShellExt(tuva::InterfacePtr<product_platform::IShellServiceFacadeExt>& facade) const;
+
+    // Only for the user interface.
+    tuva::result_t OpenReports(
+        tuva::InterfacePtr<huxwend_common::ui::facade::IReportCleanerFacade>& reports) const;
 
     // For the user interface and the troubleshooter.
     tuva::result_t OpenSupportTools(

@@ -1,4 +1,4 @@
-// What a host with anti-virus bases knows of them. Ours has none, and doesn't serve the provider.
+// What a host with anti-virus bases knows of them. Ours has none, and serves only the last of these.
 #pragma once
 
 #include "tuva/datetime.h"
@@ -25,3 +25,22 @@ struct IBasesTypeEvents : IObject {
 };
 
 }  // namespace tuva
+
+namespace antimalware {
+
+struct AVBasesInfo {
+    enum class State : std::uint32_t { NotLoaded = 0, Loaded = 4 };
+
+    std::uint32_t reserved1 = 0, reserved2 = 0, reserved3 = 0, reserved4 = 0;
+    State state = State::NotLoaded;
+    tuva::result_t result = tuva::sOk;  // of the loading
+    std::uint32_t reserved5 = 0;
+};
+
+// Here the bases are whatever the updater brings: they are loaded unless it replaces files.
+struct IAVBasesInfoProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xB44E3135};
+    virtual tuva::result_t GetBasesInfo(AVBasesInfo& info) = 0;
+};
+
+}  // namespace antimalware

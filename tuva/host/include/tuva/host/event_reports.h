@@ -39,4 +39,20 @@ struct IEventReportWriter : IObject {
     virtual result_t WriteReport(anydescrptr_t report) = 0;
 };
 
+// Our host keeps the reports in one place: the last four operations forget them all, and the first does
+// nothing.
+struct IReportCleaner : IObject {
+    static constexpr InterfaceId kIid{0x62D637D8};
+    virtual result_t Reserved1(std::uint32_t argument) = 0;
+    virtual result_t Clean(std::uint32_t argument) = 0;
+    virtual result_t CleanSync(std::uint32_t argument) = 0;
+    virtual result_t CleanViews(std::uint32_t argument) = 0;
+    virtual result_t CleanAll() = 0;
+};
+
+struct IReportDatabase : IObject {
+    static constexpr InterfaceId kIid{0x34DE617B};
+    virtual result_t GetPath(string16_t& path) = 0;
+};
+
 }  // namespace tuva

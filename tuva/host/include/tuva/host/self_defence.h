@@ -14,6 +14,8 @@ struct ISelfDefenceControl : IObject {
     virtual result_t RegisterProtectedProcess(std::uint32_t processId) = 0;
     virtual result_t IsActive() = 0;                                 // a failure: no
     virtual result_t IsFileProtected(std::u16string_view path) = 0;  // 0 yes, 1 no
+    // Takes over `selfProtection` from the settings of the profile "Product".
+    virtual result_t FollowSettings(const bool& reserved, bool& changed) = 0;
 };
 
 }  // namespace tuva

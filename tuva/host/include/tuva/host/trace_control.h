@@ -15,6 +15,16 @@ struct ITraceControl : IObject {
     virtual result_t GetChannelState(std::uint32_t channel, std::uint32_t& level, bool& enabled) = 0;
     virtual result_t FlushTraces() = 0;
 };
+
+struct IDriversTraceControl : IObject {
+    static constexpr InterfaceId kIid{0x90838D5B};
+    virtual result_t SetDriversTraceLevel(std::uint32_t level) = 0;
+};
+struct IRotateTraceControl : IObject {
+    static constexpr InterfaceId kIid{0x8EA28B00};
+    virtual result_t SetRotation(std::uint32_t first, std::uint32_t second) = 0;
+};
+
 // False without the service, too.
 bool IsTracingEnabledForAny(IServiceLocator& locator, std::span<const std::uint32_t> channels);
 

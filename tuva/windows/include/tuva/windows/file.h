@@ -46,6 +46,7 @@ public:
                          InterfacePtr<IIO>& file);
 
     explicit File(windows::Handle handle) : handle_(std::move(handle)) {}
+    const windows::Handle& handle() const { return handle_; }
 
     result_t Read(void* buffer, std::uint32_t size, std::uint32_t& read) override;
     result_t Write(const void* buffer, std::uint32_t size, std::uint32_t& written) override;

@@ -25,6 +25,7 @@ int ParseFourPartVersion(std::u16string_view text, Version& version);
 Version ParseVersion(std::string_view text);
 
 result_t GetFileVersion(std::u16string_view path, Version& version);
+result_t GetFixedProductVersion(std::u16string_view path, Version& version);  // the one in numbers
 // The product's version, which is any text, or else the file's. Empty when there is neither.
 result_t GetProductVersion(std::u16string_view path, string8_t& version);
 // Such as "CompanyName"; empty when the file has no such text.

@@ -1,0 +1,32 @@
+// A send that runs: its sender on a thread of its own, and the caller's hold on it.
+#pragma once
+
+#include "bl/error_reports/error_reports.h"
+#include "reports_sender.h"
+#include "tuva/windows/sync.h"
+
+namespace bl::error_reports {
+
+// Letting it go ends the send. The sender and the caller's callback go with their thread, so a callback may
+// hold the launcher, and may let go of it too.
+class ErrorReportingSendLauncher final : public tuva::Implements<error_reporting::IOperationHandle> {
+public:
+    explicit ErrorReportingSendLauncher(std::shared_ptr<ErrorReportsSender> sender) : sender_(sender) {
+        tuva::Check(thread_.Start([sender = std::move(sender)] { sender->Run(); }));
+    }
+    ~ErrorReportingSendLauncher() override { std::ignore = Cancel(); }
+
+    tuva::result_t Cancel() override {
+        if (const auto running = sender_.lock()) running->Cancel();
+        // The sender's own callbacks can't wait for it.
+        return thread_.id() == winapi::GetCurrentThreadId() ? tuva::sOk : thread_.handle().Wait();
+    }
+
+    bool HasEnded() const { return thread_.handle().Wait(0) != tuva::sFalse; }
+
+private:
+    const std::weak_ptr<ErrorReportsSender> sender_;
+    tuva::windows::Thread thread_;
+};
+
+}  // namespace bl::error_reports

@@ -1,0 +1,48 @@
+// The maker's news, as each Windows user gets them, and what is told of them.
+#pragma once
+
+#include "bl/ipm/ipm_service.h"
+#include "bl/ipm/news_items.h"
+
+namespace ipm {
+
+// One user's. It may be kept: every answer is made anew.
+struct IIpmNewsProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xD2206363};
+    virtual tuva::result_t GetNews(tuva::vector_t<GenericNewsItem>& news) = 0;
+    // The same for an item until it is to be told again.
+    virtual tuva::result_t GetNewsItemTag(const GenericNewsItem& item, tuva::string8_t& tag) = 0;
+    virtual tuva::result_t MarkNewsItemAsRead(const GenericNewsItem& item) = 0;
+    virtual tuva::result_t GetNewsContents(
+        tuva::InterfacePtr<IContentArray>& contents) = 0;  // GenericNewsItem
+};
+
+struct IIpmNewsProviderFactory : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x4D2952FF};
+    virtual tuva::result_t GetIpmNewsProvider(std::string_view userSid,
+                                              tuva::InterfacePtr<IIpmNewsProvider>& provider) = 0;
+};
+
+struct IIpmNewsProviderEvents : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x263E756A}, kSubscriptionIid{0x71368C51};
+    virtual tuva::result_t OnNewsChanged() = 0;
+};
+
+struct IIpmRepeatableContentMarker : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0xC940D903};
+    virtual tuva::result_t MarkNeverShowAgain(std::string_view contentId, std::string_view userSid) = 0;
+    // The item is unread again at nextReadTime, or never when that is invalid.
+    virtual tuva::result_t MarkItemAsRead(const GenericNewsItem& item, std::string_view userSid,
+                                          tuva::DateTime& nextReadTime) = 0;
+};
+
+struct INewsNotifications : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x592D0741};
+    virtual tuva::result_t ShouldShowNewsNotifications() = 0;  // 1: not now
+};
+struct INewsNotificationsEvents : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x53CF3C84}, kSubscriptionIid = kIid;
+    virtual tuva::result_t OnShouldShowNewsNotificationsChanged(bool show) = 0;
+};
+
+}  // namespace ipm

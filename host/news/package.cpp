@@ -1,0 +1,108 @@
+#include "host/process/package.h"
+
+#include "bl/ipm/news.h"
+#include "bl/ipm/user_preferences.h"
+#include "host/console/console.h"
+#include "host/notifications/balloons.h"
+#include "host/process/require.h"
+#include "host/process/settings.h"
+#include "host/security/approval.h"
+#include "tuva/text.h"
+#include "tuva/windows/token.h"
+
+namespace host::news {
+namespace {
+
+using namespace ::ipm;
+using tuva::InterfacePtr;
+
+void DefineSettings(Host& host) {
+    DefineSettingsObject(
+        *host.locator, *host.services,
+        {kUserPreferencesService, kUserPreferencesClass, tuva::any_struct_t(IpmNewsSettings())},
+        &IIpmUserPreferencesSettingsInit::ConstructWithSettings, &IIpmUserPreferencesSettings::SetSettings);
+}
+
+// As a call from his user interface arrives. Whose news it is about follows from who calls.
+void CallWithSid(const std::function<void(std::string_view userSid)>& calls) {
+    CallAsUser([&] {
+        tuva::windows::AccessToken caller;
+        tuva::security::PrincipalId id;
+        tuva::string8_t sid;
+        Require(tuva::windows::OpenEffectiveToken(caller));
+        Require(caller.GetUserSid(id));
+        Require(tuva::security::SidToString(id, sid));
+        calls(sid);
+    });
+}
+
+std::string LineOf(const GenericNewsItem& item) {
+    std::string line(item.contentId);
+    if (!item.text1.empty()) line += ": " + std::string(tuva::text::Utf16ToUtf8(item.text1));
+    return line + (item.isRead ? " (read)" : " (unread)");
+}
+
+void ListOrRead(Console& console, Arguments arguments) {
+    const auto factory = tuva::Get<IIpmNewsProviderFactory>(*console.host.locator);
+    tuva::vector_t<GenericNewsItem> news;
+    CallWithSid([&](std::string_view userSid) {
+        InterfacePtr<IIpmNewsProvider> provider;
+        Require(factory->GetIpmNewsProvider(userSid, provider));
+        Require(provider->GetNews(news));
+        if (arguments.empty()) return;
+        const auto item =
+            std::ranges::find(news, std::string_view(arguments[1]), &GenericNewsItem::contentId);
+        Require(item != news.end(), "there is no news item " + arguments[1]);
+        Require(provider->MarkNewsItemAsRead(*item));
+    });
+    if (!arguments.empty()) return console.Say("The item is read.");
+    if (news.empty()) console.Say("There are no news.");
+    for (const GenericNewsItem& item : news) console.Say(LineOf(item));
+}
+
+void Choose(Console& console, Arguments arguments) {
+    tuva::any_struct_t stored;  // the logic makes the new record, which is judged by its type alone
+    Require(console.host.services->GetServiceSettings(kUserPreferencesService, stored));
+    RequireApprovedChange(console, stored);
+    const auto storage = tuva::Get<IIpmUserPreferencesPersistentStorage>(*console.host.locator);
+    const bool on = arguments[0] == "on";
+    CallWithSid([&](std::string_view userSid) {
+        InterfacePtr<IIpmUserPreferences> preferences;
+        IpmNewsFlags flags;
+        Require(storage->GetUserPreferences(userSid, preferences));
+        Require(preferences->GetUserSettings(flags));
+        flags.enableNews = on;
+        Require(preferences->SetUserSettings(flags));
+    });
+    console.Say(on ? "News are on." : "News are off.");
+}
+
+void DescribeRecords(Console& console) {
+    auto& balloons = console.Get<Balloons>();
+    balloons.Describe<GenericNewsItem>([](const GenericNewsItem& item) { return item.contentId; });
+    balloons.Describe<NewsBalloonItem>([](const NewsBalloonItem& balloon) { return balloon.item.contentId; });
+    balloons.Describe<NewsBalloonList>([](const NewsBalloonList& balloon) {
+        std::string ids;
+        for (const GenericNewsItem& item : balloon.items)
+            ids += (ids.empty() ? "" : ", ") + std::string(item.contentId);
+        return ids;
+    });
+}
+
+constexpr Command kCommands[] = {
+    {"news", "[read ID]", "lists the user's news, or reads one", ListOrRead,
+     "They come from the maker's server: \"content news update\"."},
+    {"news", "on|off", "says whether he wants more of them", Choose,
+     "What he has got already stays. Some news come all the same.", kMayPrompt},
+};
+
+}  // namespace
+
+extern const Package kPackage{
+    .defineSettings = DefineSettings,
+    .subject = "Messages",
+    .commands = kCommands,
+    .openConsole = DescribeRecords,
+};
+
+}  // namespace host::news

@@ -1,0 +1,177 @@
+// The command line of the product, and its reports.
+#include "host/process/package.h"
+
+#include "host/console/console.h"
+#include "host/process/access_point.h"
+#include "host/process/require.h"
+#include "host/security/client.h"
+#include "host/shell/trace_options.h"
+#include "host/system/report_file.h"
+#include "tuva/text.h"
+#include "tuva/windows/token.h"
+#include "web_forms.h"
+
+namespace host::shell {
+namespace {
+
+using tuva::result_t;
+
+// All reports stand in one file.
+class Reports final : public tuva::Implements<tuva::IReportCleaner, tuva::IReportDatabase> {
+public:
+    explicit Reports(Host& host) : file_(host.Get<ReportFile>()) {}
+
+    result_t Reserved1(std::uint32_t) override { return tuva::sOk; }
+    result_t Clean(std::uint32_t) override { return CleanAll(); }
+    result_t CleanSync(std::uint32_t) override { return CleanAll(); }
+    result_t CleanViews(std::uint32_t) override { return CleanAll(); }
+    result_t CleanAll() override {
+        return tuva::Guarded(tuva::ModuleTracer(), [&] {
+            const tuva::windows::RevertToSelfScope asService;  // the file is not the caller's to write
+            return file_.Clear();
+        });
+    }
+
+    result_t GetPath(tuva::string16_t& path) override { return path = file_.path(), tuva::sOk; }
+
+private:
+    ReportFile& file_;
+};
+
+// --- The command line ---------------------------------------------------------------------------------
+
+using Shell = product_platform::IShellServiceFacade;
+using ShellExt = product_platform::IShellServiceFacadeExt;
+
+void CallShell(Console& console, Arguments login,
+               const std::function<void(const AccessPoint::Shell&)>& calls) {
+    std::optional<tuva::PasswordAnswer> answer;
+    if (!login.empty()) answer = ReadLogin(console.host, login);
+    CallAsProgram("qmx.com", [&] {
+        AccessPoint::Shell shell;
+        Require(AccessPoint(console.host).OpenShell(answer ? &*answer : nullptr, shell));
+        calls(shell);
+    });
+}
+
+// `guarded` does nothing while the product has no password.
+void Run(Console& console, Arguments login, const std::function<result_t(Shell&, Shell::Token*)>& guarded,
+         const std::function<result_t(ShellExt&)>& plain) {
+    CallShell(console, login, [&](const AccessPoint::Shell& shell) {
+        result_t result = guarded(*shell.facade, shell.token.get());
+        if (result == product_platform::PasswordProtectionDisabled) {
+            tuva::InterfacePtr<ShellExt> ext;
+            Require(AccessPoint(console.host).OpenShellExt(ext));
+            result = plain(*ext);
+        }
+        Require(result);
+    });
+}
+
+void StopTask(Console& console, Arguments arguments) {
+    const std::string& name = arguments[1];
+    Run(
+        console, arguments.subspan(2), [&](Shell& shell, auto* token) { return shell.Stop(name, token); },
+        [&](ShellExt& shell) { return shell.StopProfile(name); });
+    console.Say(name + " is stopped.");
+}
+
+void Exit(Console& console, Arguments arguments) {
+    Run(
+        console, arguments.subspan(1), [](Shell& shell, auto* token) { return shell.Exit(token); },
+        [](ShellExt& shell) { return shell.ExitProduct(); });
+    console.host.serviceControl->AwaitStopRequest();
+}
+
+std::string OrNone(std::u16string_view text) {
+    return text.empty() ? "none" : std::string(tuva::text::Utf16ToUtf8(text));
+}
+
+void SayInformation(Console& console, Arguments) {
+    CallShell(console, {}, [&](const AccessPoint::Shell& shell) {
+        std::uint64_t update = 0;
+        Require(shell.facade->GetLastSuccessfulUpdate(update));
+        const tuva::DateTime time(update);
+        console.Say("Last successful update: " + (time.IsValid() ? TimeText(time) : "never"));
+
+        tuva::InterfacePtr<ShellExt> ext;
+        const result_t opened = AccessPoint(console.host).OpenShellExt(ext);
+        if (opened == tuva::eAccessDenied)
+            return console.Say("The rest is for administrators while the product has a password.");
+        Require(opened);
+        tuva::string16_t filters, hotfix;
+        Require(ext->GetServiceFilters(filters));
+        Require(ext->GetProductHotfix(hotfix));
+        console.Say("Filters: " + OrNone(filters));
+        console.Say("Hotfix: " + OrNone(hotfix));
+    });
+}
+
+void Uninstall(Console& console, Arguments) {
+    CallShell(console, {}, [](const auto& shell) { Require(shell.facade->RequestUninstallApproval()); });
+    console.Say("The product may be removed.");
+}
+
+void CheckForm(Console& console, Arguments arguments) {
+    CallShell(console, {}, [&](const AccessPoint::Shell& shell) {
+        result_t result = tuva::eUnexpected;
+        const result_t checked = shell.facade->CheckWebFormPresence(arguments[1], result);
+        Require(checked != tuva::eUnspecifiedError, "that page has no body");
+        Require(checked);
+        Require(result == tuva::eNotFound ? tuva::sOk : result);
+        console.Say(result == tuva::sOk ? "The page asks for a password." : "The page asks for no password.");
+    });
+}
+
+// --- The reports --------------------------------------------------------------------------------------
+
+void ListReports(Console& console, Arguments) {
+    std::vector<std::string> lines;
+    if (Failed(tuva::Guarded(console.host.tracer.get(),
+                             [&] { lines = console.host.Get<ReportFile>().Lines(); })))
+        throw std::runtime_error("their file can't be read");
+    if (lines.empty()) console.Say("There are no reports.");
+    for (const std::string& line : lines) console.Say(line);
+}
+
+void ClearReports(Console& console, Arguments) {
+    console.ui.Call([&](auto&) {
+        tuva::InterfacePtr<huxwend_common::ui::facade::IReportCleanerFacade> reports;
+        Require(AccessPoint(console.host).OpenReports(reports));
+        const result_t cleaned = reports->CleanAll();
+        Require(cleaned == tuva::sFalse ? tuva::eOperationCancelled : cleaned);
+    });
+    console.Say("The reports are cleared.");
+}
+
+void Serve(Host& host) {
+    host.Serve<Reports>();
+    host.Serve<TraceOptions>();
+    host.Serve<WebPageFormAnalyzer>();
+}
+
+constexpr Command kCommands[] = {
+    {"shell", "stop TASK [LOGIN PASSWORD]", "stops a task, such as Protection", StopTask,
+     "All of these come from qmx.com, the command line of the product. Where the product has a password, it\n"
+     "wants that, and a wrong one costs five seconds."},
+    {"shell", "exit [LOGIN PASSWORD]", "leaves the product, and that ends its service", Exit},
+    {"shell", "info", "what the updater looks for, and when it last found it", SayInformation},
+    {"shell", "uninstall", "asks the user whether the product may be removed", Uninstall,
+     "Every time, also without a password.", kMayPrompt},
+    {"shell", "form URL", "tells whether a web page asks for a password", CheckForm},
+    {"journal", "", "lists the product's reports", ListReports,
+     "One record a line, after the id of its type. They stand in event_reports.txt in the product's data\n"
+     "folder."},
+    {"journal", "clear", "clears them", ClearReports,
+     "It needs the user interface. The first new one says who did it.", kMayPrompt},
+};
+
+}  // namespace
+
+extern const Package kPackage{
+    .serve = Serve,
+    .subject = "Command line",
+    .commands = kCommands,
+};
+
+}  // namespace host::shell
