@@ -1,6 +1,7 @@
 #include "bl/core/package.h"
 
 #include "bl/product_update/campaign_config.h"
+#include "bl/product_update/product_update.h"
 
 namespace bl::product_update {
 
@@ -14,7 +15,7 @@ const ServiceObject kObjects[] = {kSetupProcessWrapper, kStartupResourcesExtract
 extern const Package kPackage{
     .logics = kLogics,
     .objects = kObjects,
-    .records = tuva::kRecords<TfuUpdatableConfig, Campaign, CampaignFilter>,
+    .records = tuva::kRecords<TfuUpdatableConfig, Campaign, CampaignFilter, UpdateFinished>,
 };
 
 }  // namespace bl::product_update

@@ -6,6 +6,7 @@
 #include "tuva/host/environment.h"
 #include "tuva/host/serialization.h"
 #include "tuva/text.h"
+#include "tuva/windows/environment.h"
 #include "winapi/machine.h"
 #include "winapi/time.h"
 
@@ -77,6 +78,10 @@ result_t LoadTestVerCheck(IServiceLocator& locator, ipm::VerCheck& announcement)
         if (Succeeded(result)) announcement = Cast<ipm::VerCheck>(loaded);
         return result;
     });
+}
+
+string16_t GetInstalledByTfuCampaignId(IServiceLocator& locator) {
+    return GetEnvironmentString(TryGet<IEnvironment>(locator).get(), u"%InstalledByTfuCampaignId%");
 }
 
 std::chrono::minutes GetProductUpdateStartDelay(IServiceLocator& locator) {

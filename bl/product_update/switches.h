@@ -23,6 +23,9 @@ bool IsSbsSwitchSkipped(tuva::IServiceLocator& locator);
 bool HasTestXmlPath(tuva::IServiceLocator& locator);
 tuva::result_t LoadTestVerCheck(tuva::IServiceLocator& locator, ipm::VerCheck& announcement);
 
+// Of the update that brought this version; empty without one.
+tuva::string16_t GetInstalledByTfuCampaignId(tuva::IServiceLocator& locator);
+
 std::chrono::minutes GetProductUpdateStartDelay(tuva::IServiceLocator& locator);
 std::int32_t GetPcType(tuva::IServiceLocator& locator);
 std::uint32_t GetPcIdHash(tuva::IServiceLocator& locator);  // throws without "%PCID%"

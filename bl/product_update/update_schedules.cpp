@@ -79,6 +79,23 @@ void UpdateSchedules::CreateHangDetection(bool isOemScenario) {
                                      .MakePersistent());
 }
 
+void UpdateSchedules::CreateDeferredStatistics() {
+    std::ignore =
+        scheduler_.Add(Schedule(kDeferredStatistics, "ProductUpdateSendStatDeferredSchedule").OnceAfter(60s));
+}
+
+void UpdateSchedules::CreateUiStatistics() {
+    std::ignore =
+        scheduler_.Add(Schedule(kUiStatistics, "ProductUpdateSendUIStatDeferredSchedule").OnceAfter(60s));
+}
+
+void UpdateSchedules::CreateOemCheck() {
+    constexpr auto kWeek = std::chrono::hours(7 * 24);
+    if (Exists(kOemCheck)) return;
+    std::ignore = scheduler_.Add(
+        Schedule(kOemCheck, "ProductUpdateOemUpdateCheckVersionSchedule").OnceAfter(kWeek).Every(kWeek));
+}
+
 void UpdateSchedules::RemoveNotifications() {
     for (const ScheduleId id :
          {kFirstNotification, kRemindMeLater, kReloadDistributive, kStartInstall, kSystemState})

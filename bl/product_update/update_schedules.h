@@ -13,6 +13,9 @@ enum ScheduleId : std::uint32_t {
     kStartInstall = 0x32B57E41,
     kSystemState = 0x111F36DD,  // to look again whether the machine is fit; fires until it is removed
     kHangDetection = 0x73A386F6,
+    kDeferredStatistics = 0xD7BF4AEE,
+    kUiStatistics = 0x172BE923,
+    kOemCheck = 0x53BD154F,
 };
 
 class UpdateSchedules {
@@ -30,6 +33,9 @@ public:
     void CreateReloadDistributive();
     void CreateSystemState();
     void CreateHangDetection(bool isOemScenario);
+    void CreateDeferredStatistics();
+    void CreateUiStatistics();
+    void CreateOemCheck();  // weekly; one that is there stays as it is
 
     void Remove(ScheduleId id) { std::ignore = scheduler_.Remove(id); }
     void RemoveNotifications();  // the first five

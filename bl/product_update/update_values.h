@@ -15,6 +15,14 @@ enum class ContentSource : std::uint32_t {
     WdRules = 30,
 };
 
+// Whether the user is to be told of an upgrade.
+enum class UpgradeSuccess : std::uint32_t {
+    Undecided = 0,
+    ShowWithAgreements = 1,
+    Nothing = 2,
+    Show = 3,
+};
+
 class UpdateValues {
     using DateTime = tuva::DateTime;
     using Text = tuva::string16_t;
@@ -67,7 +75,7 @@ public:
     Value<Text> isForceUpdateInProgress{*storage_, {"", "IsForceUpdateInProgress"}};  // "1" or "0"
 
     // After an upgrade.
-    Value<std::uint32_t> shouldShowUpgradeSuccess{*storage_, Own("ShouldShowUpgradeSuccess")};
+    Value<UpgradeSuccess> shouldShowUpgradeSuccess{*storage_, Own("ShouldShowUpgradeSuccess")};
     Value<bool> wasUpgradeStartedFromNC{*storage_, Own("WasUpgradeStartedFromNC")};
     Value<std::uint32_t> tfuAgrsShownBeforeUpgrade{*storage_, Own("TfuAgrsShownBeforeUpgrade")};
     Value<std::uint32_t> tfuAgreementsWereChanged{*storage_, Own("TfuAgreementsWereChanged")};

@@ -5,10 +5,13 @@
 #include "tuva/exception.h"
 #include "tuva/paths.h"
 #include "tuva/windows/filesystem.h"
+#include "tuva/windows/process.h"
 #include "tuva/windows/registry.h"
 #include "tuva/windows/sessions.h"
 #include "tuva/windows/user_process.h"
 #include "tuva/windows/without_links.h"
+#include "winapi/flush.h"
+#include "winapi/memory.h"
 #include "winapi/open_files.h"
 #include "winapi/process_id.h"
 #include "winapi/processes.h"
@@ -92,6 +95,21 @@ result_t CreateRegistryKey(std::u16string_view path, bool protect) {
     return ResultCodeFromSystemError(winapi::SetSecurityInfo(
         winapi::HANDLE{static_cast<std::uintptr_t>(key.get())}, winapi::SE_REGISTRY_KEY,
         winapi::DACL_SECURITY_INFORMATION, nullptr, nullptr, setters, nullptr));
+}
+
+void FlushRegistry(ITracer* tracer) {
+    if (const result_t enabled = windows::EnableProcessPrivilege(u"SeIncreaseQuotaPrivilege");
+        Failed(enabled)) {
+        TUVA_TRACE(tracer, 300) << "FlushRegistry: Enable privilege failed, err: "
+                                << trace::WriteHex32{Code(enabled)};
+    }
+    if (const winapi::LSTATUS error = winapi::RegFlushKey(winapi::HKEY_LOCAL_MACHINE))
+        TUVA_TRACE(tracer, 300) << "FlushRegistry: FlushRegKey failed, err: " << error;
+    constexpr auto kEmpty = static_cast<winapi::SIZE_T>(-1);
+    if (!winapi::SetSystemFileCacheSize(kEmpty, kEmpty, 0)) {
+        const winapi::DWORD error = winapi::GetLastError();
+        TUVA_TRACE(tracer, 300) << "FlushRegistry: Flush system file cache failed, err: " << error;
+    }
 }
 
 result_t CreateGlobalEvent(std::u16string_view name, Handle& event) {

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "tuva/string.h"
+#include "tuva/trace.h"
 #include "tuva/windows/handle.h"
 
 namespace bl::product_update::detail {
@@ -24,6 +25,9 @@ tuva::result_t CreateInteractiveProcess(std::uint32_t session, std::u16string_vi
 // Below HKEY_LOCAL_MACHINE. With `protect` everybody may set values in it: a setup that runs as the user
 // reports there.
 tuva::result_t CreateRegistryKey(std::u16string_view path, bool protect);
+
+// What an installation has changed is on the disk afterwards, as far as that can be had.
+void FlushRegistry(tuva::ITracer* tracer);
 
 // For the system only; one wait takes the signal.
 tuva::result_t CreateGlobalEvent(std::u16string_view name, tuva::windows::Handle& event);

@@ -10,6 +10,7 @@
 #include "bl/product_update/version_update_switch.h"
 #include "host/console/console.h"
 #include "host/framework/files.h"
+#include "host/notifications/balloons.h"
 #include "host/process/installation.h"
 #include "host/process/of_product.h"
 #include "host/process/require.h"
@@ -23,6 +24,11 @@ namespace {
 using namespace bl::product_update;
 using tuva::result_t;
 
+std::string WordResult(const UpdateFinished& result) {
+    return result.errorCategory == 0 ? "ended well"
+                                     : "failed: error category " + std::to_string(result.errorCategory);
+}
+
 void SayState(Console& console, Arguments) {
     const auto storage = OfProduct<product_platform::IBlPersistentStorage>(console.host);
     const auto stored = [&]<class T>(const char* name, T byDefault) {
@@ -33,6 +39,10 @@ void SayState(Console& console, Arguments) {
     console.Say(version.empty()
                     ? "No new version is offered."
                     : "Version " + std::string(tuva::text::Utf16ToUtf8(version)) + " is offered.");
+    std::uint32_t category = 0;
+    tuva::DateTime time;
+    if (OfProduct<IProductUpdate>(console.host)->GetLastUpdateResult(category, time) == tuva::sOk)
+        console.Say("The last setup " + WordResult({category}) + ".");
 }
 
 void Switch(Console& console, Arguments arguments) {
@@ -83,6 +93,7 @@ std::shared_ptr<void> Subscribe(Host& host, tuva::InterfacePtr<Window> window) {
 }
 
 void AddWindow(Console& console) {
+    console.Get<Balloons>().Describe<UpdateFinished>(WordResult);
     console.ui.AddWindow([&console](product_platform::UiSessionId) {
         const auto window = tuva::Make<Window>(console.voice);
         return std::make_shared<std::array<std::shared_ptr<void>, 2>>(

@@ -69,6 +69,11 @@ result_t StatisticsFile::GetSender(std::u16string_view streamId, IZephAdditional
     });
 }
 
+result_t StatisticsFile::NeedToSend(std::u16string_view streamId) {
+    std::scoped_lock lock(mutex_);
+    return refused_.contains(streamId) ? tuva::sFalse : tuva::sOk;
+}
+
 result_t StatisticsFile::Append(std::u16string_view streamId, tuva::anydescrptr_t structure) {
     return tuva::Guarded(tuva::ModuleTracer(),
                          [&] { return AppendJson(streamId, tuva::WriteObjectAsJson(locator_, structure)); });

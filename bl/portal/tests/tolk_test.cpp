@@ -14,6 +14,7 @@ struct Services final : tuva::Implements<ITolkControl, ITolkEntrySource, IUiStat
     MOCK_METHOD(result_t, Pause, (), (override));
     MOCK_METHOD(result_t, GetEntries, (tuva::vector_t<TolkSourceEntry>&), (override));
     MOCK_METHOD(result_t, SendEvent, (std::string_view), (override));
+    MOCK_METHOD(result_t, SendEvent, (std::string_view, std::uint8_t, std::uint8_t), (override));
     MOCK_METHOD(result_t, IsFeatureEnabled, (std::string_view), (override));
     MOCK_METHOD(result_t, GetFeatureValue, (std::string_view, tuva::string8_t&), (override));
 };

@@ -1,9 +1,9 @@
 #include <fstream>
 
 #include "bl/product/product_information.h"
+#include "bl/product_update/state.h"
 #include "host/framework/documents.h"
 #include "result_location.h"
-#include "bl/product_update/state.h"
 #include "switches.h"
 #include "testing/logic_test.h"
 #include "tuva/windows/registry.h"

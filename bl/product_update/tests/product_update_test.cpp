@@ -1,129 +1,14 @@
-#include "bl/product_update/product_update.h"
-
-#include "bl/agreements/acceptance_events.h"
-#include "bl/core/lifecycle.h"
-#include "bl/core/product_info.h"
-#include "bl/notifications/product_states.h"
-#include "bl/notifications/quiet_modes.h"
-#include "bl/product/tm_events.h"
-#include "bl/product_update/error_report.h"
-#include "bl/product_update/version_update_switch.h"
-#include "bl/updater/update_categories.h"
-#include "bl/updater/update_controller.h"
-#include "bl/updater/updater_events.h"
-#include "bl/vpn/connection_actions.h"
-#include "testing/fake_agreements.h"
-#include "testing/fake_ipm_service.h"
-#include "testing/schedule_test.h"
-#include "update_schedules.h"
-#include "version_content.h"
-#include "winapi/machine/files.h"
-#include "winapi/machine/registry.h"
+#include "product_update_fixture.h"
 
 namespace bl::product_update {
-
-extern const product_platform::LogicRegistryRecord kProductUpdate;
-
 namespace {
 
-using namespace product_platform;
 using namespace std::chrono_literals;
-using enum ProductUpdateState;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using tuva::result_t;
-using tuva::sOk;
-using tuva::string16_t;
-
-struct Surroundings final : tuva::Implements<IBl, IBalloonSilentMode, IProductStateWriter,
-                                             IUpdatePatchesSwitch, IErrorReportStarter> {
-    void GetStartKind(StartupType& kind) override { kind = StartupType::FirstStartAfterReboot; }
-    bool IsInitMode() override { return false; }
-    bool IsStartAfterReboot() override { return true; }
-    bool IsStopping() override { return false; }
-
-    bool IsSilent() override { return false; }
-
-    result_t Begin() override { return sOk; }
-    void End() override {}
-    result_t Set(std::string_view name, std::uint16_t) override { return states.emplace(name), sOk; }
-    result_t Clear(std::string_view name) override { return states.erase(std::string(name)), sOk; }
-    bool IsSet(std::string_view name) override { return states.contains(std::string(name)); }
-
-    result_t EnableAp(bool enable) override { return ap = enable, sOk; }
-
-    result_t StartErrorReport(const tuva::vector_t<string16_t>& logs, ErrorReportType type) override {
-        EXPECT_EQ(type, ErrorReportType::Cleanup);
-        return reported.insert(reported.end(), logs.begin(), logs.end()), sOk;
-    }
-
-    std::set<std::string> states;
-    bool ap = true;
-    std::vector<string16_t> reported;
-};
-
-struct Ui final : tuva::Implements<IProductUpdateEvents> {};
-
-struct ProductUpdateTest : vesp::ScheduleTest {
-    ProductUpdateTest() {
-        for (const auto& [name, value] : {std::pair{u"ProductVersion", u"21.26.1.404"},
-                                          {u"ProductType", u"vesp"},
-                                          {u"ProductRoot", u"C:\\"},
-                                          {u"DataFolder", u"C:\\Data"},
-                                          {u"Temp", u"C:\\Temp"},
-                                          {u"PCID", u"07000000-0000-0000-0000-000000000000"}})
-            environment->Set(name, value);
-        machine.registry().Create(environmentKey);
-        Put<IBl>(around);
-        Put<IBalloonSilentMode>(around);
-        Put<IProductStateWriter>(around);
-        Put<IUpdatePatchesSwitch>(around);
-        Put<IErrorReportStarter>(around);
-        Put<::ipm::IIpmService>(messages);
-        Put<agreements::IAgreementsService>(agreements);
-        PutEvents<::updater::IUpdateProcessEvents>();
-        PutEvents<licensing::agreements::IAcceptanceFactChangedEvent>();
-        PutEvents<vesp::IActionDecidersOnVpnConnectionEvents>();
-        Register(kProductUpdate);
-    }
-
-    void Start() {
-        Fire(&IProductReadyEvent::OnProductReady);
-        Fire(&IStartupDelayedEvent::OnStartupDelayed);
-        Subscribe<IProductUpdateEvents>(ui.get());
-        Settle();
-    }
-    void RestartProduct() {
-        Fire(&IGoingToStopEvent::OnGoingToStop);
-        Restart();
-        Start();
-    }
-    void Announce(const char* id, const char16_t* version = u"21.27.0.1", std::uint32_t loadBalance = 0) {
-        messages->contents = {tuva::any_struct_t(
-            ::ipm::VerCheck{.contentId = id, .newVersion = version, .loadBalance = loadBalance})};
-        EXPECT_EQ(messages->Tell(::ipm::VerCheck::kSerId), sOk);
-        Settle();
-    }
-    void Withdraw() {
-        messages->contents.clear();
-        EXPECT_EQ(messages->Tell(::ipm::VerCheck::kSerId), sOk);
-        Settle();
-    }
-
-    ProductUpdateState State() {
-        return Stored<ProductUpdateState>("ProductUpdate", "State").value_or(WaitForNewVersion);
-    }
-    string16_t ContentId() { return Stored<string16_t>("ProductUpdate", "ContentId").value_or(u""); }
-
-    const std::u16string environmentKey =
-        u"HKLM\\" + std::u16string(product_info::GetProductInfo().GetProductEnvironmentRegistryPath());
-    const tuva::InterfacePtr<Surroundings> around = tuva::Make<Surroundings>();
-    const tuva::InterfacePtr<vesp::FakeIpmService> messages = tuva::Make<vesp::FakeIpmService>();
-    const tuva::InterfacePtr<vesp::FakeAgreements> agreements = tuva::Make<vesp::FakeAgreements>("Eula");
-    const tuva::InterfacePtr<Ui> ui = tuva::Make<Ui>();
-};
 
 TEST_F(ProductUpdateTest, WaitsForItsTurnOverRestarts) {
+    around->silent = true;  // nothing is fetched
     Start();
     Announce("A");
     EXPECT_EQ(State(), WaitFirstNtfSchedule);

@@ -1,3 +1,6 @@
+#include <filesystem>
+#include <fstream>
+
 #include "bl/core/persistent_param.h"
 #include "host/process/installation.h"
 #include "testing/loopback_server.h"
@@ -31,12 +34,75 @@ TEST_F(NewVersionTest, ACampaignWaitsForItsTurn) {
     Restart();
     EXPECT_THAT(Run("newversion"), waits);
     Run("clock +25h");
-    EXPECT_THAT(Run("newversion"), HasSubstr("WaitStartDownload"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("WaitReloadDistrSchedule"));  // there is no such setup
 
     Run("newversion off");
     EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("Disabled"), HasSubstr("No new version")));
     Run("newversion on");
     EXPECT_THAT(Run("newversion"), HasSubstr("WaitForNewVersion"));
+}
+
+// A setup on the maker's server, whose time has come.
+struct SetupTest : NewVersionTest {
+    std::string Make(const std::string& versionAndSettings) {
+        const std::string path = testing::TempDir() + "new-version-" + std::to_string(getpid());
+        Run("setup make " + path + " " + versionAndSettings);
+        std::ifstream file(path, std::ios::binary);
+        std::string setup(std::istreambuf_iterator<char>(file), {});
+        std::filesystem::remove(path);
+        return setup;
+    }
+    void Offer(const std::string& versionAndSettings) {
+        site.On("/setup", {.body = Make(versionAndSettings)});
+        Run("newversion offer 21.27.0.1 https://get.norvane.example/setup");
+        Run("task Updater start");
+        Run("clock +25h");
+    }
+    vesp::LoopbackServer site{"https://get.norvane.example"};
+};
+
+TEST_F(SetupTest, TheNewVersionIsInstalledWhenTheVpnIsOff) {
+    Start();
+    Run("connect");
+    Offer("21.27.0.1 wizard=install");
+    EXPECT_THAT(Run("newversion"), HasSubstr("WaitConflictTasks"));
+    EXPECT_THAT(Run("disconnect"), HasSubstr("ended well"));
+    EXPECT_THAT(Run("newversion"),
+                AllOf(HasSubstr("Stage1Finished"), HasSubstr("The last setup ended well.")));
+    EXPECT_THAT(Run("statistics"), ContainsRegex("0x701e6b9a [^\n]*\"eventType\":4"));
+}
+
+TEST_F(SetupTest, TheUserMayPutItOff) {
+    Start();
+    Offer("21.27.0.1 wizard=later");
+    EXPECT_THAT(Run("newversion"), HasSubstr("WaitRemindLaterSchedule"));
+    Restart();
+    EXPECT_THAT(Run("newversion"), HasSubstr("WaitRemindLaterSchedule"));
+    EXPECT_THAT(Run("clock +8d"), HasSubstr("the user puts it off"));
+}
+
+TEST_F(SetupTest, AnotherVersionThanTheOfferedOneIsNeverInstalled) {
+    Start();
+    Offer("21.28.0.1 wizard=install");
+    EXPECT_THAT(Run("newversion"), HasSubstr("WaitReloadDistrSchedule"));
+}
+
+// Nobody has announced it: the device's maker keeps it at an address that the device came with.
+TEST_F(SetupTest, ADeviceLooksForANewerVersionUntilTheLicenceAgreementIsAccepted) {
+    Start();
+    Run("eula revoke");
+    Store("", "UseUnifiedAppId", tuva::string8_t("1"));
+    Store("ProductUpdate", "OemScenarioTfuUrl",
+          tuva::string16_t(u"https://get.norvane.example/device/<RequestCounter>"));
+    site.On("/device/1", {.body = Make("21.27.0.1 name=Z4W"),
+                          .contentType = "application/octet-stream",
+                          .headers = {{"ETag", "seven"}}});
+    Restart();
+    Run("clock +8d");
+    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("Stage1Failed"), HasSubstr("21.27.0.1")));
+    EXPECT_THAT(Run("status"), HasSubstr("NewVersionAvailable"));
+    Run("eula accept");
+    EXPECT_THAT(Run("newversion"), HasSubstr("No new version"));
 }
 
 TEST_F(NewVersionTest, AMessageOfTheMakerGoesBeforeACampaign) {

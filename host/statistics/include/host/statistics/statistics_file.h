@@ -16,8 +16,9 @@ namespace host {
 class Host;
 
 // host.Get<StatisticsFile>(). Any thread.
-class StatisticsFile final : public tuva::Implements<tuva::IZephSendChecker, tuva::IStatisticsSendChecker,
-                                                     tuva::IStatisticsStreamFilter> {
+class StatisticsFile final
+    : public tuva::Implements<tuva::IZephSendChecker, tuva::IStatisticsSendChecker,
+                              tuva::IStatisticsStreamChecker2, tuva::IStatisticsStreamFilter> {
 public:
     explicit StatisticsFile(Host& host);
 
@@ -38,6 +39,7 @@ public:
                               tuva::InterfacePtr<tuva::IStatisticsStreamSender>& sender) override {
         return GetSender(streamId, nullptr, sender);
     }
+    tuva::result_t NeedToSend(std::u16string_view streamId) override;
     tuva::result_t GetFilter(std::u16string_view streamId, tuva::string16_t& filter) override;
 
 private:

@@ -26,6 +26,16 @@ struct IStatisticsSendChecker : IObject {
                                 InterfacePtr<IStatisticsStreamSender>& sender) = 0;
 };
 
+// For who only wants to know whether a stream is wanted now: 1 when it isn't.
+struct IStatisticsStreamChecker : IObject {
+    static constexpr InterfaceId kIid{0xA791CE78};
+    virtual result_t NeedToSend(std::u16string_view streamId) = 0;
+};
+struct IStatisticsStreamChecker2 : IStatisticsStreamChecker {  // the same under a newer id
+    using Extends = IStatisticsStreamChecker;
+    static constexpr InterfaceId kIid{0xA94EA773};
+};
+
 // Which of a stream's records the server doesn't want.
 struct IStatisticsStreamFilter : IObject {
     static constexpr InterfaceId kIid{0x87E475AB};

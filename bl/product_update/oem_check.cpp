@@ -1,0 +1,113 @@
+#include "oem_check.h"
+
+#include "bl/agreements/agreements_service.h"
+#include "bl/product/url_template.h"
+#include "tuva/letter_case.h"
+#include "tuva/text.h"
+#include "upgrade_origin.h"
+
+namespace bl::product_update {
+
+using namespace tuva;
+
+namespace {
+
+// The product's parameters, and the number of the request.
+class Parameters final : public Implements<IParamResolver> {
+public:
+    Parameters(InterfacePtr<IParamResolver> product, std::uint32_t request)
+        : product_(std::move(product)), request_(ToString16(request)) {}
+
+    result_t ResolveParameter(std::u16string_view name, string16_t& value) override {
+        if (name != u"RequestCounter") return product_->ResolveParameter(name, value);
+        return value = request_, sOk;
+    }
+    result_t ResolveUrlParameter(std::u16string_view name, string16_t& value) override {
+        if (name != u"RequestCounter") return product_->ResolveUrlParameter(name, value);
+        return value = request_, sOk;
+    }
+
+private:
+    const InterfacePtr<IParamResolver> product_;
+    const string16_t request_;
+};
+
+}  // namespace
+
+void OemCheck::Schedule() {
+    if (agreements::IsEulaAccepted(locator_)) {
+        TUVA_TRACE(tracer_, 300) << "Skip OEM version check, because Eula is accepted";
+        return;
+    }
+    if (!UsesUnifiedAppId(locator_)) {
+        TUVA_TRACE(tracer_, 300) << "No OEM version check for this product type";
+        return;
+    }
+    schedules_.CreateOemCheck();
+}
+
+std::shared_ptr<FileDownloader> OemCheck::Begin() {
+    const auto request = std::make_shared<FileDownloader>(locator_, InterfacePtr<ITracer>(tracer_));
+    const std::scoped_lock lock(mutex_);
+    if (stopped_) return nullptr;
+    return request_ = request;
+}
+
+void OemCheck::Stop() {
+    std::shared_ptr<FileDownloader> request;
+    {
+        const std::scoped_lock lock(mutex_);
+        stopped_ = true;
+        request.swap(request_);
+    }
+    if (request) request->Stop();
+}
+
+std::optional<OemAnswer> OemCheck::Ask() {
+    if (agreements::IsEulaAccepted(locator_)) {
+        schedules_.Remove(kOemCheck);
+        return std::nullopt;
+    }
+    TUVA_TRACE(tracer_, 700) << "Start OEM update version check";
+    const auto downloader = Begin();
+    if (!downloader) return std::nullopt;
+
+    OemAnswer answer{.request = values_.oemUpdateRequestsTotalCount + 1};
+    values_.oemUpdateRequestsTotalCount = answer.request;
+    const string16_t address = values_.oemScenarioTfuUrl;
+    const auto parameters = Make<Parameters>(Get<IParamResolver>(locator_), answer.request);
+    answer.url = ResolveUrlTemplate(tracer_, *parameters, address, true);
+    if (answer.url.empty()) {
+        TUVA_TRACE(tracer_, 300) << "Resolved OEM url is empty, skip scenario";
+        return std::nullopt;
+    }
+    TUVA_TRACE(tracer_, 700) << "Update url is: " << address;  // resolved it may hold the user's token
+    std::uint32_t status = kNoDownloadStatus;
+    const result_t result = downloader->DownloadHeadersOnly(answer.url, status, answer.setup);
+    if (Failed(result) || status != kDownloaded) {
+        TUVA_TRACE(tracer_, 300) << "Failed to obtain the new version content info for OEM update, err: "
+                                 << result << ", download result: " << status;
+        return std::nullopt;
+    }
+    if (answer.setup.etag.empty()) {
+        TUVA_TRACE(tracer_, 300) << "Got an empty etag on OEM content, skip it";
+        return std::nullopt;
+    }
+    return answer;
+}
+
+bool OemCheck::IsUsable(const OemAnswer& answer) const {
+    return !text::ToLowerAscii(answer.setup.contentType).starts_with("text/") &&
+           answer.setup.etag != values_.oemContentCachedEtag.Get();
+}
+
+VersionContent OemCheck::Announce(const OemAnswer& answer) {
+    const string8_t number = ToString(answer.request, {.width = 8, .base = 16, .fill = '0'});
+    return {.announcement = {.contentId = number + "-501D-D00D-CA11-0FF1CE000000",
+                             .distributiveUrl = answer.url,
+                             .newProductNameInternal = u"Z4W"},
+            .source = ContentSource::TfuConfig,
+            .oemEtag = answer.setup.etag};
+}
+
+}  // namespace bl::product_update

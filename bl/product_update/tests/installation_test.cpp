@@ -1,0 +1,197 @@
+// From the download of a new version to the result of its setup.
+#include "product_update_fixture.h"
+#include "setup_result.h"
+#include "winapi/machine/processes.h"
+
+namespace bl::product_update {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr char kCampaign[] = "00112233-4455-6677-8899-AABBCCDDEEFF";
+
+struct InstallationTest : ProductUpdateTest {
+    void Offer() {
+        Start();
+        Announce(kCampaign);
+        Advance(winapi::Ticks100ns(24h));
+        Settle();
+    }
+    void SetVpn(bool disconnected) {
+        Fire(&vesp::IActionDecidersOnVpnConnectionEvents::OnVpnDisconnectedChanged, disconnected);
+        Settle();
+    }
+    // The product starts in this state, with an announcement.
+    void StartIn(ProductUpdateState state, StartupType kind) {
+        Restart();
+        messages->contents = {
+            tuva::any_struct_t(::ipm::VerCheck{.contentId = "A", .newVersion = u"21.27.0.1"})};
+        Store("ProductUpdate", "State", static_cast<std::uint32_t>(state));
+        Store("ProductUpdate", "ContentId", string16_t(u"A"));
+        Store("ProductUpdate", "ContentSource", static_cast<std::uint32_t>(ContentSource::Messages));
+        Store("ProductUpdate", "RemindInDays", 7u);
+        around->startKind = kind;
+        Start();
+    }
+    std::int32_t Retries() { return Stored<std::int32_t>("ProductUpdate", "InstallRetryCount").value_or(2); }
+};
+
+TEST_F(InstallationTest, IsSilentWhenTheUserWantsItAndNothingSpeaksAgainstIt) {
+    Start();
+    SetVpn(false);
+    Offer();
+    EXPECT_EQ(State(), WaitConflictTasks);
+    EXPECT_EQ(setup->presentations, 1);
+    EXPECT_EQ(setup->installations, 0);
+    EXPECT_EQ(DueIn(kSystemState), 1h);
+
+    SetVpn(true);
+    EXPECT_EQ(State(), Stage1Finished);
+    EXPECT_EQ(setup->installations, 1);
+    EXPECT_THAT(around->states, ElementsAre("ProductForceUpdateNeedReboot"));
+    EXPECT_THAT(around->balloons, ElementsAre(0));
+    EXPECT_FALSE(around->ap);
+    EXPECT_EQ(around->blocks, 0);
+    EXPECT_FALSE(machine.files().Exists(FakeSetup::kLog));
+    EXPECT_THAT(sent->Steps(), ElementsAre(1, 2, 4));
+
+    const auto update = Get<IProductUpdate>();
+    EXPECT_EQ(update->CanStartMigration(), tuva::eNeedReboot);
+    std::uint32_t category = 9;
+    tuva::DateTime time;
+    EXPECT_EQ(update->GetLastUpdateResult(category, time), sOk);
+    EXPECT_EQ(category, 0);
+    EXPECT_EQ(time.ToEpochSeconds(), tuva::DateTime::Now().ToEpochSeconds());
+}
+
+TEST_F(InstallationTest, WhatGoesWrongHasItsPlace) {
+    const struct {
+        const char* what;
+        std::function<void(FakeSetup&)> prepare;
+        ProductUpdateState end;
+        int installations;
+        std::vector<std::uint32_t> balloons;
+        std::int32_t retries = 2;
+    } cases[] = {
+        {"not fetched", [](auto& s) { s.downloadStatus = kDownloadFailed; }, WaitReloadDistrSchedule, 0, {}},
+        {"unreadable", [](auto& s) { s.readable = tuva::eNotFound; }, WaitReloadDistrSchedule, 0, {}},
+        {"no version", [](auto& s) { s.version = u""; }, WaitReloadDistrSchedule, 0, {}},
+        {"another version", [](auto& s) { s.version = u"21.28"; }, WaitReloadDistrSchedule, 0, {}},
+        {"another product", [](auto& s) { s.product = u"vesp"; }, WaitReloadDistrSchedule, 0, {}},
+        {"later", [](auto& s) { s.choice = FakeSetup::kLater; }, WaitRemindLaterSchedule, 0, {}},
+        {"no choice", [](auto& s) { s.choice.reset(); }, ShowNewVersion, 0, {}},
+        {"not started", [](auto& s) { s.starts = false; }, WaitStartInstall, 1, {}, 1},
+        {"no result", [](auto& s) { s.category.reset(); }, WaitStartInstall, 1, {}, 1},
+        {"failed", [](auto& s) { s.category = 3; }, WaitStartInstall, 1, {}, 1},
+        {"not counted", [](auto& s) { s.category = 3, s.retriable = true; }, WaitStartInstall, 1, {}, 2},
+        {"hopeless", [](auto& s) { s.category = 10; }, Stage1Failed, 1, {10}},
+    };
+    for (const auto& [what, prepare, end, installations, balloons, retries] : cases) {
+        SCOPED_TRACE(what);
+        const int before = setup->installations;
+        prepare(*setup);
+        Offer();
+        EXPECT_EQ(State(), end) << ProductUpdateStateName(State());
+        EXPECT_EQ(setup->installations - before, installations);
+        EXPECT_EQ(std::exchange(around->balloons, {}), balloons);
+        EXPECT_EQ(Retries(), retries);
+        EXPECT_EQ(around->blocks, 0);
+        EXPECT_TRUE(around->ap);
+        EXPECT_EQ(around->states.contains("NewVersionAvailable"),
+                  end == WaitRemindLaterSchedule || end == Stage1Failed);
+        Withdraw();
+        Fire(&IGoingToStopEvent::OnGoingToStop);
+        Restart();
+        Store("ProductUpdate", "State", 0u);
+        setup->downloadStatus = kDownloaded, setup->readable = sOk, setup->version = u"21.27.0.1";
+        setup->product = u"Vesp", setup->choice = FakeSetup::kInstall, setup->starts = true;
+        setup->category = 0, setup->retriable = false;
+    }
+}
+
+// What a start does depends on whether the system has started too.
+TEST_F(InstallationTest, GoesOnWhereTheLastRunEnded) {
+    around->silent = true;
+    around->userIsThere = false;
+    constexpr auto kRestart = StartupType::NotFirstStartInSession,
+                   kReboot = StartupType::FirstStartAfterReboot;
+    const struct {
+        ProductUpdateState before;
+        StartupType start;
+        ProductUpdateState after;
+        int blocks = 0;
+    } cases[] = {
+        {WaitRemindLaterSchedule, kRestart, WaitRemindLaterSchedule},
+        {DownloadDistrSilent, kRestart, WaitReloadDistrSchedule},
+        {ShowNewVersion, kReboot, WaitRemindLaterSchedule},
+        {WaitSilentInstRes, kRestart, WaitSilentInstRes, 1},
+        {WaitSilentInstRes, kReboot, WaitStartInstall},
+        {WaitInteractInstRes, kRestart, WaitInteractInstRes},
+        {WaitInteractInstRes, kReboot, WaitRemindLaterSchedule},
+        {Stage1Finished, kReboot, Stage1Finished},
+        {Stage1Failed, kReboot, Stage1Failed},
+        {WaitConflictTasks, kRestart, WaitStartInstall},
+        {WaitShowNewVersion, kRestart, WaitShowNewVersion},
+        {WaitSbsEnabled, kRestart, WaitFirstNtfSchedule},
+    };
+    for (const auto& [before, start, after, blocks] : cases) {
+        SCOPED_TRACE(ProductUpdateStateName(before));
+        StartIn(before, start);
+        EXPECT_EQ(State(), after) << ProductUpdateStateName(State());
+        EXPECT_EQ(around->blocks, blocks);
+        Fire(&IGoingToStopEvent::OnGoingToStop);
+        EXPECT_EQ(around->blocks, 0);
+    }
+}
+
+TEST_F(InstallationTest, ASetupThatRunsHoldsUpNeitherQuestionsNorTheStop) {
+    StartIn(WaitInteractInstRes, StartupType::NotFirstStartInSession);
+    const std::uint32_t process = machine.processes().Add({.path = u"C:\\setup.exe"});
+    const auto update = Get<IProductUpdate>();
+    EXPECT_EQ(update->OnSetupStarted(process), sOk);
+    EXPECT_EQ(update->CanStartMigration(), tuva::eProhibited);
+    Fire(&IGoingToStopEvent::OnGoingToStop);
+    Restart();
+    EXPECT_EQ(State(), WaitInteractInstRes);
+}
+
+// The key of a setup that runs as the user is open to him.
+TEST_F(InstallationTest, TheUserInterfaceHasNoSayInASilentInstallation) {
+    StartIn(WaitSilentInstRes, StartupType::NotFirstStartInSession);
+    setup->Report(MakeSetupResultLocation(*locator), 0, 0, true);
+    EXPECT_EQ(Get<IProductUpdate>()->OnSetupStarted(FakeSetup::kGone), sOk);
+    Settle();
+    EXPECT_EQ(State(), WaitSilentInstRes);
+    Fire(&IGoingToStopEvent::OnGoingToStop);
+}
+
+TEST_F(InstallationTest, TheUserMayInstallTheVersionHimself) {
+    StartIn(Stage1Failed, StartupType::NotFirstStartInSession);
+    const auto update = Get<IProductUpdate>();
+    EXPECT_EQ(update->OnUiButton(UiButton::ProblemListUpdate), sOk);
+    EXPECT_EQ(State(), WaitInteractInstRes);
+    string16_t path, arguments;
+    EXPECT_EQ(update->GetSetupCommandLine(SetupStart::Interactive, path, arguments), sOk);
+    EXPECT_EQ(arguments,
+              u" /u /p\"INSTALLED_BY_TFU_CAMPAIGN_ID=A\"  /rSoftware\\NorvaneLab\\ProductUpdate_vesp");
+    setup->Report(MakeSetupResultLocation(*locator), 3, 0, false);
+    EXPECT_EQ(update->OnSetupStarted(FakeSetup::kGone), sOk);
+    Settle();
+    EXPECT_EQ(State(), Stage1Failed);
+    EXPECT_EQ(update->GetSetupCommandLine(SetupStart::WithProgress, path, arguments), sOk);
+    EXPECT_EQ(arguments, u" -showUpdateProgress");
+}
+
+TEST_F(InstallationTest, TheLogsOfAFailureAreReportedBeforeTheyGo) {
+    environment->Set(u"ProductUpdateTest", u"1");
+    setup->category = 10;
+    Offer();
+    EXPECT_EQ(State(), Stage1Failed);
+    EXPECT_THAT(around->reported, ElementsAre(FakeSetup::kLog));
+    EXPECT_EQ(around->reportType, ErrorReportType::Update);
+}
+
+}  // namespace
+}  // namespace bl::product_update

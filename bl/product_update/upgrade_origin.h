@@ -1,0 +1,49 @@
+// Which product this installation has replaced, and what that changed for its user.
+#pragma once
+
+#include "bl/core/product_id.h"
+#include "tuva/service_locator.h"
+
+namespace bl::product_update {
+
+// What the setup has left in the environment.
+struct UpgradeOrigin {
+    product_platform::ProductId product{};
+    std::uint32_t major = 0, minor = 0;  // 0.0 when it is not known
+    std::uint32_t scenario = 0;
+    bool useGdpr = false;
+
+    bool Is(std::uint32_t otherMajor, std::uint32_t otherMinor) const {
+        return major == otherMajor && minor == otherMinor;
+    }
+    bool IsBefore(std::uint32_t otherMajor, std::uint32_t otherMinor) const {
+        return std::pair(major, minor) < std::pair(otherMajor, otherMinor);
+    }
+};
+UpgradeOrigin GetUpgradeOrigin(tuva::IServiceLocator& locator, tuva::ITracer* tracer);
+
+// Of the running product.
+product_platform::ProductId GetProductId(tuva::IServiceLocator& locator);
+bool UsesUnifiedAppId(tuva::IServiceLocator& locator);
+
+struct Localization {
+    tuva::string8_t language;  // "sr-Latn-RS"
+    tuva::string8_t customization;
+};
+Localization GetLocalization(tuva::IServiceLocator& locator, tuva::ITracer* tracer);
+
+// Whether the user's language came under the GDPR after that version.
+bool IsGdprCompatibilityChanged(tuva::IServiceLocator& locator, tuva::ITracer* tracer,
+                                const UpgradeOrigin& origin);
+
+// Some languages have a notice beside the licence agreement.
+struct SeparateEulaNotice {
+    bool supported = false;
+    bool introduced = false;  // after that version
+};
+SeparateEulaNotice GetSeparateEulaNotice(tuva::IServiceLocator& locator, tuva::ITracer* tracer,
+                                         const UpgradeOrigin& origin);
+
+bool IsPortalConnected(tuva::IServiceLocator& locator, tuva::ITracer* tracer);
+
+}  // namespace bl::product_update

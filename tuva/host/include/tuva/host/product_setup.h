@@ -1,0 +1,38 @@
+// What a host may have to do around the installation of a new version. Hosts may do without all of these.
+#pragma once
+
+#include "tuva/object.h"
+
+namespace tuva {
+
+// The protection that lets two versions of the product stand side by side until the reboot.
+struct ISideBySideSwitchCallback : IObject {
+    // 0x80000051 when it was cancelled.
+    virtual result_t OnSwitched(result_t result, bool hasIgnoredErrors) = 0;
+};
+enum class SideBySide : std::uint32_t { Off = 0, On = 1, OnWithoutReboot = 2 };
+struct ISideBySideProtectionSwitch : IObject {
+    static constexpr InterfaceId kIid{0x96FC0392};
+    // The callback comes once, later, unless the answer is a failure.
+    virtual result_t StartSwitch(SideBySide to, ISideBySideSwitchCallback* callback,
+                                 std::uint32_t& cookie) = 0;
+    virtual result_t CancelSwitch(std::uint32_t cookie) = 0;
+};
+
+struct IInstallStartNotification : IObject {
+    static constexpr InterfaceId kIid{0x95116D4E};
+    virtual result_t OnInstallationStarting() = 0;
+};
+struct IUpgradeNotification : IObject {
+    static constexpr InterfaceId kIid{0xDF49B514};
+    virtual result_t OnUpgraded() = 0;
+};
+
+// Offers the password manager along with the new version.
+struct ITarqPromoTrigger : IObject {
+    static constexpr InterfaceId kIid{0x66B2FFD6};
+    virtual result_t IsPromoAllowed() = 0;  // 0: yes
+    virtual result_t Notify(std::uint32_t reason) = 0;
+};
+
+}  // namespace tuva

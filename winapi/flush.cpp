@@ -1,0 +1,11 @@
+#include "winapi/flush.h"
+
+#include "kernel.h"
+
+namespace winapi {
+
+LSTATUS RegFlushKey(HKEY) {
+    return Enter(__func__);
+}
+
+}  // namespace winapi
