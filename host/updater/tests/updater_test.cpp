@@ -208,9 +208,9 @@ TEST_F(ComponentsTest, TheFilterChoosesComponentsAndPatchesCanBeLeftOut) {
     ost::UpdaterTaskSettings task;
     ASSERT_EQ(host().framework->taskManager().GetProfileInfo("Updater", task), ost::sOk);
     task.settings.updatePatches = false;
+    host().framework->EnableSchedules(false);  // the product starts what seems never to have run
     for (const auto* filters : {u"app=vesp", u"app=DOV21:componentid=", u"componentid=DOV2;other:os=Win"}) {
         EXPECT_EQ(Read(PathIn(kDataFolder, u"c")), "");
-        Settle();  // the product may run the task by itself
         task.settings.filters = filters;
         EXPECT_EQ(host().Get<Updater>().Run(&task, {}), ost::sOk);
     }
