@@ -40,7 +40,14 @@ result_t SinkList::Unsubscribe(IObject* sink) noexcept {
 
 bool SinkList::IsCalled(const IObject* sink, std::optional<std::thread::id> by) const {
     for (const Walk* walk = walks_; walk; walk = walk->next_)
-        if (walk->called_ == sink && walk->thread_ == by.value_or(walk->thread_)) return true;
+        if (walk->called_ && walk->called_->sink == sink && walk->thread_ == by.value_or(walk->thread_))
+            return true;
+    return false;
+}
+
+bool SinkList::IsCalled(const Entry& entry, const Walk* except) const {
+    for (const Walk* walk = walks_; walk; walk = walk->next_)
+        if (walk != except && walk->called_ == &entry) return true;
     return false;
 }
 
@@ -50,11 +57,16 @@ result_t SinkList::Remove(IObject* sink, bool wait) noexcept {
         InterfacePtr<IObject> released;
         std::unique_lock lock(mutex_);
         const std::shared_ptr<Entry> entry = Take(sink);
-        if (entry) released = std::move(entry->held);
+        if (entry) {
+            entry->removed = true;
+            if (!IsCalled(*entry)) released = std::move(entry->held);
+        }
         // A sink that was removed before is known as long as its call runs.
         if (!IsCalled(sink)) return entry ? sOk : eNotFound;
         if (!wait || IsCalled(sink, std::this_thread::get_id())) return sFalse;
+        ++waiting_;
         returned_.wait(lock, [&] { return !IsCalled(sink); });
+        --waiting_;
         return sOk;
     });
 }
@@ -71,20 +83,30 @@ SinkList::Walk::Walk(SinkList& list) : list_(list) {
 }
 
 SinkList::Walk::~Walk() {
-    held_.reset();
-    std::scoped_lock lock(list_.mutex_);
+    std::unique_lock lock(list_.mutex_);
+    Return(lock);
     Walk** link = &list_.walks_;
     while (*link != this) link = &(*link)->next_;
     *link = next_;
-    list_.returned_.notify_all();
+}
+
+// After a sink's call.
+void SinkList::Walk::Return(std::unique_lock<std::mutex>& lock) {
+    if (called_ && called_->removed && !list_.IsCalled(*called_, this)) {
+        InterfacePtr<IObject> released = std::move(called_->held);
+        lock.unlock();
+        released.reset();
+        lock.lock();
+    }
+    called_ = nullptr;
+    if (list_.waiting_ > 0) list_.returned_.notify_all();
 }
 
 IObject* SinkList::Walk::Next() {
-    held_.reset();
     std::unique_lock lock(list_.mutex_);
-    if (std::exchange(called_, nullptr)) list_.returned_.notify_all();
+    Return(lock);
     while (done_ < entries_->size()) {
-        const Entry& entry = *(*entries_)[done_++];
+        Entry& entry = *(*entries_)[done_++];
         if (entry.gate && entry.held) {
             // Who waits at the gate is not in the sink: removing it needn't wait for him.
             InterfacePtr<IObject> gate = entry.held;
@@ -94,9 +116,8 @@ IObject* SinkList::Walk::Next() {
             lock.lock();
             if (!passed) continue;
         }
-        if (!entry.held) continue;
-        held_ = entry.held;
-        called_ = entry.sink;
+        if (entry.removed) continue;
+        called_ = &entry;
         return entry.sink;
     }
     return nullptr;

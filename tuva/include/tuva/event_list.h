@@ -38,6 +38,7 @@ class SinkList {
         IObject* sink;
         ISinkGate* gate;
         InterfacePtr<IObject> held;  // the gate if there is one, else the sink; null once removed
+        bool removed = false;        // the last walk that calls the sink lets go of it
     };
     using Entries = std::vector<std::shared_ptr<Entry>>;
 
@@ -62,10 +63,11 @@ public:
 
         SinkList& list_;
         const std::thread::id thread_ = std::this_thread::get_id();
+        void Return(std::unique_lock<std::mutex>& lock);
+
         std::shared_ptr<const Entries> entries_;
         std::size_t done_ = 0;
-        InterfacePtr<IObject> held_;
-        const IObject* called_ = nullptr;  // as others see it: until the sink is released
+        Entry* called_ = nullptr;  // as others see it: until a removed sink is released
         Walk* next_ = nullptr;
     };
 
@@ -88,9 +90,11 @@ public:
 private:
     std::shared_ptr<Entry> Take(const IObject* sink);
     bool IsCalled(const IObject* sink, std::optional<std::thread::id> by = {}) const;
+    bool IsCalled(const Entry& entry, const Walk* except = nullptr) const;
 
     std::mutex mutex_;
     std::condition_variable returned_;
+    int waiting_ = 0;  // for `returned_`
     std::shared_ptr<const Entries> entries_ = std::make_shared<const Entries>();  // replaced, never changed
     Walk* walks_ = nullptr;
 };
