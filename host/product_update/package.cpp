@@ -24,12 +24,15 @@ namespace {
 using namespace bl::product_update;
 using tuva::result_t;
 
+constexpr std::chrono::seconds kPatience{10};
+
 std::string WordResult(const UpdateFinished& result) {
     return result.errorCategory == 0 ? "ended well"
                                      : "failed: error category " + std::to_string(result.errorCategory);
 }
 
 void SayState(Console& console, Arguments) {
+    console.host.Settle(kPatience);  // a setup may just be on its way
     const auto storage = OfProduct<product_platform::IBlPersistentStorage>(console.host);
     const auto stored = [&]<class T>(const char* name, T byDefault) {
         return product_platform::PersistentParam<T>(*storage, {"ProductUpdate", name}, byDefault).Get();
