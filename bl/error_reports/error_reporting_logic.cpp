@@ -128,9 +128,8 @@ public:
 
     result_t RemoveReportFiles(std::uint32_t typeMask) override {
         return Guarded([&] {
-            const result_t removed = Files()->RemoveOldReportFiles([&](const FoundReportFile& file) {
-                return (file.type & (typeMask | DumpStatistics)) != 0;
-            });
+            const result_t removed = Files()->RemoveOldReportFiles(
+                [&](const FoundReportFile& file) { return (file.type & (typeMask | DumpStatistics)) != 0; });
             return Failed(removed) ? tuva::sFalse : tuva::sOk;
         });
     }

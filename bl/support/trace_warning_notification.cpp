@@ -28,8 +28,7 @@ constexpr std::uint32_t kChannels[] = {1, 4, 3};
 
 class TraceWarningNotification final
     : public Logic<TraceWarningNotification, Requires<IBalloonQueue, pp::IUiSessionsProvider>,
-                   MayUse<IScheduler>, Uses<tuva::IEventReportWriter>,
-                   Serves<ITraceWarningNotification>,
+                   MayUse<IScheduler>, Uses<tuva::IEventReportWriter>, Serves<ITraceWarningNotification>,
                    Listens<tuva::ITraceChannelEvents, IUiSessionEvents, tuva::IPerformanceTracesEvents>,
                    CreatedBy<IStartupEvent, IGoingToStopEvent, IScheduledEvent>, WithPipeline> {
 public:
