@@ -89,8 +89,8 @@ PrincipalId UserOf(const AccessToken& token) {
 
 // The lock is held while other components are called: a session starts and ends in one step.
 class SupportToolsInfoCollector final
-    : public Logic<SupportToolsInfoCollector, Requires<error_reporting::IErrorReports, IParamResolver>,
-                   MayUse<pp::IUiSessionsProvider>,
+    : public Logic<SupportToolsInfoCollector,
+                   Requires<error_reporting::IErrorReports, IParamResolver, pp::IUiSessionsProvider>,
                    Publishes<ISupportToolsInfoCollector,
                              tuva::EventSource<ISupportToolsInfoCollectorEventsSubscription>>,
                    Listens<IUiSessionEvents>, CreatedBy<IStartupDelayedEvent>, WithPipeline> {
@@ -206,8 +206,7 @@ result_t SupportToolsInfoCollector::OnStartupDelayed() {
         }
         // Those that connected before this logic existed.
         tuva::vector_t<UiSessionInfo> connected;
-        if (auto* const provider = Find<pp::IUiSessionsProvider>())
-            tuva::Check(provider->GetUiSessions(connected));
+        tuva::Check(Get<pp::IUiSessionsProvider>().GetUiSessions(connected));
         for (const UiSessionInfo& ui : connected) std::ignore = OnUiConnected(ui);
     });
 }
