@@ -149,6 +149,7 @@ result_t IpmNewsNotificationLogic::OnStartupDelayed() {
 }
 
 result_t IpmNewsNotificationLogic::OnNewsChanged() {
+    TUVA_TRACE(tracer(), 700) << "OnNewsChanged";
     return Guarded([&] { PostSendCycle(); });
 }
 
@@ -206,12 +207,14 @@ void IpmNewsNotificationLogic::TellHowManyAreUnread(const std::vector<UserNews>&
                                 .payload = tuva::any_struct_t(UnreadNewsSummary{unread}),
                                 .userSid = user.sid});
     }
+    TUVA_TRACE(tracer(), 700) << "Sending notifications to " << notifications.size() << " users";
     if (auto* const center = Find<INotificationCenter>())
         tuva::Check(center->SetNotifications(kIpmNews, notifications));
 }
 
 // True when somebody has not read news that open by themselves.
 bool IpmNewsNotificationLogic::SendNewsBalloons(const std::vector<UserNews>& users) {
+    TUVA_TRACE(tracer(), 700) << "Send news balloons";
     bool hasUnreadAutoOpen = false;
     for (const UserNews& user : users) {
         tuva::vector_t<GenericNewsItem> unread;
@@ -250,6 +253,9 @@ void IpmNewsNotificationLogic::SendBalloon(const UserNews& user, tuva::vector_t<
                           .displayType = 1,
                           .target = user.ui,
                           .toast = {.tag = ToastTagOf(user.sid), .displayMode = BalloonDisplayMode::Ghost}};
+    TUVA_TRACE(tracer(), 700) << "Push news balloon for sessionId: " << user.ui
+                              << " toastMode: " << static_cast<std::uint32_t>(balloon.toast.displayMode)
+                              << " tag: " << balloon.toast.tag;
     tuva::Check(Get<IBalloonQueue>().PushBalloon(balloon, owner));
 }
 
@@ -294,6 +300,9 @@ bool IpmNewsNotificationLogic::Merge(Balloon& first, std::uint32_t, const Balloo
 // News that were shown are not announced again while their owner lives.
 result_t IpmNewsNotificationLogic::OnBalloonPopped(const Balloon& balloon, tuva::IObject* owner) {
     if (!SilentFlagOf(balloon)) return tuva::sOk;
+    const auto* const several = balloon.params.As<NewsBalloonList>();
+    TUVA_TRACE(tracer(), 700) << "Ui pop ipm balloon about " << (several ? several->items.size() : 1)
+                              << " ipm news";
     return Guarded([&] {
         tuva::InterfacePtr<tuva::IObject> oldest;  // goes after the lock
         std::scoped_lock lock(generalLock_);
@@ -314,9 +323,13 @@ result_t IpmNewsNotificationLogic::ShouldShowNotification(const UINotification& 
         const bool isHidden = ui->activeWindows != 0 && !(ui->activeWindows & kDashboard);
         if (!isHidden && IsActual(*item, ui->guiId)) return;
         resultAction = UINotificationAction::Drop;
-        TUVA_TRACE(tracer(), 700) << "News item " << item->contentId
-                                  << ", creation date: " << item->creationDate
-                                  << (isHidden ? " is dropped: dashboard is not opened" : " is expired");
+        if (isHidden) {
+            TUVA_TRACE(tracer(), 700) << "ShouldShowNotification: dashboard is not opened";
+        } else {
+            TUVA_TRACE(tracer(), 700)
+                << "News item " << item->contentId << ", creation date: " << item->creationDate
+                << " is expired. Decide to remove from queue.";
+        }
         std::ignore = Get<IIpmStatisticsSender>().SendForContent(
             isHidden ? IpmStatisticAction::DashboardIsNotOpened : IpmStatisticAction::Revoked,
             notification.data.view());

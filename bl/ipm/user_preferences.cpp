@@ -358,6 +358,8 @@ void IpmUserPreferencesPersistentStorageLogic::RemoveOldMarks(std::string_view u
         for (const MarkedIpmContent& mark : ListOf(*FindUser(data, userSid), kind))
             withdrawn.insert(mark.contentId);
     });
+    TUVA_TRACE(tracer(), 700) << "Remove old ipm news contentIds. There are " << withdrawn.size()
+                              << " stored news contents currently";
     ContentArrayPtr contents;
     tuva::Check(Get<IIpmService>().GetCustomizableContent(NewsItem::kSerId, nullptr, contents));
     if (!contents) return;  // without news every mark would go
@@ -365,10 +367,10 @@ void IpmUserPreferencesPersistentStorageLogic::RemoveOldMarks(std::string_view u
     for (const ContentPtr& item : ItemsOf(*contents)) withdrawn.erase(ContentIdOf(StructureOf(*item)));
     if (withdrawn.empty()) return;
     ChangeMarks([&](Data& data) {
-        const auto removed =
-            std::erase_if(ListOf(*FindUser(data, userSid), kind),
-                          [&](const MarkedIpmContent& mark) { return withdrawn.contains(mark.contentId); });
-        TUVA_TRACE(tracer(), 700) << "Remove old ipm news contentIds: " << removed;
+        auto& marks = ListOf(*FindUser(data, userSid), kind);
+        std::erase_if(marks,
+                      [&](const MarkedIpmContent& mark) { return withdrawn.contains(mark.contentId); });
+        TUVA_TRACE(tracer(), 700) << "There are " << marks.size() << " stored news contents after remove";
     });
 }
 

@@ -157,6 +157,18 @@ TEST_F(InstallationTest, ASetupThatRunsHoldsUpNeitherQuestionsNorTheStop) {
     EXPECT_EQ(State(), WaitInteractInstRes);
 }
 
+TEST_F(InstallationTest, TheUserInterfaceHasOneSetupAtATime) {
+    StartIn(WaitInteractInstRes, StartupType::NotFirstStartInSession);
+    const std::uint32_t process = machine.processes().Add({.path = u"C:\\setup.exe"});
+    const auto update = Get<IProductUpdate>();
+    for (int i = 0; i < 20; ++i)
+        EXPECT_EQ(update->OnSetupStarted(process), sOk);  // more than there are threads
+    setup->Report(MakeSetupResultLocation(*locator), 3, 0, false);
+    EXPECT_EQ(update->OnSetupStarted(FakeSetup::kGone), sOk);
+    Settle();
+    EXPECT_EQ(State(), Stage1Failed);
+}
+
 // The key of a setup that runs as the user is open to him.
 TEST_F(InstallationTest, TheUserInterfaceHasNoSayInASilentInstallation) {
     StartIn(WaitSilentInstRes, StartupType::NotFirstStartInSession);
