@@ -49,6 +49,8 @@ constexpr std::string_view kTrueHere[] = {
     "GetInstalledProductInfo(productId)",                 // no partner
     "SendAll: feature is missed",                         // nothing has been used
     "Failed to get full image name, error - 0x8000004c",  // a program doesn't run
+    "!IsStopping()",                                      // what the stop refuses
+    "The proccess is stopping.",                          //
 };
 
 struct WholeProductTest : ProductTest {
