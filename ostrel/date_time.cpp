@@ -6,8 +6,7 @@ namespace ost {
 namespace {
 
 constexpr std::uint64_t kEpoch = 0x701CE1722770000;  // 1601-01-01 in units of 100 ns
-constexpr std::uint64_t kUnitsPerSecond = 100'000'000;
-constexpr std::uint64_t kEnd = ~std::uint64_t{0} / 10 - kEpoch;  // no later time can be told
+constexpr std::int64_t kUnitsPerSecond = 100'000'000;
 
 std::uint64_t Units(DateTime time) {
     return static_cast<std::uint64_t>(time);
@@ -30,8 +29,8 @@ tuva::DateTime Later(tuva::DateTime time, std::int64_t seconds) {
 }  // namespace
 
 DateTime DateTimeFromDateTime(tuva::DateTime time) {
-    if (time.ticks() == 0) return kNoTime;
-    return time.ticks() < kEnd ? DateTime{(time.ticks() + kEpoch) * 10} : kNever;
+    if (time.ticks() == 0 || !time.IsValid()) return DateTime{time.ticks()};
+    return DateTime{(time.ticks() + kEpoch) * 10};
 }
 
 std::vector<DateTime> DateTimesFromDateTimes(std::span<const tuva::DateTime> times) {
@@ -41,7 +40,7 @@ std::vector<DateTime> DateTimesFromDateTimes(std::span<const tuva::DateTime> tim
 }
 
 DateTime ToSchedulerTime(tuva::DateTime utc) {
-    if (utc.ticks() == 0 || utc.ticks() >= kEnd) return DateTimeFromDateTime(utc);
+    if (utc.ticks() == 0 || !utc.IsValid()) return DateTime{utc.ticks()};
     return DateTimeFromDateTime(Later(utc, ZoneShift(utc)));
 }
 
@@ -56,8 +55,7 @@ DateTime LocalNow() {
 }
 
 std::int64_t SecondsBetween(DateTime from, DateTime to) {
-    if (to < from) return -SecondsBetween(to, from);
-    return static_cast<std::int64_t>((Units(to) - Units(from)) / kUnitsPerSecond);
+    return static_cast<std::int64_t>(Units(to) - Units(from)) / kUnitsPerSecond;
 }
 
 DateTime Shift(DateTime time, std::int64_t seconds) {

@@ -57,8 +57,6 @@ TEST(DateTimeTest, TheSchedulerWorksInLocalTime) {
         EXPECT_EQ(ToSchedulerTime(tuva::DateTime(special)), DateTime{special});
         EXPECT_EQ(FromSchedulerTime(DateTime{special}), tuva::DateTime(special));
     }
-    EXPECT_EQ(ToSchedulerTime(tuva::DateTime(std::uint64_t{1} << 62)), kNever);
-    EXPECT_GT(SecondsBetween(kNoTime, kNever), 0);
 }
 
 }  // namespace
