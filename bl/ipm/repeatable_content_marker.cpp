@@ -39,6 +39,8 @@ public:
                             DateTime& nextReadTime) override {
         return Guarded([&] {
             const auto preferences = PreferencesOf(userSid);
+            TUVA_TRACE(tracer(), 700)
+                << "MarkItemAsRead for user " << userSid << " item contentId: " << item.contentId;
             DateTime next = DateTime::Invalid();
             if (item.repeatPeriod != 0 && item.repeatCount != 0) {
                 std::uint32_t current = 0;

@@ -6,6 +6,7 @@
 #include "host/console/console.h"
 #include "host/process/installation.h"
 #include "host/process/require.h"
+#include "host/support/trace_name.h"
 #include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/directory.h"
@@ -108,23 +109,16 @@ private:
 };
 
 // An earlier crash keeps its files.
-string16_t UnusedProcessId(const string16_t& folder) {
+std::uint32_t UnusedProcessId(const string16_t& folder) {
     std::vector<string16_t> paths;
     std::ignore = tuva::filesystem::CollectFiles(nullptr, folder, paths);
     for (std::uint32_t id = 1234;; id += 4) {
-        const string16_t text = tuva::ToString16(id), mask = u"*" + text + u".*";
+        const string16_t mask = u"*" + tuva::ToString16(id) + u".*";
         const auto isOfIt = [&](const string16_t& path) {
             return tuva::filesystem::MatchPathWithMask(path, mask);
         };
-        if (std::ranges::none_of(paths, isOfIt)) return text;
+        if (std::ranges::none_of(paths, isOfIt)) return id;
     }
-}
-
-// "01.05_09.00"
-string16_t TimeInName() {
-    const auto now = tuva::datetime::ToLocalTime(tuva::DateTime::Now());
-    const auto two = [](int number) { return tuva::ToString16(number, {.width = 2, .fill = '0'}); };
-    return two(now.month + 1) + u"." + two(now.day) + u"_" + two(now.hour) + u"." + two(now.minute);
 }
 
 Files GetFiles(Console& console) {
@@ -165,14 +159,12 @@ void ListReports(Console& console, Arguments) {
 }
 
 void LeaveCrash(Console& console, Arguments) {
-    const auto variable = [&](std::u16string_view name) {
-        return tuva::GetEnvironmentString(console.host.environment.get(), name);
-    };
-    const string16_t folder = variable(u"TraceRoot");
+    tuva::IEnvironment* const environment = console.host.environment.get();
+    const string16_t folder = tuva::GetEnvironmentString(environment, u"TraceRoot");
     Require(!folder.empty(), "the product has no folder for traces");
-    const string16_t id = UnusedProcessId(folder), dump = u"qmx.exe." + id + u".dmp";
-    const string16_t trace =
-        u"VESP." + variable(u"ProductVersion") + u"_" + TimeInName() + u"_" + id + u".SRV.log";
+    const std::uint32_t id = UnusedProcessId(folder);
+    const string16_t dump = u"qmx.exe." + tuva::ToString16(id) + u".dmp";
+    const string16_t trace = support::TraceName(environment, id) + u".log";
 
     winapi::Files& files = winapi::Machine::Current().files();
     files.Write(PathIn(folder, trace), "The service runs.\r\nAccess violation in bl_vesp.dll.\r\n");

@@ -54,6 +54,13 @@ void WakeUp(Console& console, Arguments) {
     console.host.power->Fire(&tuva::ISystemPowerEvents::OnSystemWakedUp);
 }
 
+void Doze(Console& console, Arguments arguments) {
+    using tuva::IModernStandbyEvents;
+    console.host.Get<Events<IModernStandbyEvents>>().Fire(arguments[0] == "on"
+                                                              ? &IModernStandbyEvents::OnStandbyEntered
+                                                              : &IModernStandbyEvents::OnStandbyLeft);
+}
+
 void Reboot(Console& console, Arguments) {
     tuva::Check(console.host.serviceControl->RebootOs());
 }
@@ -88,6 +95,7 @@ constexpr Command kCommands[] = {
      "By seconds, minutes, hours or days: +10s, +30m, +2h, +1d."},
     {"suspend", "", "the machine goes to sleep", Suspend},
     {"wake", "", "the machine wakes up", WakeUp},
+    {"standby", "on|off", "the machine dozes in modern standby, or comes back from it", Doze},
     {"reboot", "", "stops the product and reboots the machine", Reboot, "As when the product asks for it."},
     {"machine", "", "says the machine's id", SayId, "It stays the same until the machine gets another disk."},
     {"machine", "disk SERIAL", "gives the machine another disk", ChangeDisk},
