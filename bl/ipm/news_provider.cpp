@@ -227,7 +227,8 @@ std::vector<News> IpmNewsProviderLogic::GetNews(const User& user) {
                          item.isAutoOpen,
                          isRead}});
     }
-    if (!accepted.empty()) tuva::Check(user.preferences->MarkAllAsAccepted(accepted));
+    // A full disk is no reason to keep the news from him.
+    if (!accepted.empty()) std::ignore = user.preferences->MarkAllAsAccepted(accepted);
     if (newsArrivedAfterInstall_) DateByArrival(user, news);
     return news;
 }

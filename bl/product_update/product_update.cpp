@@ -96,7 +96,7 @@ result_t ProductUpdate::IsNewVersionAvailable(bool& available) {
 
 result_t ProductUpdate::GetLastUpdateResult(std::uint32_t& errorCategory, tuva::DateTime& time) {
     return Guarded([&] {
-        errorCategory = values_.lastUpdateErrorCat;
+        errorCategory = ShownCategory(values_.lastUpdateErrorCat);
         const tuva::DateTime last = values_.lastErrorTimeUtc;
         if (!last.IsValid()) return tuva::sFalse;
         time = last;

@@ -7,6 +7,7 @@
 #include "tuva/paths.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/filesystem.h"
+#include "tuva/windows/process.h"
 #include "tuva/windows/remove.h"
 #include "winapi/processes.h"
 
@@ -144,19 +145,19 @@ void Setups::FinishDownload(std::uint32_t status, std::uint32_t errorCode, const
 }
 
 // Whether it is the one that was announced.
-Setups::Check Setups::CheckDownloaded(const string16_t& path) {
+Setups::Verdict Setups::CheckDownloaded(const string16_t& path) {
     const auto resources = tuva::Get<IStartupResourcesExtractor>(locator());
     string16_t version, product;
     tuva::Check(resources->GetStartupVersion(path, version));
     tuva::Check(resources->GetStartupString(path, product));
-    if (const Check found = CheckVersion(version); found != kFits) return found;
+    if (const Verdict found = CheckVersion(version); found != kFits) return found;
     const string16_t expected = values_.newProductNameInternal;
     if (!expected.empty() && product == expected) return kFits;
     TUVA_TRACE(tracer(), 300) << "Got internal product name " << product << ", but expected " << expected;
     return kOtherProduct;
 }
 
-Setups::Check Setups::CheckVersion(const string16_t& version) {
+Setups::Verdict Setups::CheckVersion(const string16_t& version) {
     if (logic_.content_.IsOemScenario()) {
         values_.newVersion = version;
         const string16_t running = GetEnvironmentStringOrThrow(locator(), u"%ProductVersion%");
@@ -175,6 +176,11 @@ Setups::Check Setups::CheckVersion(const string16_t& version) {
 
 void Setups::WatchInstallation(std::uint32_t processId) {
     Watch(processId, SetupKind::Silent);
+}
+
+void Setups::WatchInstallationOfLastRun() {
+    const auto running = tuva::windows::ListProcessesByImagePath(values_.setupPath.Get());
+    if (!running.empty()) WatchInstallation(running.front());
 }
 
 void Setups::WatchUsersSetup(std::uint32_t processId) {

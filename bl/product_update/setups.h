@@ -40,6 +40,7 @@ public:
 
     // When a setup has ended its result counts, also if that was before.
     void WatchInstallation(std::uint32_t processId);
+    void WatchInstallationOfLastRun();  // if it still goes on
     // Any thread. One at a time: the numbers come from outside.
     void WatchUsersSetup(std::uint32_t processId);
 
@@ -53,15 +54,15 @@ private:
     using Event = tuva::windows::Event;
 
     // What the check of a setup says that was fetched.
-    enum Check : std::uint32_t { kFits = 0, kOtherVersion = 4, kOtherProduct = 5, kUnreadable = 6 };
+    enum Verdict : std::uint32_t { kFits = 0, kOtherVersion = 4, kOtherProduct = 5, kUnreadable = 6 };
 
     tuva::ITracer* tracer() const;
     tuva::IServiceLocator& locator() const;
 
     ProductUpdateTask& GetTask();
     void FinishDownload(std::uint32_t status, std::uint32_t errorCode, const SetupInfo& info);
-    Check CheckDownloaded(const tuva::string16_t& path);
-    Check CheckVersion(const tuva::string16_t& version);
+    Verdict CheckDownloaded(const tuva::string16_t& path);
+    Verdict CheckVersion(const tuva::string16_t& version);
 
     // Of a numbered setup only as long as it isn't released.
     void Watch(std::uint32_t processId, SetupKind kind, std::optional<std::uint32_t> number = {},

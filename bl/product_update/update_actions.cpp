@@ -241,16 +241,13 @@ void UpdateMachine::DisableIds() {
 // --- What the user and the maker learn
 
 void UpdateMachine::ShowResult(std::uint32_t category) {
-    constexpr std::uint32_t kLastCategory = 12;
-    if (category > kLastCategory) {
+    const UpdateFinished finished{ShownCategory(category)};
+    if (finished.errorCategory != category)
         TUVA_TRACE(tracer_, 300) << "Unknown setup::ErrorCategory: " << category;
-        category = SetupResult::kUnknown;
-    }
     TUVA_TRACE(tracer_, 700) << "Show balloon, id: " << kUpdateFinishedNotification
-                             << ", err cat: " << category;
-    std::ignore = TUVA_TRY(
-        tracer_, logic_.Get<IBalloonQueue>().Push(kUpdateFinishedNotification,
-                                                  tuva::any_struct_t(UpdateFinished{category}), 0, {}));
+                             << ", err cat: " << finished.errorCategory;
+    std::ignore = TUVA_TRY(tracer_, logic_.Get<IBalloonQueue>().Push(kUpdateFinishedNotification,
+                                                                     tuva::any_struct_t(finished), 0, {}));
 }
 
 void UpdateMachine::SetNewVersionAvailable(bool available) {

@@ -280,7 +280,7 @@ void UpdateMachine::AddStartRules(Machine& m) {
     });
     m.On<OnStartup>(WaitSilentInstRes, kSameState, kAlways, [this] {
         BlockShutdown();
-        std::ignore = setups_.ProcessResult(SetupKind::Silent);
+        if (!setups_.ProcessResult(SetupKind::Silent)) setups_.WatchInstallationOfLastRun();
     });
     m.On<OnStartup>({Stage1Failed, Stage1FailedWaitSbs}, kSameState, afterReboot,
                     [this] { SetNewVersionAvailable(true); });

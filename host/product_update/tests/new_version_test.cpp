@@ -172,8 +172,9 @@ TEST_F(NewVersionTest, AFailedRemovalOfThePreviousVersionIsOfferedAsAReport) {
     const tuva::string16_t folder = product_platform::PersistentParam<tuva::string16_t>(
         *Get<product_platform::IBlPersistentStorage>(), {"ErrorReport", "LogsFolderPath"});
     EXPECT_EQ(machine.files().Read(PathIn(folder, u"uninstall.log")), "failed");
-    Run("newversion cancel");
+    EXPECT_EQ(Run("newversion cancel"), "");
     EXPECT_FALSE(machine.files().Exists(folder));
+    EXPECT_EQ(Run("newversion cancel"), "newversion: the product has not asked\n");
 }
 
 }  // namespace
