@@ -198,6 +198,7 @@ void IpmNewsNotificationLogic::TellHowManyAreUnread(const std::vector<UserNews>&
     for (const UserNews& user : users) {
         const auto unread =
             static_cast<std::uint32_t>(std::ranges::count(user.items, false, &GenericNewsItem::isRead));
+        TUVA_TRACE(tracer(), 700) << "There are " << user.items.size() << " ipm news for user " << user.sid;
         TUVA_TRACE(tracer(), 700) << "There are " << unread << " unread and " << user.items.size() - unread
                                   << " read news for " << user.sid;
         if (unread == 0) std::ignore = Get<IBalloonQueue>().RemoveByToastTag(ToastTagOf(user.sid));
@@ -232,8 +233,9 @@ bool IpmNewsNotificationLogic::SendNewsBalloons(const std::vector<UserNews>& use
             if (auto lock = tags_->TryLock(tag)) locks.push_back(std::move(lock));
         }
         // Without a new one, all have been told.
-        if (!locks.empty())
-            SendBalloon(user, std::move(unread), tuva::Make<NewsBalloonOwner>(std::move(locks)).get());
+        if (locks.empty()) continue;
+        TUVA_TRACE(tracer(), 700) << "Push unread news balloon with " << unread.size() << " news; silent: 0";
+        SendBalloon(user, std::move(unread), tuva::Make<NewsBalloonOwner>(std::move(locks)).get());
     }
     return hasUnreadAutoOpen;
 }
@@ -318,8 +320,21 @@ result_t IpmNewsNotificationLogic::ShouldShowNotification(const UINotification& 
                                                           UINotificationAction& resultAction) {
     resultAction = UINotificationAction::Show;
     const auto* const item = notification.data.As<GenericNewsItem>();
-    if (!item || !ui) return tuva::sOk;
-    return Guarded([&] {
+    if (!item) {
+        TUVA_TRACE(tracer(), 700) << "ShouldShowNotification: not GenericNewsItem: serid = "
+                                  << static_cast<std::uint32_t>(notification.data.GetSerId())
+                                  << "; resultAction = 0";
+        return tuva::sOk;
+    }
+    if (!ui) {
+        TUVA_TRACE(tracer(), 700) << "ShouldShowNotification for auto open GenericNewsItem, uiState: empty";
+        TUVA_TRACE(tracer(), 700) << "ShouldShowNotification call with empty uistate value. Decide to show. "
+                                     "resultAction = 0";
+        return tuva::sOk;
+    }
+    TUVA_TRACE(tracer(), 700) << "ShouldShowNotification for auto open GenericNewsItem, uiState: guiId = "
+                              << ui->guiId << ", activeWindows = " << ui->activeWindows;
+    const result_t result = Guarded([&] {
         const bool isHidden = ui->activeWindows != 0 && !(ui->activeWindows & kDashboard);
         if (!isHidden && IsActual(*item, ui->guiId)) return;
         resultAction = UINotificationAction::Drop;
@@ -334,6 +349,9 @@ result_t IpmNewsNotificationLogic::ShouldShowNotification(const UINotification& 
             isHidden ? IpmStatisticAction::DashboardIsNotOpened : IpmStatisticAction::Revoked,
             notification.data.view());
     });
+    TUVA_TRACE(tracer(), 700) << "ShouldShowNotification: resultAction = "
+                              << static_cast<std::uint32_t>(resultAction);
+    return result;
 }
 
 // Doubt counts for the item.

@@ -257,9 +257,17 @@ UINotificationAction UINotificationQueue::Decide(Deciders* deciders, const UINot
         action = std::max(action, std::exchange(answer, Show));
         return action == Drop;
     };
-    if (deciders)
+    if (deciders) {
+        const auto countDeciders = [&] {
+            std::size_t count = 0;
+            deciders->Fire([&](IUINotificationDecisionEvent&) { ++count; });
+            return count;
+        };
+        TUVA_TRACE(tracer(), 800) << "Deciding for " << Name(notification) << ", has " << countDeciders()
+                                  << " deciders";
         deciders->FirstAnswer(isFinal, &IUINotificationDecisionEvent::ShouldShowNotification, notification,
                               ui, answer);
+    }
     TUVA_TRACE(tracer(), 700) << "Decision for UI notification " << Name(notification) << " is "
                               << static_cast<std::uint32_t>(action);
     return action;
@@ -282,11 +290,14 @@ result_t UINotificationQueue::Pop(const UiState& client, UINotification& notific
                                          : action == Drop || !isWanted ? dropped
                                                                        : popped;
             destination.splice(destination.end(), next);
-            if (&destination == &popped) continue;
-            TUVA_TRACE(tracer(), 700) << "Notification " << Name(destination.back())
-                                      << (action == Postpone ? " is postponed by BL"
-                                          : isWanted         ? " is dropped by BL"
-                                                             : " is dropped by notification settings");
+            if (action == Postpone) {
+                TUVA_TRACE(tracer(), 700)
+                    << "Notification " << Name(destination.back()) << " is postponed by BL, "
+                    << queue->postponed.size() << " notifications postponed for UI#" << client.guiId;
+            } else if (&destination == &dropped) {
+                TUVA_TRACE(tracer(), 700) << "Notification " << Name(destination.back()) << " is dropped by "
+                                          << (isWanted ? "BL" : "notification settings");
+            }
         }
         const std::size_t left = queue->ready.size();
         lock.unlock();
