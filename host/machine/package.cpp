@@ -14,6 +14,7 @@
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/disks.h"
+#include "winapi/machine/registry.h"
 #include "winapi/machine/services.h"
 #include "winapi/machine/system.h"
 
@@ -90,6 +91,24 @@ void SwitchDriver(Console& console, Arguments arguments) {
     console.Say(on ? "The tunnel driver starts on demand." : "The tunnel driver is disabled.");
 }
 
+// Where Windows keeps whether programs may learn the location.
+constexpr char16_t kLocationKey[] =
+    u"HKLM\\SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\CapabilityAccessManager\\ConsentStore\\location";
+
+void AllowLocation(bool allow) {
+    winapi::Machine::Current().registry().SetText(kLocationKey, u"Value", allow ? u"Allow" : u"Deny");
+}
+
+void Install() {
+    if (!winapi::Machine::Current().registry().Exists(kLocationKey)) AllowLocation(true);
+}
+
+void SwitchLocation(Console& console, Arguments arguments) {
+    const bool on = arguments[1] == "on";
+    AllowLocation(on);
+    console.Say(on ? "Programs may learn the location." : "No program may learn the location.");
+}
+
 constexpr Command kCommands[] = {
     {"clock", "+TIME", "moves the machine's clock", MoveClock,
      "By seconds, minutes, hours or days: +10s, +30m, +2h, +1d."},
@@ -102,11 +121,14 @@ constexpr Command kCommands[] = {
     {"machine", "windows BUILD", "upgrades Windows", UpgradeWindows,
      "Such as 22631, from the next reboot on. The product then checks its tunnel driver."},
     {"machine", "driver on|off", "disables the tunnel driver's service, or allows it", SwitchDriver},
+    {"machine", "location on|off", "lets programs learn where the machine is, or not", SwitchLocation,
+     "From the build 22000 on, Windows shows its Wi-Fi networks only to programs that may."},
 };
 
 }  // namespace
 
 extern const Package kPackage{
+    .install = Install,
     .serve = [](Host& host) { host.Serve<Events<tuva::IModernStandbyEvents>>(); },
     .subject = "Machine",
     .commands = kCommands,
