@@ -146,6 +146,7 @@ void Send(Console& console, ErrorReportRequest request,
     });
     const SendResult result = sending->Await();
     Require(result != SendResult::InsufficientDiskSpace, "there is too little space on the disk");
+    Require(result != SendResult::Unknown, "the files could not be sent");
     Require(result == SendResult::Successful, GetName(result));
     console.Say(GetName(result));
 }
