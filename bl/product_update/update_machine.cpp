@@ -58,10 +58,7 @@ void UpdateMachine::Start(const OnStartup& startup) {
 ProductUpdateState UpdateMachine::FindState() {
     const State state = values_.state;
     const bool follows = (kWaiting | kInstalling).Contains(state);
-    if (content_.IsPartial() || (content_.Exists() && !follows)) {
-        content_.Reset();
-        setups_.RemoveDistributive();
-    }
+    if (content_.IsPartial() || (content_.Exists() && !follows)) content_.Reset();
     return kWaiting.Contains(state) && !content_.Exists() ? WaitForNewVersion : state;
 }
 

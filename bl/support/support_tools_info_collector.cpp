@@ -541,6 +541,9 @@ void SupportToolsInfoCollector::TroubleshootProcessExitCallback(const Process& p
     TUVA_TRACE(tracer(), 700) << "TroubleshootProcessExitCallback has just been triggered. rc == " << rc
                               << ", exitCode == " << exitCode;
     StopWatching();
+    // The user may have started another one by now, and that has the session.
+    if (winapi::WaitForSingleObject(runner_.process()->get(), 0) == winapi::WAIT_TIMEOUT)
+        return EnsureWatching();
     if (HasSession() && std::ranges::count(kRebootExitCodes, exitCode) != 0) {
         TUVA_TRACE(tracer(), 700) << "Troubleshooter stopped due to reboot. Session will be continued";
     } else if (HasSession()) {

@@ -35,10 +35,6 @@ string16_t Join(std::u16string_view folder, std::u16string_view name) {
     return path;
 }
 
-bool IsMissing(result_t result) {
-    return result == tuva::eFileNotFound || result == tuva::ePathNotFound;
-}
-
 string8_t Sha256Hex(IIO& file) {
     const std::shared_ptr<EVP_MD_CTX> hash(EVP_MD_CTX_new(), &EVP_MD_CTX_free);
     tuva::Check(EVP_DigestInit_ex(hash.get(), EVP_sha256(), nullptr) == 1);

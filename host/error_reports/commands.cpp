@@ -1,6 +1,8 @@
 #include "commands.h"
 
+#include <condition_variable>
 #include <future>
+#include <mutex>
 
 #include "bl/error_reports/error_reports.h"
 #include "host/console/console.h"
@@ -65,18 +67,42 @@ public:
     result_t OnSendStageChanged(SendStage stage) override {
         constexpr const char* kNames[] = {"Done",    "Preparing", "Collecting system information",
                                           "Packing", "Sending",   "Stopped"};
-        return voice_->Say(kNames[static_cast<std::size_t>(stage)]), tuva::sOk;
+        return Tell(kNames[static_cast<std::size_t>(stage)]);
     }
     result_t OnSendProgress(std::uint32_t percent) override {
-        return voice_->Say("  " + std::to_string(percent) + "%"), tuva::sOk;
+        return Tell("  " + std::to_string(percent) + "%");
     }
-    result_t OnSendResult(SendResult result) override { return result_.set_value(result), tuva::sOk; }
+    result_t OnSendResult(SendResult result) override {
+        std::scoped_lock lock(mutex_);
+        result_ = result;
+        changed_.notify_all();
+        return tuva::sOk;
+    }
 
-    SendResult Await() { return result_.get_future().get(); }
+    // Nothing when the send says nothing any more.
+    std::optional<SendResult> Await() {
+        std::unique_lock lock(mutex_);
+        for (int known = -1; !result_ && known != told_;) {
+            known = told_;
+            changed_.wait_for(lock, kPatience, [&] { return result_ || known != told_; });
+        }
+        return result_;
+    }
 
 private:
+    result_t Tell(const std::string& line) {
+        voice_->Say(line);
+        std::scoped_lock lock(mutex_);
+        ++told_;
+        changed_.notify_all();
+        return tuva::sOk;
+    }
+
     const std::shared_ptr<Voice> voice_;
-    std::promise<SendResult> result_;
+    std::mutex mutex_;  // guards the rest
+    std::condition_variable changed_;
+    int told_ = 0;  // lines
+    std::optional<SendResult> result_;
 };
 
 // Shows what checks find, whenever they come to run.
@@ -144,10 +170,11 @@ void Send(Console& console, ErrorReportRequest request,
         Require(started != tuva::eAccessDenied, "this was not allowed");
         Require(started);
     });
-    const SendResult result = sending->Await();
+    const std::optional<SendResult> result = sending->Await();
+    Require(result.has_value(), "the server doesn't answer");
     Require(result != SendResult::InsufficientDiskSpace, "there is too little space on the disk");
-    Require(result == SendResult::Successful, GetName(result));
-    console.Say(GetName(result));
+    Require(result == SendResult::Successful, GetName(*result));
+    console.Say(GetName(*result));
 }
 
 }  // namespace
