@@ -61,10 +61,10 @@ public:
     private:
         friend SinkList;
 
-        SinkList& list_;
-        const std::thread::id thread_ = std::this_thread::get_id();
         void Return(std::unique_lock<std::mutex>& lock);
 
+        SinkList& list_;
+        const std::thread::id thread_ = std::this_thread::get_id();
         std::shared_ptr<const Entries> entries_;
         std::size_t done_ = 0;
         Entry* called_ = nullptr;  // as others see it: until a removed sink is released
