@@ -165,8 +165,8 @@ public:
     }
 
 private:
-    // Null while the product stops: asked under the lock, or the client would come back after the stop has let
-    // go of it. The lock is held during the start, so that there is only one.
+    // Null while the product stops: asked under the lock, or the client would come back after the stop has
+    // let go of it. The lock is held during the start, so that there is only one.
     tuva::InterfacePtr<ITolkClient> Client() {
         std::scoped_lock lock(clientLock_);
         if (IsStopping()) return nullptr;

@@ -57,7 +57,7 @@ private:
     const UpgradeOrigin origin_;
 
     std::mutex decision_;  // held while the result is read: it is decided once
-    std::mutex mutex_;  // guards the agreements
+    std::mutex mutex_;     // guards the agreements
     std::optional<UpgradeAgreements> agreements_;
 };
 

@@ -48,13 +48,14 @@ public:
     void OnComponentsUpdating(const updater::ComponentUpdate& update) {
         const std::scoped_lock lock(mutex_);
         if (!used_ || !detail::IsOurComponent(update)) return;
-        TUVA_TRACE(tracer_, 700) << "Update event for " << update.componentName;
+        TUVA_TRACE(tracer_, 700) << "ComponentUpdaterFileSystemStorage: Update event for "
+                                 << update.componentName;
         if (auto config = LoadStored()) pending_ = std::move(config);
     }
     void OnUpdateFinished() {
         const std::scoped_lock lock(mutex_);
         if (!pending_) return;
-        TUVA_TRACE(tracer_, 700) << "Apply component data of " << plainName_;
+        TUVA_TRACE(tracer_, 700) << "Apply component data. isDataFromUpdater: " << true;
         current_ = std::exchange(pending_, std::nullopt);
     }
 

@@ -182,9 +182,9 @@ private:
     void Show() {
         const ErrorReportType type = reportType_;
         const string16_t folder = logsFolderPath_;
-        TUVA_TRACE(tracer(), 700) << "Report type: "
-                                  << (type == ErrorReportType::Update ? "update" : "cleanup")
-                                  << ", path: " << folder;
+        const std::string_view name = type == ErrorReportType::Update ? "update" : "cleanup";
+        TUVA_TRACE(tracer(), 700) << "Report type: " << name << ", path: " << folder;
+        TUVA_TRACE(tracer(), 700) << "Error report created: " << name;
         Subscribers::Fire(&IErrorReportEvents::OnErrorReportCreated, type, folder);
     }
 

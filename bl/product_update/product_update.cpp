@@ -164,9 +164,8 @@ result_t ProductUpdate::SetTarqCoInstall(std::uint32_t flags) {
     return Guarded([&] {
         const bool install = flags & 1;
         coInstall_.Choose(install, Find<tuva::ITarqPromoTrigger>());
-        if (content_.IsOemScenario()) return;
-        if (Find<IUiStatisticsSender>()) coInstall_.Report(install);
-        schedules_.CreateUiStatistics();
+        if (!content_.IsOemScenario() && Find<IUiStatisticsSender>()) coInstall_.Report(install);
+        ScheduleUiStatistics();
     });
 }
 
@@ -184,7 +183,7 @@ result_t ProductUpdate::CanStartMigration() {
 }
 
 result_t ProductUpdate::Subscribe(IProductUpdateEvents* sink) {
-    TUVA_TRACE(tracer(), 700) << "On new subscriber";
+    TUVA_TRACE(tracer(), 700) << "On new subscriber, has subscr: " << guiReadySeen_.load();
     const result_t result = EventSource::Subscribe(sink);
     std::ignore = PostInit(GuiReady());
     return result;
@@ -263,7 +262,11 @@ result_t ProductUpdate::OnScheduledEvent(std::uint32_t id) {
             return Guarded([&] { statistics_.SendDeferred(true); });
         case kUiStatistics:
             return Guarded([&] {
-                if (!content_.IsOemScenario()) coInstall_.Send(Find<IUiStatisticsSender>());
+                if (content_.IsOemScenario()) {
+                    TUVA_TRACE(tracer(), 700) << "TrySendUIStat: skip sending stat for OEM";
+                    return;
+                }
+                coInstall_.Send(Find<IUiStatisticsSender>());
             });
         case kOemCheck:
             // The server may take its time.
@@ -389,7 +392,16 @@ void ProductUpdate::ScheduleRest() {
 void ProductUpdate::CompleteStartup() {
     if (afterUpgrade_.ShouldShow()) std::ignore = Guarded([this] { afterUpgrade_.KeepPortalAnswers(); });
     statistics_.CompleteStartup();
-    if (!content_.IsOemScenario()) schedules_.CreateUiStatistics();
+    ScheduleUiStatistics();
+}
+
+void ProductUpdate::ScheduleUiStatistics() {
+    if (content_.IsOemScenario()) {
+        TUVA_TRACE(tracer(), 700) << "SetUIStatScheduler: skip for OEM";
+        return;
+    }
+    TUVA_TRACE(tracer(), 700) << "Defer ui stat to schedule";
+    schedules_.CreateUiStatistics();
 }
 
 // --- The rest

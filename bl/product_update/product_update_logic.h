@@ -149,6 +149,7 @@ private:
     void FollowEvents();
     void ScheduleRest();
     void CompleteStartup();
+    void ScheduleUiStatistics();
     void ReportFailedUninstallation();
     void ReportStandstill();
     void EnableAp(bool enable);
@@ -182,7 +183,7 @@ private:
 
     // Of the first machine.
     std::optional<OnStartup> startup_;
-    bool guiReadySeen_ = false;
+    std::atomic<bool> guiReadySeen_ = false;
     LateMachine<InitState> init_;
 };
 

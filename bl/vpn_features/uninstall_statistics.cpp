@@ -46,8 +46,8 @@ public:
                              ICustomBuildInfoProvider& builds)
         : own_(locator, "uninst_stat_saver"), machineId_(machineId), builds_(builds) {}
 
-    // Throws when a packet can't be made; those before it are stored then. The lock holds from the look at the
-    // agreements on: no earlier run may put back what the user has revoked meanwhile.
+    // Throws when a packet can't be made; those before it are stored then. The lock holds from the look at
+    // the agreements on: no earlier run may put back what the user has revoked meanwhile.
     void Save(std::string_view localization, const ZephUninstallPacketGenerator& generator,
               const Store& store) {
         std::scoped_lock lock(mutex_);

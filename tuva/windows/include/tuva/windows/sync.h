@@ -29,8 +29,8 @@ public:
     result_t Reset() const;
 };
 
-// Waits for its thread before it goes, and before it starts another one. When it is that very thread which lets
-// it go, the thread ends by itself.
+// Waits for its thread before it goes, and before it starts another one. When it is that very thread which
+// lets it go, the thread ends by itself.
 class Thread {
 public:
     Thread() = default;
