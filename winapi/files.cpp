@@ -307,6 +307,13 @@ struct FileStore {
         return open;
     }
 
+    void EndUse(OpenFile& file, const OpenFile::Use& use) {
+        std::erase(file.uses, &use);
+        if (!file.uses.empty()) return;
+        if (file.deletePending) Remove(file.native);
+        open_.erase(file.id);
+    }
+
     // Whether the file may go or move although somebody has it open.
     bool SharesDelete(const std::string& id) const {
         const auto open = FindOpen(id);
@@ -458,9 +465,8 @@ FileHandle::~FileHandle() {
     if (file && Machine::Exists()) {
         auto& disk = Disk();
         std::scoped_lock lock(disk.mutex);
-        std::erase(file->uses, &use);
-        if (deleteOnClose) file->deletePending = true;
-        if (file->deletePending && file->uses.empty()) disk.Remove(file->native);
+        file->deletePending |= deleteOnClose;
+        disk.EndUse(*file, use);
     }
     if (fd >= 0) close(fd);
 }
