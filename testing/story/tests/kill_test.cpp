@@ -1,6 +1,7 @@
 // The story runs in a process of its own, which stands still before some of its writes. What is on the disk
 // then is what a kill would leave.
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 
 #include <csignal>
@@ -23,27 +24,24 @@ struct Life final : StoryTest {
     ~Life() override { Stop(); }
     void TestBody() override {}
 
-    // Never returns.
     void LiveStandingStillBeforeEach(int nthWrite, Progress& progress) {
-        std::atomic<int> writes = 0;
-        std::function<void(const char*)> watch = [&](const char* function) {
-            machine.Before(function, [&, function] {
-                watch(function);
-                if (++writes % nthWrite != 0) return;
-                progress.time = machine.clock().Now();
-                kill(getpid(), SIGSTOP);
-            });
-        };
         for (const char* function : {"WriteFile", "MoveFileExW", "DeleteFileW", "CreateDirectoryW",
                                      "RegSetValueExW", "RegCreateKeyExW", "RegDeleteValueW"})
-            watch(function);
+            StandStillBefore(function, nthWrite, progress);
         SetUp();
         Start();
         for (const Line& line : kStory) {
             EXPECT_THAT(Live(line.command), testing::ContainsRegex(line.answer)) << line.command;
             ++progress.linesDone;
         }
-        _exit(HasFailure());
+    }
+    void StandStillBefore(const char* function, int nthWrite, Progress& progress) {
+        machine.Before(function, [this, function, nthWrite, &progress] {
+            StandStillBefore(function, nthWrite, progress);
+            if (++writes_ % nthWrite != 0) return;
+            progress.time = machine.clock().Now();
+            kill(getpid(), SIGSTOP);
+        });
     }
 
     void StartAfterKill(const Progress& progress) {
@@ -51,6 +49,9 @@ struct Life final : StoryTest {
         EXPECT_THAT(Start(), testing::Not(testing::ContainsRegex("damaged|can't|not start|failed")));
         ExpectAllKept(progress.linesDone);
     }
+
+private:
+    std::atomic<int> writes_ = 0;
 };
 
 struct KillTest : testing::Test {
@@ -65,7 +66,11 @@ TEST_F(KillTest, AfterAKillAtAnyMomentTheNextStartHasAllThatWasAcknowledged) {
         mmap(nullptr, sizeof(Progress), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     Progress& progress = *new (shared) Progress();
     const pid_t story = fork();
-    if (story == 0) Life(folder / "alive").LiveStandingStillBeforeEach(nthWrite, progress);
+    if (story == 0) {
+        prctl(PR_SET_PDEATHSIG, SIGKILL);  // nobody else would let it go on
+        Life(folder / "alive").LiveStandingStillBeforeEach(nthWrite, progress);
+        _exit(HasFailure());
+    }
 
     std::vector<Progress> moments;
     int status;

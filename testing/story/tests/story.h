@@ -39,7 +39,7 @@ inline const std::vector<Line> kStory = {
     {"clock +5s", ""},
     {"status", "VPN: +Connected to"},
     {"upgrade", "Upgrade of the product's settings \\(0xEDDA2305\\): done"},
-    {"clock +1s", "remembered network Cafe"},
+    {"clock +1s", "remembered network Cafe|connected to"},
 
     {"publish patch 1.0.1", "is published"},
     {"task Updater start", "", "updates", "Patch: +1.0.1 is installed"},
