@@ -6,11 +6,14 @@ namespace ost {
 namespace {
 
 constexpr std::uint64_t kEpoch = 0x701CE1722770000;  // 1601-01-01 in units of 100 ns
-constexpr std::int64_t kUnitsPerSecond = 100'000'000;
+constexpr std::uint64_t kUnitsPerSecond = 100'000'000;
 
 std::uint64_t Units(DateTime time) {
     return static_cast<std::uint64_t>(time);
 }
+
+// The last moment that has a place in these units, in the year 5846.
+constexpr tuva::DateTime kLast(~std::uint64_t{0} / 10 - kEpoch);
 
 // Seconds that the local clock is ahead.
 std::int64_t ZoneShift(tuva::DateTime utc) {
@@ -29,8 +32,8 @@ tuva::DateTime Later(tuva::DateTime time, std::int64_t seconds) {
 }  // namespace
 
 DateTime DateTimeFromDateTime(tuva::DateTime time) {
-    if (time.ticks() == 0 || !time.IsValid()) return DateTime{time.ticks()};
-    return DateTime{(time.ticks() + kEpoch) * 10};
+    if (time.ticks() == 0) return kNoTime;
+    return time > kLast ? kNever : DateTime{(time.ticks() + kEpoch) * 10};
 }
 
 std::vector<DateTime> DateTimesFromDateTimes(std::span<const tuva::DateTime> times) {
@@ -40,7 +43,7 @@ std::vector<DateTime> DateTimesFromDateTimes(std::span<const tuva::DateTime> tim
 }
 
 DateTime ToSchedulerTime(tuva::DateTime utc) {
-    if (utc.ticks() == 0 || !utc.IsValid()) return DateTime{utc.ticks()};
+    if (utc.ticks() == 0 || utc > kLast) return DateTimeFromDateTime(utc);
     return DateTimeFromDateTime(Later(utc, ZoneShift(utc)));
 }
 
@@ -55,11 +58,14 @@ DateTime LocalNow() {
 }
 
 std::int64_t SecondsBetween(DateTime from, DateTime to) {
-    return static_cast<std::int64_t>(Units(to) - Units(from)) / kUnitsPerSecond;
+    // The way from now to never is too long for a signed number of units.
+    if (to < from) return -SecondsBetween(to, from);
+    return static_cast<std::int64_t>((Units(to) - Units(from)) / kUnitsPerSecond);
 }
 
 DateTime Shift(DateTime time, std::int64_t seconds) {
-    return DateTime{Units(time) + seconds * kUnitsPerSecond};
+    const auto left = static_cast<std::int64_t>((Units(kNever) - Units(time)) / kUnitsPerSecond);
+    return seconds > left ? kNever : DateTime{Units(time) + seconds * kUnitsPerSecond};
 }
 
 }  // namespace ost

@@ -242,8 +242,9 @@ error_t ReadProfile(cProfileEx& profile, const RegistryKey& key) {
 
 void WriteProfile(const cProfileEx& profile, RegistryKey& parent) {
     RegistryKey& key = Append(parent, KeyNameOf(profile.name));
-    cProfileEx own = profile;
-    own.children.clear();
+    cProfileEx own;
+    static_cast<cProfile&>(own) = profile;
+    own.entries = profile.entries;
     const SerializablePtr settings = std::exchange(own.cfg.settings, {});
     WriteRecord(own, key);
     ReplaceHeld(settings, u"settings", key);

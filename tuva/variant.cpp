@@ -5,13 +5,6 @@
 namespace tuva {
 namespace {
 
-constexpr std::size_t kFirstOwned = 2, kOwned = 17;
-
-VariantType TypeAt(std::size_t index) {
-    constexpr std::size_t kBytes = kFirstOwned + kOwned - 1;
-    return index == kBytes ? VariantType::Bytes : static_cast<VariantType>(index);
-}
-
 // Narrow integers count as 32-bit ones, as in any expression.
 using Number = std::variant<std::monostate, std::int32_t, std::uint32_t, std::int64_t, std::uint64_t, double>;
 
@@ -49,16 +42,29 @@ bool SameValue(const variant_t& a, const variant_t& b) {
 
 }  // namespace
 
+variant_t::variant_t() = default;
+variant_t::variant_t(std::string_view text) : variant_t(string8_t(text)) {}
+variant_t::variant_t(std::u16string_view text) : variant_t(string16_t(text)) {}
+variant_t::variant_t(const variant_t&) = default;
+variant_t::variant_t(variant_t&& other) noexcept : value_(std::exchange(other.value_, {})) {}
+variant_t& variant_t::operator=(const variant_t&) = default;
+variant_t& variant_t::operator=(variant_t&& other) noexcept {
+    value_ = std::exchange(other.value_, {});
+    return *this;
+}
+variant_t::~variant_t() = default;
+
 VariantType variant_t::type() const {
-    const std::size_t index = value_.index();
-    if (index < kFirstOwned + kOwned) return TypeAt(index);
+    const VariantType base = baseType();
+    if (!std::holds_alternative<Reference>(value_)) return base;
     return static_cast<VariantType>(static_cast<std::uint32_t>(VariantType::Reference) |
-                                    static_cast<std::uint32_t>(baseType()));
+                                    static_cast<std::uint32_t>(base));
 }
 
 VariantType variant_t::baseType() const {
-    const std::size_t index = value_.index();
-    return TypeAt(index < kFirstOwned + kOwned ? index : index - kOwned);
+    const auto* const reference = std::get_if<Reference>(&value_);
+    const std::size_t index = reference ? reference->index : value_.index();
+    return index == kIndexOf<Bytes> ? VariantType::Bytes : static_cast<VariantType>(index);
 }
 
 variant_t variant_t::FromAddress(const void* address, VariantType type) {

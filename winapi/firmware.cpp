@@ -12,6 +12,8 @@ namespace {
 constexpr std::size_t kMegabyte = 0x100000;
 
 constexpr DWORD kSmbios = 0x52534D42;  // "RSMB"
+constexpr DWORD kAcpi = 0x41435049;
+constexpr DWORD kFacp = 0x50434146, kDsdt = 0x54445344;
 
 struct PhysicalMemory : Object {
     explicit PhysicalMemory(std::string content) : bytes(std::move(content)) { bytes.resize(kMegabyte); }
@@ -35,6 +37,12 @@ std::string SmbiosWithBoard() {
     return blob + tables;
 }
 
+std::string AcpiTable(std::string table, std::size_t size) {
+    table += static_cast<char>(size);
+    table.resize(size);
+    return table;
+}
+
 UINT Answer(std::string_view data, void* buffer, DWORD size) {
     if (data.empty()) return Fail<UINT>(ERROR_NOT_FOUND);
     if (size < data.size()) return Fail(ERROR_INSUFFICIENT_BUFFER, static_cast<UINT>(data.size()));
@@ -46,6 +54,8 @@ UINT Answer(std::string_view data, void* buffer, DWORD size) {
 
 SystemFacts::SystemFacts(Store& store) : store_(store) {
     values_.firmware[{kSmbios, 0}] = SmbiosWithBoard();
+    values_.firmware[{kAcpi, kFacp}] = AcpiTable("FACP", 116);
+    values_.firmware[{kAcpi, kDsdt}] = AcpiTable("DSDT", 36);
     values_.cpuid[0] = {22, 0x756E6547, 0x6C65746E, 0x49656E69};  // "GenuineIntel"
     LoadBuilds();
 }
@@ -61,7 +71,8 @@ UINT EnumSystemFirmwareTables(DWORD provider, void* buffer, DWORD size) {
     if (const DWORD error = Enter(__func__)) return Fail<UINT>(error);
     std::string ids;
     for (const auto facts = Parts().facts.Lock(); const auto& [key, content] : facts->firmware)
-        if (key.first == provider) ids.append(reinterpret_cast<const char*>(&key.second), sizeof(key.second));
+        if (key.first == provider && key.second != kDsdt)  // Windows doesn't list that one
+            ids.append(reinterpret_cast<const char*>(&key.second), sizeof(key.second));
     return Answer(ids, buffer, size);
 }
 

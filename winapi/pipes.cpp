@@ -215,9 +215,8 @@ HANDLE CreateNamedPipeW(const WCHAR* name, DWORD openMode, DWORD, DWORD, DWORD, 
     server->name = View(name);
     server->security = ReadDescriptor(attributes);
     std::scoped_lock lock(Parts().scheduler.mutex());
-    auto& known = Pipes()[server->name];
-    if (!known.expired()) return fail(ERROR_ACCESS_DENIED);
-    known = server;
+    std::erase_if(Pipes(), [](const auto& known) { return known.second.expired(); });
+    if (!Pipes().try_emplace(server->name, server).second) return fail(ERROR_ACCESS_DENIED);
     return Parts().handles.Add(server, kFileRights.all, __func__);
 }
 

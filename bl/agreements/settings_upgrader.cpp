@@ -12,7 +12,7 @@ using tuva::result_t;
 
 class SettingsUpgrader final : public tuva::Implements<tuva::ISettingsUpgrader> {
 public:
-    static constexpr tuva::ClassId kClassId{0x98010B85};
+    static constexpr tuva::ClassId kClassId = kAgreementsSettingsUpgraderClass;
 
     explicit SettingsUpgrader(tuva::IServiceLocator& locator) : own_(locator) {}
 

@@ -9,6 +9,4 @@ namespace bl::bridge {
 std::unique_ptr<ost::ObjectBase> CreateProductLogic(ost::Object& object, std::uint32_t interfaceId);
 std::unique_ptr<ost::ObjectBase> CreateNetDetectBridge(ost::Object& object, std::uint32_t interfaceId);
 
-tuva::InterfacePtr<tuva::IObject> CreateClientFactory(tuva::IServiceLocator& locator);
-
 }  // namespace bl::bridge

@@ -1,4 +1,5 @@
 // Makes the facades by which clients in other processes reach the task manager.
+#include "bl/bridge/remote_client.h"
 #include "bl/core/package.h"
 #include "classes.h"
 #include "tm_client.h"
@@ -36,6 +37,8 @@ class RemoteOstrelClientFactory final
     : public tuva::Implements<RemoteUiFacadeFactory, IOstrelTmUiFacadeFactory, IOstrelTmClientFacadeFactory,
                               ShellExFacadeFactory, IOstrelMessageReceiverFactory, tuva::IShutdown> {
 public:
+    static constexpr tuva::ClassId kClassId = kRemoteClientFactoryClass;
+
     explicit RemoteOstrelClientFactory(tuva::IServiceLocator& locator)
         : locator_(&locator), tracer_(tuva::Get<tuva::ITracer>(locator)), clients_(locator) {
         const result_t found = tuva::GetInterfaceNoThrow(locator, remoteCall_);
@@ -133,8 +136,7 @@ result_t RemoteOstrelClientFactory::Shutdown() {
 
 }  // namespace
 
-InterfacePtr<tuva::IObject> CreateClientFactory(tuva::IServiceLocator& locator) {
-    return product_platform::ServiceObject::Create<RemoteOstrelClientFactory>(locator);
-}
+extern const product_platform::ServiceObject kRemoteClientFactory =
+    product_platform::ServiceObject::Of<RemoteOstrelClientFactory>();
 
 }  // namespace bl::bridge

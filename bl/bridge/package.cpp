@@ -4,7 +4,8 @@
 
 namespace bl::bridge {
 
-constexpr product_platform::ServiceObject kObjects[] = {{tuva::ClassId{0xBDD5F0E1}, &CreateClientFactory}};
+extern const product_platform::ServiceObject kRemoteClientFactory;
+const product_platform::ServiceObject kObjects[] = {kRemoteClientFactory};
 
 constexpr ost::ClassRegistration kClasses[] = {
     {ost::kProductLogicClass, &CreateProductLogic},

@@ -127,9 +127,9 @@ std::pair<string8_t, string8_t> GetRegionAndLanguage(std::string_view locale) {
 }
 
 class AcquisitionOfferProvider final
-    : public Logic<AcquisitionOfferProvider, Requires<IFeatureFlags, IParamResolver, ITolkRegistration>,
-                   Uses<tuva::IEnvironment>, Serves<IAcquisitionOfferConfigurator>,
-                   Publishes<IAcquisitionOfferProvider>> {
+    : public Logic<AcquisitionOfferProvider, ManagedByHost,
+                   Requires<IFeatureFlags, IParamResolver, ITolkRegistration>, Uses<tuva::IEnvironment>,
+                   Serves<IAcquisitionOfferConfigurator>, Publishes<IAcquisitionOfferProvider>> {
 public:
     static constexpr tuva::ClassId kClassId = kAcquisitionOfferProviderClass;
     static constexpr char kName[] = "AcquisitionOfferProvider.v2";

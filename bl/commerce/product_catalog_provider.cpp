@@ -174,8 +174,8 @@ private:
 };
 
 class ProductCatalogProvider final
-    : public Logic<ProductCatalogProvider, Requires<ITolkRegistration>, Uses<tuva::IEnvironment>,
-                   Publishes<IProductCatalogProvider>> {
+    : public Logic<ProductCatalogProvider, ManagedByHost, Requires<ITolkRegistration>,
+                   Uses<tuva::IEnvironment>, Publishes<IProductCatalogProvider>> {
 public:
     static constexpr tuva::ClassId kClassId{0x0D6394D2};
     static constexpr char kName[] = "ProductCatalogProvider";

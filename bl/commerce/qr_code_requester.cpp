@@ -72,8 +72,8 @@ private:
     const InterfacePtr<IQrCodeCallback> callback_;
 };
 
-class QrCodeRequesterImpl final
-    : public Logic<QrCodeRequesterImpl, Publishes<IQrCodeRequester>, CreatedBy<IStartupEvent>> {
+class QrCodeRequesterImpl final : public Logic<QrCodeRequesterImpl, ManagedByHost,
+                                               Publishes<IQrCodeRequester>, CreatedBy<IStartupEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x6335C03E};
     static constexpr char kName[] = "QrCodeRequesterImpl";

@@ -162,11 +162,6 @@ error_t BlCore::StartLogic() {
     container->Launch();
     initDone_ = GetRequired<IObjectInitDone>();
     settings_.Set(GetRequired<IBlSettings>());
-    // Asking creates these, where somebody serves them.
-    tuva::InterfacePtr<tuva::IObject> starters[3];
-    constexpr InterfaceId kStarters[] = {InterfaceId{0x812C7336}, InterfaceId{0xACDDF9EE},
-                                         InterfaceId{0x28694238}};
-    for (int i = 0; i < 3; ++i) gateway_->GetOptionalInterface(kStarters[i], starters[i].PutVoid(), {});
 
     const error_t prepared = initDone_->PrepareObjectInitDone();
     if (Failed(prepared)) return prepared;

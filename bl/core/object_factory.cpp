@@ -1,12 +1,15 @@
 #include "bl/core/object_factory.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "bl/core/factory_container.h"
+#include "tuva/class_list.h"
 
 namespace product_platform {
 namespace {
 
+using tuva::ClassId;
 using tuva::InterfaceId;
 using tuva::result_t;
 
@@ -30,9 +33,49 @@ private:
     const ServiceObject& object_;
 };
 
+// Service objects, and logics that the host manages. Its own factory: there is nothing to make.
+class ClassList final : public tuva::Implements<tuva::module::IClassList, tuva::IObjectFactory> {
+public:
+    explicit ClassList(std::span<const Package* const> packages) : packages_(packages) {}
+
+    result_t CreateInstance(tuva::IServiceLocator*, InterfaceId iid, void** out) override {
+        return QueryInterface(iid, out);
+    }
+
+    ClassId GetClassServing(InterfaceId iid) override {
+        if (iid == tuva::IObject::kIid) return {};
+        ClassId found{};
+        int count = 0;
+        const auto look = [&](ClassId clsid, std::span<const InterfaceId> interfaces) {
+            if (clsid == found || std::ranges::count(interfaces, iid) == 0) return;
+            found = clsid;
+            ++count;
+        };
+        for (const Package* package : packages_) {
+            for (const ServiceObject& object : package->objects) look(object.clsid, object.interfaces);
+            for (const LogicRegistryRecord* logic : package->logics) {
+                if (!logic->managedByHost) continue;
+                look(logic->clsid, logic->served);
+                look(logic->clsid, logic->published);
+            }
+        }
+        return count == 1 ? found : ClassId{};
+    }
+
+    bool IsShared(ClassId clsid) override {
+        for (const Package* package : packages_)
+            for (const ServiceObject& object : package->objects)
+                if (object.clsid == clsid) return object.isShared;
+        return false;  // logics belong to their container
+    }
+
+private:
+    const std::span<const Package* const> packages_;
+};
+
 class LogicObjectFactory final : public tuva::Implements<tuva::IObjectFactory> {
 public:
-    LogicObjectFactory(std::shared_ptr<factory_container> container, tuva::ClassId clsid)
+    LogicObjectFactory(std::shared_ptr<factory_container> container, ClassId clsid)
         : container_(std::move(container)), clsid_(clsid) {}
 
     result_t CreateInstance(tuva::IServiceLocator* locator, InterfaceId iid, void** out) override {
@@ -41,7 +84,7 @@ public:
 
 private:
     const std::shared_ptr<factory_container> container_;
-    const tuva::ClassId clsid_;
+    const ClassId clsid_;
 };
 
 }  // namespace
@@ -56,10 +99,14 @@ std::shared_ptr<factory_container> PublishedContainer() {
     return publishedContainer.lock();
 }
 
-result_t GetObjectFactory(std::span<const Package* const> packages, tuva::ClassId clsid,
+result_t GetObjectFactory(std::span<const Package* const> packages, ClassId clsid,
                           tuva::IObjectFactory** factory) noexcept {
     *factory = nullptr;
     return tuva::Guarded(tuva::ModuleTracer(), [&] {
+        if (clsid == tuva::module::kClassListClass) {
+            *factory = tuva::Make<ClassList>(packages).Detach();
+            return tuva::sOk;
+        }
         for (const Package* package : packages)
             for (const ServiceObject& object : package->objects)
                 if (object.clsid == clsid) {

@@ -315,9 +315,7 @@ BlPersistentStorage CreateRegistryPersistentStorage(IServiceLocator& locator) {
     return CreatePersistentStorage(locator, std::move(root));
 }
 
-extern const ServiceObject kRegistryStorage{ClassId{0xAE855A6D},
-                                            [](IServiceLocator& locator) -> ServiceObject::Object {
-                                                return CreateRegistryPersistentStorage(locator);
-                                            }};
+extern const ServiceObject kRegistryStorage =
+    ServiceObject::MadeBy<&CreateRegistryPersistentStorage>(ClassId{0xAE855A6D});
 
 }  // namespace product_platform

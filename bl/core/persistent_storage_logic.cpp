@@ -1,6 +1,7 @@
 // The storage for those who come through the host: their values stand in the host's own storage.
 #include "bl/core/logic.h"
 #include "bl/core/persistent_storage.h"
+#include "bl/core/storage_classes.h"
 
 namespace product_platform {
 namespace {
@@ -8,7 +9,7 @@ namespace {
 class PersistentStorage final
     : public Logic<PersistentStorage, Serves<IPersistentStorageService>, ManagedByHost> {
 public:
-    static constexpr tuva::ClassId kClassId{0x84F1C407};
+    static constexpr tuva::ClassId kClassId = kPersistentStorageClass;
     static constexpr char kName[] = "";
 
     explicit PersistentStorage(Context context)

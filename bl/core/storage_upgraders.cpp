@@ -1,5 +1,6 @@
 // What the product stored survives its upgrade.
 #include "bl/core/package.h"
+#include "bl/core/storage_classes.h"
 #include "tuva/host/storage_tree.h"
 #include "tuva/host/upgrade.h"
 
@@ -11,20 +12,19 @@ using namespace tuva;
 // Adds the old values of logics to the new ones.
 class PersistentStorageUpgrader final : public Implements<IPersistentStorageUpgrader> {
 public:
-    static constexpr ClassId kClassId{0x3E891A71};
+    static constexpr ClassId kClassId = kPersistentStorageUpgraderClass;
 
     explicit PersistentStorageUpgrader(IServiceLocator& locator) : tracer_(Get<ITracer>(locator)) {}
 
     result_t Upgrade(IPersistentDataSet* before, IPersistentDataSet* now) override {
         return Guarded(tracer_.get(), [&] {
-            constexpr ClassId kPersistentStorage{0x84F1C407};
             TUVA_TRACE(tracer_.get(), 700) << "Start upgrade - persistent data storage";
             InterfacePtr<IStorage> oldStorage, newStorage;
-            if (Failed(now->OpenComponentStorage(kPersistentStorage, newStorage))) {
+            if (Failed(now->OpenComponentStorage(kPersistentStorageClass, newStorage))) {
                 TUVA_TRACE(tracer_.get(), 300) << "Can't find new bl storage";
                 return;
             }
-            if (Failed(before->OpenComponentStorage(kPersistentStorage, oldStorage))) return;
+            if (Failed(before->OpenComponentStorage(kPersistentStorageClass, oldStorage))) return;
             TUVA_TRACE(tracer_.get(), 700) << "Old bl storage found";
             Check(storage::CopyStorageTree(*oldStorage, *newStorage));
             TUVA_TRACE(tracer_.get(), 700) << "Old storage propagated";

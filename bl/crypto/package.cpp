@@ -3,23 +3,16 @@
 #include "bl/crypto/crypto_provider.h"
 
 namespace bl::crypto {
-namespace {
 
 using namespace product_platform;
 using namespace huxwend_common;
 
-template <auto Make>
-ServiceObject::Object Create(tuva::IServiceLocator& locator) {
-    return Make(locator);
-}
-
-}  // namespace
-
 extern const ServiceObject kSystemCertificateStoreList;
 const ServiceObject kObjects[] = {
     kSystemCertificateStoreList,
-    {crypto_provider::kSafeCryptoAPIClass, &Create<&crypto_provider::MakeSafeCryptoAPI>},
-    {crypto_provider::kCryptoProviderFactoryClass, &Create<&crypto_provider::MakeCryptoProviderFactory>},
+    ServiceObject::MadeBy<&crypto_provider::MakeSafeCryptoAPI>(crypto_provider::kSafeCryptoAPIClass),
+    ServiceObject::MadeBy<&crypto_provider::MakeCryptoProviderFactory>(
+        crypto_provider::kCryptoProviderFactoryClass),
 };
 
 extern const Package kPackage{.objects = kObjects};

@@ -17,6 +17,8 @@ using DumpTime = std::optional<tuva::DateTime>;
 // "VESP.21.3.10.391b_03.07_14.05_1234.WER.full.dmp": the version with its latest hotfix, and the local time.
 tuva::string16_t BuildCrashDumpName(std::u16string_view prefix, std::u16string_view suffix, std::uint32_t pid,
                                     DumpTime time);
+// Of the logs of an installation that failed.
+inline constexpr char16_t kInstallerLogPrefix[] = u"TFUINST", kCleanupLogPrefix[] = u"TFUCLEAN";
 // Of what is made now: "VESP.21.3.10.391b_03.07_14.05_4321.dump.zip".
 tuva::string16_t MakeReportFileName(std::u16string_view name, std::u16string_view extension);
 

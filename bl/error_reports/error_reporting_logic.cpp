@@ -97,7 +97,7 @@ public:
             }
             {
                 std::scoped_lock lock(generalLock_);
-                callbacks_.emplace_back(callback);
+                if (!IsStopping()) callbacks_.emplace_back(callback);  // else nobody would release it
             }
             TUVA_TRACE(tracer(), 700) << "Waiting for internet available...";
             return Get<IScheduler>().Add(
@@ -128,9 +128,8 @@ public:
 
     result_t RemoveReportFiles(std::uint32_t typeMask) override {
         return Guarded([&] {
-            const result_t removed = Files()->RemoveOldReportFiles([&](const FoundReportFile& file) {
-                return file.type == 0 || (file.type & (typeMask | DumpStatistics));
-            });
+            const result_t removed = Files()->RemoveOldReportFiles(
+                [&](const FoundReportFile& file) { return (file.type & (typeMask | DumpStatistics)) != 0; });
             return Failed(removed) ? tuva::sFalse : tuva::sOk;
         });
     }
@@ -155,6 +154,7 @@ public:
     }
     result_t PackReport(ISendReportsCallback* callback, const ErrorReportRequest& request,
                         std::u16string_view archivePath, Operation& handle) override {
+        if (archivePath.empty()) return tuva::eInvalidArgument;  // that would mean an upload
         return SendIfAllowed(callback, request, SendType::PackOnly, archivePath, handle);
     }
     result_t SendFeedback(ISendReportsCallback* callback, const ErrorReportRequest& request,
@@ -163,6 +163,7 @@ public:
     }
     result_t PackFeedback(ISendReportsCallback* callback, const ErrorReportRequest& request,
                           std::u16string_view archivePath, Operation& handle) override {
+        if (archivePath.empty()) return tuva::eInvalidArgument;
         return Send(callback, request, SendType::BetaFeedback, archivePath, handle);
     }
 

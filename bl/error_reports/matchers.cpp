@@ -2,6 +2,7 @@
 
 #include <regex>
 
+#include "dump_names.h"
 #include "tuva/letter_case.h"
 #include "tuva/paths.h"
 
@@ -135,6 +136,9 @@ Matchers MakeReportFileMatchers(tuva::ITracer* tracer, std::u16string_view trace
             uR"((?:\.[0-9]+){4}[^.]*(?:\.|_)([^_]*)_[0-9]+-[0-9]+-[0-9]+T[0-9]+\.([0-9]+)(?:_\d{4})?\.log$)",
         {.value = 2, .tag = 1});
     addRegex(Trace, uR"(^troubleshoot_[0-9]+\.[0-9]+\.[0-9]{4}_[0-9]+\.[0-9]+\.[0-9]+\.log$)", {});
+    // Those that could not be sent. Nobody is offered them, but they go when they are old.
+    addMask(InstallerLog, string16_t(kInstallerLogPrefix) + u".*");
+    addMask(InstallerCleanupLog, string16_t(kCleanupLogPrefix) + u".*");
     return matchers;
 }
 

@@ -119,8 +119,7 @@ bool ReportPacker::CreateArchive(const string16_t& path, std::uint32_t mask, boo
     const std::shared_ptr<void> unlessClosed(nullptr, [&](void*) { writer.Discard(); });
     const auto open = [&] {
         const result_t removeExistingResult = fs::DeleteFile(path);
-        if (removeExistingResult != tuva::eFileNotFound && removeExistingResult != tuva::ePathNotFound &&
-            Failed(TUVA_TRY(tracer_, removeExistingResult)))
+        if (!fs::IsMissing(removeExistingResult) && Failed(TUVA_TRY(tracer_, removeExistingResult)))
             return removeExistingResult;
         return writer.Open(path, true) ? tuva::sOk : tuva::eUnspecifiedError;
     };

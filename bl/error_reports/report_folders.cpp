@@ -21,10 +21,6 @@ using tuva::string16_t;
 
 constexpr std::size_t kLongestPath = 260;
 
-bool IsMissing(result_t result) {
-    return result == tuva::eFileNotFound || result == tuva::ePathNotFound;
-}
-
 result_t List(std::u16string_view folder, const Paths& masks, Paths& files,
               std::deque<string16_t>* subfolders = nullptr) {
     fs::FindHandle find;
@@ -72,7 +68,7 @@ tuva::windows::Handle OpenFileForReadWrite(std::u16string_view path) {
 bool ShouldProceedFolderRemoving(std::u16string_view folder) {
     if (folder.empty()) return false;
     std::uint32_t attributes = 0;
-    if (IsMissing(fs::GetFileAttributes(folder, attributes))) return false;
+    if (fs::IsMissing(fs::GetFileAttributes(folder, attributes))) return false;
     if (!(attributes & winapi::FILE_ATTRIBUTE_REPARSE_POINT)) return true;
     std::ignore = fs::RemoveLink(folder);
     return false;
@@ -118,7 +114,7 @@ result_t GetTemporaryFolder(string16_t& folder) {
 result_t MakeTempFilePath(std::u16string_view prefix, string16_t& path) {
     string16_t folder;
     const result_t result = GetTemporaryFolder(folder);
-    if (Failed(result)) return IsMissing(result) ? tuva::ePathNotFound : result;
+    if (Failed(result)) return fs::IsMissing(result) ? tuva::ePathNotFound : result;
     path = JoinPath(folder,
                     string16_t(prefix) + tuva::text::Cast<string16_t>(tuva::FormatGuid(tuva::NewGuid())));
     return path.size() > kLongestPath && !path.starts_with(u"\\\\") ? tuva::eBufferTooSmall : tuva::sOk;

@@ -78,9 +78,10 @@ ErrorReportsSenderSettings TakeInstallerLogs(const ReportFiles& reportFiles, tuv
     const auto take = [&](std::u16string_view source, std::u16string_view suffix) {
         if (source.empty()) return;
         ReportFileToSend file{{.type = type}};
-        file.path = JoinPath(reportFiles.locations().dumpRoot,
-                             BuildCrashDumpName(afterCleanup ? u"TFUCLEAN" : u"TFUINST", suffix,
-                                                winapi::GetCurrentProcessId(), tuva::DateTime::Now()));
+        file.path =
+            JoinPath(reportFiles.locations().dumpRoot,
+                     BuildCrashDumpName(afterCleanup ? kCleanupLogPrefix : kInstallerLogPrefix, suffix,
+                                        winapi::GetCurrentProcessId(), tuva::DateTime::Now()));
         tuva::Check(fs::MoveFile(source, file.path));
         tuva::Check(fs::GetFileSize(file.path, file.size));
         file.packedSize = EstimatePackedSize(type, file.size);

@@ -187,6 +187,7 @@ private:
         auto task = MakeTask([self = InterfacePtr(this), work = std::move(work)] {
             self->poolThread_ = std::this_thread::get_id();
             std::ignore = tuva::Guarded(self->tracer(), work);
+            self->poolThread_ = std::thread::id();
             return 0;
         });
         tuva::Check(pool_->AddTask(task.get()));
@@ -195,7 +196,7 @@ private:
 
     const tuva::ObjectEnvironment environment_;
     const InterfacePtr<tuva::IThreadPool> pool_;
-    std::atomic<std::thread::id> poolThread_;  // it has one, which never retires
+    std::atomic<std::thread::id> poolThread_;  // the one that runs a callback
 
     std::mutex mutex_;  // guards the rest
     bool closed_ = false;

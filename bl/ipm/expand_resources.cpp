@@ -205,7 +205,11 @@ private:
                 << ", written bytes: " << written << ")";
         } else {
             TUVA_TRACE(tracer(), 700) << "File '" << target << "' extracted";
+            return;
         }
+        // Half a picture would go before the whole one of another locale.
+        out.reset();
+        std::ignore = fs::DeleteFile(target);
     }
 
     const tuva::InterfacePtr<tuva::IEnvironment> environment_;

@@ -149,6 +149,7 @@ result_t IpmNewsNotificationLogic::OnStartupDelayed() {
 }
 
 result_t IpmNewsNotificationLogic::OnNewsChanged() {
+    TUVA_TRACE(tracer(), 700) << "OnNewsChanged";
     return Guarded([&] { PostSendCycle(); });
 }
 
@@ -197,6 +198,7 @@ void IpmNewsNotificationLogic::TellHowManyAreUnread(const std::vector<UserNews>&
     for (const UserNews& user : users) {
         const auto unread =
             static_cast<std::uint32_t>(std::ranges::count(user.items, false, &GenericNewsItem::isRead));
+        TUVA_TRACE(tracer(), 700) << "There are " << user.items.size() << " ipm news for user " << user.sid;
         TUVA_TRACE(tracer(), 700) << "There are " << unread << " unread and " << user.items.size() - unread
                                   << " read news for " << user.sid;
         if (unread == 0) std::ignore = Get<IBalloonQueue>().RemoveByToastTag(ToastTagOf(user.sid));
@@ -206,12 +208,14 @@ void IpmNewsNotificationLogic::TellHowManyAreUnread(const std::vector<UserNews>&
                                 .payload = tuva::any_struct_t(UnreadNewsSummary{unread}),
                                 .userSid = user.sid});
     }
+    TUVA_TRACE(tracer(), 700) << "Sending notifications to " << notifications.size() << " users";
     if (auto* const center = Find<INotificationCenter>())
         tuva::Check(center->SetNotifications(kIpmNews, notifications));
 }
 
 // True when somebody has not read news that open by themselves.
 bool IpmNewsNotificationLogic::SendNewsBalloons(const std::vector<UserNews>& users) {
+    TUVA_TRACE(tracer(), 700) << "Send news balloons";
     bool hasUnreadAutoOpen = false;
     for (const UserNews& user : users) {
         tuva::vector_t<GenericNewsItem> unread;
@@ -229,8 +233,9 @@ bool IpmNewsNotificationLogic::SendNewsBalloons(const std::vector<UserNews>& use
             if (auto lock = tags_->TryLock(tag)) locks.push_back(std::move(lock));
         }
         // Without a new one, all have been told.
-        if (!locks.empty())
-            SendBalloon(user, std::move(unread), tuva::Make<NewsBalloonOwner>(std::move(locks)).get());
+        if (locks.empty()) continue;
+        TUVA_TRACE(tracer(), 700) << "Push unread news balloon with " << unread.size() << " news; silent: 0";
+        SendBalloon(user, std::move(unread), tuva::Make<NewsBalloonOwner>(std::move(locks)).get());
     }
     return hasUnreadAutoOpen;
 }
@@ -250,6 +255,9 @@ void IpmNewsNotificationLogic::SendBalloon(const UserNews& user, tuva::vector_t<
                           .displayType = 1,
                           .target = user.ui,
                           .toast = {.tag = ToastTagOf(user.sid), .displayMode = BalloonDisplayMode::Ghost}};
+    TUVA_TRACE(tracer(), 700) << "Push news balloon for sessionId: " << user.ui
+                              << " toastMode: " << static_cast<std::uint32_t>(balloon.toast.displayMode)
+                              << " tag: " << balloon.toast.tag;
     tuva::Check(Get<IBalloonQueue>().PushBalloon(balloon, owner));
 }
 
@@ -294,6 +302,9 @@ bool IpmNewsNotificationLogic::Merge(Balloon& first, std::uint32_t, const Balloo
 // News that were shown are not announced again while their owner lives.
 result_t IpmNewsNotificationLogic::OnBalloonPopped(const Balloon& balloon, tuva::IObject* owner) {
     if (!SilentFlagOf(balloon)) return tuva::sOk;
+    const auto* const several = balloon.params.As<NewsBalloonList>();
+    TUVA_TRACE(tracer(), 700) << "Ui pop ipm balloon about " << (several ? several->items.size() : 1)
+                              << " ipm news";
     return Guarded([&] {
         tuva::InterfacePtr<tuva::IObject> oldest;  // goes after the lock
         std::scoped_lock lock(generalLock_);
@@ -309,18 +320,38 @@ result_t IpmNewsNotificationLogic::ShouldShowNotification(const UINotification& 
                                                           UINotificationAction& resultAction) {
     resultAction = UINotificationAction::Show;
     const auto* const item = notification.data.As<GenericNewsItem>();
-    if (!item || !ui) return tuva::sOk;
-    return Guarded([&] {
+    if (!item) {
+        TUVA_TRACE(tracer(), 700) << "ShouldShowNotification: not GenericNewsItem: serid = "
+                                  << static_cast<std::uint32_t>(notification.data.GetSerId())
+                                  << "; resultAction = 0";
+        return tuva::sOk;
+    }
+    if (!ui) {
+        TUVA_TRACE(tracer(), 700) << "ShouldShowNotification for auto open GenericNewsItem, uiState: empty";
+        TUVA_TRACE(tracer(), 700) << "ShouldShowNotification call with empty uistate value. Decide to show. "
+                                     "resultAction = 0";
+        return tuva::sOk;
+    }
+    TUVA_TRACE(tracer(), 700) << "ShouldShowNotification for auto open GenericNewsItem, uiState: guiId = "
+                              << ui->guiId << ", activeWindows = " << ui->activeWindows;
+    const result_t result = Guarded([&] {
         const bool isHidden = ui->activeWindows != 0 && !(ui->activeWindows & kDashboard);
         if (!isHidden && IsActual(*item, ui->guiId)) return;
         resultAction = UINotificationAction::Drop;
-        TUVA_TRACE(tracer(), 700) << "News item " << item->contentId
-                                  << ", creation date: " << item->creationDate
-                                  << (isHidden ? " is dropped: dashboard is not opened" : " is expired");
+        if (isHidden) {
+            TUVA_TRACE(tracer(), 700) << "ShouldShowNotification: dashboard is not opened";
+        } else {
+            TUVA_TRACE(tracer(), 700)
+                << "News item " << item->contentId << ", creation date: " << item->creationDate
+                << " is expired. Decide to remove from queue.";
+        }
         std::ignore = Get<IIpmStatisticsSender>().SendForContent(
             isHidden ? IpmStatisticAction::DashboardIsNotOpened : IpmStatisticAction::Revoked,
             notification.data.view());
     });
+    TUVA_TRACE(tracer(), 700) << "ShouldShowNotification: resultAction = "
+                              << static_cast<std::uint32_t>(resultAction);
+    return result;
 }
 
 // Doubt counts for the item.

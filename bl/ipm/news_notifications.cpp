@@ -22,9 +22,10 @@ public:
 
     result_t ShouldShowNewsNotifications() override {
         return Guarded([&] {
-            if (!Get<IBalloonSilentMode>().IsSilent()) return tuva::sOk;
-            TUVA_TRACE(tracer(), 700) << "No news notification because of balloons silent mode";
-            return tuva::sFalse;
+            const bool isSilent = Get<IBalloonSilentMode>().IsSilent();
+            TUVA_TRACE(tracer(), 700) << (isSilent ? "No news notification because of balloons silent mode"
+                                                   : "We should show news notification");
+            return isSilent ? tuva::sFalse : tuva::sOk;
         });
     }
 

@@ -58,6 +58,7 @@ private:
 
 struct User {
     string8_t sid;
+    tuva::InterfacePtr<tuva::ITracer> tracer;
     tuva::InterfacePtr<IIpmUserPreferences> preferences;
 };
 struct News {
@@ -130,7 +131,8 @@ private:
     }
     void ArmRepeatSchedule();
 
-    bool IsWanted(const NewsItem& item, const IpmNewsFlags& system, const IpmNewsFlags& user, bool accepted);
+    bool IsWanted(tuva::ITracer* tracer, const NewsItem& item, const IpmNewsFlags& system,
+                  const IpmNewsFlags& user, bool accepted);
     void DateByArrival(const User& user, std::vector<News>& news);
 
     PersistentParam<bool> newsArrivedAfterInstall_{*this, "IpmNewsArrivedAfterInstall"};
@@ -171,7 +173,7 @@ public:
 private:
     template <class Action>
     result_t Serve(Action action) {
-        return tuva::Guarded(logic_.tracer(), [&] {
+        return tuva::Guarded(user_.tracer.get(), [&] {
             const tuva::windows::RevertToSelfScope asService;
             action();
         });
@@ -185,7 +187,7 @@ private:
 result_t IpmNewsProviderLogic::GetIpmNewsProvider(std::string_view userSid,
                                                   tuva::InterfacePtr<IIpmNewsProvider>& provider) {
     return Guarded([&] {
-        User user{string8_t(userSid), {}};
+        User user{string8_t(userSid), tuva::MakeComponentTracer(*context().locator, "IpmNewsProvider"), {}};
         tuva::Check(
             Get<IIpmUserPreferencesPersistentStorage>().GetUserPreferences(userSid, user.preferences));
         provider = tuva::Make<IpmNewsProvider>(std::ref(*this), std::move(user));
@@ -193,11 +195,11 @@ result_t IpmNewsProviderLogic::GetIpmNewsProvider(std::string_view userSid,
 }
 
 std::vector<News> IpmNewsProviderLogic::GetNews(const User& user) {
-    TUVA_TRACE(tracer(), 700) << "GetNews for user " << user.sid;
+    TUVA_TRACE(user.tracer.get(), 700) << "GetNews for user " << user.sid;
     ContentArrayPtr contents;
     tuva::Check(Get<IIpmService>().GetCustomizableContent(NewsItem::kSerId, nullptr, contents));
     const std::vector<ContentPtr> items = contents ? ItemsOf(*contents) : std::vector<ContentPtr>();
-    TUVA_TRACE(tracer(), 700) << "There are total " << items.size() << " simple news";
+    TUVA_TRACE(user.tracer.get(), 700) << "There are total " << items.size() << " simple news";
 
     IpmNewsFlags systemFlags, userFlags;
     tuva::Check(Get<IIpmUserPreferencesPersistentStorage>().GetSystemGlobalSettings(systemFlags));
@@ -210,7 +212,7 @@ std::vector<News> IpmNewsProviderLogic::GetNews(const User& user) {
         const auto& item = tuva::Cast<NewsItem>(structure);
         bool wasAccepted = false, isRead = false;
         tuva::Check(user.preferences->IsMarkedAsAccepted(item.contentId, wasAccepted));
-        if (!IsWanted(item, systemFlags, userFlags, wasAccepted)) continue;
+        if (!IsWanted(user.tracer.get(), item, systemFlags, userFlags, wasAccepted)) continue;
         tuva::Check(user.preferences->IsMarkedAsRead(item.contentId, isRead));
         if (!wasAccepted) accepted.push_back(item.contentId);
         news.push_back({original,
@@ -227,22 +229,23 @@ std::vector<News> IpmNewsProviderLogic::GetNews(const User& user) {
                          item.isAutoOpen,
                          isRead}});
     }
-    if (!accepted.empty()) tuva::Check(user.preferences->MarkAllAsAccepted(accepted));
+    // A full disk is no reason to keep the news from him.
+    if (!accepted.empty()) std::ignore = user.preferences->MarkAllAsAccepted(accepted);
     if (newsArrivedAfterInstall_) DateByArrival(user, news);
     return news;
 }
 
 // What the user has once got stays, unless it opens by itself.
-bool IpmNewsProviderLogic::IsWanted(const NewsItem& item, const IpmNewsFlags& system,
+bool IpmNewsProviderLogic::IsWanted(tuva::ITracer* tracer, const NewsItem& item, const IpmNewsFlags& system,
                                     const IpmNewsFlags& user, bool accepted) {
-    TUVA_TRACE(tracer(), 700) << "Process ipm::NewsItem with content id: " << item.contentId
-                              << " item.ignoreUserSettings: " << item.ignoreUserSettings
-                              << " systemGlobalSettings.enableNews: " << system.enableNews
-                              << " systemGlobalSettings.enableSimpleNews: " << system.enableSimpleNews
-                              << " userSettings.enableNews: " << user.enableNews
-                              << " userSettings.enableSimpleNews: " << user.enableSimpleNews
-                              << " item was previously accepted: " << accepted
-                              << " isAutoOpen: " << item.isAutoOpen << " severity: " << item.severity;
+    TUVA_TRACE(tracer, 700) << "Process ipm::NewsItem with content id: " << item.contentId
+                            << " item.ignoreUserSettings: " << item.ignoreUserSettings
+                            << " systemGlobalSettings.enableNews: " << system.enableNews
+                            << " systemGlobalSettings.enableSimpleNews: " << system.enableSimpleNews
+                            << " userSettings.enableNews: " << user.enableNews
+                            << " userSettings.enableSimpleNews: " << user.enableSimpleNews
+                            << " item was previously accepted: " << accepted
+                            << " isAutoOpen: " << item.isAutoOpen << " severity: " << item.severity;
     if (item.ignoreUserSettings || (accepted && !item.isAutoOpen)) return true;
     const bool enabled = system.enableNews && user.enableNews;
     if (enabled && system.enableSimpleNews && user.enableSimpleNews) return true;

@@ -10,9 +10,9 @@ using namespace ::ipm;
 using tuva::DateTime;
 using tuva::result_t;
 
-// The server may send any number: a hundred years are as good as more, and nothing lies before time began.
+// The server may send any number: ten thousand years are for ever, and nothing lies before time began.
 DateTime InHours(std::int32_t hours) {
-    constexpr std::int32_t kForAges = 100 * 365 * 24;
+    constexpr std::int32_t kForAges = 10'000 * 365 * 24;
     constexpr std::int64_t kTicksPerHour = 36'000'000'000;
     const auto now = static_cast<std::int64_t>(DateTime::Now().ticks());
     const std::int64_t then = now + std::clamp(hours, -kForAges, kForAges) * kTicksPerHour;
@@ -39,6 +39,8 @@ public:
                             DateTime& nextReadTime) override {
         return Guarded([&] {
             const auto preferences = PreferencesOf(userSid);
+            TUVA_TRACE(tracer(), 700)
+                << "MarkItemAsRead for user " << userSid << " item contentId: " << item.contentId;
             DateTime next = DateTime::Invalid();
             if (item.repeatPeriod != 0 && item.repeatCount != 0) {
                 std::uint32_t current = 0;

@@ -113,14 +113,20 @@ bool IsSet(const MarkedIpmContent* mark) {
 }
 
 // Of all users, and of one kind of marks or all. Invalid when none will end.
-DateTime FindNextExpiration(const IpmNewsAllMarksData& data, std::optional<MarkKind> kind = {}) {
+DateTime FindNextExpiration(tuva::ITracer* tracer, const IpmNewsAllMarksData& data,
+                            std::optional<MarkKind> kind = {}) {
     const DateTime now = DateTime::Now();
     DateTime next = DateTime::Invalid();
     for (const IpmNewsUserMarksData& user : data.usersData) {
         for (std::size_t index = 0; index < user.markLists.size(); ++index) {
             if (kind && index != static_cast<std::size_t>(*kind)) continue;
-            for (const MarkedIpmContent& mark : user.markLists[index].contentList)
-                if (mark.markExpirationTime >= now) next = std::min(next, mark.markExpirationTime);
+            for (const MarkedIpmContent& mark : user.markLists[index].contentList) {
+                if (mark.markExpirationTime >= now) {
+                    next = std::min(next, mark.markExpirationTime);
+                } else {
+                    TUVA_TRACE(tracer, 800) << "Skipping already expired mark at " << mark.markExpirationTime;
+                }
+            }
         }
     }
     return next;
@@ -301,7 +307,7 @@ private:
 result_t IpmUserPreferencesPersistentStorageLogic::GetNextMarkExpirationTime(DateTime& next) {
     next = DateTime::Invalid();
     return Guarded([&] {
-        next = ReadMarks([](const Data& data) { return FindNextExpiration(data); });
+        next = ReadMarks([&](const Data& data) { return FindNextExpiration(tracer(), data); });
         TUVA_TRACE(tracer(), 700) << "Next mark expiration is at " << next;
         return next.IsValid() ? tuva::sOk : tuva::sFalse;
     });
@@ -346,8 +352,9 @@ void IpmUserPreferencesPersistentStorageLogic::SetMarks(std::string_view userSid
     if (count > kMaximumMarks) std::ignore = Guarded([&] { RemoveOldMarks(userSid, kind); });
     if (kind != MarkKind::Read) return;
     Events::Fire(&IIpmUserPreferencesEvents::OnIpmPreferencesChanged);
-    Events::Fire(&IIpmUserPreferencesEvents::OnIpmContentReadExpirationChanged,
-                 ReadMarks([](const Data& data) { return FindNextExpiration(data, MarkKind::Read); }));
+    Events::Fire(
+        &IIpmUserPreferencesEvents::OnIpmContentReadExpirationChanged,
+        ReadMarks([&](const Data& data) { return FindNextExpiration(tracer(), data, MarkKind::Read); }));
 }
 
 // Of news that the maker has withdrawn. The content service is asked without a lock, because its filters may
@@ -358,6 +365,8 @@ void IpmUserPreferencesPersistentStorageLogic::RemoveOldMarks(std::string_view u
         for (const MarkedIpmContent& mark : ListOf(*FindUser(data, userSid), kind))
             withdrawn.insert(mark.contentId);
     });
+    TUVA_TRACE(tracer(), 700) << "Remove old ipm news contentIds. There are " << withdrawn.size()
+                              << " stored news contents currently";
     ContentArrayPtr contents;
     tuva::Check(Get<IIpmService>().GetCustomizableContent(NewsItem::kSerId, nullptr, contents));
     if (!contents) return;  // without news every mark would go
@@ -365,10 +374,10 @@ void IpmUserPreferencesPersistentStorageLogic::RemoveOldMarks(std::string_view u
     for (const ContentPtr& item : ItemsOf(*contents)) withdrawn.erase(ContentIdOf(StructureOf(*item)));
     if (withdrawn.empty()) return;
     ChangeMarks([&](Data& data) {
-        const auto removed =
-            std::erase_if(ListOf(*FindUser(data, userSid), kind),
-                          [&](const MarkedIpmContent& mark) { return withdrawn.contains(mark.contentId); });
-        TUVA_TRACE(tracer(), 700) << "Remove old ipm news contentIds: " << removed;
+        auto& marks = ListOf(*FindUser(data, userSid), kind);
+        std::erase_if(marks,
+                      [&](const MarkedIpmContent& mark) { return withdrawn.contains(mark.contentId); });
+        TUVA_TRACE(tracer(), 700) << "There are " << marks.size() << " stored news contents after remove";
     });
 }
 

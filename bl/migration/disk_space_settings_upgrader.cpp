@@ -12,7 +12,7 @@ using Settings = DiskSpaceNotificationSettings;
 
 class DiskSpaceNotificationSettingsUpgrader final : public Implements<ISettingsUpgrader> {
 public:
-    static constexpr ClassId kClassId{0x7B198B8B};
+    static constexpr ClassId kClassId = kDiskSpaceSettingsUpgraderClass;
 
     explicit DiskSpaceNotificationSettingsUpgrader(IServiceLocator& locator)
         : tracer_(MakeComponentTracer(locator, "DiskSpaceNotificationSettingsUpgrader")) {}

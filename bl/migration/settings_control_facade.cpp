@@ -28,8 +28,9 @@ bool IsSystemAccount(const AccessToken& token) {
     });
 }
 
-class SettingsControlFacade final : public Logic<SettingsControlFacade, MayUse<pp::IUiSessionsProvider>,
-                                                 Publishes<ISettingsControlFacade, ISecuredSettingsControl>> {
+class SettingsControlFacade final
+    : public Logic<SettingsControlFacade, ManagedByHost, MayUse<pp::IUiSessionsProvider>,
+                   Publishes<ISettingsControlFacade, ISecuredSettingsControl>> {
 public:
     static constexpr ClassId kClassId{0x2CD0E157};
     static constexpr char kName[] = "SettingsControlFacade";

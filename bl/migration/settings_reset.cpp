@@ -20,7 +20,7 @@ result_t ResetServices(IServiceLocator& locator, ITracer* tracer) {
     InterfacePtr<IServiceManager> services;
     vector_t<string16_t> names;
     result_t result = TUVA_TRY(tracer, GetInterfaceNoThrow(locator, services));
-    if (Succeeded(result)) result = TUVA_TRY(tracer, services->GetServiceList({}, names));
+    if (Succeeded(result)) result = TUVA_TRY(tracer, services->GetServiceList(names));
     if (Failed(result)) return result;
     for (const string16_t& name : names) {
         if (name == u"localization_manager.LocalizationManager" ||

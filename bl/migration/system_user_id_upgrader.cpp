@@ -1,5 +1,6 @@
 // The users of the machine keep their numbers over an upgrade.
 #include "bl/core/package.h"
+#include "bl/product/system_user_id.h"
 #include "tuva/host/storage_tree.h"
 #include "tuva/host/upgrade.h"
 
@@ -15,7 +16,7 @@ constexpr std::u16string_view kFormerSection = u"bl.product_facts.ProductFactsPr
 
 class SystemUserIdStorageUpgrader final : public Implements<IPersistentStorageUpgrader> {
 public:
-    static constexpr ClassId kClassId{0x0B121920};
+    static constexpr ClassId kClassId = kSystemUserIdUpgraderClass;
 
     explicit SystemUserIdStorageUpgrader(IServiceLocator& locator) : tracer_(Get<ITracer>(locator)) {}
 

@@ -1,4 +1,6 @@
 // The product's service object: the business logic with all logics of this product.
+#include "bl/module/product_service.h"
+
 #include "bl/core/bl_core.h"
 #include "bl/core/package.h"
 #include "customizers.h"
@@ -11,7 +13,7 @@ using namespace product_platform;
 
 class ProductService final : public BlCore {
 public:
-    static constexpr tuva::ClassId kClassId{0x39B33E28};
+    static constexpr tuva::ClassId kClassId = kProductServiceClass;
     using BlCore::BlCore;
 
 private:

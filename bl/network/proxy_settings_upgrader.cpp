@@ -41,7 +41,7 @@ void Overwrite(ProxySettings& settings, const ost::ProxyBlock& old) {
 
 class ProxySettingsUpgrader final : public Implements<ISettingsUpgrader> {
 public:
-    static constexpr ClassId kClassId{0xF6546EAF};
+    static constexpr ClassId kClassId = kProxySettingsUpgraderClass;
 
     explicit ProxySettingsUpgrader(IServiceLocator& locator)
         : locator_(&locator), tracer_(MakeComponentTracer(locator, "ProxySettingsUpgrader")) {}

@@ -59,9 +59,8 @@ private:
 };
 
 class ModernAlertsSink final
-    : public Logic<ModernAlertsSink, Requires<IUiServiceLocatorProvider>,
-                   MayUse<IBusyUserNotificationsControl>, Uses<tuva::ISerializerFactory>,
-                   Publishes<IModernAlertsSink, IActionRequestResolver>,
+    : public Logic<ModernAlertsSink, Requires<IUiServiceLocatorProvider, IBusyUserNotificationsControl>,
+                   Uses<tuva::ISerializerFactory>, Publishes<IModernAlertsSink, IActionRequestResolver>,
                    Listens<IUiSessionEvents, IActivitiesSink, tuva::ISessionChangeEvent>,
                    CreatedBy<IGoingToStopEvent>, WithPipeline> {
 public:
@@ -229,9 +228,8 @@ private:
     }
 
     bool ShouldHold(const Question& question, const Ui& ui) {
-        auto* const control = Find<IBusyUserNotificationsControl>();
         const tuva::SerId id = question.request.payload.GetSerId();
-        return control && control->ShouldHold(static_cast<std::uint32_t>(id), ui.id);
+        return Get<IBusyUserNotificationsControl>().ShouldHold(static_cast<std::uint32_t>(id), ui.id);
     }
 
     void Show(const RequestPtr& request, const Ui& ui) {

@@ -63,7 +63,7 @@ void ConvertOstrelNotificationSettings(NotificationSettings& settings, const ost
 
 class NotificationSettingsUpgrader final : public tuva::Implements<tuva::ISettingsUpgrader> {
 public:
-    static constexpr tuva::ClassId kClassId{0xBAA75EE6};
+    static constexpr tuva::ClassId kClassId = kNotificationSettingsUpgraderClass;
 
     explicit NotificationSettingsUpgrader(tuva::IServiceLocator& locator)
         : locator_(&locator), tracer_(tuva::MakeComponentTracer(locator, "NotificationSettingsUpgrader")) {}

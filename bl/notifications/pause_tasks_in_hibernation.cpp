@@ -8,7 +8,6 @@ namespace {
 using namespace product_platform;
 using tuva::result_t;
 
-
 // A mode of the task manager, under the logic's own name, that lasts while the machine sleeps.
 class PauseTasksInHibernation final
     : public Logic<PauseTasksInHibernation, Requires<IResourceSavingTaskManager>,

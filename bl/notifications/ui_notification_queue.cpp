@@ -35,6 +35,7 @@ tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, Name name) {
 //
 // Handlers are foreign code as well: what leaves a queue goes into a list that was declared before the lock.
 struct ClientQueue {
+    UiSessionId guiId = UiSessionId::Any;
     std::recursive_mutex mutex;
     Notifications ready, postponed;
 };
@@ -94,6 +95,8 @@ private:
     void Add(const UINotification& notification, UiSessionId target, bool replace);
     void DecideAnew();
     void Announce();
+    void TraceQueued(const UINotification& notification, const ClientQueue& queue, std::string_view what,
+                     std::size_t count) const;
 
     using Deciders = EventsHub<IUINotificationDecisionEvent>;
     UINotificationAction Decide(Deciders* deciders, const UINotification& notification, const UiState* ui);
@@ -126,6 +129,7 @@ std::unique_lock<std::recursive_mutex> UINotificationQueue::LockWithClients() {
         if (clients_.contains(ui.guiId)) continue;
         auto queue = std::make_shared<ClientQueue>();
         if (clients_.empty()) queue.swap(unclaimed_);
+        queue->guiId = ui.guiId;
         clients_.emplace(ui.guiId, std::move(queue));
     }
     return lock;
@@ -156,7 +160,9 @@ result_t UINotificationQueue::OnUiConnected(const UiSessionInfo& ui) {
                 std::scoped_lock lock(queue->mutex);
                 return !queue->ready.empty();
             };
-            if (std::ranges::any_of(QueuesOf(UiSessionId::Any), isWaiting)) Announce();
+            TUVA_TRACE(tracer(), 700) << "Notifying clients";
+            if (std::ranges::any_of(QueuesOf(UiSessionId::Any), isWaiting)) return Announce();
+            TUVA_TRACE(tracer(), 700) << "Queue is empty, don't need to notify";
         });
     });
 }
@@ -177,7 +183,14 @@ void UINotificationQueue::Announce() {
 // --- Pushing and removing -----------------------------------------------------------------------------
 
 void UINotificationQueue::Enqueue(UINotification notification, UiSessionId target, bool replace) {
-    if (!notification.data || (!replace && !IsWanted(notification.effectiveId))) return;
+    if (!notification.data) return;
+    if (!replace && !IsWanted(notification.effectiveId)) {
+        TUVA_TRACE(tracer(), 700) << "Notification - " << notification.tag << " is hidden, serid = "
+                                  << tuva::trace::WriteHex32{TypeOf(notification.data)}
+                                  << ", effective Id = " << tuva::trace::WriteHex32{notification.effectiveId}
+                                  << ". skip publishing";
+        return;
+    }
     tuva::Check(PushSequentialTask([this, notification = std::move(notification), target, replace] {
         Add(notification, target, replace);
     }));
@@ -192,22 +205,28 @@ void UINotificationQueue::Add(const UINotification& notification, UiSessionId ta
             for (UINotification& other : *waiting) {
                 if (!replace || other.data.GetSerId() != notification.data.GetSerId()) continue;
                 std::swap(other, replaced.emplace_back(notification));
+                TraceQueued(notification, *queue, "updated", waiting->size());
             }
         }
         if (!replaced.empty()) continue;
         queue->ready.push_back(notification);
         announce |= queue->ready.size() == 1;
-        TUVA_TRACE(tracer(), 700) << "Notification " << Name(notification)
-                                  << " added to the queue, there are " << queue->ready.size()
-                                  << " items in the queue now.";
+        TraceQueued(notification, *queue, "added to the queue", queue->ready.size());
     }
     if (announce) Announce();
+}
+
+void UINotificationQueue::TraceQueued(const UINotification& notification, const ClientQueue& queue,
+                                      std::string_view what, std::size_t count) const {
+    TUVA_TRACE(tracer(), 700) << "Notification " << Name(notification) << " for UI '" << queue.guiId << "' "
+                              << what << ", there are " << count << " items in the queue now.";
 }
 
 void UINotificationQueue::Remove(std::string_view tag, UiSessionId target) {
     if (tag.empty()) return;
     std::ignore = Guarded([&] {
         return PushSequentialTask([this, tag = tuva::string8_t(tag), target] {
+            TUVA_TRACE(tracer(), 700) << "Removing item by tag id: " << tag;
             for (const ClientQueuePtr& queue : QueuesOf(target)) {
                 Notifications removed;
                 std::scoped_lock lock(queue->mutex);
@@ -238,9 +257,17 @@ UINotificationAction UINotificationQueue::Decide(Deciders* deciders, const UINot
         action = std::max(action, std::exchange(answer, Show));
         return action == Drop;
     };
-    if (deciders)
+    if (deciders) {
+        const auto countDeciders = [&] {
+            std::size_t count = 0;
+            deciders->Fire([&](IUINotificationDecisionEvent&) { ++count; });
+            return count;
+        };
+        TUVA_TRACE(tracer(), 800) << "Deciding for " << Name(notification) << ", has " << countDeciders()
+                                  << " deciders";
         deciders->FirstAnswer(isFinal, &IUINotificationDecisionEvent::ShouldShowNotification, notification,
                               ui, answer);
+    }
     TUVA_TRACE(tracer(), 700) << "Decision for UI notification " << Name(notification) << " is "
                               << static_cast<std::uint32_t>(action);
     return action;
@@ -257,17 +284,31 @@ result_t UINotificationQueue::Pop(const UiState& client, UINotification& notific
             // It leaves first, because a decider on this thread may pop as well.
             Notifications next;
             next.splice(next.end(), queue->ready, queue->ready.begin());
-            UINotificationAction action = Decide(deciders, next.front(), &client);
-            if (action == Show && !IsWanted(next.front().effectiveId)) action = Drop;
-            Notifications& destination = action == Postpone ? queue->postponed
-                                         : action == Drop   ? dropped
-                                                            : popped;
+            const UINotificationAction action = Decide(deciders, next.front(), &client);
+            const bool isWanted = action != Show || IsWanted(next.front().effectiveId);
+            Notifications& destination = action == Postpone            ? queue->postponed
+                                         : action == Drop || !isWanted ? dropped
+                                                                       : popped;
             destination.splice(destination.end(), next);
+            if (action == Postpone) {
+                TUVA_TRACE(tracer(), 700)
+                    << "Notification " << Name(destination.back()) << " is postponed by BL, "
+                    << queue->postponed.size() << " notifications postponed for UI#" << client.guiId;
+            } else if (&destination == &dropped) {
+                TUVA_TRACE(tracer(), 700) << "Notification " << Name(destination.back()) << " is dropped by "
+                                          << (isWanted ? "BL" : "notification settings");
+            }
         }
+        const std::size_t left = queue->ready.size();
         lock.unlock();
-        if (popped.empty()) return tuva::eNotFound;
+        if (popped.empty()) {
+            TUVA_TRACE(tracer(), 700)
+                << "UI#" << client.guiId << " pops notification but no notifications for it has been found.";
+            return tuva::eNotFound;
+        }
         notification = std::move(popped.front());
-        TUVA_TRACE(tracer(), 700) << "UI#" << client.guiId << " pops notification " << Name(notification);
+        TUVA_TRACE(tracer(), 700) << "UI#" << client.guiId << " pops notification " << Name(notification)
+                                  << ", " << left << " notification left in the queue.";
         PopEvents::Fire(&IUINotificationPopEvents::OnNotificationPopped, notification, client.guiId);
         return tuva::sOk;
     });
@@ -293,10 +334,18 @@ void UINotificationQueue::DecideAnew() {
     for (const ClientQueuePtr& queue : QueuesOf(UiSessionId::Any)) {
         Notifications dropped;
         std::scoped_lock lock(queue->mutex);
+        TUVA_TRACE(tracer(), 700) << "Queue for gui " << queue->guiId << " has " << queue->postponed.size()
+                                  << " postponed notifications";
         for (auto next = queue->postponed.begin(); next != queue->postponed.end();) {
             const auto entry = next++;
             const UINotificationAction action = Decide(deciders, *entry, nullptr);
             if (action == Postpone) continue;
+            if (action == Drop) {
+                TUVA_TRACE(tracer(), 700) << "Postponed notification " << Name(*entry) << " for UI '"
+                                          << queue->guiId << "' is dropped";
+            } else {
+                TraceQueued(*entry, *queue, "is ready to show", queue->ready.size());
+            }
             Notifications& destination = action == Drop ? dropped : queue->ready;
             destination.splice(destination.end(), queue->postponed, entry);
             announce |= action != Drop;

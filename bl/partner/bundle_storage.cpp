@@ -13,7 +13,7 @@ constexpr char kInstallationType[] = "BundleInstalationType";  // spelled so in 
 
 class BundleStandaloneStorageAccessor final : public Implements<IBundleStandaloneStorage> {
 public:
-    static constexpr ClassId kClassId{0x03B5FAFC};
+    static constexpr ClassId kClassId = kBundleStorageClass;
 
     explicit BundleStandaloneStorageAccessor(IServiceLocator& locator)
         : root_(OpenNode(*Get<IPersistentStorage>(locator), "BundleStandaloneRootNode")) {}

@@ -1,4 +1,5 @@
 #include "bl/core/package.h"
+#include "bl/partner/bundle_storage.h"
 #include "tuva/host/storage_tree.h"
 #include "tuva/host/upgrade.h"
 
@@ -11,7 +12,7 @@ using namespace tuva;
 // How the old version was installed replaces what the new one says.
 class VpnBundleInfoUpgrader final : public Implements<IPersistentStorageUpgrader> {
 public:
-    static constexpr ClassId kClassId{0x29E954BF};
+    static constexpr ClassId kClassId = kBundleInfoUpgraderClass;
 
     explicit VpnBundleInfoUpgrader(IServiceLocator& locator)
         : tracer_(MakeComponentTracer(locator, "VpnBundleInfoUpgrader")) {}

@@ -92,7 +92,17 @@ private:
         return Failed(found) ? found : TUVA_TRY(tracer(), tolkInfoProvider->GetConnectionStatus(status));
     }
 
-    result_t ResetAgreements() const {
+    result_t ResetAgreements() {
+        const result_t result = WithdrawAgreements();
+        if (Failed(result)) {
+            // The account is gone all the same, so the next start has to make up for what is still accepted.
+            std::scoped_lock lock(generalLock_);
+            lastStatus_ = ConnectionStatus::Unregistering;
+        }
+        return result;
+    }
+
+    result_t WithdrawAgreements() const {
         static constexpr std::pair<std::string_view, const char*> kResets[] = {
             {agreements::kMyNorvane, "ResetAgreement(agreementsService, agreement::MyNorvane)"},
             {agreements::kMyNorvaneLite, "ResetAgreement(agreementsService, agreement::MyNorvaneLite)"},

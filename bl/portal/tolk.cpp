@@ -165,10 +165,11 @@ public:
     }
 
 private:
-    // Null while the product stops. The lock is held during the start, so that there is only one.
+    // Null while the product stops: asked under the lock, or the client would come back after the stop has let
+    // go of it. The lock is held during the start, so that there is only one.
     tuva::InterfacePtr<ITolkClient> Client() {
-        if (IsStopping()) return nullptr;
         std::scoped_lock lock(clientLock_);
+        if (IsStopping()) return nullptr;
         if (!client_) {
             tuva::InterfacePtr<ITolkClient> client;
             tuva::Check(tuva::GetInterfaceNoThrow(*context().locator, client));

@@ -1,4 +1,5 @@
 // Turns the host's messages and calls into the events of the product's life.
+#include "bl/bridge/remote_client.h"
 #include "bl/core/factory_container.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
@@ -21,7 +22,6 @@ using namespace product_platform;
 using ost::error_t;
 using tuva::result_t;
 
-constexpr std::uint32_t kRemoteClient = 0xBDD5F0E1;  // lets other processes reach the task manager
 constexpr std::int64_t kLongRunSeconds = 120;
 
 // A product that has this service keeps it until its lifecycle ends. Nothing is asked of it.
@@ -169,8 +169,8 @@ error_t Bl::Startup() {
     if (Get<IInitMode>().CheckInitModeOnStart()) return ost::eUnspecifiedError;
 
     TUVA_TRACE(tracer(), 700) << "startup (default mode)";
-    const result_t found =
-        tuva::GetInterfaceNoThrow(*context().locator, remoteClientShutdown_, kRemoteClient);
+    const result_t found = tuva::GetInterfaceNoThrow(*context().locator, remoteClientShutdown_,
+                                                     Code(ost::kRemoteClientFactoryClass));
     if (Failed(found)) return ost_tuva::TuvaResultToOstrelError(found);
     Fire(&IStartupEvent::OnStartup, startKind_ != StartupType::NotFirstStartInSession);
     Fire(&IInitFinishedEvent::OnInitFinished);

@@ -100,7 +100,7 @@ vector_t<std::uint32_t> AfterUpgrade::GetWhatsNewPages() const {
 }
 
 string16_t AfterUpgrade::GetPreviousVersion() const {
-    if (origin_.major == 0) return {};
+    if (!origin_.IsKnown()) return {};
     return ToString16(origin_.major) + u"." + ToString16(origin_.minor);
 }
 
@@ -156,17 +156,20 @@ UpgradeAgreements AfterUpgrade::FindAgreements() {
     return found;
 }
 
-// --- What the user had accepted
+// --- What the user had accepted: with a version that isn't known, nothing
 
 void AfterUpgrade::KeepAnswersOfOldVersions() {
     if (GetProductId(locator_) != ProductId::Vesp) return;
     const auto service = Get<IAgreementsService>(locator_);
-    if (GetPreviousMajor() < 21 && IsPortalConnected(locator_, tracer_))
+    const std::uint32_t major = GetPreviousMajor();
+    if (major != 0 && major < 21 && IsPortalConnected(locator_, tracer_))
         std::ignore = service->SetAgreementAccepted(kMyNorvane, true);
-    if (origin_.IsBefore(21, 19)) std::ignore = service->SetAgreementAccepted(kPangoVpnStatement, true);
+    if (origin_.IsKnown() && origin_.IsBefore(21, 19))
+        std::ignore = service->SetAgreementAccepted(kPangoVpnStatement, true);
 }
 
 void AfterUpgrade::KeepPortalAnswers() {
+    if (!origin_.IsKnown()) return;
     const auto service = Get<IAgreementsService>(locator_);
     KeepPortalAgreements(*service);
     AcceptPortalUnderGdpr(*service);

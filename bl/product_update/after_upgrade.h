@@ -56,7 +56,7 @@ private:
     tuva::ITracer* const tracer_;
     const UpgradeOrigin origin_;
 
-    std::mutex decision_;
+    std::mutex decision_;  // held while the result is read: it is decided once
     std::mutex mutex_;  // guards the agreements
     std::optional<UpgradeAgreements> agreements_;
 };

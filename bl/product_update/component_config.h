@@ -78,7 +78,7 @@ private:
     const std::string_view plainName_;
     const Parse parse_;
 
-    std::mutex mutex_;  // guards the rest
+    std::mutex mutex_;  // guards the rest, also while a file is read: everybody needs what it says
     bool used_ = false;
     std::optional<Config> current_, pending_;
 };

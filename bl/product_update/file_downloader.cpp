@@ -169,26 +169,28 @@ bool FileDownloader::End() {
     return stopped_;
 }
 
-FileDownloader::Request FileDownloader::Refuse(bool& reason) {
-    const std::scoped_lock lock(mutex_);
-    reason = true;
-    return request_;
+FileDownloader::Request FileDownloader::Refuse(const char* operation, bool& reason) {
+    TUVA_TRACE(tracer_.get(), 700) << "FileDownloader::" << operation;
+    Request request;
+    {
+        const std::scoped_lock lock(mutex_);
+        reason = true;
+        request = request_;
+    }
+    if (request) {
+        const result_t cancelled = request->Cancel();
+        TUVA_TRACE(tracer_.get(), 700)
+            << "FileDownloader::" << operation << " request cancel res: " << cancelled;
+    }
+    return request;
 }
 
 void FileDownloader::CancelDownloading() {
-    TUVA_TRACE(tracer_.get(), 700) << "FileDownloader::CancelDownloading";
-    const Request request = Refuse(cancelled_);
-    if (!request) return;
-    const result_t cancelled = request->Cancel();
-    TUVA_TRACE(tracer_.get(), 700) << "FileDownloader::CancelDownloading request cancel res: " << cancelled;
+    Refuse("CancelDownloading", cancelled_);
 }
 
 void FileDownloader::Stop() {
-    TUVA_TRACE(tracer_.get(), 700) << "FileDownloader::Stop";
-    const Request request = Refuse(stopped_);
-    if (!request) return;
-    const result_t cancelled = request->Cancel();
-    TUVA_TRACE(tracer_.get(), 700) << "FileDownloader::Stop request cancel res: " << cancelled;
+    if (!Refuse("Stop", stopped_)) return;
     std::unique_lock lock(mutex_);
     ended_.wait(lock, [this] { return !request_; });
 }

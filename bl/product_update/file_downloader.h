@@ -41,8 +41,9 @@ private:
 
     void DownloadToFile(std::u16string_view url, std::uint32_t& status, tuva::IIO* file, DownloadInfo& info);
     void Begin();
-    bool End();                    // answers whether it was stopped
-    Request Refuse(bool& reason);  // answers what has been sent already
+    bool End();  // answers whether it was stopped
+    // Lets nothing more leave, and cancels what has, which it answers.
+    Request Refuse(const char* operation, bool& reason);
     Request Send(std::u16string_view url, const network_services::RequestParams& params, tuva::IIO* target,
                  network_services::IHttpRequestCallback& callback);
 

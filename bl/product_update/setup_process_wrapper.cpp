@@ -473,6 +473,6 @@ void SetupProcessWrapper::Stop() {
 }  // namespace
 
 extern const product_platform::ServiceObject kSetupProcessWrapper =
-    product_platform::ServiceObject::Of<SetupProcessWrapper>();
+    product_platform::ServiceObject::Of<SetupProcessWrapper>().ForEachCaller();
 
 }  // namespace bl::product_update

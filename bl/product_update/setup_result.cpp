@@ -2,6 +2,11 @@
 
 namespace bl::product_update {
 
+std::uint32_t ShownCategory(std::uint32_t category) {
+    constexpr std::uint32_t kLastCategory = 12;
+    return category > kLastCategory ? SetupResult::kUnknown : category;
+}
+
 std::optional<SetupResult> ReadSetupResult(const UpdateRegistryLocation& location, tuva::ITracer* tracer) {
     const auto read = [&](std::string_view name, auto& value) {
         std::uint32_t number = 0;

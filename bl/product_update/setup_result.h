@@ -18,6 +18,9 @@ struct SetupResult {
     bool isErrorRetriable = false;
 };
 
+// For the user: what isn't among the categories 0 to 12 is kUnknown.
+std::uint32_t ShownCategory(std::uint32_t category);
+
 // Empty when one of the values is missing that every setup writes.
 std::optional<SetupResult> ReadSetupResult(const UpdateRegistryLocation& location, tuva::ITracer* tracer);
 

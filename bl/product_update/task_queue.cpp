@@ -18,7 +18,7 @@ TaskQueueHolder::TaskQueueHolder(IServiceLocator& locator)
           locator, {.maximumThreads = 1, .idleTimeout = 0xFFFFFFFF, .waitAtEnd = false})) {}
 
 result_t TaskQueueHolder::Post(std::function<void()> task) {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(mutex_);  // to the end: Close waits for what was posted
     if (!queue_) return eInsufficientResources;
     auto run = [queue = queue_, task = std::move(task)]() mutable {
         runningQueue = queue.get();

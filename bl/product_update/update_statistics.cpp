@@ -1,15 +1,14 @@
 #include "update_statistics.h"
 
 #include "bl/product/machine_id.h"
+#include "bl/statistics/os_fields.h"
 #include "bl/statistics/statistics_sender.h"
 #include "bl/updater/custom_build_info.h"
 #include "switches.h"
 #include "tuva/host/environment.h"
 #include "tuva/host/serialization.h"
-#include "tuva/host/system_info.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
-#include "tuva/windows/os_info.h"
 #include "upgrade_origin.h"
 
 namespace bl::product_update {
@@ -121,7 +120,7 @@ ProductUpdateEvent UpdateStatistics::Describe(const UpdateReport& report) const 
     string16_t machineId;
     if (Succeeded(Get<product_platform::IMachineId>(locator_)->GetMachineId(machineId)))
         event.machineId = text::Utf16ToUtf8(machineId);
-    DescribeSystem(event);
+    statistics::DescribeOs(locator_, tracer_, event);
 
     const auto environment = TryGet<IEnvironment>(locator_);
     event.zivaId = GetEnvironmentValue(environment.get(), u"%ZivaId%");
@@ -137,30 +136,6 @@ ProductUpdateEvent UpdateStatistics::Describe(const UpdateReport& report) const 
     const string16_t campaign = report.campaignId.empty() ? values_.contentId.Get() : report.campaignId;
     if (!campaign.empty()) event.TFUCampaignID = ReadCampaignId(campaign);
     return event;
-}
-
-void UpdateStatistics::DescribeSystem(ProductUpdateEvent& event) const {
-    sys_info::OsInfo os;
-    if (Failed(sys_info::GetOsInfo(os))) {
-        TUVA_TRACE(tracer_, 300) << "Can't get OS info";
-        os = {};
-    }
-    event.osMajorVer = os.major;
-    event.osMinorVer = os.minor;
-    event.osBuildNumber = os.build;
-    event.osServicePackNumber = os.servicePackMajor;
-    event.osProductType = os.isServer;
-
-    const auto system = TryGet<ISystemInfoProvider>(locator_);
-    if (!system) return;
-    std::uint32_t bitness = 0;
-    bool is64 = false;
-    if (Succeeded(system->GetOsBitness(bitness, is64)) && is64) event.osBits = 64;
-    std::uint32_t edition = 0, editionEx = 0;
-    if (Failed(system->GetOsEdition(edition, editionEx))) return;
-    event.osEdition = edition;
-    event.osEditionEx = editionEx;
-    TUVA_TRACE(tracer_, 700) << "Edition: " << edition << ", edition ex: " << editionEx;
 }
 
 void UpdateStatistics::TraceRecord(const ProductUpdateEvent& event) const {

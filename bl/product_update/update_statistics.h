@@ -37,10 +37,10 @@ struct ProductUpdateEvent {
     std::uint32_t zivaId = 0;
     tuva::string8_t localization, localizationCustomization;
     tuva::string16_t partnerName;
-    std::uint32_t osType = 1;
+    std::uint32_t osType = 0;
     std::uint32_t osMajorVer = 0, osMinorVer = 0, osBuildNumber = 0, osServicePackNumber = 0, osEdition = 0;
     std::uint32_t osProductType = 0;
-    std::uint32_t osBits = 32;
+    std::uint32_t osBits = 0;
     tuva::string16_t osAdditionalInfo;
     std::uint32_t applicationId = 0, pcType = 0;
     tuva::string8_t bringAFriendId;
@@ -87,7 +87,6 @@ private:
     bool IsWanted() const;
     void SendRecord(const UpdateReport& report) const;
     ProductUpdateEvent Describe(const UpdateReport& report) const;
-    void DescribeSystem(ProductUpdateEvent& event) const;
     void TraceRecord(const ProductUpdateEvent& event) const;
     tuva::result_t SendState(ProductUpdateState state, std::string_view blockedBy) const;
     void SendFailedOperation();

@@ -13,6 +13,7 @@ struct UpgradeOrigin {
     std::uint32_t scenario = 0;
     bool useGdpr = false;
 
+    bool IsKnown() const { return major != 0; }
     bool Is(std::uint32_t otherMajor, std::uint32_t otherMinor) const {
         return major == otherMajor && minor == otherMinor;
     }

@@ -47,6 +47,12 @@ bool StoredContent::IsDifferent(const VersionContent& content) const {
     return different;
 }
 
+bool StoredContent::IsInstalled() const {
+    const tuva::string16_t version = values_.newVersion;
+    return !version.empty() &&
+           ParseVersion(GetEnvironmentStringOrThrow(locator_, u"%ProductVersion%")) >= ParseVersion(version);
+}
+
 void StoredContent::Store(const VersionContent& content, bool withoutReboot) {
     const ipm::VerCheck& announcement = content.announcement;
     const auto id = tuva::text::Cast<tuva::string16_t>(announcement.contentId);

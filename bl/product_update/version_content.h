@@ -28,6 +28,9 @@ public:
     // Whether it has a say in what is stored.
     bool IsDifferent(const VersionContent& content) const;
 
+    // Whether it is the running version that was announced, or an older one.
+    bool IsInstalled() const;
+
     // The source is written first and reset last, the id the other way round: what was cut off between shows.
     bool IsPartial() const { return !Exists() && values_.contentSource != ContentSource::None; }
     void Store(const VersionContent& content, bool withoutReboot);

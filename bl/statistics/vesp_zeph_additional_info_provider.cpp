@@ -76,7 +76,8 @@ private:
 
 }  // namespace
 
-extern const ServiceObject kVespZephAdditionalInfoProvider =
-    ServiceObject::Of<VespZephAdditionalInfoProvider>();
+// Found by its class only: under the interface the host finds the platform's.
+extern const ServiceObject kVespZephAdditionalInfoProvider{
+    VespZephAdditionalInfoProvider::kClassId, {}, &ServiceObject::Create<VespZephAdditionalInfoProvider>};
 
 }  // namespace bl::statistics

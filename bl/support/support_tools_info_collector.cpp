@@ -89,8 +89,8 @@ PrincipalId UserOf(const AccessToken& token) {
 
 // The lock is held while other components are called: a session starts and ends in one step.
 class SupportToolsInfoCollector final
-    : public Logic<SupportToolsInfoCollector, Requires<error_reporting::IErrorReports, IParamResolver>,
-                   MayUse<pp::IUiSessionsProvider>,
+    : public Logic<SupportToolsInfoCollector,
+                   Requires<error_reporting::IErrorReports, IParamResolver, pp::IUiSessionsProvider>,
                    Publishes<ISupportToolsInfoCollector,
                              tuva::EventSource<ISupportToolsInfoCollectorEventsSubscription>>,
                    Listens<IUiSessionEvents>, CreatedBy<IStartupDelayedEvent>, WithPipeline> {
@@ -118,7 +118,7 @@ public:
     result_t ClearNetworkTraces() override;
     result_t GetTroubleshooterState(TroubleshooterState& state) override {
         std::scoped_lock lock(generalLock_);
-        state = runner_.state;
+        state = state_;
         return tuva::sOk;
     }
     result_t QueryStartupInfo(std::uint32_t processId, TroubleshooterStartupInfo& info) override;
@@ -149,7 +149,7 @@ private:
     result_t EndSession(bool clearTraces);
     result_t StopSessionInternal();
     bool LaunchFor(const AccessToken& user, const SessionConfig& config);
-    void EnsureWatching(AccessToken user);
+    void EnsureWatching();
     void StopWatching();
     void UpdateSecondsSinceStart();
 
@@ -160,13 +160,13 @@ private:
     PersistentParam<PrincipalId> sessionUser_{*this, {kSection, "LastSessionUserId"}};
     PersistentParam<SessionConfig> config_{*this, {kSection, "SessionConfig"}};
 
+    TroubleshooterState state_ = TroubleshooterNotRunning;
     TroubleshootRunner runner_{tracer(), context().environment};
     const SessionTraces traces_{tracer(), *context().locator, context().environment.get()};
 
     tuva::windows::Event timeoutEvent_, stopEvent_;
     tuva::windows::Event newSessionEvent_;  // tells a waiter that waits already to count anew
     std::uint64_t startTick_ = 0;           // milliseconds of uptime
-    AccessToken watchedUser_;
     bool watching_ = false;
     bool ended_ = false;  // no waiter is started any more
     tuva::windows::Thread waiter_;
@@ -201,19 +201,18 @@ result_t SupportToolsInfoCollector::OnStartupDelayed() {
     return Guarded([&] {
         {
             std::scoped_lock lock(generalLock_);
-            runner_.state = HasSession() ? SessionInProgress : StateByProcess();
-            TUVA_TRACE(tracer(), 700) << "Initial troubleshooting state is " << NameOf(runner_.state);
+            state_ = HasSession() ? SessionInProgress : StateByProcess();
+            TUVA_TRACE(tracer(), 700) << "Initial troubleshooting state is " << NameOf(state_);
         }
         // Those that connected before this logic existed.
         tuva::vector_t<UiSessionInfo> connected;
-        if (auto* const provider = Find<pp::IUiSessionsProvider>())
-            tuva::Check(provider->GetUiSessions(connected));
+        tuva::Check(Get<pp::IUiSessionsProvider>().GetUiSessions(connected));
         for (const UiSessionInfo& ui : connected) std::ignore = OnUiConnected(ui);
     });
 }
 
 void SupportToolsInfoCollector::UpdateTroubleshooterState(TroubleshooterState state) {
-    if (std::exchange(runner_.state, state) == state) return;
+    if (std::exchange(state_, state) == state) return;
     TUVA_TRACE(tracer(), 700) << "New troubleshooter state is " << NameOf(state);
     std::ignore = PushSequentialTask([this, state] { FireStateChanged(state); });
 }
@@ -269,7 +268,7 @@ result_t SupportToolsInfoCollector::QueryStartupInfo(std::uint32_t processId,
                                   << static_cast<std::uint32_t>(info.otherInstances);
         if (info.otherInstances == OtherInstancesState::NoConflict) {
             if (runner_.FindExistingProcess()) {
-                EnsureWatching(std::move(caller));
+                EnsureWatching();
                 if (!HasSession()) secondsSinceStart_ = 0;
             } else {
                 TUVA_TRACE(tracer(), 300) << "Failed to attach runner to existing process";
@@ -332,7 +331,7 @@ result_t SupportToolsInfoCollector::OnUiConnected(const UiSessionInfo& session) 
             TUVA_TRACE(tracer(), 700) << "Starting new troubleshooter process for userId " << TextOf(current);
             if (!LaunchFor(user, config)) return;
         }
-        EnsureWatching(std::move(user));
+        EnsureWatching();
     });
 }
 
@@ -382,7 +381,7 @@ result_t SupportToolsInfoCollector::StartSession(const SessionConfig& config) tr
 
     if (const result_t result = traces_.EnableTraces(config); Failed(result)) return result;
     if (watching_) tuva::Check(newSessionEvent_.Set());
-    EnsureWatching(std::move(caller));
+    EnsureWatching();
     status_ = config.recordingEnabled ? Status::WithRecording : Status::WithoutRecording;
     UpdateTroubleshooterState(SessionInProgress);
     return tuva::sOk;
@@ -450,14 +449,13 @@ result_t SupportToolsInfoCollector::ClearNetworkTraces() {
 
 // --- Watching -----------------------------------------------------------------------------------------
 
-void SupportToolsInfoCollector::EnsureWatching(AccessToken user) {
+void SupportToolsInfoCollector::EnsureWatching() {
     if (ended_) return;
     if (watching_) {
         TUVA_TRACE(tracer(), 700) << "Watching is already in progress";
         return;
     }
     TUVA_TRACE(tracer(), 700) << "Initializing callbacks...";
-    watchedUser_ = std::move(user);
     startTick_ = winapi::GetTickCount64();
     const DWORD timeout = (kSessionSeconds - std::min(secondsSinceStart_.Get(), kSessionSeconds)) * 1000;
     TUVA_TRACE(tracer(), 700) << "Start waiting for troubleshoot.exe exit with timeout == " << timeout
@@ -543,13 +541,16 @@ void SupportToolsInfoCollector::TroubleshootProcessExitCallback(const Process& p
     TUVA_TRACE(tracer(), 700) << "TroubleshootProcessExitCallback has just been triggered. rc == " << rc
                               << ", exitCode == " << exitCode;
     StopWatching();
+    // The user may have started another one by now, and that has the session.
+    if (winapi::WaitForSingleObject(runner_.process()->get(), 0) == winapi::WAIT_TIMEOUT)
+        return EnsureWatching();
     if (HasSession() && std::ranges::count(kRebootExitCodes, exitCode) != 0) {
         TUVA_TRACE(tracer(), 700) << "Troubleshooter stopped due to reboot. Session will be continued";
     } else if (HasSession()) {
         std::ignore = EndSession(true);
     }
     const TroubleshooterState state = HasSession() ? SessionInProgress : TroubleshooterNotRunning;
-    if (std::exchange(runner_.state, state) == state) return;
+    if (std::exchange(state_, state) == state) return;
     lock.unlock();
     FireStateChanged(state);
 }
@@ -557,7 +558,6 @@ void SupportToolsInfoCollector::TroubleshootProcessExitCallback(const Process& p
 void SupportToolsInfoCollector::StopWatching() {
     TUVA_TRACE(tracer(), 700) << "Stopping watching...";
     if (runner_.process()) std::ignore = TUVA_TRY(tracer(), stopEvent_.Set());
-    watchedUser_ = {};
     if (std::exchange(watching_, false) && HasSession())
         std::ignore = Guarded([&] { UpdateSecondsSinceStart(); });
 }

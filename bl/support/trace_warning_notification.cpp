@@ -27,9 +27,8 @@ constexpr std::uint32_t kNotificationId = 0x00030964, kReportEventId = 2404;
 constexpr std::uint32_t kChannels[] = {1, 4, 3};
 
 class TraceWarningNotification final
-    : public Logic<TraceWarningNotification, Requires<IBalloonQueue>,
-                   MayUse<IScheduler, pp::IUiSessionsProvider>, Uses<tuva::IEventReportWriter>,
-                   Serves<ITraceWarningNotification>,
+    : public Logic<TraceWarningNotification, Requires<IBalloonQueue, pp::IUiSessionsProvider>,
+                   MayUse<IScheduler>, Uses<tuva::IEventReportWriter>, Serves<ITraceWarningNotification>,
                    Listens<tuva::ITraceChannelEvents, IUiSessionEvents, tuva::IPerformanceTracesEvents>,
                    CreatedBy<IStartupEvent, IGoingToStopEvent, IScheduledEvent>, WithPipeline> {
 public:
@@ -41,8 +40,7 @@ public:
         std::ignore = Subscribe<IUiSessionEvents>();
         std::ignore = Subscribe<tuva::IPerformanceTracesEvents>();
         tuva::vector_t<UiSessionInfo> connected;
-        if (auto* const provider = Find<pp::IUiSessionsProvider>())
-            std::ignore = TUVA_TRY(tracer(), provider->GetUiSessions(connected));
+        std::ignore = TUVA_TRY(tracer(), Get<pp::IUiSessionsProvider>().GetUiSessions(connected));
         std::scoped_lock lock(generalLock_);
         for (const UiSessionInfo& ui : connected) uis_.insert(ui.guiId);
     }

@@ -31,8 +31,6 @@ public:
 
     const Process& process() const { return process_; }
 
-    support_tools::TroubleshooterState state = support_tools::TroubleshooterState::TroubleshooterNotRunning;
-
 private:
     tuva::string16_t InProductFolder(std::u16string_view name) const;
     tuva::string16_t GetExecutablePath() const {

@@ -35,10 +35,6 @@ string16_t Join(std::u16string_view folder, std::u16string_view name) {
     return path;
 }
 
-bool IsMissing(result_t result) {
-    return result == tuva::eFileNotFound || result == tuva::ePathNotFound;
-}
-
 string8_t Sha256Hex(IIO& file) {
     const std::shared_ptr<EVP_MD_CTX> hash(EVP_MD_CTX_new(), &EVP_MD_CTX_free);
     tuva::Check(EVP_DigestInit_ex(hash.get(), EVP_sha256(), nullptr) == 1);
@@ -206,7 +202,8 @@ UiUpdateRollbackResult UiUpdateStorage::Rollback() {
     FileNames names;
     if (const result_t parsed = ParseIndex(index); Succeeded(parsed)) {
         for (const IndexEntry& entry : index.updateFiles)
-            for (const EntryFileInfo& file : entry.modules) names.push_back(file.filename);
+            for (const EntryFileInfo& file : entry.modules)
+                if (!WasReplacedSince(file)) names.push_back(file.filename);
     } else {
         TUVA_TRACE(tracer(), 300) << "Failed to read index, rc " << parsed;
         const result_t listed = ListRollbackFiles(names);
@@ -219,6 +216,15 @@ UiUpdateRollbackResult UiUpdateStorage::Rollback() {
 bool UiUpdateStorage::RestoreReplaced() {
     FileNames names;
     return Succeeded(ListRollbackFiles(names)) && (names.empty() || Restore(names));
+}
+
+// An installation may have brought the files of a newer product. Our copy of the old one is of no use then.
+bool UiUpdateStorage::WasReplacedSince(const EntryFileInfo& file) const {
+    const string8_t hash = GetFileSha256Hex(InProduct(file.filename));
+    if (hash.empty() || Fits(hash, file.checksum)) return false;
+    TUVA_TRACE(tracer(), 500) << file.filename << " isn't that of the update any more, and stays";
+    std::ignore = DeleteFile(Join(In(kRollbackFolder), file.filename));
+    return true;
 }
 
 // The folder gets its name when all copies are made: what stands in it can be restored.

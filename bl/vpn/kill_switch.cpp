@@ -27,10 +27,10 @@ ConnectionSettings RequestToRecreate(const ConnectionInfo& info) {
 }
 
 class VpnTrafficLeakPrevention final
-    : public Logic<VpnTrafficLeakPrevention, WithPipeline,
-                   Requires<IVpnConnectionController, IProductFeatureProvider>,
-                   Publishes<IVpnTrafficLeakPreventionState, IVpnTrafficLeakPreventionSettings, Subscribers>,
-                   Listens<IVpnConnectionEvents, tuva::ISettingsChangedEvent>> {
+    : public Logic<
+          VpnTrafficLeakPrevention, WithPipeline, Requires<IVpnConnectionController, IProductFeatureProvider>,
+          Publishes<IVpnTrafficLeakPreventionState, IVpnTrafficLeakPreventionSettings, Subscribers>,
+          Listens<IVpnConnectionEvents, tuva::ISettingsChangedEvent, IProductFeatureProviderEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0xBF3E2AA4};
     static constexpr char kName[] = "VpnTrafficLeakPrevention";
@@ -38,6 +38,7 @@ public:
     explicit VpnTrafficLeakPrevention(Context context) : Logic(std::move(context)) {
         tuva::Check(Logic::Subscribe<IVpnConnectionEvents>());
         tuva::Check(Logic::Subscribe<tuva::ISettingsChangedEvent>());
+        tuva::Check(Logic::Subscribe<IProductFeatureProviderEvents>());
     }
 
     result_t IsInternetBlocked() override {
@@ -79,12 +80,17 @@ public:
         if (service != ProductSettingsClsid) return tuva::sOk;
         const ProductSettings* const settings = ExpectProductSettings(tracer(), changed);
         if (!settings) return tuva::eInvalidArgument;
-        return Guarded([&] {
-            const bool enabled = settings->killSwitchEnabled && HasFeature();
-            if (ConnectionOtherThan(enabled)) PushTask([this, enabled] { RecreateTunnel(enabled); });
-        });
+        return Guarded([&] { ApplyToTunnel(settings->killSwitchEnabled && HasFeature()); });
     }
     result_t OnServiceSettingsChanged(std::u16string_view) override { return tuva::sOk; }
+
+    // After an upgrade the first connection may be there before the servers have said which provider it has,
+    // and with it the feature. It must not stay unprotected.
+    result_t OnFeaturesStatusChanged(const tuva::vector_t<FeatureStatusChange>&) override {
+        return Guarded([&] {
+            if (IsEnabled() == tuva::sOk) ApplyToTunnel(true);
+        });
+    }
 
 private:
     bool HasFeature() { return IsProductFeatureEnabled(&Get<IProductFeatureProvider>(), "KillSwitch"); }
@@ -96,6 +102,10 @@ private:
         const bool exists = info.connectionCreated || !IsDisconnected(info.state);
         if (!exists || info.trafficLeakPrevention == enabled) return std::nullopt;
         return info;
+    }
+
+    void ApplyToTunnel(bool enabled) {
+        if (ConnectionOtherThan(enabled)) PushTask([this, enabled] { RecreateTunnel(enabled); });
     }
 
     void RecreateTunnel(bool enabled) {

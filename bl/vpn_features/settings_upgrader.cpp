@@ -12,7 +12,7 @@ using tuva::result_t;
 
 class VpnClientUpgrader final : public tuva::Implements<tuva::ISettingsUpgrader> {
 public:
-    static constexpr tuva::ClassId kClassId{0xEA393E2A};
+    static constexpr tuva::ClassId kClassId = kVpnSettingsUpgraderClass;
 
     explicit VpnClientUpgrader(tuva::IServiceLocator& locator)
         : tracer_(tuva::MakeComponentTracer(locator, "VpnClientUpgrader")) {}

@@ -11,13 +11,12 @@
 #include "bl/patches/product_hotfix.h"
 #include "bl/product/machine_id.h"
 #include "bl/product/product_locale.h"
+#include "bl/statistics/os_fields.h"
 #include "bl/statistics/uninstall_packet.h"
 #include "bl/updater/custom_build_info.h"
 #include "bl/vpn_features/product_info_provider.h"
-#include "tuva/host/system_info.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
-#include "tuva/windows/os_info.h"
 
 namespace bl::vpn_features {
 namespace {
@@ -79,29 +78,10 @@ private:
         if (Succeeded(TUVA_TRY(tracer(), machineId_.GetMachineId(machine))))
             event.machineId = Cast<string8_t>(machine);
         std::ignore = TUVA_TRY(tracer(), builds_.GetApplicationId(event.applicationId));
-        DescribeOs(event);
+        statistics::DescribeOs(*own_.locator, tracer(), event);
         if (gdpr != "1" || agreements::IsNamedAgreementAccepted(*own_.locator, agreements::kMarketing))
             Identify(*environment, event);
         return event;
-    }
-
-    void DescribeOs(UninstallEvent& event) const {
-        constexpr std::uint32_t kWindows = 1;
-        event.osType = kWindows;
-        tuva::sys_info::OsInfo os;
-        std::ignore = TUVA_TRY(tracer(), tuva::sys_info::GetOsInfo(os));
-        event.osMajorVer = os.major;
-        event.osMinorVer = os.minor;
-        event.osBuildNumber = os.build;
-        event.osServicePackNumber = os.servicePackMajor;
-        event.osProductType = os.isServer;
-        event.osBits = 32;
-        const auto system = tuva::TryGet<tuva::ISystemInfoProvider>(*own_.locator);
-        if (!system) return;
-        std::uint32_t bitness = 0;
-        bool is64 = false;
-        if (Succeeded(TUVA_TRY(tracer(), system->GetOsBitness(bitness, is64))) && is64) event.osBits = 64;
-        std::ignore = TUVA_TRY(tracer(), system->GetOsEdition(event.osEdition, event.osEditionEx));
     }
 
     // What tells this user from others.

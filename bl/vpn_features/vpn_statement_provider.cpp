@@ -79,17 +79,18 @@ private:
     static tuva::ITracer* tracer() { return tuva::ModuleTracer(); }
 
     static result_t RevokeStatementsAcceptance(IAgreementsService& agreementsService) {
+        Agreements all;
         for (const VpnProvider vpnProvider : GetSupportedVpnProviders())
             if (const result_t result =
-                    TUVA_TRY(tracer(), RevokeStatementAcceptance(agreementsService, vpnProvider));
+                    TUVA_TRY(tracer(), RevokeStatementAcceptance(agreementsService, vpnProvider, all));
                 Failed(result))
                 return result;
         return tuva::sOk;
     }
 
-    static result_t RevokeStatementAcceptance(IAgreementsService& service, VpnProvider provider) {
+    static result_t RevokeStatementAcceptance(IAgreementsService& service, VpnProvider provider,
+                                              Agreements& all) {
         return tuva::Guarded(tracer(), [&] {
-            Agreements all;
             if (ReadStatement(service, provider, all).m_acceptanceFact.accepted)
                 std::ignore =
                     TUVA_TRY(tracer(), service.SetAgreementAccepted(StatementIdOf(provider), false));

@@ -36,6 +36,8 @@ public:
 
 class WlanAccessLimitation final : public Interfaces {
 public:
+    static constexpr tuva::ClassId kClassId{0x1FC9A1C5};
+
     explicit WlanAccessLimitation(tuva::IServiceLocator& locator)
         : wlan_(tuva::Get<IWlanInfoProvider>(locator)),
           notifier_(tuva::Get<tuva::IRegistryChangeNotifier>(locator)),
@@ -187,6 +189,7 @@ ServiceObject::Object CreateForThisSystem(tuva::IServiceLocator& locator) {
 
 }  // namespace
 
-extern const ServiceObject kWlanAccessLimitation{tuva::ClassId{0x1FC9A1C5}, CreateForThisSystem};
+extern const ServiceObject kWlanAccessLimitation =
+    ServiceObject::Of<WlanAccessLimitation>(CreateForThisSystem);
 
 }  // namespace bl::wifi

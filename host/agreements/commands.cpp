@@ -1,5 +1,6 @@
 #include "agreements.h"
 #include "bl/agreements/agreements_service.h"
+#include "bl/vpn_features/smart_protection.h"
 #include "host/console/console.h"
 #include "host/process/require.h"
 #include "host/security/approval.h"
@@ -37,13 +38,20 @@ void ListAgreements(Console& console, Arguments) {
     }
 }
 
+// Wi-Fi protection that an installation has switched off comes back with its agreement.
+tuva::result_t SetAccepted(Console& console, std::string_view id, bool accepted) {
+    if (id == kDozadIdorederiz)
+        return tuva::Get<vesp::IDozadIdorederizAgreementStateProvider>(*console.host.locator)
+            ->SetAgreementAccepted(accepted);
+    return Service(console)->SetAgreementsAccepted({{tuva::string8_t(id), accepted}});
+}
+
 void Answer(Console& console, std::string_view id, bool accepted) {
-    const auto service = Service(console);
-    const tuva::result_t known = service->IsAgreementKnown(id);
+    const tuva::result_t known = Service(console)->IsAgreementKnown(id);
     RequireReadable(known);
     Require(known == tuva::sOk, "there is no agreement \"" + std::string(id) + "\"");
     tuva::result_t result{};
-    CallAsUser([&] { result = service->SetAgreementsAccepted({{tuva::string8_t(id), accepted}}); });
+    CallAsUser([&] { result = SetAccepted(console, id, accepted); });
     Require(result != tuva::eAccessDenied, "that was not confirmed");
     Require(result, "that can't be stored");
 }

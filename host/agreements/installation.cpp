@@ -1,4 +1,4 @@
-// The texts of the licence agreement, and the acceptance without which nobody gets through a setup.
+// The texts of the agreements, and the acceptance without which nobody gets through a setup.
 //
 // That acceptance is staged once in a machine's life and counts once. Whatever is lost or damaged later must
 // not bring it back over a revocation.
@@ -11,6 +11,7 @@
 #include "bl/agreements/agreements_service.h"
 #include "bl/agreements/staging_area.h"
 #include "host/process/host.h"
+#include "tuva/letter_case.h"
 #include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
@@ -23,11 +24,15 @@ using namespace bl::agreements;
 
 constexpr struct {
     const char16_t* language;
-    const char* text;
-} kEulaTexts[] = {
-    {u"en", "End User License Agreement\n\nYou may use Norvane VPN on your own machines.\n"},
-    {u"de", "Endbenutzer-Lizenzvertrag\n\nSie dürfen Norvane VPN auf Ihren eigenen Rechnern nutzen.\n"},
-    {u"fr", "Contrat de licence utilisateur final\n\nVous pouvez utiliser Norvane VPN sur vos machines.\n"},
+    const char* eula;
+    const char* other;  // after its id
+} kTexts[] = {
+    {u"en", "End User License Agreement\n\nYou may use Norvane VPN on your own machines.\n",
+     "\n\nYou may change your answer at any time.\n"},
+    {u"de", "Endbenutzer-Lizenzvertrag\n\nSie dürfen Norvane VPN auf Ihren eigenen Rechnern nutzen.\n",
+     "\n\nSie können Ihre Antwort jederzeit ändern.\n"},
+    {u"fr", "Contrat de licence utilisateur final\n\nVous pouvez utiliser Norvane VPN sur vos machines.\n",
+     "\n\nVous pouvez changer votre réponse à tout moment.\n"},
 };
 
 tuva::string16_t Wide(std::string_view text) {
@@ -71,10 +76,14 @@ void Install() {
         StageEula(machine.registry());
     if (!machine.registry().Exists(StagingKey())) machine.registry().Create(StagingKey());
 
-    tuva::string16_t file = Wide(kCurrentVersion);
-    std::ranges::replace(file, u'.', u'_');
-    for (const auto& [language, text] : kEulaTexts)
-        InstallFile(PathIn(texts, language), file + u"_eula.txt", text);
+    for (const auto& agreement : DefaultSettings().agreements) {
+        tuva::string16_t file = Wide(agreement.version + '_' + agreement.id);
+        std::ranges::replace(file, u'.', u'_');
+        tuva::text::ToLowerInPlace(file);
+        for (const auto& [language, eula, other] : kTexts)
+            InstallFile(PathIn(texts, language), file + u".txt",
+                        agreement.id == kEula ? std::string(eula) : std::string(agreement.id) + other);
+    }
 }
 
 void TakeStagedAnswers(Host& host) {

@@ -1,11 +1,14 @@
 #include "commands.h"
 
+#include <condition_variable>
 #include <future>
+#include <mutex>
 
 #include "bl/error_reports/error_reports.h"
 #include "host/console/console.h"
 #include "host/process/installation.h"
 #include "host/process/require.h"
+#include "host/support/trace_name.h"
 #include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/directory.h"
@@ -64,18 +67,42 @@ public:
     result_t OnSendStageChanged(SendStage stage) override {
         constexpr const char* kNames[] = {"Done",    "Preparing", "Collecting system information",
                                           "Packing", "Sending",   "Stopped"};
-        return voice_->Say(kNames[static_cast<std::size_t>(stage)]), tuva::sOk;
+        return Tell(kNames[static_cast<std::size_t>(stage)]);
     }
     result_t OnSendProgress(std::uint32_t percent) override {
-        return voice_->Say("  " + std::to_string(percent) + "%"), tuva::sOk;
+        return Tell("  " + std::to_string(percent) + "%");
     }
-    result_t OnSendResult(SendResult result) override { return result_.set_value(result), tuva::sOk; }
+    result_t OnSendResult(SendResult result) override {
+        std::scoped_lock lock(mutex_);
+        result_ = result;
+        changed_.notify_all();
+        return tuva::sOk;
+    }
 
-    SendResult Await() { return result_.get_future().get(); }
+    // Nothing when the send says nothing any more.
+    std::optional<SendResult> Await() {
+        std::unique_lock lock(mutex_);
+        for (int known = -1; !result_ && known != told_;) {
+            known = told_;
+            changed_.wait_for(lock, kPatience, [&] { return result_ || known != told_; });
+        }
+        return result_;
+    }
 
 private:
+    result_t Tell(const std::string& line) {
+        voice_->Say(line);
+        std::scoped_lock lock(mutex_);
+        ++told_;
+        changed_.notify_all();
+        return tuva::sOk;
+    }
+
     const std::shared_ptr<Voice> voice_;
-    std::promise<SendResult> result_;
+    std::mutex mutex_;  // guards the rest
+    std::condition_variable changed_;
+    int told_ = 0;  // lines
+    std::optional<SendResult> result_;
 };
 
 // Shows what checks find, whenever they come to run.
@@ -108,23 +135,16 @@ private:
 };
 
 // An earlier crash keeps its files.
-string16_t UnusedProcessId(const string16_t& folder) {
+std::uint32_t UnusedProcessId(const string16_t& folder) {
     std::vector<string16_t> paths;
     std::ignore = tuva::filesystem::CollectFiles(nullptr, folder, paths);
     for (std::uint32_t id = 1234;; id += 4) {
-        const string16_t text = tuva::ToString16(id), mask = u"*" + text + u".*";
+        const string16_t mask = u"*" + tuva::ToString16(id) + u".*";
         const auto isOfIt = [&](const string16_t& path) {
             return tuva::filesystem::MatchPathWithMask(path, mask);
         };
-        if (std::ranges::none_of(paths, isOfIt)) return text;
+        if (std::ranges::none_of(paths, isOfIt)) return id;
     }
-}
-
-// "01.05_09.00"
-string16_t TimeInName() {
-    const auto now = tuva::datetime::ToLocalTime(tuva::DateTime::Now());
-    const auto two = [](int number) { return tuva::ToString16(number, {.width = 2, .fill = '0'}); };
-    return two(now.month + 1) + u"." + two(now.day) + u"_" + two(now.hour) + u"." + two(now.minute);
 }
 
 Files GetFiles(Console& console) {
@@ -150,10 +170,11 @@ void Send(Console& console, ErrorReportRequest request,
         Require(started != tuva::eAccessDenied, "this was not allowed");
         Require(started);
     });
-    const SendResult result = sending->Await();
+    const std::optional<SendResult> result = sending->Await();
+    Require(result.has_value(), "the server doesn't answer");
     Require(result != SendResult::InsufficientDiskSpace, "there is too little space on the disk");
-    Require(result == SendResult::Successful, GetName(result));
-    console.Say(GetName(result));
+    Require(result == SendResult::Successful, GetName(*result));
+    console.Say(GetName(*result));
 }
 
 }  // namespace
@@ -165,14 +186,12 @@ void ListReports(Console& console, Arguments) {
 }
 
 void LeaveCrash(Console& console, Arguments) {
-    const auto variable = [&](std::u16string_view name) {
-        return tuva::GetEnvironmentString(console.host.environment.get(), name);
-    };
-    const string16_t folder = variable(u"TraceRoot");
+    tuva::IEnvironment* const environment = console.host.environment.get();
+    const string16_t folder = tuva::GetEnvironmentString(environment, u"TraceRoot");
     Require(!folder.empty(), "the product has no folder for traces");
-    const string16_t id = UnusedProcessId(folder), dump = u"qmx.exe." + id + u".dmp";
-    const string16_t trace =
-        u"VESP." + variable(u"ProductVersion") + u"_" + TimeInName() + u"_" + id + u".SRV.log";
+    const std::uint32_t id = UnusedProcessId(folder);
+    const string16_t dump = u"qmx.exe." + tuva::ToString16(id) + u".dmp";
+    const string16_t trace = support::TraceName(environment, id) + u".log";
 
     winapi::Files& files = winapi::Machine::Current().files();
     files.Write(PathIn(folder, trace), "The service runs.\r\nAccess violation in bl_vesp.dll.\r\n");

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "host/framework/module_objects.h"
+#include "tuva/class_list.h"
 
 namespace host {
 namespace {
@@ -11,6 +11,8 @@ using tuva::ClassId;
 using tuva::InterfaceId;
 using tuva::InterfacePtr;
 using tuva::result_t;
+using tuva::module::IClassList;
+using Module = std::function<tuva::module::GetObjectFactory>;
 
 // What a component of the module sees: everything, and its own storage.
 class ComponentLocator final : public tuva::Implements<tuva::IServiceLocator> {
@@ -35,11 +37,13 @@ private:
     const ClassId component_;
 };
 
-// Logics that the host manages belong to the module's container; the host asks for them anew each time.
-bool IsLogic(tuva::IObject& object) {
-    constexpr InterfaceId kLogic{0x584D0913};
-    InterfacePtr<tuva::IObject> logic;
-    return tuva::Succeeded(object.QueryInterface(kLogic, logic.PutVoid()));
+// Null when the module can't say.
+InterfacePtr<IClassList> ClassesOf(const Module& module, ServiceLocator& locator) {
+    InterfacePtr<tuva::IObjectFactory> factory;
+    InterfacePtr<IClassList> classes;
+    if (tuva::Succeeded(module(&locator, tuva::module::kClassListClass, factory.Put())))
+        std::ignore = factory->CreateInstance(&locator, IClassList::kIid, classes.PutVoid());
+    return classes;
 }
 
 // To a caller 0x80000001 says that there is no such class, and he may do without: also without a guard. So an
@@ -76,6 +80,7 @@ void ServiceLocator::SetStorage(StorageOf storageOf) {
 result_t ServiceLocator::GetInterface(InterfaceId iid, std::uint32_t serviceKey, void** out) {
     if (!out) return tuva::eInvalidArgument;
     *out = nullptr;
+    Module module;
     std::vector<std::shared_ptr<Registered>> locators;
     {
         std::unique_lock lock(mutex_);
@@ -88,10 +93,16 @@ result_t ServiceLocator::GetInterface(InterfaceId iid, std::uint32_t serviceKey,
             *out = service.address;
             return tuva::sOk;
         }
+        module = getObjectFactory_;
         locators = locators_;
     }
     // No lock from here on: the module asks back on the same thread.
-    const ClassId clsid = serviceKey == 0 ? ClassServing(iid) : ClassId{serviceKey};
+    ClassId clsid{serviceKey};
+    if (serviceKey == 0 && module) {
+        const auto classes = ClassesOf(module, *this);
+        if (!classes) return tuva::eNotInitialized;
+        clsid = classes->GetClassServing(iid);
+    }
     if (clsid != ClassId{}) {
         const result_t result = FindModuleObject(clsid, iid, out);
         if (result != tuva::eInterfaceNotSupported) return result;
@@ -150,15 +161,17 @@ result_t ServiceLocator::Initialization::RunOnce(tuva::IObject& object) {
 
 result_t ServiceLocator::FindModuleObject(ClassId clsid, InterfaceId iid, void** out) {
     InterfacePtr<tuva::IObject> object;
+    Module module;
     {
         std::scoped_lock lock(mutex_);
+        module = getObjectFactory_;
         if (const auto known = moduleObjects_.find(clsid); known != moduleObjects_.end())
             object = known->second;
     }
     if (!object) {
         const result_t result = CreateModuleObject(clsid, object);
         if (tuva::Failed(result)) return result;
-        if (!IsLogic(*object) && !IsMadeForEachRequest(clsid)) {
+        if (const auto classes = ClassesOf(module, *this); classes && classes->IsShared(clsid)) {
             const auto made = object;  // the loser of a race goes outside the lock
             std::scoped_lock lock(mutex_);
             object = moduleObjects_.try_emplace(clsid, made).first->second;
@@ -169,7 +182,7 @@ result_t ServiceLocator::FindModuleObject(ClassId clsid, InterfaceId iid, void**
 }
 
 result_t ServiceLocator::CreateModuleObject(ClassId clsid, InterfacePtr<tuva::IObject>& object) {
-    std::function<tuva::module::GetObjectFactory> getObjectFactory;
+    Module getObjectFactory;
     StorageOf storageOf;
     {
         std::scoped_lock lock(mutex_);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "host/framework/module_objects.h"
 #include "host/framework/store.h"
 #include "tuva/text.h"
 #include "winapi/machine/notices.h"
@@ -159,12 +158,10 @@ result_t ServiceManager::SetServiceSettings(std::u16string_view name, const any_
     return Update(*service, [&] { return Store(*service, settings); });
 }
 
-result_t ServiceManager::GetServiceList(tuva::InterfaceId iid, tuva::vector_t<tuva::string16_t>& names) {
+result_t ServiceManager::GetServiceList(tuva::vector_t<tuva::string16_t>& names) {
     std::scoped_lock lock(mutex_);
     names.clear();
-    for (const auto& [clsid, service] : services_)
-        if (iid == tuva::InterfaceId{} || ClassServing(iid) == clsid)
-            names.emplace_back(service.definition.name);
+    for (const auto& [clsid, service] : services_) names.emplace_back(service.definition.name);
     return tuva::sOk;
 }
 

@@ -11,73 +11,93 @@
 #include "tuva/exception.h"
 
 namespace host {
+namespace {
 
-struct ThreadPoolFactory::Activity {
-    void Add() {
+using Task = tuva::InterfacePtr<tuva::IRunnable>;
+
+struct Queue;
+
+// What all pools and their threads share. It lives until the last thread has left it.
+struct Work {
+    void Serve();  // on each thread
+
+    void AddTask() {
         std::scoped_lock lock(mutex);
         ++added;
     }
-    void End(std::size_t tasks) {
+    void EndTasks(std::size_t tasks) {
         std::scoped_lock lock(mutex);
         ended += tasks;
-        if (ended == added) idle.notify_all();
+        if (ended == added) allEnded.notify_all();
     }
 
     std::mutex mutex;
-    std::condition_variable idle;
+    std::condition_variable changed, allEnded;
+    std::deque<std::shared_ptr<Queue>> waiting;  // each for one more thread
+    std::size_t idle = 0;
+    bool closed = false;
     std::uint64_t added = 0, ended = 0;
 };
 
-namespace {
-
-using Activity = ThreadPoolFactory::Activity;
-using Task = tuva::InterfacePtr<tuva::IRunnable>;
-
-// What the pool and its threads share. It lives until the last thread has left it.
+// The tasks of one pool.
 struct Queue {
-    Queue(std::size_t most, std::shared_ptr<Activity> ofAll)
-        : mostThreads(most), activity(std::move(ofAll)) {}
-
-    void Work() {
-        for (std::unique_lock lock(mutex);;) {
-            ++idle;
-            changed.wait(lock, [&] { return closed || !tasks.empty(); });
-            --idle;
-            if (tasks.empty()) return;
+    // On the thread that has come for them.
+    void Serve(Work& work) {
+        served = this;
+        std::unique_lock lock(mutex);
+        while (!tasks.empty()) {
             Task task = std::move(tasks.front());
             tasks.pop_front();
             ++running;
             lock.unlock();
             std::ignore = tuva::Guarded(tuva::ModuleTracer(), [&] { task->Run(); });
             task.reset();
-            activity->End(1);
+            work.EndTasks(1);
             lock.lock();
-            if (--running == 0 && tasks.empty()) drained.notify_all();
+            --running;
+            returned.notify_all();
         }
+        --threads;
+        served = nullptr;
     }
 
-    const std::size_t mostThreads;
-    const std::shared_ptr<Activity> activity;
+    static thread_local const Queue* served;
+
     std::mutex mutex;
-    std::condition_variable changed, drained;
+    std::condition_variable returned;
     std::deque<Task> tasks;
-    std::size_t idle = 0, running = 0;
-    bool closed = false;
+    std::size_t threads = 0, running = 0;  // those that serve it or are to come; those in a task
 };
 
-class ThreadPool final : public tuva::Implements<tuva::IThreadPool> {
-public:
-    explicit ThreadPool(std::shared_ptr<Queue> queue) : queue_(std::move(queue)) {}
+thread_local const Queue* Queue::served = nullptr;
 
-    ~ThreadPool() override {
-        std::ignore = CancelQueuedTasks();
+void Work::Serve() {
+    for (std::unique_lock lock(mutex);;) {
+        ++idle;
+        changed.wait(lock, [&] { return closed || !waiting.empty(); });
+        --idle;
+        if (waiting.empty()) return;
+        std::shared_ptr<Queue> queue = std::move(waiting.front());
+        waiting.pop_front();
+        lock.unlock();
+        queue->Serve(*this);
+        queue.reset();
+        lock.lock();
+    }
+}
+
+}  // namespace
+
+// The factory and its pools hold the threads.
+struct ThreadPoolFactory::Threads {
+    ~Threads() {
         {
-            std::scoped_lock lock(queue_->mutex);
-            queue_->closed = true;
+            std::scoped_lock lock(work->mutex);
+            work->closed = true;
         }
-        queue_->changed.notify_all();
-        for (std::thread& thread : threads_) {
-            // The last reference may go in one of the pool's own tasks.
+        work->changed.notify_all();
+        for (std::thread& thread : threads) {
+            // The last pool may go in one of its own tasks.
             if (thread.get_id() == std::this_thread::get_id()) {
                 thread.detach();
             } else {
@@ -86,20 +106,47 @@ public:
         }
     }
 
+    void Send(std::shared_ptr<Queue> queue) {
+        std::scoped_lock lock(work->mutex);
+        work->waiting.push_back(std::move(queue));
+        if (work->idle < work->waiting.size()) threads.emplace_back([work = work] { work->Serve(); });
+        work->changed.notify_one();
+    }
+
+    const std::shared_ptr<Work> work = std::make_shared<Work>();
+    std::vector<std::thread> threads;  // under the lock of `work`
+};
+
+namespace {
+
+class ThreadPool final : public tuva::Implements<tuva::IThreadPool> {
+public:
+    ThreadPool(std::shared_ptr<ThreadPoolFactory::Threads> threads, std::size_t mostThreads)
+        : threads_(std::move(threads)), mostThreads_(mostThreads) {}
+
+    ~ThreadPool() override {
+        std::ignore = CancelQueuedTasks();
+        // The last reference may go in one of the pool's own tasks.
+        const std::size_t own = Queue::served == queue_.get();
+        std::unique_lock lock(queue_->mutex);
+        queue_->returned.wait(lock, [&] { return queue_->running == own; });
+    }
+
     tuva::result_t AddTask(tuva::IRunnable* task) override {
         if (!task) return tuva::eInvalidArgument;
         std::scoped_lock lock(queue_->mutex);
         queue_->tasks.emplace_back(task);
-        queue_->activity->Add();
-        if (queue_->idle < queue_->tasks.size() && threads_.size() < queue_->mostThreads)
-            threads_.emplace_back([queue = queue_] { queue->Work(); });
-        queue_->changed.notify_one();
+        threads_->work->AddTask();
+        if (queue_->threads < std::min(queue_->running + queue_->tasks.size(), mostThreads_)) {
+            threads_->Send(queue_);
+            ++queue_->threads;
+        }
         return tuva::sOk;
     }
 
     tuva::result_t WaitForAllTasks() override {
         std::unique_lock lock(queue_->mutex);
-        queue_->drained.wait(lock, [&] { return queue_->tasks.empty() && queue_->running == 0; });
+        queue_->returned.wait(lock, [&] { return queue_->tasks.empty() && queue_->running == 0; });
         return tuva::sOk;
     }
 
@@ -107,36 +154,36 @@ public:
         std::deque<Task> dropped;  // their references go outside the lock
         std::scoped_lock lock(queue_->mutex);
         dropped.swap(queue_->tasks);
-        queue_->activity->End(dropped.size());
-        if (queue_->running == 0) queue_->drained.notify_all();
+        threads_->work->EndTasks(dropped.size());
+        queue_->returned.notify_all();
         return tuva::sOk;
     }
 
 private:
-    const std::shared_ptr<Queue> queue_;
-    std::vector<std::thread> threads_;  // under the queue's lock
+    const std::shared_ptr<ThreadPoolFactory::Threads> threads_;
+    const std::size_t mostThreads_;
+    const std::shared_ptr<Queue> queue_ = std::make_shared<Queue>();
 };
 
 }  // namespace
 
-ThreadPoolFactory::ThreadPoolFactory() : activity_(std::make_shared<Activity>()) {}
+ThreadPoolFactory::ThreadPoolFactory() : threads_(std::make_shared<Threads>()) {}
 
 tuva::result_t ThreadPoolFactory::CreateThreadPool(const tuva::ThreadPoolParameters& parameters,
                                                    tuva::InterfacePtr<tuva::IThreadPool>& pool) {
-    pool =
-        tuva::Make<ThreadPool>(std::make_shared<Queue>(std::max(1u, parameters.maximumThreads), activity_));
+    pool = tuva::Make<ThreadPool>(threads_, std::max(1u, parameters.maximumThreads));
     return tuva::sOk;
 }
 
 bool ThreadPoolFactory::AwaitIdle(Deadline deadline) {
-    std::unique_lock lock(activity_->mutex);
-    return activity_->idle.wait_until(lock, deadline,
-                                      [this] { return activity_->ended == activity_->added; });
+    Work& work = *threads_->work;
+    std::unique_lock lock(work.mutex);
+    return work.allEnded.wait_until(lock, deadline, [&] { return work.ended == work.added; });
 }
 
 std::uint64_t ThreadPoolFactory::tasksAdded() const {
-    std::scoped_lock lock(activity_->mutex);
-    return activity_->added;
+    std::scoped_lock lock(threads_->work->mutex);
+    return threads_->work->added;
 }
 
 }  // namespace host

@@ -1,6 +1,7 @@
 #include "host/framework/tracer.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -35,6 +36,14 @@ public:
         out_.close();  // the next record tries again
     }
 
+    // Its last change gets the machine's time, as that of any file there.
+    void End() {
+        out_.close();
+        const std::chrono::sys_seconds now(std::chrono::seconds(tuva::DateTime::Now().ToEpochSeconds()));
+        std::error_code ignored;
+        std::filesystem::last_write_time(file_, std::chrono::file_clock::from_sys(now), ignored);
+    }
+
 private:
     const std::filesystem::path file_;
     std::ofstream out_;
@@ -63,6 +72,7 @@ public:
     void SetLevel(std::uint32_t level) { fileLevel_ = level; }
     void SetLog(const std::filesystem::path& file, std::uint32_t level) {
         std::scoped_lock lock(mutex_);
+        if (log_) log_->End();
         log_.reset();
         if (level != 0) log_.emplace(file);
         logLevel_ = level;

@@ -14,6 +14,7 @@
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/disks.h"
+#include "winapi/machine/registry.h"
 #include "winapi/machine/services.h"
 #include "winapi/machine/system.h"
 
@@ -54,6 +55,13 @@ void WakeUp(Console& console, Arguments) {
     console.host.power->Fire(&tuva::ISystemPowerEvents::OnSystemWakedUp);
 }
 
+void Doze(Console& console, Arguments arguments) {
+    using tuva::IModernStandbyEvents;
+    console.host.Get<Events<IModernStandbyEvents>>().Fire(arguments[0] == "on"
+                                                              ? &IModernStandbyEvents::OnStandbyEntered
+                                                              : &IModernStandbyEvents::OnStandbyLeft);
+}
+
 void Reboot(Console& console, Arguments) {
     tuva::Check(console.host.serviceControl->RebootOs());
 }
@@ -83,22 +91,44 @@ void SwitchDriver(Console& console, Arguments arguments) {
     console.Say(on ? "The tunnel driver starts on demand." : "The tunnel driver is disabled.");
 }
 
+// Where Windows keeps whether programs may learn the location.
+constexpr char16_t kLocationKey[] =
+    u"HKLM\\SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\CapabilityAccessManager\\ConsentStore\\location";
+
+void AllowLocation(bool allow) {
+    winapi::Machine::Current().registry().SetText(kLocationKey, u"Value", allow ? u"Allow" : u"Deny");
+}
+
+void Install() {
+    if (!winapi::Machine::Current().registry().Exists(kLocationKey)) AllowLocation(true);
+}
+
+void SwitchLocation(Console& console, Arguments arguments) {
+    const bool on = arguments[1] == "on";
+    AllowLocation(on);
+    console.Say(on ? "Programs may learn the location." : "No program may learn the location.");
+}
+
 constexpr Command kCommands[] = {
     {"clock", "+TIME", "moves the machine's clock", MoveClock,
      "By seconds, minutes, hours or days: +10s, +30m, +2h, +1d."},
     {"suspend", "", "the machine goes to sleep", Suspend},
     {"wake", "", "the machine wakes up", WakeUp},
+    {"standby", "on|off", "the machine dozes in modern standby, or comes back from it", Doze},
     {"reboot", "", "stops the product and reboots the machine", Reboot, "As when the product asks for it."},
     {"machine", "", "says the machine's id", SayId, "It stays the same until the machine gets another disk."},
     {"machine", "disk SERIAL", "gives the machine another disk", ChangeDisk},
     {"machine", "windows BUILD", "upgrades Windows", UpgradeWindows,
      "Such as 22631, from the next reboot on. The product then checks its tunnel driver."},
     {"machine", "driver on|off", "disables the tunnel driver's service, or allows it", SwitchDriver},
+    {"machine", "location on|off", "lets programs learn where the machine is, or not", SwitchLocation,
+     "From the build 22000 on, Windows shows its Wi-Fi networks only to programs that may."},
 };
 
 }  // namespace
 
 extern const Package kPackage{
+    .install = Install,
     .serve = [](Host& host) { host.Serve<Events<tuva::IModernStandbyEvents>>(); },
     .subject = "Machine",
     .commands = kCommands,

@@ -3,11 +3,14 @@
 #include <cstdio>
 
 #include "bl/agreements/manager_settings.h"
+#include "bl/core/storage_classes.h"
 #include "bl/migration/disk_space_settings.h"
 #include "bl/migration/init_mode.h"
 #include "bl/migration/product_settings_upgrader.h"
 #include "bl/network/proxy.h"
 #include "bl/notifications/notification_settings.h"
+#include "bl/partner/bundle_storage.h"
+#include "bl/product/system_user_id.h"
 #include "bl/vpn_features/product_settings.h"
 #include "host/framework/files.h"
 #include "host/process/before_logics.h"
@@ -23,30 +26,31 @@ namespace host::migration {
 namespace {
 
 using namespace bl::upgrade;
+using namespace licensing::agreements;
 using namespace product_platform;
 using ost_tuva::OstrelErrorToTuvaResult;
 using tuva::ClassId;
 using tuva::result_t;
 
 struct Upgrader {
-    std::uint32_t clsid;
+    ClassId clsid;
     const char* words;
     ClassId subject = {};  // the area or service, which the settings file then leaves out
 };
 
 constexpr Upgrader kStorageUpgraders[] = {
-    {0x3E891A71, "the stored values", ClassId{0x84F1C407}},
-    {0x29E954BF, "the bundle", kBundleArea},
-    {0x0B121920, "the users' numbers"},
+    {kPersistentStorageUpgraderClass, "the stored values", kPersistentStorageClass},
+    {kBundleInfoUpgraderClass, "the bundle", kBundleStorageClass},
+    {kSystemUserIdUpgraderClass, "the users' numbers"},
 };
 constexpr Upgrader kSettingsUpgraders[] = {
-    {0xEA393E2A, "the VPN settings", vesp::ProductSettingsClsid},
-    {0xF6546EAF, "the proxy settings", kProxySettingsProviderClass},
-    {0x98010B85, "the agreements' settings", licensing::agreements::kAgreementsManagerClass},
-    {0xBAA75EE6, "the notification settings", kNotificationSettingsClass},
-    {0x7B198B8B, "the disk space settings", kDiskSpaceNotificationLogic},
+    {vesp::kVpnSettingsUpgraderClass, "the VPN settings", vesp::ProductSettingsClsid},
+    {kProxySettingsUpgraderClass, "the proxy settings", kProxySettingsProviderClass},
+    {kAgreementsSettingsUpgraderClass, "the agreements' settings", kAgreementsManagerClass},
+    {kNotificationSettingsUpgraderClass, "the notification settings", kNotificationSettingsClass},
+    {kDiskSpaceSettingsUpgraderClass, "the disk space settings", kDiskSpaceNotificationLogic},
 };
-constexpr Upgrader kProductUpgrader{Code(kProductSettingsUpgraderClass), "the product's settings"};
+constexpr Upgrader kProductUpgrader{kProductSettingsUpgraderClass, "the product's settings"};
 
 std::string Hex(std::uint32_t number) {
     char text[11];
@@ -58,10 +62,10 @@ template <class I, class... Parameters, class... Arguments>
 void Call(Host& host, const Upgrader& upgrader, result_t (I::*upgrade)(Parameters...),
           Arguments... arguments) {
     tuva::InterfacePtr<I> object;
-    result_t result = GetInterfaceNoThrow(*host.locator, object, upgrader.clsid);
+    result_t result = GetInterfaceNoThrow(*host.locator, object, Code(upgrader.clsid));
     if (Succeeded(result)) result = (object.get()->*upgrade)(arguments...);
     winapi::Notice(
-        std::string("Upgrade of ") + upgrader.words + " (" + Hex(upgrader.clsid) + "): " +
+        std::string("Upgrade of ") + upgrader.words + " (" + Hex(Code(upgrader.clsid)) + "): " +
         (Succeeded(result) ? "done" : "failed with " + Hex(Code(result)) + ", " + DescribeFailure(result)) +
         ".");
 }

@@ -1,5 +1,6 @@
 #include "upgrade_views.h"
 
+#include "bl/partner/bundle_storage.h"
 #include "host/process/installation.h"
 #include "ostrel/settings_store.h"
 #include "tuva/text.h"
@@ -15,7 +16,8 @@ public:
     DataSet(Host& host, const OldInstallation* old) : host_(host), old_(old) {}
 
     result_t OpenStorage(std::u16string_view service, InterfacePtr<IStorage>& storage) override {
-        if (service == u"bl.BundleStandaloneStorage") return OpenComponentStorage(kBundleArea, storage);
+        if (service == u"bl.BundleStandaloneStorage")
+            return OpenComponentStorage(product_platform::kBundleStorageClass, storage);
         if (service != u"bl.SystemUserIdProvider" && service != u"bl.product_facts.ProductFactsProviderLogic")
             return eNotFound;
         return Guarded(host_.tracer.get(), [&] {
@@ -57,9 +59,7 @@ public:
         return SetServiceSettingsByName(NameOf(service), settings);
     }
 
-    result_t GetServiceNames(vector_t<string16_t>& names) override {
-        return services_.GetServiceList({}, names);
-    }
+    result_t GetServiceNames(vector_t<string16_t>& names) override { return services_.GetServiceList(names); }
     result_t GetServiceSettingsByName(std::u16string_view service, any_struct_t& settings) override {
         const result_t result = view_ == View::Defaults ? services_.GetServiceConfig(service, settings)
                                                         : services_.GetServiceSettings(service, settings);

@@ -14,6 +14,4 @@ struct UpgradeViews {
     const tuva::InterfacePtr<tuva::ISettingsStore> oldDefaults, oldSettings, newDefaults, newSettings;
 };
 
-inline constexpr tuva::ClassId kBundleArea{0x03B5FAFC};
-
 }  // namespace host::migration

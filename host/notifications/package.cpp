@@ -6,7 +6,7 @@
 
 namespace host::notifications {
 
-extern const Command kBalloon, kSilent, kNotifications, kAsk, kAnswer, kRefuse;
+extern const Command kBalloon, kSilent, kBusy, kNotifications, kAsk, kAnswer, kRefuse;
 void DefineSettings(Host& host);
 void DescribePlainQuestion(Console& console);
 
@@ -21,7 +21,7 @@ void AddWindows(Console& console) {
     DescribePlainQuestion(console);
 }
 
-const Command kCommands[] = {kBalloon, kSilent, kNotifications, kAsk, kAnswer, kRefuse};
+const Command kCommands[] = {kBalloon, kSilent, kBusy, kNotifications, kAsk, kAnswer, kRefuse};
 
 }  // namespace
 

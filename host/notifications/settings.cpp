@@ -1,7 +1,10 @@
 // Which notifications the user can choose about, and the command for it.
 #include "host/process/settings.h"
 
+#include "bl/ipm/news_items.h"
 #include "bl/notifications/notification_settings.h"
+#include "bl/vpn_features/notices.h"
+#include "bl/vpn_features/user_survey.h"
 #include "host/console/console.h"
 #include "host/notifications/balloons.h"
 #include "host/security/approval.h"
@@ -11,11 +14,16 @@ namespace {
 
 using namespace product_platform;
 
+// What opens in the product's window is known by the type of its record.
+constexpr auto kNews = static_cast<std::uint32_t>(ipm::GenericNewsItem::kSerId);
+constexpr auto kSurvey = static_cast<std::uint32_t>(bl::vpn_features::SurveyMessageBox::kSerId);
+constexpr auto kSegment = static_cast<std::uint32_t>(bl::vpn_features::SwitchedZephSegmentParams::kSerId);
+
 // One that is missing here is shown whatever the user has chosen.
 constexpr std::uint32_t kKnownNotifications[] = {
-    kTestNotification, 0x30065, 0x3006B, 0x300CC, 0x300CF, 0x300D0, 0x300D6,    0x300E0,
-    0x300E1,           0x300E2, 0x30964, 0x40020, 0x40028, 0x4002E, 0x40043,    0x40069,
-    0x400C9,           0x400CE, 0x400D5, 0x400D7, 0x400DC, 0x400DF, 0x94B96295,
+    kTestNotification, 0x30065, 0x3006B, 0x300CC, 0x300CF, 0x300D0, 0x300D6,  0x300E0, 0x300E1,
+    0x300E2,           0x30964, 0x40020, 0x40028, 0x4002E, 0x40043, 0x40069,  0x400C9, 0x400CE,
+    0x400D5,           0x400D7, 0x400DC, 0x400DF, kNews,   kSurvey, kSegment,
 };
 
 void Hide(tuva::IServiceLocator& product, const std::string& id) {

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "bl/agreements/agreements_service.h"
+#include "bl/core/ui_session_id.h"
 #include "bl/partner/base_product.h"
 #include "bl/partner/hux_facade_events.h"
 #include "bl/partner/hux_ui_control.h"
@@ -97,6 +98,19 @@ void AllowWiFiProtection(Console& console, Arguments arguments) {
                 " the product's Wi-Fi protection.");
 }
 
+void SayWhetherTheUserIsBusy(Console& console, Arguments arguments) {
+    const vesp::UserImportantActivityInfo activity{
+        static_cast<std::uint64_t>(product_platform::UiSessionId::Any), arguments[1] == "on"};
+    Suite& suite = InstalledSuite(console);
+    Require(suite.IsProductRegistered(), "the suite is not connected");
+    Require(suite.CallProduct([&](vesp::IVespFacade& product) {
+        return product.OnCompoundEvent(vesp::SuiteEvent::UserImportantActivity,
+                                       tuva::any_struct_t(activity).view());
+    }));
+    console.Say(activity.hasActivity ? "The product won't disturb the user."
+                                     : "The product may disturb the user.");
+}
+
 struct ConnectionTeller final : Teller<vesp::IHuxVespFacadeConnectionEvents> {
     using Teller::Teller;
     tuva::result_t OnFacadeConnected(vesp::IHuxFacade*) override { return Tell("Partner suite: connected."); }
@@ -117,6 +131,8 @@ constexpr Command kCommands[] = {
     {"partner", "disconnect", "the suite turns it off", Disconnect},
     {"partner", "wifi on|off", "the suite allows or forbids the Wi-Fi protection", AllowWiFiProtection,
      "That counts while the suite is connected."},
+    {"partner", "busy on|off", "the suite says that the user is busy, or no longer", SayWhetherTheUserIsBusy,
+     "Balloons wait meanwhile, unless they are forced."},
 };
 
 void NoteReboot(Host& host) {

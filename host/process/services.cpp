@@ -1,4 +1,5 @@
 // The services of the frameworks. Those of a subject come with its package.
+#include "bl/module/product_service.h"
 #include "bl/module/record_catalog.h"
 #include "host/framework/allocator.h"
 #include "host/framework/bases_storage.h"
@@ -20,8 +21,6 @@ namespace host {
 namespace {
 
 using tuva::Make;
-
-constexpr tuva::ClassId kProductArea{0x39B33E28};  // of those who ask the host's locator itself
 
 tuva::string16_t DataFile(std::u16string_view name) {
     return tuva::string16_t(PathIn(kDataFolder, name));
@@ -66,7 +65,7 @@ void Host::AddServices(const HostOptions& options) {
         return opened;
     };
     storage = storageOf(kHostArea);
-    const auto product = storageOf(kProductArea);
+    const auto product = storageOf(bl::module::kProductServiceClass);
     const auto metaInfo = Make<MetaInfoProvider>(RecordsOf(packages));
     tuva::Check(metaInfo->Register(Make<ModuleRecords>(locator).get()));
     const auto serializer = Make<Serializer>(metaInfo);

@@ -24,18 +24,24 @@ namespace {
 using namespace bl::product_update;
 using tuva::result_t;
 
+constexpr std::chrono::seconds kPatience{10};
+
 std::string WordResult(const UpdateFinished& result) {
     return result.errorCategory == 0 ? "ended well"
                                      : "failed: error category " + std::to_string(result.errorCategory);
 }
 
-void SayState(Console& console, Arguments) {
+template <class T>
+T Stored(Console& console, product_platform::PersistentName name) {
     const auto storage = OfProduct<product_platform::IBlPersistentStorage>(console.host);
-    const auto stored = [&]<class T>(const char* name, T byDefault) {
-        return product_platform::PersistentParam<T>(*storage, {"ProductUpdate", name}, byDefault).Get();
-    };
-    const auto version = stored("NewVersion", tuva::string16_t());
-    console.Say("State: " + std::string(ProductUpdateStateName(stored("State", ProductUpdateState()))));
+    return product_platform::PersistentParam<T>(*storage, name).Get();
+}
+
+void SayState(Console& console, Arguments) {
+    console.host.Settle(kPatience);  // a setup may just be on its way
+    const auto version = Stored<tuva::string16_t>(console, {"ProductUpdate", "NewVersion"});
+    console.Say("State: " + std::string(ProductUpdateStateName(
+                                Stored<ProductUpdateState>(console, {"ProductUpdate", "State"}))));
     console.Say(version.empty()
                     ? "No new version is offered."
                     : "Version " + std::string(tuva::text::Utf16ToUtf8(version)) + " is offered.");
@@ -63,6 +69,10 @@ void Offer(Console& console, Arguments arguments) {
 }
 
 void Answer(Console& console, Arguments arguments) {
+    constexpr std::uint32_t kWaitsForAnswer = 4;
+    console.host.Settle(kPatience);  // the question may just be on its way
+    Require(Stored<std::uint32_t>(console, {"ErrorReport", "State"}) == kWaitsForAnswer,
+            "the product has not asked");
     const auto report = OfProduct<IErrorReport>(console.host);
     Require(arguments[0] == "send" ? report->Send() : report->Cancel());
 }

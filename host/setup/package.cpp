@@ -1,14 +1,37 @@
 // The setup of a new version, and the services that the product needs before it runs one.
 #include "host/process/package.h"
 
-#include "host/process/host.h"
+#include <algorithm>
+#include <fstream>
+
+#include "host/console/console.h"
+#include "host/process/require.h"
+#include "host/updater/publisher.h"
 #include "module_info.h"
-#include "runs.h"
 #include "setup_program.h"
 #include "winapi/machine.h"
+#include "winapi/machine/modules.h"
 
 namespace host::setup {
 namespace {
+
+void MakeSetup(Console& console, Arguments arguments) {
+    constexpr std::string_view kSettings[] = {"name", kStatus, kProxy, kDrivers, kWizard, kResult, kDies};
+    winapi::ImageFile image{.version = arguments[2], .values = {{kProductName, "Vesp"}}};
+    for (const std::string& word : arguments.subspan(3)) {
+        const std::size_t border = word.find('=');
+        const std::string name = word.substr(0, border);
+        Require(border != word.npos && std::ranges::count(kSettings, name),
+                "\"" + word + "\" says nothing to a setup");
+        image.values[name == "name" ? kProductName : name] = word.substr(border + 1);
+    }
+    const std::string bytes = updater::SignImage(winapi::MakeImageFile(image));
+    std::ofstream file(arguments[1], std::ios::binary | std::ios::trunc);
+    file.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+    file.close();
+    Require(file.good(), arguments[1] + " can't be written");
+    console.Say("The setup is in " + arguments[1] + ".");
+}
 
 constexpr Command kCommands[] = {
     {"setup", "make FILE VERSION [SETTING...]",
@@ -20,8 +43,6 @@ constexpr Command kCommands[] = {
      "version\n"
      "  proxy=NAME:PASSWORD  the login without which it fails   dies=early|late    it breaks off\n"
      "  result=NUMBER        the error category at its end"},
-    {"setup", "fetch URL [install]", "has the product fetch a setup, check it and run it", FetchSetup,
-     "One that is there and signed is not fetched again, whatever the URL."},
 };
 
 }  // namespace
@@ -29,8 +50,7 @@ constexpr Command kCommands[] = {
 extern const Package kPackage{
     .install = [] { winapi::Machine::Current().processes().AddProgram(kSetupProgram, RunSetup); },
     .serve = [](Host& host) { host.Serve<ModuleInfo>(); },
-    .beforeStop = EndRuns,
-    .subject = "Updates",
+    .subject = "New versions",
     .commands = kCommands,
 };
 

@@ -1,14 +1,15 @@
 #include "trace_control.h"
 
-#include <cstdio>
-
 #include "host/framework/store.h"
 #include "host/process/installation.h"
+#include "host/support/trace_name.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
+#include "winapi/files.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/notices.h"
+#include "winapi/processes.h"
 
 namespace host::support {
 namespace {
@@ -41,27 +42,28 @@ TraceControl::TraceControl(Host& host)
 
 void TraceControl::Resume() {
     std::scoped_lock lock(mutex_);
-    if (stored_[FileChannel] == 0 || !log_.empty()) return;
+    if (stored_[FileChannel] == 0 || log_.file) return;
     if (Failed(tuva::Guarded(tracer_.get(), [&] { log_ = CreateLog(); })))
         return winapi::Notice("Traces are on, but their log can't be made.");
-    tracer_->SetLog(log_, stored_[FileChannel]);
+    tracer_->SetLog(log_.path, stored_[FileChannel]);
 }
 
-std::filesystem::path TraceControl::CreateLog() const {
+TraceControl::Log TraceControl::CreateLog() const {
     const tuva::string16_t folder = tuva::GetEnvironmentString(environment_.get(), u"%TraceRoot%");
     if (folder.empty()) throw tuva::ResultCodeException(tuva::ePathNotFound);
     winapi::Files& files = winapi::Machine::Current().files();
     files.MakeFolder(folder);
-    const auto now = tuva::datetime::ToSystemTime(tuva::DateTime::Now());
+    const std::u16string name = PathIn(folder, TraceName(environment_.get(), winapi::GetCurrentProcessId()));
     for (unsigned number = 1;; ++number) {
-        char name[64];
-        std::snprintf(name, sizeof(name), "qmx_%04u.%02u.%02u_%02u.%02u_%u.log", now.wYear, now.wMonth,
-                      now.wDay, now.wHour, now.wMinute, number);
-        const std::u16string path =
-            PathIn(folder, tuva::text::Cast<tuva::string16_t>(std::string_view(name)));
-        if (files.Exists(path)) continue;
-        files.Write(path, "");
-        return files.NativePath(path);
+        std::u16string path = name;
+        if (number > 1) path.append(u".").append(tuva::ToString16(number));
+        path += u".log";
+        tuva::windows::Handle file(winapi::CreateFileW(path.c_str(), winapi::GENERIC_WRITE,
+                                                       winapi::FILE_SHARE_READ, nullptr, winapi::CREATE_NEW,
+                                                       0, {}));
+        if (file) return {files.NativePath(path), std::move(file)};
+        if (winapi::GetLastError() != winapi::ERROR_FILE_EXISTS)
+            throw tuva::ResultCodeException(tuva::windows::ResultCodeFromLastError());
     }
 }
 
@@ -82,8 +84,8 @@ result_t TraceControl::Switch(std::uint32_t channel, std::uint32_t level) {
     return tuva::Guarded(tracer_.get(), [&] {
         std::unique_lock lock(mutex_);
         const bool wasOn = LevelOf(channel) != 0, isOn = level != 0;
-        const bool needsLog = channel == FileChannel && isOn && log_.empty();
-        const std::filesystem::path log = needsLog ? CreateLog() : log_;
+        const bool needsLog = channel == FileChannel && isOn && !log_.file;
+        Log log = needsLog ? CreateLog() : Log();
         const auto store = [&] {
             tuva::InterfacePtr<tuva::IStorage> node;
             tuva::Check(storage_->AppendNode(kNode, node));
@@ -91,14 +93,14 @@ result_t TraceControl::Switch(std::uint32_t channel, std::uint32_t level) {
         };
         if (const result_t result = stored_[channel] == level ? tuva::sOk : Commit(*storage_, store);
             Failed(result)) {
-            if (std::error_code error; needsLog) std::filesystem::remove(log, error);
+            if (std::error_code error; needsLog) std::filesystem::remove(log.path, error);
             return result;
         }
         stored_[channel] = level;
         if (channel == FileChannel) {
             levelOfRun_ = 0;
-            log_ = isOn ? log : std::filesystem::path();
-            tracer_->SetLog(log_, level);
+            if (needsLog || !isOn) log_ = std::move(log);
+            tracer_->SetLog(log_.path, level);
         }
         lock.unlock();
 

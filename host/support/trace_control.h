@@ -8,6 +8,7 @@
 #include "host/process/host.h"
 #include "tuva/host/trace_control.h"
 #include "tuva/host/trace_events.h"
+#include "tuva/windows/handle.h"
 
 namespace host::support {
 
@@ -29,7 +30,12 @@ private:
 
     tuva::result_t Switch(std::uint32_t channel, std::uint32_t level);
     std::uint32_t LevelOf(std::uint32_t channel) const;
-    std::filesystem::path CreateLog() const;
+
+    struct Log {
+        std::filesystem::path path;    // empty: none
+        tuva::windows::Handle file{};  // so that nobody deletes it while it grows
+    };
+    Log CreateLog() const;
 
     const tuva::InterfacePtr<Tracer> tracer_;
     const tuva::InterfacePtr<Environment> environment_;
@@ -40,7 +46,7 @@ private:
     std::mutex mutex_;
     std::array<std::uint32_t, kLastChannel + 1> stored_{};  // levels by channel; 0: off
     std::uint32_t levelOfRun_;                              // of the first channel, by "--trace"
-    std::filesystem::path log_;
+    Log log_;
 };
 
 }  // namespace host::support

@@ -48,6 +48,7 @@ void Install() {
     InstallBuildLibrary();
     RegisterWithInstaller();
     InstallPatchFamily();
+    InstallFile(kDataFolder, u"csprmz.xms", "<Settings/>");  // the maker tunes the product by an update of it
 }
 
 }  // namespace host::updater

@@ -38,6 +38,7 @@ struct ProtectionTeller final : Teller<IWiFiProtectionStateEvents> {
 void Choose(const std::string& word, vesp::DozadIdorederizSettings& settings) {
     settings.enabled = word != "off";
     if (!settings.enabled) return;
+    settings.newNetworkRule.enabled = true;
     settings.newNetworkRule.action = word == "notify" ? VpnAutoConnectAction::NotifyOnly
                                      : word == "ask"  ? VpnAutoConnectAction::Ask
                                                       : VpnAutoConnectAction::Connect;

@@ -59,5 +59,19 @@ TEST(DateTimeTest, TheSchedulerWorksInLocalTime) {
     }
 }
 
+TEST(DateTimeTest, WhatLiesBeyondTheUnitsComesNever) {
+    winapi::Machine machine;
+    constexpr std::int64_t kYear = 365 * 86400;
+    const DateTime now = LocalNow();
+    for (const std::int64_t years : {500, 3000, 3800, 4000, 27'000, 50'000}) {
+        const tuva::DateTime utc(tuva::DateTime::Now().ticks() + years * kYear * tuva::DateTime::kPerSecond);
+        const DateTime then = ToSchedulerTime(utc);
+        EXPECT_EQ(then == kNever, years >= 4000) << years;
+        EXPECT_EQ(Shift(now, years * kYear), then) << years;
+        EXPECT_EQ(SecondsBetween(then, now), -SecondsBetween(now, then)) << years;
+        EXPECT_GE(SecondsBetween(now, then), std::min<std::int64_t>(years, 3800) * kYear) << years;
+    }
+}
+
 }  // namespace
 }  // namespace ost

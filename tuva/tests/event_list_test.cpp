@@ -67,6 +67,25 @@ TEST_F(EventListTest, RemovedSinksAreNotCalledAndReleasedAtOnce) {
     EXPECT_EQ(list.RemoveAndWait(first.get()), eNotFound);
 }
 
+TEST_F(EventListTest, ASinkLivesUntilTheLastOfItsCallsReturns) {
+    auto last = Make<Reader>();
+    const auto gone = std::make_shared<int>();
+    bool inner = false;
+    last->action = [&, gone] {
+        if (!std::exchange(inner, true)) {
+            list.Fire(&INewsEvents::OnNews, 2);
+            EXPECT_EQ(gone.use_count(), 2) << "the outer call still runs";
+            return;
+        }
+        EXPECT_EQ(list.Remove(last.get()), sFalse);
+        last.reset();
+    };
+    EXPECT_EQ(list.Subscribe(last.get()), sOk);
+    list.Fire(&INewsEvents::OnNews, 1);
+    EXPECT_EQ(gone.use_count(), 1);
+    EXPECT_THAT(first->heard, ElementsAre(1, 2));
+}
+
 TEST_F(EventListTest, AThrowingSinkStopsNobody) {
     first->action = [] { throw std::runtime_error("reader"); };
     list.Fire(&INewsEvents::OnNews, 1);

@@ -42,7 +42,7 @@ result_t GetFileAttributes(std::u16string_view path, std::uint32_t& attributes) 
 result_t IsExists(std::u16string_view path) {
     std::uint32_t attributes;
     const result_t result = GetFileAttributes(path, attributes);
-    return result == eFileNotFound || result == ePathNotFound ? sFalse : result;
+    return IsMissing(result) ? sFalse : result;
 }
 
 result_t GetFileSize(std::u16string_view path, std::uint64_t& size) {

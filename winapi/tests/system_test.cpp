@@ -76,15 +76,14 @@ TEST_F(SystemTest, EnvironmentOfTheProcess) {
 }
 
 TEST_F(SystemTest, FirmwareTablesAnswerTheirSize) {
-    constexpr DWORD kSmbios = 0x52534D42, kAcpi = 0x41435049;
+    constexpr DWORD kSmbios = 0x52534D42, kAcpi = 0x41435049, kFirmware = 0x4649524D;
     const UINT size = GetSystemFirmwareTable(kSmbios, 0, nullptr, 0);
     std::string table(size, '\0');
     EXPECT_EQ(GetSystemFirmwareTable(kSmbios, 0, table.data(), size), size);
     EXPECT_NE(table.find("Test Boards"), table.npos);
 
-    EXPECT_EQ(EnumSystemFirmwareTables(kAcpi, nullptr, 0), 0);
+    EXPECT_EQ(EnumSystemFirmwareTables(kFirmware, nullptr, 0), 0);
     EXPECT_EQ(GetLastError(), ERROR_NOT_FOUND);
-    machine.facts()->firmware[{kAcpi, 0x50434146}] = "FACP";
     DWORD id = 0;
     EXPECT_EQ(EnumSystemFirmwareTables(kAcpi, &id, sizeof(id)), 4);
     EXPECT_EQ(id, 0x50434146);

@@ -42,6 +42,8 @@ TEST_F(ReportNamesTest, SayWhatAFileIs) {
         {u"T.1.2.3.4.DRV.0.etl", Trace, u"DRV"},
         {u"T.1.2.3.4_gui_2026-01-05T0900.12_0001.log", Trace, u"GUI", 12},
         {u"troubleshoot_5.1.2026_9.0.0.log", Trace},
+        {u"TFUINST.1.2.3.4_01.05_09.00_012.SYSINFO.TXT", InstallerLog},
+        {u"TFUCLEAN.1.2.3.4_01.05_09.00_012.INST.MINI.INSTLOG", InstallerCleanupLog},
         {u"qmxXexe.7.dmp"},
         {u"qmx.exe.7.dmp.old"},
         {u"qmx.exe.4294967296.dmp"},

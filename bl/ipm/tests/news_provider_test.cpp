@@ -162,6 +162,13 @@ TEST_F(NewsProviderTest, FailuresAreAnswered) {
     EXPECT_THAT(told->Take(), ElementsAre());
 }
 
+TEST_F(NewsProviderTest, AFullDiskHidesNoNews) {
+    Publish({{.contentId = "a"}});
+    Listed(kBert);  // the logics exist
+    machine.Fail("RegSetValueExW", {.error = 112});
+    EXPECT_EQ(Listed(), "a ");
+}
+
 TEST_F(NewsProviderTest, ContentsKeepWhatTheyAreMadeOf) {
     Publish({{.contentId = "a", .attribute = 7, .severity = 3, .text1 = u"1", .text2 = u"2", .text3 = u"3"}});
     ContentArrayPtr contents;

@@ -36,9 +36,7 @@ struct Services final : tuva::Implements<tuva::IServiceManager> {
     result_t SetServiceSettings(std::u16string_view, const tuva::any_struct_t&) override {
         return tuva::eNotFound;
     }
-    result_t GetServiceList(tuva::InterfaceId, tuva::vector_t<tuva::string16_t>&) override {
-        return tuva::eNotFound;
-    }
+    result_t GetServiceList(tuva::vector_t<tuva::string16_t>&) override { return tuva::eNotFound; }
     result_t GetServiceSettings2(tuva::ClassId, tuva::any_struct_t&, std::uint32_t&) override {
         return tuva::eNotFound;
     }

@@ -9,7 +9,7 @@ namespace {
 using namespace tuva;
 using ::testing::ElementsAre;
 
-constexpr ClassId kBundle = vesp::StoredData::kBundle, kBundleUpgrader{0x29E954BF};
+constexpr ClassId kBundle{0x03B5FAFC}, kBundleUpgrader{0x29E954BF};
 
 struct BundleUpgraderTest : vesp::UpgraderTest {
     BundleUpgraderTest() { Register(kPackage); }

@@ -45,11 +45,16 @@ TEST_F(UnacceptorTest, TheLastResumptionCatchesUp) {
     EXPECT_EQ(Accepted(), 0);
 }
 
-TEST_F(UnacceptorTest, AFailureEndsTheReset) {
+TEST_F(UnacceptorTest, AFailureEndsTheResetUntilTheNextStart) {
     agreements->changeResult = tuva::eAccessDenied;
     EXPECT_EQ(Unacceptor()->SuppressResets(), tuva::sOk);
     EXPECT_EQ(Unacceptor()->ResumeResets(), tuva::eAccessDenied);
     EXPECT_THAT(Traces(), AllOf(HasSubstr("agreement::MyNorvane)"), Not(HasSubstr("MyNorvaneLite"))));
+
+    agreements->changeResult = tuva::sOk;
+    Restart();
+    Fire(&IStartupDelayedEvent::OnStartupDelayed);
+    EXPECT_EQ(Accepted(), 0);
 }
 
 TEST_F(UnacceptorTest, OnlyAStopWhileLeavingIsMadeUpForAtTheNextStart) {

@@ -101,6 +101,24 @@ TEST_F(AfterUpgradeTest, TheUserSeesWhatIsNewAndKeepsWhatHeAccepted) {
     EXPECT_FALSE(show);
 }
 
+TEST_F(AfterUpgradeTest, AnUnknownVersionIsNoConsent) {
+    environment->Set(u"UseGDPR", u"1");
+    environment->Set(u"LocsAreGDPRComplientSince2101", u"de");
+    portal->status = tolk::ConnectionStatus::Connected;
+    product->unified = true;
+    const auto accepted = [&](const char16_t* from) {
+        for (const char* const id : {"MyNorvane", "PangoVpnStatement"}) agreements->Answer(id, false);
+        Upgrade(from);
+        Start();
+        return agreements->IsAgreementAccepted("MyNorvane") == sOk ||
+               agreements->IsAgreementAccepted("PangoVpnStatement") == sOk;
+    };
+    EXPECT_FALSE(accepted(u"vesp;?;"));
+    Restart();
+    Store("ProductUpdate", "ShouldShowUpgradeSuccess", 0u);
+    EXPECT_TRUE(accepted(u"vesp;20.4;"));
+}
+
 TEST_F(AfterUpgradeTest, AFailedUpgradeShowsNothing) {
     const auto update = Upgrade(u"vesp;20.4;", 3);
     std::uint32_t kind = 7;

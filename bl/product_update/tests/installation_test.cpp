@@ -23,8 +23,8 @@ struct InstallationTest : ProductUpdateTest {
         Fire(&vesp::IActionDecidersOnVpnConnectionEvents::OnVpnDisconnectedChanged, disconnected);
         Settle();
     }
-    // The product starts in this state, with an announcement.
-    void StartIn(ProductUpdateState state, StartupType kind) {
+    // The last run of the product ended in this state, with an announcement.
+    void Leave(ProductUpdateState state, StartupType kind) {
         Restart();
         messages->contents = {
             tuva::any_struct_t(::ipm::VerCheck{.contentId = "A", .newVersion = u"21.27.0.1"})};
@@ -33,6 +33,9 @@ struct InstallationTest : ProductUpdateTest {
         Store("ProductUpdate", "ContentSource", static_cast<std::uint32_t>(ContentSource::Messages));
         Store("ProductUpdate", "RemindInDays", 7u);
         around->startKind = kind;
+    }
+    void StartIn(ProductUpdateState state, StartupType kind) {
+        Leave(state, kind);
         Start();
     }
     std::int32_t Retries() { return Stored<std::int32_t>("ProductUpdate", "InstallRetryCount").value_or(2); }
@@ -146,6 +149,20 @@ TEST_F(InstallationTest, GoesOnWhereTheLastRunEnded) {
     }
 }
 
+TEST_F(InstallationTest, ASetupMayOutliveTheServiceThatStartedIt) {
+    const std::uint32_t process = machine.processes().Add({.path = FakeSetup::kPath});
+    Leave(WaitSilentInstRes, StartupType::NotFirstStartInSession);
+    Store("ProductUpdate", "SetupPath", string16_t(FakeSetup::kPath));
+    Launch();
+    EXPECT_EQ(Get<IProductUpdate>()->CanStartMigration(), tuva::eProhibited);
+    EXPECT_EQ(around->blocks, 1);
+    setup->Report(MakeProductRegistryLocation(*locator), 0, 0, true);
+    machine.processes().End(process);
+    Settle();
+    EXPECT_EQ(State(), Stage1Finished);
+    EXPECT_EQ(around->blocks, 0);
+}
+
 TEST_F(InstallationTest, ASetupThatRunsHoldsUpNeitherQuestionsNorTheStop) {
     StartIn(WaitInteractInstRes, StartupType::NotFirstStartInSession);
     const std::uint32_t process = machine.processes().Add({.path = u"C:\\setup.exe"});
@@ -155,6 +172,18 @@ TEST_F(InstallationTest, ASetupThatRunsHoldsUpNeitherQuestionsNorTheStop) {
     Fire(&IGoingToStopEvent::OnGoingToStop);
     Restart();
     EXPECT_EQ(State(), WaitInteractInstRes);
+}
+
+TEST_F(InstallationTest, TheUserInterfaceHasOneSetupAtATime) {
+    StartIn(WaitInteractInstRes, StartupType::NotFirstStartInSession);
+    const std::uint32_t process = machine.processes().Add({.path = u"C:\\setup.exe"});
+    const auto update = Get<IProductUpdate>();
+    for (int i = 0; i < 20; ++i)
+        EXPECT_EQ(update->OnSetupStarted(process), sOk);  // more than there are threads
+    setup->Report(MakeSetupResultLocation(*locator), 3, 0, false);
+    EXPECT_EQ(update->OnSetupStarted(FakeSetup::kGone), sOk);
+    Settle();
+    EXPECT_EQ(State(), Stage1Failed);
 }
 
 // The key of a setup that runs as the user is open to him.
@@ -176,10 +205,14 @@ TEST_F(InstallationTest, TheUserMayInstallTheVersionHimself) {
     EXPECT_EQ(update->GetSetupCommandLine(SetupStart::Interactive, path, arguments), sOk);
     EXPECT_EQ(arguments,
               u" /u /p\"INSTALLED_BY_TFU_CAMPAIGN_ID=A\"  /rSoftware\\NorvaneLab\\ProductUpdate_vesp");
-    setup->Report(MakeSetupResultLocation(*locator), 3, 0, false);
+    setup->Report(MakeSetupResultLocation(*locator), 42, 0, false);
     EXPECT_EQ(update->OnSetupStarted(FakeSetup::kGone), sOk);
     Settle();
     EXPECT_EQ(State(), Stage1Failed);
+    std::uint32_t category = 0;
+    tuva::DateTime time;
+    EXPECT_EQ(update->GetLastUpdateResult(category, time), sOk);
+    EXPECT_EQ(category, SetupResult::kUnknown);
     EXPECT_EQ(update->GetSetupCommandLine(SetupStart::WithProgress, path, arguments), sOk);
     EXPECT_EQ(arguments, u" -showUpdateProgress");
 }

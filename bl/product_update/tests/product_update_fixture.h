@@ -272,10 +272,13 @@ struct ProductUpdateTest : vesp::ScheduleTest {
         Register(kProductUpdate);
     }
 
-    void Start() {
+    void Launch() {
         Fire(&IProductReadyEvent::OnProductReady);
         Fire(&IStartupDelayedEvent::OnStartupDelayed);
         Subscribe<IProductUpdateEvents>(ui.get());
+    }
+    void Start() {
+        Launch();
         Settle();
     }
     void RestartProduct() {

@@ -135,6 +135,21 @@ TEST_F(ProductUpdateTest, GoesOnAfterAnInterruptedChange) {
     EXPECT_TRUE(DueIn(kFirstNotification));
 }
 
+TEST_F(ProductUpdateTest, AnUpdateIsOverWhenItsVersionRuns) {
+    for (const ProductUpdateState state : {Stage1Finished, WaitStartInstall}) {
+        Restart();
+        Store("ProductUpdate", "State", static_cast<std::uint32_t>(state));
+        Store("ProductUpdate", "ContentId", string16_t(u"A"));
+        Store("ProductUpdate", "ContentSource", static_cast<std::uint32_t>(ContentSource::Messages));
+        Store("ProductUpdate", "NewVersion", string16_t(u"21.26.1.404"));
+        Start();
+        EXPECT_EQ(State(), WaitForNewVersion);
+        EXPECT_EQ(ContentId(), u"");
+        EXPECT_TRUE(around->ap);
+        Fire(&IGoingToStopEvent::OnGoingToStop);
+    }
+}
+
 TEST_F(ProductUpdateTest, AnswersWhoeverWaits) {
     const auto update = Get<IProductUpdate>();
     EXPECT_EQ(update->CanStartMigration(), sOk);  // nothing is there yet

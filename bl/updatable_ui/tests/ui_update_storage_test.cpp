@@ -165,6 +165,16 @@ TEST_F(UiUpdateStorageTest, WithoutItsIndexItGoesByTheCopies) {
     EXPECT_EQ(Product(), kOld);
 }
 
+TEST_F(UiUpdateStorageTest, WhatAnInstallationHasReplacedSinceStays) {
+    Prepare();
+    EXPECT_EQ(storage.Apply(Names()), UiUpdateApplyResult::Applied);
+    Put({{"ui.dll", "a newer library"}}, u"C:\\Product\\");
+    EXPECT_EQ(storage.Rollback(), UiUpdateRollbackResult::RolledBack);
+    EXPECT_THAT(Product(), ElementsAre(Pair("UI\\main.html", "old"), Pair("ui.dll", "a newer library")));
+    EXPECT_TRUE(storage.RestoreReplaced());
+    EXPECT_EQ(Product()["ui.dll"], "a newer library");
+}
+
 TEST_F(UiUpdateStorageTest, NoNameLeadsOutOfItsFolder) {
     for (const char16_t* id : {u"", u".", u"..", u"a\\..\\..", u"a/b", u"C:", u"C:x"})
         EXPECT_THROW(UiUpdateStorage(*locator, tracer.get(), id), tuva::Exception);

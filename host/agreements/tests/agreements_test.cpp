@@ -43,7 +43,7 @@ TEST_F(AgreementsTest, ANewMachineHasAcceptedTheLicenceAgreementAndNothingElse) 
     EXPECT_THAT(list,
                 ContainsRegex(R"(Eula +2026.1  accepted [0-9: -]+ UTC  C:.*\\vesp\\en\\2026_1_eula.txt)"));
     EXPECT_EQ(list.find(" accepted"), list.rfind(" accepted"));
-    EXPECT_THAT(list, ContainsRegex("\nMarketing +2026.1  unanswered\n"));
+    EXPECT_THAT(list, ContainsRegex(R"(Marketing +2026.1  unanswered  C:.*\\en\\2026_1_marketing.txt)"));
     EXPECT_THAT(machine.registry().Children(kStaging), testing::IsEmpty());
 
     Run("locale de");

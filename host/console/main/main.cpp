@@ -87,13 +87,20 @@ void LockMachine(const std::filesystem::path& folder) {
 
 using AfterStop = host::ServiceControl::AfterStop;
 
-// One life of the service. It takes the commands that it runs.
-AfterStop Serve(const Options& options, host::World& world, host::Terminal& terminal,
-                std::deque<std::string>& commands, bool& allWorked) {
+// What a restart of the service leaves to its next life.
+struct Session {
+    std::deque<std::string> commands;  // still to be run
+    bool allWorked = true;
+    bool showEvents = false;
+};
+
+AfterStop Serve(const Options& options, host::World& world, host::Terminal& terminal, Session& session) {
+    auto& [commands, allWorked, showEvents] = session;
     host::Host host(host::Module::LoadBesideProgram(), host::AllPackages(), world,
                     {options.machine / "trace.txt", options.traceLevel, &host::Terminal::Interrupt});
     host.ReadSettingsFile(options.machine / "host.ini");
     host::Console console(host, [&](std::string_view line) { terminal.Write(line); });
+    console.voice->showEvents = showEvents;
     // The next command sees what this one has brought about, unless that takes long.
     const auto settled = [&](bool worked) { return host.Settle(std::chrono::seconds(1)), worked; };
 
@@ -110,6 +117,7 @@ AfterStop Serve(const Options& options, host::World& world, host::Terminal& term
         allWorked = false;  // nobody answers it
     if (!console.over && terminal.IsInterrupted()) allWorked &= console.Run("stop");
     console.Stop();
+    showEvents = console.voice->showEvents;
     return host.serviceControl->afterStop();
 }
 
@@ -127,13 +135,13 @@ int Run(const Options& options) {
     // Also while there is no console: the service may fail before it has one.
     const winapi::NoticeListener notices([&](const std::string& line) { terminal.Write(line); });
     host::World world;
-    std::deque commands(options.commands.begin(), options.commands.end());
-    for (bool allWorked = true;;) {
-        const AfterStop next = Serve(options, world, terminal, commands, allWorked);
+    Session session{{options.commands.begin(), options.commands.end()}};
+    for (;;) {
+        const AfterStop next = Serve(options, world, terminal, session);
         terminal.Resume();
-        if (terminal.IsInterrupted() && !commands.empty())
-            throw std::runtime_error("interrupted before \"" + commands.front() + "\"");
-        if (next == AfterStop::Nothing || terminal.IsInterrupted()) return allWorked ? 0 : 1;
+        if (terminal.IsInterrupted() && !session.commands.empty())
+            throw std::runtime_error("interrupted before \"" + session.commands.front() + "\"");
+        if (next == AfterStop::Nothing || terminal.IsInterrupted()) return session.allWorked ? 0 : 1;
         if (next == AfterStop::Reboot) {
             machine.Reboot();
             machine.accounts().LogOn(u"User", 1);

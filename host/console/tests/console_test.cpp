@@ -70,7 +70,8 @@ TEST_F(ConsoleTest, RefusesSurplusAndMissingWordsWithTheUsage) {
     EXPECT_EQ(Settle(), "Usage: stop\n");
     EXPECT_EQ(Run("machine disk"),
               "Usage: machine\nUsage: machine disk SERIAL\n"
-              "Usage: machine windows BUILD\nUsage: machine driver on|off\n");
+              "Usage: machine windows BUILD\nUsage: machine driver on|off\n"
+              "Usage: machine location on|off\n");
     EXPECT_TRUE(host().isRunning());
 }
 

@@ -48,6 +48,12 @@ TEST_F(ProgramTest, ACommandThatWaitsAtItsPromptCountsByItsEnd) {
     EXPECT_THAT(program.output, HasSubstr("The product has stopped"));
 }
 
+TEST_F(ProgramTest, ShowsEventsAfterARestartToo) {
+    Program program(machine, {"events", "restart", "connect"});
+    EXPECT_EQ(program.End(), 0);
+    EXPECT_THAT(program.output, testing::ContainsRegex("starts again.*VPN: Connecting"));
+}
+
 TEST_F(ProgramTest, HelpsWithoutAMachine) {
     Program program(machine, {"--help"});
     EXPECT_EQ(program.End(), 0);

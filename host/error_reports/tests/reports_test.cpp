@@ -123,6 +123,19 @@ TEST_F(ReportsTest, TheUserPacksReportsWithoutAServer) {
     EXPECT_THAT(Unzip("-t", "C:\\Users\\User\\Desktop\\report.zip"), HasSubstr("No errors detected"));
 }
 
+TEST_F(ReportsTest, ATraceGoesWithAReportAndStaysWhileItIsWritten) {
+    Run("traces on");
+    const std::string trace = Run("reports").substr(13);
+    const std::string name = trace.substr(0, trace.find(','));
+    EXPECT_THAT(name, testing::MatchesRegex("VESP[.]21[.]26[.]1[.]404_01[.]05_09[.]00_[0-9]+[.]SRV[.]log"));
+    EXPECT_THAT(Run("reports pack C:\\Users\\User\\Desktop\\report.zip"), HasSubstr("Successful\n"));
+    EXPECT_THAT(Unzip("-Z1", "C:\\Users\\User\\Desktop\\report.zip"), HasSubstr(name));
+    EXPECT_THAT(Run("reports"), HasSubstr(name));
+    Run("traces off");
+    Run("clock +8d");
+    EXPECT_EQ(Run("reports"), "There are no report files.\n");
+}
+
 TEST_F(ReportsTest, TheLogOfAFailedRemovalGoesWhenTheUserAgrees) {
     vesp::LoopbackServer maker("https://reports.norvane.example");
     maker.On("/config.xml", {.body = R"(<config><Product name="VESP"><Report type="setup">

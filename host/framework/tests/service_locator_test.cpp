@@ -8,6 +8,7 @@
 #include "host/framework/persistent_storage.h"
 #include "host/framework/serializer.h"
 #include "host/framework/settings_object.h"
+#include "tuva/class_list.h"
 #include "tuva/host/traffic_dumper.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"
@@ -22,21 +23,16 @@ using tuva::InterfacePtr;
 using tuva::result_t;
 using Settings = tuva::TrafficDumperSettings;
 
-constexpr ClassId kService{0xB4DDE122}, kLogic{0x84F1C407};
+constexpr ClassId kService{1}, kLogic{2};
 
 struct IThing : tuva::IObject {
-    static constexpr InterfaceId kIid{0x11FD027E};  // one that kService serves
+    static constexpr InterfaceId kIid{3};
     virtual result_t Init(const Settings& settings) = 0;
     virtual result_t Set(const Settings* settings) = 0;
 };
-struct ILogicMark : tuva::IObject {
-    static constexpr InterfaceId kIid{0x584D0913};
-};
-
 std::vector<std::string> calls;
 
-template <class... More>
-struct Thing final : tuva::Implements<IThing, More...> {
+struct Thing final : tuva::Implements<IThing> {
     result_t Init(const Settings& settings) override {
         return calls.push_back(settings.enabled ? "init on" : "init off"), tuva::sOk;
     }
@@ -52,14 +48,22 @@ struct Factory final : tuva::Implements<tuva::IObjectFactory> {
     explicit Factory(ClassId made) : clsid(made) {}
     result_t CreateInstance(tuva::IServiceLocator* locator, InterfaceId iid, void** out) override {
         if (clsid == kLogic) return logic->QueryInterface(iid, out);
-        const auto thing = tuva::Make<Thing<>>();
+        const auto thing = tuva::Make<Thing>();
         thing->locator = InterfacePtr(locator);
         calls.push_back("made");
         return thing->QueryInterface(iid, out);
     }
     const ClassId clsid;
 };
+struct Classes final : tuva::Implements<tuva::module::IClassList, tuva::IObjectFactory> {
+    result_t CreateInstance(tuva::IServiceLocator*, InterfaceId iid, void** out) override {
+        return QueryInterface(iid, out);
+    }
+    ClassId GetClassServing(InterfaceId iid) override { return iid == IThing::kIid ? kService : ClassId{}; }
+    bool IsShared(ClassId clsid) override { return clsid == kService; }
+};
 result_t GetFactory(tuva::IServiceLocator*, ClassId clsid, tuva::IObjectFactory** factory) {
+    if (clsid == tuva::module::kClassListClass) return *factory = tuva::Make<Classes>().Detach(), tuva::sOk;
     if (clsid != kService && (clsid != kLogic || !logic)) return tuva::eNotImplemented;
     return *factory = tuva::Make<Factory>(clsid).Detach(), tuva::sOk;
 }
@@ -106,19 +110,19 @@ TEST_F(ServiceLocatorTest, AServiceObjectIsMadeOnceAndFreedWhenNobodyUsesIt) {
     thing = Find();
     EXPECT_THAT(calls, ElementsAre("made", "made"));
 
-    auto& own = *static_cast<Thing<>&>(*thing).locator;
+    auto& own = *static_cast<Thing&>(*thing).locator;
     tuva::Check(tuva::Get<tuva::IPersistentStorage>(own)->SetValue("Mine", true));
     tuva::variant_t value;
     EXPECT_EQ(Storage(kService)->GetValue("Mine", value), tuva::sOk);
 
-    const auto ofHost = tuva::Make<Thing<>>();
+    const auto ofHost = tuva::Make<Thing>();
     locator->AddAll(ofHost);
     EXPECT_EQ(Find(), ofHost);
 }
 
 TEST_F(ServiceLocatorTest, ALogicIsAskedForEachTime) {
     EXPECT_EQ(Find(kLogic), nullptr);
-    logic = tuva::Make<Thing<ILogicMark>>();
+    logic = tuva::Make<Thing>();
     EXPECT_EQ(Find(kLogic), logic);
     logic.reset();
     EXPECT_EQ(Find(kLogic), nullptr);
@@ -165,7 +169,7 @@ TEST_F(ServiceLocatorTest, AnObjectGetsItsSettingsBeforeAnybodyGetsItAndAfterEac
         tuva::Check(services->SetServiceSettings(name, tuva::any_struct_t(Settings{enabled})));
     };
 
-    logic = tuva::Make<Thing<ILogicMark>>();
+    logic = tuva::Make<Thing>();
     store(u"Logic", true);  // nobody has asked for it yet
     Find(kLogic);
     Find(kLogic);

@@ -1,6 +1,5 @@
 #include "host/notifications/balloons.h"
 
-#include "bl/notifications/quiet_modes.h"
 #include "testing/product/product_test.h"
 
 namespace host {
@@ -59,18 +58,17 @@ TEST_F(BalloonsTest, WaitForTheLicenceAgreement) {
     EXPECT_EQ(Run("eula accept"), "The licence agreement is accepted.\n" + kHello);
 }
 
-TEST_F(BalloonsTest, WaitForTheEndOfAGame) {
-    using namespace product_platform;
-    const auto play = [&](bool on) {
-        std::ignore =
-            Get<IUserActivities>()->UpdateImportantActivity(UiSessionId::Any, ActivityKind::Game, on);
-        return Settle();
-    };
+TEST_F(BalloonsTest, WaitWhileTheUserIsBusy) {
     Start();
-    play(true);
-    EXPECT_THAT(Traces(), HasSubstr("ProductGamingMode appeared"));
-    EXPECT_EQ(Run("balloon hello"), kQueued);
-    EXPECT_EQ(play(false), kHello);
+    for (const auto& [activity, mode] :
+         {std::pair("game", "ProductGamingMode"), {"fullscreen", "ProductFullDndMode"}}) {
+        Run(std::string("busy ") + activity);
+        EXPECT_THAT(Traces(), HasSubstr(std::string(mode) + " appeared"));
+        EXPECT_EQ(Run("balloon hello"), kQueued);
+        EXPECT_EQ(Run("busy off"), "The product may disturb you.\n" + kHello);
+    }
+    Run("ui off");
+    EXPECT_EQ(Run("busy game"), "busy: the user interface doesn't run\n");
 }
 
 }  // namespace

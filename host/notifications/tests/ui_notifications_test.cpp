@@ -1,4 +1,6 @@
 #include "bl/notifications/ui_notification_queue.h"
+#include "bl/vpn_features/notices.h"
+#include "bl/vpn_features/user_survey.h"
 #include "host/notifications/balloons.h"
 #include "testing/product/product_test.h"
 
@@ -40,6 +42,16 @@ TEST_F(UINotificationsTest, WaitForAUserInterfaceAndForTheEndOfSilence) {
     Run("silent on");
     EXPECT_EQ(Run("ui on"), "The user interface runs.\n");
     EXPECT_EQ(Run("clock +1h"), "Notification Offer (half price) opens.\n");
+}
+
+TEST_F(UINotificationsTest, StayAwayFromAUserWhoWantsNone) {
+    using namespace bl::vpn_features;
+    Start();
+    Run("notifications off");
+    for (const auto& record :
+         {tuva::any_struct_t(SurveyMessageBox()), tuva::any_struct_t(SwitchedZephSegmentParams())})
+        Queue()->PushOrReplace(record, nullptr, "", UiSessionId::Any);
+    EXPECT_EQ(Settle(), "");
 }
 
 }  // namespace

@@ -122,7 +122,7 @@ TEST_F(PartnerTest, TheSuiteDecidesOnTheUsersQuietUntilItGoes) {
         return std::tuple<bool, int, int>(busy, settings.useLightDnd, settings.useFullDnd);
     };
     StartWithSuite();
-    EXPECT_EQ(Send(SuiteEvent::UserImportantActivity, UserImportantActivityInfo{1, true}), tuva::sOk);
+    Run("partner busy on");
     EXPECT_EQ(Send(SuiteEvent::DndModeSettings, DndModeSettings{7, 0}), tuva::sOk);
     EXPECT_EQ(quiet(), std::tuple(true, 1, 0));
     EXPECT_EQ(Send(SuiteEvent::DndModeSettings, DndModeSettings{0, 0}), tuva::sOk);

@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "bl/core/persistent_param.h"
+#include "bl/product_update/product_update.h"
 #include "host/process/installation.h"
 #include "testing/loopback_server.h"
 #include "testing/product/product_test.h"
@@ -85,6 +86,41 @@ TEST_F(SetupTest, AnotherVersionThanTheOfferedOneIsNeverInstalled) {
     Start();
     Offer("21.28.0.1 wizard=install");
     EXPECT_THAT(Run("newversion"), HasSubstr("WaitReloadDistrSchedule"));
+    site.On("/setup", {.body = Make("21.27.0.1 wizard=later")});  // the maker has noticed it
+    EXPECT_THAT(Run("clock +4h"), HasSubstr("The setup shows version 21.27.0.1"));
+}
+
+TEST_F(SetupTest, TheLogsOfAFailedInstallationAreOfferedAsAReport) {
+    host().environment->Set(u"ProductUpdateTest", u"1");
+    Start();
+    Offer("21.27.0.1 wizard=install result=10");
+    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("Stage1Failed"), HasSubstr("error category 10")));
+    EXPECT_THAT(Run("clock +2m"), HasSubstr("The product could not be updated. May it send the logs?"));
+}
+
+// The setup has left its result.
+TEST_F(SetupTest, TheFirstStartAfterAnUpgradeTellsWhatIsNew) {
+    Start();
+    Offer("21.27.0.1 wizard=install");
+    ASSERT_THAT(Run("newversion"), HasSubstr("Stage1Finished"));
+    Run("upgrade");
+    Stop();
+    for (const auto& [name, value] : {std::pair{u"ProductVersion", u"21.27.0.1"},
+                                      {u"UpgradedFromProductVersion", u"vesp;21.5.1.404;"},
+                                      {u"ShouldShowNewAgreements", u"1"},
+                                      {u"UseGDPR", u"1"}})
+        host().environment->Set(name, value);
+    Start();
+    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("WaitForNewVersion"), HasSubstr("No new version")));
+    const auto update = Get<bl::product_update::IProductUpdate>();
+    bool show = false;
+    EXPECT_EQ(update->ShouldShowUpgradeSuccess(show), tuva::sOk);
+    EXPECT_TRUE(show);
+    bl::product_update::IProductUpdate::Texts ids;
+    EXPECT_EQ(update->GetAgreementIdsToShow(ids), tuva::sOk);
+    EXPECT_THAT(ids, Contains("Marketing"));
+    EXPECT_EQ(update->GetAgreementIdsToRead(ids), tuva::sOk);
+    EXPECT_THAT(ids, Contains("Eula"));
 }
 
 // Nobody has announced it: the device's maker keeps it at an address that the device came with.
@@ -136,8 +172,9 @@ TEST_F(NewVersionTest, AFailedRemovalOfThePreviousVersionIsOfferedAsAReport) {
     const tuva::string16_t folder = product_platform::PersistentParam<tuva::string16_t>(
         *Get<product_platform::IBlPersistentStorage>(), {"ErrorReport", "LogsFolderPath"});
     EXPECT_EQ(machine.files().Read(PathIn(folder, u"uninstall.log")), "failed");
-    Run("newversion cancel");
+    EXPECT_EQ(Run("newversion cancel"), "");
     EXPECT_FALSE(machine.files().Exists(folder));
+    EXPECT_EQ(Run("newversion cancel"), "newversion: the product has not asked\n");
 }
 
 }  // namespace

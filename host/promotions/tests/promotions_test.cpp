@@ -88,7 +88,9 @@ TEST_F(PromotionsTest, FactsFollowTheSettingsAndGoToTheReputationNetwork) {
                      HasSubstr("User 1, Theme: DefaultLight\n")));
     Run("set killSwitchEnabled true");
     Run("news off");
+    Run("wifi protect ask");
     EXPECT_THAT(Run("facts"), AllOf(HasSubstr("\nKill Switch: Enabled\n"),
+                                    HasSubstr("\nVudod Oreriruziz Mode: Propose enable VPN\n"),
                                     HasSubstr("\nUser 1, AllowPromoMaterials: False\n")));
 
     ZephClient& client = host().Get<ZephClient>();
@@ -109,7 +111,7 @@ TEST_F(PromotionsTest, WiFiProtectionWaitsForItsAgreementAfterAnUpgrade) {
     Restart();
     const auto isOn = [&] { return vesp::GetSettingsOrThrow(*host().locator).dozadIdorederiz.enabled; };
     EXPECT_FALSE(isOn());
-    EXPECT_EQ(Get<vesp::IDozadIdorederizAgreementStateProvider>()->SetAgreementAccepted(true), sOk);
+    EXPECT_EQ(Run("agreements accept DozadIdorederiz"), "DozadIdorederiz is accepted.\n");
     EXPECT_TRUE(isOn());
 }
 

@@ -1,4 +1,5 @@
 // The setup of a new version, from the maker's server to its end.
+#include <filesystem>
 #include <fstream>
 
 #include "bl/agreements/agreements_service.h"
@@ -20,99 +21,12 @@ namespace {
 
 using namespace bl::product_update;
 using testing::ElementsAre;
-using testing::MatchesRegex;
 using vesp::LoopbackServer;
 
 const std::u16string kFolder = u"C:\\Windows\\Temp\\Setup\\";
 const std::u16string kResultKey = u"HKLM\\Software\\NorvaneLab\\ProductUpdate_vesp";
-constexpr char kUrl[] = "https://get.norvane.example/setup";
 
-struct SetupTest : ProductTest {
-    SetupTest() { Start(); }
-
-    // What "setup make" puts into its file.
-    std::string Make(const std::string& settings = {}) {
-        const std::string path = testing::TempDir() + "setup-" + std::to_string(getpid());
-        EXPECT_EQ(Run("setup make " + path + " 21.27.0.1 " + settings), "The setup is in " + path + ".\n");
-        std::ifstream file(path, std::ios::binary);
-        std::string bytes{std::istreambuf_iterator<char>(file), {}};
-        std::filesystem::remove(path);
-        return bytes;
-    }
-    void Offer(const std::string& setup) { site.On("/setup", {.body = setup}); }
-    std::string Fetch(const std::string& more = {}) { return Run("setup fetch " + std::string(kUrl) + more); }
-
-    std::size_t CountStarts() {
-        return std::ranges::count_if(machine.processes().Launches(), [](const winapi::Program& program) {
-            return program.path.ends_with(kSetupProgram);
-        });
-    }
-
-    LoopbackServer site{"https://get.norvane.example"};
-};
-
-TEST_F(SetupTest, AGoodSetupIsFetchedOnceAndRunsToItsEnd) {
-    Offer(Make("name=Vesp-next"));
-    const std::string good = "Status 0: version 21.27.0.1 of Vesp-next, [0-9]+ bytes\n";
-    EXPECT_THAT(Fetch(), MatchesRegex(good));
-    EXPECT_THAT(Fetch(" install"),
-                MatchesRegex(good + "Log: .*\\\\setup.log\nLog: .*\\\\setup_product.log\n"
-                                    "The setup has ended well. It replaces nothing on this machine.\n"));
-    EXPECT_EQ(site.requests().size(), 1u);
-    EXPECT_EQ(host().Get<migration::SelfDefence>().protectedProcesses().size(), 3u);
-}
-
-TEST_F(SetupTest, OnlyWhatThePublisherSignedIsKeptAndRuns) {
-    EXPECT_EQ(Fetch(), "setup: status 2: there is no such file\n");
-    const std::string refused = "setup: status 3: the publisher has not signed it\n";
-    std::string changed = Make();
-    changed[20] ^= 1;
-    Offer(changed);
-    EXPECT_EQ(Fetch(), refused);
-
-    const std::string foreign = Make();
-    for (const char16_t* const file :
-         {u"C:\\Publisher\\key.dat", u"C:\\Program Files\\Product\\publisher.pem"})
-        std::filesystem::remove(machine.files().NativePath(file));
-    const std::string good = Make();  // by a new publisher of the same name
-    Offer(foreign);
-    EXPECT_EQ(Fetch(), refused);
-    EXPECT_FALSE(machine.files().Exists(kFolder + kSetupProgram));
-    EXPECT_EQ(CountStarts(), 0u);
-
-    // The second check of the host says the same.
-    host().Get<ModuleInfo>().SetInitialized(false);
-    EXPECT_EQ(Fetch(), refused);
-    Offer(good);
-    EXPECT_THAT(Fetch(), HasSubstr("Status 0"));
-}
-
-TEST_F(SetupTest, ADownloadThatBreaksOffGoesOnWhereItStopped) {
-    const std::string setup = Make("name=" + std::string(200'000, 'x'));
-    site.On("/setup", [&](const LoopbackServer::Request& request) -> LoopbackServer::Reply {
-        if (!request.headers.contains("range"))
-            return {.length = setup.size(), .stream = [&](std::uint64_t offset) {
-                        return offset == 0 ? setup.substr(0, 100'000) : std::string();
-                    }};
-        return {.body = setup};  // the server keeps to the range
-    });
-    EXPECT_EQ(Fetch(), "setup: status 1: the download failed\n");
-    EXPECT_THAT(Fetch(), HasSubstr("Status 0"));
-    EXPECT_EQ(site.requests().back().headers["range"], "bytes=100000-");
-}
-
-TEST_F(SetupTest, TheSetupGetsTheProxysLogin) {
-    LoopbackServer proxy("http://gate.example:8080");
-    proxy.On("*", {.body = Make("proxy=ann:secret")});
-    world.Get<Proxies>().DemandLogin({u"gate.example", 8080}, u"ann", u"secret");
-    Run("proxy gate.example:8080");
-    Run("proxy login ann secret");
-    EXPECT_EQ(Run("answer ann secret save"), "The proxy lets ann in.\n");
-    EXPECT_THAT(Run("setup fetch http://get.norvane.example/setup"), HasSubstr("Status 0"));
-    EXPECT_THAT(Traces(), testing::Not(HasSubstr("secret")));
-}
-
-// The product's own steps. Each has one outcome.
+// Each step of a task has one outcome.
 struct Sink final : ISetupEventsSink {
     void OnSetupDownloaded() override { Hear("setup"); }
     tuva::result_t OnDownloadEvent(std::uint32_t status, std::uint32_t, const SetupInfo&) override {
@@ -130,38 +44,62 @@ struct Sink final : ISetupEventsSink {
     std::uint32_t window = 0;
 };
 
-struct StepsTest : SetupTest {
-    StepsTest() { task->EnsureSetupProcessWrapper(); }
-    ~StepsTest() override { task.reset(); }
+struct SetupTest : ProductTest {
+    SetupTest() { Start(); }
+    ~SetupTest() override { task.reset(); }
     void TearDown() override {
         task.reset();
-        SetupTest::TearDown();
+        ProductTest::TearDown();
     }
 
+    // What "setup make" puts into its file.
+    std::string Make(const std::string& settings = {}) {
+        const std::string path = testing::TempDir() + "setup-" + std::to_string(getpid());
+        EXPECT_EQ(Run("setup make " + path + " 21.27.0.1 " + settings), "The setup is in " + path + ".\n");
+        std::ifstream file(path, std::ios::binary);
+        std::string bytes{std::istreambuf_iterator<char>(file), {}};
+        std::filesystem::remove(path);
+        return bytes;
+    }
+    void Offer(const std::string& setup) { site.On("/setup", {.body = setup}); }
+
+    // Each download has a setup of its own, as in the product.
+    std::vector<std::string> Download(std::u16string_view url = u"https://get.norvane.example/setup") {
+        task->CancelDownloading();
+        task->EnsureSetupProcessWrapper();
+        EXPECT_EQ(task->PostDownloadVerInfoOrDistr(url, false, false), tuva::sOk);
+        return Heard();
+    }
     std::vector<std::string> Heard() {
         Settle();
         return std::exchange(sink->heard, {});
     }
-    void Download() {
-        std::ignore = task->PostDownloadVerInfoOrDistr(u"https://get.norvane.example/setup", false, false);
-    }
     std::optional<winapi::DWORD> Reported(std::u16string_view name) {
         return machine.registry().GetNumber(kResultKey, name);
     }
+    std::size_t CountStarts() {
+        return std::ranges::count_if(machine.processes().Launches(), [](const winapi::Program& program) {
+            return program.path.ends_with(kSetupProgram);
+        });
+    }
 
+    const std::vector<std::string> kFetched{"setup", "download 0"}, kRefused{"download 3"};
+    LoopbackServer site{"https://get.norvane.example"};
     const std::shared_ptr<Sink> sink = std::make_shared<Sink>();
     std::shared_ptr<ProductUpdateTask> task =
         std::make_shared<ProductUpdateTask>(sink, *host().locator, host().tracer);
 };
 
-TEST_F(StepsTest, TheNewVersionIsFetchedAndInstalledWithItsDrivers) {
+TEST_F(SetupTest, TheNewVersionIsFetchedOnceAndInstalledWithItsDrivers) {
     Offer(Make("drivers=yes result=10"));
-    Download();
-    EXPECT_THAT(Heard(), ElementsAre("setup", "download 0"));
+    EXPECT_EQ(Download(), kFetched);
+    EXPECT_EQ(Download(), kFetched);
+    EXPECT_EQ(site.requests().size(), 1u);
     std::ignore = task->PostStartInstallation(true, u"{7}", false, false, u"-more");
     EXPECT_THAT(Heard(), ElementsAre("logs", "installation"));
     EXPECT_EQ(Reported(u"ErrorCategory"), 10u);
     EXPECT_EQ(Reported(u"WasSilent"), 1u);
+    EXPECT_EQ(host().Get<migration::SelfDefence>().protectedProcesses().size(), 3u);
 
     // Exchanged after the download, it never starts.
     const std::size_t starts = CountStarts();
@@ -173,11 +111,59 @@ TEST_F(StepsTest, TheNewVersionIsFetchedAndInstalledWithItsDrivers) {
     EXPECT_EQ(CountStarts(), starts);
 }
 
-TEST_F(StepsTest, TheUserSeesTheNewVersionInHisSession) {
+TEST_F(SetupTest, OnlyWhatThePublisherSignedIsKeptAndRuns) {
+    EXPECT_THAT(Download(), ElementsAre("download 2"));  // there is no such file
+    std::string changed = Make();
+    changed[20] ^= 1;
+    Offer(changed);
+    EXPECT_EQ(Download(), kRefused);
+
+    const std::string foreign = Make();
+    for (const char16_t* const file :
+         {u"C:\\Publisher\\key.dat", u"C:\\Program Files\\Product\\publisher.pem"})
+        std::filesystem::remove(machine.files().NativePath(file));
+    const std::string good = Make();  // by a new publisher of the same name
+    Offer(foreign);
+    EXPECT_EQ(Download(), kRefused);
+    EXPECT_FALSE(machine.files().Exists(kFolder + kSetupProgram));
+    EXPECT_EQ(CountStarts(), 0u);
+
+    // The second check of the host says the same.
+    host().Get<ModuleInfo>().SetInitialized(false);
+    EXPECT_EQ(Download(), kRefused);
+    Offer(good);
+    EXPECT_EQ(Download(), kFetched);
+}
+
+TEST_F(SetupTest, ADownloadThatBreaksOffGoesOnWhereItStopped) {
+    const std::string setup = Make("name=" + std::string(200'000, 'x'));
+    site.On("/setup", [&](const LoopbackServer::Request& request) -> LoopbackServer::Reply {
+        if (!request.headers.contains("range"))
+            return {.length = setup.size(), .stream = [&](std::uint64_t offset) {
+                        return offset == 0 ? setup.substr(0, 100'000) : std::string();
+                    }};
+        return {.body = setup};  // the server keeps to the range
+    });
+    EXPECT_THAT(Download(), ElementsAre("download 1"));
+    EXPECT_EQ(Download(), kFetched);
+    EXPECT_EQ(site.requests().back().headers["range"], "bytes=100000-");
+}
+
+TEST_F(SetupTest, TheSetupGetsTheProxysLogin) {
+    LoopbackServer proxy("http://gate.example:8080");
+    proxy.On("*", {.body = Make("proxy=ann:secret")});
+    world.Get<Proxies>().DemandLogin({u"gate.example", 8080}, u"ann", u"secret");
+    Run("proxy gate.example:8080");
+    Run("proxy login ann secret");
+    EXPECT_EQ(Run("answer ann secret save"), "The proxy lets ann in.\n");
+    EXPECT_EQ(Download(u"http://get.norvane.example/setup"), kFetched);
+    EXPECT_THAT(Traces(), testing::Not(HasSubstr("secret")));
+}
+
+TEST_F(SetupTest, TheUserSeesTheNewVersionInHisSession) {
     ASSERT_EQ(Get<bl::agreements::IAgreementsService>()->SetAgreementAccepted("Eula", true), tuva::sOk);
     Offer(Make("wizard=install"));
     Download();
-    Heard();
     std::ignore = task->PostStartInteractive(false, u"-more");
     EXPECT_THAT(Heard(), ElementsAre("window"));
     const winapi::Program started = machine.processes().Launches().back();

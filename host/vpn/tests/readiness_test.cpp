@@ -3,7 +3,6 @@
 #include "host/partner/installation.h"
 #include "host/partner/suite.h"
 #include "testing/product/product_test.h"
-#include "tuva/host/modern_standby.h"
 
 namespace host {
 namespace {
@@ -32,13 +31,9 @@ TEST_F(VpnReadinessTest, ConnectsByItselfAtTheStartAndAfterSleep) {
     for (const char* line : {"disconnect", "suspend", "wake"}) Run(line);
     EXPECT_THAT(Run("clock +1s"), HasSubstr(kConnected));
 
-    auto& standby = host().Get<Events<tuva::IModernStandbyEvents>>();
-    Run("disconnect");
-    standby.Fire(&tuva::IModernStandbyEvents::OnStandbyEntered);
-    Settle();
+    for (const char* line : {"disconnect", "standby on"}) Run(line);
     EXPECT_THAT(Run("status"), HasSubstr("VPN:      Disconnected\n"));
-    standby.Fire(&tuva::IModernStandbyEvents::OnStandbyLeft);
-    Settle();
+    Run("standby off");
     EXPECT_THAT(Run("clock +1s"), HasSubstr(kConnected));
 
     Run("clock +25h");

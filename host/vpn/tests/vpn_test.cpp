@@ -81,9 +81,12 @@ TEST_F(VpnTest, TheClientStartsWithItsSettings) {
 }
 
 TEST_F(VpnTest, TheUsersSettingsAreKeptAndDecideOnTheStartWithWindows) {
+    const auto object = [&] {
+        return tuva::Get<vesp::IComponentSettings>(*host().locator, Code(vesp::ProductSettingsClsid));
+    };
     const auto held = [&] {
         vesp::ProductSettings settings;
-        EXPECT_EQ(Get<vesp::IComponentSettings>()->GetSettings(settings), sOk);
+        EXPECT_EQ(object()->GetSettings(settings), sOk);
         return settings;
     };
     Start();
@@ -99,14 +102,14 @@ TEST_F(VpnTest, TheUsersSettingsAreKeptAndDecideOnTheStartWithWindows) {
     EXPECT_THAT(Traces(), HasSubstr("SetProfileInfo, auto startup = false"));
 
     Restart();
-    EXPECT_EQ(Get<vesp::IComponentSettings>()->SetSettings(nullptr), tuva::eInvalidArgument);
+    EXPECT_EQ(object()->SetSettings(nullptr), tuva::eInvalidArgument);
     EXPECT_EQ(held().userDnsServer, "dns.example");
     EXPECT_FALSE(StartsWithWindows());
 
     // A profile that can't be written is no reason to refuse the settings.
     machine.Fail("CreateFileW", {.error = 5});
     settings.autoRun = true;
-    EXPECT_EQ(Get<vesp::IComponentSettings>()->SetSettings(&settings), sOk);
+    EXPECT_EQ(object()->SetSettings(&settings), sOk);
     EXPECT_TRUE(held().autoRun);
 }
 

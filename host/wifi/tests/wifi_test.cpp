@@ -8,7 +8,6 @@
 #include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/network.h"
-#include "winapi/machine/registry.h"
 #include "winapi/machine/system.h"
 #include "winapi/machine/wlan.h"
 
@@ -134,18 +133,14 @@ TEST_F(WifiTest, NoNameLosesANetworkOrSteersTheConsole) {
 }
 
 TEST_F(WifiTest, OnNewerSystemsTheLocationConsentEmptiesAndFillsTheList) {
-    constexpr char16_t kConsent[] =
-        u"HKLM\\SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\CapabilityAccessManager\\ConsentStore\\locatio"
-        u"n";
     machine.facts().SetVersion(10, 0, 22631);
-    machine.registry().SetText(kConsent, u"Value", u"Allow");
     Start();
     EXPECT_EQ(Run("wifi join Cafe open"), kCafe);
     Run("events on");
-    machine.registry().SetText(kConsent, u"Value", u"Deny");
+    console().Run("machine location off");
     Await(kCafeGoes);
     EXPECT_EQ(Run("wifi"), kNone);
-    machine.registry().SetText(kConsent, u"Value", u"Allow");
+    console().Run("machine location on");
     Await(kCafeComes);
     EXPECT_EQ(Run("wifi"), kCafe);
 }

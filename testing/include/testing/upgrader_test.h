@@ -1,6 +1,7 @@
 // For upgraders of stored data: an old installation and a new one.
 #pragma once
 
+#include "bl/partner/bundle_storage.h"
 #include "testing/logic_test.h"
 #include "tuva/host/storage_tree.h"
 #include "tuva/host/upgrade.h"
@@ -27,8 +28,8 @@ public:
         return result;
     }
 
-    static constexpr tuva::ClassId kBundle{0x03B5FAFC};
-    std::map<std::u16string_view, tuva::ClassId> names{{u"bl.BundleStandaloneStorage", kBundle}};
+    std::map<std::u16string_view, tuva::ClassId> names{
+        {u"bl.BundleStandaloneStorage", product_platform::kBundleStorageClass}};
     bool missing = false;
 
 private:

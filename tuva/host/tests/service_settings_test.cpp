@@ -21,7 +21,7 @@ public:
     using Text = std::u16string_view;
     MOCK_METHOD(result_t, GetServiceSettings, (Text, any_struct_t&), (override));
     MOCK_METHOD(result_t, SetServiceSettings, (Text, const any_struct_t&), (override));
-    MOCK_METHOD(result_t, GetServiceList, (InterfaceId, vector_t<string16_t>&), (override));
+    MOCK_METHOD(result_t, GetServiceList, (vector_t<string16_t>&), (override));
     MOCK_METHOD(result_t, GetServiceSettings2, (ClassId, any_struct_t&, std::uint32_t&), (override));
     MOCK_METHOD(result_t, UpdateServiceSettings, (ClassId, std::uint32_t, ISettingsModifier*, std::uint32_t&),
                 (override));

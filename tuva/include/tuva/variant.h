@@ -1,6 +1,7 @@
 // The tagged value that settings and stored values travel in.
 #pragma once
 
+#include <algorithm>
 #include <span>
 #include <string>
 #include <variant>
@@ -39,10 +40,13 @@ bool VisitVariantType(VariantType type, Visitor visit);
 
 namespace detail {
 template <class T, class Variant>
-inline constexpr bool kIsAlternative = false;
+inline constexpr std::size_t kIndexOf = std::variant_npos;
 template <class T, class... Alternatives>
-inline constexpr bool kIsAlternative<T, std::variant<Alternatives...>> = (std::is_same_v<T, Alternatives> ||
-                                                                          ...);
+requires(std::is_same_v<T, Alternatives> ||
+         ...) inline constexpr std::size_t kIndexOf<T, std::variant<Alternatives...>> = [] {
+    constexpr bool kSame[] = {std::is_same_v<T, Alternatives>...};
+    return static_cast<std::size_t>(std::ranges::find(kSame, true) - kSame);
+}();
 }  // namespace detail
 
 class variant_t {
@@ -55,37 +59,39 @@ public:
     using Bytes = vector_t<std::uint8_t>;
 
 private:
-    template <class... T>
-    using WithReferences = std::variant<std::monostate, Null, T..., T*...>;
+    struct Reference {
+        void* variable;
+        std::size_t index;  // of its type among the values
+    };
     // In the order of the type codes.
-    using Values = WithReferences<bool, std::int8_t, std::int16_t, std::int32_t, std::int64_t, std::uint8_t,
-                                  std::uint16_t, std::uint32_t, std::uint64_t, double, DateTime, Object,
-                                  string8_t, string16_t, Range, any_struct_t, Bytes>;
+    using Values =
+        std::variant<std::monostate, Null, bool, std::int8_t, std::int16_t, std::int32_t, std::int64_t,
+                     std::uint8_t, std::uint16_t, std::uint32_t, std::uint64_t, double, DateTime, Object,
+                     string8_t, string16_t, Range, any_struct_t, Bytes, Reference>;
+    template <class T>
+    static constexpr std::size_t kIndexOf = detail::kIndexOf<T, Values>;
 
 public:
-    variant_t() = default;
+    // Not inline: they take the compiler a second in each source.
+    variant_t();
     template <class T>
-    requires detail::kIsAlternative<std::remove_cvref_t<T>, Values> variant_t(T&& value)
+    requires(kIndexOf<std::remove_cvref_t<T>> != std::variant_npos) variant_t(T&& value)
         : value_(std::in_place_type<std::remove_cvref_t<T>>, std::forward<T>(value)) {}
-    variant_t(std::string_view text) : value_(string8_t(text)) {}
-    variant_t(std::u16string_view text) : value_(string16_t(text)) {}
+    variant_t(std::string_view text);
+    variant_t(std::u16string_view text);
     variant_t(const char* text) : variant_t(std::string_view(text)) {}
     variant_t(const char16_t* text) : variant_t(std::u16string_view(text)) {}
 
-    variant_t(const variant_t&) = default;
-    variant_t(variant_t&& other) noexcept : value_(std::exchange(other.value_, {})) {}
-    variant_t& operator=(const variant_t&) = default;
-    variant_t& operator=(variant_t&& other) noexcept {
-        value_ = std::exchange(other.value_, {});
-        return *this;
-    }
+    variant_t(const variant_t&);
+    variant_t(variant_t&& other) noexcept;
+    variant_t& operator=(const variant_t&);
+    variant_t& operator=(variant_t&& other) noexcept;
+    ~variant_t();
 
     // Refers to the caller's variable: an operation reads it, or writes its answer into it.
     template <class T>
-    static variant_t Ref(T& variable) {
-        variant_t result;
-        result.value_ = &variable;
-        return result;
+    requires(kIndexOf<T> != std::variant_npos) static variant_t Ref(T& variable) {
+        return Reference{&variable, kIndexOf<T>};
     }
     // The value of that type found at an address; empty for a number that is no type.
     static variant_t FromAddress(const void* address, VariantType type);
@@ -99,8 +105,9 @@ public:
     template <class T>
     const T* Get() const {
         if (const T* own = std::get_if<T>(&value_)) return own;
-        T* const* reference = std::get_if<T*>(&value_);
-        return reference ? *reference : nullptr;
+        const auto* const reference = std::get_if<Reference>(&value_);
+        return reference && reference->index == kIndexOf<T> ? static_cast<const T*>(reference->variable)
+                                                            : nullptr;
     }
     template <class T>
     T* Get() {

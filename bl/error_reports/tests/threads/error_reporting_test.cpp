@@ -160,6 +160,7 @@ TEST_F(ErrorReportingTest, RemovesOldFilesAMinuteAfterTheStartAndThenAtItsPeriod
     Set(u"RemoveOldReportFilesPeriodDays", u"2");
     PutFile(InLogs(Named("1.SRV.dmp")), 1, 7 * 24h);
     PutFile(InLogs(Named("2.SRV.log")), 1, 7 * 24h - 1min);
+    PutFile(InLogs("TFUINST.1.2.3.4_01.05_09.00_012.SYSINFO.TXT"), 1, 7 * 24h);  // it was never sent
     PutFile(InLogs("other.txt"), 1, 30 * 24h);
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     Advance(1min);

@@ -249,6 +249,7 @@ TEST_F(SendingTest, AProtectedSendNeedsTheUsersYes) {
     EXPECT_EQ(caller->Await(), SendResult::Successful);
     EXPECT_EQ(reports->SendReport(caller.get(), {.files = {{.type = Dump | Trace}}}, handle),
               tuva::eInvalidArgument);
+    EXPECT_EQ(reports->PackReport(caller.get(), {}, u"", handle), tuva::eInvalidArgument);
 }
 
 TEST_F(SendingTest, ACancelOrAStopEndsEveryStageAndDeletesNoReport) {

@@ -347,6 +347,31 @@ TEST_F(SupportToolsTest, EverySessionOfOneTroubleshooterHasTwelveHours) {
     }
 }
 
+TEST_F(SupportToolsTest, TheEndOfOneTroubleshooterIsNotThatOfTheNextOnesSession) {
+    struct BusyListener final : tuva::Implements<ISupportToolsInfoCollectorEvents> {
+        result_t OnTroubleshooterStateChanged(TroubleshooterState) override {
+            return std::call_once(once, [&] { free.get_future().wait(); }), sOk;
+        }
+        std::once_flag once;
+        std::promise<void> free;
+    };
+    const auto listener = tuva::Make<BusyListener>();
+    tuva::Check(Get<ISupportToolsInfoCollectorEventsSubscription>()->Subscribe(listener.get()));
+    TroubleshooterStartupInfo info;
+    const auto first = Launch();
+    EXPECT_EQ(Call(first, &Tools::QueryStartupInfo, first, info), sOk);
+    processes.End(first, 0);
+    EXPECT_TRUE(machine.clock().AwaitIdle(kWaiterThread, std::chrono::steady_clock::now() + 30s));
+    const auto second = Launch();
+    EXPECT_EQ(Call(second, &Tools::QueryStartupInfo, second, info), sOk);
+    EXPECT_EQ(Call(second, &Tools::StartSession, SessionConfig()), sOk);
+    listener->free.set_value();
+    Settle();
+    EXPECT_EQ(Value("Status"), 1u);
+    End(second, 0);
+    EXPECT_EQ(Value("Status"), 0u);
+}
+
 TEST_F(SupportToolsTest, AClockThatWasSetBackPutsTheEndOffUnlessItIsForced) {
     for (const std::uint32_t forced : {0, 1}) {
         Restart();

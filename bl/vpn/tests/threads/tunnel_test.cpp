@@ -287,11 +287,14 @@ TEST_F(KillSwitchTest, RebuildsTheTunnelAtTheSamePlaces) {
     EXPECT_EQ(Tunnels(), 4u);
 }
 
-TEST_F(KillSwitchTest, WithoutItsFeatureRebuildsNothing) {
+TEST_F(KillSwitchTest, ReachesTheTunnelWithItsFeature) {
     Connect();
     Change([](auto& settings) { settings.killSwitchEnabled = true; });
     EXPECT_EQ(killSwitch->IsEnabled(), sFalse);
     EXPECT_EQ(Tunnels(), 1u);
+    Use(Pango);
+    EXPECT_TRUE(Tunnel().trafficLeakPrevention);
+    EXPECT_EQ(Tunnels(), 2u);
 }
 
 TEST_F(KillSwitchTest, ReachesAConnectionThatIsNotReportedYet) {

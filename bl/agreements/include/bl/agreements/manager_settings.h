@@ -6,6 +6,7 @@
 namespace licensing::agreements {
 
 inline constexpr tuva::ClassId kAgreementsManagerClass{0x363CDEE0};
+inline constexpr tuva::ClassId kAgreementsSettingsUpgraderClass{0x98010B85};
 inline constexpr char16_t kAgreementsManagerName[] = u"AgreementsManager";
 
 // All of these have to be accepted.

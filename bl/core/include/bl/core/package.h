@@ -23,18 +23,36 @@ struct ServiceObject {
     using Object = tuva::InterfacePtr<tuva::IObject>;
 
     tuva::ClassId clsid;
+    std::span<const tuva::InterfaceId> interfaces;  // the host finds it by these
     Object (*create)(tuva::IServiceLocator& locator);
+    bool isShared = true;  // one object for all who ask
 
     template <class T>
-    static constexpr ServiceObject Of() {
-        return {T::kClassId, &Create<T>};
+    static constexpr ServiceObject Of(Object (*create)(tuva::IServiceLocator& locator) = &Create<T>) {
+        return {T::kClassId, InterfacesOf(static_cast<const T*>(nullptr)), create};
     }
+    // Of a function that answers the object's one interface.
+    template <auto make>
+    static constexpr ServiceObject MadeBy(tuva::ClassId clsid) {
+        using I = typename std::invoke_result_t<decltype(make), tuva::IServiceLocator&>::element_type;
+        return {clsid, kIds<I>, [](tuva::IServiceLocator& locator) -> Object { return make(locator); }};
+    }
+    constexpr ServiceObject ForEachCaller() const { return {clsid, interfaces, create, false}; }
+
     template <class T>
     static Object Create(tuva::IServiceLocator& locator) {
         auto object = tuva::Make<T>(locator);
         tuva::IObject* identity;  // the object may have several
         std::ignore = object->QueryInterface(tuva::IObject::kIid, reinterpret_cast<void**>(&identity));
         return Object::Adopt(identity);
+    }
+
+private:
+    template <class... I>
+    static constexpr std::array<tuva::InterfaceId, sizeof...(I)> kIds{I::kIid...};
+    template <class... I>
+    static constexpr std::span<const tuva::InterfaceId> InterfacesOf(const tuva::Implements<I...>*) {
+        return kIds<I...>;
     }
 };
 

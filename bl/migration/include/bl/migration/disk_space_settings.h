@@ -7,6 +7,7 @@
 namespace product_platform {
 
 inline constexpr tuva::ClassId kDiskSpaceNotificationLogic{0x291D30AD};
+inline constexpr tuva::ClassId kDiskSpaceSettingsUpgraderClass{0x7B198B8B};
 
 struct DiskSpaceNotificationSettings {
     std::uint8_t first = 0;

@@ -4,6 +4,7 @@
 #include "tuva/host/proxy.h"
 
 inline constexpr tuva::ClassId kProxySettingsProviderClass{0xF54C7DA0};
+inline constexpr tuva::ClassId kProxySettingsUpgraderClass{0xF6546EAF};
 inline constexpr char16_t kProxySettingsService[] = u"bl.ProxySettingsProvider";
 
 struct ProxySettings {

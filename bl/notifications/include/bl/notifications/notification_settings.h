@@ -9,6 +9,7 @@ namespace product_platform {
 
 // The host's service manager keeps the settings under these.
 inline constexpr tuva::ClassId kNotificationSettingsClass{0x2EF97D68};
+inline constexpr tuva::ClassId kNotificationSettingsUpgraderClass{0xBAA75EE6};
 inline constexpr char16_t kNotificationSettingsService[] = u"bl.NotificationSettingsService";
 
 // What the last three mean is up to those who show the notification.

@@ -5,6 +5,9 @@
 
 namespace product_platform {
 
+inline constexpr tuva::ClassId kBundleStorageClass{0x03B5FAFC};
+inline constexpr tuva::ClassId kBundleInfoUpgraderClass{0x29E954BF};
+
 // A write that fails throws.
 struct IBundleStandaloneStorage : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x261FE434};

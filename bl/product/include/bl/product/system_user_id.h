@@ -7,6 +7,8 @@
 
 namespace product_platform {
 
+inline constexpr tuva::ClassId kSystemUserIdUpgraderClass{0x0B121920};
+
 struct ISystemUserIdProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x66EDD394};
     static constexpr std::uint16_t kNoId = 0xFFFF;  // nobody's

@@ -7,6 +7,7 @@
 namespace vesp {
 
 inline constexpr tuva::ClassId ProductSettingsClsid{0x45671882};
+inline constexpr tuva::ClassId kVpnSettingsUpgraderClass{0xEA393E2A};
 
 enum class VpnAutoConnectAction : std::uint32_t { NotifyOnly = 0, Connect = 1, Ask = 2, Nothing = 3 };
 enum class SplitTunnelingMode : std::uint32_t { OnlyIncluded = 0, AllButExcluded = 1 };

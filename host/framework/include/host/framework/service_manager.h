@@ -36,7 +36,7 @@ public:
 
     tuva::result_t GetServiceSettings(std::u16string_view name, tuva::any_struct_t& settings) override;
     tuva::result_t SetServiceSettings(std::u16string_view name, const tuva::any_struct_t& settings) override;
-    tuva::result_t GetServiceList(tuva::InterfaceId iid, tuva::vector_t<tuva::string16_t>& names) override;
+    tuva::result_t GetServiceList(tuva::vector_t<tuva::string16_t>& names) override;
     tuva::result_t GetServiceSettings2(tuva::ClassId service, tuva::any_struct_t& settings,
                                        std::uint32_t& revision) override;
     tuva::result_t UpdateServiceSettings(tuva::ClassId service, std::uint32_t initiator,

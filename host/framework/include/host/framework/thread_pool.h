@@ -10,7 +10,7 @@ namespace host {
 
 using Deadline = std::chrono::steady_clock::time_point;  // in real time
 
-// Real threads, at most as many as asked for; they start when there is work, and end with the pool.
+// Its pools share their threads. New ones start while all others are busy, so no pool waits for another.
 class ThreadPoolFactory final : public tuva::Implements<tuva::IThreadPoolFactory> {
 public:
     ThreadPoolFactory();
@@ -22,10 +22,10 @@ public:
     bool AwaitIdle(Deadline deadline);
     std::uint64_t tasksAdded() const;
 
-    struct Activity;
+    struct Threads;
 
 private:
-    const std::shared_ptr<Activity> activity_;
+    const std::shared_ptr<Threads> threads_;
 };
 
 }  // namespace host

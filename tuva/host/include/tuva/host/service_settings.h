@@ -29,7 +29,7 @@ struct IServiceManager : IObject {
     // An unknown service gives 0x8000004C.
     virtual result_t GetServiceSettings(std::u16string_view name, any_struct_t& settings) = 0;
     virtual result_t SetServiceSettings(std::u16string_view name, const any_struct_t& settings) = 0;
-    virtual result_t GetServiceList(InterfaceId iid, vector_t<string16_t>& names) = 0;  // id 0: all
+    virtual result_t GetServiceList(vector_t<string16_t>& names) = 0;
     // Fills the caller's structure; it keeps its defaults when nothing is stored.
     virtual result_t GetServiceSettings2(ClassId service, any_struct_t& settings,
                                          std::uint32_t& revision) = 0;

@@ -15,6 +15,10 @@ namespace tuva::filesystem {
 result_t GetFileAttributes(std::u16string_view path, std::uint32_t& attributes);
 // 1 when there is nothing.
 result_t IsExists(std::u16string_view path);
+// Whether a call has failed for want of the file or its folder. Any other failure leaves that open.
+constexpr bool IsMissing(result_t result) {
+    return result == eFileNotFound || result == ePathNotFound;
+}
 
 // Of a file or folder.
 result_t GetFileSize(std::u16string_view path, std::uint64_t& size);

@@ -1,0 +1,10 @@
+// The class that the host starts the product by.
+#pragma once
+
+#include "tuva/object.h"
+
+namespace bl::module {
+
+inline constexpr tuva::ClassId kProductServiceClass{0x39B33E28};
+
+}  // namespace bl::module

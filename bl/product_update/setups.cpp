@@ -1,0 +1,298 @@
+#include "setups.h"
+
+#include "bl/product_update/startup_resources.h"
+#include "bl/updater/custom_build_info.h"
+#include "product_update_logic.h"
+#include "switches.h"
+#include "tuva/paths.h"
+#include "tuva/windows/environment.h"
+#include "tuva/windows/filesystem.h"
+#include "tuva/windows/process.h"
+#include "tuva/windows/remove.h"
+#include "winapi/processes.h"
+
+namespace bl::product_update {
+
+using tuva::result_t;
+using tuva::string16_t;
+
+// What a setup says. It may do so when the logic has gone, or has given it up.
+class Setups::Events final : public ISetupEventsSink {
+public:
+    Events(std::weak_ptr<product_platform::LogicBase> logic, std::uint32_t number)
+        : logic_(std::move(logic)), number_(number) {}
+
+    void OnSetupDownloaded() override { Tell(SetupDownloaded()); }
+    result_t OnDownloadEvent(std::uint32_t status, std::uint32_t errorCode, const SetupInfo& info) override {
+        Do([=](Setups& setups) { setups.FinishDownload(status, errorCode, info); });
+        return tuva::sOk;
+    }
+    void OnInstallationStartFailed(result_t result) override { Tell(InstStartFailed{result}); }
+    void OnInstallationStarted(std::uint32_t processId) override { Tell(InstStartSucceeded{processId}); }
+    void OnInstallationLogs(const tuva::vector_t<string16_t>& paths) override {
+        Tell(InstallationLogs{paths});
+    }
+    void OnInteractiveSetupStarted(std::uint32_t processId) override {
+        Do([=](Setups& setups) { setups.Watch(processId, SetupKind::Presentation, setups.number_); });
+    }
+
+private:
+    template <class Event>
+    void Tell(Event event) {
+        Do([event](Setups& setups) { setups.logic_.machine_.Post(event); });
+    }
+    void Do(std::function<void(Setups&)> action) {
+        const auto alive = std::static_pointer_cast<ProductUpdate>(logic_.lock());
+        if (!alive) return;
+        alive->machine_.Post(Work{[&setups = alive->setups_, number = number_, action = std::move(action)] {
+            if (number == setups.number_) action(setups);
+        }});
+    }
+
+    const std::weak_ptr<product_platform::LogicBase> logic_;
+    const std::uint32_t number_;
+};
+
+Setups::Setups(ProductUpdate& logic)
+    : logic_(logic),
+      values_(logic.values_),
+      isBeta_(tuva::GetEnvironmentString(logic.context().environment.get(), u"%ProductStatus%") == u"beta") {}
+
+tuva::ITracer* Setups::tracer() const {
+    return logic_.tracer();
+}
+tuva::IServiceLocator& Setups::locator() const {
+    return *logic_.context().locator;
+}
+
+// --- What runs
+
+ProductUpdateTask& Setups::GetTask() {
+    if (!task_) {
+        task_ = std::make_shared<ProductUpdateTask>(std::make_shared<Events>(logic_.GetWeakSelf(), ++number_),
+                                                    locator(), tuva::InterfacePtr(tracer()));
+    }
+    task_->EnsureSetupProcessWrapper();
+    return *task_;
+}
+
+void Setups::StartDownload() {
+    // It is signed, so it would not be fetched anew. Until now its process may have held it.
+    if (std::exchange(isFileUnfit_, false)) RemoveDistributive();
+    const result_t started = logic_.Guarded([&] {
+        return GetTask().PostDownloadVerInfoOrDistr(values_.distributiveUrl.Get(), values_.isSetupDownloaded,
+                                                    isBeta_);
+    });
+    if (Failed(started)) logic_.machine_.Post(DownloadFinished{kNoDownloadStatus, Code(started)});
+}
+
+void Setups::ShowVersion() {
+    // What an earlier presentation left is no answer to this one.
+    std::ignore = PrepareUpdateStorageKey(locator());
+    std::ignore = logic_.Guarded([&] {
+        return GetTask().PostStartInteractive(values_.useSettingsFromInstalledVersion,
+                                              values_.distributiveExecutionArguments.Get());
+    });
+}
+
+void Setups::StartInstallation() {
+    const result_t started = logic_.Guarded([&] {
+        return GetTask().PostStartInstallation(values_.useSettingsFromInstalledVersion,
+                                               values_.contentId.Get(), isBeta_, values_.isTfuWithoutReboot,
+                                               values_.distributiveExecutionArguments.Get());
+    });
+    if (Failed(started)) logic_.machine_.Post(InstStartFailed{started});
+}
+
+void Setups::CancelDownload() {
+    if (task_) task_->CancelDownloading();
+}
+void Setups::Stop() {
+    if (task_) task_->Stop();
+}
+void Setups::Release() {
+    ++number_;
+    if (const auto task = std::exchange(task_, nullptr)) task->Stop();
+}
+
+void Setups::RemoveDistributive() {
+    values_.isSetupDownloaded = false;
+    string16_t path = tuva::GetEnvironmentString(logic_.context().environment.get(), u"%Temp%");
+    if (path.empty()) {
+        TUVA_TRACE(tracer(), 300) << "Can't remove the distributive: no temporary folder";
+        return;
+    }
+    tuva::filesystem::PathAppend(path, u"Setup");
+    const result_t result = tuva::filesystem::RemoveAll(path);
+    TUVA_TRACE(tracer(), 700) << "Removed distr, path: " << path << ", res: " << result;
+}
+
+// --- The check of a download
+
+void Setups::FinishDownload(std::uint32_t status, std::uint32_t errorCode, const SetupInfo& info) {
+    TUVA_TRACE(tracer(), 700) << "OnDownloadDistributiveFinished, result: " << status;
+    if (status == kDownloaded) {
+        status = kUnreadable;
+        std::ignore = logic_.Guarded([&] { status = CheckDownloaded(info.distrPath); });
+        isFileUnfit_ = status != kFits;
+        if (status == kFits) {
+            values_.isDistributiveDownloaded = true;
+            values_.setupPath = info.distrPath;
+            values_.setupSize = info.distrSize;
+        }
+    }
+    logic_.machine_.Post(DownloadFinished{status, errorCode});
+}
+
+// Whether it is the one that was announced.
+Setups::Verdict Setups::CheckDownloaded(const string16_t& path) {
+    const auto resources = tuva::Get<IStartupResourcesExtractor>(locator());
+    string16_t version, product;
+    tuva::Check(resources->GetStartupVersion(path, version));
+    tuva::Check(resources->GetStartupString(path, product));
+    if (const Verdict found = CheckVersion(version); found != kFits) return found;
+    const string16_t expected = values_.newProductNameInternal;
+    if (!expected.empty() && product == expected) return kFits;
+    TUVA_TRACE(tracer(), 300) << "Got internal product name " << product << ", but expected " << expected;
+    return kOtherProduct;
+}
+
+Setups::Verdict Setups::CheckVersion(const string16_t& version) {
+    if (logic_.content_.IsOemScenario()) {
+        values_.newVersion = version;
+        const string16_t running = GetEnvironmentStringOrThrow(locator(), u"%ProductVersion%");
+        if (ParseVersion(running) < ParseVersion(version)) return kFits;
+        TUVA_TRACE(tracer(), 300) << "Got version " << version << ", but expected a newer one";
+        return kOtherVersion;
+    }
+    if (IsProductUpdateTestMode(locator())) return kFits;
+    const string16_t expected = values_.newVersion;
+    if (!expected.empty() && ParseVersion(expected) == ParseVersion(version)) return kFits;
+    TUVA_TRACE(tracer(), 300) << "Got version " << version << ", but expected " << expected;
+    return kOtherVersion;
+}
+
+// --- The end of a setup
+
+void Setups::WatchInstallation(std::uint32_t processId) {
+    Watch(processId, SetupKind::Silent);
+}
+
+void Setups::WatchInstallationOfLastRun() {
+    const auto running = tuva::windows::ListProcessesByImagePath(values_.setupPath.Get());
+    if (!running.empty()) WatchInstallation(running.front());
+}
+
+void Setups::WatchUsersSetup(std::uint32_t processId) {
+    const auto givenUp = std::make_shared<Event>();
+    tuva::Check(givenUp->Create(false));
+    std::shared_ptr<Event> earlier;
+    {
+        const std::scoped_lock lock(mutex_);
+        earlier = std::exchange(usersSetupGivenUp_, givenUp);
+    }
+    if (earlier) std::ignore = earlier->Set();
+    Watch(processId, SetupKind::ByUser, std::nullopt, givenUp);
+}
+
+void Setups::Watch(std::uint32_t processId, SetupKind kind, std::optional<std::uint32_t> number,
+                   std::shared_ptr<Event> givenUp) {
+    logic_.PushTask([=, this] {
+        if (!AwaitExit(processId, givenUp.get())) return;
+        logic_.machine_.Post(Work{[=, this] {
+            if (number && number != number_) return;
+            if (!ProcessResult(kind))
+                logic_.machine_.Post(InstallFinished{.wasSilent = kind == SetupKind::Silent});
+        }});
+    });
+}
+
+// False when the stop comes first, or somebody gives it up.
+bool Setups::AwaitExit(std::uint32_t processId, const Event* givenUp) const {
+    using namespace winapi;
+    TUVA_TRACE(tracer(), 700) << "Setup pid: " << processId;
+    const tuva::windows::Handle process(OpenProcess(SYNCHRONIZE, FALSE, processId));
+    if (!process) {
+        const DWORD error = GetLastError();
+        TUVA_TRACE(tracer(), 300) << "Failed to open process pid " << processId << ": " << error;
+        return error == ERROR_INVALID_PARAMETER;  // there is none any more
+    }
+    const HANDLE events[] = {process.get(), logic_.stop_.get(), givenUp ? givenUp->get() : HANDLE()};
+    const DWORD met = WaitForMultipleObjects(givenUp ? 3 : 2, events, FALSE, INFINITE);
+    if (met == WAIT_OBJECT_0) {
+        TUVA_TRACE(tracer(), 700) << "Process finished, pid: " << processId;
+    } else {
+        TUVA_TRACE(tracer(), 700) << "Stop event";
+    }
+    return met == WAIT_OBJECT_0;
+}
+
+// --- Its result
+
+bool Setups::ProcessResult(SetupKind kind) {
+    return ProcessResult(kind, kind == SetupKind::Silent ? MakeProductRegistryLocation(locator())
+                                                         : MakeSetupResultLocation(locator()));
+}
+
+bool Setups::ProcessResult(SetupKind kind, const UpdateRegistryLocation& location) {
+    constexpr std::uint32_t kInstallChosen = 0xE001003D;
+    UpdateMachine& machine = logic_.machine_;
+    const auto result = ReadSetupResult(location, tracer());
+    if (!result) return false;
+    TUVA_TRACE(tracer(), 700) << "Err cat: " << result->errorCategory << ", err code: " << result->errorCode
+                              << ", was silent: " << result->wasSilent
+                              << ", is retriable: " << result->isErrorRetriable
+                              << ", is agreement wizard: " << (kind == SetupKind::Presentation)
+                              << ", was installed from NC: " << result->wasStartedFromNC
+                              << ", was OEM update scenario: " << result->wasOemUpdateScenario;
+    if (!result->isErrorRetriable) {
+        if (kind == SetupKind::Presentation) {
+            result->errorCode == kInstallChosen ? machine.Post(NewVerScreenUpdBtn())
+                                                : machine.Post(RemindMeLater());
+            return true;
+        }
+        Report(*result);
+        values_.lastUpdateErrorCat = result->errorCategory;
+        values_.lastErrorTimeUtc = tuva::DateTime::Now();
+    }
+    machine.Post(InstallFinished{.wasSilent = kind == SetupKind::Silent,
+                                 .errorCategory = result->errorCategory,
+                                 .retryNotCounted = result->isErrorRetriable});
+    return true;
+}
+
+void Setups::Report(const SetupResult& result) {
+    UpdateReport report{.errorCategory = result.errorCategory, .errorCode = result.errorCode};
+    if (result.errorCategory == SetupResult::kSuccess) {
+        report.step = UpdateStep::Succeeded;
+        report.campaignId = GetInstalledByTfuCampaignId(locator());
+        const auto build = tuva::Get<ICustomBuildInfoProvider>(locator());
+        if (Failed(build->GetApplicationId(report.applicationIdTo))) report.applicationIdTo = 0;
+    } else {
+        report.step = UpdateStep::Failed;
+        report.campaignId = values_.contentId;
+        report.applicationIdTo = values_.appIdTo;
+        if (result.errorCategory != SetupResult::kNotInstalled) values_.isUpdateFailed = true;
+    }
+    logic_.statistics_.Send(std::move(report));
+}
+
+// Both take the result away, from which the product also learns that it was upgraded.
+
+void Setups::TakePendingResult() {
+    logic_.afterUpgrade_.Decide();
+    std::ignore = ProcessResult(SetupKind::ByUser);
+    MakeSetupResultLocation(locator()).RemoveRegistryNode();
+}
+
+void Setups::TakeStoredResult() {
+    logic_.afterUpgrade_.Decide();
+    for (const UpdateRegistryLocation& location : GetSetupResultLocations(locator())) {
+        if (!ProcessResult(SetupKind::ByUser, location)) continue;
+        location.RemoveRegistryNode();
+        break;
+    }
+    values_.isForceUpdateInProgress = u"0";
+}
+
+}  // namespace bl::product_update

@@ -1,0 +1,86 @@
+// The setups of a new version: this product fetches one, has it show the version, and installs it; the user
+// may start one too. What becomes of them are events of the update's machine.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "bl/product_update/task.h"
+#include "result_location.h"
+#include "setup_result.h"
+#include "tuva/windows/sync.h"
+#include "update_events.h"
+
+namespace bl::product_update {
+
+class ProductUpdate;
+
+// Who started a setup. That decides where its result is, and what it means.
+enum class SetupKind {
+    Silent,        // the product, to install the new version
+    ByUser,        // the user interface
+    Presentation,  // the product, to show the new version
+};
+
+// For the machine's thread, unless it says otherwise.
+class Setups {
+public:
+    explicit Setups(ProductUpdate& logic);
+
+    // Each ends with an event, but a presentation may end without a choice.
+    void StartDownload();
+    void ShowVersion();
+    void StartInstallation();
+
+    void CancelDownload();
+    void Stop();     // all that runs, promptly
+    void Release();  // the same, and what it still says is not heard any more
+    void RemoveDistributive();
+
+    // When a setup has ended its result counts, also if that was before.
+    void WatchInstallation(std::uint32_t processId);
+    void WatchInstallationOfLastRun();  // if it still goes on
+    // Any thread. One at a time: the numbers come from outside.
+    void WatchUsersSetup(std::uint32_t processId);
+
+    // False when it has left none that can be read.
+    bool ProcessResult(SetupKind kind);
+    void TakePendingResult();  // of the setup that the user had started
+    void TakeStoredResult();   // of whatever setup brought this version
+
+private:
+    class Events;
+    using Event = tuva::windows::Event;
+
+    // What the check of a setup says that was fetched.
+    enum Verdict : std::uint32_t { kFits = 0, kOtherVersion = 4, kOtherProduct = 5, kUnreadable = 6 };
+
+    tuva::ITracer* tracer() const;
+    tuva::IServiceLocator& locator() const;
+
+    ProductUpdateTask& GetTask();
+    void FinishDownload(std::uint32_t status, std::uint32_t errorCode, const SetupInfo& info);
+    Verdict CheckDownloaded(const tuva::string16_t& path);
+    Verdict CheckVersion(const tuva::string16_t& version);
+
+    // Of a numbered setup only as long as it isn't released.
+    void Watch(std::uint32_t processId, SetupKind kind, std::optional<std::uint32_t> number = {},
+               std::shared_ptr<Event> givenUp = nullptr);
+    bool AwaitExit(std::uint32_t processId, const Event* givenUp) const;
+
+    bool ProcessResult(SetupKind kind, const UpdateRegistryLocation& location);
+    void Report(const SetupResult& result);
+
+    ProductUpdate& logic_;
+    UpdateValues& values_;
+    const bool isBeta_;
+    std::shared_ptr<ProductUpdateTask> task_;
+    std::uint32_t number_ = 0;  // of the task
+    bool isFileUnfit_ = false;  // the fetched one
+
+    std::mutex mutex_;  // guards the last member
+    std::shared_ptr<Event> usersSetupGivenUp_;
+};
+
+}  // namespace bl::product_update

@@ -1,0 +1,290 @@
+// What the rules of an update do. The table stands in update_machine.cpp.
+#include "bl/agreements/agreements_service.h"
+#include "bl/features/feature_flags.h"
+#include "bl/notifications/balloons.h"
+#include "bl/notifications/product_states.h"
+#include "bl/product_update/product_update.h"
+#include "ostrel/services.h"
+#include "product_update_logic.h"
+#include "switches.h"
+#include "tuva/windows/environment.h"
+#include "win32_specific.h"
+
+namespace bl::product_update {
+
+using namespace product_platform;
+using tuva::result_t;
+
+UpdateMachine::UpdateMachine(ProductUpdate& logic)
+    : logic_(logic),
+      tracer_(logic.tracer()),
+      values_(logic.values_),
+      content_(logic.content_),
+      schedules_(logic.schedules_),
+      conditions_(logic.conditions_),
+      statistics_(logic.statistics_),
+      setups_(logic.setups_),
+      logs_(values_, *logic.context().locator, tracer_),
+      sbsSwitch_(tracer_) {}
+
+void UpdateMachine::Push(std::function<void()> post) {
+    if (Failed(logic_.PushSequentialTask(post))) post();
+}
+
+void UpdateMachine::PostStop() {
+    if (auto* const machine = machine_.Find()) machine->Post(GoingToStop());
+}
+
+void UpdateMachine::End() {
+    sbsSwitch_.Cancel();
+    shutdownBlock_.reset();
+}
+
+// --- Announcements
+
+void UpdateMachine::ApplyPending() {
+    TUVA_TRACE(tracer_, 700) << "Content added/replaced";
+    RemoveContent("content replaced");
+    content_.Store(*pending_,
+                   IsFeatureFlagEnabled(logic_.Find<IFeatureFlags>(), "dovhux.bl.TfuWithoutReboot", tracer_));
+    if (!pending_->IsOem()) {
+        WaitForTurn();
+        Report(UpdateStep::Announced);
+    }
+    EndPending();
+}
+
+void UpdateMachine::RejectPending() {
+    RemoveContent("Content not valid and not same");
+    EndPending();
+}
+
+void UpdateMachine::EndPending() {
+    pending_.reset();
+    conditions_.UnlockStartInstall();
+    sbsSwitch_.Cancel();
+}
+
+void UpdateMachine::RemoveContent(std::string_view reason) {
+    if (!content_.Exists()) return;
+    TUVA_TRACE(tracer_, 700) << "Content removed, reason: " << reason;
+    SetNewVersionAvailable(false);
+    schedules_.RemoveNotifications();
+    content_.Reset();
+    setups_.Release();
+    setups_.RemoveDistributive();
+}
+
+// A new version needs the licence agreement, unless it is there to be agreed to.
+bool UpdateMachine::IsSwitchedOn() {
+    return logic_.GetVersionUpdateEnabled() && (agreements::IsEulaAccepted(*logic_.context().locator) ||
+                                                IsOemScenario() || (pending_ && pending_->IsOem()));
+}
+
+// --- Conditions
+
+void UpdateMachine::CheckFreeSpace() {
+    conditions_.CheckFreeSpace(
+        tuva::GetEnvironmentString(logic_.context().environment.get(), u"%ProductRoot%"), values_.setupSize);
+}
+
+void UpdateMachine::CheckMachine() {
+    conditions_.CheckBattery();
+    CheckFreeSpace();
+}
+
+// Each is asked, so that the set names all reasons.
+bool UpdateMachine::MayDownload() {
+    const bool isPaid = conditions_.paidNetwork.IsBlocking(),
+               isSilent = conditions_.silentBalloonMode.IsBlocking(),
+               isFull = conditions_.freeSpace.IsBlocking();
+    return !isPaid && !isSilent && !isFull;
+}
+
+bool UpdateMachine::TryLockStartInstall() {
+    return conditions_.TryLockStartInstall(logic_.Get<IRebootManager>(),
+                                           logic_.Find<installer::IInstallerAvailability>(),
+                                           values_.isTfuWithoutReboot);
+}
+
+// --- The download, and the presentation
+
+void UpdateMachine::GiveUpDownload(const PaidNetwork& event) {
+    SetPaid(event);
+    setups_.Release();
+}
+
+void UpdateMachine::ReportFailedDownload(const DownloadFinished& event) {
+    constexpr std::uint32_t kNotFound = 2, kNotDownloaded = 4;  // error categories
+    logs_.ReportIfDue(logic_.Get<IErrorReportStarter>());
+    logs_.Delete();
+    statistics_.Send({.step = UpdateStep::Failed,
+                      .errorCategory = event.result == kDistributiveNotFound ? kNotFound : kNotDownloaded,
+                      .errorCode = event.detail,
+                      .applicationIdTo = values_.appIdTo});
+    TUVA_TRACE(tracer_, 700) << "Retry count is 0";
+}
+
+void UpdateMachine::PutOff() {
+    Report(UpdateStep::PutOff);
+    setups_.Release();
+    WaitToRemind();
+}
+
+// --- The installation
+
+void UpdateMachine::StartSilentInstall() {
+    sbsSwitch_.Forget();
+    values_.isForceUpdateInProgress = u"1";
+    BlockShutdown();
+    logic_.EnableAp(false);
+    Report(UpdateStep::InstallationStarted);
+    setups_.Release();
+    if (auto* const host = logic_.Find<tuva::IInstallStartNotification>())
+        std::ignore = host->OnInstallationStarting();
+    setups_.StartInstallation();
+}
+
+void UpdateMachine::FinishStage1(const InstallFinished& event) {
+    NotifyDriverInstaller();
+    AskForReboot();
+    DisableIds();
+    logs_.Delete();
+    detail::FlushRegistry(tracer_);
+    ShowResult(event.errorCategory);
+    schedules_.Remove(kHangDetection);
+}
+
+void UpdateMachine::EndFailedInstall(const InstallFinished& event) {
+    NotifyDriverInstaller();
+    values_.isForceUpdateInProgress = u"0";
+    SwitchSbs(tuva::SideBySide::Off, [event](result_t) { return SbsDisableFinished{event}; });
+    logic_.EnableAp(true);
+}
+
+bool UpdateMachine::MayRetryInstall(const SbsDisableFinished& event) {
+    return event.installation.errorCategory != SetupResult::kNeverRetried &&
+           (event.installation.retryNotCounted || values_.installRetryCount > 0);
+}
+
+void UpdateMachine::PlanRetry(const SbsDisableFinished& event) {
+    sbsSwitch_.Forget();
+    const std::int32_t left = values_.installRetryCount;
+    if (!event.installation.retryNotCounted && left > 0) values_.installRetryCount = left - 1;
+    if (event.installation.retryBySchedule) WaitToInstall();
+    logs_.Delete();
+}
+
+void UpdateMachine::GiveUpInstall(const SbsDisableFinished& event) {
+    const std::uint32_t category = event.installation.errorCategory;
+    tuva::IServiceLocator& locator = *logic_.context().locator;
+    sbsSwitch_.Forget();
+    SetNewVersionAvailable(true);
+    MakeSetupResultLocation(locator).RemoveRegistryNode();
+    MakeProductRegistryLocation(locator).RemoveRegistryNode();
+    if (category != SetupResult::kNotInstalled) logs_.ReportIfDue(logic_.Get<IErrorReportStarter>());
+    logs_.Delete();
+    ShowResult(category);
+    schedules_.Remove(kHangDetection);
+}
+
+// --- What an installation needs around it
+
+void UpdateMachine::BlockShutdown() {
+    if (!shutdownBlock_ && Failed(logic_.Get<IShutdownBlocker>().Block(shutdownBlock_, 0)))
+        TUVA_TRACE(tracer_, 300) << "Failed to block shutdown";
+}
+
+void UpdateMachine::EnableSbs(bool withoutReboot) {
+    SwitchSbs(withoutReboot ? tuva::SideBySide::OnWithoutReboot : tuva::SideBySide::On,
+              [](result_t result) { return SbsEnableFinished{result}; });
+}
+
+// Both ways end with an event.
+template <class MakeEvent>
+void UpdateMachine::SwitchSbs(tuva::SideBySide to, MakeEvent makeEvent) {
+    auto* const protection = logic_.Find<tuva::ISideBySideProtectionSwitch>();
+    const bool isSkipped = IsSbsSwitchSkipped(*logic_.context().locator);
+    if (!protection || !values_.isTfuWithoutReboot || isSkipped) {
+        TUVA_TRACE(tracer_, 700) << "Skip switching SBS to " << static_cast<std::uint32_t>(to)
+                                 << ", no reboot: " << values_.isTfuWithoutReboot.Get()
+                                 << ", switch: " << (protection != nullptr) << ", force skip: " << isSkipped;
+        return Post(makeEvent(tuva::sOk));
+    }
+    sbsSwitch_.Start(*protection, to, [logic = logic_.GetWeakSelf(), this, makeEvent](result_t result) {
+        if (const auto alive = logic.lock()) Post(makeEvent(result));
+    });
+}
+
+void UpdateMachine::NotifyDriverInstaller() {
+    if (auto* const drivers = logic_.Find<tuva::IDriverInstaller>())
+        std::ignore = drivers->NotifySetupEnded();
+}
+
+void UpdateMachine::AskForReboot() {
+    if (values_.isTfuWithoutReboot) return;
+    const ProductStateWriterGuard states(logic_.Get<IProductStateWriter>());
+    tuva::Check(states->Set("ProductForceUpdateNeedReboot", IProductStateWriter::kRaise));
+}
+
+void UpdateMachine::DisableIds() {
+    constexpr char kIds[] = "ids";
+    auto* const tasks = logic_.context().container->GetTaskManager();
+    ost::IdsSettings settings;
+    if (!tasks || Failed(tasks->GetProfileInfo(kIds, settings)) || !settings.enabled) return;
+    settings.enabled = 0;
+    const result_t stored = TUVA_TRY(
+        tracer_, ost_tuva::OstrelErrorToTuvaResult(tasks->SetProfileInfo(kIds, settings, nullptr, 0)));
+    if (Succeeded(stored)) TUVA_TRACE(tracer_, 700) << "vxids disabled";
+}
+
+// --- What the user and the maker learn
+
+void UpdateMachine::ShowResult(std::uint32_t category) {
+    const UpdateFinished finished{ShownCategory(category)};
+    if (finished.errorCategory != category)
+        TUVA_TRACE(tracer_, 300) << "Unknown setup::ErrorCategory: " << category;
+    TUVA_TRACE(tracer_, 700) << "Show balloon, id: " << kUpdateFinishedNotification
+                             << ", err cat: " << finished.errorCategory;
+    std::ignore = TUVA_TRY(tracer_, logic_.Get<IBalloonQueue>().Push(kUpdateFinishedNotification,
+                                                                     tuva::any_struct_t(finished), 0, {}));
+}
+
+void UpdateMachine::SetNewVersionAvailable(bool available) {
+    constexpr char kNewVersionAvailable[] = "NewVersionAvailable";
+    {
+        const ProductStateWriterGuard states(logic_.Get<IProductStateWriter>());
+        tuva::Check(available ? states->Set(kNewVersionAvailable, IProductStateWriter::kRaise)
+                              : states->Clear(kNewVersionAvailable));
+    }
+    values_.isNewVersionAvailable = available;
+}
+
+void UpdateMachine::Report(UpdateStep step) {
+    statistics_.Send({.step = step, .applicationIdTo = values_.appIdTo});
+}
+
+void UpdateMachine::TraceState() const {
+    const auto trace = [this](const char* label, const auto& value) {
+        TUVA_TRACE(tracer_, 700) << label << ": " << value;
+    };
+    trace("Init state", IsStarted() ? "Initialized" : "NotInitialized");
+    trace("Logic state", ProductUpdateStateName(values_.state));
+    if (!content_.Exists()) {
+        TUVA_TRACE(tracer_, 700) << "No active content";
+        return;
+    }
+    trace("Content id", values_.contentId.Get());
+    trace("Content source", static_cast<std::uint32_t>(values_.contentSource.Get()));
+    trace("Content etag", values_.oemContentCachedEtag.Get());
+    trace("New internal product name", values_.newProductNameInternal.Get());
+    trace("New ver", values_.newVersion.Get());
+    trace("Distr url", values_.distributiveUrl.Get());
+    trace("Skip acceptance", values_.skipEulaAcceptance.Get());
+    trace("Use ziva", values_.useSettingsFromInstalledVersion.Get());
+    trace("Last err cat", values_.lastUpdateErrorCat.Get());
+    trace("Is setup loaded", values_.isSetupDownloaded.Get());
+    trace("Is distr loaded", values_.isDistributiveDownloaded.Get());
+}
+
+}  // namespace bl::product_update

@@ -1,0 +1,319 @@
+// The table of an update. Its actions stand in update_actions.cpp.
+#include "update_machine.h"
+
+#include "bl/agreements/agreements_service.h"
+#include "oem_check.h"
+#include "product_update_logic.h"
+
+namespace bl::product_update {
+
+using namespace product_platform;
+using enum ProductUpdateState;
+using tuva::result_t;
+
+namespace {
+
+using States = StateSet<ProductUpdateState>;
+
+constexpr States kIdle = {WaitForNewVersion, Disabled};
+constexpr States kOnTheWay = {WaitFirstNtfSchedule,    WaitRemindLaterSchedule, DownloadDistrSilent,
+                              WaitReloadDistrSchedule, WaitConflictTasks,       WaitStartInstall,
+                              WaitStartDownload,       WaitSbsEnabled};
+constexpr States kInstalling = {WaitSilentInstRes, WaitInteractInstRes, Stage1Finished, Stage1Failed,
+                                Stage1FailedWaitSbs};
+
+// These lead nowhere without an announcement.
+constexpr States kWaiting =
+    kOnTheWay | ShowNewVersion | WaitShowNewVersion | CheckNeedStartDownloadImmediately;
+// These end when a better one comes, or one that can't be used.
+constexpr States kReplaceable = kOnTheWay | Stage1Failed | Stage1FailedWaitSbs;
+// And these when the user switches updates off.
+constexpr States kSwitchable = {WaitForNewVersion,   WaitFirstNtfSchedule,    WaitRemindLaterSchedule,
+                                DownloadDistrSilent, WaitReloadDistrSchedule, Stage1Failed,
+                                WaitStartDownload};
+
+constexpr States kRunning = kIdle | kWaiting | kInstalling;
+
+}  // namespace
+
+// --- The start
+
+void UpdateMachine::Start(const OnStartup& startup) {
+    const State state = FindState();
+    RemoveStraySchedules(state);
+    SetNewVersionAvailable(values_.isNewVersionAvailable);
+
+    Machine& m = machine_.Build(state, kRunning, tuva::InterfacePtr(tracer_));
+    AddRules(m);
+    values_.state = m.state();
+    // Before anybody else can post.
+    m.Enqueue(startup);
+    m.Enqueue(SettingsChanged());
+    machine_.Publish();
+    m.ProcessQueue();
+}
+
+// The service may have been killed while it took an announcement, or dropped one. Then it forgets that one,
+// and hears of it anew. The same for one whose version runs now.
+ProductUpdateState UpdateMachine::FindState() {
+    const State state = values_.state;
+    const bool follows = (kWaiting | kInstalling).Contains(state);
+    if (content_.IsPartial() || (content_.Exists() && !follows)) content_.Reset();
+    return kWaiting.Contains(state) && !content_.Exists() ? WaitForNewVersion : state;
+}
+
+void UpdateMachine::RemoveStraySchedules(State state) {
+    const auto keep = [&](ScheduleId id, States states) {
+        if (!states.Contains(state)) schedules_.Remove(id);
+    };
+    keep(kFirstNotification, {WaitFirstNtfSchedule, CheckNeedStartDownloadImmediately});
+    keep(kReloadDistributive, WaitReloadDistrSchedule);
+    keep(kRemindMeLater, WaitRemindLaterSchedule);
+    keep(kStartInstall, WaitStartInstall);
+}
+
+// --- The table: the first rule that fits is taken, so their order counts
+
+void UpdateMachine::AddRules(Machine& m) {
+    AddAnnouncementRules(m);
+    AddWaitingRules(m);
+    AddDownloadRules(m);
+    AddInstallationRules(m);
+    AddGeneralRules(m);
+    AddStartRules(m);
+    AddConditionRules(m, conditions_);
+    AddEntriesAndExits(m);
+}
+
+void UpdateMachine::AddAnnouncementRules(Machine& m) {
+    using Self = UpdateMachine;
+    m.On<VerCheckEvent>(kAnyState, kSameState, Call(&Self::IsDifferent), Call(&Self::KeepPending));
+    m.Then(kReplaceable | WaitForNewVersion, CheckNeedStartDownloadImmediately, Call(&Self::IsUsable),
+           Call(&Self::ApplyPending));
+    m.Then(CheckNeedStartDownloadImmediately, WaitStartDownload, Call(&Self::IsOemScenario));
+    m.Then(CheckNeedStartDownloadImmediately, WaitFirstNtfSchedule, kAlways);
+    m.Then(kReplaceable, WaitForNewVersion, Call(&Self::HasPending), Call(&Self::RejectPending));
+}
+
+void UpdateMachine::AddWaitingRules(Machine& m) {
+    using Self = UpdateMachine;
+    const auto fired = [](ScheduleId id) {
+        return [id](const NtfSchedule& event) { return event.id == id; };
+    };
+    m.On<NtfSchedule>(WaitFirstNtfSchedule, WaitStartDownload, fired(kFirstNotification));
+    m.On<NtfSchedule>(WaitReloadDistrSchedule, WaitStartDownload, fired(kReloadDistributive));
+    m.On<NtfSchedule>(WaitRemindLaterSchedule, kSameState, fired(kRemindMeLater),
+                      [this] { remindLaterElapsed_ = true; });
+    m.On<NtfSchedule>(WaitStartInstall, WaitConflictTasks, fired(kStartInstall));
+    m.On<NtfSchedule>(WaitConflictTasks, kSameState, fired(kSystemState), Call(&Self::CheckMachine));
+    m.On<NtfSchedule>(WaitStartDownload, kSameState, fired(kSystemState), Call(&Self::CheckFreeSpace));
+    m.On<PaidNetwork>(
+        DownloadDistrSilent, WaitStartDownload, [](const PaidNetwork& event) { return event.paid; },
+        Call(&Self::GiveUpDownload));
+    m.On<PaidNetwork>(kAnyState, kSameState, kAlways, Call(&Self::SetPaid));
+    m.Then(WaitRemindLaterSchedule, WaitShowNewVersion,
+           [this] { return remindLaterElapsed_ && !conditions_.silentBalloonMode.IsBlocking(); });
+    m.Then(WaitShowNewVersion, ShowNewVersion,
+           [this] { return conditions_.HasActiveUserSessions(logic_.Find<tuva::ISystemInfoProvider>()); });
+    m.Then(WaitStartDownload, DownloadDistrSilent, Call(&Self::MayDownload),
+           [this] { setups_.StartDownload(); });
+}
+
+void UpdateMachine::AddDownloadRules(Machine& m) {
+    using Self = UpdateMachine;
+    const auto isGood = [](const DownloadFinished& event) { return event.result == kDownloaded; };
+    m.On<DownloadFinished>(
+        DownloadDistrSilent, Stage1Failed,
+        [=, this](const DownloadFinished& event) {
+            return isGood(event) && (!logic_.newVersionScreenEnabled_ || IsOemScenario());
+        },
+        [this] {
+            SetNewVersionAvailable(true);
+            logs_.Delete();
+        });
+    m.On<DownloadFinished>(DownloadDistrSilent, WaitShowNewVersion, isGood, [this] { logs_.Delete(); });
+    m.On<DownloadFinished>(DownloadDistrSilent, WaitForNewVersion, Call(&Self::IsOemScenario), [this] {
+        RemoveContent("Drop OEM content on failed download");
+        logs_.Delete();
+    });
+    m.On<DownloadFinished>(
+        DownloadDistrSilent, WaitReloadDistrSchedule, [this] { return downloadRetriesLeft_ != 0; },
+        [this] {
+            WaitToReload();
+            logs_.Delete();
+            --downloadRetriesLeft_;
+        });
+    m.On<DownloadFinished>(DownloadDistrSilent, WaitReloadDistrSchedule, kAlways,
+                           Call(&Self::ReportFailedDownload));
+
+    m.On<NewVerScreenUpdBtn>(ShowNewVersion, WaitConflictTasks, kAlways,
+                             [this] { SetNewVersionAvailable(false); });
+    m.On<RemindMeLater>(ShowNewVersion, WaitRemindLaterSchedule, kAlways, Call(&Self::PutOff));
+    m.On<ProblemListUpdBtn>({WaitRemindLaterSchedule, Stage1Failed}, WaitInteractInstRes, kAlways, [this] {
+        schedules_.RemoveNotifications();
+        setups_.Release();
+        Report(UpdateStep::InstallationStarted);
+    });
+}
+
+void UpdateMachine::AddInstallationRules(Machine& m) {
+    using Self = UpdateMachine;
+    const auto endedWith = [](result_t result) {
+        return [result](const SbsEnableFinished& event) { return event.result == result; };
+    };
+    m.On<SbsEnableFinished>(WaitSbsEnabled, WaitSilentInstRes, endedWith(tuva::sOk),
+                            Call(&Self::StartSilentInstall));
+    m.On<SbsEnableFinished>(WaitSbsEnabled, WaitStartInstall, endedWith(tuva::eOperationTimeout), [this] {
+        sbsSwitch_.Forget();
+        schedules_.CreateStartInstall();
+        values_.isTfuWithoutReboot = false;
+    });
+    m.On<SbsEnableFinished>(WaitSbsEnabled, kSameState, kAlways, [this] {
+        sbsSwitch_.Forget();
+        logs_.Delete();
+        TUVA_TRACE(tracer_, 700) << "Main state machine stop, state: "
+                                 << ProductUpdateStateName(WaitSbsEnabled);
+    });
+    m.On<InstStartSucceeded>(WaitSilentInstRes, kSameState, kAlways, [this](const InstStartSucceeded& event) {
+        setups_.WatchInstallation(event.processId);
+    });
+    m.On<InstStartFailed>(WaitSilentInstRes, kSameState, kAlways, [this](const InstStartFailed& event) {
+        TUVA_TRACE(tracer_, 300) << "OnInstallationStartFailed: " << event.result;
+        Post(InstallFinished{.wasSilent = true});
+    });
+    // The user interface has no say in what this logic installs.
+    m.On<InstallFinished>(
+        WaitSilentInstRes, Stage1Finished,
+        [](const InstallFinished& event) {
+            return event.wasSilent && event.errorCategory == SetupResult::kSuccess;
+        },
+        Call(&Self::FinishStage1));
+    m.On<InstallFinished>(
+        WaitSilentInstRes, Stage1FailedWaitSbs, [](const InstallFinished& event) { return event.wasSilent; },
+        Call(&Self::EndFailedInstall));
+    m.On<SbsDisableFinished>(Stage1FailedWaitSbs, WaitStartInstall, Call(&Self::MayRetryInstall),
+                             Call(&Self::PlanRetry));
+    m.On<SbsDisableFinished>(Stage1FailedWaitSbs, Stage1Failed, kAlways, Call(&Self::GiveUpInstall));
+    m.On<InstallFinished>(
+        WaitInteractInstRes, WaitRemindLaterSchedule,
+        [this](const InstallFinished& event) {
+            return logic_.newVersionScreenEnabled_ && event.errorCategory == SetupResult::kNotInstalled &&
+                   !values_.isUpdateFailed && values_.installRetryCount > 0;
+        },
+        Call(&Self::PutOff));
+    m.On<InstallFinished>(WaitInteractInstRes, Stage1Failed, [](const InstallFinished& event) {
+        return event.errorCategory != SetupResult::kSuccess;
+    });
+}
+
+void UpdateMachine::AddGeneralRules(Machine& m) {
+    using Self = UpdateMachine;
+    m.Then(kSwitchable, Disabled, Call(&Self::IsSwitchedOff), Call(&Self::ForgetContent));
+    m.Then(Disabled, WaitForNewVersion, Call(&Self::IsSwitchedOn), [this] { logic_.LoadVersionContent(); });
+    const auto refuse = [](result_t reason) {
+        return [reason](const MigrationTryStart& event) { event.answer->store(reason); };
+    };
+    m.On<MigrationTryStart>(Stage1Finished, kSameState, kAlways, refuse(tuva::eNeedReboot));
+    m.On<MigrationTryStart>({WaitSilentInstRes, WaitInteractInstRes}, kSameState, kAlways,
+                            refuse(tuva::eProhibited));
+    m.Then(WaitConflictTasks, WaitSbsEnabled, Call(&Self::TryLockStartInstall), [this] { EnableSbs(false); });
+    m.On<GoingToStop>(kAnyState, Stopped, kAlways, [this] {
+        setups_.Stop();
+        logic_.oemCheck_.Stop();
+    });
+    m.On<SetupDownloaded>(kAnyState, kSameState, kAlways, [this] { values_.isSetupDownloaded = true; });
+    m.On<InstallationLogs>(kAnyState, kSameState, kAlways,
+                           [this](const InstallationLogs& event) { logs_.Keep(event.paths); });
+    m.On<TracesEnabled>(kAnyState, kSameState, kAlways, Call(&Self::TraceState));
+    m.On<OemAnswer>(
+        kAnyState, kSameState, [this](const OemAnswer& answer) { return logic_.oemCheck_.IsUsable(answer); },
+        [this](const OemAnswer& answer) {
+            TUVA_TRACE(tracer_, 700) << "Prepare OEM vercheck info";
+            Post(VerCheckEvent{OemCheck::Announce(answer)});
+        });
+    m.On<SettingsChanged>(
+        kAnyState, kSameState,
+        [this] { return IsOemScenario() && agreements::IsEulaAccepted(*logic_.context().locator); },
+        [this] { RemoveContent("Drop OEM content if Eula accepted"); });
+    // After the stop it would be lost; so the next start does it.
+    m.On<Work>(kRunning, kSameState, kAlways, [](const Work& work) { work.run(); });
+}
+
+// A start goes on with what the last run left.
+void UpdateMachine::AddStartRules(Machine& m) {
+    using Self = UpdateMachine;
+    const auto missing = [this](ScheduleId id) { return [this, id] { return !schedules_.Exists(id); }; };
+    const auto afterReboot = [](const OnStartup& event) { return event.startupFlag; };
+    m.On<OnStartup>(WaitFirstNtfSchedule, kSameState, missing(kFirstNotification), Call(&Self::WaitForTurn));
+    m.On<OnStartup>(WaitRemindLaterSchedule, kSameState, missing(kRemindMeLater), Call(&Self::WaitToRemind));
+    m.On<OnStartup>(WaitReloadDistrSchedule, kSameState, missing(kReloadDistributive),
+                    Call(&Self::WaitToReload));
+    m.On<OnStartup>(WaitStartInstall, kSameState, afterReboot, Call(&Self::WaitToInstall));
+    m.On<OnStartup>({DownloadDistrSilent, WaitStartDownload}, WaitForNewVersion, Call(&Self::IsOemScenario),
+                    [this] { RemoveContent("Drop OEM content starting from intermediate state"); });
+    m.On<OnStartup>({DownloadDistrSilent, WaitStartDownload}, WaitReloadDistrSchedule, kAlways,
+                    Call(&Self::WaitToReload));
+    m.On<OnStartup>(ShowNewVersion, WaitRemindLaterSchedule, kAlways, Call(&Self::WaitToRemind));
+    m.On<OnStartup>(WaitForNewVersion, kSameState, kAlways, [this] { setups_.TakeStoredResult(); });
+    m.On<OnStartup>(
+        WaitInteractInstRes, WaitRemindLaterSchedule,
+        [this](const OnStartup& event) { return logic_.newVersionScreenEnabled_ && event.startupFlag; },
+        [this] {
+            setups_.TakePendingResult();
+            PutOff();
+        });
+    m.On<OnStartup>(WaitInteractInstRes, kSameState, kAlways, [this] { setups_.TakePendingResult(); });
+    m.On<OnStartup>(WaitConflictTasks, WaitStartInstall, kAlways, Call(&Self::WaitToInstall));
+    m.On<OnStartup>(
+        WaitSbsEnabled, WaitFirstNtfSchedule, [this] { return !values_.isTfuWithoutReboot; },
+        [this](const OnStartup& event) { Post(event); });
+    m.On<OnStartup>(WaitSbsEnabled, kSameState, kAlways,
+                    [this](const OnStartup& event) { EnableSbs(event.startupFlag); });
+    m.On<OnStartup>(WaitSilentInstRes, kSameState, afterReboot, [this] {
+        SetNewVersionAvailable(true);
+        NotifyDriverInstaller();
+        if (!setups_.ProcessResult(SetupKind::Silent))
+            Post(InstallFinished{.wasSilent = true, .retryBySchedule = true});
+    });
+    m.On<OnStartup>(WaitSilentInstRes, kSameState, kAlways, [this] {
+        BlockShutdown();
+        if (!setups_.ProcessResult(SetupKind::Silent)) setups_.WatchInstallationOfLastRun();
+    });
+    m.On<OnStartup>({Stage1Failed, Stage1FailedWaitSbs}, kSameState, afterReboot,
+                    [this] { SetNewVersionAvailable(true); });
+    m.On<OnStartup>(Stage1Finished, kSameState, kAlways, Call(&Self::AskForReboot));
+}
+
+void UpdateMachine::AddEntriesAndExits(Machine& m) {
+    m.onEntered[ShowNewVersion] = [this] { setups_.ShowVersion(); };
+    m.onEntered[WaitRemindLaterSchedule] = [this] { SetNewVersionAvailable(true); };
+    m.onEntered[WaitStartDownload] = [this] {
+        CheckFreeSpace();
+        schedules_.CreateSystemState();
+    };
+    m.onEntered[WaitConflictTasks] = [this] {
+        CheckMachine();
+        schedules_.CreateSystemState();
+    };
+    m.onExit[WaitRemindLaterSchedule] = [this] { remindLaterElapsed_ = false; };
+    m.onExit[WaitStartDownload] = m.onExit[WaitConflictTasks] = [this] { schedules_.Remove(kSystemState); };
+    m.onExit[DownloadDistrSilent] = [this] { setups_.CancelDownload(); };
+    m.onExit[WaitSilentInstRes] = [this] {
+        shutdownBlock_.reset();
+        conditions_.UnlockStartInstall();
+    };
+    m.beforeTransition = [this](State from, State to) {
+        TUVA_TRACE(tracer_, 700) << "Main state machine transition " << ProductUpdateStateName(from) << " -> "
+                                 << ProductUpdateStateName(to);
+        logic_.ReportStandstill();
+        conditions_.blocking.Clear();
+    };
+    // The next run goes on from the state before the stop.
+    m.afterTransition = [this](State, State to) {
+        if (to == Stopped) return;
+        values_.state = to;
+        TUVA_TRACE(tracer_, 700) << "state set to " << ProductUpdateStateName(to);
+    };
+}
+
+}  // namespace bl::product_update

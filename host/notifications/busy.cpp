@@ -1,0 +1,30 @@
+// What the user interface tells of its user, who doesn't want to be disturbed meanwhile.
+#include "bl/notifications/quiet_modes.h"
+#include "bl/notifications/ui_sessions.h"
+#include "host/console/console.h"
+#include "host/process/require.h"
+
+namespace host::notifications {
+namespace {
+
+using namespace product_platform;
+
+void TellWhatTheUserDoes(Console& console, Arguments arguments) {
+    tuva::IServiceLocator& product = *console.host.locator;
+    tuva::vector_t<UiSessionInfo> uis;
+    Require(tuva::Get<pp::IUiSessionsProvider>(product)->GetUiSessions(uis));
+    Require(!uis.empty(), "the user interface doesn't run");
+    const auto activities = tuva::Get<IUserActivities>(product);
+    for (const UiSessionInfo& ui : uis) {
+        Require(activities->UpdateImportantActivity(ui.guiId, ActivityKind::Game, arguments[0] == "game"));
+        Require(activities->SetFullScreenState(ui.guiId, arguments[0] == "fullscreen"));
+    }
+    console.Say(arguments[0] == "off" ? "The product may disturb you." : "The product won't disturb you.");
+}
+
+}  // namespace
+
+extern const Command kBusy{"busy", "game|fullscreen|off", "you play, fill the screen, or may be disturbed",
+                           TellWhatTheUserDoes, "Balloons wait for \"busy off\", unless they are forced."};
+
+}  // namespace host::notifications
