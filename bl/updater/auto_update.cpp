@@ -48,8 +48,7 @@ std::uint32_t ToLocalUnixTime(DateTime time) {
 
 bool IsOnInternet(const ost::UpdateSourceRecord& source) {
     using enum ost::UpdateProtocol;
-    constexpr ost::UpdateProtocol kFileTransfer{3};
-    return source.protocol == Plain || source.protocol == kFileTransfer || source.protocol == Secured;
+    return source.protocol == Plain || source.protocol == Maker || source.protocol == Secured;
 }
 
 class AutoUpdate final

@@ -173,6 +173,7 @@ void Send(Console& console, ErrorReportRequest request,
     const std::optional<SendResult> result = sending->Await();
     Require(result.has_value(), "the server doesn't answer");
     Require(result != SendResult::InsufficientDiskSpace, "there is too little space on the disk");
+    Require(result != SendResult::Unknown, "the files could not be sent");
     Require(result == SendResult::Successful, GetName(*result));
     console.Say(GetName(*result));
 }

@@ -41,7 +41,7 @@ private:
 InterfacePtr<IClassList> ClassesOf(const Module& module, ServiceLocator& locator) {
     InterfacePtr<tuva::IObjectFactory> factory;
     InterfacePtr<IClassList> classes;
-    if (tuva::Succeeded(module(&locator, tuva::module::kClassListClass, factory.Put())))
+    if (module && tuva::Succeeded(module(&locator, tuva::module::kClassListClass, factory.Put())))
         std::ignore = factory->CreateInstance(&locator, IClassList::kIid, classes.PutVoid());
     return classes;
 }

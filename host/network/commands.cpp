@@ -5,6 +5,8 @@
 #include "bl/network/internet_state.h"
 #include "host/console/console.h"
 #include "host/process/require.h"
+#include "ostrel/blob.h"
+#include "ostrel/records/bl_settings.h"
 #include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/network.h"
@@ -50,6 +52,25 @@ void ChangeCost(Console& console, Arguments arguments) {
     console.Say("The connection is " + DescribeCost(console) + ".");
 }
 
+// As the user interface does, so that the product's password counts.
+void LimitTraffic(Console& console, Arguments arguments) {
+    const bool limit = arguments[1] == "on";
+    console.ui.Call([&](ost::IOstrelTmFacade& tasks) {
+        ost::SerializablePtr record;
+        ost::Blob blob;
+        ost::PutToBlob(ost::cBLSettings(), blob);
+        Require(tasks.GetProfileInfo("Product", blob), "the setting can't be read");
+        ost::GetFromBlob(blob, record);
+        auto* const settings = record.As<ost::cBLSettings>();
+        Require(settings != nullptr, "the product has no such setting");
+        settings->limitTrafficOnMeteredConnections = limit;
+        ost::PutToBlob(*record, blob);
+        Require(tasks.SetProfileInfo("Product", blob, 0));
+    });
+    AwaitNotice(console);
+    console.Say(limit ? "The product saves paid connections." : "The product uses paid connections too.");
+}
+
 void CheckHosts(Console& console, Arguments arguments) {
     const auto controller = tuva::Get<IHostFileController>(*console.host.locator);
     tuva::vector_t<tuva::string16_t> lines;
@@ -93,6 +114,9 @@ const Command kNet{"net", "on|local|off", "gives the machine a network, or takes
                    "In a local one no site answers. The command says what the product has noticed."};
 const Command kNetCost{"net", "cost free|fixed", "makes the connection a free or a paid one", ChangeCost,
                        "Without a network the product keeps what it knew."};
+const Command kNetLimit{
+    "net", "limit on|off", "whether the product's tasks keep off paid connections", LimitTraffic,
+    {},    kMayPrompt};
 const Command kHosts{"hosts", "[cure]", "shows or removes redirections of the product's sites", CheckHosts,
                      "They stand in C/Windows/System32/drivers/etc/hosts of the machine's folder."};
 

@@ -4,7 +4,7 @@
 
 namespace host::network {
 
-extern const Command kNet, kNetCost, kHosts, kProxy, kProxyLogin;
+extern const Command kNet, kNetCost, kNetProxy, kNetLimit, kHosts, kProxy, kProxyLogin;
 
 std::string DescribeNetwork(Console& console);
 std::string DescribeCost(Console& console);

@@ -98,7 +98,7 @@ bool AwaitDetection(Host&, Deadline deadline) {
            clock.AwaitIdle(product_platform::kNetworkCostThread, deadline);
 }
 
-const Command kCommands[] = {kNet, kNetCost, kProxy, kProxyLogin, kHosts};
+const Command kCommands[] = {kNet, kNetCost, kNetProxy, kNetLimit, kProxy, kProxyLogin, kHosts};
 constexpr StatusLine kStatus[] = {{"Network", DescribeNetwork}, {"Cost", DescribeCost}};
 
 }  // namespace

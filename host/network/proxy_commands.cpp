@@ -46,20 +46,31 @@ std::optional<Proxies::Address> ProxyInUse(Host& host, const ProxySettings& sett
     return Proxies::Address{settings.host, settings.port};
 }
 
-void SetManualProxy(ProxySettings& settings, std::string_view word) {
+Proxies::Address ReadAddress(std::string_view word, const std::string& orElse) {
     const std::size_t colon = word.rfind(':');
     std::uint16_t port = 0;
     const auto [end, error] = std::from_chars(word.begin() + (colon + 1), word.end(), port);
     Require(colon != word.npos && colon != 0 && error == std::errc() && end == word.end() && port != 0,
-            "say off, system or a host with its port, such as gate.example:8080");
-    const string16_t host = Wide(word.substr(0, colon));
+            "say " + orElse + " or a host with its port, such as gate.example:8080");
+    return {Wide(word.substr(0, colon)), port};
+}
+
+void SetManualProxy(ProxySettings& settings, std::string_view word) {
+    const Proxies::Address proxy = ReadAddress(word, "off, system");
     // A saved login is not for another proxy to see.
-    if (NameOf({host}) != NameOf({settings.host})) {
+    if (NameOf({proxy.host}) != NameOf({settings.host})) {
         settings.userName = settings.password = {};
         settings.useAuth = false;
     }
-    settings.host = host;
-    settings.port = port;
+    settings.host = proxy.host;
+    settings.port = proxy.port;
+}
+
+void SetSystemProxy(Console& console, Arguments arguments) {
+    std::optional<Proxies::Address> proxy;
+    if (arguments[1] != "off") proxy = ReadAddress(arguments[1], "off");
+    console.host.world.Get<Proxies>().SetSystemProxy(proxy);
+    console.Say("Windows uses " + (proxy ? "the proxy " + Narrow(NameOf(*proxy)) : "no proxy") + ".");
 }
 
 void ShowOrSetProxy(Console& console, Arguments arguments) {
@@ -180,6 +191,8 @@ void DescribeProxyQuestion(Console& console) {
 
 const Command kProxy{
     "proxy", "[off|system|HOST:PORT]", "shows or sets the product's proxy", ShowOrSetProxy, {}, kMayPrompt};
+const Command kNetProxy{"net", "proxy off|HOST:PORT", "sets the proxy of Windows, the system's one",
+                        SetSystemProxy, "The product looks again when the network or the VPN changes."};
 const Command kProxyLogin{
     "proxy", "login USER PASSWORD", "that proxy demands this login", DemandLogin,
     "A service of the host then asks the product for credentials, and the product its user."};

@@ -102,6 +102,10 @@ cCfg DefaultConfig(const String& type) {
     if (type == u"updater") {
         config.schedule.mode = ScheduleMode::Automatic;
         config.schedule.type = 4;
+        // The updater asks them in any case. By this the product knows that a run needs the Internet.
+        UpdateSourceRecord& maker = config.settings.As<UpdaterTaskSettings>()->sources.emplace_back();
+        maker.protocol = UpdateProtocol::Maker;
+        maker.inUse = true;
     }
     return config;
 }

@@ -111,6 +111,18 @@ void SayWhetherTheUserIsBusy(Console& console, Arguments arguments) {
                                      : "The product may disturb the user.");
 }
 
+void SetBlocking(Console& console, Arguments arguments) {
+    const std::string& what = arguments[1];
+    const bool banners = what == "banners" || what == "both", tracking = what == "tracking" || what == "both";
+    InstalledSuite(console).Change([&](SuiteSetup& setup) {
+        setup.antiBanner = banners ? vesp::HuxAntiBannerState::Enabled : vesp::HuxAntiBannerState::Disabled;
+        setup.antiTracking =
+            tracking ? vesp::HuxAntiTrackingState::Block : vesp::HuxAntiTrackingState::Disabled;
+    });
+    console.host.Settle(kPatience);
+    console.Say("The partner suite blocks " + (what == "both" ? "banners and tracking" : what) + ".");
+}
+
 struct ConnectionTeller final : Teller<vesp::IHuxVespFacadeConnectionEvents> {
     using Teller::Teller;
     tuva::result_t OnFacadeConnected(vesp::IHuxFacade*) override { return Tell("Partner suite: connected."); }
@@ -131,6 +143,8 @@ constexpr Command kCommands[] = {
     {"partner", "disconnect", "the suite turns it off", Disconnect},
     {"partner", "wifi on|off", "the suite allows or forbids the Wi-Fi protection", AllowWiFiProtection,
      "That counts while the suite is connected."},
+    {"partner", "blocks banners|tracking|both|nothing", "what the suite blocks on web pages", SetBlocking,
+     "The product's VPN follows it while the suite is connected, where the VPN provider can."},
     {"partner", "busy on|off", "the suite says that the user is busy, or no longer", SayWhetherTheUserIsBusy,
      "Balloons wait meanwhile, unless they are forced."},
 };

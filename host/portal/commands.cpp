@@ -130,6 +130,18 @@ void Push(Console& console, Arguments arguments) {
     console.Say("The portal has sent its message.");
 }
 
+void ChangeReach(Console& console, Arguments arguments) {
+    PortalClient& client = StartedClient(console);
+    if (arguments[0] == "online") {
+        Require(client.SetConnected(true), "the client has no connection to restore");
+        return console.Say("The portal can be reached again.");
+    }
+    Require(client.SetConnected(false), "the product isn't connected to the portal");
+    client.RaiseConnectionError(tuva::eNetworkError);
+    client.RaiseInfrastructureUnavailable();
+    console.Say("The portal can't be reached.");
+}
+
 class SignOnList final : public tuva::Implements<ISsoOptionsCallback> {
 public:
     explicit SignOnList(Console& console) : voice_(console.voice), host_(console.host) {}
@@ -247,6 +259,8 @@ extern const Command kRegisterAnonymously{
     "portal", "anonymous", "the portal registers the product without an account", RegisterAnonymously};
 extern const Command kPush{"portal", "push USER", "the portal tells the product to move to this account",
                            Push, "Only an anonymous product follows."};
+extern const Command kReach{"portal", "offline|online", "the portal can't be reached, or can again",
+                            ChangeReach};
 extern const Command kListSignOn{"portal", "sso", "lists the portal's ways of single sign-on", ListSignOn,
                                  "The product keeps the portal's answer for a day."};
 

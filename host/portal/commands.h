@@ -4,7 +4,7 @@
 
 namespace host::portal {
 
-extern const Command kShow, kSignInOrOut, kRegisterAnonymously, kPush, kListSignOn;
+extern const Command kShow, kSignInOrOut, kRegisterAnonymously, kPush, kReach, kListSignOn;
 
 void DescribeBalloons(Console& console);
 void TellOfPortal(Console& console);

@@ -40,7 +40,7 @@ constexpr Option kOptions[] = {
      AllowTestValues},
 };
 
-const Command kCommands[] = {kShow, kSignInOrOut, kRegisterAnonymously, kPush, kListSignOn};
+const Command kCommands[] = {kShow, kSignInOrOut, kRegisterAnonymously, kPush, kReach, kListSignOn};
 
 }  // namespace
 

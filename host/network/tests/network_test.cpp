@@ -166,7 +166,7 @@ TEST_F(NetworkTest, TheDetectorKnowsTheSystemsProxyLocalNamesAndLoginsThatWorked
             sOk);
         return proxies.empty() ? u"" : proxies[0].userName + u'@' + proxies[0].host;
     };
-    world.Get<Proxies>().SetSystemProxy({{u"system.example", 3128}});
+    EXPECT_EQ(Run("net proxy system.example:3128"), "Windows uses the proxy system.example:3128.\n");
     EXPECT_EQ(proxyFor(u"site.example"), u"");
     EXPECT_EQ(Get<IProxySettingsControl>()->InvalidateProxyDetectorCache(), sOk);
     for (const auto* local : {u"intranet", u"127.0.0.1", u"http://[::1]/a"}) EXPECT_EQ(proxyFor(local), u"");

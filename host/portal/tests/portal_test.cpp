@@ -60,6 +60,10 @@ TEST_F(PortalTest, SigningInLastsUntilSigningOut) {
     tuva::string16_t login;
     EXPECT_EQ(Get<IMyAccountInfoProvider>()->GetMyAccountLogin(login), tuva::sOk);
     EXPECT_EQ(login, u"ann");
+    EXPECT_EQ(Run("portal offline"), "The portal can't be reached.\n");
+    EXPECT_NE(Shown(), kSignedIn);
+    EXPECT_EQ(Run("portal online"), "The portal can be reached again.\n");
+    EXPECT_EQ(Shown(), kSignedIn);
 
     Restart();
     EXPECT_EQ(Shown(), kSignedIn);

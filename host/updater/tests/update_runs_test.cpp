@@ -46,14 +46,14 @@ struct UpdateRunsTest : UpdateTest {
 
 TEST_F(UpdateRunsTest, RunsComeByThemselvesAndTakeWhatTheInstallationNeeds) {
     Listen();
-    EXPECT_EQ(NextRun(), "in 15 min");
+    EXPECT_EQ(NextRun(), "in 15 min, if there is Internet");
     EXPECT_EQ(Said("updates", "Filter"),
               "app=vesp 21.26.1.404:lang=en-US;de;fr:patch=0:arch=i386:sysarch=x64:os=Win-1000-W-0");
     EXPECT_EQ(Said("updates", "Automatic"), "yes, 2 h after a success and 20 min after a failure");
     Run("clock +16m");
     EXPECT_EQ(Said("updates", "Last run"), "0 min ago, failed with 0xa0010006");
     EXPECT_EQ(Said("status", "Raised"), "SomeBasesNeedUpdate");
-    EXPECT_EQ(NextRun(), "in 20 min");
+    EXPECT_EQ(NextRun(), "in 20 min, if there is Internet");
     for (int minute = 0; minute < 39; ++minute) Run("clock +1m");
     EXPECT_EQ(TakeRuns(), 2);
 
@@ -84,6 +84,21 @@ TEST_F(UpdateRunsTest, NothingRunsDuringSleepNorSoonAfterUnlessTheUserAsks) {
     EXPECT_EQ(Update(), tuva::sOk);
     Run("clock +119m");
     EXPECT_EQ(TakeRuns(), 1);
+}
+
+TEST_F(UpdateRunsTest, ARunWaitsForTheInternetUnlessAFolderHasTheUpdates) {
+    Listen();
+    Run("net off"), Run("clock +1h");
+    EXPECT_EQ(TakeRuns(), 0);
+    EXPECT_EQ(Said("status", "Raised") + NextRun(), "due, if there is Internet");
+    Run("net on");
+    EXPECT_EQ(TakeRuns(), 1);
+
+    Run("net off");
+    PublishFile("DOV21", u"a", "1");
+    Run("clock +21m");
+    EXPECT_EQ(TakeRuns(), 1);
+    EXPECT_EQ(Read(Base(u"a")), "1");
 }
 
 TEST_F(UpdateRunsTest, AHotfixCountsFromTheNextRebootAndItsFileCanBeTakenBack) {
@@ -259,7 +274,7 @@ TEST_F(ServerRunsTest, AfterTwoHoursItGoesOnAtNormalSpeed) {
     Settle();
     EXPECT_EQ(priority, winapi::THREAD_PRIORITY_NORMAL);
     EXPECT_EQ(TakeRuns(), 1);
-    EXPECT_EQ(NextRun(), "in 2 h");
+    EXPECT_EQ(NextRun(), "in 2 h, if there is Internet");
 }
 
 // The fixture fails when a timer still holds an object of the module.
@@ -273,7 +288,7 @@ TEST_F(ServerRunsTest, TheServersPeriodsAreKept) {
     ServeIndex(300, 45);
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(priority, winapi::THREAD_PRIORITY_NORMAL);  // the user waits for it
-    EXPECT_EQ(NextRun(), "in 5 h");
+    EXPECT_EQ(NextRun(), "in 5 h, if there is Internet");
     Restart();
     ServeIndex(1, 0);
     EXPECT_EQ(Update(), tuva::sOk);

@@ -89,6 +89,7 @@ TEST_F(WebUpdateTest, TheTasksSourcesComeBeforeAndSpeakTheirProtocol) {
     endless.On("*", {.length = 1ull << 40, .stream = [](auto) { return std::string(65536, ' '); }});
     for (auto* const server : {&mirror, &plainMirror}) Mirror(*server, std::string_view("/sub").size());
     ChangeTask([](ost::UpdaterTaskSettings& task) {
+        task.sources.clear();
         for (const auto* address : {u"unused.example", u"endless.example", u"http://mirror.example/"}) {
             auto& source = task.sources.emplace_back();
             source.protocol =

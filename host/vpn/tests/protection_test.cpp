@@ -45,7 +45,7 @@ TEST_F(VpnProtectionTest, TheTunnelTakesOverWhatTheSuiteDidLast) {
     EXPECT_THAT(Run("set"), HasSubstr("antiTrackingEnabled = false\nantiBannerEnabled = true\n"));
     EXPECT_THAT(FeaturesOfNextTunnel(), ElementsAre());
 
-    Lead(HuxAntiBannerState::Disabled, HuxAntiTrackingState::Block);
+    EXPECT_EQ(Run("partner blocks tracking"), "The partner suite blocks tracking.\n");
     EXPECT_EQ(States(), "DisabledByDov EnabledByDov");
     Run("partner stop");
     EXPECT_EQ(States(), "Disabled Enabled");

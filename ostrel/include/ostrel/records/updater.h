@@ -18,7 +18,12 @@ struct UpdaterSettings : Record<UpdaterSettings, HashName("UpdaterSettings"), 60
                verifyLocalFiles, mandatoryCategories, useHardLinks)
 };
 
-enum class UpdateProtocol : std::uint32_t { Folder = 1, Plain = 2, Secured = 7 };
+enum class UpdateProtocol : std::uint32_t {
+    Folder = 1,
+    Plain = 2,
+    Maker = 3,  // the servers that the product itself names
+    Secured = 7,
+};
 
 struct UpdateSourceRecord : Record<UpdateSourceRecord, HashName("UpdateSourceRecord"), 76> {
     UpdateProtocol protocol{};
