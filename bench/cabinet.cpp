@@ -10,7 +10,7 @@
 namespace bl::cabinet {
 namespace {
 
-void ExtractCabinet(benchmark::State& state) {
+void ExtractCabinet(benchmark::State& state, bool toDisk) {
     winapi::Machine machine;
     std::vector<winapi::CabinetFile> packed;
     for (std::int64_t file = 0; file < state.range(0); ++file)
@@ -19,12 +19,23 @@ void ExtractCabinet(benchmark::State& state) {
     const auto extractor = CreateCabExtractor();
     for (auto _ : state) {
         std::vector<CabFileEntry> files;
-        if (extractor->ExtractToMemory(u"C:\\ipm.cab", files, nullptr).hasError)
-            state.SkipWithError("failed");
+        const auto result = toDisk ? extractor->ExtractToFolder(u"C:\\ipm.cab", u"C:\\ipm", nullptr)
+                                   : extractor->ExtractToMemory(u"C:\\ipm.cab", files, nullptr);
+        if (result.hasError) state.SkipWithError("failed");
     }
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
-BENCHMARK(ExtractCabinet)->Arg(500)->Arg(2000)->Arg(8000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(ExtractCabinet, ToMemory, false)
+    ->Arg(500)
+    ->Arg(2000)
+    ->Arg(8000)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(ExtractCabinet, ToDisk, true)
+    ->Arg(500)
+    ->Arg(2000)
+    ->Arg(8000)
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace bl::cabinet

@@ -9,6 +9,7 @@
 #include <iterator>
 #include <sstream>
 #include <stdexcept>
+#include <unordered_map>
 #include <utility>
 
 #include "kernel.h"
@@ -199,6 +200,9 @@ struct FileStore {
         return result;
     }
 
+    // Whoever knows a folder's native path may change it too fast for its time to tell.
+    void ForgetNames() { names_ = {}; }
+
     std::optional<FileFacts> Facts(const fs::path& native, bool followLink = false) {
         struct statx info;
         const int flags = followLink ? 0 : AT_SYMLINK_NOFOLLOW;
@@ -269,6 +273,7 @@ struct FileStore {
         Touch(native);
         const auto facts = Facts(native);
         if (!facts) return ERROR_FILE_NOT_FOUND;
+        names_.Add(native);
         const DWORD error = DiskError([&] {
             SetExtra(facts->id, {attributes & kStored, clock_.Now(), std::move(security)});
         });
@@ -278,6 +283,7 @@ struct FileStore {
 
     // To the disk it is another file afterwards, which gets the extras of the old one.
     void Write(const fs::path& native, std::string_view bytes) {
+        ForgetNames();
         const fs::path fresh = root / "file.new";  // on no drive, where a kill would leave it to be found
         const auto old = Facts(native);
         WriteWhole(native, bytes, fresh, [&] {
@@ -307,6 +313,13 @@ struct FileStore {
         return open;
     }
 
+    void EndUse(OpenFile& file, const OpenFile::Use& use) {
+        std::erase(file.uses, &use);
+        if (!file.uses.empty()) return;
+        if (file.deletePending) Remove(file.native);
+        open_.erase(file.id);
+    }
+
     // Whether the file may go or move although somebody has it open.
     bool SharesDelete(const std::string& id) const {
         const auto open = FindOpen(id);
@@ -320,6 +333,7 @@ struct FileStore {
     }
 
     void Remove(const fs::path& native) {
+        ForgetNames();
         const auto facts = Facts(native);
         std::error_code error;
         if (fs::remove(native, error) && facts && facts->links <= 1) Forget(facts->id);
@@ -341,14 +355,45 @@ private:
     }
 
     // The name as the disk spells it: an exact match first, then without regard to case.
-    static std::optional<std::string> OnDisk(const fs::path& folder, std::u16string_view name) {
+    std::optional<std::string> OnDisk(const fs::path& folder, std::u16string_view name) const {
         const std::string exact = ToUtf8(name);
         std::error_code error;
         if (fs::exists(fs::symlink_status(folder / exact, error))) return exact;
-        for (const auto& entry : fs::directory_iterator(folder, error))
-            if (EqualNoCase(ToUtf16(entry.path().filename().native()), name)) return entry.path().filename();
-        return std::nullopt;
+        return names_.Find(folder, name);
     }
+
+    // Of the folder that was searched last. Without them, each new file would cost a look at all others.
+    class Names {
+    public:
+        std::optional<std::string> Find(const fs::path& folder, std::u16string_view name) {
+            std::error_code error;
+            const auto changed = fs::last_write_time(folder, error);
+            if (folder != folder_ || changed != changed_) {
+                spelled_.clear();
+                for (const auto& entry : fs::directory_iterator(folder, error)) Insert(entry.path());
+                folder_ = folder;
+                changed_ = changed;
+            }
+            const auto found = spelled_.find(FoldCase(name));
+            return found == spelled_.end() ? std::nullopt : std::optional(found->second);
+        }
+        void Add(const fs::path& native) {
+            if (native.parent_path() != folder_) return;
+            Insert(native);
+            std::error_code error;
+            changed_ = fs::last_write_time(folder_, error);
+        }
+
+    private:
+        void Insert(const fs::path& native) {
+            const fs::path name = native.filename();
+            spelled_.emplace(FoldCase(ToUtf16(name.native())), name);
+        }
+
+        fs::path folder_;
+        fs::file_time_type changed_;
+        std::unordered_map<std::u16string, std::string> spelled_;
+    };
 
     static std::string Encode(const Extra& extra) {
         std::string text = std::to_string(extra.attributes) + " " + std::to_string(extra.created);
@@ -383,6 +428,7 @@ private:
 
     Store& disk_;
     Clock& clock_;
+    mutable Names names_;
     std::map<std::string, Extra> extras_;
     std::map<std::string, std::weak_ptr<OpenFile>> open_;
 };
@@ -458,9 +504,8 @@ FileHandle::~FileHandle() {
     if (file && Machine::Exists()) {
         auto& disk = Disk();
         std::scoped_lock lock(disk.mutex);
-        std::erase(file->uses, &use);
-        if (deleteOnClose) file->deletePending = true;
-        if (file->deletePending && file->uses.empty()) disk.Remove(file->native);
+        file->deletePending |= deleteOnClose;
+        disk.EndUse(*file, use);
     }
     if (fd >= 0) close(fd);
 }
@@ -856,6 +901,7 @@ BOOL DeleteFileW(const WCHAR* name) {
 }
 
 DWORD FileStore::Move(std::u16string_view from, std::u16string_view to, bool replace) {
+    ForgetNames();
     const Located source = Locate(WithoutTrailingSlash(from));
     const Located target = Locate(WithoutTrailingSlash(to));
     const auto facts = source.error ? std::nullopt : Facts(source.native);
@@ -1059,7 +1105,9 @@ Files::Files(std::shared_ptr<FileStore> store) : store_(std::move(store)) {}
 
 fs::path Files::NativePath(std::u16string_view path) const {
     std::scoped_lock lock(store_->mutex);
-    return store_->Locate(path).native;
+    fs::path native = store_->Locate(path).native;
+    store_->ForgetNames();
+    return native;
 }
 
 void Files::MakeFolder(std::u16string_view path) {

@@ -163,7 +163,8 @@ public:
     // Waits until `ready` answers true or the time is over. `lock` holds the scheduler's mutex.
     bool WaitUntil(std::unique_lock<std::mutex>& lock, std::optional<Ticks100ns> timeout,
                    const std::function<bool()>& ready);
-    void WakeAll();  // after a change; with the lock held
+    void WakeReady();  // after a change; with the lock held
+    void WakeAll();    // the same after the end of a process, or a jump of the clock
     void TimeMoved();
 
     void AwaitSleepers(int n);

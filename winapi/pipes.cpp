@@ -15,7 +15,7 @@ class PipeLock {
 public:
     PipeLock() : lock_(Parts().scheduler.mutex()) {}
     ~PipeLock() {
-        Parts().scheduler.WakeAll();
+        Parts().scheduler.WakeReady();
         lock_.unlock();
         for (const auto& signal : signals_) signal();
     }

@@ -38,9 +38,15 @@ bool Scheduler::WaitUntil(std::unique_lock<std::mutex>& lock, std::optional<Tick
     return result;
 }
 
+void Scheduler::WakeReady() {
+    for (Waiter* waiter : waiters_)
+        if ((*waiter->ready)()) waiter->changed.notify_all();
+    waitersChanged_.notify_all();  // a thread may have ended
+}
+
 void Scheduler::WakeAll() {
     for (Waiter* waiter : waiters_) waiter->changed.notify_all();
-    waitersChanged_.notify_all();  // a thread may have ended
+    waitersChanged_.notify_all();
 }
 
 void Scheduler::TimeMoved() {

@@ -52,7 +52,7 @@ struct OwnedMutexes {
         auto& scheduler = Parts().scheduler;
         std::scoped_lock lock(scheduler.mutex());
         Abandon();
-        scheduler.WakeAll();
+        scheduler.WakeReady();
     }
     void Abandon() {  // under the scheduler's lock
         for (const auto& mutex : mutexes) {
@@ -148,7 +148,7 @@ void Change(Event& event, bool set) {
     auto& scheduler = Parts().scheduler;
     std::scoped_lock lock(scheduler.mutex());
     event.set = set;
-    if (set) scheduler.WakeAll();
+    if (set) scheduler.WakeReady();
 }
 
 BOOL ChangeEvent(HANDLE handle, bool set) {
@@ -335,7 +335,7 @@ BOOL ReleaseMutex(HANDLE handle) {
     if (--mutex->count > 0) return TRUE;
     mutex->owner = 0;
     std::erase(ownedMutexes.mutexes, mutex.object);
-    scheduler.WakeAll();
+    scheduler.WakeReady();
     return TRUE;
 }
 
@@ -401,7 +401,7 @@ std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::funct
         ownedMutexes.Abandon();  // whoever waited for the thread finds them free
         thread->ended = true;
         --process->threads;
-        scheduler.WakeAll();
+        scheduler.WakeReady();
     });
     return thread;
 }

@@ -11,6 +11,8 @@ namespace {
 using tuva::Check;
 using tuva::result_t;
 
+constexpr std::uint64_t kMostBytes = 1 << 20;
+
 // A kill may have left half a line, whose writer was never told that it had worked.
 std::uint64_t EndOfLastLine(tuva::IIO& file) {
     std::uint64_t end = 0;
@@ -25,6 +27,12 @@ std::uint64_t EndOfLastLine(tuva::IIO& file) {
     return end;
 }
 
+void DropOlderHalf(const tuva::string16_t& path) {
+    tuva::string8_t content;
+    Check(LoadFile(path, content));
+    Check(SaveFile(path, std::string_view(content).substr(content.find('\n', content.size() / 2) + 1)));
+}
+
 }  // namespace
 
 void AppendLine(std::u16string_view path, std::string_view text) {
@@ -33,6 +41,11 @@ void AppendLine(std::u16string_view path, std::string_view text) {
     tuva::InterfacePtr<tuva::IIO> file;
     Check(File::Open(path, kRead | kWrite | kShareRead, Disposition::OpenAlways, file));
     const std::uint64_t end = EndOfLastLine(*file);
+    if (end > kMostBytes) {
+        file.reset();
+        DropOlderHalf(tuva::string16_t(path));
+        return AppendLine(path, text);
+    }
     Check(file->SetSize(end));
     Check(file->Seek(tuva::SeekOrigin::Begin, static_cast<std::int64_t>(end), nullptr));
     std::uint32_t written = 0;

@@ -6,6 +6,8 @@
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
 
+namespace fs = std::filesystem;
+
 namespace winapi {
 namespace {
 
@@ -74,6 +76,27 @@ TEST_F(FilesTest, DispositionsDecideWhatHappensToAFile) {
         EXPECT_EQ(file != INVALID_HANDLE_VALUE, test.opened);
         if (file != INVALID_HANDLE_VALUE) CloseHandle(file);
     }
+}
+
+TEST_F(FilesTest, NamesAreFoundInAnySpellingWhateverHappenedToTheFolder) {
+    const auto exists = [&](const char16_t* name) { return machine.files().Exists(name); };
+    const fs::path folder = machine.files().NativePath(u"C:\\Folder");
+    for (const char16_t* name : {u"C:\\Folder", u"C:\\Folder\\One"})
+        EXPECT_TRUE(CreateDirectoryW(name, nullptr));
+    EXPECT_TRUE(exists(u"C:\\FOLDER\\ONE"));
+    CloseHandle(Open(u"C:\\Folder\\Two", kReadWrite, 0, CREATE_NEW));
+    EXPECT_TRUE(exists(u"C:\\folder\\two"));
+    EXPECT_TRUE(MoveFileW(u"C:\\Folder\\Two", u"C:\\Folder\\Three"));
+    EXPECT_FALSE(exists(u"C:\\folder\\two"));
+    EXPECT_TRUE(exists(u"C:\\folder\\three"));
+    EXPECT_TRUE(DeleteFileW(u"C:\\folder\\three"));
+    EXPECT_FALSE(exists(u"C:\\folder\\three"));
+    machine.files().Write(u"C:\\Folder\\Four", "");
+    EXPECT_TRUE(exists(u"C:\\folder\\four"));
+    fs::rename(folder / "Four", folder / "Five");  // by somebody else
+    fs::last_write_time(folder, fs::file_time_type());
+    EXPECT_FALSE(exists(u"C:\\folder\\four"));
+    EXPECT_TRUE(exists(u"C:\\folder\\five"));
 }
 
 TEST_F(FilesTest, OneFileHasManyNames) {

@@ -45,6 +45,17 @@ TEST_F(StatisticsFileTest, HalfALineIsNeitherShownNorContinued) {
     EXPECT_EQ(Run("statistics"), "0x1 {}\n0x2 {\"text\":\"a\"}\n");
 }
 
+TEST_F(StatisticsFileTest, LosesItsOlderHalfWhenItIsFull) {
+    std::string lines;
+    for (int number = 0; lines.size() <= 1 << 20; ++number) lines += "0x1 " + std::to_string(number) + "\n";
+    machine.files().Write(PathIn(kDataFolder, u"statistics.txt"), lines);
+    Start();
+    EXPECT_EQ(Send(u"0x2", {"a"}), tuva::sOk);
+    const std::string kept = Run("statistics");
+    EXPECT_NEAR(kept.size(), lines.size() / 2, 100);
+    EXPECT_THAT(kept, testing::EndsWith(lines.substr(lines.size() - 50) + "0x2 {\"text\":\"a\"}\n"));
+}
+
 TEST_F(StatisticsFileTest, TheModuleDescribesTheMachine) {
     Start();
     const auto provider = Get<tuva::IStatisticInfoProvider>();

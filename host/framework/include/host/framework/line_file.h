@@ -1,5 +1,5 @@
-// Files that grow by lines. Its last byte makes a line: one that isn't whole doesn't count. These throw when
-// they fail, and the caller keeps them apart.
+// Files that grow by lines, up to 1 MB: then the older half goes. Its last byte makes a line: one that isn't
+// whole doesn't count. These throw when they fail, and the caller keeps them apart.
 #pragma once
 
 #include <string>

@@ -24,6 +24,7 @@ using testing::HasSubstr;
 
 class ProductTest : public testing::Test {
 protected:
+    explicit ProductTest(const winapi::MachineOptions& options = {}) : machine(options) {}
     ~ProductTest() override;
     void TearDown() override { Stop(); }
 

@@ -1,0 +1,152 @@
+// Nothing that the user keeps to himself, and no packet, gets out of the story.
+#include <arpa/inet.h>
+#include <net/if.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+#include <sys/wait.h>
+
+#include "bl/network/proxy.h"
+#include "host/portal/portal_server.h"
+#include "story.h"
+#include "tuva/hex.h"
+#include "tuva/text.h"
+#include "winapi/machine/files.h"
+
+namespace host {
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string Read(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+struct SecretsTest : StoryTest {
+    SecretsTest() : StoryTest({.root = folder}) {}
+    ~SecretsTest() override { fs::remove_all(folder); }
+
+    // Of the archives that the maker got, and of the one on the user's desktop.
+    std::string Unpacked(const std::string& archive) {
+        const fs::path file = folder / "archive.zip";
+        std::ofstream(file, std::ios::binary) << archive;
+        FILE* const pipe = popen(("unzip -p '" + file.string() + "'").c_str(), "r");
+        std::string text;
+        for (char block[4096]; const std::size_t size = std::fread(block, 1, sizeof(block), pipe);)
+            text.append(block, size);
+        EXPECT_EQ(pclose(pipe), 0);
+        fs::remove(file);
+        return text;
+    }
+
+    static inline const fs::path folder = testing::TempDir() + "vesp-secrets-" + std::to_string(getpid());
+};
+
+TEST_F(SecretsTest, AreInNoTraceNoReportAndNoFile) {
+    std::vector<std::string> secrets{"open-sesame", "Tr0ub4dor3", "proxy-secret", "pa55-of-anna",
+                                     "pa55-of-eve"};
+    Start();
+    Run("traces on");
+    Run("wifi join Office wpa2 Tr0ub4dor3");
+    Run("user eve pa55-of-eve admin");
+    Run("password admin eve pa55-of-eve");
+    tuva::Check(Get<IProxySettingsControl>()->SetProxyCredentials(u"bob", u"proxy-secret"));
+    for (Line line : kStory) {
+        if (const auto at = line.command.find("secret"); at != line.command.npos)
+            line.command.replace(at, 6, "pa55-of-anna");
+        ASSERT_THAT(Live(line.command), testing::ContainsRegex(line.answer)) << line.command;
+    }
+    for (const char* line : {"portal logout", "portal anonymous"}) Run(line);
+    EXPECT_THAT(Run("portal push ann"), HasSubstr("moved to the account ann"));
+    for (const auto& ticket : host().Get<PortalServer>().Read(&PortalSetup::oneTimePasswords))
+        secrets.emplace_back(ticket.password);
+    EXPECT_EQ(secrets.size(), 6);
+    Run("reports crash");
+    Run("reports traces");
+    Stop();
+
+    std::map<std::string, std::string> texts{{"the traces", Traces()}};
+    for (const auto& request : maker->reports())
+        if (request.path.ends_with(".zip")) texts[request.path] = Unpacked(request.body);
+    EXPECT_EQ(texts.size(), 2);
+    for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+        if (!entry.is_regular_file()) continue;
+        std::string& text = texts[entry.path()] = Read(entry.path());
+        if (entry.path().extension() == ".zip") text = Unpacked(text);
+    }
+    for (auto& [where, text] : texts) {
+        std::erase(text, '\0');  // UTF-16 too
+        for (const std::string& secret : secrets) {
+            const auto units = tuva::text::Cast<tuva::string16_t>(secret);
+            const std::span bytes(reinterpret_cast<const std::uint8_t*>(units.data()), 2 * units.size());
+            for (const std::string& form : {secret, std::string(tuva::ToLowerHexString(bytes))})
+                EXPECT_EQ(text.find(form), text.npos) << secret << " in " << where;
+        }
+    }
+}
+
+// --- Packets
+
+// Packets for elsewhere, and datagrams, with which names would be looked up. Only of this process's own
+// network.
+int CountPacketsThatLeave() {
+    std::ifstream counters("/proc/self/net/snmp");
+    std::map<std::string, int> values;
+    for (std::string names, numbers; std::getline(counters, names) && std::getline(counters, numbers);) {
+        std::istringstream name(names), number(numbers);
+        std::string protocol, label, value;
+        name >> protocol, number >> value;
+        while (name >> label && number >> value) values[protocol + label] = std::stoi(value);
+    }
+    return values.at("Ip:OutNoRoutes") + values.at("Udp:OutDatagrams");
+}
+
+// It has nothing but the loopback device.
+bool MoveIntoOwnNetwork() {
+    if (unshare(CLONE_NEWNET) != 0 && unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) return false;
+    ifreq loopback{};
+    std::strcpy(loopback.ifr_name, "lo");
+    loopback.ifr_flags = IFF_UP | IFF_RUNNING;
+    const int any = socket(AF_INET, SOCK_DGRAM, 0);
+    const bool up = ioctl(any, SIOCSIFFLAGS, &loopback) == 0;
+    close(any);
+    return up;
+}
+
+void ConnectElsewhere() {
+    sockaddr_in elsewhere{.sin_family = AF_INET, .sin_port = htons(80), .sin_addr = {}, .sin_zero = {}};
+    inet_pton(AF_INET, "192.0.2.10", &elsewhere.sin_addr);
+    const int any = socket(AF_INET, SOCK_STREAM, 0);
+    EXPECT_NE(connect(any, reinterpret_cast<sockaddr*>(&elsewhere), sizeof(elsewhere)), 0);
+    close(any);
+}
+
+struct Life final : StoryTest {
+    void TestBody() override {
+        SetUp();
+        LiveAll();
+        maker.reset();
+        Run("clock +1d");
+        Stop();
+        EXPECT_EQ(CountPacketsThatLeave(), 0);
+        ConnectElsewhere();
+        EXPECT_EQ(CountPacketsThatLeave(), 1);
+    }
+};
+
+TEST(PacketsTest, NoneLeavesForAnywhereButLoopback) {
+    constexpr int kNoNetwork = 77;
+    const pid_t story = fork();
+    if (story == 0) {
+        if (!MoveIntoOwnNetwork()) _exit(kNoNetwork);
+        Life().TestBody();
+        _exit(testing::Test::HasFailure());
+    }
+    int status = -1;
+    waitpid(story, &status, 0);
+    if (WIFEXITED(status) && WEXITSTATUS(status) == kNoNetwork) GTEST_SKIP() << "no network of its own here";
+    EXPECT_EQ(status, 0);
+}
+
+}  // namespace
+}  // namespace host
