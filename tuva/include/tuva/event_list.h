@@ -94,7 +94,8 @@ private:
 
     std::mutex mutex_;
     std::condition_variable returned_;
-    int waiting_ = 0;                                                             // for `returned_`
+    // How many threads wait for it.
+    int waiting_ = 0;
     std::shared_ptr<const Entries> entries_ = std::make_shared<const Entries>();  // replaced, never changed
     Walk* walks_ = nullptr;
 };
