@@ -217,8 +217,12 @@ result_t ProductUpdate::OnStartupDelayed() {
     return Guarded([&] {
         StartupType type{};
         Get<IBl>().GetStartKind(type);
-        TUVA_TRACE(tracer(), 700) << "OnStartupDelayed, startupType: " << static_cast<std::uint32_t>(type);
-        return PostInit(OnStartup{type != StartupType::NotFirstStartInSession});
+        const auto wasStartup = [this] { return startup_.load().has_value(); };
+        TUVA_TRACE(tracer(), 700) << "OnStartupDelayed begin, was startup: " << wasStartup()
+                                  << ", startupType: " << static_cast<std::uint32_t>(type);
+        const result_t posted = PostInit(OnStartup{type != StartupType::NotFirstStartInSession});
+        TUVA_TRACE(tracer(), 700) << "OnStartupDelayed end, was startup: " << wasStartup();
+        return posted;
     });
 }
 result_t ProductUpdate::OnTracesEnabled() {
@@ -342,7 +346,7 @@ void ProductUpdate::BuildInitMachine() {
                     [this](const OnStartup& event) { startup_ = event; });
     m.On<GuiReady>(NotInitialized, kSameState, kAlways, [this] { guiReadySeen_ = true; });
     m.Then(
-        NotInitialized, Initializing, [this] { return startup_ && guiReadySeen_; },
+        NotInitialized, Initializing, [this] { return startup_.load() && guiReadySeen_; },
         [this] {
             if (values_.firstStartupTime == 0)
                 values_.firstStartupTime = tuva::DateTime::Now().ToEpochSeconds();
@@ -366,7 +370,7 @@ void ProductUpdate::BuildInitMachine() {
 
 void ProductUpdate::Initialize() {
     if (!schedules_.Exists(kHangDetection)) ReportStandstill();
-    machine_.Start(*startup_);
+    machine_.Start(*startup_.load());
     // From here on a failure must not lead back to this function: the machine is in use.
     for (const auto step : {&ProductUpdate::FollowEvents, &ProductUpdate::SubscribeToMessages,
                             &ProductUpdate::LoadVersionContent, &ProductUpdate::ScheduleRest})

@@ -182,7 +182,7 @@ private:
     UpdateMachine machine_{*this};
 
     // Of the first machine.
-    std::optional<OnStartup> startup_;
+    std::atomic<std::optional<OnStartup>> startup_;
     std::atomic<bool> guiReadySeen_ = false;
     LateMachine<InitState> init_;
 };
