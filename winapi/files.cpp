@@ -901,7 +901,6 @@ BOOL DeleteFileW(const WCHAR* name) {
 }
 
 DWORD FileStore::Move(std::u16string_view from, std::u16string_view to, bool replace) {
-    ForgetNames();
     const Located source = Locate(WithoutTrailingSlash(from));
     const Located target = Locate(WithoutTrailingSlash(to));
     const auto facts = source.error ? std::nullopt : Facts(source.native);
@@ -926,6 +925,7 @@ DWORD FileStore::Move(std::u16string_view from, std::u16string_view to, bool rep
     }
     std::error_code error;
     fs::rename(source.native, native, error);
+    ForgetNames();
     if (error) return ErrorOf(error.value());
     if (!replaced.empty()) Forget(replaced);
     if (const auto open = FindOpen(facts->id)) open->native = native;

@@ -27,10 +27,11 @@ std::uint64_t EndOfLastLine(tuva::IIO& file) {
     return end;
 }
 
-void DropOlderHalf(const tuva::string16_t& path) {
+void DropOlderHalf(const tuva::string16_t& path, std::uint64_t end) {
     tuva::string8_t content;
     Check(LoadFile(path, content));
-    Check(SaveFile(path, std::string_view(content).substr(content.find('\n', content.size() / 2) + 1)));
+    const auto lines = std::string_view(content).substr(0, end);
+    Check(SaveFile(path, lines.substr(lines.find('\n', end / 2) + 1)));
 }
 
 }  // namespace
@@ -43,7 +44,7 @@ void AppendLine(std::u16string_view path, std::string_view text) {
     const std::uint64_t end = EndOfLastLine(*file);
     if (end > kMostBytes) {
         file.reset();
-        DropOlderHalf(tuva::string16_t(path));
+        DropOlderHalf(tuva::string16_t(path), end);
         return AppendLine(path, text);
     }
     Check(file->SetSize(end));

@@ -87,6 +87,7 @@ TEST_F(FilesTest, NamesAreFoundInAnySpellingWhateverHappenedToTheFolder) {
     CloseHandle(Open(u"C:\\Folder\\Two", kReadWrite, 0, CREATE_NEW));
     EXPECT_TRUE(exists(u"C:\\folder\\two"));
     EXPECT_TRUE(MoveFileW(u"C:\\Folder\\Two", u"C:\\Folder\\Three"));
+    EXPECT_FALSE(exists(u"C:\\Folder\\Two"));
     EXPECT_FALSE(exists(u"C:\\folder\\two"));
     EXPECT_TRUE(exists(u"C:\\folder\\three"));
     EXPECT_TRUE(DeleteFileW(u"C:\\folder\\three"));
