@@ -41,7 +41,10 @@ public:
     }
     std::u16string TextAt(std::uint64_t offset) const {
         std::u16string text;
-        for (; const auto unit = At<char16_t>(offset); offset += 2) text += unit;
+        while (const auto unit = At<char16_t>(offset)) {
+            text += unit;
+            offset += 2;
+        }
         return text;
     }
     std::vector<char16_t> Units() const {

@@ -194,8 +194,7 @@ tuva::result_t DumpServerConfig::CheckDumpServerConfig(const DumpServerProductDe
     if (product.name.empty()) return tuva::eInvalidArgument;
     Products products;
     ForEachChild(*document_->RootElement(), "Product", [&](const auto& element) {
-        if (DumpServerProduct candidate(element); candidate.Matches(product))
-            products.push_back(std::move(candidate));
+        if (DumpServerProduct candidate(element); candidate.Matches(product)) products.push_back(candidate);
     });
     if (products.empty()) return tuva::eNotFound;
     SelectBestProducts(products, product.version);

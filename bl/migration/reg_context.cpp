@@ -148,9 +148,10 @@ public:
         auto& siblings = selected_->keys;
         const auto position = key - siblings.data();
         const bool goesDown = Holds(*selected_, *newParent);
-        if (goesDown) newParent->keys.push_back(std::move(moved));
+        const auto add = [&] { newParent->keys.push_back(std::move(moved)); };
+        if (goesDown) add();
         siblings.erase(siblings.begin() + position);
-        if (!goesDown) newParent->keys.push_back(std::move(moved));
+        if (!goesDown) add();
         std::ignore = SelectNode(left);
         return ost::sOk;
     }

@@ -18,7 +18,6 @@ using namespace tuva::filesystem;
 using tuva::Expect;
 using tuva::IIO;
 using tuva::InterfacePtr;
-using tuva::result_t;
 using tuva::string16_t;
 
 IIO& Of(voidpf self) {

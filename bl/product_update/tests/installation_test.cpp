@@ -8,7 +8,6 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 constexpr char kCampaign[] = "00112233-4455-6677-8899-AABBCCDDEEFF";
 

@@ -5,7 +5,6 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 TEST_F(ProductUpdateTest, WaitsForItsTurnOverRestarts) {
     around->silent = true;  // nothing is fetched

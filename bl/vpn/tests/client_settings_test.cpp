@@ -69,8 +69,9 @@ struct ClientSettingsTest : vesp::LogicTest {
         machine.files().Write(kFile, file);
         Fire(&::updater::IUpdateEvents::CheckingComponentUpdate, ::updater::ComponentUpdate{{}, component});
     }
-    VpnClientSettings Customized(VpnClientSettings own = {}, const char16_t* service = u"VpnClientImpl") {
-        tuva::any_struct_t settings(std::move(own));
+    VpnClientSettings Customized(const VpnClientSettings& own = {},
+                                 const char16_t* service = u"VpnClientImpl") {
+        tuva::any_struct_t settings(own);
         Fire(&ICustomizeServiceSettingsEvent::OnCustomizeServiceSettings, service, settings);
         return tuva::Cast<VpnClientSettings>(settings);
     }

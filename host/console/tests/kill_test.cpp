@@ -66,7 +66,8 @@ std::vector<Disk> Watch(const fs::path& machine, std::vector<std::string> comman
         _exit(1);
     }
     std::vector<Disk> disks;
-    for (int status; const pid_t thread = std::max(waitpid(-1, &status, __WALL), 0);) {
+    int status;
+    while (const pid_t thread = std::max(waitpid(-1, &status, __WALL), 0)) {
         if (!WIFSTOPPED(status)) continue;
         ptrace(PTRACE_SETOPTIONS, thread, 0, PTRACE_O_TRACECLONE | PTRACE_O_TRACESYSGOOD | PTRACE_O_EXITKILL);
         if (BeginsToWrite(thread)) {

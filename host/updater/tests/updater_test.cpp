@@ -12,7 +12,6 @@ using testing::ContainsRegex;
 using testing::ElementsAre;
 using testing::FieldsAre;
 using testing::Not;
-using tuva::result_t;
 
 const std::u16string kOldFiles = PathIn(kDataFolder, u"Updater\\Replaced");
 

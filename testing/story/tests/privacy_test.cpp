@@ -32,8 +32,8 @@ struct SecretsTest : StoryTest {
         std::ofstream(file, std::ios::binary) << archive;
         FILE* const pipe = popen(("unzip -p '" + file.string() + "'").c_str(), "r");
         std::string text;
-        for (char block[4096]; const std::size_t size = std::fread(block, 1, sizeof(block), pipe);)
-            text.append(block, size);
+        char block[4096];
+        while (const std::size_t size = std::fread(block, 1, sizeof(block), pipe)) text.append(block, size);
         EXPECT_EQ(pclose(pipe), 0);
         fs::remove(file);
         return text;

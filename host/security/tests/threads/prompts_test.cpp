@@ -19,7 +19,6 @@ namespace {
 using namespace huxwend_common;
 using testing::Not;
 using testing::StartsWith;
-using tuva::result_t;
 using Reason = secure_desktop_request_reason;
 using Mode = secure_desktop_request_mode;
 
