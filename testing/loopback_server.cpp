@@ -37,6 +37,18 @@ std::unique_ptr<httplib::Server> MakeServer(const std::vector<Certificate>& chai
     });
 }
 
+// The library makes its tables at its first request. The thread sanitizer doesn't see the lock around that,
+// so it happens before there are threads that could meet there.
+void AnswerFirstRequest() {
+    httplib::Server server;
+    const int port = server.bind_to_any_port("127.0.0.1");
+    std::thread listener([&] { server.listen_after_bind(); });
+    while (!server.is_running()) std::this_thread::yield();
+    httplib::Client("127.0.0.1", port).Get("/");
+    server.stop();
+    listener.join();
+}
+
 void Send(const LoopbackServer::Reply& reply, httplib::Response& out) {
     out.status = reply.status;
     for (const auto& [name, value] : reply.headers) out.set_header(name, value);
@@ -86,6 +98,7 @@ LoopbackServer::LoopbackServer(const std::string& origin) : LoopbackServer(origi
 
 LoopbackServer::LoopbackServer(const std::string& origin, const std::vector<Certificate>& chain)
     : state_(std::make_unique<State>()) {
+    [[maybe_unused]] static const bool isReady = (AnswerFirstRequest(), true);
     State& state = *state_;
     const auto parts = tuva::network::SplitUrl(origin);
     state.name = parts.host;
