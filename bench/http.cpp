@@ -47,10 +47,13 @@ void Transfer(benchmark::State& state, bool upload) {
     product_platform::HttpClient client(*host.locator, network_services::kDefaultHttpClient, true);
     for (auto _ : state) {
         const auto end = std::make_shared<std::promise<result_t>>();
-        (client.*(upload ? &product_platform::HttpClient::Post : &product_platform::HttpClient::Get))(
-            upload ? u"https://my.norvane.example/up" : u"https://my.norvane.example/down",
-            tuva::Make<Endless>(size).get(), [end](result_t result, auto&, auto&) { end->set_value(result); },
-            [](auto...) {});
+        const auto file = tuva::Make<Endless>(size);
+        const auto done = [end](result_t result, auto&, auto&) { end->set_value(result); };
+        if (upload) {
+            client.Post(u"https://my.norvane.example/up", file.get(), done, [](auto...) {});
+        } else {
+            client.Get(u"https://my.norvane.example/down", file.get(), done, [](auto...) {});
+        }
         tuva::Check(end->get_future().get());
     }
     rusage usage;
