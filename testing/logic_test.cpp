@@ -86,13 +86,10 @@ LogicTest::LogicTest() {
         return storage;
     });
     Register(bl::core::kPackage);
-    const auto registered = std::make_shared<product_platform::Package>();
-    Register(*registered);
-    locator->SetModule(
-        [this, registered](tuva::IServiceLocator*, tuva::ClassId clsid, tuva::IObjectFactory** factory) {
-            if (registered->logics.size() != records_.size()) registered->logics = records_;
-            return product_platform::GetObjectFactory(packages_, clsid, factory);
-        });
+    Register(registered_);
+    locator->SetModule([this](tuva::IServiceLocator*, tuva::ClassId clsid, tuva::IObjectFactory** factory) {
+        return product_platform::GetObjectFactory(packages_, clsid, factory);
+    });
     tuva::InstallModuleTracer(tracer);
     Start();
 }

@@ -51,6 +51,7 @@ protected:
     void Register(const product_platform::LogicRegistryRecord& record) {
         container().Register(record);
         records_.push_back(&record);
+        registered_.logics = records_;
     }
     // Lets the host make the service objects of a folder, as it does those of bl/core.
     void Register(const product_platform::Package& package) { packages_.push_back(&package); }
@@ -169,6 +170,7 @@ private:
     host::PersistentStorages storages_{u"C:\\Storages", tracer};
     std::map<tuva::InterfaceId, Fake> fakes_;
     std::vector<const product_platform::LogicRegistryRecord*> records_;
+    product_platform::Package registered_;  // of these
     std::vector<const product_platform::Package*> packages_;
     std::shared_ptr<product_platform::factory_container> container_;
     tuva::InterfacePtr<tuva::IServiceLocator> decorator_;
