@@ -171,7 +171,7 @@ private:
     host::PersistentStorages storages_{u"C:\\Storages", tracer};
     std::map<tuva::InterfaceId, Fake> fakes_;
     std::vector<const product_platform::LogicRegistryRecord*> records_;
-    product_platform::Package registered_;  // these, as the host asks for them
+    product_platform::Package registered_;  // of these
     std::vector<const product_platform::Package*> packages_;
     std::shared_ptr<product_platform::factory_container> container_;
     tuva::InterfacePtr<tuva::IServiceLocator> decorator_;
