@@ -20,8 +20,7 @@ class LogicTest::Gateway final : public product_platform::ILogicContainer {
 public:
     explicit Gateway(LogicTest& test) : test_(test) {}
 
-    // A test whose logics run meanwhile sets it the same way.
-    bool IsStopping() const override { return std::atomic_ref(test_.stopping); }
+    bool IsStopping() const override { return test_.stopping; }
     result_t sysSendMsg(ost::MessageClass messageClass, ost::MessageId id) override {
         return test_.onMessage ? test_.onMessage(messageClass, id) : tuva::sOk;
     }
@@ -86,13 +85,10 @@ LogicTest::LogicTest() {
         return storage;
     });
     Register(bl::core::kPackage);
-    const auto registered = std::make_shared<product_platform::Package>();
-    Register(*registered);
-    locator->SetModule(
-        [this, registered](tuva::IServiceLocator*, tuva::ClassId clsid, tuva::IObjectFactory** factory) {
-            if (registered->logics.size() != records_.size()) registered->logics = records_;
-            return product_platform::GetObjectFactory(packages_, clsid, factory);
-        });
+    Register(registered_);
+    locator->SetModule([this](tuva::IServiceLocator*, tuva::ClassId clsid, tuva::IObjectFactory** factory) {
+        return product_platform::GetObjectFactory(packages_, clsid, factory);
+    });
     tuva::InstallModuleTracer(tracer);
     Start();
 }

@@ -178,11 +178,6 @@ void Setups::WatchInstallation(std::uint32_t processId) {
     Watch(processId, SetupKind::Silent);
 }
 
-void Setups::WatchInstallationOfLastRun() {
-    const auto running = tuva::windows::ListProcessesByImagePath(values_.setupPath.Get());
-    if (!running.empty()) WatchInstallation(running.front());
-}
-
 void Setups::WatchUsersSetup(std::uint32_t processId) {
     const auto givenUp = std::make_shared<Event>();
     tuva::Check(givenUp->Create(false));
@@ -277,12 +272,19 @@ void Setups::Report(const SetupResult& result) {
     logic_.statistics_.Send(std::move(report));
 }
 
+bool Setups::FollowLastRun(SetupKind kind) {
+    // Looked for before the result is read: a setup that ends just now has left it.
+    const auto running = tuva::windows::ListProcessesByImagePath(values_.setupPath.Get());
+    if (ProcessResult(kind) || running.empty()) return false;
+    kind == SetupKind::Silent ? WatchInstallation(running.front()) : WatchUsersSetup(running.front());
+    return true;
+}
+
 // Both take the result away, from which the product also learns that it was upgraded.
 
 void Setups::TakePendingResult() {
     logic_.afterUpgrade_.Decide();
-    std::ignore = ProcessResult(SetupKind::ByUser);
-    MakeSetupResultLocation(locator()).RemoveRegistryNode();
+    if (!FollowLastRun(SetupKind::ByUser)) MakeSetupResultLocation(locator()).RemoveRegistryNode();
 }
 
 void Setups::TakeStoredResult() {

@@ -40,12 +40,13 @@ public:
 
     // When a setup has ended its result counts, also if that was before.
     void WatchInstallation(std::uint32_t processId);
-    void WatchInstallationOfLastRun();  // if it still goes on
     // Any thread. One at a time: the numbers come from outside.
     void WatchUsersSetup(std::uint32_t processId);
 
     // False when it has left none that can be read.
     bool ProcessResult(SetupKind kind);
+    // The same for a setup of the last run. One that still goes on is watched: true.
+    bool FollowLastRun(SetupKind kind);
     void TakePendingResult();  // of the setup that the user had started
     void TakeStoredResult();   // of whatever setup brought this version
 

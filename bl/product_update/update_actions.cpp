@@ -45,6 +45,7 @@ void UpdateMachine::End() {
 void UpdateMachine::ApplyPending() {
     TUVA_TRACE(tracer_, 700) << "Content added/replaced";
     RemoveContent("content replaced");
+    setups_.RemoveDistributive();  // the previous version may have left its own
     content_.Store(*pending_,
                    IsFeatureFlagEnabled(logic_.Find<IFeatureFlags>(), "dovhux.bl.TfuWithoutReboot", tracer_));
     if (!pending_->IsOem()) {
@@ -70,6 +71,8 @@ void UpdateMachine::RemoveContent(std::string_view reason) {
     TUVA_TRACE(tracer_, 700) << "Content removed, reason: " << reason;
     SetNewVersionAvailable(false);
     schedules_.RemoveNotifications();
+    // What its setup has said must not be news to a later start.
+    MakeSetupResultLocation(*logic_.context().locator).RemoveRegistryNode();
     content_.Reset();
     setups_.Release();
     setups_.RemoveDistributive();
@@ -160,6 +163,15 @@ void UpdateMachine::EndFailedInstall(const InstallFinished& event) {
     values_.isForceUpdateInProgress = u"0";
     SwitchSbs(tuva::SideBySide::Off, [event](result_t) { return SbsDisableFinished{event}; });
     logic_.EnableAp(true);
+}
+
+// The service has ended before the protection was back. Only a reboot lets the installation be tried again.
+void UpdateMachine::EndFailedInstallOfLastRun(const OnStartup& startup) {
+    if (startup.startupFlag) SetNewVersionAvailable(true);
+    const std::uint32_t category = values_.lastUpdateErrorCat;
+    EndFailedInstall({.wasSilent = true,
+                      .errorCategory = category == SetupResult::kSuccess ? SetupResult::kUnknown : category,
+                      .retryBySchedule = startup.startupFlag});
 }
 
 bool UpdateMachine::MayRetryInstall(const SbsDisableFinished& event) {

@@ -19,14 +19,14 @@ constexpr States kIdle = {WaitForNewVersion, Disabled};
 constexpr States kOnTheWay = {WaitFirstNtfSchedule,    WaitRemindLaterSchedule, DownloadDistrSilent,
                               WaitReloadDistrSchedule, WaitConflictTasks,       WaitStartInstall,
                               WaitStartDownload,       WaitSbsEnabled};
-constexpr States kInstalling = {WaitSilentInstRes, WaitInteractInstRes, Stage1Finished, Stage1Failed,
-                                Stage1FailedWaitSbs};
+constexpr States kFailed = {Stage1Failed, Stage1FailedWaitSbs};
+constexpr States kInstalling = {WaitSilentInstRes, WaitInteractInstRes, Stage1Finished};
 
 // These lead nowhere without an announcement.
 constexpr States kWaiting =
-    kOnTheWay | ShowNewVersion | WaitShowNewVersion | CheckNeedStartDownloadImmediately;
+    kOnTheWay | kFailed | ShowNewVersion | WaitShowNewVersion | CheckNeedStartDownloadImmediately;
 // These end when a better one comes, or one that can't be used.
-constexpr States kReplaceable = kOnTheWay | Stage1Failed | Stage1FailedWaitSbs;
+constexpr States kReplaceable = kOnTheWay | kFailed;
 // And these when the user switches updates off.
 constexpr States kSwitchable = {WaitForNewVersion,   WaitFirstNtfSchedule,    WaitRemindLaterSchedule,
                                 DownloadDistrSilent, WaitReloadDistrSchedule, Stage1Failed,
@@ -88,11 +88,13 @@ void UpdateMachine::AddRules(Machine& m) {
 void UpdateMachine::AddAnnouncementRules(Machine& m) {
     using Self = UpdateMachine;
     m.On<VerCheckEvent>(kAnyState, kSameState, Call(&Self::IsDifferent), Call(&Self::KeepPending));
+    m.On<VerCheckEvent>(kAnyState, kSameState, Call(&Self::IsTakenBack), [this] { pending_.reset(); });
     m.Then(kReplaceable | WaitForNewVersion, CheckNeedStartDownloadImmediately, Call(&Self::IsUsable),
            Call(&Self::ApplyPending));
     m.Then(CheckNeedStartDownloadImmediately, WaitStartDownload, Call(&Self::IsOemScenario));
     m.Then(CheckNeedStartDownloadImmediately, WaitFirstNtfSchedule, kAlways);
     m.Then(kReplaceable, WaitForNewVersion, Call(&Self::HasPending), Call(&Self::RejectPending));
+    m.Then(kWaiting, WaitForNewVersion, [this] { return !content_.Exists(); });
 }
 
 void UpdateMachine::AddWaitingRules(Machine& m) {
@@ -231,8 +233,9 @@ void UpdateMachine::AddGeneralRules(Machine& m) {
             TUVA_TRACE(tracer_, 700) << "Prepare OEM vercheck info";
             Post(VerCheckEvent{OemCheck::Announce(answer)});
         });
+    // Not while the user runs its setup.
     m.On<SettingsChanged>(
-        kAnyState, kSameState,
+        kWaiting, kSameState,
         [this] { return IsOemScenario() && agreements::IsEulaAccepted(*logic_.context().locator); },
         [this] { RemoveContent("Drop OEM content if Eula accepted"); });
     // After the stop it would be lost; so the next start does it.
@@ -277,10 +280,10 @@ void UpdateMachine::AddStartRules(Machine& m) {
     });
     m.On<OnStartup>(WaitSilentInstRes, kSameState, kAlways, [this] {
         BlockShutdown();
-        if (!setups_.ProcessResult(SetupKind::Silent)) setups_.WatchInstallationOfLastRun();
+        std::ignore = setups_.FollowLastRun(SetupKind::Silent);
     });
-    m.On<OnStartup>({Stage1Failed, Stage1FailedWaitSbs}, kSameState, afterReboot,
-                    [this] { SetNewVersionAvailable(true); });
+    m.On<OnStartup>(Stage1Failed, kSameState, afterReboot, [this] { SetNewVersionAvailable(true); });
+    m.On<OnStartup>(Stage1FailedWaitSbs, kSameState, kAlways, Call(&Self::EndFailedInstallOfLastRun));
     m.On<OnStartup>(Stage1Finished, kSameState, kAlways, Call(&Self::AskForReboot));
 }
 

@@ -77,6 +77,10 @@ private:
     // --- What it does (update_actions.cpp)
     bool IsDifferent(const VerCheckEvent& event) { return content_.IsDifferent(event.content); }
     void KeepPending(const VerCheckEvent& event) { pending_ = event.content; }
+    // Its source now says again what is stored, or nothing.
+    bool IsTakenBack(const VerCheckEvent& event) {
+        return pending_ && pending_->source == event.content.source;
+    }
     bool HasPending() { return pending_.has_value(); }
     bool IsUsable() { return pending_ && content_.IsApplicable(*pending_); }
     bool IsOemScenario() { return content_.IsOemScenario(); }
@@ -107,6 +111,7 @@ private:
     void StartSilentInstall();
     void FinishStage1(const InstallFinished& event);
     void EndFailedInstall(const InstallFinished& event);
+    void EndFailedInstallOfLastRun(const OnStartup& startup);
     bool MayRetryInstall(const SbsDisableFinished& event);
     void PlanRetry(const SbsDisableFinished& event);
     void GiveUpInstall(const SbsDisableFinished& event);

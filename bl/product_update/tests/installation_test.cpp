@@ -137,6 +137,7 @@ TEST_F(InstallationTest, GoesOnWhereTheLastRunEnded) {
         {WaitConflictTasks, kRestart, WaitStartInstall},
         {WaitShowNewVersion, kRestart, WaitShowNewVersion},
         {WaitSbsEnabled, kRestart, WaitFirstNtfSchedule},
+        {Stage1FailedWaitSbs, kRestart, WaitStartInstall},
     };
     for (const auto& [before, start, after, blocks] : cases) {
         SCOPED_TRACE(ProductUpdateStateName(before));
@@ -149,17 +150,48 @@ TEST_F(InstallationTest, GoesOnWhereTheLastRunEnded) {
 }
 
 TEST_F(InstallationTest, ASetupMayOutliveTheServiceThatStartedIt) {
-    const std::uint32_t process = machine.processes().Add({.path = FakeSetup::kPath});
-    Leave(WaitSilentInstRes, StartupType::NotFirstStartInSession);
-    Store("ProductUpdate", "SetupPath", string16_t(FakeSetup::kPath));
-    Launch();
-    EXPECT_EQ(Get<IProductUpdate>()->CanStartMigration(), tuva::eProhibited);
-    EXPECT_EQ(around->blocks, 1);
-    setup->Report(MakeProductRegistryLocation(*locator), 0, 0, true);
-    machine.processes().End(process);
+    const struct {
+        ProductUpdateState before;
+        UpdateRegistryLocation result;
+        ProductUpdateState after;
+        int blocks;
+    } cases[] = {{WaitSilentInstRes, MakeProductRegistryLocation(*locator), Stage1Finished, 1},
+                 {WaitInteractInstRes, MakeSetupResultLocation(*locator), Stage1Failed, 0}};
+    for (const auto& [before, result, after, blocks] : cases) {
+        const std::uint32_t process = machine.processes().Add({.path = FakeSetup::kPath});
+        Leave(before, StartupType::NotFirstStartInSession);
+        Store("ProductUpdate", "SetupPath", string16_t(FakeSetup::kPath));
+        Launch();
+        EXPECT_EQ(Get<IProductUpdate>()->CanStartMigration(), tuva::eProhibited);
+        EXPECT_EQ(around->blocks, blocks);
+        setup->Report(result, after == Stage1Finished ? 0 : 3, 0, true);
+        machine.processes().End(process);
+        Settle();
+        EXPECT_EQ(State(), after);
+        EXPECT_EQ(around->blocks, 0);
+        Fire(&IGoingToStopEvent::OnGoingToStop);
+    }
+}
+
+TEST_F(InstallationTest, AnOfferEndsWithAllThatItsSetupSaid) {
+    setup->choice = FakeSetup::kLater;
+    Offer();
+    Withdraw();
+    RestartProduct();
+    std::uint32_t category = 0;
+    tuva::DateTime time;
+    EXPECT_EQ(Get<IProductUpdate>()->GetLastUpdateResult(category, time), tuva::sFalse);
+}
+
+TEST_F(InstallationTest, AnOfferThatIsTakenBackDuringThePresentationReplacesNothing) {
+    setup->choice.reset();
+    Offer();
+    Announce("B", u"21.28");
+    Announce(kCampaign);
+    EXPECT_EQ(Get<IProductUpdate>()->OnUiButton(UiButton::RemindMeLater), sOk);
     Settle();
-    EXPECT_EQ(State(), Stage1Finished);
-    EXPECT_EQ(around->blocks, 0);
+    EXPECT_EQ(State(), WaitRemindLaterSchedule);
+    EXPECT_EQ(ContentId(), string16_t(tuva::text::Cast<string16_t>(std::string_view(kCampaign))));
 }
 
 TEST_F(InstallationTest, ASetupThatRunsHoldsUpNeitherQuestionsNorTheStop) {

@@ -47,7 +47,9 @@ TEST_F(ProductUpdateTest, FollowsOneAnnouncementAtATime) {
     Announce("old", u"21.26.1.404");
     EXPECT_EQ(State(), WaitForNewVersion);
     EXPECT_EQ(ContentId(), u"");
+    machine.files().Write(u"C:\\Temp\\Setup\\setup.exe", "of the running version");
     Announce("A");
+    EXPECT_FALSE(machine.files().Exists(u"C:\\Temp\\Setup"));
     Announce("A", u"30.0");  // known already
     EXPECT_EQ(Stored<string16_t>("ProductUpdate", "NewVersion"), u"21.27.0.1");
     machine.files().Write(u"C:\\Temp\\Setup\\setup.exe", "old");

@@ -138,7 +138,7 @@ TEST_F(SetupTest, ADeviceLooksForANewerVersionUntilTheLicenceAgreementIsAccepted
     EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("Stage1Failed"), HasSubstr("21.27.0.1")));
     EXPECT_THAT(Run("status"), HasSubstr("NewVersionAvailable"));
     Run("eula accept");
-    EXPECT_THAT(Run("newversion"), HasSubstr("No new version"));
+    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("WaitForNewVersion"), HasSubstr("No new version")));
 }
 
 TEST_F(NewVersionTest, AMessageOfTheMakerGoesBeforeACampaign) {

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <map>
+#include <mutex>
 #include <string>
 
 #include "tuva/host/feature_flags.h"
@@ -27,9 +28,12 @@ struct FakeHostFlags final : tuva::Implements<tuva::IHostFeatureFlags> {
     };
 
     tuva::result_t GetSnapshot(tuva::InterfacePtr<tuva::IFeatureFlagsSnapshot>& snapshot) override {
+        std::unique_lock lock(mutex_);  // logics may ask at once
         ++fetches;
         snapshot = tuva::Make<Snapshot>(table);
-        if (const auto slow = std::exchange(meanwhile, {})) slow();
+        const auto slow = std::exchange(meanwhile, {});
+        lock.unlock();
+        if (slow) slow();
         return result;
     }
     tuva::result_t IsEnabled(std::string_view) override { return tuva::eUnexpected; }
@@ -44,6 +48,9 @@ struct FakeHostFlags final : tuva::Implements<tuva::IHostFeatureFlags> {
     tuva::result_t result = tuva::sOk;
     std::function<void()> meanwhile;  // before the next snapshot is handed out
     int fetches = 0;
+
+private:
+    std::mutex mutex_;
 };
 
 }  // namespace vesp

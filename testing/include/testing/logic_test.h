@@ -20,6 +20,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <memory>
@@ -51,6 +52,7 @@ protected:
     void Register(const product_platform::LogicRegistryRecord& record) {
         container().Register(record);
         records_.push_back(&record);
+        registered_.logics = records_;
     }
     // Lets the host make the service objects of a folder, as it does those of bl/core.
     void Register(const product_platform::Package& package) { packages_.push_back(&package); }
@@ -147,7 +149,7 @@ protected:
     const tuva::InterfacePtr<host::Timer> timer = tuva::Make<host::Timer>(pools);
     std::shared_ptr<product_platform::LogicContext> context;
     ost::ITaskManager* taskManager = nullptr;  // what the logics get
-    bool stopping = false;                     // what IsStopping answers
+    std::atomic<bool> stopping = false;        // what IsStopping answers
     // Answers the messages that logics send from the product's object.
     std::function<tuva::result_t(ost::MessageClass, ost::MessageId)> onMessage;
 
@@ -169,6 +171,7 @@ private:
     host::PersistentStorages storages_{u"C:\\Storages", tracer};
     std::map<tuva::InterfaceId, Fake> fakes_;
     std::vector<const product_platform::LogicRegistryRecord*> records_;
+    product_platform::Package registered_;  // of these
     std::vector<const product_platform::Package*> packages_;
     std::shared_ptr<product_platform::factory_container> container_;
     tuva::InterfacePtr<tuva::IServiceLocator> decorator_;
