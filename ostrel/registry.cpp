@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "tuva/windows/registry.h"
+#include "winapi/base.h"
 
 namespace ost {
 namespace {
@@ -28,9 +29,15 @@ auto FindNamed(Items& items, std::u16string_view name) {
                         [&](const auto& item) { return Compare(item.name, name, kIgnoreCase) == 0; });
 }
 
-error_t OpenSystemKey(winapi::HKEY parent, std::u16string_view path, RegKey& key) {
-    const tuva::result_t result = key.OpenForRead(parent, path);
+error_t ErrorOf(tuva::result_t result) {
     return result == tuva::eFileNotFound ? eKeyNotFound : ost_tuva::TuvaResultToOstrelError(result);
+}
+error_t ErrorOf(winapi::LSTATUS status) {
+    return ErrorOf(tuva::windows::ResultCodeFromSystemError(static_cast<std::uint32_t>(status)));
+}
+
+error_t OpenSystemKey(winapi::HKEY parent, std::u16string_view path, RegKey& key) {
+    return ErrorOf(key.OpenForRead(parent, path));
 }
 
 ValueType TypeOfSystemValue(winapi::DWORD type) {
@@ -49,36 +56,44 @@ ValueType TypeOfSystemValue(winapi::DWORD type) {
 
 constexpr std::size_t kLongestName = 16384;
 
-void ReadSystemValues(winapi::HKEY source, RegistryKey& key) {
+// `list` is RegEnumValueW or RegEnumKeyExW. What goes away meanwhile is left out.
+template <class List, class Read>
+error_t ForEachName(List list, winapi::HKEY source, Read read) {
     std::u16string name(kLongestName, 0);
     for (winapi::DWORD i = 0;; ++i) {
-        winapi::DWORD nameSize = kLongestName, type, size = 0;
-        if (winapi::RegEnumValueW(source, i, name.data(), &nameSize, nullptr, &type, nullptr, &size)) return;
-        const std::u16string_view valueName(name.data(), nameSize);
-        Blob data(size);
-        if (winapi::RegQueryValueExW(source, String(valueName).c_str(), nullptr, &type, data.data(), &size))
-            continue;  // it went away meanwhile, or grew
-        const ValueType valueType = TypeOfSystemValue(type);
-        const bool closed = valueType == ValueType::Wide && size >= 2 && !data[size - 1] && !data[size - 2];
-        key.values.emplace_back(valueName, valueType, data.data(), closed ? size - 2 : size);
+        winapi::DWORD size = kLongestName;
+        const winapi::LSTATUS status =
+            list(source, i, name.data(), &size, nullptr, nullptr, nullptr, nullptr);
+        if (status == static_cast<winapi::LSTATUS>(winapi::ERROR_NO_MORE_ITEMS)) return sOk;
+        if (status) return ErrorOf(status);
+        const error_t error = read(std::u16string_view(name.data(), size));
+        if (Failed(error) && error != eKeyNotFound) return error;
     }
+}
+
+error_t ReadSystemValue(winapi::HKEY source, std::u16string_view name, RegistryKey& key) {
+    tuva::windows::RegValue value;
+    if (const winapi::LSTATUS status = tuva::windows::ReadRegistryValue(source, name, value))
+        return ErrorOf(status);
+    const ValueType type = TypeOfSystemValue(value.type);
+    const bool closed = type == ValueType::Wide && value.bytes.ends_with(std::string_view("\0\0", 2));
+    key.values.emplace_back(name, type, value.bytes.data(), value.bytes.size() - (closed ? 2 : 0));
+    return sOk;
 }
 
 error_t ReadSystemBranch(winapi::HKEY source, RegistryKey& key, int levels) {
     if (levels == 0) return eInvalidSize;
-    ReadSystemValues(source, key);
-    std::u16string name(kLongestName, 0);
-    for (winapi::DWORD i = 0;; ++i) {
-        winapi::DWORD size = kLongestName;
-        if (winapi::RegEnumKeyExW(source, i, name.data(), &size, nullptr, nullptr, nullptr, nullptr))
-            return sOk;
-        RegistryKey& child = key.keys.emplace_back();
-        child.name = name.substr(0, size);
+    const error_t values = ForEachName(&winapi::RegEnumValueW, source, [&](std::u16string_view name) {
+        return ReadSystemValue(source, name, key);
+    });
+    if (Failed(values)) return values;
+    return ForEachName(&winapi::RegEnumKeyExW, source, [&](std::u16string_view name) {
         RegKey opened;
-        if (const error_t error = OpenSystemKey(source, child.name, opened); Failed(error)) return error;
-        if (const error_t error = ReadSystemBranch(opened.get(), child, levels - 1); Failed(error))
-            return error;
-    }
+        if (const error_t error = OpenSystemKey(source, name, opened); Failed(error)) return error;
+        RegistryKey& child = key.keys.emplace_back();
+        child.name = name;
+        return ReadSystemBranch(opened.get(), child, levels - 1);
+    });
 }
 
 }  // namespace

@@ -20,8 +20,7 @@ class LogicTest::Gateway final : public product_platform::ILogicContainer {
 public:
     explicit Gateway(LogicTest& test) : test_(test) {}
 
-    // A test whose logics run meanwhile sets it the same way.
-    bool IsStopping() const override { return std::atomic_ref(test_.stopping); }
+    bool IsStopping() const override { return test_.stopping; }
     result_t sysSendMsg(ost::MessageClass messageClass, ost::MessageId id) override {
         return test_.onMessage ? test_.onMessage(messageClass, id) : tuva::sOk;
     }

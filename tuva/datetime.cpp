@@ -23,9 +23,13 @@ YearQuery* FindYearQuery() {
                                  .dwMajorVersion = 6,
                                  .dwMinorVersion = 0,
                                  .wServicePackMajor = 1};
-    constexpr DWORD kTypes = VER_MAJORVERSION | VER_MINORVERSION | VER_SERVICEPACKMAJOR;
-    if (!VerifyVersionInfoW(&vista, kTypes, VerSetConditionMask(0, kTypes, VER_GREATER_EQUAL)))
-        return nullptr;
+    DWORD types = 0;
+    ULONGLONG conditions = 0;
+    for (const DWORD type : {VER_MAJORVERSION, VER_MINORVERSION, VER_SERVICEPACKMAJOR}) {
+        types |= type;
+        conditions = VerSetConditionMask(conditions, type, VER_GREATER_EQUAL);
+    }
+    if (!VerifyVersionInfoW(&vista, types, conditions)) return nullptr;
     HMODULE kernel;
     if (!GetModuleHandleExW(GET_MODULE_HANDLE_EX_FLAG_UNCHANGED_REFCOUNT, u"kernel32.dll", &kernel))
         return nullptr;

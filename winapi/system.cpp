@@ -1,6 +1,7 @@
 #include "winapi/system.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <tuple>
 #include <utility>
@@ -88,17 +89,18 @@ NTSTATUS RtlGetVersion(OSVERSIONINFOEXW* version) {
     return 0;
 }
 
+// Of several types only the highest gets the condition.
 ULONGLONG VerSetConditionMask(ULONGLONG mask, DWORD type, BYTE condition) {
-    for (int bit = 0; bit < 8; ++bit)
-        if (type & (1u << bit)) mask |= ULONGLONG{condition} << (3 * bit);
-    return mask;
+    return type ? mask | ULONGLONG{condition} << (3 * (std::bit_width(type) - 1)) : mask;
 }
 
 BOOL VerifyVersionInfoW(const OSVERSIONINFOEXW* wanted, DWORD types, ULONGLONG conditions) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
     const bool ofType = types == VER_PRODUCT_TYPE;
-    if (conditions != VerSetConditionMask(0, types, ofType ? VER_EQUAL : VER_GREATER_EQUAL))
-        return Fail(ERROR_INVALID_PARAMETER);
+    ULONGLONG known = 0;
+    for (DWORD type = 1; type <= VER_PRODUCT_TYPE; type <<= 1)
+        known = VerSetConditionMask(known, types & type, ofType ? VER_EQUAL : VER_GREATER_EQUAL);
+    if (conditions != known) return Fail(ERROR_INVALID_PARAMETER);
     const OSVERSIONINFOEXW version = Parts().facts->version;
     if (ofType) return version.wProductType == wanted->wProductType ? TRUE : Fail(ERROR_OLD_WIN_VERSION);
     // The parts that are asked for compare together, from the most important down.

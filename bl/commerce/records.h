@@ -14,8 +14,10 @@ inline bool IsActive(tuva::DateTime from, tuva::DateTime to, tuva::DateTime now)
     return from.ticks() != 0 && from <= now && (to.ticks() == 0 || now <= to);
 }
 
+// What was stored while the clock was ahead would else be kept until that time comes.
 inline bool HasExpired(tuva::DateTime stored, std::uint32_t periodSec, tuva::DateTime now) {
-    return stored.ticks() == 0 || now.ticks() > stored.ticks() + periodSec * tuva::DateTime::kPerSecond;
+    return stored.ticks() == 0 || stored > now ||
+           now.ticks() > stored.ticks() + periodSec * tuva::DateTime::kPerSecond;
 }
 
 // The enumerator that has the text's place among the names. Throws 0x8000004C.

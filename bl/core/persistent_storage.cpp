@@ -191,7 +191,7 @@ private:
         } else if (Failed(result)) {
             isStored_ = false;
             TraceFailedLoad([&](auto& out) { out << ", result " << trace::WriteHex32{Code(result)}; });
-        } else if (Take(std::move(stored), result)) {
+        } else if (isStored_ = Take(std::move(stored), result); isStored_) {
             TUVA_TRACE(tracer(), 700) << "bl\tGet persistent value " << place_ << " -> \""
                                       << place_.Show(Formatted{structure_.view()}) << "\"";
         }
@@ -241,7 +241,7 @@ private:
 
     Place place_;
     any_struct_t structure_;
-    bool isStored_ = true;
+    bool isStored_ = true;  // as for a value
 };
 
 class PersistentStorageImpl final : public Lockable<IBlPersistentStorage> {

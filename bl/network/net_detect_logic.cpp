@@ -39,7 +39,9 @@ public:
     explicit NetDetectLogic(Context context) : Logic(std::move(context)) {
         tuva::Check(free_.Create(false));
         tuva::Check(free_.Set());
-        tuva::Check(SetNetDetect(CreateNetDetector(*this->context().locator, *tracer()).get()));
+        tuva::Check(terminate_->Create(false));
+        tuva::Check(
+            SetNetDetect(CreateNetDetector(*this->context().locator, *tracer(), terminate_).get()));
     }
 
     // --- The detector
@@ -106,6 +108,7 @@ public:
         stopped_ = true;
         const auto detector = std::move(detector_);
         lock.unlock();
+        std::ignore = terminate_->Set();
         return Unsubscribe();
     }
 
@@ -130,6 +133,7 @@ private:
     }
 
     tuva::windows::Event free_;  // set while the older framework has no subscriber
+    const std::shared_ptr<tuva::windows::Event> terminate_ = std::make_shared<tuva::windows::Event>();
 
     // Under the general lock.
     InterfacePtr<INetDetect> detector_;

@@ -95,13 +95,14 @@ private:
 
 class NetDetector final : public tuva::Implements<INetDetectNotifier, INetDetect> {
 public:
-    NetDetector(tuva::IServiceLocator& locator, tuva::ITracer& tracer)
-        : locator_(&locator), tracer_(&tracer) {}
+    NetDetector(tuva::IServiceLocator& locator, tuva::ITracer& tracer,
+                std::shared_ptr<const Event> terminate)
+        : locator_(&locator), tracer_(&tracer), terminate_(std::move(terminate)) {}
 
     ~NetDetector() override {
         if (!probe_) return;
         TUVA_TRACE(tracer(), 700) << "Finishing...";
-        std::ignore = terminate_.Set();
+        std::ignore = terminate_->Set();
         thread_.Join();
         TUVA_TRACE(tracer(), 700) << "CancelInternetCheckingTimer";
         std::ignore = timer_->CancelAndWait(onTimer_.get());
@@ -176,9 +177,9 @@ private:
     void Initialize() {
         if (probe_) return;
         TUVA_TRACE(tracer(), 700) << "Initializing...";
-        for (Event* event : {&terminate_, &run_, &recheck_}) tuva::Check(event->Create(false));
+        for (Event* event : {&run_, &recheck_}) tuva::Check(event->Create(false));
         timer_ = tuva::Get<tuva::ITimer>(*locator_);
-        probe_.emplace(*locator_, tracer(), terminate_);
+        probe_.emplace(*locator_, tracer(), *terminate_);
         TUVA_TRACE(tracer(), 700) << "Initialization done";
     }
 
@@ -199,11 +200,11 @@ private:
     void DetectionThread() {
         TUVA_TRACE(tracer(), 700) << "DetectionThread started";
         Watch watch;
-        const winapi::HANDLE wanted[] = {terminate_.get(), run_.get()};
+        const winapi::HANDLE wanted[] = {terminate_->get(), run_.get()};
         while (winapi::WaitForMultipleObjects(2, wanted, winapi::FALSE, winapi::INFINITE) == 1) {
             std::uint32_t pause = kPollMs;  // a cycle that failed is tried again, whatever the system reports
             std::ignore = tuva::Guarded(tracer(), [&] { pause = RunCycle(watch); });
-            const winapi::HANDLE news[] = {terminate_.get(), recheck_.get(),
+            const winapi::HANDLE news[] = {terminate_->get(), recheck_.get(),
                                            watch.system ? watch.system->changed() : winapi::HANDLE{}};
             winapi::WaitForMultipleObjects(watch.system ? 3 : 2, news, winapi::FALSE, pause);
         }
@@ -309,7 +310,7 @@ private:
 
     // --- On any thread
 
-    bool IsTerminated() const { return terminate_.Wait(0) == tuva::sOk; }
+    bool IsTerminated() const { return terminate_->Wait(0) == tuva::sOk; }
 
     bool IsForcedOnline() const {
         constexpr std::u16string_view kSwitch = u"%ForcedInternetAvailable%";
@@ -330,10 +331,11 @@ private:
 
     const InterfacePtr<tuva::IServiceLocator> locator_;
     const InterfacePtr<tuva::ITracer> tracer_;
+    const std::shared_ptr<const Event> terminate_;
     std::atomic<bool> eventsRefused_ = false;  // no change would be heard of: online for good
 
     // Set once, under the lock.
-    Event terminate_, run_, recheck_;
+    Event run_, recheck_;
     const InterfacePtr<Recheck> onTimer_ = tuva::Make<Recheck>(tracer(), recheck_);
     InterfacePtr<tuva::ITimer> timer_;
     std::optional<InternetProbe> probe_;  // the last step of the initialization
@@ -347,8 +349,9 @@ private:
 
 }  // namespace
 
-InterfacePtr<INetDetect> CreateNetDetector(tuva::IServiceLocator& locator, tuva::ITracer& tracer) {
-    return tuva::Make<NetDetector>(locator, tracer);
+InterfacePtr<INetDetect> CreateNetDetector(tuva::IServiceLocator& locator, tuva::ITracer& tracer,
+                                           std::shared_ptr<const Event> terminate) {
+    return tuva::Make<NetDetector>(locator, tracer, std::move(terminate));
 }
 
 }  // namespace bl::network

@@ -276,7 +276,7 @@ void ProxySettingsProvider::OnPromptAnswered(PromptId prompt, const ProxyCredent
 // prompt; First when none is needed.
 ProxyPromptHint ProxySettingsProvider::Verify(const ProxyServer& server,
                                               const ProxyCredentialsPromptAnswer& answer) {
-    TUVA_TRACE(tracer(), 700) << "Should save proxy settings: " << YesNo(answer.savePassword);
+    TUVA_TRACE(tracer(), 700) << "Should save proxy settings: " << tuva::YesOrNo(answer.savePassword);
     CredentialsVerdict verdict = CredentialsVerdict::Valid;
     if (Failed(Get<IProxyCredentialsChecker>().CheckCredentials({server.address, server.port},
                                                                 {answer.userName, answer.password}, verdict)))

@@ -73,13 +73,13 @@ ProxySettings ProxySettingsProvider::Settings() {
 
 // Under the settings lock, which keeps the detector's tasks in the order of the changes.
 void ProxySettingsProvider::SetProxyInfo(const ProxySettings& settings, bool reapply) {
-    TUVA_TRACE(tracer(), 700) << "SetProxyInfo, useProxy: " << YesNo(settings.useProxy)
-                              << ", useIEProxySettings: " << YesNo(settings.useIEProxySettings)
+    TUVA_TRACE(tracer(), 700) << "SetProxyInfo, useProxy: " << tuva::YesOrNo(settings.useProxy)
+                              << ", useIEProxySettings: " << tuva::YesOrNo(settings.useIEProxySettings)
                               << ", user name " << Presence(settings.userName.empty()) << ", password "
                               << Presence(settings.password.empty()) << ", host "
                               << Presence(settings.host.empty())
-                              << ", bypass local addresses: " << YesNo(settings.bypassLocalAddresses)
-                              << ", useAuth " << YesNo(settings.useAuth);
+                              << ", bypass local addresses: " << tuva::YesOrNo(settings.bypassLocalAddresses)
+                              << ", useAuth " << tuva::YesOrNo(settings.useAuth);
     settings_ = settings;
     if (reapply) {
         std::ignore = PushSequentialTask([this, detectorSettings = DetectorSettings(settings)] {

@@ -15,6 +15,7 @@
 #include "bl/notifications/questions.h"
 #include "bl/product/tm_events.h"
 #include "prompt_limits.h"
+#include "tuva/bool_text.h"
 #include "tuva/host/data_protector.h"
 #include "tuva/host/service_settings.h"
 #include "tuva/host/sessions.h"
@@ -26,9 +27,6 @@ using namespace network_services;
 
 inline const char* Presence(bool empty) {
     return empty ? "is empty" : "provided";
-}
-inline const char* YesNo(bool value) {
-    return value ? "yes" : "no";
 }
 
 class ProxySettingsProvider final

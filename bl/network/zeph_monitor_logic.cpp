@@ -72,6 +72,8 @@ public:
     result_t OnStartupDelayed() override {
         return Guarded([&] {
             std::scoped_lock lock(startupLock_);
+            // Before it asks where the client is: a switch in between would go unnoticed.
+            const result_t subscribed = Subscribe<tuva::IZephSegmentEvents>();
             const ZephNotificationDataList list = segments_;
             TUVA_TRACE(tracer(), 700) << "notificationDataList on startup: " << list;
             const ZephNotificationData last = CurrentEntry(list);
@@ -83,7 +85,7 @@ public:
             } else if (last.zephSegment == ZephSegmentKind::National && list.lst.size() > 1) {
                 CheckAlert();
             }
-            tuva::Check(Subscribe<tuva::IZephSegmentEvents>());
+            tuva::Check(subscribed);
         });
     }
 

@@ -57,12 +57,10 @@ constexpr std::string_view kUnreportedStates[] = {"ProductGamingMode",  "Product
                                                   "ProductFullDndMode", "NotImportantTasksDisabled",
                                                   "TasksMalfunction",   "AntiSpamNeedTraining"};
 
-// What the updater tells.
-constexpr std::uint32_t kUpdateFetched = 0x5915EB7F, kServerDateKnown = 0xD3E715A6, kUpdateEnded = 0x4EACFFB5,
-                        kBasesRebuilt = 0x53F2C66C;
-constexpr std::uint32_t kUpdaterErrorCodesForErrorInfo[] = {
-    0x05DCFF00, 0x85DC0006, 0x05DC000B, 0x05DC000C, 0x85DC000E, 0x85DC0011, 0x85DC0015,
-    0x85DC0016, 0x85DC001C, 0x85DC001D, 0x85DC001E, 0x85DC0026, 0x05DC0027};
+using UpdaterMessage = updater::BasesRebuildStatistics;
+constexpr std::uint32_t kUpdaterErrorCodesForErrorInfo[] = {0x85DC0006, 0x05DC000B, 0x05DC000C, 0x85DC000E,
+                                                            0x85DC0011, 0x85DC0015, 0x85DC0016, 0x85DC001C,
+                                                            0x85DC001D, 0x85DC001E, 0x85DC0026, 0x05DC0027};
 
 std::uint32_t LevelOf(result_t result) {
     return Failed(result) ? 300 : 700;
@@ -226,16 +224,16 @@ public:
     // --- The updater
 
     result_t OnEvent(const LegacyEvent&, const LegacyEventData& data) override {
-        const auto* const message = data.As<updater::BasesRebuildStatistics>();
+        const auto* const message = data.As<UpdaterMessage>();
         if (!message) return sOk;
         return Guarded([&] {
             switch (message->eventCode) {
-                case kUpdateFetched:
-                case kServerDateKnown:
+                case UpdaterMessage::UpdateFetched:
+                case UpdaterMessage::ServerDateKnown:
                     return NoteUpdateDate(*message);
-                case kBasesRebuilt:
+                case UpdaterMessage::BasesRebuilt:
                     return ReportUpdaterErrorCode(message->resultCode), sOk;
-                case kUpdateEnded:
+                case UpdaterMessage::UpdateEnded:
                     ReportUpdaterErrorCode(message->resultCode);
                     return NoteEndOfUpdate(), sOk;
                 default:
@@ -414,10 +412,10 @@ private:
     // --- The updater
 
     // A date goes into every later report, so a malformed one would spoil them all.
-    result_t NoteUpdateDate(const updater::BasesRebuildStatistics& message) {
+    result_t NoteUpdateDate(const UpdaterMessage& message) {
         if (!TUVA_EXPECT(tracer(), IsWellFormed(message.text))) return tuva::eInvalidArgument;
         std::scoped_lock lock(datesLock_);
-        if (message.eventCode == kUpdateFetched) return pendingUpdateDate_ = message.text, sOk;
+        if (message.eventCode == message.UpdateFetched) return pendingUpdateDate_ = message.text, sOk;
         serverUpdateDate_ = message.text;
         pendingUpdateDate_.clear();
         return sOk;
@@ -432,7 +430,8 @@ private:
     void ReportUpdaterErrorCode(std::uint32_t code) {
         if (!sendUpdaterErrorCodes_) {
             TUVA_TRACE(tracer(), 700) << "Sending of the updater error codes is disabled";
-        } else if (!std::ranges::count(kUpdaterErrorCodesForErrorInfo, code)) {
+        } else if (code != UpdaterMessage::kCompleted &&
+                   !std::ranges::count(kUpdaterErrorCodesForErrorInfo, code)) {
             TUVA_TRACE(tracer(), 300)
                 << "Updater error code (" << WriteHex32{code} << ") was not found in the set for sending";
         } else {

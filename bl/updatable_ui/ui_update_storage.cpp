@@ -202,8 +202,7 @@ UiUpdateRollbackResult UiUpdateStorage::Rollback() {
     FileNames names;
     if (const result_t parsed = ParseIndex(index); Succeeded(parsed)) {
         for (const IndexEntry& entry : index.updateFiles)
-            for (const EntryFileInfo& file : entry.modules)
-                if (!WasReplacedSince(file)) names.push_back(file.filename);
+            for (const EntryFileInfo& file : entry.modules) names.push_back(file.filename);
     } else {
         TUVA_TRACE(tracer(), 300) << "Failed to read index, rc " << parsed;
         const result_t listed = ListRollbackFiles(names);
@@ -216,15 +215,6 @@ UiUpdateRollbackResult UiUpdateStorage::Rollback() {
 bool UiUpdateStorage::RestoreReplaced() {
     FileNames names;
     return Succeeded(ListRollbackFiles(names)) && (names.empty() || Restore(names));
-}
-
-// An installation may have brought the files of a newer product. Our copy of the old one is of no use then.
-bool UiUpdateStorage::WasReplacedSince(const EntryFileInfo& file) const {
-    const string8_t hash = GetFileSha256Hex(InProduct(file.filename));
-    if (hash.empty() || Fits(hash, file.checksum)) return false;
-    TUVA_TRACE(tracer(), 500) << file.filename << " isn't that of the update any more, and stays";
-    std::ignore = DeleteFile(Join(In(kRollbackFolder), file.filename));
-    return true;
 }
 
 // The folder gets its name when all copies are made: what stands in it can be restored.

@@ -64,7 +64,6 @@ private:
 
     tuva::string8_t GetFileSha256Hex(std::u16string_view path) const;  // empty when it can't be read
     tuva::result_t ParseIndex(UpdateIndex& index) const;
-    bool WasReplacedSince(const EntryFileInfo& file) const;
     bool PrepareRollback(const FileNames& names);
     tuva::result_t ListRollbackFiles(FileNames& names) const;
     bool Restore(const FileNames& names);

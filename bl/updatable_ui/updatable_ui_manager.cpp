@@ -25,6 +25,7 @@
 #include "bl/updater/update_state.h"
 #include "offers.h"
 #include "tuva/text.h"
+#include "tuva/windows/environment.h"
 #include "tuva/windows/sync.h"
 
 namespace bl::updatable_ui {
@@ -68,6 +69,7 @@ public:
 
     explicit UpdatableUiManager(Context context) : Logic(std::move(context)) {
         tuva::Check(stop_.Create(/*autoReset=*/false));
+        std::ignore = Guarded([&] { ForgetUpdateOfOtherVersion(); });
     }
 
     // --- The product's life
@@ -154,6 +156,21 @@ private:
     static State StateOf(const UiUpdateState& record) { return State{record.contentState}; }
 
     // --- After a start
+
+    // An installation has brought its own files since, and nothing is left to be taken back. Whoever else
+    // replaces them stays away while an update is applied.
+    void ForgetUpdateOfOtherVersion() {
+        UiUpdateState record = record_;
+        if (StateOf(record) == State::Idle || updatedVersion_.Get() == GetVersion()) return;
+        TUVA_TRACE(tracer(), 700) << "Content " << record.contentId << " was for " << updatedVersion_.Get();
+        SwitchVersionUpdates(record.wasTfuEnabled);
+        Clear(record);
+        std::ignore = Save(record);
+    }
+
+    string16_t GetVersion() const {
+        return tuva::GetEnvironmentString(context().environment.get(), u"%ProductVersion%");
+    }
 
     void ResumeAtStart() {
         std::scoped_lock lock(generalLock_);
@@ -322,6 +339,7 @@ private:
         record.expirationDate = offer.expirationDate;
         record.wasTfuEnabled = Get<IVersionUpdateSwitch>().GetVersionUpdateEnabled();
         Enter(record, State::Downloading, u"UpdateDownloadStarted");
+        tuva::Check(updatedVersion_.Set(GetVersion()));
         tuva::Check(Save(record));  // the next start has to know of it
     }
 
@@ -563,6 +581,7 @@ private:
     }
 
     PersistentParam<UiUpdateState> record_{*this, {UiUpdateState::kSection, UiUpdateState::kValue}};
+    PersistentParam<string16_t> updatedVersion_{*this, {UiUpdateState::kSection, "ProductVersion"}};
     // For those who warm up the files of the user interface.
     PersistentParam<std::uint32_t> warmUpState_{*this, {"UpdatableUiWarmUpUi", "State"}};
 

@@ -229,7 +229,7 @@ private:
     void SendStatistics() {
         TUVA_TRACE(tracer(), 700) << "SendStatistics";
         BasesRebuildStatistics record;
-        record.eventCode = 0x53F2C66C;
+        record.eventCode = record.BasesRebuilt;
         record.resultCode = 0xFF00;
         std::ignore =
             Get<ILegacyEventSinkStub>().SendEvent({u"Updater", u"Updater"}, LegacyEventData::Of(record));

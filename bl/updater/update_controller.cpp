@@ -93,6 +93,7 @@ public:
                                  "SubscribeTo<updater::IUpdateProcessEventsSubscription>()"));
         tuva::Check(TraceFailure(tracer(), Subscribe<::updater::IUpdateEvents>(),
                                  "SubscribeTo<updater::IUpdateEventsSubscription>()"));
+        MarkLongLiving();  // the stop ends a run only after it has released most logics
     }
 
     // --- Requests

@@ -62,8 +62,9 @@ public:
     result_t OnConnectionStateChanged(State before, const ConnectionInfo& now) override {
         return Guarded([&] {
             if (!IsDisconnected(now.state)) return;
-            const std::uint32_t endings = CountEnding(before, now.stateReason);
-            const bool isEnough = endings >= kEndingsBeforeOffer && IsConnected(before) &&
+            const bool byWakeUp = wokenUp_.exchange(false);
+            const std::uint32_t endings = CountEnding(before, now.stateReason, byWakeUp);
+            const bool isEnough = endings >= kEndingsBeforeOffer && !byWakeUp && IsConnected(before) &&
                                   now.stateReason == Reason::ClientRequest;
             endingsInRow_ = isEnough ? 0 : endings;
             TUVA_TRACE(tracer(), 700) << "SuccessfulVpnEndingsInRow: " << endingsInRow_.Get();
@@ -107,9 +108,9 @@ public:
 
 private:
     // How many connections in a row the user has ended himself, with this one.
-    std::uint32_t CountEnding(State before, Reason reason) {
+    std::uint32_t CountEnding(State before, Reason reason, bool byWakeUp) {
         const std::uint32_t endings = endingsInRow_;
-        if (wokenUp_.exchange(false)) {
+        if (byWakeUp) {
             TUVA_TRACE(tracer(), 700) << "Successfully disconnect due to system waked up";
             return endings;
         }

@@ -93,6 +93,7 @@ void Host::Start() {
 void Host::Stop() {
     if (!std::exchange(loaded_, false)) return;
     running_ = false;
+    framework->EnableSchedules(false);  // what falls due while the product stops waits for its next start
     for (const Package* package : packages)  // none of them keeps the product from its stop
         if (package->beforeStop)
             std::ignore = tuva::Guarded(tracer.get(), [&] { package->beforeStop(*this); });

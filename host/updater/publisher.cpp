@@ -13,8 +13,10 @@
 #include "pieces.h"
 #include "source.h"
 #include "tuva/base64.h"
+#include "tuva/datetime_text.h"
 #include "tuva/host/service_settings.h"
 #include "tuva/letter_case.h"
+#include "tuva/text.h"
 #include "tuva/windows/filesystem.h"
 
 namespace host::updater {
@@ -134,6 +136,7 @@ void Publish(std::u16string_view component, UpdateFile file, std::istream& conte
     UpdateIndex index = LoadIndex(indexPath);
     Copy(content, copy, file);
     Add(index, component, file);
+    index.date = tuva::text::Cast<string16_t>(tuva::FormatDateTime(tuva::DateTime::Now()));
     const std::string text = WriteIndex(index), signature = Sign(text);
 
     Require(ReplaceFile(copy, PathWithin(kPublishedFolder, LocationOf(file))), "the file can't be stored");

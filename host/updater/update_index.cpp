@@ -118,7 +118,7 @@ UpdateIndex ReadIndex(const std::string& text) {
     Demand(text.size() <= kLargestIndex, "the index is too large");
     const ptree document = tuva::ReadXml(text);
     const ptree& root = document.get_child("update");
-    UpdateIndex index{{}, Period(root, "successPeriod"), Period(root, "failurePeriod")};
+    UpdateIndex index{{}, Period(root, "successPeriod"), Period(root, "failurePeriod"), Text(root, "date")};
     for (const auto& [kind, element] : root) {
         if (kind != "component") continue;
         Component& component = index.components.emplace_back(Text(element, "name"));
@@ -135,6 +135,7 @@ std::string WriteIndex(const UpdateIndex& index) {
     ptree& root = document.add_child("update", {});
     if (index.successPeriod != 0) Set(root, "successPeriod", std::to_string(index.successPeriod));
     if (index.failurePeriod != 0) Set(root, "failurePeriod", std::to_string(index.failurePeriod));
+    Set(root, "date", index.date);
     for (const Component& component : index.components) {
         ptree& element = root.add_child("component", {});
         Set(element, "name", component.name);

@@ -2,11 +2,13 @@
 
 #include "bl/product/task_profiles.h"
 #include "bl/updater/auto_update.h"
+#include "bl/updater/bases_rebuild_statistics.h"
 #include "bl/updater/components_updater.h"
 #include "bl/updater/reboot_after_update.h"
 #include "bl/updater/update_check.h"
 #include "bl/updater/update_controller.h"
 #include "bl/updater/updater_events.h"
+#include "bl/vpn_features/legacy_events.h"
 #include "host/framework/files.h"
 #include "host/updatable_ui/product_modules_locks.h"
 #include "host/updater/signatures.h"
@@ -103,6 +105,7 @@ public:
         FollowSpeed();
         FindSource();
         TellOfPeriods();
+        TellStatistics(Statistics::ServerDateKnown);
     }
     ~UpdateRun() {
         std::ignore = TUVA_TRY(tracer(), known_.Flush());  // or the next run reads the files again
@@ -115,9 +118,14 @@ public:
             std::erase_if(component.files, [&](const UpdateFile& file) { return !IsNeeded(file); });
             if (!component.files.empty() && !IsSkipped(component)) Update(component);
         }
+        // Of the codes of an end only this one is known. A failure is reported as that of the task.
+        TellStatistics(Statistics::UpdateFetched);
+        TellStatistics(Statistics::UpdateEnded, Statistics::kCompleted);
     }
 
 private:
+    using Statistics = bl::updater::BasesRebuildStatistics;
+
     tuva::ITracer* tracer() const { return host_.tracer.get(); }
 
     // Another thread asks for the change; this one makes it at its next step.
@@ -181,6 +189,15 @@ private:
         if (const auto product = tuva::TryGet<product_platform::IAutoUpdate>(*host_.locator))
             std::ignore = TUVA_TRY(
                 tracer(), product->NotifyUpdateAutoPeriod({index_.successPeriod, index_.failurePeriod}));
+    }
+
+    void TellStatistics(Statistics::Event event, std::uint32_t resultCode = 0) const {
+        using namespace product_platform;
+        const Statistics record{event, resultCode, index_.date};
+        std::ignore = tuva::Guarded(tracer(), [&] {
+            return tuva::Get<ILegacyEventSinkStub>(*host_.locator)
+                ->SendEvent({u"Updater", u"Updater"}, LegacyEventData::Of(record));
+        });
     }
 
     // --- One component

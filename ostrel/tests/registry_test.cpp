@@ -155,5 +155,17 @@ TEST(RegistryTest, ABranchOfTheWindowsRegistryIsRead) {
     EXPECT_EQ(key.Find(u"settings")->FindValue(u"number")->Number(), 7);
 }
 
+TEST(RegistryTest, ABranchThatCantBeReadWholeIsNotRead) {
+    winapi::Machine machine;
+    machine.registry().SetText(u"HKLM\\Software\\X", u"name", u"text");
+    machine.registry().SetNumber(u"HKLM\\Software\\X\\settings", u"number", 7);
+    for (const char* call : {"RegEnumValueW", "RegQueryValueExW", "RegEnumKeyExW"}) {
+        machine.Fail(call, {.error = 5});
+        RegistryKey key;
+        EXPECT_TRUE(Failed(ReadSystemRegistry(u"HKEY_LOCAL_MACHINE\\Software\\X", key))) << call;
+        EXPECT_TRUE(key.values.empty() && key.keys.empty()) << call;
+    }
+}
+
 }  // namespace
 }  // namespace ost

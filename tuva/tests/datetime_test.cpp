@@ -57,6 +57,7 @@ TEST_F(DateTimeTest, LocalTimeFollowsTheRulesOfTheZone) {
         EXPECT_EQ(local.hour, test.hour);
         EXPECT_EQ(local.daylight, test.daylight);
     }
+    EXPECT_EQ(machine.Calls("GetTimeZoneInformation"), 0);  // it knows this year's rules alone
     machine.clock().SetZone({});
     EXPECT_EQ(datetime::ToLocalTime(At(2023, 3, 1)).dayOfYear, 59);
     EXPECT_EQ(datetime::ToLocalTime(At(2024, 3, 1)).dayOfYear, 60);

@@ -57,6 +57,7 @@ bool FindHandle::IsFolder() const {
 
 result_t RecursiveDirectoryIterator::Open(std::u16string_view folder, std::uint32_t levels) {
     levels_.clear();
+    if (folder.empty()) return eInvalidPathName;  // who lacks a name doesn't mean the whole drive
     maximum_ = levels;
     Level root{{}, string16_t(folder)};
     const result_t result = root.search.FindFirst(folder);

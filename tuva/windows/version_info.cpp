@@ -107,7 +107,7 @@ result_t GetFileVersion(std::u16string_view path, Version& version) {
     std::vector<char> resource;
     const result_t result = ReadResource(path, resource);
     if (Failed(result)) return result;
-    return ReadFixed(resource, version) ? sOk : windows::ResultCodeFromLastError();
+    return ReadFixed(resource, version) ? sOk : QueryFailure();
 }
 
 result_t GetFixedProductVersion(std::u16string_view path, Version& version) {
@@ -115,7 +115,7 @@ result_t GetFixedProductVersion(std::u16string_view path, Version& version) {
     const result_t result = ReadResource(path, resource);
     if (Failed(result)) return result;
     const auto* const fixed = FindFixed(resource);
-    if (!fixed) return windows::ResultCodeFromLastError();
+    if (!fixed) return QueryFailure();
     version = FromWords(fixed->dwProductVersionMS, fixed->dwProductVersionLS);
     return sOk;
 }

@@ -135,6 +135,12 @@ TEST_F(CatalogTest, ACacheWithoutAnActivePeriodIsNotServedUnlessItHasNone) {
     EXPECT_EQ(rest.requests.size(), 2u);
 }
 
+TEST_F(CatalogTest, AClockThatWasAheadKeepsNoCatalogUntilThen) {
+    Fetch(Ok(kCatalog));
+    machine.clock().SetTime(machine.clock().Now() - 1);
+    EXPECT_THAT(Fetch({304}), ElementsAre(sOk));
+}
+
 TEST_F(CatalogTest, WhatIsStoredNeverBlocksLaterRequests) {
     Fetch(Ok(kCatalog, "max-age=0", "\xFF\r"));
     Advance(1s);

@@ -95,6 +95,7 @@ TEST_F(PersistentParamTest, ForeignValuesConvertOrGiveTheDefault) {
     EXPECT_EQ(diary().balance, -1);
     EXPECT_EQ(diary().owner.Get(), "Ann");
     EXPECT_TRUE(diary().guests.Get().visits.empty());
+    EXPECT_EQ(diary().guests.Set({}), tuva::sOk);  // in place of what nobody can read
     const std::string traces = Traces();
     EXPECT_NE(
         traces.find("bl\tFailed to get persistent member \"Diary\\Balance\" -> \"-1\" , result 0x8000005d\n"),

@@ -113,6 +113,20 @@ TEST_F(ZephMonitorTest, AnAnswerThatCrossesASwitchLeavesTheNextQuestionAlone) {
     EXPECT_EQ(Answer(1), "");
 }
 
+TEST_F(ZephMonitorTest, MissesNoSwitchWhileItStarts) {
+    struct Source final : tuva::Implements<tuva::ISubscriptionTo<tuva::IZephSegmentEvents>> {
+        explicit Source(Neighbours& around) : around(around) {}
+        // The client moves just before somebody hears of it.
+        result_t Subscribe(tuva::IZephSegmentEvents*) override { return around.segment = kNorth, sOk; }
+        result_t Unsubscribe(tuva::IZephSegmentEvents*) override { return sOk; }
+        Neighbours& around;
+    };
+    StartIn(kGlobal);
+    Switch({}, kGlobal);
+    Put<tuva::ISubscriptionTo<tuva::IZephSegmentEvents>>(tuva::Make<Source>(*around));
+    EXPECT_EQ(StartIn(kGlobal), "+north?");
+}
+
 TEST_F(ZephMonitorTest, OnlyItsOwnOldAlertWaitsForAUserInterface) {
     const auto waits = [&](ost::Serializable&& alert) {
         bool wait = false;

@@ -165,14 +165,12 @@ TEST_F(UiUpdateStorageTest, WithoutItsIndexItGoesByTheCopies) {
     EXPECT_EQ(Product(), kOld);
 }
 
-TEST_F(UiUpdateStorageTest, WhatAnInstallationHasReplacedSinceStays) {
+TEST_F(UiUpdateStorageTest, AFileThatWasDamagedSinceIsBroughtBackToo) {
     Prepare();
     EXPECT_EQ(storage.Apply(Names()), UiUpdateApplyResult::Applied);
-    Put({{"ui.dll", "a newer library"}}, u"C:\\Product\\");
+    Put({{"ui.dll", "damaged"}}, u"C:\\Product\\");
     EXPECT_EQ(storage.Rollback(), UiUpdateRollbackResult::RolledBack);
-    EXPECT_THAT(Product(), ElementsAre(Pair("UI\\main.html", "old"), Pair("ui.dll", "a newer library")));
-    EXPECT_TRUE(storage.RestoreReplaced());
-    EXPECT_EQ(Product()["ui.dll"], "a newer library");
+    EXPECT_EQ(Product(), kOld);
 }
 
 TEST_F(UiUpdateStorageTest, NoNameLeadsOutOfItsFolder) {

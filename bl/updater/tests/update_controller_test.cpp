@@ -208,6 +208,9 @@ TEST_F(UpdateControllerTest, TheEndsOfRunsAreRemembered) {
     Fire(&IProductStateChangedEvent::OnProductStateChanged, ProductStateChange());
     Notify(Task(TaskState::Completed));
     EXPECT_FALSE(Settings().liteConsistencyCheck);
+    container().StartShutdown(false);  // which a run may outlast
+    Notify(Rollback(TaskState::Completed));
+    EXPECT_EQ(lastSuccess(), DateTime::Invalid());
 }
 
 TEST_F(UpdateControllerTest, TheSwitchToNormalSpeedEndsWithTheRunAndWithTheProduct) {

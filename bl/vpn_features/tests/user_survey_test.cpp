@@ -155,6 +155,10 @@ TEST_F(UserSurveyTest, OnlyGoodEndingsInARowCount) {
     Fire(&tuva::ISystemPowerEvents::OnSystemWakedUp);
     End(Connected, Reason::ServiceError);
     EXPECT_EQ(Endings(), 4);
+    End(Connected, Reason{1});
+    Fire(&tuva::ISystemPowerEvents::OnSystemWakedUp);
+    End();
+    EXPECT_EQ(Endings(), 5);
     EXPECT_THAT(around->shown, IsEmpty());
     End();
     EXPECT_THAT(around->shown, ElementsAre("a"));

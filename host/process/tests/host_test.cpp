@@ -1,5 +1,6 @@
 #include "bl/core/lifecycle.h"
 #include "testing/product/product_test.h"
+#include "winapi/machine/clock.h"
 
 namespace host {
 namespace {
@@ -13,6 +14,7 @@ TEST_F(HostTest, StartsOnAFreshMachineAndLeavesNothing) {
     const std::string status = Run("status");
     EXPECT_THAT(status, HasSubstr("Norvane VPN 21.26.1.404"));
     EXPECT_THAT(status, ContainsRegex("Logics: +[1-9][0-9]"));
+    EXPECT_THAT(Traces(), HasSubstr("] 21.26.1.404\n"));  // the module's own version
     EXPECT_EQ(Run("stop"), "The product has stopped, and nothing of it is left.\n");
     EXPECT_EQ(Run("status"), "status: the product has stopped\n");
 }
@@ -44,6 +46,31 @@ TEST_F(HostTest, TheNextRunFindsWhatWasStored) {
     Restart();
     EXPECT_THAT(Run("locale"), HasSubstr("speaks de"));
     EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +is switched off"));
+}
+
+// The last one to hear of a shutdown of Windows.
+struct SlowComponent final : tuva::Implements<tuva::ISystemPowerEvents> {
+    explicit SlowComponent(std::function<void()> work) : work(std::move(work)) {}
+    tuva::result_t OnSystemSuspending() override { return tuva::sOk; }
+    tuva::result_t OnSystemWakedUp() override { return tuva::sOk; }
+    tuva::result_t OnSystemShutdown() override { return work(), tuva::sOk; }
+    const std::function<void()> work;
+};
+
+TEST_F(HostTest, AScheduleThatFallsDueDuringAShutdownWaitsForTheNextStart) {
+    Start();
+    ost::ITaskScheduler& schedules = *host().framework->taskManager().GetService("scheduler");
+    ost::ScheduleSettings inAMinute;
+    inAMinute.firstRunTime = ost::Shift(ost::LocalNow(), 60);
+    ASSERT_EQ(schedules.Set(ost::MessageClass::Schedules, 1, inAMinute, nullptr), ost::sOk);
+    const auto slow = tuva::Make<SlowComponent>([&] {
+        machine.clock().Advance(std::chrono::minutes(2));
+        EXPECT_TRUE(host().framework->AwaitDue(std::chrono::steady_clock::now() + std::chrono::minutes(1)));
+    });
+    ASSERT_EQ(host().power->Subscribe(slow.get()), tuva::sOk);
+    std::ignore = host().serviceControl->RebootOs();
+    console().Stop();
+    EXPECT_EQ(schedules.Get(ost::MessageClass::Schedules, 1, nullptr), ost::sOk);
 }
 
 TEST_F(HostTest, KnowsTheRecordsOfItsFoldersAndOfTheModule) {

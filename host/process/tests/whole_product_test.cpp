@@ -60,6 +60,7 @@ struct WholeProductTest : ProductTest {
     }
     std::set<std::string> Failures() const {
         std::set<std::string> failures;
+        int known = 0;
         std::istringstream traces(Traces());
         for (std::string line; std::getline(traces, line);) {
             std::istringstream words(line);
@@ -68,8 +69,13 @@ struct WholeProductTest : ProductTest {
             if (!(words >> date >> time >> level >> thread) || level > 300) continue;
             std::getline(words, text);
             const auto isTrueHere = [&](std::string_view known) { return text.find(known) != text.npos; };
-            if (std::ranges::none_of(kTrueHere, isTrueHere)) failures.insert(text);
+            if (std::ranges::none_of(kTrueHere, isTrueHere)) {
+                failures.insert(text);
+            } else {
+                ++known;
+            }
         }
+        EXPECT_GT(known, 0) << "the traces are of another form";
         return failures;
     }
 };

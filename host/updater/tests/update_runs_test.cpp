@@ -164,6 +164,23 @@ TEST_F(UpdateRunsTest, EachPatchIsReportedOnce) {
     EXPECT_EQ(sent.find("0xd387767f"), sent.rfind("0xd387767f"));
 }
 
+TEST_F(UpdateRunsTest, StatisticsKnowTheInstalledUpdateAndTheOneThatFails) {
+    const auto installed = [&] { return Value<tuva::string16_t>("Statistics", "InstalledUpdateDate").Get(); };
+    PublishFile("DOV21", u"a", "1");
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(installed(), u"2026-01-05 09:00:00");
+    EXPECT_THAT(Traces(), HasSubstr("(0x05dcff00) for ErrorInfo was sent. Status: 0x00000001"));
+
+    machine.clock().Advance(1min);
+    PublishFile("DOV21", u"a", "2");
+    Listen();
+    listener->check = [](auto&) { return tuva::eBasesCorrupted; };
+    EXPECT_EQ(Update(), tuva::eBasesCorrupted);
+    EXPECT_EQ(installed(), u"2026-01-05 09:00:00");
+    EXPECT_THAT(Traces(), HasSubstr("[update_date_local=2026-01-05 09:00:00];"
+                                    "[update_date_server=2026-01-05 09:01:00];"));
+}
+
 TEST_F(UpdateRunsTest, FilesOnTheDiskAreOnlyReadAfterTrouble) {
     PublishFile("DOV21", u"a", "good");
     ASSERT_EQ(Update(), tuva::sOk);

@@ -168,11 +168,12 @@ TEST_F(ComponentsTest, AComponentThatWasLeftHalfWayIsTakenBackAtTheNextStart) {
 TEST(IndexTest, NamesAreNeverPathsAndNumbersAreNumbers) {
     const auto index = [](std::string_view from = "", std::string_view to = "") {
         std::string text =
-            R"(<update><component name="A-1_b"><file name="a &amp; b.x" folder="data" size="1" hotfix="H" sha256=")" +
+            R"(<update date="today"><component name="A-1_b"><file name="a &amp; b.x" folder="data" size="1" hotfix="H" sha256=")" +
             std::string(64, 'f') + R"("/></component></update>)";
         return text.replace(text.find(from), from.size(), to);
     };
     const UpdateIndex again = ReadIndex(WriteIndex(ReadIndex(index())));
+    EXPECT_EQ(again.date, u"today");
     EXPECT_THAT(again.components,
                 ElementsAre(FieldsAre(u"A-1_b", ElementsAre(FieldsAre(u"a & b.x", Folder::Data, 1,
                                                                       std::string(64, 'f'), u"", 0, u"H")))));

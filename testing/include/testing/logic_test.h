@@ -20,6 +20,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <memory>
@@ -148,7 +149,7 @@ protected:
     const tuva::InterfacePtr<host::Timer> timer = tuva::Make<host::Timer>(pools);
     std::shared_ptr<product_platform::LogicContext> context;
     ost::ITaskManager* taskManager = nullptr;  // what the logics get
-    bool stopping = false;                     // what IsStopping answers
+    std::atomic<bool> stopping = false;        // what IsStopping answers
     // Answers the messages that logics send from the product's object.
     std::function<tuva::result_t(ost::MessageClass, ost::MessageId)> onMessage;
 

@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 struct MonthTest : StoryTest {
     struct Use {
         std::vector<std::string> handles;
-        std::ptrdiff_t threads = 0;
+        int threads = 0;
         std::map<std::string, std::uintmax_t> files;
         std::size_t memory = 0;
     };
@@ -54,7 +54,8 @@ TEST_F(MonthTest, NothingGrowsAndNoServerIsAskedTooOften) {
     const std::map<std::string, int> allowedInADay{
         {"updates.norvane.example", 72}, {"ipm.norvane.example", 8}, {"", 2 * 72 + 8}};
     std::map<std::string, int> requests;
-    for (const auto& [server, most] : allowedInADay) requests[server] = CountRequests(server);
+    for (const auto& [server, most] : allowedInADay)
+        EXPECT_GT(requests[server] = CountRequests(server), 0) << server;
     Pass(24h, 5min);
     for (const auto& [server, most] : allowedInADay)
         EXPECT_LE(CountRequests(server) - requests[server], most) << server;

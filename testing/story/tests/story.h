@@ -89,8 +89,20 @@ private:
         downloads_{"https://get.norvane.example"};
 };
 
-inline std::ptrdiff_t CountThreads() {
-    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+// Without those that are on their way out: the system lists them for a moment after they were joined.
+inline int CountThreads() {
+    constexpr unsigned kExiting = 4;
+    int threads = 0;
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::ifstream file(thread.path() / "stat");
+        file.ignore(1000, ')');  // the name
+        std::string skipped;
+        for (int field = 0; field < 6; ++field) file >> skipped;
+        unsigned flags = kExiting;
+        file >> flags;
+        threads += !(flags & kExiting);
+    }
+    return threads;
 }
 
 class StoryTest : public ProductTest {

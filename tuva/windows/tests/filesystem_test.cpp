@@ -106,6 +106,7 @@ TEST_F(FilesystemTest, ATreeIsWalkedFolderByFolder) {
     EXPECT_EQ(CollectFiles(nullptr, u"C:\\T\\.", files), sOk);
     EXPECT_EQ(files, (std::vector<string16_t>{u"C:\\T\\sub\\deep\\f.txt", u"C:\\T\\z.txt"}));
     EXPECT_EQ(CollectFiles(nullptr, u"C:\\missing", files), ePathNotFound);
+    EXPECT_EQ(CollectFiles(nullptr, u"", files), eInvalidPathName);
 }
 
 TEST_F(FilesystemTest, ATreeIsWrittenIntoTheTrace) {

@@ -271,6 +271,18 @@ TEST_F(NetDetectorTest, ASilentSiteIsGivenUpAndHoldsTheStopForASecondAtMost) {
     EXPECT_EQ(Detector()->IsInetAvailable(), tuva::eInvalidState);
 }
 
+TEST_F(NetDetectorTest, TheStopSendsHomeWhoWaitsForAProbe) {
+    network.SetEndpoint("192.0.2.10", 443, Endpoint::Silent);
+    std::promise<void> probing;
+    network.OnConnect([&](const std::string&, winapi::WORD) { probing.set_value(); });
+    auto answer = std::async(std::launch::async, [&] { return Detector()->IsInetAvailable(); });
+    probing.get_future().wait();
+    Fire(&IGoingToStopEvent::OnGoingToStop);
+    while (answer.wait_for(1ms) != std::future_status::ready) machine.clock().Advance(1s);
+    EXPECT_EQ(answer.get(), tuva::sFalse);
+    EXPECT_THAT(Traces(), HasSubstr("Terminate event signaled"));
+}
+
 TEST_F(NetDetectorTest, AnotherDetectorCanTakeItsPlace) {
     struct Other final : tuva::Implements<INetDetect, INetDetectNotifier> {
         result_t Subscribe(std::uint32_t) override { return notify(NetDetectStatus::NetworkLost), sOk; }

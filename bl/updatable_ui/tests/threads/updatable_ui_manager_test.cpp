@@ -262,6 +262,21 @@ TEST_F(UpdatableUiManagerTest, ADownloadThatTheEndCutsOffIsDropped) {
     EXPECT_FALSE(machine.files().Exists(u"C:\\Data\\UpdatableUi\\first"));
 }
 
+TEST_F(UpdatableUiManagerTest, AnotherVersionOfTheProductKeepsItsOwnFiles) {
+    environment->Set(u"ProductVersion", u"21.26");
+    Offer("first");
+    Start();
+    EXPECT_EQ(Page(), "new");
+    environment->Set(u"ProductVersion", u"21.27");
+    machine.files().Write(u"C:\\Product\\page", "newer");
+    Restart();
+    Start();
+    EXPECT_EQ(Page(), "newer");
+    EXPECT_EQ(State(), 0u);
+    EXPECT_TRUE(neighbours->mayUpdate);
+    EXPECT_FALSE(machine.files().Exists(u"C:\\Data\\UpdatableUi\\first"));
+}
+
 TEST_F(UpdatableUiManagerTest, WaitsForTheUpdaterAndForOthersWhoReplaceFiles) {
     Offer("first");
     neighbours->updaterRuns = true;
@@ -283,17 +298,17 @@ TEST_F(UpdatableUiManagerTest, TheStopTakesNothingBackAndEndsTheWaitForAUserInte
     Fire(&IStartupEvent::OnStartup, false);
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     while (Traces().find("WaitForUiConnected begin") == std::string::npos) std::this_thread::yield();
-    std::atomic_ref(stopping).store(true);
+    stopping = true;
     Fire(&IGoingToStopEvent::OnGoingToStop);
     Settle();
     EXPECT_EQ(neighbours->restartsOfUi, 0);
 
     Restart();
-    std::atomic_ref(stopping).store(false);
+    stopping = false;
     Start();
     EXPECT_EQ(State(), 5u);
     maker->item.reset();
-    std::atomic_ref(stopping).store(true);
+    stopping = true;
     AskForContent();
     EXPECT_EQ(Page(), "new");
 }

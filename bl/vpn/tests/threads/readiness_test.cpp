@@ -73,7 +73,7 @@ struct ReadinessTest : VpnLogicsTest {
         SetInternet(true);
     }
     void GoToStop() {
-        std::atomic_ref(stopping).store(true);
+        stopping = true;
         Fire(&IGoingToStopEvent::OnGoingToStop);
     }
     void SetInternet(bool available) {

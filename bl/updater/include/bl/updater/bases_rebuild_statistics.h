@@ -1,4 +1,4 @@
-// What the updater tells the statistics after it has rebuilt the bases.
+// What the updater tells the statistics of its runs.
 #pragma once
 
 #include "tuva/structure.h"
@@ -6,6 +6,14 @@
 namespace bl::updater {
 
 struct BasesRebuildStatistics {
+    enum Event : std::uint32_t {
+        ServerDateKnown = 0xD3E715A6,  // text: the date of the updates that the source has
+        UpdateFetched = 0x5915EB7F,    // text: the date of those that this run has brought
+        UpdateEnded = 0x4EACFFB5,      // resultCode
+        BasesRebuilt = 0x53F2C66C,     // resultCode
+    };
+    static constexpr std::uint32_t kCompleted = 0x05DCFF00;  // a resultCode
+
     std::uint32_t eventCode = 0, resultCode = 0;
     tuva::string16_t text, reservedText1, reservedText2;
     std::uint32_t reserved1 = 0, reserved2 = 0;

@@ -4,7 +4,7 @@
 //   index/u1313g.xml.sig    the publisher's detached CMS signature over it, in DER
 //   files/<SHA-256>         each file, under its hash in lower case
 //
-//   <update successPeriod="120" failurePeriod="20">
+//   <update successPeriod="120" failurePeriod="20" date="2026-01-05 09:00:00">
 //     <component name="VESP">
 //       <file name="vesp.xms" folder="bases" size="12" sha256="..." actions="restart_gui" delay="60"
 //       hotfix="A"/>
@@ -44,6 +44,7 @@ struct UpdateIndex {
     std::vector<Component> components;
     std::uint32_t successPeriod = 0,
                   failurePeriod = 0;  // minutes until the next run; 0: the source has no wish
+    tuva::string16_t date;            // for the maker's statistics, which take any text
 };
 
 // Both throw for an index that is too large, for a name of a component or hotfix that has more than letters,
