@@ -169,20 +169,21 @@ void AfterUpgrade::KeepAnswersOfOldVersions() {
 }
 
 void AfterUpgrade::KeepPortalAnswers() {
-    if (!origin_.IsKnown()) return;
+    // Once: what the user answers from then on holds.
+    if (!origin_.IsKnown() || values_.arePortalAnswersKept) return;
     const auto service = Get<IAgreementsService>(locator_);
-    KeepPortalAgreements(*service);
-    AcceptPortalUnderGdpr(*service);
+    const bool kept = KeepPortalAgreements(*service);
+    if (AcceptPortalUnderGdpr(*service) || kept) values_.arePortalAnswersKept = true;
 }
 
-void AfterUpgrade::KeepPortalAgreements(IAgreementsService& service) const {
+bool AfterUpgrade::KeepPortalAgreements(IAgreementsService& service) const {
     if (values_.wasUpgradeStartedFromNC) {
         TUVA_TRACE(tracer_, 700) << "Upgrade launched from NC- leave all default states";
-        return;
+        return false;
     }
     if (!IsPortalConnected(locator_, tracer_)) {
         TUVA_TRACE(tracer_, 700) << "No TOLK connection - leave all default states";
-        return;
+        return false;
     }
     const ProductId product = GetProductId(locator_);
     const bool isForOffices = product == ProductId::MarloPc || product == ProductId::Zozazid;
@@ -192,7 +193,7 @@ void AfterUpgrade::KeepPortalAgreements(IAgreementsService& service) const {
                               : UsesUnifiedAppId(locator_) && origin_.useGdpr && origin_.IsBefore(21, 5);
     if (!isNeeded) {
         TUVA_TRACE(tracer_, 700) << "Actualization not needed";
-        return;
+        return false;
     }
     if (!isForOffices && origin_.product == ProductId::Vire) {
         std::ignore = service.SetAgreementAccepted(kMyNorvane, true);
@@ -202,19 +203,21 @@ void AfterUpgrade::KeepPortalAgreements(IAgreementsService& service) const {
     } else if (service.GetAgreementState(kMyNorvane) != sOk) {
         std::ignore = service.SetAgreementVersionAccepted(kMyNorvane, kMyNorvaneCarriedOverVersion, true);
     }
+    return true;
 }
 
-void AfterUpgrade::AcceptPortalUnderGdpr(IAgreementsService& service) const {
+bool AfterUpgrade::AcceptPortalUnderGdpr(IAgreementsService& service) const {
     TUVA_TRACE(tracer_, 700) << "ActualizeMyNAgreementsStatesAfterUpgradeFromNonGdprToGdpr: entry point";
-    if (!IsGdprCompatibilityChanged(locator_, tracer_, origin_)) return;
+    if (!IsGdprCompatibilityChanged(locator_, tracer_, origin_)) return false;
     const auto registration = Get<product_platform::ITolkPreinstalledCredentialsRegistration>(locator_);
     if (registration->IsRegistrationAvalible() == sFalse) {
         TUVA_TRACE(tracer_, 700) << "ITolkPreinstalledCredentialsRegistration::IsRegistrationAvalible has "
                                     "returned sFalse. Leaving.";
-        return;
+        return false;
     }
     std::ignore = service.SetAgreementAccepted(kMyNorvane, true);
     std::ignore = service.SetAgreementAccepted(kMyNorvaneFeatures, true);
+    return true;
 }
 
 }  // namespace bl::product_update

@@ -47,8 +47,9 @@ public:
 private:
     UpgradeAgreements FindAgreements();
     std::uint32_t GetPreviousMajor() const;
-    void KeepPortalAgreements(agreements::IAgreementsService& service) const;
-    void AcceptPortalUnderGdpr(agreements::IAgreementsService& service) const;
+    // False when they accept nothing.
+    bool KeepPortalAgreements(agreements::IAgreementsService& service) const;
+    bool AcceptPortalUnderGdpr(agreements::IAgreementsService& service) const;
 
     UpdateValues& values_;
     UpdateStatistics& statistics_;

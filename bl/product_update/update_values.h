@@ -78,6 +78,7 @@ public:
     Value<UpgradeSuccess> shouldShowUpgradeSuccess{*storage_, Own("ShouldShowUpgradeSuccess")};
     Value<bool> wasUpgradeStartedFromNC{*storage_, Own("WasUpgradeStartedFromNC")};
     Value<std::uint32_t> tfuAgrsShownBeforeUpgrade{*storage_, Own("TfuAgrsShownBeforeUpgrade")};
+    Value<bool> arePortalAnswersKept{*storage_, Own("PortalAnswersKept")};
     Value<std::uint32_t> tfuAgreementsWereChanged{*storage_, Own("TfuAgreementsWereChanged")};
     Value<std::uint32_t> prevProductVersionMajor{*storage_, OfPrevious("PrevProductVersionMajor")};
     Value<bool> isPrevVerUninstFailed{*storage_, OfPrevious("IsPrevVerUninstFailed")};

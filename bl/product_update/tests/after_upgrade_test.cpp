@@ -117,6 +117,10 @@ TEST_F(AfterUpgradeTest, AnUnknownVersionIsNoConsent) {
     Restart();
     Store("ProductUpdate", "ShouldShowUpgradeSuccess", 0u);
     EXPECT_TRUE(accepted(u"vesp;20.4;"));
+    agreements->Answer("MyNorvane", false);  // which the next start respects
+    Restart();
+    Start();
+    EXPECT_NE(agreements->IsAgreementAccepted("MyNorvane"), sOk);
 }
 
 TEST_F(AfterUpgradeTest, AFailedUpgradeShowsNothing) {
