@@ -90,10 +90,13 @@ public:
     result_t OnInstallationStateChanged(vx_product::InstallState state) override {
         TUVA_TRACE(tracer(), 800) << "Installation state = " << NameOf(state);
         return Guarded([&] {
-            if (state == vx_product::InstallState::Installed) return Start();
-            std::scoped_lock lock(switchLock_, generalLock_);
-            ownReinitSignal_ = reinitEvent_ && Succeeded(reinitEvent_.Set());
-            Stop();
+            std::scoped_lock lock(switchLock_);
+            if (state != vx_product::InstallState::Installed) {
+                std::scoped_lock connection(generalLock_);
+                ownReinitSignal_ = reinitEvent_ && Succeeded(reinitEvent_.Set());
+                Stop();
+            }
+            Start();  // after a removal another product of the line may be left
         });
     }
 
@@ -111,8 +114,7 @@ private:
     // Counts the Stops: what was begun before the last one does no more.
     using Epoch = std::uint64_t;
 
-    bool IsEnding() const { return stoppedForGood_ || IsStopping(); }
-    bool IsOver(Epoch epoch) const { return epoch != epoch_ || IsEnding(); }
+    bool IsOver(Epoch epoch) const { return epoch != epoch_ || stoppedForGood_ || IsStopping(); }
 
     // --- Beginning and ending
 
@@ -189,8 +191,10 @@ private:
         do {
             if (TryInitialize(epoch)) {
                 event = WaitWhileConnected(epoch);
-                Deinitialize(false);
+                const auto lost = Deinitialize(false);
                 if (event != FacadeEvent::Recheck) break;
+                // A suite that has crashed couldn't say that it goes.
+                if (lost) std::ignore = Guarded([&] { EndQuiet(*lost); });
             }
             event = WaitForFacadeEvent(epoch);
         } while (event == FacadeEvent::Recheck);
@@ -210,13 +214,11 @@ private:
     // Every Stop leaves the wake event set, and no wait takes it without looking at the epoch afterwards.
     FacadeEvent WaitForFacadeEvent(Epoch epoch) {
         const winapi::HANDLE signalled = WaitForAnyEvent();
-        if (IsEnding()) return FacadeEvent::End;
-        // Also after the Stop for a removal: another product of the line may be left.
+        if (IsOver(epoch)) return FacadeEvent::End;
         if (reinitEvent_ && signalled == reinitEvent_.get()) {
             TUVA_TRACE(tracer(), 700) << "Reinit facade event received";
             return FacadeEvent::Reinit;
         }
-        if (IsOver(epoch)) return FacadeEvent::End;
         if (syncEvent_ && signalled == syncEvent_.get()) {
             TUVA_TRACE(tracer(), 700) << "Sync facade event received";
         }
@@ -268,11 +270,13 @@ private:
         return result == tuva::sOk;
     }
 
-    void Deinitialize(bool wake) {
+    // Answers the link that it has cut.
+    std::shared_ptr<SuiteLink> Deinitialize(bool wake) {
         std::scoped_lock lock(generalLock_);
         if (wake) std::ignore = TUVA_TRY(tracer(), wakeEvent_.Set());
-        if (!facade_) return;
-        std::exchange(link_, nullptr)->Cut();
+        if (!facade_) return nullptr;
+        auto link = std::exchange(link_, nullptr);
+        link->Cut();
         std::ignore = PushSequentialTask([this, facade = std::move(facade_)] {
             TUVA_TRACE(tracer(), 700) << "Facade disconnection started";
             const auto shutdownIface = facade.As<tuva::IShutdown>();
@@ -281,6 +285,7 @@ private:
             Subscribers::Fire(&IHuxVespFacadeConnectionEvents::OnFacadeDisconnected);
             TUVA_TRACE(tracer(), 700) << "Facade disconnected";
         });
+        return link;
     }
 
     // Before the general lock. A Start holds it while it asks others, so that what it has learnt is still

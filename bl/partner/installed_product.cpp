@@ -69,9 +69,8 @@ public:
     std::uint16_t GetVersionMajor() override { return Number(ProductCode(), u"VersionMajor"); }
     std::uint16_t GetVersionMinor() override { return Number(ProductCode(), u"VersionMinor"); }
     tuva::Version GetVersion() override {
-        tuva::Version version = kNoVersion;
-        tuva::ParseFourPartVersion(msi_.GetProductProperty(ProductCode(), u"VersionString"), version);
-        return version;
+        return tuva::ParseVersion(
+            tuva::text::Utf16ToUtf8(msi_.GetProductProperty(ProductCode(), u"VersionString")));
     }
 
     string16_t GetProductInfoText(ProductInfoText index) override { return Library()->GetText(index); }

@@ -53,6 +53,9 @@ private:
 };
 using Link = std::shared_ptr<const SuiteLink>;
 
+// What the suite has said of the user's quiet doesn't outlast it.
+void EndQuiet(const SuiteLink& link);
+
 tuva::InterfacePtr<IVespFacade> MakeVespFacade(Link link, IVespFacadeControl* control);
 // Throws when a logic that it needs is missing.
 tuva::InterfacePtr<IVpnControl> MakeVpnClientController(Link link);

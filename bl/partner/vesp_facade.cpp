@@ -86,6 +86,27 @@ private:
     const Link link_;
 };
 
+result_t UpdateImportantActivity(const SuiteLink& link, UiSessionId session, bool hasActivity) {
+    TUVA_TRACE(link.tracer(), 700) << "UpdateImportantActivity, uiSession = " << session
+                                   << ", hasActivity = " << hasActivity;
+    InterfacePtr<IUserActivities> activities;
+    const result_t found = TUVA_TRY(link.tracer(), tuva::GetInterfaceNoThrow(link.locator(), activities));
+    if (Failed(found)) return found;
+    return TUVA_TRY(link.tracer(),
+                    activities->UpdateImportantActivity(session, ActivityKind::Unknown, hasActivity));
+}
+
+result_t SetDndMode(const SuiteLink& link, const DndModeSettings& mode) {
+    const auto modify = [&](ost::SerializablePtr& held) {
+        auto* const settings = held.As<ost::cBLSettingsBase>();
+        tuva::Check(settings != nullptr);
+        settings->useLightDnd = mode.useLightDnd != 0;
+        settings->useFullDnd = mode.useFullDnd != 0;
+        return tuva::sOk;
+    };
+    return TUVA_TRY(link.tracer(), bl::product::ModifyProfileSettings(link.locator(), "Product", modify));
+}
+
 // Null for a payload of another type.
 template <class Record>
 const Record* PayloadAs(tuva::anydescrptr_t payload) {
@@ -122,8 +143,7 @@ public:
         return link_->Serve([&] {
             if (!tuva::Expect(tracer(), control_ != nullptr, "m_facadeControl")) return;
             std::ignore = control_->NotifyDisconnecting();
-            std::ignore = UpdateImportantActivity(UiSessionId::Any, false);
-            std::ignore = SetDndMode({.useLightDnd = true, .useFullDnd = true});
+            EndQuiet(*link_);
         });
     }
 
@@ -137,13 +157,13 @@ public:
                 case SuiteEvent::UserImportantActivity: {
                     const auto* const activity = PayloadAs<UserImportantActivityInfo>(payload);
                     if (!TUVA_EXPECT(tracer(), activity != nullptr)) return tuva::eInvalidArgument;
-                    return UpdateImportantActivity(static_cast<UiSessionId>(activity->uiSession),
+                    return UpdateImportantActivity(*link_, static_cast<UiSessionId>(activity->uiSession),
                                                    activity->hasActivity);
                 }
                 case SuiteEvent::DndModeSettings: {
                     const auto* const dndMode = PayloadAs<DndModeSettings>(payload);
                     if (!TUVA_EXPECT(tracer(), dndMode != nullptr)) return tuva::eInvalidArgument;
-                    return SetDndMode(*dndMode);
+                    return SetDndMode(*link_, *dndMode);
                 }
                 default:
                     TUVA_TRACE(tracer(), 300) << "No event handler";
@@ -172,27 +192,6 @@ private:
         });
     }
 
-    result_t UpdateImportantActivity(UiSessionId session, bool hasActivity) {
-        TUVA_TRACE(tracer(), 700) << "UpdateImportantActivity, uiSession = " << session
-                                  << ", hasActivity = " << hasActivity;
-        InterfacePtr<IUserActivities> activities;
-        const result_t found = TUVA_TRY(tracer(), tuva::GetInterfaceNoThrow(link_->locator(), activities));
-        if (Failed(found)) return found;
-        return TUVA_TRY(tracer(),
-                        activities->UpdateImportantActivity(session, ActivityKind::Unknown, hasActivity));
-    }
-
-    result_t SetDndMode(const DndModeSettings& mode) {
-        const auto modify = [&](ost::SerializablePtr& held) {
-            auto* const settings = held.As<ost::cBLSettingsBase>();
-            tuva::Check(settings != nullptr);
-            settings->useLightDnd = mode.useLightDnd != 0;
-            settings->useFullDnd = mode.useFullDnd != 0;
-            return tuva::sOk;
-        };
-        return TUVA_TRY(tracer(), bl::product::ModifyProfileSettings(link_->locator(), "Product", modify));
-    }
-
     result_t IsEnabled(std::string_view feature, bool ProductSettings::*flag) {
         return link_->Serve([&] {
             if (!IsProductFeatureEnabled(link_->locator(), feature)) return tuva::sFalse;
@@ -208,6 +207,11 @@ private:
 };
 
 }  // namespace
+
+void EndQuiet(const SuiteLink& link) {
+    std::ignore = UpdateImportantActivity(link, UiSessionId::Any, false);
+    std::ignore = SetDndMode(link, {.useLightDnd = true, .useFullDnd = true});
+}
 
 InterfacePtr<IVespFacade> MakeVespFacade(Link link, IVespFacadeControl* control) {
     return tuva::Make<VespFacade>(std::move(link), control);

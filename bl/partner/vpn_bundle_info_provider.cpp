@@ -9,10 +9,9 @@
 #include "tuva/expect.h"
 
 namespace bl::partner {
+namespace {
 
 using namespace product_platform;
-
-namespace {
 
 constexpr struct {
     ProductId product;
@@ -21,8 +20,6 @@ constexpr struct {
     {ProductId::Hux, 1},  {ProductId::Dov, 2},   {ProductId::Velm, 8},          {ProductId::MarloPc, 22},
     {ProductId::Fev, 65}, {ProductId::Vire, 81}, {ProductId::Norvane4win, 107},
 };
-
-}  // namespace
 
 // Finds out once, after the installation, which product this one came with.
 class VpnBundleInfoProvider final
@@ -96,6 +93,8 @@ private:
     // Only read: the bundle storage has taken its place.
     PersistentParam<std::uint32_t> persistedType_{*this, {"", "BundleProductType"}, kUnknownBundleType};
 };
+
+}  // namespace
 
 extern const LogicRegistryRecord kVpnBundleInfoProvider = LogicRegistryRecord::Of<VpnBundleInfoProvider>();
 

@@ -126,9 +126,9 @@ private:
     }
 
     void ApplyLocalization(std::string_view locale);
-    void RenameShortcuts(std::string_view locale);
+    bool RenameShortcuts(std::string_view locale);  // false when one of them can't be renamed now
     void UpdateShortcutFile(const tuva::string16_t& path, std::string_view locale, const ShortcutInfo& info);
-    void RenameShortcut(const tuva::string16_t& path, const ShortcutInfo& info);
+    bool RenameShortcut(const tuva::string16_t& path, const ShortcutInfo& info);
     bool MoveShortcut(const tuva::string16_t& path, const tuva::string16_t& newPath);
     void SettleInterruptedMove();
 
@@ -177,9 +177,9 @@ void LocalizationShortcut::ApplyLocalization(std::string_view locale) {
     std::scoped_lock lock(generalLock_);
     appliedLocale_ = kBetweenLocales;
     SettleInterruptedMove();
-    RenameShortcuts(locale);
+    const bool renamed = RenameShortcuts(locale);
     UpdateWebLink(locale);
-    appliedLocale_ = tuva::string8_t(locale);
+    if (renamed) appliedLocale_ = tuva::string8_t(locale);
 }
 
 // Where the installer remembers what the shortcuts are called.
@@ -204,7 +204,7 @@ tuva::string16_t LocalizationShortcut::GetInstallerShortcutName(std::string_view
     return text ? *text : throw std::bad_cast();
 }
 
-void LocalizationShortcut::RenameShortcuts(std::string_view locale) {
+bool LocalizationShortcut::RenameShortcuts(std::string_view locale) {
     const auto localizer = MakeLocalizer(*context().locator, u"shortcuts", locale);
     std::map<tuva::string16_t, ShortcutInfo, std::less<>> renamed;  // by the old name
     for (const std::string_view shortcut : kShortcuts) {
@@ -222,6 +222,7 @@ void LocalizationShortcut::RenameShortcuts(std::string_view locale) {
     tuva::Check(fs::IsExists(folder) == tuva::sOk);
     std::vector<tuva::string16_t> files;
     tuva::Check(fs::CollectFiles(tracer(), folder, files));
+    bool all = true;
     for (const tuva::string16_t& path : files) {
         if (!tuva::text::EqualsIgnoreCase(fs::GetFileExtension(path), u"lnk")) continue;
         const auto entry = renamed.find(StemOf(path));
@@ -229,8 +230,9 @@ void LocalizationShortcut::RenameShortcuts(std::string_view locale) {
 
         const ShortcutInfo& info = entry->second;
         UpdateShortcutFile(path, locale, info);
-        RenameShortcut(path, info);
+        all &= RenameShortcut(path, info);
     }
+    return all;
 }
 
 void LocalizationShortcut::UpdateShortcutFile(const tuva::string16_t& path, std::string_view locale,
@@ -256,13 +258,15 @@ void LocalizationShortcut::UpdateShortcutFile(const tuva::string16_t& path, std:
     link.Save();
 }
 
-void LocalizationShortcut::RenameShortcut(const tuva::string16_t& path, const ShortcutInfo& info) {
+bool LocalizationShortcut::RenameShortcut(const tuva::string16_t& path, const ShortcutInfo& info) {
     tuva::string16_t newPath = fs::GetParentPath(path);
     fs::PathAppend(newPath, info.name + u".lnk");
     // A file that has the new name already must never be taken for this one.
     if (!Exists(newPath)) tuva::Check(move_.Set({info.nameKey, path, newPath}));
-    if (MoveShortcut(path, newPath)) SetInstallerShortcutName(info.nameKey, info.name);
+    const bool moved = MoveShortcut(path, newPath);
+    if (moved) SetInstallerShortcutName(info.nameKey, info.name);
     move_ = ShortcutMove();
+    return moved;
 }
 
 // Afterwards the file has the name that the installer's list knows, and no other.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "document.h"
 #include "host/framework/store.h"
 #include "tuva/text.h"
 #include "winapi/machine/notices.h"
@@ -16,7 +17,6 @@ using tuva::result_t;
 constexpr char kSettings[] = "Settings";
 constexpr char kRevision[] = "Revision";
 constexpr char kDamaged[] = "Damaged";
-constexpr char kFlags[] = "Flags";
 
 }  // namespace
 
@@ -230,38 +230,69 @@ result_t ServiceManager::SubscribeToService(std::u16string_view name, tuva::ISet
     return service ? service->subscribers.Subscribe(sink) : tuva::eNotFound;
 }
 
-// Flags for services, stored all at once.
+// Members of services' records, as texts under their names.
 class ServiceManager::Transaction final : public tuva::Implements<tuva::ISettingsTransaction> {
 public:
-    explicit Transaction(tuva::InterfacePtr<tuva::IStorage> storage) : storage_(std::move(storage)) {}
+    explicit Transaction(ServiceManager& services) : services_(&services) {}
 
+    // Answers for the first flag that doesn't fit; the others count.
     result_t SetFlags(std::uint32_t serviceKey, const tuva::vector_t<tuva::ServiceFlag>& flags) override {
-        flags_[serviceKey] = flags;
-        return tuva::sOk;
-    }
-
-    result_t Commit() override {
-        return host::Commit(*storage_, [&] {
-            tuva::InterfacePtr<tuva::IStorage> all;
-            tuva::Check(storage_->AppendNode(kFlags, all));
-            for (const auto& [key, flags] : flags_) {
-                const auto name = tuva::ToString(key, {.width = 8, .base = 16, .fill = '0'});
-                tuva::InterfacePtr<tuva::IStorage> node;
-                std::ignore = all->RemoveNode(name);
-                tuva::Check(all->AppendNode(name, node));
-                for (const tuva::ServiceFlag& flag : flags)
-                    tuva::Check(node->SetValue(tuva::text::Utf16ToUtf8(flag.name), flag.value));
-            }
+        Service* const service = services_->Find(ClassId{serviceKey});
+        if (!service) return tuva::eNotFound;
+        if (!service->definition.defaults) return tuva::eServiceHasNoSettings;
+        if (service->definition.constant) return tuva::eServiceIsConstant;
+        return tuva::Guarded(tuva::ModuleTracer(), [&] {
+            any_struct_t settings = services_->Current(*service);
+            const result_t result = Apply(flags, settings);
+            flags_[service] = flags;
+            return result;
         });
     }
 
+    result_t Commit() override {
+        result_t first = tuva::sOk;
+        for (const auto& [service, flags] : flags_) {
+            const result_t result = services_->Update(*service, [&] {
+                any_struct_t settings = services_->Current(*service);
+                std::ignore = Apply(flags, settings);
+                return services_->Store(*service, settings);
+            });
+            if (Succeeded(first)) first = result;
+        }
+        return first;
+    }
+
 private:
-    const tuva::InterfacePtr<tuva::IStorage> storage_;
-    std::map<std::uint32_t, tuva::vector_t<tuva::ServiceFlag>> flags_;
+    result_t Apply(const tuva::vector_t<tuva::ServiceFlag>& flags, any_struct_t& settings) const {
+        result_t first = tuva::sOk;
+        for (const tuva::ServiceFlag& flag : flags) {
+            const result_t result = SetMember(flag, settings);
+            if (Succeeded(first)) first = result;
+        }
+        return first;
+    }
+
+    result_t SetMember(const tuva::ServiceFlag& flag, any_struct_t& settings) const {
+        const tuva::string8_t name = tuva::text::Utf16ToUtf8(flag.name);
+        const auto& fields = settings.descriptor()->fields;
+        const auto field = std::ranges::find(fields, name, &tuva::SerObjFieldInfo::name);
+        if (field == fields.end()) return tuva::eNotFound;
+        if (field->flags & ~tuva::kOptionalField) return tuva::eInvalidType;  // no single value
+
+        const auto member = std::make_shared<Node>();
+        member->Add(name, flag.value);
+        const auto storage =
+            OpenStorage(std::make_shared<Document>(member, Document::Kind::Text, nullptr, nullptr));
+        return services_->serializers_.As<tuva::IStructureXmlSerializer>()->Deserialize(settings,
+                                                                                        storage.get());
+    }
+
+    const tuva::InterfacePtr<ServiceManager> services_;
+    std::map<Service*, tuva::vector_t<tuva::ServiceFlag>> flags_;
 };
 
 result_t ServiceManager::CreateTransaction(tuva::InterfacePtr<tuva::ISettingsTransaction>& transaction) {
-    transaction = tuva::Make<Transaction>(storage_);
+    transaction = tuva::Make<Transaction>(*this);
     return tuva::sOk;
 }
 

@@ -50,7 +50,10 @@ private:
     struct Entry {
         ost::ScheduleSettings settings;
         std::optional<ost::ScheduleParameters> parameters;
+        ost::DateTime planned = ost::kNoTime;  // when its next run was
     };
+
+    void FollowClockBack(ost::DateTime now);  // under the lock
 
     const std::function<void()> changed_;
     std::mutex mutex_;

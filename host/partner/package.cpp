@@ -28,13 +28,13 @@ Suite& InstalledSuite(Console& console) {
 
 // As the product sees it.
 std::string Describe(Console& console) {
+    if (!IsInstalled(vx_product::id::Hux)) return "not installed";  // the product may know another one
     tuva::IServiceLocator& locator = *console.host.locator;
     const auto controller = tuva::Get<ICompatibleBaseProductController>(locator);
     BaseProductInfo info;
     const tuva::result_t found = controller->GetInfo(info);
     if (found == tuva::eNotSupported) return "installed, but one of the two products refuses the other";
-    if (found == tuva::eNotFound)
-        return IsInstalled(vx_product::id::Hux) ? "installed, but too old or not finished" : "not installed";
+    if (found == tuva::eNotFound) return "installed, but too old or not finished";
     Require(found, "it can't be asked");
 
     const std::string installed =

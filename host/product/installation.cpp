@@ -9,6 +9,7 @@
 #include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
+#include "winapi/machine/modules.h"
 #include "winapi/machine/registry.h"
 #include "winapi/machine/shell.h"
 
@@ -86,6 +87,11 @@ void Install() {
     registry.Create(PathIn(u"HKLM", vx_product::KeyOf(vx_product::id::Vesp)));
     for (const auto& [file, texts] : kTexts) InstallFile(kTextsFolder, file, texts);
     for (const auto& [file, text] : kDocuments) InstallFile(kProductFolder, file, text);
+    // The module reads its version there.
+    const auto version = registry.GetText(PathIn(u"HKLM", kEnvironmentKey), u"ProductVersion");
+    InstallFile(
+        kProductFolder, u"bl_vesp.dll",
+        winapi::MakeImageFile({.version = std::string(tuva::text::Utf16ToUtf8(version.value_or(u"")))}));
 
     const std::u16string shortcuts = PathIn(u"HKLM", kProductKey) + u"\\Installer\\Shortcuts";
     const std::u16string menu = u"C:\\ProgramData\\Microsoft\\Windows\\Start Menu\\Programs\\Norvane VPN\\";

@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "bl/core/lifecycle.h"
 #include "bl/core/product_info.h"
 #include "bl/product/product_information.h"
 #include "bl/product/url_template.h"
@@ -176,6 +177,21 @@ TEST_F(ShortcutsTest, OneThatIsInUseIsCopiedAndGoesAtTheNextRestart) {
     EXPECT_EQ(NameAtInstaller(u"LaunchShortcutName"), u"Starten");
     machine.Reboot();
     EXPECT_FALSE(Read(u"Launch"));
+}
+
+TEST_F(ShortcutsTest, AnOldNameThatIsStillTakenComesBackWithTheNextStart) {
+    AddTexts(u"shortcuts_en.txt", "LaunchShortcutName=Launch\n");
+    AddTexts(u"Weblink_en.txt", "WebLinkAddress=https://norvane.example/en\n");
+    machine.Fail("MoveFileW", {.error = 32, .about = "Launch"});
+    ASSERT_EQ(SetLocale("de"), tuva::sOk);
+    ASSERT_EQ(SetLocale("en"), tuva::sOk);
+    machine.Reboot();
+    ASSERT_FALSE(Read(u"Launch"));
+
+    Restart();
+    Fire(&product_platform::IStartupEvent::OnStartup, true);
+    EXPECT_TRUE(Read(u"Launch"));
+    EXPECT_FALSE(Read(u"Starten"));
 }
 
 TEST_F(ShortcutsTest, ACopyThatFailsKeepsTheOldName) {

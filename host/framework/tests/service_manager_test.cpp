@@ -129,6 +129,28 @@ TEST_F(ServiceManagerTest, AChangeThatCantBeStoredHasNotHappened) {
     EXPECT_EQ(ServerOf(*Start()), u"default");
 }
 
+TEST_F(ServiceManagerTest, FlagsSetTheMembersThatTheyName) {
+    const auto manager = Start();
+    const auto sink = tuva::Make<Sink>();
+    std::ignore = manager->Subscribe(sink.get());
+    const auto set = [&](ClassId service, const tuva::vector_t<tuva::ServiceFlag>& flags) {
+        tuva::InterfacePtr<tuva::ISettingsTransaction> transaction;
+        tuva::Check(manager->CreateTransaction(transaction));
+        const result_t result = transaction->SetFlags(Code(service), flags);
+        EXPECT_EQ(transaction->Commit(), tuva::sOk);
+        return result;
+    };
+    EXPECT_EQ(set(kVpn, {{u"enabled", u"false"}, {u"server", u"flagged"}}), tuva::sOk);
+    any_struct_t settings;
+    EXPECT_EQ(manager->GetServiceSettings(u"Vpn", settings), tuva::sOk);
+    EXPECT_FALSE(Cast<Settings>(settings).enabled);
+
+    EXPECT_EQ(set(kVpn, {{u"unknown", u"1"}, {u"server", u"next"}}), tuva::eNotFound);
+    EXPECT_TRUE(Failed(set(kVpn, {{u"enabled", u"perhaps"}})));
+    EXPECT_EQ(set(ClassId{0x78}, {{u"enabled", u"true"}}), tuva::eNotFound);
+    EXPECT_EQ(sink->servers, (std::vector<tuva::string16_t>{u"flagged", u"next"}));
+}
+
 TEST_F(ServiceManagerTest, WrongRequestsChangeNothing) {
     const auto manager = Start();
     manager->Define(

@@ -97,10 +97,11 @@ TEST_F(ContentTest, NewsAreKeptAndFollowTheLanguageAndTheAgreement) {
 TEST_F(ContentTest, FlagsAndThePortalsOfferArriveUnlessTheNetworkIsMetered) {
     Start();
     Offer(Index({Item("643774956", R"({"contentId":"flags","settings":[{"type":3811464479,
-                     "value":{"serviceKey":7,"flags":[{"name":"n","value":"v"}]}}]})"),
+                     "value":{"serviceKey":1164384386,"flags":[{"name":"userDnsServer","value":"192.0.2.7"}]}}]})"),
                  Item("2304725269", R"({"isTolkEnabled":true})")}));
     EXPECT_EQ(List("content config update"), "flags ");
-    EXPECT_THAT(Traces(), HasSubstr("Transaction with serviceKey='7' committed"));
+    EXPECT_THAT(Traces(), HasSubstr("Transaction with serviceKey='1164384386' committed"));
+    EXPECT_THAT(Run("set"), HasSubstr("userDnsServer = \"192.0.2.7\"\n"));
     EXPECT_THAT(Run("portal"), HasSubstr("Portal:  offered"));
 
     Run("net cost fixed");

@@ -122,12 +122,21 @@ TEST_F(PartnerTest, TheSuiteDecidesOnTheUsersQuietUntilItGoes) {
         return std::tuple<bool, int, int>(busy, settings.useLightDnd, settings.useFullDnd);
     };
     StartWithSuite();
-    Run("partner busy on");
-    EXPECT_EQ(Send(SuiteEvent::DndModeSettings, DndModeSettings{7, 0}), tuva::sOk);
-    EXPECT_EQ(quiet(), std::tuple(true, 1, 0));
-    EXPECT_EQ(Send(SuiteEvent::DndModeSettings, DndModeSettings{0, 0}), tuva::sOk);
-    Run("partner stop");
-    EXPECT_EQ(quiet(), std::tuple(false, 1, 1));
+    for (const bool crashes : {false, true}) {
+        suite().Start();
+        Run("partner busy on");
+        EXPECT_EQ(Send(SuiteEvent::DndModeSettings, DndModeSettings{7, 0}), tuva::sOk);
+        EXPECT_EQ(quiet(), std::tuple(true, 1, 0));
+        EXPECT_EQ(Send(SuiteEvent::DndModeSettings, DndModeSettings{0, 0}), tuva::sOk);
+        if (crashes) {
+            suite().Vanish();
+            Run("clock +1m");
+        } else {
+            suite().Stop();
+        }
+        Settle();
+        EXPECT_EQ(quiet(), std::tuple(false, 1, 1));
+    }
 }
 
 TEST_F(PartnerTest, TheSuiteAsksWhatTheProductBlocks) {

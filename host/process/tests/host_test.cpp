@@ -14,6 +14,7 @@ TEST_F(HostTest, StartsOnAFreshMachineAndLeavesNothing) {
     const std::string status = Run("status");
     EXPECT_THAT(status, HasSubstr("Norvane VPN 21.26.1.404"));
     EXPECT_THAT(status, ContainsRegex("Logics: +[1-9][0-9]"));
+    EXPECT_THAT(Traces(), HasSubstr("] 21.26.1.404\n"));  // the module's own version
     EXPECT_EQ(Run("stop"), "The product has stopped, and nothing of it is left.\n");
     EXPECT_EQ(Run("status"), "status: the product has stopped\n");
 }

@@ -116,6 +116,25 @@ TEST_F(FacadeConnectionTest, ThereIsNeverMoreThanOneLoop) {
     EXPECT_EQ(machine.Calls("WaitForMultipleObjects"), waits + 1);
 }
 
+struct SlowListener final : tuva::Implements<IHuxVespFacadeConnectionEvents> {
+    tuva::result_t OnFacadeConnected(IHuxFacade*) override { return tuva::sOk; }
+    tuva::result_t OnFacadeDisconnected() override { return released.Wait(); }
+    tuva::windows::Event released;
+};
+
+TEST_F(FacadeConnectionTest, StaysWithTheSuiteWhenAnotherProductGoes) {
+    StartConnected();
+    Install(id::Velto);
+    const auto listener = tuva::Make<SlowListener>();
+    tuva::Check(listener->released.Create(false));
+    Subscribe<IHuxVespFacadeConnectionEvents>(listener.get());
+    Remove(id::Velto);
+    ASSERT_TRUE(suite.AwaitIdle(std::chrono::steady_clock::now() + 1min));
+    detector->Announce(id::Velto);  // once more, before the new connection has begun
+    tuva::Check(listener->released.Set());
+    EXPECT_EQ(Heard(), "-+");
+}
+
 TEST_F(FacadeConnectionTest, TheStopLeavesNothingWithTheSuite) {
     StartConnected();
     tuva::InterfacePtr<IVespFacade> kept;

@@ -341,6 +341,20 @@ TEST_F(FrameworkTest, SchedulesFireInTheOrderOfTheirTimes) {
     EXPECT_EQ(Schedules().Delete(MessageClass::Schedules, 2), eNotFound);
 }
 
+TEST_F(FrameworkTest, AScheduleThatWasPlannedInTheFutureDoesNotWaitForIt) {
+    const std::uint64_t now = machine_.clock().Now();
+    Start();
+    EXPECT_EQ(Schedules().Set(MessageClass::Schedules, 1, After(60, 60)), sOk);
+    Advance(hours(24 * 365));
+    EXPECT_THAT(script_.Take(), ElementsAre("schedule 1"));
+    EXPECT_EQ(Schedules().Set(MessageClass::Schedules, 2, After(7200)), sOk);
+    machine_.clock().SetTime(now);
+    Advance(hours(1));
+    EXPECT_THAT(script_.Take(), ElementsAre("schedule 1"));
+    Advance(hours(1));
+    EXPECT_THAT(script_.Take(), ElementsAre("schedule 1", "schedule 2"));
+}
+
 TEST_F(FrameworkTest, AScheduleOutlivesTheProcessAndWaitsForTheInternet) {
     ScheduleSettings settings = After(60);
     settings.waitForInternet = 1;
