@@ -8,7 +8,7 @@ namespace tuva {
 void StringMatcher::AddMask(std::u16string_view mask, std::uint32_t id) {
     constexpr std::size_t kLongest = 32768;
     if (mask.size() > kLongest)
-        throw CheckResultFailedException("Matcher mask is too long", eInvalidPathName);
+        throw CheckResultFailedException(eInvalidPathName) << "Matcher mask is too long";
     masks_.push_back({string16_t(mask), id});
 }
 

@@ -338,7 +338,8 @@ std::shared_ptr<Process> UseProcess(HANDLE handle, DWORD access);
 // What a process started in the session runs as: its user, or the system.
 std::shared_ptr<Token> TokenOfSession(DWORD session);
 
-// Runs `routine` on a new thread of the process; a suspended one after ResumeThread.
+// Runs `routine` on a new thread of the process; a suspended one after ResumeThread. Null when the computer
+// has no more threads.
 std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::function<void()> routine,
                                     bool suspended = false);
 

@@ -178,13 +178,17 @@ BOOL Start(const StartRequest& request, const Token& token, PROCESS_INFORMATION*
         Table().launches.push_back(program);
         run = FindRoutine(path);
     }
-    *information = {.hProcess = Parts().handles.Add(process, PROCESS_ALL_ACCESS, request.function),
-                    .dwProcessId = process->id};
     const auto thread = StartThread(
         process, [process, run = std::move(run), program] { EndProcess(*process, run(program)); },
         request.flags & CREATE_SUSPENDED);
-    information->hThread = Parts().handles.Add(thread, SYNCHRONIZE, request.function);
-    information->dwThreadId = thread->id;
+    if (!thread) {
+        EndProcess(*process, 0);
+        return Fail(ERROR_NOT_ENOUGH_MEMORY);
+    }
+    *information = {.hProcess = Parts().handles.Add(process, PROCESS_ALL_ACCESS, request.function),
+                    .hThread = Parts().handles.Add(thread, SYNCHRONIZE, request.function),
+                    .dwProcessId = process->id,
+                    .dwThreadId = thread->id};
     return TRUE;
 }
 

@@ -1,6 +1,7 @@
 #include "winapi/sync.h"
 
 #include <algorithm>
+#include <system_error>
 #include <utility>
 
 #include "com_object.h"
@@ -381,8 +382,7 @@ std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::funct
     auto thread = std::make_shared<Thread>();
     thread->suspended = suspended;
     thread->id = NewThreadId();
-    ++process->threads;
-    Parts().threads.Start(thread, [=, routine = std::move(routine)] {
+    const auto run = [=, routine = std::move(routine)] {
         ThreadState& state = CurrentThread();
         state.thread = thread;
         state.process = process;
@@ -402,7 +402,14 @@ std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::funct
         thread->ended = true;
         --process->threads;
         scheduler.WakeReady();
-    });
+    };
+    ++process->threads;
+    try {
+        Parts().threads.Start(thread, run);
+    } catch (const std::system_error&) {
+        --process->threads;
+        return nullptr;
+    }
     return thread;
 }
 
@@ -410,6 +417,7 @@ std::uintptr_t _beginthreadex(void*, unsigned, ThreadRoutine routine, void* argu
                               unsigned* threadId) {
     if (const DWORD error = Enter(__func__)) return Fail<std::uintptr_t>(error);
     const auto thread = StartThread(CurrentThread().process, [=] { routine(argument); });
+    if (!thread) return Fail<std::uintptr_t>(ERROR_NOT_ENOUGH_MEMORY);
     if (threadId) *threadId = thread->id;
     return static_cast<std::uintptr_t>(Parts().handles.Add(thread, SYNCHRONIZE, __func__));
 }

@@ -58,10 +58,11 @@ factory_container::~factory_container() {
 // --- Registration -------------------------------------------------------------------------------------
 
 void factory_container::Register(const LogicRegistryRecord& record) {
-    if (record.clsid == ClassId{}) throw tuva::CheckFailedException("empty clsid");
+    if (record.clsid == ClassId{}) throw tuva::CheckFailedException() << "empty clsid";
     std::scoped_lock lock(registrationLock_);
     if (!factories_.try_emplace(record.clsid, FactoryEntry{&record, {}, {}}).second)
-        throw tuva::CheckFailedException("Service " + Hex(tuva::Code(record.clsid)) + " already registered");
+        throw tuva::CheckFailedException()
+            << "Service " << Hex(tuva::Code(record.clsid)) << " already registered";
 
     for (const EventRecord& event : record.listened) AddHub(event);
     for (const EventRecord& event : record.fired) AddHub(event);
@@ -86,9 +87,9 @@ void factory_container::AddProvider(Providers& table, InterfaceId iid, ClassId c
     const auto [first, last] = table.equal_range(iid);
     if (std::any_of(first, last, [&](const auto& entry) { return entry.second == clsid; })) return;
     if (only && first != last)
-        throw tuva::CheckFailedException("interface " + Hex(tuva::Code(iid)) +
-                                         " has already been registered by " + Hex(tuva::Code(first->second)) +
-                                         " before " + Hex(tuva::Code(clsid)));
+        throw tuva::CheckFailedException()
+            << "interface " << Hex(tuva::Code(iid)) << " has already been registered by "
+            << Hex(tuva::Code(first->second)) << " before " << Hex(tuva::Code(clsid));
     table.emplace(iid, clsid);
 }
 
@@ -250,8 +251,8 @@ bool factory_container::BeginConstruction(ClassId clsid) {
         // Who constructs it may wait for another thread, and so on: waiting for oneself would never end.
         for (std::thread::id thread = running->second;;) {
             if (thread == self)
-                throw tuva::CheckFailedException("Logic " + Hex(tuva::Code(clsid)) +
-                                                 " construction has cycled");
+                throw tuva::CheckFailedException()
+                    << "Logic " << Hex(tuva::Code(clsid)) << " construction has cycled";
             const auto waits = waiting_.find(thread);
             if (waits == waiting_.end()) break;
             const auto next = constructing_.find(waits->second);

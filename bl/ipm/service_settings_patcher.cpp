@@ -68,7 +68,7 @@ ServiceSettingsPatcherLogic::FlagsOfServices ServiceSettingsPatcherLogic::Collec
         tuva::Check(contents->GetItem(index, item));
         tuva::any_struct_t content;
         tuva::Check(item->GetContent(content));
-        if (!content) throw tuva::CheckFailedException("Invalid app config settings");
+        if (!content) throw tuva::CheckFailedException() << "Invalid app config settings";
         for (const tuva::any_struct_t& settings : tuva::Cast<AppConfigSettings>(content).settings) {
             const auto* const record = settings.As<ServiceFlags>();
             if (!record) continue;

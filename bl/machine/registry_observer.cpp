@@ -61,8 +61,8 @@ RegistryKeyObserver::RegistryKeyObserver(RegistryObserverParams params) : params
             ConstructRegKey();
             return;
     }
-    throw tuva::CheckFailedException("Invalid KeyOperationMode value: " +
-                                     std::to_string(static_cast<int>(params_.keyOperationMode)));
+    throw tuva::CheckFailedException()
+        << "Invalid KeyOperationMode value: " << static_cast<std::uint64_t>(params_.keyOperationMode);
 }
 
 void RegistryKeyObserver::ConstructRegKey() {

@@ -78,8 +78,8 @@ void TryGrantAccess(tuva::ITracer* tracer, const string16_t& path, const Handle&
         winapi::DACL_SECURITY_INFORMATION | winapi::PROTECTED_DACL_SECURITY_INFORMATION, nullptr, nullptr,
         acl.Build().get(), nullptr);
     if (error)
-        throw tuva::CheckResultFailedException("SetSecurityInfo failed. err: " + std::to_string(error),
-                                               tuva::windows::ResultCodeFromSystemError(error));
+        throw tuva::CheckResultFailedException(tuva::windows::ResultCodeFromSystemError(error))
+            << "SetSecurityInfo failed. err: " << error;
 }
 
 class WebViewProtectionLogic final

@@ -274,7 +274,7 @@ void LocalizationShortcut::SettleInterruptedMove() {
     const ShortcutMove move = move_;
     if (move.nameKey.empty()) return;
     if (Exists(move.to)) {
-        const bool copied = Exists(move.from);
+        const bool copied = !move.from.empty() && Exists(move.from);
         SetInstallerShortcutName(move.nameKey, tuva::string16_t(StemOf(copied ? move.from : move.to)));
         if (copied) tuva::Check(fs::DeleteFile(move.to));
     }
@@ -291,7 +291,10 @@ bool LocalizationShortcut::MoveShortcut(const tuva::string16_t& path, const tuva
     const tuva::result_t copied = fs::CopyFile(path, newPath, true);
     TUVA_TRACE(tracer(), 700) << "Copy '" << path << "' to '" << newPath << "' rc = " << copied;
     if (Failed(copied)) return false;
-    // Somebody holds the old one open.
+    // Somebody holds the old one open. From here on the copy counts, whatever else fails.
+    ShortcutMove move = move_;
+    move.from.clear();
+    tuva::Check(move_.Set(move));
     if (winapi::MoveFileExW(path.c_str(), nullptr, winapi::MOVEFILE_DELAY_UNTIL_REBOOT)) return true;
     TUVA_TRACE(tracer(), 300) << "Remove '" << path << "' win error = " << winapi::GetLastError();
     return false;

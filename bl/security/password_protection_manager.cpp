@@ -55,7 +55,8 @@ private:
         ost::cBLSettings settings;
         const result_t result =
             ost_tuva::OstrelErrorToTuvaResult(taskManager->GetProfileInfo("Product", settings));
-        if (Failed(result)) throw tuva::CheckResultFailedException("can't receive product settings", result);
+        if (Failed(result))
+            throw tuva::CheckResultFailedException(result) << "can't receive product settings";
         return std::move(settings.passwordProtection);
     }
 

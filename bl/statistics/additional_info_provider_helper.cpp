@@ -55,7 +55,7 @@ result_t AdditionalInfoProviderHelper::GetDwelUserId(std::optional<tuva::Guid>& 
     if (const auto client = tuva::TryGet<ITolkClientInfoProvider>(*locator_)) {
         tuva::string8_t text;
         const result_t result = client->GetUserId(text);
-        if (Failed(result)) throw tuva::CheckResultFailedException("Can't get user id", result);
+        if (Failed(result)) throw tuva::CheckResultFailedException(result) << "Can't get user id";
         id = tuva::GuidFromString(text);
         TUVA_TRACE(tracer_.get(), 700) << "userId = {" << tuva::FormatGuid(*id) << "}";
         std::scoped_lock lock(lock_);
@@ -82,7 +82,7 @@ result_t AdditionalInfoProviderHelper::GetDwelHardwareId(std::optional<Bytes>& i
     }
     tolk::facade::DeviceInfo device;
     const result_t result = provider->GetDeviceInfo(device);
-    if (Failed(result)) throw tuva::CheckResultFailedException("GetDwelHardwareId failed", result);
+    if (Failed(result)) throw tuva::CheckResultFailedException(result) << "GetDwelHardwareId failed";
     const tuva::Guid guid = tuva::GuidFromString(device.hardwareId);
     id.emplace(guid.begin(), guid.end());
     TUVA_TRACE(tracer_.get(), 700) << "hardwareId = {" << tuva::FormatGuid(guid) << "} (" << guid.size()

@@ -69,7 +69,7 @@ private:
     UninstallEvent Describe(std::string_view localization) const {
         const auto environment = tuva::Get<tuva::IEnvironment>(*own_.locator);
         const string8_t gdpr = tuva::GetEnvironmentString(environment.get(), "%UseGDPR%");
-        if (gdpr.empty()) throw tuva::CheckFailedException("UseGDPR flag is empty, skip statistics");
+        if (gdpr.empty()) throw tuva::CheckFailedException() << "UseGDPR flag is empty, skip statistics";
 
         UninstallEvent event;
         event.localization = localization;

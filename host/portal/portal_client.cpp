@@ -51,7 +51,7 @@ void PortalClient::Open() {
     if (parameters()) return;
     const auto parameters = Cast<DovFacadeParameters>(host_.services->GetStartSettings(tolk::kClientService));
     if (parameters.storagePath.empty())
-        throw tuva::CheckResultFailedException("The portal client got no settings", tuva::eNotInitialized);
+        throw tuva::CheckResultFailedException(tuva::eNotInitialized) << "The portal client got no settings";
 
     std::scoped_lock lock(mutex_);
     if (parameters_) return;

@@ -9,9 +9,9 @@ result_t ReadServiceSettings(IServiceLocator& locator, std::u16string_view servi
     try {
         any_struct_t stored;
         const result_t result = Get<IServiceManager>(locator)->GetServiceSettings(service, stored);
-        if (Failed(result)) throw CheckResultFailedException("Can't get service settings", result);
+        if (Failed(result)) throw CheckResultFailedException(result) << "Can't get service settings";
         if (stored.GetSerId() != expected.id)
-            throw CheckResultFailedException("Descriptors doesn`t match each other", eInvalidArgument);
+            throw CheckResultFailedException(eInvalidArgument) << "Descriptors doesn`t match each other";
         settings = std::move(stored);
         return sOk;
     } catch (...) {

@@ -182,16 +182,19 @@ TEST_F(ShortcutsTest, OneThatIsInUseIsCopiedAndGoesAtTheNextRestart) {
 TEST_F(ShortcutsTest, AnOldNameThatIsStillTakenComesBackWithTheNextStart) {
     AddTexts(u"shortcuts_en.txt", "LaunchShortcutName=Launch\n");
     AddTexts(u"Weblink_en.txt", "WebLinkAddress=https://norvane.example/en\n");
-    machine.Fail("MoveFileW", {.error = 32, .about = "Launch"});
-    ASSERT_EQ(SetLocale("de"), tuva::sOk);
-    ASSERT_EQ(SetLocale("en"), tuva::sOk);
-    machine.Reboot();
-    ASSERT_FALSE(Read(u"Launch"));
+    for (const bool listFails : {false, true}) {
+        machine.Fail("MoveFileW", {.error = 32, .about = "Launch"});
+        if (listFails) machine.Fail("RegSetValueExW", {.error = 5, .about = "LaunchShortcutName"});
+        ASSERT_EQ(SetLocale("de"), tuva::sOk);
+        ASSERT_EQ(SetLocale("en"), tuva::sOk);
+        machine.Reboot();
+        ASSERT_FALSE(Read(u"Launch"));
 
-    Restart();
-    Fire(&product_platform::IStartupEvent::OnStartup, true);
-    EXPECT_TRUE(Read(u"Launch"));
-    EXPECT_FALSE(Read(u"Starten"));
+        Restart();
+        Fire(&product_platform::IStartupEvent::OnStartup, true);
+        EXPECT_TRUE(Read(u"Launch"));
+        EXPECT_FALSE(Read(u"Starten"));
+    }
 }
 
 TEST_F(ShortcutsTest, ACopyThatFailsKeepsTheOldName) {
@@ -212,6 +215,12 @@ TEST_F(ShortcutsTest, AMoveThatTheInstallersListMissedIsMadeUpForByTheNextChange
         ASSERT_NE(NameAtInstaller(u"LaunchShortcutName"), u"Starten");
 
         ASSERT_EQ(SetLocale("fr"), tuva::sOk);
+        if (inUse) {  // the name is free after a reboot
+            machine.Reboot();
+            environment->Set(u"Localization", u"fr");
+            Restart();
+            Fire(&product_platform::IStartupEvent::OnStartup, true);
+        }
         EXPECT_TRUE(Read(u"Lancer"));
         EXPECT_FALSE(Read(u"Starten"));
         EXPECT_EQ(NameAtInstaller(u"LaunchShortcutName"), u"Lancer");

@@ -35,8 +35,6 @@ public:
     }
 
     SerializablePtr& record() { return record_; }
-    // The caller's blob stays as it is.
-    void KeepBlob() { target_ = nullptr; }
 
 private:
     BlobObjectHolder(const Blob& blob, Blob* target) : target_(blob.empty() ? nullptr : target) {

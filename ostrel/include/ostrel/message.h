@@ -29,7 +29,6 @@ inline constexpr MessageId kStop{0xCDF441E7};
 inline constexpr MessageId kRelease{0x3E82504E};
 inline constexpr MessageId kGuiConnected{0x506E3AE5};     // the data is the client object
 inline constexpr MessageId kGuiDisconnected{0x387E4B05};  // the same
-inline constexpr MessageId kUnusedCoreMessage{0xFFFF2A50};
 // Profiles
 inline constexpr MessageId kProfileStateChanged{0x1000};
 inline constexpr MessageId kProfileCreated{0x1002};

@@ -72,13 +72,6 @@ using basic_string_t = std::basic_string<Char, std::char_traits<Char>, StdAlloca
 using string8_t = basic_string_t<char>;
 using string16_t = basic_string_t<char16_t>;
 
-// Hashes texts of all kinds alike, so that a map can be searched by view.
-struct TextHash {
-    using is_transparent = void;
-    std::size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
-    std::size_t operator()(std::u16string_view text) const { return std::hash<std::u16string_view>()(text); }
-};
-
 }  // namespace tuva
 
 extern template class std::basic_string<char, std::char_traits<char>, tuva::StdAllocator<char>>;
