@@ -7,6 +7,7 @@
 
 #include "tuva/service_locator.h"
 #include "tuva/text.h"
+#include "tuva/utf8.h"
 #include "tuva/windows/system.h"
 
 namespace tuva {
@@ -131,8 +132,10 @@ result_t exception::GetResultCode() const noexcept {
     return eExceptionHasNoResultCode;
 }
 
+// Text that is no UTF-8 must not replace the exception by one about that.
 void AppendDescription(Exception& exception, std::string_view text) {
-    exception.description() += text::Cast<string16_t>(text);
+    const auto units = text::DecodeUtf8Leniently(text);
+    exception.description().append(units.begin(), units.end());
 }
 void AppendDescription(Exception& exception, std::u16string_view text) {
     exception.description() += text;

@@ -275,8 +275,8 @@ private:
             if (inTraces == InTraces::Hidden) (*value)->Hide();
             return *value;
         }
-        throw CheckFailedException("Persistent value \"" + std::string(section) + "\\" + std::string(name) +
-                                   "\" is open as another kind of value");
+        throw CheckFailedException() << "Persistent value \"" << section << "\\" << name
+                                     << "\" is open as another kind of value";
     }
 
     using Entry = std::variant<std::monostate, InterfacePtr<PersistentValue>, InterfacePtr<PersistentMember>>;

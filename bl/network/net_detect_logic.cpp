@@ -40,8 +40,7 @@ public:
         tuva::Check(free_.Create(false));
         tuva::Check(free_.Set());
         tuva::Check(terminate_->Create(false));
-        tuva::Check(
-            SetNetDetect(CreateNetDetector(*this->context().locator, *tracer(), terminate_).get()));
+        tuva::Check(SetNetDetect(CreateNetDetector(*this->context().locator, *tracer(), terminate_).get()));
     }
 
     // --- The detector
@@ -133,6 +132,7 @@ private:
     }
 
     tuva::windows::Event free_;  // set while the older framework has no subscriber
+    // Of our own detector, which a caller may hold longer than this logic lives.
     const std::shared_ptr<tuva::windows::Event> terminate_ = std::make_shared<tuva::windows::Event>();
 
     // Under the general lock.

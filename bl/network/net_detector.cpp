@@ -95,8 +95,7 @@ private:
 
 class NetDetector final : public tuva::Implements<INetDetectNotifier, INetDetect> {
 public:
-    NetDetector(tuva::IServiceLocator& locator, tuva::ITracer& tracer,
-                std::shared_ptr<const Event> terminate)
+    NetDetector(tuva::IServiceLocator& locator, tuva::ITracer& tracer, std::shared_ptr<const Event> terminate)
         : locator_(&locator), tracer_(&tracer), terminate_(std::move(terminate)) {}
 
     ~NetDetector() override {

@@ -256,7 +256,8 @@ result_t ProductUpdate::OnScheduledEvent(std::uint32_t id) {
         case kRemindMeLater:
         case kReloadDistributive:
         case kStartInstall:
-            schedules_.Remove(ScheduleId{id});
+            // On the machine's turn: what comes too late for this run has to come again.
+            std::ignore = Post(Work{[this, id] { schedules_.Remove(ScheduleId{id}); }});
             [[fallthrough]];
         case kSystemState:
             return Post(NtfSchedule{id});

@@ -65,12 +65,9 @@ void UpdateSchedules::CreateSystemState() {
 }
 
 // It is also set by the last change of state, when the product stops.
-void UpdateSchedules::CreateHangDetection(bool isOemScenario) {
-    const char* const reason = isOemScenario                           ? "for OEM"
-                               : !agreements::IsEulaAccepted(locator_) ? "because EULA not accepted"
-                                                                       : nullptr;
-    if (reason) {
-        TUVA_TRACE(tracer_, 700) << "CreateHangDetectionSchedule: skip " << reason;
+void UpdateSchedules::CreateHangDetection() {
+    if (!agreements::IsEulaAccepted(locator_)) {
+        TUVA_TRACE(tracer_, 700) << "CreateHangDetectionSchedule: skip because EULA not accepted";
         return;
     }
     std::ignore = scheduler_.Add(Schedule(kHangDetection, "ProductUpdateTfuHangDetectionSchedule")

@@ -32,7 +32,7 @@ public:
     // These don't.
     void CreateReloadDistributive();
     void CreateSystemState();
-    void CreateHangDetection(bool isOemScenario);
+    void CreateHangDetection();
     void CreateDeferredStatistics();
     void CreateUiStatistics();
     void CreateOemCheck();  // weekly; one that is there stays as it is

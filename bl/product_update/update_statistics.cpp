@@ -160,7 +160,7 @@ void UpdateStatistics::SendCurrentState() {
         TUVA_TRACE(tracer_, 700) << "SendCurrentStateHangStat: Skip sending stat for OEM";
         return;
     }
-    schedules_.CreateHangDetection(false);
+    schedules_.CreateHangDetection();
     ProductUpdateState state = values_.state;
     if (state == Stage1Finished)
         state = values_.isTfuWithoutReboot ? Stat_SuccessIntallWaitUninstall : Stat_SuccessInstallWaitReboot;

@@ -5,6 +5,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -106,10 +107,17 @@ struct ThreadPoolFactory::Threads {
         }
     }
 
+    // Where the computer has no more threads, one of those that there are comes later.
     void Send(std::shared_ptr<Queue> queue) {
         std::scoped_lock lock(work->mutex);
+        if (work->idle <= work->waiting.size()) {
+            try {
+                threads.emplace_back([work = work] { work->Serve(); });
+            } catch (const std::system_error&) {
+                if (threads.empty()) throw;
+            }
+        }
         work->waiting.push_back(std::move(queue));
-        if (work->idle < work->waiting.size()) threads.emplace_back([work = work] { work->Serve(); });
         work->changed.notify_one();
     }
 
@@ -134,14 +142,15 @@ public:
 
     tuva::result_t AddTask(tuva::IRunnable* task) override {
         if (!task) return tuva::eInvalidArgument;
-        std::scoped_lock lock(queue_->mutex);
-        queue_->tasks.emplace_back(task);
-        threads_->work->AddTask();
-        if (queue_->threads < std::min(queue_->running + queue_->tasks.size(), mostThreads_)) {
-            threads_->Send(queue_);
-            ++queue_->threads;
-        }
-        return tuva::sOk;
+        return tuva::Guarded(tuva::ModuleTracer(), [&] {
+            std::scoped_lock lock(queue_->mutex);
+            if (queue_->threads < std::min(queue_->running + queue_->tasks.size() + 1, mostThreads_)) {
+                threads_->Send(queue_);
+                ++queue_->threads;
+            }
+            queue_->tasks.emplace_back(task);
+            threads_->work->AddTask();
+        });
     }
 
     tuva::result_t WaitForAllTasks() override {

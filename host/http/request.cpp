@@ -2,6 +2,7 @@
 
 #include "bl/network/proxy.h"
 #include "tuva/host/data_protector.h"
+#include "tuva/host/vpn_results.h"
 #include "tuva/letter_case.h"
 #include "tuva/text.h"
 #include "winapi/machine/network.h"
@@ -96,7 +97,8 @@ void Request::Run(Report report) noexcept {
     HttpResponse response;
     const result_t result = tuva::Guarded(nullptr, [&] { response = FollowRedirects(); });
     TUVA_TRACE(tuva::ModuleTracer(), Failed(result) ? 500 : 700)
-        << "HTTP request to " << step_.url.host << " ended: " << result << ", status " << response.status;
+        << "HTTP request to " << step_.url.host << " ended: " << vpn_client_facade::ResultToString(result)
+        << ", status " << response.status;
     step_ = {};  // a file is closed before its owner hears of the end
     std::ignore = tuva::Guarded(tuva::ModuleTracer(), [&] { report(result, response); });
     report = nullptr;

@@ -114,20 +114,23 @@ void TaskManager::Begin(const RunPtr& run) {
     if (settings) CustomizeOne(run->name, *settings, level, CustomizeReason::Run);
     SetState(*run, TaskState::Running);
 
+    auto work = [this, run, settings = std::move(settings)] {
+        error_t result = eUnexpected;
+        std::ignore = tuva::Guarded(
+            tuva::ModuleTracer(), [&] { result = run->runner->Run(settings.get(), run->stop.get_token()); });
+        End(run, result);
+    };
     std::unique_lock lock(mutex_);
     run->running = true;
+    tuva::result_t begun = tuva::sOk;
     if (run->runner) {
-        run->thread = std::thread([this, run, settings = std::move(settings)] {
-            error_t result = eUnexpected;
-            std::ignore = tuva::Guarded(tuva::ModuleTracer(), [&] {
-                result = run->runner->Run(settings.get(), run->stop.get_token());
-            });
-            End(run, result);
-        });
-    } else if (run->stop.stop_requested()) {
-        lock.unlock();
-        End(run, sOk);
+        begun = tuva::Guarded(tuva::ModuleTracer(), [&] { run->thread = std::thread(std::move(work)); });
+        if (Succeeded(begun)) return;
+    } else if (!run->stop.stop_requested()) {
+        return;
     }
+    lock.unlock();
+    End(run, ost_tuva::TuvaResultToOstrelError(begun));
 }
 
 void TaskManager::SetState(const Run& run, TaskState state) {

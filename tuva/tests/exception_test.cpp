@@ -71,6 +71,7 @@ TEST_F(ExceptionTest, HandlersClassifyWhatWasThrown) {
     EXPECT_EQ(tracer->lines().back(), "Starting: bad name");
     EXPECT_EQ(Handle(RuntimeError() << "Bad count " << 7, tracer.get()), eExceptionHasNoResultCode);
     EXPECT_TRUE(tracer->lines().back().starts_with("Starting: Bad count 7. At "));
+    EXPECT_EQ(Handle(RuntimeError() << "Bad byte \xFF"), eExceptionHasNoResultCode);
 }
 
 TEST_F(ExceptionTest, NestedExceptionsAreTracedWithTheirCause) {

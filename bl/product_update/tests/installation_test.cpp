@@ -194,6 +194,16 @@ TEST_F(InstallationTest, AnOfferThatIsTakenBackDuringThePresentationReplacesNoth
     EXPECT_EQ(ContentId(), string16_t(tuva::text::Cast<string16_t>(std::string_view(kCampaign))));
 }
 
+TEST_F(InstallationTest, AScheduleThatFiresIntoTheStopFiresAgain) {
+    StartIn(WaitConflictTasks, StartupType::NotFirstStartInSession);
+    Fire(&IGoingToStopEvent::OnGoingToStop);
+    Fire(&IScheduledEvent::OnScheduledEvent, kStartInstall);
+    Restart();
+    Start();
+    EXPECT_EQ(State(), WaitStartInstall);
+    EXPECT_TRUE(DueIn(kStartInstall));
+}
+
 TEST_F(InstallationTest, ASetupThatRunsHoldsUpNeitherQuestionsNorTheStop) {
     StartIn(WaitInteractInstRes, StartupType::NotFirstStartInSession);
     const std::uint32_t process = machine.processes().Add({.path = u"C:\\setup.exe"});
@@ -250,6 +260,7 @@ TEST_F(InstallationTest, TheUserMayInstallTheVersionHimself) {
 
 TEST_F(InstallationTest, TheLogsOfAFailureAreReportedBeforeTheyGo) {
     environment->Set(u"ProductUpdateTest", u"1");
+    Store("ProductUpdate", "LastErrorReportCreated", tuva::DateTime::FromEpochSeconds(4'000'000'000));
     setup->category = 10;
     Offer();
     EXPECT_EQ(State(), Stage1Failed);

@@ -29,7 +29,7 @@ struct UpdateSchedulesTest : vesp::ScheduleTest {
 };
 
 TEST_F(UpdateSchedulesTest, WaitsAsLongAsEachStepNeeds) {
-    EXPECT_EQ(After([](auto& s) { s.CreateSystemState(), s.CreateHangDetection(false); }),
+    EXPECT_EQ(After([](auto& s) { s.CreateSystemState(), s.CreateHangDetection(); }),
               (Due{{kSystemState, 1h}, {kHangDetection, 24h}}));
     EXPECT_EQ(After([](auto& s) { s.CreateFirstNotification(0, 0); }),
               (Due{{kFirstNotification, 0s}, {kHangDetection, 24h}}));
@@ -41,7 +41,7 @@ TEST_F(UpdateSchedulesTest, WaitsAsLongAsEachStepNeeds) {
               (Due{{kStartInstall, 30min}}));
 
     agreements->Answer("Eula", false);
-    EXPECT_EQ(After([](auto& s) { s.RemoveNotifications(), s.CreateHangDetection(false); }), Due());
+    EXPECT_EQ(After([](auto& s) { s.RemoveNotifications(), s.CreateHangDetection(); }), Due());
     // More than the scheduler can count.
     EXPECT_GT(After([](auto& s) { s.CreateRemindMeLater(0xFFFFFFFF); })[kRemindMeLater], 365 * 24h);
 }

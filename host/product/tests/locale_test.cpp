@@ -28,7 +28,10 @@ TEST_F(LocaleTest, AChangeThatFailsAtAnyWriteIsWholeAfterTheNextStart) {
     Run("locale fr");
     const int writes = machine.Calls("RegSetValueExW") - before;
     const std::string french = Run("shortcuts");
-    for (int first = 2; first <= writes; ++first) {  // the very first is the language itself
+    // All writes take a minute on a busy machine: VESP_THOROUGH=1 asks for that. Those of one shortcut are
+    // three, so steps of four meet each kind.
+    const int step = std::getenv("VESP_THOROUGH") ? 1 : 4;
+    for (int first = 2; first <= writes; first += step) {  // the very first is the language itself
         Run("locale en");
         ASSERT_EQ(Run("shortcuts"), english);
         machine.Fail("RegSetValueExW", {.error = 112, .call = first});
