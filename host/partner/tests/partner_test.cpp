@@ -60,6 +60,7 @@ TEST_F(PartnerTest, TheSuiteIsInstalledStoppedOpenedAndRemoved) {
     EXPECT_FALSE(machine.files().Exists(FolderOf(id::Hux)));
     Run("clock +5m");
     Restart();
+    Run("products add Velto");  // which the product works with too
     EXPECT_EQ(Run("partner"), "The partner suite is not installed.\n");
     EXPECT_EQ(suite().log().registrations, 3);
 }
