@@ -161,11 +161,12 @@ private:
         std::scoped_lock lock(generalLock_);
         TUVA_TRACE(tracer(), 700) << "Deinitialize facade";
         ++epoch_;
-        Deinitialize(true);
-        std::ignore = PushSequentialTask([this, remote = remote_] {
+        const auto lost = Deinitialize(true);
+        std::ignore = PushSequentialTask([this, lost, remote = remote_] {
             TUVA_TRACE(tracer(), 700) << "Deinitialize huxRemoteConnection";
             remote->Deinitialize();
             TUVA_TRACE(tracer(), 700) << "Deinitialize huxRemoteConnection completed";
+            if (lost && !stoppedForGood_) EndQuiet(*lost);
         });
     }
 
@@ -192,9 +193,8 @@ private:
             if (TryInitialize(epoch)) {
                 event = WaitWhileConnected(epoch);
                 const auto lost = Deinitialize(false);
+                if (lost && event != FacadeEvent::End) std::ignore = Guarded([&] { EndQuiet(*lost); });
                 if (event != FacadeEvent::Recheck) break;
-                // A suite that has crashed couldn't say that it goes.
-                if (lost) std::ignore = Guarded([&] { EndQuiet(*lost); });
             }
             event = WaitForFacadeEvent(epoch);
         } while (event == FacadeEvent::Recheck);
@@ -270,7 +270,7 @@ private:
         return result == tuva::sOk;
     }
 
-    // Answers the link that it has cut.
+    // Answers the link that it has cut. Its suite may have crashed, and had no time to say that it goes.
     std::shared_ptr<SuiteLink> Deinitialize(bool wake) {
         std::scoped_lock lock(generalLock_);
         if (wake) std::ignore = TUVA_TRY(tracer(), wakeEvent_.Set());

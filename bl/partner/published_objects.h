@@ -53,7 +53,7 @@ private:
 };
 using Link = std::shared_ptr<const SuiteLink>;
 
-// What the suite has said of the user's quiet doesn't outlast it.
+// What the suite has said of the user's quiet doesn't outlast the connection.
 void EndQuiet(const SuiteLink& link);
 
 tuva::InterfacePtr<IVespFacade> MakeVespFacade(Link link, IVespFacadeControl* control);

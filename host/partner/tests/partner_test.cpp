@@ -60,6 +60,7 @@ TEST_F(PartnerTest, TheSuiteIsInstalledStoppedOpenedAndRemoved) {
     EXPECT_FALSE(machine.files().Exists(FolderOf(id::Hux)));
     Run("clock +5m");
     Restart();
+    Run("products add Velto");  // which the product works with too
     EXPECT_EQ(Run("partner"), "The partner suite is not installed.\n");
     EXPECT_EQ(suite().log().registrations, 3);
 }
@@ -122,18 +123,20 @@ TEST_F(PartnerTest, TheSuiteDecidesOnTheUsersQuietUntilItGoes) {
         return std::tuple<bool, int, int>(busy, settings.useLightDnd, settings.useFullDnd);
     };
     StartWithSuite();
-    for (const bool crashes : {false, true}) {
+    const std::function<void()> ends[] = {
+        [&] { suite().Stop(); },
+        [&] { suite().Vanish(), Run("clock +1m"); },
+        [&] { suite().Vanish(), suite().Start(); },
+        [&] { suite().Vanish(), Run("products remove Hux"); },
+    };
+    for (const auto& end : ends) {
+        SCOPED_TRACE(&end - ends);
         suite().Start();
         Run("partner busy on");
         EXPECT_EQ(Send(SuiteEvent::DndModeSettings, DndModeSettings{7, 0}), tuva::sOk);
         EXPECT_EQ(quiet(), std::tuple(true, 1, 0));
         EXPECT_EQ(Send(SuiteEvent::DndModeSettings, DndModeSettings{0, 0}), tuva::sOk);
-        if (crashes) {
-            suite().Vanish();
-            Run("clock +1m");
-        } else {
-            suite().Stop();
-        }
+        end();
         Settle();
         EXPECT_EQ(quiet(), std::tuple(false, 1, 1));
     }
