@@ -207,9 +207,8 @@ bool ProxySettingsProvider::OnTakeDefaultAction(ost::ActionId action, ost::Seria
 
 result_t ProxySettingsProvider::OnStartup(bool) {
     return Guarded([&] {
-        std::scoped_lock lock(settingsLock_);
         if (!needDirectConnection_) return;
-        Save(settings_);
+        Save(Settings());
         needDirectConnection_ = false;
         TUVA_TRACE(tracer(), 700) << "Proxy info adjusted - use direct connection";
     });

@@ -168,8 +168,11 @@ private:
         std::ignore = Save(record);
     }
 
+    // Throws when it can't be read: that is no other version.
     string16_t GetVersion() const {
-        return tuva::GetEnvironmentString(context().environment.get(), u"%ProductVersion%");
+        string16_t version = tuva::GetEnvironmentString(context().environment.get(), u"%ProductVersion%");
+        tuva::Check(!version.empty());
+        return version;
     }
 
     void ResumeAtStart() {

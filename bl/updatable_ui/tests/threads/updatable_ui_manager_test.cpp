@@ -173,6 +173,7 @@ struct UpdatableUiManagerTest : vesp::ScheduleTest {
     UpdatableUiManagerTest() {
         environment->Set(u"DataFolder", u"C:\\Data");
         environment->Set(u"ProductFolder", u"C:\\Product");
+        environment->Set(u"ProductVersion", u"21.26");
         machine.files().Write(u"C:\\Product\\page", "old");
         locator->AddAll(tuva::Make<host::JsonStorageFactory>());
         Put<tuva::IStorageSerializer2>(tuva::Make<host::Serializer>(tuva::Make<host::MetaInfoProvider>()));
@@ -263,8 +264,10 @@ TEST_F(UpdatableUiManagerTest, ADownloadThatTheEndCutsOffIsDropped) {
 }
 
 TEST_F(UpdatableUiManagerTest, AnotherVersionOfTheProductKeepsItsOwnFiles) {
-    environment->Set(u"ProductVersion", u"21.26");
     Offer("first");
+    Start();
+    environment->Set(u"ProductVersion", u"");
+    Restart();
     Start();
     EXPECT_EQ(Page(), "new");
     environment->Set(u"ProductVersion", u"21.27");
