@@ -1,8 +1,9 @@
 #include "commands.h"
 
 #include <charconv>
-#include <future>
+#include <condition_variable>
 #include <iomanip>
+#include <mutex>
 #include <sstream>
 
 #include "bl/commerce/acquisition_offers.h"
@@ -10,6 +11,7 @@
 #include "bl/commerce/qr_code.h"
 #include "host/console/console.h"
 #include "host/http/failures.h"
+#include "host/http/login.h"
 #include "host/process/require.h"
 #include "tuva/text.h"
 
@@ -19,45 +21,75 @@ namespace {
 using namespace product_platform;
 using tuva::result_t;
 
-constexpr std::chrono::seconds kPatience{35};  // a request gives up sooner
+constexpr std::chrono::seconds kPatience{35};   // a request gives up sooner
+constexpr std::chrono::milliseconds kLook{50};  // how often for a login that has to come first
 constexpr std::uint32_t kMostDecimals = 8;
 constexpr int kQuietZone = 4;  // light modules around a QR code
 
-// What a callback gets, for the command that waits.
+using Lines = std::vector<std::string>;
+
+// What a callback gets, for the command that waits. If the user has to log in at a proxy before it can come,
+// the command ends, and the lines are shown when it is here.
 template <class T>
 class Awaited {
 public:
-    T Await() {
-        Require(future_.wait_for(kPatience) == std::future_status::ready, "there is no answer");
-        auto [result, value] = future_.get();
-        Require(Succeeded(result), http::WordFailure(result));
-        return value;
+    Awaited(Console& console, std::string command, Lines (*word)(const T&))
+        : voice_(console.voice), command_(std::move(command)), word_(word) {}
+
+    void Await(Console& console) {
+        const Deadline deadline = std::chrono::steady_clock::now() + kPatience;
+        std::unique_lock lock(mutex_);
+        while (!answered_.wait_for(lock, kLook, [&] { return result_.has_value(); })) {
+            Require(std::chrono::steady_clock::now() < deadline, "there is no answer");
+            late_ = http::IsLoginAwaited(console.host);
+            if (late_) return console.Say("The request waits for the login of a proxy.");
+        }
+        Require(Succeeded(*result_), http::WordFailure(*result_));
+        for (const std::string& line : lines_) console.Say(line);
     }
 
 protected:
-    result_t Set(result_t result, const T& value) { return promise_.set_value({result, value}), tuva::sOk; }
+    result_t Set(result_t result, const T& value) {
+        return tuva::Guarded(tuva::ModuleTracer(), [&] {
+            std::scoped_lock lock(mutex_);
+            if (Succeeded(result)) lines_ = word_(value);
+            result_ = result;
+            answered_.notify_all();
+            if (!late_) return;
+            if (Failed(result)) voice_->Show(command_ + ": " + http::WordFailure(result));
+            for (const std::string& line : lines_) voice_->Show(line);
+        });
+    }
 
 private:
-    std::promise<std::pair<result_t, T>> promise_;
-    std::future<std::pair<result_t, T>> future_ = promise_.get_future();
+    const std::shared_ptr<Voice> voice_;
+    const std::string command_;
+    Lines (*const word_)(const T&);
+    std::mutex mutex_;  // guards the rest
+    std::condition_variable answered_;
+    std::optional<result_t> result_;
+    Lines lines_;
+    bool late_ = false;
 };
 
 template <class Payload>
 struct Answer final : tuva::Implements<IRequestCallback<Payload>>, Awaited<Payload> {
+    using Awaited<Payload>::Awaited;
     result_t OnResult(const Payload& payload) override { return this->Set(tuva::sOk, payload); }
     result_t OnError(result_t error) override { return this->Set(error, {}); }
 };
 
 struct QrCodeAnswer final : tuva::Implements<IQrCodeCallback>, Awaited<QrCode> {
+    using Awaited::Awaited;
     result_t OnQrCode(const QrCode& code) override { return Set(tuva::sOk, code); }
 };
 
 template <class Payload>
-Payload Ask(const auto& request) {
-    const auto answer = tuva::Make<Answer<Payload>>();
+void Ask(Console& console, const char* command, Lines (*word)(const Payload&), const auto& request) {
+    const auto answer = tuva::Make<Answer<Payload>>(console, command, word);
     RequestHandle handle;
     Require(request(answer.get(), handle));
-    return answer->Await();
+    answer->Await(console);
 }
 
 std::string WordTerm(TermType type, std::uint32_t duration) {
@@ -88,15 +120,40 @@ std::string WordPrice(const OfferPriceOption& option, const PriceProto& price,
     return words.str();
 }
 
-void SayOffers(Console& console, const OfferData& data) {
-    if (data.products.empty()) console.Say("There is no offer.");
+Lines WordCatalog(const ProductCatalog& catalog) {
+    if (catalog.schedule.products.empty()) return {"Nothing is on sale now."};
+    Lines lines{"On sale at " + std::string(catalog.schedule.estore) + ":"};
+    for (const CatalogProduct& product : catalog.schedule.products)
+        lines.push_back(WordProduct(product, catalog));
+    return lines;
+}
+
+Lines WordOffers(const OfferData& data) {
+    if (data.products.empty()) return {"There is no offer."};
+    Lines lines;
     for (const ProductOffer& offer : data.products) {
         const std::string product = "Product " + std::to_string(offer.productCode) + ": ";
-        if (!offer.hasActualPrices) console.Say(product + "no price now");
+        if (!offer.hasActualPrices) lines.push_back(product + "no price now");
         for (const OfferPriceOption& option : offer.priceOptions)
             for (const PriceProto& price : option.prices)
-                console.Say(product + WordPrice(option, price, data.displayRules));
+                lines.push_back(product + WordPrice(option, price, data.displayRules));
     }
+    return lines;
+}
+
+// Two rows a line. Light modules are the ink, as a terminal is dark.
+Lines DrawCode(const QrCode& code) {
+    const int size = static_cast<int>(code.size);
+    const auto isDark = [&](int x, int y) {
+        return x >= 0 && x < size && y >= 0 && y < size && code.modules[y * size + x];
+    };
+    constexpr const char* kBlocks[2][2] = {{"█", "▀"}, {"▄", " "}};
+    Lines lines;
+    for (int y = -kQuietZone; y < size + kQuietZone; y += 2) {
+        std::string& line = lines.emplace_back();
+        for (int x = -kQuietZone; x < size + kQuietZone; ++x) line += kBlocks[isDark(x, y)][isDark(x, y + 1)];
+    }
+    return lines;
 }
 
 std::uint32_t ToProductCode(const std::string& word) {
@@ -111,46 +168,30 @@ std::uint32_t ToProductCode(const std::string& word) {
 
 void SayCatalog(Console& console, Arguments) {
     const auto provider = tuva::Get<IProductCatalogProvider>(*console.host.locator);
-    const auto catalog = Ask<ProductCatalog>(
+    Ask(console, "catalog", WordCatalog,
         [&](auto* callback, RequestHandle& handle) { return provider->RequestCatalog(callback, handle); });
-    if (catalog.schedule.products.empty()) return console.Say("Nothing is on sale now.");
-    console.Say("On sale at " + catalog.schedule.estore + ":");
-    for (const CatalogProduct& product : catalog.schedule.products)
-        console.Say(WordProduct(product, catalog));
 }
 
 void SayPurchaseOffers(Console& console, Arguments words) {
     tuva::vector_t<std::uint32_t> codes;
     for (const std::string& word : words) codes.push_back(ToProductCode(word));
     const auto provider = tuva::Get<IAcquisitionOfferProvider>(*console.host.locator);
-    SayOffers(console, Ask<OfferData>([&](auto* callback, RequestHandle& handle) {
-                  return provider->RequestPurchaseOffer(codes, {}, {}, {}, {}, {}, {}, callback, handle);
-              }));
+    Ask(console, "offers", WordOffers, [&](auto* callback, RequestHandle& handle) {
+        return provider->RequestPurchaseOffer(codes, {}, {}, {}, {}, {}, {}, callback, handle);
+    });
 }
 
 void SayRenewalOffers(Console& console, Arguments) {
     const auto provider = tuva::Get<IAcquisitionOfferProvider>(*console.host.locator);
-    SayOffers(console, Ask<OfferData>([&](auto* callback, RequestHandle& handle) {
-                  return provider->RequestRenewalOffer({}, false, {}, {}, callback, handle);
-              }));
+    Ask(console, "offers", WordOffers, [&](auto* callback, RequestHandle& handle) {
+        return provider->RequestRenewalOffer({}, false, {}, {}, callback, handle);
+    });
 }
 
-// Two rows a line. Light modules are the ink, as a terminal is dark.
 void DrawQrCode(Console& console, Arguments) {
-    const auto answer = tuva::Make<QrCodeAnswer>();
+    const auto answer = tuva::Make<QrCodeAnswer>(console, "qr", DrawCode);
     Require(tuva::Get<IQrCodeRequester>(*console.host.locator)->AcquireQrCode(answer.get(), 0));
-    const QrCode code = answer->Await();
-
-    const int size = static_cast<int>(code.size);
-    const auto isDark = [&](int x, int y) {
-        return x >= 0 && x < size && y >= 0 && y < size && code.modules[y * size + x];
-    };
-    constexpr const char* kBlocks[2][2] = {{"█", "▀"}, {"▄", " "}};
-    for (int y = -kQuietZone; y < size + kQuietZone; y += 2) {
-        std::string line;
-        for (int x = -kQuietZone; x < size + kQuietZone; ++x) line += kBlocks[isDark(x, y)][isDark(x, y + 1)];
-        console.Say(line);
-    }
+    answer->Await(console);
 }
 
 }  // namespace host::commerce

@@ -30,17 +30,14 @@ void Serve(Host& host) {
     host.Serve<QrCodeService>();
 }
 
-// They may prompt for the login of a proxy.
 constexpr Command kCommands[] = {
     {"catalog", "", "the products that are on sale now", SayCatalog,
      "It asks static.norvane.example, or %GetProductCatalogEndpointUrl%: see Route and TrustedRoot in "
-     "--help.",
-     kMayPrompt},
-    {"offers", "renew", "the prices of a renewal", SayRenewalOffers, {}, kMayPrompt},
+     "--help."},
+    {"offers", "renew", "the prices of a renewal", SayRenewalOffers},
     {"offers", "CODE...", "the prices of these products", SayPurchaseOffers,
      "Offers need \"flag bl.AcquisitionOfferV2 1\", and ask offers.norvane.example or "
-     "%OfferProductMethodUrl%.",
-     kMayPrompt},
+     "%OfferProductMethodUrl%."},
     {"qr", "", "draws the code that leads a phone to the product", DrawQrCode},
 };
 

@@ -59,6 +59,11 @@ void Fetch(Console& console, Arguments arguments) {
         fetches.requests.push_back(request);
     }
     console.host.Settle(kPatience);
+    if (!request->AwaitRest(Deadline())) {  // a silent server must not hold up the commands that follow
+        Fetches& fetches = console.host.Get<Fetches>();
+        std::scoped_lock lock(fetches.mutex);
+        std::erase(fetches.requests, request);
+    }
 
     std::scoped_lock lock(outcome->mutex);
     outcome->late = !outcome->result;

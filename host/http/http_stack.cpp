@@ -1,5 +1,6 @@
 #include "http_stack.h"
 
+#include "host/http/login.h"
 #include "host/process/host.h"
 
 namespace host::http {
@@ -103,14 +104,20 @@ void HttpStack::Run(const InterfacePtr<Request>& request, Request::Report report
     request->Run(std::move(report));
 }
 
-bool HttpStack::AwaitUiUpdates(Deadline deadline) {
-    std::vector<InterfacePtr<Request>> updates;
+bool HttpStack::AwaitExpected(Deadline deadline) {
+    std::vector<InterfacePtr<Request>> expected;
     {
         std::scoped_lock lock(mutex_);
         for (const Running& one : running_)
-            if (one.client == kAlternateHttpClient) updates.push_back(one.request);
+            if (one.client == kAlternateHttpClient || one.request->HasAskedForLogin())
+                expected.push_back(one.request);
     }
-    return std::ranges::all_of(updates, [&](const auto& request) { return request->AwaitRest(deadline); });
+    return std::ranges::all_of(expected, [&](const auto& request) { return request->AwaitRest(deadline); });
+}
+
+bool HttpStack::IsLoginAwaited() {
+    std::scoped_lock lock(mutex_);
+    return std::ranges::any_of(running_, [](const Running& one) { return one.request->IsAtLogin(); });
 }
 
 void HttpStack::Close() {
@@ -120,6 +127,10 @@ void HttpStack::Close() {
     lock.unlock();
     for (const Running& one : all) std::ignore = one.request->Cancel();
     for (const Running& one : all) std::ignore = one.request->Wait();
+}
+
+bool IsLoginAwaited(Host& host) {
+    return host.Get<HttpStack>().IsLoginAwaited();
 }
 
 }  // namespace host::http

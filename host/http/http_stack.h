@@ -24,8 +24,10 @@ public:
                tuva::ClassId client = kDefaultHttpClient);
     void Run(const tuva::InterfacePtr<Request>& request, Request::Report report);
 
-    // Until the updates of the user interface that are being fetched are here; false at the deadline.
-    bool AwaitUiUpdates(Deadline deadline);
+    // Until nothing is under way that the user waits for: updates of the user interface, and requests for
+    // which he has logged in at a proxy. False at the deadline.
+    bool AwaitExpected(Deadline deadline);
+    bool IsLoginAwaited();  // from the user, at a proxy
     // Cancels all requests, and returns after their callbacks.
     void Close();
 

@@ -59,7 +59,7 @@ extern const Package kPackage{
     .beforeStop = [](Host& host) { host.Get<HttpStack>().Close(); },
     .settle =
         [](Host& host, Deadline deadline) {
-            return AwaitFetches(host, deadline) && host.Get<HttpStack>().AwaitUiUpdates(deadline);
+            return AwaitFetches(host, deadline) && host.Get<HttpStack>().AwaitExpected(deadline);
         },
     .subject = "Network",
     .commands = kCommands,

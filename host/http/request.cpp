@@ -162,7 +162,7 @@ ProxyAuth Request::AskForLogin(const ProxyServer& refused) {
     if (!requester || Failed(requester->RequestCredentialsAsync(0, refused, login.get(), &question)))
         throw tuva::ResultCodeException(eProxyConnectNoAuth);
 
-    Update([&] { awaited_ = login.get(); });
+    Update([&] { awaited_ = login.get(), asked_ = true; });
     const auto isAnswered = [&] {
         std::scoped_lock lock(mutex_);
         return login->answered;
@@ -185,6 +185,16 @@ bool Request::HasEnded() const {
 bool Request::AwaitRest(Deadline deadline) const {
     std::unique_lock lock(mutex_);
     return changed_.wait_until(lock, deadline, [&] { return ended_ || (awaited_ && !awaited_->answered); });
+}
+
+bool Request::IsAtLogin() const {
+    std::scoped_lock lock(mutex_);
+    return awaited_ && !awaited_->answered;
+}
+
+bool Request::HasAskedForLogin() const {
+    std::scoped_lock lock(mutex_);
+    return asked_;
 }
 
 result_t Request::Wait() {

@@ -29,6 +29,8 @@ public:
     bool HasEnded() const;
     // Until it has ended, or waits for the login of a proxy; false at the deadline.
     bool AwaitRest(Deadline deadline) const;
+    bool IsAtLogin() const;
+    bool HasAskedForLogin() const;
 
     tuva::result_t Wait() override;
     tuva::result_t Cancel() override;
@@ -58,6 +60,7 @@ private:
     std::string url_;  // of the latest step
     std::thread::id runner_;
     const Login* awaited_ = nullptr;
+    bool asked_ = false;
     bool ended_ = false;
 };
 

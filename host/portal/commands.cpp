@@ -121,7 +121,10 @@ void Push(Console& console, Arguments arguments) {
     PortalServer& server = console.host.Get<PortalServer>();
     const auto addresses = server.Read(&PortalSetup::addresses);
     Require(!addresses.empty(), "the portal has no address to send from");
-    const auto ticket = server.IssueOneTimePassword(tuva::text::Cast<tuva::string16_t>(arguments[1]));
+    tuva::string16_t login;
+    const auto ticket = Succeeded(tuva::text::Utf8ToUtf16(arguments[1], login))
+                            ? server.IssueOneTimePassword(login)
+                            : std::nullopt;
     Require(ticket.has_value(), "the portal has no account " + arguments[1]);
     const bl::portal::RegisterAccountMessage message{
         .userId = ticket->userId, .oneTimePassword = tuva::string8_t(ticket->secret.view())};

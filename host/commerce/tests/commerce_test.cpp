@@ -135,6 +135,18 @@ TEST_F(CommerceTest, EveryRequestEndsWhateverTheServerDoes) {
     EXPECT_THAT(heard->results, ElementsAre(tuva::eOperationCancelled));
 }
 
+TEST_F(CommerceTest, TheUserCanLogInAtAProxyThatTheCatalogHasToPass) {
+    LoopbackServer proxy("http://gate.example:8080");
+    proxy.On("*", [](const LoopbackServer::Request& request) {
+        return Reply{.status = request.headers.contains("proxy-authorization") ? 403 : 407};
+    });
+    Start();
+    Run("proxy gate.example:8080");
+    EXPECT_THAT(Run("catalog"), testing::AllOf(HasSubstr("The request waits for the login of a proxy.\n"),
+                                               HasSubstr("demands a login")));
+    EXPECT_THAT(Run("answer ann secret"), HasSubstr("catalog: the proxy forbids this server\n"));
+}
+
 std::vector<std::uint8_t> Encode(const std::string& address, int version) {
     const std::unique_ptr<QRcode, decltype(&QRcode_free)> symbol(
         QRcode_encodeString8bit(address.c_str(), version, QR_ECLEVEL_M), QRcode_free);

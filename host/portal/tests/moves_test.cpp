@@ -100,7 +100,8 @@ TEST_F(PortalMovesTest, ThePortalMovesAnAnonymousProductOnce) {
     EXPECT_THAT(Run("portal anonymous"), HasSubstr("registered already"));
     Restart();
     EXPECT_EQ(Line("Account"), "anonymous");
-    EXPECT_EQ(Run("portal push eve"), "portal: the portal has no account eve\n");
+    for (const std::string name : {"eve", "\xFF"})
+        EXPECT_EQ(Run("portal push " + name), "portal: the portal has no account " + name + "\n");
 
     EXPECT_EQ(Run("portal push ann"),
               "The portal has sent its message.\n"
