@@ -33,16 +33,27 @@ void MakeFolders(const fs::path& folder) {
     if (error) throw std::system_error(error, folder.string() + " can't be made");
 }
 
+// A path that begins with \\?\ comes as it is: without this it could lead out of the machine.
 bool IsNameValid(std::u16string_view name) {
-    return std::all_of(name.begin(), name.end(), [](char16_t c) {
-        return c >= 0x20 && std::u16string_view(u"<>:\"|?*").find(c) == std::u16string_view::npos;
-    });
+    return name != u"." && name != u".." && std::all_of(name.begin(), name.end(), [](char16_t c) {
+               return c >= 0x20 && std::u16string_view(u"<>:\"/|?*").find(c) == std::u16string_view::npos;
+           });
+}
+
+bool BeginsWithDrive(std::u16string_view path) {
+    return path.size() >= 2 && path[1] == u':' && FoldCase(path[0]) >= u'A' && FoldCase(path[0]) <= u'Z';
 }
 
 std::string Id(const struct statx& info) {
     return std::to_string(info.stx_dev_major) + "." + std::to_string(info.stx_dev_minor) + "." +
            std::to_string(info.stx_ino) + "." + std::to_string(info.stx_btime.tv_sec) + "." +
            std::to_string(info.stx_btime.tv_nsec);
+}
+
+constexpr std::string_view kStoredMove = "move:";
+
+std::string MoveKey(std::size_t number) {
+    return std::string(kStoredMove) + std::to_string(1'000'000 + number);  // of one length: in their order
 }
 
 std::string Encode(const FileExtra& extra) {
@@ -91,6 +102,11 @@ FileStore::FileStore(const fs::path& folder, Store& disk, Clock& clock)
     disk_.ForEach("file:", [&](std::string_view key, std::string_view data) {
         extras_[std::string(key.substr(5))] = Decode(data);
     });
+    disk_.ForEach(kStoredMove, [&](std::string_view, std::string_view move) {
+        const std::size_t border = move.find('\0');
+        delayed.push_back(
+            {ToUtf16(move.substr(1, border - 1)), ToUtf16(move.substr(border + 1)), move[0] == 'R'});
+    });
 }
 
 std::u16string FileStore::Full(std::u16string_view path) const {
@@ -127,7 +143,7 @@ LocatedFile FileStore::Locate(std::u16string_view path) const {
     std::u16string full = Full(path);
     std::u16string_view rest(full);
     if (rest.starts_with(u"\\\\?\\")) rest.remove_prefix(4);
-    if (rest.size() < 2 || rest[1] != u':') return {.error = rest.empty() ? 3u : 123u};
+    if (!BeginsWithDrive(rest)) return {.error = rest.empty() ? 3u : 123u};
     LocatedFile result{.native = root / ToUtf8(FoldCase(rest.substr(0, 1)))};
     rest.remove_prefix(2);
     result.isRoot = true;
@@ -265,7 +281,12 @@ std::shared_ptr<OpenFile> FileStore::ShareOpen(const std::string& id, const fs::
 void FileStore::EndUse(OpenFile& file, const OpenFile::Use& use) {
     std::erase(file.uses, &use);
     if (!file.uses.empty()) return;
-    if (file.deletePending) Remove(file.native);
+    // Another file may have taken its place.
+    const auto isThere = [&](bool followLink) {
+        const auto facts = Facts(file.native, followLink);
+        return facts && facts->id == file.id;
+    };
+    if (file.deletePending && (isThere(false) || isThere(true))) Remove(file.native);
     open_.erase(file.id);
 }
 
@@ -280,11 +301,12 @@ void FileStore::Forget(const std::string& id) {
     disk_.Drop("file:" + id);
 }
 
-void FileStore::Remove(const fs::path& native) {
+DWORD FileStore::Remove(const fs::path& native) {
     ForgetNames();
     const auto facts = Facts(native);
     std::error_code error;
     if (fs::remove(native, error) && facts && facts->links <= 1) Forget(facts->id);
+    return error ? ErrorOf(error.value()) : 0;
 }
 
 std::optional<std::string> FileStore::OnDisk(const fs::path& folder, std::u16string_view name) const {
@@ -384,16 +406,29 @@ DWORD FileStore::Copy(std::u16string_view from, std::u16string_view to, bool fai
     return 0;
 }
 
+DWORD FileStore::Delay(DelayedMove move) {
+    const std::string value = (move.replace ? 'R' : '-') + ToUtf8(move.from) + '\0' + ToUtf8(move.to);
+    const DWORD error = DiskError([&] { disk_.Put(MoveKey(delayed.size()), value); });
+    if (!error) delayed.push_back(std::move(move));
+    return error;
+}
+
+void FileStore::RunDelayed() {
+    const std::vector<DelayedMove> moves = std::exchange(delayed, {});
+    for (const DelayedMove& move : moves) {
+        if (!move.to.empty()) {
+            Move(move.from, move.to, move.replace);
+        } else if (const LocatedFile place = Locate(WithoutTrailingSlash(move.from)); !place.error) {
+            Remove(place.native);
+        }
+    }
+    for (std::size_t i = 0; i < moves.size(); ++i) disk_.Drop(MoveKey(i));
+}
+
 void RunDelayedMoves() {
     FileStore& disk = Parts().files.store();
     std::scoped_lock lock(disk.mutex);
-    for (const DelayedMove& move : std::exchange(disk.delayed, {})) {
-        if (!move.to.empty()) {
-            disk.Move(move.from, move.to, move.replace);
-        } else if (const LocatedFile place = disk.Locate(WithoutTrailingSlash(move.from)); !place.error) {
-            disk.Remove(place.native);
-        }
-    }
+    disk.RunDelayed();
 }
 
 // --- What tests and hosts see of it

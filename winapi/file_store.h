@@ -86,9 +86,12 @@ struct FileStore {
     void Write(const Path& native, std::string_view bytes);
     void Touch(const Path& native) const;
     void Touch(int fd) const;
-    void Remove(const Path& native);
+    DWORD Remove(const Path& native);
     DWORD Move(std::u16string_view from, std::u16string_view to, bool replace);
     DWORD Copy(std::u16string_view from, std::u16string_view to, bool failIfExists);
+    // For the next reboot, which may come in a later run.
+    DWORD Delay(DelayedMove move);
+    void RunDelayed();
 
     std::shared_ptr<OpenFile> FindOpen(const std::string& id) const;
     std::shared_ptr<OpenFile> ShareOpen(const std::string& id, const Path& native);
@@ -98,7 +101,7 @@ struct FileStore {
 
     const Path root;
     std::recursive_mutex mutex;
-    std::vector<DelayedMove> delayed;
+    std::vector<DelayedMove> delayed;                                   // stored as "move:NUMBER"
     std::map<char16_t, std::pair<std::uint64_t, std::uint64_t>> space;  // by drive: total, free
 
 private:

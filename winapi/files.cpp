@@ -421,11 +421,14 @@ HANDLE StartSearch(const char* function, std::u16string_view pattern, WIN32_FIND
 
     auto search = std::make_shared<Search>();
     search->pattern = full;
-    for (const auto& entry : fs::directory_iterator(folder.native)) {
-        const std::u16string name = ToUtf16(entry.path().filename().native());
-        const auto facts = Matches(name, mask) ? disk.Facts(entry.path()) : std::nullopt;
+    std::error_code refused;
+    for (fs::directory_iterator entry(folder.native, refused), end; !refused && entry != end;
+         entry.increment(refused)) {
+        const std::u16string name = ToUtf16(entry->path().filename().native());
+        const auto facts = Matches(name, mask) ? disk.Facts(entry->path()) : std::nullopt;
         if (facts) search->found.push_back(FindData(*facts, name));
     }
+    if (refused) return fail(ErrorOf(refused.value()));
     std::sort(search->found.begin(), search->found.end(),
               [](const auto& a, const auto& b) { return NoCaseLess()(a.cFileName, b.cFileName); });
     if (!folder.isRoot) {
@@ -490,10 +493,11 @@ BOOL RemoveDirectoryW(const WCHAR* name) {
     if (!facts) return Fail(place.error);
     if (!facts->isFolder()) return Fail(ERROR_DIRECTORY);
     if (place.isRoot || !disk.MayAccess(place.native, DELETE)) return Fail(ERROR_ACCESS_DENIED);
-    if (!facts->isLink() && !fs::is_empty(place.native)) return Fail(ERROR_DIR_NOT_EMPTY);
+    std::error_code ignored;  // the disk refuses to remove it, too
+    if (!facts->isLink() && !fs::is_empty(place.native, ignored)) return Fail(ERROR_DIR_NOT_EMPTY);
     if (!disk.SharesDelete(facts->id)) return Fail(ERROR_SHARING_VIOLATION);
-    disk.Remove(place.native);
-    return TRUE;
+    const DWORD error = disk.Remove(place.native);
+    return error ? Fail(error) : TRUE;
 }
 
 BOOL DeleteFileW(const WCHAR* name) {
@@ -509,8 +513,8 @@ BOOL DeleteFileW(const WCHAR* name) {
     if (!disk.SharesDelete(facts->id)) return Fail(ERROR_SHARING_VIOLATION);
     if (const auto open = disk.FindOpen(facts->id); open && !open->uses.empty()) {
         open->deletePending = true;
-    } else {
-        disk.Remove(place.native);
+    } else if (const DWORD error = disk.Remove(place.native)) {
+        return Fail(error);
     }
     return TRUE;
 }
@@ -521,8 +525,8 @@ BOOL MoveFileExW(const WCHAR* from, const WCHAR* to, DWORD flags) {
     std::scoped_lock lock(disk.mutex);
     const bool replace = flags & MOVEFILE_REPLACE_EXISTING;
     if (flags & MOVEFILE_DELAY_UNTIL_REBOOT) {
-        disk.delayed.push_back({disk.Full(View(from)), to ? disk.Full(View(to)) : u"", replace});
-        return TRUE;
+        const DWORD error = disk.Delay({disk.Full(View(from)), to ? disk.Full(View(to)) : u"", replace});
+        return error ? Fail(error) : TRUE;
     }
     if (!to) return Fail(ERROR_INVALID_PARAMETER);
     const DWORD error = disk.Move(View(from), View(to), replace);
@@ -598,7 +602,8 @@ UINT GetTempFileNameW(const WCHAR* folder, const WCHAR* prefix, UINT number, WCH
     for (number = 1; number <= 0xFFFF; ++number) {
         char ending[9];
         std::snprintf(ending, sizeof(ending), "%X.tmp", number);
-        CopyText(start + ToUtf16(ending), name, 260);
+        constexpr DWORD kRoom = 260;
+        if (CopyText(start + ToUtf16(ending), name, kRoom) >= kRoom) return Fail<UINT>(ERROR_BUFFER_OVERFLOW);
         const HANDLE file = CreateFileW(name, GENERIC_READ, 0, nullptr, CREATE_NEW, 0, {});
         if (file != INVALID_HANDLE_VALUE) return CloseHandle(file), number;
         if (GetLastError() != ERROR_FILE_EXISTS) return 0;

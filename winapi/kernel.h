@@ -354,6 +354,9 @@ std::shared_ptr<ProcessStore> MakeProcessStore(Clock& clock);
 std::shared_ptr<FileStore> MakeFileStore(const std::filesystem::path& root, Store& store, Clock& clock);
 std::shared_ptr<RegistryStore> MakeRegistryStore(Store& store, Clock& clock);
 std::shared_ptr<ModuleStore> MakeModuleStore();
+// Answers the error; kBadImage for a file of another kind.
+inline constexpr DWORD kBadImage = 193;
+DWORD LoadImageFile(std::u16string_view path, ImageFile& image);
 std::vector<Export> OpenSslExports();
 std::vector<Export> WlanExports();
 std::vector<Export> InstallerExports();

@@ -157,10 +157,8 @@ HMODULE Load(std::u16string_view name, bool asData) {
             path = Folder(Parts().processes.ServicePath()) + file;
             if (!exists(path)) path = u"C:\\Windows\\System32\\" + file;
         }
-        if (!exists(path)) return Fail<HMODULE>(ERROR_FILE_NOT_FOUND);
         ImageFile image;
-        if (!ReadImageFile(Parts().files.Read(path), image))
-            return Fail<HMODULE>(193);  // no program or library
+        if (const DWORD error = LoadImageFile(path, image)) return Fail<HMODULE>(error);
         std::scoped_lock lock(store.mutex);
         if (handle == HMODULE{}) handle = store.AddModule(path, KnownExports(FileName(path)));
         store.Find(handle)->image = std::move(image);
@@ -313,6 +311,13 @@ bool ReadImageFile(std::string_view bytes, ImageFile& image) {
     return true;
 }
 
+DWORD LoadImageFile(std::u16string_view path, ImageFile& image) {
+    if (path.empty() || !Parts().files.Exists(path)) return ERROR_FILE_NOT_FOUND;
+    bool isImage = false;
+    const DWORD error = DiskError([&] { isImage = ReadImageFile(Parts().files.Read(path), image); });
+    return error ? error : isImage ? 0 : kBadImage;
+}
+
 namespace {
 
 // A version resource as GetFileVersionInfoW hands it out: this head, then pairs of zero-terminated texts.
@@ -348,10 +353,9 @@ std::string MakeVersionBlock(const ImageFile& image) {
 }
 
 DWORD ReadVersionBlock(std::u16string_view file, std::string& block) {
-    if (!Parts().files.Exists(file)) return ERROR_FILE_NOT_FOUND;
     ImageFile image;
-    if (!ReadImageFile(Parts().files.Read(file), image) || image.version.empty())
-        return ERROR_RESOURCE_TYPE_NOT_FOUND;
+    if (const DWORD error = LoadImageFile(file, image); error && error != kBadImage) return error;
+    if (image.version.empty()) return ERROR_RESOURCE_TYPE_NOT_FOUND;
     block = MakeVersionBlock(image);
     return 0;
 }

@@ -6,6 +6,7 @@
 
 #include "kernel.h"
 #include "winapi/machine/command_interpreter.h"
+#include "winapi/machine/notices.h"
 #include "winapi/process_id.h"
 #include "winapi/security.h"
 #include "winapi/sync.h"
@@ -119,10 +120,9 @@ struct StartRequest {
 };
 
 DWORD CheckImage(std::u16string_view path, const Token& token) {
-    constexpr DWORD kBadImage = 193, kElevationRequired = 740;
-    if (path.empty() || !Parts().files.Exists(path)) return ERROR_FILE_NOT_FOUND;
+    constexpr DWORD kElevationRequired = 740;
     ImageFile image;
-    if (!ReadImageFile(Parts().files.Read(path), image)) return kBadImage;
+    if (const DWORD error = LoadImageFile(path, image)) return error;
     if (token.elevation == Elevation::Limited && image.values["elevation"] == "required")
         return kElevationRequired;
     return 0;
@@ -138,6 +138,17 @@ ProgramRoutine FindRoutine(const std::u16string& path) {
         Parts().scheduler.WaitUntil(lock, std::nullopt, [] { return false; });
         return DWORD{0};
     };
+}
+
+// What a program doesn't catch ends that program, and nobody else.
+DWORD RunProgram(const ProgramRoutine& run, const Program& program) {
+    constexpr DWORD kUncaught = 0xE06D7363;
+    try {
+        return run(program);
+    } catch (const std::exception& error) {
+        Notice(ToUtf8(FileName(program.path)) + " has crashed: " + error.what());
+        return kUncaught;
+    }
 }
 
 BOOL Start(const StartRequest& request, const Token& token, PROCESS_INFORMATION* information) {
@@ -179,7 +190,7 @@ BOOL Start(const StartRequest& request, const Token& token, PROCESS_INFORMATION*
         run = FindRoutine(path);
     }
     const auto thread = StartThread(
-        process, [process, run = std::move(run), program] { EndProcess(*process, run(program)); },
+        process, [process, run = std::move(run), program] { EndProcess(*process, RunProgram(run, program)); },
         request.flags & CREATE_SUSPENDED);
     if (!thread) {
         EndProcess(*process, 0);
@@ -254,19 +265,21 @@ void EndServiceProcess(DWORD exitCode) {
 
 void EndPrograms() {
     const auto own = CurrentThread().process;
-    std::vector<std::shared_ptr<Process>> programs;
-    {
-        std::scoped_lock lock(Table().mutex);
-        for (const auto& process : Table().processes)
-            if (process != Table().service && process != own) programs.push_back(process);
-    }
-    for (const auto& process : programs) EndProcess(*process, 0);
-    {
+    const auto isOver = [](const auto& process) { return process->ended && process->threads == 0; };
+    // One that ends may just be starting another.
+    for (;;) {
+        std::vector<std::shared_ptr<Process>> programs;
+        {
+            std::scoped_lock lock(Table().mutex);
+            for (const auto& process : Table().processes)
+                if (process != Table().service && process != own && !isOver(process))
+                    programs.push_back(process);
+        }
+        if (programs.empty()) break;
+        for (const auto& process : programs) EndProcess(*process, 0);
         auto& scheduler = Parts().scheduler;
         std::unique_lock lock(scheduler.mutex());
-        scheduler.WaitUntil(lock, std::nullopt, [&] {
-            return std::ranges::all_of(programs, [](const auto& process) { return process->threads == 0; });
-        });
+        scheduler.WaitUntil(lock, std::nullopt, [&] { return std::ranges::all_of(programs, isOver); });
     }
     if (own != Table().service) EndProcess(*own, 0);
 }

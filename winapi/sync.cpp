@@ -369,12 +369,15 @@ void ThreadPark::Start(std::shared_ptr<Thread> thread, std::function<void()> run
 }
 
 void ThreadPark::JoinAll() {
-    std::vector<Running> running;
-    {
-        std::scoped_lock lock(mutex_);
-        running.swap(running_);
+    for (;;) {  // a thread may start another before it ends
+        std::vector<Running> running;
+        {
+            std::scoped_lock lock(mutex_);
+            running.swap(running_);
+        }
+        if (running.empty()) return;
+        for (Running& thread : running) thread.runner.join();
     }
-    for (Running& thread : running) thread.runner.join();
 }
 
 std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::function<void()> routine,

@@ -50,15 +50,19 @@ std::u16string ToUtf16(std::string_view text) {
     std::u16string out;
     out.reserve(text.size());
     for (std::size_t i = 0; i < text.size();) {
+        constexpr char32_t kSmallest[] = {0, 0x80, 0x800, 0x10000};
         const auto lead = static_cast<unsigned char>(text[i]);
-        const int more = lead < 0xC0 ? 0 : lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
+        const std::size_t more = lead < 0xC0 ? 0 : lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
         char32_t c = more == 0 ? lead : lead & (0x3F >> more);
-        if ((lead >= 0x80 && more == 0) || i + more >= text.size()) {
+        std::size_t k = 1;
+        for (; k <= more && i + k < text.size() && (text[i + k] & 0xC0) == 0x80; ++k)
+            c = (c << 6) | (text[i + k] & 0x3F);
+        // What follows a byte that is no UTF-8 may be sound.
+        if ((lead >= 0x80 && more == 0) || k <= more || c < kSmallest[more] || c > 0x10FFFF) {
             out += u'\xFFFD';
             ++i;
             continue;
         }
-        for (int k = 1; k <= more; ++k) c = (c << 6) | (static_cast<unsigned char>(text[i + k]) & 0x3F);
         i += more + 1;
         if (c >= 0x10000) {
             out += static_cast<char16_t>(0xD800 + ((c - 0x10000) >> 10));

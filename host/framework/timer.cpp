@@ -11,6 +11,8 @@ namespace {
 
 using tuva::result_t;
 
+constexpr Alarm::Delay kPauseWithoutThreads = std::chrono::seconds(1);
+
 tuva::InterfacePtr<tuva::IThreadPool> MakePool(ThreadPoolFactory& pools, std::uint32_t threads) {
     tuva::InterfacePtr<tuva::IThreadPool> pool;
     tuva::Check(pools.CreateThreadPool({.maximumThreads = threads}, pool));
@@ -106,7 +108,13 @@ Alarm::Delay Timer::StartDue() {
         entry.running = true;
         entry.armed = entry.period != 0;
         entry.due = now + entry.period;
-        std::ignore = pool_->AddTask(tuva::Make<Call>([this, callback = callback] { Run(callback); }).get());
+        const auto task = tuva::Make<Call>([this, callback = callback] { Run(callback); });
+        if (Succeeded(pool_->AddTask(task.get()))) continue;
+        // There is no thread yet, and none to be had.
+        entry.running = false;
+        entry.armed = true;
+        entry.due = now + kPauseWithoutThreads.count();
+        next = std::min(next, kPauseWithoutThreads);
     }
     return next;
 }

@@ -110,6 +110,8 @@ void OstrelFramework::StopProduct() {
         parts.netDetect.reset();
         parts.internetWatch.reset();
         parts.taskManager.SetProductLogic(nullptr);
+        // The thread of the schedules may still be asking the product.
+        std::ignore = AwaitDue(std::chrono::steady_clock::now() + std::chrono::seconds(10));
         parts.productLogic.reset();
     }
     std::ignore = parts.taskManager.FlushSettings();

@@ -13,12 +13,6 @@ namespace {
 
 constexpr char kProduct[] = "Product";
 
-Alarm::Delay DelayUntil(tuva::DateTime time) {
-    constexpr std::uint64_t kPerMillisecond = tuva::DateTime::kPerSecond / 1000;
-    const std::uint64_t now = tuva::DateTime::Now().ticks();
-    return Alarm::Delay(time.ticks() <= now ? 0 : (time.ticks() - now - 1) / kPerMillisecond + 1);
-}
-
 // Hears what the module tells the host.
 class Listener final : public ObjectBase {
 public:
@@ -66,7 +60,7 @@ TaskManager::TaskManager(Objects& objects, OstrelRoot& root, tuva::string16_t st
     std::ignore = listener->CompleteCreation();
     listener_.reset(listener);
     std::ignore = Subscribe(MessageClass::Settings, false, *listener);
-    alarm_.Start([this] { return DelayUntil(Tick()); });
+    alarm_.Start([this] { return Tick(); });
 }
 
 TaskManager::~TaskManager() {
@@ -258,8 +252,8 @@ void TaskManager::ProfileChanged(const cProfile& before, const cProfile& after) 
     const std::string name = ToUtf8(after.name);
     const SerializablePtr &oldSettings = before.cfg.settings, &settings = after.cfg.settings;
     const bool settingsChanged = settings && (!oldSettings || Failed(ost::Compare(*oldSettings, *settings)));
-    if (settingsChanged && name == kProduct)
-        if (const auto product = logic()) std::ignore = product->SetSettings(*settings);
+    if (const auto product = settingsChanged && name == kProduct ? logic() : nullptr)
+        if (Succeeded(product->SetSettings(*settings)) && TakeProductSettings()) StoreWithin(0);
     const bool switched = before.cfg.enabled != after.cfg.enabled;
     if (switched || Failed(ost::Compare(before.cfg.schedule, after.cfg.schedule))) Arm(name);
     if (switched && after.persistent && delayedTasksStarted_)
@@ -267,15 +261,26 @@ void TaskManager::ProfileChanged(const cProfile& before, const cProfile& after) 
     SendProfile(settingsChanged ? kProfileSettingsChanged : kProfileModified, after);
 }
 
-void TaskManager::StoreProductSettings() {
-    const auto product = logic();
-    cBLSettings settings;
-    if (!product || Failed(product->GetSettings(settings))) return;
+// The module changes them by itself, too, and may have told its old ones while it was given others.
+bool TaskManager::TakeProductSettings() {
+    std::uint64_t question;
     {
         std::scoped_lock lock(mutex_);
-        std::ignore = profiles_.product().cfg.settings->Assign(settings, false);
+        question = ++settingsAsked_;
     }
-    std::ignore = FlushSettings();
+    const auto product = logic();
+    cBLSettings settings;
+    if (!product || Failed(product->GetSettings(settings))) return false;
+    std::scoped_lock lock(mutex_);
+    if (question < settingsTaken_) return false;  // a newer answer was faster
+    settingsTaken_ = question;
+    Serializable& known = *profiles_.product().cfg.settings;
+    return ost::Compare(known, settings) != sOk && Succeeded(known.Assign(settings, false));
+}
+
+void TaskManager::StoreProductSettings() {
+    std::ignore = TakeProductSettings();
+    if (Failed(FlushSettings())) StoreWithin(kPauseAfterFailure);
 }
 
 error_t TaskManager::EnableProfile(std::string_view name, bool enabled, bool recursive, Object* client) {

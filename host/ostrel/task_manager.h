@@ -86,6 +86,7 @@ private:
     // The module hears of a client's switch with the whole new configuration. Answers that if it changed it.
     std::optional<ost::cCfg> CustomizeSwitch(const ost::cProfile& switched);
     void ProfileChanged(const ost::cProfile& before, const ost::cProfile& after);
+    bool TakeProductSettings();  // true when they are others than before
     void StoreProductSettings();
     void SendProfile(ost::MessageId id, ost::cProfile profile);
     void Arm(const std::string& name);
@@ -107,10 +108,11 @@ private:
     // Time
     static std::uint32_t ScheduleId(std::string_view profile) { return ost::HashName(profile); }
     ost::DateTime EndOfPause(const std::string& name);  // under the lock
-    tuva::DateTime Tick();
+    Alarm::Delay Tick();
     void Fire(const Schedules::Key& key);
     void Later(std::uint32_t seconds, std::function<void()> action);
     void StoreWithin(std::uint32_t seconds);
+    static constexpr std::uint32_t kPauseAfterFailure = 60;  // before what couldn't be stored is tried again
 
     const tuva::string16_t store_;
     std::mutex saving_;          // an older state never replaces a newer one
@@ -125,12 +127,15 @@ private:
     std::condition_variable runRemoved_;
     std::vector<std::thread> finished_;
     std::uint32_t lastTask_ = 0;
-    std::map<std::string, ost::DateTime> lastAttempts_;  // to start by a schedule, or the end of a run
-    std::map<std::string, std::uint64_t> plans_;         // how often each schedule was armed
+    std::uint64_t settingsAsked_ = 0, settingsTaken_ = 0;  // the questions to the module for its settings
+    std::map<std::string, ost::DateTime> lastAttempts_;    // to start by a schedule, or the end of a run
+    std::map<std::string, std::uint64_t> plans_;           // how often each schedule was armed
     std::set<ost::Object*> clients_;
     std::set<ost::MessageClass> dropped_;
-    std::multimap<tuva::DateTime, std::function<void()>> later_;
-    tuva::DateTime storeAt_ = tuva::DateTime::Invalid();
+    // By milliseconds of the machine's uptime, which nobody can set back.
+    static constexpr std::uint64_t kNotWanted = ~0ull;
+    std::multimap<std::uint64_t, std::function<void()>> later_;
+    std::uint64_t storeAt_ = kNotWanted;
     const ost::DateTime serviceStart_;
     std::atomic<bool> online_ = true, moduleSchedules_ = false;
     std::atomic<bool> started_ = false, stopping_ = false, delayedTasksStarted_ = false;

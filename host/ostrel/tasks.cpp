@@ -3,6 +3,7 @@
 
 #include "task_manager.h"
 #include "winapi/sync.h"
+#include "winapi/time.h"
 
 namespace host {
 
@@ -16,8 +17,14 @@ namespace {
 constexpr std::int64_t kPauseAfterAttempt = 60;
 constexpr std::int64_t kLongestStartDelay = 100 * 365 * 24 * 60;  // minutes; more would overflow
 
-tuva::DateTime After(std::uint32_t seconds) {
-    return tuva::DateTime(tuva::DateTime::Now().ticks() + seconds * tuva::DateTime::kPerSecond);
+std::uint64_t After(std::uint32_t seconds) {
+    return winapi::GetTickCount64() + std::uint64_t{seconds} * 1000;
+}
+
+Alarm::Delay DelayUntil(tuva::DateTime time) {
+    constexpr std::uint64_t kPerMillisecond = tuva::DateTime::kPerSecond / 1000;
+    const std::uint64_t now = tuva::DateTime::Now().ticks();
+    return Alarm::Delay(time.ticks() <= now ? 0 : (time.ticks() - now - 1) / kPerMillisecond + 1);
 }
 
 std::uint32_t UnixNow() {
@@ -397,19 +404,19 @@ void TaskManager::JoinFinished() {
     for (std::thread& thread : finished) thread.join();
 }
 
-tuva::DateTime TaskManager::Tick() {
+Alarm::Delay TaskManager::Tick() {
     JoinFinished();
     std::vector<std::function<void()>> actions;
     bool store;
     {
         std::scoped_lock lock(mutex_);
-        const tuva::DateTime now = tuva::DateTime::Now();
+        const std::uint64_t now = winapi::GetTickCount64();
         const auto end = later_.upper_bound(now);
         for (auto action = later_.begin(); action != end; ++action)
             actions.push_back(std::move(action->second));
         later_.erase(later_.begin(), end);
         store = storeAt_ <= now;
-        if (store) storeAt_ = tuva::DateTime::Invalid();
+        if (store) storeAt_ = kNotWanted;
     }
     for (const auto& action : actions) action();
 
@@ -424,12 +431,14 @@ tuva::DateTime TaskManager::Tick() {
         Fire(*due);
         looked = LocalNow();
     }
-    if (store) std::ignore = FlushSettings();
+    if (store && Failed(FlushSettings())) StoreWithin(kPauseAfterFailure);
 
-    const tuva::DateTime look = schedules_.NextLook(looked);
+    const Alarm::Delay look = DelayUntil(schedules_.NextLook(looked));
     std::scoped_lock lock(mutex_);
-    const tuva::DateTime next = std::min(look, storeAt_);
-    return later_.empty() ? next : std::min(next, later_.begin()->first);
+    const std::uint64_t next = later_.empty() ? storeAt_ : std::min(storeAt_, later_.begin()->first);
+    if (next == kNotWanted) return look;
+    const std::uint64_t now = winapi::GetTickCount64();
+    return std::min(look, Alarm::Delay(next - std::min(next, now)));
 }
 
 void TaskManager::Fire(const Schedules::Key& key) {

@@ -1,6 +1,7 @@
 #include "winapi/files.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "winapi/base.h"
 #include "winapi/machine.h"
@@ -124,6 +125,38 @@ TEST_F(FilesTest, AnOpenFileGoesWithItsLastHandle) {
     EXPECT_FALSE(machine.files().Exists(u"C:\\a"));
 }
 
+TEST_F(FilesTest, ADeletedFileLeavesTheOneThatTookItsPlace) {
+    machine.files().Write(u"C:\\a", "x");
+    const HANDLE file = Open(u"C:\\a", GENERIC_READ, 7);
+    EXPECT_TRUE(DeleteFileW(u"C:\\a"));
+    machine.files().Write(u"C:\\a", "new");
+    CloseHandle(file);
+    EXPECT_EQ(machine.files().Read(u"C:\\a"), "new");
+}
+
+TEST_F(FilesTest, NoPathLeadsOutOfTheMachine) {
+    const fs::path root = machine.files().NativePath(u"C:\\").parent_path();
+    ASSERT_TRUE(fs::create_directory(root / "outside"));
+    for (const auto* name :
+         {u"\\\\?\\C:\\..\\outside", u"\\\\?\\C:\\Windows/../../outside", u"\\\\?\\C:\\/etc/passwd",
+          u"\\\\?\\/:\\etc\\passwd", u".:\\outside", u"C:\\..\\..\\outside"})
+        EXPECT_EQ(GetFileAttributesW(name), INVALID_FILE_ATTRIBUTES) << fs::path(name);
+}
+
+TEST_F(FilesTest, WhatTheDiskRefusesIsAnError) {
+    fs::create_directory_symlink("/proc/self", machine.files().NativePath(u"C:\\kept"));
+    EXPECT_FALSE(DeleteFileW(u"C:\\kept\\status"));
+
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit none{0, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    WIN32_FIND_DATAW data;
+    const HANDLE search = FindFirstFileW(u"C:\\*", &data);
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_EQ(search, INVALID_HANDLE_VALUE);
+}
+
 TEST_F(FilesTest, MovingAndTheNextRestart) {
     machine.files().Write(u"C:\\a", "a");
     machine.files().Write(u"C:\\b", "b");
@@ -175,6 +208,8 @@ TEST_F(FilesTest, TemporaryFilesGetNewNames) {
         EXPECT_TRUE(machine.files().Exists(name));
     }
     EXPECT_EQ(GetTempFileNameW(u"C:\\none", u"", 0, name), 0u);
+    EXPECT_EQ(GetTempFileNameW((u"C:\\" + std::u16string(260, u'x')).c_str(), u"", 0, name), 0u);
+    EXPECT_EQ(GetLastError(), ERROR_BUFFER_OVERFLOW);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <stdexcept>
 
 #include "text.h"
 #include "winapi/base.h"
@@ -12,6 +13,7 @@
 #include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/modules.h"
+#include "winapi/machine/notices.h"
 #include "winapi/machine/processes.h"
 #include "winapi/machine/registry.h"
 #include "winapi/security.h"
@@ -116,7 +118,7 @@ TEST_F(ProcessesTest, TheProgramIsFoundInTheCommandLine) {
     } cases[] = {
         {u"C:\\a b.exe", u"-x", 0},      {nullptr, u"\"C:\\a b.exe\"-x", 0},
         {nullptr, u"C:\\a b.exe -x", 0}, {nullptr, u"C:\\a c.exe", ERROR_FILE_NOT_FOUND},
-        {u"C:\\text.txt", u"", 193},
+        {u"C:\\text.txt", u"", 193},     {u"C:\\Windows", u"", ERROR_ACCESS_DENIED},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(testing::PrintToString(std::u16string(test.commandLine)));
@@ -161,6 +163,39 @@ TEST_F(ProcessesTest, TheEndOfAProcessStopsItsThreads) {
     EXPECT_EQ(WaitForSingleObject(started.hProcess, 0), WAIT_OBJECT_0);
     CloseHandle(started.hProcess);
     CloseHandle(ready);
+}
+
+TEST_F(ProcessesTest, ARebootEndsWhatAProgramWasJustStarting) {
+    machine.files().Write(u"C:\\child.exe", MakeImageFile({}));
+    machine.processes().AddProgram(u"C:\\parent.exe", [](const Program&) {
+        PROCESS_INFORMATION child{};
+        EXPECT_TRUE(CreateProcessW(u"C:\\child.exe", nullptr, nullptr, nullptr, FALSE, 0, nullptr, nullptr,
+                                   nullptr, &child));
+        for (const HANDLE handle : {child.hProcess, child.hThread}) CloseHandle(handle);
+        return 0;
+    });
+    machine.Before(
+        "CreateProcessW", [] { WaitForSingleObject(GetCurrentProcess(), 1000); }, 2);
+    ASSERT_EQ(Start(u"C:\\parent.exe", u""), 0);
+    machine.clock().AwaitSleepers(1);
+    machine.Reboot();
+    ASSERT_EQ(machine.processes().Launches().size(), 2);
+    EXPECT_FALSE(machine.processes().Find(machine.processes().Launches().back().id));
+    CloseHandle(started.hProcess);
+}
+
+TEST_F(ProcessesTest, AProgramCrashesAlone) {
+    std::vector<std::string> said;
+    const NoticeListener listener([&](const std::string& line) { said.push_back(line); });
+    machine.processes().AddProgram(
+        u"C:\\a.exe", [](const Program&) -> DWORD { throw std::runtime_error("The disk is full"); });
+    ASSERT_EQ(Start(u"C:\\a.exe", u""), 0);
+    WaitForSingleObject(started.hProcess, INFINITE);
+    DWORD exitCode = 0;
+    GetExitCodeProcess(started.hProcess, &exitCode);
+    EXPECT_EQ(exitCode, 0xE06D7363);
+    EXPECT_EQ(said, (std::vector<std::string>{"a.exe has crashed: The disk is full"}));
+    CloseHandle(started.hProcess);
 }
 
 TEST_F(ProcessesTest, TheServiceMayEndItself) {

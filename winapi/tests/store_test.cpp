@@ -7,6 +7,7 @@
 #include <csignal>
 #include <fstream>
 
+#include "text.h"
 #include "winapi/base.h"
 #include "winapi/files.h"
 #include "winapi/machine.h"
@@ -81,6 +82,21 @@ TEST_F(StoreTest, WhatAFullDiskRefusesHasNotHappenedAndLaterChangesStay) {
         EXPECT_FALSE(machine->files().Exists(u"C:\\new.txt"));
         EXPECT_TRUE(GetFileAttributesW(u"C:\\old.txt") & FILE_ATTRIBUTE_HIDDEN);
     }
+}
+
+TEST_F(StoreTest, WhatWaitsForARebootOutlivesTheProgram) {
+    for (const auto* name : {u"C:\\old.txt", u"C:\\new.txt", u"C:\\place.txt"})
+        machine->files().Write(name, ToUtf8(name));
+    EXPECT_TRUE(MoveFileExW(u"C:\\old.txt", nullptr, MOVEFILE_DELAY_UNTIL_REBOOT));
+    EXPECT_TRUE(MoveFileExW(u"C:\\new.txt", u"C:\\place.txt",
+                            MOVEFILE_DELAY_UNTIL_REBOOT | MOVEFILE_REPLACE_EXISTING));
+    Restart();
+    EXPECT_TRUE(machine->files().Exists(u"C:\\old.txt"));
+    machine->Reboot();
+    EXPECT_FALSE(machine->files().Exists(u"C:\\old.txt"));
+    EXPECT_EQ(machine->files().Read(u"C:\\place.txt"), "C:\\new.txt");
+    Restart();
+    EXPECT_TRUE(machine->files().DelayedMoves().empty());
 }
 
 TEST_F(StoreTest, EveryFlippedBitAndEveryCutIsNoticed) {

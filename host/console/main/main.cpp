@@ -26,8 +26,13 @@ struct Options {
 };
 
 std::filesystem::path DefaultMachine() {
-    if (const char* state = std::getenv("XDG_STATE_HOME")) return std::filesystem::path(state) / "vesp";
-    if (const char* home = std::getenv("HOME")) return std::filesystem::path(home) / ".local/state/vesp";
+    const auto folder = [](const char* variable) {
+        const char* const value = std::getenv(variable);
+        return std::filesystem::path(value ? value : "");
+    };
+    // One that is empty or relative would put the machine wherever the program is started.
+    if (const auto state = folder("XDG_STATE_HOME"); state.is_absolute()) return state / "vesp";
+    if (const auto home = folder("HOME"); home.is_absolute()) return home / ".local/state/vesp";
     return std::filesystem::temp_directory_path() / "vesp";
 }
 

@@ -11,11 +11,12 @@
 
 namespace host {
 
-struct CommandLine {
+struct CommandLine {  // without a machine the program chooses its own
     CommandLine(const std::filesystem::path& machine, std::vector<std::string> arguments)
         : words(std::move(arguments)) {
         const auto path = std::filesystem::canonical("/proc/self/exe").replace_filename("vesp_host");
-        words.insert(words.begin(), {path, "--machine", machine});
+        if (!machine.empty()) words.insert(words.begin(), {"--machine", machine});
+        words.insert(words.begin(), path);
         for (std::string& word : words) pointers.push_back(word.data());
         pointers.push_back(nullptr);
     }

@@ -62,6 +62,18 @@ TEST_F(ProgramTest, HelpsWithoutAMachine) {
     EXPECT_FALSE(std::filesystem::exists(machine));
 }
 
+TEST_F(ProgramTest, KeepsItsMachineAtHomeWhenTheFolderOfStatesIsEmpty) {
+    std::map<std::string, std::string> before;
+    for (const auto& [name, value] : {std::pair("HOME", machine.c_str()), std::pair("XDG_STATE_HOME", "")}) {
+        if (const char* const old = std::getenv(name)) before[name] = old;
+        setenv(name, value, 1);
+    }
+    EXPECT_EQ(Program({}, {"stop"}).End(), 0);
+    for (const char* name : {"HOME", "XDG_STATE_HOME"})
+        before.contains(name) ? setenv(name, before[name].c_str(), 1) : unsetenv(name);
+    EXPECT_TRUE(std::filesystem::exists(machine / ".local/state/vesp/C"));
+}
+
 TEST_F(ProgramTest, StopsInOrderOnASignal) {
     for (const int signal : {SIGINT, SIGTERM}) {
         Program program(machine);

@@ -10,6 +10,7 @@
 #include "tuva/testing.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
+#include "winapi/machine/files.h"
 
 namespace host {
 namespace {
@@ -36,7 +37,7 @@ struct Script {
     std::vector<std::string> events;
     error_t scheduledStart = sOk, startTask = sOk, question = eNotHandled, start = sOk;
     std::uint32_t plannedRun = 0;  // what the product makes of the updater's schedule
-    std::function<void()> whilePlanning;
+    std::function<void()> whilePlanning, whileSetting;
     cBLSettings settings;
 };
 Script* script;
@@ -46,6 +47,7 @@ struct Product final : IProductLogic {
 
     error_t SetSettings(const Serializable& settings) override {
         script->Note("settings");
+        if (const auto meanwhile = std::exchange(script->whileSetting, {})) meanwhile();
         return script->settings.Assign(settings, false);
     }
     error_t GetSettings(Serializable& settings) override { return settings.Assign(script->settings, false); }
@@ -355,6 +357,27 @@ TEST_F(FrameworkTest, AScheduleThatWasPlannedInTheFutureDoesNotWaitForIt) {
     EXPECT_THAT(script_.Take(), ElementsAre("schedule 1", "schedule 2"));
 }
 
+TEST_F(FrameworkTest, ADelayedStartDoesNotWaitForAClockThatWasSetBack) {
+    Start();
+    EXPECT_EQ(Tm().SetProfileState("Updater", TaskRequest::Start, nullptr, 60, 0), sOk);
+    const winapi::Ticks100ns day = hours(24);
+    machine_.clock().SetTime(machine_.clock().Now() - day.count());
+    Advance(seconds(59));
+    EXPECT_THAT(script_.Take(), ElementsAre());
+    Advance(seconds(1));
+    EXPECT_THAT(script_.Take(), testing::Contains("may start Updater"));
+}
+
+TEST_F(FrameworkTest, WhatCouldNotBeStoredIsTriedAgain) {
+    const std::u16string file = u"C:\\data\\profiles.dat";
+    machine_.Fail("WriteFile", {.error = 112, .about = "profiles.dat"});
+    EXPECT_EQ(Schedules().Set(MessageClass::Schedules, 1, After(7200)), sOk);
+    framework_->AwaitDue();
+    ASSERT_FALSE(machine_.files().Exists(file));
+    Advance(minutes(1));
+    EXPECT_TRUE(machine_.files().Exists(file));
+}
+
 TEST_F(FrameworkTest, AScheduleOutlivesTheProcessAndWaitsForTheInternet) {
     ScheduleSettings settings = After(60);
     settings.waitForInternet = 1;
@@ -436,6 +459,29 @@ TEST_F(FrameworkTest, TheNewestPlanHoldsAndNoRunFollowsAnotherAtOnce) {
     EXPECT_EQ(dueIn(), 60);
 }
 
+TEST_F(FrameworkTest, AfterTheStopNobodyAsksTheProduct) {
+    script_.plannedRun = static_cast<std::uint32_t>(tuva::DateTime::Now().ToEpochSeconds()) + 600;
+    script_.scheduledStart = eNotReady;  // then the next run is planned at once
+    Start();
+    std::atomic<bool> inside = false, leave = false, stopped = false;
+    script_.whilePlanning = [&] {
+        inside = true;
+        while (!leave) std::this_thread::yield();
+    };
+    machine_.clock().AwaitSleepers(1);
+    machine_.clock().Advance(minutes(10));
+    while (!inside) std::this_thread::yield();
+    std::jthread stopper([&] {
+        framework_->StopProduct();
+        stopped = true;
+    });
+    for (bool released = false; !released; std::this_thread::yield())
+        released = std::ranges::count(script_.Take(), "release") > 0;
+    for (int i = 0; i < 5'000 && !stopped; ++i) std::this_thread::yield();  // time to return too early
+    EXPECT_FALSE(stopped);
+    leave = true;
+}
+
 TEST_F(FrameworkTest, TheProductSeesTheWholeConfigurationWhenAClientSwitchesAProfile) {
     Start();
     const ObjectPtr client = Receiver(&OnMessage);
@@ -474,6 +520,20 @@ TEST_F(FrameworkTest, TheFirstRunGoesOnWhenTheProductIsInitialised) {
     std::erase(events, "run 128");
     EXPECT_THAT(events, ElementsAre("stop", "Updater state 94", "release"));
     EXPECT_EQ(Tm().OpenTask(0, "Updater", 0, nullptr), eNotReady);
+}
+
+TEST_F(FrameworkTest, SettingsThatTheProductGetsOutliveAChangeOfItsOwn) {
+    Start();
+    cBLSettings settings;
+    EXPECT_EQ(Tm().GetProfileInfo("Product", settings), sOk);
+    settings.InitMode = 5;
+    script_.whileSetting = [&] {
+        EXPECT_EQ(Tm().SendMessage(MessageClass::Settings, kSettingsChanged), sOk);
+    };
+    EXPECT_EQ(Tm().SetProfileInfo("Product", settings, nullptr, ITaskManager::kStoreNow), sOk);
+    Restart();
+    EXPECT_EQ(Tm().GetProfileInfo("Product", settings), sOk);
+    EXPECT_EQ(settings.InitMode, 5);
 }
 
 TEST_F(FrameworkTest, AQuestionGoesToTheClientsOfTheSession) {
