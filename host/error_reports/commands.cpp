@@ -30,6 +30,12 @@ std::string Narrow(std::u16string_view text) {
     return std::string(tuva::text::Utf16ToUtf8(text));
 }
 
+string16_t Wide(std::string_view typed) {
+    string16_t text;
+    Require(Succeeded(tuva::text::Utf8ToUtf16(typed, text)), "that is no UTF-8");
+    return text;
+}
+
 tuva::InterfacePtr<IErrorReports> Reports(Console& console) {
     return tuva::Get<IErrorReports>(*console.host.locator);
 }
@@ -214,7 +220,7 @@ void CheckReports(Console& console, Arguments) {
 
 void SendReports(Console& console, Arguments arguments) {
     ErrorReportRequest request{.problemDescription = u"Sent from the console."};
-    if (arguments.size() > 1) request.srfNumberOrTitle = tuva::text::Cast<string16_t>(arguments[1]);
+    if (arguments.size() > 1) request.srfNumberOrTitle = Wide(arguments[1]);
     Send(console, request, [&](auto* callback, auto& files, auto& handle) {
         const auto reports = Reports(console);
         return arguments.size() > 1 ? reports->SendToSupport(callback, files, handle)
@@ -223,7 +229,7 @@ void SendReports(Console& console, Arguments arguments) {
 }
 
 void PackReports(Console& console, Arguments arguments) {
-    const auto path = tuva::text::Cast<string16_t>(arguments[1]);
+    const string16_t path = Wide(arguments[1]);
     Require(tuva::filesystem::IsAbsolute(path),
             "a whole path is needed, such as C:\\Users\\User\\report.zip");
     Send(console, {}, [&](auto* callback, auto& files, auto& handle) {

@@ -77,7 +77,7 @@ result_t PersistentDataImporter::Import(IStorage* persistentData) {
     if (!persistentData) return eInvalidArgument;
     const result_t result =
         ForEachEntry(host_.tracer.get(), *persistentData, [this](IStorage& entry) { ImportEntry(entry); });
-    // The upgrade run only traces this.
+    result_.store(result);
     if (Failed(result))
         winapi::Notice("Some stored data is not taken over: " + std::string(GetResultCodeText(result)) + ".");
     return result;

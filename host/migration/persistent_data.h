@@ -2,6 +2,7 @@
 // of its class id, the portal client's registration under "TOLK-agent".
 #pragma once
 
+#include <atomic>
 #include <optional>
 
 #include "settings_file.h"
@@ -21,11 +22,13 @@ public:
 
     // Each area is stored whole or not at all.
     tuva::result_t Import(tuva::IStorage* persistentData) override;
+    tuva::result_t result() const { return result_; }  // of the last import
 
 private:
     void ImportEntry(tuva::IStorage& entry);
 
     Host& host_;
+    std::atomic<tuva::result_t> result_ = tuva::sOk;
 };
 
 }  // namespace host::migration

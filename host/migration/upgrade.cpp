@@ -58,6 +58,13 @@ std::string Hex(std::uint32_t number) {
     return text;
 }
 
+// What a program that holds a file or a full disk has cost comes with the next start; what is wrong with the
+// old data would only keep the product from ever starting.
+void RequireStored(result_t result) {
+    if (result == tuva::eOutOfSpace || result == tuva::eAccessDenied || result == tuva::eSharingViolation)
+        Require(result, "the upgraded data can't be stored");
+}
+
 template <class I, class... Parameters, class... Arguments>
 void Call(Host& host, const Upgrader& upgrader, result_t (I::*upgrade)(Parameters...),
           Arguments... arguments) {
@@ -68,6 +75,7 @@ void Call(Host& host, const Upgrader& upgrader, result_t (I::*upgrade)(Parameter
         std::string("Upgrade of ") + upgrader.words + " (" + Hex(Code(upgrader.clsid)) + "): " +
         (Succeeded(result) ? "done" : "failed with " + Hex(Code(result)) + ", " + DescribeFailure(result)) +
         ".");
+    RequireStored(result);
 }
 
 void EnterInitMode(ost::ITaskManager& tasks) {
@@ -96,6 +104,9 @@ void RunUpgraders(Host& host, std::string_view version) {
     OldInstallation old(host);
     const UpgradeViews views(host, old);
     const tuva::string16_t file(PathIn(kDataFolder, u"upgrade.cfg"));
+    const std::shared_ptr<void> tidy(nullptr, [&](void*) {  // it holds passwords
+        std::ignore = TUVA_TRY(host.tracer.get(), tuva::filesystem::DeleteFile(file));
+    });
     Require(SaveFile(file, MakeSettingsFile(host, old, version)), "the old settings can't be handed over");
 
     for (const Upgrader& upgrader : kStorageUpgraders)
@@ -105,7 +116,7 @@ void RunUpgraders(Host& host, std::string_view version) {
         Call(host, upgrader, &tuva::ISettingsUpgrader::Upgrade, views.oldDefaults.get(),
              views.oldSettings.get(), views.newDefaults.get(), views.newSettings.get());
     Call(host, kProductUpgrader, &IProductSettingsUpgrader::Upgrade, file, ProductUpgrade, 0u);
-    std::ignore = TUVA_TRY(host.tracer.get(), tuva::filesystem::DeleteFile(file));
+    RequireStored(host.Get<PersistentDataImporter>().result());  // its caller only traces that
 }
 
 void Upgrade(Host& host, std::string_view version) {

@@ -56,7 +56,11 @@ void Switch(Console& console, Arguments arguments) {
 }
 
 void Offer(Console& console, Arguments arguments) {
-    const auto wide = [](std::string_view text) { return tuva::text::Cast<tuva::string16_t>(text); };
+    const auto wide = [](std::string_view typed) {
+        tuva::string16_t text;
+        Require(Succeeded(tuva::text::Utf8ToUtf16(typed, text)), "that is no UTF-8");
+        return text;
+    };
     const ipm::VerCheck announcement{.contentId = tuva::FormatGuid(tuva::NewGuid()),
                                      .newVersion = wide(arguments[1]),
                                      .distributiveUrl = wide(arguments[2]),

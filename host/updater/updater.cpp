@@ -214,7 +214,9 @@ private:
         if (!task_.settings.updatePatches && tuva::filesystem::MatchPathWithMask(file.name, u"*.msp"))
             return false;
         const string16_t path = PathWithin(FolderOf(file), file.name);
-        if (!task_.settings.verifyLocalFiles && known_.Has(path, file.sha256)) return false;
+        if (!task_.settings.verifyLocalFiles && known_.Has(path, file.sha256) &&
+            tuva::filesystem::IsExists(path) != tuva::sFalse)
+            return false;
         const bool current = IsOnDisk(file, path);
         current ? known_.Note(path, file.sha256) : known_.Forget(path);
         return !current;

@@ -100,6 +100,10 @@ TEST_F(UpgradeTest, TheProductStartsThoughItsSettingsAreTooOld) {
 
 TEST_F(UpgradeTest, OneThatWasCutOffIsDoneAgain) {
     Start();
+    vesp::ProductSettings vpn;
+    vpn.killSwitchEnabled = true;
+    ASSERT_EQ(host().services->SetServiceSettings(kVpn, tuva::any_struct_t(vpn)), tuva::sOk);
+    ASSERT_EQ(Node(0xABC)->SetValue("count", std::int8_t{-3}), tuva::sOk);
     Change<ost::cBLSettings>("Product", [](auto& settings) { settings.value72 = 5; });
     Run("upgrade");
     Stop();
@@ -111,8 +115,16 @@ TEST_F(UpgradeTest, OneThatWasCutOffIsDoneAgain) {
     EXPECT_THROW(Start(), std::runtime_error);
     EXPECT_THAT(Run("upgrade"), HasSubstr("the last upgrade has not ended"));
 
+    for (const char* store : {"Storage", "00000abc"}) {  // of the first settings, and of a component
+        Stop();
+        host();
+        machine.Fail("MoveFileExW", {.error = 112, .about = store});
+        EXPECT_THROW(Start(), std::runtime_error) << store;
+    }
     EXPECT_THAT(Restart(), HasSubstr(kUpgraders + "done.\n"));
     EXPECT_EQ(Read<ost::cBLSettings>("Product").value72, 5);
+    EXPECT_TRUE(Service<vesp::ProductSettings>(kVpn).killSwitchEnabled);
+    EXPECT_EQ(Value(*Node(0xABC)).type(), tuva::VariantType::Int8);
 }
 
 }  // namespace

@@ -188,6 +188,11 @@ TEST_F(UpdateRunsTest, FilesOnTheDiskAreOnlyReadAfterTrouble) {
     Restart();
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(Read(Base(u"a")), "evil");
+    std::filesystem::remove(machine.files().NativePath(Base(u"a")));
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(Read(Base(u"a")), "good");
+
+    machine.files().Write(Base(u"a"), "evil");
     Value<tuva::DateTime>("UpdateController", "LastCrash") = tuva::DateTime::Now();
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(Read(Base(u"a")), "good");
