@@ -635,9 +635,12 @@ namespace {
 // whole machine has no owner.
 constexpr std::array<BYTE, 4> kProtected{'W', 'P', 'D', '1'};
 
-Secret ProtectionKey(std::string_view owner, const DATA_BLOB* entropy) {
-    const Secret ofOwner = DeriveKey(*MachineSecret(), owner.data(), owner.size());
-    return DeriveKey(ofOwner, entropy ? entropy->pbData : nullptr, entropy ? entropy->cbData : 0);
+// Answers the error: the machine may have no secret yet, and no room to keep one.
+DWORD MakeProtectionKey(std::string_view owner, const DATA_BLOB* entropy, Secret& key) {
+    return DiskError([&] {
+        const Secret ofOwner = DeriveKey(*MachineSecret(), owner.data(), owner.size());
+        key = DeriveKey(ofOwner, entropy ? entropy->pbData : nullptr, entropy ? entropy->cbData : 0);
+    });
 }
 
 BOOL HandOut(BYTE* data, std::size_t size, DATA_BLOB* out) {
@@ -653,6 +656,8 @@ BOOL CryptProtectData(const DATA_BLOB* data, const WCHAR*, const DATA_BLOB* entr
     if (data->cbData > kLargestInput) return Fail(ERROR_INVALID_PARAMETER);
     const std::string owner =
         flags & CRYPTPROTECT_LOCAL_MACHINE ? std::string() : CurrentThread().EffectiveToken().user;
+    Secret key;
+    if (const DWORD error = MakeProtectionKey(owner, entropy, key)) return Fail(error);
     const std::size_t head = kProtected.size() + 1 + owner.size();
     const std::size_t size = head + kSealSize + data->cbData;
     auto* const blob = static_cast<BYTE*>(std::malloc(size));
@@ -662,7 +667,7 @@ BOOL CryptProtectData(const DATA_BLOB* data, const WCHAR*, const DATA_BLOB* entr
     blob[kProtected.size()] = static_cast<BYTE>(owner.size());
     std::ranges::copy(owner, blob + kProtected.size() + 1);
     std::copy_n(data->pbData, data->cbData, blob + head + kSealSize);
-    if (Seal(ProtectionKey(owner, entropy), blob + head, data->cbData)) return HandOut(blob, size, out);
+    if (Seal(key, blob + head, data->cbData)) return HandOut(blob, size, out);
     OPENSSL_cleanse(blob, size);
     std::free(blob);
     return Fail(NTE_FAIL);
@@ -681,11 +686,13 @@ BOOL CryptUnprotectData(const DATA_BLOB* data, WCHAR** description, const DATA_B
     const std::size_t head = fixed + blob[fixed - 1] + kSealSize;
     if (data->cbData < head || data->cbData > kLargestInput) return Fail(ERROR_INVALID_DATA);
 
+    Secret key;
+    if (const DWORD error = MakeProtectionKey(owner, entropy, key)) return Fail(error);
     const std::size_t size = data->cbData - head;
     auto* const plain = static_cast<BYTE*>(std::malloc(size + 1));
     if (!plain) return Fail(ERROR_NOT_ENOUGH_MEMORY);
     DWORD error = 0;
-    if (!Unseal(ProtectionKey(owner, entropy), blob + head - kSealSize, plain, size)) {
+    if (!Unseal(key, blob + head - kSealSize, plain, size)) {
         error = ERROR_INVALID_DATA;
     } else if (!owner.empty() && owner != CurrentThread().EffectiveToken().user) {
         error = NTE_BAD_KEY_STATE;

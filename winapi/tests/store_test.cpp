@@ -9,6 +9,7 @@
 
 #include "text.h"
 #include "winapi/base.h"
+#include "winapi/crypto.h"
 #include "winapi/files.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
@@ -68,6 +69,11 @@ TEST_F(StoreTest, WhatAFullDiskRefusesHasNotHappenedAndLaterChangesStay) {
         errors.push_back(GetLastError());
         for (const auto* path : {u"C:\\old.txt", u"C:\\new.txt"})
             errors.push_back(DiskError([&] { machine->files().Write(path, std::string(100, 'x')); }));
+        BYTE text[] = "secret";
+        const DATA_BLOB in{sizeof(text), text};
+        DATA_BLOB out{};
+        EXPECT_FALSE(CryptProtectData(&in, nullptr, nullptr, nullptr, nullptr, 0, &out));
+        errors.push_back(GetLastError());
     });
     RegCloseKey(key);
     EXPECT_THAT(errors, testing::Each(kDiskFull));
