@@ -75,6 +75,7 @@ std::vector<Disk> Watch(const fs::path& machine, std::vector<std::string> comman
             waitpid(thread, &status, __WALL);
             Disk disk = ReadDisk(machine);
             if (disks.empty() || disk != disks.back()) disks.push_back(std::move(disk));
+            if (disks.size() % 20 == 0) std::cout << '.' << std::flush;  // it doesn't hang
         }
         ptrace(PTRACE_SYSCALL, thread, 0, 0);
     }
