@@ -263,9 +263,9 @@ TEST_F(ConversationTest, AStopEndsEveryWaitAndLeavesNothing) {
                 machine.files().Write(kProgram, kSetup);
             }
             const tuva::windows::Handle over(winapi::CreateEventW(nullptr, true, false, nullptr));
-            machine.processes().AddProgram(kProgram, [&](const winapi::Program& program) {
+            machine.processes().AddProgram(kProgram, [&, event = over.get()](const winapi::Program& program) {
                 if (wait == Connection)
-                    return waits = true, winapi::WaitForSingleObject(over.get(), winapi::INFINITE);
+                    return waits = true, winapi::WaitForSingleObject(event, winapi::INFINITE);
                 Client setup(program);
                 setup.Await(wait == DriversToo ? InstallationEventsMsg::kId : ItemRequestMsg::kId);
                 if (wait == DriversToo)
