@@ -9,6 +9,7 @@
 #include "host/process/require.h"
 #include "host/security/approval.h"
 #include "tuva/host/data_protector.h"
+#include "tuva/host/settings_modifier.h"
 #include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/network.h"
@@ -73,16 +74,24 @@ void SetSystemProxy(Console& console, Arguments arguments) {
     console.Say("Windows uses " + (proxy ? "the proxy " + Narrow(NameOf(*proxy)) : "no proxy") + ".");
 }
 
+void Choose(ProxySettings& settings, const std::string& word) {
+    settings.useProxy = word != "off";
+    if (settings.useProxy) settings.useIEProxySettings = word == "system";
+    if (settings.useProxy && !settings.useIEProxySettings) SetManualProxy(settings, word);
+}
+
 void ShowOrSetProxy(Console& console, Arguments arguments) {
     ProxySettings settings = SettingsOf(console.host);
     if (!arguments.empty()) {
-        const std::string& word = arguments[0];
-        settings.useProxy = word != "off";
-        if (settings.useProxy) settings.useIEProxySettings = word == "system";
-        if (settings.useProxy && !settings.useIEProxySettings) SetManualProxy(settings, word);
-        const tuva::any_struct_t wanted(settings);
-        RequireApprovedChange(console, wanted);
-        Require(console.host.services->SetServiceSettings(kProxySettingsService, wanted),
+        Choose(settings, arguments[0]);
+        RequireApprovedChange(console, tuva::any_struct_t(settings));
+        // The product may have saved a login while its user was asked.
+        const auto change = [&](ProxySettings& now) {
+            Choose(now, arguments[0]);
+            settings = now;
+        };
+        Require(tuva::ModifyServiceSettings<ProxySettings>(*console.host.services,
+                                                           kProxySettingsProviderClass, change),
                 "the settings can't be stored");
     }
     const auto proxy = ProxyInUse(console.host, settings);
