@@ -108,7 +108,7 @@ void Schedules::SetFrequency(std::uint32_t milliseconds) {
 std::optional<Schedules::Key> Schedules::TakeDue(DateTime now, bool online,
                                                  const std::function<bool(const Key&)>& filter) {
     std::scoped_lock lock(mutex_);
-    FollowClockBack(now);
+    FollowClockBack();
     if (!enabled_) return {};
     auto due = entries_.end();
     for (auto entry = entries_.begin(); entry != entries_.end(); ++entry) {
@@ -131,7 +131,8 @@ std::optional<Schedules::Key> Schedules::TakeDue(DateTime now, bool online,
 
 // One that was planned in the future waits as long as was meant then, and not for that date. In another time
 // zone each keeps its hour.
-void Schedules::FollowClockBack(DateTime now) {
+void Schedules::FollowClockBack() {
+    const DateTime now = LocalNow();  // not the caller's: an entry may have come since
     for (auto& [key, entry] : entries_) {
         const std::int64_t back = SecondsBetween(now, entry.planned);
         DateTime& next = entry.settings.nextRunTime;

@@ -53,7 +53,7 @@ private:
         ost::DateTime planned = ost::kNoTime;  // when its next run was
     };
 
-    void FollowClockBack(ost::DateTime now);  // under the lock
+    void FollowClockBack();  // under the lock
 
     const std::function<void()> changed_;
     std::mutex mutex_;

@@ -55,7 +55,8 @@ TEST_F(SchedulerTest, FiresOnceOrAgainAndAgainAndNeverInBursts) {
     EXPECT_EQ(DueIn(2), 24h - 30s);
 
     machine.clock().SetTime(machine.clock().Now() - winapi::Ticks100ns(3 * 24h).count());
-    EXPECT_THAT(FiredWithin(3 * 24h), ElementsAre());
+    Settle();
+    EXPECT_EQ(DueIn(2), 24h - 30s);  // and not for that date
     EXPECT_THAT(FiredWithin(24h), ElementsAre(2));
 }
 
