@@ -105,10 +105,11 @@ void Schedules::SetFrequency(std::uint32_t milliseconds) {
     changed_();
 }
 
-std::optional<Schedules::Key> Schedules::TakeDue(DateTime now, bool online,
+std::optional<Schedules::Key> Schedules::TakeDue(DateTime& now, bool online,
                                                  const std::function<bool(const Key&)>& filter) {
     std::scoped_lock lock(mutex_);
-    FollowClockBack();
+    now = LocalNow();  // not sooner: an entry may have come since, or the clock have been set
+    FollowClockBack(now);
     if (!enabled_) return {};
     auto due = entries_.end();
     for (auto entry = entries_.begin(); entry != entries_.end(); ++entry) {
@@ -131,8 +132,7 @@ std::optional<Schedules::Key> Schedules::TakeDue(DateTime now, bool online,
 
 // One that was planned in the future waits as long as was meant then, and not for that date. In another time
 // zone each keeps its hour.
-void Schedules::FollowClockBack() {
-    const DateTime now = LocalNow();  // not the caller's: an entry may have come since
+void Schedules::FollowClockBack(DateTime now) {
     for (auto& [key, entry] : entries_) {
         const std::int64_t back = SecondsBetween(now, entry.planned);
         DateTime& next = entry.settings.nextRunTime;

@@ -37,9 +37,10 @@ public:
     std::uint32_t GetFrequency() override;
     void SetFrequency(std::uint32_t milliseconds) override;
 
-    // Takes the earliest schedule that is due at this local time; one without a period is gone then.
-    // Schedules may wait for the Internet; what the filter refuses stays due.
-    std::optional<Key> TakeDue(ost::DateTime now, bool online, const std::function<bool(const Key&)>& filter);
+    // Takes the earliest schedule that is due, and tells the local time at which it looked. One without a
+    // period is gone then. Schedules may wait for the Internet; what the filter refuses stays due.
+    std::optional<Key> TakeDue(ost::DateTime& now, bool online,
+                               const std::function<bool(const Key&)>& filter);
     // When to look again: the next time on the grid of the frequency at which one may be due.
     tuva::DateTime NextLook(ost::DateTime now);
 
@@ -53,7 +54,7 @@ private:
         ost::DateTime planned = ost::kNoTime;  // when its next run was
     };
 
-    void FollowClockBack();  // under the lock
+    void FollowClockBack(ost::DateTime now);  // under the lock
 
     const std::function<void()> changed_;
     std::mutex mutex_;

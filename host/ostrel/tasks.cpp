@@ -429,7 +429,6 @@ Alarm::Delay TaskManager::Tick() {
         if (!due) break;
         store = true;
         Fire(*due);
-        looked = LocalNow();
     }
     if (store && Failed(FlushSettings())) StoreWithin(kPauseAfterFailure);
 
