@@ -1,7 +1,7 @@
 // Makes the facades by which clients in other processes reach the task manager.
-#include "bl/bridge/remote_client.h"
 #include "bl/core/package.h"
 #include "classes.h"
+#include "ostrel/remote_client.h"
 #include "tm_client.h"
 #include "tuva/host/storage.h"
 #include "tuva/windows/process.h"

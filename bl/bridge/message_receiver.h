@@ -4,8 +4,8 @@
 #include <map>
 #include <mutex>
 
-#include "bl/bridge/tm_facade.h"
 #include "ostrel/services.h"
+#include "ostrel/tm_facade.h"
 #include "tuva/service_locator.h"
 
 namespace bl::bridge {

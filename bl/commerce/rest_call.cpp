@@ -1,6 +1,6 @@
 #include "rest_call.h"
 
-#include "bl/commerce/environment_url.h"
+#include "bl/core/environment_url.h"
 #include "tuva/host/json.h"
 #include "tuva/text.h"
 #include "tuva/wildcard.h"

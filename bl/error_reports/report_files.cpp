@@ -1,9 +1,9 @@
 #include "report_files.h"
 
-#include "bl/product/dump_writer.h"
 #include "dump_names.h"
 #include "report_folders.h"
 #include "tuva/expect.h"
+#include "tuva/host/dump_writer.h"
 #include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/directory.h"

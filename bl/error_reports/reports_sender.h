@@ -1,7 +1,7 @@
 // Packs and uploads the files of one request, on the thread that runs it.
 #pragma once
 
-#include "bl/patches/product_hotfix.h"
+#include "bl/core/product_hotfix.h"
 #include "reports_uploader.h"
 
 namespace bl::error_reports {

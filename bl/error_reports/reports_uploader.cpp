@@ -1,6 +1,6 @@
 #include "reports_uploader.h"
 
-#include "bl/commerce/environment_url.h"
+#include "bl/core/environment_url.h"
 #include "bl/product/machine_id.h"
 #include "bl/product/url_utils.h"
 #include "dump_names.h"

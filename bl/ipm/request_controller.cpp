@@ -1,11 +1,11 @@
 // Decides when the engine may ask the server, and tells how that stands. No lock is held while the engine or
 // a subscriber is called.
+#include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/scheduler.h"
-#include "bl/migration/init_mode.h"
+#include "bl/core/tm_events.h"
 #include "bl/network/cost_aware_events.h"
-#include "bl/product/tm_events.h"
 #include "bl/updater/update_check.h"
 #include "internals.h"
 #include "tuva/text.h"

@@ -1,10 +1,10 @@
 // Tells what kind of installation has happened, and ends the init mode in a task.
+#include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
 #include "bl/core/product_sync_data.h"
-#include "bl/migration/init_mode.h"
-#include "bl/product/tm_events.h"
+#include "bl/core/tm_events.h"
 #include "tuva/host/service_control.h"
 #include "tuva/host/service_settings.h"
 #include "tuva/windows/environment.h"

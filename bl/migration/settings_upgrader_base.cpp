@@ -1,10 +1,10 @@
 #include "settings_upgrader_base.h"
 
+#include "bl/core/named_tracer.h"
 #include "bl/core/product_info.h"
 #include "bl/migration/parental_control.h"
 #include "bl/migration/settings_dump.h"
 #include "bl/migration/settings_file.h"
-#include "bl/vpn_features/helpers.h"
 #include "tuva/expect.h"
 #include "tuva/host/settings_control.h"
 #include "tuva/windows/filesystem.h"

@@ -4,10 +4,10 @@
 
 #include "bl/agreements/acceptance_events.h"
 #include "bl/agreements/agreements_service.h"
+#include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
-#include "bl/migration/init_mode.h"
 #include "bl/product/product_information.h"
 #include "tuva/host/serialization.h"
 #include "tuva/paths.h"

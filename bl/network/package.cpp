@@ -14,15 +14,14 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kCostAwareNetworking,        &kHostFileController,    &kNetDetectLogic,
     &kNetworkStatusProviderLogic, &kProxySettingsProvider, &kUserUrlReservationManager,
     &kWebViewProtectionLogic,     &kZephMonitorLogic,      &kZephNetworkSettingsNotification};
-extern const ServiceObject kProxySettingsUpgrader, kZephAdditionalInfoProvider;
-const ServiceObject kObjects[] = {kProxySettingsUpgrader, kZephAdditionalInfoProvider};
+extern const ServiceObject kProxySettingsUpgrader;
+const ServiceObject kObjects[] = {kProxySettingsUpgrader};
 
 extern const Package kPackage{
     .logics = kLogics,
     .objects = kObjects,
     .records = tuva::kRecords<ProxySettings, ProxyCredentialsPromptRequest, ProxyCredentialsPromptAnswer,
-                              AskSwitchedZEPHSegmentRequest, ZephNotificationData, ZephNotificationDataList,
-                              ZephMetaInformation>,
+                              AskSwitchedZEPHSegmentRequest, ZephNotificationData, ZephNotificationDataList>,
 };
 
 }  // namespace bl::network

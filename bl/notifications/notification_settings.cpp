@@ -1,9 +1,9 @@
 // The user's choices about notifications. They belong to the host's service manager: every change goes there,
 // and comes back into the copy from which questions are answered.
+#include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
-#include "bl/migration/init_mode.h"
-#include "bl/product/tm_events.h"
+#include "bl/core/tm_events.h"
 #include "notification_choices.h"
 #include "tuva/expect.h"
 #include "tuva/host/settings_modifier.h"

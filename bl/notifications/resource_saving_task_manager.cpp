@@ -4,8 +4,8 @@
 #include <set>
 
 #include "bl/core/logic.h"
+#include "bl/core/tm_events.h"
 #include "bl/notifications/task_saving.h"
-#include "bl/product/tm_events.h"
 
 namespace bl::notifications {
 namespace {

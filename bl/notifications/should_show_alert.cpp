@@ -1,8 +1,8 @@
 #include <algorithm>
 
 #include "bl/core/logic.h"
+#include "bl/core/tm_events.h"
 #include "bl/notifications/quiet_modes.h"
-#include "bl/product/tm_events.h"
 #include "ostrel/records/request.h"
 
 namespace bl::notifications {

@@ -12,12 +12,16 @@ using namespace product_platform;
 
 extern const LogicRegistryRecord kCompatibleBaseProductController, kHuxFacadeUiNavigator,
     kHuxVespFacadeConnection, kHuxVespFacadeEventsDispatcher, kTolkVespOtherProductRegistration,
-    kVpnBundleInfoProvider;
+    kVpnBundleInfoProvider, kVxProductDetector;
 extern const ServiceObject kVpnBundleInfoUpgrader;
 constexpr const LogicRegistryRecord* kLogics[] = {
-    &kCompatibleBaseProductController,  &kHuxFacadeUiNavigator,
-    &kHuxVespFacadeConnection,          &kHuxVespFacadeEventsDispatcher,
-    &kTolkVespOtherProductRegistration, &kVpnBundleInfoProvider,
+    &kCompatibleBaseProductController,
+    &kHuxFacadeUiNavigator,
+    &kHuxVespFacadeConnection,
+    &kHuxVespFacadeEventsDispatcher,
+    &kTolkVespOtherProductRegistration,
+    &kVpnBundleInfoProvider,
+    &kVxProductDetector,
 };
 const ServiceObject kObjects[] = {kBundleStorage, kVpnBundleInfoUpgrader};
 extern const Package kPackage{

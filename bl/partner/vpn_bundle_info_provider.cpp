@@ -1,7 +1,7 @@
+#include "bl/core/init_mode.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
 #include "bl/core/product_id.h"
-#include "bl/migration/init_mode.h"
 #include "bl/partner/base_product.h"
 #include "bl/partner/bundle_info.h"
 #include "bl/partner/bundle_storage.h"

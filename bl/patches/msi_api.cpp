@@ -1,6 +1,6 @@
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
-#include "bl/system/reboot_manager.h"
+#include "bl/core/reboot_manager.h"
 #include "msi_library.h"
 #include "tuva/text.h"
 #include "tuva/windows/resumable_marker.h"

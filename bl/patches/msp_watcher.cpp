@@ -4,10 +4,10 @@
 
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
+#include "bl/core/product_hotfix.h"
+#include "bl/core/reboot_manager.h"
+#include "bl/core/tm_events.h"
 #include "bl/notifications/task_saving.h"
-#include "bl/patches/product_hotfix.h"
-#include "bl/product/tm_events.h"
-#include "bl/system/reboot_manager.h"
 #include "patch_folder.h"
 #include "tuva/host/installer_services.h"
 #include "tuva/paths.h"

@@ -1,6 +1,6 @@
 // Knows which hotfixes are in force. One that the updater has installed is pending until the machine has
 // rebooted: only then is it certain that the product runs on its binaries.
-#include "bl/patches/product_hotfix.h"
+#include "bl/core/product_hotfix.h"
 
 #include <set>
 

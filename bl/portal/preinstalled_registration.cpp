@@ -1,12 +1,12 @@
 // Registers the product with the credentials that a downloader has left. Where the portal has an agreement,
 // nothing happens by itself: the user is asked first, and whoever asks him calls this logic.
 #include "bl/agreements/agreements_service.h"
+#include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/product_id.h"
 #include "bl/core/product_sync_data.h"
 #include "bl/features/feature_flags.h"
-#include "bl/migration/init_mode.h"
 #include "bl/portal/automatic_registration.h"
 #include "bl/product/product_information.h"
 #include "tuva/host/portal_client.h"

@@ -2,9 +2,9 @@
 
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
+#include "bl/core/tm_events.h"
 #include "bl/migration/windows_refresh.h"
 #include "bl/product/password_crypt.h"
-#include "bl/product/tm_events.h"
 #include "ostrel/guarded.h"
 #include "tuva/host/storage.h"
 

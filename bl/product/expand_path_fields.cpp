@@ -1,6 +1,6 @@
 // A task gets its settings with the %placeholders% of their paths replaced.
 #include "bl/core/logic.h"
-#include "bl/product/tm_events.h"
+#include "bl/core/tm_events.h"
 #include "ostrel/record_info.h"
 #include "ostrel/root.h"
 #include "tuva/text.h"

@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "bl/product/dump_writer.h"
 #include "tuva/event_proxy.h"
 #include "tuva/host/activity.h"
+#include "tuva/host/dump_writer.h"
 #include "tuva/windows/sync.h"
 
 namespace bl::product {

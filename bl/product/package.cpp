@@ -9,8 +9,7 @@ using namespace product_platform;
 
 extern const LogicRegistryRecord kBl, kCryptoHelperProvider, kExpandPathFieldsInSettings,
     kLocalizationShortcut, kOstRemoteApi, kProductInformationProvider, kProductLocaleManager,
-    kProductSyncData, kSystemUserIdProvider, kTmEvents, kUiLoadControl, kVespParamResolver,
-    kVxProductDetector;
+    kProductSyncData, kSystemUserIdProvider, kTmEvents, kUiLoadControl, kVespParamResolver;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kBl,
     &kCryptoHelperProvider,
@@ -24,7 +23,6 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kTmEvents,
     &kUiLoadControl,
     &kVespParamResolver,
-    &kVxProductDetector,
 };
 
 extern const ServiceObject kAgreementsPathProvider, kCryptoHelperProviderService, kMachineId, kPaswordCrypt,

@@ -4,15 +4,15 @@
 #include <charconv>
 
 #include "bl/agreements/agreements_service.h"
+#include "bl/core/custom_build_info.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
+#include "bl/core/product_hotfix.h"
 #include "bl/partner/bundle_info.h"
-#include "bl/patches/product_hotfix.h"
 #include "bl/portal/identity.h"
 #include "bl/portal/tolk.h"
 #include "bl/product/product_information.h"
 #include "bl/product/url_utils.h"
-#include "bl/updater/custom_build_info.h"
 #include "tuva/host/locale.h"
 #include "tuva/letter_case.h"
 #include "tuva/windows/environment.h"

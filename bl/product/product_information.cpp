@@ -2,8 +2,8 @@
 
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
+#include "bl/core/product_hotfix.h"
 #include "bl/core/product_info.h"
-#include "bl/patches/product_hotfix.h"
 #include "tuva/letter_case.h"
 #include "tuva/windows/version_info.h"
 

@@ -1,5 +1,5 @@
 // Receives the task manager's calls and messages, and makes events of them.
-#include "bl/product/tm_events.h"
+#include "bl/core/tm_events.h"
 
 #include "alert_session.h"
 #include "bl/core/lifecycle.h"

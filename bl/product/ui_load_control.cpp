@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <optional>
 
+#include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
-#include "bl/migration/init_mode.h"
 #include "bl/product/remote_api.h"
 #include "instance_guard.h"
 #include "tuva/host/sessions.h"

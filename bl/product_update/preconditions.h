@@ -1,7 +1,7 @@
 // Whether the machine is fit for a download or an installation.
 #pragma once
 
-#include "bl/system/reboot_manager.h"
+#include "bl/core/reboot_manager.h"
 #include "blocking_conditions.h"
 #include "tuva/host/installer_services.h"
 #include "tuva/host/system_info.h"

@@ -1,7 +1,7 @@
 #include "setups.h"
 
+#include "bl/core/custom_build_info.h"
 #include "bl/product_update/startup_resources.h"
-#include "bl/updater/custom_build_info.h"
 #include "product_update_logic.h"
 #include "switches.h"
 #include "tuva/paths.h"

@@ -1,9 +1,9 @@
 #include "update_statistics.h"
 
+#include "bl/core/custom_build_info.h"
 #include "bl/product/machine_id.h"
 #include "bl/statistics/os_fields.h"
 #include "bl/statistics/statistics_sender.h"
-#include "bl/updater/custom_build_info.h"
 #include "switches.h"
 #include "tuva/host/environment.h"
 #include "tuva/host/serialization.h"

@@ -1,10 +1,10 @@
 // Finds the one reason of a change and has the secure desktop approve it. It keeps nothing between calls.
 #include <algorithm>
 
-#include "bl/bridge/tm_facade.h"
 #include "bl/core/package.h"
 #include "change_reasons.h"
 #include "operation.h"
+#include "ostrel/tm_facade.h"
 
 namespace huxwend_common::secure_desktop {
 namespace {

@@ -3,8 +3,8 @@
 
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
+#include "bl/core/reboot_manager.h"
 #include "bl/core/updatable_settings_reader.h"
-#include "bl/system/reboot_manager.h"
 #include "tuva/host/page_heap.h"
 #include "tuva/windows/environment.h"
 

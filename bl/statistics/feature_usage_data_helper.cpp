@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "bl/updater/custom_build_info.h"
+#include "bl/core/custom_build_info.h"
 #include "feature_usage_records.h"
 #include "tuva/host/environment.h"
 #include "tuva/host/storage.h"

@@ -78,10 +78,10 @@ ZephUninstallPacketGenerator::ZephUninstallPacketGenerator(tuva::IServiceLocator
         .productCode = ZephProductCodeOf(product_platform::ProductIdFromProductType(read("%ProductType%")))};
 }
 
-tuva::string8_t ZephUninstallPacketGenerator::Generate(const vpn_features::UninstallEvent& event,
+tuva::string8_t ZephUninstallPacketGenerator::Generate(const statistics::UninstallEvent& event,
                                                        const tuva::Guid& id,
                                                        std::uint8_t bundleProductType) const {
-    tuva::ClientRequestData data{.type = vpn_features::UninstallEvent::kSerId,
+    tuva::ClientRequestData data{.type = statistics::UninstallEvent::kSerId,
                                  .scrambled = Serialize(*locator_, event)};
     tuva::ScrambleStatisticsBytes(data.scrambled);
 

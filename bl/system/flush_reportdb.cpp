@@ -1,8 +1,8 @@
 // Asks the host to bring its reports to the disk, at the moments after which the service may not live long.
 // The pipeline keeps the logic until the flush of the stop has run.
+#include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
-#include "bl/migration/init_mode.h"
 #include "bl/updater/updater_events.h"
 #include "tuva/host/system_info.h"
 

@@ -7,7 +7,7 @@
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/logic_callback.h"
-#include "bl/product/tm_events.h"
+#include "bl/core/tm_events.h"
 #include "tuva/bool_text.h"
 #include "tuva/host/power.h"
 #include "tuva/host/uptime.h"

@@ -4,8 +4,8 @@
 
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
+#include "bl/core/reboot_manager.h"
 #include "bl/notifications/balloons.h"
-#include "bl/system/reboot_manager.h"
 #include "tuva/bool_text.h"
 #include "tuva/host/event_reports.h"
 #include "tuva/host/os_support.h"

@@ -1,9 +1,10 @@
-#include "bl/system/reboot_manager.h"
+#include "bl/core/reboot_manager.h"
 
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
 #include "bl/core/scheduler.h"
 #include "bl/notifications/product_states.h"
+#include "bl/notifications/questions.h"
 #include "bl/system/install_marker.h"
 #include "session_marker.h"
 #include "tuva/bool_text.h"

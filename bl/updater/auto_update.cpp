@@ -7,8 +7,8 @@
 
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
+#include "bl/core/tm_events.h"
 #include "bl/notifications/product_states.h"
-#include "bl/product/tm_events.h"
 #include "bl/updater/update_state.h"
 #include "bl/updater/updater_events.h"
 #include "texts.h"

@@ -1,12 +1,12 @@
 // Reads the library of custom builds, anew for every question. Without the library the product runs on, and
 // every answer is a failure.
-#include "bl/updater/custom_build_info.h"
+#include "bl/core/custom_build_info.h"
 
 #include "bl/core/logic.h"
 #include "bl/core/product_info.h"
-#include "bl/product/dump_writer.h"
 #include "bl/updater/custom_build_library.h"
 #include "tuva/expect.h"
+#include "tuva/host/dump_writer.h"
 #include "tuva/paths.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/library.h"

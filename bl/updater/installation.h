@@ -1,9 +1,9 @@
 // This installation, as conditions from outside see it.
 #pragma once
 
+#include "bl/core/custom_build_info.h"
 #include "bl/notifications/product_states.h"
 #include "bl/product/product_locale.h"
-#include "bl/updater/custom_build_info.h"
 #include "filter_values.h"
 #include "tuva/host/environment.h"
 #include "tuva/host/locale.h"

@@ -10,12 +10,13 @@ using namespace product_platform;
 
 extern const LogicRegistryRecord kCustomBuildInfo, kRuvedorBase, kUpdatableSettingsFilter, kUpdaterIdentity,
     kRebootAfterUpdate, kUpdateHistory, kTaskUpdateCategories, kComponentsUpdater, kUpdateController,
-    kUpdateState, kAutoUpdate, kBasesHealthMonitor;
+    kUpdateState, kAutoUpdate, kBasesHealthMonitor, kLegacyEventSinkStub;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kCustomBuildInfo,      &kRuvedorBase,       &kUpdatableSettingsFilter,
     &kUpdaterIdentity,      &kRebootAfterUpdate, &kUpdateHistory,
     &kTaskUpdateCategories, &kComponentsUpdater, &kUpdateController,
     &kUpdateState,          &kAutoUpdate,        &kBasesHealthMonitor,
+    &kLegacyEventSinkStub,
 };
 extern const ServiceObject kHardcodedSourcesProvider;
 const ServiceObject kObjects[] = {kHardcodedSourcesProvider};

@@ -4,7 +4,7 @@
 
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
-#include "bl/system/reboot_manager.h"
+#include "bl/core/reboot_manager.h"
 #include "bl/updater/updater_events.h"
 #include "tuva/letter_case.h"
 

@@ -8,16 +8,16 @@
 #include <optional>
 #include <set>
 
-#include "bl/bridge/tm_facade.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/logic_timer.h"
 #include "bl/core/persistent_param.h"
+#include "bl/core/tm_events.h"
 #include "bl/notifications/product_states.h"
-#include "bl/product/tm_events.h"
 #include "bl/updater/hotfix_events.h"
 #include "bl/updater/update_categories.h"
 #include "bl/updater/updater_events.h"
+#include "ostrel/tm_facade.h"
 #include "texts.h"
 #include "tuva/host/feature_flags.h"
 #include "tuva/host/service_settings.h"

@@ -1,6 +1,6 @@
 #include "update_filters.h"
 
-#include "bl/patches/product_hotfix.h"
+#include "bl/core/product_hotfix.h"
 #include "installation.h"
 #include "texts.h"
 #include "tuva/text.h"

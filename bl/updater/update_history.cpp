@@ -2,9 +2,9 @@
 
 #include <bit>
 
+#include "bl/core/init_mode.h"
 #include "bl/core/logic.h"
-#include "bl/migration/init_mode.h"
-#include "bl/product/tm_events.h"
+#include "bl/core/tm_events.h"
 #include "tuva/host/storage.h"
 
 namespace bl::updater {

@@ -2,8 +2,8 @@
 
 #include <boost/lexical_cast.hpp>
 
+#include "bl/core/custom_build_info.h"
 #include "bl/core/logic.h"
-#include "bl/updater/custom_build_info.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 

@@ -1,6 +1,6 @@
 // Tells the host's VPN client, before it starts, who it is and whom it talks to.
 #include "bl/core/logic.h"
-#include "bl/product/tm_events.h"
+#include "bl/core/tm_events.h"
 #include "bl/vpn/updatable_base.h"
 #include "bl/vpn_features/product_info_provider.h"
 #include "tuva/text.h"

@@ -2,8 +2,8 @@
 #include "bl/vpn/connection_actions.h"
 
 #include "bl/core/logic.h"
+#include "bl/core/reboot_manager.h"
 #include "bl/network/proxy.h"
-#include "bl/system/reboot_manager.h"
 #include "bl/vpn/vpn_connection.h"
 
 namespace bl::vpn {

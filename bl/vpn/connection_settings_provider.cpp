@@ -5,13 +5,14 @@
 // that its answer needs.
 #include <algorithm>
 
+#include "bl/core/autotest.h"
 #include "bl/core/logic.h"
-#include "bl/partner/autotest.h"
 #include "bl/vpn/kill_switch.h"
 #include "bl/vpn/locations_provider.h"
+#include "bl/vpn/protection_features.h"
 #include "bl/vpn/tunnel_settings.h"
 #include "bl/vpn/vpn_connection.h"
-#include "bl/vpn_features/protection_features.h"
+#include "bl/vpn_features/protection_states.h"
 #include "client_locale.h"
 #include "tuva/host/environment.h"
 

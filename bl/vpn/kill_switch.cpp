@@ -5,6 +5,7 @@
 
 #include "bl/core/logic.h"
 #include "bl/core/product_features.h"
+#include "bl/vpn/connection_names.h"
 #include "bl/vpn/vpn_connection.h"
 #include "bl/vpn_features/settings_access.h"
 

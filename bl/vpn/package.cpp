@@ -15,7 +15,8 @@ extern const LogicRegistryRecord kInfraRequestErrorPublisher, kUpdatableBaseLogi
     kVpnProtocolAvailabilityProvider, kSplitTunnelingSettingsProvider, kSplitTunnelingSupportState,
     kWireguardGoModuleLoader, kActionDecidersOnVpnConnection, kVpnConnectionSettingsOverrider,
     kDashboardLocationSettingsManager, kVpnReadinessStateProvider, kKnownInfraProblemsProvider,
-    kVpnDisconnectorByRestrictions, kVpnStartupConnectionLogic, kVpnConnectionStatistics;
+    kVpnDisconnectorByRestrictions, kVpnStartupConnectionLogic, kVpnConnectionStatistics,
+    kProtectionFeaturesProvider;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kInfraRequestErrorPublisher,
     &kUpdatableBaseLogic,
@@ -44,6 +45,7 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kVpnDisconnectorByRestrictions,
     &kVpnStartupConnectionLogic,
     &kVpnConnectionStatistics,
+    &kProtectionFeaturesProvider,
 };
 extern const Package kPackage{
     .logics = kLogics,

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "async_controller.h"
+#include "bl/core/autotest.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
-#include "bl/partner/autotest.h"
 #include "bl/vpn/infra_errors.h"
 #include "bl/vpn/providers.h"
 #include "bl/vpn/regional_settings.h"

@@ -10,8 +10,10 @@
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
+#include "bl/vpn/connection_names.h"
 #include "bl/vpn/facade.h"
 #include "bl/vpn/location.h"
+#include "bl/vpn/protection_features.h"
 #include "milestone.h"
 #include "tuva/expect.h"
 

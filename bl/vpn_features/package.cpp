@@ -4,7 +4,6 @@
 #include "bl/vpn_features/notices.h"
 #include "bl/vpn_features/product_settings.h"
 #include "bl/vpn_features/promotions.h"
-#include "bl/vpn_features/uninstall_event.h"
 #include "bl/vpn_features/user_survey.h"
 #include "feedback_usage.h"
 
@@ -14,12 +13,11 @@ using namespace product_platform;
 
 extern const LogicRegistryRecord kVpnClientLogic, kApplicationProvider, kProductInfoProvider,
     kDuplicatedVpnAdapterCleaner, kTaskStartController, kVespStateToNotificationConverter,
-    kAccessPointAuthorizer, kDelayedStarter, kLegacyEventSinkStub, kVpnStatementProvider,
-    kVespBasedFeaturesProvider, kProductFeaturesVpnProviderRestrictor, kProtectionFeaturesProvider,
-    kAntiBannerStateProvider, kAntiTrackingStateProvider, kVpnConnectionNotifications, kVpnFeedbackController,
-    kUiWindowNavigator, kPromotionNotifications, kNewDeviceInAccountNotification,
-    kNotificationSettingsResetBalloon, kSwitchedZephSegmentNotifications, kPeriodicGCController,
-    kDozadIdorederizAgreementStateProvider, kProductFactsProvider, kPrepareUninstallStatistics, kUserSurvey;
+    kAccessPointAuthorizer, kDelayedStarter, kVpnStatementProvider, kVespBasedFeaturesProvider,
+    kProductFeaturesVpnProviderRestrictor, kAntiBannerStateProvider, kAntiTrackingStateProvider,
+    kVpnConnectionNotifications, kVpnFeedbackController, kUiWindowNavigator, kPromotionNotifications,
+    kNewDeviceInAccountNotification, kNotificationSettingsResetBalloon, kSwitchedZephSegmentNotifications,
+    kPeriodicGCController, kDozadIdorederizAgreementStateProvider, kProductFactsProvider, kUserSurvey;
 constexpr const LogicRegistryRecord* kLogics[] = {
     &kVpnClientLogic,
     &kApplicationProvider,
@@ -29,11 +27,9 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kVespStateToNotificationConverter,
     &kAccessPointAuthorizer,
     &kDelayedStarter,
-    &kLegacyEventSinkStub,
     &kVpnStatementProvider,
     &kVespBasedFeaturesProvider,
     &kProductFeaturesVpnProviderRestrictor,
-    &kProtectionFeaturesProvider,
     &kAntiBannerStateProvider,
     &kAntiTrackingStateProvider,
     &kVpnConnectionNotifications,
@@ -46,7 +42,6 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kPeriodicGCController,
     &kDozadIdorederizAgreementStateProvider,
     &kProductFactsProvider,
-    &kPrepareUninstallStatistics,
     &kUserSurvey,
 };
 
@@ -56,15 +51,13 @@ const ServiceObject kObjects[] = {kSettingsUpgrader};
 extern const Package kPackage{
     .logics = kLogics,
     .objects = kObjects,
-    .records =
-        tuva::kRecords<vesp::ProductSettings, IpProtectionPromotion, OtherDevicesPromotion, InstallEventBase,
-                       UninstallEvent, vesp::VpnConnectedParams, vesp::VpnDisconnectedManuallyParams,
-                       vesp::VpnDisconnectedParams, vesp::VpnCannotConnectParams, vesp::VpnReconnectingParams,
-                       vesp::InternetTrafficSuspendedParams, vesp::VpnUserDnsErrorParams,
-                       VpnFeedbackTriggerInfo, VpnFeedbackTriggerInfoList, NewDeviceInAccountParams,
-                       NotificationSettingsResetParams, SwitchedZephSegmentParams, SurveyMessageBox,
-                       ipm::license_notification::LicenseNotification,
-                       ipm::license_notification::MessageBoxSettings>,
+    .records = tuva::kRecords<
+        vesp::ProductSettings, IpProtectionPromotion, OtherDevicesPromotion, vesp::VpnConnectedParams,
+        vesp::VpnDisconnectedManuallyParams, vesp::VpnDisconnectedParams, vesp::VpnCannotConnectParams,
+        vesp::VpnReconnectingParams, vesp::InternetTrafficSuspendedParams, vesp::VpnUserDnsErrorParams,
+        VpnFeedbackTriggerInfo, VpnFeedbackTriggerInfoList, NewDeviceInAccountParams,
+        NotificationSettingsResetParams, SwitchedZephSegmentParams, SurveyMessageBox,
+        ipm::license_notification::LicenseNotification, ipm::license_notification::MessageBoxSettings>,
 };
 
 }  // namespace bl::vpn_features

@@ -1,9 +1,9 @@
 #include "bl/vpn_features/product_info_provider.h"
 
 #include "bl/core/logic.h"
+#include "bl/core/product_hotfix.h"
 #include "bl/crypto/signature.h"
 #include "bl/machine/disk_serial.h"
-#include "bl/patches/product_hotfix.h"
 #include "bl/product/locale_parts.h"
 #include "bl/product/machine_id.h"
 #include "tuva/host/environment.h"
@@ -94,3 +94,11 @@ private:
 extern const LogicRegistryRecord kProductInfoProvider = LogicRegistryRecord::Of<ProductInfoProvider>();
 
 }  // namespace bl::vpn_features
+
+namespace vesp {
+
+tuva::string8_t GetZivaId(tuva::IEnvironment* environment, std::string_view otherwise) {
+    return tuva::GetEnvironmentString(environment, "%ZivaId%", otherwise);
+}
+
+}  // namespace vesp

@@ -4,6 +4,8 @@
 // A state is computed under the general lock, so that an older one can't be stored last. The settings are
 // changed without it: their subscribers call the connection, which asks for the state under a lock of its
 // own.
+#include "bl/vpn_features/protection_states.h"
+
 #include <algorithm>
 
 #include "bl/core/lifecycle.h"
@@ -11,7 +13,6 @@
 #include "bl/core/logic_callback.h"
 #include "bl/core/product_features.h"
 #include "bl/partner/hux_facade_events.h"
-#include "bl/vpn_features/protection_features.h"
 #include "bl/vpn_features/settings_access.h"
 #include "tuva/host/threads.h"
 

@@ -1,9 +1,9 @@
 // Switches Wi-Fi protection off when an installation finds it on without the agreement that it needs, and on
 // again when the user accepts that.
 #include "bl/agreements/agreements_service.h"
+#include "bl/core/init_mode.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
-#include "bl/migration/init_mode.h"
 #include "bl/vpn_features/settings_access.h"
 #include "bl/vpn_features/smart_protection.h"
 #include "tuva/bool_text.h"

@@ -1,7 +1,7 @@
 // No update is fetched before the user has accepted the licence agreement.
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/logic.h"
-#include "bl/product/tm_events.h"
+#include "bl/core/tm_events.h"
 
 namespace bl::vpn_features {
 namespace {

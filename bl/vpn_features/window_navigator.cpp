@@ -4,10 +4,10 @@
 
 #include <deque>
 
+#include "bl/core/autotest.h"
 #include "bl/core/logic.h"
 #include "bl/core/logic_callback.h"
 #include "bl/notifications/ui_sessions.h"
-#include "bl/partner/autotest.h"
 
 namespace bl::vpn_features {
 namespace {

@@ -3,9 +3,9 @@
 #include <cstdio>
 
 #include "bl/agreements/manager_settings.h"
+#include "bl/core/init_mode.h"
 #include "bl/core/storage_classes.h"
 #include "bl/migration/disk_space_settings.h"
-#include "bl/migration/init_mode.h"
 #include "bl/migration/product_settings_upgrader.h"
 #include "bl/network/proxy.h"
 #include "bl/notifications/notification_settings.h"

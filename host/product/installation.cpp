@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "bl/product/product_detector.h"
+#include "bl/partner/product_detector.h"
 #include "tuva/datetime.h"
 #include "tuva/guid.h"
 #include "tuva/text.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <semaphore>
 
-#include "bl/product/product_detector.h"
+#include "bl/partner/product_detector.h"
 #include "host/console/console.h"
 #include "host/partner/installation.h"
 

@@ -1,8 +1,8 @@
 // What the module's guards need of the host.
 #pragma once
 
-#include "bl/bridge/tm_facade.h"
 #include "host/process/host.h"
+#include "ostrel/tm_facade.h"
 #include "tuva/host/authentication_services.h"
 #include "tuva/host/compatibility_settings.h"
 

@@ -2,7 +2,7 @@
 #include "host/process/package.h"
 
 #include "bl/core/persistent_param.h"
-#include "bl/system/reboot_manager.h"
+#include "bl/core/reboot_manager.h"
 #include "bl/updatable_ui/ui_update_state.h"
 #include "host/console/console.h"
 #include "host/process/installation.h"

@@ -1,9 +1,9 @@
 // Which build is installed, the updater with its settings and events, and the services that patches need.
 #include "host/process/package.h"
 
-#include "bl/patches/product_hotfix.h"
+#include "bl/core/custom_build_info.h"
+#include "bl/core/product_hotfix.h"
 #include "bl/updater/auto_update.h"
-#include "bl/updater/custom_build_info.h"
 #include "bl/updater/update_check.h"
 #include "bl/updater/updater_events.h"
 #include "bl/updater/updater_identity.h"

@@ -3,11 +3,11 @@
 
 #include <gmock/gmock.h>
 
-#include "bl/bridge/tm_facade.h"
 #include "bl/core/package.h"
 #include "host/framework/service_locator.h"
 #include "host/ostrel/ostrel.h"
 #include "ostrel/records/profile.h"
+#include "ostrel/tm_facade.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"
 #include "winapi/machine/processes.h"

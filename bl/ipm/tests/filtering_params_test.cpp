@@ -1,7 +1,7 @@
 #include "bl/ipm/filtering_params.h"
 
 #include "bl/agreements/acceptance_events.h"
-#include "bl/patches/product_hotfix.h"
+#include "bl/core/product_hotfix.h"
 #include "bl/portal/identity.h"
 #include "bl/portal/status.h"
 #include "bl/product/product_locale.h"

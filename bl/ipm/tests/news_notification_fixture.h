@@ -1,8 +1,8 @@
 // News on their way to user interfaces: with the real queues, and silence.
 #pragma once
 
+#include "bl/core/init_mode.h"
 #include "bl/ipm/notification_center.h"
-#include "bl/migration/init_mode.h"
 #include "bl/notifications/balloons.h"
 #include "bl/notifications/notification_settings.h"
 #include "bl/notifications/ui_notification_queue.h"

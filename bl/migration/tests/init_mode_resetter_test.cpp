@@ -1,9 +1,9 @@
 #include <future>
 
+#include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/message_dispatcher.h"
-#include "bl/migration/init_mode.h"
-#include "bl/product/tm_events.h"
+#include "bl/core/tm_events.h"
 #include "host/framework/system_services.h"
 #include "testing/fake_product_sync_data.h"
 #include "testing/schedule_test.h"

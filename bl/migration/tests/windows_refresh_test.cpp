@@ -1,7 +1,7 @@
 #include "bl/migration/windows_refresh.h"
 
 #include "bl/agreements/acceptance_events.h"
-#include "bl/migration/init_mode.h"
+#include "bl/core/init_mode.h"
 #include "bl/product/product_information.h"
 #include "host/framework/documents.h"
 #include "testing/fake_agreements.h"

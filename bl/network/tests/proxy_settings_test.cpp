@@ -1,4 +1,4 @@
-#include "bl/product/tm_events.h"
+#include "bl/core/tm_events.h"
 #include "ostrel/records/bl_settings.h"
 #include "testing/fake_settings_store.h"
 #include "threads/proxy_fixture.h"

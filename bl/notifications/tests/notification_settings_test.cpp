@@ -1,6 +1,6 @@
 #include "bl/notifications/notification_settings.h"
 
-#include "bl/migration/init_mode.h"
+#include "bl/core/init_mode.h"
 #include "host/framework/settings_object.h"
 #include "ostrel/records/bl_settings.h"
 #include "testing/fake_settings_store.h"

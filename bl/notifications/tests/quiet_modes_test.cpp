@@ -1,10 +1,10 @@
 #include "bl/notifications/quiet_modes.h"
 
 #include "balloons_fixture.h"
+#include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
-#include "bl/migration/init_mode.h"
+#include "bl/core/tm_events.h"
 #include "bl/notifications/product_states.h"
-#include "bl/product/tm_events.h"
 #include "ostrel/records/request.h"
 #include "testing/fake_agreements.h"
 

@@ -1,6 +1,6 @@
 #include "bl/notifications/task_saving.h"
 
-#include "bl/product/tm_events.h"
+#include "bl/core/tm_events.h"
 #include "testing/schedule_test.h"
 #include "tuva/host/power.h"
 

@@ -1,4 +1,4 @@
-#include "bl/migration/init_mode.h"
+#include "bl/core/init_mode.h"
 #include "bl/notifications/product_states.h"
 #include "bl/notifications/quiet_modes.h"
 #include "ui_notifications_fixture.h"

@@ -1,6 +1,6 @@
 #include "bl/partner/bundle_info.h"
 
-#include "bl/migration/init_mode.h"
+#include "bl/core/init_mode.h"
 #include "bl/partner/base_product.h"
 #include "bl/partner/bundle_storage.h"
 #include "bl/partner/hux_facade.h"

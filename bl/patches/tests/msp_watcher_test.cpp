@@ -1,8 +1,8 @@
 #include "bl/patches/msp_watcher.h"
 
+#include "bl/core/product_hotfix.h"
+#include "bl/core/tm_events.h"
 #include "bl/notifications/task_saving.h"
-#include "bl/patches/product_hotfix.h"
-#include "bl/product/tm_events.h"
 #include "installer_fixture.h"
 #include "tuva/host/installer_services.h"
 #include "tuva/text.h"

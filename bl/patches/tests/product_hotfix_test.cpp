@@ -1,4 +1,4 @@
-#include "bl/patches/product_hotfix.h"
+#include "bl/core/product_hotfix.h"
 
 #include "bl/core/lifecycle.h"
 #include "bl/statistics/error_info_sender.h"

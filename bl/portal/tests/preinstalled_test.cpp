@@ -1,4 +1,4 @@
-#include "bl/migration/init_mode.h"
+#include "bl/core/init_mode.h"
 #include "portal_fixture.h"
 
 namespace bl::portal {

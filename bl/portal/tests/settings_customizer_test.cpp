@@ -1,6 +1,6 @@
+#include "bl/core/tm_events.h"
 #include "bl/portal/status.h"
 #include "bl/product/product_locale.h"
-#include "bl/product/tm_events.h"
 #include "portal_fixture.h"
 #include "winapi/machine/files.h"
 

@@ -1,6 +1,6 @@
 #include "bl/product/product_information.h"
 
-#include "bl/patches/product_hotfix.h"
+#include "bl/core/product_hotfix.h"
 #include "testing/logic_test.h"
 #include "winapi/machine/registry.h"
 

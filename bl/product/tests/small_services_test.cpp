@@ -1,10 +1,10 @@
 // The remote API's holder, the crypto helper provider, and the expansion of paths in settings.
 #include "bl/core/lifecycle.h"
+#include "bl/core/tm_events.h"
 #include "bl/migration/windows_refresh.h"
 #include "bl/product/crypto_helper_provider.h"
 #include "bl/product/password_crypt.h"
 #include "bl/product/remote_api.h"
-#include "bl/product/tm_events.h"
 #include "ostrel/record_table.h"
 #include "testing/schedule_test.h"
 #include "winapi/machine/registry.h"

@@ -1,4 +1,4 @@
-#include "bl/product/tm_events.h"
+#include "bl/core/tm_events.h"
 
 #include "bl/core/lifecycle.h"
 #include "bl/notifications/settings_by_ui.h"

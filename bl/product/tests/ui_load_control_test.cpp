@@ -1,7 +1,7 @@
 #include "bl/product/ui_load_control.h"
 
+#include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
-#include "bl/migration/init_mode.h"
 #include "host/framework/system_services.h"
 #include "instance_guard.h"
 #include "testing/gui_client.h"

@@ -1,6 +1,6 @@
 #include "after_upgrade.h"
 
-#include "bl/migration/init_mode.h"
+#include "bl/core/init_mode.h"
 #include "bl/portal/automatic_registration.h"
 #include "bl/portal/identity.h"
 #include "product_update_fixture.h"

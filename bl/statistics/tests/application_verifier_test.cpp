@@ -1,4 +1,4 @@
-#include "bl/system/reboot_manager.h"
+#include "bl/core/reboot_manager.h"
 #include "host/framework/documents.h"
 #include "host/statistics/page_heap.h"
 #include "testing/logic_test.h"

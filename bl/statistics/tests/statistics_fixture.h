@@ -5,10 +5,10 @@
 
 #include "bl/agreements/agreements_service.h"
 #include "bl/agreements/feature_permission.h"
+#include "bl/core/custom_build_info.h"
 #include "bl/core/lifecycle.h"
 #include "bl/statistics/feature_usage.h"
 #include "bl/statistics/feature_usage_storage.h"
-#include "bl/updater/custom_build_info.h"
 #include "feature_usage_records.h"
 #include "host/framework/documents.h"
 #include "testing/schedule_test.h"

@@ -1,6 +1,6 @@
 // The three small logics that serve diagnostics.
+#include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
-#include "bl/migration/init_mode.h"
 #include "bl/statistics/error_info_sender.h"
 #include "bl/updater/updater_events.h"
 #include "testing/logic_test.h"

@@ -1,7 +1,7 @@
 #include "bl/system/memory_manager.h"
 
 #include "bl/core/lifecycle.h"
-#include "bl/product/tm_events.h"
+#include "bl/core/tm_events.h"
 #include "testing/logic_test.h"
 #include "tuva/host/file_checks.h"
 #include "tuva/host/file_factory.h"

@@ -1,7 +1,7 @@
 #include "bl/system/os_upgrade.h"
 
+#include "bl/core/reboot_manager.h"
 #include "bl/notifications/balloons.h"
-#include "bl/system/reboot_manager.h"
 #include "testing/logic_test.h"
 #include "tuva/host/os_support.h"
 

@@ -1,6 +1,7 @@
-#include "bl/system/reboot_manager.h"
+#include "bl/core/reboot_manager.h"
 
 #include "bl/notifications/product_states.h"
+#include "bl/notifications/questions.h"
 #include "bl/system/install_marker.h"
 #include "testing/fake_product_sync_data.h"
 #include "testing/schedule_test.h"

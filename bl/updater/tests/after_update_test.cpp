@@ -1,6 +1,6 @@
 // What a run leaves behind: requests to restart, and the history.
-#include "bl/migration/init_mode.h"
-#include "bl/product/tm_events.h"
+#include "bl/core/init_mode.h"
+#include "bl/core/tm_events.h"
 #include "bl/updater/reboot_after_update.h"
 #include "bl/updater/update_history.h"
 #include "bl/updater/updater_events.h"

@@ -2,7 +2,7 @@
 
 #include "bl/core/lifecycle.h"
 #include "bl/core/product_features.h"
-#include "bl/patches/product_hotfix.h"
+#include "bl/core/product_hotfix.h"
 #include "testing/fake_agreements.h"
 #include "update_filters.h"
 #include "update_fixture.h"

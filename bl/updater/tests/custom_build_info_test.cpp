@@ -1,4 +1,4 @@
-#include "bl/updater/custom_build_info.h"
+#include "bl/core/custom_build_info.h"
 
 #include "bl/updater/custom_build_library.h"
 #include "testing/logic_test.h"

@@ -5,10 +5,10 @@
 
 #include <set>
 
+#include "bl/core/custom_build_info.h"
 #include "bl/notifications/product_states.h"
 #include "bl/patches/patch_metadata.h"
 #include "bl/product/product_locale.h"
-#include "bl/updater/custom_build_info.h"
 #include "tuva/host/environment.h"
 #include "tuva/host/localization.h"
 #include "tuva/testing.h"

@@ -1,9 +1,9 @@
 // The host's task manager, which asks the product nothing: a test fires its events itself.
 #pragma once
 
+#include "bl/core/tm_events.h"
 #include "bl/notifications/product_states.h"
 #include "bl/product/task_profiles.h"
-#include "bl/product/tm_events.h"
 #include "bl/updater/update_controller.h"
 #include "bl/updater/updater_events.h"
 #include "ostrel/records/updater.h"

@@ -1,8 +1,8 @@
 // What the host's updater asks the module before a run: who it is, and where the servers are.
 #include "bl/updater/updater_identity.h"
 
+#include "bl/core/custom_build_info.h"
 #include "bl/features/feature_flags.h"
-#include "bl/updater/custom_build_info.h"
 #include "bl/updater/sources_provider.h"
 #include "testing/logic_test.h"
 

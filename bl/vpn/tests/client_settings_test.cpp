@@ -1,6 +1,6 @@
 // From the data file to the settings that the VPN client starts with.
 #include "bl/core/lifecycle.h"
-#include "bl/product/tm_events.h"
+#include "bl/core/tm_events.h"
 #include "bl/updater/updater_events.h"
 #include "bl/vpn/updatable_base.h"
 #include "bl/vpn_features/product_info_provider.h"

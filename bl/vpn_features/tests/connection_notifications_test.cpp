@@ -1,6 +1,7 @@
 #include <sstream>
 
 #include "bl/notifications/balloons.h"
+#include "bl/vpn/connection_names.h"
 #include "bl/vpn/infra_errors.h"
 #include "bl/vpn/kill_switch.h"
 #include "bl/vpn/vpn_connection.h"

@@ -1,8 +1,8 @@
 // The installation's id, its adapter tool, and the applications around it.
 #include "bl/core/lifecycle.h"
-#include "bl/patches/product_hotfix.h"
+#include "bl/core/product_hotfix.h"
+#include "bl/core/tm_events.h"
 #include "bl/product/machine_id.h"
-#include "bl/product/tm_events.h"
 #include "bl/vpn_features/application_provider.h"
 #include "bl/vpn_features/product_info_provider.h"
 #include "state_converter.h"
@@ -125,6 +125,12 @@ TEST_F(ProductInfoTest, NoFailureGivesAnotherId) {
     product->machineId = u"{1}";
     environment->Set(u"UseAdditionalParametersForInstallationId", u"1");
     EXPECT_EQ(Id(), u"none");  // this host has no information on the system
+}
+
+TEST_F(ProductInfoTest, TheZivaIdIsTheInstallations) {
+    EXPECT_EQ(vesp::GetZivaId(environment.get(), "0"), "0");
+    environment->Set(u"ZivaId", u"4711");
+    EXPECT_EQ(vesp::GetZivaId(environment.get(), "0"), "4711");
 }
 
 TEST_F(ProductInfoTest, TheHotfixIsTheWholeName) {

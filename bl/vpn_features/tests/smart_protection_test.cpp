@@ -1,6 +1,6 @@
 #include "bl/vpn_features/smart_protection.h"
 
-#include "bl/migration/init_mode.h"
+#include "bl/core/init_mode.h"
 #include "testing/fake_agreements.h"
 #include "testing/product_settings_test.h"
 

@@ -1,4 +1,4 @@
-#include "bl/product/product_detector.h"
+#include "bl/partner/product_detector.h"
 #include "testing/product/product_test.h"
 #include "winapi/machine/registry.h"
 

@@ -1,5 +1,5 @@
+#include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
-#include "bl/migration/init_mode.h"
 #include "testing/product/product_test.h"
 #include "tuva/windows/os_info.h"
 #include "winapi/machine/accounts.h"

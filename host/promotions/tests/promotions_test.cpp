@@ -16,7 +16,7 @@
 namespace host {
 namespace {
 
-using bl::vpn_features::UninstallEvent;
+using bl::statistics::UninstallEvent;
 using testing::AllOf;
 using testing::ElementsAre;
 using testing::Not;

@@ -1,4 +1,4 @@
-#include "bl/patches/product_hotfix.h"
+#include "bl/core/product_hotfix.h"
 #include "bl/statistics/additional_info.h"
 #include "bl/statistics/ipm_statistics.h"
 #include "bl/statistics/uninstall_packet.h"
@@ -100,7 +100,7 @@ TEST_F(ProductStatisticsTest, TheUninstallPacketDecodesToItsRecord) {
     machine.facts()->processorArchitecture = winapi::PROCESSOR_ARCHITECTURE_ARM64;
     Start();
     tuva::IServiceLocator& locator = *host().locator;
-    bl::vpn_features::UninstallEvent event;
+    bl::statistics::UninstallEvent event;
     event.errorCode = 1602;
     event.partnerName = tuva::string16_t(300, u'ü');
     const tuva::string8_t packet = ZephUninstallPacketGenerator(locator, u"Bc").Generate(event, {1, 2}, 65);

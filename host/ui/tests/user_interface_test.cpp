@@ -1,5 +1,5 @@
+#include "bl/core/tm_events.h"
 #include "bl/notifications/task_saving.h"
-#include "bl/product/tm_events.h"
 #include "bl/product/ui_load_control.h"
 #include "testing/product/product_test.h"
 #include "winapi/machine/accounts.h"

@@ -1,6 +1,6 @@
+#include "bl/core/custom_build_info.h"
 #include "bl/core/logic.h"
-#include "bl/patches/product_hotfix.h"
-#include "bl/updater/custom_build_info.h"
+#include "bl/core/product_hotfix.h"
 #include "bl/updater/hotfix_events.h"
 #include "bl/updater/updater_events.h"
 #include "host/process/installation.h"

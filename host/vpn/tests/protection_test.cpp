@@ -1,5 +1,5 @@
 // The partner's suite leads the tunnel's protection features.
-#include "bl/vpn_features/protection_features.h"
+#include "bl/vpn_features/protection_states.h"
 #include "host/partner/suite.h"
 #include "host/vpn/vpn_client.h"
 #include "testing/product/product_test.h"

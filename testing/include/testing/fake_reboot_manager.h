@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "bl/system/reboot_manager.h"
+#include "bl/core/reboot_manager.h"
 
 namespace vesp {
 

@@ -1,7 +1,7 @@
 // An uninstall packet, read as the reputation network would. Throws for what is none.
 #pragma once
 
-#include "bl/vpn_features/uninstall_event.h"
+#include "bl/statistics/uninstall_event.h"
 #include "tuva/base64.h"
 #include "tuva/host/serialization.h"
 #include "tuva/host/zeph_request.h"
@@ -19,11 +19,11 @@ public:
 
     const tuva::InfrastructureRequest& request() const { return request_; }
 
-    bl::vpn_features::UninstallEvent Event() const {
+    bl::statistics::UninstallEvent Event() const {
         auto data = Read<tuva::ClientRequestData>(request_.entries[0].request);
-        tuva::Check(data.type == bl::vpn_features::UninstallEvent::kSerId);
+        tuva::Check(data.type == bl::statistics::UninstallEvent::kSerId);
         tuva::ScrambleStatisticsBytes(data.scrambled);
-        return Read<bl::vpn_features::UninstallEvent>(data.scrambled);
+        return Read<bl::statistics::UninstallEvent>(data.scrambled);
     }
 
     template <class Record>

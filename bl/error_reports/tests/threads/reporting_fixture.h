@@ -2,9 +2,9 @@
 #pragma once
 
 #include "bl/core/lifecycle.h"
+#include "bl/core/product_hotfix.h"
 #include "bl/error_reports/error_reports.h"
 #include "bl/notifications/quiet_modes.h"
-#include "bl/patches/product_hotfix.h"
 #include "disk.h"
 #include "testing/schedule_test.h"
 #include "tuva/paths.h"

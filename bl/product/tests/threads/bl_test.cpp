@@ -1,10 +1,10 @@
 #include <future>
 
+#include "bl/core/init_mode.h"
 #include "bl/core/logic.h"
 #include "bl/core/product_sync_data.h"
-#include "bl/migration/init_mode.h"
-#include "bl/product/tm_events.h"
-#include "bl/system/reboot_manager.h"
+#include "bl/core/reboot_manager.h"
+#include "bl/core/tm_events.h"
 #include "host/framework/documents.h"
 #include "testing/schedule_test.h"
 #include "tuva/host/power.h"

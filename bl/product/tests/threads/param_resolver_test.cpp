@@ -3,8 +3,8 @@
 #include <future>
 
 #include "bl/core/lifecycle.h"
+#include "bl/core/product_hotfix.h"
 #include "bl/partner/bundle_info.h"
-#include "bl/patches/product_hotfix.h"
 #include "bl/portal/tolk.h"
 #include "bl/vpn/provider_mode.h"
 #include "host/framework/localizer.h"

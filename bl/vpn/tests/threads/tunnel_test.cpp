@@ -2,7 +2,7 @@
 #include <future>
 
 #include "bl/vpn/kill_switch.h"
-#include "bl/vpn_features/protection_features.h"
+#include "bl/vpn/protection_features.h"
 #include "vpn_logics_fixture.h"
 #include "winapi/machine/system.h"
 

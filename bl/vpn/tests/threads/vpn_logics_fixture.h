@@ -19,8 +19,7 @@ extern const product_platform::LogicRegistryRecord kProductFeatureProvider, kFea
 }
 namespace bl::vpn_features {
 extern const product_platform::LogicRegistryRecord kVpnStatementProvider, kVespBasedFeaturesProvider,
-    kProductFeaturesVpnProviderRestrictor, kProtectionFeaturesProvider, kAntiBannerStateProvider,
-    kAntiTrackingStateProvider;
+    kProductFeaturesVpnProviderRestrictor, kAntiBannerStateProvider, kAntiTrackingStateProvider;
 }
 
 namespace bl::vpn {
@@ -28,7 +27,7 @@ namespace bl::vpn {
 extern const product_platform::LogicRegistryRecord kVpnConnection, kLocationsProvider, kCurrentVpnProvider,
     kVpnTrafficLeakPrevention, kVpnConnectionSettingsProvider, kVpnProtocolSettingsProvider,
     kVpnDnsServerSettingsProvider, kVpnMtuSettingsProvider, kVpnProtocolAvailabilityProvider,
-    kSplitTunnelingSettingsProvider;
+    kSplitTunnelingSettingsProvider, kProtectionFeaturesProvider;
 
 using namespace std::chrono_literals;
 using namespace product_platform;

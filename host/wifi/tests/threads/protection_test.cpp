@@ -1,6 +1,7 @@
 // The Wi-Fi protection in the whole product, and the partner's suite at the controls.
 #include <future>
 
+#include "bl/vpn/connection_names.h"
 #include "bl/vpn/vpn_connection.h"
 #include "host/partner/installation.h"
 #include "testing/product/product_test.h"

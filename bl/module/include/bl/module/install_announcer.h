@@ -1,7 +1,7 @@
 // For the host, which has no setup program that could update the product while it runs.
 #pragma once
 
-#include "bl/migration/init_mode.h"
+#include "bl/core/init_mode.h"
 
 namespace bl::module {
 

@@ -44,18 +44,4 @@ struct ZephNotificationDataList {
     TUVA_RECORD(ZephNotificationDataList, 0x3BCA5781, lst, currentSegmentName)
 };
 
-// One more answer of the platform's IZephAdditionalInfoProvider.
-struct ZephMetaInformation {
-    tuva::Guid userId{};
-    tuva::vector_t<std::uint8_t> hardwareId;
-    TUVA_RECORD(ZephMetaInformation, 0x8F17F238, userId, hardwareId)
-};
-
-// The ids of user and hardware, as that provider answers them during a migration.
-struct IZephAdditionalInfoCache : tuva::IObject {
-    static constexpr tuva::InterfaceId kIid{0x6E04C733};
-    virtual tuva::result_t UpdateCache() = 0;  // 0x8000006A during an upgrade or a migration
-    virtual tuva::result_t ResetCache() = 0;
-};
-
 }  // namespace product_platform

@@ -1,7 +1,7 @@
 // A product that this one works with is installed or removed.
 #pragma once
 
-#include "bl/product/product_detector.h"
+#include "bl/partner/product_detector.h"
 
 // The controller knows the new state by then.
 struct ICompatibleBaseProductControllerEvents : tuva::IObject {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "bl/core/product_id.h"
-#include "bl/product/product_detector.h"
+#include "bl/partner/product_detector.h"
 #include "tuva/vector.h"
 
 namespace product_platform {

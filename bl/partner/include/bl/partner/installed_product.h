@@ -1,8 +1,8 @@
 // What another installed product of the maker says of itself.
 #pragma once
 
+#include "bl/partner/product_detector.h"
 #include "bl/partner/product_info_library.h"
-#include "bl/product/product_detector.h"
 #include "tuva/windows/sync.h"
 #include "tuva/windows/version_info.h"
 

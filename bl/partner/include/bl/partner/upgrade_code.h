@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "bl/product/product_detector.h"
+#include "bl/partner/product_detector.h"
 
 namespace vx_product {
 

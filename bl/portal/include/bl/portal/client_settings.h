@@ -1,7 +1,7 @@
 // What the host's portal client starts with. The module fills it in before.
 #pragma once
 
-#include "bl/updater/custom_build_info.h"
+#include "bl/core/custom_build_info.h"
 #include "tuva/structure.h"
 
 namespace tolk {

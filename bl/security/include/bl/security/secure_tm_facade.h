@@ -1,8 +1,8 @@
 // The task manager for programs other than the user interface: each use of a profile needs a right.
 #pragma once
 
-#include "bl/bridge/tm_facade.h"
 #include "bl/security/secure_desktop.h"
+#include "ostrel/tm_facade.h"
 
 namespace secure_Ostrel_tm_facade {
 

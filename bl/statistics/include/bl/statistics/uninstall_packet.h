@@ -1,7 +1,7 @@
 // The report of the product's removal, ready for the uninstaller to deliver to the reputation network.
 #pragma once
 
-#include "bl/vpn_features/uninstall_event.h"
+#include "bl/statistics/uninstall_event.h"
 #include "tuva/host/zeph_request.h"
 #include "tuva/service_locator.h"
 
@@ -13,7 +13,7 @@ public:
     ZephUninstallPacketGenerator(tuva::IServiceLocator& locator, std::u16string_view hotfixSuffix);
 
     // Base64 in one line. Throws when any part can't be made.
-    tuva::string8_t Generate(const vpn_features::UninstallEvent& event, const tuva::Guid& id,
+    tuva::string8_t Generate(const statistics::UninstallEvent& event, const tuva::Guid& id,
                              std::uint8_t bundleProductType) const;
 
 private:

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "tuva/host/vpn_service.h"
-#include "tuva/trace.h"
 
 namespace vesp {
 
@@ -30,10 +29,8 @@ enum class ConnectionScenario : std::uint32_t {
     PowerOn = 21,
     InfraKnownProblem = 23,
 };
-std::string_view GetName(ConnectionScenario scenario);
 
 enum class ConnectCondition : std::uint32_t { Default = 0, IgnoreUnavailableFeatures = 1 };
-std::string_view GetName(ConnectCondition condition);
 
 // What a request does when there is a connection already.
 enum class ReconnectCondition : std::uint32_t {
@@ -41,15 +38,8 @@ enum class ReconnectCondition : std::uint32_t {
     Force = 1,
     LocationDiffer = 2,  // reconnects only to get to another location or proxy location
 };
-std::string_view GetName(ReconnectCondition condition);
 
 enum class ProtectionFeature : std::uint32_t { AntiBanner = 0, AntiTracking = 1 };
-std::string_view GetName(ProtectionFeature feature);
-// By the name that the VPN client gives it; 0x8000004C for any other text.
-tuva::result_t FindProtectionFeature(std::string_view text, ProtectionFeature& feature);
-// In their order, without those that are unknown.
-tuva::vector_t<ProtectionFeature> FindProtectionFeatures(const vpn_client_facade::Features& texts);
-std::string_view GetClientName(ProtectionFeature feature);
 
 struct ConnectionSettings {
     tuva::string8_t location;  // empty: the optimal one
@@ -113,9 +103,5 @@ struct ConnectionInfo {
     bool stateWasConnected = false;  // since the last request
     tuva::vector_t<ProtectionFeature> protectionFeatures;
 };
-
-tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const ConnectionSettings& settings);
-tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const DisconnectSettings& settings);
-tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const ConnectionInfo& info);
 
 }  // namespace vesp

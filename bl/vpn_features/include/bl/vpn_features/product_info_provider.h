@@ -4,6 +4,10 @@
 #include "tuva/object.h"
 #include "tuva/string.h"
 
+namespace tuva {
+struct IEnvironment;
+}
+
 namespace vesp {
 
 struct IVespProductInfoProvider : tuva::IObject {
@@ -30,5 +34,8 @@ struct IVespEnvironment : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x767D5EBB};
     virtual tuva::result_t ExpandEnvironmentVars(std::u16string_view text, tuva::string16_t& expanded) = 0;
 };
+
+// `otherwise` for an installation without one.
+tuva::string8_t GetZivaId(tuva::IEnvironment* environment, std::string_view otherwise = {});
 
 }  // namespace vesp

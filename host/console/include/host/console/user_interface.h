@@ -8,10 +8,10 @@
 #include <mutex>
 #include <string>
 
-#include "bl/bridge/tm_facade.h"
 #include "bl/core/ui_session_id.h"
 #include "host/console/voice.h"
 #include "host/process/host.h"
+#include "ostrel/tm_facade.h"
 
 namespace winapi {
 struct Program;

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "bl/product/product_detector.h"
+#include "bl/partner/product_detector.h"
 #include "host/process/objects.h"
 
 namespace host::partner {

@@ -5,12 +5,12 @@
 
 #include <functional>
 
-#include "bl/bridge/tm_facade.h"
 #include "bl/migration/settings_control.h"
 #include "bl/security/secure_desktop_sessions.h"
 #include "bl/shell/report_facades.h"
 #include "bl/shell/shell_service_facade.h"
 #include "host/process/host.h"
+#include "ostrel/tm_facade.h"
 #include "tuva/host/authentication_services.h"
 
 namespace support_tools {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "bl/bridge/tm_facade.h"
 #include "host/process/package.h"
+#include "ostrel/tm_facade.h"
 
 namespace host {
 

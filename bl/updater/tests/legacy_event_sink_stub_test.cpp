@@ -1,8 +1,8 @@
-#include "bl/vpn_features/legacy_events.h"
+#include "bl/updater/legacy_events.h"
 #include "host/framework/allocator.h"
 #include "testing/logic_test.h"
 
-namespace bl::vpn_features {
+namespace bl::updater {
 
 using namespace product_platform;
 
@@ -123,4 +123,4 @@ TEST_F(LegacyEventsTest, AReceiverThatThrowsEndsTheDelivery) {
 }
 
 }  // namespace
-}  // namespace bl::vpn_features
+}  // namespace bl::updater

@@ -3,7 +3,7 @@
 #include "installed_products.h"
 #include "product_detector_fixture.h"
 
-namespace bl::product {
+namespace bl::partner {
 namespace {
 
 using namespace product_platform;
@@ -202,4 +202,4 @@ TEST_F(ProductDetectorTest, ItsOwnInstallationIsReportedOnce) {
 }
 
 }  // namespace
-}  // namespace bl::product
+}  // namespace bl::partner

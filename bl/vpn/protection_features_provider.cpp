@@ -1,10 +1,10 @@
 // Keeps the list of protection features that the provider offers inside its tunnel.
 #include "bl/core/logic.h"
 #include "bl/vpn/facade.h"
+#include "bl/vpn/protection_features.h"
 #include "bl/vpn/vpn_connection.h"
-#include "bl/vpn_features/protection_features.h"
 
-namespace bl::vpn_features {
+namespace bl::vpn {
 namespace {
 
 using namespace product_platform;
@@ -69,4 +69,4 @@ private:
 extern const LogicRegistryRecord kProtectionFeaturesProvider =
     LogicRegistryRecord::Of<ProtectionFeaturesProvider>();
 
-}  // namespace bl::vpn_features
+}  // namespace bl::vpn

@@ -2,12 +2,12 @@
 // those take the general lock: never take the two the other way round.
 #include <set>
 
+#include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/named_objects.h"
 #include "bl/core/persistent_param.h"
 #include "bl/core/scheduler.h"
-#include "bl/migration/init_mode.h"
 #include "bl/product/product_information.h"
 #include "bl/statistics/feature_usage.h"
 #include "installed_products.h"
@@ -15,7 +15,7 @@
 #include "tuva/windows/principals.h"
 #include "tuva/windows/registry.h"
 
-namespace bl::product {
+namespace bl::partner {
 namespace {
 
 using namespace product_platform;
@@ -350,4 +350,4 @@ private:
 
 extern const LogicRegistryRecord kVxProductDetector = LogicRegistryRecord::Of<VxProductDetector>();
 
-}  // namespace bl::product
+}  // namespace bl::partner

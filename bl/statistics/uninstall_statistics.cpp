@@ -4,21 +4,21 @@
 
 #include "bl/agreements/acceptance_events.h"
 #include "bl/agreements/agreements_service.h"
+#include "bl/core/custom_build_info.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
+#include "bl/core/product_hotfix.h"
 #include "bl/partner/bundle_storage.h"
-#include "bl/patches/product_hotfix.h"
 #include "bl/product/machine_id.h"
 #include "bl/product/product_locale.h"
 #include "bl/statistics/os_fields.h"
 #include "bl/statistics/uninstall_packet.h"
-#include "bl/updater/custom_build_info.h"
 #include "bl/vpn_features/product_info_provider.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 
-namespace bl::vpn_features {
+namespace bl::statistics {
 namespace {
 
 using namespace product_platform;
@@ -152,4 +152,4 @@ private:
 extern const LogicRegistryRecord kPrepareUninstallStatistics =
     LogicRegistryRecord::Of<PrepareUninstallStatistics>();
 
-}  // namespace bl::vpn_features
+}  // namespace bl::statistics

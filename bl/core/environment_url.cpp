@@ -1,4 +1,4 @@
-#include "bl/commerce/environment_url.h"
+#include "bl/core/environment_url.h"
 
 #include "tuva/expect.h"
 #include "tuva/host/url_environment.h"

@@ -1,24 +1,10 @@
-// Advertising and tracking can be blocked inside the tunnel: what the provider offers, and what is wanted.
+// Advertising and tracking can be blocked inside the tunnel: whether that is wanted, and by whom it is done.
 #pragma once
 
-#include "bl/vpn/connection_types.h"
 #include "tuva/events.h"
+#include "tuva/host/vpn_service.h"
 
 namespace vesp {
-
-using ProtectionFeatures = tuva::vector_t<ProtectionFeature>;
-
-struct IProtectionFeaturesProvider : tuva::IObject {
-    static constexpr tuva::InterfaceId kIid{0x3EB7D554};
-    // As the servers told them last; 1 before they have. Every call asks them again.
-    virtual tuva::result_t GetFeatures(ProtectionFeatures& features) = 0;
-};
-
-// The first list and every change, in their order.
-struct IProtectionFeaturesProviderEvents : tuva::IObject {
-    static constexpr tuva::InterfaceId kIid{0x2122DD8C}, kSubscriptionIid = kIid;
-    virtual tuva::result_t OnProtectionFeaturesChanged(const ProtectionFeatures& features) = 0;
-};
 
 // "ByDov": the partner's suite decides, and does the work itself.
 enum class AntiBannerState : std::uint32_t { Enabled = 0, EnabledByDov = 1, Disabled = 2, DisabledByDov = 3 };

@@ -1,7 +1,7 @@
 // What the registry and the products themselves say of their installation.
 #pragma once
 
-#include "bl/product/product_detector.h"
+#include "bl/partner/product_detector.h"
 #include "tuva/service_locator.h"
 #include "tuva/structure.h"
 #include "tuva/trace.h"

@@ -1,7 +1,4 @@
-#include "bl/vpn_features/helpers.h"
-
-#include "tuva/host/environment.h"
-#include "tuva/windows/environment.h"
+#include "bl/core/named_tracer.h"
 
 namespace vesp {
 namespace {
@@ -32,10 +29,6 @@ private:
 tuva::InterfacePtr<tuva::IServiceLocator> CreateNamedTracerLocator(tuva::IServiceLocator& parent,
                                                                    std::string_view name) {
     return tuva::Make<NamedTracerLocator>(parent, name);
-}
-
-tuva::string8_t GetZivaId(tuva::IEnvironment* environment, std::string_view otherwise) {
-    return tuva::GetEnvironmentString(environment, "%ZivaId%", otherwise);
 }
 
 }  // namespace vesp

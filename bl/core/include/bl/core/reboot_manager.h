@@ -2,10 +2,13 @@
 #pragma once
 
 #include "bl/core/lifecycle.h"
-#include "bl/notifications/questions.h"
 #include "tuva/datetime.h"
+#include "tuva/events.h"
+#include "tuva/structure.h"
 
 namespace product_platform {
+
+struct IActionRequest;
 
 struct IProductRunInfo : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6ED7209B};

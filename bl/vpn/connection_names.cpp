@@ -1,20 +1,12 @@
-#include "bl/vpn/connection_types.h"
-
-#include <algorithm>
+#include "bl/vpn/connection_names.h"
 
 #include "bl/vpn/optimal_location.h"
+#include "bl/vpn/protection_features.h"
 
 namespace vesp {
 namespace {
 
 using tuva::trace::TraceStream;
-
-struct FeatureName {
-    std::string_view text;
-    ProtectionFeature feature;
-};
-constexpr FeatureName kFeatures[] = {{"ad-block", ProtectionFeature::AntiBanner},
-                                     {"anti-tracking", ProtectionFeature::AntiTracking}};
 
 using OptionalText = std::optional<tuva::string8_t>;
 
@@ -70,31 +62,6 @@ std::string_view GetName(ConnectCondition condition) {
 std::string_view GetName(ReconnectCondition condition) {
     constexpr std::string_view kNames[] = {"None", "Force", "LocationDiffer"};
     return detail::NameIn(kNames, condition);
-}
-
-std::string_view GetName(ProtectionFeature feature) {
-    constexpr std::string_view kNames[] = {"AntiBanner", "AntiTracking"};
-    return detail::NameIn(kNames, feature);
-}
-
-tuva::result_t FindProtectionFeature(std::string_view text, ProtectionFeature& feature) {
-    const auto found = std::ranges::find(kFeatures, text, &FeatureName::text);
-    if (found == std::end(kFeatures)) return tuva::eNotFound;
-    feature = found->feature;
-    return tuva::sOk;
-}
-
-tuva::vector_t<ProtectionFeature> FindProtectionFeatures(const vpn_client_facade::Features& texts) {
-    tuva::vector_t<ProtectionFeature> features;
-    for (const tuva::string8_t& text : texts)
-        if (ProtectionFeature feature; Succeeded(FindProtectionFeature(text, feature)))
-            features.push_back(feature);
-    return features;
-}
-
-std::string_view GetClientName(ProtectionFeature feature) {
-    const auto found = std::ranges::find(kFeatures, feature, &FeatureName::feature);
-    return found == std::end(kFeatures) ? std::string_view() : found->text;
 }
 
 TraceStream& operator<<(TraceStream& out, const ConnectionSettings& settings) {

@@ -1,8 +1,8 @@
 // Takes events in place of the older framework's sink, and relays them.
 #include "bl/core/logic.h"
-#include "bl/vpn_features/legacy_events.h"
+#include "bl/updater/legacy_events.h"
 
-namespace bl::vpn_features {
+namespace bl::updater {
 namespace {
 
 using namespace product_platform;
@@ -87,4 +87,4 @@ private:
 
 extern const LogicRegistryRecord kLegacyEventSinkStub = LogicRegistryRecord::Of<LegacyEventSinkStub>();
 
-}  // namespace bl::vpn_features
+}  // namespace bl::updater

@@ -1,11 +1,7 @@
-// Small things that logics all over the VPN product need.
+// A tracer for one component among many.
 #pragma once
 
 #include "tuva/service_locator.h"
-
-namespace tuva {
-struct IEnvironment;
-}
 
 namespace vesp {
 
@@ -13,8 +9,5 @@ namespace vesp {
 // are the parent's.
 tuva::InterfacePtr<tuva::IServiceLocator> CreateNamedTracerLocator(tuva::IServiceLocator& parent,
                                                                    std::string_view name);
-
-// `otherwise` for an installation without one.
-tuva::string8_t GetZivaId(tuva::IEnvironment* environment, std::string_view otherwise = {});
 
 }  // namespace vesp

@@ -1,22 +1,19 @@
 // What the reputation network's client may add to its requests. Nothing during an upgrade; during a migration
 // only the two ids, as they were noted before.
+#include "bl/core/init_mode.h"
 #include "bl/core/package.h"
 #include "bl/core/product_info.h"
-#include "bl/migration/init_mode.h"
-#include "bl/network/zeph.h"
 #include "bl/statistics/additional_info_provider_helper.h"
 #include "bl/vpn_features/product_facts.h"
 #include "tuva/windows/registry.h"
 
-namespace bl::network {
+namespace bl::statistics {
 namespace {
 
 using namespace product_platform;
-using statistics::DwelHardwareId;
-using statistics::DwelUserId;
 using tuva::result_t;
 
-using Source = statistics::AdditionalInfoProviderHelper;
+using Source = AdditionalInfoProviderHelper;
 using Bytes = Source::Bytes;
 
 constexpr std::uint32_t kUpgrading = BL_INITMODE_UPGRADE | BL_INITMODE_MINOR_UPGRADE;
@@ -139,4 +136,4 @@ private:
 
 extern const ServiceObject kZephAdditionalInfoProvider = ServiceObject::Of<ZephAdditionalInfoProvider>();
 
-}  // namespace bl::network
+}  // namespace bl::statistics

@@ -4,7 +4,7 @@
 #include "tuva/guid.h"
 #include "tuva/structure.h"
 
-namespace bl::vpn_features {
+namespace bl::statistics {
 
 struct InstallEventBase {
     std::uint32_t errorCategory = 0;  // 0 success, 1 cancelled, 9 failed
@@ -43,4 +43,4 @@ struct UninstallEvent : InstallEventBase {
     static constexpr char kSerName[] = "UninstallEvent";
 };
 
-}  // namespace bl::vpn_features
+}  // namespace bl::statistics

@@ -1,8 +1,8 @@
-#include "bl/migration/init_mode.h"
+#include "bl/core/init_mode.h"
 #include "product_detector_fixture.h"
 #include "tuva/host/registry_notifier.h"
 
-namespace bl::product {
+namespace bl::partner {
 namespace {
 
 using namespace vx_product;
@@ -56,4 +56,4 @@ TEST_F(ProductDetectorThreadsTest, AMigrationAnnouncesWhatIsInstalled) {
 }
 
 }  // namespace
-}  // namespace bl::product
+}  // namespace bl::partner

@@ -3,14 +3,14 @@
 
 #include <condition_variable>
 
-#include "bl/product/product_detector.h"
+#include "bl/partner/product_detector.h"
 #include "host/framework/registry_storage.h"
 #include "host/framework/system_services.h"
 #include "testing/fake_feature_usage.h"
 #include "testing/schedule_test.h"
 #include "winapi/machine/registry.h"
 
-namespace bl::product {
+namespace bl::partner {
 
 extern const product_platform::LogicRegistryRecord kVxProductDetector;
 
@@ -55,4 +55,4 @@ struct ProductDetectorFixture : vesp::ScheduleTest {
     const tuva::InterfacePtr<vesp::FakeFeatureUsage> usage = tuva::Make<vesp::FakeFeatureUsage>();
 };
 
-}  // namespace bl::product
+}  // namespace bl::partner

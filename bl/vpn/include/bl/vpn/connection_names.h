@@ -1,0 +1,17 @@
+// The names of scenarios and conditions, and what traces say of a connection.
+#pragma once
+
+#include "bl/vpn/connection_types.h"
+#include "tuva/trace.h"
+
+namespace vesp {
+
+std::string_view GetName(ConnectionScenario scenario);
+std::string_view GetName(ConnectCondition condition);
+std::string_view GetName(ReconnectCondition condition);
+
+tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const ConnectionSettings& settings);
+tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const DisconnectSettings& settings);
+tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const ConnectionInfo& info);
+
+}  // namespace vesp
