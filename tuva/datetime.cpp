@@ -7,6 +7,7 @@
 #include "winapi/machine.h"
 #include "winapi/modules.h"
 #include "winapi/system.h"
+#include "winapi/time.h"
 
 namespace tuva {
 namespace {

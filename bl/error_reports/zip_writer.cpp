@@ -9,6 +9,7 @@
 #include "tuva/windows/filesystem.h"
 #include "tuva/windows/without_links.h"
 #include "winapi/dos_time.h"
+#include "winapi/time.h"
 
 namespace bl::error_reports {
 namespace {

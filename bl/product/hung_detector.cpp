@@ -19,6 +19,7 @@
 #include "wait_chain.h"
 #include "winapi/memory.h"
 #include "winapi/processes.h"
+#include "winapi/time.h"
 
 namespace bl::product {
 namespace {

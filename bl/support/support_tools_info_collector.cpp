@@ -15,6 +15,7 @@
 #include "tuva/windows/process.h"
 #include "tuva/windows/sessions.h"
 #include "tuva/windows/sync.h"
+#include "winapi/time.h"
 
 namespace bl::support {
 namespace {

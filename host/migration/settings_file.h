@@ -9,6 +9,7 @@
 #pragma once
 
 #include "host/process/host.h"
+#include "ostrel/records/profile.h"
 
 namespace host::migration {
 

@@ -2,6 +2,7 @@
 
 #include "host/framework/service_locator.h"
 #include "host/ostrel/ostrel.h"
+#include "ostrel/records/profile.h"
 
 namespace host {
 

@@ -11,6 +11,7 @@
 #include "tuva/guid.h"
 #include "tuva/host/json.h"
 #include "tuva/windows/filesystem.h"
+#include "winapi/time.h"
 
 namespace host {
 

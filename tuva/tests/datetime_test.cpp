@@ -9,6 +9,7 @@
 #include "winapi/machine/modules.h"
 #include "winapi/machine/registry.h"
 #include "winapi/machine/system.h"
+#include "winapi/time.h"
 
 namespace tuva {
 namespace {

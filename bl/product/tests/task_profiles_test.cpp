@@ -5,6 +5,7 @@
 #include "bl/core/package.h"
 #include "host/ostrel/ostrel.h"
 #include "ostrel/records/bl_settings.h"
+#include "ostrel/records/profile.h"
 #include "testing/logic_test.h"
 
 namespace bl::product {

@@ -1,5 +1,6 @@
 #include "bl/migration/parental_control.h"
 #include "bl/migration/profile_tree.h"
+#include "ostrel/records/profile.h"
 #include "testing/product/product_test.h"
 #include "tuva/host/application_ids.h"
 #include "winapi/machine/files.h"

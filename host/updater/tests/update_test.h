@@ -11,6 +11,7 @@
 #include "host/process/installation.h"
 #include "host/updater/publisher.h"
 #include "host/updater/signatures.h"
+#include "ostrel/records/profile.h"
 #include "ostrel/records/updater.h"
 #include "testing/product/product_test.h"
 #include "tuva/text.h"

@@ -5,7 +5,11 @@
 #include <cstdint>
 
 #include "tuva/exception.h"
-#include "winapi/time.h"
+#include "winapi/types.h"
+
+namespace winapi {
+struct TIME_ZONE_INFORMATION;
+}
 
 namespace tuva {
 

@@ -6,6 +6,7 @@
 #include "bl/notifications/ui_sessions.h"
 #include "bl/shell/shell_service_facade.h"
 #include "ostrel/records/bl_settings.h"
+#include "ostrel/records/profile.h"
 #include "ostrel/records/request.h"
 #include "testing/schedule_test.h"
 #include "tuva/host/bases_info.h"

@@ -4,6 +4,7 @@
 #include "host/ostrel/ostrel.h"
 #include "ostrel/network_messages.h"
 #include "ostrel/records/bl_settings.h"
+#include "ostrel/records/profile.h"
 #include "ostrel/records/request.h"
 #include "ostrel/records/updater.h"
 #include "ostrel/services.h"

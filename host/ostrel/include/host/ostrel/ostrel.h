@@ -6,10 +6,13 @@
 #include <stop_token>
 
 #include "host/framework/thread_pool.h"
-#include "ostrel/records/profile.h"
 #include "ostrel/root.h"
 #include "ostrel/task_manager.h"
 #include "tuva/service_locator.h"
+
+namespace ost {
+struct cProfileEx;
+}
 
 namespace host {
 
