@@ -5,6 +5,7 @@
 
 #include "host/process/host.h"
 #include "host/process/require.h"
+#include "ostrel/string.h"
 #include "tuva/text.h"
 
 namespace host {

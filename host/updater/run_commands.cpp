@@ -6,6 +6,7 @@
 #include "bl/updater/update_controller.h"
 #include "commands.h"
 #include "host/process/require.h"
+#include "ostrel/records/profile.h"
 #include "tuva/text.h"
 
 namespace host::updater {

@@ -4,6 +4,7 @@
 #include "bl/migration/settings_file.h"
 #include "bl/migration/version_rule.h"
 #include "ostrel/records/bl_settings.h"
+#include "ostrel/records/profile.h"
 #include "ostrel/records/updater.h"
 #include "testing/product/product_test.h"
 #include "tuva/host/storage_tree.h"

@@ -2,6 +2,7 @@
 
 #include "bl/network/proxy.h"
 #include "ostrel/records/bl_settings.h"
+#include "ostrel/records/profile.h"
 #include "testing/product/product_test.h"
 #include "winapi/machine/files.h"
 

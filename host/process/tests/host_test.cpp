@@ -1,4 +1,5 @@
 #include "bl/core/lifecycle.h"
+#include "ostrel/records/schedule.h"
 #include "testing/product/product_test.h"
 #include "winapi/machine/clock.h"
 

@@ -11,6 +11,7 @@
 #include "bl/updater/update_state.h"
 #include "fake_product.h"
 #include "host/statistics/url_bases.h"
+#include "ostrel/records/profile.h"
 #include "scrub_url.h"
 #include "statistics_fixture.h"
 #include "testing/fake_feature_usage.h"
