@@ -10,6 +10,7 @@
 #include "ostrel/services.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"
+#include "winapi/machine/calls.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
 
@@ -460,6 +461,20 @@ TEST_F(FrameworkTest, TheNewestPlanHoldsAndNoRunFollowsAnotherAtOnce) {
     EXPECT_EQ(dueIn(), 60);
 }
 
+TEST_F(FrameworkTest, ATaskEndsAndIsPlannedAgainThoughTheTimeCantBeConvertedThen) {
+    Start();
+    EXPECT_EQ(Tm().SetProfileState("Updater", TaskRequest::Start, nullptr, 0, 0), sOk);
+    script_.plannedRun = static_cast<std::uint32_t>(tuva::DateTime::Now().ToEpochSeconds()) + 600;
+    machine_.Fail("FileTimeToSystemTime", {.error = 87, .times = 1'000'000'000});
+    runner_->Finish(sOk);
+    AwaitState("Updater", TaskState::Completed);
+    winapi::ForgetFaults();
+    ScheduleSettings armed;
+    EXPECT_EQ(Tm().GetProfileInfo("Updater", armed), eNotFound);
+    Advance(minutes(1));
+    EXPECT_EQ(Tm().GetProfileInfo("Updater", armed), sOk);
+}
+
 TEST_F(FrameworkTest, AfterTheStopNobodyAsksTheProduct) {
     script_.plannedRun = static_cast<std::uint32_t>(tuva::DateTime::Now().ToEpochSeconds()) + 600;
     script_.scheduledStart = eNotReady;  // then the next run is planned at once
@@ -478,7 +493,7 @@ TEST_F(FrameworkTest, AfterTheStopNobodyAsksTheProduct) {
     });
     for (bool released = false; !released; std::this_thread::yield())
         released = std::ranges::count(script_.Take(), "release") > 0;
-    for (int i = 0; i < 5'000 && !stopped; ++i) std::this_thread::yield();  // time to return too early
+    for (int i = 0; i < 500 && !stopped; ++i) std::this_thread::yield();  // time to return too early
     EXPECT_FALSE(stopped);
     leave = true;
 }

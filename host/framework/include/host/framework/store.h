@@ -1,5 +1,6 @@
 // How the host keeps data. A read that fails is not "no file"; a write is whole or not at all; a change that
-// answered a failure has not happened; damage is noticed, kept beside, and said on the console.
+// answered a failure has not happened; damage is noticed, kept beside, and said on the console, and so is a
+// store that somebody else has removed.
 #pragma once
 
 #include <functional>
@@ -22,5 +23,7 @@ tuva::result_t SaveStore(const tuva::string16_t& path, std::string_view content)
 // and can't be read now: the caller must not go on as if it were empty.
 tuva::result_t LoadStore(const tuva::string16_t& path,
                          const std::function<bool(std::string_view content)>& read);
+// Nobody will miss it. One that isn't there is no failure.
+tuva::result_t DeleteStore(const tuva::string16_t& path);
 
 }  // namespace host
