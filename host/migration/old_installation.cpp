@@ -9,6 +9,8 @@
 #include "persistent_data.h"
 #include "tuva/windows/directory.h"
 #include "tuva/windows/filesystem.h"
+#include "tuva/windows/registry.h"
+#include "tuva/windows/remove.h"
 #include "winapi/machine.h"
 #include "winapi/machine/registry.h"
 
@@ -20,6 +22,24 @@ using tuva::string16_t;
 
 constexpr std::string_view kRequested = "requested ", kSetAside = "set aside ";  // then the version
 constexpr std::u16string_view kAreaSuffix = u".dat";
+
+// What the logics have noted of the old version, below the data key. Their other notes stay: by some of them
+// the product undoes later what it has changed in the settings.
+constexpr struct {
+    const char16_t* section;
+    const char16_t* value;  // null: all of them
+} kOfOldVersion[] = {
+    {u"", u"LastStart"},
+    {u"", u"RebootsSinceInstall"},
+    {u"", u"ProductHotfix"},
+    {u"", u"ProductHotfixNew"},
+    {u"", u"IsForceUpdateInProgress"},
+    {u"ProductUpdate", nullptr},
+    {u"PreviousVersionUninstallFailedNotifier", nullptr},
+    {u"UpdateController", u"bRollbackAllowed"},
+    {u"Ipm", u"DefaultContentEnvIsInitialized"},
+    {u"UpdatableUi", u"ProductVersion"},  // without it the product takes the update for ended
+};
 
 string16_t Live(std::u16string_view name) {
     return string16_t(PathIn(kDataFolder, name));
@@ -76,10 +96,30 @@ std::u16string InMachine(const std::u16string& key) {
     return PathIn(u"HKLM", key);
 }
 
-void Empty(Place place, const std::u16string& key) {
+void DeleteStores(Place place) {
     for (const std::u16string& name : ListStores(place)) Delete(place(name));
+}
+
+void DeleteKey(const std::u16string& key) {
     winapi::Registry& registry = winapi::Machine::Current().registry();
     if (registry.Exists(InMachine(key))) registry.Delete(InMachine(key));
+}
+
+void ForgetOldVersion() {
+    for (const auto& [section, value] : kOfOldVersion) {
+        const std::u16string key = *section ? PathIn(DataKey(), section) : DataKey();
+        if (!value) {
+            DeleteKey(key);
+            continue;
+        }
+        tuva::windows::RegKey opened;
+        const result_t result = opened.Open(winapi::HKEY_LOCAL_MACHINE, key, winapi::KEY_WRITE);
+        if (IsMissing(result)) continue;
+        Require(result, "the upgrade can't change the registry");
+        const winapi::LSTATUS deleted = winapi::RegDeleteValueW(opened.get(), value);
+        Require(deleted == winapi::ERROR_SUCCESS || deleted == winapi::ERROR_FILE_NOT_FOUND,
+                "the upgrade can't change the registry");
+    }
 }
 
 void CopyKey(winapi::Registry& registry, const std::u16string& from, const std::u16string& to) {
@@ -92,7 +132,8 @@ void CopyKey(winapi::Registry& registry, const std::u16string& from, const std::
 }
 
 void SetAside() {
-    Empty(Old, OldDataKey());
+    DeleteStores(Old);
+    DeleteKey(OldDataKey());
     for (const std::u16string& name : ListStores(Live)) {
         tuva::string8_t content;
         const result_t loaded = LoadFile(Live(name), content);
@@ -139,7 +180,15 @@ void MakeRoomForUpgrade() {
     } else if (!note.starts_with(kSetAside)) {
         return;
     }
-    Empty(Live, DataKey());
+    DeleteStores(Live);
+    ForgetOldVersion();
+}
+
+void RemoveUpdates() {
+    for (const char16_t* folder : {u"UpdatableUi", u"Updater"}) {
+        const result_t removed = tuva::filesystem::RemoveAll(Live(folder));
+        if (!IsMissing(removed)) Require(removed, "the upgrade can't remove the updates of the old version");
+    }
 }
 
 std::optional<std::string> PendingUpgrade() {
