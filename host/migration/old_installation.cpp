@@ -1,5 +1,7 @@
 #include "old_installation.h"
 
+#include <set>
+
 #include "host/framework/files.h"
 #include "host/framework/store.h"
 #include "host/process/installation.h"
@@ -9,7 +11,6 @@
 #include "persistent_data.h"
 #include "tuva/windows/directory.h"
 #include "tuva/windows/filesystem.h"
-#include "tuva/windows/registry.h"
 #include "tuva/windows/remove.h"
 #include "winapi/machine.h"
 #include "winapi/machine/registry.h"
@@ -23,22 +24,19 @@ using tuva::string16_t;
 constexpr std::string_view kRequested = "requested ", kSetAside = "set aside ";  // then the version
 constexpr std::u16string_view kAreaSuffix = u".dat";
 
-// What the logics have noted of the old version, below the data key. Their other notes stay: by some of them
-// the product undoes later what it has changed in the settings.
-constexpr struct {
-    const char16_t* section;
-    const char16_t* value;  // null: all of them
-} kOfOldVersion[] = {
-    {u"", u"LastStart"},
-    {u"", u"RebootsSinceInstall"},
-    {u"", u"ProductHotfix"},
-    {u"", u"ProductHotfixNew"},
-    {u"", u"IsForceUpdateInProgress"},
-    {u"ProductUpdate", nullptr},
-    {u"PreviousVersionUninstallFailedNotifier", nullptr},
-    {u"UpdateController", u"bRollbackAllowed"},
-    {u"Ipm", u"DefaultContentEnvIsInitialized"},
-    {u"UpdatableUi", u"ProductVersion"},  // without it the product takes the update for ended
+// What the logics have noted of the old version: values and keys below the data key. Their other notes stay:
+// by some of them the product undoes later what it has changed in the settings.
+constexpr const char16_t* kOfOldVersion[] = {
+    u"LastStart",
+    u"RebootsSinceInstall",
+    u"ProductHotfix",
+    u"ProductHotfixNew",
+    u"IsForceUpdateInProgress",
+    u"ProductUpdate",
+    u"PreviousVersionUninstallFailedNotifier",
+    u"UpdateController\\bRollbackAllowed",
+    u"Ipm\\DefaultContentEnvIsInitialized",
+    u"UpdatableUi\\ProductVersion",  // without it the product takes the update for ended
 };
 
 string16_t Live(std::u16string_view name) {
@@ -105,30 +103,24 @@ void DeleteKey(const std::u16string& key) {
     if (registry.Exists(InMachine(key))) registry.Delete(InMachine(key));
 }
 
-void ForgetOldVersion() {
-    for (const auto& [section, value] : kOfOldVersion) {
-        const std::u16string key = *section ? PathIn(DataKey(), section) : DataKey();
-        if (!value) {
-            DeleteKey(key);
-            continue;
-        }
-        tuva::windows::RegKey opened;
-        const result_t result = opened.Open(winapi::HKEY_LOCAL_MACHINE, key, winapi::KEY_WRITE);
-        if (IsMissing(result)) continue;
-        Require(result, "the upgrade can't change the registry");
-        const winapi::LSTATUS deleted = winapi::RegDeleteValueW(opened.get(), value);
-        Require(deleted == winapi::ERROR_SUCCESS || deleted == winapi::ERROR_FILE_NOT_FOUND,
-                "the upgrade can't change the registry");
-    }
-}
+using Paths = std::set<std::u16string>;
 
-void CopyKey(winapi::Registry& registry, const std::u16string& from, const std::u16string& to) {
+void CopyKey(const std::u16string& from, const std::u16string& to, const Paths& except = {}) {
+    winapi::Registry& registry = winapi::Machine::Current().registry();
     if (!registry.Exists(from)) return;
     registry.Create(to);
     for (const std::u16string& name : registry.ValueNames(from))
-        registry.Set(to, name, *registry.Get(from, name));
+        if (!except.contains(PathIn(from, name))) registry.Set(to, name, *registry.Get(from, name));
     for (const std::u16string& child : registry.Children(from))
-        CopyKey(registry, PathIn(from, child), PathIn(to, child));
+        if (!except.contains(PathIn(from, child))) CopyKey(PathIn(from, child), PathIn(to, child), except);
+}
+
+void RestoreNotes() {
+    const std::u16string old = InMachine(OldDataKey());
+    Paths ofOldVersion;
+    for (const char16_t* name : kOfOldVersion) ofOldVersion.insert(PathIn(old, name));
+    DeleteKey(DataKey());
+    CopyKey(old, InMachine(DataKey()), ofOldVersion);
 }
 
 void SetAside() {
@@ -140,7 +132,7 @@ void SetAside() {
         if (IsMissing(loaded)) continue;
         Require(Succeeded(loaded) ? SaveFile(Old(name), content) : loaded, "the old data can't be set aside");
     }
-    CopyKey(winapi::Machine::Current().registry(), InMachine(DataKey()), InMachine(OldDataKey()));
+    CopyKey(InMachine(DataKey()), InMachine(OldDataKey()));
 }
 
 std::optional<ost::cProfileEx> ReadOldProfiles() {
@@ -181,7 +173,7 @@ void MakeRoomForUpgrade() {
         return;
     }
     DeleteStores(Live);
-    ForgetOldVersion();
+    RestoreNotes();
 }
 
 void RemoveUpdates() {
