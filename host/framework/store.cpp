@@ -44,17 +44,11 @@ void Note(std::u16string_view path) {
     std::ignore = Guarded(ModuleTracer(), [&] { Registry().Create(KeyOf(path)); });
 }
 
-bool Forget(std::u16string_view path) {
-    return Succeeded(Guarded(ModuleTracer(), [&] {
-        if (Registry().Exists(KeyOf(path))) Registry().Delete(KeyOf(path));
-    }));
-}
-
 void Miss(const string16_t& path) {
     if (!Registry().Exists(KeyOf(path))) return;
     winapi::Notice("Stored data is missing, and starts anew: there is no " +
                    std::string(text::Utf16ToUtf8(path)) + " any more.");
-    Forget(path);
+    ForgetStores(path);
 }
 
 // What an earlier damage has left stays too.
@@ -70,6 +64,12 @@ result_t CopyAside(const string16_t& path, string16_t& aside) {
 
 }  // namespace
 
+bool ForgetStores(std::u16string_view path) {
+    return Succeeded(Guarded(ModuleTracer(), [&] {
+        if (Registry().Exists(KeyOf(path))) Registry().Delete(KeyOf(path));
+    }));
+}
+
 result_t Commit(IStorage& storage, const std::function<void()>& change) {
     if (Document* const document = DocumentOf(storage)) return document->Commit(change);
     return Guarded(ModuleTracer(), [&] { return change(), storage.Flush(); });
@@ -82,10 +82,10 @@ result_t SaveStore(const string16_t& path, std::string_view content) {
 }
 
 result_t DeleteStore(const string16_t& path) {
-    const bool forgotten = Forget(path);
+    const bool forgotten = ForgetStores(path);
     const result_t deleted = filesystem::DeleteFile(path);
     if (Failed(deleted) && !IsMissing(deleted)) return Note(path), deleted;
-    if (!forgotten) Forget(path);  // the disk was full, and isn't now
+    if (!forgotten) ForgetStores(path);  // the disk was full, and isn't now
     return sOk;
 }
 

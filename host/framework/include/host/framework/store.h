@@ -35,7 +35,9 @@ tuva::result_t SaveStore(const tuva::string16_t& path, std::string_view content)
 // and can't be read now: the caller must not go on as if it were empty.
 tuva::result_t LoadStore(const tuva::string16_t& path,
                          const std::function<bool(std::string_view content)>& read);
-// Nobody will miss it. One that isn't there is no failure.
+// One that isn't there is no failure.
 tuva::result_t DeleteStore(const tuva::string16_t& path);
+// Nobody will miss this store, or those of this folder. For who removes them in another way.
+bool ForgetStores(std::u16string_view path);
 
 }  // namespace host
