@@ -114,7 +114,8 @@ TEST_F(UiUpdateTest, OneThatACrashFollowsNeverComesAgain) {
     Run("content config update"), Run("ui off"), Run("ui on");
     ASSERT_EQ(State(), "update first is applied");
     Run("reports crash");
-    EXPECT_THAT(Run("reports check"), HasSubstr(kRestartUi));
+    Run("ui off");
+    EXPECT_THAT(Run("ui on"), HasSubstr(kRestartUi));
     EXPECT_EQ(Page(), old);
     Run("ui off"), Run("ui on");
     EXPECT_EQ(State(), "no update");
