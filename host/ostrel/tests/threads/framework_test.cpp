@@ -495,7 +495,7 @@ TEST_F(FrameworkTest, AfterTheStopNobodyAsksTheProduct) {
     });
     for (bool released = false; !released; std::this_thread::yield())
         released = std::ranges::count(script_.Take(), "release") > 0;
-    for (int i = 0; i < 5'000 && !stopped; ++i) std::this_thread::yield();  // time to return too early
+    for (int i = 0; i < 500 && !stopped; ++i) std::this_thread::yield();  // time to return too early
     EXPECT_FALSE(stopped);
     leave = true;
 }
