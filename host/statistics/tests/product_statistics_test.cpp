@@ -78,7 +78,7 @@ TEST_F(ProductStatisticsTest, MessagesAreCountedOnlyWithBothAgreements) {
 }
 
 TEST_F(ProductStatisticsTest, ThePageHeapTrialBeginsWithTheThirdReboot) {
-    machine.files().Write(PathIn(kDataFolder, u"settings.xml"),
+    machine.files().Write(PathIn(kDataFolder, u"csprmz.xms"),
                           R"(<Settings><AppVerifierSpecialUpdatableParams
         UntilPeriod="4000000000" PageHeapRandomProbability="25" ProbabilityPercent="100"/></Settings>)");
     Start();

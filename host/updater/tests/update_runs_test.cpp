@@ -367,6 +367,8 @@ TEST_F(ServerRunsTest, BasesThatKeepFailingAreGivenUpAndFetchedAnew) {
     Value<std::uint32_t>("BasesHealthMonitor", "BasesState") = 0;
     Restart();
     EXPECT_THAT(Run("tasks"), ContainsRegex("Protection +is switched off"));
+    Run("upgrade");
+    Restart();
     server.On("*", {.body = content});
     Run("clock +20m");
     EXPECT_EQ(Read(Base(u"a")), content);

@@ -126,6 +126,24 @@ TEST_F(UiUpdateTest, OneThatACrashFollowsNeverComesAgain) {
     EXPECT_EQ(Page(), "new");
 }
 
+TEST_F(UiUpdateTest, AnUpgradeBringsItsOwnFiles) {
+    Offer("first");
+    Run("content config update"), Run("ui off"), Run("ui on");
+    ASSERT_EQ(Page(), "new");
+    ASSERT_THAT(Run("newversion"), HasSubstr("Disabled"));
+    offers.reset(), files.reset();
+    Run("upgrade");
+    Restart();
+    EXPECT_EQ(Page(), old);
+    EXPECT_EQ(State(), "no update");
+    EXPECT_THAT(Run("newversion"), HasSubstr("WaitForNewVersion"));
+
+    offers.emplace("https://ipm.norvane.example"), files.emplace("https://ui.norvane.example");
+    Offer("second");
+    Run("content config update");
+    EXPECT_EQ(Page(), "new");
+}
+
 TEST_F(UiUpdateTest, FilesInUseComeBackWithTheReboot) {
     Offer("first");
     Run("content config update"), Run("ui off"), Run("ui on");
