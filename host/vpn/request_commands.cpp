@@ -174,17 +174,16 @@ std::string DescribeOrders(const VpnOrders& orders) {
     const auto add = [&](std::string_view order) {
         text.append(text.empty() ? "to " : ", and to ").append(order);
     };
-    const auto connectTo = [&](const auto& places) {
+    if (orders.provider) add("prefer " + std::string(GetName(*orders.provider)));
+    if (const auto& wanted = orders.connection) {
         const auto place = [](const tuva::string8_t& region, const tuva::string8_t& id) {
             return DescribePlace(id.empty() ? region : id);
         };
-        add("connect to " + place(places.outLocationRegion, places.outLocationId));
-        if (orders.connection->hasProxyLocation)
-            text += " via " + place(places.proxyLocationRegion, places.proxyLocationId);
-        text += " " + DescribeTunnel(*orders.connection);
-    };
-    if (orders.provider) add("prefer " + std::string(GetName(*orders.provider)));
-    if (orders.connection) orders.update ? connectTo(*orders.update) : connectTo(*orders.connection);
+        add("connect to " + place(wanted->outLocationRegion, wanted->outLocationId));
+        if (wanted->hasProxyLocation)
+            text += " via " + place(wanted->proxyLocationRegion, wanted->proxyLocationId);
+        text += " " + DescribeTunnel(*wanted);
+    }
     return "The VPN client was told " + (text.empty() ? "nothing yet" : text) + ".";
 }
 

@@ -3,7 +3,10 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <future>
 #include <sstream>
+
+#include "winapi/machine/clock.h"
 
 namespace host {
 namespace {
@@ -59,6 +62,14 @@ void ProductTest::Stop() {
 
 std::string ProductTest::Run(std::string_view line) {
     console().Run(line);
+    return Settle();
+}
+
+std::string ProductTest::RunWhileTimePasses(std::string_view line) {
+    using namespace std::chrono_literals;
+    const auto done = std::async(std::launch::async, [&] { console().Run(line); });
+    while (done.wait_for(5ms) != std::future_status::ready)
+        if (host().Settle(100ms)) machine.clock().Advance(100ms);
     return Settle();
 }
 

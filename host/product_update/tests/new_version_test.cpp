@@ -64,7 +64,7 @@ struct SetupTest : NewVersionTest {
 
 TEST_F(SetupTest, TheNewVersionIsInstalledWhenTheVpnIsOff) {
     Start();
-    Run("connect");
+    RunWhileTimePasses("connect");
     Offer("21.27.0.1 wizard=install");
     EXPECT_THAT(Run("newversion"), HasSubstr("WaitConflictTasks"));
     EXPECT_THAT(Run("disconnect"), HasSubstr("ended well"));
