@@ -23,16 +23,12 @@ class VpnTrafficLeakPrevention final
           VpnTrafficLeakPrevention, WithPipeline,
           Requires<IVpnConnectionController, IVpnConnectionGoal, IProductFeatureProvider>,
           Publishes<IVpnTrafficLeakPreventionState, IVpnTrafficLeakPreventionSettings, Subscribers>,
-          Listens<IVpnConnectionEvents, tuva::ISettingsChangedEvent, IProductFeatureProviderEvents>> {
+          Follows<IVpnConnectionEvents, tuva::ISettingsChangedEvent, IProductFeatureProviderEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0xBF3E2AA4};
     static constexpr char kName[] = "VpnTrafficLeakPrevention";
 
-    explicit VpnTrafficLeakPrevention(Context context) : Logic(std::move(context)) {
-        tuva::Check(Logic::Subscribe<IVpnConnectionEvents>());
-        tuva::Check(Logic::Subscribe<tuva::ISettingsChangedEvent>());
-        tuva::Check(Logic::Subscribe<IProductFeatureProviderEvents>());
-    }
+    using Logic::Logic;
 
     result_t IsInternetBlocked() override {
         std::scoped_lock lock(generalLock_);

@@ -26,16 +26,13 @@ class WiFiProtectionState final
     : public Logic<WiFiProtectionState, WithPipeline, Requires<IWiFiProtectionController>,
                    MayUse<ICompatibleBaseProductController>, Uses<tuva::ITimer>,
                    Publishes<IWiFiProtectionState, Subscribers>,
-                   Listens<IHuxVespFacadeConnectionEvents, tuva::ISettingsChangedEvent>,
+                   Follows<IHuxVespFacadeConnectionEvents, tuva::ISettingsChangedEvent>,
                    CreatedBy<IStartupEvent, IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x86C992CC};
     static constexpr char kName[] = "vpn.wifi_protection.state";
 
-    explicit WiFiProtectionState(Context context) : Logic(std::move(context)) {
-        tuva::Check(Logic::Subscribe<IHuxVespFacadeConnectionEvents>());
-        tuva::Check(Logic::Subscribe<tuva::ISettingsChangedEvent>());
-    }
+    using Logic::Logic;
 
     result_t SetAllowableStateByOtherProduct(ProtectionState state) override {
         return Change([&] {
@@ -58,8 +55,8 @@ public:
             std::scoped_lock lock(generalLock_);
             settingEnabled_ = GetSettingsOrThrow(*context().locator).dozadIdorederiz.enabled;
             Evaluate();
-            if (settingEnabled_ && IsSuiteRunning()) return WaitForSuite();
-            Apply();
+            awaitsSuite_ = settingEnabled_ && IsSuiteRunning() && WaitForSuite();
+            if (!awaitsSuite_) Apply();
         });
     }
 
@@ -83,7 +80,14 @@ public:
         if (service != ProductSettingsClsid) return tuva::sOk;
         const ProductSettings* const settings = ExpectProductSettings(tracer(), changed);
         if (!settings) return tuva::eInvalidArgument;
-        return Change([&] { settingEnabled_ = settings->dozadIdorederiz.enabled; });
+        return Guarded([&] {
+            const bool enabled = settings->dozadIdorederiz.enabled;
+            std::scoped_lock lock(generalLock_);
+            // The settings also note each connection to a network, which must not take the suite its say.
+            if (awaitsSuite_ && enabled == settingEnabled_) return;
+            settingEnabled_ = enabled;
+            EndWait();
+        });
     }
     result_t OnServiceSettingsChanged(std::u16string_view) override { return tuva::sOk; }
 
@@ -92,8 +96,7 @@ private:
         return Guarded([&] {
             std::scoped_lock lock(generalLock_);
             change();
-            Evaluate();
-            Apply();
+            EndWait();
         });
     }
 
@@ -104,10 +107,13 @@ private:
         return suite && suite->IsServiceRunning() == tuva::sOk;
     }
 
-    void WaitForSuite() {
+    // False: nothing would end the wait.
+    bool WaitForSuite() {
         TUVA_TRACE(tracer(), 700) << "Wait Brimwel Wi-Fi protection state";
-        std::ignore =
-            TUVA_TRY(tracer(), Get<tuva::ITimer>().Set(waitEnd_.get(), kBrimwelProtectionStateWaitTimeoutMs));
+        return Succeeded(Guarded([&] {
+            return TUVA_TRY(tracer(),
+                            Get<tuva::ITimer>().Set(waitEnd_.get(), kBrimwelProtectionStateWaitTimeoutMs));
+        }));
     }
 
     void CancelWait() {
@@ -118,10 +124,17 @@ private:
     void OnWaitExpired() {
         TUVA_TRACE(tracer(), 700) << "Wait Brimwel protection state timeout expired";
         std::scoped_lock lock(generalLock_);
+        awaitsSuite_ = false;
         Apply();
     }
 
     // --- Under the general lock
+
+    void EndWait() {
+        awaitsSuite_ = false;
+        Evaluate();
+        Apply();
+    }
 
     void Evaluate() {
         const WiFiProtectionStateInfo now{
@@ -150,6 +163,7 @@ private:
 
     bool settingEnabled_ = false;
     bool allowedByOtherProduct_ = true;
+    bool awaitsSuite_ = false;
     WiFiProtectionStateInfo current_;
     ProtectionState applied_ = ProtectionState::Disable;
 
