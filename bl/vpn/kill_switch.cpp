@@ -108,13 +108,16 @@ private:
 
     void RecreateTunnel(bool enabled) {
         // The user may have changed his mind meanwhile, left the VPN, or led it elsewhere.
-        auto request = IsWanted(enabled) ? ConnectionOtherThan(enabled) : std::nullopt;
-        if (!request) return;
+        const auto goal = IsWanted(enabled) ? ConnectionOtherThan(enabled) : std::nullopt;
+        if (!goal) return;
         TUVA_TRACE(tracer(), 700) << "User " << (enabled ? "enabled" : "disabled")
                                   << " traffic leak prevention setting - recreate the vpn tunnel";
-        request->scenario = ConnectionScenario::ClientRequest;
-        request->reconnectCondition = ReconnectCondition::Force;
-        const result_t rc = Get<IVpnConnectionController>().ConnectAsync(*request);
+        const result_t rc =
+            Get<IVpnConnectionController>().ConnectAsync({.location = goal->location,
+                                                          .proxyLocation = goal->proxyLocation,
+                                                          .profile = goal->profile,
+                                                          .scenario = ConnectionScenario::ClientRequest,
+                                                          .reconnectCondition = ReconnectCondition::Force});
         TUVA_TRACE(tracer(), 700) << "Create vpn connection rc = " << rc;
         std::ignore = TUVA_TRY(tracer(), rc);
     }

@@ -49,14 +49,6 @@ bool ShouldReconnect(const ConnectionSettings& request, const auto& now) {
     }
 }
 
-// The same places again; one that was left to the service stays so.
-ConnectionSettings RequestOf(const ConnectionInfo& info) {
-    return {.location = info.isOptimalLocation ? tuva::string8_t() : info.location,
-            .proxyLocation = info.isOptimalProxyLocation ? tuva::string8_t() : info.proxyLocation,
-            .profile = info.profile,
-            .scenario = info.scenario};
-}
-
 // A connection that only blocks the traffic meanwhile can change its locations, and little else.
 bool NeedsNewConnection(const ConnectionSettings& request, const ConnectionInfo& now) {
     return request.reconnectCondition == ReconnectCondition::Force ||
@@ -139,7 +131,10 @@ public:
             std::scoped_lock lock(generalLock_);
             isPlanned = planned_.has_value();
             if (!isPlanned && (IsOff() || isEnding_)) return tuva::sFalse;
-            goal = isPlanned ? planned_->request : RequestOf(info_);
+            goal = isPlanned ? planned_->request : request_;
+            // Where the tunnel leads by now, unless that was left to the service.
+            if (!isPlanned && !info_.isOptimalLocation) goal.location = info_.location;
+            if (!isPlanned && !info_.isOptimalProxyLocation) goal.proxyLocation = info_.proxyLocation;
             return tuva::sOk;
         });
     }
@@ -241,6 +236,7 @@ private:
         if (const result_t result = GetFacadeSettings(settings, connectionSettings); Failed(result))
             return result;
 
+        request_ = settings;
         RecordRequest(info_, settings, connectionSettings);
         if (const result_t result = Facade().Connect(connectionSettings); Failed(result))
             return TraceFailure(
@@ -432,6 +428,7 @@ private:
     // Under the general lock:
     ConnectionInfo info_;
     tuva::string8_t endOfLifeText_;
+    ConnectionSettings request_;  // the last one that was carried out
     std::optional<PlannedRequest> planned_;
     bool wasUp_ = false;     // Connected, and not Disconnected since
     bool isEnding_ = false;  // the facade was told to disconnect

@@ -371,6 +371,10 @@ TEST_F(VpnConnectionTest, AConnectionThatIsUsedAgainKeepsWhatItWasMadeWith) {
     EXPECT_TRUE(info.trafficLeakPrevention && info.splitTunneling);
     EXPECT_EQ(info.protocol, VpnProtocol::Wireguard);
     EXPECT_EQ(info.profile, "Streaming");
+    ConnectionSettings goal;
+    bool isPlanned = true;
+    EXPECT_EQ(Get<IVpnConnectionGoal>()->GetGoal(goal, isPlanned), sOk);
+    EXPECT_FALSE(isPlanned || goal.profile);  // a new one gets what was asked for
     EXPECT_EQ(info.userDnsServer, "dns.example");
     EXPECT_THAT(info.protectionFeatures, ElementsAre(ProtectionFeature::AntiBanner));
 }
