@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <fstream>
-#include <future>
 #include <sstream>
 
 #include "winapi/machine/clock.h"
@@ -65,12 +64,10 @@ std::string ProductTest::Run(std::string_view line) {
     return Settle();
 }
 
-std::string ProductTest::RunWhileTimePasses(std::string_view line) {
-    using namespace std::chrono_literals;
-    const auto done = std::async(std::launch::async, [&] { console().Run(line); });
-    while (done.wait_for(5ms) != std::future_status::ready)
-        if (host().Settle(100ms)) machine.clock().Advance(100ms);
-    return Settle();
+std::string ProductTest::RunLong(std::string_view line) {
+    std::string said;
+    machine.clock().RunThrough([&] { said = Run(line); });
+    return said;
 }
 
 std::string ProductTest::Settle() {

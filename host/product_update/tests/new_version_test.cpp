@@ -64,7 +64,8 @@ struct SetupTest : NewVersionTest {
 
 TEST_F(SetupTest, TheNewVersionIsInstalledWhenTheVpnIsOff) {
     Start();
-    RunWhileTimePasses("connect");
+    Run("agreements accept Zeph");
+    RunLong("connect");
     Offer("21.27.0.1 wizard=install");
     EXPECT_THAT(Run("newversion"), HasSubstr("WaitConflictTasks"));
     EXPECT_THAT(Run("disconnect"), HasSubstr("ended well"));

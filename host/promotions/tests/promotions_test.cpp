@@ -53,7 +53,7 @@ TEST_F(PromotionsTest, ASurveyComesAfterFiveGoodConnectionsUntilItIsTaken) {
     const auto connectFiveTimes = [&] {
         std::string said;
         for (int i = 0; i < 5; ++i) {
-            RunWhileTimePasses("connect");
+            RunLong("connect");
             said += Run("disconnect");
         }
         return said;

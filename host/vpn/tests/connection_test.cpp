@@ -21,7 +21,7 @@ constexpr char kTakenDown[] = "Balloon \"VpnConnection\" is taken down.\n";
 struct VpnWithoutProviderTest : ProductTest {
     // And all that the console says until the tunnel is up.
     std::string RunAndWait(std::string_view line) {
-        const std::string said = RunWhileTimePasses(line);
+        const std::string said = RunLong(line);
         return said + Run("clock +1s");
     }
     std::string Blocked() {

@@ -35,7 +35,7 @@ struct VpnProtectionTest : ProductTest {
     }
     tuva::vector_t<tuva::string8_t> FeaturesOfNextTunnel() {
         Run("disconnect");
-        RunWhileTimePasses("connect");
+        RunLong("connect");
         return host().Get<VpnClient>().orders().connection.value().protectionFeatures;
     }
 };

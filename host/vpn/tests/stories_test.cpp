@@ -109,8 +109,7 @@ TEST_P(VpnStoriesTest, Holds) {
     Start();
     Run("events on");
     for (const auto& [command, says, never] : GetParam().lines) {
-        const std::string said =
-            std::string_view(command) == "restart" ? Restart() : RunWhileTimePasses(command);
+        const std::string said = std::string_view(command) == "restart" ? Restart() : RunLong(command);
         EXPECT_THAT(said, testing::ContainsRegex(says)) << command;
         if (*never) EXPECT_THAT(said, testing::Not(testing::ContainsRegex(never))) << command;
     }

@@ -40,14 +40,13 @@ TEST_F(VpnTest, TheConsoleSaysWhatKeepsItFromConnecting) {
 
 TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
     StartWithEvents();
-    EXPECT_EQ(RunWhileTimePasses("connect"),
+    EXPECT_EQ(RunLong("connect"),
               "VPN: Connecting to the optimal location.\nVPN: Connected to de_Frankfurt_am_Main.\n"
               "The VPN is on: Connected to de_Frankfurt_am_Main.\n");
     EXPECT_EQ(Run("connect"), "The VPN stays as it is: Connected to de_Frankfurt_am_Main.\n");
 
     EXPECT_THAT(Run("connect xx via"), HasSubstr("VPN: The connection is refused (RegionIsNotSupported).\n"));
-    EXPECT_THAT(RunWhileTimePasses("connect us via"),
-                HasSubstr("VPN: Connecting to us via the optimal location.\n"));
+    EXPECT_THAT(RunLong("connect us via"), HasSubstr("VPN: Connecting to us via the optimal location.\n"));
     EXPECT_THAT(Run("status"), HasSubstr("Connected to us via nl_Amsterdam\n"));
 
     ASSERT_TRUE(client().DropTunnel());

@@ -1,10 +1,13 @@
 // The Wi-Fi protection in the whole product, and the partner's suite at the controls.
+#include <future>
+
 #include "bl/vpn/connection_names.h"
 #include "bl/vpn/vpn_connection.h"
 #include "host/partner/installation.h"
 #include "host/process/installation.h"
 #include "testing/product/product_test.h"
 #include "tuva/windows/environment.h"
+#include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/network.h"
 #include "winapi/machine/wlan.h"
@@ -26,6 +29,13 @@ struct WifiProtectionTest : ProductTest {
         vesp::ConnectionInfo info;
         tuva::Check(Get<vesp::IVpnConnectionController>()->GetConnectionInfo(info));
         return info;
+    }
+    // For a command that waits for the tunnel, which takes the machine's time.
+    std::string RunWhileTimePasses(const char* line) {
+        auto done = std::async(std::launch::async, [&] { console().Run(line); });
+        while (done.wait_for(5ms) != std::future_status::ready)
+            if (host().Settle(100ms)) machine.clock().Advance(100ms);
+        return Settle();
     }
 };
 
