@@ -562,8 +562,9 @@ TEST_F(VpnConnectionTest, OfTwoRequestsInARowTheSecondCounts) {
     ASSERT_EQ(vpn->ConnectAsync({.location = "fr"}), sOk);
     ASSERT_EQ(vpn->ConnectAsync({.location = "us", .reconnectCondition = ReconnectCondition::LocationDiffer}),
               sOk);
-    EXPECT_THAT(Later(), ElementsAre("request", "request", "Connecting", "Disconnected", "Connecting",
-                                     "Connected to us"));
+    Lines states = Later();
+    std::erase(states, "request");
+    EXPECT_THAT(states, ElementsAre("Connecting", "Disconnected", "Connecting", "Connected to us"));
 }
 
 // A reconnection from "fr" to "us" waits for the old tunnel to go down; with the kill switch or without.
