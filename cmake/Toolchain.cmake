@@ -7,7 +7,8 @@ set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcsT <TARGET> <OBJECTS>")  # thin: no second copy of the objects
 set(CMAKE_CXX_ARCHIVE_FINISH "")
-add_link_options(-fuse-ld=mold -pthread LINKER:--gc-sections)
+# The standard library comes first: for its inline functions, the linker would else take any object that has a copy.
+add_link_options(-fuse-ld=mold -lstdc++ -pthread LINKER:--gc-sections)
 
 # Designated initialisers leave members at their defaults on purpose, interfaces share names of operations, and
 # the standard library's own stable_sort calls what it has deprecated.

@@ -36,12 +36,6 @@ DateTime DateTimeFromDateTime(tuva::DateTime time) {
     return time > kLast ? kNever : DateTime{(time.ticks() + kEpoch) * 10};
 }
 
-std::vector<DateTime> DateTimesFromDateTimes(std::span<const tuva::DateTime> times) {
-    std::vector<DateTime> converted(times.size());
-    std::transform(times.begin(), times.end(), converted.begin(), DateTimeFromDateTime);
-    return converted;
-}
-
 DateTime ToSchedulerTime(tuva::DateTime utc) {
     if (utc.ticks() == 0 || utc > kLast) return DateTimeFromDateTime(utc);
     return DateTimeFromDateTime(Later(utc, ZoneShift(utc)));

@@ -1,42 +1,12 @@
 #include "ostrel/record.h"
 
 #include <map>
-#include <mutex>
 
 #include "ostrel/blob.h"
 #include "ostrel/record_info.h"
 #include "tuva/exception.h"
 
 namespace ost {
-
-namespace {
-
-// Looked up by every reader, extended while modules load.
-class Tables {
-public:
-    explicit Tables(RecordTable shared) { Add(shared); }
-
-    void Add(RecordTable table) {
-        std::scoped_lock lock(mutex_);
-        for (const auto& info : table) infos_.insert_or_assign(info().id, &info());
-    }
-    const RecordInfo* Find(TypeId id) {
-        std::scoped_lock lock(mutex_);
-        const auto found = infos_.find(id);
-        return found == infos_.end() ? nullptr : found->second;
-    }
-
-private:
-    std::mutex mutex_;
-    std::map<TypeId, const RecordInfo*> infos_;
-};
-
-Tables& AllTables() {
-    static Tables tables(kSharedRecords);
-    return tables;
-}
-
-}  // namespace
 
 std::size_t SizeOf(ValueType type) {
     switch (type) {
@@ -74,12 +44,14 @@ void FieldInfo::Refill(void* vector, std::size_t count) const {
     tuva::Check(elements->Resize(vector, count));
 }
 
-void AddRecords(RecordTable table) {
-    AllTables().Add(table);
-}
-
 const RecordInfo* FindRecordInfo(TypeId id) {
-    return AllTables().Find(id);
+    static const auto infos = [] {
+        std::map<TypeId, const RecordInfo*> known;
+        for (const auto& info : kSharedRecords) known.emplace(info().id, &info());
+        return known;
+    }();
+    const auto found = infos.find(id);
+    return found == infos.end() ? nullptr : found->second;
 }
 
 std::unique_ptr<Serializable> CreateRecord(TypeId id) {

@@ -8,8 +8,6 @@
 namespace ost {
 namespace {
 
-constexpr std::uint32_t kLongest = 0x7FFFFFFE;
-
 template <class Char>
 std::basic_string_view<Char> View(const void* text, std::size_t size) {
     const auto* const units = static_cast<const Char*>(text);
@@ -54,11 +52,6 @@ error_t String::Erase(std::uint32_t position, std::uint32_t count) {
     return sOk;
 }
 
-error_t String::Reserve(std::uint32_t count) {
-    if (count > kLongest) return eInvalidArgument;
-    return Guarded([&] { reserve(std::max<std::size_t>(count, capacity())); });
-}
-
 error_t String::Assign(const String& source, std::uint32_t position, std::uint32_t count) {
     if (!source.CheckRange(position, count)) return eBadRange;
     return Guarded([&] { assign(source, position, count); });
@@ -77,12 +70,6 @@ error_t String::Assign(const void* text, CodePage codePage, std::size_t size) {
 
 bool String::Equals(std::string_view utf8) const {
     return *this == String(utf8);
-}
-
-void String::SetIfDifferent(std::u16string_view text, bool* changed) {
-    if (*this == text) return;
-    assign(text);
-    if (changed) *changed = true;
 }
 
 String String::Substring(std::uint32_t position, std::uint32_t count) const {

@@ -66,10 +66,4 @@ bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
     return std::ranges::equal(a, b, {}, Folded, Folded);
 }
 
-int CompareIgnoreCase(std::string_view a, std::string_view b) {
-    const auto [x, y] = std::ranges::mismatch(a, b, {}, Folded, Folded);
-    if (x == a.end() || y == b.end()) return (x != a.end()) - (y != b.end());
-    return Folded(*x) < Folded(*y) ? -1 : 1;
-}
-
 }  // namespace tuva::text

@@ -99,16 +99,8 @@ void Clock::SetZone(const TIME_ZONE_INFORMATION& zone) {
     zone_ = zone;
 }
 
-void Clock::SetZoneOfYear(WORD year, const TIME_ZONE_INFORMATION& zone) {
+TIME_ZONE_INFORMATION Clock::Zone() const {
     std::scoped_lock lock(mutex_);
-    zonesByYear_[year] = zone;
-}
-
-TIME_ZONE_INFORMATION Clock::Zone(std::optional<WORD> year) const {
-    std::scoped_lock lock(mutex_);
-    if (year) {
-        if (const auto own = zonesByYear_.find(*year); own != zonesByYear_.end()) return own->second;
-    }
     return zone_;
 }
 

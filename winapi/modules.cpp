@@ -126,7 +126,6 @@ struct ModuleStore {
 
     std::mutex mutex;
     HMODULE self{};
-    std::u16string dllDirectory;
 
 private:
     std::map<HMODULE, Module> modules_;
@@ -263,9 +262,8 @@ int LoadStringW(HMODULE handle, UINT id, WCHAR* buffer, int size) {
 
 DWORD GetDllDirectoryW(DWORD size, WCHAR* buffer) {
     if (const DWORD error = Enter(__func__)) return Fail<DWORD>(error);
-    std::scoped_lock lock(Libraries().mutex);
     SetLastError(0);
-    return CopyText(Libraries().dllDirectory, buffer, size);
+    return CopyText(u"", buffer, size);
 }
 
 WORD RtlCaptureStackBackTrace(ULONG skip, ULONG count, void** frames, ULONG*) {
@@ -465,11 +463,6 @@ void Modules::SetSelf(std::u16string_view path) {
     std::scoped_lock lock(store_->mutex);
     store_->self = store_->AddModule(std::u16string(path), {});
     store_->Find(store_->self)->loaded = 1;
-}
-
-void Modules::SetDllDirectory(std::u16string_view path) {
-    std::scoped_lock lock(store_->mutex);
-    store_->dllDirectory = path;
 }
 
 }  // namespace winapi

@@ -443,29 +443,9 @@ std::vector<std::u16string> Registry::ValueNames(std::u16string_view path) const
     return names;
 }
 
-void Registry::SetSecurity(std::u16string_view path, const SecurityInfo& security) {
-    std::scoped_lock lock(store_->mutex);
-    const auto key = store_->Create(FullPath(path));
-    key->security = FromInfo(security);
-    store_->Changed(*key, REG_NOTIFY_CHANGE_SECURITY);
-}
-
-SecurityInfo Registry::SecurityOf(std::u16string_view path) const {
-    std::scoped_lock lock(store_->mutex);
-    const auto key = store_->Find(store_->root(), FullPath(path));
-    const auto security = key ? store_->SecurityOf(*key) : std::nullopt;
-    return security ? Describe(*security) : SecurityInfo{};
-}
-
 LSTATUS RegOpenKeyExW(HKEY key, const WCHAR* subKey, DWORD, DWORD access, HKEY* result) {
     if (const DWORD error = Enter(__func__, View(subKey))) return error;
     return OpenBelow(key, View(subKey), access, __func__, result);
-}
-
-LSTATUS RegOpenKeyExA(HKEY key, const char* subKey, DWORD, DWORD access, HKEY* result) {
-    const std::u16string name = subKey ? ToUtf16(subKey) : u"";
-    if (const DWORD error = Enter(__func__, name)) return error;
-    return OpenBelow(key, name, access, __func__, result);
 }
 
 LSTATUS RegCreateKeyExW(HKEY parent, const WCHAR* subKey, DWORD, const WCHAR*, DWORD, DWORD access,
@@ -544,30 +524,12 @@ LSTATUS RegSetValueExW(HKEY handle, const WCHAR* name, DWORD, DWORD type, const 
     return DiskError([&] { Reg().SetValue(*key.key, View(name), std::move(value)); });
 }
 
-LSTATUS RegDeleteValueW(HKEY handle, const WCHAR* name) {
-    if (const DWORD error = Enter(__func__, View(name))) return error;
-    std::scoped_lock lock(Reg().mutex);
-    const OpenKey key = Use(handle, KEY_SET_VALUE);
-    if (key.error) return key.error;
-    bool found = false;
-    if (const DWORD error = DiskError([&] { found = Reg().RemoveValue(*key.key, View(name)); })) return error;
-    return found ? 0 : static_cast<LSTATUS>(ERROR_FILE_NOT_FOUND);
-}
-
 LSTATUS RegEnumKeyExW(HKEY key, DWORD index, WCHAR* name, DWORD* size, DWORD*, WCHAR*, DWORD*,
                       FILETIME* written) {
     if (const DWORD error = Enter(__func__)) return error;
     std::u16string child;
     if (const LSTATUS error = ChildName(key, index, child, written)) return error;
     return CopyName<WCHAR>(child, name, size);
-}
-
-LSTATUS RegEnumKeyExA(HKEY key, DWORD index, char* name, DWORD* size, DWORD*, char*, DWORD*,
-                      FILETIME* written) {
-    if (const DWORD error = Enter(__func__)) return error;
-    std::u16string child;
-    if (const LSTATUS error = ChildName(key, index, child, written)) return error;
-    return CopyName<char>(ToUtf8(child), name, size);
 }
 
 LSTATUS RegEnumValueW(HKEY handle, DWORD index, WCHAR* name, DWORD* nameSize, DWORD*, DWORD* type, void* data,

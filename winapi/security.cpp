@@ -47,26 +47,6 @@ std::shared_ptr<Token> UseToken(HANDLE handle, DWORD access) {
 
 // --- SIDs ---------------------------------------------------------------------------------------------
 
-BOOL AllocateAndInitializeSid(const SID_IDENTIFIER_AUTHORITY* authority, BYTE count, DWORD part0, DWORD part1,
-                              DWORD part2, DWORD part3, DWORD part4, DWORD part5, DWORD part6, DWORD part7,
-                              PSID* sid) {
-    if (const DWORD error = Enter(__func__)) return Fail(error);
-    const DWORD parts[] = {part0, part1, part2, part3, part4, part5, part6, part7};
-    if (count > std::size(parts)) return Fail(ERROR_INVALID_SID);
-    auto* bytes = static_cast<BYTE*>(std::calloc(8 + 4 * std::size_t{count}, 1));
-    bytes[0] = 1;
-    bytes[1] = count;
-    std::memcpy(bytes + 2, authority->Value, sizeof(authority->Value));
-    std::memcpy(bytes + 8, parts, 4 * std::size_t{count});
-    *sid = bytes;
-    return TRUE;
-}
-
-PSID FreeSid(PSID sid) {
-    std::free(sid);
-    return nullptr;
-}
-
 namespace {
 
 std::string WellKnownSid(WELL_KNOWN_SID_TYPE type, const void* domainSid) {
@@ -277,12 +257,6 @@ BOOL AddAccessDeniedAce(ACL* acl, DWORD, DWORD mask, const void* sid) {
 BOOL AddMandatoryAce(ACL* acl, DWORD, DWORD flags, DWORD policy, const void* label) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
     return AddEntry(*acl, kMandatoryLabel, flags, policy, label);
-}
-
-BOOL IsValidAcl(const ACL* acl) {
-    if (const DWORD error = Enter(__func__)) return Fail(error);
-    const bool valid = acl->AclRevision == ACL_REVISION && acl->AclSize >= sizeof(ACL) && EndOfEntries(*acl);
-    return valid ? TRUE : Fail(ERROR_INVALID_ACL);
 }
 
 BOOL InitializeSecurityDescriptor(SECURITY_DESCRIPTOR* descriptor, DWORD revision) {

@@ -326,20 +326,6 @@ HANDLE CreateMutexA(const SECURITY_ATTRIBUTES* attributes, BOOL initialOwner, co
     return Answer(mutex, kMutexAllAccess, __func__);
 }
 
-BOOL ReleaseMutex(HANDLE handle) {
-    if (const DWORD error = EnterClosing(__func__)) return Fail(error);
-    const auto mutex = Parts().handles.Find<Mutex>(handle);
-    if (!mutex) return Fail(ERROR_INVALID_HANDLE);
-    auto& scheduler = Parts().scheduler;
-    std::scoped_lock lock(scheduler.mutex());
-    if (mutex->owner != CurrentThread().thread->id) return Fail(ERROR_NOT_OWNER);
-    if (--mutex->count > 0) return TRUE;
-    mutex->owner = 0;
-    std::erase(ownedMutexes.mutexes, mutex.object);
-    scheduler.WakeReady();
-    return TRUE;
-}
-
 DWORD WaitForMultipleObjects(DWORD count, const HANDLE* objects, BOOL all, DWORD milliseconds) {
     if (const DWORD error = EnterClosing(__func__)) return Fail(error, WAIT_FAILED);
     return Wait(count, objects, all, milliseconds);

@@ -135,9 +135,9 @@ DWORD GetTimeZoneInformation(TIME_ZONE_INFORMATION* zone) {
     return IsDaylight(*zone, Parts().clock.Now()) ? TIME_ZONE_ID_DAYLIGHT : TIME_ZONE_ID_STANDARD;
 }
 
-BOOL GetTimeZoneInformationForYear(WORD year, DYNAMIC_TIME_ZONE_INFORMATION*, TIME_ZONE_INFORMATION* zone) {
+BOOL GetTimeZoneInformationForYear(WORD, DYNAMIC_TIME_ZONE_INFORMATION*, TIME_ZONE_INFORMATION* zone) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
-    *zone = Parts().clock.Zone(year);
+    *zone = Parts().clock.Zone();
     return TRUE;
 }
 

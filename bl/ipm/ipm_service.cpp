@@ -19,7 +19,7 @@ using tuva::sOk;
 class IpmService final
     : public Logic<IpmService, ManagedByHost, Requires<IContentUpdatesEventsHandler, IContentProvider>,
                    Uses<tuva::IIpmLocaleCustomizer>, Publishes<IIpmService>,
-                   Listens<IIpmServerRequestControllerEvents>,
+                   Follows<IIpmServerRequestControllerEvents>,
                    CreatedBy<ILocalizationChangedEvent, IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x752EC0A1};
@@ -27,7 +27,6 @@ public:
 
     explicit IpmService(Context own) : Logic(std::move(own)), requests_(*context().locator) {
         tuva::Check(tuva::LocaleProvider(*context().locator).GetLocale(locale_));
-        tuva::Check(Subscribe<IIpmServerRequestControllerEvents>());
     }
 
     result_t GetCustomizableContent(SerId type, const LocalePair* locale,

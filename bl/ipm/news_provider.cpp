@@ -72,15 +72,13 @@ class IpmNewsProviderLogic final
                             IIpmRepeatableContentMarker, IIpmUserPreferencesPersistentStorage>,
                    Publishes<IIpmNewsProviderFactory,
                              tuva::EventSource<tuva::ISubscriptionTo<IIpmNewsProviderEvents>>>,
-                   Listens<IContentUpdatesEvents, IIpmUserPreferencesEvents>,
+                   Listens<IContentUpdatesEvents>, Follows<IIpmUserPreferencesEvents>,
                    CreatedBy<IStartupDelayedEvent, IScheduledEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x9F312C64};
     static constexpr char kName[] = "IpmNewsProviderLogic";
 
-    explicit IpmNewsProviderLogic(Context context) : Logic(std::move(context)) {
-        tuva::Check(Logic::Subscribe<IIpmUserPreferencesEvents>());
-    }
+    using Logic::Logic;
 
     result_t GetIpmNewsProvider(std::string_view userSid,
                                 tuva::InterfacePtr<IIpmNewsProvider>& provider) override;

@@ -12,8 +12,8 @@ using namespace product_platform;
 using tuva::result_t;
 
 class ZephNetworkSettingsNotification final
-    : public Logic<ZephNetworkSettingsNotification,
-                   Listens<tuva::ISettingsChangedEvent, tuva::ISystemPowerEvents>> {
+    : public Logic<ZephNetworkSettingsNotification, Listens<tuva::ISettingsChangedEvent>,
+                   Follows<tuva::ISystemPowerEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0xFFF824B3};
     static constexpr char kName[] = "ZephNetworkSettingsNotification";
@@ -25,7 +25,6 @@ public:
             settings->SubscribeToService(kProxySettingsService, sink),
             [settings, sink] { return settings->Unsubscribe(sink); }, tuva::ISettingsChangedEvent::kIid,
             tuva::ISettingsChangedSubscription::kIid));
-        tuva::Check(Subscribe<tuva::ISystemPowerEvents>());
     }
 
     result_t OnSettingsChanged(tuva::ClassId, std::uint32_t, const tuva::any_struct_t&) override {

@@ -26,7 +26,7 @@ void SetState(const ProductStateWriterGuard& states, std::string_view name, bool
 
 template <class Derived, class... Entries>
 class BusyMode : public Logic<Derived, Requires<IProductStateWriter, IUserActivities>,
-                              Publishes<IAlertDecider>, CreatedBy<IBalloonEvent>, Listens<IActivitiesSink>,
+                              Publishes<IAlertDecider>, CreatedBy<IBalloonEvent>, Follows<IActivitiesSink>,
                               Fires<IUINotificationDecisionChangedEvent>, Entries...> {
 public:
     using BusyMode::Logic::Logic;
@@ -56,9 +56,7 @@ public:
     static constexpr tuva::ClassId kClassId = kDndModeClass;
     static constexpr char kName[] = "DndModeLogic";
 
-    explicit DndModeLogic(Context context) : BusyMode(std::move(context)) {
-        tuva::Check(Subscribe<IActivitiesSink>());
-    }
+    using BusyMode::BusyMode;
 
     bool ShouldShowAlert(ost::ActionId, const ost::Serializable&) override { return !IsFull(); }
     bool ShouldHold(const Balloon& balloon) override { return Disturbs(balloon) && IsOn(balloon.target); }
@@ -106,9 +104,7 @@ public:
     static constexpr tuva::ClassId kClassId = kGamingModeClass;
     static constexpr char kName[] = "GamingMode";
 
-    explicit GamingMode(Context context) : BusyMode(std::move(context)) {
-        tuva::Check(Subscribe<IActivitiesSink>());
-    }
+    using BusyMode::BusyMode;
 
     bool ShouldShowAlert(ost::ActionId, const ost::Serializable&) override { return !IsOn(UiSessionId::Any); }
     bool ShouldHold(const Balloon& balloon) override { return Disturbs(balloon) && IsOn(balloon.target); }

@@ -11,14 +11,12 @@ using tuva::result_t;
 // A mode of the task manager, under the logic's own name, that lasts while the machine sleeps.
 class PauseTasksInHibernation final
     : public Logic<PauseTasksInHibernation, Requires<IResourceSavingTaskManager>,
-                   Serves<IPauseTasksInHibernation>, Listens<tuva::ISystemPowerEvents>> {
+                   Serves<IPauseTasksInHibernation>, Follows<tuva::ISystemPowerEvents>> {
 public:
     static constexpr tuva::ClassId kClassId = kPauseTasksInHibernationClass;
     static constexpr char kName[] = "PauseTasksInHibernation";
 
-    explicit PauseTasksInHibernation(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<tuva::ISystemPowerEvents>());
-    }
+    using Logic::Logic;
 
     result_t SetTasks(const tuva::vector_t<TaskRule>& tasks) override {
         return Guarded(

@@ -47,15 +47,13 @@ class UINotificationQueue final
                    Publishes<IUINotificationClientQueues,
                              tuva::EventSource<tuva::ISubscriptionTo<IUINotificationQueueEvents>>,
                              tuva::EventSource<tuva::ISubscriptionTo<IUINotificationPopEvents>>>,
-                   Listens<IUiSessionEvents>, CreatedBy<IUINotificationDecisionChangedEvent>,
+                   Follows<IUiSessionEvents>, CreatedBy<IUINotificationDecisionChangedEvent>,
                    Fires<IUINotificationDecisionEvent>, WithPipeline> {
 public:
     static constexpr tuva::ClassId kClassId{0x004C7219};
     static constexpr char kName[] = "uin.UINotificationQueue";
 
-    explicit UINotificationQueue(Context context) : Logic(std::move(context)) {
-        tuva::Check(Logic::Subscribe<IUiSessionEvents>());
-    }
+    using Logic::Logic;
     void Shutdown() override;
 
     void Push(const tuva::any_struct_t& data, tuva::IObject* handler, std::string_view tag,

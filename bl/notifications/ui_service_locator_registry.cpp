@@ -14,14 +14,12 @@ using Locators = tuva::vector_t<UiServiceLocator>;
 
 class UiServiceLocatorRegistry final
     : public Logic<UiServiceLocatorRegistry, ManagedByHost, Serves<IUiServiceLocatorProvider>,
-                   Listens<IUiSessionEvents>> {
+                   Follows<IUiSessionEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0x734FFA2C};
     static constexpr char kName[] = "UiServiceLocatorRegistry";
 
-    explicit UiServiceLocatorRegistry(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<IUiSessionEvents>());
-    }
+    using Logic::Logic;
 
     result_t Register(UiSessionId ui, tuva::IServiceLocator* locator) override {
         if (!locator) return tuva::eInvalidArgument;

@@ -13,14 +13,12 @@ using tuva::result_t;
 
 class UserActivities final
     : public Logic<UserActivities, Publishes<tuva::EventSource<IUserActivities>>,
-                   Serves<IFullScreenStateInfo>, Listens<IUiSessionEvents>, Fires<IFullScreenStateEvent>> {
+                   Serves<IFullScreenStateInfo>, Follows<IUiSessionEvents>, Fires<IFullScreenStateEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x24CE22BA};
     static constexpr char kName[] = "UserActivities";
 
-    explicit UserActivities(Context context) : Logic(std::move(context)) {
-        tuva::Check(Logic::Subscribe<IUiSessionEvents>());
-    }
+    using Logic::Logic;
 
     result_t UpdateImportantActivity(UiSessionId session, ActivityKind kind, bool active) override {
         if (session == UiSessionId::Invalid) return tuva::eInvalidArgument;

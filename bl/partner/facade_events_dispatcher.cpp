@@ -10,14 +10,12 @@ using namespace product_platform;
 
 class HuxVespFacadeEventsDispatcher final
     : public Logic<HuxVespFacadeEventsDispatcher, Requires<vesp::IHuxFacadeProvider>,
-                   Listens<ITolkConnectionStatusEvent>> {
+                   Follows<ITolkConnectionStatusEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0xFB4FE24D};
     static constexpr char kName[] = "HuxVespFacadeEventsDispatcher";
 
-    explicit HuxVespFacadeEventsDispatcher(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<ITolkConnectionStatusEvent>());
-    }
+    using Logic::Logic;
 
     tuva::result_t OnConnectionStatusChanged(tolk::ConnectionStatus) override {
         return Guarded([&] {

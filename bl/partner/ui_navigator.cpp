@@ -23,7 +23,7 @@ std::uint32_t WaitLimitMs() {
 
 class HuxFacadeUiNavigator final
     : public Logic<HuxFacadeUiNavigator, Requires<IHuxFacadeProvider, ICompatibleBaseProductController>,
-                   Publishes<IHuxUiControl>, Listens<IHuxVespFacadeConnectionEvents>,
+                   Publishes<IHuxUiControl>, Follows<IHuxVespFacadeConnectionEvents>,
                    CreatedBy<IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x92A09F13};
@@ -31,7 +31,6 @@ public:
 
     explicit HuxFacadeUiNavigator(Context context) : Logic(std::move(context)) {
         tuva::Check(facadeReady_.Create(true));
-        tuva::Check(Subscribe<IHuxVespFacadeConnectionEvents>());
     }
 
     result_t Navigate(std::uint32_t controlId) override {

@@ -26,15 +26,15 @@ using tuva::trace::WriteHex32;
 constexpr std::uint32_t kListedEntryKind = 5;
 
 class TolkLogic final
-    : public Logic<TolkLogic, WithPipeline,
-                   Requires<IProductInformationProvider, ITolkAutomaticRegistrationNotifications,
-                            IMyAccountInfoProvider>,
-                   MayUse<IFeatureFlags>, Uses<ITolkEntrySource, IUiStatisticsSender>,
-                   Serves<ITolkApplicationId, ITolkRegistration>,
-                   Publishes<ITolkEntryList, ITolk, ITolkSettings>,
-                   Listens<ITolkConnectionStatusEvent, ITolkInfrastructureUnavailableEvent,
-                           ITolkRegistrationEvents, ITolkOwnerIdChangedEvent, tuva::ISystemPowerEvents>,
-                   CreatedBy<IGoingToStopEvent, ITracesEnabledEvent>> {
+    : public Logic<
+          TolkLogic, WithPipeline,
+          Requires<IProductInformationProvider, ITolkAutomaticRegistrationNotifications,
+                   IMyAccountInfoProvider>,
+          MayUse<IFeatureFlags>, Uses<ITolkEntrySource, IUiStatisticsSender>,
+          Serves<ITolkApplicationId, ITolkRegistration>, Publishes<ITolkEntryList, ITolk, ITolkSettings>,
+          Listens<ITolkRegistrationEvents, ITolkOwnerIdChangedEvent>,
+          Follows<ITolkInfrastructureUnavailableEvent, ITolkConnectionStatusEvent, tuva::ISystemPowerEvents>,
+          CreatedBy<IGoingToStopEvent, ITracesEnabledEvent>> {
 public:
     static constexpr tuva::ClassId kClassId = kTolkLogicClass;
     static constexpr char kName[] = "TolkLogic";
@@ -45,9 +45,6 @@ public:
                 << "Failed to subscribe to TOLK account status events, rc = " << WriteHex32{Code(result)};
         }
         std::ignore = Subscribe<ITolkOwnerIdChangedEvent>();
-        tuva::Check(Subscribe<ITolkInfrastructureUnavailableEvent>());
-        tuva::Check(Subscribe<ITolkConnectionStatusEvent>());
-        tuva::Check(Subscribe<tuva::ISystemPowerEvents>());
     }
 
     // --- The client

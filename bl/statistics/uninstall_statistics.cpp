@@ -112,14 +112,12 @@ private:
 class PrepareUninstallStatistics final
     : public Logic<PrepareUninstallStatistics,
                    Requires<ICustomBuildInfoProvider, IProductHotfix, IProductLocaleManager>,
-                   Uses<IMachineId>, Listens<IAcceptanceFactChangedEvent>, CreatedBy<IStartupDelayedEvent>> {
+                   Uses<IMachineId>, Follows<IAcceptanceFactChangedEvent>, CreatedBy<IStartupDelayedEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0xA14155FC};
     static constexpr char kName[] = "PrepareUninstallStatistics";
 
-    explicit PrepareUninstallStatistics(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<IAcceptanceFactChangedEvent>());
-    }
+    using Logic::Logic;
 
     result_t OnAcceptanceFactChanged(const AgreementAcceptanceFact&) override {
         return Guarded([&] { Prepare(); });

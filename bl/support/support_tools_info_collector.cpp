@@ -94,7 +94,7 @@ class SupportToolsInfoCollector final
                    Requires<error_reporting::IErrorReports, IParamResolver, pp::IUiSessionsProvider>,
                    Publishes<ISupportToolsInfoCollector,
                              tuva::EventSource<ISupportToolsInfoCollectorEventsSubscription>>,
-                   Listens<IUiSessionEvents>, CreatedBy<IStartupDelayedEvent>, WithPipeline> {
+                   Follows<IUiSessionEvents>, CreatedBy<IStartupDelayedEvent>, WithPipeline> {
 public:
     static constexpr tuva::ClassId kClassId{0x8A52A664};
     static constexpr char kName[] = "SupportToolsInfoCollector";
@@ -103,7 +103,6 @@ public:
         std::ignore = CreateTimeoutEvent();  // a session works without it, though without an end
         tuva::Check(stopEvent_.Create(false));
         tuva::Check(newSessionEvent_.Create(true));
-        tuva::Check(Logic::Subscribe<IUiSessionEvents>());
     }
     ~SupportToolsInfoCollector() override { EndWaiter(); }
 

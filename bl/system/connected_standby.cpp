@@ -69,14 +69,12 @@ private:
 class ConnectedStandby final
     : public Logic<ConnectedStandby, Requires<IScheduler, IZephExecutionMode, IResourceSavingTaskManager>,
                    Uses<tuva::IPowerMode, tuva::IRemoteCallsState>, Serves<IConnectedStandby>,
-                   Listens<tuva::ISystemPowerEvents>> {
+                   Follows<tuva::ISystemPowerEvents>> {
 public:
     static constexpr tuva::ClassId kClassId = kConnectedStandbyClass;
     static constexpr char kName[] = "ConnectedStandby";
 
-    explicit ConnectedStandby(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<tuva::ISystemPowerEvents>());
-    }
+    using Logic::Logic;
 
     result_t SetTaskRules(const tuva::vector_t<TaskRule>& rules) override {
         return Guarded([&] { return Tasks().SetModeRules(kMode, rules, eCancelledBySleep); });

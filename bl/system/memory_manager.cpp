@@ -38,7 +38,7 @@ constexpr std::u16string_view kLargeTasks[] = {u"ods", kUpdater,
                                                u"UnwantedProductDiscoveryTaskType"};
 
 class MemoryManager final
-    : public Logic<MemoryManager, Publishes<IMemoryManager>, Listens<tuva::ISystemPowerEvents>,
+    : public Logic<MemoryManager, Publishes<IMemoryManager>, Follows<tuva::ISystemPowerEvents>,
                    CreatedBy<IStartupDelayedEvent, IGoingToStopEvent, ITaskFinishedOrBasesUpdatedEvent>> {
 public:
     static constexpr tuva::ClassId kClassId = kMemoryManagerClass;
@@ -46,7 +46,6 @@ public:
 
     explicit MemoryManager(Context context) : Logic(std::move(context)) {
         std::ignore = tuva::windows::EnableProcessPrivilege(u"SeProfileSingleProcessPrivilege");
-        tuva::Check(Subscribe<tuva::ISystemPowerEvents>());
     }
 
     result_t PerformWarmup(bool doWarmup) override {

@@ -57,8 +57,8 @@ class AutoUpdate final
           Requires<IBl, IUpdateState, IProductStateWriter, IUpdateController>,
           Uses<tuva::IIdleState, tuva::IAVBasesInfoProvider2>,
           Serves<IAutoUpdate, Subscribers, IAutoUpdateInfo, IAutoUpdateConstruct, IAutoUpdateSettings>,
-          Listens<tuva::IBasesTypeEvents, tuva::ISystemPowerEvents, ::updater::IUpdateProcessEvents,
-                  IProfileModifiedEvent>,
+          Listens<tuva::IBasesTypeEvents, ::updater::IUpdateProcessEvents, IProfileModifiedEvent>,
+          Follows<tuva::ISystemPowerEvents>,
           CreatedBy<IUpdaterScheduleEvent, IUpdateStateChangedEvent, IProfileSettingsChangedEvent,
                     IStartupDelayedEvent, ITaskStartingEvent, ICustomizeSettingsEvent>> {
 public:
@@ -67,7 +67,6 @@ public:
 
     explicit AutoUpdate(Context context) : Logic(std::move(context)) {
         std::ignore = Logic::Subscribe<tuva::IBasesTypeEvents>();
-        tuva::Check(Logic::Subscribe<tuva::ISystemPowerEvents>());
     }
 
     // --- Settings

@@ -70,17 +70,14 @@ class ComponentsUpdater final
                    MayUse<IProductFeatureProvider>,
                    Publishes<IUpdateCategoriesProvider, IComponentsUpdateChecker, IProductMalfunctionState>,
                    Serves<IUpdatingCategories, IComponentsUpdaterSetup, IUpdateFilters>,
-                   Listens<::updater::IUpdateProcessEvents, ::updater::IUpdaterTaskStateEvent>,
+                   Follows<::updater::IUpdateProcessEvents, ::updater::IUpdaterTaskStateEvent>,
                    CreatedBy<ITaskRunNeededEvent, IProductStateChangedEvent>,
                    Fires<IComponentFilterEvent, ICollectUpdateComponentsEvent, ICollectTaskComponentsEvent>> {
 public:
     static constexpr tuva::ClassId kClassId = kComponentsUpdaterClass;
     static constexpr char kName[] = "ComponentsUpdater";
 
-    explicit ComponentsUpdater(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<::updater::IUpdateProcessEvents>());
-        tuva::Check(Subscribe<::updater::IUpdaterTaskStateEvent>());
-    }
+    using Logic::Logic;
 
     // --- Setup
 

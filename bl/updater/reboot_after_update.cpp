@@ -67,14 +67,12 @@ DateTime OrNow(DateTime time) {
 
 class RebootAfterUpdate final
     : public Logic<RebootAfterUpdate, ManagedByHost, Requires<IRebootManager>, Serves<IRebootAfterUpdate>,
-                   Listens<::updater::IUpdateProcessEvents>> {
+                   Follows<::updater::IUpdateProcessEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0x6DFBA59D};
     static constexpr char kName[] = "RebootAfterUpdate";
 
-    explicit RebootAfterUpdate(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<::updater::IUpdateProcessEvents>());
-    }
+    using Logic::Logic;
 
     result_t IsRestartRequested(bool& requested) override {
         requested = restartRequested_;

@@ -16,14 +16,12 @@ using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IActionDecidersOnVpn
 
 class ActionDecidersOnVpnConnection final
     : public Logic<ActionDecidersOnVpnConnection, Requires<IRebootManager, IProxySettingsControl>,
-                   Publishes<Subscribers>, Listens<IVpnConnectionEvents>> {
+                   Publishes<Subscribers>, Follows<IVpnConnectionEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0x6A6EA630};
     static constexpr char kName[] = "ActionDecidersOnVpnConnection";
 
-    explicit ActionDecidersOnVpnConnection(Context context) : Logic(std::move(context)) {
-        tuva::Check(Logic::Subscribe<IVpnConnectionEvents>());
-    }
+    using Logic::Logic;
 
     tuva::result_t OnConnectionStateChanged(ConnectionState before, const ConnectionInfo& now) override {
         return Guarded([&] {

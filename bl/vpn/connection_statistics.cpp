@@ -33,14 +33,12 @@ class VpnConnectionStatistics final
     : public Logic<
           VpnConnectionStatistics,
           Requires<IVpnStatementProvider, IDashboardLocationSettingsManager, IFeatureUsageControlFactory>,
-          Listens<IVpnConnectionEvents>> {
+          Follows<IVpnConnectionEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0x01B365A7};
     static constexpr char kName[] = "VpnConnectionStatistics";
 
-    explicit VpnConnectionStatistics(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<IVpnConnectionEvents>());
-    }
+    using Logic::Logic;
 
     result_t OnConnectionInitiated(const ConnectionSettings& settings) override {
         const char* const trigger = TriggerOf(settings.scenario);

@@ -23,14 +23,12 @@ using tuva::result_t;
 
 class DashboardLocationSettingsManager final
     : public Logic<DashboardLocationSettingsManager, Requires<ILocationsProvider, IProductFeatureProvider>,
-                   Publishes<IDashboardLocationSettingsManager>, Listens<ICurrentVpnProviderEvents>> {
+                   Publishes<IDashboardLocationSettingsManager>, Follows<ICurrentVpnProviderEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0x0A4B3A34};
     static constexpr char kName[] = "DashboardLocationSettingsManager";
 
-    explicit DashboardLocationSettingsManager(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<ICurrentVpnProviderEvents>());
-    }
+    using Logic::Logic;
 
     result_t SetLocationSettings(const LocationSettings& choice) override {
         return Guarded([&] {

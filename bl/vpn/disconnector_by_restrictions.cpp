@@ -12,14 +12,12 @@ using tuva::result_t;
 
 class VpnDisconnectorByRestrictions final
     : public Logic<VpnDisconnectorByRestrictions, Requires<IVpnConnectionController>,
-                   Listens<IKnownInfraProblemsProviderEvents>> {
+                   Follows<IKnownInfraProblemsProviderEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0x0E83D79C};
     static constexpr char kName[] = "VpnDisconnectorByRestrictions";
 
-    explicit VpnDisconnectorByRestrictions(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<IKnownInfraProblemsProviderEvents>());
-    }
+    using Logic::Logic;
 
     // It may wait for the disconnection: this isn't the pipeline that reports it.
     result_t OnInfraProblem(InfraProblem problem) override {

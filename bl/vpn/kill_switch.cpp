@@ -31,16 +31,12 @@ class VpnTrafficLeakPrevention final
     : public Logic<
           VpnTrafficLeakPrevention, WithPipeline, Requires<IVpnConnectionController, IProductFeatureProvider>,
           Publishes<IVpnTrafficLeakPreventionState, IVpnTrafficLeakPreventionSettings, Subscribers>,
-          Listens<IVpnConnectionEvents, tuva::ISettingsChangedEvent, IProductFeatureProviderEvents>> {
+          Follows<IVpnConnectionEvents, tuva::ISettingsChangedEvent, IProductFeatureProviderEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0xBF3E2AA4};
     static constexpr char kName[] = "VpnTrafficLeakPrevention";
 
-    explicit VpnTrafficLeakPrevention(Context context) : Logic(std::move(context)) {
-        tuva::Check(Logic::Subscribe<IVpnConnectionEvents>());
-        tuva::Check(Logic::Subscribe<tuva::ISettingsChangedEvent>());
-        tuva::Check(Logic::Subscribe<IProductFeatureProviderEvents>());
-    }
+    using Logic::Logic;
 
     result_t IsInternetBlocked() override {
         std::scoped_lock lock(generalLock_);

@@ -36,18 +36,14 @@ class KnownInfraProblemsProvider final
                    Requires<IVpnProtocolSettingsProvider, IVpnProviderRegionalSettingsCacheInvalidator>,
                    Uses<facade::IKnownProblemsRequester, facade::IFacadeConfigurator, tuva::ITimer>,
                    Publishes<IKnownInfraProblemsProvider, Subscribers>,
-                   Listens<facade::IKnownProblemsRequesterEvents, IVpnReadinessStateProviderEvents,
+                   Follows<facade::IKnownProblemsRequesterEvents, IVpnReadinessStateProviderEvents,
                            IVpnConnectionEvents>,
                    CreatedBy<IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x99ECE82B};
     static constexpr char kName[] = "KnownInfraProblemsProvider";
 
-    explicit KnownInfraProblemsProvider(Context context) : Logic(std::move(context)) {
-        tuva::Check(Logic::Subscribe<facade::IKnownProblemsRequesterEvents>());
-        tuva::Check(Logic::Subscribe<IVpnReadinessStateProviderEvents>());
-        tuva::Check(Logic::Subscribe<IVpnConnectionEvents>());
-    }
+    using Logic::Logic;
 
     result_t GetProblem(InfraProblem& problem) override {
         std::scoped_lock lock(generalLock_);

@@ -15,14 +15,12 @@ using vpn_client_facade::IFacadeConfigurator;
 class PreferredVpnProviderConfigurator final
     : public Logic<PreferredVpnProviderConfigurator, Requires<IVpnProviderModeRequester>,
                    Uses<IFacadeConfigurator>, Answers<IVpnProviderModeCallback>,
-                   Listens<IVpnProviderModeRequesterEvents>, CreatedBy<IStartupDelayedEvent>> {
+                   Follows<IVpnProviderModeRequesterEvents>, CreatedBy<IStartupDelayedEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x85FDA6A8};
     static constexpr char kName[] = "PreferredVpnProviderConfigurator";
 
-    explicit PreferredVpnProviderConfigurator(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<IVpnProviderModeRequesterEvents>());
-    }
+    using Logic::Logic;
 
     result_t OnStartupDelayed() override {
         TUVA_TRACE(tracer(), 700) << "Startup - request vpn provider mode";

@@ -18,15 +18,12 @@ using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IProtectionFeaturesP
 class ProtectionFeaturesProvider final
     : public Logic<ProtectionFeaturesProvider, WithPipeline, Uses<IFeaturesRequester>,
                    Publishes<IProtectionFeaturesProvider, Subscribers>,
-                   Listens<IVpnConnectionEvents, IFeaturesRequesterEvents>> {
+                   Follows<IVpnConnectionEvents, IFeaturesRequesterEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0xE4808211};
     static constexpr char kName[] = "ProtectionFeaturesProvider";
 
-    explicit ProtectionFeaturesProvider(Context context) : Logic(std::move(context)) {
-        tuva::Check(Logic::Subscribe<IVpnConnectionEvents>());
-        tuva::Check(Logic::Subscribe<IFeaturesRequesterEvents>());
-    }
+    using Logic::Logic;
 
     result_t GetFeatures(ProtectionFeatures& features) override {
         const result_t result = Guarded([&] {

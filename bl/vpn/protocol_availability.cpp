@@ -35,14 +35,13 @@ class VpnProtocolAvailabilityProvider final
     : public Logic<VpnProtocolAvailabilityProvider, WithPipeline,
                    Requires<IProductFeatureProvider, ICurrentVpnProvider>, MayUse<IFeatureFlags>,
                    Publishes<IVpnProtocolAvailabilityProvider, Subscribers>,
-                   Listens<IProductFeatureProviderEvents, IFeatureFlagsEvents, ICurrentVpnProviderEvents>> {
+                   Follows<IProductFeatureProviderEvents, ICurrentVpnProviderEvents>,
+                   Listens<IFeatureFlagsEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0x1A30167A};
     static constexpr char kName[] = "VpnProtocolAvailabilityProvider";
 
     explicit VpnProtocolAvailabilityProvider(Context context) : Logic(std::move(context)) {
-        tuva::Check(Logic::Subscribe<IProductFeatureProviderEvents>());
-        tuva::Check(Logic::Subscribe<ICurrentVpnProviderEvents>());
         if (Find<IFeatureFlags>()) tuva::Check(Logic::Subscribe<IFeatureFlagsEvents>());
     }
 

@@ -29,14 +29,12 @@ class VpnProviderModeRequester final
     : public Logic<VpnProviderModeRequester, WithPipeline,
                    Requires<IVpnStatementProvider, IVpnProviderRegionalSettingsRequester>,
                    Publishes<IVpnProviderModeRequester, Subscribers>,
-                   Answers<IVpnProviderRegionalSettingsCallback>, Listens<IVpnStatementProviderEvents>> {
+                   Answers<IVpnProviderRegionalSettingsCallback>, Follows<IVpnStatementProviderEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0xD39F151F};
     static constexpr char kName[] = "VpnProviderModeRequester";
 
-    explicit VpnProviderModeRequester(Context context) : Logic(std::move(context)) {
-        tuva::Check(Logic::Subscribe<IVpnStatementProviderEvents>());
-    }
+    using Logic::Logic;
 
     result_t PerformRequest(IVpnProviderModeCallback* callback,
                             tuva::InterfacePtr<tuva::IAsyncController>& controller) override {

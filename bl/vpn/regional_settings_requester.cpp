@@ -55,7 +55,7 @@ class VpnProviderRegionalSettingsRequester final
     : public Logic<
           VpnProviderRegionalSettingsRequester, Uses<IVpnProviderSettingsRequester>,
           Publishes<IVpnProviderRegionalSettingsRequester, IVpnProviderRegionalSettingsCacheInvalidator>,
-          Listens<IInfraRequestErrorPublisherEvents, IVpnProviderSettingsRequesterEvents>,
+          Follows<IInfraRequestErrorPublisherEvents, IVpnProviderSettingsRequesterEvents>,
           CreatedBy<IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x86A6F357};
@@ -64,8 +64,6 @@ public:
     explicit VpnProviderRegionalSettingsRequester(Context context) : Logic(std::move(context)) {
         if (const auto stored = ReadStored())
             TUVA_TRACE(tracer(), 700) << "Settings from cache:" << Describe(*stored);
-        tuva::Check(Subscribe<IInfraRequestErrorPublisherEvents>());
-        tuva::Check(Subscribe<IVpnProviderSettingsRequesterEvents>());
     }
 
     result_t PerformRequest(Callback* callback,

@@ -25,17 +25,13 @@ class VpnStartupConnectionLogic final
           VpnStartupConnectionLogic,
           Requires<IScheduler, IVpnReadinessStateProvider, IVpnConnectionController,
                    IDashboardLocationSettingsManager>,
-          Listens<IVpnReadinessStateProviderEvents, tuva::ISystemPowerEvents, tuva::IModernStandbyEvents>,
+          Follows<IVpnReadinessStateProviderEvents, tuva::ISystemPowerEvents, tuva::IModernStandbyEvents>,
           CreatedBy<IStartupEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x3FA730B5};
     static constexpr char kName[] = "VpnStartupConnectionLogic";
 
-    explicit VpnStartupConnectionLogic(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<IVpnReadinessStateProviderEvents>());
-        tuva::Check(Subscribe<tuva::ISystemPowerEvents>());
-        tuva::Check(Subscribe<tuva::IModernStandbyEvents>());
-    }
+    using Logic::Logic;
 
     result_t OnStartup(bool) override { return ConnectIfWanted(); }
 

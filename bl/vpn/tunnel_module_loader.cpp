@@ -17,14 +17,12 @@ using tuva::result_t;
 constexpr std::u16string_view kLibrary = u"vpn_tunnel_protocol_1.dll";
 constexpr std::uint32_t kWindows10 = 0x0A00;
 
-class WireguardGoModuleLoader final : public Logic<WireguardGoModuleLoader, Listens<IVpnConnectionEvents>> {
+class WireguardGoModuleLoader final : public Logic<WireguardGoModuleLoader, Follows<IVpnConnectionEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0xDAF9FB8E};
     static constexpr char kName[] = "WireguardGoModuleLoader";
 
-    explicit WireguardGoModuleLoader(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<IVpnConnectionEvents>());
-    }
+    using Logic::Logic;
 
     result_t OnConnectionInitiated(const ConnectionSettings&) override {
         std::ignore = Guarded([&] { PinLibrary(); });

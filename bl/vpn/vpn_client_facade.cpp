@@ -28,10 +28,6 @@ ConnectionSettingsUpdate UpdateFrom(const ConnectionSettings& settings) {
 
 }  // namespace
 
-VpnClientFacade::VpnClientFacade(Context context) : Logic(std::move(context)) {
-    tuva::Check(Logic::Subscribe<IInternetStateEvents>());
-}
-
 // --- The client ---------------------------------------------------------------------------------------
 
 tuva::InterfacePtr<tuva::IVpnServiceClient> VpnClientFacade::GetClient() {

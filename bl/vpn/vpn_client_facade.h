@@ -30,12 +30,12 @@ class VpnClientFacade final
                     SourceOf<vpn_client_facade::IKnownProblemsRequesterEvents>,
                     SourceOf<vpn_client_facade::IVpnProviderSettingsRequesterEvents>,
                     SourceOf<vpn_client_facade::IVpnConnectionEvents>, tuva::IVpnServiceConnectionEvents>,
-          Listens<IInternetStateEvents>, CreatedBy<IGoingToStopEvent>> {
+          Follows<IInternetStateEvents>, CreatedBy<IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x17E1B2E0};
     static constexpr char kName[] = "VpnClientFacade";
 
-    explicit VpnClientFacade(Context context);
+    using Logic::Logic;
 
     tuva::result_t SetPreferredVpnProvider(vpn_client_facade::VpnProvider provider) override;
     tuva::result_t BlockRequests(std::uint32_t reason) override;

@@ -71,16 +71,13 @@ void RecordRequest(ConnectionInfo& info, const ConnectionSettings& request,
 
 class VpnConnection final
     : public Logic<VpnConnection, WithPipeline, Requires<facade::IVpnConnectionController>,
-                   Publishes<IVpnConnectionController, Subscribers>, Listens<facade::IVpnConnectionEvents>,
+                   Publishes<IVpnConnectionController, Subscribers>, Follows<facade::IVpnConnectionEvents>,
                    CreatedBy<IGoingToStopEvent, ITracesEnabledEvent>, Fires<IConnectionDecider>> {
 public:
     static constexpr tuva::ClassId kClassId{0x59C9EE48};
     static constexpr char kName[] = "VpnConnection";
 
-    explicit VpnConnection(Context context) : Logic(std::move(context)) {
-        disconnected_.Set();
-        tuva::Check(Logic::Subscribe<facade::IVpnConnectionEvents>());
-    }
+    explicit VpnConnection(Context context) : Logic(std::move(context)) { disconnected_.Set(); }
 
     // --- Requests
 

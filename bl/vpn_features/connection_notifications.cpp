@@ -39,16 +39,12 @@ std::optional<std::uint64_t> AttemptToTellOf(Reason reason) {
 class VpnConnectionNotifications final
     : public Logic<
           VpnConnectionNotifications, Requires<IVpnConnectionController>,
-          Listens<IVpnConnectionEvents, IVpnTrafficLeakPreventionEvents, IInfraRequestErrorPublisherEvents>> {
+          Follows<IVpnConnectionEvents, IVpnTrafficLeakPreventionEvents, IInfraRequestErrorPublisherEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0x0AB1D661};
     static constexpr char kName[] = "VpnConnectionNotifications";
 
-    explicit VpnConnectionNotifications(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<IVpnConnectionEvents>());
-        tuva::Check(Subscribe<IVpnTrafficLeakPreventionEvents>());
-        tuva::Check(Subscribe<IInfraRequestErrorPublisherEvents>());
-    }
+    using Logic::Logic;
 
     result_t OnConnectionStateChanged(ConnectionState before, const ConnectionInfo& now) override {
         TUVA_TRACE(tracer(), 700) << "Connection state changed from " << GetName(before) << " to "

@@ -46,14 +46,12 @@ public:
 
 class NotificationSettingsResetBalloon final
     : public Logic<NotificationSettingsResetBalloon, Requires<IBalloonQueue>,
-                   Listens<INotificationSettingsServiceEvents>> {
+                   Follows<INotificationSettingsServiceEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0x953E9A5F};
     static constexpr char kName[] = "NotificationSettingsResetBalloon";
 
-    explicit NotificationSettingsResetBalloon(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<INotificationSettingsServiceEvents>());
-    }
+    using Logic::Logic;
 
     result_t OnNotificationSettingsChanged() override {
         return Guarded([&] {

@@ -12,14 +12,12 @@ using namespace vesp;
 using tuva::result_t;
 
 class PeriodicGCController final
-    : public Logic<PeriodicGCController, Publishes<IPeriodicGCController>, Listens<IVpnConnectionEvents>> {
+    : public Logic<PeriodicGCController, Publishes<IPeriodicGCController>, Follows<IVpnConnectionEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0x20D5DFAD};
     static constexpr char kName[] = "PeriodicGCController";
 
-    explicit PeriodicGCController(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<IVpnConnectionEvents>());
-    }
+    using Logic::Logic;
 
     result_t Start() override {
         TUVA_TRACE(tracer(), 700) << "Start controller";

@@ -81,14 +81,12 @@ public:
 class ProductFeaturesVpnProviderRestrictor final
     : public Logic<ProductFeaturesVpnProviderRestrictor,
                    Requires<IProductFeatureBlockManager, ICurrentVpnProvider>,
-                   Listens<ICurrentVpnProviderEvents>, CreatedBy<IInitializeBlockFeaturesEvent>> {
+                   Follows<ICurrentVpnProviderEvents>, CreatedBy<IInitializeBlockFeaturesEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x3FA1B2F5};
     static constexpr char kName[] = "ProductFeaturesVpnProviderRestrictor";
 
-    explicit ProductFeaturesVpnProviderRestrictor(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<ICurrentVpnProviderEvents>());
-    }
+    using Logic::Logic;
 
     // Under the lock of the feature provider.
     result_t OnInitializeBlockFeatures(tuva::vector_t<BlockFeaturesRecord>& blocks) override {

@@ -62,16 +62,13 @@ class PromotionNotifications final
           PromotionNotifications,
           Requires<IScheduler, IVpnConnectionController, IVpnReadinessStateProvider, IVpnBundleInfoProvider>,
           Uses<IModernAlertsSink, tuva::ISystemInfoProvider>,
-          Listens<IVpnReadinessStateProviderEvents, tuva::ISessionChangeEvent>,
+          Follows<IVpnReadinessStateProviderEvents, tuva::ISessionChangeEvent>,
           CreatedBy<IStartupEvent, IScheduledEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0xCF138FA5};
     static constexpr char kName[] = "PromotionNotifications";
 
-    explicit PromotionNotifications(Context given) : Logic(std::move(given)) {
-        tuva::Check(Subscribe<IVpnReadinessStateProviderEvents>());
-        tuva::Check(Subscribe<tuva::ISessionChangeEvent>());
-    }
+    using Logic::Logic;
 
     result_t OnStartup(bool) override {
         return Guarded([&] {

@@ -99,7 +99,7 @@ template <class Kind>
 using ProtectionStateLogic =
     Logic<ProtectionStateProvider<Kind>, WithPipeline, Requires<IHuxFacadeProvider, IProductFeatureProvider>,
           Uses<tuva::ITimer>, Publishes<typename Kind::Provider, Subscribers<Kind>>,
-          Listens<IHuxVespFacadeConnectionEvents, tuva::ISettingsChangedEvent, IProductFeatureProviderEvents>,
+          Follows<IHuxVespFacadeConnectionEvents, tuva::ISettingsChangedEvent, IProductFeatureProviderEvents>,
           CreatedBy<IGoingToStopEvent>>;
 
 template <class Kind>
@@ -114,11 +114,7 @@ public:
     static constexpr const char* kName = Kind::kName;
     using Base::tracer;
 
-    explicit ProtectionStateProvider(LogicBase::Context context) : Base(std::move(context)) {
-        tuva::Check(Base::template Subscribe<IHuxVespFacadeConnectionEvents>());
-        tuva::Check(Base::template Subscribe<tuva::ISettingsChangedEvent>());
-        tuva::Check(Base::template Subscribe<IProductFeatureProviderEvents>());
-    }
+    using Base::Base;
 
     result_t GetState(State& state) override {
         return Guarded([&] {

@@ -49,15 +49,12 @@ DateTime After(std::chrono::seconds delay) {
 
 class UserSurvey final
     : public Logic<UserSurvey, Requires<IUINotificationQueue, IIpmService>, Publishes<IUserSurvey>,
-                   Listens<IVpnConnectionEvents, tuva::ISystemPowerEvents>> {
+                   Follows<IVpnConnectionEvents, tuva::ISystemPowerEvents>> {
 public:
     static constexpr tuva::ClassId kClassId{0xC756B254};
     static constexpr char kName[] = "UserSurvey";
 
-    explicit UserSurvey(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<IVpnConnectionEvents>());
-        tuva::Check(Subscribe<tuva::ISystemPowerEvents>());
-    }
+    using Logic::Logic;
 
     result_t OnConnectionStateChanged(State before, const ConnectionInfo& now) override {
         return Guarded([&] {

@@ -104,14 +104,12 @@ private:
 
 class VpnStatementProvider final
     : public Logic<VpnStatementProvider, WithPipeline, Uses<IAgreementsService>,
-                   Publishes<IVpnStatementProvider, Subscribers>, Listens<IAcceptanceFactChangedEvent>> {
+                   Publishes<IVpnStatementProvider, Subscribers>, Follows<IAcceptanceFactChangedEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x5E978ECE};
     static constexpr char kName[] = "VpnStatementProvider";
 
-    explicit VpnStatementProvider(Context context) : Logic(std::move(context)) {
-        tuva::Check(Logic::Subscribe<IAcceptanceFactChangedEvent>());
-    }
+    using Logic::Logic;
 
     result_t GetStatement(VpnProvider vpnProvider, Statement& statement) override {
         if (!IsEmpty(statement)) return tuva::eInvalidArgument;

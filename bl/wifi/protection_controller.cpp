@@ -64,18 +64,13 @@ class WiFiProtectionController final
                             IVpnReadinessStateProvider, IVpnConnectionController, IVpnFeedbackController>,
                    Uses<IConnectionPrecondition, IConnectionPreconditionPrompt>,
                    Serves<IWiFiProtectionController, IInsecureWiFiRequestCallback>,
-                   Listens<IWirelessInfoEvents, IVpnConnectionEvents, IVpnReadinessStateProviderEvents,
+                   Follows<IWirelessInfoEvents, IVpnConnectionEvents, IVpnReadinessStateProviderEvents,
                            tuva::ISettingsChangedEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x82632878};
     static constexpr char kName[] = "vpn.wifi_protection.controller";
 
-    explicit WiFiProtectionController(Context context) : Logic(std::move(context)) {
-        tuva::Check(Subscribe<IWirelessInfoEvents>());
-        tuva::Check(Subscribe<IVpnConnectionEvents>());
-        tuva::Check(Subscribe<IVpnReadinessStateProviderEvents>());
-        tuva::Check(Subscribe<tuva::ISettingsChangedEvent>());
-    }
+    using Logic::Logic;
 
     // A request leads back to this logic, also after its answer.
     void Shutdown() override {

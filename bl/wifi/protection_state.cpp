@@ -26,16 +26,13 @@ class WiFiProtectionState final
     : public Logic<WiFiProtectionState, WithPipeline, Requires<IWiFiProtectionController>,
                    MayUse<ICompatibleBaseProductController>, Uses<tuva::ITimer>,
                    Publishes<IWiFiProtectionState, Subscribers>,
-                   Listens<IHuxVespFacadeConnectionEvents, tuva::ISettingsChangedEvent>,
+                   Follows<IHuxVespFacadeConnectionEvents, tuva::ISettingsChangedEvent>,
                    CreatedBy<IStartupEvent, IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x86C992CC};
     static constexpr char kName[] = "vpn.wifi_protection.state";
 
-    explicit WiFiProtectionState(Context context) : Logic(std::move(context)) {
-        tuva::Check(Logic::Subscribe<IHuxVespFacadeConnectionEvents>());
-        tuva::Check(Logic::Subscribe<tuva::ISettingsChangedEvent>());
-    }
+    using Logic::Logic;
 
     result_t SetAllowableStateByOtherProduct(ProtectionState state) override {
         return Change([&] {

@@ -1,3 +1,11 @@
+// The command "upgrade" sets the old data aside (old_installation.h), and the next start begins with none.
+// Before any logic exists, PrepareUpgrade calls the upgraders that upgrade.cpp lists; all other services and
+// storage areas, and the profiles, travel in a settings file through IProductSettingsUpgrader. So a new
+// settings record or area is carried over by itself, and one that needs correcting gets an upgrader and a
+// line in that list.
+//
+// A user's export is the same file without stored data and secrets: in a record of the older framework a
+// secret is a Secret<>, in any other its name contains "assword".
 #pragma once
 
 #include <string>

@@ -26,15 +26,9 @@ void Proxies::DemandLogin(const Address& proxy, std::u16string_view user, std::u
     logins_[NameOf(proxy)] = {tuva::string16_t(user), tuva::sensitive_string16_t(password)};
 }
 
-void Proxies::SetVerdict(std::optional<Verdict> verdict) {
-    std::scoped_lock lock(mutex_);
-    verdict_ = verdict;
-}
-
 Proxies::Verdict Proxies::Check(const Address& proxy, std::u16string_view user,
                                 std::u16string_view password) const {
     std::scoped_lock lock(mutex_);
-    if (verdict_) return *verdict_;
     const auto demanded = logins_.find(NameOf(proxy));
     if (demanded == logins_.end()) return Verdict::Valid;
     const Login& login = demanded->second;

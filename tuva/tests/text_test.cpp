@@ -123,14 +123,6 @@ TEST(TextTest, OneByteACharacter) {
 TEST(TextTest, NarrowTextsFoldOnlyAscii) {
     EXPECT_TRUE(text::EqualsIgnoreCase("Vesp", "vESP"));
     EXPECT_FALSE(text::EqualsIgnoreCase("\xC3\xA9", "\xC3\x89"));
-    const struct {
-        std::string_view a, b;
-        int order;
-    } cases[] = {{"ab", "AB", 0}, {"a", "AB", -1}, {"b", "AB", 1}, {"a", "\xE9", 1}};
-    for (const auto& [a, b, order] : cases) {
-        EXPECT_EQ(text::CompareIgnoreCase(a, b), order);
-        EXPECT_EQ(text::CompareIgnoreCase(b, a), -order);
-    }
 }
 
 }  // namespace

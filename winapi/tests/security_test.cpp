@@ -75,22 +75,21 @@ TEST_F(SecurityTest, AccountsAreFoundByNameAndBySid) {
 }
 
 TEST_F(SecurityTest, AListHoldsWhatItsSizeAllowsAndDecidesWhoOpens) {
-    PSID system;
-    ASSERT_TRUE(AllocateAndInitializeSid(&SECURITY_NT_AUTHORITY, 1, 18, 0, 0, 0, 0, 0, 0, 0, &system));
+    std::array<BYTE, SECURITY_MAX_SID_SIZE> system;
+    DWORD sidSize = system.size();
+    ASSERT_TRUE(CreateWellKnownSid(WinLocalSystemSid, nullptr, system.data(), &sidSize));
     alignas(ACL) std::array<BYTE, sizeof(ACL) + 8 + 12> buffer;
     auto* const acl = reinterpret_cast<ACL*>(buffer.data());
     ASSERT_TRUE(InitializeAcl(acl, buffer.size(), ACL_REVISION));
-    EXPECT_TRUE(AddAccessAllowedAce(acl, ACL_REVISION, EVENT_ALL_ACCESS, system));
-    EXPECT_FALSE(AddAccessAllowedAce(acl, ACL_REVISION, EVENT_ALL_ACCESS, system));
+    EXPECT_TRUE(AddAccessAllowedAce(acl, ACL_REVISION, EVENT_ALL_ACCESS, system.data()));
+    EXPECT_FALSE(AddAccessAllowedAce(acl, ACL_REVISION, EVENT_ALL_ACCESS, system.data()));
     EXPECT_EQ(GetLastError(), ERROR_ALLOTTED_SPACE_EXCEEDED);
-    EXPECT_TRUE(IsValidAcl(acl));
 
     SECURITY_DESCRIPTOR descriptor;
     InitializeSecurityDescriptor(&descriptor, SECURITY_DESCRIPTOR_REVISION);
     SetSecurityDescriptorDacl(&descriptor, TRUE, acl, FALSE);
     const SECURITY_ATTRIBUTES attributes{sizeof(attributes), &descriptor, FALSE};
     const HANDLE event = CreateEventW(&attributes, TRUE, FALSE, u"Global\\Guarded");
-    FreeSid(system);
 
     EXPECT_EQ(machine.SecurityOf(u"Global\\Guarded").entries,
               (std::vector<AccessEntry>{{.mask = EVENT_ALL_ACCESS, .sid = kLocalSystem}}));

@@ -62,7 +62,6 @@ TEST_F(StoreTest, WhatAFullDiskRefusesHasNotHappenedAndLaterChangesStay) {
         const DWORD two = 2;
         for (const auto* name : {u"Old", u"New"})
             errors.push_back(RegSetValueExW(key, name, 0, REG_DWORD, &two, sizeof(two)));
-        errors.push_back(RegDeleteValueW(key, u"Old"));
         errors.push_back(RegDeleteKeyW(key, u"Below"));
         errors.push_back(RegCreateKeyExW(key, u"A\\B", 0, nullptr, 0, KEY_READ, nullptr, &made, nullptr));
         CreateFileW(u"C:\\new.txt", GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, {});

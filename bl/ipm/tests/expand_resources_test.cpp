@@ -1,5 +1,6 @@
 #include "ipm_fixture.h"
 #include "winapi/machine/cabinet.h"
+#include "winapi/machine/calls.h"
 #include "winapi/machine/files.h"
 
 namespace bl::ipm {

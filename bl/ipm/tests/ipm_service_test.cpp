@@ -168,8 +168,7 @@ TEST_F(IpmTest, SubscribersFollowTheAgreement) {
 TEST_F(IpmTest, SubscribersFollowTheLanguage) {
     EXPECT_EQ(Service()->SubscribeToContentUpdates(kNews, nullptr, listener.get()), sOk);
     StartDelayed();
-    engine->Tell();
-    EXPECT_THAT(Heard(), ElementsAre("a "));
+    std::ignore = Heard();
     std::ignore = engine->locales.Take();
     Fire(&ILocalizationChangedEvent::OnLocalizationChanged, "en-US", "de-DE");
     EXPECT_THAT(Heard(), ElementsAre("a "));

@@ -173,6 +173,8 @@ TEST_F(QuietModesTest, TheSettingsSwitchEachKindOfDoNotDisturb) {
     Busy(ActivityKind::Unknown, true);
     FullScreen(true);
     EXPECT_EQ(Raised(), States{"ProductLightDndMode"});
+    UseDnd(true, true);
+    EXPECT_EQ(Raised(), (States{"ProductFullDndMode", "ProductLightDndMode"}));
     UseDnd(false, true);
     EXPECT_EQ(Raised(), States{"ProductFullDndMode"});
 }

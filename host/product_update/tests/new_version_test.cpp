@@ -105,7 +105,7 @@ TEST_F(SetupTest, TheUserMayInstallItHimself) {
 TEST_F(SetupTest, AServerThatFallsSilentCostsOnlyTheAttempt) {
     Start();
     const std::string setup = Make("21.27.0.1 wizard=later name=" + std::string(100'000, 'x'));
-    site.On("/setup", {.length = setup.size(), .stream = [&](std::uint64_t offset) {
+    site.On("/setup", {.length = setup.size(), .stream = [this, setup](std::uint64_t offset) {
                            if (offset != 0) site.Hold();
                            return setup.substr(offset, 1000);
                        }});

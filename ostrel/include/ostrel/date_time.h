@@ -15,7 +15,6 @@ inline constexpr DateTime kNever{~std::uint64_t{0}};
 
 // None and never stay what they are.
 DateTime DateTimeFromDateTime(tuva::DateTime time);
-std::vector<DateTime> DateTimesFromDateTimes(std::span<const tuva::DateTime> times);
 
 // The scheduler works in local time.
 DateTime ToSchedulerTime(tuva::DateTime utc);

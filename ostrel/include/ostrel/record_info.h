@@ -66,7 +66,5 @@ struct RecordInfo {
 
 using RecordTable = std::span<const RecordInfo& (*const)()>;
 extern const RecordTable kSharedRecords;  // those of ostrel/records
-// Makes more records known; the table lives for ever.
-void AddRecords(RecordTable table);
 
 }  // namespace ost

@@ -28,15 +28,12 @@ public:
     // Turns a count "to the end" into a number.
     bool CheckRange(std::uint32_t position, std::uint32_t& count) const;
     error_t Erase(std::uint32_t position, std::uint32_t count);
-    error_t Reserve(std::uint32_t count);
     error_t Assign(const String& source, std::uint32_t position = 0, std::uint32_t count = kToEnd);
     // `size` counts bytes, 0: up to the NUL. Null empties the text.
     error_t Assign(const void* text, CodePage codePage, std::size_t size = 0);
 
     bool Equals(std::u16string_view other) const { return *this == other; }
     bool Equals(std::string_view utf8) const;
-    // Tells in `changed` (which it never clears) that the text was another one.
-    void SetIfDifferent(std::u16string_view text, bool* changed = nullptr);
 
     String Substring(std::uint32_t position, std::uint32_t count = kToEnd) const;
     std::uint32_t Find(std::u16string_view text, std::uint32_t from = 0) const;

@@ -26,7 +26,7 @@ struct Life final : StoryTest {
 
     void LiveStandingStillBeforeEach(int nthWrite, Progress& progress) {
         for (const char* function : {"WriteFile", "MoveFileExW", "DeleteFileW", "CreateDirectoryW",
-                                     "RegSetValueExW", "RegCreateKeyExW", "RegDeleteValueW"})
+                                     "RegSetValueExW", "RegCreateKeyExW", "RegDeleteKeyW"})
             StandStillBefore(function, nthWrite, progress);
         SetUp();
         Start();

@@ -19,8 +19,10 @@ constexpr InterfaceId operator^(InterfaceId id, std::uint32_t bits) {
     return InterfaceId{static_cast<std::uint32_t>(id) ^ bits};
 }
 
-// Events of the host name the id to subscribe with themselves. Those of the module's logics derive it, and
-// the id under which the firing logic finds its subscribers.
+// There are two kinds of events. Most have a hub: the container of the logics keeps the subscribers for
+// whoever fires them, and creates the logics that wait for the first one. Their ids, to subscribe and to
+// fire, derive from their own. Those that name a kSubscriptionIid have a source, of the host or a logic, that
+// keeps its subscribers itself and creates nobody.
 inline constexpr std::uint32_t kSubscriptionBits = 0x7C33C70A;
 inline constexpr std::uint32_t kFiringBits = 0x9BE8FE34;
 
@@ -34,6 +36,8 @@ constexpr InterfaceId SubscriptionIid() {
 }
 template <class Sink>
 inline constexpr InterfaceId kFiringIid = Sink::kIid ^ kFiringBits;
+template <class Sink>
+inline constexpr bool kHasHub = SubscriptionIid<Sink>() == (Sink::kIid ^ kSubscriptionBits);
 
 template <class Sink>
 using ISubscriptionTo = ISubscription<Sink, SubscriptionIid<Sink>()>;

@@ -32,7 +32,5 @@ constexpr bool SameIgnoreAsciiCase(char16_t a, char16_t b) {
 
 // Narrow texts fold only A to Z.
 bool EqualsIgnoreCase(std::string_view a, std::string_view b);
-// Below 0, 0 or above it. Bytes from 0x80 on come before ASCII.
-int CompareIgnoreCase(std::string_view a, std::string_view b);
 
 }  // namespace tuva::text

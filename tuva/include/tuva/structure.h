@@ -7,6 +7,15 @@
 //   };
 //
 // Copying, comparing, reading and writing by code that does not know the type follow from that.
+//
+// One that must be made from its id, because it is stored or held with its type, is also named in `records`
+// of its folder's package: in bl/, from where the host learns of it, or in host/ for a record of the host's
+// interfaces.
+//
+// Records of the older framework say OST_RECORD (ostrel/record.h). Old settings are copied into them by the
+// names of their members (bl/migration/upgrade_context.h), so those names are a file format; ost::Unread<T>
+// keeps a member out of that. The records that a profile may hold stand in ostrel/records/ and in the table
+// of ostrel/records.cpp, which host and module both have from their start.
 #pragma once
 
 #include <array>

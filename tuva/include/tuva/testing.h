@@ -1,6 +1,8 @@
 // What tests of every folder need of the framework.
 #pragma once
 
+#include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <map>
 #include <mutex>
@@ -12,10 +14,15 @@
 
 namespace tuva::testing {
 
-// Keeps what was traced up to a level.
+// Keeps what was traced up to a level. Tracing threads don't synchronise in it: that would hide their races
+// from the thread sanitizer.
 class RecordingTracer final : public Implements<ITracer> {
 public:
     explicit RecordingTracer(std::uint32_t level = 900) : level_(level) {}
+    ~RecordingTracer() override {
+        for (Line* line = last_; line; delete std::exchange(line, line->before)) {
+        }
+    }
 
     result_t AcquireRecordBuffer(std::uint32_t level, trace::TraceRecord* record,
                                  std::uint32_t size) override {
@@ -26,23 +33,31 @@ public:
         return sOk;
     }
     result_t CommitRecord(char* buffer, std::uint32_t length) override {
-        std::scoped_lock lock(mutex_);
-        lines_.emplace_back(buffer, length);
+        auto* const line = new Line{{buffer, length}, last_.load(std::memory_order_relaxed)};
         std::free(buffer);
+        while (!last_.compare_exchange_weak(line->before, line, std::memory_order_release,
+                                            std::memory_order_relaxed)) {
+        }
         return sOk;
     }
 
     std::vector<std::string> lines() const {
-        std::scoped_lock lock(mutex_);
-        return lines_;
+        std::vector<std::string> all;
+        for (const Line* line = last_; line; line = line->before) all.push_back(line->text);
+        std::ranges::reverse(all);
+        return all;
     }
 
     std::uint32_t largest = 1 << 20;  // a record that wants more is refused
 
 private:
+    struct Line {
+        std::string text;
+        Line* before;
+    };
+
     const std::uint32_t level_;
-    mutable std::mutex mutex_;
-    std::vector<std::string> lines_;
+    std::atomic<Line*> last_ = nullptr;
 };
 
 // What a statement writes: Traced([&](auto& out) { out << 5; }).

@@ -98,7 +98,6 @@ public:
 
     VariantType type() const;      // with VariantType::Reference for a reference
     VariantType baseType() const;  // of the variable that a reference refers to
-    bool IsReference() const { return type() >= VariantType::Reference; }
     bool IsEmpty() const { return baseType() == VariantType::Empty; }
 
     // The value, or the variable that it refers to; null for another type.

@@ -36,7 +36,6 @@ inline constexpr DWORD REG_CREATED_NEW_KEY = 1;
 inline constexpr DWORD REG_OPENED_EXISTING_KEY = 2;
 
 LSTATUS RegOpenKeyExW(HKEY key, const WCHAR* subKey, DWORD options, DWORD access, HKEY* result);
-LSTATUS RegOpenKeyExA(HKEY key, const char* subKey, DWORD options, DWORD access, HKEY* result);
 LSTATUS RegCreateKeyExW(HKEY key, const WCHAR* subKey, DWORD reserved, const WCHAR* keyClass, DWORD options,
                         DWORD access, const SECURITY_ATTRIBUTES* attributes, HKEY* result,
                         DWORD* disposition);
@@ -46,11 +45,8 @@ LSTATUS RegDeleteKeyW(HKEY key, const WCHAR* subKey);
 LSTATUS RegQueryValueExW(HKEY key, const WCHAR* value, DWORD* reserved, DWORD* type, void* data, DWORD* size);
 LSTATUS RegSetValueExW(HKEY key, const WCHAR* value, DWORD reserved, DWORD type, const void* data,
                        DWORD size);
-LSTATUS RegDeleteValueW(HKEY key, const WCHAR* value);
 
 LSTATUS RegEnumKeyExW(HKEY key, DWORD index, WCHAR* name, DWORD* size, DWORD* reserved, WCHAR* keyClass,
-                      DWORD* classSize, FILETIME* lastWrite);
-LSTATUS RegEnumKeyExA(HKEY key, DWORD index, char* name, DWORD* size, DWORD* reserved, char* keyClass,
                       DWORD* classSize, FILETIME* lastWrite);
 LSTATUS RegEnumValueW(HKEY key, DWORD index, WCHAR* name, DWORD* nameSize, DWORD* reserved, DWORD* type,
                       void* data, DWORD* size);

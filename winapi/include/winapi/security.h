@@ -11,12 +11,6 @@ using PSID = void*;
 
 inline constexpr DWORD SECURITY_MAX_SID_SIZE = 68;
 
-struct SID_IDENTIFIER_AUTHORITY {
-    BYTE Value[6];
-};
-inline constexpr SID_IDENTIFIER_AUTHORITY SECURITY_NT_AUTHORITY{{0, 0, 0, 0, 0, 5}};
-inline constexpr SID_IDENTIFIER_AUTHORITY SECURITY_MANDATORY_LABEL_AUTHORITY{{0, 0, 0, 0, 0, 16}};
-
 enum WELL_KNOWN_SID_TYPE : std::int32_t {
     WinWorldSid = 1,
     WinLocalSystemSid = 22,
@@ -24,10 +18,6 @@ enum WELL_KNOWN_SID_TYPE : std::int32_t {
     WinAccountGuestSid = 39,
 };
 
-BOOL AllocateAndInitializeSid(const SID_IDENTIFIER_AUTHORITY* authority, BYTE count, DWORD part0, DWORD part1,
-                              DWORD part2, DWORD part3, DWORD part4, DWORD part5, DWORD part6, DWORD part7,
-                              PSID* sid);
-PSID FreeSid(PSID sid);  // null: freed
 BOOL CreateWellKnownSid(WELL_KNOWN_SID_TYPE type, const void* domainSid, PSID sid, DWORD* size);
 BOOL EqualSid(const void* a, const void* b);
 DWORD GetLengthSid(const void* sid);
@@ -80,7 +70,6 @@ BOOL AddAccessAllowedAce(ACL* acl, DWORD revision, DWORD mask, const void* sid);
 BOOL AddAccessAllowedAceEx(ACL* acl, DWORD revision, DWORD flags, DWORD mask, const void* sid);
 BOOL AddAccessDeniedAce(ACL* acl, DWORD revision, DWORD mask, const void* sid);
 BOOL AddMandatoryAce(ACL* acl, DWORD revision, DWORD flags, DWORD policy, const void* label);
-BOOL IsValidAcl(const ACL* acl);
 
 BOOL InitializeSecurityDescriptor(SECURITY_DESCRIPTOR* descriptor, DWORD revision);
 BOOL SetSecurityDescriptorDacl(SECURITY_DESCRIPTOR* descriptor, BOOL present, ACL* acl, BOOL defaulted);

@@ -23,7 +23,6 @@ BOOL SetEvent(HANDLE event);
 BOOL ResetEvent(HANDLE event);
 
 HANDLE CreateMutexA(const SECURITY_ATTRIBUTES* attributes, BOOL initialOwner, const char* name);
-BOOL ReleaseMutex(HANDLE mutex);
 
 inline constexpr ULONG OBJ_PERMANENT = 0x10;
 inline constexpr ULONG OBJ_CASE_INSENSITIVE = 0x40;

@@ -11,9 +11,9 @@
 namespace winapi {
 namespace {
 
-TEST(SyncThreads, AMutexGuardsACounterAndEveryTaskIsTakenOnce) {
+TEST(SyncThreads, AnEventGuardsACounterAndEveryTaskIsTakenOnce) {
     Machine machine;
-    const HANDLE mutex = CreateMutexA(nullptr, FALSE, nullptr);
+    const HANDLE guard = CreateEventW(nullptr, FALSE, TRUE, nullptr);
     const HANDLE task = CreateEventW(nullptr, FALSE, FALSE, nullptr);
     const HANDLE taken = CreateEventW(nullptr, FALSE, FALSE, nullptr);
     constexpr int kTasks = 200;
@@ -21,11 +21,11 @@ TEST(SyncThreads, AMutexGuardsACounterAndEveryTaskIsTakenOnce) {
     std::vector<std::thread> workers;
     for (int i = 0; i < 4; ++i) {
         workers.emplace_back([&] {
-            const HANDLE both[] = {mutex, task};
+            const HANDLE both[] = {guard, task};
             while (WaitForMultipleObjects(2, both, TRUE, INFINITE) == WAIT_OBJECT_0) {
                 const bool last = ++counter > kTasks;
                 machine.registry().SetNumber(u"HKLM\\Counter", u"value", counter);
-                ReleaseMutex(mutex);
+                SetEvent(guard);
                 SetEvent(last ? task : taken);
                 if (last) return;
             }
@@ -38,7 +38,7 @@ TEST(SyncThreads, AMutexGuardsACounterAndEveryTaskIsTakenOnce) {
     SetEvent(task);  // the workers end one another
     for (auto& worker : workers) worker.join();
     EXPECT_EQ(counter, kTasks + 4);
-    for (const HANDLE handle : {mutex, task, taken}) CloseHandle(handle);
+    for (const HANDLE handle : {guard, task, taken}) CloseHandle(handle);
 }
 
 TEST(SyncThreads, StartedThreadsEndWithTheMachine) {

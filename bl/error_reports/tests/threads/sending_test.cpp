@@ -184,14 +184,18 @@ TEST_F(SendingTest, WhatOnlyTheCallerNamesTakesHisRights) {
     const ErrorReportRequest request{.files = {InLogs(Dump, "1.SRV.dmp"),
                                                File(Trace, u"C:\\Secret\\s.txt", "secret"),
                                                File(Trace, u"C:\\Users\\User\\note.txt", "note"),
+                                               File(Trace, u"C:\\Manuals\\read.txt", "read"),
                                                File(Dump, u"C:\\Logs\\other.txt", "other")}};
     Disk().SetSecurity(u"C:\\Secret", closed);
     Disk().SetSecurity(u"C:\\Logs", closed);
+    Disk().SetSecurity(u"C:\\Manuals",
+                       {.hasDacl = true, .entries = {{true, 3, winapi::GENERIC_READ, winapi::kEveryone}}});
     EXPECT_EQ(Send(&IErrorReports::PackReport, request, kReport), SendResult::Successful);
-    EXPECT_THAT(Unpack(kReport),
-                testing::UnorderedElementsAre(Key(Named("1.SRV.dmp")), Key("note.txt"), Key(kMetadata)));
+    EXPECT_THAT(Unpack(kReport), testing::UnorderedElementsAre(Key(Named("1.SRV.dmp")), Key("note.txt"),
+                                                               Key("read.txt"), Key(kMetadata)));
     EXPECT_THAT(FindFiles(u"C:\\Logs", {u"*"}), ElementsAre(u"C:\\Logs\\other.txt"));
     EXPECT_TRUE(Disk().Exists(u"C:\\Secret\\s.txt"));
+    EXPECT_TRUE(Disk().Exists(u"C:\\Manuals\\read.txt"));
     EXPECT_FALSE(Disk().Exists(u"C:\\Users\\User\\note.txt"));
     EXPECT_THAT(servers->Uploads(), IsEmpty());
 
@@ -203,7 +207,7 @@ TEST_F(SendingTest, WhatOnlyTheCallerNamesTakesHisRights) {
     };
     EXPECT_EQ(Send(&IErrorReports::PackReport, request, kReport), SendResult::CantCreateZipArchive);
     EXPECT_EQ(Disk().Read(u"C:\\Secret\\s.txt"), "secret");
-    EXPECT_THAT(Unpack(kReport), SizeIs(3));
+    EXPECT_THAT(Unpack(kReport), SizeIs(4));
 }
 
 TEST_F(SendingTest, TheSupportGetsARequestUnderItsNumber) {

@@ -290,7 +290,10 @@ TEST_F(XmppTest, TheLastReplyWaitsForTheConnectionAndLeavesOnce) {
 }
 
 TEST_F(XmppTest, ChannelsRespondersAndTheProductEndInTheMiddleOfDeliveries) {
-    const std::uint32_t before = (Begin(), Channel(), tuva::ModuleObject::Count());
+    Begin();
+    Channel();
+    Settle();
+    const std::uint32_t before = tuva::ModuleObject::Count();
     handler->action = [](IXmppResponder& responder) { return responder.Reply(Numbered(0)); };
     Handle();
     const auto repeat = [](auto action) {

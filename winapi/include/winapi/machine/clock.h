@@ -3,7 +3,6 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -41,8 +40,7 @@ public:
     void RunThrough(const std::function<void()>& action);
 
     void SetZone(const TIME_ZONE_INFORMATION& zone);
-    void SetZoneOfYear(WORD year, const TIME_ZONE_INFORMATION& zone);
-    TIME_ZONE_INFORMATION Zone(std::optional<WORD> year = {}) const;
+    TIME_ZONE_INFORMATION Zone() const;
 
     ClockMode mode() const { return mode_; }
     void RestartUptime();
@@ -57,7 +55,6 @@ private:
     std::int64_t systemOffset_ = 0;  // Held: the time itself; Running: distance from the real clocks
     std::int64_t uptimeOffset_ = 0;
     TIME_ZONE_INFORMATION zone_{};
-    std::map<WORD, TIME_ZONE_INFORMATION> zonesByYear_;
     std::vector<std::weak_ptr<std::function<void()>>> jumpActions_;
 };
 

@@ -50,7 +50,6 @@ public:
     bool IsLoaded(std::u16string_view name) const;
     // The module that every code address of this process belongs to.
     void SetSelf(std::u16string_view path);
-    void SetDllDirectory(std::u16string_view path);
 
     ModuleStore& store() { return *store_; }
 

@@ -38,9 +38,6 @@ public:
     std::optional<DWORD> GetNumber(std::u16string_view path, std::u16string_view name) const;
     std::vector<std::u16string> ValueNames(std::u16string_view path) const;
 
-    void SetSecurity(std::u16string_view path, const SecurityInfo& security);
-    SecurityInfo SecurityOf(std::u16string_view path) const;
-
     RegistryStore& store() { return *store_; }
 
 private:

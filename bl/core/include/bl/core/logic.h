@@ -6,7 +6,8 @@
 //                      Uses<tuva::IServiceManager>,                 // services of the host
 //                      Serves<IKillSwitchState>,
 //                      CreatedBy<IStartupEvent>,                    // exists when this is first fired
-//                      Listens<IVpnConnectionEvents>,               // subscribes while it runs
+//                      Follows<IVpnConnectionEvents>,               // hears of them as long as it lives
+//                      Listens<ISystemPowerEvents>,                 // subscribes when it wants to
 //                      Fires<IKillSwitchEvents>,
 //                      WithPipeline> {                              // has tasks that run one by one
 //   public:
@@ -56,7 +57,9 @@ struct Answers {};  // only to who has the logic already
 template <class... E>
 struct Listens {};
 template <class... E>
-struct CreatedBy {};
+struct Follows {};  // heard of as long as the logic lives, which can't be created without them
+template <class... E>
+struct CreatedBy {};  // exists when one of these is first fired, and hears of them from then on
 template <class... E>
 struct Fires {};
 struct ManagedByHost {};  // the host creates it through the module's object factory, by class id
@@ -106,8 +109,7 @@ struct EventRecord {
 
     template <class E>
     static constexpr EventRecord Of() {
-        if constexpr (tuva::SubscriptionIid<E>() != (E::kIid ^ tuva::kSubscriptionBits))
-            return {E::kIid, nullptr};
+        if constexpr (!tuva::kHasHub<E>) return {E::kIid, nullptr};
         return {E::kIid, [](void** address) -> tuva::InterfacePtr<tuva::IObject> {
                     auto hub = tuva::Make<EventsHub<E>>();
                     *address = static_cast<tuva::ISubscriptionTo<E>*>(hub.get());
@@ -163,7 +165,7 @@ struct LogicRegistryRecord {
         auto* const logic = new L(std::move(context), std::move(arguments)...);
         auto holder = tuva::InterfacePtr<ILogic>::Adopt(logic);
         static_cast<LogicBase*>(logic)->FinishConstruction();
-        logic->SubscribeToCreators();
+        logic->SubscribeToDeclared();
         return holder;
     }
 };
@@ -206,11 +208,11 @@ template <class Derived, class... Entries>
 class Logic : public detail::Interfaces<
                   Derived, detail::BaseOf<Entries...>,
                   Joined<Pick<Serves, Entries...>, Pick<Publishes, Entries...>, Pick<Answers, Entries...>>,
-                  Joined<Pick<Listens, Entries...>, Pick<CreatedBy, Entries...>>> {
+                  Joined<Pick<Listens, Entries...>, Pick<Follows, Entries...>, Pick<CreatedBy, Entries...>>> {
 public:
     using ServedList = Pick<Serves, Entries...>;
     using PublishedList = Pick<Publishes, Entries...>;
-    using ListenedList = Pick<Listens, Entries...>;
+    using ListenedList = Joined<Pick<Listens, Entries...>, Pick<Follows, Entries...>>;
     using CreatingList = Pick<CreatedBy, Entries...>;
     using FiredList = Pick<Fires, Entries...>;
     static constexpr bool kManagedByHost = (std::is_same_v<ManagedByHost, Entries> || ...);
@@ -223,7 +225,10 @@ public:
         FindAll(OptionalList());
     }
 
-    void SubscribeToCreators() { SubscribeToAll(CreatingList()); }
+    void SubscribeToDeclared() {
+        SubscribeToFollowed(Pick<Follows, Entries...>());
+        SubscribeToCreators(CreatingList());
+    }
 
 protected:
     ~Logic() { this->AbandonConstruction(); }
@@ -317,9 +322,13 @@ private:
     void FindAll(TypeList<I...>) {
         (static_cast<void>(Find<I>()), ...);
     }
-    // Failures are in the trace; the logic lives without the event then.
     template <class... E>
-    void SubscribeToAll(TypeList<E...>) {
+    void SubscribeToFollowed(TypeList<E...>) {
+        (tuva::Check(Subscribe<E>()), ...);
+    }
+    template <class... E>
+    void SubscribeToCreators(TypeList<E...>) {
+        static_assert((tuva::kHasHub<E> && ...), "it has no hub that could create the logic: use Follows<>");
         ((std::ignore = Subscribe<E>()), ...);
     }
 

@@ -5,6 +5,11 @@
 //
 // Both callbacks run on a thread of the client's own, outside its locks. They may start the next request, or
 // destroy the client.
+//
+// HttpClientFactory makes one with headers or time-outs of its own. A server is trusted when the reputation
+// network is certain of it, else when the machine's store is. The host's stack (host/http/) leaves only by a
+// route of the machine, to loopback; at the stop it cancels all requests and refuses new ones. In a test,
+// vesp::LoopbackServer is such a server, routed and trusted.
 #pragma once
 
 #include <functional>

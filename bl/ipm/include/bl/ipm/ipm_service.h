@@ -1,4 +1,17 @@
 // Messages and settings that the maker sends to installed products.
+//
+// A logic gets them from IIpmService at once, later or by subscription, and only with the licence agreement.
+// A content type is a record that begins with contentId and disableShow; it and every type held inside it
+// are named in `records` of a package, or the engine skips the item. The host's engine (host/ipm/) asks the
+// server only when the module says so; host/ipm/document.h shows what a server offers.
+//
+// What the product is shipped with lies in a cabinet (host/ipm/default_content.cpp), as .cnt files
+// (static_content.h). IpmLayout knows the folders and, from each start on, the best locale. A reference such
+// as loc/*/logo.png, in a field that expand_resources.cpp lists, reaches a logic as the file:/// address of
+// the best file there is.
+//
+// The news among it are for users: IIpmNewsProviderFactory (news.h) gives each his own, and
+// user_preferences.h keeps what he wants and has read. Who calls for a user has checked that it is his.
 #pragma once
 
 #include "tuva/events.h"

@@ -2,6 +2,12 @@
 //
 // A null pointer gives 0x80000046. Once the suite is disconnected, and while the product stops, all
 // operations give 0x80000063 and no event comes any more.
+//
+// Every such call passes SuiteLink::Serve. The other direction: a logic asks IHuxFacadeProvider for the
+// suite's facade, which may be missing or go at any time, and hears of that by
+// IHuxVespFacadeConnectionEvents. Console and tests share one emulated suite: partner::Install(world,
+// id::Hux) installs it, and world.Get<partner::Suite>() changes it and calls the product from it
+// (host/partner/).
 #pragma once
 
 #include "tuva/events.h"

@@ -1,5 +1,17 @@
 // How the host keeps data. A read that fails is not "no file"; a write is whole or not at all; a change that
 // answered a failure has not happened; damage is noticed, kept beside, and said on the console.
+//
+// What is missing or damaged never counts as consent, nor as "no password". Store first, then change what is
+// in memory and tell others. No other code keeps data for a folder of the host:
+//
+//   Require(Commit(*host.storage, [&] { ... }));   // nodes and values: all are on the disk, or none has
+//   changed Require(LoadStore(path, read));                // a file of its own, with a checksum
+//   Require(SaveStore(path, content));
+//
+// A component's IPersistentStorage does the same: a Flush that fails takes back what its thread has changed,
+// and the console says so. Files that people read or edit go through LoadFile, IsMissing and SaveFile, those
+// that grow by lines through AppendLine. The installation writes a thing before it notes it. winapi::Notice
+// says a line on the console from anywhere, and PlainWords makes one of any exception.
 #pragma once
 
 #include <functional>

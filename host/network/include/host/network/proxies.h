@@ -19,8 +19,6 @@ public:
     void SetSystemProxy(std::optional<Address> proxy);
 
     void DemandLogin(const Address& proxy, std::u16string_view user, std::u16string_view password);
-    // For every login from now on, such as AccountLocked; none: they are compared again.
-    void SetVerdict(std::optional<Verdict> verdict);
     // A proxy that demands no login takes any.
     Verdict Check(const Address& proxy, std::u16string_view user, std::u16string_view password) const;
 
@@ -32,7 +30,6 @@ private:
 
     mutable std::mutex mutex_;
     std::optional<Address> systemProxy_;
-    std::optional<Verdict> verdict_;
     std::map<tuva::string16_t, Login> logins_;  // by NameOf
 };
 

@@ -3,7 +3,6 @@
 
 #include <mutex>
 #include <optional>
-#include <vector>
 
 #include "tuva/exception.h"
 #include "tuva/host/page_heap.h"
@@ -23,25 +22,17 @@ public:
         std::scoped_lock lock(mutex_);
         return last_;
     }
-    std::vector<std::uint32_t> diagnosticEvents() const {
-        std::scoped_lock lock(mutex_);
-        return events_;
-    }
 
     tuva::result_t SetPageHeap(std::uint32_t until, std::uint32_t probability) override {
         std::scoped_lock lock(mutex_);
         last_ = Setting{until, probability};
         return tuva::sOk;
     }
-    tuva::result_t OnDiagnosticEvent(std::uint32_t event) override {
-        std::scoped_lock lock(mutex_);
-        return tuva::Guarded(tuva::ModuleTracer(), [&] { events_.push_back(event); });
-    }
+    tuva::result_t OnDiagnosticEvent(std::uint32_t) override { return tuva::sOk; }
 
 private:
     mutable std::mutex mutex_;
     std::optional<Setting> last_;
-    std::vector<std::uint32_t> events_;
 };
 
 }  // namespace host
