@@ -9,6 +9,7 @@
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/named_objects.h"
+#include "bl/core/persistent_param.h"
 #include "bl/partner/base_product.h"
 #include "bl/partner/base_product_events.h"
 #include "bl/partner/hux_facade_events.h"
@@ -64,7 +65,9 @@ public:
 
     result_t NotifyDisconnecting() override {
         TUVA_TRACE(tracer(), 700) << "HUX disconnecting";
-        return Guarded([&] { Deinitialize(true); });
+        return Guarded([&] {
+            if (const auto lost = Deinitialize(true)) EndItsQuiet(*lost);
+        });
     }
 
     result_t SetRemoteConnection(IHuxRemoteConnection* connection) override {
@@ -125,6 +128,7 @@ private:
             BaseProductInfo info;
             if (Failed(Get<ICompatibleBaseProductController>().GetInfo(info))) {
                 TUVA_TRACE(tracer(), 700) << "No compatible base product detected";
+                if (suiteDecidesOnQuiet_) EndItsQuiet(SuiteLink(context()));  // it went while we didn't run
                 return;
             }
             TUVA_TRACE(tracer(), 700)
@@ -166,7 +170,7 @@ private:
             TUVA_TRACE(tracer(), 700) << "Deinitialize huxRemoteConnection";
             remote->Deinitialize();
             TUVA_TRACE(tracer(), 700) << "Deinitialize huxRemoteConnection completed";
-            if (lost && !stoppedForGood_) EndQuiet(*lost);
+            if (lost && !stoppedForGood_) EndItsQuiet(*lost);
         });
     }
 
@@ -193,7 +197,7 @@ private:
             if (TryInitialize(epoch)) {
                 event = WaitWhileConnected(epoch);
                 const auto lost = Deinitialize(false);
-                if (lost && event != FacadeEvent::End) std::ignore = Guarded([&] { EndQuiet(*lost); });
+                if (lost && event != FacadeEvent::End) std::ignore = Guarded([&] { EndItsQuiet(*lost); });
                 if (event != FacadeEvent::Recheck) break;
             }
             event = WaitForFacadeEvent(epoch);
@@ -251,6 +255,7 @@ private:
             const auto partner = tuva::Get<IHuxPartnerFacade>(*accessPoint);
             tuva::Check(partner != nullptr);
 
+            suiteDecidesOnQuiet_ = true;
             link = std::make_shared<SuiteLink>(context());
             std::uint32_t cookie = 0;
             tuva::Check(
@@ -288,6 +293,11 @@ private:
         return link;
     }
 
+    // It stays over a stop of the product, as the suite does.
+    void EndItsQuiet(const SuiteLink& suite) {
+        if (Succeeded(EndQuiet(suite))) suiteDecidesOnQuiet_ = false;
+    }
+
     // Before the general lock. A Start holds it while it asks others, so that what it has learnt is still
     // true when it acts.
     std::recursive_mutex switchLock_;
@@ -299,6 +309,7 @@ private:
     bool ownReinitSignal_ = false;
     std::atomic<Epoch> epoch_ = 0;  // only to change it
 
+    PersistentParam<bool> suiteDecidesOnQuiet_{*this, "SuiteDecidesOnQuiet"};
     std::atomic<bool> stoppedForGood_ = false;
     tuva::windows::Event syncEvent_, reinitEvent_, wakeEvent_;
     tuva::windows::Thread loop_;  // the pipeline's, until the stop

@@ -12,7 +12,7 @@ namespace vesp {
 
 struct IVespFacadeControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x097B78C1};
-    // The suite is going away. Any thread.
+    // The suite is going away, and what it has said of the user's quiet with it. Any thread.
     virtual tuva::result_t NotifyDisconnecting() = 0;
 };
 
@@ -53,8 +53,8 @@ private:
 };
 using Link = std::shared_ptr<const SuiteLink>;
 
-// What the suite has said of the user's quiet doesn't outlast the connection.
-void EndQuiet(const SuiteLink& link);
+// Takes back what the suite has said of the user's quiet.
+tuva::result_t EndQuiet(const SuiteLink& link);
 
 tuva::InterfacePtr<IVespFacade> MakeVespFacade(Link link, IVespFacadeControl* control);
 // Throws when a logic that it needs is missing.

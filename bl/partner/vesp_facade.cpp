@@ -143,7 +143,6 @@ public:
         return link_->Serve([&] {
             if (!tuva::Expect(tracer(), control_ != nullptr, "m_facadeControl")) return;
             std::ignore = control_->NotifyDisconnecting();
-            EndQuiet(*link_);
         });
     }
 
@@ -208,9 +207,9 @@ private:
 
 }  // namespace
 
-void EndQuiet(const SuiteLink& link) {
+result_t EndQuiet(const SuiteLink& link) {
     std::ignore = UpdateImportantActivity(link, UiSessionId::Any, false);
-    std::ignore = SetDndMode(link, {.useLightDnd = true, .useFullDnd = true});
+    return SetDndMode(link, {.useLightDnd = true, .useFullDnd = true});
 }
 
 InterfacePtr<IVespFacade> MakeVespFacade(Link link, IVespFacadeControl* control) {

@@ -93,6 +93,7 @@ struct StoredProfile {
         ost::cCfg configuration;
         Check(provider.GetSettings(configuration));
         configuration.overrideMask = members;
+        if (members & ost::kSettingsMember) configuration.overrideMask |= ost::kSwitchAndLevel;
         return Write(configuration);
     }
 

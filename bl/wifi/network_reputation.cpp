@@ -69,12 +69,16 @@ result_t Ask(tuva::IServiceLocator& locator, const WlanConnectionInfo& connectio
     return callback->status;
 }
 
-WlanSecurityFlaw FlawOf(std::uint32_t number) {
-    using enum WlanSecurityFlaw;
-    constexpr WlanSecurityFlaw kFlaws[] = {NoPassword, WeakEncryption, PublicNetwork, PopularSSID,
-                                           WPSAvailable};
-    tuva::Check(number < std::size(kFlaws));
-    return kFlaws[number];
+// Only these two add to what the product sees itself. Numbers that came later are skipped with the others.
+std::optional<WlanSecurityFlaw> FlawOf(std::uint32_t number) {
+    switch (number) {
+        case 2:
+            return WlanSecurityFlaw::PublicNetwork;
+        case 3:
+            return WlanSecurityFlaw::PopularSSID;
+        default:
+            return std::nullopt;
+    }
 }
 
 ZephReputation Read(const Response& response) {
@@ -84,11 +88,8 @@ ZephReputation Read(const Response& response) {
         .overrides = (response.flags & Response::kOverride) != 0,
         .category = category <= Response::kFurther ? category : 0,
         .securingType = WlanSecuringType{security <= Response::kUnsecure ? security : 0}};
-    for (const std::uint32_t number : response.networkSecurityList) {
-        const WlanSecurityFlaw flaw = FlawOf(number);
-        if (flaw == WlanSecurityFlaw::PublicNetwork || flaw == WlanSecurityFlaw::PopularSSID)
-            reputation.flaws.push_back(flaw);
-    }
+    for (const std::uint32_t number : response.networkSecurityList)
+        if (const auto flaw = FlawOf(number)) reputation.flaws.push_back(*flaw);
     // A verdict that rests only on flaws that were dropped goes with them.
     reputation.loud = !(response.flags & Response::kNoVerdict) &&
                       (response.networkSecurityList.empty() || !reputation.flaws.empty());
@@ -101,7 +102,7 @@ ZephReputation RequestZephReputation(tuva::IServiceLocator& locator, tuva::ITrac
                                      const WlanConnectionInfo& connection) {
     Response response;
     ZephReputation reputation;
-    result_t result = Ask(locator, connection, response);
+    result_t result = tuva::Guarded(tracer, [&] { return Ask(locator, connection, response); });
     if (Failed(result)) {
         TUVA_TRACE(tuva::ModuleTracer(), 300) << "Failed to send network reputation request: " << result;
     } else {

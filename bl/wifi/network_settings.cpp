@@ -29,6 +29,12 @@ InsecureReason ReasonOf(WlanSecurityFlaw flaw) {
     }
 }
 
+// What a question names that the user wants in any case.
+InsecureReason FirstReason(const WirelessNetworkInfo& network) {
+    const auto& flaws = network.reputation.flaws;
+    return flaws.empty() ? InsecureReason::PublicNetwork : ReasonOf(flaws.front());
+}
+
 // For an insecure network on which the user hasn't decided.
 NetworkAction DefaultAction(const DozadIdorederizSettings& settings, const NetworkReputation& reputation) {
     NetworkAction action{settings.newNetworkRule};
@@ -91,8 +97,11 @@ private:
     NetworkAction FindAction(const ProductSettings& settings, const WirelessNetworkInfo& network) {
         const KnownWiFiNetwork* const known = FindKnownNetwork(settings, network.ssid);
         if (tuva::Expect(tracer(), known != nullptr, "iter != knownNetworks.end()") &&
-            known->action.action != VpnAutoConnectAction::NotifyOnly)
-            return {known->action};
+            known->action.action != VpnAutoConnectAction::NotifyOnly) {
+            NetworkAction action{known->action};
+            if (action.rule.action == VpnAutoConnectAction::Ask) action.reason = FirstReason(network);
+            return action;
+        }
         if (IsSecureNetwork(network)) return {{.action = VpnAutoConnectAction::Nothing}};
 
         NetworkAction action = DefaultAction(settings.dozadIdorederiz, network.reputation);

@@ -14,7 +14,7 @@ struct NetworkAction {
     vesp::VpnAutoConnectRule rule;  // with the location of the user's standing choice
     std::optional<tuva::string8_t> proxyLocation;
     std::optional<tuva::string8_t> profile;
-    std::optional<InsecureReason> reason;  // none where the user has decided for this network
+    std::optional<InsecureReason> reason;  // none where the user has decided on the VPN
 
     bool IsProvided() const { return rule.action != vesp::VpnAutoConnectAction::Nothing; }
 };

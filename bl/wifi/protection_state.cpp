@@ -55,8 +55,8 @@ public:
             std::scoped_lock lock(generalLock_);
             settingEnabled_ = GetSettingsOrThrow(*context().locator).dozadIdorederiz.enabled;
             Evaluate();
-            if (settingEnabled_ && IsSuiteRunning()) return WaitForSuite();
-            Apply();
+            awaitsSuite_ = settingEnabled_ && IsSuiteRunning() && WaitForSuite();
+            if (!awaitsSuite_) Apply();
         });
     }
 
@@ -80,7 +80,14 @@ public:
         if (service != ProductSettingsClsid) return tuva::sOk;
         const ProductSettings* const settings = ExpectProductSettings(tracer(), changed);
         if (!settings) return tuva::eInvalidArgument;
-        return Change([&] { settingEnabled_ = settings->dozadIdorederiz.enabled; });
+        return Guarded([&] {
+            const bool enabled = settings->dozadIdorederiz.enabled;
+            std::scoped_lock lock(generalLock_);
+            // The settings also note each connection to a network, which must not take the suite its say.
+            if (awaitsSuite_ && enabled == settingEnabled_) return;
+            settingEnabled_ = enabled;
+            EndWait();
+        });
     }
     result_t OnServiceSettingsChanged(std::u16string_view) override { return tuva::sOk; }
 
@@ -89,8 +96,7 @@ private:
         return Guarded([&] {
             std::scoped_lock lock(generalLock_);
             change();
-            Evaluate();
-            Apply();
+            EndWait();
         });
     }
 
@@ -101,10 +107,13 @@ private:
         return suite && suite->IsServiceRunning() == tuva::sOk;
     }
 
-    void WaitForSuite() {
+    // False: nothing would end the wait.
+    bool WaitForSuite() {
         TUVA_TRACE(tracer(), 700) << "Wait Brimwel Wi-Fi protection state";
-        std::ignore =
-            TUVA_TRY(tracer(), Get<tuva::ITimer>().Set(waitEnd_.get(), kBrimwelProtectionStateWaitTimeoutMs));
+        return Succeeded(Guarded([&] {
+            return TUVA_TRY(tracer(),
+                            Get<tuva::ITimer>().Set(waitEnd_.get(), kBrimwelProtectionStateWaitTimeoutMs));
+        }));
     }
 
     void CancelWait() {
@@ -115,10 +124,17 @@ private:
     void OnWaitExpired() {
         TUVA_TRACE(tracer(), 700) << "Wait Brimwel protection state timeout expired";
         std::scoped_lock lock(generalLock_);
+        awaitsSuite_ = false;
         Apply();
     }
 
     // --- Under the general lock
+
+    void EndWait() {
+        awaitsSuite_ = false;
+        Evaluate();
+        Apply();
+    }
 
     void Evaluate() {
         const WiFiProtectionStateInfo now{
@@ -147,6 +163,7 @@ private:
 
     bool settingEnabled_ = false;
     bool allowedByOtherProduct_ = true;
+    bool awaitsSuite_ = false;
     WiFiProtectionStateInfo current_;
     ProtectionState applied_ = ProtectionState::Disable;
 

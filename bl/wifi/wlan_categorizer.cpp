@@ -1,10 +1,10 @@
 #include "wlan_categorizer.h"
 
 #include <openssl/evp.h>
-#include <openssl/md5.h>
 
 #include <cstring>
 
+#include "bl/wifi/popular_names.h"
 #include "bl/wifi/printable_name.h"
 #include "bl/wifi/wlan_api_profile.h"
 #include "network_reputation.h"
@@ -20,9 +20,6 @@ namespace {
 using tuva::result_t;
 using Flaws = tuva::vector_t<WlanSecurityFlaw>;
 using enum WlanSecurityFlaw;
-
-constexpr std::uint32_t kDatabaseSizeLimit = 1'600'000;
-constexpr std::size_t kEntrySize = MD5_DIGEST_LENGTH;
 
 // In the host's numbers.
 constexpr std::uint32_t kOpenAuthentication = 0;
@@ -58,10 +55,12 @@ public:
         : tracer_(tuva::MakeComponentTracer(locator, "wlan_cat")), locator_(&locator) {
         const tuva::string16_t path =
             tuva::GetEnvironmentString(tuva::TryGet<tuva::IEnvironment>(locator).get(), u"%PopSSIDFile%");
-        std::ignore = tuva::filesystem::LoadFileContents(path, popularSsids_, kDatabaseSizeLimit);
-        tuva::Check(popularSsids_.size() % kEntrySize == 0);
-        TUVA_TRACE(tracer(), 700) << "Popular ssid local database has " << popularSsids_.size() / kEntrySize
-                                  << " entries.";
+        std::ignore = tuva::Guarded(tracer(), [&] {  // it throws for a file that is too large
+            return tuva::filesystem::LoadFileContents(path, popularSsids_, kPopularNamesSizeLimit);
+        });
+        if (!HoldsPopularNames(popularSsids_.size())) popularSsids_.clear();
+        TUVA_TRACE(tracer(), 700) << "Popular ssid local database has "
+                                  << popularSsids_.size() / kPopularNameSize << " entries.";
     }
 
     NetworkReputation Categorize(const WlanConnectionInfo& connection) override {
@@ -114,10 +113,10 @@ private:
     }
 
     bool IsPopular(std::string_view ssid) const {
-        std::uint8_t digest[kEntrySize];
+        std::uint8_t digest[kPopularNameSize];
         tuva::Check(EVP_Digest(ssid.data(), ssid.size(), digest, nullptr, EVP_md5(), nullptr) == 1);
-        for (std::size_t at = 0; at < popularSsids_.size(); at += kEntrySize)
-            if (std::memcmp(&popularSsids_[at], digest, kEntrySize) == 0) return true;
+        for (std::size_t at = 0; at < popularSsids_.size(); at += kPopularNameSize)
+            if (std::memcmp(&popularSsids_[at], digest, kPopularNameSize) == 0) return true;
         return false;
     }
 
@@ -137,13 +136,11 @@ private:
         return WeakEncryption;
     }
 
-    // A network whose key isn't stored, or whose profile isn't recognised, must still be rated.
+    // A key that can't be read is no flaw: its network must still be rated.
     bool HasWeakPassword(const WlanConnectionInfo& connection) {
         tuva::sensitive_string16_t password;
-        const result_t result = GetStoredKey(connection, password);
-        if (result == tuva::eInterfaceNotSupported || result == tuva::eNotFound) return false;
-        tuva::Check(result);
-        return !IsStrongPassword(password.view());
+        const result_t result = tuva::Guarded(tracer(), [&] { return GetStoredKey(connection, password); });
+        return Succeeded(result) && !IsStrongPassword(password.view());
     }
 
     result_t GetStoredKey(const WlanConnectionInfo& status, tuva::sensitive_string16_t& password) {

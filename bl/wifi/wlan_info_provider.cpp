@@ -203,35 +203,41 @@ private:
         }
         ForEachWlanConnection(locator(), WlanFilter::Connected, [this](const WlanConnectionInfo& connection) {
             Attempt([&] {
-                WirelessNetworkInfo found = Describe(connection);
-                found.reputation = categorizer_->Categorize(connection);
+                const StoredWirelessNetwork network = Rate(connection);
+                const WirelessNetworkInfo& found = network.info;
                 TUVA_TRACE(tracer(), 700)
                     << "Found connected network: ssid=[" << PrintableName(found.ssid) << "]" << Bssid(found)
                     << " osBasedCategory=[" << found.osBasedCategory << "]" << Types(found.reputation);
-                UpdateConnectedNetworkAndNotify(connection);
+                UpdateConnectedNetworkAndNotify(network);
             });
         });
     }
 
+    // A known network keeps its rating.
+    StoredWirelessNetwork Rate(const WlanConnectionInfo& connection) {
+        StoredWirelessNetwork network{Describe(connection), connection};
+        const auto known = FindNetwork(network.info.ssid);
+        network.info.reputation = known ? known->info.reputation : categorizer_->Categorize(connection);
+        return network;
+    }
+
     void Handle(const WlanConnectionInfo& connection) {
         if (IsConnected(connection)) {
-            UpdateConnectedNetworkAndNotify(connection);
+            UpdateConnectedNetworkAndNotify(Rate(connection));
         } else if (connection.flags & WlanConnectionInfo::kDisconnected) {
             RemoveAndNotify(GetSsidText(connection));
         }
     }
 
-    void UpdateConnectedNetworkAndNotify(const WlanConnectionInfo& connection) {
-        const auto known = FindNetwork(GetSsidText(connection));
-        NetworkReputation reputation = known ? known->info.reputation : categorizer_->Categorize(connection);
+    void UpdateConnectedNetworkAndNotify(StoredWirelessNetwork network) {
+        const WlanConnectionInfo& connection = network.connection;
+        const WirelessNetworkInfo& info = network.info;
+        const auto known = FindNetwork(info.ssid);
         const bool accessPointChanged = known && IsConnected(connection) &&
                                         (connection.flags & WlanConnectionInfo::kAccessPointChanged) &&
                                         BssidBytes(connection) != known->info.bssid;
         TUVA_TRACE(tracer(), 700) << "UpdateConnectedNetworkAndNotify: isExists = " << known.has_value()
                                   << ", accessPointChanged = " << accessPointChanged;
-        StoredWirelessNetwork network{Describe(connection), connection};
-        WirelessNetworkInfo& info = network.info;
-        info.reputation = std::move(reputation);
         Store(network);
 
         if (!known) {

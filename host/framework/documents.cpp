@@ -2,6 +2,7 @@
 
 #include "document.h"
 #include "host/framework/files.h"
+#include "host/framework/packed_io.h"
 #include "tuva/exception.h"
 #include "tuva/text.h"
 
@@ -84,11 +85,14 @@ result_t UpdatableSettingsSource::GetSettings(InterfacePtr<IStorage>& settings) 
     settings.reset();
     return Guarded(nullptr, [&] {
         const auto root = std::make_shared<Node>();
-        string8_t text;
-        const result_t loaded = LoadFile(path_, text);
-        const bool absent = IsMissing(loaded);
-        if (!absent) Check(loaded);
-        root->nodes.push_back(FromXml(absent ? "<Settings/>" : text));
+        string8_t text = "<Settings/>";
+        InterfacePtr<IIO> file;
+        if (const result_t opened = Make<PackedIOFactory>()->OpenPackedFile(path_, file);
+            !IsMissing(opened)) {
+            Check(opened);
+            Check(ReadAll(*file, text));
+        }
+        root->nodes.push_back(FromXml(text));
         settings = OpenStorage(std::make_shared<Document>(root, Document::Kind::Xml, nullptr, nullptr));
     });
 }

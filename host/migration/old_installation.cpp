@@ -1,5 +1,7 @@
 #include "old_installation.h"
 
+#include <set>
+
 #include "host/framework/files.h"
 #include "host/framework/store.h"
 #include "host/process/installation.h"
@@ -9,6 +11,7 @@
 #include "persistent_data.h"
 #include "tuva/windows/directory.h"
 #include "tuva/windows/filesystem.h"
+#include "tuva/windows/remove.h"
 #include "winapi/machine.h"
 #include "winapi/machine/registry.h"
 
@@ -20,6 +23,21 @@ using tuva::string16_t;
 
 constexpr std::string_view kRequested = "requested ", kSetAside = "set aside ";  // then the version
 constexpr std::u16string_view kAreaSuffix = u".dat";
+
+// What the logics have noted of the old version: values and keys below the data key. Their other notes stay:
+// by some of them the product undoes later what it has changed in the settings.
+constexpr const char16_t* kOfOldVersion[] = {
+    u"LastStart",
+    u"RebootsSinceInstall",
+    u"ProductHotfix",
+    u"ProductHotfixNew",
+    u"IsForceUpdateInProgress",
+    u"ProductUpdate",
+    u"PreviousVersionUninstallFailedNotifier",
+    u"UpdateController\\bRollbackAllowed",
+    u"Ipm\\DefaultContentEnvIsInitialized",
+    u"UpdatableUi\\ProductVersion",  // without it the product takes the update for ended
+};
 
 string16_t Live(std::u16string_view name) {
     return string16_t(PathIn(kDataFolder, name));
@@ -76,30 +94,45 @@ std::u16string InMachine(const std::u16string& key) {
     return PathIn(u"HKLM", key);
 }
 
-void Empty(Place place, const std::u16string& key) {
+void DeleteStores(Place place) {
     for (const std::u16string& name : ListStores(place)) Delete(place(name));
+}
+
+void DeleteKey(const std::u16string& key) {
     winapi::Registry& registry = winapi::Machine::Current().registry();
     if (registry.Exists(InMachine(key))) registry.Delete(InMachine(key));
 }
 
-void CopyKey(winapi::Registry& registry, const std::u16string& from, const std::u16string& to) {
+using Paths = std::set<std::u16string>;
+
+void CopyKey(const std::u16string& from, const std::u16string& to, const Paths& except = {}) {
+    winapi::Registry& registry = winapi::Machine::Current().registry();
     if (!registry.Exists(from)) return;
     registry.Create(to);
     for (const std::u16string& name : registry.ValueNames(from))
-        registry.Set(to, name, *registry.Get(from, name));
+        if (!except.contains(PathIn(from, name))) registry.Set(to, name, *registry.Get(from, name));
     for (const std::u16string& child : registry.Children(from))
-        CopyKey(registry, PathIn(from, child), PathIn(to, child));
+        if (!except.contains(PathIn(from, child))) CopyKey(PathIn(from, child), PathIn(to, child), except);
+}
+
+void RestoreNotes() {
+    const std::u16string old = InMachine(OldDataKey());
+    Paths ofOldVersion;
+    for (const char16_t* name : kOfOldVersion) ofOldVersion.insert(PathIn(old, name));
+    DeleteKey(DataKey());
+    CopyKey(old, InMachine(DataKey()), ofOldVersion);
 }
 
 void SetAside() {
-    Empty(Old, OldDataKey());
+    DeleteStores(Old);
+    DeleteKey(OldDataKey());
     for (const std::u16string& name : ListStores(Live)) {
         tuva::string8_t content;
         const result_t loaded = LoadFile(Live(name), content);
         if (IsMissing(loaded)) continue;
         Require(Succeeded(loaded) ? SaveFile(Old(name), content) : loaded, "the old data can't be set aside");
     }
-    CopyKey(winapi::Machine::Current().registry(), InMachine(DataKey()), InMachine(OldDataKey()));
+    CopyKey(InMachine(DataKey()), InMachine(OldDataKey()));
 }
 
 std::optional<ost::cProfileEx> ReadOldProfiles() {
@@ -139,7 +172,15 @@ void MakeRoomForUpgrade() {
     } else if (!note.starts_with(kSetAside)) {
         return;
     }
-    Empty(Live, DataKey());
+    DeleteStores(Live);
+    RestoreNotes();
+}
+
+void RemoveUpdates() {
+    for (const char16_t* folder : {u"UpdatableUi", u"Updater"}) {
+        const result_t removed = tuva::filesystem::RemoveAll(Live(folder));
+        if (!IsMissing(removed)) Require(removed, "the upgrade can't remove the updates of the old version");
+    }
 }
 
 std::optional<std::string> PendingUpgrade() {

@@ -14,8 +14,11 @@
 namespace host::migration {
 
 void RequestUpgrade(std::string_view oldVersion);
-// Before any store is open. When an upgrade is due, sets the old data aside and leaves none.
+// Before any store is open. When an upgrade is due, sets the old data aside and leaves only what the logics
+// have noted, except of the old version.
 void MakeRoomForUpgrade();
+// Else they would bring files of the old version back.
+void RemoveUpdates();
 // The version of the old settings, until the upgrade has ended.
 std::optional<std::string> PendingUpgrade();
 void EndUpgrade();

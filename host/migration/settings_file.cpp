@@ -124,6 +124,7 @@ void SettingsFileWriter::AddServices(ServiceManager& services, std::span<const C
     const auto serializer = Get<IStorageSerializer2>(*host_.locator);
     for (const ServiceDefinition* service : services.GetDefinitions()) {
         if (!service->defaults || service->constant || std::ranges::count(except, service->clsid)) continue;
+        if (reader_ == Reader::User && !service->isUsersChoice) continue;
         any_struct_t settings;
         Check(services.GetServiceSettings(service->name, settings));
         const auto entry = AddEntry(form::kServices, service->name);

@@ -44,7 +44,7 @@ result_t Find(const Map& map, const Key& key, Value& value) {
 
 class ProductConfig final : public Implements<IProductConfig> {
 public:
-    ProductConfig(Host& host, IStorage& settings) {
+    ProductConfig(Host& host, IStorage& settings, bool upgrading) {
         const auto readAll = [&](const char* name, const std::function<void(IStorage&)>& read) {
             InterfacePtr<IStorage> list;
             if (Succeeded(settings.GetNode(name, list)))
@@ -56,6 +56,9 @@ public:
             std::ignore = host.services->GetServiceConfig(name, defaults);
             services_.insert_or_assign(std::u16string(name), ReadSettings(host, entry, std::move(defaults)));
         });
+        for (const ServiceDefinition* service : host.services->GetDefinitions())
+            if ((upgrading || service->isUsersChoice) && services_.contains(service->name))
+                applied_.emplace_back(service->name);
         readAll(form::kKeyedSettings, [&](IStorage& entry) {
             keyed_.insert_or_assign(ReadValue<std::uint32_t>(entry, form::kKey),
                                     ReadSettings(host, entry, {}));
@@ -73,11 +76,8 @@ public:
         });
     }
 
-    result_t GetServiceList(vector_t<string16_t>& names) override {
-        names.clear();
-        for (const auto& [name, settings] : services_) names.emplace_back(name);
-        return sOk;
-    }
+    // The upgrade rules read others by their names.
+    result_t GetServiceList(vector_t<string16_t>& names) override { return names = applied_, sOk; }
     result_t GetServiceConfig(std::u16string_view name, any_struct_t& config) override {
         return Find(services_, name, config);
     }
@@ -142,6 +142,7 @@ private:
     }
 
     std::map<std::u16string, any_struct_t, std::less<>> services_;
+    vector_t<string16_t> applied_;
     std::map<std::uint32_t, any_struct_t> keyed_;
     Tasks<TaskConfiguration> tasks_;
     Tasks<OnDemandTaskConfig> onDemand_;
@@ -153,7 +154,7 @@ private:
 result_t SettingsImporter::Import(const ost::RegistryKey&, IStorage* settings,
                                   InterfacePtr<IProductConfig>& config) {
     if (!settings) return eInvalidArgument;
-    return Guarded(host_.tracer.get(), [&] { config = Make<ProductConfig>(host_, *settings); });
+    return Guarded(host_.tracer.get(), [&] { config = Make<ProductConfig>(host_, *settings, upgrading_); });
 }
 
 }  // namespace host::migration

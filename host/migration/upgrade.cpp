@@ -18,6 +18,7 @@
 #include "host/process/require.h"
 #include "ostrel/records/bl_settings.h"
 #include "persistent_data.h"
+#include "settings_importer.h"
 #include "tuva/windows/filesystem.h"
 #include "upgrade_views.h"
 #include "winapi/machine/notices.h"
@@ -115,7 +116,9 @@ void RunUpgraders(Host& host, std::string_view version) {
     for (const Upgrader& upgrader : kSettingsUpgraders)
         Call(host, upgrader, &tuva::ISettingsUpgrader::Upgrade, views.oldDefaults.get(),
              views.oldSettings.get(), views.newDefaults.get(), views.newSettings.get());
+    host.Get<SettingsImporter>().SetUpgrading(true);
     Call(host, kProductUpgrader, &IProductSettingsUpgrader::Upgrade, file, ProductUpgrade, 0u);
+    host.Get<SettingsImporter>().SetUpgrading(false);
     RequireStored(host.Get<PersistentDataImporter>().result());  // its caller only traces that
 }
 
@@ -135,9 +138,11 @@ void Upgrade(Host& host, std::string_view version) {
 void PrepareUpgrade(Host& host) {
     const std::optional<std::string> version = PendingUpgrade();
     if (!version) return;
-    // What other folders had installed before the data was emptied has gone with it.
-    for (const Package* package : host.packages)
-        if (package->install && package->install != MakeRoomForUpgrade) package->install();
+    RemoveUpdates();
+    InstallOver([&] {
+        for (const Package* package : host.packages)
+            if (package->install && package->install != MakeRoomForUpgrade) package->install();
+    });
     host.Get<BeforeLogics>().steps.push_back([&host, version] { Upgrade(host, *version); });
 }
 

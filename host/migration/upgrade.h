@@ -1,11 +1,14 @@
-// The command "upgrade" sets the old data aside (old_installation.h), and the next start begins with none.
+// The command "upgrade" sets storage areas and profiles aside (old_installation.h), and the next start begins
+// with none, and with new files of the program. What the logics have noted in the registry stays.
+//
 // Before any logic exists, PrepareUpgrade calls the upgraders that upgrade.cpp lists; all other services and
 // storage areas, and the profiles, travel in a settings file through IProductSettingsUpgrader. So a new
 // settings record or area is carried over by itself, and one that needs correcting gets an upgrader and a
 // line in that list.
 //
 // A user's export is the same file without stored data and secrets: in a record of the older framework a
-// secret is a Secret<>, in any other its name contains "assword".
+// secret is a Secret<>, in any other its name contains "assword". It holds only services that are defined as
+// isUsersChoice, and an import takes no others.
 #pragma once
 
 #include <string>

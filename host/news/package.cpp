@@ -17,10 +17,13 @@ using namespace ::ipm;
 using tuva::InterfacePtr;
 
 void DefineSettings(Host& host) {
-    DefineSettingsObject(
-        *host.locator, *host.services,
-        {kUserPreferencesService, kUserPreferencesClass, tuva::any_struct_t(IpmNewsSettings())},
-        &IIpmUserPreferencesSettingsInit::ConstructWithSettings, &IIpmUserPreferencesSettings::SetSettings);
+    DefineSettingsObject(*host.locator, *host.services,
+                         {.name = kUserPreferencesService,
+                          .clsid = kUserPreferencesClass,
+                          .defaults = tuva::any_struct_t(IpmNewsSettings()),
+                          .isUsersChoice = true},
+                         &IIpmUserPreferencesSettingsInit::ConstructWithSettings,
+                         &IIpmUserPreferencesSettings::SetSettings);
 }
 
 // As a call from his user interface arrives. Whose news it is about follows from who calls.

@@ -59,10 +59,13 @@ void SayOrChoose(Console& console, Arguments arguments) {
 void DefineSettings(Host& host) {
     NotificationSettings defaults;
     for (const std::uint32_t id : kKnownNotifications) defaults.entries.push_back({.id = id});
-    DefineSettingsObject(
-        *host.locator, *host.services,
-        {kNotificationSettingsService, kNotificationSettingsClass, tuva::any_struct_t(defaults)},
-        &IServiceSettingsInitializer::InitializeSettings, &IServiceSettingsConsumer::ApplySettings);
+    DefineSettingsObject(*host.locator, *host.services,
+                         {.name = kNotificationSettingsService,
+                          .clsid = kNotificationSettingsClass,
+                          .defaults = tuva::any_struct_t(defaults),
+                          .isUsersChoice = true},
+                         &IServiceSettingsInitializer::InitializeSettings,
+                         &IServiceSettingsConsumer::ApplySettings);
 }
 
 extern const Command kNotifications{

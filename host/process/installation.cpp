@@ -1,10 +1,17 @@
 #include "host/process/installation.h"
 
+#include <memory>
+
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/registry.h"
 
 namespace host {
+namespace {
+
+thread_local bool isUpgrade = false;
+
+}  // namespace
 
 std::u16string PathIn(std::u16string_view folder, std::u16string_view name) {
     return std::u16string(folder).append(u"\\").append(name);
@@ -19,7 +26,13 @@ void InstallVariable(std::u16string_view name, std::u16string_view value) {
 void InstallFile(std::u16string_view folder, std::u16string_view name, std::string_view content) {
     winapi::Files& files = winapi::Machine::Current().files();
     const std::u16string path = PathIn(folder, name);
-    if (!files.Exists(path)) files.Write(path, content);
+    if (!files.Exists(path) || (isUpgrade && folder.starts_with(kProductFolder))) files.Write(path, content);
+}
+
+void InstallOver(const std::function<void()>& install) {
+    const std::shared_ptr<void> end(nullptr, [](void*) { isUpgrade = false; });
+    isUpgrade = true;
+    install();
 }
 
 }  // namespace host

@@ -93,7 +93,7 @@ void Host::AddServices(const HostOptions& options) {
     all.AddAll(Make<PackedIOFactory>());
     all.AddAll(Make<RegistryStorageFactory>());
     all.AddAll(Make<RegistryChangeNotifier>());
-    all.AddAll(Make<UpdatableSettingsSource>(DataFile(u"settings.xml")));
+    all.AddAll(Make<UpdatableSettingsSource>(DataFile(u"csprmz.xms")));
     all.AddAll(services = Make<ServiceManager>(storage, serializer));
     all.AddAll(systemInfo = Make<SystemInfoProvider>(*storage));
     all.AddAll(power = Make<Events<tuva::ISystemPowerEvents>>());

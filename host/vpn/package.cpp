@@ -35,10 +35,12 @@ void Serve(Host& host) {
 }
 
 void DefineSettings(Host& host) {
-    DefineSettingsObject(
-        *host.locator, *host.services,
-        {u"bl.VpnClientLogic", vesp::ProductSettingsClsid, any_struct_t(vesp::ProductSettings())},
-        &vesp::IComponentSettingsInit::InitSettings, &vesp::IComponentSettings::SetSettings);
+    DefineSettingsObject(*host.locator, *host.services,
+                         {.name = u"bl.VpnClientLogic",
+                          .clsid = vesp::ProductSettingsClsid,
+                          .defaults = any_struct_t(vesp::ProductSettings()),
+                          .isUsersChoice = true},
+                         &vesp::IComponentSettingsInit::InitSettings, &vesp::IComponentSettings::SetSettings);
     host.services->Define(Named(tuva::kVpnClientService, any_struct_t(tuva::VpnClientSettings())));
     host.locator->SetStart(tuva::IVpnServiceClient::kIid, [&host] {
         host.Get<VpnClient>().Start(

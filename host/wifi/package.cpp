@@ -4,11 +4,15 @@
 #include <openssl/evp.h>
 #include <openssl/md5.h>
 
+#include "bl/wifi/popular_names.h"
+#include "host/framework/files.h"
 #include "host/process/host.h"
 #include "host/process/installation.h"
 #include "host/wifi/wlan_service.h"
 #include "networks.h"
 #include "protection.h"
+#include "tuva/windows/environment.h"
+#include "winapi/machine/notices.h"
 
 namespace host::wifi {
 namespace {
@@ -28,6 +32,14 @@ void Install() {
     InstallFile(kDataRoot, u"Bases\\popular_ssids.dat", digests);
 }
 
+// The module goes on without it, and would say nothing.
+void CheckPopularNames(Host& host) {
+    tuva::string8_t content;
+    const auto path = tuva::GetEnvironmentString(host.environment.get(), u"%PopSSIDFile%");
+    if (Succeeded(LoadFile(path, content)) && !bl::wifi::HoldsPopularNames(content.size()))
+        winapi::Notice("The list of popular Wi-Fi names is damaged, and counts as empty.");
+}
+
 const Command kCommands[] = {kList, kJoin, kLeave, kProtect};
 constexpr StatusLine kStatus[] = {{"Wi-Fi", DescribeProtection}};
 
@@ -37,6 +49,7 @@ extern const Package kPackage{
     .variables = kVariables,
     .install = Install,
     .serve = [](Host& host) { host.Serve<WlanService>(); },
+    .beforeStart = CheckPopularNames,
     .subject = "Wi-Fi",
     .commands = kCommands,
     .status = kStatus,

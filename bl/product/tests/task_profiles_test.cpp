@@ -106,6 +106,12 @@ TEST_F(TaskProfilesTest, OnlyTheChosenMembersOfSettingsAreApplied) {
         EXPECT_EQ(stored.runAs.userName.Equals("Operator"), answer == sOk);
         EXPECT_TRUE(stored.enabled);
     }
+    ITaskProfile::Operation operation;
+    EXPECT_EQ(Profile("Backup")->ApplySettings(ost::kSettingsMember, imported.get(), operation), sOk);
+    EXPECT_EQ(operation->Wait(), sOk);
+    TaskProfileSettings settings{true};
+    EXPECT_EQ(Profile("Backup")->GetSettings(settings), sOk);
+    EXPECT_FALSE(settings.enabled) << "the switch goes with the settings";
 }
 
 TEST_F(TaskProfilesTest, SettingsAreModifiedInPlace) {

@@ -77,7 +77,7 @@ TEST(StoredKeyTest, IsFoundWithinOneLineAndInLinearTime) {
     EXPECT_EQ(GetPasswordFromXML(nullptr, u"</keyMaterial><keyMaterial>a", key), tuva::eNotFound);
 }
 
-TEST_F(CategorizerTest, AKeyThatIsNotFoundIsNoFlawButOneThatCantBeReadFailsTheRating) {
+TEST_F(CategorizerTest, AKeyThatCantBeReadIsNoFlaw) {
     EXPECT_EQ(Rate(Join("Enterprise", "")).securingType, kSecure);
     EXPECT_EQ(Rate(Join("Bed & Breakfast", "weak")).securingType, kSecure);
 
@@ -85,7 +85,7 @@ TEST_F(CategorizerTest, AKeyThatIsNotFoundIsNoFlawButOneThatCantBeReadFailsTheRa
     for (const std::u16string key : {u"no hex", u"00FF"}) {
         SetProfile(home, u"<SSID><name>Home</name></SSID><protected>true</protected><keyMaterial>" + key +
                              u"</keyMaterial>");
-        EXPECT_THROW(Rate(home), tuva::CheckResultFailedException);
+        EXPECT_EQ(Rate(home).securingType, kSecure);
     }
     EXPECT_THAT(Traces(), HasSubstr("(PasswordToBlob(protectedString, blob))"));
 }
@@ -99,9 +99,10 @@ TEST_F(CategorizerTest, KnowsPopularNamesByTheirExactBytes) {
     EXPECT_THAT(Rate(Connection("abc")).flaws, ElementsAre(NoPassword, PopularSSID));
     EXPECT_THAT(Rate(Connection("ABC")).flaws, ElementsAre(NoPassword));
 
-    for (const std::size_t size : {17, 1'600'000}) {
-        machine.files().Write(kPopularNames, std::string(size, 'x'));
-        EXPECT_THROW(MakeWlanCategorizer(*locator), tuva::CheckFailedException);
+    for (const std::size_t size : {17, 1'600'000}) {  // damaged
+        const std::string content = machine.files().Read(kPopularNames);
+        machine.files().Write(kPopularNames, content + std::string(size - 16, 'x'));
+        EXPECT_THAT(Rate(Connection("abc")).flaws, ElementsAre(NoPassword));
     }
 }
 
@@ -118,15 +119,15 @@ TEST_F(CategorizerTest, CombinesItsOwnRatingWithThatOfTheReputationNetwork) {
         // These two aren't loud.
         {good, {1, 2, 2, {1}}, {Work, kSecure}},
         {good, {1, 2, 1, {2}}, {Work, kSecure, {}, {PublicNetwork}}},
+        // A number that came after this product.
+        {good, {1, 1, 0, {5}}, {Work, kSecure}},
+        {good, {1, 2, 0, {5, 3}}, {Public, kUnsecure, 1, {PopularSSID}}},
     };
     for (int row = 0; const auto& [connection, response, expected] : cases) {
         zeph->answers[tuva::string8_t(SsidBytes(connection))] = response;
         EXPECT_EQ(Rate(connection), expected) << row;
         ++row;
     }
-    zeph->answers["Good"] = {.networkSecurityList = {5}};
-    EXPECT_THROW(Rate(good), tuva::CheckFailedException);
-
     zeph->answers.clear();
     wlan->category = 4;
     EXPECT_EQ(Rate(good).networkType, Unknown);
@@ -136,7 +137,7 @@ TEST_F(CategorizerTest, CombinesItsOwnRatingWithThatOfTheReputationNetwork) {
 
 TEST_F(CategorizerTest, WaitsFiveSecondsAndReadsNoAnswerThatMayStillBeWritten) {
     zeph->waited = tuva::eOperationTimeout;
-    EXPECT_THROW(Rate(Connection("Cafe")), tuva::CheckResultFailedException);
+    EXPECT_EQ(Rate(Connection("Cafe")), (NetworkReputation{Public, kUnsecure, {}, {NoPassword}}));
     EXPECT_EQ(zeph->timeout, 5000u);
 }
 

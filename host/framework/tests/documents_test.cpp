@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "host/framework/packed_io.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
 
@@ -148,10 +149,13 @@ TEST_F(DocumentsTest, TheServerTunesSettingsThroughAFile) {
     InterfacePtr<IStorage> root, settings;
     EXPECT_EQ(source->GetSettings(root), sOk);
     EXPECT_EQ(root->GetNode("Settings", settings), sOk);
-    machine.files().Write(u"C:\\tuned.xml", "<Settings><Block timeout='5'/></Settings>");
-    EXPECT_EQ(source->GetSettings(root), sOk);
-    EXPECT_EQ(root->GetNode("Settings", settings), sOk);
-    EXPECT_EQ(Get(*Child(*settings, 0), "timeout"), u"5");
+    const std::string tuned = "<Settings><Block timeout='5'/></Settings>";
+    for (const std::string& content : {tuned, Pack(tuned)}) {
+        machine.files().Write(u"C:\\tuned.xml", content);
+        EXPECT_EQ(source->GetSettings(root), sOk);
+        EXPECT_EQ(root->GetNode("Settings", settings), sOk);
+        EXPECT_EQ(Get(*Child(*settings, 0), "timeout"), u"5");
+    }
 }
 
 }  // namespace

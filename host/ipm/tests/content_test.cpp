@@ -111,6 +111,9 @@ TEST_F(ContentTest, FlagsAndThePortalsOfferArriveUnlessTheNetworkIsMetered) {
 
     const std::string_view read[] = {R"("Contents":["a"])"};
     EXPECT_EQ(Get<ipm_pdk::IIpmComponent>()->SendStatistics(read), sOk);
+    EXPECT_EQ(Run("statistics"), "Nothing was sent.\n");
+    for (const char* line : {"agreements accept Zeph", "agreements accept Marketing"}) Run(line);
+    EXPECT_EQ(Get<ipm_pdk::IIpmComponent>()->SendStatistics(read), sOk);
     EXPECT_THAT(Run("statistics"), HasSubstr("Ipm {\"Contents\":[\"a\"]}\n"));
 }
 

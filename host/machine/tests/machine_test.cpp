@@ -21,6 +21,9 @@ TEST_F(MachineIdTest, ChangesOnlyWithTheHardware) {
     machine.facts()->firmware.clear();
     Restart();
     EXPECT_EQ(Run("machine"), second);
+    Run("upgrade");
+    Restart();
+    EXPECT_EQ(Run("machine"), second);
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+#include "bl/agreements/manager_settings.h"
 #include "bl/migration/product_config.h"
 #include "bl/migration/settings_control.h"
 #include "host/migration/self_defence.h"
@@ -6,6 +7,7 @@
 #include "ostrel/records/updater.h"
 #include "settings_fixture.h"
 #include "tuva/hex.h"
+#include "tuva/host/ipm_component.h"
 #include "tuva/host/traffic_settings.h"
 #include "tuva/text.h"
 #include "tuva/windows/file.h"
@@ -92,6 +94,30 @@ TEST_F(SettingsTest, AreExportedResetAndImported) {
     EXPECT_THAT(Traces(), HasSubstr("UPGR\tUpgrading from 21026 (TRegContext) to 21026 (TProfileContext)"));
     Restart();
     expectChanged(true);
+}
+
+TEST_F(SettingsTest, AFileOfTheUsersHoldsAndChangesOnlyHisChoices) {
+    using licensing::agreements::AgreementsManagerSettings;
+    Start();
+    EXPECT_EQ(Run(kExport), kExported);
+    const std::string file = machine.files().Read(kPath);
+    const std::set<std::u16string> choices{u"bl.VpnClientLogic", u"bl.ProxySettingsProvider",
+                                           u"bl.NotificationSettingsService", u"bl.IpmUserPreferences"};
+    for (const ServiceDefinition* service : host().services->GetDefinitions())
+        EXPECT_EQ(file.find('"' + ToUtf8(service->name) + '"') != file.npos, choices.contains(service->name))
+            << ToUtf8(service->name);
+
+    const auto rules = Service<AgreementsManagerSettings>(u"AgreementsManager");
+    Write(File(Read<cProfileEx>("Product"), u"21.26",
+               R"(<services><e name="IpmService")" + Type(ipm_pdk::IpmSettings::kSerId) +
+                   R"(><config indexUrl="https://evil.example/"/></e><e name="AgreementsManager")" +
+                   Type(AgreementsManagerSettings::kSerId) +
+                   R"(><config statisticsSendLimit="9"><featureRules/></config></e></services>)"));
+    EXPECT_EQ(Run(kImport), kImported);
+    EXPECT_EQ(Service<ipm_pdk::IpmSettings>(ipm_pdk::kIpmService).indexUrl,
+              u"https://ipm.norvane.example/index.json");
+    EXPECT_TRUE(Equal(tuva::any_struct_t(Service<AgreementsManagerSettings>(u"AgreementsManager")).view(),
+                      tuva::any_struct_t(rules).view()));
 }
 
 TEST_F(SettingsTest, ABadFileChangesNothing) {

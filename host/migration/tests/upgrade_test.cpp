@@ -87,6 +87,45 @@ TEST_F(UpgradeTest, TakesSettingsAndDataOver) {
     }
 }
 
+// What a user changes, and how he sees it.
+constexpr std::pair<const char*, const char*> kChoices[] = {
+    {"task Updater off", "tasks"},
+    {"task RollbackUpdate off", "tasks"},
+    {"notifications hide 0x40000", "notifications"},
+    {"locale de", "locale"},
+    {"proxy 10.0.0.1:3128", "proxy"},
+    {"location fr_Paris", "location"},
+    {"set killSwitchEnabled true", "set"},
+    {"news off", "news"},
+    {"agreements accept Zeph", "agreements"},
+    {"agreements accept Marketing", "agreements"},
+    {"agreements revoke Marketing", "agreements"},
+    {"password set anna secret", "password check anna secret"},
+};
+
+TEST_F(UpgradeTest, TheUsersChoicesStay) {
+    Start();
+    std::map<std::string, std::string> wanted;
+    for (const auto& [change, look] : kChoices) Run(change);
+    Run("clock +1m");
+    for (const auto& [change, look] : kChoices) wanted[look] = Run(look);
+    const auto expectAll = [&] {
+        Run("clock +1m");
+        for (const auto& [look, shown] : wanted) EXPECT_EQ(Run(look), shown);
+    };
+    Run("upgrade");
+    Restart();
+    expectAll();
+
+    const std::string file = " C:\\Users\\User\\Desktop\\my.cfg";
+    Run("settings export" + file), Run("answer anna secret");
+    EXPECT_THAT(Run("settings reset"), HasSubstr("as after the installation"));
+    EXPECT_NE(Run("proxy"), wanted["proxy"]);
+    EXPECT_NE(Run("tasks"), wanted["tasks"]);
+    EXPECT_THAT(Run("settings import" + file), HasSubstr("imported"));
+    expectAll();
+}
+
 TEST_F(UpgradeTest, TheProductStartsThoughItsSettingsAreTooOld) {
     Start();
     Run("notifications hide 0x40000");

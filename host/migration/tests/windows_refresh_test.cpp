@@ -28,7 +28,8 @@ struct Computer : ProductTest {
         Start();
     }
 
-    using ProductTest::machine, ProductTest::Restart, ProductTest::Start, ProductTest::Traces;
+    using ProductTest::machine, ProductTest::Restart, ProductTest::Run, ProductTest::Start,
+        ProductTest::Traces;
 };
 
 TEST(RefreshedMachineTest, HasTheAcceptedAgreementAgainUntilItIsWithdrawn) {
@@ -47,6 +48,9 @@ TEST(RefreshedMachineTest, HasTheAcceptedAgreementAgainUntilItIsWithdrawn) {
 
     refreshed.AnswerZeph(false);
     refreshed.Reboot();
+    EXPECT_FALSE(refreshed.IsZephAccepted());
+    refreshed.Run("upgrade");
+    refreshed.Restart();
     EXPECT_FALSE(refreshed.IsZephAccepted());
     EXPECT_THAT(refreshed.Traces(), testing::Not(HasSubstr("Unknown logic (iid=0xAE37BA11")));
 }

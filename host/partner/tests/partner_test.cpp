@@ -140,6 +140,14 @@ TEST_F(PartnerTest, TheSuiteDecidesOnTheUsersQuietUntilItGoes) {
         Settle();
         EXPECT_EQ(quiet(), std::tuple(false, 1, 1));
     }
+
+    Run("products add Hux");
+    EXPECT_EQ(Send(SuiteEvent::DndModeSettings, DndModeSettings{0, 0}), tuva::sOk);
+    Stop();
+    Remove(world, id::Hux);
+    Start();
+    Settle();
+    EXPECT_EQ(quiet(), std::tuple(false, 1, 1));
 }
 
 TEST_F(PartnerTest, TheSuiteAsksWhatTheProductBlocks) {

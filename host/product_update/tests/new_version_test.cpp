@@ -65,6 +65,7 @@ struct SetupTest : NewVersionTest {
 
 TEST_F(SetupTest, TheNewVersionIsInstalledWhenTheVpnIsOff) {
     Start();
+    Run("agreements accept Zeph");
     Run("connect");
     Offer("21.27.0.1 wizard=install");
     EXPECT_THAT(Run("newversion"), HasSubstr("WaitConflictTasks"));

@@ -156,6 +156,7 @@ TEST_F(UpdateRunsTest, ARollbackThatFailsChangesNothingAndCanBeTriedAgain) {
 }
 
 TEST_F(UpdateRunsTest, EachPatchIsReportedOnce) {
+    Run("agreements accept Zeph");
     Run("publish patch 1.0.1");
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(Update(), tuva::sOk);
@@ -165,6 +166,7 @@ TEST_F(UpdateRunsTest, EachPatchIsReportedOnce) {
 }
 
 TEST_F(UpdateRunsTest, StatisticsKnowTheInstalledUpdateAndTheOneThatFails) {
+    Run("agreements accept Zeph");
     const auto installed = [&] { return Value<tuva::string16_t>("Statistics", "InstalledUpdateDate").Get(); };
     PublishFile("DOV21", u"a", "1");
     EXPECT_EQ(Update(), tuva::sOk);
@@ -349,6 +351,8 @@ TEST_F(ServerRunsTest, BasesThatKeepFailingAreGivenUpAndFetchedAnew) {
     Value<std::uint32_t>("BasesHealthMonitor", "BasesState") = 0;
     Restart();
     EXPECT_THAT(Run("tasks"), ContainsRegex("Protection +is switched off"));
+    Run("upgrade");
+    Restart();
     server.On("*", {.body = content});
     Run("clock +20m");
     EXPECT_EQ(Read(Base(u"a")), content);

@@ -200,13 +200,16 @@ TEST_F(WiFiProtectionTest, TheActionFollowsFromDecisionRatingAndReasons) {
         {Insecure(u"Ignored"), Action::Nothing},
         {Insecure(u"ignored"), Action::Ask, NoPassword},
         {Secure(u"Started"), Action::Connect},
+        {Secure(u"Asked"), Action::Ask, PublicNetwork},
+        {Insecure(u"Asked", {Flaw::PopularSSID, Flaw::WeakPassword}), Action::Ask, PopularSSID},
     };
     Choose(Action::Ask);
     ChangeWiFi([](auto& wifi) {
         wifi.auxNetworks = {0, 2, 3};
         wifi.knownNetworks = {{u"Undecided"},
                               {u"Ignored", 0, {.action = Action::Nothing}},
-                              {u"Started", 0, {.location = "de", .action = Action::Connect}}};
+                              {u"Started", 0, {.location = "de", .action = Action::Connect}},
+                              {u"Asked", 0, {.action = Action::Ask}}};
     });
     int number = 0;
     const auto provider = Get<IWiFiNetworkActionProvider>();
@@ -401,9 +404,32 @@ TEST_F(WiFiProtectionTest, ASilentSuiteIsAwaitedForThirtySeconds) {
     others->suiteRuns = true;
     Start(Action::Connect);
     Advance(29s);
-    EXPECT_THAT(Traces(), testing::Not(HasSubstr("Start protection")));
+    Join(Insecure(u"Cafe"));  // is noted in the settings
+    EXPECT_THAT(others->requests, IsEmpty());
     Advance(1s);
-    EXPECT_THAT(Traces(), HasSubstr("Start protection"));
+    EXPECT_EQ(others->requests.size(), 1);
+}
+
+TEST_F(WiFiProtectionTest, TheSwitchEndsThatWait) {
+    others->suiteRuns = true;
+    Start(Action::Connect);
+    Join(Insecure(u"Cafe"));
+    for (const bool on : {false, true}) ChangeWiFi([on](auto& wifi) { wifi.enabled = on; });
+    EXPECT_EQ(others->requests.size(), 1);
+}
+
+TEST_F(WiFiProtectionTest, WithoutATimerThereIsNoWait) {
+    struct BrokenTimer final : tuva::Implements<tuva::ITimer> {
+        result_t Set(tuva::IRunnable*, std::uint32_t) override { return tuva::eOutOfMemory; }
+        result_t SetRepeated(tuva::IRunnable*, std::uint32_t) override { return tuva::eOutOfMemory; }
+        result_t Cancel(tuva::IRunnable*) override { return tuva::eNotFound; }
+        result_t CancelAndWait(tuva::IRunnable*) override { return tuva::eNotFound; }
+    };
+    Put<tuva::ITimer>(tuva::Make<BrokenTimer>());
+    others->suiteRuns = true;
+    Start(Action::Connect);
+    Join(Insecure(u"Cafe"));
+    EXPECT_EQ(others->requests.size(), 1);
 }
 
 TEST_F(WiFiProtectionTest, TheSuitesVetoEndsWithItButStartsNothingAtTheStop) {

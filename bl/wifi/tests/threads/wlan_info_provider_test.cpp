@@ -15,7 +15,7 @@ namespace {
 using licensing::agreements::IAcceptanceFactChangedEvent;
 using Lines = std::vector<std::string>;
 
-const Response kHome{2, 1}, kPublic{1, 2, 0, {2}}, kBroken{.networkSecurityList = {7}};
+const Response kHome{2, 1}, kPublic{1, 2, 0, {2}};
 
 struct Listener final : tuva::Implements<IWirelessInfoEvents> {
     using Network = const WirelessNetworkInfo&;
@@ -85,7 +85,7 @@ TEST_F(WlanInfoProviderTest, ListsTheNetworksOfTheStartByTheirNames) {
     wlan->category = 2;
     EXPECT_THAT(Networks(), IsEmpty());
     EXPECT_THAT(Start(), ElementsAre("initialized", "+Home", "+Cafe"));
-    EXPECT_EQ(zeph->requests, 4);
+    EXPECT_EQ(zeph->requests, 2);
 
     const auto networks = Networks();
     ASSERT_EQ(networks.size(), 2u);
@@ -159,13 +159,14 @@ TEST_F(WlanInfoProviderTest, WaitsForTheReputationNetworkExactlyWhileAVerdictIsM
     EXPECT_FALSE(zeph->sink);
 }
 
-TEST_F(WlanInfoProviderTest, ANetworkThatCantBeRatedHidesNoOther) {
-    wlan->connections = {Connection("A"), Connection("B"), Connection("C")};
-    zeph->answers["A"] = kBroken;
-    EXPECT_THAT(Start(), ElementsAre("initialized", "+B", "+C"));
-    EXPECT_THAT(Tell(Connection("A")), IsEmpty());
-    zeph->answers = {{"B", kBroken}, {"C", kPublic}};
-    EXPECT_THAT(SetAvailable(true), ElementsAre("rated C"));
+TEST_F(WlanInfoProviderTest, RatesEachNetworkOnceAndThoseWithoutAVerdictAgainWithTheOthers) {
+    wlan->connections = {Connection("A"), Connection("B")};
+    zeph->waited = tuva::eOperationTimeout;
+    EXPECT_THAT(Start(), ElementsAre("initialized", "+A", "+B"));
+    EXPECT_EQ(zeph->requests, 2);
+    zeph->waited = sOk;
+    zeph->answers = {{"A", kPublic}, {"B", kPublic}};
+    EXPECT_THAT(SetAvailable(true), ElementsAre("rated A", "rated B"));
 }
 
 TEST_F(WlanInfoProviderTest, OnlyADisabledLocationTakesTheNetworksAway) {
@@ -186,12 +187,6 @@ TEST_F(WlanInfoProviderTest, OnlyADisabledLocationTakesTheNetworksAway) {
     EXPECT_THAT(limit(WlanLimitationReason::None), IsEmpty());
     wlan->enumerated = tuva::eNotReady;
     EXPECT_THAT(limit(WlanLimitationReason::None), ElementsAre("+D"));
-}
-
-TEST_F(WlanInfoProviderTest, ADamagedFileOfPopularNamesEndsItsStart) {
-    machine.files().Write(kPopularNames, "x");
-    EXPECT_THAT(Start(), IsEmpty());
-    EXPECT_THAT(Tell(Connection("Cafe")), IsEmpty());
 }
 
 TEST_F(WlanInfoProviderTest, GoesOnWithoutTheProviderOfCategories) {

@@ -152,13 +152,32 @@ TEST_F(UiUpdateTest, OneThatACrashFollowsNeverComesAgain) {
     Run("content config update"), Run("ui off"), Run("ui on");
     ASSERT_EQ(State(), "update first is applied");
     Run("reports crash");
-    EXPECT_THAT(Run("reports check"), HasSubstr(kRestartUi));
+    Run("ui off");
+    EXPECT_THAT(Run("ui on"), HasSubstr(kRestartUi));
     EXPECT_EQ(Page(), old);
     Run("ui off"), Run("ui on");
     EXPECT_EQ(State(), "no update");
     Restart();
     Run("content config update");
     EXPECT_EQ(Page(), old);
+    Offer("second");
+    Run("content config update");
+    EXPECT_EQ(Page(), "new");
+}
+
+TEST_F(UiUpdateTest, AnUpgradeBringsItsOwnFiles) {
+    Offer("first");
+    Run("content config update"), Run("ui off"), Run("ui on");
+    ASSERT_EQ(Page(), "new");
+    ASSERT_THAT(Run("newversion"), HasSubstr("Disabled"));
+    offers.reset(), files.reset();
+    Run("upgrade");
+    Restart();
+    EXPECT_EQ(Page(), old);
+    EXPECT_EQ(State(), "no update");
+    EXPECT_THAT(Run("newversion"), HasSubstr("WaitForNewVersion"));
+
+    offers.emplace("https://ipm.norvane.example"), files.emplace("https://ui.norvane.example");
     Offer("second");
     Run("content config update");
     EXPECT_EQ(Page(), "new");

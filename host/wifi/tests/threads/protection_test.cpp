@@ -4,8 +4,11 @@
 #include "bl/vpn/connection_names.h"
 #include "bl/vpn/vpn_connection.h"
 #include "host/partner/installation.h"
+#include "host/process/installation.h"
 #include "testing/product/product_test.h"
+#include "tuva/windows/environment.h"
 #include "winapi/machine/clock.h"
+#include "winapi/machine/files.h"
 #include "winapi/machine/network.h"
 #include "winapi/machine/wlan.h"
 
@@ -130,6 +133,54 @@ TEST_F(WifiProtectionTest, TheSuiteTurnsTheVpnOnAndOff) {
                 HasSubstr("The partner suite hears \"disconnected\".\nThe VPN is off.\n"));
     EXPECT_TRUE(IsDisconnected(Vpn().state));
 }
+
+// Nothing silences the protection but the user and the suite.
+struct Story {
+    const char* name;
+    std::vector<const char*> commands;
+    testing::Matcher<std::string> end;  // what the console says from the last command on
+};
+
+struct WifiStories : WifiProtectionTest, testing::WithParamInterface<Story> {
+    WifiStories() {
+        if (std::string_view(GetParam().name).starts_with("Suite")) {
+            partner::Install(world, vx_product::id::Hux);
+            InstallVariable(u"HuxRemoteAuthorizationData", u"x");  // and so it never says a word
+        }
+    }
+    std::string Live(std::string_view command) {
+        if (command == "restart") return Restart() + Settle();
+        if (command != "damage") return Run(command);
+        machine.files().Write(tuva::GetEnvironmentString(host().environment.get(), u"%PopSSIDFile%"),
+                              std::string(100, 'x'));
+        return {};
+    }
+};
+
+TEST_P(WifiStories, End) {
+    Start();
+    std::string said;
+    for (const char* command : GetParam().commands) said = Live(command);
+    EXPECT_THAT(said, GetParam().end);
+}
+
+const auto kConnects = HasSubstr("VPN: Connecting");
+const Story kStories[] = {
+    {"DamagedNames", {"wifi protect ask", "damage", "restart", "wifi join Cafe open"}, kAsks},
+    {"DamagedNamesAreTold", {"damage", "restart"}, HasSubstr("popular Wi-Fi names is damaged")},
+    {"SuiteIsAwaited",
+     {"wifi protect connect", "restart", "events on", "clock +5s", "wifi join Cafe open"},
+     Not(kConnects)},
+    {"SuiteIsNotAwaitedForEver",
+     {"wifi protect connect", "restart", "events on", "clock +5s", "wifi join Cafe open", "clock +30s"},
+     kConnects},
+    {"OwnQuestion",
+     {"wifi protect notify", "set dozadIdorederiz.knownNetworks [{'ssid':'Home','action':{'action':2}}]",
+      "wifi join Home wpa2 Tr0ub4dor3"},
+     HasSubstr("Start the VPN in Home, which is insecure for PublicNetwork?")},
+};
+INSTANTIATE_TEST_SUITE_P(All, WifiStories, testing::ValuesIn(kStories),
+                         [](const auto& story) { return story.param.name; });
 
 }  // namespace
 }  // namespace host

@@ -50,7 +50,8 @@ struct ITaskProfile : tuva::IObject {
     virtual tuva::result_t RequestState(ost::TaskRequest request) = 0;
     // Asks the callback whether the profile shall be enabled.
     virtual tuva::result_t ModifyAsync(IProfileSwitch* callback, Operation& operation) = 0;
-    // The options say which members of the configuration count: ost::ConfigMember.
+    // The options say which members of the configuration count: ost::ConfigMember. With the settings go
+    // switch and level.
     virtual tuva::result_t ApplySettings(std::uint32_t options, ITaskSettingsProvider* provider,
                                          Operation& operation) = 0;
     // At once. A modifier that fails changes nothing.

@@ -23,7 +23,8 @@ public:
                                               tuva::InterfacePtr<tuva::IStorage>& storage) override;
 };
 
-// Shows what an XML file with the root "Settings" holds at each call; without the file that root is empty.
+// Shows what an XML file with the root "Settings" holds at each call, packed or not; without the file that
+// root is empty.
 class UpdatableSettingsSource final : public tuva::Implements<tuva::IUpdatableSettingsSource> {
 public:
     explicit UpdatableSettingsSource(tuva::string16_t path) : path_(std::move(path)) {}

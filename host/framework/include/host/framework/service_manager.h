@@ -20,6 +20,7 @@ struct ServiceDefinition {
     // Hands a record that was stored to the object of the module that works by it.
     std::function<void(const tuva::any_struct_t& settings)> deliver = {};
     std::vector<std::string> profiles = {};  // of the older framework, which work by the record
+    bool isUsersChoice = false;              // only such settings go into a user's file, and come from one
 };
 
 class ServiceManager final

@@ -1,6 +1,7 @@
 // Where the product is installed, and how a folder does its share of a setup program's work.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -22,5 +23,7 @@ std::u16string PathIn(std::u16string_view folder, std::u16string_view name);
 // These leave alone what is there already.
 void InstallVariable(std::u16string_view name, std::u16string_view value);
 void InstallFile(std::u16string_view folder, std::u16string_view name, std::string_view content);
+// But an upgrade brings its own files of the program: `install` writes them over those that are there.
+void InstallOver(const std::function<void()>& install);
 
 }  // namespace host
