@@ -164,7 +164,7 @@ TEST_F(SetupTest, ADeviceLooksForANewerVersionUntilTheLicenceAgreementIsAccepted
                           .contentType = "application/octet-stream",
                           .headers = {{"ETag", "seven"}}});
     Restart();
-    Run("clock +8d");
+    for (const char* line : {"net off", "clock +8d", "net on", "clock +1h"}) Run(line);
     ASSERT_FALSE(site.requests().empty());
     for (auto request : site.requests()) {
         const std::string token = request.target.substr(request.target.find('=') + 1);
