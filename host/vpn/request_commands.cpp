@@ -13,6 +13,7 @@
 #include "record_members.h"
 #include "tuva/host/vpn_results.h"
 #include "tuva/letter_case.h"
+#include "tuva/printable_name.h"
 #include "tuva/text.h"
 
 namespace host::vpn {
@@ -116,7 +117,7 @@ void ListLocations(Console& console, Arguments) {
     Require(provider->GetUltraReliableLocations(ultraReliable));
     for (const Location& location : locations) {
         const bool isUltraReliable = std::ranges::count(ultraReliable, location.id, &Location::id) != 0;
-        console.Say(std::string(location.id) + (isUltraReliable ? " (ultra-reliable)" : ""));
+        console.Say(tuva::PrintableName(location.id) + (isUltraReliable ? " (ultra-reliable)" : ""));
     }
 }
 
@@ -190,7 +191,7 @@ std::string DescribeOrders(const VpnOrders& orders) {
 void SayStart(Console& console, const tuva::VpnClientSettings& start) {
     console.Say("Installation id: " + tuva::FormatGuid(start.installationId));
     console.Say("Discovery: " + start.discoveryUrl);
-    console.Say("Known problems: " + tuva::text::Utf16ToUtf8(start.knownProblemsUrl));
+    console.Say("Known problems: " + tuva::PrintableName(start.knownProblemsUrl));
     for (const auto& [host, ips] : start.serviceHosts) {
         tuva::string8_t line = "Host " + host + ":";
         for (const tuva::string8_t& ip : ips) line.append(" ").append(ip);
