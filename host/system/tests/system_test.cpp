@@ -128,6 +128,7 @@ TEST_F(SystemTest, ASilentAdaptationIsReportedOnceAndTheReportFlushed) {
 
 TEST_F(SystemTest, AHangIsSentOnceAtTheNextStart) {
     Start();
+    Run("agreements accept Zeph");
     Stop();
     machine.registry().SetNumber(dataKey, u"IsNeedToSendHungDetectorStat", 1);
     Start();

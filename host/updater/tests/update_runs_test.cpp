@@ -174,6 +174,7 @@ TEST_F(UpdateRunsTest, ARollbackThatFailsChangesNothingAndCanBeTriedAgain) {
 }
 
 TEST_F(UpdateRunsTest, EachPatchIsReportedOnce) {
+    Run("agreements accept Zeph");
     Run("publish patch 1.0.1");
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(Update(), tuva::sOk);
@@ -183,6 +184,7 @@ TEST_F(UpdateRunsTest, EachPatchIsReportedOnce) {
 }
 
 TEST_F(UpdateRunsTest, StatisticsKnowTheInstalledUpdateAndTheOneThatFails) {
+    Run("agreements accept Zeph");
     const auto installed = [&] { return Value<tuva::string16_t>("Statistics", "InstalledUpdateDate").Get(); };
     PublishFile("DOV21", u"a", "1");
     EXPECT_EQ(Update(), tuva::sOk);
