@@ -169,6 +169,7 @@ public:
 
     void AwaitSleepers(int n);
     void RunThrough(const std::function<void()>& action);
+    std::optional<Ticks100ns> NextDeadline();
     void Describe(const std::shared_ptr<Thread>& thread, std::u16string_view description);
     bool AwaitIdle(std::u16string_view description, std::chrono::steady_clock::time_point deadline);
 

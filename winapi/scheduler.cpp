@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "kernel.h"
+#include "winapi/machine/deadlines.h"
 
 namespace winapi {
 
@@ -65,25 +66,43 @@ void Scheduler::AwaitSleepers(int n) {
     });
 }
 
+// One that the layer didn't start has left its entry here as the last to know it.
+static bool HasEnded(const std::shared_ptr<Thread>& thread) {
+    return thread->ended || thread.use_count() == 1;
+}
+
 void Scheduler::Describe(const std::shared_ptr<Thread>& thread, std::u16string_view description) {
     std::scoped_lock lock(mutex_);
-    std::erase_if(descriptions_, [](const auto& entry) { return entry.first->ended; });
+    std::erase_if(descriptions_, [](const auto& entry) { return HasEnded(entry.first); });
     descriptions_[thread] = description;
 }
 
 bool Scheduler::AwaitIdle(std::u16string_view description, std::chrono::steady_clock::time_point deadline) {
     const auto isIdle = [&](const Thread& thread) {
-        return thread.ended || std::ranges::any_of(waiters_, [&](const Waiter* waiter) {
-                   return waiter->threadId == thread.id && !(*waiter->ready)() &&
-                          (!waiter->deadline || *waiter->deadline > clock_.Uptime());
-               });
+        return std::ranges::any_of(waiters_, [&](const Waiter* waiter) {
+            return waiter->threadId == thread.id && !(*waiter->ready)() &&
+                   (!waiter->deadline || *waiter->deadline > clock_.Uptime());
+        });
     };
     std::unique_lock lock(mutex_);
     return waitersChanged_.wait_until(lock, deadline, [&] {
         return std::ranges::all_of(descriptions_, [&](const auto& entry) {
-            return entry.second != description || isIdle(*entry.first);
+            return entry.second != description || HasEnded(entry.first) || isIdle(*entry.first);
         });
     });
+}
+
+std::optional<Ticks100ns> Scheduler::NextDeadline() {
+    std::scoped_lock lock(mutex_);
+    const Ticks100ns now = clock_.Uptime();
+    std::optional<Ticks100ns> next;
+    for (const Waiter* waiter : waiters_)
+        if (waiter->deadline && *waiter->deadline > now)
+            next = std::min(next.value_or(*waiter->deadline), *waiter->deadline);
+    return next;
+}
+std::optional<Ticks100ns> NextDeadline() {
+    return Parts().scheduler.NextDeadline();
 }
 
 void Scheduler::RunThrough(const std::function<void()>& action) {

@@ -10,6 +10,8 @@
 namespace host {
 namespace {
 
+constexpr char16_t kThreadName[] = u"Alarm";
+
 winapi::DWORD Timeout(Alarm::Delay delay) {
     if (delay == Alarm::kNever) return winapi::INFINITE;
     return static_cast<winapi::DWORD>(std::clamp<Alarm::Delay::rep>(delay.count(), 0, winapi::INFINITE - 1));
@@ -47,10 +49,14 @@ bool Alarm::AwaitCall(Deadline deadline) {
     std::unique_lock lock(mutex_);
     const std::uint64_t begun = callsBegun_;
     Wake();
-    return returned_.wait_until(lock, deadline, [&] { return callsEnded_ > begun; });
+    if (!returned_.wait_until(lock, deadline, [&] { return callsEnded_ > begun; })) return false;
+    lock.unlock();
+    // This one and all others sleep until the next moment that is due.
+    return winapi::Machine::Current().clock().AwaitIdle(kThreadName, deadline);
 }
 
 void Alarm::Run() {
+    winapi::SetThreadDescription(winapi::GetCurrentThread(), kThreadName);
     while (!over_) {
         Delay next{};
         std::unique_lock lock(mutex_);

@@ -13,6 +13,7 @@
 #include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
+#include "winapi/machine/deadlines.h"
 #include "winapi/machine/disks.h"
 #include "winapi/machine/registry.h"
 #include "winapi/machine/services.h"
@@ -38,20 +39,43 @@ winapi::Ticks100ns ParseDuration(std::string_view text) {
     throw std::runtime_error("say how far, such as +2h, +30m or +1d");
 }
 
-void MoveClock(Console&, Arguments arguments) {
+// The product lives through all that falls due on the way. On a busy machine that takes long; but what waits
+// for the clock itself is waited for only once.
+void LiveThrough(Host& host, winapi::Ticks100ns time) {
+    winapi::Clock& clock = winapi::Machine::Current().clock();
+    bool settled = true;
+    for (const winapi::Ticks100ns end = clock.Uptime() + time;;) {
+        const std::chrono::milliseconds patience = settled ? 10s : 100ms;
+        settled =
+            host.Settle(patience) && host.framework->AwaitDue(std::chrono::steady_clock::now() + patience);
+        const winapi::Ticks100ns now = clock.Uptime();
+        if (now >= end) return;
+        clock.Advance(std::min(winapi::NextDeadline().value_or(end), end) - now);
+    }
+}
+
+struct Sleep {
+    bool isDeep = false;  // from "suspend" to "wake"
+};
+
+void MoveClock(Console& console, Arguments arguments) {
     // Tasks keep their times in 32 bits, which run out a few years later.
     const auto latest = tuva::DateTime::FromEpochSeconds(4'102'444'800);
     winapi::Clock& clock = winapi::Machine::Current().clock();
     const winapi::Ticks100ns by = ParseDuration(arguments[0]);
     Require(clock.Now() + by.count() < latest.ticks(), "the clock ends with the year 2099");
-    clock.Advance(by);
+    Host& host = console.host;
+    if (by > 24h || host.Get<Sleep>().isDeep) return clock.Advance(by);
+    LiveThrough(host, by);
 }
 
 void Suspend(Console& console, Arguments) {
+    console.host.Get<Sleep>().isDeep = true;
     console.host.power->Fire(&tuva::ISystemPowerEvents::OnSystemSuspending);
 }
 
 void WakeUp(Console& console, Arguments) {
+    console.host.Get<Sleep>().isDeep = false;
     console.host.power->Fire(&tuva::ISystemPowerEvents::OnSystemWakedUp);
 }
 
@@ -111,7 +135,8 @@ void SwitchLocation(Console& console, Arguments arguments) {
 
 constexpr Command kCommands[] = {
     {"clock", "+TIME", "moves the machine's clock", MoveClock,
-     "By seconds, minutes, hours or days: +10s, +30m, +2h, +1d."},
+     "By seconds, minutes, hours or days: +10s, +30m, +2h, +1d. Up to a day, all that falls due happens in\n"
+     "its turn. More than that, or the time of a machine that sleeps, passes in one jump."},
     {"suspend", "", "the machine goes to sleep", Suspend},
     {"wake", "", "the machine wakes up", WakeUp},
     {"standby", "on|off", "the machine dozes in modern standby, or comes back from it", Doze},

@@ -51,7 +51,7 @@ TEST_F(UpdateRunsTest, RunsComeByThemselvesAndTakeWhatTheInstallationNeeds) {
     EXPECT_EQ(Said("updates", "Filter"),
               "app=vesp 21.26.1.404:lang=en-US;de;fr:patch=0:arch=i386:sysarch=x64:os=Win-1000-W-0");
     EXPECT_EQ(Said("updates", "Automatic"), "yes, 2 h after a success and 20 min after a failure");
-    Run("clock +16m");
+    Run("clock +15m");
     EXPECT_EQ(Said("updates", "Last run"), "0 min ago, failed with 0xa0010006");
     EXPECT_EQ(Said("status", "Raised"), "SomeBasesNeedUpdate");
     EXPECT_EQ(NextRun(), "in 20 min, if there is Internet");
@@ -60,7 +60,7 @@ TEST_F(UpdateRunsTest, RunsComeByThemselvesAndTakeWhatTheInstallationNeeds) {
 
     PublishFile("DOV21", u"wanted", "1");
     Offer(u"OTHER", {.name = u"other"}, "2");
-    Run("clock +21m");
+    Run("clock +1m");
     EXPECT_EQ(Read(Base(u"wanted")) + Read(Base(u"other")), "1");
     EXPECT_EQ(Said("status", "Raised"), "");
     EXPECT_EQ(NextRun(), "in 2 h");
