@@ -16,8 +16,8 @@ inline constexpr tuva::SerId kMessageBoxType{0x68CACCE9};  // its pages are made
 inline tuva::trace::WriteHex32 InTrace(tuva::SerId type) {
     return {static_cast<std::uint32_t>(type)};
 }
-inline const void* InTrace(const void* object) {
-    return object;
+inline tuva::trace::WriteHex64 InTrace(const void* object) {
+    return {reinterpret_cast<std::uintptr_t>(object)};
 }
 inline std::uint32_t InTrace(IpmContentUpdateStatus status) {
     return static_cast<std::uint32_t>(status);
@@ -58,6 +58,8 @@ struct IContentUpdatesEventsHandler : tuva::IObject {
     virtual tuva::result_t Subscribe(tuva::SerId type, const tuva::LocalePair& locale,
                                      ::ipm::IContentUpdatesEvents* sink) = 0;
     virtual tuva::result_t Unsubscribe(::ipm::IContentUpdatesEvents* sink) = 0;  // from every type
+    // Who has subscribed in the one locale hears from now on what there is in the other.
+    virtual void ChangeLocale(std::string_view before, std::string_view now) = 0;
 };
 
 struct IContentStatusNotifier : tuva::IObject {

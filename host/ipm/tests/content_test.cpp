@@ -250,8 +250,11 @@ TEST_F(ContentTest, SubscribersHearOfChangesOnlyAndTheStopEndsATransfer) {
     server->On("/index.json", [&](auto&) { return server->Hold(), LoopbackServer::Reply(); });
     AskEngine(*listener);
     server->AwaitHeld();
+    const std::size_t requests = server->requests().size();
+    AskEngine(*listener);
     Stop();
-    EXPECT_EQ(listener->heard, "failed; ");
+    EXPECT_EQ(listener->heard, "failed; failed; ");
+    EXPECT_EQ(server->requests().size(), requests) << "one transfer serves all who ask meanwhile";
 }
 
 }  // namespace
