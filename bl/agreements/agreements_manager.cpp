@@ -230,7 +230,7 @@ private:
             AGREEMENTS_TRACE(tracer(), 700) << "Registering " << facts.size() << " acceptance fact(s)";
             std::optional<vector_t<AdditionalInfo>> addons;
             if (!historyDisabled_) addons = GatherAdditionalInfo(*own_.locator);
-            bool stored = false;
+            result_t stored{};
             {
                 std::scoped_lock lock(agreementsLock_);
                 EnterAllOrNone(facts);
@@ -239,7 +239,7 @@ private:
                 stored = SaveTable();
             }
             Announce(facts);
-            return stored ? tuva::sOk : tuva::sFalse;
+            return tuva::Result(tuva::Code(stored) & ~kFailureBit);
         });
     }
 
@@ -258,7 +258,7 @@ private:
         data_.SaveHistory(history);
     }
 
-    bool SaveTable() {
+    result_t SaveTable() {
         AgreementsInfo info;
         for (const AgreementEntry& entry : table_.entries()) info.agreements.push_back(ToStored(entry));
         return data_.SaveAgreementsInfo(std::move(info));

@@ -26,8 +26,10 @@ bool IsExplicit(const AgreementDescription& agreement) {
     return text::EqualsIgnoreCase(agreement.type, "explicit");
 }
 
-// The answer holds until the stop, but the disk refuses it.
-constexpr result_t kNotStored = eUnspecifiedError;
+// An answer that only holds until the stop has failed.
+result_t RequireStored(result_t answer) {
+    return answer == sOk ? sOk : Result(Code(answer) | IAgreementsManager::kFailureBit);
+}
 
 class AgreementsService final : public Implements<IAgreementsService, IAgreementsPath,
                                                   EventSource<IAgreementFactRegisteredEventSubscription>> {
@@ -70,8 +72,7 @@ public:
 
     result_t SetAgreementVersionAccepted(std::string_view id, std::string_view version,
                                          bool accepted) override {
-        const result_t result = Answer(id, version, accepted);
-        return result == sFalse ? kNotStored : result;
+        return RequireStored(Answer(id, version, accepted));
     }
 
     result_t SetAgreementsAccepted(const vector_t<AgreementAcceptance>& answers) override {
@@ -84,13 +85,13 @@ public:
                 return eAccessDenied;
             }
             const windows::RevertToSelfScope asService;
-            bool stored = true;
+            result_t first = sOk;
             for (const auto& [id, accepted] : answers) {
                 const result_t result = Answer(id, {}, accepted);
                 Check(result);
-                stored &= result == sOk;
+                if (first == sOk) first = result;
             }
-            return stored ? sOk : kNotStored;
+            return RequireStored(first);
         });
     }
 
@@ -228,7 +229,7 @@ private:
         return accepted == sOk;
     }
 
-    // 1: the answer holds until the stop, but couldn't be stored.
+    // As the manager answers.
     result_t Answer(std::string_view id, std::string_view version, bool accepted) {
         return Guarded(tracer(), [&] {
             return RegisterFactRevokingOtherVersions(

@@ -20,7 +20,8 @@ PersistentData::PersistentData(tuva::IServiceLocator& locator)
                                                      "Failed to obtain an instance of IStorageSerializer")) {}
 
 PersistentData::~PersistentData() {
-    if (unflushed_) std::ignore = tuva::Guarded(tracer_.get(), [&] { SaveAgreementsInfo(*unflushed_); });
+    if (unflushed_)
+        std::ignore = tuva::Guarded(tracer_.get(), [&] { return SaveAgreementsInfo(*unflushed_); });
 }
 
 template <class T>
@@ -46,17 +47,17 @@ StatisticsHistory PersistentData::ReadHistory() const {
     return ReadDataFromNode<StatisticsHistory>(kHistoryNode);
 }
 
-bool PersistentData::SaveAgreementsInfo(AgreementsInfo info) {
+result_t PersistentData::SaveAgreementsInfo(AgreementsInfo info) {
     SaveDataToNode(kAgreementsNode, {&info, &tuva::DescriptorOf<AgreementsInfo>()});
     unflushed_ = std::move(info);
-    if (!Flush("SaveAgreementsInfo")) return false;
-    unflushed_.reset();
-    return true;
+    const result_t result = Flush("SaveAgreementsInfo");
+    if (Succeeded(result)) unflushed_.reset();
+    return result;
 }
 
 void PersistentData::SaveHistory(const StatisticsHistory& history) {
     SaveDataToNode(kHistoryNode, {&history, &tuva::DescriptorOf<StatisticsHistory>()});
-    Flush("SaveHistory");
+    std::ignore = Flush("SaveHistory");
 }
 
 void PersistentData::SaveDataToNode(std::string_view name, tuva::anydescrptr_t structure) {
@@ -68,12 +69,12 @@ void PersistentData::SaveDataToNode(std::string_view name, tuva::anydescrptr_t s
     Require(serializer_->Serialize(structure, node.get()), "Failed to serialize persistent data");
 }
 
-bool PersistentData::Flush(const char* operation) {
+result_t PersistentData::Flush(const char* operation) {
     const result_t result = storage_->Flush();
     if (Failed(result)) {
         AGREEMENTS_TRACE(tracer_.get(), 500) << operation << ". Flush failed: " << result;
     }
-    return Succeeded(result);
+    return result;
 }
 
 }  // namespace licensing::agreements

@@ -47,15 +47,15 @@ public:
     AgreementsInfo ReadAgreementsInfo() const;
     StatisticsHistory ReadHistory() const;
 
-    // These throw when the node can't be written. A failed flush is traced. False: it isn't on the disk yet.
-    bool SaveAgreementsInfo(AgreementsInfo info);
+    // These throw when the node can't be written. They answer, or only trace, that it isn't on the disk yet.
+    tuva::result_t SaveAgreementsInfo(AgreementsInfo info);
     void SaveHistory(const StatisticsHistory& history);
 
 private:
     template <class T>
     T ReadDataFromNode(std::string_view name) const;
     void SaveDataToNode(std::string_view name, tuva::anydescrptr_t structure);
-    bool Flush(const char* operation);
+    tuva::result_t Flush(const char* operation);
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     const tuva::InterfacePtr<tuva::IPersistentStorage> storage_;

@@ -218,12 +218,14 @@ factory_container::LogicPtr factory_container::FindInstance(ClassId clsid) const
 // --- Creation -----------------------------------------------------------------------------------------
 
 factory_container::LogicPtr factory_container::GetOrCreate(ClassId clsid) {
-    if (LogicPtr logic = FindInstance(clsid)) return logic;
-    if (!IsServiceManagerLogic(clsid)) return Create(nullptr, clsid);
+    LogicPtr logic = FindInstance(clsid);
+    if (!IsServiceManagerLogic(clsid)) return logic ? logic : Create(nullptr, clsid);
 
-    TUVA_TRACE(tracer_.get(), 700) << "Getting service manager logic clsid:" << clsid;
-    // The host asks the module's object factory, and that this container.
-    LogicPtr logic;
+    if (!logic) {
+        TUVA_TRACE(tracer_.get(), 700) << "Getting service manager logic clsid:" << clsid;
+    }
+    // The host asks the module's object factory, and that this container. Also for one that is there: its
+    // settings may still be on their way, and only the host knows.
     const result_t result =
         defaultContext_->locator->GetInterface(ILogic::kIid, tuva::Code(clsid), logic.PutVoid());
     if (tuva::Failed(result)) throw tuva::GetInterfaceException(ILogic::kIid, tuva::Code(clsid), result);
@@ -317,8 +319,9 @@ factory_container::LogicPtr factory_container::Construct(tuva::IServiceLocator* 
         tuva::Check(logic->QueryInterface(entry.customizerIid, target.PutVoid()));
         entry.customizer(target.get());
     }
-    TUVA_TRACE(tracer_.get(), 800) << "Created logic " << name << " (clsid:" << clsid
-                                   << ", address: " << static_cast<const void*>(logic.get()) << ")";
+    TUVA_TRACE(tracer_.get(), 800) << "Created logic " << name << " (clsid:" << clsid << ", address: "
+                                   << tuva::trace::WriteHex64{reinterpret_cast<std::uintptr_t>(logic.get())}
+                                   << ")";
     return logic;
 }
 

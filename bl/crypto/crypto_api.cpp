@@ -5,8 +5,8 @@
 #include <mutex>
 #include <utility>
 
+#include "checked_operation.h"
 #include "crypto_calls.h"
-#include "operation.h"
 #include "rsa_key_blob.h"
 #include "tuva/windows/system.h"
 #include "tuva/windows/windows_error.h"
@@ -458,7 +458,7 @@ public:
     }
 
 private:
-    static constexpr char kName[] = "SafeCryptoAPIProxyImpl";
+    static constexpr char kName[] = "crypto_provider::SafeCryptoAPIProxyImpl";
 
     template <class Function>
     static void Protect(Function* protectOrUnprotect, Bytes data, Bytes entropy, DWORD flags,

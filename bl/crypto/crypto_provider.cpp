@@ -6,7 +6,7 @@
 #include <optional>
 #include <utility>
 
-#include "operation.h"
+#include "checked_operation.h"
 #include "tuva/secure.h"
 #include "tuva/text.h"
 
@@ -26,8 +26,8 @@ constexpr char kImportKeyPairData[] =
     "generationStrategy->ImportKeyPairData( *GetCryptoAPI(), GetProviderHandle(), keyData, "
     "representationMode, keyHandle)";
 constexpr char kCreateHash[] = "GetCryptoAPI()->CreateHash(GetProviderHandle(), m_algoType, 0, hashHandle)";
-constexpr char kAesKeyFactory[] = "`anonymous-namespace'::AESCBCKeyFactory";
-constexpr char kRsaKeyFactory[] = "`anonymous-namespace'::RSAKeyFactory";
+constexpr char kAesKeyFactory[] = "crypto_provider::`anonymous-namespace'::AESCBCKeyFactory";
+constexpr char kRsaKeyFactory[] = "crypto_provider::`anonymous-namespace'::RSAKeyFactory";
 
 // What every object here works with.
 struct Environment {
@@ -54,11 +54,13 @@ public:
         if (Succeeded(result)) return;
         const auto code = "0x" + tuva::ToString(Code(result), {.width = 8, .base = 16, .fill = '0'});
         if (destroy_ == &ISafeCryptoAPI::DestroyKey) {
-            TUVA_TRACE(tracer(), 100) << OperationName("CryptoKeyBaseImpl", "~CryptoKeyBaseImpl").text
-                                      << "Failed to destroy key res=" << code;
+            TUVA_TRACE(tracer(), 100)
+                << OperationName("crypto_provider::CryptoKeyBaseImpl", "~CryptoKeyBaseImpl").text
+                << "Failed to destroy key res=" << code;
         } else {
-            TUVA_TRACE(tracer(), 100) << OperationName("CryptoHashImpl", "~CryptoHashImpl").text
-                                      << "Failed to destroy hash" << code;
+            TUVA_TRACE(tracer(), 100)
+                << OperationName("crypto_provider::CryptoHashImpl", "~CryptoHashImpl").text
+                << "Failed to destroy hash" << code;
         }
     }
 
@@ -80,7 +82,7 @@ protected:
     }
     ~CryptoProviderBase() {
         const result_t result = api().CloseAlgorithmProvider(handle_);
-        TUVA_TRACE(tracer(), 600) << OperationName("CryptoProviderBase", __func__).text
+        TUVA_TRACE(tracer(), 600) << OperationName("crypto_provider::CryptoProviderBase", __func__).text
                                   << "Releasing provider: type = " << tuva::trace::hex
                                   << static_cast<std::uint32_t>(type_) << "; result = 0x" << Code(result);
     }
@@ -93,7 +95,7 @@ protected:
 
     template <class Action>
     result_t Run(const char* operation, Action action) const noexcept {
-        return RunOperation(tracer(), "CryptoProviderBase", operation, action);
+        return RunOperation(tracer(), "crypto_provider::CryptoProviderBase", operation, action);
     }
 
 private:
@@ -234,7 +236,7 @@ public:
         return key_.api().DecryptBlockable(key_.get(), padding_, data, 0, out);
     }
     result_t Export(RepresentationMode mode, ByteVector& data) override {
-        return RunOperation(key_.tracer(), "CryptoKeyBaseImpl", __func__,
+        return RunOperation(key_.tracer(), "crypto_provider::CryptoKeyBaseImpl", __func__,
                             [&] { return key_.api().ExportKey(key_.get(), 0, ToBlobType(mode), 0, data); });
     }
 
@@ -328,7 +330,8 @@ private:
     }
     template <class Action>
     result_t Run(const char* operation, Action action) const noexcept {
-        return RunOperation(environment_.tracer.get(), "CryptoProviderFactoryImpl", operation, action);
+        return RunOperation(environment_.tracer.get(), "crypto_provider::CryptoProviderFactoryImpl",
+                            operation, action);
     }
 
     const Environment environment_;

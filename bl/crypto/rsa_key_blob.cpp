@@ -6,7 +6,7 @@
 #include <boost/multiprecision/cpp_int.hpp>
 #include <cstring>
 
-#include "operation.h"
+#include "checked_operation.h"
 #include "winapi/crypto.h"
 
 namespace huxwend_common::crypto_provider {

@@ -1,7 +1,7 @@
 // Owners of what the crypto system of Windows hands out.
 #pragma once
 
-#include "operation.h"
+#include "checked_operation.h"
 #include "winapi/base.h"
 #include "winapi/crypto.h"
 
@@ -25,7 +25,7 @@ public:
     ScopedHandle& operator=(const ScopedHandle&) = delete;
     ~ScopedHandle() {
         if (handle_ == Handle{} || Release(handle_)) return;
-        TUVA_TRACE(tracer_, 300) << OperationName("ScopedHandle", __func__).text
+        TUVA_TRACE(tracer_, 300) << OperationName("crypto_provider::ScopedHandle", __func__).text
                                  << "Failed to delete handle=0x" << tuva::trace::hex
                                  << static_cast<std::uintptr_t>(handle_) << " " << winapi::GetLastError();
     }

@@ -178,6 +178,9 @@ DumpServerProductDescription DescribeProduct(std::u16string_view productVersion,
 
 DumpServerConfig::DumpServerConfig(const std::string& document)
     : document_(std::make_unique<TiXmlDocument>()) {
+    // The parser reads on behind the end for the rest of a character that is cut off there.
+    tuva::string16_t text;
+    tuva::Check(tuva::text::Utf8ToUtf16(document, text));
     const std::string_view content = WithoutDeclaration(document);  // to the document's end
     tuva::Check(!GoesDeeperThan(kDeepest, content));
     document_->Parse(content.data(), nullptr, TIXML_ENCODING_UTF8);

@@ -1,5 +1,6 @@
 #include "apply_product_config.h"
 
+#include "bl/migration/product_settings_upgrader.h"
 #include "ostrel/services.h"
 #include "tuva/host/serialization.h"
 #include "tuva/host/service_settings.h"
@@ -17,6 +18,12 @@ constexpr char kPrefix[] = "tuva_settings_operations: ";
 
 bool HasName(const std::set<string16_t>& names, std::string_view name) {
     return names.contains(string16_t(ost::String(name)));
+}
+
+// An entry that is refused costs only itself. But what the disk didn't take is lost unless the caller hears
+// of it, so the first such failure is the answer, once all others are applied.
+void KeepStoreFailure(result_t& first, result_t result) {
+    if (Succeeded(first) && IsFailureToStore(result)) first = result;
 }
 
 // --- On-demand tasks
@@ -38,6 +45,7 @@ result_t ApplyOnDemandTaskSchedules(IServiceLocator& sl, IProductConfig& product
         TUVA_TRACE(tracer, 700) << kPrefix << "on-demand task " << name;
     }
 
+    result_t stored = sOk;
     for (const string8_t& name : names) {
         const bool byName = HasName(entitiesToSkip.names, name);
         const auto task = std::ranges::find(tasks, name, &TaskDescriptor::taskName);
@@ -61,12 +69,13 @@ result_t ApplyOnDemandTaskSchedules(IServiceLocator& sl, IProductConfig& product
                                 << ", options: " << options;
         const result_t applied = tm->ApplyTaskConfig(name, config.schedule ? &*config.schedule : nullptr,
                                                      config.credentials ? &*config.credentials : nullptr);
+        KeepStoreFailure(stored, applied);
         if (Failed(applied)) {
             TUVA_TRACE(tracer, 300) << kPrefix << "failed to apply on demand task " << name
                                     << " config, err: " << applied;
         }
     }
-    return sOk;
+    return stored;
 }
 
 // --- Tasks
@@ -109,6 +118,7 @@ result_t ApplyTaskSettings(IServiceLocator& sl, IProductConfig& productConfig,
         TUVA_TRACE(tracer, 700) << kPrefix << "task " << name << ", type " << type;
     }
 
+    result_t stored = sOk;
     for (const auto& [name, type] : tasks) {
         if (HasName(entitiesToSkip.names, name) || entitiesToSkip.types.contains(type)) {
             TUVA_TRACE(tracer, 700) << "Import task " << name << " settings is skipped due to upgrade rules";
@@ -138,9 +148,10 @@ result_t ApplyTaskSettings(IServiceLocator& sl, IProductConfig& productConfig,
         TUVA_TRACE(tracer, 700) << kPrefix << "Applying settings to task " << name << ", options: " << options
                                 << ", enabled: " << config.enabled << ", level: " << config.level;
         const result_t applied = ApplyToProfile(*profile, options, std::move(config));
+        KeepStoreFailure(stored, applied);
         TUVA_TRACE(tracer, 700) << kPrefix << "apply settings to task " << name << " result is: " << applied;
     }
-    return sOk;
+    return stored;
 }
 
 // --- Services
@@ -173,6 +184,7 @@ result_t ApplyServiceSettings(IServiceLocator& sl, IProductConfig& productConfig
     if (const result_t listed = TUVA_TRY(tracer, productConfig.GetServiceList(names)); Failed(listed))
         return listed;
 
+    result_t stored = sOk;
     for (const string16_t& name : names) {
         if (namesToSkip.contains(name)) {
             TUVA_TRACE(tracer, 500) << "Import service settings " << name
@@ -190,12 +202,14 @@ result_t ApplyServiceSettings(IServiceLocator& sl, IProductConfig& productConfig
         TUVA_TRACE(tracer, 700) << name << " config >>> ";
         TUVA_TRACE(tracer, 700) << SettingsToText(sl, tracer, serviceConfig);
         TUVA_TRACE(tracer, 700) << "<<< end of " << name << " config";
-        if (const result_t set = settingsManager->SetServiceSettings(name, serviceConfig); Failed(set)) {
+        const result_t set = settingsManager->SetServiceSettings(name, serviceConfig);
+        KeepStoreFailure(stored, set);
+        if (Failed(set)) {
             TUVA_TRACE(tracer, 300) << kPrefix << "failed to set service " << name
                                     << " settings, err: " << set;
         }
     }
-    return sOk;
+    return stored;
 }
 
 }  // namespace
@@ -205,23 +219,28 @@ result_t ApplyProductConfig(IServiceLocator& sl, IProductConfig& productConfig,
                             const std::set<ost::String>& upgradedOstrelProfiles) {
     const auto held = TryGet<ITracer>(sl);
     ITracer* const tracer = held.get();
+    result_t stored = sOk;
+    const auto ends = [&](result_t result) {
+        KeepStoreFailure(stored, result);
+        return Failed(result) && !IsFailureToStore(result);
+    };
     TUVA_TRACE(tracer, 700) << "ApplyProductConfig start";
 
     TUVA_TRACE(tracer, 700) << "ApplyTmv1 shchedules start";
     result_t result = TUVA_TRY(tracer, ApplyOnDemandTaskSchedules(sl, productConfig, tuvaEntitiesToSkip));
-    if (Failed(result)) return result;
+    if (ends(result)) return result;
 
     TUVA_TRACE(tracer, 700) << "ApplyTmv2 task settings";
     result =
         TUVA_TRY(tracer, ApplyTaskSettings(sl, productConfig, tuvaEntitiesToSkip, upgradedOstrelProfiles));
-    if (Failed(result)) return result;
+    if (ends(result)) return result;
 
     TUVA_TRACE(tracer, 700) << "Apply service settings";
     result = TUVA_TRY(tracer, ApplyServiceSettings(sl, productConfig, tuvaEntitiesToSkip.names));
-    if (Failed(result)) return result;
+    if (ends(result)) return result;
 
     TUVA_TRACE(tracer, 700) << "ApplyProductConfig finished";
-    return sOk;
+    return stored;
 }
 
 }  // namespace bl::upgrade::tuva_settings_operations

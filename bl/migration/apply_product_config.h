@@ -14,8 +14,8 @@ struct EntitiesToSkip {
 
 namespace tuva_settings_operations {
 
-// An entry that is refused is traced, and the others are applied. Throws when a task's profile takes no
-// change.
+// An entry that is refused is traced, and the others are applied. Answers the first failure to store one.
+// Throws when a task's profile takes no change.
 tuva::result_t ApplyProductConfig(tuva::IServiceLocator& sl, IProductConfig& productConfig,
                                   const EntitiesToSkip& tuvaEntitiesToSkip,
                                   const std::set<ost::String>& upgradedOstrelProfiles);

@@ -4,14 +4,13 @@
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
-#include "bl/core/product_info.h"
 #include "bl/product/product_locale.h"
 #include "bl/product/url_template.h"
 #include "localizer.h"
 #include "shell_link.h"
+#include "shortcut_renamer.h"
 #include "tuva/host/environment.h"
 #include "tuva/host/localization.h"
-#include "tuva/host/storage.h"
 #include "tuva/letter_case.h"
 #include "tuva/paths.h"
 #include "tuva/text.h"
@@ -33,25 +32,6 @@ constexpr std::string_view kShortcuts[] = {"LaunchShortcut", "WebLinkShortcut", 
                                            "UninstallShortcut"};
 
 constexpr char kBetweenLocales[] = "?";
-
-// A file gets its new name before the installer's list can.
-struct ShortcutMove {
-    tuva::string8_t nameKey;  // empty: none is under way
-    tuva::string16_t from, to;
-    TUVA_RECORD(ShortcutMove, 0x07D82482, nameKey, from, to)
-};
-
-std::u16string_view StemOf(std::u16string_view path) {
-    const std::u16string_view file = fs::GetFileName(path);
-    return file.substr(0, file.rfind(u'.'));
-}
-
-// Not knowing is no answer.
-bool Exists(std::u16string_view path) {
-    const tuva::result_t result = fs::IsExists(path);
-    tuva::Check(result);
-    return result == tuva::sOk;
-}
 
 // Letters, and perhaps a dash with more of them: "en", "pt-BR".
 bool IsLanguage(std::u16string_view name) {
@@ -119,26 +99,16 @@ private:
         return ResolveUrlTemplate(tracer(), Get<IParamResolver>(), text, false);
     }
 
-    tuva::IStorage& InstallerShortcuts();
-    tuva::string16_t GetInstallerShortcutName(std::string_view name);
-    void SetInstallerShortcutName(std::string_view name, const tuva::string16_t& text) {
-        tuva::Check(InstallerShortcuts().SetValue(name, text));
-    }
-
     void ApplyLocalization(std::string_view locale);
-    bool RenameShortcuts(std::string_view locale);  // false when one of them can't be renamed now
+    bool RenameShortcuts(std::string_view locale);  // false when one of them may still have its old name
     void UpdateShortcutFile(const tuva::string16_t& path, std::string_view locale, const ShortcutInfo& info);
-    bool RenameShortcut(const tuva::string16_t& path, const ShortcutInfo& info);
-    bool MoveShortcut(const tuva::string16_t& path, const tuva::string16_t& newPath);
-    void SettleInterruptedMove();
 
     tuva::string16_t GetWebLinkPath(std::string_view locale);
     void UpdateWebLink(std::string_view locale);
 
     // Under the general lock:
-    tuva::InterfacePtr<tuva::IStorage> installerShortcuts_;
     PersistentParam<tuva::string8_t> appliedLocale_{*this, "AppliedLocale"};  // empty: the installer's
-    PersistentParam<ShortcutMove> move_{*this, "Move"};
+    ShortcutRenamer renamer_{*this, kName};
 };
 
 tuva::result_t LocalizationShortcut::GetShortcutInfo(std::string_view shortcut, ShortcutInfo& info) {
@@ -176,32 +146,11 @@ void LocalizationShortcut::ApplyLocalization(std::string_view locale) {
     const tuva::windows::ComInitializeGuard com;
     std::scoped_lock lock(generalLock_);
     appliedLocale_ = kBetweenLocales;
-    SettleInterruptedMove();
-    const bool renamed = RenameShortcuts(locale);
+    renamer_.Settle();
+    bool renamed = RenameShortcuts(locale);
+    renamed &= renamer_.RemoveReplaced();
     UpdateWebLink(locale);
     if (renamed) appliedLocale_ = tuva::string8_t(locale);
-}
-
-// Where the installer remembers what the shortcuts are called.
-tuva::IStorage& LocalizationShortcut::InstallerShortcuts() {
-    if (!installerShortcuts_) {
-        const auto root = tuva::text::Utf16ToUtf8(product_info::GetProductInfo().productRegistryKey);
-        tuva::Check(tuva::Get<tuva::IRegistryStorageFactory>(*context().locator)
-                        ->CreateRegistryStorage("HKEY_LOCAL_MACHINE\\" + root + "\\Installer\\Shortcuts",
-                                                installerShortcuts_, false));
-    }
-    return *installerShortcuts_;
-}
-
-tuva::string16_t LocalizationShortcut::GetInstallerShortcutName(std::string_view name) {
-    tuva::variant_t value;
-    const tuva::result_t result = InstallerShortcuts().GetValue(name, value);
-    if (Failed(result)) {
-        TUVA_TRACE(tracer(), 300) << "Get registry value failed,  key= " << name << ", err=" << result;
-        return {};
-    }
-    const tuva::string16_t* const text = value.Get<tuva::string16_t>();
-    return text ? *text : throw std::bad_cast();
 }
 
 bool LocalizationShortcut::RenameShortcuts(std::string_view locale) {
@@ -209,7 +158,7 @@ bool LocalizationShortcut::RenameShortcuts(std::string_view locale) {
     std::map<tuva::string16_t, ShortcutInfo, std::less<>> renamed;  // by the old name
     for (const std::string_view shortcut : kShortcuts) {
         const tuva::string8_t nameKey = tuva::string8_t(shortcut) + "Name";
-        const tuva::string16_t oldName = GetInstallerShortcutName(nameKey);
+        const tuva::string16_t oldName = renamer_.GetName(nameKey);
         if (oldName.empty()) continue;
         const tuva::string16_t newName = GetLocalizedText(*localizer, nameKey);
         if (newName.empty()) continue;
@@ -221,16 +170,17 @@ bool LocalizationShortcut::RenameShortcuts(std::string_view locale) {
     const tuva::string16_t folder = fs::GetFolderPath(winapi::CSIDL_COMMON_PROGRAMS);
     tuva::Check(fs::IsExists(folder) == tuva::sOk);
     std::vector<tuva::string16_t> files;
-    tuva::Check(fs::CollectFiles(tracer(), folder, files));
-    bool all = true;
+    const tuva::result_t collected = fs::CollectFiles(tracer(), folder, files);
+    tuva::Check(collected);
+    bool all = collected == tuva::sOk;
     for (const tuva::string16_t& path : files) {
         if (!tuva::text::EqualsIgnoreCase(fs::GetFileExtension(path), u"lnk")) continue;
-        const auto entry = renamed.find(StemOf(path));
+        const auto entry = renamed.find(ShortcutRenamer::NameOf(path));
         if (entry == renamed.end()) continue;
 
         const ShortcutInfo& info = entry->second;
         UpdateShortcutFile(path, locale, info);
-        all &= RenameShortcut(path, info);
+        all &= renamer_.Rename(path, info);
     }
     return all;
 }
@@ -248,7 +198,9 @@ void LocalizationShortcut::UpdateShortcutFile(const tuva::string16_t& path, std:
     } else {
         for (const tuva::string16_t& language : LocaleFallbacks(locale)) {
             const tuva::string16_t candidate = WithLanguage(target, language);
-            if (fs::IsExists(candidate) != tuva::sOk) continue;
+            const tuva::result_t exists = fs::IsExists(candidate);
+            tuva::Check(exists);
+            if (exists != tuva::sOk) continue;
             TUVA_TRACE(tracer(), 700) << "New target field in shortcut = " << candidate;
             link.SetTarget(candidate);
             break;
@@ -256,48 +208,6 @@ void LocalizationShortcut::UpdateShortcutFile(const tuva::string16_t& path, std:
     }
     link.SetDescription(info.description);
     link.Save();
-}
-
-bool LocalizationShortcut::RenameShortcut(const tuva::string16_t& path, const ShortcutInfo& info) {
-    tuva::string16_t newPath = fs::GetParentPath(path);
-    fs::PathAppend(newPath, info.name + u".lnk");
-    // A file that has the new name already must never be taken for this one.
-    if (!Exists(newPath)) tuva::Check(move_.Set({info.nameKey, path, newPath}));
-    const bool moved = MoveShortcut(path, newPath);
-    if (moved) SetInstallerShortcutName(info.nameKey, info.name);
-    move_ = ShortcutMove();
-    return moved;
-}
-
-// Afterwards the file has the name that the installer's list knows, and no other.
-void LocalizationShortcut::SettleInterruptedMove() {
-    const ShortcutMove move = move_;
-    if (move.nameKey.empty()) return;
-    if (Exists(move.to)) {
-        const bool copied = !move.from.empty() && Exists(move.from);
-        SetInstallerShortcutName(move.nameKey, tuva::string16_t(StemOf(copied ? move.from : move.to)));
-        if (copied) tuva::Check(fs::DeleteFile(move.to));
-    }
-    move_ = ShortcutMove();
-}
-
-// False when the file still has its old name and no copy has the new one.
-bool LocalizationShortcut::MoveShortcut(const tuva::string16_t& path, const tuva::string16_t& newPath) {
-    if (newPath == path) return true;
-
-    const tuva::result_t moved = fs::MoveFile(path, newPath);
-    TUVA_TRACE(tracer(), 700) << "Rename '" << path << "' to '" << newPath << "' rc = " << moved;
-    if (Succeeded(moved)) return true;
-    const tuva::result_t copied = fs::CopyFile(path, newPath, true);
-    TUVA_TRACE(tracer(), 700) << "Copy '" << path << "' to '" << newPath << "' rc = " << copied;
-    if (Failed(copied)) return false;
-    // Somebody holds the old one open. From here on the copy counts, whatever else fails.
-    ShortcutMove move = move_;
-    move.from.clear();
-    tuva::Check(move_.Set(move));
-    if (winapi::MoveFileExW(path.c_str(), nullptr, winapi::MOVEFILE_DELAY_UNTIL_REBOOT)) return true;
-    TUVA_TRACE(tracer(), 300) << "Remove '" << path << "' win error = " << winapi::GetLastError();
-    return false;
 }
 
 tuva::string16_t LocalizationShortcut::GetWebLinkPath(std::string_view locale) {

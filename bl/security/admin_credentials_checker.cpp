@@ -1,8 +1,8 @@
 // Whether a Windows login and its password are those of somebody who rules this machine.
 #include "access_rules.h"
 #include "bl/core/package.h"
+#include "bl/crypto/operation.h"
 #include "guess_brake.h"
-#include "operation.h"
 
 namespace bl::security {
 namespace {

@@ -2,10 +2,10 @@
 // so a changed password holds at the next check.
 #include "access_rules.h"
 #include "bl/core/package.h"
+#include "bl/crypto/operation.h"
 #include "bl/security/authorization_events.h"
 #include "bl/security/product_settings.h"
 #include "guess_brake.h"
-#include "operation.h"
 #include "tokens.h"
 #include "tuva/host/authentication_services.h"
 

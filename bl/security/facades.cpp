@@ -1,7 +1,7 @@
 #include "bl/security/facades.h"
 
 #include "bl/core/package.h"
-#include "operation.h"
+#include "bl/crypto/operation.h"
 #include "smart_card.h"
 #include "tuva/windows/sessions.h"
 

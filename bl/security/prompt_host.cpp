@@ -1,7 +1,7 @@
 #include "prompt_host.h"
 
 #include "bl/core/product_info.h"
-#include "operation.h"
+#include "bl/crypto/operation.h"
 #include "tuva/command_line.h"
 #include "tuva/host/authentication_services.h"
 #include "tuva/paths.h"

@@ -1,7 +1,7 @@
 #include <algorithm>
 
+#include "bl/crypto/operation.h"
 #include "change_reasons.h"
-#include "operation.h"
 #include "ostrel/records/bl_settings.h"
 #include "ostrel/services.h"
 #include "tuva/letter_case.h"

@@ -1,8 +1,8 @@
 #include <algorithm>
 
+#include "bl/crypto/operation.h"
 #include "change_reasons.h"
 #include "field_lookup.h"
-#include "operation.h"
 
 namespace huxwend_common::secure_desktop {
 namespace {

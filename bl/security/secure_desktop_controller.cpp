@@ -5,8 +5,8 @@
 #include <unordered_map>
 
 #include "bl/core/package.h"
+#include "bl/crypto/operation.h"
 #include "caller.h"
-#include "operation.h"
 #include "tuva/host/authentication_services.h"
 #include "tuva/windows/registry.h"
 #include "tuva/windows/system.h"

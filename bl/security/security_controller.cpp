@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "bl/core/package.h"
+#include "bl/crypto/operation.h"
 #include "change_reasons.h"
-#include "operation.h"
 #include "ostrel/tm_facade.h"
 
 namespace huxwend_common::secure_desktop {

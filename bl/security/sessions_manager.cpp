@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "bl/core/package.h"
+#include "bl/crypto/operation.h"
 #include "caller.h"
-#include "operation.h"
 #include "prompt_host.h"
 #include "tuva/host/authentication_services.h"
 #include "tuva/host/threads.h"

@@ -1,7 +1,7 @@
 #include "tokens.h"
 
+#include "bl/crypto/operation.h"
 #include "bl/security/facades.h"
-#include "operation.h"
 
 namespace huxwend_common::authentication {
 namespace {

@@ -4,8 +4,8 @@
 #include <unordered_map>
 
 #include "bl/core/package.h"
+#include "bl/crypto/operation.h"
 #include "bl/security/secure_desktop_sessions.h"
-#include "operation.h"
 #include "tuva/windows/system.h"
 
 namespace huxwend_common::secure_desktop {

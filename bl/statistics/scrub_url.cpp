@@ -33,7 +33,7 @@ tuva::string16_t ScrubUrl(std::string_view url) {
         text += "//";
     }
     if (!parts.path.empty()) {
-        if (!isMail && !schemeIs("blob") && !(isFile && parts.path.starts_with('/'))) text += '/';
+        if (!isMail && !schemeIs("blob")) text += '/';
         text += parts.path;
     }
     return tuva::text::Cast<tuva::string16_t>(text);

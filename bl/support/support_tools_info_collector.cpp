@@ -9,13 +9,11 @@
 #include "bl/notifications/ui_sessions.h"
 #include "bl/product/url_template.h"
 #include "session_traces.h"
-#include "troubleshoot_runner.h"
+#include "session_waiter.h"
 #include "tuva/bool_text.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/process.h"
 #include "tuva/windows/sessions.h"
-#include "tuva/windows/sync.h"
-#include "winapi/time.h"
 
 namespace bl::support {
 namespace {
@@ -31,8 +29,6 @@ using tuva::windows::RevertToSelfScope;
 using winapi::DWORD;
 
 constexpr char kSection[] = "SupportTools";
-constexpr std::uint32_t kSessionSeconds = 43'200;
-constexpr DWORD kSessionMilliseconds = kSessionSeconds * 1000;
 constexpr std::uint64_t kTicksPerMillisecond = DateTime::kPerSecond / 1000;
 constexpr DWORD kRebootExitCodes[] = {3, 4, 0x40010004};
 constexpr const char16_t* kHelpParameters[] = {
@@ -94,16 +90,13 @@ class SupportToolsInfoCollector final
                    Requires<error_reporting::IErrorReports, IParamResolver, pp::IUiSessionsProvider>,
                    Publishes<ISupportToolsInfoCollector,
                              tuva::EventSource<ISupportToolsInfoCollectorEventsSubscription>>,
-                   Follows<IUiSessionEvents>, CreatedBy<IStartupDelayedEvent>, WithPipeline> {
+                   Follows<IUiSessionEvents>, CreatedBy<IStartupDelayedEvent>, WithPipeline>,
+      SessionWaiter::Listener {
 public:
     static constexpr tuva::ClassId kClassId{0x8A52A664};
     static constexpr char kName[] = "SupportToolsInfoCollector";
 
-    explicit SupportToolsInfoCollector(Context context) : Logic(std::move(context)) {
-        std::ignore = CreateTimeoutEvent();  // a session works without it, though without an end
-        tuva::Check(stopEvent_.Create(false));
-        tuva::Check(newSessionEvent_.Create(true));
-    }
+    using Logic::Logic;
     ~SupportToolsInfoCollector() override { EndWaiter(); }
 
     // Here the storage still takes the seconds that were spent.
@@ -131,11 +124,13 @@ public:
 private:
     using Process = TroubleshootRunner::Process;
 
-    result_t CreateTimeoutEvent();
     void ResolveHelpParameters(TroubleshooterStartupInfo& info);
     void FireStateChanged(TroubleshooterState state);
-    void WaitForTroubleshootProcessToExit(const Process& process, DWORD limit);
-    DWORD OnWaitTimedOut(DWORD limit);
+    void OnTroubleshooterExit(const Process& process) override {
+        std::ignore = PushSequentialTask([this, process] { TroubleshootProcessExitCallback(process); });
+    }
+    DWORD OnWaitTimedOut(DWORD limit) override;
+    void OnWaitFailed() override;
     void TroubleshootProcessExitCallback(const Process& process);
     void EndWaiter();
 
@@ -163,36 +158,8 @@ private:
     TroubleshooterState state_ = TroubleshooterNotRunning;
     TroubleshootRunner runner_{tracer(), context().environment};
     const SessionTraces traces_{tracer(), *context().locator, context().environment.get()};
-
-    tuva::windows::Event timeoutEvent_, stopEvent_;
-    tuva::windows::Event newSessionEvent_;  // tells a waiter that waits already to count anew
-    std::uint64_t startTick_ = 0;           // milliseconds of uptime
-    bool watching_ = false;
-    bool ended_ = false;  // no waiter is started any more
-    tuva::windows::Thread waiter_;
+    SessionWaiter waiter_{tracer(), context().environment.get(), *this};
 };
-
-result_t SupportToolsInfoCollector::CreateTimeoutEvent() {
-    using namespace winapi;
-    const tuva::string16_t name =
-        TimeoutEventName(tuva::GetEnvironmentString(context().environment.get(), u"%ProductType%"));
-    TUVA_TRACE(tracer(), 700) << "The name of event is " << name;
-    TUVA_TRACE(tracer(), 700) << "Creating everyone access security attributes...";
-    const auto everyoneAccess = tuva::security::SecurityAttributesForWellKnownSid(
-        WinWorldSid, SYNCHRONIZE | EVENT_MODIFY_STATE, false);
-    if (!everyoneAccess.get())
-        return TraceFailure(tracer(), tuva::eUnknownException, "everyoneAccess.IsValid()");
-    TUVA_TRACE(tracer(), 700) << "Creating an event...";
-    *timeoutEvent_.Put() =
-        CreateEventExW(everyoneAccess.get(), name.c_str(), CREATE_EVENT_MANUAL_RESET, EVENT_MODIFY_STATE);
-    if (!timeoutEvent_) {
-        const DWORD error = GetLastError();
-        TUVA_TRACE(tracer(), 300) << "::CreateEventExW has just failed with lastError == " << error;
-        return tuva::eInvalidResult;
-    }
-    TUVA_TRACE(tracer(), 700) << "Event has been successfully created!";
-    return tuva::sOk;
-}
 
 // --- The state ----------------------------------------------------------------------------------------
 
@@ -229,7 +196,7 @@ result_t SupportToolsInfoCollector::ShowInitialScreen() {
     return Guarded([&] {
         std::scoped_lock lock(generalLock_);
         const RevertToSelfScope asService;
-        if (runner_.TroubleshooterExists() || watching_) {
+        if (runner_.TroubleshooterExists() || waiter_.isWaiting()) {
             TUVA_TRACE(tracer(), 700) << "Troubleshooter is already running";
             return tuva::eAlreadyExists;
         }
@@ -313,7 +280,7 @@ result_t SupportToolsInfoCollector::OnUiConnected(const UiSessionInfo& session) 
     return Guarded([&] {
         std::scoped_lock lock(generalLock_);
         TUVA_TRACE(tracer(), 700) << "OnUiConnected";
-        if (!HasSession() || ended_) return;
+        if (!HasSession() || waiter_.isClosed()) return;
         const RevertToSelfScope asService;  // the event comes on the thread of the user interface's call
         AccessToken user;
         tuva::Check(GetSessionUserToken(WindowsSessionOf(session.guiId), user));
@@ -375,12 +342,12 @@ result_t SupportToolsInfoCollector::StartSession(const SessionConfig& config) tr
     sessionStartTime_ = DateTime::Now();
     sessionUser_ = UserOf(caller);
     secondsSinceStart_ = 0;
-    startTick_ = winapi::GetTickCount64();
+    waiter_.RestartClock();
     TUVA_TRACE(tracer(), 700) << "Resetting done";
     config_ = config;
 
     if (const result_t result = traces_.EnableTraces(config); Failed(result)) return result;
-    if (watching_) tuva::Check(newSessionEvent_.Set());
+    if (waiter_.isWaiting()) waiter_.CountAnew();
     EnsureWatching();
     status_ = config.recordingEnabled ? Status::WithRecording : Status::WithoutRecording;
     UpdateTroubleshooterState(SessionInProgress);
@@ -431,7 +398,7 @@ result_t SupportToolsInfoCollector::StopSessionInternal() {
     secondsSinceStart_ = 0;
     sessionStartTime_ = DateTime();
     sessionUser_ = PrincipalId();
-    std::ignore = TUVA_TRY(tracer(), timeoutEvent_.Reset());
+    std::ignore = TUVA_TRY(tracer(), waiter_.TakeTimeoutBack());
     return tuva::sOk;
 }
 
@@ -450,69 +417,25 @@ result_t SupportToolsInfoCollector::ClearNetworkTraces() {
 // --- Watching -----------------------------------------------------------------------------------------
 
 void SupportToolsInfoCollector::EnsureWatching() {
-    if (ended_) return;
-    if (watching_) {
+    if (waiter_.isClosed()) return;
+    if (waiter_.isWaiting()) {
         TUVA_TRACE(tracer(), 700) << "Watching is already in progress";
         return;
     }
     TUVA_TRACE(tracer(), 700) << "Initializing callbacks...";
-    startTick_ = winapi::GetTickCount64();
-    const DWORD timeout = (kSessionSeconds - std::min(secondsSinceStart_.Get(), kSessionSeconds)) * 1000;
-    TUVA_TRACE(tracer(), 700) << "Start waiting for troubleshoot.exe exit with timeout == " << timeout
-                              << " milliseconds...";
-    waiter_.Join();  // nothing is watched, so that one needs the lock no more
-    tuva::Check(stopEvent_.Reset());
-    tuva::Check(newSessionEvent_.Reset());
-    tuva::Check(waiter_.Start([this, process = runner_.process(), timeout] {
-        std::ignore = Guarded([&] { WaitForTroubleshootProcessToExit(process, timeout); });
-    }));
-    winapi::SetThreadDescription(waiter_.handle().get(), kWaiterThread);
-    watching_ = true;
+    waiter_.Start(runner_.process(),
+                  (kSessionSeconds - std::min(secondsSinceStart_.Get(), kSessionSeconds)) * 1000);
     TUVA_TRACE(tracer(), 700) << "Waiter thread for troubleshoot executable has been initialized";
 }
 
-void SupportToolsInfoCollector::WaitForTroubleshootProcessToExit(const Process& process, DWORD limit) {
-    using namespace winapi;
-    TUVA_TRACE(tracer(), 700) << "WaitForTroubleshootProcessToExit with timeout of " << limit << " ms";
-    const HANDLE handles[] = {process->get(), stopEvent_.get(), newSessionEvent_.get()};
-    for (DWORD timeout = limit;;) {
-        const DWORD outcome = WaitForMultipleObjects(std::size(handles), handles, FALSE, timeout);
-        const DWORD error = GetLastError();
-        switch (outcome) {
-            case WAIT_OBJECT_0:
-                TUVA_TRACE(tracer(), 700) << "troubleshoot.exe has just exited";
-                std::ignore =
-                    PushSequentialTask([this, process] { TroubleshootProcessExitCallback(process); });
-                return;
-            case WAIT_OBJECT_0 + 1:
-                TUVA_TRACE(tracer(), 500) << "Stop waiting for troubleshoot.exe exit";
-                return;
-            case WAIT_OBJECT_0 + 2:
-                limit = kSessionMilliseconds;
-                timeout = limit;
-                continue;
-            case WAIT_TIMEOUT:
-                timeout = OnWaitTimedOut(limit);
-                continue;
-            case WAIT_FAILED:
-                TUVA_TRACE(tracer(), 300)
-                    << "::WaitForMultipleObjects has failed with lastError == " << error;
-                break;
-            default:
-                TUVA_TRACE(tracer(), 300) << "::WaitForMultipleObjects unexpected return code!";
-        }
-        std::scoped_lock lock(generalLock_);
-        return StopWatching();  // a later call can watch again
-    }
+void SupportToolsInfoCollector::OnWaitFailed() {
+    std::scoped_lock lock(generalLock_);
+    StopWatching();  // a later call can watch again
 }
 
-// Answers how long to wait next.
 DWORD SupportToolsInfoCollector::OnWaitTimedOut(DWORD limit) {
     std::scoped_lock lock(generalLock_);
-    if (newSessionEvent_.Wait(0) == tuva::sOk) {  // while this thread waited for the lock
-        std::ignore = newSessionEvent_.Set();
-        return kSessionMilliseconds;
-    }
+    if (waiter_.IsToCountAnew()) return kSessionMilliseconds;  // while this thread waited for the lock
     if (!HasSession()) {
         TUVA_TRACE(tracer(), 700) << "Wait timeout was reached, but no session in progress. Continue waiting";
         return kSessionMilliseconds;
@@ -530,7 +453,7 @@ DWORD SupportToolsInfoCollector::OnWaitTimedOut(DWORD limit) {
     }
     TUVA_TRACE(tracer(), 700) << "Timeout has just exceeded, " << LocalTimeOf(threshold)
                               << " threshold time was reached.Setting timeout event for troubleshoot.exe...";
-    std::ignore = TUVA_TRY(tracer(), timeoutEvent_.Set());
+    std::ignore = TUVA_TRY(tracer(), waiter_.TellTimeout());
     return winapi::INFINITE;
 }
 
@@ -557,14 +480,12 @@ void SupportToolsInfoCollector::TroubleshootProcessExitCallback(const Process& p
 
 void SupportToolsInfoCollector::StopWatching() {
     TUVA_TRACE(tracer(), 700) << "Stopping watching...";
-    if (runner_.process()) std::ignore = TUVA_TRY(tracer(), stopEvent_.Set());
-    if (std::exchange(watching_, false) && HasSession())
-        std::ignore = Guarded([&] { UpdateSecondsSinceStart(); });
+    if (waiter_.Stop() && HasSession()) std::ignore = Guarded([&] { UpdateSecondsSinceStart(); });
 }
 
 void SupportToolsInfoCollector::UpdateSecondsSinceStart() {
     const std::uint32_t stored = secondsSinceStart_;
-    const auto elapsed = static_cast<std::uint32_t>((winapi::GetTickCount64() - startTick_) / 1000);
+    const std::uint32_t elapsed = waiter_.SecondsSpent();
     TUVA_TRACE(tracer(), 700) << "UpdateSecondsSinceStart";
     TUVA_TRACE(tracer(), 700) << "m_secondsSinceStart == " << stored;
     TUVA_TRACE(tracer(), 700) << "currentDurationOfSession == " << elapsed << " seconds";
@@ -575,7 +496,7 @@ void SupportToolsInfoCollector::UpdateSecondsSinceStart() {
 void SupportToolsInfoCollector::EndWaiter() {
     {
         std::scoped_lock lock(generalLock_);
-        if (std::exchange(ended_, true)) return;
+        if (!waiter_.Close()) return;
         StopWatching();
     }
     waiter_.Join();  // it may be waiting for the lock

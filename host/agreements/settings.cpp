@@ -52,8 +52,8 @@ AgreementsManagerSettings DefaultSettings() {
                 Needs(0xFD49709E, {kZeph, kMarketing}),  // and "LicenseNotification",
                 Needs(0x9C360B4E, {kZeph, kMarketing}),  // which all go in the stream "Ipm"
 
-                // All other streams of statistics. One that isn't listed is never sent.
-                Needs(0x1413AB69, {}),       // the answers to these agreements, also refusals
+                // All other streams of statistics. One that isn't listed is never sent, but for the answers
+                // to these agreements.
                 Needs(0xC7C5DBD5, {kZeph}),  // "ErrorWatch"
                 Needs(0xCFB923FE, {kZeph}),  // "ErrorWatch_TfuHangReason"
                 Needs(0x43BD1E8B, {kZeph}),  // crashes

@@ -7,7 +7,9 @@
 #include "tuva/exception.h"
 #include "tuva/text.h"
 #include "winapi/files.h"
+#include "winapi/machine.h"
 #include "winapi/machine/notices.h"
+#include "winapi/machine/registry.h"
 
 namespace host {
 
@@ -25,6 +27,30 @@ std::string HeadFor(std::string_view content) {
     return std::string(kMark).append(reinterpret_cast<const char*>(&checksum), sizeof(checksum));
 }
 
+// The registry has a key for every store there is, so that one which others remove is missed. It follows the
+// files: a kill in between must not make one missing that never was, or that we removed.
+constexpr std::u16string_view kStores = u"HKLM\\Software\\NorvaneLab\\stores\\";
+
+winapi::Registry& Registry() {
+    return winapi::Machine::Current().registry();
+}
+
+std::u16string KeyOf(std::u16string_view path) {
+    return std::u16string(kStores).append(path);
+}
+
+// What can't be noted now is so by the next change.
+void Note(std::u16string_view path) {
+    std::ignore = Guarded(ModuleTracer(), [&] { Registry().Create(KeyOf(path)); });
+}
+
+void Miss(const string16_t& path) {
+    if (!Registry().Exists(KeyOf(path))) return;
+    winapi::Notice("Stored data is missing, and starts anew: there is no " +
+                   std::string(text::Utf16ToUtf8(path)) + " any more.");
+    ForgetStores(path);
+}
+
 // What an earlier damage has left stays too.
 result_t CopyAside(const string16_t& path, string16_t& aside) {
     aside = path + u".damaged";
@@ -38,19 +64,36 @@ result_t CopyAside(const string16_t& path, string16_t& aside) {
 
 }  // namespace
 
+bool ForgetStores(std::u16string_view path) {
+    return Succeeded(Guarded(ModuleTracer(), [&] {
+        if (Registry().Exists(KeyOf(path))) Registry().Delete(KeyOf(path));
+    }));
+}
+
 result_t Commit(IStorage& storage, const std::function<void()>& change) {
     if (Document* const document = DocumentOf(storage)) return document->Commit(change);
     return Guarded(ModuleTracer(), [&] { return change(), storage.Flush(); });
 }
 
 result_t SaveStore(const string16_t& path, std::string_view content) {
-    return SaveFile(path, HeadFor(content).append(content));
+    const result_t result = SaveFile(path, HeadFor(content).append(content));
+    if (Succeeded(result)) Note(path);
+    return result;
+}
+
+result_t DeleteStore(const string16_t& path) {
+    const bool forgotten = ForgetStores(path);
+    const result_t deleted = filesystem::DeleteFile(path);
+    if (Failed(deleted) && !IsMissing(deleted)) return Note(path), deleted;
+    if (!forgotten) ForgetStores(path);  // the disk was full, and isn't now
+    return sOk;
 }
 
 result_t LoadStore(const string16_t& path, const std::function<bool(std::string_view)>& read) {
     string8_t file;
     const result_t loaded = LoadFile(path, file);
-    if (Failed(loaded)) return IsMissing(loaded) ? sOk : loaded;
+    if (IsMissing(loaded)) return Miss(path), sOk;
+    if (Failed(loaded)) return loaded;
 
     const std::string_view content = std::string_view(file).substr(std::min(kHeadSize, file.size()));
     bool whole = false;
@@ -60,7 +103,7 @@ result_t LoadStore(const string16_t& path, const std::function<bool(std::string_
 
     string16_t aside;
     if (const result_t kept = CopyAside(path, aside); Failed(kept)) return kept;
-    if (!understood) winapi::DeleteFileW(path.c_str());  // if it stays, the next start only says so again
+    if (!understood) std::ignore = DeleteStore(path);  // if it stays, the next start only says so again
     winapi::Notice(std::string("Stored data was damaged, and ") +
                    (understood ? "parts of it are lost" : "starts anew") + "; the file is kept as " +
                    std::string(text::Utf16ToUtf8(aside)) + ".");

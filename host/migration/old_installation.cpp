@@ -78,16 +78,15 @@ std::map<tuva::ClassId, std::u16string> ListAreas(Place place) {
     return areas;
 }
 
+// Without the task manager's copy of the password protection: it holds whatever becomes of the old settings.
 std::vector<std::u16string> ListStores(Place place) {
-    // The second is the task manager's copy of the password protection.
-    std::vector<std::u16string> names{kProfilesName, std::u16string(kProfilesName) + u".password"};
+    std::vector<std::u16string> names{kProfilesName};
     for (auto& [component, name] : ListAreas(place)) names.push_back(std::move(name));
     return names;
 }
 
 void Delete(const string16_t& path) {
-    const result_t deleted = tuva::filesystem::DeleteFile(path);
-    if (!IsMissing(deleted)) Require(deleted, "the upgrade can't remove a file");
+    Require(DeleteStore(path), "the upgrade can't remove a file");
 }
 
 std::u16string InMachine(const std::u16string& key) {
@@ -178,6 +177,7 @@ void MakeRoomForUpgrade() {
 
 void RemoveUpdates() {
     for (const char16_t* folder : {u"UpdatableUi", u"Updater"}) {
+        ForgetStores(Live(folder));
         const result_t removed = tuva::filesystem::RemoveAll(Live(folder));
         if (!IsMissing(removed)) Require(removed, "the upgrade can't remove the updates of the old version");
     }

@@ -62,8 +62,7 @@ std::string Hex(std::uint32_t number) {
 // What a program that holds a file or a full disk has cost comes with the next start; what is wrong with the
 // old data would only keep the product from ever starting.
 void RequireStored(result_t result) {
-    if (result == tuva::eOutOfSpace || result == tuva::eAccessDenied || result == tuva::eSharingViolation)
-        Require(result, "the upgraded data can't be stored");
+    if (IsFailureToStore(result)) Require(result, "the upgraded data can't be stored");
 }
 
 template <class I, class... Parameters, class... Arguments>

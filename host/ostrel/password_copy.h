@@ -1,5 +1,5 @@
-// The product's password protection, kept a second time. Profiles that are lost start anew as after the
-// installation, and that alone would open the product to everybody.
+// The product's password protection, kept a second time. Profiles that are lost, or that an upgrade can't
+// take over, start anew as after the installation, and that alone would open the product to everybody.
 #pragma once
 
 #include "profiles.h"

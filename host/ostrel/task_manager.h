@@ -112,7 +112,7 @@ private:
     void Fire(const Schedules::Key& key);
     void Later(std::uint32_t seconds, std::function<void()> action);
     void StoreWithin(std::uint32_t seconds);
-    static constexpr std::uint32_t kPauseAfterFailure = 60;  // before what couldn't be stored is tried again
+    static constexpr std::uint32_t kPauseAfterFailure = 60;  // before it is tried again
 
     const tuva::string16_t store_;
     std::mutex saving_;          // an older state never replaces a newer one

@@ -163,12 +163,22 @@ void TaskManager::End(const RunPtr& run, error_t result) {
             profile->result = Code(result);
             profile->lastRunTime = UnixNow();
         }
-        lastAttempts_[run->name] = LocalNow();
     }
     // When the product stops, what a runner uses may end before the request reaches it.
     const bool stopped = !failed && (run->stop.stop_requested() || result == eOperationCancelled);
-    SetState(*run, stopped ? TaskState::Stopped : Failed(result) ? TaskState::Failed : TaskState::Completed);
-    Arm(run->name);  // who waits for the run finds the next one planned
+    const TaskState state = stopped          ? TaskState::Stopped
+                            : Failed(result) ? TaskState::Failed
+                                             : TaskState::Completed;
+    // The stop waits for the run's end, so that comes whatever fails here.
+    const auto attempt = [](auto step) { return tuva::Guarded(tuva::ModuleTracer(), step); };
+    std::ignore = attempt([&] {
+        std::scoped_lock lock(mutex_);
+        lastAttempts_[run->name] = LocalNow();
+    });
+    std::ignore = attempt([&] { SetState(*run, state); });
+    // Who waits for the run finds the next one planned.
+    if (Failed(attempt([&] { Arm(run->name); })))
+        Later(kPauseAfterFailure, [this, name = run->name] { Arm(name); });
     {
         std::scoped_lock lock(mutex_);
         if (cProfileEx* const profile = profiles_.Find(run->name)) profile->taskId = -1;
@@ -407,7 +417,6 @@ void TaskManager::JoinFinished() {
 Alarm::Delay TaskManager::Tick() {
     JoinFinished();
     std::vector<std::function<void()>> actions;
-    bool store;
     {
         std::scoped_lock lock(mutex_);
         const std::uint64_t now = winapi::GetTickCount64();
@@ -415,20 +424,25 @@ Alarm::Delay TaskManager::Tick() {
         for (auto action = later_.begin(); action != end; ++action)
             actions.push_back(std::move(action->second));
         later_.erase(later_.begin(), end);
-        store = storeAt_ <= now;
-        if (store) storeAt_ = kNotWanted;
     }
-    for (const auto& action : actions) action();
+    for (const auto& action : actions) std::ignore = tuva::Guarded(tuva::ModuleTracer(), action);
 
     const auto mayFire = [&](const Schedules::Key& key) {
         return moduleSchedules_ || key.messageClass != MessageClass::Schedules;
     };
     DateTime looked = LocalNow();  // what becomes due after this is for the next look
+    bool store = false;
     while (started_) {
         const auto due = schedules_.TakeDue(looked, online_, mayFire);
         if (!due) break;
         store = true;
-        Fire(*due);
+        if (Failed(tuva::Guarded(tuva::ModuleTracer(), [&] { Fire(*due); })))
+            Later(kPauseAfterFailure, [this, key = *due] { Fire(key); });
+    }
+    {
+        std::scoped_lock lock(mutex_);
+        store |= storeAt_ <= winapi::GetTickCount64();
+        if (store) storeAt_ = kNotWanted;
     }
     if (store && Failed(FlushSettings())) StoreWithin(kPauseAfterFailure);
 

@@ -3,14 +3,12 @@
 #include "host/portal/portal_client.h"
 
 #include "host/framework/call.h"
-#include "host/framework/files.h"
 #include "host/framework/store.h"
 #include "host/portal/portal_operation.h"
 #include "host/process/host.h"
 #include "host/process/require.h"
 #include "tuva/guid.h"
 #include "tuva/host/json.h"
-#include "tuva/windows/filesystem.h"
 #include "winapi/time.h"
 
 namespace host {
@@ -272,8 +270,7 @@ result_t PortalClient::Unregister() {
 result_t PortalClient::Leave() {
     StartOnce();
     if (status_ != Registered && status_ != Connecting && status_ != Connected) return tuva::eInvalidState;
-    const result_t deleted = tuva::filesystem::DeleteFile(parameters_->storagePath);
-    if (Failed(deleted) && !IsMissing(deleted)) return deleted;
+    if (const result_t deleted = DeleteStore(parameters_->storagePath); Failed(deleted)) return deleted;
     Enter(Unregistering);
     After(server_.Read(&PortalSetup::unregisterMs), [this] { Enter(Unregistered); });
     return tuva::sOk;

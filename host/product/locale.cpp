@@ -30,7 +30,7 @@ void RunLocale(Console& console, Arguments arguments) {
         if (result == tuva::eUnexpected)
             throw std::runtime_error("the product doesn't speak " + arguments[0] + ", only " +
                                      Languages(console.host));
-        if (Failed(result)) throw std::runtime_error("that can't be stored");
+        Require(result, "that can't be stored");
     }
     console.Say("The product speaks " + tuva::Get<IProductLocale>(locator)->GetLocale() + ".");
 }

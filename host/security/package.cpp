@@ -104,7 +104,7 @@ constexpr Command kCommands[] = {
      kMayPrompt},
     {"password", "off", "takes the password away", RemovePassword, {}, kMayPrompt},
     {"password", "check [LOGIN TEXT]", "asks whether somebody may change settings", CheckPassword,
-     "Without a login it asks for the user of the user interface."},
+     "Without a login it asks for the user of the user interface. A no takes five seconds."},
     {"password", "admin LOGIN TEXT", "asks whether that is an administrator of Windows", CheckAdministrator},
     {"user", "NAME PASSWORD [admin]", "adds an account to Windows", AddUser},
     {"client", "PROGRAM [LOGIN PASSWORD]", "another program connects and lists the tasks", RunClient,

@@ -1,5 +1,6 @@
 #include "host/statistics/statistics_file.h"
 
+#include "bl/agreements/acceptance_statistic.h"
 #include "bl/agreements/feature_permission.h"
 #include "host/framework/line_file.h"
 #include "host/process/host.h"
@@ -75,9 +76,12 @@ result_t StatisticsFile::NeedToSend(std::u16string_view streamId) {
 
 // The agreements are asked outside the lock.
 bool StatisticsFile::IsWanted(std::u16string_view streamId) const {
+    using namespace licensing::agreements;
     const std::uint32_t id = tuva::StatisticsStreamId(tuva::text::Utf16ToUtf8(streamId));
-    const auto agreements = tuva::Get<licensing::agreements::IFeatureAllowedChecker>(locator_);
-    if (agreements->IsFeatureAllowed(id) != tuva::sOk) return false;
+    // The user's answers go in any case, also a refusal. Who sends them holds the lock of the agreements.
+    if (id != static_cast<std::uint32_t>(AgreementAcceptanceStatistic::kSerId) &&
+        tuva::Get<IFeatureAllowedChecker>(locator_)->IsFeatureAllowed(id) != tuva::sOk)
+        return false;
     std::scoped_lock lock(mutex_);
     return !refused_.contains(streamId);
 }

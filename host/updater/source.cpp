@@ -125,9 +125,11 @@ void Fetcher::Download(const string16_t& url, const TakePiece& take) const {
     Check(tuva::Get<IHttpClientFactory>(locator_)->CreateClient(kDefaultHttpClient, client));
     const auto receiver = tuva::Make<Receiver>(take);
     tuva::InterfacePtr<IHttpRequestController> request;
-    Check(client->Start(url,
-                        {.headers = {{kIdentityHeader, identity_}}, .connectTimeoutMs = kConnectTimeoutMs},
-                        nullptr, nullptr, receiver.get(), receiver.get(), request));
+    RequestParams params{.connectTimeoutMs = kConnectTimeoutMs};
+    // In the clear, everybody on the way would recognise the machine by it.
+    if (tuva::text::StartsWithIgnoreCase(url, u"https://"))
+        params.headers.push_back({kIdentityHeader, identity_});
+    Check(client->Start(url, params, nullptr, nullptr, receiver.get(), receiver.get(), request));
 
     const std::stop_callback cancel(stop_, [&] { std::ignore = request->Cancel(); });
     const bool inTime = receiver->AwaitEnd();

@@ -96,15 +96,16 @@ void RecursiveDirectoryIterator::Descend() {
 result_t CollectFiles(ITracer* tracer, std::u16string_view folder, std::vector<string16_t>& files) {
     return Guarded(tracer, [&] {
         RecursiveDirectoryIterator entry;
-        result_t result = entry.Open(folder);
+        result_t result = entry.Open(folder), complete = sOk;
         for (; result == sOk; result = entry.Next()) {
+            if (entry.Current()->IsFolder() && !IsDots(entry.Current()->GetFileName())) complete = sFalse;
             if (!entry.Current()->IsFile()) continue;
             string16_t path = entry.CurrentDirectory();
             PathAppend(path, entry.Current()->GetFileName());
             NormalizePath(path);
             files.push_back(std::move(path));
         }
-        return result == sFalse ? sOk : result;
+        return result == sFalse ? complete : result;
     });
 }
 

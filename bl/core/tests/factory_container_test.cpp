@@ -79,6 +79,19 @@ TEST_F(FactoryContainerTest, LogicsManagedByTheHostAreTheSameForAll) {
     EXPECT_TRUE(container().IsServiceManagerLogic(record.clsid));
 }
 
+TEST_F(FactoryContainerTest, ALogicManagedByTheHostIsNotHadBeforeItsSettings) {
+    const LogicRegistryRecord& record = RecordOf<Numbered<4, ManagedByHost, Serves<INumbered<4>>>>();
+    Register(record);
+    int calls = 0;
+    locator->SetInitializer(record.clsid,
+                            [&](tuva::IObject&) { return ++calls < 3 ? tuva::eOutOfMemory : tuva::sOk; });
+    EXPECT_THROW(Get<INumbered<4>>(), tuva::GetInterfaceException);
+    EXPECT_THROW(Get<INumbered<4>>(), tuva::GetInterfaceException);
+    EXPECT_EQ(Get<INumbered<4>>()->Number(), 4);
+    Get<INumbered<4>>();
+    EXPECT_EQ(calls, 3);
+}
+
 TEST_F(FactoryContainerTest, CustomizersRunOnceAndMayFailTheCreation) {
     const LogicRegistryRecord& record = RecordOf<Numbered<1, Serves<INumbered<1>>>>();
     Register(record);

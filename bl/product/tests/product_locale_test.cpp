@@ -142,6 +142,10 @@ struct ShortcutsTest : ProductLocaleTest {
     std::optional<winapi::Shortcut> Read(std::u16string_view name) {
         return winapi::ReadShortcut(machine.files(), Link(name));
     }
+    void KeepLaunchOpen() {
+        for (const char* function : {"MoveFileW", "DeleteFileW"})
+            machine.Fail(function, {.error = 32, .about = "Launch"});
+    }
     std::u16string NameAtInstaller(std::u16string_view key) {
         return *machine.registry().GetText(std::u16string(kProduct) + u"\\Installer\\Shortcuts", key);
     }
@@ -169,8 +173,28 @@ TEST_F(ShortcutsTest, FollowTheLanguage) {
               tuva::eUnspecifiedError);
 }
 
-TEST_F(ShortcutsTest, OneThatIsInUseIsCopiedAndGoesAtTheNextRestart) {
+TEST_F(ShortcutsTest, OneThatCantBeRenamedIsCopied) {
     machine.Fail("MoveFileW", {.error = 32, .about = "Launch"});
+    ASSERT_EQ(SetLocale("de"), tuva::sOk);
+    EXPECT_TRUE(Read(u"Starten"));
+    EXPECT_FALSE(Read(u"Launch"));
+}
+
+TEST_F(ShortcutsTest, OneThatNobodyCanRemoveGoesWithTheNextStart) {
+    KeepLaunchOpen();
+    machine.Fail("MoveFileExW", {.error = 5, .about = "Launch"});
+    ASSERT_EQ(SetLocale("de"), tuva::sOk);
+    ASSERT_TRUE(Read(u"Launch"));
+    environment->Set(u"Localization", u"de");
+    Restart();
+    Fire(&product_platform::IStartupEvent::OnStartup, true);
+    EXPECT_FALSE(Read(u"Launch"));
+    EXPECT_TRUE(Read(u"Starten"));
+    EXPECT_EQ(NameAtInstaller(u"LaunchShortcutName"), u"Starten");
+}
+
+TEST_F(ShortcutsTest, OneThatIsInUseIsCopiedAndGoesAtTheNextReboot) {
+    KeepLaunchOpen();
     ASSERT_EQ(SetLocale("de"), tuva::sOk);
     EXPECT_TRUE(Read(u"Starten"));
     EXPECT_TRUE(Read(u"Launch"));
@@ -183,7 +207,7 @@ TEST_F(ShortcutsTest, AnOldNameThatIsStillTakenComesBackWithTheNextStart) {
     AddTexts(u"shortcuts_en.txt", "LaunchShortcutName=Launch\n");
     AddTexts(u"Weblink_en.txt", "WebLinkAddress=https://norvane.example/en\n");
     for (const bool listFails : {false, true}) {
-        machine.Fail("MoveFileW", {.error = 32, .about = "Launch"});
+        KeepLaunchOpen();
         if (listFails) machine.Fail("RegSetValueExW", {.error = 5, .about = "LaunchShortcutName"});
         ASSERT_EQ(SetLocale("de"), tuva::sOk);
         ASSERT_EQ(SetLocale("en"), tuva::sOk);

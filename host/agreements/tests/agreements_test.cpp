@@ -162,7 +162,7 @@ TEST_F(AgreementsTest, AnAnswerIsOnTheDiskWhenTheCallReturns) {
 TEST_F(AgreementsTest, ARevocationThatCouldNotBeFlushedIsSavedAtTheStop) {
     Start();
     machine.Fail("MoveFileExW", {.error = 112, .times = 2, .about = "363cdee0"});
-    EXPECT_THAT(Run("eula revoke"), HasSubstr("that can't be stored"));
+    EXPECT_THAT(Run("eula revoke"), HasSubstr("that can't be stored: Out of space"));
     EXPECT_THAT(Traces(), HasSubstr("SaveAgreementsInfo. Flush failed"));
     EXPECT_EQ(Run("eula"), kNotAccepted);
     Stop();

@@ -8,6 +8,7 @@
 #include "tuva/host/storage_tree.h"
 #include "tuva/testing.h"
 #include "tuva/text.h"
+#include "winapi/files.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/notices.h"
@@ -161,6 +162,23 @@ TEST_F(PersistentStorageTest, EveryDamagedFileIsKeptAsideAndSaid) {
     EXPECT_EQ(said[0],
               "Stored data was damaged, and starts anew; the file is kept as "
               "C:\\Data\\Storage\\0000abcd.dat.damaged.");
+}
+
+TEST_F(PersistentStorageTest, AFileThatOthersHaveRemovedIsMissedOnce) {
+    std::vector<std::string> said;
+    const winapi::NoticeListener listener([&](const std::string& line) { said.push_back(line); });
+    for (const bool byOthers : {false, true, false}) {
+        EXPECT_EQ(Open()->SetValue("x", 1), sOk);
+        Restart();
+        ASSERT_TRUE(machine.files().Exists(kFile));
+        byOthers ? void(winapi::DeleteFileW(kFile)) : Check(DeleteStore(kFile));
+        EXPECT_TRUE(ValueOf(*Open(), "x").IsEmpty());
+        Restart();
+    }
+    ASSERT_EQ(said.size(), 1);
+    EXPECT_EQ(said[0],
+              "Stored data is missing, and starts anew: there is no "
+              "C:\\Data\\Storage\\0000abcd.dat any more.");
 }
 
 TEST_F(PersistentStorageTest, AFileThatCantBeReadNowIsNotReplaced) {

@@ -259,6 +259,30 @@ TEST_F(HttpTest, AProxyThatDemandsALoginBringsAQuestion) {
     EXPECT_THAT(Traces(), Not(HasSubstr("secret")));
 }
 
+TEST_F(HttpTest, ALoginReachesOnlyTheProxyThatTheUserWasAskedAbout) {
+    Server work("http://work.example:8080"), cafe("http://cafe.example:3128");
+    const auto loginsAt = [](Server& proxy) {
+        std::string logins;
+        for (Server::Request& request : proxy.requests())
+            logins += request.headers["proxy-authorization"] + ";";
+        return logins;
+    };
+    for (Server* const proxy : {&work, &cafe})
+        proxy->On("*", [](Server::Request request) {
+            return Server::Reply{.status = request.headers.contains("proxy-authorization") ? 200 : 407};
+        });
+    Start();
+    Run("proxy work.example:8080");
+    EXPECT_THAT(Run("fetch http://far.example/a"), HasSubstr("work.example:8080 demands a login"));
+    Run("proxy cafe.example:3128");
+    EXPECT_THAT(Run("fetch http://far.example/b"), Not(HasSubstr("demands")));
+    EXPECT_THAT(Run("answer bob pa save"), HasSubstr("cafe.example:3128 demands a login"));
+    EXPECT_EQ(Run("proxy"), "The product uses the proxy cafe.example:3128.\n");
+    Run("answer guest free");
+    EXPECT_EQ(loginsAt(work), ";Basic Ym9iOnBh;");
+    EXPECT_EQ(loginsAt(cafe), ";Basic Z3Vlc3Q6ZnJlZQ==;");
+}
+
 TEST_F(HttpTest, TheHostsClientSendsHeadersAndCountsTheMachinesClock) {
     Server site("http://my.norvane.example"), other("http://other.example");
     site.On("/away", Server::Redirect("http://other.example/"));

@@ -12,6 +12,7 @@
 #include "tuva/text.h"
 #include "tuva/windows/file.h"
 #include "tuva/windows/principals.h"
+#include "winapi/machine/calls.h"
 
 namespace host {
 namespace {
@@ -152,6 +153,18 @@ TEST_F(SettingsTest, ABadFileChangesNothing) {
     const auto upgrader = Get<bl::upgrade::IProductSettingsUpgrader>();
     EXPECT_EQ(upgrader->Upgrade(kPath, bl::upgrade::ImportMode{1}, 0), tuva::eInvalidArgument);
     EXPECT_EQ(upgrader->Upgrade(u"", bl::upgrade::SettingsImport, 0), tuva::eInvalidArgument);
+}
+
+TEST_F(SettingsTest, AnImportThatTheDiskRefusesIsNoSuccess) {
+    Start();
+    Run("set userDnsServer dns.example");
+    Run(kExport);
+    Run("set userDnsServer \"\"");
+    machine.Fail("WriteFile", {.error = 112, .times = 100, .about = "Storage"});
+    EXPECT_THAT(Run(kImport), testing::EndsWith("settings: Out of space\n"));
+    winapi::ForgetFaults();
+    EXPECT_EQ(Run(kImport), kImported);
+    EXPECT_THAT(Run("set"), HasSubstr("userDnsServer = \"dns.example\""));
 }
 
 TEST_F(SettingsTest, SecretsStayInTheProductAndThePasswordGuardsAll) {

@@ -137,6 +137,16 @@ TEST_F(UpgradeTest, TheProductStartsThoughItsSettingsAreTooOld) {
     EXPECT_NE(Read<ost::cBLSettings>("Product").value72, 5);
 }
 
+TEST_F(UpgradeTest, ThePasswordProtectionStaysWhateverTheVersionWas) {
+    Start();
+    Run("password set anna secret");
+    for (const char* version : {"17.0", "21.27"}) {
+        Run(std::string("upgrade ") + version);
+        Restart();
+        EXPECT_EQ(Run("password check anna secret"), "Access granted.\n") << version;
+    }
+}
+
 TEST_F(UpgradeTest, OneThatWasCutOffIsDoneAgain) {
     Start();
     vesp::ProductSettings vpn;

@@ -1,4 +1,8 @@
 // The whole product while Windows fails it.
+#include <sys/prctl.h>
+#include <sys/wait.h>
+
+#include <csignal>
 #include <semaphore>
 
 #include "host/framework/store.h"
@@ -19,6 +23,8 @@ using testing::ContainsRegex;
 using testing::Not;
 
 constexpr winapi::DWORD kDenied = 5, kInUse = 32, kDiskFull = 112;
+
+namespace fs = std::filesystem;
 
 using FaultsTest = ProductTest;
 
@@ -47,57 +53,99 @@ struct Call {
     int number;
 };
 
-// Those of one life. To fail them all takes minutes: VESP_THOROUGH=1 asks for that, and VESP_THOROUGH=NAME
-// for all of one function.
-std::vector<Call> CallsToFail(const std::set<std::string>& usually) {
-    auto before = winapi::CountCalls();
-    Live();
-    const char* const wish = std::getenv("VESP_THOROUGH");
-    std::vector<Call> calls;
-    for (const auto& [function, all] : winapi::CountCalls()) {
-        // A thread that can't get its identity back ends the process, rather than go on as somebody else.
-        if (function == "ImpersonateLoggedOnUser") continue;
-        for (int number = 1, count = all - before[function]; number <= count; ++number)
-            if (wish ? wish == function || wish == std::string("1")
-                     : usually.contains(function) && number == count)
-                calls.push_back({function, number});
+// Fails one call after the other, each in a process of its own and on a copy of the same disk: one that hangs
+// or crashes costs only itself.
+struct EachFaultTest : testing::Test {
+    ~EachFaultTest() override { fs::remove_all(folder); }
+
+    // Of one life. To fail them all takes long: VESP_THOROUGH=1 asks for that, and VESP_THOROUGH=NAME for all
+    // of one function.
+    static std::vector<Call> CallsToFail(const std::set<std::string>& usually) {
+        auto before = winapi::CountCalls();
+        Live();
+        const char* const wish = std::getenv("VESP_THOROUGH");
+        std::vector<Call> calls;
+        for (const auto& [function, all] : winapi::CountCalls()) {
+            // A thread that can't get its identity back ends the process, rather than go on as somebody else.
+            if (function == "ImpersonateLoggedOnUser") continue;
+            for (int number = 1, count = all - before[function]; number <= count; ++number)
+                if (wish ? wish == function || wish == std::string("1")
+                         : usually.contains(function) && number == count)
+                    calls.push_back({function, number});
+        }
+        return calls;
     }
-    // A file that stays open can't be written any more, which would hide what the others destroy.
-    std::ranges::stable_partition(calls, [](const Call& call) { return call.function != "CloseHandle"; });
-    return calls;
-}
 
-void LiveWithFailing(const Call& call) {
-    winapi::Machine::Current().Fail(call.function, {.error = kDenied, .call = call.number});
-    std::cout << call.function << " " << call.number << ": " << std::flush;  // names the one that hangs
-    const std::string said = Live();
-    std::cout << said << std::endl;
-    EXPECT_THAT(said, Not(ContainsRegex("\\.cpp|\\.h\\b|Call stack|are left|damaged")));
-    winapi::ForgetFaults();
-}
+    // `look` must say the same as ever after it.
+    void FailEach(const std::vector<Call>& calls, const std::function<std::string()>& look,
+                  const std::string& expected) {
+        std::map<pid_t, Call> running;
+        const auto awaitOne = [&] {
+            int status;
+            const auto ended = running.extract(wait(&status));
+            if (ended)
+                EXPECT_EQ(status, 0) << ended.mapped().function << " " << ended.mapped().number
+                                     << (WIFSIGNALED(status) && WTERMSIG(status) == SIGALRM ? " hangs" : "");
+        };
+        for (const Call& call : calls) {
+            if (running.size() == kAtOnce) awaitOne();
+            const pid_t child = fork();
+            ASSERT_NE(child, -1);
+            if (child != 0) {
+                running.emplace(child, call);
+                continue;
+            }
+            prctl(PR_SET_PDEATHSIG, SIGKILL);
+            alarm(kPatience);
+            LiveWithFailing(call, look, expected);
+            std::cout << std::flush;
+            _exit(HasFailure());
+        }
+        while (!running.empty()) awaitOne();
+    }
 
-TEST_F(FaultsTest, WithOneCallFailingStartAndStopEndInPlainWordsAndLoseNothing) {
+    void LiveWithFailing(const Call& call, const std::function<std::string()>& look,
+                         const std::string& expected) {
+        const fs::path own = folder / (call.function + std::to_string(call.number));
+        fs::copy(disk, own, fs::copy_options::recursive);
+        {
+            winapi::Machine machine({.root = own});
+            machine.Fail(call.function, {.error = kDenied, .call = call.number});
+            const std::string said = Live();
+            std::cout << call.function << " " << call.number << ": " << said << std::endl;
+            EXPECT_THAT(said, Not(ContainsRegex("\\.cpp|\\.h\\b|Call stack|are left|damaged|missing")));
+            winapi::ForgetFaults();
+            // Only the end of the process would close a file that stays open.
+            if (call.function != "CloseHandle") EXPECT_EQ(look(), expected);
+        }
+        fs::remove_all(own);
+    }
+
+    static constexpr std::size_t kAtOnce = 4;
+    static constexpr unsigned kPatience = 240;  // seconds, on a busy machine
+    const fs::path folder = testing::TempDir() + "vesp-faults-" + std::to_string(getpid());
+    const fs::path disk = folder / "disk";
+};
+
+TEST_F(EachFaultTest, StartAndStopEndInPlainWordsAndLoseNothing) {
     const auto look = [] { return Live({"locale", "shortcuts", "tasks", "eula", "machine"}); };
+    std::optional<winapi::Machine> machine(winapi::MachineOptions{.root = disk});
     Live({"locale de", "task Updater off", "eula revoke"});
     const std::string stored = look();
     ASSERT_THAT(stored, ContainsRegex("speaks de.*Updater +is switched off.*not accepted"));
-    for (const Call& call : CallsToFail({"ReadFile", "SetEvent", "WaitForSingleObjectEx"})) {
-        LiveWithFailing(call);
-        ASSERT_EQ(look(), stored);
-    }
+    const std::vector<Call> calls = CallsToFail({"ReadFile", "SetEvent", "WaitForSingleObjectEx"});
+    machine.reset();
+    FailEach(calls, look, stored);
 }
 
-TEST(FirstStartTest, WithOneCallFailingTheNextOneIsWhole) {
+TEST_F(EachFaultTest, TheStartAfterAFailedFirstOneIsWhole) {
     const auto look = [] { return Live({"ui", "locale", "shortcuts", "eula"}); };
     std::optional<winapi::Machine> machine(std::in_place);
     const std::vector<Call> calls = CallsToFail({"MoveFileExW"});
     const std::string whole = look();
-    for (const Call& call : calls) {
-        machine.emplace();
-        LiveWithFailing(call);
-        // Only the end of the process would close that file.
-        if (call.function != "CloseHandle") EXPECT_EQ(look(), whole);
-    }
+    machine.reset();
+    fs::create_directories(disk);
+    FailEach(calls, look, whole);
 }
 
 TEST_F(FaultsTest, AUserInterfaceThatTheProductIsJustStartingEndsWithIt) {

@@ -1,4 +1,5 @@
 #include "testing/product/product_test.h"
+#include "winapi/machine/calls.h"
 
 namespace host {
 namespace {
@@ -21,23 +22,27 @@ TEST_F(LocaleTest, TheStartMenuFollowsTheLanguageAndStaysSo) {
     EXPECT_EQ(Run("shortcuts"), english);
 }
 
-TEST_F(LocaleTest, AChangeThatFailsAtAnyWriteIsWholeAfterTheNextStart) {
+TEST_F(LocaleTest, AChangeInWhichAnyCallFailsIsWholeAfterTheNextStart) {
     Start();
     const std::string english = Run("shortcuts");
-    const int before = machine.Calls("RegSetValueExW");
+    auto before = winapi::CountCalls();
     Run("locale fr");
-    const int writes = machine.Calls("RegSetValueExW") - before;
+    auto calls = winapi::CountCalls();
     const std::string french = Run("shortcuts");
-    // All writes take a minute on a busy machine: VESP_THOROUGH=1 asks for that. Those of one shortcut are
+    // All calls take minutes on a busy machine: VESP_THOROUGH=1 asks for that. The writes of one shortcut are
     // three, so steps of four meet each kind.
     const int step = std::getenv("VESP_THOROUGH") ? 1 : 4;
-    for (int first = 2; first <= writes; first += step) {  // the very first is the language itself
-        Run("locale en");
-        ASSERT_EQ(Run("shortcuts"), english);
-        machine.Fail("RegSetValueExW", {.error = 112, .call = first});
-        Run("locale fr");
-        Restart();
-        ASSERT_EQ(Run("shortcuts"), french) << "from write " << first;
+    for (const char* function : {"RegSetValueExW", "MoveFileW", "FindFirstFileExW", "GetFileAttributesW"}) {
+        const int last = calls[function] - before[function];
+        ASSERT_GT(last, 1) << function;
+        for (int call = 2; call <= last; call += step) {  // the very first write is the language itself
+            Run("locale en");
+            ASSERT_EQ(Run("shortcuts"), english);
+            machine.Fail(function, {.error = 112, .call = call});
+            Run("locale fr");
+            Restart();
+            ASSERT_EQ(Run("shortcuts"), french) << function << " " << call;
+        }
     }
 }
 

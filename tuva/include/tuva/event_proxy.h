@@ -24,24 +24,32 @@ public:
     // Later calls answer 0 and reach nobody. Waits for those that are under way on other threads.
     void Detach() {
         target_ = nullptr;
-        int own = 0;
-        for (const Call* call = innermost_; call; call = call->outer) own += call->proxy == this;
-        for (int i = 0; i < own; ++i) lock_.unlock_shared();
+        const bool inside = IsInside();
+        if (inside) lock_.unlock_shared();
         lock_.lock();
         lock_.unlock();
-        for (int i = 0; i < own; ++i) lock_.lock_shared();
+        if (inside) lock_.lock_shared();
     }
 
 protected:
     template <class Event, class... Arguments>
     result_t Forward(Event event, Arguments&&... arguments) {
-        std::shared_lock lock(lock_);
+        // An event within an event would wait for a Detach that waits for the outer one.
+        std::shared_lock lock(lock_, std::defer_lock);
+        if (!IsInside()) lock.lock();
         const Call call{this};
         Sink* const target = target_;
         return target ? std::invoke(event, *target, std::forward<Arguments>(arguments)...) : sOk;
     }
 
 private:
+    // One of the calls under way is of this thread, which holds the lock then.
+    bool IsInside() const {
+        for (const Call* call = innermost_; call; call = call->outer)
+            if (call->proxy == this) return true;
+        return false;
+    }
+
     struct Call {
         const EventProxy* const proxy;
         const Call* const outer = std::exchange(innermost_, this);

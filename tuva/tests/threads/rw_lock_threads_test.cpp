@@ -93,5 +93,23 @@ TEST(EventProxyThreads, ACallThatDetachesWaitsForThoseOfOtherThreads) {
     EXPECT_EQ(listener->proxy->OnTick(0), sOk);
 }
 
+TEST(EventProxyThreads, AnEventWithinAnEventDoesNotWaitForADetachThatWaitsForTheOuterOne) {
+    struct Listener final : Implements<ITickEvents> {
+        result_t OnTick(int) override {
+            inside = true;
+            while (!detaching) std::this_thread::yield();
+            for (int i = 0; i < 1000; ++i) std::this_thread::yield();
+            return proxy->OnTick(2);
+        }
+        InterfacePtr<TickProxy> proxy = Make<TickProxy>(this);
+        std::atomic<bool> inside = false, detaching = false;
+    };
+    const auto listener = Make<Listener>();
+    const std::jthread other([&] { EXPECT_EQ(listener->proxy->OnTick(1), sOk); });
+    while (!listener->inside) std::this_thread::yield();
+    listener->detaching = true;
+    listener->proxy->Detach();
+}
+
 }  // namespace
 }  // namespace tuva

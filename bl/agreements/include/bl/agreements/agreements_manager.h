@@ -38,10 +38,11 @@ struct AcceptanceFactInfo {
 // by id, and those of facts have an element for every version, answered or not.
 struct IAgreementsManager : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6FB48615};
+    static constexpr std::uint32_t kFailureBit = 0x80000000;
     virtual tuva::result_t GetAgreements(tuva::vector_t<AgreementDescription>& agreements) = 0;
     virtual tuva::result_t GetAuxiliaryAgreements(tuva::vector_t<AgreementDescription>& agreements) = 0;
-    // One unknown agreement gives 0x80000046, and nothing changes. 1: the facts hold until the stop, but the
-    // disk refuses them.
+    // One unknown agreement gives 0x80000046, and nothing changes. When the disk refuses the facts, they hold
+    // until the stop, and the answer is that failure without its first bit.
     virtual tuva::result_t RegisterAcceptanceFact(const AgreementAcceptanceFact& fact) = 0;
     virtual tuva::result_t RegisterAcceptanceFacts(const tuva::vector_t<AgreementAcceptanceFact>& facts) = 0;
     // 0x8000004C for an unknown agreement; a key needs its version.

@@ -15,6 +15,11 @@ inline constexpr tuva::result_t eSettingsAreTooOld = tuva::Result(0xA08B0001);
 inline constexpr tuva::result_t eIncompatibleProductType = tuva::Result(0xA08B0002);
 inline constexpr tuva::result_t eBareRegistry = tuva::Result(0xA08B0003);
 
+// A full disk, or a program that holds a file: the same succeeds later. Other failures are there to stay.
+inline bool IsFailureToStore(tuva::result_t result) {
+    return result == tuva::eOutOfSpace || result == tuva::eAccessDenied || result == tuva::eSharingViolation;
+}
+
 inline constexpr tuva::ClassId kProductSettingsUpgraderClass{0xEDDA2305};
 
 struct IProductSettingsUpgrader : tuva::IObject {

@@ -23,7 +23,8 @@ tuva::result_t Hand(tuva::IObject& object, tuva::result_t (I::*operation)(Settin
 }  // namespace detail
 
 // The object of the definition's class gets the stored record through `init` before anybody gets the object,
-// and every later record through `set`, as long as it exists.
+// and every later record through `set`, as long as it exists. Others wait for `init`, so that only takes the
+// record over.
 template <class Init, class Set>
 void DefineSettingsObject(ServiceLocator& locator, ServiceManager& services, ServiceDefinition definition,
                           Init init, Set set) {

@@ -1,11 +1,12 @@
 // How the host keeps data. A read that fails is not "no file"; a write is whole or not at all; a change that
-// answered a failure has not happened; damage is noticed, kept beside, and said on the console.
+// answered a failure has not happened; damage is noticed, kept beside, and said on the console, and so is a
+// store that somebody else has removed.
 //
 // What is missing or damaged never counts as consent, nor as "no password". Store first, then change what is
 // in memory and tell others. No other code keeps data for a folder of the host:
 //
-//   Require(Commit(*host.storage, [&] { ... }));   // nodes and values: all are on the disk, or none has
-//   changed Require(LoadStore(path, read));                // a file of its own, with a checksum
+//   Require(Commit(*host.storage, [&] { ... }));  // nodes and values: all are on the disk, or none
+//   Require(LoadStore(path, read));               // a file of its own, with a checksum
 //   Require(SaveStore(path, content));
 //
 // A component's IPersistentStorage does the same: a Flush that fails takes back what its thread has changed,
@@ -34,5 +35,9 @@ tuva::result_t SaveStore(const tuva::string16_t& path, std::string_view content)
 // and can't be read now: the caller must not go on as if it were empty.
 tuva::result_t LoadStore(const tuva::string16_t& path,
                          const std::function<bool(std::string_view content)>& read);
+// One that isn't there is no failure.
+tuva::result_t DeleteStore(const tuva::string16_t& path);
+// Nobody will miss this store, or those of this folder. For who removes them in another way.
+bool ForgetStores(std::u16string_view path);
 
 }  // namespace host

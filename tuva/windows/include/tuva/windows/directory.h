@@ -65,7 +65,7 @@ private:
     std::uint32_t maximum_ = 0;
 };
 
-// Adds the paths of all files in the tree.
+// Adds the paths of all files in the tree. 1: without those of a folder that can't be listed.
 result_t CollectFiles(ITracer* tracer, std::u16string_view folder, std::vector<string16_t>& files);
 
 // Writes the path of every entry of the tree into the trace.

@@ -1,4 +1,4 @@
-// The border of the security objects: nothing throws out of them.
+// The border of the security and the crypto objects: nothing throws out of them.
 #pragma once
 
 #include <cstdio>
@@ -7,13 +7,19 @@
 
 namespace huxwend_common {
 
-// As tuva::Guarded, with "[huxwend_common::object::operation] " before the trace of an exception.
+// What the traces of an operation begin with.
+struct OperationName {
+    OperationName(const char* object, const char* operation) noexcept {
+        std::snprintf(text, sizeof(text), "[huxwend_common::%s::%s] ", object, operation);
+    }
+    char text[160];
+};
+
+// As tuva::Guarded, with that name before the trace of an exception.
 template <class Action>
 tuva::result_t Operate(tuva::ITracer* tracer, const char* object, const char* operation,
                        Action&& action) noexcept {
-    char prefix[160];
-    std::snprintf(prefix, sizeof(prefix), "[huxwend_common::%s::%s] ", object, operation);
-    return tuva::Guarded(tracer, action, prefix);
+    return tuva::Guarded(tracer, action, OperationName(object, operation).text);
 }
 
 // Traces at level 700 with the same prefix.
@@ -31,7 +37,7 @@ public:
         tuva::trace::TraceRecord record;
         if (!record.Begin(tracer_, level)) return;
         tuva::trace::TraceStream out(record);
-        out << "[huxwend_common::" << object_ << "::" << name_ << "] ";
+        out << OperationName(object_, name_).text;
         (Write(out, parts), ...);
     }
     template <class Action>
