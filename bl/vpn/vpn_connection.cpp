@@ -280,8 +280,7 @@ private:
         const bool mustHold = info_.trafficLeakPrevention && wasUp_ && !planned_->withNewConnection;
         if (IsDisconnected(state) || (mustHold && IsTrafficLeakPrevention(state))) return ConnectAsPlanned();
         if (!mustHold) return DisconnectAsPlanned();
-        // A tunnel that is being restored can't be exchanged for a block. It stays until it is up or given
-        // up.
+        // Only a tunnel that is up can be exchanged for a block. Until then the request waits.
         return IsConnected(state) ? BlockAsPlanned() : tuva::sOk;
     }
 

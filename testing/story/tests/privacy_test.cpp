@@ -77,9 +77,8 @@ TEST_F(SecretsTest, AreInNoTraceNoReportAndNoFile) {
             line.command.replace(at, 6, "pa55-of-anna");
         ASSERT_THAT(Live(line.command), testing::ContainsRegex(line.answer)) << line.command;
     }
-    for (const char* line : {"password check anna wr0ng=gue55", "portal logout",
-                             "portal login ann wr0ng=gue55", "portal anonymous"})
-        Run(line);
+    RunLong("password check anna wr0ng=gue55");
+    for (const char* line : {"portal logout", "portal login ann wr0ng=gue55", "portal anonymous"}) Run(line);
     EXPECT_THAT(Run("portal push ann"), HasSubstr("moved to the account ann"));
     for (const auto& ticket : host().Get<PortalServer>().Read(&PortalSetup::oneTimePasswords))
         secrets.emplace_back(ticket.password);
