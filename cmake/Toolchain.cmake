@@ -2,7 +2,8 @@
 set(VESP_SANITIZE "" CACHE STRING "address, thread, or none for an optimised build")
 
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
-# Programs find the module and the shared library beside them.
+# Programs find the module and the shared library beside them, also when all three are moved.
+set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcsT <TARGET> <OBJECTS>")  # thin: no second copy of the objects
