@@ -177,6 +177,7 @@ void MakeRoomForUpgrade() {
 }
 
 void RemoveUpdates() {
+    for (const char16_t* store : {u"Updater\\replaced.dat", u"Updater\\files.dat"}) Delete(Live(store));
     for (const char16_t* folder : {u"UpdatableUi", u"Updater"}) {
         const result_t removed = tuva::filesystem::RemoveAll(Live(folder));
         if (!IsMissing(removed)) Require(removed, "the upgrade can't remove the updates of the old version");
