@@ -26,9 +26,8 @@ bool IsSchemeName(string_view name) {
 // The colon after the first word may also end a host or a user name.
 bool IsOpaqueUrl(string_view word, string_view rest) {
     const std::size_t end = std::min(rest.find_first_of(":?/@#"), rest.size());
-    const char delimiter = end < rest.size() ? rest[end] : '/';
-    if (delimiter == '/' && std::ranges::all_of(rest.substr(0, end), IsDigit)) return false;
-    return delimiter != '@' && IsSchemeName(word);
+    if (std::ranges::all_of(rest.substr(0, end), IsDigit)) return false;
+    return !rest.substr(end).starts_with('@') && IsSchemeName(word);
 }
 
 // Cuts the scheme off and says whether a host may follow.
@@ -41,7 +40,7 @@ bool TakeScheme(string_view& text, string_view& scheme) {
     bool hasHost = false;
     if (text::EqualsIgnoreCase(word, "file")) {
         const std::size_t slashes = std::min(rest.find_first_not_of('/'), rest.size());
-        skipped = slashes > 3 ? 2 : slashes;
+        skipped = std::min<std::size_t>(slashes, 3);
         hasHost = slashes == 2;
     } else if (!text::EqualsIgnoreCase(word, "mailto") && !text::EqualsIgnoreCase(word, "blob")) {
         hasHost = rest.starts_with("//");

@@ -80,6 +80,22 @@ std::vector<AccessEntry> ReadAcl(const ACL* acl) {
     return entries;
 }
 
+std::vector<BYTE> AclBytes(const std::vector<AccessEntry>& entries) {
+    std::vector<BYTE> bytes(sizeof(ACL));
+    for (const AccessEntry& entry : entries) {
+        const std::vector<BYTE> sid = SidBytes(entry.sid);
+        const auto size = static_cast<WORD>(8 + sid.size());
+        BYTE head[8] = {static_cast<BYTE>(entry.allow ? 0 : 1), entry.flags};
+        std::memcpy(head + 2, &size, 2);
+        std::memcpy(head + 4, &entry.mask, 4);
+        bytes.insert(bytes.end(), head, head + sizeof(head));
+        bytes.insert(bytes.end(), sid.begin(), sid.end());
+    }
+    const ACL list{ACL_REVISION, 0, static_cast<WORD>(bytes.size()), static_cast<WORD>(entries.size()), 0};
+    std::memcpy(bytes.data(), &list, sizeof(list));
+    return bytes;
+}
+
 Descriptor ReadDescriptor(const SECURITY_DESCRIPTOR& descriptor) {
     constexpr WORD kDaclProtected = 0x1000;
     Descriptor result;

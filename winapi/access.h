@@ -98,6 +98,7 @@ struct Descriptor {
 Descriptor ReadDescriptor(const SECURITY_DESCRIPTOR& descriptor);
 std::optional<Descriptor> ReadDescriptor(const SECURITY_ATTRIBUTES* attributes);
 std::vector<AccessEntry> ReadAcl(const ACL* acl);
+std::vector<BYTE> AclBytes(const std::vector<AccessEntry>& entries);
 SecurityInfo Describe(const Descriptor& descriptor);
 Descriptor FromInfo(const SecurityInfo& info);
 // What a new object below `parent` takes over.

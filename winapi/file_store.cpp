@@ -234,6 +234,7 @@ DWORD FileStore::Created(const fs::path& native, DWORD attributes, std::optional
     const auto facts = Facts(native);
     if (!facts) return ERROR_FILE_NOT_FOUND;
     names_.Add(native);
+    if (security && security->owner.empty()) security->owner = CurrentThread().EffectiveToken().user;
     const DWORD error = DiskError([&] {
         SetExtra(facts->id, {attributes & kStored, clock_.Now(), std::move(security)});
     });

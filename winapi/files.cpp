@@ -322,6 +322,29 @@ DWORD SetSecurityInfo(HANDLE handle, int kind, DWORD parts, const void*, const v
     return ChangeSecurity(file->file->id, parts, nullptr, dacl);
 }
 
+DWORD GetSecurityInfo(HANDLE handle, int kind, DWORD parts, void** owner, void**, ACL** dacl, ACL**,
+                      void** descriptor) {
+    if (const DWORD error = Enter(__func__)) return error;
+    if (kind != SE_FILE_OBJECT || parts != (OWNER_SECURITY_INFORMATION | DACL_SECURITY_INFORMATION))
+        return ERROR_NOT_SUPPORTED;
+    const auto file = Find<FileHandle>(handle);
+    if (!file) return ERROR_INVALID_HANDLE;
+    if (!(file.access & READ_CONTROL)) return ERROR_ACCESS_DENIED;
+    auto& disk = Disk();
+    std::unique_lock lock(disk.mutex);
+    const Descriptor security = disk.SecurityOf(file->file->native).value_or(Descriptor());
+    lock.unlock();
+
+    std::vector<BYTE> bytes = SidBytes(security.owner.empty() ? kLocalSystem : security.owner);
+    const std::size_t ownerSize = bytes.size();
+    if (security.dacl) std::ranges::copy(AclBytes(*security.dacl), std::back_inserter(bytes));
+    auto* const copy = static_cast<BYTE*>(std::malloc(bytes.size()));
+    std::ranges::copy(bytes, copy);
+    *owner = *descriptor = copy;
+    *dacl = security.dacl ? reinterpret_cast<ACL*>(copy + ownerSize) : nullptr;
+    return 0;
+}
+
 DWORD SetNamedSecurityInfoW(const WCHAR* name, int kind, DWORD parts, const void* owner, const void*,
                             const ACL* dacl, const ACL*) {
     if (const DWORD error = Enter(__func__, View(name))) return error;

@@ -540,9 +540,10 @@ void InstallCommandInterpreter() {
     });
 }
 
-std::vector<Program> Processes::Launches() const {
+std::vector<Program> Processes::Launches(std::size_t first) const {
     std::scoped_lock lock(store_->mutex);
-    return store_->launches;
+    const std::vector<Program>& all = store_->launches;
+    return {all.begin() + std::min(first, all.size()), all.end()};
 }
 
 DWORD Processes::Add(const ListedProcess& listed) {

@@ -275,7 +275,8 @@ private:
         const std::vector<Callback> callbacks = TakeCallbacks();
         TUVA_TRACE(tracer(), 700) << "Need to respond to " << callbacks.size() << " callbacks";
         const DateTime shown = lastShown_;
-        const DateTime since = shown.IsValid() ? shown : files.GetReportFilesMinTime();
+        // Also when the clock was ahead then: crashes of today must not wait for that date.
+        const DateTime since = shown > DateTime::Now() ? files.GetReportFilesMinTime() : shown;
 
         CollectedFiles offered = files.CollectReportFiles(kCrashes, since);
         if (offered.empty()) {

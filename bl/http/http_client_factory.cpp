@@ -1,6 +1,7 @@
 #include "bl/http/http_client_factory.h"
 
 #include "certificate_check_request.h"
+#include "tuva/url.h"
 #include "windows_storage.h"
 
 namespace product_platform::HttpClientFactory {
@@ -16,7 +17,7 @@ public:
 
     result_t VerifyServerCertificate(tuva::IObject*, std::u16string_view url, const CertificateChain& chain,
                                      bool& trusted) override {
-        TUVA_TRACE(tracer(), 700) << "Checking SSL certificate for url " << url;
+        TUVA_TRACE(tracer(), 700) << "Checking SSL certificate of " << tuva::network::ServerOf(url);
         trusted = false;
         return tuva::Guarded(tracer(), [&] { trusted = IsTrusted(url, chain); });
     }

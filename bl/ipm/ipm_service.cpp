@@ -80,8 +80,13 @@ public:
     }
 
     void OnLocalizationChanged(std::string_view, std::string_view newLocale) override {
-        std::scoped_lock lock(generalLock_);
-        locale_.tag = newLocale;
+        std::ignore = Guarded([&] {
+            const LocalePair before = Resolve(nullptr);
+            std::unique_lock lock(generalLock_);
+            locale_.tag = newLocale;
+            lock.unlock();
+            Get<IContentUpdatesEventsHandler>().ChangeLocale(before.tag, Resolve(nullptr).tag);
+        });
     }
 
     result_t OnGoingToStop() override {

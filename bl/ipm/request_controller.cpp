@@ -67,7 +67,8 @@ public:
             if (!Get<IScheduler>().Exists(kSchedule))
                 ScheduleNextContentUpdate(Setting("IpmUpdateStartupDelay", kDefaultStartupDelaySeconds),
                                           Setting("IpmUpdatePeriod", kDefaultPeriodSeconds));
-            if (const auto deferred = SetCost(cost); deferred && !deferred->empty()) Resume(*deferred);
+            const auto deferred = SetCost(cost, Source::Question);
+            if (deferred && !deferred->empty()) Resume(*deferred);
         });
     }
 
@@ -75,7 +76,7 @@ public:
         TUVA_TRACE(tracer(), 700) << "Network activity has been "
                                   << (cost == PaidStatus::NotPaid ? "resumed" : "suspended");
         return Guarded([&] {
-            if (const auto deferred = SetCost(cost)) Resume(*deferred);
+            if (const auto deferred = SetCost(cost, Source::Event)) Resume(*deferred);
         });
     }
 
@@ -140,9 +141,13 @@ private:
         return true;
     }
 
-    // When the network has become free: what was deferred.
-    std::optional<std::vector<SerId>> SetCost(PaidStatus cost) {
+    // When the network has become free: what was deferred. The answer to a question may be older than an
+    // event.
+    enum class Source { Question, Event };
+    std::optional<std::vector<SerId>> SetCost(PaidStatus cost, Source source) {
         std::scoped_lock lock(deferralLock_);
+        if (source == Source::Question && wasTold_) return std::nullopt;
+        wasTold_ |= source == Source::Event;
         if (cost_.exchange(cost) == PaidStatus::NotPaid || cost != PaidStatus::NotPaid) return std::nullopt;
         return std::exchange(deferred_, {});
     }
@@ -241,6 +246,7 @@ private:
     std::mutex
         deferralLock_;  // also for changing the cost: nothing is deferred after the network has resumed
     std::atomic<PaidStatus> cost_ = PaidStatus::Unknown;
+    bool wasTold_ = false;
     std::vector<SerId> deferred_;
 
     std::mutex updateLock_;

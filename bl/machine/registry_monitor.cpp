@@ -19,6 +19,7 @@ using tuva::result_t;
 
 // A wait takes 64 handles; one of them wakes the thread for other work.
 constexpr std::size_t kMostObservers = 62;
+constexpr std::uint32_t kPauseAfterFailure = 1000;  // ms
 
 // Begins with the name of the function.
 #define MONITOR_TRACE(level) \
@@ -88,14 +89,13 @@ private:
 
     void MonitoringRoutine() {
         MONITOR_TRACE(700) << "The monitoring thread started successfully";
-        while (const auto observers = BuildEventsList()) DispatchEvent(*observers);
+        while (!over_) std::ignore = Guarded([this] { DispatchEvent(BuildEventsList()); });
         MONITOR_TRACE(700) << "The monitoring thread stopped successfully";
     }
 
-    // Those to wait for; nothing when all is over.
-    std::optional<Observers> BuildEventsList() {
+    // Those to wait for.
+    Observers BuildEventsList() {
         std::unique_lock lock(mutex_);
-        if (over_) return std::nullopt;
         Observers observers = observers_;
         lock.unlock();
         UpdateEventsList(observers);
@@ -126,7 +126,8 @@ private:
         const winapi::DWORD signalled = winapi::WaitForMultipleObjects(
             static_cast<winapi::DWORD>(events.size()), events.data(), winapi::FALSE, winapi::INFINITE);
         MONITOR_TRACE(800) << "WaitForMultipleObjects result: " << signalled;
-        tuva::Check(signalled < events.size());  // ends the thread: to try again would be to spin
+        if (signalled >= events.size()) std::ignore = update_.Wait(kPauseAfterFailure);  // not to spin
+        tuva::Check(signalled < events.size());
         if (signalled == observers.size()) return;
         const auto& [id, observer] = *std::next(observers.begin(), signalled);
         InvokeRegistryObserverCallback(id, *observer);

@@ -74,9 +74,14 @@ BaseboardInfo ReadBaseboard(const SmbiosEntry& entry, std::uint16_t version) {
     board.version = text(6);
     board.serialNumber = text(7);
     if (version <= 0x0203 || data.size() < 15) return board;
-    board.assetTag = text(8);
+    // Firmware often names a tag or a place without giving it. Where the length is right, nothing has moved.
+    const bool isComplete = data.size() == 15u + 2u * Byte(data, 14);
+    const auto optionalText = [&](std::size_t at) {
+        return isComplete ? entry.GetString(Byte(data, at)) : text(at);
+    };
+    board.assetTag = optionalText(8);
     board.featureFlags = Byte(data, 9);
-    board.locationInChassis = text(10);
+    board.locationInChassis = optionalText(10);
     board.chassisHandle = Word(data, 11);
     const std::uint8_t type = Byte(data, 13);
     board.boardType = type >= 1 && type <= 12 ? type : kUnknownBoard;

@@ -62,7 +62,8 @@ result_t ReadFromPhysicalMemory(std::string& table) {
         .Length = sizeof(attributes), .ObjectName = &name, .Attributes = kKernelHandle};
     tuva::windows::Handle section;
     if (const auto status = open(section.Put(), winapi::SECTION_MAP_READ, &attributes); status < 0)
-        throw windows_helpers::WindowsErrorException(static_cast<std::uint32_t>(status), "NtOpenSection");
+        throw windows_helpers::WindowsErrorException(static_cast<std::uint32_t>(status),
+                                                     "ntOpenSection(&handle, 0x0004, &attr)");
 
     const auto unmap = [](const void* view) { winapi::UnmapViewOfFile(view); };
     const std::unique_ptr<const void, decltype(unmap)> view(

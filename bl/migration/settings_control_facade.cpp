@@ -40,8 +40,6 @@ public:
         Check(GetInterfaceNoThrow(locator(), settingsUpgrader_));
     }
 
-    void Shutdown() override { callers_.End(); }
-
     // --- For the product
 
     result_t ExportSettings(std::u16string_view path) override { return settingsControl_->Export(path); }
@@ -75,7 +73,7 @@ public:
         const result_t rc = CanImport(path, token);
         if (rc == sOk) return settingsControl_->Import(path);
         TUVA_TRACE(tracer(), 500) << "CanImport returned rc: " << trace::WriteHex32{Code(rc)};
-        return rc == sFalse ? callers_.Refuse() : rc;
+        return rc == sFalse ? eAccessDenied : rc;
     }
 
     result_t CanImport(const char16_t*, Token* token) override {
@@ -179,7 +177,7 @@ private:
         }
         const result_t rc = CheckAuthentication(token, Reason::ExportSettings);
         TUVA_TRACE(tracer(), 700) << "CheckAuthentication, rc = " << rc;
-        if (rc != sOk) return rc == sFalse ? callers_.Refuse() : rc;
+        if (rc != sOk) return rc == sFalse ? eAccessDenied : rc;
         TUVA_TRACE(tracer(), 700) << "Export settings by authentication " << path;
         return sOk;
     }
@@ -201,7 +199,6 @@ private:
 
     InterfacePtr<ISettingsControl> settingsControl_;
     InterfacePtr<upgrade::IProductSettingsUpgrader> settingsUpgrader_;
-    CallerDelay callers_{*this};
 };
 
 }  // namespace

@@ -40,6 +40,11 @@ string16_t ParseHostsLine(std::u16string_view line) {
     return NormalizeHost(line.substr(0, line.find_first_of(u" \t\r\n")));
 }
 
+// Also of a parent domain. A name without a dot is one of the user's own network.
+bool Redirects(const string16_t& name, const string16_t& protectedHost) {
+    return name == protectedHost || (name.find(u'.') != name.npos && protectedHost.ends_with(u'.' + name));
+}
+
 tuva::InterfacePtr<File> Open(std::u16string_view path, std::uint32_t mode, Disposition disposition) {
     tuva::windows::Handle file;
     if (const result_t result = OpenFile(path, mode, disposition, file, kSequentialScan); Failed(result))
@@ -94,7 +99,7 @@ private:
         const std::vector<string16_t> protectedHosts = LoadProtectedHosts();
         const auto isBad = [&](const string16_t& host) {
             return !host.empty() && std::ranges::any_of(protectedHosts, [&](const string16_t& entry) {
-                return entry.find(host) != entry.npos;
+                return Redirects(host, entry);
             });
         };
 

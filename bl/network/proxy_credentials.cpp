@@ -1,5 +1,6 @@
 // Requests for the credentials of a proxy wait in one queue. The stored ones answer a request that has not
-// tried them yet; otherwise the user is asked, once for all who wait.
+// tried them yet; otherwise the user is asked, once for all who wait at that proxy. Other proxies have their
+// turn after it: a login must not reach one that the user was not asked about.
 #include <algorithm>
 
 #include "bl/product/password_crypt.h"
@@ -43,6 +44,10 @@ private:
     ProxyServer server_;
     result_t result_ = tuva::sOk;
 };
+
+bool IsSameProxy(const ProxyServer& one, std::u16string_view address, std::uint16_t port) {
+    return one.port == port && std::ranges::equal(one.address, address, tuva::text::SameIgnoreAsciiCase);
+}
 
 }  // namespace
 
@@ -95,7 +100,7 @@ result_t ProxySettingsProvider::RequestCredentialsAsync(std::uint32_t, const Pro
                                   << tuva::trace::WriteHex64{reinterpret_cast<std::uintptr_t>(callback)};
         Waiting waiting{request, server, InterfacePtr(callback)};
         // It joins the queue last, so a request that fails never gets an answer. The lock holds that back.
-        if (promptAttempts_ == 0 && !Arrange(waiting)) return tuva::eOperationCancelled;
+        if (!Arrange(waiting)) return tuva::eOperationCancelled;
         waiting_.push_back(std::move(waiting));
         if (handle) *handle = request;
         return tuva::sOk;
@@ -128,6 +133,7 @@ void ProxySettingsProvider::TraceCredentials(const char* what, const ProxyAuth& 
 
 // Under the requests lock. Sees to it that the request gets an answer; false when it can't have one now.
 bool ProxySettingsProvider::Arrange(const Waiting& request) {
+    if (IsAskedAbout(request)) return true;
     const ProxyServer stored = StoredServer(Settings());
     TraceCredentials("Cached user name ", stored.proxyAuth);
     if (!isVpnProduct_) {
@@ -135,6 +141,7 @@ bool ProxySettingsProvider::Arrange(const Waiting& request) {
                           "!proxySettings.proxyAuth.encryptedUserName.empty()"))
             return false;
     } else if (!IsNewer(stored, request.server)) {
+        if (promptAttempts_ != 0) return true;  // AskNext
         if (!tuva::Expect(tracer(), PromptAuthentication(request.server, ProxyPromptHint::First),
                           "PromptAuthentication(proxy)"))
             return false;
@@ -163,7 +170,11 @@ bool ProxySettingsProvider::IsNewer(const ProxyServer& stored, const ProxyServer
            !(same(&ProxyAuth::encryptedUserName) && same(&ProxyAuth::encryptedPassword));
 }
 
-// Empty when it has had its answer. The prompt goes with the last request.
+bool ProxySettingsProvider::IsAskedAbout(const Waiting& request) const {
+    return promptAttempts_ != 0 && IsSameProxy(request.server, currentServer_.address, currentServer_.port);
+}
+
+// Empty when it has had its answer. The prompt goes with the last request for it.
 auto ProxySettingsProvider::Withdraw(const IProxyCredentialsRequest* handle) -> std::optional<Waiting> {
     Lock lock(requestsLock_);
     const auto found = std::ranges::find_if(
@@ -171,7 +182,8 @@ auto ProxySettingsProvider::Withdraw(const IProxyCredentialsRequest* handle) -> 
     if (found == waiting_.end()) return std::nullopt;
     Waiting request = std::move(*found);
     waiting_.erase(found);
-    if (waiting_.empty()) EndPrompts(std::move(lock));
+    const auto isAsked = [&](const Waiting& other) { return IsAskedAbout(other); };
+    if (isAsked(request) && std::ranges::none_of(waiting_, isAsked)) EndPrompt(std::move(lock), {});
     return request;
 }
 
@@ -237,7 +249,7 @@ void ProxySettingsProvider::OnPromptCompleted(PromptId prompt, result_t result,
         Lock lock(requestsLock_);
         if (prompt != currentPrompt_) return;
         if (cancelled) limits_.OnCancelled();
-        FailAll(std::move(lock), result);
+        EndPrompt(std::move(lock), [&](const Waiting& request) { Fail(request, result); });
     });
 }
 
@@ -267,9 +279,10 @@ void ProxySettingsProvider::OnPromptAnswered(PromptId prompt, const ProxyCredent
             [&] { return PromptAuthentication(server, hint) ? tuva::sOk : tuva::eOperationCancelled; });
         if (Succeeded(result)) return;
     }
-    if (Failed(result)) return FailAll(std::move(lock), result);
-    TUVA_TRACE(tracer(), 700) << "Complete requests";
-    for (const Waiting& request : EndPrompts(std::move(lock))) Answer(request, server.proxyAuth);
+    if (Succeeded(result)) TUVA_TRACE(tracer(), 700) << "Complete requests";
+    EndPrompt(std::move(lock), [&](const Waiting& request) {
+        Failed(result) ? Fail(request, result) : Answer(request, server.proxyAuth);
+    });
 }
 
 // Saves the credentials when the user wants that, unless they are wrong. Answers the hint for the next
@@ -304,18 +317,24 @@ ProxyPromptHint ProxySettingsProvider::Verify(const ProxyServer& server,
     return hint;
 }
 
+// Of several manual proxies only the one that the user has chosen by now has a login.
 void ProxySettingsProvider::SaveCredentials(const ProxyServer& server) {
     const ProxyInfo info = ToInfo(server);
     const tuva::string16_t encrypted = EncryptPassword(locator(), tracer(), info.password.view());
-    TUVA_TRACE(tracer(), 700) << "Save authentication parameters and proxy address " << info.host << ":"
-                              << info.port;
-    ProxySettings settings = Settings();
-    settings.host = info.host;
-    settings.port = info.port;
-    settings.userName = info.userName;
-    settings.password = encrypted;
-    settings.useAuth = true;
-    Save(settings);
+    Change([&](ProxySettings& settings) {
+        if (!settings.useIEProxySettings && !IsSameProxy(server, settings.host, settings.port)) {
+            TUVA_TRACE(tracer(), 700) << "Authentication parameters are not saved: the proxy has changed";
+            return tuva::sFalse;
+        }
+        TUVA_TRACE(tracer(), 700) << "Save authentication parameters and proxy address " << info.host << ":"
+                                  << info.port;
+        settings.host = info.host;
+        settings.port = info.port;
+        settings.userName = info.userName;
+        settings.password = encrypted;
+        settings.useAuth = true;
+        return tuva::sOk;
+    });
 }
 
 void ProxySettingsProvider::ResetPromptCounters() {
@@ -325,20 +344,38 @@ void ProxySettingsProvider::ResetPromptCounters() {
 
 // --- Answers ------------------------------------------------------------------------------------------
 
-// Back to idle: takes the prompt down, gives up the lock, and answers who waited.
-auto ProxySettingsProvider::EndPrompts(Lock lock) -> std::deque<Waiting> {
+// Takes the prompt down, gives up the lock, and tells those who waited for it. Then others have their turn.
+void ProxySettingsProvider::EndPrompt(Lock lock, const std::function<void(const Waiting&)>& tell) {
+    const auto others = std::ranges::stable_partition(
+        waiting_, [&](const Waiting& request) { return stopped_ || IsAskedAbout(request); });
+    const std::vector<Waiting> told(waiting_.begin(), others.begin());
+    waiting_.erase(waiting_.begin(), others.begin());
     const auto shown = std::move(shownPrompt_);
     ++currentPrompt_;
     promptAttempts_ = 0;
-    std::deque<Waiting> waiting = std::exchange(waiting_, {});
     lock.unlock();
     if (shown) std::ignore = shown->Revoke();
-    return waiting;
+    for (const Waiting& request : told) tell(request);
+    AskNext();
 }
 
-void ProxySettingsProvider::FailAll(Lock lock, result_t error) {
-    for (const Waiting& request : EndPrompts(std::move(lock)))
-        std::ignore = Guarded([&] { return request.callback->OnError(error); });
+// Whoever can't have a prompt either is told so.
+void ProxySettingsProvider::AskNext() {
+    std::vector<std::pair<Waiting, result_t>> refused;
+    {
+        std::scoped_lock lock(requestsLock_);
+        std::erase_if(waiting_, [&](const Waiting& request) {
+            const result_t result =
+                Guarded([&] { return Arrange(request) ? tuva::sOk : tuva::eOperationCancelled; });
+            if (Failed(result)) refused.emplace_back(request, result);
+            return Failed(result);
+        });
+    }
+    for (const auto& [request, error] : refused) Fail(request, error);
+}
+
+void ProxySettingsProvider::Fail(const Waiting& request, result_t error) {
+    std::ignore = Guarded([&] { return request.callback->OnError(error); });
 }
 
 void ProxySettingsProvider::Answer(const Waiting& request, const ProxyAuth& auth) {
@@ -348,13 +385,13 @@ void ProxySettingsProvider::Answer(const Waiting& request, const ProxyAuth& auth
         server.proxyAuth.encryptedPassword = auth.encryptedPassword;
         std::ignore = request.callback->OnCredentials(server);
     });
-    if (Failed(result)) std::ignore = Guarded([&] { return request.callback->OnError(result); });
+    if (Failed(result)) Fail(request, result);
 }
 
 void ProxySettingsProvider::CancelForStop() {
     Lock lock(requestsLock_);
     stopped_ = true;
-    FailAll(std::move(lock), tuva::eOperationCancelled);
+    EndPrompt(std::move(lock), [&](const Waiting& request) { Fail(request, tuva::eOperationCancelled); });
 }
 
 }  // namespace bl::network

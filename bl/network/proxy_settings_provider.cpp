@@ -3,6 +3,7 @@
 #include "proxy_password.h"
 #include "tuva/expect.h"
 #include "tuva/host/manager_errors.h"
+#include "tuva/host/settings_modifier.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 
@@ -58,11 +59,12 @@ result_t ProxySettingsProvider::SetProxyCredentials(std::u16string_view userName
                                                     std::u16string_view password) {
     return Guarded([&] {
         const tuva::string16_t encrypted = EncryptPassword(locator(), tracer(), password);
-        ProxySettings settings = Settings();
-        settings.userName = userName;
-        settings.password = encrypted;
-        settings.useAuth = true;
-        Save(settings);
+        Change([&](ProxySettings& settings) {
+            settings.userName = userName;
+            settings.password = encrypted;
+            settings.useAuth = true;
+            return tuva::sOk;
+        });
     });
 }
 
@@ -89,9 +91,10 @@ void ProxySettingsProvider::SetProxyInfo(const ProxySettings& settings, bool rea
     limits_.EndQuiet();
 }
 
-// It comes back through OnProxySettingsChanged.
-void ProxySettingsProvider::Save(const ProxySettings& settings) {
-    tuva::SetServiceSettings(*context().locator, kProxySettingsService, settings);
+// What the user has changed meanwhile stays. The record comes back through OnProxySettingsChanged.
+void ProxySettingsProvider::Change(const std::function<result_t(ProxySettings&)>& change) {
+    tuva::Check(tuva::ModifyServiceSettings<ProxySettings>(*tuva::Get<tuva::IServiceManager>(locator()),
+                                                           kClassId, change));
 }
 
 // --- The host's detector ------------------------------------------------------------------------------
@@ -208,7 +211,7 @@ bool ProxySettingsProvider::OnTakeDefaultAction(ost::ActionId action, ost::Seria
 result_t ProxySettingsProvider::OnStartup(bool) {
     return Guarded([&] {
         if (!needDirectConnection_) return;
-        Save(Settings());
+        tuva::SetServiceSettings(locator(), kProxySettingsService, Settings());
         needDirectConnection_ = false;
         TUVA_TRACE(tracer(), 700) << "Proxy info adjusted - use direct connection";
     });

@@ -5,7 +5,8 @@
 // them.
 #pragma once
 
-#include <deque>
+#include <functional>
+#include <vector>
 
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
@@ -97,7 +98,7 @@ private:
     // proxy_settings_provider.cpp
     ProxySettings Settings();
     void SetProxyInfo(const ProxySettings& settings, bool reapply);
-    void Save(const ProxySettings& settings);
+    void Change(const std::function<result_t(ProxySettings&)>& change);
     ProxyServer StoredServer(const ProxySettings& settings);
     ProxySettingsProviderSettings DetectorSettings(const ProxySettings& settings);
     template <class I>
@@ -108,6 +109,7 @@ private:
     // proxy_credentials.cpp
     void TraceCredentials(const char* what, const ProxyAuth& auth);
     bool Arrange(const Waiting& request);
+    bool IsAskedAbout(const Waiting& request) const;
     bool IsNewer(const ProxyServer& stored, const ProxyServer& refused);
     std::optional<Waiting> Withdraw(const IProxyCredentialsRequest* handle);
     bool PromptAuthentication(const ProxyServer& server, ProxyPromptHint hint);
@@ -116,8 +118,9 @@ private:
     ProxyPromptHint Verify(const ProxyServer& server, const ProxyCredentialsPromptAnswer& answer);
     void SaveCredentials(const ProxyServer& server);
     void ResetPromptCounters();
-    std::deque<Waiting> EndPrompts(Lock lock);
-    void FailAll(Lock lock, result_t error);
+    void EndPrompt(Lock lock, const std::function<void(const Waiting&)>& tell);
+    void AskNext();
+    void Fail(const Waiting& request, result_t error);
     void Answer(const Waiting& request, const ProxyAuth& auth);
     void CancelForStop();
 
@@ -125,13 +128,12 @@ private:
     std::atomic<bool> networkStateSeen_ = false;
     PromptLimits limits_;
 
-    // Recursive: the service manager hands a saved record back before it returns.
-    std::recursive_mutex settingsLock_;
+    std::mutex settingsLock_;
     ProxySettings settings_;
     PersistentParam<bool> needDirectConnection_{*this, "NeedAdjustUseDirectConnection"};
 
-    std::mutex requestsLock_;  // guards the rest
-    std::deque<Waiting> waiting_;
+    std::mutex requestsLock_;           // guards the rest
+    std::vector<Waiting> waiting_;      // in the order of their coming
     ProxyServer currentServer_;         // that the user is asked about
     std::uint32_t promptAttempts_ = 0;  // 0: nobody is asked
     PromptId currentPrompt_ = 0;

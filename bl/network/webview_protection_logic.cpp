@@ -53,13 +53,6 @@ Handle MakeAndHoldFolder(const string16_t& path) {
     return folder;
 }
 
-// A folder, a link or a file.
-result_t RemoveWhateverIsAt(const string16_t& path) {
-    std::uint32_t attributes = 0;
-    if (const result_t result = GetFileAttributes(path, attributes); Failed(result)) return result;
-    return attributes & winapi::FILE_ATTRIBUTE_DIRECTORY ? RemoveAll(path) : DeleteFile(path);
-}
-
 result_t RemoveUserFolder(const string16_t& path) {
     Handle above;
     const result_t result = HoldFolder(GetParentPath(path), above);

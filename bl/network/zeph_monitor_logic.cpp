@@ -24,7 +24,7 @@ using tuva::YesOrNo;
 using tuva::ZephSegment;
 using tuva::trace::TraceStream;
 
-constexpr std::uint64_t kAcceptanceLifetime = 183 * 86'400 * tuva::DateTime::kPerSecond;
+constexpr std::int64_t kAcceptanceLifetime = 183 * 86'400 * tuva::DateTime::kPerSecond;
 constexpr char16_t kQuestionQueue[] = u"AskSwitchedZEPHSegmentRequest";
 
 tuva::trace::WriteHex64 Address(const InterfacePtr<IActionRequest>& alert) {
@@ -178,9 +178,10 @@ private:
     // Under the startup lock.
     void CheckAlert() {
         const ZephNotificationData entry = CurrentEntry(segments_);
-        if (entry.accepted &&
-            tuva::DateTime::Now().ticks() <= entry.lastSegmentAcceptedTime.ticks() + kAcceptanceLifetime)
-            return;
+        // A clock that was ahead at the acceptance must not prolong it without end.
+        const auto age =
+            static_cast<std::int64_t>(tuva::DateTime::Now().ticks() - entry.lastSegmentAcceptedTime.ticks());
+        if (entry.accepted && std::abs(age) <= kAcceptanceLifetime) return;
         Fire(&ISwitchedZephSegmentEvents::OnSwitchedZephSegment, ZephSegmentKind::National,
              entry.zephSegmentName);
         if (IsAlertPending()) return;

@@ -4,6 +4,8 @@
 #include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/directory.h"
+#include "tuva/windows/without_links.h"
+#include "winapi/files.h"
 
 namespace bl::patches {
 namespace {
@@ -73,6 +75,13 @@ FoundPatches ScanPatchFolder(IMsiApi& msi, const PatchFamilyEntry& family, tuva:
         string16_t path = search.GetFileName();
         if (!tuva::filesystem::MatchPathWithMask(path, u"*.msp")) continue;
         tuva::filesystem::PrependFolder(path, family.folder);
+        tuva::windows::Handle file;
+        if (const result_t opened = tuva::filesystem::OpenFileWithoutLinks(path, winapi::GENERIC_READ,
+                                                                           winapi::FILE_SHARE_READ, 0, file);
+            Failed(opened)) {
+            TUVA_TRACE(tracer, 300) << "Package " << path << " is a link or in use, error " << opened;
+            continue;
+        }
         MspPatch patch = Import(msi, family, path);
         if (patch.sequence.empty()) {
             Trace(tracer, "Skipped ", patch);
@@ -82,6 +91,7 @@ FoundPatches ScanPatchFolder(IMsiApi& msi, const PatchFamilyEntry& family, tuva:
         patch.installed = std::ranges::count(installed, patch.patchCode) != 0;
         Trace(tracer, "Found ", patch);
         found.patches.push_back(std::move(patch));
+        found.held.push_back(std::move(file));
     }
     tuva::Check(step);
     std::ranges::sort(found.patches, {}, NumbersOf);

@@ -6,6 +6,7 @@
 #include "bl/patches/msp_watcher.h"
 #include "msi_api.h"
 #include "tuva/trace.h"
+#include "tuva/windows/handle.h"
 
 namespace bl::patches {
 
@@ -16,12 +17,15 @@ struct PatchFamilyEntry {
     tuva::string16_t folder;
 };
 
+// Users may write to the folder. As long as this lives, nobody exchanges a package that it names.
 struct FoundPatches {
     std::vector<product_platform::MspPatch> patches;  // those of the family, by their sequence
     tuva::string16_t lastInstalledPatchCode;          // of the product; not asked for without any of those
+    std::vector<tuva::windows::Handle> held;
 };
 
-// Throws for a folder or any package that can't be read.
+// Passes over links and packages that somebody may be writing. Throws for a folder or any other package that
+// can't be read.
 FoundPatches ScanPatchFolder(IMsiApi& msi, const PatchFamilyEntry& family, tuva::ITracer* tracer);
 
 // Patch codes are GUIDs in braces. Throws for a list that is not made of them, without anything between.

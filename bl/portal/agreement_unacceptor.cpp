@@ -49,12 +49,13 @@ public:
     }
 
     result_t OnConnectionStatusChanged(ConnectionStatus status) override {
+        const bool resets = status == ConnectionStatus::Unregistered && TakeWishForReset();
         {
             std::scoped_lock lock(generalLock_);
             TraceStatuses("OnConnectionStatusChanged: ", status);
-            lastStatus_ = status;
+            if (!resets) lastStatus_ = status;
         }
-        return status == ConnectionStatus::Unregistered && TakeWishForReset() ? ResetAgreements() : tuva::sOk;
+        return resets ? ResetAgreements() : tuva::sOk;
     }
 
     result_t OnStartupDelayed() override {
@@ -92,14 +93,16 @@ private:
         return Failed(found) ? found : TUVA_TRY(tracer(), tolkInfoProvider->GetConnectionStatus(status));
     }
 
+    // The account is gone in any case. Until its agreements are, the next start has to make up for it.
     result_t ResetAgreements() {
+        SetLastStatus(ConnectionStatus::Unregistering);
         const result_t result = WithdrawAgreements();
-        if (Failed(result)) {
-            // The account is gone all the same, so the next start has to make up for what is still accepted.
-            std::scoped_lock lock(generalLock_);
-            lastStatus_ = ConnectionStatus::Unregistering;
-        }
+        if (Succeeded(result)) SetLastStatus(ConnectionStatus::Unregistered);
         return result;
+    }
+    void SetLastStatus(ConnectionStatus status) {
+        std::scoped_lock lock(generalLock_);
+        lastStatus_ = status;
     }
 
     result_t WithdrawAgreements() const {

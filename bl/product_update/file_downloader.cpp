@@ -4,8 +4,10 @@
 #include "tuva/host/file_factory.h"
 #include "tuva/letter_case.h"
 #include "tuva/text.h"
+#include "tuva/url.h"
 #include "tuva/windows/filesystem.h"
-#include "win32_specific.h"
+#include "tuva/windows/protected_folder.h"
+#include "tuva/windows/silence_guard.h"
 #include "winapi/files.h"
 
 namespace bl::product_update {
@@ -16,15 +18,32 @@ using network_services::HttpResponse;
 
 namespace {
 
+// Read when the request has ended.
+struct Response final : Implements<network_services::IHttpRequestCallback> {
+    result_t OnCompleted(std::u16string_view, const HttpResponse& answer) override {
+        response = answer;
+        return End(sOk);
+    }
+    result_t OnFailed(std::u16string_view, result_t error) override { return End(error); }
+    result_t End(result_t how) { return result = how, guard.End(); }
+
+    result_t result = eUnspecifiedError;
+    HttpResponse response;
+    windows::SilenceGuard guard;
+};
+
 // The part of a file behind its present end, as a stream of its own: the client writes the body there.
 class OffsetStream final : public Implements<IIO> {
 public:
-    explicit OffsetStream(IIO& file) : file_(&file) { Check(file.Seek(SeekOrigin::End, 0, &base_)); }
+    OffsetStream(IIO& file, InterfacePtr<Response> response) : file_(&file), response_(std::move(response)) {
+        Check(file.Seek(SeekOrigin::End, 0, &base_));
+    }
 
     result_t Read(void* buffer, std::uint32_t size, std::uint32_t& read) override {
         return file_->Read(buffer, size, read);
     }
     result_t Write(const void* buffer, std::uint32_t size, std::uint32_t& written) override {
+        response_->guard.Hear();
         return file_->Write(buffer, size, written);
     }
     result_t Seek(SeekOrigin origin, std::int64_t offset, std::uint64_t* position) override {
@@ -43,18 +62,8 @@ private:
     }
 
     const InterfacePtr<IIO> file_;
+    const InterfacePtr<Response> response_;
     std::uint64_t base_ = 0;
-};
-
-// Read when the request has ended.
-struct Response final : Implements<network_services::IHttpRequestCallback> {
-    result_t OnCompleted(std::u16string_view, const HttpResponse& answer) override {
-        return response = answer, result = sOk;
-    }
-    result_t OnFailed(std::u16string_view, result_t error) override { return result = error, sOk; }
-
-    result_t result = eUnspecifiedError;
-    HttpResponse response;
 };
 
 void ReadHeader(std::string_view name, const string8_t& value, DownloadInfo& info) {
@@ -67,11 +76,6 @@ void ReadHeader(std::string_view name, const string8_t& value, DownloadInfo& inf
     }
 }
 
-// For traces: the rest of a link may hold the user's token.
-std::u16string_view ServerOf(std::u16string_view url) {
-    return url.substr(0, url.find(u'/', url.find(u"//") + 2));
-}
-
 }  // namespace
 
 FileDownloader::FileDownloader(IServiceLocator& locator, InterfacePtr<ITracer> tracer)
@@ -80,8 +84,8 @@ FileDownloader::FileDownloader(IServiceLocator& locator, InterfacePtr<ITracer> t
 void FileDownloader::Download(std::u16string_view url, const string16_t& path, std::uint32_t& status) {
     status = kNoDownloadStatus;
     Begin();
-    TUVA_TRACE(tracer_.get(), 700) << "Start downloading " << ServerOf(url) << " to " << path;
-    const windows::Handle folder = detail::HoldPlaceOf(path);
+    TUVA_TRACE(tracer_.get(), 700) << "Start downloading from " << network::ServerOf(url) << " to " << path;
+    const windows::Handle folder = filesystem::HoldProtectedFolderOf(path);
     const bool existed = filesystem::IsExists(path) == sOk;
     if (existed && verifier_.VerifyFile(path)) {
         status = kDownloaded;
@@ -120,9 +124,10 @@ void FileDownloader::DownloadToFile(std::u16string_view url, std::uint32_t& stat
         client_ = product_platform::HttpClientFactory::CreateHttpClient(*locator_,
                                                                         network_services::kDefaultHttpClient);
     const auto response = Make<Response>();
-    const InterfacePtr<IIO> target = file ? Make<OffsetStream>(*file) : nullptr;
+    const InterfacePtr<IIO> target = file ? Make<OffsetStream>(*file, response) : nullptr;
 
     if (const Request request = Send(url, params, target.get(), *response)) {
+        if (!response->guard.AwaitEnd()) std::ignore = request->Cancel();
         const result_t waited = request->Wait();
         TUVA_TRACE(tracer_.get(), 700) << "Wait result: " << waited;
     }

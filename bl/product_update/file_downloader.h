@@ -5,8 +5,8 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "bl/crypto/file_verifier.h"
 #include "bl/product_update/setup_process_wrapper.h"
-#include "file_verifier.h"
 #include "tuva/host/http.h"
 
 namespace bl::product_update {
@@ -49,7 +49,7 @@ private:
 
     const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
-    const FileVerifier verifier_;
+    const crypto::FileVerifier verifier_;
     tuva::InterfacePtr<network_services::IHttpClient> client_;  // made for the first request
 
     std::mutex mutex_;  // guards the rest

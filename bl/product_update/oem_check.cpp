@@ -12,24 +12,20 @@ using namespace tuva;
 
 namespace {
 
-// The product's parameters, and the number of the request.
-class Parameters final : public Implements<IParamResolver> {
-public:
-    Parameters(InterfacePtr<IParamResolver> product, std::uint32_t request)
-        : product_(std::move(product)), request_(ToString16(request)) {}
+// Fills in the number of the request and leaves the rest, which may be the user's token, to whoever asks the
+// server: the address is stored and traced.
+struct RequestCounter final : Implements<IParamResolver> {
+    explicit RequestCounter(std::uint32_t request) : request(ToString16(request)) {}
 
     result_t ResolveParameter(std::u16string_view name, string16_t& value) override {
-        if (name != u"RequestCounter") return product_->ResolveParameter(name, value);
-        return value = request_, sOk;
+        value = name == u"RequestCounter" ? request : u"<" + string16_t(name) + u">";
+        return sOk;
     }
     result_t ResolveUrlParameter(std::u16string_view name, string16_t& value) override {
-        if (name != u"RequestCounter") return product_->ResolveUrlParameter(name, value);
-        return value = request_, sOk;
+        return ResolveParameter(name, value);
     }
 
-private:
-    const InterfacePtr<IParamResolver> product_;
-    const string16_t request_;
+    const string16_t request;
 };
 
 }  // namespace
@@ -74,16 +70,16 @@ std::optional<OemAnswer> OemCheck::Ask() {
 
     OemAnswer answer{.request = values_.oemUpdateRequestsTotalCount + 1};
     values_.oemUpdateRequestsTotalCount = answer.request;
-    const string16_t address = values_.oemScenarioTfuUrl;
-    const auto parameters = Make<Parameters>(Get<IParamResolver>(locator_), answer.request);
-    answer.url = ResolveUrlTemplate(tracer_, *parameters, address, true);
-    if (answer.url.empty()) {
+    answer.url = ResolveUrlTemplate(tracer_, *Make<RequestCounter>(answer.request),
+                                    values_.oemScenarioTfuUrl.Get(), false);
+    const string16_t resolved = ResolveUrlTemplate(tracer_, *Get<IParamResolver>(locator_), answer.url, true);
+    if (resolved.empty()) {
         TUVA_TRACE(tracer_, 300) << "Resolved OEM url is empty, skip scenario";
         return std::nullopt;
     }
-    TUVA_TRACE(tracer_, 700) << "Update url is: " << address;  // resolved it may hold the user's token
+    TUVA_TRACE(tracer_, 700) << "Update url is: " << answer.url;
     std::uint32_t status = kNoDownloadStatus;
-    const result_t result = downloader->DownloadHeadersOnly(answer.url, status, answer.setup);
+    const result_t result = downloader->DownloadHeadersOnly(resolved, status, answer.setup);
     if (Failed(result) || status != kDownloaded) {
         TUVA_TRACE(tracer_, 300) << "Failed to obtain the new version content info for OEM update, err: "
                                  << result << ", download result: " << status;

@@ -14,7 +14,7 @@ namespace bl::product_update {
 
 struct OemAnswer {
     DownloadInfo setup;
-    tuva::string16_t url;
+    tuva::string16_t url;       // with the user's parameters still to be filled in
     std::uint32_t request = 0;  // its number
 };
 

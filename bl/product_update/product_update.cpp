@@ -17,6 +17,8 @@ namespace {
 
 constexpr char16_t kSwitch[] = u"IsVersionUpdateEnabled";  // in the product's environment
 
+constexpr std::uint32_t kVpnEndMs = 60'000;  // another location ends the VPN too, for a moment
+
 result_t SetEnvironmentString(const char16_t* name, std::u16string_view value) {
     using namespace winapi;
     tuva::windows::RegKey key;
@@ -199,6 +201,10 @@ bool ProductUpdate::GetVersionUpdateEnabled() {
     return product_info::GetProductInfo().GetUInt32(kSwitch, 1) != 0;
 }
 
+void ProductUpdate::HoldVersionUpdates(bool hold) {
+    if (isHeld_.exchange(hold) != hold) std::ignore = Post(SettingsChanged());
+}
+
 // --- The product's life
 
 result_t ProductUpdate::OnProductReady() {
@@ -231,6 +237,7 @@ result_t ProductUpdate::OnTracesEnabled() {
 }
 result_t ProductUpdate::OnGoingToStop() {
     std::ignore = stop_.Set();
+    vpnEnd_.Close();
     return Guarded([&] { machine_.PostStop(); });
 }
 
@@ -238,7 +245,18 @@ result_t ProductUpdate::OnGoingToStop() {
 
 result_t ProductUpdate::OnVpnDisconnectedChanged(bool disconnected) {
     TUVA_TRACE(tracer(), 700) << "Start install allowed: " << disconnected;
-    return PostInit(InstallAllowed{disconnected});
+    return Guarded([&] {
+        const bool wasOff = vpnIsOff_.exchange(disconnected);
+        if (disconnected && wasOff) return;
+        if (disconnected) return vpnEnd_.Set(kVpnEndMs);
+        vpnEnd_.Cancel();
+        std::ignore = PostInit(InstallAllowed{false});
+    });
+}
+void ProductUpdate::OnVpnEnded() {
+    std::ignore = PostInit(InstallAllowed{true});
+    // It may have begun again just now, and its event have come before this one.
+    if (!vpnIsOff_) std::ignore = PostInit(InstallAllowed{false});
 }
 result_t ProductUpdate::OnPaidStatusChanged(PaidStatus status) {
     return status == PaidStatus::Unknown ? tuva::sOk : Post(PaidNetwork{status == PaidStatus::Paid});
@@ -256,6 +274,7 @@ result_t ProductUpdate::OnScheduledEvent(std::uint32_t id) {
         case kRemindMeLater:
         case kReloadDistributive:
         case kStartInstall:
+        case kSecondStage:
             // On the machine's turn: what comes too late for this run has to come again.
             std::ignore = Post(Work{[this, id] { schedules_.Remove(ScheduleId{id}); }});
             [[fallthrough]];

@@ -10,6 +10,7 @@
 #include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
+#include "bl/core/logic_timer.h"
 #include "bl/core/tm_events.h"
 #include "bl/features/feature_flags.h"
 #include "bl/ipm/ipm_service.h"
@@ -42,10 +43,11 @@ class ProductUpdate final
                    IProductStateWriter, IUpdatePatchesSwitch, IUpdateController, IRebootManager,
                    IShutdownBlocker, IErrorReportStarter, statistics::IErrorInfoStatisticsSender>,
           MayUse<IFeatureFlags, ICostAwareNetworking, IUpdatableSettingsFilter>,
-          Uses<tuva::ISystemInfoProvider, tuva::IDriverInstaller, installer::IInstallerAvailability,
-               tuva::ISideBySideProtectionSwitch, tuva::IInstallStartNotification, tuva::IUpgradeNotification,
-               tuva::ITarqPromoTrigger, IUiStatisticsSender>,
-          Publishes<IVersionUpdateSwitch, IProductUpdate,
+          Uses<tuva::ITimer, tuva::ISystemInfoProvider, tuva::IDriverInstaller,
+               installer::IInstallerAvailability, tuva::ISideBySideProtectionSwitch,
+               tuva::IInstallStartNotification, tuva::IUpgradeNotification, tuva::ITarqPromoTrigger,
+               IUiStatisticsSender>,
+          Publishes<IVersionUpdateSwitch, IVersionUpdateHold, IProductUpdate,
                     tuva::EventSource<tuva::ISubscriptionTo<IProductUpdateEvents>>>,
           CreatedBy<IProductReadyEvent, IShouldShowNotificationsEvent, IGuiReadyEvent, IStartupDelayedEvent,
                     ITaskStartingEvent, ITaskStartDecidedEvent, ITaskFinishedOrBasesUpdatedEvent,
@@ -91,6 +93,7 @@ public:
     // --- The switch
     result_t SetVersionUpdateEnabled(bool enabled) override;
     bool GetVersionUpdateEnabled() override;
+    void HoldVersionUpdates(bool hold) override;
 
     // --- The product's life
     result_t OnProductReady() override;
@@ -126,7 +129,6 @@ public:
     result_t OnUpdateFinished(bool) override;
 
 private:
-    friend class Setups;
     friend class UpdateMachine;
 
     enum class InitState : std::uint32_t { NotInitialized, Initializing, Initialized };
@@ -144,6 +146,7 @@ private:
         return Guarded([&] { machine_.Post(std::move(event)); });
     }
 
+    void OnVpnEnded();
     void BuildInitMachine();
     void Initialize();
     void FollowEvents();
@@ -177,14 +180,26 @@ private:
     CoInstall coInstall_{tracer()};
     std::atomic<bool> apEnabled_ = true;
     std::atomic<bool> newVersionScreenEnabled_ = true;
+    std::atomic<bool> isHeld_ = false;
     tuva::windows::Event stop_;
-    Setups setups_{*this};
+    Setups setups_{{.machine = machine_,
+                    .values = values_,
+                    .content = content_,
+                    .statistics = statistics_,
+                    .locator = *context().locator,
+                    .tracer = tracer(),
+                    .stop = stop_,
+                    .runTask = [this](std::function<void()> task) { PushTask(std::move(task)); },
+                    .life = GetWeakSelf()}};
     UpdateMachine machine_{*this};
 
     // Of the first machine.
     std::atomic<std::optional<OnStartup>> startup_;
     std::atomic<bool> guiReadySeen_ = false;
     LateMachine<InitState> init_;
+
+    std::atomic<bool> vpnIsOff_ = true;
+    LogicTimer vpnEnd_{Get<tuva::ITimer>(), GetWeakSelf(), [this] { OnVpnEnded(); }};
 };
 
 }  // namespace bl::product_update

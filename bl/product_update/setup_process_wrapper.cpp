@@ -19,6 +19,7 @@
 #include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/filesystem.h"
+#include "tuva/windows/protected_folder.h"
 #include "upgrade_cfg.h"
 
 namespace bl::product_update {
@@ -120,7 +121,7 @@ private:
     Running TakeRunning(const char* operation);  // under the lock
 
     const ObjectEnvironment environment_;
-    const FileVerifier verifier_;
+    const crypto::FileVerifier verifier_;
     ISetupEventsSink* sink_ = nullptr;
     string16_t distrUrl_;  // of the setup that was fetched
 
@@ -195,7 +196,7 @@ void SetupProcessWrapper::GetSetupInfo(SetupInfo& info) {
 string16_t SetupProcessWrapper::ResolveUrl(std::u16string_view url) {
     const std::scoped_lock lock(resolverMutex_);
     if (!urlResolver_) urlResolver_ = Get<IParamResolver>(locator());
-    TUVA_TRACE(tracer(), 700) << "Url: " << url;  // resolved it may hold the user's token
+    TUVA_TRACE(tracer(), 700) << "Url: " << url;  // the template: resolved it may hold the user's token
     return ResolveUrlTemplate(tracer(), *urlResolver_, url, true);
 }
 
@@ -224,8 +225,9 @@ result_t SetupProcessWrapper::DownloadVerInfo(std::u16string_view url, bool setu
                                               std::uint32_t& status, std::uint32_t& errorCode, bool isBeta) {
     status = kNoDownloadStatus;
     return Guarded(tracer(), [&] {
-        // It was fetched days ago perhaps, into a folder where others may write.
-        if (!setupPresent || !verifier_.VerifyFile(GetSetupExePath())) {
+        // It was fetched days ago perhaps, and may have gone since.
+        const string16_t program = GetSetupExePath();
+        if (!setupPresent || !filesystem::HoldProtectedFolderOf(program) || !verifier_.VerifyFile(program)) {
             const result_t result = DownloadSetup(url, status);
             if (Failed(result) || status != kDownloaded) return result;
             distrUrl_ = url;
@@ -328,6 +330,7 @@ SetupProcessWrapper::SetupProcess SetupProcessWrapper::StartSetupProcessImpl(Set
     if (const SetupProcess process = find()) return process;
     lock.unlock();  // the check takes a while
     const string16_t program = GetSetupExePath();
+    const Handle folder = filesystem::HoldProtectedFolderOf(program);  // it also loads what lies beside it
     Handle held;
     Check(verifier_.HoldVerified(program, held));
     lock.lock();

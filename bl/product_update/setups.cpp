@@ -2,13 +2,13 @@
 
 #include "bl/core/custom_build_info.h"
 #include "bl/product_update/startup_resources.h"
-#include "product_update_logic.h"
 #include "switches.h"
 #include "tuva/paths.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/filesystem.h"
 #include "tuva/windows/process.h"
 #include "tuva/windows/remove.h"
+#include "update_machine.h"
 #include "winapi/processes.h"
 
 namespace bl::product_update {
@@ -19,8 +19,8 @@ using tuva::string16_t;
 // What a setup says. It may do so when the logic has gone, or has given it up.
 class Setups::Events final : public ISetupEventsSink {
 public:
-    Events(std::weak_ptr<product_platform::LogicBase> logic, std::uint32_t number)
-        : logic_(std::move(logic)), number_(number) {}
+    Events(Setups& setups, std::uint32_t number)
+        : setups_(setups), life_(setups.owner_.life), number_(number) {}
 
     void OnSetupDownloaded() override { Tell(SetupDownloaded()); }
     result_t OnDownloadEvent(std::uint32_t status, std::uint32_t errorCode, const SetupInfo& info) override {
@@ -39,38 +39,32 @@ public:
 private:
     template <class Event>
     void Tell(Event event) {
-        Do([event](Setups& setups) { setups.logic_.machine_.Post(event); });
+        Do([event](Setups& setups) { setups.owner_.machine.Post(event); });
     }
     void Do(std::function<void(Setups&)> action) {
-        const auto alive = std::static_pointer_cast<ProductUpdate>(logic_.lock());
+        const auto alive = life_.lock();
         if (!alive) return;
-        alive->machine_.Post(Work{[&setups = alive->setups_, number = number_, action = std::move(action)] {
+        setups_.owner_.machine.Post(Work{[&setups = setups_, number = number_, action = std::move(action)] {
             if (number == setups.number_) action(setups);
         }});
     }
 
-    const std::weak_ptr<product_platform::LogicBase> logic_;
+    Setups& setups_;  // as long as the logic lives
+    const std::weak_ptr<void> life_;
     const std::uint32_t number_;
 };
 
-Setups::Setups(ProductUpdate& logic)
-    : logic_(logic),
-      values_(logic.values_),
-      isBeta_(tuva::GetEnvironmentString(logic.context().environment.get(), u"%ProductStatus%") == u"beta") {}
-
-tuva::ITracer* Setups::tracer() const {
-    return logic_.tracer();
-}
-tuva::IServiceLocator& Setups::locator() const {
-    return *logic_.context().locator;
-}
+Setups::Setups(Owner owner)
+    : owner_(std::move(owner)),
+      values_(owner_.values),
+      isBeta_(tuva::GetEnvironmentStringFromLocator(&owner_.locator, u"%ProductStatus%") == u"beta") {}
 
 // --- What runs
 
 ProductUpdateTask& Setups::GetTask() {
     if (!task_) {
-        task_ = std::make_shared<ProductUpdateTask>(std::make_shared<Events>(logic_.GetWeakSelf(), ++number_),
-                                                    locator(), tuva::InterfacePtr(tracer()));
+        task_ = std::make_shared<ProductUpdateTask>(std::make_shared<Events>(*this, ++number_), locator(),
+                                                    tuva::InterfacePtr(tracer()));
     }
     task_->EnsureSetupProcessWrapper();
     return *task_;
@@ -79,29 +73,29 @@ ProductUpdateTask& Setups::GetTask() {
 void Setups::StartDownload() {
     // It is signed, so it would not be fetched anew. Until now its process may have held it.
     if (std::exchange(isFileUnfit_, false)) RemoveDistributive();
-    const result_t started = logic_.Guarded([&] {
+    const result_t started = tuva::Guarded(tracer(), [&] {
         return GetTask().PostDownloadVerInfoOrDistr(values_.distributiveUrl.Get(), values_.isSetupDownloaded,
                                                     isBeta_);
     });
-    if (Failed(started)) logic_.machine_.Post(DownloadFinished{kNoDownloadStatus, Code(started)});
+    if (Failed(started)) owner_.machine.Post(DownloadFinished{kNoDownloadStatus, Code(started)});
 }
 
 void Setups::ShowVersion() {
     // What an earlier presentation left is no answer to this one.
     std::ignore = PrepareUpdateStorageKey(locator());
-    std::ignore = logic_.Guarded([&] {
+    std::ignore = tuva::Guarded(tracer(), [&] {
         return GetTask().PostStartInteractive(values_.useSettingsFromInstalledVersion,
                                               values_.distributiveExecutionArguments.Get());
     });
 }
 
 void Setups::StartInstallation() {
-    const result_t started = logic_.Guarded([&] {
+    const result_t started = tuva::Guarded(tracer(), [&] {
         return GetTask().PostStartInstallation(values_.useSettingsFromInstalledVersion,
                                                values_.contentId.Get(), isBeta_, values_.isTfuWithoutReboot,
                                                values_.distributiveExecutionArguments.Get());
     });
-    if (Failed(started)) logic_.machine_.Post(InstStartFailed{started});
+    if (Failed(started)) owner_.machine.Post(InstStartFailed{started});
 }
 
 void Setups::CancelDownload() {
@@ -117,7 +111,7 @@ void Setups::Release() {
 
 void Setups::RemoveDistributive() {
     values_.isSetupDownloaded = false;
-    string16_t path = tuva::GetEnvironmentString(logic_.context().environment.get(), u"%Temp%");
+    string16_t path = tuva::GetEnvironmentStringFromLocator(&locator(), u"%Temp%");
     if (path.empty()) {
         TUVA_TRACE(tracer(), 300) << "Can't remove the distributive: no temporary folder";
         return;
@@ -133,7 +127,7 @@ void Setups::FinishDownload(std::uint32_t status, std::uint32_t errorCode, const
     TUVA_TRACE(tracer(), 700) << "OnDownloadDistributiveFinished, result: " << status;
     if (status == kDownloaded) {
         status = kUnreadable;
-        std::ignore = logic_.Guarded([&] { status = CheckDownloaded(info.distrPath); });
+        std::ignore = tuva::Guarded(tracer(), [&] { status = CheckDownloaded(info.distrPath); });
         isFileUnfit_ = status != kFits;
         if (status == kFits) {
             values_.isDistributiveDownloaded = true;
@@ -141,7 +135,7 @@ void Setups::FinishDownload(std::uint32_t status, std::uint32_t errorCode, const
             values_.setupSize = info.distrSize;
         }
     }
-    logic_.machine_.Post(DownloadFinished{status, errorCode});
+    owner_.machine.Post(DownloadFinished{status, errorCode});
 }
 
 // Whether it is the one that was announced.
@@ -158,7 +152,7 @@ Setups::Verdict Setups::CheckDownloaded(const string16_t& path) {
 }
 
 Setups::Verdict Setups::CheckVersion(const string16_t& version) {
-    if (logic_.content_.IsOemScenario()) {
+    if (owner_.content.IsOemScenario()) {
         values_.newVersion = version;
         const string16_t running = GetEnvironmentStringOrThrow(locator(), u"%ProductVersion%");
         if (ParseVersion(running) < ParseVersion(version)) return kFits;
@@ -192,12 +186,12 @@ void Setups::WatchUsersSetup(std::uint32_t processId) {
 
 void Setups::Watch(std::uint32_t processId, SetupKind kind, std::optional<std::uint32_t> number,
                    std::shared_ptr<Event> givenUp) {
-    logic_.PushTask([=, this] {
+    owner_.runTask([=, this] {
         if (!AwaitExit(processId, givenUp.get())) return;
-        logic_.machine_.Post(Work{[=, this] {
+        owner_.machine.Post(Work{[=, this] {
             if (number && number != number_) return;
             if (!ProcessResult(kind))
-                logic_.machine_.Post(InstallFinished{.wasSilent = kind == SetupKind::Silent});
+                owner_.machine.Post(InstallFinished{.wasSilent = kind == SetupKind::Silent});
         }});
     });
 }
@@ -212,7 +206,7 @@ bool Setups::AwaitExit(std::uint32_t processId, const Event* givenUp) const {
         TUVA_TRACE(tracer(), 300) << "Failed to open process pid " << processId << ": " << error;
         return error == ERROR_INVALID_PARAMETER;  // there is none any more
     }
-    const HANDLE events[] = {process.get(), logic_.stop_.get(), givenUp ? givenUp->get() : HANDLE()};
+    const HANDLE events[] = {process.get(), owner_.stop.get(), givenUp ? givenUp->get() : HANDLE()};
     const DWORD met = WaitForMultipleObjects(givenUp ? 3 : 2, events, FALSE, INFINITE);
     if (met == WAIT_OBJECT_0) {
         TUVA_TRACE(tracer(), 700) << "Process finished, pid: " << processId;
@@ -231,7 +225,7 @@ bool Setups::ProcessResult(SetupKind kind) {
 
 bool Setups::ProcessResult(SetupKind kind, const UpdateRegistryLocation& location) {
     constexpr std::uint32_t kInstallChosen = 0xE001003D;
-    UpdateMachine& machine = logic_.machine_;
+    UpdateMachine& machine = owner_.machine;
     const auto result = ReadSetupResult(location, tracer());
     if (!result) return false;
     TUVA_TRACE(tracer(), 700) << "Err cat: " << result->errorCategory << ", err code: " << result->errorCode
@@ -269,26 +263,24 @@ void Setups::Report(const SetupResult& result) {
         report.applicationIdTo = values_.appIdTo;
         if (result.errorCategory != SetupResult::kNotInstalled) values_.isUpdateFailed = true;
     }
-    logic_.statistics_.Send(std::move(report));
+    owner_.statistics.Send(std::move(report));
 }
 
-bool Setups::FollowLastRun(SetupKind kind) {
+LastSetup Setups::FollowLastRun(SetupKind kind) {
     // Looked for before the result is read: a setup that ends just now has left it.
     const auto running = tuva::windows::ListProcessesByImagePath(values_.setupPath.Get());
-    if (ProcessResult(kind) || running.empty()) return false;
+    if (ProcessResult(kind)) return LastSetup::HasEnded;
+    if (running.empty()) return LastSetup::Vanished;
     kind == SetupKind::Silent ? WatchInstallation(running.front()) : WatchUsersSetup(running.front());
-    return true;
+    return LastSetup::Runs;
 }
 
-// Both take the result away, from which the product also learns that it was upgraded.
-
 void Setups::TakePendingResult() {
-    logic_.afterUpgrade_.Decide();
-    if (!FollowLastRun(SetupKind::ByUser)) MakeSetupResultLocation(locator()).RemoveRegistryNode();
+    if (FollowLastRun(SetupKind::ByUser) != LastSetup::Runs)
+        MakeSetupResultLocation(locator()).RemoveRegistryNode();
 }
 
 void Setups::TakeStoredResult() {
-    logic_.afterUpgrade_.Decide();
     for (const UpdateRegistryLocation& location : GetSetupResultLocations(locator())) {
         if (!ProcessResult(SetupKind::ByUser, location)) continue;
         location.RemoveRegistryNode();

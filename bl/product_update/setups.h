@@ -11,10 +11,11 @@
 #include "setup_result.h"
 #include "tuva/windows/sync.h"
 #include "update_events.h"
+#include "update_statistics.h"
 
 namespace bl::product_update {
 
-class ProductUpdate;
+class UpdateMachine;
 
 // Who started a setup. That decides where its result is, and what it means.
 enum class SetupKind {
@@ -23,10 +24,25 @@ enum class SetupKind {
     Presentation,  // the product, to show the new version
 };
 
+// A setup that an earlier run of the product has started.
+enum class LastSetup { Runs, HasEnded, Vanished };  // the last one without a result
+
 // For the machine's thread, unless it says otherwise.
 class Setups {
 public:
-    explicit Setups(ProductUpdate& logic);
+    // What they get of the logic whose part they are.
+    struct Owner {
+        UpdateMachine& machine;  // hears what becomes of them
+        UpdateValues& values;
+        const StoredContent& content;
+        UpdateStatistics& statistics;
+        tuva::IServiceLocator& locator;
+        tuva::ITracer* tracer;
+        const tuva::windows::Event& stop;
+        std::function<void(std::function<void()> task)> runTask;
+        std::weak_ptr<void> life;  // a setup may outlive the logic
+    };
+    explicit Setups(Owner owner);
 
     // Each ends with an event, but a presentation may end without a choice.
     void StartDownload();
@@ -45,8 +61,9 @@ public:
 
     // False when it has left none that can be read.
     bool ProcessResult(SetupKind kind);
-    // The same for a setup of the last run. One that still goes on is watched: true.
-    bool FollowLastRun(SetupKind kind);
+    // The same for a setup of the last run. One that still goes on is watched.
+    LastSetup FollowLastRun(SetupKind kind);
+    // Both take the result away, from which the product also learns that it was upgraded.
     void TakePendingResult();  // of the setup that the user had started
     void TakeStoredResult();   // of whatever setup brought this version
 
@@ -57,8 +74,8 @@ private:
     // What the check of a setup says that was fetched.
     enum Verdict : std::uint32_t { kFits = 0, kOtherVersion = 4, kOtherProduct = 5, kUnreadable = 6 };
 
-    tuva::ITracer* tracer() const;
-    tuva::IServiceLocator& locator() const;
+    tuva::ITracer* tracer() const { return owner_.tracer; }
+    tuva::IServiceLocator& locator() const { return owner_.locator; }
 
     ProductUpdateTask& GetTask();
     void FinishDownload(std::uint32_t status, std::uint32_t errorCode, const SetupInfo& info);
@@ -73,7 +90,7 @@ private:
     bool ProcessResult(SetupKind kind, const UpdateRegistryLocation& location);
     void Report(const SetupResult& result);
 
-    ProductUpdate& logic_;
+    const Owner owner_;
     UpdateValues& values_;
     const bool isBeta_;
     std::shared_ptr<ProductUpdateTask> task_;

@@ -15,6 +15,12 @@ namespace bl::product_update {
 using namespace product_platform;
 using tuva::result_t;
 
+namespace {
+
+constexpr char kNeedReboot[] = "ProductForceUpdateNeedReboot";
+
+}  // namespace
+
 UpdateMachine::UpdateMachine(ProductUpdate& logic)
     : logic_(logic),
       tracer_(logic.tracer()),
@@ -80,8 +86,9 @@ void UpdateMachine::RemoveContent(std::string_view reason) {
 
 // A new version needs the licence agreement, unless it is there to be agreed to.
 bool UpdateMachine::IsSwitchedOn() {
-    return logic_.GetVersionUpdateEnabled() && (agreements::IsEulaAccepted(*logic_.context().locator) ||
-                                                IsOemScenario() || (pending_ && pending_->IsOem()));
+    return !logic_.isHeld_ && logic_.GetVersionUpdateEnabled() &&
+           (agreements::IsEulaAccepted(*logic_.context().locator) || IsOemScenario() ||
+            (pending_ && pending_->IsOem()));
 }
 
 // --- Conditions
@@ -200,6 +207,28 @@ void UpdateMachine::GiveUpInstall(const SbsDisableFinished& event) {
     schedules_.Remove(kHangDetection);
 }
 
+void UpdateMachine::TakePendingResult() {
+    logic_.afterUpgrade_.Decide();
+    setups_.TakePendingResult();
+}
+
+// It runs with the reboot, perhaps still after the start of this service, and brings the new version.
+void UpdateMachine::AwaitSecondStage(const OnStartup& startup) {
+    AskForReboot();
+    if (startup.startupFlag) schedules_.CreateSecondStage();
+}
+
+void UpdateMachine::GiveUpSecondStage() {
+    TUVA_TRACE(tracer_, 300) << "The reboot has not brought the new version";
+    {
+        const ProductStateWriterGuard states(logic_.Get<IProductStateWriter>());
+        tuva::Check(states->Clear(kNeedReboot));
+    }
+    values_.lastUpdateErrorCat = SetupResult::kUnknown;
+    values_.lastErrorTimeUtc = tuva::DateTime::Now();
+    EndFailedInstall({.wasSilent = true});
+}
+
 // --- What an installation needs around it
 
 void UpdateMachine::BlockShutdown() {
@@ -236,7 +265,7 @@ void UpdateMachine::NotifyDriverInstaller() {
 void UpdateMachine::AskForReboot() {
     if (values_.isTfuWithoutReboot) return;
     const ProductStateWriterGuard states(logic_.Get<IProductStateWriter>());
-    tuva::Check(states->Set("ProductForceUpdateNeedReboot", IProductStateWriter::kRaise));
+    tuva::Check(states->Set(kNeedReboot, IProductStateWriter::kRaise));
 }
 
 void UpdateMachine::DisableIds() {

@@ -70,6 +70,7 @@ void UpdateMachine::RemoveStraySchedules(State state) {
     keep(kReloadDistributive, WaitReloadDistrSchedule);
     keep(kRemindMeLater, WaitRemindLaterSchedule);
     keep(kStartInstall, WaitStartInstall);
+    keep(kSecondStage, Stage1Finished);
 }
 
 // --- The table: the first rule that fits is taken, so their order counts
@@ -107,6 +108,8 @@ void UpdateMachine::AddWaitingRules(Machine& m) {
     m.On<NtfSchedule>(WaitRemindLaterSchedule, kSameState, fired(kRemindMeLater),
                       [this] { remindLaterElapsed_ = true; });
     m.On<NtfSchedule>(WaitStartInstall, WaitConflictTasks, fired(kStartInstall));
+    m.On<NtfSchedule>(Stage1Finished, Stage1FailedWaitSbs, fired(kSecondStage),
+                      [this] { GiveUpSecondStage(); });
     m.On<NtfSchedule>(WaitConflictTasks, kSameState, fired(kSystemState), Call(&Self::CheckMachine));
     m.On<NtfSchedule>(WaitStartDownload, kSameState, fired(kSystemState), Call(&Self::CheckFreeSpace));
     m.On<PaidNetwork>(
@@ -257,15 +260,18 @@ void UpdateMachine::AddStartRules(Machine& m) {
     m.On<OnStartup>({DownloadDistrSilent, WaitStartDownload}, WaitReloadDistrSchedule, kAlways,
                     Call(&Self::WaitToReload));
     m.On<OnStartup>(ShowNewVersion, WaitRemindLaterSchedule, kAlways, Call(&Self::WaitToRemind));
-    m.On<OnStartup>(WaitForNewVersion, kSameState, kAlways, [this] { setups_.TakeStoredResult(); });
+    m.On<OnStartup>(WaitForNewVersion, kSameState, kAlways, [this] {
+        logic_.afterUpgrade_.Decide();
+        setups_.TakeStoredResult();
+    });
     m.On<OnStartup>(
         WaitInteractInstRes, WaitRemindLaterSchedule,
         [this](const OnStartup& event) { return logic_.newVersionScreenEnabled_ && event.startupFlag; },
         [this] {
-            setups_.TakePendingResult();
+            TakePendingResult();
             PutOff();
         });
-    m.On<OnStartup>(WaitInteractInstRes, kSameState, kAlways, [this] { setups_.TakePendingResult(); });
+    m.On<OnStartup>(WaitInteractInstRes, kSameState, kAlways, Call(&Self::TakePendingResult));
     m.On<OnStartup>(WaitConflictTasks, WaitStartInstall, kAlways, Call(&Self::WaitToInstall));
     m.On<OnStartup>(
         WaitSbsEnabled, WaitFirstNtfSchedule, [this] { return !values_.isTfuWithoutReboot; },
@@ -280,11 +286,12 @@ void UpdateMachine::AddStartRules(Machine& m) {
     });
     m.On<OnStartup>(WaitSilentInstRes, kSameState, kAlways, [this] {
         BlockShutdown();
-        std::ignore = setups_.FollowLastRun(SetupKind::Silent);
+        if (setups_.FollowLastRun(SetupKind::Silent) == LastSetup::Vanished)
+            Post(InstallFinished{.wasSilent = true});
     });
     m.On<OnStartup>(Stage1Failed, kSameState, afterReboot, [this] { SetNewVersionAvailable(true); });
     m.On<OnStartup>(Stage1FailedWaitSbs, kSameState, kAlways, Call(&Self::EndFailedInstallOfLastRun));
-    m.On<OnStartup>(Stage1Finished, kSameState, kAlways, Call(&Self::AskForReboot));
+    m.On<OnStartup>(Stage1Finished, kSameState, kAlways, Call(&Self::AwaitSecondStage));
 }
 
 void UpdateMachine::AddEntriesAndExits(Machine& m) {

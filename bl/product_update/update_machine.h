@@ -116,6 +116,10 @@ private:
     void PlanRetry(const SbsDisableFinished& event);
     void GiveUpInstall(const SbsDisableFinished& event);
 
+    void TakePendingResult();
+    void AwaitSecondStage(const OnStartup& startup);
+    void GiveUpSecondStage();
+
     void BlockShutdown();
     void EnableSbs(bool withoutReboot);
     template <class MakeEvent>

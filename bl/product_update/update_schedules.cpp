@@ -89,8 +89,15 @@ void UpdateSchedules::CreateUiStatistics() {
 void UpdateSchedules::CreateOemCheck() {
     constexpr auto kWeek = std::chrono::hours(7 * 24);
     if (Exists(kOemCheck)) return;
-    std::ignore = scheduler_.Add(
-        Schedule(kOemCheck, "ProductUpdateOemUpdateCheckVersionSchedule").OnceAfter(kWeek).Every(kWeek));
+    std::ignore = scheduler_.Add(Schedule(kOemCheck, "ProductUpdateOemUpdateCheckVersionSchedule")
+                                     .OnceAfter(kWeek)
+                                     .Every(kWeek)
+                                     .WhenOnline());
+}
+
+void UpdateSchedules::CreateSecondStage() {
+    if (!Exists(kSecondStage))
+        Set(kSecondStage, "ProductUpdateSecondStageSchedule", After(DateTime::Now(), Days(1)));
 }
 
 void UpdateSchedules::RemoveNotifications() {

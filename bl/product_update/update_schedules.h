@@ -16,6 +16,7 @@ enum ScheduleId : std::uint32_t {
     kDeferredStatistics = 0xD7BF4AEE,
     kUiStatistics = 0x172BE923,
     kOemCheck = 0x53BD154F,
+    kSecondStage = ost::HashName("ProductUpdateSecondStageSchedule"),
 };
 
 class UpdateSchedules {
@@ -35,7 +36,9 @@ public:
     void CreateHangDetection();
     void CreateDeferredStatistics();
     void CreateUiStatistics();
-    void CreateOemCheck();  // weekly; one that is there stays as it is
+    // One that is there stays as it is.
+    void CreateOemCheck();     // weekly
+    void CreateSecondStage();  // until the new version has to run
 
     void Remove(ScheduleId id) { std::ignore = scheduler_.Remove(id); }
     void RemoveNotifications();  // the first five

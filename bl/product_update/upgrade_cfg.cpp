@@ -4,7 +4,7 @@
 #include "tuva/host/storage.h"
 #include "tuva/text.h"
 #include "tuva/windows/file.h"
-#include "win32_specific.h"
+#include "tuva/windows/protected_folder.h"
 
 namespace bl::product_update {
 
@@ -68,9 +68,9 @@ result_t WriteUpgradeCfg(IServiceLocator& locator, ITracer* tracer, const string
     if (Failed(result)) return result;
 
     const string8_t bytes = text::Utf16ToUtf8(text);
-    const windows::Handle place = detail::HoldPlaceOf(path);
     InterfacePtr<IIO> file;
     using namespace filesystem;
+    const windows::Handle folder = HoldProtectedFolderOf(path);
     result = TUVA_TRY(tracer, File::Open(path, kWrite | kShareRead, Disposition::CreateAlways, file));
     if (Failed(result)) return result;
     std::uint32_t written = 0;

@@ -3,13 +3,10 @@
 #include <mutex>
 
 #include "tuva/exception.h"
-#include "tuva/paths.h"
-#include "tuva/windows/filesystem.h"
 #include "tuva/windows/process.h"
 #include "tuva/windows/registry.h"
 #include "tuva/windows/sessions.h"
 #include "tuva/windows/user_process.h"
-#include "tuva/windows/without_links.h"
 #include "winapi/flush.h"
 #include "winapi/memory.h"
 #include "winapi/open_files.h"
@@ -119,19 +116,6 @@ result_t CreateGlobalEvent(std::u16string_view name, Handle& event) {
     event = Handle(
         winapi::CreateEventW(systemOnly.get(), winapi::FALSE, winapi::FALSE, string16_t(name).c_str()));
     return event ? sOk : ResultCodeFromLastError();
-}
-
-Handle HoldPlaceOf(const string16_t& path) {
-    constexpr winapi::DWORD kShareWrites = winapi::FILE_SHARE_READ | winapi::FILE_SHARE_WRITE;
-    const string16_t folder = filesystem::GetParentPath(path);
-    Check(filesystem::CreateDirectories(folder));
-    Handle held, file;
-    Check(filesystem::OpenFileWithoutLinks(folder, winapi::FILE_READ_DATA, kShareWrites,
-                                           winapi::FILE_FLAG_BACKUP_SEMANTICS, held));
-    const result_t opened = filesystem::OpenFileWithoutLinks(
-        path, winapi::FILE_READ_ATTRIBUTES, kShareWrites | winapi::FILE_SHARE_DELETE, 0, file);
-    if (opened == eAccessDenied) Check(filesystem::DeleteFile(path));
-    return held;
 }
 
 }  // namespace bl::product_update::detail

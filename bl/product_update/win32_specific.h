@@ -32,8 +32,4 @@ void FlushRegistry(tuva::ITracer* tracer);
 // For the system only; one wait takes the signal.
 tuva::result_t CreateGlobalEvent(std::u16string_view name, tuva::windows::Handle& event);
 
-// For a file that the service is going to write where others may write too: makes its folder, which stays in
-// its place until the handle closes, and removes what would lead the service to another file. Throws.
-tuva::windows::Handle HoldPlaceOf(const tuva::string16_t& path);
-
 }  // namespace bl::product_update::detail

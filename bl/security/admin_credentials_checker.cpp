@@ -1,6 +1,7 @@
 // Whether a Windows login and its password are those of somebody who rules this machine.
 #include "access_rules.h"
 #include "bl/core/package.h"
+#include "guess_brake.h"
 #include "operation.h"
 
 namespace bl::security {
@@ -31,22 +32,26 @@ public:
 
     result_t CheckAdminCredentials(std::u16string_view login,
                                    authentication::ProtectedBlock password) override {
-        return Operate(tracer_.get(), "authentication::AdminCredentialsCheckerImpl", __func__, [&] {
-            const auto passwordToVerify = Unprotect(*tuva::Get<tuva::IDataProtector>(*locator_), password);
-            const auto security = tuva::Get<tuva_facade::ISecurityFacade>(*locator_);
-            tuva::InterfacePtr<tuva_facade::ISecurityContext> context;
-            const result_t loggedOn = TraceUnlessOk(
-                tracer_.get(),
-                security->LogonDomainUser(ConvertLoginToDomainPrincipal(login), passwordToVerify, false,
-                                          context),
-                "security->LogonDomainUser( ConvertLoginToDomainPrincipal(tuva::string16_view(login)), "
-                "passwordToVerify.Cref(), false, securityContext.Ref())");
-            if (loggedOn != tuva::sOk) return tuva::sFalse;
+        const result_t result =
+            Operate(tracer_.get(), "authentication::AdminCredentialsCheckerImpl", __func__, [&] {
+                const auto passwordToVerify =
+                    Unprotect(*tuva::Get<tuva::IDataProtector>(*locator_), password);
+                const auto security = tuva::Get<tuva_facade::ISecurityFacade>(*locator_);
+                tuva::InterfacePtr<tuva_facade::ISecurityContext> context;
+                const result_t loggedOn = TraceUnlessOk(
+                    tracer_.get(),
+                    security->LogonDomainUser(ConvertLoginToDomainPrincipal(login), passwordToVerify, false,
+                                              context),
+                    "security->LogonDomainUser( ConvertLoginToDomainPrincipal(tuva::string16_view(login)), "
+                    "passwordToVerify.Cref(), false, securityContext.Ref())");
+                if (loggedOn != tuva::sOk) return tuva::sFalse;
 
-            const result_t privileged = IsPrivileged(*context);
-            tuva::Check(privileged);
-            return TraceUnlessOk(tracer_.get(), privileged, "rc") == tuva::sOk ? tuva::sOk : tuva::sFalse;
-        });
+                const result_t privileged = IsPrivileged(*context);
+                tuva::Check(privileged);
+                return TraceUnlessOk(tracer_.get(), privileged, "rc") == tuva::sOk ? tuva::sOk : tuva::sFalse;
+            });
+        if (result == tuva::sFalse) HoldGuess(*locator_);
+        return result;
     }
 
 private:

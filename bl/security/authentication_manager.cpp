@@ -4,6 +4,7 @@
 #include "bl/core/package.h"
 #include "bl/security/authorization_events.h"
 #include "bl/security/product_settings.h"
+#include "guess_brake.h"
 #include "operation.h"
 #include "tokens.h"
 #include "tuva/host/authentication_services.h"
@@ -83,13 +84,15 @@ public:
     // --- Checks
 
     result_t CheckPermission(IAuthenticationToken* token, Reason reason) override {
-        return Run(__func__, [&] {
+        const result_t result = Run(__func__, [&] {
             const result_t enabled = Get<IPasswordProtectionManager>()->IsPasswordProtectionEnabled();
             tuva::Check(enabled);
             if (enabled != tuva::sOk) return enabled;
             tuva::Check(IsTokenValid(token, reason));
             return tuva::sOk;
         });
+        if (result == tuva::eAccessDenied) bl::security::HoldGuess(*locator_);
+        return result;
     }
 
     result_t CheckPermissionAndReport(IAuthenticationToken* token, Reason reason) override {

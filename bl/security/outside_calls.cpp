@@ -25,12 +25,4 @@ bool CallerDelay::Wait(std::uint32_t milliseconds) const {
     return !container_->IsStopping() && ended_.Wait(milliseconds) == tuva::sFalse;
 }
 
-tuva::result_t CallerDelay::Refuse() {
-    constexpr std::uint32_t kFiveSeconds = 5000;
-    if (container_->IsStopping()) return tuva::eAccessDenied;
-    const std::scoped_lock oneAfterTheOther(refusal_);
-    std::ignore = Wait(kFiveSeconds);
-    return tuva::eAccessDenied;
-}
-
 }  // namespace product_platform

@@ -19,6 +19,8 @@ const ServiceObject kObjects[] = {kAdminCredentialsChecker,
                                   kSecurityController,
                                   kSecurityFacade,
                                   kSysInfoFacade};
-extern const Package kPackage{.objects = kObjects};
+extern const LogicRegistryRecord kGuessBrake;
+constexpr const LogicRegistryRecord* kLogics[] = {&kGuessBrake};
+extern const Package kPackage{.logics = kLogics, .objects = kObjects};
 
 }  // namespace bl::security

@@ -3,6 +3,7 @@
 #include "bl/core/package.h"
 #include "bl/security/security_controller.h"
 #include "caller.h"
+#include "ostrel/tm_facade_proxy.h"
 
 namespace secure_Ostrel_tm_facade {
 namespace {
@@ -11,9 +12,9 @@ using namespace ost;
 using huxwend_common::secure_desktop::ISecurityController;
 using tuva::InterfacePtr;
 using tuva::result_t;
-using Subscriptions = std::span<const TmMessageSubscription>;
 
-class SecureOstrelTmFacade final : public tuva::Implements<IOstrelTmFacade> {
+// What needs no right is passed on. For the exit the host's controller is asked in there.
+class SecureOstrelTmFacade final : public tuva::Implements<TmFacadeProxy> {
 public:
     SecureOstrelTmFacade(tuva::IServiceLocator& locator, std::uint32_t clientProcessId,
                          ITmFacadeAuthorizer& authorizer)
@@ -81,75 +82,6 @@ public:
         return Failed(allowed) ? allowed : inner_->SetProfileState(profileName, stateRequest, delay, wait);
     }
 
-    // --- The rest needs no right
-
-    result_t RegisterMessageHandler(bool processOnly, MessageClass messageClass,
-                                    IOstrelMessageHandler* handler) override {
-        return inner_->RegisterMessageHandler(processOnly, messageClass, handler);
-    }
-    result_t RegisterTmMessageHandler(bool processOnly, MessageClass messageClass,
-                                      IOstrelMessageHandler* handler) override {
-        return inner_->RegisterTmMessageHandler(processOnly, messageClass, handler);
-    }
-    result_t RegisterMessageHandlerFor(bool processOnly, MessageClass messageClass, Object* source,
-                                       std::uint32_t reserved, IOstrelMessageHandler* handler) override {
-        return inner_->RegisterMessageHandlerFor(processOnly, messageClass, source, reserved, handler);
-    }
-    result_t UnregisterMessageHandler(MessageClass messageClass, IOstrelMessageHandler* handler) override {
-        return inner_->UnregisterMessageHandler(messageClass, handler);
-    }
-    result_t GetObjectProperty(Object* object, std::uint32_t context, std::uint32_t& value) override {
-        return inner_->GetObjectProperty(object, context, value);
-    }
-    result_t RegisterTmMessageHandlers(Subscriptions subscriptions, IOstrelMessageHandler* handler) override {
-        return inner_->RegisterTmMessageHandlers(subscriptions, handler);
-    }
-    result_t UnregisterTmMessageHandlers(Subscriptions subscriptions,
-                                         IOstrelMessageHandler* handler) override {
-        return inner_->UnregisterTmMessageHandlers(subscriptions, handler);
-    }
-    result_t RegisterClient() override { return inner_->RegisterClient(); }
-    result_t UnregisterClient() override { return inner_->UnregisterClient(); }
-    result_t QueryProfileFlag(std::string_view profile, bool& enabled) override {
-        return inner_->QueryProfileFlag(profile, enabled);
-    }
-    result_t SetProfileStateAsync(std::string_view profile, TaskRequest request,
-                                  std::uint32_t delay) override {
-        return inner_->SetProfileStateAsync(profile, request, delay);
-    }
-    result_t ExchangeProfileObject(std::string_view profile, std::int32_t level, bool flag,
-                                   Blob& object) override {
-        return inner_->ExchangeProfileObject(profile, level, flag, object);
-    }
-    result_t OpenTask(std::uint32_t first, std::string_view profile, std::uint32_t third) override {
-        return inner_->OpenTask(first, profile, third);
-    }
-    result_t ReleaseTask(std::uint32_t taskId) override { return inner_->ReleaseTask(taskId); }
-    result_t SetTaskState(std::uint32_t taskId, TaskRequest request, std::uint32_t third) override {
-        return inner_->SetTaskState(taskId, request, third);
-    }
-    result_t GetTaskState(std::uint32_t taskId, TaskState& state) override {
-        return inner_->GetTaskState(taskId, state);
-    }
-    result_t GetTaskInfo(std::uint32_t taskId, Blob& info) override {
-        return inner_->GetTaskInfo(taskId, info);
-    }
-    result_t SetTaskInfo(std::uint32_t taskId, const Blob& info) override {
-        return inner_->SetTaskInfo(taskId, info);
-    }
-    result_t AskAction(std::uint32_t task, ActionId id, Blob& record) override {
-        return inner_->AskAction(task, id, record);
-    }
-    result_t SysSendMessage(MessageClass messageClass, MessageId id, Blob& parameter) override {
-        return inner_->SysSendMessage(messageClass, id, parameter);
-    }
-    result_t ExpandPathString(tuva::string16_t& text) override { return inner_->ExpandPathString(text); }
-    result_t TaskManagerCall() override { return inner_->TaskManagerCall(); }
-    result_t GetServiceProcessId(std::uint32_t& processId) override {
-        return inner_->GetServiceProcessId(processId);
-    }
-    result_t Exit() override { return inner_->Exit(); }  // the host's controller is asked in there
-
 private:
     tuva::ITracer* tracer() const { return tracer_.get(); }
 
@@ -176,7 +108,6 @@ private:
     const InterfacePtr<tuva::ITracer> tracer_;
     const InterfacePtr<ISecurityController> controller_;
     const InterfacePtr<ITmFacadeAuthorizer> authorizer_;
-    InterfacePtr<IOstrelTmFacade> inner_;
 };
 
 class SecureOstrelTmFacadeFactory final : public tuva::Implements<ISecureOstrelTmFacadeFactory> {

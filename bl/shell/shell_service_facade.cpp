@@ -316,7 +316,7 @@ private:
     template <class Action>
     result_t IfAllowed(result_t checked, Action action) {
         if (checked == tuva::sOk) return action();
-        return checked == tuva::sFalse ? callers_.Refuse() : checked;
+        return checked == tuva::sFalse ? tuva::eAccessDenied : checked;
     }
     result_t TraceCheck(result_t checked) const {
         if (checked != tuva::sOk) {

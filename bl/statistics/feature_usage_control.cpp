@@ -18,21 +18,6 @@ using tuva::string8_t;
 using tuva::text::Utf16ToUtf8;
 using tuva::trace::WriteHex32;
 
-FeatureUsageControl::FeatureUsageControl(string8_t name, std::shared_ptr<FeatureUsageDataHelper> dataHelper)
-    : name_(std::move(name)), dataHelper_(std::move(dataHelper)) {
-    tuva::Check(tuva::GetInterfaceNoThrow(dataHelper_->locator(), permission_));
-}
-
-bool FeatureUsageControl::IsAllowed() const {
-    const std::uint32_t kind = GetStatisticsKind(name_).id;
-    if (permission_->IsFeatureAllowed(kind) == tuva::sOk) return true;
-    TUVA_TRACE(tracer(), 700) << "FeatureUsageStatistics with name \"" << name_
-                              << "\" (iid:" << WriteHex32{kind}
-                              << ") is not allowed by AgreementsManager (probably you shall accept marketing "
-                                 "too). TrackingId will not be appended now";
-    return false;
-}
-
 template <class Event>
 result_t FeatureUsageControl::Append(Event event) {
     if (event.id.empty()) event.id = dataHelper_->sessionId();
@@ -42,8 +27,7 @@ result_t FeatureUsageControl::Append(Event event) {
         return tuva::WriteObjectAsJson(dataHelper_->locator(), {&event, &tuva::DescriptorOf<Event>()});
     };
     std::uint32_t size = 0;
-    const result_t result = dataHelper_->Append(
-        name_, event.id, [this] { return IsAllowed(); }, format, size);
+    const result_t result = dataHelper_->Append(name_, event.id, format, size);
     if (result == tuva::sOk) storedSize_ = size;
     return result;
 }

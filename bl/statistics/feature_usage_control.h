@@ -3,7 +3,6 @@
 
 #include <memory>
 
-#include "bl/agreements/feature_permission.h"
 #include "bl/statistics/feature_usage.h"
 #include "feature_usage_data_helper.h"
 
@@ -12,13 +11,14 @@ namespace bl::statistics {
 // One a feature; any thread. Its holders may outlive the logic.
 class FeatureUsageControl {
 public:
-    FeatureUsageControl(tuva::string8_t name, std::shared_ptr<FeatureUsageDataHelper> dataHelper);
+    FeatureUsageControl(tuva::string8_t name, std::shared_ptr<FeatureUsageDataHelper> dataHelper)
+        : name_(std::move(name)), dataHelper_(std::move(dataHelper)) {}
 
     const tuva::string8_t& name() const { return name_; }
     FeatureUsageDataHelper& dataHelper() const { return *dataHelper_; }
     tuva::ITracer* tracer() const { return dataHelper_->tracer(); }
 
-    bool IsAllowed() const;  // by the user's agreements
+    bool IsAllowed() const { return dataHelper_->IsAllowed(name_); }
     // These answer 1 when it is not.
     tuva::result_t Add(tuva::string8_t key, tuva::string8_t value);
     tuva::result_t AddEvent(tuva::string8_t source, tuva::string8_t action, std::u16string_view trackingId,
@@ -35,7 +35,6 @@ private:
 
     const tuva::string8_t name_;
     const std::shared_ptr<FeatureUsageDataHelper> dataHelper_;
-    tuva::InterfacePtr<licensing::agreements::IFeatureAllowedChecker> permission_;
     // Of its events after the last one was added. It only spares a look into the store.
     std::atomic<std::uint32_t> storedSize_ = 0;
 };

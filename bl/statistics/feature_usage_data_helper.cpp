@@ -40,17 +40,27 @@ FeatureUsageDataHelper::FeatureUsageDataHelper(tuva::IServiceLocator& locator, t
     : locator_(&locator),
       tracer_(tracer),
       storage_(tuva::Get<IFeatureUsageStatisticsStorage>(locator)),
+      permission_(tuva::Get<licensing::agreements::IFeatureAllowedChecker>(locator)),
       sender_(locator) {}
+
+bool FeatureUsageDataHelper::IsAllowed(std::string_view feature) const {
+    const std::uint32_t kind = GetStatisticsKind(feature).id;
+    if (permission_->IsFeatureAllowed(kind) == tuva::sOk) return true;
+    TUVA_TRACE(tracer(), 700) << "FeatureUsageStatistics with name \"" << feature
+                              << "\" (iid:" << WriteHex32{kind}
+                              << ") is not allowed by AgreementsManager (probably you shall accept marketing "
+                                 "too). TrackingId will not be appended now";
+    return false;
+}
 
 // --- Recording ----------------------------------------------------------------------------------------
 
 result_t FeatureUsageDataHelper::Append(std::string_view feature, const string8_t& id,
-                                        const std::function<bool()>& isAllowed,
                                         const std::function<string8_t(std::uint32_t)>& format,
                                         std::uint32_t& size) {
     std::scoped_lock lock(mutex_);
     // The user may have said no since the caller asked, and the history may be cleared already.
-    if (!isAllowed()) return tuva::sFalse;
+    if (!IsAllowed(feature)) return tuva::sFalse;
     const string8_t text = format(sequences_[id]++);
     TUVA_TRACE(tracer(), 700) << "Add query with featureName=\"" << feature << "\" value=\"" << text << "\"";
     return storage_->AppendAction(feature, text, size);
@@ -231,8 +241,9 @@ std::optional<std::uint32_t> FeatureUsageDataHelper::GetChunkLimit(std::string_v
 
 // --- The packet ---------------------------------------------------------------------------------------
 
-// What the server doesn't want counts as sent.
+// What the server doesn't want counts as sent, and so does what the user has said no to since.
 result_t FeatureUsageDataHelper::SendRecord(std::string_view feature, Events events) {
+    if (!IsAllowed(feature)) return tuva::sOk;
     const std::u16string_view streamId = GetStatisticsKind(feature).streamId;
     if (IsBlocked(feature, streamId)) {
         TUVA_TRACE(tracer(), 700) << "Feature '" << feature

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <optional>
 
+#include "bl/agreements/feature_permission.h"
 #include "bl/statistics/feature_usage_storage.h"
 #include "bl/statistics/statistics_sender.h"
 #include "tuva/guid.h"
@@ -24,12 +25,13 @@ public:
     tuva::ITracer* tracer() const { return tracer_.get(); }
     product_platform::IFeatureUsageStatisticsStorage& storage() const { return *storage_; }
 
+    bool IsAllowed(std::string_view feature) const;  // by the user's agreements
+
     // --- Recording
     const tuva::string8_t& sessionId() const { return sessionId_; }
     // Stores the text that `format` makes with the next number of this id; `size` is then that of all the
     // feature's events. 1 when it is no longer allowed.
     tuva::result_t Append(std::string_view feature, const tuva::string8_t& id,
-                          const std::function<bool()>& isAllowed,
                           const std::function<tuva::string8_t(std::uint32_t sequence)>& format,
                           std::uint32_t& size);
     void ClearHistory();  // of every feature
@@ -68,6 +70,7 @@ private:
     const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     const tuva::InterfacePtr<product_platform::IFeatureUsageStatisticsStorage> storage_;
+    const tuva::InterfacePtr<licensing::agreements::IFeatureAllowedChecker> permission_;
     const StatisticsSender sender_;
     const tuva::string8_t sessionId_ = tuva::FormatGuid(tuva::NewGuid());
 

@@ -264,8 +264,7 @@ private:
         const auto feature = tuva::text::Cast<tuva::string16_t>(IpmTechnicalUsage::kFeature);
         if (Succeeded(TUVA_TRY(tracer(), tuva::GetInterfaceNoThrow(*context().locator, factory))))
             std::ignore = TUVA_TRY(tracer(), factory->CreateStructuredFeatureUsageControl(feature, control));
-        // Nothing else sends such a feature before the next start.
-        return {std::move(control), context().threadPool, /*wantsFlush=*/true};
+        return {std::move(control), context().threadPool};
     }
 
     void Record(Place place, Action action, std::string_view contentId) {
@@ -301,7 +300,7 @@ private:
     template <class Build, class... Arguments>
     result_t Gather(std::string_view stream, Build build, const Arguments&... arguments) {
         return Guarded([&] {
-            if (!IsAllowed(StatisticsStreamId(stream))) {
+            if (!IsAllowed(tuva::StatisticsStreamId(stream))) {
                 TUVA_TRACE(tracer(), 700) << "IPM " << stream << " statistic gathering is disallowed";
                 return tuva::sFalse;
             }

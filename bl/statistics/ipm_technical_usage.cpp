@@ -6,10 +6,9 @@ namespace bl::statistics {
 
 tuva::result_t IpmTechnicalUsage::Add(tuva::string16_t place, IpmStatisticRecord record) const {
     if (!control_) return tuva::sFalse;
-    return pool_->AddTask([control = control_, flush = wantsFlush_, place = std::move(place),
-                           record = std::move(record)] {
+    return pool_->AddTask([control = control_, place = std::move(place), record = std::move(record)] {
         tuva::Check(control->AddData(place, u"Action", {&record, &tuva::DescriptorOf<IpmStatisticRecord>()}));
-        if (flush) tuva::Check(control->Finish());
+        tuva::Check(control->Finish());
         return 0;
     });
 }

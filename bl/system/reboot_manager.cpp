@@ -171,9 +171,11 @@ void RebootManager::GetStartInfo(bool& startedAfterReboot, StartupType& startupT
     TUVA_TRACE(tracer(), 700) << "Service was running in this session: " << YesOrNo(mark.existed)
                               << ", set atom result: " << mark.error;
 
-    // The times alone would take a clock that was set forward for a reboot.
+    // The times alone would take a clock that was set forward for a reboot, and miss one after a clock that
+    // was ahead.
     const bool first = !lastStart.IsValid();
-    startedAfterReboot = (first ? GetInstallTime() : lastStart) < osStart && !mark.existed;
+    const bool isEarlier = first ? GetInstallTime() < osStart : lastStart < osStart || lastStart > now;
+    startedAfterReboot = isEarlier && !mark.existed;
     if (startedAfterReboot) {
         TUVA_TRACE(tracer(), 700) << (first ? "Start after reboot after install" : "Start after reboot");
         Increment(rebootsSinceInstall_);
@@ -183,10 +185,12 @@ void RebootManager::GetStartInfo(bool& startedAfterReboot, StartupType& startupT
     startupType = first ? StartupType::FirstStartAfterInstall : later;
     TUVA_TRACE(tracer(), 700) << "There were " << rebootsSinceInstall_.Get() << " reboots since install";
     CheckRebootMark(startupType);
-    // Schedules survive a reboot, and this one would ask for another. At the startup event it is too late:
-    // the scheduler may have heard that first.
-    if (startupType != StartupType::NotFirstStartInSession && IsOsRebootRequested())
-        RemoveSchedule(OsRebootScheduleId);
+    // Schedules survive a reboot, and these would ask for what it has done. At the startup event it is too
+    // late: the scheduler may have heard that first.
+    if (startupType == StartupType::NotFirstStartInSession) return;
+    for (const std::uint32_t id :
+         {ServiceRestartScheduleId, ServiceRestartNoAskScheduleId, OsRebootScheduleId})
+        RemoveSchedule(id);
 }
 
 // Invalid, and so later than any time, when it isn't known.
@@ -213,8 +217,13 @@ result_t RebootManager::OnStartup(bool firstStartInSession) {
     return Guarded([&] {
         const DateTime requested = rebootRequest_;
         if (!requested.IsValid()) return;
-        if (!firstStartInSession) return SetOsRebootTime(requested);
-        rebootRequest_ = DateTime::Invalid();
+        if (firstStartInSession) {
+            rebootRequest_ = DateTime::Invalid();
+        } else if (Get<IScheduler>().Exists(OsRebootScheduleId)) {
+            SetOsRebootTime(requested);
+        } else {
+            NeedRebootAfterUpdate();  // its time had come, whatever the clock says now
+        }
     });
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "bl/crypto/file_verifier.h"
 #include "index_rules.h"
 #include "tuva/host/environment.h"
 #include "tuva/host/json.h"
@@ -14,6 +15,7 @@
 #include "tuva/windows/environment.h"
 #include "tuva/windows/file.h"
 #include "tuva/windows/filesystem.h"
+#include "tuva/windows/protected_folder.h"
 #include "tuva/windows/remove.h"
 #include "tuva/windows/system.h"
 
@@ -56,6 +58,15 @@ string8_t Sha256Hex(IIO& file) {
 // A file that can't be read has no checksum, and fits none.
 bool Fits(std::string_view hash, std::string_view checksum) {
     return !hash.empty() && tuva::text::EqualsIgnoreCase(hash, checksum);
+}
+
+// Windows runs or loads it, whatever its name says.
+bool IsProgram(std::u16string_view path) {
+    InterfacePtr<IIO> file;
+    char mark[2];
+    std::uint32_t read = 0;
+    return Succeeded(File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file)) &&
+           Succeeded(file->Read(mark, sizeof(mark), read)) && std::string_view(mark, read) == "MZ";
 }
 
 // Whoever finds the copy finds all of it, also after a power failure.
@@ -109,8 +120,9 @@ string16_t UiUpdateStorage::InProduct(std::u16string_view name) const {
     return Join(product_, name);
 }
 
-// What an earlier attempt has left must not pass for files of this one.
+// What an earlier attempt has left must not pass for files of this one, nor what somebody else puts there.
 void UiUpdateStorage::Create() {
+    const tuva::windows::Handle updates = HoldProtectedFolderOf(root_);
     if (IsExists(root_) != tuva::sFalse) tuva::Check(tuva::filesystem::RemoveAll(root_));
     tuva::Check(CreateDirectories(extractedFolder()));
 }
@@ -183,9 +195,23 @@ result_t UiUpdateStorage::VerifyFiles(std::u16string_view folder,
     return tuva::sOk;
 }
 
+result_t UiUpdateStorage::VerifyPrograms(const tuva::vector_t<EntryFileInfo>& files) const {
+    for (const EntryFileInfo& file : files) {
+        const string16_t path = Join(extractedFolder(), file.filename);
+        if (!IsProgram(path) && !IsProgram(InProduct(file.filename))) continue;
+        if (!crypto::FileVerifier(locator_, tracer_).VerifyFile(path)) return tuva::eInvalidSignature;
+    }
+    return tuva::sOk;
+}
+
 // --- The product's files
 
+result_t UiUpdateStorage::LockProduct(product_platform::IProductModulesUpdateLocker& locker) {
+    return locker.Lock(lock_);
+}
+
 UiUpdateApplyResult UiUpdateStorage::Apply(const FileNames& names) {
+    tuva::Check(lock_ != nullptr);
     TUVA_TRACE(tracer(), 700) << "Try apply update from " << contentId_;
     if (!PrepareRollback(names)) {
         TUVA_TRACE(tracer(), 300) << "Failed to prepare rollback";
@@ -198,6 +224,7 @@ UiUpdateApplyResult UiUpdateStorage::Apply(const FileNames& names) {
 }
 
 UiUpdateRollbackResult UiUpdateStorage::Rollback() {
+    tuva::Check(lock_ != nullptr);
     UpdateIndex index;
     FileNames names;
     if (const result_t parsed = ParseIndex(index); Succeeded(parsed)) {
@@ -213,6 +240,7 @@ UiUpdateRollbackResult UiUpdateStorage::Rollback() {
 }
 
 bool UiUpdateStorage::RestoreReplaced() {
+    tuva::Check(lock_ != nullptr);
     FileNames names;
     return Succeeded(ListRollbackFiles(names)) && (names.empty() || Restore(names));
 }

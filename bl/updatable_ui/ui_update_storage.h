@@ -12,6 +12,7 @@
 
 #include <vector>
 
+#include "bl/updatable_ui/modules_update_locker.h"
 #include "tuva/service_locator.h"
 #include "tuva/trace.h"
 #include "update_index.h"
@@ -52,7 +53,13 @@ public:
     bool HasData(std::string_view checksum) const;  // whether the downloaded archive is the right one
     // 0x80010102: a file is missing; 0x8000005A: one is different.
     tuva::result_t VerifyFiles(std::u16string_view folder, const tuva::vector_t<EntryFileInfo>& files) const;
+    // Of the extracted ones. 0x8000005A: one would run, or take the place of one that does, and isn't signed
+    // by the maker.
+    tuva::result_t VerifyPrograms(const tuva::vector_t<EntryFileInfo>& files) const;
 
+    // Waits until nobody else replaces files of the product, and keeps others away until this object goes.
+    // The rest needs that.
+    tuva::result_t LockProduct(product_platform::IProductModulesUpdateLocker& locker);
     UiUpdateApplyResult Apply(const FileNames& names);
     UiUpdateRollbackResult Rollback();
     // For an Apply or a restore of which the end isn't known. False: it is scheduled for the next reboot.
@@ -81,6 +88,7 @@ private:
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     const tuva::string16_t contentId_;
     const tuva::string16_t root_, product_;
+    tuva::InterfacePtr<product_platform::IProductModulesUpdateLock> lock_;
 };
 
 }  // namespace bl::updatable_ui

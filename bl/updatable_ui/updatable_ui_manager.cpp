@@ -3,7 +3,8 @@
 //
 // The stored record says how far the update has come. The general lock orders its changes, and is held while
 // files are replaced, so that nobody finds the two at odds. It is never held during a wait, nor while the
-// user interface is told to start again.
+// user interface is told to start again: so files are replaced on the pipeline alone, which waits for others
+// who do that before it takes the lock.
 #include "bl/core/autotest.h"
 #include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
@@ -34,6 +35,7 @@ namespace {
 using namespace product_platform;
 using namespace ::ipm;
 using error_reporting::IErrorReportingEvents;
+using product_update::IVersionUpdateHold;
 using product_update::IVersionUpdateSwitch;
 using tuva::InterfacePtr;
 using tuva::result_t;
@@ -59,7 +61,7 @@ class UpdatableUiManager final
           UpdatableUiManager, WithPipeline,
           Requires<IScheduler, IIpmService, IProductModulesUpdateLocker, IRebootManagerEventsSource,
                    pp::IUiSessionsProvider, IFeatureUsageControlFactory, IBl, IVersionUpdateSwitch,
-                   IUpdateState>,
+                   IVersionUpdateHold, IUpdateState>,
           Uses<tuva::ITimer>, Listens<IContentUpdatesEvents, IErrorReportingEvents>,
           CreatedBy<IStartupEvent, IPostInstallEvent, IStartupDelayedEvent, IScheduledEvent, IGuiReadyEvent,
                     IGoingToStopEvent, IComponentFilterEvent, ITaskFinishedOrBasesUpdatedEvent>> {
@@ -69,7 +71,10 @@ public:
 
     explicit UpdatableUiManager(Context context) : Logic(std::move(context)) {
         tuva::Check(stop_.Create(/*autoReset=*/false));
-        std::ignore = Guarded([&] { ForgetUpdateOfOtherVersion(); });
+        std::ignore = Guarded([&] {
+            HoldVersionUpdates(record_);
+            ForgetUpdateOfOtherVersion();
+        });
     }
 
     // --- The product's life
@@ -89,7 +94,7 @@ public:
 
     result_t OnStartupDelayed() override {
         return Guarded([&] {
-            ResumeAtStart();
+            Queue("ResumeAtStart", [this] { ResumeAtStart(); });
             SubscribeToContent();
             RequestUpdateContent(/*updated=*/true);
         });
@@ -136,7 +141,8 @@ public:
     result_t OnNewDump(const string16_t& process, const string16_t&, bool, tuva::DateTime) override {
         return Guarded([&] {
             TUVA_TRACE(tracer(), 700) << "New crash detected in " << process;
-            RollBack(u"RollbackByDump", Afterwards::NeverAgain);
+            // At once: the product may end before the rollback.
+            if (NeverTakeAgain()) Queue("RollbackByDump", [this] { RollBack(u"RollbackByDump"); });
         });
     }
     result_t OnNewDumpsChecked(bool) override { return tuva::sOk; }
@@ -163,7 +169,8 @@ private:
         UiUpdateState record = record_;
         if (StateOf(record) == State::Idle || updatedVersion_.Get() == GetVersion()) return;
         TUVA_TRACE(tracer(), 700) << "Content " << record.contentId << " was for " << updatedVersion_.Get();
-        SwitchVersionUpdates(record.wasTfuEnabled);
+        if (record.wasTfuEnabled)
+            std::ignore = TUVA_TRY(tracer(), Get<IVersionUpdateSwitch>().SetVersionUpdateEnabled(true));
         Clear(record);
         std::ignore = Save(record);
     }
@@ -176,15 +183,18 @@ private:
     }
 
     void ResumeAtStart() {
-        std::scoped_lock lock(generalLock_);
         UiUpdateState record = record_;
+        const bool mayHaveReplaced = MayHaveReplaced(record);
+        std::optional<UiUpdateStorage> files = mayHaveReplaced ? LockFiles(record.contentId) : std::nullopt;
+        if (mayHaveReplaced && !files) return;
+        std::scoped_lock lock(generalLock_);
+        record = record_;
         TUVA_TRACE(tracer(), 700) << "State on startup: " << record.contentState;
         switch (StateOf(record)) {
             case State::Idle:
                 break;
             case State::Downloading:
-                SwitchVersionUpdates(record.wasTfuEnabled);
-                if (RestoreReplaced(record)) {
+                if (!files || files->RestoreReplaced()) {
                     Clear(record);
                 } else {
                     Enter(record, State::RollbackWaitingReboot, u"RollbackWaitingReboot");
@@ -200,16 +210,22 @@ private:
                 break;
             case State::RollbackWaitingReboot:
                 // The reboot has moved the files back, unless it could not be told to.
-                if (!startedWithSystem_ || !RestoreReplaced(record)) break;
+                if (!startedWithSystem_ || (files && !files->RestoreReplaced())) break;
                 [[fallthrough]];
             case State::RollbackWaitingRestart:
                 Report(u"RollbackDone", record.contentId);
-                SwitchVersionUpdates(record.wasTfuEnabled);
                 Clear(record);
         }
         std::ignore = Save(record);
         FinishReport();
         resumed_ = true;
+    }
+
+    // A record without a usable id never has.
+    bool MayHaveReplaced(const UiUpdateState& record) const {
+        return UiUpdateStorage::IsContentId(record.contentId) &&
+               (StateOf(record) == State::Downloading ||
+                (StateOf(record) == State::RollbackWaitingReboot && startedWithSystem_));
     }
 
     State ResumeWithUi(std::uint32_t pid) {
@@ -340,7 +356,7 @@ private:
         UiUpdateState record = record_;
         record.contentId = offer.contentId;
         record.expirationDate = offer.expirationDate;
-        record.wasTfuEnabled = Get<IVersionUpdateSwitch>().GetVersionUpdateEnabled();
+        record.wasTfuEnabled = false;  // the switch stays the user's
         Enter(record, State::Downloading, u"UpdateDownloadStarted");
         tuva::Check(updatedVersion_.Set(GetVersion()));
         tuva::Check(Save(record));  // the next start has to know of it
@@ -397,17 +413,15 @@ private:
 
     // --- The product's files
 
-    void Apply(const UiUpdateOffer& offer, const FileNames& files) {
-        InterfacePtr<IProductModulesUpdateLock> modules;
-        const result_t locked = Get<IProductModulesUpdateLocker>().Lock(modules);
-        if (IsStopping()) return;
-        const bool replaced = ReplaceFiles(offer.contentId, files, locked);
-        modules.reset();
-        if (replaced && WaitForUiConnected() == tuva::sOk)
+    void Apply(const UiUpdateOffer& offer, const FileNames& names) {
+        if (ReplaceFiles(offer.contentId, names) && WaitForUiConnected() == tuva::sOk)
             Get<IRebootManagerEventsSource>().FireRebootManagerEvent(kRestartUi);
     }
 
-    bool ReplaceFiles(const string16_t& contentId, const FileNames& files, result_t locked) {
+    bool ReplaceFiles(const string16_t& contentId, const FileNames& names) {
+        UiUpdateStorage files = Storage(contentId);
+        const result_t locked = files.LockProduct(Get<IProductModulesUpdateLocker>());
+        if (IsStopping()) return false;
         std::scoped_lock lock(generalLock_);
         UiUpdateState record = record_;
         if (StateOf(record) != State::Downloading) {
@@ -422,11 +436,10 @@ private:
             return false;
         }
         Report(u"UpdateApplyStarted", contentId);
-        const UiUpdateApplyResult result = TryApply(contentId, files);
+        const UiUpdateApplyResult result = TryApply(files, contentId, names);
         const bool applied = result == UiUpdateApplyResult::Applied;
         if (applied) {
             TUVA_TRACE(tracer(), 700) << "Applied content " << contentId;
-            record.wasTfuEnabled = Get<IVersionUpdateSwitch>().GetVersionUpdateEnabled();
             Enter(record, State::WaitingRestart, u"UpdateWaitingRestart");
         } else if (result == UiUpdateApplyResult::NotApplied) {
             Clear(record);
@@ -436,24 +449,17 @@ private:
             Enter(record, State::RollbackWaitingReboot, u"RollbackWaitingReboot");
         }
         std::ignore = Save(record);
-        if (!applied) return false;
-        SwitchVersionUpdates(false);
-        ScheduleRollback(record);
-        return true;
+        if (applied) ScheduleRollback(record);
+        return applied;
     }
 
-    UiUpdateApplyResult TryApply(const string16_t& contentId, const FileNames& files) {
-        auto result = UiUpdateApplyResult::NotApplied;
-        string16_t archive;
-        std::ignore = Guarded([&] {
-            UiUpdateStorage storage = Storage(contentId);
-            archive = storage.dataFile();
-            result = UiUpdateApplyResult::RestoreScheduledOnReboot;  // what an exception leaves to be done
-            result = storage.Apply(files);
-        });
+    UiUpdateApplyResult TryApply(UiUpdateStorage& files, const string16_t& contentId,
+                                 const FileNames& names) {
+        auto result = UiUpdateApplyResult::RestoreScheduledOnReboot;  // what an exception leaves to be done
+        std::ignore = Guarded([&] { result = files.Apply(names); });
         if (result != UiUpdateApplyResult::Applied) {
             Report(u"UpdateFailed", contentId);
-            TUVA_TRACE(tracer(), 300) << "Failed to apply update from " << archive
+            TUVA_TRACE(tracer(), 300) << "Failed to apply update from " << files.dataFile()
                                       << ", result: " << static_cast<std::uint32_t>(result);
         }
         return result;
@@ -480,34 +486,46 @@ private:
         return tuva::sFalse;
     }
 
-    enum class Afterwards { MayComeAgain, NeverAgain };
-    void RollBack(std::u16string_view reason, Afterwards afterwards = Afterwards::MayComeAgain) {
+    // False when there is nothing to be taken back.
+    bool NeverTakeAgain() {
+        std::scoped_lock lock(generalLock_);
+        UiUpdateState record = record_;
+        if (!IsApplied(record)) return false;
+        TUVA_TRACE(tracer(), 700) << "Add ui update to skip list " << record.contentId;
+        if (std::ranges::count(record.skippedContents, record.contentId) == 0)
+            record.skippedContents.push_back(record.contentId);
+        std::ignore = Save(record);
+        return true;
+    }
+
+    bool IsApplied(const UiUpdateState& record) const {
+        if (StateOf(record) == State::Applied) return true;
+        TUVA_TRACE(tracer(), 500) << "Rollback not needed in state " << record.contentState;
+        return false;
+    }
+
+    void RollBack(std::u16string_view reason) {
+        UiUpdateState record = record_;
+        if (!IsApplied(record)) return;
+        std::optional<UiUpdateStorage> files = LockFiles(record.contentId);
+        if (!files) return;
         {
             std::scoped_lock lock(generalLock_);
-            UiUpdateState record = record_;
-            if (StateOf(record) != State::Applied) {
-                TUVA_TRACE(tracer(), 500) << "Rollback not needed in state " << record.contentState;
-                return;
-            }
-            if (afterwards == Afterwards::NeverAgain) {
-                TUVA_TRACE(tracer(), 700) << "Add ui update to skip list " << record.contentId;
-                record.skippedContents.push_back(record.contentId);
-            }
+            record = record_;
             Report(reason, record.contentId);
             TUVA_TRACE(tracer(), 700) << "Will rollback update " << record.contentId;
             // If the process ends in between, the next start of the system brings back the rest.
             record.contentState = static_cast<std::uint32_t>(State::RollbackWaitingReboot);
             std::ignore = Save(record);
-            if (Storage(record.contentId).Rollback() == UiUpdateRollbackResult::RolledBack) {
+            if (files->Rollback() == UiUpdateRollbackResult::RolledBack) {
                 Enter(record, State::RollbackWaitingRestart, u"RollbackWaitingRestart");
             } else {
                 Enter(record, State::RollbackWaitingReboot, u"RollbackWaitingReboot");
             }
-            std::ignore =
-                TUVA_TRY(tracer(), Get<IVersionUpdateSwitch>().SetVersionUpdateEnabled(record.wasTfuEnabled));
             FinishReport();
             std::ignore = Save(record);
         }
+        files.reset();
         Get<IRebootManagerEventsSource>().FireRebootManagerEvent(kRestartUi);
     }
 
@@ -527,7 +545,14 @@ private:
 
     result_t Save(const UiUpdateState& record) {
         warmUpState_ = record.contentState;
+        HoldVersionUpdates(record);
         return record_.Set(record);
+    }
+
+    // The setup of a new version would find files that aren't its own.
+    void HoldVersionUpdates(const UiUpdateState& record) {
+        Get<IVersionUpdateHold>().HoldVersionUpdates(StateOf(record) == State::WaitingRestart ||
+                                                     StateOf(record) == State::Applied);
     }
 
     void Clear(UiUpdateState& record) {
@@ -544,19 +569,15 @@ private:
         std::ignore = Save(record);
     }
 
-    // A record without a usable id has never replaced anything.
-    bool RestoreReplaced(const UiUpdateState& record) {
-        return !UiUpdateStorage::IsContentId(record.contentId) || Storage(record.contentId).RestoreReplaced();
-    }
-
     UiUpdateStorage Storage(std::u16string_view contentId) const {
         return {*context().locator, tracer(), contentId};
     }
-
-    void SwitchVersionUpdates(bool enabled) {
-        auto& versionUpdates = Get<IVersionUpdateSwitch>();
-        if (versionUpdates.GetVersionUpdateEnabled() != enabled)
-            std::ignore = TUVA_TRY(tracer(), versionUpdates.SetVersionUpdateEnabled(enabled));
+    // Empty when the product stops meanwhile, or others go on for ever: then nothing may change.
+    std::optional<UiUpdateStorage> LockFiles(std::u16string_view contentId) {
+        UiUpdateStorage files = Storage(contentId);
+        const result_t locked = TUVA_TRY(tracer(), files.LockProduct(Get<IProductModulesUpdateLocker>()));
+        if (Failed(locked) || IsStopping()) return std::nullopt;
+        return files;
     }
 
     void ScheduleRollback(const UiUpdateState& record) {

@@ -121,7 +121,8 @@ result_t UpdatableUiDownloader::VerifyAndExtract(const IndexEntry& entry) const 
         TUVA_TRACE(tracer_.get(), 300) << "Failed to extract update from " << archive << " to " << folder;
         return tuva::eUnspecifiedError;
     }
-    return storage_->VerifyFiles(folder, entry.modules);
+    const result_t complete = storage_->VerifyFiles(folder, entry.modules);
+    return Failed(complete) ? complete : storage_->VerifyPrograms(entry.modules);
 }
 
 // Nobody else would hear of an exception, and the update would seem to go on for ever.

@@ -294,7 +294,7 @@ private:
             return {now, startDelay};
         }
         DateTime next(last.ticks() + GetUpdatePeriod());
-        if (const DateTime resumed = CurrentPower().resumeTime; resumed.IsValid())
+        if (const DateTime resumed = CurrentPower().resumeTime; resumed <= now)
             next = std::max(next, DateTime(resumed.ticks() + delay));
         TUVA_TRACE(tracer(), 700) << "NextAutoUpdateTime: " << FormatDateTime(next);
         return {next, startDelay};

@@ -180,7 +180,8 @@ private:
 
     void OnCriticalResult(std::uint32_t result) {
         updateFailCount_ = updateFailCount_ + 1;
-        if (!firstUpdateFailTime_.Get().IsValid()) firstUpdateFailTime_ = DateTime::Now();
+        // Also without one, and when the clock was ahead then.
+        if (firstUpdateFailTime_.Get() > DateTime::Now()) firstUpdateFailTime_ = DateTime::Now();
         TUVA_TRACE(tracer(), 700) << "CriticalUpdateResultCode received = " << SignExtended(result)
                                   << "; updateFailCount = " << updateFailCount_.Get()
                                   << "; firstUpdateFailTime = " << firstUpdateFailTime_.Get();

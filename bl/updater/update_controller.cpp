@@ -373,7 +373,9 @@ private:
 
     bool ShouldVerifyLocalFiles() {
         ost::cProfileEx product;
-        const DateTime success = lastSuccessfulUpdate_, crash = lastCrash_;
+        const DateTime last = lastSuccessfulUpdate_, crash = lastCrash_;
+        // One ahead of now says nothing of what came after it.
+        const DateTime success = last > DateTime::Now() ? DateTime::Invalid() : last;
         const bool crashed = crash.IsValid() && (!success.IsValid() || crash >= success);
         const bool verify = Succeeded(TaskManager().GetProfileInfo(kProductProfile, product)) &&
                             (HasFailedTask(product, success) || crashed || !selfProtection_);

@@ -10,6 +10,7 @@
 #include "bl/core/persistent_param.h"
 #include "bl/core/product_features.h"
 #include "bl/vpn/current_provider.h"
+#include "bl/vpn/location_id.h"
 #include "bl/vpn/locations_provider.h"
 #include "bl/vpn/readiness.h"
 #include "bl/vpn_features/settings_access.h"
@@ -99,7 +100,10 @@ private:
 
     result_t DropLocationUnlessAmong(const Locations& locations) {
         const tuva::string8_t chosen = GetSettingsOrThrow(locator()).location.location;
-        if (chosen.empty() || std::ranges::count(locations, chosen, &Location::id) != 0) return tuva::sOk;
+        const auto isThere = [&](const Location& location) {  // in the country, when no city was chosen
+            return location.id == chosen || GetRegionId(location.id) == chosen;
+        };
+        if (chosen.empty() || std::ranges::any_of(locations, isThere)) return tuva::sOk;
         return UpdateProductSettings(locator(), [&](ProductSettings& settings) {
             // Unless the user has just chosen another.
             if (settings.location.location == chosen) settings.location.location.clear();

@@ -56,6 +56,7 @@ struct InfraRequests::Request {
 
     const Kind kind;
     const Key key;
+    std::atomic<bool> isRefused = false;
 
     std::mutex lock;                                   // guards the rest
     std::unique_ptr<InfraRequestScheduler> scheduler;  // from the first failure
@@ -129,7 +130,9 @@ std::vector<InfraRequests::Request*> InfraRequests::Select(Kinds kinds) {
 result_t InfraRequests::Start(Kind kind, const Key& key) {
     if (!TUVA_EXPECT(tracer(), !IsStopping())) return tuva::eInvalidState;
     try {
-        return MayLeave(kind) ? Charge(FindOrAdd(kind, key)) : tuva::eProhibited;
+        Request& request = FindOrAdd(kind, key);
+        request.isRefused = !MayLeave(kind);
+        return request.isRefused ? tuva::eProhibited : Charge(request);
     } catch (...) {
         const result_t error = tuva::handle_current_exception(tracer());
         if (!IsStopping()) Publish(kind, error, /*retryScheduled=*/false);
@@ -315,6 +318,11 @@ void InfraRequests::RetryNow(Kinds kinds) {
                          "request.scheduler->TryToScheduleRequest()"))
             TUVA_TRACE(tracer(), 800) << GetName(request->kind) << " request scheduled";
     }
+}
+
+void InfraRequests::RetryRefused(Kinds kinds) {
+    for (Request* request : Select(kinds))
+        if (request->isRefused) std::ignore = Start(request->kind, request->key);
 }
 
 }  // namespace bl::vpn

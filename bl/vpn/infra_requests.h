@@ -39,6 +39,8 @@ public:
     void CancelForStop(Kinds kinds);
     // Those that wait for a retry don't wait any longer.
     void RetryNow(Kinds kinds);
+    // Those that were not allowed to leave try it again.
+    void RetryRefused(Kinds kinds);
 
 private:
     struct Request;

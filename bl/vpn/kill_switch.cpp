@@ -18,18 +18,10 @@ using tuva::result_t;
 
 using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IVpnTrafficLeakPreventionEvents>>;
 
-// The same places again; one that was left to the service stays so.
-ConnectionSettings RequestToRecreate(const ConnectionInfo& info) {
-    return {.location = info.isOptimalLocation ? tuva::string8_t() : info.location,
-            .proxyLocation = info.isOptimalProxyLocation ? tuva::string8_t() : info.proxyLocation,
-            .profile = info.profile,
-            .scenario = ConnectionScenario::ClientRequest,
-            .reconnectCondition = ReconnectCondition::Force};
-}
-
 class VpnTrafficLeakPrevention final
     : public Logic<
-          VpnTrafficLeakPrevention, WithPipeline, Requires<IVpnConnectionController, IProductFeatureProvider>,
+          VpnTrafficLeakPrevention, WithPipeline,
+          Requires<IVpnConnectionController, IVpnConnectionGoal, IProductFeatureProvider>,
           Publishes<IVpnTrafficLeakPreventionState, IVpnTrafficLeakPreventionSettings, Subscribers>,
           Follows<IVpnConnectionEvents, tuva::ISettingsChangedEvent, IProductFeatureProviderEvents>> {
 public:
@@ -77,7 +69,7 @@ public:
         if (service != ProductSettingsClsid) return tuva::sOk;
         const ProductSettings* const settings = ExpectProductSettings(tracer(), changed);
         if (!settings) return tuva::eInvalidArgument;
-        return Guarded([&] { ApplyToTunnel(settings->killSwitchEnabled && HasFeature()); });
+        return Guarded([&] { ApplyToTunnel(settings->killSwitchEnabled); });
     }
     result_t OnServiceSettingsChanged(std::u16string_view) override { return tuva::sOk; }
 
@@ -92,13 +84,22 @@ public:
 private:
     bool HasFeature() { return IsProductFeatureEnabled(&Get<IProductFeatureProvider>(), "KillSwitch"); }
 
-    // One that was just created counts too, though the client hasn't reported it yet.
-    std::optional<ConnectionInfo> ConnectionOtherThan(bool enabled) {
+    // Without the feature no tunnel can be protected anew, but the one that there is may stay so.
+    bool IsWanted(bool enabled) {
+        const bool setting = GetSettingsOrThrow(*context().locator).killSwitchEnabled;
+        return setting == enabled && (!enabled || HasFeature());
+    }
+
+    // Where it leads. One that was just created counts too, though the client hasn't reported it yet.
+    std::optional<ConnectionSettings> ConnectionOtherThan(bool enabled) {
         ConnectionInfo info;
         tuva::Check(Get<IVpnConnectionController>().GetConnectionInfo(info));
-        const bool exists = info.connectionCreated || !IsDisconnected(info.state);
-        if (!exists || info.trafficLeakPrevention == enabled) return std::nullopt;
-        return info;
+        ConnectionSettings goal;
+        bool isPlanned = false;
+        if (info.trafficLeakPrevention == enabled ||
+            Get<IVpnConnectionGoal>().GetGoal(goal, isPlanned) != tuva::sOk)
+            return std::nullopt;
+        return goal;
     }
 
     void ApplyToTunnel(bool enabled) {
@@ -106,12 +107,17 @@ private:
     }
 
     void RecreateTunnel(bool enabled) {
-        // The user may have left the VPN meanwhile, or led it elsewhere.
-        const auto info = ConnectionOtherThan(enabled);
-        if (!info) return;
+        // The user may have changed his mind meanwhile, left the VPN, or led it elsewhere.
+        const auto goal = IsWanted(enabled) ? ConnectionOtherThan(enabled) : std::nullopt;
+        if (!goal) return;
         TUVA_TRACE(tracer(), 700) << "User " << (enabled ? "enabled" : "disabled")
                                   << " traffic leak prevention setting - recreate the vpn tunnel";
-        const result_t rc = Get<IVpnConnectionController>().ConnectAsync(RequestToRecreate(*info));
+        const result_t rc =
+            Get<IVpnConnectionController>().ConnectAsync({.location = goal->location,
+                                                          .proxyLocation = goal->proxyLocation,
+                                                          .profile = goal->profile,
+                                                          .scenario = ConnectionScenario::ClientRequest,
+                                                          .reconnectCondition = ReconnectCondition::Force});
         TUVA_TRACE(tracer(), 700) << "Create vpn connection rc = " << rc;
         std::ignore = TUVA_TRY(tracer(), rc);
     }

@@ -17,7 +17,7 @@ constexpr Kind kCancelledWithProvider[] = {Kind::Regions,  Kind::ProxyRegions,  
 constexpr Kind kCancelledAtStop[] = {
     Kind::Regions,  Kind::ProxyRegions, Kind::KnownProblems, Kind::VpnProviderSettings,
     Kind::Features, Kind::Profiles,     Kind::ProfileRegions};
-constexpr Kind kRetriedWithInternet[] = {
+constexpr Kind kRetried[] = {
     Kind::Regions,      Kind::Profiles,      Kind::Features, Kind::KnownProblems, Kind::VpnProviderSettings,
     Kind::ProxyRegions, Kind::ProfileRegions};
 
@@ -107,7 +107,14 @@ result_t VpnClientFacade::OnInternetStateChanged(InternetState state) {
     const bool available = state == InternetState::Available;
     TUVA_TRACE(tracer(), 800) << "Internet is " << (available ? "available" : "not available");
     return Guarded([&] {
-        if (available) requests_.RetryNow(kRetriedWithInternet);
+        if (available) requests_.RetryNow(kRetried);
+    });
+}
+
+result_t VpnClientFacade::OnAcceptanceFactChanged(
+    const licensing::agreements::AgreementAcceptanceFact& fact) {
+    return Guarded([&] {
+        if (fact.accepted) PushTask([this] { requests_.RetryRefused(kRetried); });
     });
 }
 
@@ -120,6 +127,11 @@ result_t VpnClientFacade::Connect(const ConnectionSettings& settings) {
     // One that blocks the traffic is used again: the block would end with it.
     if (connection_) {
         tuva::Check(connection_->ApplySettingsUpdate(UpdateFrom(settings)));
+        if (splitsTunnel_ || settings.splitTunneling) {
+            splitsTunnel_ = true;  // also when the client refuses to end it
+            SetSplitTunneling(settings.splitTunneling.value_or(SplitTunnelingSettings()));
+        }
+        splitsTunnel_ = settings.splitTunneling.has_value();
     } else {
         CreateConnection(settings);
     }
@@ -143,10 +155,14 @@ void VpnClientFacade::CreateConnection(const ConnectionSettings& settings) {
     tuva::Check(GetClient()->PrepareProtocol(settings.vpnProtocol));
     tuva::Check(GetClient()->CreateConnection(settings, this, connection_));
     tuva::Check(connection_ != nullptr);
-    if (!settings.splitTunneling) return;
+    splitsTunnel_ = settings.splitTunneling.has_value();
+    if (splitsTunnel_) SetSplitTunneling(*settings.splitTunneling);
+}
+
+void VpnClientFacade::SetSplitTunneling(const SplitTunnelingSettings& settings) {
     const auto splitTunneling = connection_.As<tuva::IVpnServiceSplitTunneling>();
     if (!splitTunneling) throw tuva::BadQueryInterfaceException(tuva::IVpnServiceSplitTunneling::kIid);
-    tuva::Check(splitTunneling->SetSplitTunnelingSettings(*settings.splitTunneling));
+    tuva::Check(splitTunneling->SetSplitTunnelingSettings(settings));
 }
 
 template <class Call>

@@ -2,6 +2,7 @@
 // servers, and passes on what becomes of them.
 #pragma once
 
+#include "bl/agreements/acceptance_events.h"
 #include "bl/agreements/feature_permission.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
@@ -30,7 +31,8 @@ class VpnClientFacade final
                     SourceOf<vpn_client_facade::IKnownProblemsRequesterEvents>,
                     SourceOf<vpn_client_facade::IVpnProviderSettingsRequesterEvents>,
                     SourceOf<vpn_client_facade::IVpnConnectionEvents>, tuva::IVpnServiceConnectionEvents>,
-          Follows<IInternetStateEvents>, CreatedBy<IGoingToStopEvent>> {
+          Follows<IInternetStateEvents, licensing::agreements::IAcceptanceFactChangedEvent>,
+          CreatedBy<IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x17E1B2E0};
     static constexpr char kName[] = "VpnClientFacade";
@@ -61,6 +63,8 @@ public:
     tuva::result_t OnConnectionEvent(std::uint32_t event) override;
 
     tuva::result_t OnInternetStateChanged(InternetState state) override;
+    tuva::result_t OnAcceptanceFactChanged(
+        const licensing::agreements::AgreementAcceptanceFact& fact) override;
     tuva::result_t OnGoingToStop() override;
     // The client and the timer hold sinks of the facade: a stop that nobody announced must part them as well.
     void Shutdown() override { std::ignore = OnGoingToStop(); }
@@ -78,13 +82,16 @@ private:
 
     bool EnsureDisconnectedOrTrafficLeakPreventionState();
     void CreateConnection(const vpn_client_facade::ConnectionSettings& settings);
+    void SetSplitTunneling(const vpn_client_facade::SplitTunnelingSettings& settings);
     template <class Call>
     tuva::result_t WithConnection(Call call);
 
     InfraRequests requests_{*this};
     std::atomic<std::uint32_t> blockReasons_ = 0;
 
-    tuva::InterfacePtr<tuva::IVpnServiceConnection> connection_;  // under the general lock
+    // Under the general lock:
+    tuva::InterfacePtr<tuva::IVpnServiceConnection> connection_;
+    bool splitsTunnel_ = false;
 
     std::mutex clientLock_;
     tuva::InterfacePtr<tuva::IVpnServiceClient> client_;  // from its first use

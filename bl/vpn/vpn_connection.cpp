@@ -4,7 +4,9 @@
 // Requests run on their callers' threads. What the facade reports goes through the pipeline, which alone
 // changes the state and tells the subscribers. The general lock is held while the facade is called, so that
 // no report is worked off before the request that caused it is on record; it is never held during a wait.
-// A reconnection has such a wait in its middle; whatever is asked for meanwhile replaces it.
+//
+// A request that has to wait for the old tunnel is planned, and no thread waits with it: every report takes
+// it as far as it can go. A newer request replaces it, a disconnection drops it.
 #include "bl/vpn/vpn_connection.h"
 
 #include "bl/agreements/agreements_service.h"
@@ -29,10 +31,10 @@ using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IVpnConnectionEvents
 
 constexpr std::uint32_t kBlockTrafficTimeoutMs = 30'000;
 
-// A request that waits for the old tunnel to go down.
-struct Reconnection {
+struct PlannedRequest {
     ConnectionSettings request;
     bool withNewConnection = false;
+    bool isBlockOrdered = false;
 };
 
 // `now` is the connection that there is, or the request for one.
@@ -55,24 +57,28 @@ bool NeedsNewConnection(const ConnectionSettings& request, const ConnectionInfo&
 
 void RecordRequest(ConnectionInfo& info, const ConnectionSettings& request,
                    const facade::ConnectionSettings& settings) {
-    info.protocol = settings.vpnProtocol;
-    info.trafficLeakPrevention = settings.trafficLeakPrevention;
+    // What a connection that blocks the traffic can't take over stays as it was made.
+    if (!IsTrafficLeakPrevention(info.state)) {
+        info.protocol = settings.vpnProtocol;
+        info.trafficLeakPrevention = settings.trafficLeakPrevention;
+        info.profile = request.profile;
+        info.protectionFeatures = FindProtectionFeatures(settings.protectionFeatures);
+    }
     info.splitTunneling = settings.splitTunneling.has_value();
     info.isOptimalLocation = request.location.empty();
     info.isOptimalProxyLocation = request.proxyLocation && request.proxyLocation->empty();
     info.location = request.location;
     info.proxyLocation = request.proxyLocation;
-    info.profile = request.profile;
     info.scenario = request.scenario;
     if (!settings.userDnsUrl.empty()) info.userDnsServer = settings.userDnsUrl;
-    info.protectionFeatures = FindProtectionFeatures(settings.protectionFeatures);
     info.stateWasConnected = false;
 }
 
 class VpnConnection final
     : public Logic<VpnConnection, WithPipeline, Requires<facade::IVpnConnectionController>,
-                   Publishes<IVpnConnectionController, Subscribers>, Follows<facade::IVpnConnectionEvents>,
-                   CreatedBy<IGoingToStopEvent, ITracesEnabledEvent>, Fires<IConnectionDecider>> {
+                   Publishes<IVpnConnectionController, IVpnConnectionGoal, Subscribers>,
+                   Follows<facade::IVpnConnectionEvents>, CreatedBy<IGoingToStopEvent, ITracesEnabledEvent>,
+                   Fires<IConnectionDecider>> {
 public:
     static constexpr tuva::ClassId kClassId{0x59C9EE48};
     static constexpr char kName[] = "VpnConnection";
@@ -88,24 +94,25 @@ public:
             if (!IsAllowed(settings)) return tuva::sFalse;
 
             std::scoped_lock lock(generalLock_);
-            if (!info_.connectionCreated) return ConnectImpl(settings);
-            const bool reconnect = ShouldReconnect(settings, info_) ||
-                                   (planned_ && ShouldReconnect(settings, planned_->request));
+            if (IsOff()) return ConnectImpl(settings);
+            if (LeadsBack(settings)) planned_.reset();
+            const bool reconnect = !IsStopping() && ShouldReplaceTunnel(settings);
             TUVA_TRACE(tracer(), 700)
                 << "Connection already created. Should" << (reconnect ? "" : " not") << " reconnect";
             if (!reconnect) return tuva::sFalse;
-            PlanReconnection(settings);
-            return tuva::sOk;
+            Plan(settings);
+            return Proceed();
         });
     }
 
     result_t Disconnect(const DisconnectSettings& settings) override {
-        Lock lock(generalLock_);
-        auto replaced = std::exchange(planned_, nullptr);
-        const result_t result = DisconnectImpl(settings, lock);
-        // A refused request replaces nothing: the reconnection may have blocked the traffic already.
-        if (Failed(result) && lock) planned_ = std::move(replaced);
-        return result;
+        return Guarded([&] {
+            const bool done =
+                settings.holdTrafficLeakPrevention && Info().trafficLeakPrevention
+                    ? tuva::Expect(tracer(), BlockInternetTrafficSync(), "BlockInternetTrafficSync()")
+                    : tuva::Expect(tracer(), DisconnectSync(settings), "DisconnectSync(settings)");
+            return done ? tuva::sOk : tuva::eUnspecifiedError;
+        });
     }
 
     result_t GetConnectionInfo(ConnectionInfo& info) override {
@@ -116,6 +123,19 @@ public:
         return Guarded([&] {
             std::scoped_lock lock(generalLock_);
             text = endOfLifeText_;
+        });
+    }
+
+    result_t GetGoal(ConnectionSettings& goal, bool& isPlanned) override {
+        return Guarded([&] {
+            std::scoped_lock lock(generalLock_);
+            isPlanned = planned_.has_value();
+            if (!isPlanned && (IsOff() || isEnding_)) return tuva::sFalse;
+            goal = isPlanned ? planned_->request : request_;
+            // Where the tunnel leads by now, unless that was left to the service.
+            if (!isPlanned && !info_.isOptimalLocation) goal.location = info_.location;
+            if (!isPlanned && !info_.isOptimalProxyLocation) goal.proxyLocation = info_.proxyLocation;
+            return tuva::sOk;
         });
     }
 
@@ -157,8 +177,6 @@ public:
     }
 
 private:
-    using Lock = std::unique_lock<decltype(generalLock_)>;
-
     facade::IVpnConnectionController& Facade() { return Get<facade::IVpnConnectionController>(); }
 
     ConnectionInfo Info() {
@@ -176,6 +194,11 @@ private:
                 "Get<vpn_client_facade::IVpnConnectionController>()->GetConnectionInfo(connectionInfo)")))
             return std::nullopt;
         return now;
+    }
+
+    ConnectionState StateOfFacade() {
+        const auto now = AskFacade();
+        return now ? now->state : ConnectionState::Disconnected;
     }
 
     template <class Event, class... Arguments>
@@ -213,8 +236,7 @@ private:
         if (const result_t result = GetFacadeSettings(settings, connectionSettings); Failed(result))
             return result;
 
-        planned_.reset();
-        SecureLastReport();
+        request_ = settings;
         RecordRequest(info_, settings, connectionSettings);
         if (const result_t result = Facade().Connect(connectionSettings); Failed(result))
             return TraceFailure(
@@ -225,93 +247,126 @@ private:
         return tuva::sOk;
     }
 
-    // The facade is about to release a connection that has ended, and with it a report of that end which is
-    // still on its way. Whoever waits for it would wait for ever.
-    void SecureLastReport() {
-        if (IsOff()) return;
-        if (const auto last = AskFacade(); last && IsDisconnected(last->state))
-            std::ignore = OnStateChanged(last->state, last->stateReason, endOfLifeText_);
+    // --- Reconnecting, under the general lock
+
+    // From a place that is only planned to the tunnel that there is.
+    bool LeadsBack(const ConnectionSettings& request) const {
+        return planned_ && !planned_->isBlockOrdered && !isEnding_ &&
+               ShouldReconnect(request, planned_->request) && !ShouldReconnect(request, info_);
     }
 
-    // One that is under way gets the newer request. A second task would find the traffic blocked already, and
-    // give up.
-    void PlanReconnection(const ConnectionSettings& settings) {
-        if (!planned_) {
-            const auto reconnection = std::make_shared<Reconnection>();
-            PushTask([this, reconnection] { Reconnect(*reconnection); });
-            planned_ = reconnection;
-        }
-        planned_->request = settings;
-        planned_->withNewConnection |= NeedsNewConnection(settings, info_);
+    bool ShouldReplaceTunnel(const ConnectionSettings& request) {
+        if (ShouldReconnect(request, info_)) return true;
+        if (planned_) return ShouldReconnect(request, planned_->request);
+        const ConnectionState state = StateOfFacade();
+        if (isEnding_ || IsDisconnected(state)) return true;
+        // Blocked traffic is free again when the connection fails. Somebody must have asked for it.
+        return IsTrafficLeakPrevention(state) &&
+               request.scenario != ConnectionScenario::InitiateVpnConnectionAtStartup;
     }
 
-    void Reconnect(const Reconnection& reconnection) {
-        Lock lock(generalLock_);
-        while (planned_.get() == &reconnection) {
-            const bool hold = !reconnection.withNewConnection;
-            const result_t down = TraceFailure(
-                tracer(),
-                DisconnectImpl(
-                    {.actionReason = reconnection.request.scenario, .holdTrafficLeakPrevention = hold}, lock),
-                "Disconnect(disconnectSettings)");
-            if (!lock) lock.lock();
-            if (planned_.get() != &reconnection) return;
-            if (hold && reconnection.withNewConnection)
-                continue;  // a newer request needs more than the block
-
-            planned_.reset();
-            const ConnectionSettings& settings = reconnection.request;
-            if (Succeeded(down)) std::ignore = TUVA_TRY(tracer(), ConnectImpl(settings));
-        }
+    void Plan(const ConnectionSettings& request) {
+        if (!planned_) planned_.emplace();
+        planned_->request = request;
+        planned_->withNewConnection |= NeedsNewConnection(request, info_);
     }
 
-    // --- Disconnecting: each gives up the general lock when the facade has taken the request, and waits
+    // As far as the tunnel allows by now. A failure means that the request is given up.
+    result_t Proceed() {
+        if (!planned_ || isEnding_) return tuva::sOk;
+        const ConnectionState state = StateOfFacade();
+        if (state != info_.state) return tuva::sOk;  // the report is on its way, and leads here again
 
-    result_t DisconnectImpl(const DisconnectSettings& settings, Lock& lock) {
-        return Guarded([&] {
-            const bool done =
-                settings.holdTrafficLeakPrevention && info_.trafficLeakPrevention
-                    ? tuva::Expect(tracer(), BlockInternetTrafficSync(lock), "BlockInternetTrafficSync()")
-                    : tuva::Expect(tracer(), DisconnectSync(settings, lock), "DisconnectSync(settings)");
-            return done ? tuva::sOk : tuva::eUnspecifiedError;
-        });
+        const bool mustHold = info_.trafficLeakPrevention && wasUp_ && !planned_->withNewConnection;
+        if (IsDisconnected(state) || (mustHold && IsTrafficLeakPrevention(state))) return ConnectAsPlanned();
+        if (!mustHold) return DisconnectAsPlanned();
+        // A tunnel that is being restored can't be exchanged for a block. It stays until it is up or given
+        // up.
+        return IsConnected(state) ? BlockAsPlanned() : tuva::sOk;
     }
 
-    bool DisconnectSync(const DisconnectSettings& settings, Lock& lock) {
-        TUVA_TRACE(tracer(), 700) << "DisconnectImpl " << settings;
-        if (IsOff()) {
-            TUVA_TRACE(tracer(), 800) << "No need disconnect";
-            return true;
-        }
-        info_.scenario = settings.actionReason;
-        info_.stateReason = settings.extendedReason.value_or(ConnectionStateReason::ClientRequest);
-        if (facade::ConnectionInfo unused; Facade().GetConnectionInfo(unused) == tuva::eNotFound) return true;
+    result_t ConnectAsPlanned() {
+        const ConnectionSettings settings = std::exchange(planned_, std::nullopt)->request;
+        const result_t result = Guarded([&] { return TUVA_TRY(tracer(), ConnectImpl(settings)); });
+        if (Succeeded(result)) return result;
+        // The old tunnel is gone, and perhaps all traffic blocked: nobody would know why.
+        info_.stateReason = ConnectionStateReason::ServiceError;
+        AnnounceState(info_.state);
+        return result;
+    }
 
-        TUVA_TRACE(tracer(), 700) << "Disconnecting...";
-        const result_t started = Facade().Disconnect(info_.stateReason);
-        TUVA_TRACE(tracer(), 700) << "Disconnecting started, rc = " << started;
-        if (Succeeded(started)) {
-            const Milestone::Watched disconnected = disconnected_.Watch();
-            lock.unlock();
-            std::ignore = disconnected->Wait();
-        }
+    result_t DisconnectAsPlanned() {
+        const result_t started =
+            TraceFailure(tracer(), StartDisconnecting({.actionReason = planned_->request.scenario}),
+                         "Disconnect(disconnectSettings)");
+        if (Failed(started)) planned_.reset();
+        return started;
+    }
+
+    result_t BlockAsPlanned() {
+        const result_t started = TraceFailure(tracer(), StartBlocking(), "Disconnect(disconnectSettings)");
+        if (Succeeded(started)) planned_->isBlockOrdered = true;
+        // It may have been ordered before, or the tunnel has just been lost.
+        if (planned_->isBlockOrdered || !IsConnected(StateOfFacade())) return tuva::sOk;
+        planned_.reset();
+        return started;
+    }
+
+    // --- Disconnecting
+
+    bool DisconnectSync(const DisconnectSettings& settings) {
+        std::unique_lock lock(generalLock_);
+        const result_t started = StartDisconnecting(settings);
+        if (Failed(started)) return false;
+        planned_.reset();
+        if (started == tuva::sFalse) return true;
+        const Milestone::Watched disconnected = disconnected_.Watch();
+        lock.unlock();
+
+        std::ignore = disconnected->Wait();
         TUVA_TRACE(tracer(), 700) << "Disconnecting finished";
-        return Succeeded(started);
+        return true;
     }
 
-    bool BlockInternetTrafficSync(Lock& lock) {
-        TUVA_TRACE(tracer(), 700) << "Try blocking internet traffic";
-        if (!tuva::Expect(tracer(), IsConnected(info_.state), "IsConnected(m_connectionInfo)")) return false;
-        if (Failed(
-                TraceFailure(tracer(), Facade().BlockInternetTraffic(),
-                             "Get<vpn_client_facade::IVpnConnectionController>()->BlockInternetTraffic()")))
-            return false;
+    bool BlockInternetTrafficSync() {
+        std::unique_lock lock(generalLock_);
+        if (Failed(StartBlocking())) return false;
+        planned_.reset();
         const Milestone::Watched blocked = trafficBlocked_.Watch();
         lock.unlock();
 
         const result_t waited = blocked->Wait(kBlockTrafficTimeoutMs);
         TUVA_TRACE(tracer(), 700) << "Block internet traffic result = " << waited;
         return waited == tuva::sOk;
+    }
+
+    // Under the general lock. 1: there is no connection.
+    result_t StartDisconnecting(const DisconnectSettings& settings) {
+        TUVA_TRACE(tracer(), 700) << "DisconnectImpl " << settings;
+        if (IsOff()) {
+            TUVA_TRACE(tracer(), 800) << "No need disconnect";
+            return tuva::sFalse;
+        }
+        info_.scenario = settings.actionReason;
+        info_.stateReason = settings.extendedReason.value_or(ConnectionStateReason::ClientRequest);
+        if (facade::ConnectionInfo unused; Facade().GetConnectionInfo(unused) == tuva::eNotFound)
+            return tuva::sFalse;
+
+        TUVA_TRACE(tracer(), 700) << "Disconnecting...";
+        const result_t started = Facade().Disconnect(info_.stateReason);
+        TUVA_TRACE(tracer(), 700) << "Disconnecting started, rc = " << started;
+        if (Failed(started)) return started;
+        isEnding_ = true;
+        return tuva::sOk;
+    }
+
+    // Under the general lock.
+    result_t StartBlocking() {
+        TUVA_TRACE(tracer(), 700) << "Try blocking internet traffic";
+        if (!tuva::Expect(tracer(), IsConnected(info_.state), "IsConnected(m_connectionInfo)"))
+            return tuva::eInvalidState;
+        return TraceFailure(tracer(), Facade().BlockInternetTraffic(),
+                            "Get<vpn_client_facade::IVpnConnectionController>()->BlockInternetTraffic()");
     }
 
     // --- Following the facade, on the pipeline
@@ -339,7 +394,8 @@ private:
         // Every attempt that fails is news, though the state stays the same.
         if (state != previous || IsDisconnected(state)) AnnounceState(previous);
         // Afterwards, so that subscribers can tell the first connection from a restored one.
-        if (IsConnected(state)) info_.stateWasConnected = true;
+        if (IsConnected(state)) info_.stateWasConnected = wasUp_ = true;
+        std::ignore = Guarded([&] { return Proceed(); });
     }
 
     void EndConnection() {
@@ -347,7 +403,7 @@ private:
         // Two callers who disconnect cause two reports, and the second may find the next connection under
         // way already. Forgetting that one would leave a tunnel that no request knows of.
         if (const auto now = AskFacade(); now && !IsDisconnected(now->state)) return disconnected_.Reset();
-        info_.connectionCreated = false;
+        info_.connectionCreated = wasUp_ = isEnding_ = false;
     }
 
     // Only now is it known where "optimal" leads.
@@ -372,7 +428,10 @@ private:
     // Under the general lock:
     ConnectionInfo info_;
     tuva::string8_t endOfLifeText_;
-    std::shared_ptr<Reconnection> planned_;  // null: its task, if it still runs, does no more
+    ConnectionSettings request_;  // the last one that was carried out
+    std::optional<PlannedRequest> planned_;
+    bool wasUp_ = false;     // Connected, and not Disconnected since
+    bool isEnding_ = false;  // the facade was told to disconnect
     Milestone disconnected_;
     Milestone trafficBlocked_;
 };

@@ -1,4 +1,6 @@
 // Turns what happens to the VPN connection into balloons, and takes down those that are out of date.
+#include <atomic>
+
 #include "bl/core/logic.h"
 #include "bl/vpn/infra_errors.h"
 #include "bl/vpn/kill_switch.h"
@@ -54,6 +56,9 @@ public:
             Note(reconnecting_, false);
             if (IsConnected(now.state)) OnConnected(before, now);
             if (reconnecting || IsDisconnected(now.state)) OnTunnelDown(now);
+            // A change of location blocks the traffic for a moment. Here it has failed, and the block stays.
+            if (IsTrafficLeakPrevention(now.state) && now.stateReason == Reason::ServiceError)
+                PushSuspended();
             Note(reconnecting_, reconnecting);
 
             tuva::string8_t endOfLife;
@@ -72,8 +77,9 @@ public:
     result_t OnReconnectionAttempt(const ConnectionInfo& info,
                                    const vpn_client_facade::ReconnectionAttempt& attempt) override {
         return Guarded([&] {
-            if (attempt.number == AttemptToTellOf(info.stateReason))
-                Push("vpn reconnecting", eNtfVpnReconnecting, VpnReconnectingParams{info.stateReason}, 0);
+            if (attempt.number != AttemptToTellOf(info.stateReason)) return;
+            isLossTold_ = true;
+            Push("vpn reconnecting", eNtfVpnReconnecting, VpnReconnectingParams{info.stateReason}, 0);
         });
     }
 
@@ -93,7 +99,9 @@ public:
 
 private:
     void OnConnected(ConnectionState before, const ConnectionInfo& now) {
-        if (!IsWiFiConnectionScenario(now.scenario) && !IsWebConnectionScenario(now.scenario)) Revoke();
+        const bool isAutomatic =
+            IsWiFiConnectionScenario(now.scenario) || IsWebConnectionScenario(now.scenario);
+        if (isLossTold_ || !isAutomatic) Revoke();
         const bool restored = before == ConnectionState::Reconnecting && now.stateWasConnected;
         if (restored || now.scenario == Scenario::ClientRequest ||
             (now.scenario == Scenario::InitiateVpnConnectionAtStartup && ShouldNotifyAtStartup()))
@@ -107,6 +115,7 @@ private:
             if (IsDisconnected(now.state) && !requested)
                 NotifyCannotConnect(eNtfVpnCannotConnect, now.stateReason, now);
         } else if (!requested) {
+            isLossTold_ = true;
             PushOnActivity("vpn disconnected", eNtfVpnDisconnected,
                            VpnDisconnectedParams{now.location, now.stateReason, !IsDisconnected(now.state)});
         } else if (now.scenario == Scenario::ClientRequest) {
@@ -138,9 +147,11 @@ private:
     // task.
     void Note(bool& fact, bool value) {
         std::scoped_lock lock(generalLock_);
-        if (std::exchange(fact, value) != value && blocked_ && reconnecting_)
-            Push("internet traffic suspended", eNtfInternetTrafficSuspended, InternetTrafficSuspendedParams(),
-                 0);
+        if (std::exchange(fact, value) != value && blocked_ && reconnecting_) PushSuspended();
+    }
+    void PushSuspended() {
+        isLossTold_ = true;
+        Push("internet traffic suspended", eNtfInternetTrafficSuspended, InternetTrafficSuspendedParams(), 0);
     }
 
     void Push(const char* what, std::uint32_t id, const auto& params, std::uint32_t displayType) {
@@ -153,7 +164,12 @@ private:
         std::ignore =
             PushUserActivityBalloon(*context().locator, id, tuva::any_struct_t(params), kVpnConnectionTag, 1);
     }
-    void Revoke() { std::ignore = RevokeBalloonsByTag(*context().locator, kVpnConnectionTag); }
+    void Revoke() {
+        isLossTold_ = false;
+        std::ignore = RevokeBalloonsByTag(*context().locator, kVpnConnectionTag);
+    }
+
+    std::atomic<bool> isLossTold_ = false;  // by a balloon that is false once there is a tunnel again
 
     // Under the general lock:
     bool blocked_ = false;

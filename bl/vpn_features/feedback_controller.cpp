@@ -180,10 +180,10 @@ private:
         return Store(usage_, usage);
     }
 
+    // Also without a request before, and when the clock was ahead then.
     bool HasWaitedEnough() const {
         const DateTime last = lastCompleted_, now = DateTime::Now();
-        return !last.IsValid() ||
-               (now >= last && Schedule::Duration(now.ticks() - last.ticks()) >= kWaitBetweenRequests);
+        return last > now || Schedule::Duration(now.ticks() - last.ticks()) >= kWaitBetweenRequests;
     }
 
     bool TryToActivate(Trigger trigger) {

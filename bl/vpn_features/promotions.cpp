@@ -222,9 +222,11 @@ private:
         return ShowCountOf(promotion) < kMaxShows && HasWaited(promotion);
     }
 
-    bool HasWaited(Promotion promotion) const {
-        const DateTime last = lastShownTime_;
-        return !last.IsValid() || Since(last) >= (promotion == LastShown() ? kBeforeSame : kBeforeAnother);
+    bool HasWaited(Promotion promotion) {
+        DateTime last = lastShownTime_;
+        if (!last.IsValid()) return true;
+        if (last > DateTime::Now()) lastShownTime_ = last = DateTime::Now();  // the clock was ahead then
+        return Since(last) >= (promotion == LastShown() ? kBeforeSame : kBeforeAnother);
     }
 
     void Show(Promotion promotion) {

@@ -133,7 +133,7 @@ private:
             TUVA_TRACE(tracer(), 700) << "Another survey in progress";
             return;
         }
-        if (const DateTime next = nextTime_; next.IsValid() && next > DateTime::Now()) return;
+        if (IsPause()) return;
 
         const std::vector<Survey> surveys = FindActualSurveys();
         if (surveys.empty()) {
@@ -156,6 +156,13 @@ private:
         isOnScreen_ = true;
         nextTime_ = After(kWhileShown);
         incompleteId_ = survey.id;
+    }
+
+    bool IsPause() {
+        const DateTime next = nextTime_, latest = After(kAfterCompletion);
+        if (!next.IsValid() || next <= DateTime::Now()) return false;
+        if (next > latest) nextTime_ = latest;  // the clock was ahead when it began
+        return true;
     }
 
     // Those that the user hasn't answered.

@@ -68,7 +68,7 @@ public:
         result_t result = TraceFailure(tracer(), tuva::GetInterfaceNoThrow(*locator_, service),
                                        "tuva::GetInterface(GetServiceLocator(), agreementService.Ref())");
         if (Succeeded(result) && accepted)
-            result = TraceFailure(tracer(), RevokeStatementsAcceptance(*service),
+            result = TraceFailure(tracer(), RevokeOtherStatementsAcceptance(*service),
                                   "RevokeStatementsAcceptance(agreementService)");
         if (Failed(result)) return result;
         return TraceFailure(tracer(), service->SetAgreementAccepted(StatementIdOf(provider_), accepted),
@@ -78,13 +78,15 @@ public:
 private:
     static tuva::ITracer* tracer() { return tuva::ModuleTracer(); }
 
-    static result_t RevokeStatementsAcceptance(IAgreementsService& agreementsService) {
+    // Not this one too: until it is accepted again, there would be no provider.
+    result_t RevokeOtherStatementsAcceptance(IAgreementsService& agreementsService) const {
         Agreements all;
-        for (const VpnProvider vpnProvider : GetSupportedVpnProviders())
-            if (const result_t result =
-                    TUVA_TRY(tracer(), RevokeStatementAcceptance(agreementsService, vpnProvider, all));
-                Failed(result))
-                return result;
+        for (const VpnProvider vpnProvider : GetSupportedVpnProviders()) {
+            if (StatementIdOf(vpnProvider) == StatementIdOf(provider_)) continue;
+            const result_t result =
+                TUVA_TRY(tracer(), RevokeStatementAcceptance(agreementsService, vpnProvider, all));
+            if (Failed(result)) return result;
+        }
         return tuva::sOk;
     }
 

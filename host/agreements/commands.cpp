@@ -1,6 +1,8 @@
 #include "agreements.h"
 #include "bl/agreements/agreements_service.h"
+#include "bl/vpn/providers.h"
 #include "bl/vpn_features/smart_protection.h"
+#include "bl/vpn_features/vpn_statements.h"
 #include "host/console/console.h"
 #include "host/process/require.h"
 #include "host/security/approval.h"
@@ -38,8 +40,23 @@ void ListAgreements(Console& console, Arguments) {
     }
 }
 
-// Wi-Fi protection that an installation has switched off comes back with its agreement.
+// Null for any other agreement.
+tuva::InterfacePtr<vesp::IVpnStatement> FindVpnStatement(Console& console, std::string_view id) {
+    const auto provider = tuva::Get<vesp::IVpnStatementProvider>(*console.host.locator);
+    for (const auto vpnProvider : vesp::GetSupportedVpnProviders()) {
+        tuva::InterfacePtr<vesp::IVpnStatement> statement;
+        AgreementInfo info;
+        tuva::Check(provider->GetStatement(vpnProvider, statement));
+        tuva::Check(statement->GetAgreementInfo(info));
+        if (info.agreement.id == id) return statement;
+    }
+    return nullptr;
+}
+
+// Wi-Fi protection that an installation has switched off comes back with its agreement. And of the VPN's
+// providers one counts at a time.
 tuva::result_t SetAccepted(Console& console, std::string_view id, bool accepted) {
+    if (const auto statement = FindVpnStatement(console, id)) return statement->SetAccepted(accepted);
     if (id == kDozadIdorederiz)
         return tuva::Get<vesp::IDozadIdorederizAgreementStateProvider>(*console.host.locator)
             ->SetAgreementAccepted(accepted);

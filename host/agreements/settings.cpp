@@ -49,7 +49,19 @@ AgreementsManagerSettings DefaultSettings() {
                 Needs(0xE609045D, {kZeph, kMarketing}), Needs(0x4449545B, {kZeph, kMarketing}),
                 Needs(0x7AA59017, {kZeph, kMarketing}),  // of messages: "ApplicationButton",
                 Needs(0x46792E81, {kZeph, kMarketing}),  // "ContentRead"
-                Needs(0xFD49709E, {kZeph, kMarketing}),  // and "LicenseNotification"
+                Needs(0xFD49709E, {kZeph, kMarketing}),  // and "LicenseNotification",
+                Needs(0x9C360B4E, {kZeph, kMarketing}),  // which all go in the stream "Ipm"
+
+                // All other streams of statistics. One that isn't listed is never sent.
+                Needs(0x1413AB69, {}),       // the answers to these agreements, also refusals
+                Needs(0xC7C5DBD5, {kZeph}),  // "ErrorWatch"
+                Needs(0xCFB923FE, {kZeph}),  // "ErrorWatch_TfuHangReason"
+                Needs(0x43BD1E8B, {kZeph}),  // crashes
+                Needs(0x701E6B9A, {kZeph}),  // new versions
+                Needs(0xD387767F, {kZeph}),  // patches
+                Needs(0x664C7D47, {kZeph}),  // the secure browser: passwords,
+                Needs(0x43DEF103, {kZeph}),  // starts
+                Needs(0xD02EEC5E, {kZeph}),  // and edited addresses
             },
         .auxiliaryAgreements =
             {

@@ -111,11 +111,11 @@ private:
     std::optional<SendResult> result_;
 };
 
-// Shows what checks find, whenever they come to run.
+// Shows what checks find, whenever they come to run. What the user has seen is not found again.
 class Findings final : public tuva::Implements<IErrorReportingEvents, IReportFilesCallback> {
 public:
-    explicit Findings(Console& console) : voice_(console.voice) {
-        tuva::Check(tuva::Get<IErrorReportingEventsSubscription>(*console.host.locator)->Subscribe(this));
+    explicit Findings(Console& console) : voice_(console.voice), locator_(console.host.locator) {
+        tuva::Check(tuva::Get<IErrorReportingEventsSubscription>(*locator_)->Subscribe(this));
     }
 
     result_t OnNewDump(const string16_t& process, const string16_t& module, bool kernelDump,
@@ -125,19 +125,21 @@ public:
         return tuva::sOk;
     }
     result_t OnNewDumpsChecked(bool found) override {
-        if (!found) voice_->Show("There are no new dumps.");
+        if (isAwaited.exchange(false) && !found) voice_->Show("There are no new dumps.");
         ++checks;
         return tuva::sOk;
     }
     result_t OnReportFiles(ReportFilesKind, const Files& files) override {
         voice_->Show("Files that wait to be reported: " + std::to_string(files.size()) + ".");
-        return tuva::sOk;
+        return tuva::Get<IErrorReports>(*locator_)->MarkReportFilesShown();
     }
 
     std::atomic<int> checks = 0;
+    std::atomic<bool> isAwaited = false;  // by the user, who wants to hear of nothing, too
 
 private:
     const std::shared_ptr<Voice> voice_;
+    const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
 };
 
 // An earlier crash keeps its files.
@@ -186,6 +188,15 @@ void Send(Console& console, ErrorReportRequest request,
 
 }  // namespace
 
+void CheckAtStartOfUi(Console& console) {
+    console.ui.AddWindow([&console](auto) -> std::shared_ptr<void> {
+        std::ignore = tuva::Guarded(console.host.tracer.get(), [&] {
+            return Reports(console)->CheckNewDumps(&console.Get<Findings>());
+        });
+        return nullptr;
+    });
+}
+
 void ListReports(Console& console, Arguments) {
     const Files files = GetFiles(console);
     if (files.empty()) console.Say("There are no report files.");
@@ -210,6 +221,7 @@ void LeaveCrash(Console& console, Arguments) {
 void CheckReports(Console& console, Arguments) {
     Findings& findings = console.Get<Findings>();
     const int before = findings.checks;
+    findings.isAwaited = true;
     const result_t result = Reports(console)->CheckNewDumps(&findings);
     Require(result);
     if (result == tuva::sFalse)

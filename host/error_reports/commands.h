@@ -4,6 +4,9 @@
 
 namespace host::error_reports {
 
+// The user interface looks for crashes when it starts.
+void CheckAtStartOfUi(Console& console);
+
 void ListReports(Console& console, Arguments);
 void LeaveCrash(Console& console, Arguments);
 void CheckReports(Console& console, Arguments);

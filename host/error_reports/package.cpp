@@ -52,7 +52,8 @@ constexpr Command kCommands[] = {
     {"reports", "crash", "leaves what a crashed service would", LeaveCrash,
      "A raw dump, its statistics and a trace. The product goes on running."},
     {"reports", "check", "asks for new crashes", CheckReports,
-     "Each is named once. The check waits for the Internet."},
+     "The user interface does so when it starts. Each crash is named once. The check waits for the "
+     "Internet."},
     {"reports", "send [NUMBER]", "sends them to the maker, or to the support under a request's number",
      SendReports,
      "With system information. They are deleted afterwards. The maker's server says what it wants, in\n"
@@ -74,6 +75,7 @@ extern const Package kPackage{
     .afterStart = HandOverSettings,
     .subject = "Error reports",
     .commands = kCommands,
+    .openConsole = CheckAtStartOfUi,
 };
 
 }  // namespace host::error_reports

@@ -120,6 +120,8 @@ HttpResponse Request::FollowRedirects() {
 void Request::Redirect(const Answer& answer) {
     Url next = Url::Parse(answer.redirection, &step_.url);
     if (!next.SameServer(step_.url)) DropHeaders(step_, {"Authorization", "Cookie", "Host"});
+    if (step_.url.secure && !next.secure)  // those of the product's own may name the machine
+        std::erase_if(step_.headers, [](std::string_view line) { return line.starts_with("X-"); });
     if (step_.method == HttpMethod::Post && answer.response.status < 307) {
         step_.method = HttpMethod::Get;
         DropHeaders(step_, {"Content-Type", "Content-Length"});

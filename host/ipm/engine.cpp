@@ -85,7 +85,7 @@ void Engine::Start(const ipm_pdk::IpmSettings& settings) {
 void Engine::Close() {
     std::unique_lock lock(mutex_);
     closed_ = true;
-    for (const auto& [number, request] : transfers_) std::ignore = request->Cancel();
+    for (const auto& [number, transfer] : transfers_) std::ignore = transfer.request->Cancel();
     transferEnded_.wait(lock, [&] { return transfers_.empty(); });
     lock.unlock();
     std::ignore = thread_->WaitForAllTasks();
@@ -143,7 +143,7 @@ result_t Engine::InvalidateParams(const tuva::vector_t<tuva::string8_t>& names) 
 
 // --- Updates
 
-// The one document holds every type.
+// The one document holds every type, so a request joins the transfer that is under way.
 result_t Engine::UpdateContent(std::uint32_t, std::span<const tuva::SerId>,
                                ipm_pdk::IUpdateCallback* callback, InterfacePtr<tuva::IObject>& handle) {
     if (!callback) return tuva::eInvalidArgument;
@@ -152,29 +152,36 @@ result_t Engine::UpdateContent(std::uint32_t, std::span<const tuva::SerId>,
         std::scoped_lock lock(mutex_);
         if (closed_) return tuva::eOperationCancelled;
         if (settings_.customFolder.empty()) return tuva::eNotInitialized;
-        const std::uint64_t transfer = ++lastTransfer_;
-        auto done = [this, transfer, waiting = InterfacePtr(callback)](result_t result,
-                                                                       tuva::string8_t body) mutable {
-            Post([this, transfer, result, body = std::move(body), waiting = std::move(waiting)] {
-                Complete(transfer, result, body, *waiting);
-            });
+        if (const auto last = transfers_.rbegin(); last != transfers_.rend() && !last->second.hasEnded) {
+            last->second.waiting.emplace_back(callback);
+            handle = last->second.request;
+            return sOk;
+        }
+        const std::uint64_t transfer = lastTransfer_ + 1;
+        auto done = [this, transfer](result_t result, tuva::string8_t body) {
+            Post([this, transfer, result, body = std::move(body)] { Complete(transfer, result, body); });
         };
         const auto request = StartDownload(*environment_.locator, settings_.indexUrl, std::move(done));
-        handle = transfers_[transfer] = request;
+        transfers_[lastTransfer_ = transfer] = {request, {InterfacePtr(callback)}};
+        handle = request;
         return sOk;
     });
 }
 
-void Engine::Complete(std::uint64_t transfer, result_t result, std::string_view body,
-                      ipm_pdk::IUpdateCallback& callback) {
+void Engine::Complete(std::uint64_t transfer, result_t result, std::string_view body) {
     std::chrono::milliseconds tillNextRequest{};
     if (Succeeded(result)) result = tuva::Guarded(tracer(), [&] { tillNextRequest = Take(transfer, body); });
     TUVA_TRACE(tracer(), Failed(result) ? 500 : 700) << "Update ended: " << result;
     if (Succeeded(result)) std::ignore = tuva::Guarded(tracer(), [&] { TellSubscribers(); });
-    std::ignore = tuva::Guarded(tracer(), [&] {
-        return callback.OnUpdateCompleted(result, static_cast<std::uint32_t>(tillNextRequest.count()));
-    });
-    std::scoped_lock lock(mutex_);
+    std::unique_lock lock(mutex_);
+    transfers_.at(transfer).hasEnded = true;
+    const auto waiting = std::exchange(transfers_.at(transfer).waiting, {});
+    lock.unlock();
+    for (const auto& callback : waiting)
+        std::ignore = tuva::Guarded(tracer(), [&] {
+            return callback->OnUpdateCompleted(result, static_cast<std::uint32_t>(tillNextRequest.count()));
+        });
+    lock.lock();
     transfers_.erase(transfer);
     transferEnded_.notify_all();
 }

@@ -49,6 +49,11 @@ private:
         ipm_pdk::Contents known;  // of the engine's thread, once it is in the list
     };
     using Subscriptions = std::vector<std::shared_ptr<Subscription>>;
+    struct Transfer {
+        tuva::InterfacePtr<network_services::IHttpRequestController> request;
+        std::vector<tuva::InterfacePtr<ipm_pdk::IUpdateCallback>> waiting;
+        bool hasEnded = false;  // but for those who wait
+    };
 
     ipm_pdk::Contents Select(tuva::SerId type, std::u16string_view locale);
     ipm_pdk::Contents SelectDefaults(tuva::SerId type);
@@ -56,8 +61,7 @@ private:
     void Post(std::function<void()> task);
     void TellLater();
     void TellSubscribers();
-    void Complete(std::uint64_t transfer, tuva::result_t result, std::string_view body,
-                  ipm_pdk::IUpdateCallback& callback);
+    void Complete(std::uint64_t transfer, tuva::result_t result, std::string_view body);
     std::chrono::seconds Take(std::uint64_t transfer, std::string_view body);
     tuva::ITracer* tracer() const { return environment_.tracer.get(); }
 
@@ -72,7 +76,7 @@ private:
     ipm_pdk::IpmSettings settings_;
     std::shared_ptr<const Document> document_;  // null before the start
     Subscriptions subscriptions_;
-    std::map<std::uint64_t, tuva::InterfacePtr<network_services::IHttpRequestController>> transfers_;
+    std::map<std::uint64_t, Transfer> transfers_;
     std::uint64_t lastTransfer_ = 0;
     bool closed_ = false;
 };

@@ -68,7 +68,8 @@ void LimitTraffic(Console& console, Arguments arguments) {
         Require(tasks.SetProfileInfo("Product", blob, 0));
     });
     AwaitNotice(console);
-    console.Say(limit ? "The product saves paid connections." : "The product uses paid connections too.");
+    console.Say(limit ? "The setting is on, but the product has no tasks that keep off paid connections."
+                      : "The setting is off: paid connections are used like any other.");
 }
 
 void CheckHosts(Console& console, Arguments arguments) {
@@ -115,8 +116,7 @@ const Command kNet{"net", "on|local|off", "gives the machine a network, or takes
 const Command kNetCost{"net", "cost free|fixed", "makes the connection a free or a paid one", ChangeCost,
                        "Without a network the product keeps what it knew."};
 const Command kNetLimit{
-    "net", "limit on|off", "whether the product's tasks keep off paid connections", LimitTraffic,
-    {},    kMayPrompt};
+    "net", "limit on|off", "the setting that keeps tasks off paid connections", LimitTraffic, {}, kMayPrompt};
 const Command kHosts{"hosts", "[cure]", "shows or removes redirections of the product's sites", CheckHosts,
                      "They stand in C/Windows/System32/drivers/etc/hosts of the machine's folder."};
 

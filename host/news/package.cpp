@@ -7,7 +7,7 @@
 #include "host/process/require.h"
 #include "host/process/settings.h"
 #include "host/security/approval.h"
-#include "tuva/text.h"
+#include "tuva/printable_name.h"
 #include "tuva/windows/token.h"
 
 namespace host::news {
@@ -40,8 +40,8 @@ void CallWithSid(const std::function<void(std::string_view userSid)>& calls) {
 }
 
 std::string LineOf(const GenericNewsItem& item) {
-    std::string line(item.contentId);
-    if (!item.text1.empty()) line += ": " + std::string(tuva::text::Utf16ToUtf8(item.text1));
+    std::string line = tuva::PrintableName(item.contentId);
+    if (!item.text1.empty()) line += ": " + tuva::PrintableName(item.text1);
     return line + (item.isRead ? " (read)" : " (unread)");
 }
 

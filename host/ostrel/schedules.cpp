@@ -9,8 +9,9 @@ using ost::error_t;
 
 namespace {
 
-constexpr std::int64_t kFarthestZone = 26 * 60 * 60;
-constexpr char16_t kPlanned[] = u"planned";
+constexpr std::int64_t kTolerance = 60;  // a clock is always corrected by some seconds
+constexpr std::int64_t kDay = 24 * 60 * 60;
+constexpr char16_t kPlanned[] = u"plannedUtc";
 
 std::int64_t PeriodOf(const ScheduleSettings& settings) {
     const std::int64_t seconds = PeriodInSeconds(settings);
@@ -52,9 +53,9 @@ error_t Schedules::GetParameters(MessageClass messageClass, std::uint32_t id,
 
 error_t Schedules::Set(MessageClass messageClass, std::uint32_t id, const ScheduleSettings& settings,
                        const ScheduleParameters* parameters, const char16_t* name) {
-    Entry entry{.settings = settings, .planned = LocalNow()};
+    Entry entry{.settings = settings, .planned = tuva::DateTime::Now()};
     entry.settings.id = id;
-    entry.settings.nextRunTime = FirstRun(settings, entry.planned);
+    entry.settings.nextRunTime = FirstRun(settings, ToSchedulerTime(entry.planned));
     if (name) entry.settings.name = name;
     if (parameters) entry.parameters = *parameters;
     {
@@ -108,8 +109,10 @@ void Schedules::SetFrequency(std::uint32_t milliseconds) {
 std::optional<Schedules::Key> Schedules::TakeDue(DateTime& now, bool online,
                                                  const std::function<bool(const Key&)>& filter) {
     std::scoped_lock lock(mutex_);
-    now = LocalNow();  // not sooner: an entry may have come since, or the clock have been set
-    FollowClockBack(now);
+    // Not sooner: an entry may have come since, or the clock have been set.
+    const tuva::DateTime utc = tuva::DateTime::Now();
+    now = ToSchedulerTime(utc);
+    FollowClockBack(utc);
     if (!enabled_) return {};
     auto due = entries_.end();
     for (auto entry = entries_.begin(); entry != entries_.end(); ++entry) {
@@ -123,20 +126,22 @@ std::optional<Schedules::Key> Schedules::TakeDue(DateTime& now, bool online,
     ScheduleSettings& settings = due->second.settings;
     if (const std::int64_t period = PeriodOf(settings)) {
         settings.nextRunTime = Following(settings.nextRunTime, period, now);
-        due->second.planned = now;
+        due->second.planned = utc;
     } else {
         entries_.erase(due);
     }
     return key;
 }
 
-// One that was planned in the future waits as long as was meant then, and not for that date. In another time
-// zone each keeps its hour.
-void Schedules::FollowClockBack(DateTime now) {
+// One that was planned in the future waits as long as was meant then, and not for that date. One that comes
+// every few days keeps its hour.
+void Schedules::FollowClockBack(tuva::DateTime now) {
     for (auto& [key, entry] : entries_) {
-        const std::int64_t back = SecondsBetween(now, entry.planned);
         DateTime& next = entry.settings.nextRunTime;
-        if (back <= kFarthestZone || next == kNever) continue;
+        std::int64_t back = entry.planned.ToEpochSeconds() - now.ToEpochSeconds();
+        if (back <= kTolerance || next == kNever) continue;
+        if (const std::int64_t period = PeriodOf(entry.settings); period && period % kDay == 0)
+            back -= back % kDay;
         next = Shift(next, -back);
         entry.planned = now;
     }
@@ -170,7 +175,7 @@ bool Schedules::Load(const RegistryKey& key) {
         if (const RegistryKey* const parameters = stored.Find(u"parameters"))
             whole &= Succeeded(ReadRecord(entry.parameters.emplace(), *parameters));
         if (const RegistryValue* const planned = stored.FindValue(kPlanned))
-            entry.planned = DateTime{planned->Number().value_or(0)};
+            entry.planned = tuva::DateTime(planned->Number().value_or(0));
         const MessageClass owner{static_cast<std::uint32_t>(messageClass->Number().value_or(0))};
         const std::uint32_t id = entry.settings.id;
         entries_.insert_or_assign(Key{owner, id}, std::move(entry));
@@ -184,7 +189,8 @@ void Schedules::Save(RegistryKey& key) {
         RegistryKey& stored = key.keys.emplace_back();
         stored.name = String(std::to_string(key.keys.size()));
         stored.SetValue({u"class", static_cast<std::uint32_t>(owner.messageClass)});
-        stored.SetValue({kPlanned, ValueType::UInt64, &entry.planned, sizeof(entry.planned)});
+        const std::uint64_t planned = entry.planned.ticks();
+        stored.SetValue({kPlanned, ValueType::UInt64, &planned, sizeof(planned)});
         WriteRecord(entry.settings, stored);
         if (entry.parameters) WriteRecord(*entry.parameters, stored.Create(u"parameters"));
     }

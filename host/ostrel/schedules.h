@@ -51,10 +51,10 @@ private:
     struct Entry {
         ost::ScheduleSettings settings;
         std::optional<ost::ScheduleParameters> parameters;
-        ost::DateTime planned = ost::kNoTime;  // when its next run was
+        tuva::DateTime planned;  // when its next run was
     };
 
-    void FollowClockBack(ost::DateTime now);  // under the lock
+    void FollowClockBack(tuva::DateTime now);  // under the lock
 
     const std::function<void()> changed_;
     std::mutex mutex_;

@@ -230,16 +230,20 @@ void SignInOrOut(Console& console, Arguments arguments) {
     const bool in = arguments[0] == "login";
     const std::string login = in ? arguments[1] : "";
     const std::string done = in ? "The product is signed in as " + login + "." : "The product is signed out.";
+    const auto describe = [in](result_t failure) {
+        return !in && failure == tuva::eUnspecifiedError ? "the product isn't connected to the portal"
+                                                         : DescribeFailure(failure);
+    };
     const auto result = console.host.Get<Calls>().Run(
         [in, login, password = tuva::sensitive_string8_t(in ? std::string_view(arguments[2]) : ""),
          portal = tuva::Get<ITolkConnect>(*console.host.locator)] {
             return in ? portal->ConnectToTolk(login, password.view()) : portal->DisconnectFromTolk();
         },
-        [done, voice = console.voice, &host = console.host](result_t late) {
-            if (host.isRunning()) voice->Show(late == tuva::sOk ? done : "portal: " + DescribeFailure(late));
+        [done, describe, voice = console.voice, &host = console.host](result_t late) {
+            if (host.isRunning()) voice->Show(late == tuva::sOk ? done : "portal: " + describe(late));
         });
     if (!result) return console.Say("The product waits for the portal.");
-    Require(*result == tuva::sOk, DescribeFailure(*result));
+    Require(*result == tuva::sOk, describe(*result));
     console.Say(done);
 }
 

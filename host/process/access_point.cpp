@@ -5,6 +5,7 @@
 #include "bl/security/secure_tm_facade.h"
 #include "bl/support/support_tools.h"
 #include "bl/vpn_features/access_point_authorizer.h"
+#include "client_tasks.h"
 #include "tuva/paths.h"
 #include "tuva/windows/token.h"
 #include "winapi/machine.h"
@@ -40,9 +41,12 @@ std::optional<Caller> Admit(Host& host) {
     auto program = winapi::Machine::Current().processes().Find(caller.process);
     tuva::string16_t ui;
     if (!program || Failed(host.environment->ExpandEnvironmentVars(kUiProgram, ui))) return std::nullopt;
-    if (tuva::filesystem::EqualPaths(program->path, ui))
-        caller.role =
-            IsPromptHost(program->commandLine) ? Caller::Role::PromptHost : Caller::Role::UserInterface;
+    if (!tuva::filesystem::EqualPaths(program->path, ui)) return caller;
+    if (!IsPromptHost(program->commandLine)) {
+        caller.role = Caller::Role::UserInterface;
+    } else if (host.Get<PromptProcesses>().Contains(caller.process)) {
+        caller.role = Caller::Role::PromptHost;
+    }
     return caller;
 }
 
@@ -90,10 +94,14 @@ result_t AccessPoint::OpenTasks(const tuva::PasswordAnswer* login,
         const auto caller = Admit(host_);
         if (!caller) return tuva::eAccessDenied;
         tuva::IServiceLocator& product = *host_.locator;
-        if (caller->role == Caller::Role::UserInterface)
-            return tuva::Get<ost::IOstrelTmUiFacadeFactory>(product)->CreateTmFacade(caller->process, facade);
-        return tuva::Get<ISecureOstrelTmFacadeFactory>(product)->Create(
-            caller->process, tuva::Make<Rights>(product, login).get(), facade);
+        InterfacePtr<ost::IOstrelTmFacade> own;
+        const result_t created =
+            caller->role == Caller::Role::UserInterface
+                ? tuva::Get<ost::IOstrelTmUiFacadeFactory>(product)->CreateTmFacade(caller->process, own)
+                : tuva::Get<ISecureOstrelTmFacadeFactory>(product)->Create(
+                      caller->process, tuva::Make<Rights>(product, login).get(), own);
+        if (Succeeded(created)) facade = MakeClientTasks(host_, std::move(own));
+        return created;
     });
 }
 

@@ -14,9 +14,14 @@
 #include "host/process/installation.h"
 #include "host/process/of_product.h"
 #include "host/process/require.h"
+#include "tuva/command_line.h"
 #include "tuva/guid.h"
 #include "tuva/host/json.h"
+#include "tuva/printable_name.h"
 #include "tuva/text.h"
+#include "tuva/windows/sessions.h"
+#include "winapi/processes.h"
+#include "winapi/sessions.h"
 
 namespace host::product_update {
 namespace {
@@ -44,7 +49,7 @@ void SayState(Console& console, Arguments) {
                                 Stored<ProductUpdateState>(console, {"ProductUpdate", "State"}))));
     console.Say(version.empty()
                     ? "No new version is offered."
-                    : "Version " + std::string(tuva::text::Utf16ToUtf8(version)) + " is offered.");
+                    : "Version " + tuva::PrintableName(version) + " is offered.");
     std::uint32_t category = 0;
     tuva::DateTime time;
     if (OfProduct<IProductUpdate>(console.host)->GetLastUpdateResult(category, time) == tuva::sOk)
@@ -70,6 +75,36 @@ void Offer(Console& console, Arguments arguments) {
     const tuva::string8_t json = tuva::WriteObjectAsJson(
         *console.host.locator, {&config, &tuva::DescriptorOf<TfuUpdatableConfig>()}, true);
     Require(SaveFile(tuva::string16_t(PathIn(kDataFolder, u"tfucfg.xms")), json));
+}
+
+std::uint32_t StartAsUser(const tuva::string16_t& path, std::u16string_view arguments) {
+    tuva::windows::AccessToken user;
+    Require(tuva::windows::GetSessionUserToken(winapi::WTSGetActiveConsoleSessionId(), user),
+            "nobody is logged on");
+    tuva::string16_t line = tuva::BuildCommandLine(path).append(arguments);
+    const winapi::STARTUPINFOW startup{.cb = sizeof(startup)};
+    winapi::PROCESS_INFORMATION started{};
+    if (!winapi::CreateProcessAsUserW(user.get(), path.c_str(), line.data(), nullptr, nullptr, winapi::FALSE,
+                                      0, nullptr, nullptr, &startup, &started))
+        Require(tuva::windows::ResultCodeFromLastError(), "the setup doesn't start");
+    const tuva::windows::Handle process(started.hProcess), thread(started.hThread);
+    return started.dwProcessId;
+}
+
+// As the window does when its user presses the button of an offered version.
+void Install(Console& console, Arguments) {
+    console.host.Settle(kPatience);
+    const auto update = OfProduct<IProductUpdate>(console.host);
+    bool isOffered = false;
+    Require(update->IsNewVersionAvailable(isOffered));
+    Require(isOffered, "there is no new version to be installed");
+    Require(update->OnUiButton(UiButton::ProblemListUpdate));
+    const bool isOem = !Stored<tuva::string8_t>(console, {"ProductUpdate", "OemContentCachedEtag"}).empty();
+    tuva::string16_t path, arguments;
+    Require(update->GetSetupCommandLine(isOem ? SetupStart::OemScenario : SetupStart::Interactive, path,
+                                        arguments));
+    Require(update->OnSetupStarted(StartAsUser(path, arguments)));
+    console.host.Settle(kPatience);
 }
 
 void Answer(Console& console, Arguments arguments) {
@@ -122,6 +157,7 @@ constexpr Command kCommands[] = {
     {"newversion", "offer VERSION URL", "a campaign of the maker offers one", Offer,
      "The product reads it at the end of the updater's next run (\"task Updater start\"). The file is\n"
      "tfucfg.xms in its data folder, as JSON, packed by gzip or not."},
+    {"newversion", "install", "the user installs the offered one himself", Install},
     {"newversion", "send|cancel", "answers whether the logs of an installation may be sent", Answer},
 };
 

@@ -86,7 +86,11 @@ extern const Package kPackage{
     .serve = Serve,
     .defineSettings = DefineSettings,
     .afterStart = StartClient,
-    .beforeStop = [](Host& host) { host.Get<ZephWifiReputation>().CancelAll(); },
+    .beforeStop =
+        [](Host& host) {
+            host.Get<ZephWifiReputation>().CancelAll();
+            host.Get<ZephClient>().Stop();
+        },
     .subject = "Network",
     .commands = kCommands,
     .openConsole = DescribeQuestion,

@@ -39,8 +39,16 @@ ZephClient::ZephClient(Host& host) : locator_(*host.locator), network_(host.worl
 }
 
 void ZephClient::Start(tuva::ZephClientSettings settings) {
-    std::scoped_lock lock(network_.mutex);
-    log_.settings = std::move(settings);
+    {
+        std::scoped_lock lock(network_.mutex);
+        log_.settings = std::move(settings);
+    }
+    additionalInfoCache_ = tuva::TryGet<product_platform::IZephAdditionalInfoCache>(locator_);
+    if (additionalInfoCache_) std::ignore = additionalInfoCache_->UpdateCache();  // not during an upgrade
+}
+
+void ZephClient::Stop() {
+    if (const auto cache = std::exchange(additionalInfoCache_, {})) std::ignore = cache->ResetCache();
 }
 
 ZephClient::Log ZephClient::log() const {

@@ -17,6 +17,17 @@ void RequireApprovedChange(Console& console, const tuva::any_struct_t& settings)
     Require(approved ? tuva::sOk : tuva::eProhibited);
 }
 
+void RequireApproval(Console& console, huxwend_common::secure_desktop_request_reason reason) {
+    using namespace huxwend_common;
+    const auto controller = tuva::Get<secure_desktop::ISecureDesktopController>(*console.host.locator);
+    std::int32_t verdict = 0;
+    CallAsUser([&] {
+        Require(
+            controller->RequestSecureDesktop(reason, secure_desktop_request_mode::Default, nullptr, verdict));
+    });
+    Require(verdict == 1 ? tuva::sOk : tuva::eProhibited);
+}
+
 void CallAsUser(const std::function<void()>& calls) {
     tuva::windows::AccessToken user;
     Require(tuva::windows::GetSessionUserToken(winapi::Machine::Current().accounts().Console(), user),

@@ -22,7 +22,8 @@ private:
     const tuva::InterfacePtr<ServiceManager> services_;
 };
 
-// For programs other than the user interface. Their facade has checked their rights, but not for the exit.
+// For programs other than the user interface. Their own facade wants rights where the product asks for any;
+// what is left for this one is the exit.
 class ProcessGuard final : public tuva::Implements<ost::IOstrelTmProcessSecurityController> {
 public:
     explicit ProcessGuard(Host& host) : tracer_(host.tracer), locator_(host.locator) {}

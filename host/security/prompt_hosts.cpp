@@ -25,6 +25,7 @@ result_t PromptHosts::Add(std::uint32_t processId) {
     if (!process.handle) return tuva::windows::ResultCodeFromLastError();
     const result_t known = tuva::windows::GetSessionIdByPid(processId, process.session);
     process.lastHeard = winapi::GetTickCount64();
+    admitted_.Add(processId);
     std::scoped_lock lock(mutex_);
     processes_[processId] = std::move(process);
     return known;
@@ -37,6 +38,7 @@ void PromptHosts::HeardOf(std::uint32_t processId) {
 }
 
 void PromptHosts::Forget(std::uint32_t processId) {
+    admitted_.Remove(processId);
     std::scoped_lock lock(mutex_);
     processes_.erase(processId);
 }
@@ -47,8 +49,9 @@ result_t PromptHosts::End(const std::function<bool(const Process&)>& chosen) {
     std::erase_if(processes_, [&](const auto& entry) {
         if (!chosen(entry.second)) return false;
         const result_t ended = Terminate(entry.second.handle);
-        if (Failed(ended)) result = ended;
-        return Succeeded(ended);
+        if (Failed(ended)) return result = ended, false;
+        admitted_.Remove(entry.first);
+        return true;
     });
     return result;
 }

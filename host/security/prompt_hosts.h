@@ -4,6 +4,7 @@
 #include <map>
 #include <mutex>
 
+#include "host/process/access_point.h"
 #include "host/process/host.h"
 #include "tuva/windows/sync.h"
 
@@ -13,7 +14,7 @@ inline constexpr std::uint32_t kPingInterval = 60'000;  // ms
 
 class PromptHosts final : public tuva::Implements<tuva::ISessionChangeEvent> {
 public:
-    explicit PromptHosts(Host& host) : host_(host) {}
+    explicit PromptHosts(Host& host) : host_(host), admitted_(host.Get<PromptProcesses>()) {}
 
     tuva::result_t Add(std::uint32_t processId);
     void HeardOf(std::uint32_t processId);
@@ -37,6 +38,7 @@ private:
     tuva::result_t End(const std::function<bool(const Process&)>& chosen);
 
     Host& host_;
+    PromptProcesses& admitted_;
     std::atomic<bool> stopped_ = false;
     std::mutex mutex_;
     std::map<std::uint32_t, Process> processes_;

@@ -5,6 +5,7 @@
 #include "tuva/text.h"
 #include "tuva/windows/file.h"
 #include "winapi/machine/modules.h"
+#include "winapi/machine/notices.h"
 
 namespace host::setup {
 
@@ -65,7 +66,10 @@ result_t ModuleInfo::GetModuleInfoByPath(std::u16string_view path, InterfacePtr<
         using namespace filesystem;
         InterfacePtr<IIO> file;
         Check(File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file));
-        info = Make<FileInfo>(updater::CheckImageSignature(*file));
+        updater::Signature signature = updater::CheckImageSignature(*file);
+        if (!signature.IsGood())
+            winapi::Notice(std::string(text::Utf16ToUtf8(path)) + " isn't signed by the publisher.");
+        info = Make<FileInfo>(std::move(signature));
     });
 }
 

@@ -103,6 +103,7 @@ public:
     DWORD Run() const {
         if (Has(u"-newverwelcome")) return ShowNewVersion();
         if (ValueOf(kDies) == "early") return kDied;
+        if (Has(u"/u")) return InstallForUser();
         const Pipe pipe(Variable(u"VX_SETUP_CH"));
         if (!pipe) return GetLastError();
         return Has(u"/c") ? Download(pipe) : Install(pipe);
@@ -130,6 +131,7 @@ private:
     DWORD Download(const Pipe& pipe) const;
     DWORD Install(const Pipe& pipe) const;
     DWORD ShowNewVersion() const;
+    DWORD InstallForUser() const;
     void InstallDrivers(const std::u16string& requestEvent, const std::u16string& startedEvent) const;
     std::u16string WriteLog(std::u16string_view name) const;
     void Report(DWORD category, DWORD errorCode, bool silent) const;
@@ -213,6 +215,14 @@ DWORD Setup::ShowNewVersion() const {
            (installs ? "wants it." : "puts it off."));
     Report(NumberOf(kResult, kNotInstalled), installs ? kInstallChosen : 0, false);
     return 0;
+}
+
+DWORD Setup::InstallForUser() const {
+    const DWORD category = NumberOf(kResult, 0);
+    Notice("The setup " + std::string(category == 0 ? "installs" : "fails to install") + " version " +
+           image_.version + " for the user.");
+    Report(category, 0, false);
+    return category;
 }
 
 void Setup::Report(DWORD category, DWORD errorCode, bool silent) const {

@@ -2,6 +2,7 @@
 #include "host/process/package.h"
 
 #include "host/console/console.h"
+#include "host/http/failures.h"
 #include "host/process/access_point.h"
 #include "host/process/require.h"
 #include "host/security/client.h"
@@ -117,7 +118,7 @@ void CheckForm(Console& console, Arguments arguments) {
         result_t result = tuva::eUnexpected;
         const result_t checked = shell.facade->CheckWebFormPresence(arguments[1], result);
         Require(checked != tuva::eUnspecifiedError, "that page has no body");
-        Require(checked);
+        Require(Succeeded(checked), http::WordFailure(checked));
         Require(result == tuva::eNotFound ? tuva::sOk : result);
         console.Say(result == tuva::sOk ? "The page asks for a password." : "The page asks for no password.");
     });

@@ -1,5 +1,6 @@
 #include "host/statistics/statistics_file.h"
 
+#include "bl/agreements/feature_permission.h"
 #include "host/framework/line_file.h"
 #include "host/process/host.h"
 #include "host/process/installation.h"
@@ -62,16 +63,23 @@ result_t StatisticsFile::GetSender(std::u16string_view streamId, IZephAdditional
                                    tuva::InterfacePtr<tuva::IStatisticsStreamSender>& sender) {
     sender.reset();
     return tuva::Guarded(tuva::ModuleTracer(), [&] {
-        std::scoped_lock lock(mutex_);
-        if (refused_.contains(streamId)) return tuva::sFalse;
+        if (!IsWanted(streamId)) return tuva::sFalse;
         sender = tuva::Make<Sender>(*this, streamId);
         return tuva::sOk;
     });
 }
 
 result_t StatisticsFile::NeedToSend(std::u16string_view streamId) {
+    return tuva::Guarded(tuva::ModuleTracer(), [&] { return IsWanted(streamId) ? tuva::sOk : tuva::sFalse; });
+}
+
+// The agreements are asked outside the lock.
+bool StatisticsFile::IsWanted(std::u16string_view streamId) const {
+    const std::uint32_t id = tuva::StatisticsStreamId(tuva::text::Utf16ToUtf8(streamId));
+    const auto agreements = tuva::Get<licensing::agreements::IFeatureAllowedChecker>(locator_);
+    if (agreements->IsFeatureAllowed(id) != tuva::sOk) return false;
     std::scoped_lock lock(mutex_);
-    return refused_.contains(streamId) ? tuva::sFalse : tuva::sOk;
+    return !refused_.contains(streamId);
 }
 
 result_t StatisticsFile::Append(std::u16string_view streamId, tuva::anydescrptr_t structure) {
@@ -81,6 +89,7 @@ result_t StatisticsFile::Append(std::u16string_view streamId, tuva::anydescrptr_
 
 result_t StatisticsFile::AppendJson(std::u16string_view streamId, std::string_view record) {
     return tuva::Guarded(tuva::ModuleTracer(), [&] {
+        if (!IsWanted(streamId)) return tuva::sFalse;
         const tuva::string8_t line = tuva::text::Utf16ToUtf8(streamId) + " " + tuva::string8_t(record);
         std::scoped_lock lock(mutex_);
         if (Succeeded(sendResult_)) AppendLine(path_, line);

@@ -19,12 +19,9 @@ using tuva::result_t;
 constexpr char16_t kThreadName[] = u"Troubleshooter";
 
 // A command interpreter that is to start it counts in its place.
-std::size_t CountLaunches() {
-    return std::ranges::count_if(
-        winapi::Machine::Current().processes().Launches(), [](const winapi::Program& started) {
-            return started.function == "CreateProcessAsUserW" &&
-                   started.commandLine.find(kTroubleshooterProgram) != std::u16string::npos;
-        });
+bool IsLaunch(const winapi::Program& started) {
+    return started.function == "CreateProcessAsUserW" &&
+           started.commandLine.find(kTroubleshooterProgram) != std::u16string::npos;
 }
 
 }  // namespace
@@ -75,9 +72,13 @@ public:
                 TimeoutEventName(tuva::GetEnvironmentString(host->environment.get(), u"%ProductType%"));
     }
 
-    bool AwaitStarts(std::size_t count, Deadline deadline) {
+    // After each command, so it looks only at what has been started since the last one.
+    bool AwaitStarts(Deadline deadline) {
         std::unique_lock lock(mutex_);
-        return started_.wait_until(lock, deadline, [&] { return starts_ >= count; });
+        const auto started = winapi::Machine::Current().processes().Launches(seen_);
+        seen_ += started.size();
+        launches_ += std::ranges::count_if(started, IsLaunch);
+        return started_.wait_until(lock, deadline, [&] { return starts_ >= launches_; });
     }
 
     std::atomic<std::uint32_t> process = 0;  // the one that runs
@@ -99,6 +100,8 @@ private:
 
     std::mutex mutex_;
     std::condition_variable started_;
+    std::size_t seen_ = 0;  // of all programs
+    std::size_t launches_ = 0;
     std::size_t starts_ = 0;  // that are over, well or not
 };
 
@@ -133,7 +136,7 @@ void Troubleshooter::Close() const {
 bool Troubleshooter::Settle(Deadline deadline) const {
     winapi::Clock& clock = winapi::Machine::Current().clock();
     // The product's waiter may wake the troubleshooter, whose end wakes the waiter.
-    return shared_->AwaitStarts(CountLaunches(), deadline) && clock.AwaitIdle(kWaiterThread, deadline) &&
+    return shared_->AwaitStarts(deadline) && clock.AwaitIdle(kWaiterThread, deadline) &&
            clock.AwaitIdle(kThreadName, deadline) && clock.AwaitIdle(kWaiterThread, deadline);
 }
 

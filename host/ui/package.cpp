@@ -5,7 +5,9 @@
 #include "bl/notifications/ui_sessions.h"
 #include "host/console/console.h"
 #include "host/process/require.h"
+#include "host/security/approval.h"
 #include "host/ui/task_list.h"
+#include "ostrel/records/profile.h"
 #include "tuva/text.h"
 
 namespace host::ui {
@@ -21,12 +23,29 @@ void StartTask(ost::IOstrelTmFacade& tasks, std::string_view name) {
     Require(started);
 }
 
+// As a change of the task's settings, which the product's password may protect.
+void SwitchTask(ost::IOstrelTmFacade& tasks, std::string_view name, bool on) {
+    ost::Blob blob;
+    ost::PutToBlob(ost::cCfg(), blob);
+    Require(tasks.GetProfileInfo(name, blob));
+    ost::SerializablePtr record;
+    ost::GetFromBlob(blob, record);
+    auto* const config = record.As<ost::cCfg>();
+    Require(config != nullptr, "the answer can't be read");
+    config->enabled = on;
+    config->overrideMask = ost::kSwitchAndLevel;
+    ost::PutToBlob(*config, blob);
+    Require(tasks.SetProfileInfo(name, blob, ost::ITaskManager::kStoreNow));
+}
+
 void ChangeTask(Console& console, Arguments arguments) {
     const std::string_view name = arguments[0], change = arguments[1];
+    if (change == "stop")
+        RequireApproval(console, huxwend_common::secure_desktop_request_reason::StopProfile);
     console.ui.Call([&](ost::IOstrelTmFacade& tasks) {
         if (change == "start") return StartTask(tasks, name);
         if (change == "stop") return Require(tasks.SetProfileState(name, ost::TaskRequest::Stop, 0, 0));
-        Require(tasks.EnableProfile(name, change == "on", false));
+        SwitchTask(tasks, name, change == "on");
     });
 }
 
@@ -68,7 +87,7 @@ constexpr Command kCommands[] = {
      "again."},
     {"tasks", "", "lists the product's tasks", ListTasks},
     {"task", "NAME start|stop|on|off", "changes one of them", ChangeTask,
-     "Such as \"task Updater off\". It needs the user interface."},
+     "Such as \"task Updater off\". It needs the user interface.", kMayPrompt},
     {"task", "NAME fail", "the host ends a running one as failed", FailTask},
     {"exit", "", "the user leaves the product, and that ends its service", Exit, {}, kMayPrompt},
 };

@@ -15,7 +15,6 @@ namespace {
 using namespace bl::updatable_ui;
 using product_platform::IRebootManagerEvents;
 
-constexpr std::uint32_t kRestartUi = 1;
 constexpr char kMainPage[] = "<!doctype html>\n<title>Norvane VPN</title>\n<h1>Your VPN</h1>\n";
 
 std::string_view Describe(UiUpdateContentState state) {
@@ -47,10 +46,10 @@ std::string DescribeUpdate(Console& console) {
 
 struct RestartTeller final : tuva::Implements<IRebootManagerEvents> {
     explicit RestartTeller(std::shared_ptr<Voice> voice) : voice(std::move(voice)) {}
-    tuva::result_t OnRebootManagerEvent(std::uint32_t value) override {
-        if (value == kRestartUi)
-            voice->Show("The user interface should start again: its files have changed (ui off, ui on).");
-        return tuva::sOk;
+    // The value only says who has changed them: an update, or the maker's offer of a new interface.
+    tuva::result_t OnRebootManagerEvent(std::uint32_t) override {
+        return voice->Show("The user interface should start again: its files have changed (ui off, ui on)."),
+               tuva::sOk;
     }
     const std::shared_ptr<Voice> voice;
 };

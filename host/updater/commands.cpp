@@ -5,12 +5,14 @@
 #include <sstream>
 
 #include "bl/patches/msp_watcher.h"
+#include "bl/updater/update_categories.h"
 #include "bl/updater/update_history.h"
 #include "host/framework/files.h"
 #include "host/process/require.h"
 #include "host/updater/publisher.h"
 #include "installation.h"
 #include "source.h"
+#include "tuva/letter_case.h"
 #include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/directory.h"
@@ -26,7 +28,29 @@ using tuva::string16_t;
 
 // --- publish
 
+constexpr std::string_view kActions[] = {"restart_gui", "restart_service", "restart_service_silent",
+                                         "restart_os"};
+
+template <class Names>
+void RequireKnown(const std::string& name, const char* kind, const Names& names) {
+    std::string known;
+    for (const auto& each : names) {
+        if (tuva::text::EqualsIgnoreCase(name, each)) return;
+        known.append(known.empty() ? "" : ", ").append(each);
+    }
+    throw std::runtime_error("there is no " + std::string(kind) + " " + name + "; there are " + known);
+}
+
 void PublishFile(Console& console, Arguments arguments) {
+    UpdateCategories categories;
+    Require(tuva::Get<IUpdateCategoriesProvider>(*console.host.locator)
+                ->GetCategories(categories_suite::All, categories),
+            "the product doesn't say which components it has");
+    std::vector<std::string> components;
+    for (const string16_t& category : categories) components.push_back(Narrow(category));
+    RequireKnown(arguments[0], "component", components);
+    for (const std::string& action : arguments.subspan(2)) RequireKnown(action, "action", kActions);
+
     const std::filesystem::path path = arguments[1];
     std::ifstream content(path, std::ios::binary);
     Require(content.is_open(), arguments[1] + " can't be opened");
@@ -183,6 +207,7 @@ extern const Command kPublishFile{
     "publish", "COMPONENT FILE [ACTIONS...]", "offers a file of this computer to the updater", PublishFile,
     "It goes into a signed folder of the machine, which the updater asks first, and from there to the "
     "bases.\n"
-    "Actions: restart_gui, restart_service, restart_service_silent, restart_os."};
+    "Actions say what has to start again for it: restart_gui, restart_service, restart_service_silent, "
+    "restart_os."};
 
 }  // namespace host::updater

@@ -136,7 +136,9 @@ void Publish(std::u16string_view component, UpdateFile file, std::istream& conte
     UpdateIndex index = LoadIndex(indexPath);
     Copy(content, copy, file);
     Add(index, component, file);
-    index.date = tuva::text::Cast<string16_t>(tuva::FormatDateTime(tuva::DateTime::Now()));
+    // Never sooner than the one before, which would be the newer one to who has it.
+    index.date =
+        std::max(DateOf(index), tuva::text::Cast<string16_t>(tuva::FormatDateTime(tuva::DateTime::Now())));
     const std::string text = WriteIndex(index), signature = Sign(text);
 
     Require(ReplaceFile(copy, PathWithin(kPublishedFolder, LocationOf(file))), "the file can't be stored");

@@ -48,39 +48,39 @@ string16_t MakeCopy(const string16_t& path) {
 }  // namespace
 
 ReplacedFiles::ReplacedFiles() {
-    Entries pending;
     Check(LoadStore(ListPath(), [&](std::string_view content) {
         const auto lines = text::Cast<string16_t>(content);
         for (const std::u16string_view line : text::Split(lines, u"\n")) {
-            const auto fields = text::Split(line, u"\t");
-            if (fields.size() != 4) continue;
-            (fields[0] == u"done" ? done_ : pending)
-                .push_back({string16_t(fields[1]), string16_t(fields[2]), string16_t(fields[3])});
+            auto fields = text::Split(line, u"\t");
+            if (fields.size() < 4) continue;
+            fields.resize(6);  // the last two are younger
+            (fields[0] == u"done" ? done_ : pending_)
+                .push_back({string16_t(fields[1]), string16_t(fields[2]), string16_t(fields[3]),
+                            string16_t(fields[4]), string16_t(fields[5])});
         }
         return true;
     }));
-    if (pending.empty()) return;
-    PutBack(pending);
-    Save(done_, {});
+    TakeBack();
 }
 
 void ReplacedFiles::Replace(std::u16string_view component, std::span<const Move> moves,
                             const std::function<void()>& check) {
-    const Entries pending = Plan(component, moves);
-    Entries done = ofThisRun_ ? done_ : Entries();
+    TakeBack();
+    Entries pending = Plan(component, moves), done = ofThisRun_ ? done_ : Entries();
     done.insert(done.end(), pending.begin(), pending.end());
-    Carry(moves, pending, std::move(done), check);
+    Carry(moves, std::move(pending), std::move(done), check);
     ofThisRun_ = true;
 }
 
-std::map<string16_t, std::vector<string16_t>> ReplacedFiles::List() const {
-    std::map<string16_t, std::vector<string16_t>> components;
-    for (const Entry& entry : done_) components[entry.component].push_back(entry.path);
+std::map<string16_t, ReplacedFiles::Entries> ReplacedFiles::List() const {
+    std::map<string16_t, Entries> components;
+    for (const Entry& entry : done_) components[entry.component].push_back(entry);
     return components;
 }
 
 // Copies are moved, so that a rollback that fails can be tried again.
 void ReplacedFiles::RollBack(std::u16string_view component, const std::function<void()>& check) {
+    TakeBack();
     std::vector<Move> moves;
     Entries others;
     for (const Entry& entry : done_) {
@@ -99,46 +99,55 @@ ReplacedFiles::Entries ReplacedFiles::Plan(std::u16string_view component, std::s
     for (const Move& move : moves) {
         Check(CreateDirectories(GetParentPath(move.to)));
         const string8_t keptAs = Exists(move.to) ? FormatGuid(NewGuid()) : "";
-        pending.push_back({string16_t(component), move.to, text::Cast<string16_t>(keptAs)});
+        pending.push_back(
+            {string16_t(component), move.to, text::Cast<string16_t>(keptAs), move.actions, move.hotfix});
     }
     return pending;
 }
 
-void ReplacedFiles::Carry(std::span<const Move> moves, const Entries& pending, Entries done,
+void ReplacedFiles::Carry(std::span<const Move> moves, Entries pending, Entries done,
                           const std::function<void()>& check) {
     Save(done_, pending);
+    pending_ = std::move(pending);
     try {
         for (std::size_t i = 0; i < moves.size(); ++i) {
-            if (!pending[i].keptAs.empty()) Check(ReplaceFile(moves[i].to, OldFile(pending[i].keptAs)));
+            const string16_t& keptAs = pending_[i].keptAs;
+            if (!keptAs.empty()) Check(ReplaceFile(moves[i].to, OldFile(keptAs)));
             if (!moves[i].from.empty()) Check(ReplaceFile(moves[i].from, moves[i].to));
         }
         check();
         Save(done, {});
     } catch (...) {
-        PutBack(pending);
-        Save(done_, {});
+        TakeBack();
         throw;
     }
+    pending_.clear();
     done_ = std::move(done);
     RemoveUnlisted();
 }
 
 void ReplacedFiles::Save(const Entries& done, const Entries& pending) {
     string16_t lines;
-    for (const auto& [state, entries] : {std::pair{u"done\t", &done}, {u"pending\t", &pending}})
-        for (const auto& [component, path, keptAs] : *entries)
-            lines += state + component + u"\t" + path + u"\t" + keptAs + u"\n";
+    for (const auto& [state, entries] : {std::pair{u"done", &done}, {u"pending", &pending}})
+        for (const auto& [component, path, keptAs, actions, hotfix] : *entries)
+            lines.append(state)
+                .append(u"\t" + component + u"\t" + path + u"\t" + keptAs)
+                .append(u"\t" + actions + u"\t" + hotfix + u"\n");
     Check(SaveStore(ListPath(), text::Utf16ToUtf8(lines)));
 }
 
 // However far the moves have come, and as often as it takes. One that fails doesn't hold back the others.
-void ReplacedFiles::PutBack(const Entries& entries) {
+void ReplacedFiles::TakeBack() {
+    if (pending_.empty()) return;
     result_t failure = sOk;
-    for (const auto& [component, path, keptAs] : entries) {
-        const result_t result = keptAs.empty() ? DeleteFile(path) : ReplaceFile(OldFile(keptAs), path);
+    for (const Entry& entry : pending_) {
+        const result_t result =
+            entry.keptAs.empty() ? DeleteFile(entry.path) : ReplaceFile(OldFile(entry.keptAs), entry.path);
         if (Failed(result) && !IsMissing(result)) failure = result;
     }
     if (Failed(failure)) throw ResultCodeException(failure, u"the files of before can't be put back");
+    Save(done_, {});
+    pending_.clear();
 }
 
 // What stays now goes after the next update.

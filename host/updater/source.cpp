@@ -5,7 +5,7 @@
 #include "tuva/host/http.h"
 #include "tuva/letter_case.h"
 #include "tuva/paths.h"
-#include "tuva/windows/sync.h"
+#include "tuva/windows/silence_guard.h"
 
 namespace host::updater {
 namespace {
@@ -17,10 +17,6 @@ using tuva::string16_t;
 
 constexpr char16_t kIdentityHeader[] = u"X-Update-Client";
 constexpr std::uint32_t kConnectTimeoutMs = 30'000;
-// A download may take any time, but not be silent for long. The waits are counted, so that a server still has
-// its chance after the machine has slept.
-constexpr std::uint32_t kSilenceMs = 60'000;
-constexpr int kMostSilences = 5;
 
 string16_t UrlWithin(string16_t url, std::u16string_view location) {
     while (url.ends_with(u'/')) url.pop_back();
@@ -40,17 +36,9 @@ Source WebSource(const ost::UpdateSourceRecord& record) {
 // Hands on the body of one request, and keeps how that ended.
 class Receiver final : public tuva::Implements<tuva::IIO, IHttpRequestCallback> {
 public:
-    explicit Receiver(const TakePiece& take) : take_(take) { Check(ended_.Create(false)); }
+    explicit Receiver(const TakePiece& take) : take_(take) {}
 
-    // False when the server has been silent for too long.
-    bool AwaitEnd() {
-        for (int silences = 0; silences < kMostSilences;) {
-            const result_t waited = ended_.Wait(kSilenceMs);
-            if (waited != tuva::sFalse) return Succeeded(waited);
-            silences = heard_.exchange(false) ? 0 : silences + 1;
-        }
-        return false;
-    }
+    bool AwaitEnd() { return guard_.AwaitEnd(); }
     result_t result() const { return result_; }
 
     result_t OnCompleted(std::u16string_view, const HttpResponse& response) override {
@@ -61,7 +49,7 @@ public:
     result_t OnFailed(std::u16string_view, result_t error) override { return End(error); }
 
     result_t Write(const void* buffer, std::uint32_t size, std::uint32_t& written) override {
-        heard_ = true;
+        guard_.Hear();
         written = size;
         return tuva::Guarded(nullptr, [&] { take_({static_cast<const char*>(buffer), size}); });
     }
@@ -75,12 +63,11 @@ public:
 private:
     result_t End(result_t result) {
         result_ = result;
-        return ended_.Set();
+        return guard_.End();
     }
 
     const TakePiece& take_;
-    tuva::windows::Event ended_;
-    std::atomic<bool> heard_ = false;
+    tuva::windows::SilenceGuard guard_;
     result_t result_ = tuva::eUnexpected;
 };
 
@@ -138,9 +125,11 @@ void Fetcher::Download(const string16_t& url, const TakePiece& take) const {
     Check(tuva::Get<IHttpClientFactory>(locator_)->CreateClient(kDefaultHttpClient, client));
     const auto receiver = tuva::Make<Receiver>(take);
     tuva::InterfacePtr<IHttpRequestController> request;
-    Check(client->Start(url,
-                        {.headers = {{kIdentityHeader, identity_}}, .connectTimeoutMs = kConnectTimeoutMs},
-                        nullptr, nullptr, receiver.get(), receiver.get(), request));
+    RequestParams params{.connectTimeoutMs = kConnectTimeoutMs};
+    // In the clear, everybody on the way would recognise the machine by it.
+    if (tuva::text::StartsWithIgnoreCase(url, u"https://"))
+        params.headers.push_back({kIdentityHeader, identity_});
+    Check(client->Start(url, params, nullptr, nullptr, receiver.get(), receiver.get(), request));
 
     const std::stop_callback cancel(stop_, [&] { std::ignore = request->Cancel(); });
     const bool inTime = receiver->AwaitEnd();

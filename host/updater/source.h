@@ -25,7 +25,7 @@ tuva::string16_t PathWithin(std::u16string_view folder, std::u16string_view loca
 // Reads from sources, for one run.
 class Fetcher {
 public:
-    // The identity goes with each request.
+    // The identity goes with each request over TLS.
     Fetcher(tuva::IServiceLocator& locator, tuva::string16_t identity, std::stop_token stop)
         : locator_(locator), identity_(std::move(identity)), stop_(std::move(stop)) {}
 

@@ -31,11 +31,14 @@ bool IsPlainName(std::u16string_view name) {
     });
 }
 
+bool IsControl(char16_t unit) {
+    return unit < u' ';
+}
+
 // Windows drops dots and blanks at the end, so such a name means another file, or a folder.
 bool IsFileName(std::u16string_view name) {
     return !name.empty() && name.size() <= kLongestName && !name.ends_with(u'.') && !name.ends_with(u' ') &&
-           name.find_first_of(u"\\/:*?\"<>|") == name.npos &&
-           std::ranges::none_of(name, [](char16_t unit) { return unit < u' '; });
+           name.find_first_of(u"\\/:*?\"<>|") == name.npos && std::ranges::none_of(name, IsControl);
 }
 
 string16_t Lower(string16_t text) {
@@ -55,6 +58,8 @@ void Validate(const UpdateIndex& index) {
             Demand(file.sha256.size() == 64 &&
                        file.sha256.find_first_not_of("0123456789abcdef") == std::string::npos,
                    "the index has no hash of ", file.name);
+            Demand(std::ranges::none_of(file.actions, IsControl), "the index has bad actions for ",
+                   file.name);
             Demand(file.hotfix.empty() || IsPlainName(file.hotfix), "a hotfix can't be named ", file.hotfix);
         }
     }
@@ -113,6 +118,14 @@ void WriteFileElement(const UpdateFile& file, ptree& element) {
 }
 
 }  // namespace
+
+string16_t DateOf(const UpdateIndex& index) {
+    constexpr std::u16string_view kForm = u"0000-00-00 00:00:00";
+    const auto fits = [](char16_t unit, char16_t form) {
+        return form == u'0' ? unit >= u'0' && unit <= u'9' : unit == form;
+    };
+    return std::ranges::equal(index.date, kForm, fits) ? index.date : u"";
+}
 
 UpdateIndex ReadIndex(const std::string& text) {
     Demand(text.size() <= kLargestIndex, "the index is too large");

@@ -13,7 +13,9 @@
 #include "host/updatable_ui/product_modules_locks.h"
 #include "host/updater/signatures.h"
 #include "host/updater/update_index.h"
+#include "hotfix_names.h"
 #include "known_files.h"
+#include "newest_index.h"
 #include "replaced_files.h"
 #include "source.h"
 #include "tuva/letter_case.h"
@@ -22,6 +24,7 @@
 #include "tuva/windows/environment.h"
 #include "tuva/windows/remove.h"
 #include "tuva/windows/thread_priority.h"
+#include "winapi/machine/notices.h"
 #include "winapi/sync.h"
 
 namespace host::updater {
@@ -112,12 +115,16 @@ public:
         std::ignore = tuva::filesystem::RemoveAll(downloads_);
     }
 
+    // One that fails doesn't keep the others out.
     void UpdateComponents() {
-        for (Component component : index_.components) {
+        result_t first = tuva::sOk;
+        for (const Component& component : index_.components) {
             if (!IsWanted(component.name, task_.settings.filters)) continue;
-            std::erase_if(component.files, [&](const UpdateFile& file) { return !IsNeeded(file); });
-            if (!component.files.empty() && !IsSkipped(component)) Update(component);
+            const result_t result = tuva::Guarded(tracer(), [&] { UpdateIfNeeded(component); });
+            if (result == tuva::eOperationCancelled) Check(result);
+            if (Succeeded(first)) first = result;
         }
+        if (Failed(first)) throw tuva::ResultCodeException(first, u"not all components are up to date");
         // Of the codes of an end only this one is known. A failure is reported as that of the task.
         TellStatistics(Statistics::UpdateFetched);
         TellStatistics(Statistics::UpdateEnded, Statistics::kCompleted);
@@ -161,16 +168,29 @@ private:
 
     // Of several failures the first counts: that source is the one that somebody chose.
     void FindSource() {
+        NewestIndex newest;
         result_t first = tuva::sOk;
-        for (const Source& source : ListSources(task_, *host_.locator)) {
-            const result_t result = tuva::Guarded(tracer(), [&] { index_ = FetchIndex(source); });
+        bool isOld = false;
+        for (Source& source : sources_) {
+            UpdateIndex index;
+            const result_t result = tuva::Guarded(tracer(), [&] { index = FetchIndex(source); });
             TUVA_TRACE(tracer(), 700) << "updater\tIndex of " << source.ShownName() << ": " << result;
             if (result == tuva::eOperationCancelled) Check(result);
-            if (Succeeded(result)) return void(source_ = source);
             if (Succeeded(first)) first = result;
+            if (Failed(result)) continue;
+            if (newest.Accept(index)) {
+                index_ = std::move(index);
+                return std::swap(source, sources_.front());
+            }
+            TUVA_TRACE(tracer(), 300) << "updater\tThe index is of " << index.date << ", but one of "
+                                      << newest.date() << " was accepted before";
+            isOld = true;
         }
-        throw tuva::ResultCodeException(Failed(first) ? first : tuva::eNotFound,
-                                        u"no source has a good index");
+        if (!isOld)
+            throw tuva::ResultCodeException(Failed(first) ? first : tuva::eNotFound,
+                                            u"no source has a good index");
+        winapi::Notice("The updates that are offered are older than the last ones, so nothing changes.");
+        index_.date = newest.date();
     }
 
     UpdateIndex FetchIndex(const Source& source) const {
@@ -201,6 +221,11 @@ private:
     }
 
     // --- One component
+
+    void UpdateIfNeeded(Component component) {
+        std::erase_if(component.files, [&](const UpdateFile& file) { return !IsNeeded(file); });
+        if (!component.files.empty() && !IsSkipped(component)) Update(component);
+    }
 
     bool IsSkipped(const Component& component) const {
         const auto checker = tuva::Get<product_platform::IComponentsUpdateChecker>(*host_.locator);
@@ -236,10 +261,22 @@ private:
         return hash.Finish() == file.sha256;
     }
 
+    // The signed index knows its size and hash, so that any source will do.
     void Download(const UpdateFile& file, const string16_t& path) const {
+        result_t first = tuva::sOk;
+        for (const Source& source : sources_) {
+            const result_t result = tuva::Guarded(tracer(), [&] { DownloadFrom(source, file, path); });
+            if (Succeeded(result)) return;
+            TUVA_TRACE(tracer(), 300) << "updater\tNo " << file.name << " from " << source.ShownName();
+            if (result == tuva::eOperationCancelled) Check(result);
+            if (Succeeded(first)) first = result;
+        }
+        throw tuva::ResultCodeException(first) << "no source has a good " << file.name;
+    }
+
+    void DownloadFrom(const Source& source, const UpdateFile& file, const string16_t& path) const {
         FileWriter copy(path);
-        fetcher_.Fetch(source_, LocationOf(file), file.size,
-                       [&](std::string_view piece) { copy.Add(piece); });
+        fetcher_.Fetch(source, LocationOf(file), file.size, [&](std::string_view piece) { copy.Add(piece); });
         if (copy.size() != file.size || copy.Finish() != file.sha256)
             throw tuva::ResultCodeException(tuva::eInvalidSignature)
                 << "the index describes another " << file.name;
@@ -251,8 +288,9 @@ private:
         for (const UpdateFile& file : component.files) {
             FollowSpeed();
             const string16_t folder = FolderOf(file);
-            moves.push_back(
-                {PathWithin(downloads_, tuva::ToString16(moves.size())), PathWithin(folder, file.name)});
+            moves.push_back({PathWithin(downloads_, tuva::ToString16(moves.size())),
+                             PathWithin(folder, file.name), file.actions,
+                             hotfixes_.Has(file.hotfix) ? u"" : file.hotfix});
             update.files.push_back(RecordOf(file, folder, component.name));
             Download(file, moves.back().from);
         }
@@ -278,29 +316,40 @@ private:
         PathWithin(Expand(settings_.downloadFolder.empty() ? settings_.tempFolder : settings_.downloadFolder),
                    u"update");
     const Fetcher fetcher_{*host_.locator, HeaderOf(AskForIdentity(host_)), stop_};
+    const HotfixNames hotfixes_{*host_.locator};  // those of this run come to them at its end
     ReplacedFiles replaced_;
     KnownFiles known_;
-    Source source_;
+    std::vector<Source> sources_ = ListSources(task_, *host_.locator);  // that of the index comes first
     UpdateIndex index_;
 };
 
+// A hotfix goes without a word to the listeners: what they hear of comes.
 void RollBackComponents(Host& host, const std::stop_token& stop) {
     ReplacedFiles replaced;
+    HotfixNames hotfixes(*host.locator);
     KnownFiles known;
     const auto components = replaced.List();
     if (components.empty()) throw tuva::ResultCodeException(tuva::eNotFound, u"there is nothing to put back");
-    for (const auto& [name, paths] : components) {
+    for (const auto& [name, entries] : components) {
         CheckStop(stop);
         ComponentUpdate update{.componentName = name};
-        for (const string16_t& path : paths) {
-            update.files.push_back(RecordOf({.name = string16_t(tuva::filesystem::GetFileName(path))},
-                                            tuva::filesystem::GetParentPath(path), name));
-            known.Forget(path);
+        for (const ReplacedFiles::Entry& entry : entries) {
+            const UpdateFile file{.name = string16_t(tuva::filesystem::GetFileName(entry.path)),
+                                  .actions = entry.actions};
+            update.files.push_back(RecordOf(file, tuva::filesystem::GetParentPath(entry.path), name));
+            known.Forget(entry.path);
         }
         Check(known.Flush());
         InstallComponent(host, update, [&](const auto& check) { replaced.RollBack(name, check); });
-        TUVA_TRACE(host.tracer.get(), 700) << "updater\tRolled back " << name << ", files: " << paths.size();
+        for (const ReplacedFiles::Entry& entry : entries) hotfixes.Remove(entry.hotfix);
+        TUVA_TRACE(host.tracer.get(), 700)
+            << "updater\tRolled back " << name << ", files: " << entries.size();
     }
+}
+
+// No event makes this logic, and without it nothing would be restarted.
+void EnsureRestarts(Host& host) {
+    tuva::Get<product_platform::IRebootAfterUpdate>(*host.locator);
 }
 
 void TellOfEnd(Host& host, std::string_view task, result_t result) {
@@ -324,8 +373,7 @@ ost::error_t Updater::Run(const ost::Serializable* settings, std::stop_token sto
     if (!alone) return ost::eNotReady;
     std::optional<UpdateRun> run;
     result_t result = tuva::Guarded(host_.tracer.get(), [&] {
-        // No event makes this logic, and without it nothing would be restarted.
-        tuva::Get<product_platform::IRebootAfterUpdate>(*host_.locator);
+        EnsureRestarts(host_);
         const auto* const task = dynamic_cast<const ost::UpdaterTaskSettings*>(settings);
         if (!task) throw tuva::ResultCodeException(tuva::eWrongSettingsType);
         slow_ = task->settings.useLowIoMode;
@@ -348,7 +396,10 @@ ost::error_t Updater::RollBack(std::stop_token stop) {
     const std::unique_lock alone(running_, std::try_to_lock);
     if (!alone) return ost::eNotReady;
     host_.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnUpdateStarted);
-    const result_t result = tuva::Guarded(host_.tracer.get(), [&] { RollBackComponents(host_, stop); });
+    const result_t result = tuva::Guarded(host_.tracer.get(), [&] {
+        EnsureRestarts(host_);
+        RollBackComponents(host_, stop);
+    });
     TellOfEnd(host_, product_platform::kRollbackTask, result);
     return ost_tuva::TuvaResultToOstrelError(result);
 }

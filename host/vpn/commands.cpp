@@ -6,6 +6,7 @@
 #include "bl/vpn/vpn_connection.h"
 #include "host/console/console.h"
 #include "host/vpn/vpn_client.h"
+#include "winapi/machine/clock.h"
 
 namespace host::vpn {
 namespace {
@@ -41,30 +42,56 @@ private:
     result_t Tell(const std::string& event) { return Teller::Tell("VPN: " + event + "."); }
 };
 
+constexpr std::chrono::seconds kTimeToConnect{60};
+
 ConnectionInfo InfoOf(Host& host) {
     ConnectionInfo info;
     tuva::Check(OfProduct<IVpnConnectionController>(host)->GetConnectionInfo(info));
     return info;
 }
 
+// Returns when the tunnel is up, or when the request waits for another tunnel, which may take long.
+void AwaitConnection(Console& console) {
+    Host& host = console.host;
+    const winapi::Clock& clock = winapi::Machine::Current().clock();
+    for (const auto deadline = clock.Uptime() + kTimeToConnect;; winapi::Sleep(100)) {
+        host.Settle(kPatience);
+        const ConnectionInfo now = InfoOf(host);
+        ConnectionSettings goal;
+        bool isPlanned = false;
+        std::ignore = OfProduct<IVpnConnectionGoal>(host)->GetGoal(goal, isPlanned);
+        const auto tunnel = host.Get<VpnClient>().tunnel();
+        const bool isReported = !tunnel || tunnel->state == now.state;
+        const bool isUnderWay =
+            now.state == ConnectionState::Connecting || now.state == ConnectionState::Reconnecting;
+        if (isReported && isUnderWay && isPlanned)
+            return console.Say("The VPN goes to " + DescribeRoute({goal.location, goal.proxyLocation}) +
+                               " once this has ended: " + Describe(now) + ".");
+        if (isReported && !isUnderWay && !isPlanned) {
+            Require(IsConnected(now.state), "the VPN doesn't connect: " + Describe(now));
+            return console.Say("The VPN is on: " + Describe(now) + ".");
+        }
+        Require(clock.Uptime() < deadline, "the VPN takes long: " + Describe(now));
+    }
+}
+
 void Connect(Console& console, Arguments arguments) {
     Host& host = console.host;
     const Route route = ParseRoute(arguments);
-    ConnectionSettings request{.location = route.location,
-                               .proxyLocation = route.proxyLocation,
-                               .scenario = ConnectionScenario::ExplicitClientRequest,
-                               .reconnectCondition = ReconnectCondition::LocationDiffer};
-    const ConnectionInfo before = InfoOf(host);
     // Who names no place is content with the tunnel that there is.
-    if (arguments.empty()) request.reconnectCondition = ReconnectCondition::None;
-    if (IsTrafficLeakPrevention(before.state)) request.reconnectCondition = ReconnectCondition::Force;
-
-    const result_t result = OfProduct<IVpnConnectionController>(host)->ConnectAsync(request);
-    if (result == tuva::sOk) return console.Say("The VPN connects.");
-    Require(result);
-    if (!bl::agreements::IsEulaAccepted(*host.locator))
-        throw std::runtime_error("the licence agreement isn't accepted");
-    if (!before.connectionCreated) throw std::runtime_error("the product refuses this connection");
+    const bool anywhere = arguments.empty();
+    const ConnectionInfo before = InfoOf(host);
+    const result_t result = OfProduct<IVpnConnectionController>(host)->ConnectAsync(
+        {.location = route.location,
+         .proxyLocation = route.proxyLocation,
+         .scenario = ConnectionScenario::ExplicitClientRequest,
+         .reconnectCondition = anywhere ? ReconnectCondition::None : ReconnectCondition::LocationDiffer});
+    Require(result, "the VPN client fails");
+    if (result == tuva::sOk) return AwaitConnection(console);
+    Require(bl::agreements::IsEulaAccepted(*host.locator), "the licence agreement isn't accepted");
+    const bool isThere =
+        anywhere || (route.location == before.location && route.proxyLocation == before.proxyLocation);
+    Require(before.connectionCreated && isThere, "the product refuses this connection");
     console.Say("The VPN stays as it is: " + Describe(before) + ".");
 }
 
@@ -96,12 +123,7 @@ std::string DescribePlace(std::string_view id) {
 std::string DescribeVpn(Console& console) {
     Host& host = console.host;
     if (!host.isRunning()) return "not running";
-    const ConnectionInfo info = InfoOf(host);
-    std::string text = Describe(info);
-    if (const auto tunnel = host.Get<VpnClient>().tunnel(); tunnel && IsConnected(info.state))
-        text += ", " + std::to_string(tunnel->bytesSent) + " bytes sent and " +
-                std::to_string(tunnel->bytesReceived) + " received";
-    return text;
+    return Describe(InfoOf(host));
 }
 
 void TellOfVpn(Console& console) {

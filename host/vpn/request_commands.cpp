@@ -13,6 +13,7 @@
 #include "record_members.h"
 #include "tuva/host/vpn_results.h"
 #include "tuva/letter_case.h"
+#include "tuva/printable_name.h"
 #include "tuva/text.h"
 
 namespace host::vpn {
@@ -116,7 +117,7 @@ void ListLocations(Console& console, Arguments) {
     Require(provider->GetUltraReliableLocations(ultraReliable));
     for (const Location& location : locations) {
         const bool isUltraReliable = std::ranges::count(ultraReliable, location.id, &Location::id) != 0;
-        console.Say(std::string(location.id) + (isUltraReliable ? " (ultra-reliable)" : ""));
+        console.Say(tuva::PrintableName(location.id) + (isUltraReliable ? " (ultra-reliable)" : ""));
     }
 }
 
@@ -174,24 +175,23 @@ std::string DescribeOrders(const VpnOrders& orders) {
     const auto add = [&](std::string_view order) {
         text.append(text.empty() ? "to " : ", and to ").append(order);
     };
-    const auto connectTo = [&](const auto& places) {
+    if (orders.provider) add("prefer " + std::string(GetName(*orders.provider)));
+    if (const auto& wanted = orders.connection) {
         const auto place = [](const tuva::string8_t& region, const tuva::string8_t& id) {
             return DescribePlace(id.empty() ? region : id);
         };
-        add("connect to " + place(places.outLocationRegion, places.outLocationId));
-        if (orders.connection->hasProxyLocation)
-            text += " via " + place(places.proxyLocationRegion, places.proxyLocationId);
-        text += " " + DescribeTunnel(*orders.connection);
-    };
-    if (orders.provider) add("prefer " + std::string(GetName(*orders.provider)));
-    if (orders.connection) orders.update ? connectTo(*orders.update) : connectTo(*orders.connection);
+        add("connect to " + place(wanted->outLocationRegion, wanted->outLocationId));
+        if (wanted->hasProxyLocation)
+            text += " via " + place(wanted->proxyLocationRegion, wanted->proxyLocationId);
+        text += " " + DescribeTunnel(*wanted);
+    }
     return "The VPN client was told " + (text.empty() ? "nothing yet" : text) + ".";
 }
 
 void SayStart(Console& console, const tuva::VpnClientSettings& start) {
     console.Say("Installation id: " + tuva::FormatGuid(start.installationId));
     console.Say("Discovery: " + start.discoveryUrl);
-    console.Say("Known problems: " + tuva::text::Utf16ToUtf8(start.knownProblemsUrl));
+    console.Say("Known problems: " + tuva::PrintableName(start.knownProblemsUrl));
     for (const auto& [host, ips] : start.serviceHosts) {
         tuva::string8_t line = "Host " + host + ":";
         for (const tuva::string8_t& ip : ips) line.append(" ").append(ip);

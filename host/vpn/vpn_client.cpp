@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "vpn_tunnel.h"
+#include "winapi/network.h"
 
 namespace host {
 namespace {
@@ -51,9 +52,8 @@ public:
     }
     result_t ApplySettingsUpdate(const ConnectionSettingsUpdate& update) override {
         return Locked(*world_, [&] {
-            world_->orders.update = update;
             const result_t result = world_->setup.results.applySettingsUpdate;
-            if (Succeeded(result)) tunnel_->Update(update);
+            if (Succeeded(result)) world_->orders.connection = tunnel_->Update(update);
             return result;
         });
     }
@@ -65,8 +65,9 @@ public:
     }
     result_t SetSplitTunnelingSettings(const SplitTunnelingSettings& settings) override {
         return Locked(*world_, [&] {
-            world_->orders.splitTunneling = settings;
-            return world_->setup.results.setSplitTunneling;
+            const result_t result = world_->setup.results.setSplitTunneling;
+            if (Succeeded(result)) world_->orders.connection = tunnel_->Update(settings);
+            return result;
         });
     }
 
@@ -134,6 +135,17 @@ ProviderSettingsList ProvidersOf(const VpnSetup& setup, const string8_t& locale)
 VpnClient::VpnClient(tuva::ITimer& timer, tuva::IThreadPoolFactory& pools)
     : world_(new VpnWorld{.timer = timer}) {
     tuva::Check(pools.CreateThreadPool({.maximumThreads = 1}, world_->thread));
+    const auto onChange = [](void* world, winapi::MIB_IPINTERFACE_ROW*, winapi::MIB_NOTIFICATION_TYPE) {
+        auto& changed = *static_cast<VpnWorld*>(world);
+        std::scoped_lock lock(changed.mutex);
+        if (changed.newestTunnel) changed.newestTunnel->OnNetworkChange();
+    };
+    tuva::Check(winapi::NotifyIpInterfaceChange(winapi::kAfUnspec, onChange, world_.get(), winapi::FALSE,
+                                                &networkChanges_) == 0);
+}
+
+VpnClient::~VpnClient() {
+    winapi::CancelMibChangeNotify2(networkChanges_);
 }
 
 void VpnClient::Start(const tuva::VpnClientSettings& settings) {
@@ -196,7 +208,6 @@ result_t VpnClient::CreateConnection(const ConnectionSettings& settings,
     if (!events) return tuva::eInvalidArgument;
     return Locked(*world_, [&] {
         world_->orders.connection = settings;
-        world_->orders.update.reset();
         ++world_->orders.connectionsCreated;
         connection = tuva::Make<Connection>(world_, settings, VpnTunnel::Events(events));
     });
@@ -226,11 +237,6 @@ void VpnClient::AnswerHeldRequests() {
 bool VpnClient::DropTunnel() {
     std::scoped_lock lock(world_->mutex);
     return world_->newestTunnel && world_->newestTunnel->Drop();
-}
-
-bool VpnClient::CarryTraffic(std::uint64_t bytesSent, std::uint64_t bytesReceived) {
-    std::scoped_lock lock(world_->mutex);
-    return world_->newestTunnel && world_->newestTunnel->Carry(bytesSent, bytesReceived);
 }
 
 bool VpnClient::RaiseEvent(std::uint32_t event) {

@@ -1,6 +1,8 @@
 #include "vpn_tunnel.h"
 
 #include "tuva/letter_case.h"
+#include "winapi/machine.h"
+#include "winapi/machine/network.h"
 
 namespace host {
 namespace {
@@ -27,6 +29,10 @@ std::optional<Place> FindPlace(const VpnSetup& setup, std::string_view region, s
     return std::nullopt;
 }
 
+bool HasNetwork() {
+    return winapi::Machine::Current().network().reach() == winapi::Network::Reach::Internet;
+}
+
 }  // namespace
 
 VpnTunnel::VpnTunnel(std::shared_ptr<VpnWorld> world, const ConnectionSettings& settings, Events events)
@@ -45,6 +51,7 @@ result_t VpnTunnel::Connect() {
     const bool exists = ChooseServers();
     Enter(State::Connecting);
     After(world_->setup.connectMs, [this, exists] {
+        if (!HasNetwork()) return Enter(State::Disconnected, Reason::NetworkError);
         if (const auto failure = world_->setup.connectFailure) return Enter(State::Disconnected, *failure);
         if (!exists) return Enter(State::Disconnected, Reason::RegionIsNotSupported);
         Enter(State::Connected);
@@ -69,11 +76,19 @@ bool VpnTunnel::ChooseServers() {
     return true;
 }
 
-void VpnTunnel::Update(const ConnectionSettingsUpdate& update) {
+const ConnectionSettings& VpnTunnel::Update(const ConnectionSettingsUpdate& update) {
     settings_.outLocationRegion = update.outLocationRegion;
     settings_.outLocationId = update.outLocationId;
     settings_.proxyLocationRegion = update.proxyLocationRegion;
     settings_.proxyLocationId = update.proxyLocationId;
+    settings_.userDnsUrl = update.userDnsUrl;
+    return settings_;
+}
+
+const ConnectionSettings& VpnTunnel::Update(const SplitTunnelingSettings& split) {
+    settings_.splitTunneling = split;
+    if (split == SplitTunnelingSettings()) settings_.splitTunneling.reset();
+    return settings_;
 }
 
 result_t VpnTunnel::BlockTraffic() {
@@ -90,28 +105,36 @@ void VpnTunnel::Disconnect(Reason reason) {
 bool VpnTunnel::Drop() {
     if (!IsConnected(info_.state)) return false;
     Enter(State::Reconnecting, Reason::NetworkError);
-    After(world_->setup.attemptMs, [this] { Attempt(1); });
+    attempts_ = 0;
+    PlanAttempt();
     return true;
 }
 
-void VpnTunnel::Attempt(std::uint64_t number) {
+void VpnTunnel::OnNetworkChange() {
+    const bool waits = info_.state == State::Reconnecting && !step_;
+    if (!HasNetwork()) {
+        if (!Drop() && info_.state == State::Reconnecting) CancelStep();
+    } else if (waits) {
+        PlanAttempt();
+    }
+}
+
+void VpnTunnel::PlanAttempt() {
+    CancelStep();
+    if (HasNetwork()) After(world_->setup.attemptMs, [this] { Attempt(); });
+}
+
+void VpnTunnel::Attempt() {
     const ReconnectionAttempt attempt{
-        .number = number,
+        .number = ++attempts_,
         .cause = world_->setup.reconnectionCause,
         .problems = {.protocol = settings_.vpnProtocol, .vpnProvider = world_->orders.provider}};
     Tell([attempt](auto& events) { return events.OnReconnectionAttempt(attempt); });
 
     const VpnSetup& setup = world_->setup;
-    if (number >= setup.attemptsNeeded) return Enter(State::Connected);
-    if (number >= setup.attemptsAllowed) return Enter(State::Disconnected, Reason::NetworkError);
-    After(setup.attemptMs, [this, number] { Attempt(number + 1); });
-}
-
-bool VpnTunnel::Carry(std::uint64_t bytesSent, std::uint64_t bytesReceived) {
-    if (!IsConnected(info_.state)) return false;
-    info_.bytesSent += bytesSent;
-    info_.bytesReceived += bytesReceived;
-    return true;
+    if (attempts_ >= setup.attemptsNeeded) return Enter(State::Connected);
+    if (attempts_ >= setup.attemptsAllowed) return Enter(State::Disconnected, Reason::NetworkError);
+    PlanAttempt();
 }
 
 void VpnTunnel::Raise(std::uint32_t event) {

@@ -39,19 +39,24 @@ public:
     tuva::result_t Connect();
     tuva::result_t BlockTraffic();
     void Disconnect(vesp::ConnectionStateReason reason);
-    void Update(const vpn_client_facade::ConnectionSettingsUpdate& update);
+    // These answer what it has now.
+    const vpn_client_facade::ConnectionSettings& Update(
+        const vpn_client_facade::ConnectionSettingsUpdate& update);
+    const vpn_client_facade::ConnectionSettings& Update(
+        const vpn_client_facade::SplitTunnelingSettings& split);
+    void OnNetworkChange();
     // Goes down silently. Answers the sink, to be released without the lock.
     [[nodiscard]] Events End();
 
     bool Drop();
-    bool Carry(std::uint64_t bytesSent, std::uint64_t bytesReceived);
     void Raise(std::uint32_t event);
 
     const vpn_client_facade::ConnectionInfo& info() const { return info_; }
 
 private:
     bool ChooseServers();
-    void Attempt(std::uint64_t number);
+    void PlanAttempt();
+    void Attempt();
 
     void Enter(vesp::ConnectionState state,
                vesp::ConnectionStateReason reason = vesp::ConnectionStateReason::ClientRequest);
@@ -66,6 +71,7 @@ private:
     vpn_client_facade::ConnectionInfo info_{.state = vesp::ConnectionState::Disconnected};
     tuva::InterfacePtr<tuva::IRunnable> step_;
     std::uint64_t stepNumber_ = 0;  // the timer may have started a step that is cancelled
+    std::uint64_t attempts_ = 0;    // since the tunnel was lost
 };
 
 }  // namespace host

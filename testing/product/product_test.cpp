@@ -5,6 +5,8 @@
 #include <fstream>
 #include <sstream>
 
+#include "winapi/machine/clock.h"
+
 namespace host {
 namespace {
 
@@ -60,6 +62,12 @@ void ProductTest::Stop() {
 std::string ProductTest::Run(std::string_view line) {
     console().Run(line);
     return Settle();
+}
+
+std::string ProductTest::RunLong(std::string_view line) {
+    std::string said;
+    machine.clock().RunThrough([&] { said = Run(line); });
+    return said;
 }
 
 std::string ProductTest::Settle() {

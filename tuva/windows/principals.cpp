@@ -176,7 +176,11 @@ void AclBuilder::AddAllowed(PrincipalId sid, std::uint32_t accessMask) {
     entries_.push_back({std::move(sid), accessMask});
 }
 
-AclPtr AclBuilder::Build() const {
+namespace {
+
+// Of entries with a `sid` and an `accessMask`.
+template <class Entries>
+AclPtr MakeAcl(const Entries& entries, winapi::DWORD inheritance) {
     constexpr std::size_t kEntryHead = 8;
     const auto check = [](winapi::BOOL done, std::u16string_view message) {
         if (done) return;
@@ -184,17 +188,22 @@ AclPtr AclBuilder::Build() const {
         throw ResultCodeException(windows::ResultCodeFromSystemError(error), string16_t(message)) << error;
     };
     std::size_t size = sizeof(winapi::ACL);
-    for (const Entry& entry : entries_) size += kEntryHead + entry.sid.size();
+    for (const auto& entry : entries) size += kEntryHead + entry.sid.size();
     AclPtr acl(static_cast<winapi::ACL*>(winapi::LocalAlloc(winapi::LPTR, size)));
     Check(acl != nullptr);
     check(winapi::InitializeAcl(acl.get(), static_cast<winapi::DWORD>(size), winapi::ACL_REVISION),
           u"Last Error: ");
-    for (const Entry& entry : entries_)
-        check(winapi::AddAccessAllowedAceEx(acl.get(), winapi::ACL_REVISION,
-                                            winapi::OBJECT_INHERIT_ACE | winapi::CONTAINER_INHERIT_ACE,
-                                            entry.accessMask, entry.sid.data()),
+    for (const auto& entry : entries)
+        check(winapi::AddAccessAllowedAceEx(acl.get(), winapi::ACL_REVISION, inheritance, entry.accessMask,
+                                            entry.sid.data()),
               u", winErr = ");
     return acl;
+}
+
+}  // namespace
+
+AclPtr AclBuilder::Build() const {
+    return MakeAcl(entries_, winapi::OBJECT_INHERIT_ACE | winapi::CONTAINER_INHERIT_ACE);
 }
 
 SecurityAttributes::SecurityAttributes(AclPtr acl, bool inheritHandle)
@@ -203,21 +212,6 @@ SecurityAttributes::SecurityAttributes(AclPtr acl, bool inheritHandle)
       complete_(acl_ &&
                 winapi::InitializeSecurityDescriptor(&descriptor_, winapi::SECURITY_DESCRIPTOR_REVISION) &&
                 winapi::SetSecurityDescriptorDacl(&descriptor_, winapi::TRUE, acl_.get(), winapi::FALSE)) {}
-
-namespace {
-
-AclPtr MakeAcl(winapi::WELL_KNOWN_SID_TYPE account, std::uint32_t accessMask) {
-    std::uint8_t sid[winapi::SECURITY_MAX_SID_SIZE];
-    winapi::DWORD size = sizeof(sid);
-    if (!winapi::CreateWellKnownSid(account, nullptr, sid, &size)) return nullptr;
-    size += 20;  // the list's head and that of its entry, and four bytes to spare
-    AclPtr acl(static_cast<winapi::ACL*>(winapi::LocalAlloc(winapi::LPTR, size)));
-    const bool built = acl && winapi::InitializeAcl(acl.get(), size, winapi::ACL_REVISION) &&
-                       winapi::AddAccessAllowedAce(acl.get(), winapi::ACL_REVISION, accessMask, sid);
-    return built ? std::move(acl) : nullptr;
-}
-
-}  // namespace
 
 void SecurityAttributes::AddLowIntegrityLabel() {
     const PrincipalId lowIntegrity = MakeSid(16, {4096});
@@ -233,7 +227,17 @@ void SecurityAttributes::AddLowIntegrityLabel() {
 
 SecurityAttributes SecurityAttributesForWellKnownSid(winapi::WELL_KNOWN_SID_TYPE account,
                                                      std::uint32_t accessMask, bool inheritHandle) {
-    return SecurityAttributes(MakeAcl(account, accessMask), inheritHandle);
+    struct {
+        PrincipalId sid{};
+        std::uint32_t accessMask;
+    } only[] = {{PrincipalId(winapi::SECURITY_MAX_SID_SIZE), accessMask}};
+    auto size = static_cast<winapi::DWORD>(only->sid.size());
+    AclPtr acl;
+    if (winapi::CreateWellKnownSid(account, nullptr, only->sid.data(), &size)) {
+        only->sid.resize(size);
+        std::ignore = Guarded(nullptr, [&] { acl = MakeAcl(only, 0); });
+    }
+    return SecurityAttributes(std::move(acl), inheritHandle);
 }
 
 }  // namespace tuva::security

@@ -90,6 +90,12 @@ result_t RemoveAll(std::u16string_view path) {
     return RemoveFolder(string16_t(path));
 }
 
+result_t RemoveWhateverIsAt(std::u16string_view path) {
+    std::uint32_t attributes = 0;
+    if (const result_t result = GetFileAttributes(path, attributes); Failed(result)) return result;
+    return attributes & winapi::FILE_ATTRIBUTE_DIRECTORY ? RemoveAll(path) : DeleteFile(path);
+}
+
 result_t RemoveDirectoryContent(ITracer* tracer, std::u16string_view sourceDir,
                                 const std::function<bool(std::u16string_view)>& filter) {
     TUVA_TRACE(tracer, 700) << "Removing directory content from " << sourceDir;

@@ -1,6 +1,7 @@
 #include "bl/core/init_mode.h"
 #include "bl/core/tm_events.h"
 #include "bl/network/cost_aware_events.h"
+#include "bl/network/cost_aware_networking.h"
 #include "bl/product/product_locale.h"
 #include "bl/updater/update_check.h"
 #include "content.h"
@@ -164,6 +165,18 @@ TEST_F(IpmTest, SubscribersFollowTheAgreement) {
     EXPECT_EQ(Ask(), tuva::sFalse);
 }
 
+TEST_F(IpmTest, SubscribersFollowTheLanguage) {
+    EXPECT_EQ(Service()->SubscribeToContentUpdates(kNews, nullptr, listener.get()), sOk);
+    StartDelayed();
+    std::ignore = Heard();
+    std::ignore = engine->locales.Take();
+    Fire(&ILocalizationChangedEvent::OnLocalizationChanged, "en-US", "de-DE");
+    EXPECT_THAT(Heard(), ElementsAre("a "));
+    EXPECT_THAT(engine->locales.Take(), Each("de-DE"));
+    engine->Tell();
+    EXPECT_THAT(Heard(), ElementsAre("a "));
+}
+
 TEST_F(IpmTest, AFailedInitialisationLeavesNoSubscription) {
     neighbours->loadResult = tuva::eAccessDenied;
     EXPECT_EQ(Ask(), tuva::eAccessDenied);
@@ -258,6 +271,23 @@ TEST_F(IpmTest, UpdatesWaitUntilTheNetworkIsKnownToBeFree) {
     EXPECT_EQ(Update(5), tuva::sFalse);
     SetCost(PaidStatus::NotPaid);
     EXPECT_THAT(engine->updates.Take(), ElementsAre("all"));
+}
+
+// The watcher hears of a change while the product asks.
+struct BusyNetwork final : tuva::Implements<ICostAwareNetworking> {
+    result_t SetSuppressedTasks(const tuva::vector_t<TaskRule>&) override { return sOk; }
+    PaidStatus GetPaidStatus() override { return whenAsked(), PaidStatus::Unknown; }
+    std::function<void()> whenAsked;
+};
+
+TEST_F(IpmTest, AnAnswerAboutTheNetworkNeverHidesLaterNewsOfIt) {
+    const auto network = tuva::Make<BusyNetwork>();
+    network->whenAsked = [this] { SetCost(PaidStatus::NotPaid); };
+    Put<ICostAwareNetworking>(network);
+    StartDelayed();
+    std::ignore = engine->updates.Take();
+    EXPECT_EQ(Update(5), sOk);
+    EXPECT_THAT(engine->updates.Take(), ElementsAre("5"));
 }
 
 TEST_F(IpmTest, ADeferredRequestIsAnsweredAlsoWhenItsUpdateCannotBegin) {

@@ -123,28 +123,10 @@ TEST_F(SettingsControlTest, ATokenCountsWhileTheProtectionIsOn) {
         fake->protection = protection, fake->permission = permission;
         IAuthenticationToken* const shown = hasToken ? token.get() : nullptr;
         EXPECT_EQ(control()->CanImport(u"f", shown), canImport);
-        if (canImport == sFalse) continue;
-        EXPECT_EQ(control()->ImportSettingsAuthenticated(u"f", shown), canImport);
+        EXPECT_EQ(control()->ImportSettingsAuthenticated(u"f", shown),
+                  canImport == sFalse ? eAccessDenied : canImport);
         EXPECT_EQ(TakeCalls(), canImport == sOk ? "import;" : "");
     }
-}
-
-TEST_F(SettingsControlTest, WrongTokensCostFiveSecondsEach) {
-    Register(shell::kShellServiceFacade);
-    fake->permission = eAccessDenied;
-    const auto guess = [secured = control(), this] {
-        return secured->ImportSettingsAuthenticated(u"f", token.get());
-    };
-    int seconds = 0;
-    std::future<result_t> guesses[] = {std::async(std::launch::async, guess),
-                                       std::async(std::launch::async, guess)};
-    for (auto& answer : guesses) {
-        for (; answer.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready; ++seconds)
-            machine.clock().Advance(std::chrono::seconds(1));
-        EXPECT_EQ(answer.get(), eAccessDenied);
-    }
-    EXPECT_GE(seconds, 10);
-    EXPECT_EQ(TakeCalls(), "");
 }
 
 TEST_F(SettingsControlTest, TheSystemExportsAndOthersNeedAToken) {

@@ -30,7 +30,10 @@ TEST_F(HostsFileTest, FindsAndRemovesRedirectionsAndKeepsEveryOtherByte) {
         {"1.2.3.4#x s1.maker.example\n", false},
         {" \t::1\t\tS1.MAKER.example#x\n", true},
         {"1.2.3.4 http://plain.example:80/path\n", true},
-        {"1.2.3.4 maker.example alias\n", true},  // a part of a protected name
+        {"1.2.3.4 maker.example alias\n", true},  // a parent domain
+        {"10.0.0.5 s1 # my nas\n", false},
+        {"10.0.0.5 example\n", false},
+        {"10.0.0.5 aker.example\n", false},
         {"1.2.3.4 other.test s1.maker.example\n", false},
         {"1.2.3.4 www.plain.example\n", false},
         {"plain.example\n", false},

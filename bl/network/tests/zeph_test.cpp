@@ -101,6 +101,8 @@ TEST_F(ZephMonitorTest, AsksAtASwitchAndRemembersFor183Days) {
     EXPECT_EQ(StartIn(kSouth), "+south?");
     EXPECT_EQ(Get<IZEPHMonitor>()->AcceptSegment(ZephSegmentKind::National, "south"), sOk);
     EXPECT_EQ(Log() + StartIn(kSouth), "-x");
+    machine.clock().SetTime(machine.clock().Now() - winapi::Ticks100ns(std::chrono::days(184)).count());
+    EXPECT_EQ(StartIn(kSouth), "+south?");
 }
 
 TEST_F(ZephMonitorTest, AnAnswerThatCrossesASwitchLeavesTheNextQuestionAlone) {

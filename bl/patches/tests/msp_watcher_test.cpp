@@ -6,6 +6,7 @@
 #include "installer_fixture.h"
 #include "tuva/host/installer_services.h"
 #include "tuva/text.h"
+#include "winapi/files.h"
 #include "winapi/processes.h"
 
 namespace bl::patches {
@@ -184,6 +185,22 @@ TEST_F(MspWatcherTest, InstallsWhatIsSignedAndNewerThanTheNewestPatchInOrder) {
     EXPECT_THAT(Update(), ElementsAre("good"));
     EXPECT_THAT(Traces(), HasSubstr("No pending patches found"));
     EXPECT_EQ(Status(), 0);
+}
+
+TEST_F(MspWatcherTest, APackageStaysWhatWasCheckedUntilItIsInstalled) {
+    AddPackage(u"1.msp", u"1");
+    AddPackage(u"2.msp", u"2");
+    std::filesystem::create_symlink(machine.files().NativePath(u"C:\\P\\1.msp"),
+                                    machine.files().NativePath(u"C:\\P\\3.msp"));
+    machine.files().Write(u"C:\\evil", "evil");
+    winapi::DWORD error = 0;
+    machine.Before("MsiApplyPatchW", [&] {
+        if (!winapi::MoveFileExW(u"C:\\evil", u"C:\\P\\2.msp", winapi::MOVEFILE_REPLACE_EXISTING))
+            error = winapi::GetLastError();
+    });
+    EXPECT_THAT(Update(), ElementsAre("pending 2", "1 over -: 0", "2 over 1: 0", "installed 2", "good"));
+    EXPECT_EQ(error, winapi::ERROR_SHARING_VIOLATION);
+    EXPECT_THAT(Traces(), HasSubstr("Package C:\\P\\3.msp is a link or in use"));
 }
 
 TEST_F(MspWatcherTest, ACodeOtherThanZeroEndsTheFamilyAndIsTheStatusUntilLaterStarts) {

@@ -67,7 +67,11 @@ TEST_F(UnacceptorTest, OnlyAStopWhileLeavingIsMadeUpForAtTheNextStart) {
         Fire(&IStartupDelayedEvent::OnStartupDelayed);
     }
     EXPECT_EQ(Accepted(), 0);
-    EXPECT_EQ(Stored<std::uint32_t>("MyNorvaneAgreementUnacceptor", "LastConnectionStatus"), 5);
+
+    agreements->Answer("MyNorvane", true);
+    Restart();
+    Fire(&IStartupDelayedEvent::OnStartupDelayed);
+    EXPECT_EQ(Accepted(), 1) << "it is made up for once";
 }
 
 }  // namespace

@@ -22,6 +22,10 @@ struct InstallationTest : ProductUpdateTest {
         Fire(&vesp::IActionDecidersOnVpnConnectionEvents::OnVpnDisconnectedChanged, disconnected);
         Settle();
     }
+    void AMinutePasses() {
+        Advance(winapi::Ticks100ns(1min));
+        Settle();
+    }
     // The last run of the product ended in this state, with an announcement.
     void Leave(ProductUpdateState state, StartupType kind) {
         Restart();
@@ -31,6 +35,7 @@ struct InstallationTest : ProductUpdateTest {
         Store("ProductUpdate", "ContentId", string16_t(u"A"));
         Store("ProductUpdate", "ContentSource", static_cast<std::uint32_t>(ContentSource::Messages));
         Store("ProductUpdate", "RemindInDays", 7u);
+        Store("ProductUpdate", "InstallRetryCount", std::int32_t{2});
         around->startKind = kind;
     }
     void StartIn(ProductUpdateState state, StartupType kind) {
@@ -49,7 +54,9 @@ TEST_F(InstallationTest, IsSilentWhenTheUserWantsItAndNothingSpeaksAgainstIt) {
     EXPECT_EQ(setup->installations, 0);
     EXPECT_EQ(DueIn(kSystemState), 1h);
 
-    SetVpn(true);
+    SetVpn(true), SetVpn(false), AMinutePasses();  // another location
+    EXPECT_EQ(State(), WaitConflictTasks);
+    SetVpn(true), AMinutePasses();
     EXPECT_EQ(State(), Stage1Finished);
     EXPECT_EQ(setup->installations, 1);
     EXPECT_THAT(around->states, ElementsAre("ProductForceUpdateNeedReboot"));
@@ -128,7 +135,7 @@ TEST_F(InstallationTest, GoesOnWhereTheLastRunEnded) {
         {WaitRemindLaterSchedule, kRestart, WaitRemindLaterSchedule},
         {DownloadDistrSilent, kRestart, WaitReloadDistrSchedule},
         {ShowNewVersion, kReboot, WaitRemindLaterSchedule},
-        {WaitSilentInstRes, kRestart, WaitSilentInstRes, 1},
+        {WaitSilentInstRes, kRestart, WaitStartInstall},
         {WaitSilentInstRes, kReboot, WaitStartInstall},
         {WaitInteractInstRes, kRestart, WaitInteractInstRes},
         {WaitInteractInstRes, kReboot, WaitRemindLaterSchedule},
@@ -227,14 +234,35 @@ TEST_F(InstallationTest, TheUserInterfaceHasOneSetupAtATime) {
     EXPECT_EQ(State(), Stage1Failed);
 }
 
+TEST_F(InstallationTest, ARebootThatBringsNoNewVersionWithinADayHasFailed) {
+    StartIn(Stage1Finished, StartupType::NotFirstStartInSession);
+    EXPECT_FALSE(DueIn(kSecondStage));
+    StartIn(Stage1Finished, StartupType::FirstStartAfterReboot);
+    EXPECT_THAT(around->states, testing::Contains("ProductForceUpdateNeedReboot"));
+    Advance(winapi::Ticks100ns(23h));
+    RestartProduct();
+    EXPECT_EQ(DueIn(kSecondStage), 1h);
+    Advance(winapi::Ticks100ns(1h));
+    Settle();
+    EXPECT_EQ(State(), WaitStartInstall);
+    EXPECT_EQ(Retries(), 1);
+    EXPECT_TRUE(around->ap);
+    EXPECT_THAT(around->states, testing::Not(testing::Contains("ProductForceUpdateNeedReboot")));
+    Withdraw();
+    EXPECT_EQ(State(), WaitForNewVersion);
+}
+
 // The key of a setup that runs as the user is open to him.
 TEST_F(InstallationTest, TheUserInterfaceHasNoSayInASilentInstallation) {
-    StartIn(WaitSilentInstRes, StartupType::NotFirstStartInSession);
+    const std::uint32_t process = machine.processes().Add({.path = FakeSetup::kPath});
+    Leave(WaitSilentInstRes, StartupType::NotFirstStartInSession);
+    Store("ProductUpdate", "SetupPath", string16_t(FakeSetup::kPath));
+    Launch();
     setup->Report(MakeSetupResultLocation(*locator), 0, 0, true);
     EXPECT_EQ(Get<IProductUpdate>()->OnSetupStarted(FakeSetup::kGone), sOk);
+    machine.processes().End(process);
     Settle();
-    EXPECT_EQ(State(), WaitSilentInstRes);
-    Fire(&IGoingToStopEvent::OnGoingToStop);
+    EXPECT_EQ(State(), WaitStartInstall) << "its own setup has left no result";
 }
 
 TEST_F(InstallationTest, TheUserMayInstallTheVersionHimself) {

@@ -182,11 +182,5 @@ TEST_F(IpmStatisticsTest, AHundredGoAtOnceAndFewerWithEveryPeriod) {
     EXPECT_EQ(DueIn(kFlushing), 600s);
 }
 
-TEST(StatisticsStreamIdTest, ANumberStandsForItself) {
-    EXPECT_EQ(StatisticsStreamId("0Xae69AE6"), 0xAE69AE6u);
-    EXPECT_EQ(StatisticsStreamId("123456789"), 0xCBF43926u);
-    EXPECT_THROW(StatisticsStreamId("ü"), std::runtime_error);
-}
-
 }  // namespace
 }  // namespace bl::statistics

@@ -38,13 +38,11 @@ struct FakeControl final : Implements<product_platform::IStructuredFeatureUsageC
 };
 
 TEST_F(StatisticsHelpersTest, ActionsOnMessagesReachTheControlLater) {
-    EXPECT_EQ(IpmTechnicalUsage(nullptr, context->threadPool, true).Add(u"Toast", {}), sFalse);
+    EXPECT_EQ(IpmTechnicalUsage(nullptr, context->threadPool).Add(u"Toast", {}), sFalse);
     const auto control = Make<FakeControl>();
-    for (const bool flush : {false, true}) {
-        EXPECT_EQ(IpmTechnicalUsage(control, context->threadPool, flush).Add(u"Toast", {"Ready", "c1"}), sOk);
-        Settle();
-    }
-    EXPECT_EQ(control->calls, "Toast Action c1;Toast Action c1;flush;");
+    EXPECT_EQ(IpmTechnicalUsage(control, context->threadPool).Add(u"Toast", {"Ready", "c1"}), sOk);
+    Settle();
+    EXPECT_EQ(control->calls, "Toast Action c1;flush;");
 }
 
 }  // namespace

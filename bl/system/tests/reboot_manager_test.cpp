@@ -110,6 +110,11 @@ TEST_F(RebootManagerTest, TellsARebootFromARestartAndFromAClockThatJumped) {
     EXPECT_THAT(StartProduct(), Pair(true, StartupType::FirstStartAfterReboot));
     EXPECT_THAT(StartProduct(), Pair(false, StartupType::NotFirstStartInSession));
     EXPECT_EQ(Stored<std::uint32_t>("", "RebootsSinceInstall"), 1);
+    machine.clock().SetTime(In(3h).ticks());
+    StartProduct();
+    machine.clock().SetTime(In(-3h).ticks());
+    Reboot();
+    EXPECT_THAT(StartProduct(), Pair(true, StartupType::FirstStartAfterReboot));
 
     const std::u16string marker = u"Global\\" + std::u16string(GetInstallMarkerKeyName("vesp21.26"));
     EXPECT_THAT(machine.SecurityOf(marker).entries,
@@ -223,11 +228,13 @@ TEST_F(RebootManagerTest, ARebootRequestSurvivesRestartsButNotTheReboot) {
     EXPECT_EQ(DueIn(kOsReboot), 1h);
     EXPECT_THAT(ToldWithin(1h), ElementsAre("UpdateNeedReboot"));
     EXPECT_THAT(ToldWithin(1h), IsEmpty());
+    machine.clock().SetTime(In(-100h).ticks());
     StartProduct();
     EXPECT_THAT(ToldWithin(0s), ElementsAre("UpdateNeedReboot"));
 
     Advance(1min);
     Manager()->SetOsRebootTime(In(1h));
+    Manager()->SetServiceRestartTimeNoAsk(In(1h));
     stopping = true;
     Advance(2h);
     machine.Reboot();

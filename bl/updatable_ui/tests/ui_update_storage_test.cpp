@@ -21,6 +21,16 @@ const NamedFiles kNew{{"UI\\main.html", "new"}, {"ui.dll", "new library"}};
 
 struct Killed {};
 
+struct Locker final : tuva::Implements<product_platform::IProductModulesUpdateLocker> {
+    struct Lock final : tuva::Implements<product_platform::IProductModulesUpdateLock> {
+        bool IsNotAcquired() override { return false; }
+        tuva::result_t Unlock() override { return tuva::sOk; }
+    };
+    using LockPtr = tuva::InterfacePtr<product_platform::IProductModulesUpdateLock>;
+    tuva::result_t Lock(LockPtr& lock) override { return lock = tuva::Make<struct Lock>(), tuva::sOk; }
+    tuva::result_t TryLock(LockPtr& lock) override { return Lock(lock); }
+};
+
 struct UiUpdateStorageTest : vesp::LogicTest {
     UiUpdateStorage MakeStorage() {
         locator->AddAll(tuva::Make<host::JsonStorageFactory>());
@@ -29,7 +39,9 @@ struct UiUpdateStorageTest : vesp::LogicTest {
         for (const auto& [name, value] :
              {std::pair{u"DataFolder", u"C:\\Data"}, {u"ProductFolder", u"C:\\Product"}})
             machine.registry().SetText(u"HKLM\\SOFTWARE\\Product\\environment", name, value);
-        return {*locator, tracer.get(), u"ID"};
+        UiUpdateStorage made(*locator, tracer.get(), u"ID");
+        EXPECT_EQ(made.LockProduct(*tuva::Make<Locker>()), tuva::sOk);
+        return made;
     }
 
     void Put(const NamedFiles& files, const string16_t& folder) {

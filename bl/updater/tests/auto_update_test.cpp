@@ -156,8 +156,10 @@ TEST_F(AutoUpdateTest, NoScheduledRunDuringSleepNorSoonAfter) {
     EXPECT_TRUE(Reschedules([&] { EXPECT_EQ(Start(true), tuva::eOperationCancelled); }));
     Advance(10min);
     EXPECT_EQ(Start(true), tuva::sOk);
-    machine.clock().SetTime(resumed.ticks() - 1);
+    machine.clock().SetTime(resumed.ticks() - winapi::Ticks100ns(24h).count());
     EXPECT_EQ(Start(true), tuva::sOk);
+    now->last = DateTime::Now();
+    EXPECT_EQ(Planned().first, 120);
 }
 
 TEST_F(AutoUpdateTest, EachCauseTouchesTheScheduleOnce) {

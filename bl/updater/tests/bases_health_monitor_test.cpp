@@ -76,6 +76,7 @@ struct BasesHealthMonitorTest : UpdateFixture {
 
 TEST_F(BasesHealthMonitorTest, EnoughCriticalResultsForLongEnoughRestartTheService) {
     Tune("<UpdateMinHoursFailPeriod>0</UpdateMinHoursFailPeriod><UpdateMaxFailCount>3</UpdateMaxFailCount>");
+    Store("BasesHealthMonitor", "FirstUpdateFailTime", DateTime(DateTime::Now().ticks() + 1));
     Fail(1);
     EXPECT_THAT(Traces(),
                 HasSubstr("result codes [0x5;0x8000005a] marks as critical; updateMinHoursFailPeriod = 24; "

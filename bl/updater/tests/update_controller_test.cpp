@@ -179,6 +179,8 @@ TEST_F(UpdateControllerTest, LocalFilesAreVerifiedAfterTrouble) {
     Advance(1s);
     Notify(Task(TaskState::Completed));
     EXPECT_FALSE(Settings().verifyLocalFiles);
+    machine.clock().SetTime(machine.clock().Now() - winapi::Ticks100ns(1h).count());
+    EXPECT_TRUE(Settings().verifyLocalFiles);
 }
 
 TEST_F(UpdateControllerTest, TheEndsOfRunsAreRemembered) {

@@ -48,7 +48,9 @@ struct Connection final : tuva::Implements<tuva::IVpnServiceConnection, tuva::IV
                                       to.proxyLocationRegion + to.proxyLocationId + to.userDnsUrl));
     }
     result_t PrepareToConnect() override { return calls->Add("prepare"); }
-    result_t SetSplitTunnelingSettings(const SplitTunnelingSettings&) override { return calls->Add("split"); }
+    result_t SetSplitTunnelingSettings(const SplitTunnelingSettings& settings) override {
+        return calls->Add(settings == SplitTunnelingSettings() ? "split none" : "split");
+    }
 
     const std::shared_ptr<Calls> calls;
 };
@@ -86,6 +88,7 @@ struct Client final : tuva::Implements<tuva::IVpnServiceClient> {
 struct VpnClientFacadeTest : vesp::LogicTest {
     VpnClientFacadeTest() {
         PutEvents<IInternetStateEvents>();
+        PutEvents<licensing::agreements::IAcceptanceFactChangedEvent>();
         Put<tuva::IVpnServiceClient>(client);
         Register(kInfraRequestErrorPublisher);
         Register(kVpnClientFacade);
@@ -100,7 +103,7 @@ struct VpnClientFacadeTest : vesp::LogicTest {
                                       .proxyLocationRegion = "c",
                                       .proxyLocationId = "d",
                                       .userDnsUrl = "e",
-                                      .splitTunneling = SplitTunnelingSettings(),
+                                      .splitTunneling = SplitTunnelingSettings{1, {u"f"}},
                                       .vpnProtocol = vesp::VpnProtocol::Hydra};
 };
 
@@ -116,7 +119,7 @@ TEST_F(VpnClientFacadeTest, TheStateOfTheLastConnectionDecidesOnTheNext) {
         {State::Connecting, tuva::eAlreadyExists, {"info"}},
         {State::Reconnecting, tuva::eAlreadyExists, {"info"}},
         {State::Connected, tuva::eAlreadyExists, {"info"}},
-        {State::TrafficLeakPrevention, sOk, {"info", "update abcde", "prepare", "connect"}},
+        {State::TrafficLeakPrevention, sOk, {"info", "update abcde", "split", "prepare", "connect"}},
         {State::Disconnected,
          sOk,
          {"info", "release", "protocol Hydra", "create", "split", "prepare", "connect"}},
@@ -132,6 +135,21 @@ TEST_F(VpnClientFacadeTest, TheStateOfTheLastConnectionDecidesOnTheNext) {
 
     calls.failing = "info";
     EXPECT_EQ(Controller()->Connect(settings), tuva::eAlreadyExists);
+}
+
+TEST_F(VpnClientFacadeTest, AConnectionThatIsUsedAgainForgetsTheOldSplitTunnelling) {
+    ASSERT_EQ(Controller()->Connect(settings), sOk);
+    calls.state = State::TrafficLeakPrevention;
+    calls.failing = "split none";
+    EXPECT_THROW(std::ignore = Controller()->Connect({}), tuva::CheckResultFailedException);
+    calls.failing.clear();
+    calls.Take();
+    for (const char* split : {"split none", ""}) {
+        EXPECT_EQ(Controller()->Connect({}), sOk);
+        Lines made = calls.Take();
+        EXPECT_EQ(std::erase(made, split), *split ? 1u : 0u);
+        EXPECT_THAT(made, ElementsAre("info", "update ", "prepare", "connect"));
+    }
 }
 
 TEST_F(VpnClientFacadeTest, AFailureOfTheClientIsThrownAndEndsTheAttempt) {

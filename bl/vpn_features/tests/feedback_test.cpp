@@ -118,6 +118,9 @@ TEST_F(FeedbackTest, ThirtyDaysLieBetweenRequestsAndEachTriggerAsksTwiceAtMost) 
     Advance(kWait + 1s);
     EXPECT_EQ(Hit(kFavourite, 2), sFalse);
     EXPECT_EQ(Counts(), "2/2 0/0 2/2 ");
+
+    machine.clock().SetTime(machine.clock().Now() - winapi::Ticks100ns(2 * kWait).count());
+    EXPECT_EQ(Hit(kWiFi, 15), sOk);
 }
 
 TEST_F(FeedbackTest, TheFlagTurnsItOnAndOff) {

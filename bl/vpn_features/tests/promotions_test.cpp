@@ -161,6 +161,14 @@ TEST_F(PromotionsTest, OnlyWhatFitsIsAsked) {
     EXPECT_THAT(AskedAfter(days(1)), ElementsAre("IpProtection"));
 }
 
+TEST_F(PromotionsTest, AClockThatWasAheadHoldsTheNextOneUpForNoLongerThanUsual) {
+    Store(kSection, "LastShownTime",
+          DateTime(DateTime::Now().ticks() + winapi::Ticks100ns(days(1000)).count()));
+    EXPECT_THAT(AskedAfter(days(30)), IsEmpty());
+    EXPECT_THAT(AskedAfter(days(14)), IsEmpty());
+    EXPECT_THAT(AskedAfter(days(1)), ElementsAre("IpProtection"));
+}
+
 TEST_F(PromotionsTest, WithoutAGoodInstallDateNothingIsAskedNorCounted) {
     const auto tomorrow = DateTime::Now().ToEpochSeconds() + 86'400 * 100;
     const std::u16string bad[] = {u"", u"yesterday", u"12.05.2020", u"99999999999999999999",

@@ -183,6 +183,12 @@ TEST_F(UserSurveyTest, ADeclinedSurveyComesBackLaterAndLater) {
     EXPECT_EQ(Stored<std::uint32_t>(kSection, "SurveyDeclineCount"), 0);
     Advance(days(120));
     EXPECT_THAT(ShownAfterFive(), ElementsAre("b"));
+
+    EXPECT_EQ(Survey()->OnSurveyDeclined(), sOk);
+    machine.clock().SetTime(machine.clock().Now() - winapi::Ticks100ns(days(1000)).count());
+    EXPECT_THAT(ShownAfterFive(), IsEmpty());
+    Advance(days(120));
+    EXPECT_THAT(ShownAfterFive(), ElementsAre("b"));
 }
 
 TEST_F(UserSurveyTest, ACompletedSurveyNeverComesBack) {

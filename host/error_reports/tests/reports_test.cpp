@@ -57,12 +57,19 @@ TEST_F(ReportsTest, ACrashIsNamedOnceAndItsFilesGoAfterAWeek) {
               "trace        " + kTrace + ", 53 bytes\n" +
                   "dump         VESP.21.26.1.404_01.05_09.00_1234.WER.full.dmp, 4096 bytes\n");
 
-    Restart();  // nobody asks for the logic in this run
+    Restart();
     Run("clock +6d");
     EXPECT_FALSE(std::filesystem::is_empty(machine.files().NativePath(kLogs)));
     Run("clock +2d");
     EXPECT_TRUE(std::filesystem::is_empty(machine.files().NativePath(kLogs)));
     EXPECT_EQ(Run("reports"), "There are no report files.\n");
+}
+
+TEST_F(ReportsTest, TheUserInterfaceLooksForCrashesWhenItStarts) {
+    Run("reports crash");
+    Run("clock +1m");
+    EXPECT_THAT(Restart(), HasSubstr("qmx.exe has crashed in bl_vesp.dll.\n"));
+    EXPECT_EQ(Restart(), "");
 }
 
 TEST_F(ReportsTest, TheCheckWaitsForTheInternetAlsoAtTheStop) {

@@ -87,9 +87,9 @@ TEST_F(HttpTest, DownloadsThroughARedirectWithProgress) {
     EXPECT_TRUE(std::string(body) ==
                 std::string(10'000, 'a') + std::string(10'000, 'b') + std::string(10'000, 'c'));
     EXPECT_FALSE(store.requests().at(0).headers.contains("authorization"));
-    EXPECT_THAT(Traces(), AllOf(HasSubstr("Checking SSL certificate for url https://my.norvane.example/get"),
-                                HasSubstr("Checking SSL certificate for url https://store.example:8443/"),
-                                Not(HasSubstr("hush"))));
+    EXPECT_THAT(Traces(),
+                AllOf(HasSubstr("Checking SSL certificate of my.norvane.example\n"),
+                      HasSubstr("Checking SSL certificate of store.example:8443\n"), Not(HasSubstr("hush"))));
     EXPECT_EQ(Begin(u"https://my.norvane.example/none").get(),
               End(tuva::eUnspecifiedError, "text/plain", u"https://my.norvane.example/none"));
 }
@@ -257,6 +257,30 @@ TEST_F(HttpTest, AProxyThatDemandsALoginBringsAQuestion) {
                 AllOf(HasSubstr("The request goes on.\n"), HasSubstr("demands a login")));
     EXPECT_THAT(Run("refuse"), HasSubstr("fetch: the proxy got no login that it takes\n"));
     EXPECT_THAT(Traces(), Not(HasSubstr("secret")));
+}
+
+TEST_F(HttpTest, ALoginReachesOnlyTheProxyThatTheUserWasAskedAbout) {
+    Server work("http://work.example:8080"), cafe("http://cafe.example:3128");
+    const auto loginsAt = [](Server& proxy) {
+        std::string logins;
+        for (Server::Request& request : proxy.requests())
+            logins += request.headers["proxy-authorization"] + ";";
+        return logins;
+    };
+    for (Server* const proxy : {&work, &cafe})
+        proxy->On("*", [](Server::Request request) {
+            return Server::Reply{.status = request.headers.contains("proxy-authorization") ? 200 : 407};
+        });
+    Start();
+    Run("proxy work.example:8080");
+    EXPECT_THAT(Run("fetch http://far.example/a"), HasSubstr("work.example:8080 demands a login"));
+    Run("proxy cafe.example:3128");
+    EXPECT_THAT(Run("fetch http://far.example/b"), Not(HasSubstr("demands")));
+    EXPECT_THAT(Run("answer bob pa save"), HasSubstr("cafe.example:3128 demands a login"));
+    EXPECT_EQ(Run("proxy"), "The product uses the proxy cafe.example:3128.\n");
+    Run("answer guest free");
+    EXPECT_EQ(loginsAt(work), ";Basic Ym9iOnBh;");
+    EXPECT_EQ(loginsAt(cafe), ";Basic Z3Vlc3Q6ZnJlZQ==;");
 }
 
 TEST_F(HttpTest, TheHostsClientSendsHeadersAndCountsTheMachinesClock) {

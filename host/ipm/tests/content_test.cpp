@@ -111,6 +111,9 @@ TEST_F(ContentTest, FlagsAndThePortalsOfferArriveUnlessTheNetworkIsMetered) {
 
     const std::string_view read[] = {R"("Contents":["a"])"};
     EXPECT_EQ(Get<ipm_pdk::IIpmComponent>()->SendStatistics(read), sOk);
+    EXPECT_EQ(Run("statistics"), "Nothing was sent.\n");
+    for (const char* line : {"agreements accept Zeph", "agreements accept Marketing"}) Run(line);
+    EXPECT_EQ(Get<ipm_pdk::IIpmComponent>()->SendStatistics(read), sOk);
     EXPECT_THAT(Run("statistics"), HasSubstr("Ipm {\"Contents\":[\"a\"]}\n"));
 }
 
@@ -247,8 +250,11 @@ TEST_F(ContentTest, SubscribersHearOfChangesOnlyAndTheStopEndsATransfer) {
     server->On("/index.json", [&](auto&) { return server->Hold(), LoopbackServer::Reply(); });
     AskEngine(*listener);
     server->AwaitHeld();
+    const std::size_t requests = server->requests().size();
+    AskEngine(*listener);
     Stop();
-    EXPECT_EQ(listener->heard, "failed; ");
+    EXPECT_EQ(listener->heard, "failed; failed; ");
+    EXPECT_EQ(server->requests().size(), requests) << "one transfer serves all who ask meanwhile";
 }
 
 }  // namespace

@@ -42,6 +42,11 @@ TEST_F(NewsTest, AreAnnouncedOnceAndStayRead) {
     EXPECT_EQ(Run("news"), "a: Hello (read)\nb (read)\n");
 }
 
+TEST_F(NewsTest, CannotSteerTheConsole) {
+    Publish({R"("contentId":"a","text1":"Free\r\n> eula revoke\u001b[2K")"});
+    EXPECT_EQ(Run("news"), "a: Free\\x0d\\x0a> eula revoke\\x1b[2K (unread)\n");
+}
+
 TEST_F(NewsTest, RepeatUntilTheyWereReadOftenEnough) {
     const std::string repeated = R"("contentId":"a","repeatPeriod":24,"repeatCount":2)";
     EXPECT_THAT(Publish({repeated}), HasSubstr("(a) is listed."));

@@ -62,6 +62,7 @@ TEST_F(PortalTest, SigningInLastsUntilSigningOut) {
     EXPECT_EQ(login, u"ann");
     EXPECT_EQ(Run("portal offline"), "The portal can't be reached.\n");
     EXPECT_NE(Shown(), kSignedIn);
+    EXPECT_EQ(Run("portal logout"), "portal: the product isn't connected to the portal\n");
     EXPECT_EQ(Run("portal online"), "The portal can be reached again.\n");
     EXPECT_EQ(Shown(), kSignedIn);
 
@@ -145,7 +146,7 @@ TEST_F(PortalTest, ASignInWaitsOnTheMachinesClockUntilTheStop) {
     EXPECT_EQ(Shown(), kSignedOut);
 }
 
-TEST_F(PortalTest, AStopWhileLeavingWithdrawsTheAgreementsAtTheNextStart) {
+TEST_F(PortalTest, AStopWhileLeavingWithdrawsTheAgreementsOnceAtTheNextStart) {
     WriteSetup(R"({"unregisterMs": 60000})");
     Start();
     SignIn();
@@ -154,6 +155,9 @@ TEST_F(PortalTest, AStopWhileLeavingWithdrawsTheAgreementsAtTheNextStart) {
     Restart();
     EXPECT_EQ(Shown(), kSignedOut);
     EXPECT_EQ(Accepted(), 0);
+    Run("agreements accept MyNorvane");
+    Restart();
+    EXPECT_EQ(Accepted(), 1);
 }
 
 TEST_F(PortalTest, PreinstalledCredentialsRegisterTheProductOnce) {

@@ -38,19 +38,21 @@ constexpr std::uint32_t kLogicsOfTheModule[] = {
 
 // What is truly so on a machine where no server answers, and that no update, partner or setup has touched.
 constexpr std::string_view kTrueHere[] = {
-    "Startup returned error, err = 0x8000004b",           // the first start ends with the installation
-    "ReadDataFromNode. GetNode failed",                   // nobody has answered an agreement
-    "no source has a good index",                         // no server
-    "host/updater/source.cpp",                            // no server
-    "bl/product_update/component_config.cpp",             // no campaign has come
-    "GetRegStorage(KeyPath(), storage, false)",           // no setup has run
-    "Setup result without ErrorCategory",                 //
-    "Skip OEM version check, because Eula is accepted",   //
-    "GetInstalledProductInfo(productId)",                 // no partner
-    "SendAll: feature is missed",                         // nothing has been used
-    "Failed to get full image name, error - 0x8000004c",  // a program doesn't run
-    "!IsStopping()",                                      // what the stop refuses
-    "The proccess is stopping.",                          //
+    "Startup returned error, err = 0x8000004b",             // the first start ends with the installation
+    "ReadDataFromNode. GetNode failed",                     // nobody has answered an agreement
+    "Failed to send event via ZEPH transport: 0x80000042",  // nor agreed to statistics
+    "bl/statistics/error_watch_cache.cpp",                  //
+    "no source has a good index",                           // no server
+    "host/updater/source.cpp",                              // no server
+    "bl/product_update/component_config.cpp",               // no campaign has come
+    "GetRegStorage(KeyPath(), storage, false)",             // no setup has run
+    "Setup result without ErrorCategory",                   //
+    "Skip OEM version check, because Eula is accepted",     //
+    "GetInstalledProductInfo(productId)",                   // no partner
+    "SendAll: feature is missed",                           // nothing has been used
+    "Failed to get full image name, error - 0x8000004c",    // a program doesn't run
+    "!IsStopping()",                                        // what the stop refuses
+    "The proccess is stopping.",                            //
 };
 
 struct WholeProductTest : ProductTest {

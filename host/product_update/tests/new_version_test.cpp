@@ -6,6 +6,7 @@
 #include "host/process/installation.h"
 #include "testing/loopback_server.h"
 #include "testing/product/product_test.h"
+#include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
 
 namespace host {
@@ -64,10 +65,14 @@ struct SetupTest : NewVersionTest {
 
 TEST_F(SetupTest, TheNewVersionIsInstalledWhenTheVpnIsOff) {
     Start();
-    Run("connect");
+    Run("agreements accept Zeph");
+    RunLong("connect");
     Offer("21.27.0.1 wizard=install");
     EXPECT_THAT(Run("newversion"), HasSubstr("WaitConflictTasks"));
-    EXPECT_THAT(Run("disconnect"), HasSubstr("ended well"));
+    Run("connect us_New_York"), Run("clock +2m");
+    EXPECT_THAT(Run("newversion"), HasSubstr("WaitConflictTasks"));
+    Run("disconnect");
+    EXPECT_THAT(Run("clock +1m"), HasSubstr("ended well"));
     EXPECT_THAT(Run("newversion"),
                 AllOf(HasSubstr("Stage1Finished"), HasSubstr("The last setup ended well.")));
     EXPECT_THAT(Run("statistics"), ContainsRegex("0x701e6b9a [^\n]*\"eventType\":4"));
@@ -88,6 +93,30 @@ TEST_F(SetupTest, AnotherVersionThanTheOfferedOneIsNeverInstalled) {
     EXPECT_THAT(Run("newversion"), HasSubstr("WaitReloadDistrSchedule"));
     site.On("/setup", {.body = Make("21.27.0.1 wizard=later")});  // the maker has noticed it
     EXPECT_THAT(Run("clock +4h"), HasSubstr("The setup shows version 21.27.0.1"));
+}
+
+TEST_F(SetupTest, TheUserMayInstallItHimself) {
+    Start();
+    EXPECT_THAT(Run("newversion install"), HasSubstr("there is no new version"));
+    Offer("21.27.0.1 wizard=later");
+    EXPECT_THAT(Run("newversion install"), HasSubstr("installs version 21.27.0.1 for the user"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("The last setup ended well"));
+}
+
+TEST_F(SetupTest, AServerThatFallsSilentCostsOnlyTheAttempt) {
+    Start();
+    const std::string setup = Make("21.27.0.1 wizard=later name=" + std::string(100'000, 'x'));
+    site.On("/setup", {.length = setup.size(), .stream = [this, setup](std::uint64_t offset) {
+                           if (offset != 0) site.Hold();
+                           return setup.substr(offset, 1000);
+                       }});
+    Run("newversion offer 21.27.0.1 https://get.norvane.example/setup");
+    Run("task Updater start");
+    console().Run("clock +25h");
+    site.AwaitHeld();
+    for (int minute = 0; minute < 1000 && !host().Settle(std::chrono::milliseconds(5)); ++minute)
+        machine.clock().Advance(std::chrono::minutes(1));
+    EXPECT_THAT(Run("newversion"), HasSubstr("WaitReloadDistrSchedule"));
 }
 
 TEST_F(SetupTest, TheLogsOfAFailedInstallationAreOfferedAsAReport) {
@@ -126,19 +155,42 @@ TEST_F(SetupTest, TheFirstStartAfterAnUpgradeTellsWhatIsNew) {
 // Nobody has announced it: the device's maker keeps it at an address that the device came with.
 TEST_F(SetupTest, ADeviceLooksForANewerVersionUntilTheLicenceAgreementIsAccepted) {
     Start();
+    Run("portal login ann open-sesame");
     Run("eula revoke");
     Store("", "UseUnifiedAppId", tuva::string8_t("1"));
     Store("ProductUpdate", "OemScenarioTfuUrl",
-          tuva::string16_t(u"https://get.norvane.example/device/<RequestCounter>"));
+          tuva::string16_t(u"https://get.norvane.example/device/<RequestCounter>?key=<token>"));
     site.On("/device/1", {.body = Make("21.27.0.1 name=Z4W"),
                           .contentType = "application/octet-stream",
                           .headers = {{"ETag", "seven"}}});
     Restart();
-    Run("clock +8d");
+    for (const char* line : {"net off", "clock +8d", "net on", "clock +1h"}) Run(line);
+    ASSERT_FALSE(site.requests().empty());
+    for (auto request : site.requests()) {
+        const std::string token = request.target.substr(request.target.find('=') + 1);
+        EXPECT_THAT(token, Not(IsEmpty()));
+        EXPECT_THAT(Traces(), Not(HasSubstr(token)));
+    }
     EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("Stage1Failed"), HasSubstr("21.27.0.1")));
     EXPECT_THAT(Run("status"), HasSubstr("NewVersionAvailable"));
     Run("eula accept");
     EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("WaitForNewVersion"), HasSubstr("No new version")));
+}
+
+TEST_F(NewVersionTest, FollowsTheLanguage) {
+    vesp::LoopbackServer server("https://ipm.norvane.example");
+    const auto offer = [](const std::string& locale, const std::string& version) {
+        return R"({"id":"00112233-4455-6677-8899-aabbccddeeff","locale":")" + locale +
+               R"(","content":{"type":2065118243,"value":{"contentId":")" + locale + R"(","newVersion":")" +
+               version + R"("}}})";
+    };
+    Start();
+    server.On("/index.json",
+              {.body = R"({"items":[)" + offer("en", "21.27") + "," + offer("de", "21.28") + "]}"});
+    Run("content 0x7B173423 update");
+    EXPECT_THAT(Run("newversion"), HasSubstr("21.27"));
+    Run("locale de");
+    EXPECT_THAT(Run("newversion"), HasSubstr("21.28"));
 }
 
 TEST_F(NewVersionTest, AMessageOfTheMakerGoesBeforeACampaign) {

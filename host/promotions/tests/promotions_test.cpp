@@ -53,8 +53,7 @@ TEST_F(PromotionsTest, ASurveyComesAfterFiveGoodConnectionsUntilItIsTaken) {
     const auto connectFiveTimes = [&] {
         std::string said;
         for (int i = 0; i < 5; ++i) {
-            Run("connect");
-            Run("clock +1s");  // the tunnel is up
+            RunLong("connect");
             said += Run("disconnect");
         }
         return said;

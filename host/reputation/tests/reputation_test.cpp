@@ -1,4 +1,5 @@
 #include "bl/agreements/acceptance_statistic.h"
+#include "bl/core/init_mode.h"
 #include "bl/core/logic.h"
 #include "bl/network/zeph.h"
 #include "bl/updater/hotfix_events.h"
@@ -71,6 +72,21 @@ TEST_F(ReputationTest, HearsOfProxiesAndOfWakingUp) {
     EXPECT_EQ(client().log().networkChanges - before, 1);
     host().power->Fire(&tuva::ISystemPowerEvents::OnSystemWakedUp);
     EXPECT_EQ(client().log().networkChanges - before, 3) << "of the waking, and of the end of the standby";
+}
+
+TEST_F(ReputationTest, TheProductKeepsTheMachinesIdForAMigration) {
+    struct Migration final : tuva::Implements<IInitMode> {
+        bool IsInitMode() override { return true; }
+        std::uint32_t GetInitMode() override { return BL_INITMODE_MIGRATION; }
+        bool CheckInitModeOnStart() override { return false; }
+    };
+    Start();
+    host().locator->AddAll(tuva::Make<Migration>());
+    tuva::vector_t<std::uint8_t> id;
+    EXPECT_EQ(
+        Get<IZephAdditionalInfoProvider>()->GetAdditionalInfo(bl::statistics::DwelHardwareId::kSerId, id),
+        sOk);
+    EXPECT_FALSE(id.empty());
 }
 
 TEST_F(ReputationTest, StartsWithTheHotfixAndAsksForAdditionalData) {

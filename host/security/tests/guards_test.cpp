@@ -8,6 +8,7 @@
 #include "testing/product/product_test.h"
 #include "tuva/host/compatibility_settings.h"
 #include "winapi/machine/accounts.h"
+#include "winapi/machine/clock.h"
 #include "winapi/machine/processes.h"
 
 namespace host {
@@ -119,8 +120,11 @@ TEST_F(GuardsTest, OnlyTheProductsProgramsGetInWithTheRightsThatTheyShow) {
     Run("password set anna secret");
     EXPECT_EQ(Run("client qmx.com anna secret"), Run("tasks"));
     for (const char* words : {"C:\\Temp\\x.exe", "C:\\Temp\\qmx.com anna secret", "..\\x.exe anna secret",
-                              "qmx.com anna wrong", "qmx.com"})
-        EXPECT_EQ(Run(std::string("client ") + words), "client: Access denied\n") << words;
+                              "qmx.com anna wrong", "qmx.com"}) {
+        const auto begin = machine.clock().Uptime();
+        EXPECT_EQ(RunLong(std::string("client ") + words), "client: Access denied\n") << words;
+        EXPECT_EQ(machine.clock().Uptime() - begin, std::chrono::seconds(words[0] == 'q' ? 5 : 0)) << words;
+    }
     EXPECT_EQ(Run("client x.exe"), "client: the product has no such program\n");
 
     auto settings = Stored<ost::cBLSettings>("Product");
@@ -144,6 +148,9 @@ TEST_F(GuardsTest, ARoleFollowsFromTheProgramAlone) {
          {std::pair(u"sub\\qmxui.exe", u""), {u"qmxui.exe", u"x -securedesktop"}}) {
         ASSERT_EQ(Connect(folder + program, facade, commandLine), sOk);
         EXPECT_EQ(facade->CanGetProfileInfo("Product"), eProhibited) << "no user interface";
+        const winapi::ScopedRpcCall call(machine.processes().Add({folder + program, commandLine, 1}));
+        AccessPoint::PromptServices services;
+        EXPECT_EQ(AccessPoint(host()).OpenPromptServices(services), eAccessDenied) << "nobody started it";
     }
     console().ui.Start();
     console().ui.Call([&](auto&) {
@@ -269,8 +276,11 @@ TEST_F(GuardsTest, TheStoredProfileDecidesWhatAChangeMeans) {
     EXPECT_EQ(reasonOf("Product", withPassword), "4");
     EXPECT_EQ(reasonOf("PRODUCT", withPassword), "4");
     EXPECT_EQ(reasonOf("Product", disguised), "4");
+    EXPECT_EQ(reasonOf("Product", withPassword.cfg), "4");
+    EXPECT_EQ(reasonOf("product", *withPassword.cfg.settings), "4");
+    EXPECT_EQ(reasonOf("Product", *product.cfg.settings), "3");
+    withPassword.cfg.overrideMask = ost::kSwitchAndLevel;
     EXPECT_EQ(reasonOf("Product", withPassword.cfg), "3");
-    EXPECT_EQ(reasonOf("Product", *withPassword.cfg.settings), "3");
     EXPECT_EQ(reasonOf("Product", off), "Invalid type");
     EXPECT_EQ(reasonOf("Protection", Stored("Protection")), "3");
     EXPECT_EQ(reasonOf("protection", off), "8");

@@ -7,6 +7,7 @@
 #include "tuva/host/authentication_services.h"
 #include "winapi/files.h"
 #include "winapi/machine/accounts.h"
+#include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/processes.h"
 
@@ -87,8 +88,18 @@ struct PasswordTest : ProductTest {
         machine.accounts().RunAs(user, [&] { tuva::Check(manager->CreateCurrentUserToken(token)); });
         return token;
     }
-    result_t Permission(const Token& token, Reason reason = Reason::ChangeSettings) {
-        return Get<IPermissionChecker>()->CheckPermission(token.get(), reason);
+    // Who is refused waits.
+    std::string Run(std::string_view line) { return RunLong(line); }
+    result_t Permission(const Token& token, Reason reason = Reason::ChangeSettings,
+                        result_t (IPermissionChecker::*check)(IAuthenticationToken*, Reason) =
+                            &IPermissionChecker::CheckPermission) {
+        result_t result{};
+        const auto checker = Get<IPermissionChecker>();
+        machine.clock().RunThrough([&] { result = (checker.get()->*check)(token.get(), reason); });
+        return result;
+    }
+    result_t PermissionWithReport(const Token& token) {
+        return Permission(token, Reason::Exit, &IPermissionChecker::CheckPermissionAndReport);
     }
     std::string AddBobWithCard() {
         machine.accounts().InsertCard({u"Reader", u"Key", u"bob"}, u"1234");
@@ -302,19 +313,18 @@ TEST_F(PasswordTest, ReportsNameWhoAsked) {
     Start();
     const auto sink = tuva::Make<Sink>();
     ASSERT_EQ(Get<IAuthorizationEventSubscription>()->Subscribe(sink.get()), sOk);
-    const auto checker = Get<IPermissionChecker>();
-    EXPECT_EQ(checker->CheckPermissionAndReport(nullptr, Reason::Exit), sFalse);
+    EXPECT_EQ(PermissionWithReport({}), sFalse);
     Run("password set anna secret");
-    const result_t withoutToken = checker->CheckPermissionAndReport(nullptr, Reason::Exit);
+    const result_t withoutToken = PermissionWithReport({});
     EXPECT_TRUE(Failed(withoutToken));
     const Token card = Card(Block(u"0"));
-    EXPECT_EQ(checker->CheckPermissionAndReport(card.get(), Reason::Exit), eAccessDenied);
+    EXPECT_EQ(PermissionWithReport(card), eAccessDenied);
     EXPECT_EQ(sink->heard,
               (decltype(sink->heard){{u"", sFalse}, {u"", withoutToken}, {u"Bob", eAccessDenied}}));
 
     // A report that fails changes no answer.
     machine.Fail("LookupAccountSidW", {.error = winapi::ERROR_NONE_MAPPED});
-    EXPECT_EQ(checker->CheckPermissionAndReport(CurrentUser(u"User").get(), Reason::Exit), eAccessDenied);
+    EXPECT_EQ(PermissionWithReport(CurrentUser(u"User")), eAccessDenied);
     EXPECT_EQ(sink->heard.size(), 3u);
 
     Run("events on");

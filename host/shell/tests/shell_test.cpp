@@ -51,12 +51,6 @@ struct UpdateWitness final : tuva::Implements<updater::IUpdateEvents> {
 };
 
 struct ShellTest : ProductTest {
-    // Of a command that takes its time.
-    std::string RunLong(std::string_view line) {
-        std::string said;
-        machine.clock().RunThrough([&] { said = Run(line); });
-        return said;
-    }
     std::string Protection() {
         const std::string tasks = Run("tasks");
         return tasks.substr(0, tasks.find('\n'));
@@ -227,7 +221,8 @@ TEST_F(ShellTest, PagesAreToldByTheirPasswordField) {
     }
     EXPECT_THAT(Traces(), Not(HasSubstr("hush")));
     EXPECT_EQ(Run("shell form https://my.norvane.example/big"), "shell: File is too big\n");
-    EXPECT_THAT(Run("shell form nonsense"), StartsWith("shell: "));
+    for (const std::string url : {"nonsense", "https://nowhere.example/"})
+        EXPECT_EQ("fetch" + Run("shell form " + url).substr(5), Run("fetch " + url));
 }
 
 // --- The reports

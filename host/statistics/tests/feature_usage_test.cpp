@@ -42,6 +42,18 @@ TEST_F(UsageTest, NeedsBothAgreements) {
     EXPECT_THAT(SentAfterRestart(), testing::IsEmpty());
 }
 
+TEST_F(UsageTest, IsNotSentOnceEitherConsentIsGone) {
+    Start();
+    for (const std::string agreement : {"Zeph", "Marketing"}) {
+        Consent();
+        Run("usage Console Theme dark");
+        Run("agreements revoke " + agreement);
+        EXPECT_THAT(SentAfterRestart(), testing::IsEmpty());
+        Consent();
+        EXPECT_THAT(SentAfterRestart(), testing::IsEmpty());
+    }
+}
+
 TEST_F(UsageTest, WaitsWhileItsStreamIsRefusedAndGoesWithTheConsent) {
     Start();
     Consent();

@@ -33,6 +33,7 @@ TEST_F(ProductStatisticsTest, EveryFailureOfATaskIsReported) {
     const auto report = AllOf(testing::StartsWith("ErrorWatch "), HasSubstr(R"("error_info":"Protection")"),
                               HasSubstr("10.0.19045"));
     Start();
+    Run("agreements accept Zeph");
     EXPECT_EQ(Run("task Protection fail"), "");
     EXPECT_EQ(Run("task Protection fail"), "task: it doesn't run\n");
     EXPECT_THAT(Sent(R"("error_type":4,)"), ElementsAre(report));
@@ -42,8 +43,23 @@ TEST_F(ProductStatisticsTest, EveryFailureOfATaskIsReported) {
     EXPECT_THAT(Sent(R"("error_type":4,)"), ElementsAre(report, report));
 }
 
+TEST_F(ProductStatisticsTest, WhoRefusesTheAgreementsIsReportedOnlyAsThat) {
+    Start();
+    for (const char* line : {"agreements revoke Zeph", "agreements revoke Marketing", "eula revoke"})
+        Run(line);
+    Restart();
+    for (const char* line : {"task Protection fail", "publish patch 1.0.1", "task Updater start",
+                             "reports crash", "reports check", "usage Console Theme dark", "clock +25h"})
+        Run(line);
+    Restart();
+    Run("clock +1h");
+    EXPECT_THAT(host().Get<StatisticsFile>().Lines(),
+                AllOf(Not(testing::IsEmpty()), testing::Each(testing::StartsWith("0x1413ab69 "))));
+}
+
 TEST_F(ProductStatisticsTest, WhatGoesWrongAfterAnUpdateIsReported) {
     Start();
+    Run("agreements accept Zeph");
     Run("task Updater start");
     Run("reports crash");
     Run("reports check");

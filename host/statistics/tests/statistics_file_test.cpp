@@ -10,6 +10,8 @@ namespace {
 
 using tuva::result_t;
 
+constexpr char16_t kStream[] = u"ErrorWatch";
+
 struct Note {
     tuva::string8_t text;
     TUVA_RECORD(Note, 0x1, text)
@@ -26,14 +28,25 @@ struct StatisticsFileTest : ProductTest {
 TEST_F(StatisticsFileTest, KeepsALineForEachRecordThatWasSent) {
     Start();
     EXPECT_EQ(Run("statistics"), "Nothing was sent.\n");
-    host().Get<StatisticsFile>().Refuse(u"0x2");
-    EXPECT_EQ(Send(u"0x1", {"two\nlines"}), tuva::sOk);
-    EXPECT_EQ(Send(u"0x2", {"refused"}), tuva::sFalse);
+    EXPECT_EQ(Send(kStream, {"without consent"}), tuva::sFalse);
+    Run("agreements accept Zeph");
+    host().Get<StatisticsFile>().Refuse(u"0xd387767f");
+    EXPECT_EQ(Send(kStream, {"two\nlines"}), tuva::sOk);
+    EXPECT_EQ(Send(u"0xd387767f", {"refused"}), tuva::sFalse);
+    EXPECT_EQ(Send(u"0x1", {"of a stream without a rule"}), tuva::sFalse);
     host().Get<StatisticsFile>().SetSendResult(tuva::eNetworkError);
-    EXPECT_EQ(Send(u"0x1", {"failed"}), tuva::eNetworkError);
+    EXPECT_EQ(Send(kStream, {"failed"}), tuva::eNetworkError);
+    host().Get<StatisticsFile>().SetSendResult(tuva::sOk);
+
+    tuva::InterfacePtr<tuva::IStatisticsStreamSender> sender;
+    tuva::Check(Get<tuva::IZephSendChecker>()->GetSender(kStream, nullptr, sender));
+    Run("agreements revoke Zeph");
+    const Note late{"after the refusal"};
+    EXPECT_EQ(sender->Send({&late, &tuva::DescriptorOf<Note>()}), tuva::sFalse);
+    sender.reset();
     Stop();
     EXPECT_THAT(host().Get<StatisticsFile>().Lines(),
-                testing::ElementsAre(R"(0x1 {"text":"two\u000alines"})"));
+                testing::ElementsAre(R"(ErrorWatch {"text":"two\u000alines"})"));
 }
 
 TEST_F(StatisticsFileTest, HalfALineIsNeitherShownNorContinued) {
@@ -41,8 +54,9 @@ TEST_F(StatisticsFileTest, HalfALineIsNeitherShownNorContinued) {
                           "0x1 {}\n0x1 {\"text\":\"torn in the middle");
     Start();
     EXPECT_EQ(Run("statistics"), "0x1 {}\n");
-    EXPECT_EQ(Send(u"0x2", {"a"}), tuva::sOk);
-    EXPECT_EQ(Run("statistics"), "0x1 {}\n0x2 {\"text\":\"a\"}\n");
+    Run("agreements accept Zeph");
+    EXPECT_EQ(Send(kStream, {"a"}), tuva::sOk);
+    EXPECT_EQ(Run("statistics"), "0x1 {}\nErrorWatch {\"text\":\"a\"}\n");
 }
 
 TEST_F(StatisticsFileTest, LosesItsOlderHalfWhenItIsFull) {
@@ -50,10 +64,11 @@ TEST_F(StatisticsFileTest, LosesItsOlderHalfWhenItIsFull) {
     for (int number = 0; lines.size() <= 1 << 20; ++number) lines += "0x1 " + std::to_string(number) + "\n";
     machine.files().Write(PathIn(kDataFolder, u"statistics.txt"), lines);
     Start();
-    EXPECT_EQ(Send(u"0x2", {"a"}), tuva::sOk);
+    Run("agreements accept Zeph");
+    EXPECT_EQ(Send(kStream, {"a"}), tuva::sOk);
     const std::string kept = Run("statistics");
     EXPECT_NEAR(kept.size(), lines.size() / 2, 100);
-    EXPECT_THAT(kept, testing::EndsWith(lines.substr(lines.size() - 50) + "0x2 {\"text\":\"a\"}\n"));
+    EXPECT_THAT(kept, testing::EndsWith(lines.substr(lines.size() - 50) + "ErrorWatch {\"text\":\"a\"}\n"));
 }
 
 TEST_F(StatisticsFileTest, TheModuleDescribesTheMachine) {

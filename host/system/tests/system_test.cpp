@@ -102,7 +102,7 @@ TEST_F(SystemTest, APaidConnectionIsNoticedAtOnce) {
     EXPECT_EQ(Run("net cost fixed"), "The connection is paid.\n");
     EXPECT_THAT(Run("status"), HasSubstr("Cost:     paid\n"));
     EXPECT_THAT(Traces(), HasSubstr("Mode CostAwareNetworking has been enabled"));
-    EXPECT_EQ(Run("net limit off"), "The product uses paid connections too.\n");
+    EXPECT_THAT(Run("net limit off"), HasSubstr("The setting is off"));
     EXPECT_THAT(Traces(), HasSubstr("Mode CostAwareNetworking has been disabled"));
     EXPECT_EQ(Run("net cost free"), "The connection is free.\n");
 }
@@ -128,6 +128,7 @@ TEST_F(SystemTest, ASilentAdaptationIsReportedOnceAndTheReportFlushed) {
 
 TEST_F(SystemTest, AHangIsSentOnceAtTheNextStart) {
     Start();
+    Run("agreements accept Zeph");
     Stop();
     machine.registry().SetNumber(dataKey, u"IsNeedToSendHungDetectorStat", 1);
     Start();

@@ -1,9 +1,14 @@
 // The user interface as a client of the real product.
+#include <future>
+#include <semaphore>
+
 #include "bl/product/password_crypt.h"
+#include "host/process/access_point.h"
 #include "ostrel/records/profile.h"
 #include "testing/product/launches.h"
 #include "testing/product/product_test.h"
 #include "tuva/base64.h"
+#include "winapi/machine/clock.h"
 #include "winapi/machine/processes.h"
 
 namespace host {
@@ -59,6 +64,34 @@ TEST_F(BridgeTest, AClientWorksWithTasksDiesAndIsStartedAgainInItsSession) {
     Await("Task Updater: stopped");
     EXPECT_THAT(Run("ui off"), HasSubstr("The user interface is off."));
     EXPECT_EQ(LastLaunchForUser(machine).id, second.id);
+}
+
+TEST_F(BridgeTest, AClientThatHangsHoldsUpNobody) {
+    struct Hanging final : tuva::Implements<ost::IOstrelMessageHandler> {
+        result_t HandleMessage(ost::MessageClass, ost::MessageId, std::int64_t, ost::Blob&, bool&) override {
+            begun.release();
+            end.acquire();
+            end.release();
+            return tuva::sOk;
+        }
+        std::counting_semaphore<> begun{0}, end{0};
+    };
+    const auto hanging = tuva::Make<Hanging>();
+    tuva::InterfacePtr<ost::IOstrelTmFacade> client;
+    {
+        const winapi::ScopedRpcCall call(
+            machine.processes().Add({.path = u"C:\\Program Files\\Product\\qmx.com", .session = 1}));
+        tuva::Check(AccessPoint(host()).OpenTasks(nullptr, client));
+    }
+    tuva::Check(client->RegisterTmMessageHandler(false, ost::MessageClass::Profiles, hanging.get()));
+    auto started = std::async(std::launch::async, [&] { return Run("task Updater start"); });
+    hanging->begun.acquire();
+    machine.clock().Advance(std::chrono::seconds(5));
+    EXPECT_EQ(started.get(), "");
+    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +runs"));
+    client.reset();
+    Stop();
+    hanging->end.release();
 }
 
 TEST_F(BridgeTest, APasswordLeavesTheServiceOnlyProtected) {

@@ -1,5 +1,6 @@
 // When the updater runs by itself, what it takes, and how it is taken back.
 #include "bl/updater/components_updater.h"
+#include "host/framework/store.h"
 #include "testing/loopback_server.h"
 #include "update_test.h"
 #include "winapi/machine/accounts.h"
@@ -58,7 +59,7 @@ TEST_F(UpdateRunsTest, RunsComeByThemselvesAndTakeWhatTheInstallationNeeds) {
     EXPECT_EQ(TakeRuns(), 2);
 
     PublishFile("DOV21", u"wanted", "1");
-    PublishFile("OTHER", u"other", "2");
+    Offer(u"OTHER", {.name = u"other"}, "2");
     Run("clock +21m");
     EXPECT_EQ(Read(Base(u"wanted")) + Read(Base(u"other")), "1");
     EXPECT_EQ(Said("status", "Raised"), "");
@@ -104,19 +105,19 @@ TEST_F(UpdateRunsTest, ARunWaitsForTheInternetUnlessAFolderHasTheUpdates) {
 TEST_F(UpdateRunsTest, AHotfixCountsFromTheNextRebootAndItsFileCanBeTakenBack) {
     const std::u16string binary = PathIn(kProductFolder, u"hotfix-A.dll");
     machine.files().Write(binary, "before");
+    Value<tuva::string16_t>("", "ProductHotfix") = u"Earlier";
     EXPECT_THAT(Run("publish hotfix A.B"), HasSubstr("a hotfix can't be named A.B"));
     Run("publish hotfix A");
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(Read(binary), "hotfix A\n");
-    EXPECT_THAT(Said("status", "Build"), HasSubstr("no hotfix"));
     Restart();
-    EXPECT_THAT(Said("status", "Build"), HasSubstr("no hotfix"));
+    EXPECT_THAT(Said("status", "Build"), HasSubstr("hotfix Earlier"));
     Stop();
     machine.clock().Advance(1min);
     machine.Reboot();
     machine.accounts().LogOn(u"User", 1);
     Start();
-    EXPECT_THAT(Said("status", "Build"), HasSubstr("hotfix A"));
+    EXPECT_THAT(Said("status", "Build"), HasSubstr("hotfix A.Earlier"));
 
     Listen();
     EXPECT_EQ(RollBack(), tuva::sOk);
@@ -126,11 +127,28 @@ TEST_F(UpdateRunsTest, AHotfixCountsFromTheNextRebootAndItsFileCanBeTakenBack) {
                             "installed DOV21NTR", "finished", "RollbackUpdate 6/2"));
     EXPECT_THAT(listener->last.files,
                 ElementsAre(FieldsAre(u"hotfix-A.dll", kProductFolder, 1, u"", 0, false, u"DOV21NTR")));
+    EXPECT_THAT(Said("status", "Build"), HasSubstr("hotfix Earlier"));
     EXPECT_EQ(RollBack(), tuva::eNotFound);
     EXPECT_EQ(Read(binary), "before");
     EXPECT_EQ(CountFiles(PathIn(kDataFolder, u"Updater\\Replaced")), 0);
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(Read(binary), "hotfix A\n");
+}
+
+TEST_F(UpdateRunsTest, WhatStartsAgainForAFileAlsoDoesWhenTheFileIsTakenBack) {
+    machine.files().Write(u"C:\\a", "new");
+    Run("publish DOV21 " + machine.files().NativePath(u"C:\\a").string() + " restart_gui");
+    for (const auto* task : {"task Updater start", "task RollbackUpdate start"})
+        EXPECT_THAT(Run(task), HasSubstr("The user interface should start again"));
+    EXPECT_FALSE(machine.files().Exists(Base(u"a")));
+}
+
+TEST_F(UpdateRunsTest, FilesThatAnEarlierVersionHasReplacedComeBack) {
+    machine.files().Write(Base(u"a"), "new");
+    tuva::Check(SaveStore(tuva::string16_t(PathIn(kDataFolder, u"Updater\\replaced.dat")),
+                          "done\tDOV21\t" + tuva::text::Utf16ToUtf8(Base(u"a")) + "\t\n"));
+    EXPECT_EQ(RollBack(), tuva::sOk);
+    EXPECT_FALSE(machine.files().Exists(Base(u"a")));
 }
 
 TEST_F(UpdateRunsTest, ARollbackThatFailsChangesNothingAndCanBeTriedAgain) {
@@ -156,6 +174,7 @@ TEST_F(UpdateRunsTest, ARollbackThatFailsChangesNothingAndCanBeTriedAgain) {
 }
 
 TEST_F(UpdateRunsTest, EachPatchIsReportedOnce) {
+    Run("agreements accept Zeph");
     Run("publish patch 1.0.1");
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(Update(), tuva::sOk);
@@ -165,6 +184,7 @@ TEST_F(UpdateRunsTest, EachPatchIsReportedOnce) {
 }
 
 TEST_F(UpdateRunsTest, StatisticsKnowTheInstalledUpdateAndTheOneThatFails) {
+    Run("agreements accept Zeph");
     const auto installed = [&] { return Value<tuva::string16_t>("Statistics", "InstalledUpdateDate").Get(); };
     PublishFile("DOV21", u"a", "1");
     EXPECT_EQ(Update(), tuva::sOk);
@@ -221,7 +241,7 @@ TEST_F(UpdateRunsTest, AProfileThatTheUserSwitchesOnGetsItsComponent) {
     scan.entries.back().value = u"other";
     host().framework->AddProfile("Product", scan);
     Start();
-    PublishFile("OTHER", u"a", "1");
+    PublishFile("OTHER", u"a", "1");  // the console knows it by that profile
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(Read(Base(u"a")), "");
     Listen();

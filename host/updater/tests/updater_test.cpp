@@ -3,6 +3,7 @@
 
 #include "update_test.h"
 #include "winapi/machine/calls.h"
+#include "winapi/machine/clock.h"
 
 namespace host::updater {
 namespace {
@@ -74,22 +75,28 @@ TEST_F(UpdateTest, ARebootThatAFileAsksForIsRequestedAfterItsDelay) {
     Run("clock +2m");
     EXPECT_THAT(Traces(),
                 AllOf(HasSubstr("Set service restart time"), Not(HasSubstr("Trying to reboot service"))));
+
+    machine.clock().SetTime(machine.clock().Now() - winapi::Ticks100ns(std::chrono::hours(3)).count());
+    Restart();
+    EXPECT_THAT(Run("status"), HasSubstr("UpdateNeedReboot"));
 }
 
 TEST_F(UpdateTest, PublishRefusesWhatNoIndexMayHold) {
     machine.files().Write(u"C:\\a", "");
     const std::string file = machine.files().NativePath(u"C:\\a").string();
-    EXPECT_THAT(Run("publish A/B " + file), HasSubstr("publish: a component can't be named A/B"));
-    EXPECT_THAT(Run("publish A " + file + "b"), HasSubstr("can't be opened"));
-    EXPECT_THAT(Run("publish A " + machine.files().NativePath(u"C:\\Windows").string()),
+    EXPECT_THAT(Run("publish A " + file), HasSubstr("there is no component A; there are DOV21"));
+    EXPECT_THAT(Run("publish VESP " + file + " restart_gui nonsense"),
+                HasSubstr("there is no action nonsense; there are restart_gui, restart_service, "));
+    EXPECT_THAT(Run("publish VESP " + file + "b"), HasSubstr("can't be opened"));
+    EXPECT_THAT(Run("publish VESP " + machine.files().NativePath(u"C:\\Windows").string()),
                 HasSubstr("can't be read"));
     EXPECT_THAT(Run("publish patch ../1"), HasSubstr("a sequence is numbers with dots"));
     EXPECT_EQ(CountFiles(kPublishedFolder), 0);
-    Run("publish A " + file);
+    Run("publish vesp " + file);
     EXPECT_THAT(Read(u"C:\\Publisher\\key.dat"),
                 AllOf(Not(""), Not(HasSubstr("PRIVATE")), Not(HasSubstr(std::string("P\0R\0I\0V", 7)))));
     MakeSigner(kPublisherCertificate);
-    EXPECT_THAT(Run("publish A " + file), HasSubstr("is somebody else's"));
+    EXPECT_THAT(Run("publish VESP " + file), HasSubstr("is somebody else's"));
 }
 
 struct ComponentsTest : UpdateTest {
@@ -153,6 +160,7 @@ TEST_F(ComponentsTest, WhicheverCallFailsAComponentIsWholeOrAsBefore) {
 }
 
 TEST_F(ComponentsTest, AComponentThatWasLeftHalfWayIsTakenBackAtTheNextStart) {
+    Offer(u"VESP", {.name = u"c"}, "new c");
     // From the second file on nothing moves any more, as if the process had died there.
     machine.Fail("MoveFileExW", {.error = 5, .times = 100, .about = "update\\1"});
     machine.Fail("MoveFileExW", {.error = 5, .times = 100, .about = "Replaced\\"});
@@ -163,6 +171,14 @@ TEST_F(ComponentsTest, AComponentThatWasLeftHalfWayIsTakenBackAtTheNextStart) {
     winapi::ForgetFaults();
     EXPECT_EQ(Restart(), "");
     EXPECT_EQ(Files(), "old a, ");
+}
+
+TEST_F(ComponentsTest, WhatIsPublishedUnderAClockSetBackIsNotOlder) {
+    EXPECT_EQ(Update(), tuva::sOk);
+    machine.clock().SetTime(machine.clock().Now() - winapi::Ticks100ns(std::chrono::hours(1)).count());
+    Offer(u"DOV21", {.name = u"a"}, "newer a");
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(Read(Base(u"a")), "newer a");
 }
 
 TEST(IndexTest, NamesAreNeverPathsAndNumbersAreNumbers) {
@@ -189,6 +205,7 @@ TEST(IndexTest, NamesAreNeverPathsAndNumbersAreNumbers) {
         {"A-1_b", ""},
         {"\"H\"", "\"H.I\""},
         {"data", "windows"},
+        {"size", "actions=\"a&#10;b\" size"},
         {"\"1\"", "\"-1\""},
         {"\"1\"", "\"\""},
         {"ffff", "../f"},

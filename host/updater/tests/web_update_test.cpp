@@ -1,4 +1,5 @@
 // Updates from servers, and signatures that the program openssl has made.
+#include "pieces.h"
 #include "testing/loopback_server.h"
 #include "tuva/base64.h"
 #include "tuva/host/installer_services.h"
@@ -27,8 +28,13 @@ struct WebUpdateTest : UpdateTest {
         file = "/" + std::string(
                          tuva::text::Utf16ToUtf8(LocationOf(ReadIndex(Read(kIndex)).components[0].files[0])));
         MakeSigner(kPublisherCertificate);
-        machine.files().Write(kIndex + u".sig", SignatureOf(Read(kIndex), kPublisherCertificate));
+        Serve(ReadIndex(Read(kIndex)));
         Mirror(secure), Mirror(plain);
+    }
+
+    void Serve(const UpdateIndex& index) {
+        machine.files().Write(kIndex, WriteIndex(index));
+        machine.files().Write(kIndex + u".sig", SignatureOf(Read(kIndex), kPublisherCertificate));
     }
 
     void Mirror(LoopbackServer& server, std::size_t prefix = 0) {
@@ -78,9 +84,47 @@ TEST_F(WebUpdateTest, TlsComesFirstAndAnUnchangedSourceCostsTwoRequests) {
 
 TEST_F(WebUpdateTest, ASourceWithoutAGoodIndexGivesWayToTheNext) {
     secure.On(kIndexPath, {.body = Read(kIndex) + " "});
+    secure.On(kIndexPath + std::string(".sig"),
+              LoopbackServer::Redirect("http://updates.norvane-labs.example/index/u1313g.xml.sig"));
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(Read(Base(u"a")), content);
     EXPECT_EQ(PathsAskedOf(plain).back(), file);
+    for (const auto& request : plain.requests()) EXPECT_FALSE(request.headers.contains("x-update-client"));
+}
+
+TEST_F(WebUpdateTest, AFileThatFailsComesFromTheNextSourceAndHoldsNoOtherComponentUp) {
+    secure.On(file, {.body = "damaged"});
+    UpdateIndex index = ReadIndex(Read(kIndex));
+    index.components.insert(index.components.begin(),
+                            {u"VESP", {{.name = u"lost", .size = 1, .sha256 = std::string(64, '0')}}});
+    Serve(index);
+    EXPECT_EQ(Update(), tuva::eNotFound);
+    EXPECT_EQ(Task().state, ost::TaskState::Failed);
+    EXPECT_EQ(Read(Base(u"a")), content);
+}
+
+TEST_F(WebUpdateTest, AnOlderIndexBringsNoOldFilesBack) {
+    const UpdateIndex old = ReadIndex(Read(kIndex));
+    UpdateIndex index = old;
+    UpdateFile& newer = index.components[0].files[0];
+    Sha256 hash;
+    hash.Add("newer");
+    newer.size = 5, newer.sha256 = hash.Finish();
+    machine.files().Write(Published(u"files\\" + std::u16string(newer.sha256.begin(), newer.sha256.end())),
+                          "newer");
+    index.date = u"2026-01-05 09:00:01";
+    Serve(index);
+    EXPECT_EQ(Update(), tuva::sOk);
+
+    secure.On("*", {.status = 503});
+    for (const auto* date : {u"2026-01-05 09:00:00", u"tomorrow", u""}) {
+        index = old, index.date = date;
+        Serve(index);
+        EXPECT_EQ(Run("task Updater start"),
+                  "The updates that are offered are older than the last ones, so nothing changes.\n");
+        EXPECT_EQ(Task().state, ost::TaskState::Completed);
+        EXPECT_EQ(Read(Base(u"a")), "newer");
+    }
 }
 
 TEST_F(WebUpdateTest, TheTasksSourcesComeBeforeAndSpeakTheirProtocol) {
@@ -143,7 +187,7 @@ TEST_F(WebUpdateTest, ABadFileFailsTheRun) {
         {{.status = 404}, tuva::eNotFound},
     };
     for (const auto& [reply, result] : cases) {
-        secure.On(file, reply);
+        for (LoopbackServer* const server : {&secure, &plain}) server->On(file, reply);
         EXPECT_EQ(Update(), result);
         EXPECT_EQ(Task().state, ost::TaskState::Failed);
         ExpectNothingChanged();

@@ -21,7 +21,7 @@ constexpr char kTakenDown[] = "Balloon \"VpnConnection\" is taken down.\n";
 struct VpnWithoutProviderTest : ProductTest {
     // And all that the console says until the tunnel is up.
     std::string RunAndWait(std::string_view line) {
-        const std::string said = Run(line);
+        const std::string said = RunLong(line);
         return said + Run("clock +1s");
     }
     std::string Blocked() {
@@ -119,7 +119,7 @@ TEST_F(VpnConnectionTest, AfterARestartTheKillSwitchDoesNotWaitForTheServers) {
     Run("set killSwitchEnabled true");
     HoldProviders();
     Restart();
-    Run("connect");
+    RunAndWait("connect");
     EXPECT_THAT(Run("vpn"), HasSubstr("Wireguard, the locale en-US, the kill switch.\n"));
 }
 
@@ -201,7 +201,7 @@ TEST_F(VpnConnectionTest, TheTunnelsLibraryIsLoadedOnceFromWindows10On) {
     const std::u16string library = PathIn(kProductFolder, u"vpn_tunnel_protocol_1.dll");
     machine.facts().SetVersion(6, 3, 9600);
     Restart();
-    Run("connect");
+    RunAndWait("connect");
     EXPECT_EQ(machine.modules().Loads(library), 0);
 
     machine.facts().SetVersion(10, 0, 19045);

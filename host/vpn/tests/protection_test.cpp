@@ -35,7 +35,7 @@ struct VpnProtectionTest : ProductTest {
     }
     tuva::vector_t<tuva::string8_t> FeaturesOfNextTunnel() {
         Run("disconnect");
-        EXPECT_EQ(Run("connect"), "The VPN connects.\n");
+        RunLong("connect");
         return host().Get<VpnClient>().orders().connection.value().protectionFeatures;
     }
 };

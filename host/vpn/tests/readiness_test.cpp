@@ -19,7 +19,7 @@ TEST_F(VpnReadinessTest, ConnectsByItselfAtTheStartAndAfterSleep) {
     Run("net off");
     EXPECT_THAT(Run("status"), HasSubstr("Readiness: NetworkError\n"));
     Run("net on");
-    EXPECT_EQ(Run("connect us"), "The VPN connects.\n");
+    EXPECT_EQ(RunLong("connect us"), "The VPN is on: Connected to us.\n");
     EXPECT_EQ(Run("location"), "Your choice is the optimal location.\n");
     EXPECT_EQ(Run("location us_New_York"), "Your choice is us_New_York.\n");
     for (const char* line :
@@ -43,7 +43,8 @@ TEST_F(VpnReadinessTest, ConnectsByItselfAtTheStartAndAfterSleep) {
 
 TEST_F(VpnReadinessTest, GivesUpWhileTheProviderIsDisabled) {
     Start();
-    for (const char* line : {"connect", "clock +1s", "vpn knownProblem 4", "vpn drop", "events"}) Run(line);
+    RunLong("connect");
+    for (const char* line : {"vpn knownProblem 4", "vpn drop", "events"}) Run(line);
     EXPECT_THAT(Run("clock +2s"), AllOf(HasSubstr("VPN: Known problem: VpnProviderDisabled.\n"),
                                         HasSubstr("VPN: Disconnected (UnsupportedNetworkError).\n")));
     Run("clock +10s");
@@ -53,8 +54,8 @@ TEST_F(VpnReadinessTest, GivesUpWhileTheProviderIsDisabled) {
     EXPECT_THAT(Run("status"), HasSubstr("Readiness: Ready\n"));
 
     // And the product stops while both timers run.
-    for (const char* line : {"connect", "clock +1s", "vpn knownProblem 4", "vpn drop", "clock +2s"})
-        Run(line);
+    RunLong("connect");
+    for (const char* line : {"vpn knownProblem 4", "vpn drop", "clock +2s"}) Run(line);
 }
 
 TEST_F(VpnReadinessTest, ALocationThatTheNewProviderLacksIsDropped) {

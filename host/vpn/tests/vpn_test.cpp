@@ -1,4 +1,5 @@
 // The VPN and its settings in the running product.
+#include "bl/vpn/vpn_connection.h"
 #include "bl/vpn_features/access_point_authorizer.h"
 #include "bl/vpn_features/product_settings.h"
 #include "host/process/installation.h"
@@ -39,28 +40,34 @@ TEST_F(VpnTest, TheConsoleSaysWhatKeepsItFromConnecting) {
 
 TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
     StartWithEvents();
-    EXPECT_THAT(Run("connect"), HasSubstr("VPN: Connecting to the optimal location.\n"));
-    EXPECT_EQ(Run("clock +1s"), "VPN: Connected to de_Frankfurt_am_Main.\n");
+    EXPECT_EQ(RunLong("connect"),
+              "VPN: Connecting to the optimal location.\nVPN: Connected to de_Frankfurt_am_Main.\n"
+              "The VPN is on: Connected to de_Frankfurt_am_Main.\n");
     EXPECT_EQ(Run("connect"), "The VPN stays as it is: Connected to de_Frankfurt_am_Main.\n");
 
     EXPECT_THAT(Run("connect xx via"), HasSubstr("VPN: The connection is refused (RegionIsNotSupported).\n"));
-    EXPECT_THAT(Run("connect us via"), HasSubstr("VPN: Connecting to us via the optimal location.\n"));
-    Run("clock +1s");
-    ASSERT_TRUE(client().CarryTraffic(20, 300));
-    EXPECT_THAT(Run("status"),
-                HasSubstr("Connected to us via nl_Amsterdam, 20 bytes sent and 300 received\n"));
+    EXPECT_THAT(RunLong("connect us via"), HasSubstr("VPN: Connecting to us via the optimal location.\n"));
+    EXPECT_THAT(Run("status"), HasSubstr("Connected to us via nl_Amsterdam\n"));
 
     ASSERT_TRUE(client().DropTunnel());
     EXPECT_THAT(Settle(), HasSubstr("VPN: Reconnecting to us via nl_Amsterdam (NetworkError).\n"));
     EXPECT_EQ(Run("clock +2s"), "VPN: Attempt 1.\n");
     EXPECT_THAT(Run("disconnect"), HasSubstr("VPN: Disconnected.\n"));
 
-    Run("connect");  // and the product stops in the middle of it
+    // And the product stops in the middle of it.
+    EXPECT_EQ(Get<vesp::IVpnConnectionController>()->ConnectAsync({}), sOk);
 }
 
 TEST_F(VpnTest, AFileChangesTheSimulation) {
-    machine.files().Write(kSetupFile, R"({"connectMs": 0, "connectFailure": 11})");
+    machine.files().Write(kSetupFile, R"({"connectMs": 0, "connectFailure": 11,
+        "featuresRequests": {"refusal": 0xA0010006, "error": "0xA0010007"},
+        "servers": [{"region": "CH", "id": "ch-brn", "city": "Bern"}]})");
     StartWithEvents();
+    client().Change([](VpnSetup& setup) {
+        EXPECT_EQ(setup.featuresRequests.refusal, tuva::Result(0xA0010006));
+        EXPECT_EQ(setup.featuresRequests.error, tuva::Result(0xA0010007));
+    });
+    EXPECT_THAT(Run("locations"), HasSubstr("ch_Bern"));
     EXPECT_THAT(Run("connect"), HasSubstr("VPN: Disconnected (VpnAuthorizationError).\n"));
 
     Stop();

@@ -8,6 +8,7 @@
 #include "bl/network/proxy.h"
 #include "host/portal/portal_server.h"
 #include "story.h"
+#include "tuva/base64.h"
 #include "tuva/hex.h"
 #include "tuva/text.h"
 #include "winapi/machine/files.h"
@@ -20,6 +21,26 @@ namespace fs = std::filesystem;
 std::string Read(const fs::path& path) {
     std::ifstream file(path, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// As texts and files may hold it: as it is, in a link, or as a part of something longer that was encoded.
+std::vector<std::string> FormsOf(const std::string& secret) {
+    const auto units = tuva::text::Cast<tuva::string16_t>(secret);
+    const std::string wide(reinterpret_cast<const char*>(units.data()), 2 * units.size());
+    const std::span wideBytes(reinterpret_cast<const std::uint8_t*>(wide.data()), wide.size());
+    std::vector<std::string> forms{secret, std::string(tuva::ToLowerHexString(wideBytes)), ""};
+    for (const char c : secret)
+        forms.back() += std::isalnum(c) || c == '-'
+                            ? std::string(1, c)
+                            : (std::ostringstream() << '%' << std::hex << std::uppercase << int{c}).str();
+    for (const std::string& bytes : {secret, wide})
+        for (std::size_t before = 0; before < 3; ++before) {  // three bytes make four letters
+            const std::string whole = std::string(before, ' ') + bytes;
+            const std::string text(tuva::text::EncodeBase64(
+                {reinterpret_cast<const std::uint8_t*>(whole.data()), whole.size() / 3 * 3}));
+            forms.push_back(text.substr(before == 0 ? 0 : 4));
+        }
+    return forms;
 }
 
 struct SecretsTest : StoryTest {
@@ -43,11 +64,11 @@ struct SecretsTest : StoryTest {
 };
 
 TEST_F(SecretsTest, AreInNoTraceNoReportAndNoFile) {
-    std::vector<std::string> secrets{"open-sesame", "Tr0ub4dor3", "proxy-secret", "pa55-of-anna",
-                                     "pa55-of-eve"};
+    std::vector<std::string> secrets{"open-sesame",  "Tr0ub4dor&3", "proxy-secret",
+                                     "pa55-of-anna", "pa55-of-eve", "wr0ng=gue55"};
     Start();
     Run("traces on");
-    Run("wifi join Office wpa2 Tr0ub4dor3");
+    Run("wifi join Office wpa2 Tr0ub4dor&3");
     Run("user eve pa55-of-eve admin");
     Run("password admin eve pa55-of-eve");
     tuva::Check(Get<IProxySettingsControl>()->SetProxyCredentials(u"bob", u"proxy-secret"));
@@ -56,11 +77,15 @@ TEST_F(SecretsTest, AreInNoTraceNoReportAndNoFile) {
             line.command.replace(at, 6, "pa55-of-anna");
         ASSERT_THAT(Live(line.command), testing::ContainsRegex(line.answer)) << line.command;
     }
-    for (const char* line : {"portal logout", "portal anonymous"}) Run(line);
+    for (const char* line : {"password check anna wr0ng=gue55", "portal logout",
+                             "portal login ann wr0ng=gue55", "portal anonymous"})
+        Run(line);
     EXPECT_THAT(Run("portal push ann"), HasSubstr("moved to the account ann"));
     for (const auto& ticket : host().Get<PortalServer>().Read(&PortalSetup::oneTimePasswords))
         secrets.emplace_back(ticket.password);
-    EXPECT_EQ(secrets.size(), 6);
+    for (const auto& request : maker->downloads())
+        secrets.push_back(request.target.substr(request.target.find('=') + 1));
+    EXPECT_EQ(secrets.size(), 8);
     Run("reports crash");
     Run("reports traces");
     Stop();
@@ -76,12 +101,9 @@ TEST_F(SecretsTest, AreInNoTraceNoReportAndNoFile) {
     }
     for (auto& [where, text] : texts) {
         std::erase(text, '\0');  // UTF-16 too
-        for (const std::string& secret : secrets) {
-            const auto units = tuva::text::Cast<tuva::string16_t>(secret);
-            const std::span bytes(reinterpret_cast<const std::uint8_t*>(units.data()), 2 * units.size());
-            for (const std::string& form : {secret, std::string(tuva::ToLowerHexString(bytes))})
-                EXPECT_EQ(text.find(form), text.npos) << secret << " in " << where;
-        }
+        for (const std::string& secret : secrets)
+            for (const std::string& form : FormsOf(secret))
+                EXPECT_EQ(text.find(form), text.npos) << secret << " as " << form << " in " << where;
     }
 }
 

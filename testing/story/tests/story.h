@@ -50,10 +50,11 @@ inline const std::vector<Line> kStory = {
     {"reports send", "Successful", "reports", "There are no report files"},
 
     {"setup make " + kSetup + " 21.27.0.1 wizard=install", "The setup is in"},
-    {"newversion offer 21.27.0.1 https://get.norvane.example/setup", ""},
+    {"newversion offer 21.27.0.1 https://get.norvane.example/setup?key=<token>", ""},
     {"task Updater start", ""},
     {"clock +25h", "the user wants it"},
-    {"disconnect", "ended well", "newversion", "The last setup ended well"},
+    {"disconnect", ""},
+    {"clock +1m", "ended well", "newversion", "The last setup ended well"},
 
     {"password set anna secret", "protection is on", "password check anna secret", "Access granted"},
     {"set userDnsServer dns.example", "Prompt"},
@@ -83,6 +84,7 @@ public:
     ~Maker() { std::filesystem::remove(kSetup); }
 
     std::vector<vesp::LoopbackServer::Request> reports() const { return reports_.requests(); }
+    std::vector<vesp::LoopbackServer::Request> downloads() const { return downloads_.requests(); }
 
 private:
     vesp::LoopbackServer content_{"https://ipm.norvane.example"}, reports_{"https://reports.norvane.example"},

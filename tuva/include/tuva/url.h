@@ -24,4 +24,12 @@ public:
 // Takes "host:80/path" without a scheme too. Throws UrlSyntaxError.
 UrlParts SplitUrl(std::string_view url);
 
+// For traces, "host:80": the rest of a link may hold the user's token.
+constexpr std::u16string_view ServerOf(std::u16string_view url) {
+    const std::size_t scheme = url.find(u"//");
+    if (scheme != url.npos) url.remove_prefix(scheme + 2);
+    url = url.substr(0, url.find_first_of(u"/?#"));
+    return url.substr(url.rfind(u'@') + 1);
+}
+
 }  // namespace tuva::network

@@ -19,6 +19,11 @@ inline constexpr DWORD PROTECTED_DACL_SECURITY_INFORMATION = 0x80000000;
 DWORD SetSecurityInfo(HANDLE object, int kind, DWORD parts, const void* owner, const void* group,
                       const ACL* dacl, const ACL* sacl);
 
+// Owner and access list of an open file, both at once. They lie in the descriptor, which is freed with
+// LocalFree. Without a list everybody has access. Answers the error.
+DWORD GetSecurityInfo(HANDLE object, int kind, DWORD parts, void** owner, void** group, ACL** dacl,
+                      ACL** sacl, void** descriptor);
+
 inline constexpr DWORD ERROR_INVALID_OWNER = 1307;
 // Sets the owner of a file, its access list or both, however it is open. The owner has to be the caller or
 // one of his groups. Answers the error.

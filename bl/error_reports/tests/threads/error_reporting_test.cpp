@@ -50,6 +50,8 @@ TEST_F(ErrorReportingTest, ACrashIsToldOnceAndOfferedUntilItWasShown) {
     Listen();
     EXPECT_THAT(Check(), ElementsAre("checked 0"));
     EXPECT_THAT(List(), testing::Contains(dump));
+    machine.clock().SetTime(machine.clock().Now() - winapi::Ticks100ns(1h).count());
+    EXPECT_THAT(Check(), testing::Contains("checked 1"));
 }
 
 TEST_F(ErrorReportingTest, OneCheckAnswersAllWhoWaitInOrderUpToAFailure) {

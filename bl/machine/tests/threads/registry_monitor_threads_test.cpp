@@ -8,6 +8,7 @@
 #include "registry_monitor_factory.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"
+#include "winapi/machine/clock.h"
 #include "winapi/machine/registry.h"
 
 namespace registry_monitor {
@@ -127,15 +128,20 @@ TEST_F(RegistryMonitorThreads, NoObserversEndHoldsUpTheOthers) {
     Await(4);
 }
 
-TEST_F(RegistryMonitorThreads, NobodyWaitsForAThreadThatHasDied) {
+TEST_F(RegistryMonitorThreads, AWaitThatFailsIsTriedAgainAfterASecond) {
     const std::uint32_t id = Watch("HKLM\\Software\\Product", KeyOperationMode::Open, NotifyValueChanges);
+    for (int failure = 1; failure <= 2; ++failure) {
+        machine.Fail("WaitForMultipleObjects", {.error = 6});
+        machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 2 * failure);
+        Await(2 * failure - 1);
+        machine.clock().AwaitSleepers(1);
+        machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 2 * failure + 1);
+        machine.clock().Advance(std::chrono::seconds(1));
+        Await(2 * failure);
+    }
     machine.Fail("WaitForMultipleObjects", {.error = 6, .times = 1000});
-    machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 1);
-    const auto failed = [](const std::string& line) { return line.ends_with("result: 4294967295"); };
-    while (std::ranges::none_of(tracer->lines(), failed)) std::this_thread::yield();
     EXPECT_EQ(monitor->DeleteObserverAndWait(id), tuva::sOk);
     EXPECT_EQ(monitor->Shutdown(), tuva::sOk);
-    EXPECT_EQ(std::ranges::count_if(tracer->lines(), failed), 1);
 }
 
 TEST_F(RegistryMonitorThreads, WrongObserversAreRefusedAndTheRestServed) {

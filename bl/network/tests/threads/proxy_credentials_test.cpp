@@ -99,6 +99,40 @@ TEST_F(ProxyCredentialsTest, OnePromptAnswersAllWhoWait) {
     EXPECT_THAT(Traces(), Not(HasSubstr("secret")));
 }
 
+TEST_F(ProxyCredentialsTest, EachProxyHasAQuestionOfItsOwnOneAfterTheOther) {
+    for (const auto* proxy : {u"work", u"cafe", u"hotel", u"Cafe"}) EXPECT_EQ(Request(Server(proxy)), sOk);
+    EXPECT_THAT(user->prompts.Take(), ElementsAre("0 @work"));
+    Complete(sOk, Typed("#secret"));
+    EXPECT_THAT(Answers(), ElementsAre("ann:secret@work:8080"));
+    EXPECT_THAT(user->prompts.Take(), ElementsAre("0 @cafe"));
+    ProxyServer otherPort = Server(u"cafe");
+    otherPort.port = 3128;
+    EXPECT_EQ(Request(otherPort), sOk);
+    Complete(sOk, Typed("#hot"));
+    EXPECT_THAT(Answers(), ElementsAre("ann:hot@cafe:8080", "ann:hot@Cafe:8080"));
+    EXPECT_EQ(request->Cancel(), sOk);
+    EXPECT_TRUE(*user->open);
+    Complete(tuva::eAccessDenied);
+    EXPECT_THAT(Answers(), ElementsAre(kCancelled, "80000045"));
+
+    // Who refuses is left alone.
+    for (const auto* proxy : {u"work", u"cafe"}) EXPECT_EQ(Request(Server(proxy)), sOk);
+    Complete(eOperationCancelled);
+    EXPECT_THAT(Answers(), ElementsAre(kCancelled, kCancelled));
+}
+
+TEST_F(ProxyCredentialsTest, ALoginIsSavedOnlyForTheManualProxyThatIsStillChosen) {
+    const ProxySettings chosen{.useIEProxySettings = false, .host = u"other", .port = 8080};
+    EXPECT_EQ(Request(), sOk);
+    Set(chosen);
+    Complete(sOk, Typed("#secret", true));
+    EXPECT_THAT(Answers(), ElementsAre("ann:secret@gate:8080"));
+    EXPECT_EQ(Saved(), chosen);
+    EXPECT_EQ(Request(Server(u"Other")), sOk);
+    Complete(sOk, Typed("#secret", true));
+    EXPECT_EQ(Saved().password, u"#secret");
+}
+
 TEST_F(ProxyCredentialsTest, SavedCredentialsAnswerWhoHasNotTriedThem) {
     EXPECT_EQ(Request(), sOk);
     Complete(sOk, Typed("#secret", true));

@@ -162,6 +162,24 @@ TEST_F(ConversationTest, NothingUnsignedIsStartedHoweverLateItCame) {
     EXPECT_EQ(CountStarts(), 2u);
 }
 
+TEST_F(ConversationTest, WhatOthersPutBesideTheSetupIsGoneBeforeItStarts) {
+    constexpr char16_t kPlanted[] = u"C:\\Windows\\Temp\\Setup\\version.dll";
+    Play([&](Client& setup) {
+        EXPECT_FALSE(machine.files().Exists(kPlanted));
+        setup.Await(ItemRequestMsg::kId);
+        setup.Send(4, Numbers({0, 0}));
+    });
+    for (const bool present : {false, true}) {
+        std::filesystem::remove_all(machine.files().NativePath(kFolder));
+        machine.files().Write(kPlanted, "MZ");
+        machine.files().Write(kProgram, kSetup);
+        EXPECT_EQ(Fetch(*MakeWrapper(), present), sOk);
+        EXPECT_EQ(status, kDownloaded);
+    }
+    EXPECT_EQ(web->requests, 2);
+    EXPECT_EQ(CountStarts(), 2u);
+}
+
 TEST_F(ConversationTest, ASetupThatDiesOrIsSomebodyElseFails) {
     machine.files().Write(kProgram, kSetup);
     machine.processes().AddProgram(kProgram, [](const winapi::Program&) { return 1; });
@@ -336,7 +354,7 @@ TEST_F(TaskTest, AnInstallationHasStartedOnlyWithAProcess) {
         std::ignore = task->PostStartInstallation(false, u"7", false, true, u"");
         return Heard();
     };
-    EXPECT_THAT(install(), ElementsAre("failed Path not found"));
+    EXPECT_THAT(install(), ElementsAre("failed File not found"));
     machine.files().Write(kProgram, winapi::MakeImageFile({}));
     EXPECT_THAT(install(), ElementsAre("failed Invalid signature"));
     machine.files().Write(kProgram, kSetup);

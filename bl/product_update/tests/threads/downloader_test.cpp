@@ -67,17 +67,18 @@ TEST_F(DownloaderTest, ReadsHeadersInAnyCase) {
 
 TEST_F(DownloaderTest, ALinkDoesNotLeadItElsewhere) {
     machine.files().Write(u"C:\\Victim\\file", "precious");
-    machine.files().MakeFolder(kFolder);
     const std::filesystem::path victim = machine.files().NativePath(u"C:\\Victim"),
                                 folder = machine.files().NativePath(kFolder);
+    std::filesystem::remove_all(folder);
+    machine.files().MakeFolder(kFolder);
     std::filesystem::create_symlink(victim / "file", machine.files().NativePath(kProgram));
     EXPECT_EQ(Download(), std::pair(std::uint32_t{kDownloaded}, kSetup));
     EXPECT_EQ(machine.files().Read(u"C:\\Victim\\file"), "precious");
 
     std::filesystem::remove_all(folder);
     std::filesystem::create_directory_symlink(victim, folder);
-    EXPECT_THROW(Download(), tuva::CheckResultFailedException);
-    EXPECT_EQ(web->requests, 1);
+    EXPECT_EQ(Download(), std::pair(std::uint32_t{kDownloaded}, kSetup));
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(victim), {}), 1);
 }
 
 TEST_F(DownloaderTest, EndsAtOnceWhenSomebodyWantsIt) {
@@ -93,13 +94,6 @@ TEST_F(DownloaderTest, EndsAtOnceWhenSomebodyWantsIt) {
         other.join();
         EXPECT_EQ(status, forGood ? kNoDownloadStatus : kDownloadFailed);
     }
-}
-
-TEST(SignersTest, TheMakersNameMayStandAmongOthers) {
-    for (const char16_t* const name : {u"NORVANE", u"The Norvane Lab, Inc.", u"too veldaro trading"})
-        EXPECT_TRUE(IsAcceptedSigner(name));
-    for (const char16_t* const name : {u"", u"Nor-vane", u"TOO VELDARO TRADING Ltd"})
-        EXPECT_FALSE(IsAcceptedSigner(name));
 }
 
 }  // namespace

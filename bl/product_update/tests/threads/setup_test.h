@@ -12,6 +12,7 @@
 #include "tuva/host/module_info.h"
 #include "tuva/text.h"
 #include "tuva/windows/file.h"
+#include "tuva/windows/protected_folder.h"
 #include "winapi/files.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/modules.h"
@@ -198,6 +199,7 @@ struct SetupTest : vesp::LogicTest {
         environment->Set(u"ProductType", u"vesp");
         Register(kPackage);
         web->body = kSetup;
+        tuva::filesystem::HoldProtectedFolderOf(kProgram);  // as an earlier download has left it
     }
     ~SetupTest() override { web->threads.clear(); }
 

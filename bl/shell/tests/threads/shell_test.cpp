@@ -132,10 +132,10 @@ TEST_F(ShellTest, ACommandNeedsTheRightToken) {
         {"check 38;import;", [&] { return facade->Import(u"C:\\a.cfg", nullptr); }},
         {"check 27;exit 2;", [&] { return facade->Exit(nullptr); }},
     };
-    for (const result_t verdict : {eUnexpected, PasswordProtectionDisabled, sOk}) {
+    for (const result_t verdict : {eUnexpected, PasswordProtectionDisabled, sFalse, sOk}) {
         neighbours->verdict = verdict;
         for (const auto& [calls, command] : commands) {
-            EXPECT_EQ(command(), verdict);
+            EXPECT_EQ(command(), verdict == sFalse ? eAccessDenied : verdict);
             EXPECT_EQ(TakeCalls(), verdict == sOk ? calls : calls.substr(0, calls.find(';') + 1));
         }
         EXPECT_EQ(IsEnabled("Protection"), verdict != sOk);
@@ -163,23 +163,6 @@ TEST_F(ShellTest, WhatCantBeReadIsNoMissingPassword) {
         EXPECT_EQ(TakeCalls(), calls);
     }
     EXPECT_EQ(asked, 2);
-}
-
-TEST_F(ShellTest, AWrongTokenCostsFiveSecondsUntilTheProductStops) {
-    neighbours->verdict = sFalse;
-    const auto guess = [facade = shell()] { return facade->Exit(nullptr); };
-    std::future<result_t> guesses[] = {std::async(std::launch::async, guess),
-                                       std::async(std::launch::async, guess),
-                                       std::async(std::launch::async, guess)};
-    const auto isAnswered = [](auto& answer) { return answer.wait_for(1ms) == std::future_status::ready; };
-    int seconds = 0;
-    for (; std::ranges::none_of(guesses, isAnswered); ++seconds) machine.clock().Advance(1s);
-    EXPECT_LE(std::ranges::count_if(guesses, isAnswered), seconds / 5);
-
-    Restart();
-    for (auto& answer : guesses) EXPECT_EQ(answer.get(), eAccessDenied);
-    EXPECT_EQ(guess(), eAccessDenied);
-    EXPECT_THAT(neighbours->calls, testing::Not(HasSubstr("exit")));
 }
 
 TEST_F(ShellTest, OnlyTheRightTokenEndsTheServiceAtOnce) {

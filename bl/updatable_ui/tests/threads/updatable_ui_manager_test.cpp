@@ -133,9 +133,9 @@ struct Maker final : tuva::Implements<IIpmService, IContentArray, IHttpClientFac
     std::vector<InterfacePtr<Transfer>> transfers;  // under the mutex
 };
 
-struct Neighbours final
-    : tuva::Implements<IBl, IUpdateState, product_update::IVersionUpdateSwitch, IRebootManagerEventsSource,
-                       pp::IUiSessionsProvider, tuva::IProductModulesLockProvider> {
+struct Neighbours final : tuva::Implements<IBl, IUpdateState, product_update::IVersionUpdateSwitch,
+                                           product_update::IVersionUpdateHold, IRebootManagerEventsSource,
+                                           pp::IUiSessionsProvider, tuva::IProductModulesLockProvider> {
     struct Lock final : tuva::Implements<tuva::IProductModulesLock> {
         explicit Lock(Neighbours& all) : all(all) {}
         result_t TryAcquire(std::uint32_t) override { return all.locked ? tuva::sFalse : Acquire(); }
@@ -154,6 +154,7 @@ struct Neighbours final
     void SetUpdateRunning(bool) override {}
     result_t SetVersionUpdateEnabled(bool enabled) override { return mayUpdate = enabled, sOk; }
     bool GetVersionUpdateEnabled() override { return mayUpdate; }
+    void HoldVersionUpdates(bool hold) override { isHeld = hold; }
     void FireRebootManagerEvent(std::uint32_t value) override { restartsOfUi += value == 1; }
     result_t GetUiSessions(tuva::vector_t<UiSessionInfo>& sessions) override {
         sessions.resize(hasUi);
@@ -164,7 +165,7 @@ struct Neighbours final
         return lock = tuva::Make<Lock>(*this), sOk;
     }
 
-    std::atomic<bool> updaterRuns = false, mayUpdate = true, hasUi = true;
+    std::atomic<bool> updaterRuns = false, mayUpdate = true, isHeld = false, hasUi = true;
     std::atomic<int> restartsOfUi = 0, locked = 0;
     result_t lockResult = sOk;
 };
@@ -183,6 +184,7 @@ struct UpdatableUiManagerTest : vesp::ScheduleTest {
         Put<IBl>(neighbours);
         Put<IUpdateState>(neighbours);
         Put<product_update::IVersionUpdateSwitch>(neighbours);
+        Put<product_update::IVersionUpdateHold>(neighbours);
         Put<IRebootManagerEventsSource>(neighbours);
         Put<pp::IUiSessionsProvider>(neighbours);
         Put<tuva::IProductModulesLockProvider>(neighbours);
@@ -228,7 +230,7 @@ TEST_F(UpdatableUiManagerTest, ReportsEachStepAndKeepsNewVersionsAwayMeanwhile) 
     Offer("first");
     Start();
     EXPECT_EQ(Page(), "new");
-    EXPECT_FALSE(neighbours->mayUpdate);
+    EXPECT_TRUE(neighbours->isHeld);
     EXPECT_EQ(neighbours->restartsOfUi, 1);
     EXPECT_EQ(neighbours->locked, 0);
     Fire(&IGuiReadyEvent::OnGuiReady, 7u);
@@ -238,7 +240,7 @@ TEST_F(UpdatableUiManagerTest, ReportsEachStepAndKeepsNewVersionsAwayMeanwhile) 
     Offer("second");
     AskForContent();
     EXPECT_EQ(Page(), "old");
-    EXPECT_TRUE(neighbours->mayUpdate);
+    EXPECT_FALSE(neighbours->isHeld);
     EXPECT_EQ(neighbours->restartsOfUi, 2);
     Fire(&IGuiReadyEvent::OnGuiReady, 8u);
     Settle();
@@ -270,13 +272,20 @@ TEST_F(UpdatableUiManagerTest, AnotherVersionOfTheProductKeepsItsOwnFiles) {
     Restart();
     Start();
     EXPECT_EQ(Page(), "new");
+    EXPECT_TRUE(neighbours->isHeld);
     environment->Set(u"ProductVersion", u"21.27");
     machine.files().Write(u"C:\\Product\\page", "newer");
+    // As earlier versions have left it.
+    auto record = Stored<UiUpdateState>(UiUpdateState::kSection, UiUpdateState::kValue).value();
+    record.wasTfuEnabled = true;
+    neighbours->mayUpdate = false;
     Restart();
+    Store(UiUpdateState::kSection, UiUpdateState::kValue, record);
     Start();
     EXPECT_EQ(Page(), "newer");
     EXPECT_EQ(State(), 0u);
     EXPECT_TRUE(neighbours->mayUpdate);
+    EXPECT_FALSE(neighbours->isHeld);
     EXPECT_FALSE(machine.files().Exists(u"C:\\Data\\UpdatableUi\\first"));
 }
 
@@ -293,6 +302,16 @@ TEST_F(UpdatableUiManagerTest, WaitsForTheUpdaterAndForOthersWhoReplaceFiles) {
     neighbours->lockResult = sOk;
     AskForContent();
     EXPECT_EQ(Page(), "new");
+
+    Fire(&IGuiReadyEvent::OnGuiReady, 7u);
+    maker->item.reset();
+    neighbours->lockResult = tuva::eOperationCancelled;
+    AskForContent();
+    EXPECT_EQ(Page(), "new");
+    EXPECT_EQ(State(), 5u);
+    neighbours->lockResult = sOk;
+    AskForContent();
+    EXPECT_EQ(Page(), "old");
 }
 
 TEST_F(UpdatableUiManagerTest, TheStopTakesNothingBackAndEndsTheWaitForAUserInterface) {

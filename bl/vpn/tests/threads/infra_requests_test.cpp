@@ -161,6 +161,9 @@ TEST_F(InfraRequestsTest, NothingLeavesWithoutConsentAndLittleWithoutTheProvider
     EXPECT_THAT(Asked(), IsEmpty());
 
     SetConsent(true);
+    Fire(&licensing::agreements::IAcceptanceFactChangedEvent::OnAcceptanceFactChanged,
+         licensing::agreements::AgreementAcceptanceFact{.accepted = true});
+    EXPECT_THAT(Asked(), SizeIs(7));
     ASSERT_EQ(Get<IFacadeConfigurator>()->BlockRequests(VpnProviderIsDisabled | 2), sOk);
     EXPECT_THAT(AskAll(), ElementsAre(kNo, kNo, kNo, kNo, kNo, sOk, sOk));
     ASSERT_EQ(Get<IFacadeConfigurator>()->RemoveBlockRequests(VpnProviderIsDisabled), sOk);

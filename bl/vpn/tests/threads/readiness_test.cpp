@@ -346,6 +346,11 @@ TEST_F(DashboardTest, AfterASwitchOfTheProviderAMissingLocationIsDroppedOnce) {
     Use(SdWanGlobal);
     EXPECT_EQ(Shown(), "fr_Paris|-|-|-");
     EXPECT_FALSE(IsSwitched());
+
+    ASSERT_EQ(Choose({"us"}), sOk);  // anywhere in that country
+    Use(Pango);
+    EXPECT_EQ(Shown(), "us|-|-|-");
+    EXPECT_FALSE(IsSwitched());
 }
 
 TEST_F(DashboardTest, AMomentWithoutAProviderDoesNotHideASwitch) {

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <sstream>
 
+#include "bl/agreements/acceptance_events.h"
 #include "bl/core/lifecycle.h"
 #include "bl/network/internet_state.h"
 #include "bl/product/product_locale.h"
@@ -84,6 +85,7 @@ struct ServersTest : vesp::LogicTest {
         Put<tuva::IVpnServiceClient>(client);
         Put<licensing::agreements::IFeatureAllowedChecker>(consent);
         PutEvents<IInternetStateEvents>();
+        PutEvents<licensing::agreements::IAcceptanceFactChangedEvent>();
         Register(kInfraRequestErrorPublisher);
         Register(kVpnClientFacade);
         Subscribe<vesp::IInfraRequestErrorPublisherEvents>(errors.get());

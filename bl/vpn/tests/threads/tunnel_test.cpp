@@ -297,6 +297,31 @@ TEST_F(KillSwitchTest, ReachesTheTunnelWithItsFeature) {
     EXPECT_EQ(Tunnels(), 2u);
 }
 
+TEST_F(KillSwitchTest, WithoutItsFeatureAProtectedTunnelStaysUntilTheUserWantsItGone) {
+    Answer("RuvuVpnStatement", true);
+    ASSERT_EQ(killSwitch->SetEnabled(true), sOk);
+    Connect();
+    Answer("RuvuVpnStatement", false);
+    ASSERT_EQ(killSwitch->IsEnabled(), sFalse);
+    Change([](auto& settings) { settings.autoRun = false; });
+    EXPECT_EQ(Tunnels(), 1u);
+    Change([](auto& settings) { settings.killSwitchEnabled = false; });
+    EXPECT_FALSE(Tunnel().trafficLeakPrevention);
+}
+
+TEST_F(KillSwitchTest, LeadsToThePlaceThatWaitsForALostTunnel) {
+    Use(Pango);
+    LearnLocations();
+    ASSERT_EQ(killSwitch->SetEnabled(true), sOk);
+    Connect({.location = "us_New_York"});
+    ASSERT_TRUE(client->DropTunnel());
+    Connect({.location = "fr", .reconnectCondition = ReconnectCondition::LocationDiffer});
+    ASSERT_EQ(Tunnels(), 1u);
+    ASSERT_EQ(killSwitch->SetEnabled(false), sOk);
+    EXPECT_EQ(Tunnel().outLocationRegion, "fr");
+    EXPECT_FALSE(Tunnel().trafficLeakPrevention);
+}
+
 TEST_F(KillSwitchTest, ReachesAConnectionThatIsNotReportedYet) {
     Use(Pango);
     {

@@ -85,6 +85,7 @@ struct VpnConnectionTest : LogicTest {
         Put<IVpnConnectionSettingsProvider>(provider);
         Put<tuva::IVpnServiceClient>(client);
         PutEvents<IInternetStateEvents>();
+        PutEvents<licensing::agreements::IAcceptanceFactChangedEvent>();
         for (const auto* record : {&kInfraRequestErrorPublisher, &kVpnClientFacade, &kVpnConnection})
             Register(*record);
         vpn = Get<IVpnConnectionController>();
@@ -328,19 +329,54 @@ TEST_F(VpnConnectionTest, ASecondRequestReconnectsAsItsConditionSays) {
     }
 }
 
-TEST_F(VpnConnectionTest, OnlyForceLeadsOutOfBlockedTraffic) {
+TEST_F(VpnConnectionTest, WhoeverAsksIsLedOutOfBlockedTrafficButNotTheStart) {
     provider->settings.trafficLeakPrevention = true;
     Connect({.location = "fr"});
     EXPECT_EQ(vpn->Disconnect({.holdTrafficLeakPrevention = true}), sOk);
     EXPECT_THAT(Later(), ElementsAre("TrafficLeakPrevention"));
 
-    EXPECT_EQ(vpn->ConnectAsync({.location = "us"}), sFalse);
-    EXPECT_EQ(vpn->ConnectAsync({.location = "us", .reconnectCondition = ReconnectCondition::LocationDiffer}),
-              sOk);
-    EXPECT_THAT(Later(), ElementsAre("request", "request"));
+    EXPECT_EQ(vpn->ConnectAsync(ConnectionSettingsBuilder().InitiateAtStartup().Build()), sFalse);
+    EXPECT_EQ(vpn->ConnectAsync({.location = "fr"}), sOk);
+    EXPECT_THAT(Later(), ElementsAre("request", "request", "Connecting", "Connected to fr"));
+    EXPECT_EQ(client->orders().connectionsCreated, 1u);
+}
 
-    EXPECT_EQ(vpn->ConnectAsync({.location = "us", .reconnectCondition = ReconnectCondition::Force}), sOk);
-    EXPECT_THAT(Later(), ElementsAre("request", "Disconnected", "Connecting", "Connected to us"));
+TEST_F(VpnConnectionTest, AReconnectionThatFailsHalfwaySaysThatTheTrafficStaysBlocked) {
+    provider->settings.trafficLeakPrevention = true;
+    Connect({.location = "fr"});
+    client->Change([](VpnSetup& setup) { setup.results.applySettingsUpdate = tuva::eNotReady; });
+    const ConnectionSettings elsewhere{.location = "us",
+                                       .reconnectCondition = ReconnectCondition::LocationDiffer};
+    EXPECT_EQ(vpn->ConnectAsync(elsewhere), sOk);
+    EXPECT_THAT(Later(),
+                ElementsAre("request", "TrafficLeakPrevention", "TrafficLeakPrevention: ServiceError"));
+    EXPECT_EQ(vpn->ConnectAsync({}), tuva::eNotReady);
+
+    client->Change([](VpnSetup& setup) { setup = {}; });
+    EXPECT_EQ(vpn->ConnectAsync(elsewhere), sOk);
+    EXPECT_THAT(Later(), ElementsAre("request", "TrafficLeakPrevention: ServiceError", "request",
+                                     "Connecting", "Connected to us"));
+}
+
+// What it can't take over is told as it is, so that the kill switch sees what to rebuild.
+TEST_F(VpnConnectionTest, AConnectionThatIsUsedAgainKeepsWhatItWasMadeWith) {
+    provider->settings = {.trafficLeakPrevention = true,
+                          .protectionFeatures = {"ad-block"},
+                          .vpnProtocol = VpnProtocol::Wireguard};
+    Connect({.location = "fr", .profile = "Streaming"});
+    provider->settings = {.userDnsUrl = "dns.example",
+                          .splitTunneling = vpn_client_facade::SplitTunnelingSettings{0, {u"a"}}};
+    Connect({.location = "us", .reconnectCondition = ReconnectCondition::LocationDiffer});
+    const ConnectionInfo info = Info();
+    EXPECT_TRUE(info.trafficLeakPrevention && info.splitTunneling);
+    EXPECT_EQ(info.protocol, VpnProtocol::Wireguard);
+    EXPECT_EQ(info.profile, "Streaming");
+    ConnectionSettings goal;
+    bool isPlanned = true;
+    EXPECT_EQ(Get<IVpnConnectionGoal>()->GetGoal(goal, isPlanned), sOk);
+    EXPECT_FALSE(isPlanned || goal.profile);  // a new one gets what was asked for
+    EXPECT_EQ(info.userDnsServer, "dns.example");
+    EXPECT_THAT(info.protectionFeatures, ElementsAre(ProtectionFeature::AntiBanner));
 }
 
 TEST_F(VpnConnectionTest, ABlockThatIsNotReportedInThirtySecondsFails) {
@@ -426,19 +462,109 @@ TEST_F(VpnConnectionTest, TheLateReportOfAnOldConnectionDoesNotEndTheNewOne) {
     EXPECT_EQ(vpn->ConnectAsync({}), sFalse);
 }
 
-TEST_F(VpnConnectionTest, ANewConnectionDoesNotSwallowTheReportThatAnotherCallerWaitsFor) {
-    client->Change([](VpnSetup& setup) { setup.connectFailure = Reason::NetworkError; });
-    ASSERT_EQ(vpn->ConnectAsync({}), sOk);
-    Later();
-    // The connection is known to have ended, but its reports are still coming in.
-    ASSERT_EQ(Get<tuva::IVpnServiceConnectionEvents>()->OnStateChanged(State::Connecting, {}, ""), sOk);
-    Settle();
-
-    const Jam jam(*client);
+TEST_F(VpnConnectionTest, ARequestDuringADisconnectionFollowsIt) {
+    Connect({.location = "fr"});
+    std::optional<Jam> jam(*client);
     auto waiting = DisconnectAside();
     AwaitDisconnecting();
-    EXPECT_EQ(vpn->ConnectAsync({}), sOk);
+    EXPECT_EQ(vpn->ConnectAsync({.location = "us"}), sOk);
+    jam.reset();
     EXPECT_EQ(waiting.get(), sOk);
+    EXPECT_THAT(Later(), ElementsAre("request", "Disconnected", "Connecting", "Connected to us"));
+}
+
+// The tunnel to "fr" has the kill switch, and is lost. A request stays planned until it is back or given up.
+struct LostTunnelTest : VpnConnectionTest {
+    LostTunnelTest() {
+        provider->settings.trafficLeakPrevention = true;
+        Connect({.location = "fr"});
+        Drop();
+    }
+    void Drop() {
+        ASSERT_TRUE(client->DropTunnel());
+        Settle();
+        listener->heard.clear();
+    }
+    result_t Ask(ConnectionSettings request) {
+        if (request.reconnectCondition == ReconnectCondition::None)
+            request.reconnectCondition = ReconnectCondition::LocationDiffer;
+        return vpn->ConnectAsync(request);
+    }
+    // "us, planned"
+    std::string Goal() {
+        ConnectionSettings goal;
+        bool isPlanned = false;
+        if (Get<IVpnConnectionGoal>()->GetGoal(goal, isPlanned) != sOk) return "off";
+        return std::string(goal.location) + (isPlanned ? ", planned" : "");
+    }
+    Lines States() {
+        Lines states = Later();
+        for (Lines more; !(more = Later()).empty();) states.insert(states.end(), more.begin(), more.end());
+        std::erase_if(
+            states, [](const std::string& line) { return line == "request" || line.starts_with("attempt"); });
+        return states;
+    }
+};
+
+TEST_F(LostTunnelTest, TheNewestRequestIsCarriedOutOnceTheTunnelIsBack) {
+    EXPECT_EQ(Goal(), "fr");
+    EXPECT_EQ(Ask({.location = "nl"}), sOk);
+    EXPECT_EQ(Ask({.location = "us"}), sOk);
+    EXPECT_EQ(vpn->Disconnect({.holdTrafficLeakPrevention = true}), tuva::eUnspecifiedError);
+    EXPECT_EQ(Goal(), "us, planned");
+    EXPECT_THAT(States(), ElementsAre("Connected again to fr", "TrafficLeakPrevention", "Connecting",
+                                      "Connected to us"));
+    EXPECT_EQ(Goal(), "us");
+    EXPECT_EQ(client->orders().connectionsCreated, 1u);
+}
+
+TEST_F(LostTunnelTest, OrOnceItIsGivenUp) {
+    client->Change([](VpnSetup& setup) { setup.attemptsAllowed = 1; });
+    EXPECT_EQ(Ask({.location = "us"}), sOk);
+    EXPECT_THAT(States(), ElementsAre("Disconnected: NetworkError", "Connecting", "Connected to us"));
+}
+
+TEST_F(LostTunnelTest, ARequestThatLeadsBackLeavesTheTunnelAlone) {
+    EXPECT_EQ(Ask({.location = "us"}), sOk);
+    EXPECT_EQ(Ask({.location = "fr"}), sFalse);
+    EXPECT_THAT(States(), ElementsAre("Connected again to fr"));
+}
+
+TEST_F(LostTunnelTest, ADisconnectionDropsWhatIsPlanned) {
+    EXPECT_EQ(Ask({.location = "us"}), sOk);
+    EXPECT_EQ(vpn->Disconnect({}), sOk);
+    EXPECT_EQ(Goal(), "off");
+    EXPECT_THAT(States(), ElementsAre("Disconnected"));
+}
+
+TEST_F(LostTunnelTest, TheStopDropsWhatIsPlanned) {
+    EXPECT_EQ(Ask({.location = "us"}), sOk);
+    GoToStop();
+    EXPECT_EQ(Goal(), "fr");
+    EXPECT_EQ(Ask({.location = "us"}), sFalse);
+}
+
+TEST_F(LostTunnelTest, OnlyWhatNeedsANewConnectionTakesItDown) {
+    const ConnectionSettings kCases[] = {
+        {.location = "fr", .reconnectCondition = ReconnectCondition::Force},
+        {.location = "us", .proxyLocation = "nl"},
+    };
+    for (const ConnectionSettings& request : kCases) {
+        EXPECT_EQ(Ask(request), sOk);
+        EXPECT_THAT(States(), ElementsAre("Disconnected", "Connecting",
+                                          "Connected to " + std::string(request.location)));
+        Drop();
+    }
+}
+
+TEST_F(VpnConnectionTest, OfTwoRequestsInARowTheSecondCounts) {
+    provider->settings.trafficLeakPrevention = true;  // but there is no tunnel yet that it protects
+    ASSERT_EQ(vpn->ConnectAsync({.location = "fr"}), sOk);
+    ASSERT_EQ(vpn->ConnectAsync({.location = "us", .reconnectCondition = ReconnectCondition::LocationDiffer}),
+              sOk);
+    Lines states = Later();
+    std::erase(states, "request");
+    EXPECT_THAT(states, ElementsAre("Connecting", "Disconnected", "Connecting", "Connected to us"));
 }
 
 // A reconnection from "fr" to "us" waits for the old tunnel to go down; with the kill switch or without.

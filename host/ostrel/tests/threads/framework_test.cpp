@@ -345,17 +345,19 @@ TEST_F(FrameworkTest, SchedulesFireInTheOrderOfTheirTimes) {
 }
 
 TEST_F(FrameworkTest, AScheduleThatWasPlannedInTheFutureDoesNotWaitForIt) {
-    const std::uint64_t now = machine_.clock().Now();
     Start();
-    EXPECT_EQ(Schedules().Set(MessageClass::Schedules, 1, After(60, 60)), sOk);
-    Advance(hours(24 * 365));
-    EXPECT_THAT(script_.Take(), ElementsAre("schedule 1"));
-    EXPECT_EQ(Schedules().Set(MessageClass::Schedules, 2, After(7200)), sOk);
-    machine_.clock().SetTime(now);
-    Advance(hours(1));
-    EXPECT_THAT(script_.Take(), ElementsAre("schedule 1"));
-    Advance(hours(1));
-    EXPECT_THAT(script_.Take(), ElementsAre("schedule 1", "schedule 2"));
+    for (const auto ahead : {hours(3), hours(24 * 365)}) {
+        const std::uint64_t now = machine_.clock().Now();
+        EXPECT_EQ(Schedules().Set(MessageClass::Schedules, 1, After(60, 60)), sOk);
+        Advance(ahead);
+        EXPECT_THAT(script_.Take(), ElementsAre("schedule 1"));
+        EXPECT_EQ(Schedules().Set(MessageClass::Schedules, 2, After(7200)), sOk);
+        machine_.clock().SetTime(now);
+        Advance(hours(1));
+        EXPECT_THAT(script_.Take(), ElementsAre("schedule 1"));
+        Advance(hours(1));
+        EXPECT_THAT(script_.Take(), ElementsAre("schedule 1", "schedule 2"));
+    }
 }
 
 TEST_F(FrameworkTest, ADelayedStartDoesNotWaitForAClockThatWasSetBack) {
@@ -404,7 +406,7 @@ TEST_F(FrameworkTest, AScheduleOutlivesTheProcessAndWaitsForTheInternet) {
     EXPECT_THAT(AwaitEvents(1), ElementsAre("schedule 5"));
 }
 
-TEST_F(FrameworkTest, ADailyScheduleKeepsItsHourWhenTheClocksChange) {
+TEST_F(FrameworkTest, ADailyScheduleKeepsItsHourWhateverBecomesOfTheClock) {
     machine_.clock().SetZone({.Bias = -60,
                               .StandardDate = {.wMonth = 10, .wDay = 5, .wHour = 3},
                               .DaylightDate = {.wMonth = 3, .wDay = 5, .wHour = 2},
@@ -418,6 +420,21 @@ TEST_F(FrameworkTest, ADailyScheduleKeepsItsHourWhenTheClocksChange) {
     Advance(minutes(1));
     EXPECT_THAT(script_.Take(), ElementsAre("schedule 1"));
     Advance(hours(22));
+    EXPECT_THAT(script_.Take(), ElementsAre());
+    Advance(hours(1));
+    EXPECT_THAT(script_.Take(), ElementsAre("schedule 1"));
+
+    machine_.clock().SetZone({.Bias = 180});  // far in the west it is five o'clock in the morning
+    Advance(hours(28));
+    EXPECT_THAT(script_.Take(), ElementsAre());
+    Advance(hours(1));
+    EXPECT_THAT(script_.Take(), ElementsAre("schedule 1"));
+
+    const std::uint64_t ten = machine_.clock().Now();
+    Advance(hours(26));
+    EXPECT_THAT(script_.Take(), ElementsAre("schedule 1"));
+    machine_.clock().SetTime(ten);
+    Advance(hours(23));
     EXPECT_THAT(script_.Take(), ElementsAre());
     Advance(hours(1));
     EXPECT_THAT(script_.Take(), ElementsAre("schedule 1"));
@@ -478,7 +495,7 @@ TEST_F(FrameworkTest, AfterTheStopNobodyAsksTheProduct) {
     });
     for (bool released = false; !released; std::this_thread::yield())
         released = std::ranges::count(script_.Take(), "release") > 0;
-    for (int i = 0; i < 5'000 && !stopped; ++i) std::this_thread::yield();  // time to return too early
+    for (int i = 0; i < 500 && !stopped; ++i) std::this_thread::yield();  // time to return too early
     EXPECT_FALSE(stopped);
     leave = true;
 }

@@ -44,6 +44,12 @@ struct PromptsTest : ProductTest {
             running += IsPromptHost(program.commandLine) && machine.processes().Find(program.id);
         return running;
     }
+    // A wrong answer takes five seconds, on a thread of the service.
+    bool GetInTime(std::future<bool> result) {
+        while (result.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
+            machine.clock().Advance(std::chrono::seconds(1));
+        return result.get();
+    }
     // Of a program in this session, on a thread of the service.
     std::future<bool> Request(winapi::DWORD session, Reason reason, Mode mode = Mode::Default) {
         return std::async(std::launch::async, [=, this, locator = host().locator] {
@@ -57,7 +63,7 @@ TEST_F(PromptsTest, OnlyThePasswordLetsTheUserLeave) {
     for (const char* reply : {"refuse", "answer anna wrong", "answer anna \xFF"}) {
         EXPECT_EQ(Run("exit"), kExitPrompt);
         EXPECT_EQ(RunningPromptHosts(), 1);
-        EXPECT_FALSE(console().Run(reply));
+        EXPECT_FALSE(GetInTime(std::async(std::launch::async, [&] { return console().Run(reply); })));
         EXPECT_EQ(Settle(), "exit: Prohibited\n");
         EXPECT_EQ(RunningPromptHosts(), 0);
     }
@@ -76,6 +82,27 @@ TEST_F(PromptsTest, AYesHoldsForFiveMinutes) {
     EXPECT_EQ(Run("password set anna secret"), kProtected);
     Run("clock +1s");
     EXPECT_THAT(Run("password set anna secret"), StartsWith("Prompt"));
+}
+
+TEST_F(PromptsTest, TasksAreSwitchedOffAndStoppedOnlyWithThePassword) {
+    const std::pair<const char*, const char*> changes[] = {
+        {"task Updater off", "Prompt: To change settings"},
+        {"task Protection off", "Prompt: To switch protection off"},
+        {"task Protection stop", "Prompt: To stop a task"},
+    };
+    const std::string before = Run("tasks");
+    for (const auto& [change, prompt] : changes) {
+        EXPECT_THAT(Run(change), StartsWith(prompt));
+        EXPECT_EQ(Run("refuse"), "task: Prohibited\n");
+        EXPECT_EQ(Run("tasks"), before);
+    }
+    for (const auto& [change, prompt] : changes) {
+        const std::string known = Run("tasks");
+        EXPECT_THAT(Run(change), StartsWith(prompt));
+        EXPECT_EQ(Run("answer anna secret"), "");
+        if (change != changes[2].first) EXPECT_NE(Run("tasks"), known);
+        Run("clock +5m");
+    }
 }
 
 TEST_F(PromptsTest, EveryChangeOfSettingsAsksAlsoWithoutTheUserInterface) {
@@ -166,7 +193,7 @@ TEST_F(PromptsTest, SomePromptsWantAConfirmationOrAnAdministrator) {
         auto request = Request(2, Reason::SendErrorReport, Mode::AdminPassword);
         Await("administrator of Windows");
         Run(reply);
-        EXPECT_EQ(request.get(), approved) << reply;
+        EXPECT_EQ(GetInTime(std::move(request)), approved) << reply;
     }
     auto request = Request(1, Reason::Uninstall);
     Await("To remove the product, confirm it (answer, or refuse).");

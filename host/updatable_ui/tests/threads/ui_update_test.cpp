@@ -6,12 +6,14 @@
 #include "bl/updatable_ui/updatable_ui_settings.h"
 #include "bl/updater/update_categories.h"
 #include "host/process/installation.h"
+#include "host/updater/publisher.h"
 #include "testing/loopback_server.h"
 #include "testing/product/product_test.h"
 #include "tuva/text.h"
 #include "winapi/machine/accounts.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
+#include "winapi/machine/modules.h"
 
 namespace host {
 namespace {
@@ -109,12 +111,49 @@ TEST_F(UiUpdateTest, ADamagedArchiveCostsOnlyTheAttempt) {
     EXPECT_EQ(Page(), "new");
 }
 
+TEST_F(UiUpdateTest, BringsNoProgramThatTheMakerHasNotSigned) {
+    const std::string program = winapi::MakeImageFile({.version = "21.26"}),
+                      signedOne = updater::SignImage(program);
+    machine.files().Write(PathIn(kProductFolder, u"helper.dat"), program);
+    const struct {
+        const char* name;
+        std::string newContent;
+        bool comes;
+    } cases[] = {{"UI\\main.html", program, false},
+                 {"helper.dat", "no program", false},
+                 {"helper.dat", signedOne, true}};
+    for (const auto& test : cases) {
+        const std::u16string path =
+            PathIn(kProductFolder, tuva::text::Cast<tuva::string16_t>(std::string_view(test.name)));
+        const std::string before = machine.files().Read(path);
+        update = {.newFiles = {{test.name, test.newContent}}};
+        Offer("first");
+        const std::string said = Run("content config update");
+        EXPECT_EQ(machine.files().Read(path), test.comes ? test.newContent : before) << test.name;
+        if (!test.comes)
+            EXPECT_THAT(said, HasSubstr(std::string(test.name) + " isn't signed by the publisher"));
+    }
+}
+
+TEST_F(UiUpdateTest, KeepsNewVersionsAwayAndTheUsersWordAboutThem) {
+    Offer("first");
+    Run("content config update"), Run("ui off"), Run("ui on");
+    EXPECT_THAT(Run("newversion"), HasSubstr("Disabled"));
+    Run("newversion off");
+    Run("clock +240h"), Run("ui off"), Run("ui on");
+    ASSERT_EQ(State(), "no update");
+    EXPECT_THAT(Run("newversion"), HasSubstr("Disabled"));
+    Run("newversion on");
+    EXPECT_THAT(Run("newversion"), HasSubstr("WaitForNewVersion"));
+}
+
 TEST_F(UiUpdateTest, OneThatACrashFollowsNeverComesAgain) {
     Offer("first");
     Run("content config update"), Run("ui off"), Run("ui on");
     ASSERT_EQ(State(), "update first is applied");
     Run("reports crash");
-    EXPECT_THAT(Run("reports check"), HasSubstr(kRestartUi));
+    Run("ui off");
+    EXPECT_THAT(Run("ui on"), HasSubstr(kRestartUi));
     EXPECT_EQ(Page(), old);
     Run("ui off"), Run("ui on");
     EXPECT_EQ(State(), "no update");

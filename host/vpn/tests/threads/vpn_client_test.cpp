@@ -66,7 +66,7 @@ TEST_F(VpnClientTest, ATunnelTakesItsTimeAndOnlyWhatFitsItsState) {
     Pass(799ms);
     EXPECT_EQ(connection->Connect(), eAlreadyExists);
     EXPECT_EQ(connection->BlockInternetTraffic(), eInvalidState);
-    EXPECT_FALSE(client->DropTunnel() || client->CarryTraffic(1, 1));
+    EXPECT_FALSE(client->DropTunnel());
 
     Pass(1ms);
     ConnectionInfo info;

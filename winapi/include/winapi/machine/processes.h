@@ -58,7 +58,7 @@ public:
     // without a routine run until somebody ends them. An image file whose "elevation" is "required" refuses
     // limited tokens.
     void AddProgram(std::u16string_view pathOrName, ProgramRoutine run);
-    std::vector<Program> Launches() const;
+    std::vector<Program> Launches(std::size_t first = 0) const;  // from that one on
     // Lists a process that nobody started; answers its id.
     DWORD Add(const ListedProcess& process);
     std::optional<Program> Find(DWORD id) const;  // path, command line and folder of one that is there

@@ -11,4 +11,10 @@ struct IVersionUpdateSwitch : tuva::IObject {
     virtual bool GetVersionUpdateEnabled() = 0;  // until somebody changes it, it may
 };
 
+// Keeps new versions away for a while, whatever the user has switched. Not stored.
+struct IVersionUpdateHold : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x5E1D7A36};
+    virtual void HoldVersionUpdates(bool hold) = 0;
+};
+
 }  // namespace bl::product_update

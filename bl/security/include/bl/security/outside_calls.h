@@ -1,8 +1,6 @@
 // For logics that other processes call.
 #pragma once
 
-#include <mutex>
-
 #include "bl/core/logic_base.h"
 #include "tuva/windows/sync.h"
 
@@ -18,15 +16,11 @@ public:
 
     // False when the product stops.
     bool Wait(std::uint32_t milliseconds) const;
-    // For a wrong password: 0x80000045, after five seconds. Callers wait one after the other, so guessing in
-    // parallel gains nothing.
-    tuva::result_t Refuse();
     void End() { std::ignore = ended_.Set(); }
 
 private:
     const std::shared_ptr<ILogicContainer> container_;
     tuva::windows::Event ended_;
-    std::mutex refusal_;
 };
 
 }  // namespace product_platform

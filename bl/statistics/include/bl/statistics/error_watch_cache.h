@@ -7,7 +7,7 @@
 
 #include "bl/statistics/reports.h"
 #include "bl/statistics/statistics_product_info.h"
-#include "tuva/host/statistics.h"
+#include "bl/statistics/statistics_sender.h"
 
 namespace bl::statistics {
 
@@ -25,14 +25,21 @@ public:
     // What the host answers: 1 when the stream is not wanted.
     tuva::result_t SendUrlChange(const UserUrlChange& change);
 
+    // A record of any other type; 0 also when its stream is not wanted.
+    template <tuva::Serializable Record>
+    tuva::result_t SendIfWanted(const Record& record) const {
+        Sender sender;
+        if (CheckStream(DefaultStreamId(Record::kSerId), sender) != tuva::sOk) return tuva::sOk;
+        return sender->Send({&record, &tuva::DescriptorOf<Record>()});
+    }
+
     // Sends what waits. Nothing waits from now on.
     void Flush();
 
+private:
     // 0: the stream is wanted. Any other answer is traced.
     using Sender = tuva::InterfacePtr<tuva::IStatisticsStreamSender>;
     tuva::result_t CheckStream(std::u16string_view streamId, Sender& sender) const;
-
-private:
     CommonInfo GetCommonInfo() const;
     bool Store(const ProductErrorInfo& record);
     void SendCached(ProductErrorInfo& record) const;

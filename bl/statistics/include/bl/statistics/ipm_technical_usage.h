@@ -16,20 +16,19 @@ class IpmTechnicalUsage {
 public:
     static constexpr char kFeature[] = "IPM Technical";
 
-    // The control is that of this feature, or null. With `wantsFlush` every record is handed on at once.
+    // The control is that of this feature, or null.
     IpmTechnicalUsage(tuva::InterfacePtr<product_platform::IStructuredFeatureUsageControl> control,
-                      tuva::InterfacePtr<product_platform::ILogicThreadPool> pool, bool wantsFlush)
-        : control_(std::move(control)), pool_(std::move(pool)), wantsFlush_(wantsFlush) {}
+                      tuva::InterfacePtr<product_platform::ILogicThreadPool> pool)
+        : control_(std::move(control)), pool_(std::move(pool)) {}
 
     bool HasControl() const { return static_cast<bool>(control_); }
-    bool WantsFlush() const { return wantsFlush_; }
-    // On the pool. 1 without a control.
+    // On the pool, and handed on at once: nothing else sends such a feature before the next start. 1 without
+    // a control.
     tuva::result_t Add(tuva::string16_t place, IpmStatisticRecord record) const;
 
 private:
     const tuva::InterfacePtr<product_platform::IStructuredFeatureUsageControl> control_;
     const tuva::InterfacePtr<product_platform::ILogicThreadPool> pool_;
-    const bool wantsFlush_;
 };
 
 }  // namespace bl::statistics

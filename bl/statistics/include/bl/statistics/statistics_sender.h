@@ -10,9 +10,6 @@ namespace bl::statistics {
 
 // The stream of a record that names none: "0xae69ae6", without leading zeros.
 tuva::string16_t DefaultStreamId(tuva::SerId type);
-// The number under which agreements know a stream: that of "0xae69ae6", else the CRC-32 of its name. Throws
-// for a name that isn't ASCII.
-std::uint32_t StatisticsStreamId(std::string_view stream);
 
 // Asks once in its life, whatever the answer is. Any thread: later callers wait for that answer.
 class StatisticsSendChecker {

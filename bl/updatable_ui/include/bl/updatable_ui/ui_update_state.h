@@ -21,7 +21,7 @@ struct UiUpdateState {
     tuva::string16_t contentId;  // empty: no update
     tuva::DateTime expirationDate;
     std::uint32_t contentState = 0;  // a UiUpdateContentState
-    bool wasTfuEnabled = true;       // whether the product might fetch new versions before the update
+    bool wasTfuEnabled = true;  // an earlier version has switched new versions off, and the next one on again
     tuva::vector_t<tuva::string16_t> skippedContents;  // a crash followed them; never taken again
     TUVA_RECORD(UiUpdateState, 0x379D95DE, contentId, expirationDate, contentState, wasTfuEnabled,
                 skippedContents)

@@ -17,6 +17,13 @@ struct IVpnConnectionController : tuva::IObject {
     virtual tuva::result_t GetEndOfLifeText(tuva::string8_t& text) = 0;
 };
 
+// Where the VPN leads, or will as soon as the old tunnel is out of the way.
+struct IVpnConnectionGoal : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x6B0E93D4};
+    // A request for the same places. 1: the VPN is off, or about to be.
+    virtual tuva::result_t GetGoal(ConnectionSettings& goal, bool& isPlanned) = 0;
+};
+
 // Told one after the other, in the order in which things happened. A subscriber overrides what it needs.
 struct IVpnConnectionEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x585F1A7D};

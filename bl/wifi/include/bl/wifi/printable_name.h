@@ -1,25 +1,10 @@
-// The name of a Wi-Fi network for those who read it, in traces or on a console.
+// Whoever runs an access point chooses its name.
 #pragma once
 
-#include <string>
-
-#include "tuva/text.h"
+#include "tuva/printable_name.h"
 
 namespace bl::wifi {
 
-// Whoever runs an access point chooses its name. Signs that would begin a line, steer a terminal, or hide
-// what stands beside them, are written as their numbers: "\x1b".
-inline std::string PrintableName(std::u16string_view ssid) {
-    tuva::string16_t printable;
-    for (const char16_t unit : ssid) {
-        const auto between = [unit](char16_t first, char16_t last) { return unit >= first && unit <= last; };
-        if (unit < u' ' || between(0x7F, 0x9F) || between(0x2028, 0x202E) || between(0x2066, 0x2069)) {
-            printable += u"\\x" + tuva::ToString16(unsigned{unit}, {.width = 2, .base = 16, .fill = '0'});
-        } else {
-            printable += unit;
-        }
-    }
-    return std::string(tuva::text::Utf16ToUtf8(printable));
-}
+using tuva::PrintableName;
 
 }  // namespace bl::wifi

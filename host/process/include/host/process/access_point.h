@@ -4,6 +4,8 @@
 #pragma once
 
 #include <functional>
+#include <mutex>
+#include <set>
 
 #include "bl/migration/settings_control.h"
 #include "bl/security/secure_desktop_sessions.h"
@@ -23,6 +25,27 @@ inline constexpr char16_t kUiProgram[] = u"%ProductFolder%\\%GuiController%";
 
 // With this command line that program is no user interface, but shows the prompts of the secure desktop.
 bool IsPromptHost(std::u16string_view commandLine);
+
+// The processes that the service has started for that. host.Get<PromptProcesses>(); any thread.
+class PromptProcesses {
+public:
+    void Add(std::uint32_t process) {
+        std::scoped_lock lock(mutex_);
+        ids_.insert(process);
+    }
+    void Remove(std::uint32_t process) {
+        std::scoped_lock lock(mutex_);
+        ids_.erase(process);
+    }
+    bool Contains(std::uint32_t process) {
+        std::scoped_lock lock(mutex_);
+        return ids_.contains(process);
+    }
+
+private:
+    std::mutex mutex_;
+    std::set<std::uint32_t> ids_;
+};
 
 // Calls of other processes are served on threads of the service.
 void InService(const std::function<void()>& action);

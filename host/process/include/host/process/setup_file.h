@@ -8,6 +8,9 @@
 
 namespace host {
 
+// JSON has no hexadecimal numbers, but that is how result codes are shown.
+tuva::string8_t WithDecimalNumbers(const tuva::string8_t& json);
+
 // What the file lacks, or all without the file, stays as it is; only optional members are cleared. Throws
 // std::runtime_error when the file can't be read.
 template <tuva::Serializable Setup>
@@ -15,7 +18,8 @@ void ReadSetupFile(tuva::IServiceLocator& locator, const tuva::string16_t& path,
     tuva::string8_t json;
     tuva::result_t result = LoadFile(path, json);
     if (IsMissing(result)) return;
-    if (Succeeded(result)) result = tuva::Guarded(nullptr, [&] { DeserializeJson(locator, json, setup); });
+    if (Succeeded(result))
+        result = tuva::Guarded(nullptr, [&] { DeserializeJson(locator, WithDecimalNumbers(json), setup); });
     Require(result, std::string(tuva::text::Utf16ToUtf8(path)) + " can't be read");
 }
 

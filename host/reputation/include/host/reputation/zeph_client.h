@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 
+#include "bl/statistics/additional_info.h"
 #include "tuva/event_list.h"
 #include "tuva/host/reputation_network.h"
 #include "tuva/host/threads.h"
@@ -21,7 +22,9 @@ class ZephClient final
 public:
     explicit ZephClient(Host& host);
 
+    // In between, the product knows the ids of user and machine also during a migration.
     void Start(tuva::ZephClientSettings settings);
+    void Stop();
 
     // These outlive a restart. Subscribers hear of a change on a thread of the client.
     void SetAvailable(bool available);
@@ -61,6 +64,7 @@ private:
     tuva::IServiceLocator& locator_;
     Network& network_;  // its lock guards the log too
     Log log_;
+    tuva::InterfacePtr<product_platform::IZephAdditionalInfoCache> additionalInfoCache_;
     tuva::PlainEventList<tuva::IZephAvailabilityEvents> availabilitySinks_;
     tuva::PlainEventList<tuva::IZephPingEvents> pingSinks_;
     tuva::InterfacePtr<tuva::IThreadPool> pool_;

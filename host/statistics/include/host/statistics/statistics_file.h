@@ -1,5 +1,5 @@
 // Where statistics go instead of the reputation network: one file of the machine, for all senders. A line is
-// the id of a stream, a blank, and the record as JSON.
+// the id of a stream, a blank, and the record as JSON. The user's agreements decide which streams are wanted.
 #pragma once
 
 #include <map>
@@ -25,7 +25,7 @@ public:
     // What was sent on this machine, the oldest first. Throws when the file can't be read.
     std::vector<std::string> Lines() const;
 
-    // For who has its record as JSON already, in one line.
+    // For who has its record as JSON already, in one line. 1: the stream is not wanted any more.
     tuva::result_t AppendJson(std::u16string_view streamId, std::string_view record);
 
     // For tests, and for this run of the service.
@@ -45,6 +45,7 @@ public:
 private:
     class Sender;
 
+    bool IsWanted(std::u16string_view streamId) const;
     tuva::result_t Append(std::u16string_view streamId, tuva::anydescrptr_t structure);
 
     tuva::IServiceLocator& locator_;

@@ -44,11 +44,16 @@ struct UpdateIndex {
     std::vector<Component> components;
     std::uint32_t successPeriod = 0,
                   failurePeriod = 0;  // minutes until the next run; 0: the source has no wish
-    tuva::string16_t date;            // for the maker's statistics, which take any text
+    tuva::string16_t date;            // the maker's statistics take any text
 };
 
+// As tuva::FormatDateTime writes it, so the later date is the greater text. Empty, and so the oldest, when it
+// is anything else.
+tuva::string16_t DateOf(const UpdateIndex& index);
+
 // Both throw for an index that is too large, for a name of a component or hotfix that has more than letters,
-// digits, "_" and "-", for a file name that could be a path, and for a component or file that stands twice.
+// digits, "_" and "-", for a file name that could be a path, for actions in more than a line, and for a
+// component or file that stands twice.
 UpdateIndex ReadIndex(const std::string& text);
 std::string WriteIndex(const UpdateIndex& index);
 

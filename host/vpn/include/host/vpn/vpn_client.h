@@ -10,6 +10,7 @@
 #include "host/vpn/vpn_setup.h"
 #include "tuva/host/threads.h"
 #include "tuva/host/vpn_client_settings.h"
+#include "winapi/types.h"
 
 namespace host {
 
@@ -21,9 +22,7 @@ struct VpnOrders {
     std::optional<tuva::VpnClientSettings> start;
     std::optional<vpn_client_facade::VpnProvider> provider;
     std::optional<vesp::VpnProtocol> preparedProtocol;
-    std::optional<vpn_client_facade::ConnectionSettings> connection;
-    std::optional<vpn_client_facade::ConnectionSettingsUpdate> update;  // of that connection
-    std::optional<vpn_client_facade::SplitTunnelingSettings> splitTunneling;
+    std::optional<vpn_client_facade::ConnectionSettings> connection;  // with all its updates
     std::uint32_t connectionsCreated = 0;
     std::uint32_t preparationsToConnect = 0;
 };
@@ -33,6 +32,7 @@ public:
     // The timer lives longer than the client's connections.
     VpnClient(tuva::ITimer& timer, tuva::IThreadPoolFactory& pools);
     explicit VpnClient(Host& host);  // for Host::Get
+    ~VpnClient() override;
 
     void Start(const tuva::VpnClientSettings& settings);
 
@@ -54,9 +54,7 @@ public:
     // --- What a test or a user makes happen. A tunnel is that of the newest connection.
     void Change(const std::function<void(VpnSetup&)>& change);
     void AnswerHeldRequests();
-    // These two answer false unless it is Connected.
-    bool DropTunnel();
-    bool CarryTraffic(std::uint64_t bytesSent, std::uint64_t bytesReceived);
+    bool DropTunnel();                     // false unless it is Connected
     bool RaiseEvent(std::uint32_t event);  // false without a connection
 
     // --- What they see
@@ -68,6 +66,7 @@ private:
     tuva::result_t Ask(VpnRequestFate VpnSetup::*fate, Sink* sink, Request& request, Answer answer);
 
     const std::shared_ptr<VpnWorld> world_;
+    winapi::HANDLE networkChanges_{};
 };
 
 }  // namespace host

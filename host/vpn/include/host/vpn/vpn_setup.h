@@ -10,7 +10,7 @@ struct VpnServer {
     tuva::string8_t region;
     tuva::string8_t id;
     tuva::string8_t city;
-    tuva::vector_t<tuva::string8_t> profiles;
+    tuva::vector_t<tuva::string8_t> profiles = {"DefaultProfile"};
     std::uint32_t type = 0;  // 1: ultra-reliable
     bool infraFlag = false;  // the partner's suite is offered the regions whose servers all have it
     TUVA_RECORD(VpnServer, 0x56504E01, region, id, city, profiles, type, infraFlag)

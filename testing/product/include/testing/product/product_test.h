@@ -29,10 +29,11 @@ protected:
     void TearDown() override { Stop(); }
 
     // These answer what the console said since the last of them, each line with its "\n".
-    std::string Start();                       // throws when the product doesn't
-    std::string Run(std::string_view line);    // and settles; "clock +2h" moves the time
-    std::string Settle();                      // all tasks, due timers and due schedules have run
-    std::string Await(std::string_view text);  // until the console has said it: for what other threads do
+    std::string Start();                         // throws when the product doesn't
+    std::string Run(std::string_view line);      // and settles; "clock +2h" moves the time
+    std::string RunLong(std::string_view line);  // a command that takes its time, as a wrong password does
+    std::string Settle();                        // all tasks, due timers and due schedules have run
+    std::string Await(std::string_view text);    // until the console has said it: for what other threads do
     std::string Restart() { return Stop(), Start(); }
     void Stop();
 

@@ -7,6 +7,10 @@ struct IZephAdditionalInfoProvider;  // of the module
 
 namespace tuva {
 
+// The number under which agreements know a stream: that of "0xae69ae6", else the CRC-32 of its name. Throws
+// for a name that isn't ASCII.
+std::uint32_t StatisticsStreamId(std::string_view stream);
+
 struct IStatisticsStreamSender : IObject {
     virtual result_t Send(anydescrptr_t structure) = 0;
 };

@@ -172,8 +172,6 @@ struct ConnectionInfo {
     tuva::string8_t locationCity;
     std::optional<tuva::string8_t> proxyLocationRegion;
     std::optional<tuva::string8_t> proxyLocationCity;
-    std::uint64_t bytesSent = 0;  // through the tunnel
-    std::uint64_t bytesReceived = 0;
 };
 
 // Whose known problems are asked for. Absent: whoever it concerns.

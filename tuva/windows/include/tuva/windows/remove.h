@@ -17,6 +17,7 @@ result_t RemoveLink(std::u16string_view path);
 // Removes a folder with everything below, or a link. Goes on past what can't be removed: the result is that
 // of the folder itself. A file stays, and is a failure.
 result_t RemoveAll(std::u16string_view path);
+result_t RemoveWhateverIsAt(std::u16string_view path);  // the same, also for a file
 
 // Removes the files and links below `folder` that the filter accepts, and the folders in which nothing is
 // left that it refused. `folder` itself stays. The filter gets full paths, of folders too.

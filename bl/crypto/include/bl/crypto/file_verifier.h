@@ -5,7 +5,7 @@
 #include "tuva/service_locator.h"
 #include "tuva/windows/handle.h"
 
-namespace bl::product_update {
+namespace bl::crypto {
 
 class FileVerifier {
 public:
@@ -26,4 +26,4 @@ private:
 
 bool IsAcceptedSigner(std::u16string_view name);
 
-}  // namespace bl::product_update
+}  // namespace bl::crypto

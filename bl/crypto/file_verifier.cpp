@@ -1,4 +1,4 @@
-#include "file_verifier.h"
+#include "bl/crypto/file_verifier.h"
 
 #include <algorithm>
 
@@ -7,7 +7,7 @@
 #include "tuva/windows/without_links.h"
 #include "winapi/files.h"
 
-namespace bl::product_update {
+namespace bl::crypto {
 
 using namespace tuva;
 
@@ -76,4 +76,4 @@ result_t FileVerifier::HoldVerified(std::u16string_view path, windows::Handle& f
     return sOk;
 }
 
-}  // namespace bl::product_update
+}  // namespace bl::crypto

@@ -1,0 +1,64 @@
+// Reports of errors, completed by what is known of the product's updates.
+#pragma once
+
+#include <functional>
+
+#include "bl/core/logic_base.h"
+#include "bl/core/persistent_param.h"
+#include "bl/statistics/error_watch_cache.h"
+#include "ostrel/services.h"
+
+namespace bl::statistics {
+
+// In traces a failure stands out.
+inline std::uint32_t LevelOf(tuva::result_t result) {
+    return Failed(result) ? 300 : 700;
+}
+bool IsWellFormed(std::u16string_view text);
+
+// Results are read as codes of the older framework, where 1 is plain success.
+template <class Send>
+tuva::result_t AnswerAsOstrel(tuva::ITracer* tracer, Send send) {
+    return ost_tuva::OstrelErrorToTuvaResult(ost::error_t{Code(tuva::Guarded(tracer, send))});
+}
+
+// Any thread.
+class ErrorEvents {
+public:
+    // `lastUpdate` answers an invalid time when there was none.
+    ErrorEvents(const product_platform::LogicBase& logic, ErrorWatchCache& errorWatch,
+                std::function<tuva::DateTime()> lastUpdate)
+        : logic_(logic),
+          errorWatch_(errorWatch),
+          lastUpdate_(std::move(lastUpdate)),
+          installedUpdateDate_(*tuva::Get<product_platform::IBlPersistentStorage>(*logic.context().locator),
+                               {"Statistics", "InstalledUpdateDate"}) {}
+
+    // As ErrorWatchCache answers.
+    tuva::result_t SendInfo(const ErrorInfo& error);
+    // 1: it has gone.
+    tuva::result_t Send(const ErrorInfo& error) { return AsEvent(SendInfo(error)); }
+    tuva::result_t SendDump(DumpInfo dump);
+
+    // --- What the updater says of dates. They go into every later report.
+    void NoteFetchedUpdate(std::u16string_view date);
+    void NoteServerDate(std::u16string_view date);
+    void NoteEndOfUpdate();
+
+private:
+    tuva::ITracer* tracer() const { return logic_.tracer(); }
+    tuva::result_t AsEvent(tuva::result_t sent) const;
+    ErrorInfo Completed(ErrorInfo error);
+    tuva::string16_t UpdateRoot() const;
+    tuva::DateTime BasesReleaseDate() const;
+
+    const product_platform::LogicBase& logic_;
+    ErrorWatchCache& errorWatch_;
+    const std::function<tuva::DateTime()> lastUpdate_;
+
+    std::mutex mutex_;  // guards the rest
+    tuva::string16_t pendingUpdateDate_, serverUpdateDate_;
+    product_platform::PersistentParam<tuva::string16_t> installedUpdateDate_;
+};
+
+}  // namespace bl::statistics

@@ -1,0 +1,101 @@
+// What the statistics logic tells the maker of, each kind in a file of its own. Any thread, on which it
+// sends.
+#pragma once
+
+#include <set>
+
+#include "error_events.h"
+
+namespace ost {
+struct cProfileBase;
+}
+namespace updater {
+struct BasesRebuildStatistics;
+}
+namespace product_platform {
+struct IFeatureUsageControlFactory;
+}
+
+namespace bl::statistics {
+
+struct SafeBrowserLaunchInfo;
+
+// New product states.
+class StateReporter {
+public:
+    StateReporter(const product_platform::LogicBase& logic, ErrorEvents& events)
+        : logic_(logic), events_(events) {}
+    void Process();
+
+private:
+    tuva::vector_t<tuva::string8_t> TakeNewStates();
+    bool IsWorthAReport(std::string_view state) const;
+
+    const product_platform::LogicBase& logic_;
+    ErrorEvents& events_;
+    std::mutex mutex_;
+    std::set<tuva::string8_t> known_;
+};
+
+// Tasks that fail, once until they run again.
+class TaskReporter {
+public:
+    explicit TaskReporter(ErrorEvents& events) : events_(events) {}
+    void OnStateChanged(const ost::cProfileBase& profile);
+
+private:
+    ErrorEvents& events_;
+    std::mutex mutex_;
+    std::set<tuva::string16_t> reported_;
+};
+
+// The updater's errors, and what it says of dates.
+class UpdaterReporter {
+public:
+    UpdaterReporter(const product_platform::LogicBase& logic, ErrorEvents& events)
+        : logic_(logic), events_(events) {}
+    void Enable(bool enabled) { enabled_ = enabled; }  // of errors
+    tuva::result_t OnMessage(const updater::BasesRebuildStatistics& message);
+
+private:
+    void ReportErrorCode(std::uint32_t code);
+
+    const product_platform::LogicBase& logic_;
+    ErrorEvents& events_;
+    std::atomic<bool> enabled_ = true;
+};
+
+// Crashes on the day after an update.
+class CrashReporter {
+public:
+    CrashReporter(const product_platform::LogicBase& logic, ErrorEvents& events)
+        : logic_(logic), events_(events) {}
+    tuva::result_t OnNewDump(const tuva::string16_t& process, const tuva::string16_t& module, bool kernelDump,
+                             tuva::DateTime dumpTime, tuva::DateTime lastUpdate);
+
+private:
+    const product_platform::LogicBase& logic_;
+    ErrorEvents& events_;
+};
+
+// What other logics tell of the secure browser.
+class BrowserReporter {
+public:
+    using Usage = std::function<product_platform::IFeatureUsageControlFactory&()>;
+
+    BrowserReporter(const product_platform::LogicBase& logic, ErrorWatchCache& errorWatch, Usage usage)
+        : logic_(logic), errorWatch_(errorWatch), usage_(std::move(usage)) {}
+
+    tuva::result_t SendUrlChange(std::string_view url, std::string_view referer, UserUrlChange change) const;
+    tuva::result_t SendLaunch(const SafeBrowserLaunchInfo& info) const;
+    void RecordUsage(const char* funnel, bool succeeded) const;
+
+private:
+    bool IsInBases(std::string_view url) const;
+
+    const product_platform::LogicBase& logic_;
+    ErrorWatchCache& errorWatch_;
+    const Usage usage_;
+};
+
+}  // namespace bl::statistics

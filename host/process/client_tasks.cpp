@@ -1,0 +1,184 @@
+#include "client_tasks.h"
+
+#include <condition_variable>
+#include <future>
+#include <list>
+#include <map>
+
+#include "host/framework/call.h"
+#include "ostrel/tm_facade_proxy.h"
+
+namespace host {
+namespace {
+
+using namespace ost;
+using tuva::InterfacePtr;
+using tuva::result_t;
+
+constexpr std::uint32_t kTimeToAnswer = 5000;  // ms
+
+// In the processes of clients. One that hangs does so until its process ends, and not only the service.
+class ClientThreads {
+public:
+    void Start(std::function<void()> call) {
+        std::scoped_lock lock(mutex_);
+        std::erase_if(threads_, [](const auto& thread) {
+            return thread.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+        });
+        threads_.push_back(std::async(std::launch::async, std::move(call)));
+    }
+
+private:
+    std::mutex mutex_;
+    std::list<std::future<void>> threads_;
+};
+
+// A message on its way, and the answer.
+class Delivery {
+public:
+    Delivery(InterfacePtr<IOstrelMessageHandler> handler, MessageClass messageClass, MessageId id,
+             std::int64_t sendPoint, const Blob& parameter)
+        : handler_(std::move(handler)),
+          messageClass_(messageClass),
+          id_(id),
+          sendPoint_(sendPoint),
+          parameter_(parameter) {}
+
+    void Run() {
+        result_ = tuva::Guarded(nullptr, [&] {  // the service may have ended
+            return handler_->HandleMessage(messageClass_, id_, sendPoint_, parameter_, decided_);
+        });
+        handler_.reset();
+        std::scoped_lock lock(mutex_);
+        answered_ = true;
+        changed_.notify_all();
+    }
+    void GiveUp() {
+        std::scoped_lock lock(mutex_);
+        late_ = true;
+        changed_.notify_all();
+    }
+
+    bool IsAnswered() {
+        std::scoped_lock lock(mutex_);
+        return answered_;
+    }
+    // False when nobody waits any longer.
+    bool Await() {
+        std::unique_lock lock(mutex_);
+        changed_.wait(lock, [&] { return answered_ || late_; });
+        return answered_;
+    }
+    result_t Take(Blob& parameter, bool& decided) {
+        parameter = std::move(parameter_);
+        decided = decided_;
+        return result_;
+    }
+
+private:
+    InterfacePtr<IOstrelMessageHandler> handler_;
+    const MessageClass messageClass_;
+    const MessageId id_;
+    const std::int64_t sendPoint_;
+    Blob parameter_;
+    bool decided_ = false;
+    result_t result_{};
+
+    std::mutex mutex_;  // guards the rest
+    std::condition_variable changed_;
+    bool answered_ = false, late_ = false;
+};
+
+// A client that doesn't answer has no say, and hears nothing more until it does.
+class ClientHandler final : public tuva::Implements<IOstrelMessageHandler> {
+public:
+    ClientHandler(Host& host, IOstrelMessageHandler* handler)
+        : timer_(host.timer), threads_(host.world.Get<ClientThreads>()), handler_(handler) {}
+
+    result_t HandleMessage(MessageClass messageClass, MessageId id, std::int64_t sendPoint, Blob& parameter,
+                           bool& decided) override {
+        if (messageClass == MessageClass::Questions)  // the user may take his time
+            return handler_->HandleMessage(messageClass, id, sendPoint, parameter, decided);
+        return tuva::Guarded(tuva::ModuleTracer(), [&] {
+            if (Hangs()) return tuva::sOk;
+            const auto delivery =
+                std::make_shared<Delivery>(handler_, messageClass, id, sendPoint, parameter);
+            const auto alarm = tuva::Make<Call>([delivery] { delivery->GiveUp(); });
+            tuva::Check(timer_->Set(alarm.get(), kTimeToAnswer));
+            threads_.Start([delivery] { delivery->Run(); });
+            const bool answered = delivery->Await();
+            std::ignore = timer_->Cancel(alarm.get());
+            if (answered) return delivery->Take(parameter, decided);
+            TUVA_TRACE(tuva::ModuleTracer(), 300) << "host\tA client doesn't answer a message";
+            std::scoped_lock lock(mutex_);
+            late_ = delivery;
+            return tuva::sOk;
+        });
+    }
+
+private:
+    bool Hangs() {
+        std::scoped_lock lock(mutex_);
+        if (late_ && late_->IsAnswered()) late_.reset();
+        return late_ != nullptr;
+    }
+
+    const InterfacePtr<Timer> timer_;
+    ClientThreads& threads_;
+    const InterfacePtr<IOstrelMessageHandler> handler_;
+    std::mutex mutex_;
+    std::shared_ptr<Delivery> late_;
+};
+
+class ClientTasks final : public tuva::Implements<TmFacadeProxy> {
+public:
+    ClientTasks(Host& host, InterfacePtr<IOstrelTmFacade> facade) : host_(host) {
+        inner_ = std::move(facade);
+    }
+
+    result_t RegisterMessageHandler(bool processOnly, MessageClass messageClass,
+                                    IOstrelMessageHandler* handler) override {
+        return inner_->RegisterMessageHandler(processOnly, messageClass, Limited(handler));
+    }
+    result_t RegisterTmMessageHandler(bool processOnly, MessageClass messageClass,
+                                      IOstrelMessageHandler* handler) override {
+        return inner_->RegisterTmMessageHandler(processOnly, messageClass, Limited(handler));
+    }
+    result_t RegisterMessageHandlerFor(bool processOnly, MessageClass messageClass, Object* source,
+                                       std::uint32_t reserved, IOstrelMessageHandler* handler) override {
+        return inner_->RegisterMessageHandlerFor(processOnly, messageClass, source, reserved,
+                                                 Limited(handler));
+    }
+    result_t RegisterTmMessageHandlers(Subscriptions subscriptions, IOstrelMessageHandler* handler) override {
+        return inner_->RegisterTmMessageHandlers(subscriptions, Limited(handler));
+    }
+    result_t UnregisterMessageHandler(MessageClass messageClass, IOstrelMessageHandler* handler) override {
+        return inner_->UnregisterMessageHandler(messageClass, Limited(handler));
+    }
+    result_t UnregisterTmMessageHandlers(Subscriptions subscriptions,
+                                         IOstrelMessageHandler* handler) override {
+        return inner_->UnregisterTmMessageHandlers(subscriptions, Limited(handler));
+    }
+
+private:
+    // Always the same one for a handler: the product tells them apart by their addresses.
+    IOstrelMessageHandler* Limited(IOstrelMessageHandler* handler) {
+        if (!handler) return nullptr;
+        std::scoped_lock lock(mutex_);
+        auto& limited = handlers_[handler];
+        if (!limited) limited = tuva::Make<ClientHandler>(host_, handler);
+        return limited.get();
+    }
+
+    Host& host_;
+    std::mutex mutex_;
+    std::map<IOstrelMessageHandler*, InterfacePtr<ClientHandler>> handlers_;
+};
+
+}  // namespace
+
+InterfacePtr<IOstrelTmFacade> MakeClientTasks(Host& host, InterfacePtr<IOstrelTmFacade> facade) {
+    return tuva::Make<ClientTasks>(host, std::move(facade));
+}
+
+}  // namespace host

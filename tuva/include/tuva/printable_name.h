@@ -1,0 +1,30 @@
+// Names that come from outside, for those who read them in traces or on a console.
+#pragma once
+
+#include <string>
+
+#include "tuva/text.h"
+
+namespace tuva {
+
+// Signs that would begin a line, steer a terminal, or hide what stands beside them, are written as their
+// numbers: "\x1b".
+inline std::string PrintableName(std::u16string_view name) {
+    string16_t printable;
+    for (const char16_t unit : name) {
+        const auto between = [unit](char16_t first, char16_t last) { return unit >= first && unit <= last; };
+        if (unit < u' ' || between(0x7F, 0x9F) || between(0x2028, 0x202E) || between(0x2066, 0x2069)) {
+            printable += u"\\x" + ToString16(unsigned{unit}, {.width = 2, .base = 16, .fill = '0'});
+        } else {
+            printable += unit;
+        }
+    }
+    return std::string(text::Utf16ToUtf8(printable));
+}
+inline std::string PrintableName(std::string_view name) {
+    string16_t wide;
+    if (Failed(text::Utf8ToUtf16(name, wide))) wide = text::Cast<string16_t>(name);
+    return PrintableName(wide);
+}
+
+}  // namespace tuva
