@@ -176,6 +176,7 @@ void MakeRoomForUpgrade() {
 }
 
 void RemoveUpdates() {
+    for (const char16_t* store : {u"Updater\\replaced.dat", u"Updater\\files.dat"}) Delete(Live(store));
     for (const char16_t* folder : {u"UpdatableUi", u"Updater"}) {
         ForgetStores(Live(folder));
         const result_t removed = tuva::filesystem::RemoveAll(Live(folder));
