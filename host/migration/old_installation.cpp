@@ -176,8 +176,9 @@ void MakeRoomForUpgrade() {
 }
 
 void RemoveUpdates() {
+    // The date of the newest index stays: an older one would bring the files of then.
     for (const char16_t* store : {u"Updater\\replaced.dat", u"Updater\\files.dat"}) Delete(Live(store));
-    for (const char16_t* folder : {u"UpdatableUi", u"Updater"}) {
+    for (const char16_t* folder : {u"UpdatableUi", u"Updater\\Replaced", u"Updater\\Temporary Files"}) {
         ForgetStores(Live(folder));
         const result_t removed = tuva::filesystem::RemoveAll(Live(folder));
         if (!IsMissing(removed)) Require(removed, "the upgrade can't remove the updates of the old version");

@@ -4,6 +4,7 @@
 
 #include "bl/agreements/agreements_service.h"
 #include "bl/product_update/task.h"
+#include "host/framework/store.h"
 #include "host/migration/self_defence.h"
 #include "host/network/proxies.h"
 #include "module_info.h"
@@ -121,7 +122,7 @@ TEST_F(SetupTest, OnlyWhatThePublisherSignedIsKeptAndRuns) {
     const std::string foreign = Make();
     for (const char16_t* const file :
          {u"C:\\Publisher\\key.dat", u"C:\\Program Files\\Product\\publisher.pem"})
-        std::filesystem::remove(machine.files().NativePath(file));
+        tuva::Check(DeleteStore(file));
     const std::string good = Make();  // by a new publisher of the same name
     Offer(foreign);
     EXPECT_EQ(Download(), kRefused);

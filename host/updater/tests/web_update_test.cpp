@@ -116,6 +116,8 @@ TEST_F(WebUpdateTest, AnOlderIndexBringsNoOldFilesBack) {
     Serve(index);
     EXPECT_EQ(Update(), tuva::sOk);
 
+    Run("upgrade");
+    Restart();
     secure.On("*", {.status = 503});
     for (const auto* date : {u"2026-01-05 09:00:00", u"tomorrow", u""}) {
         index = old, index.date = date;
