@@ -106,7 +106,7 @@ TEST_F(ProgramTest, AFullDiskRefusesChangesAndCostsNoLaterOne) {
     first.Type("locale de\nui\n", "runs.\n");
     first.FillDisk(true);
     first.Type("locale en-US\ntask Protection off\n", "task: Out of space\n");
-    EXPECT_THAT(first.output, HasSubstr("locale: that can't be stored\n"));
+    EXPECT_THAT(first.output, HasSubstr("locale: that can't be stored: Out of space\n"));
     first.FillDisk(false);
     first.Type("locale fr\ntask Updater off\nstop\n", kStopped);
     EXPECT_EQ(first.End(), 1);
