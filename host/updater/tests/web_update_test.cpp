@@ -221,6 +221,7 @@ TEST_F(WebUpdateTest, ADownloadOutlastsOneJumpOfTheClock) {
 }
 
 TEST_F(WebUpdateTest, ASilentServerIsGivenUp) {
+    plain.On("*", {.status = 503});  // else the file would come from there
     StartHeldRun();
     for (int minute = 0; minute < 1000 && !host().Settle(5ms); ++minute) machine.clock().Advance(1min);
     EXPECT_EQ(Task().result, Code(ost_tuva::TuvaResultToOstrelError(tuva::eOperationTimeout)));

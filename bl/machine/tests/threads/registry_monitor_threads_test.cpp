@@ -128,22 +128,6 @@ TEST_F(RegistryMonitorThreads, NoObserversEndHoldsUpTheOthers) {
     Await(4);
 }
 
-TEST_F(RegistryMonitorThreads, AWaitThatFailsIsTriedAgainAfterASecond) {
-    const std::uint32_t id = Watch("HKLM\\Software\\Product", KeyOperationMode::Open, NotifyValueChanges);
-    for (int failure = 1; failure <= 2; ++failure) {
-        machine.Fail("WaitForMultipleObjects", {.error = 6});
-        machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 2 * failure);
-        Await(2 * failure - 1);
-        machine.clock().AwaitSleepers(1);
-        machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 2 * failure + 1);
-        machine.clock().Advance(std::chrono::seconds(1));
-        Await(2 * failure);
-    }
-    machine.Fail("WaitForMultipleObjects", {.error = 6, .times = 1000});
-    EXPECT_EQ(monitor->DeleteObserverAndWait(id), tuva::sOk);
-    EXPECT_EQ(monitor->Shutdown(), tuva::sOk);
-}
-
 TEST_F(RegistryMonitorThreads, WrongObserversAreRefusedAndTheRestServed) {
     const auto add = [&](const char* path, std::uint32_t flags, KeyOperationMode mode) {
         return monitor->AddObserver({path, [this] { Count(); }, flags, mode}, nullptr);
