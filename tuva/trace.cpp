@@ -136,6 +136,10 @@ TraceStream& TraceStream::operator<<(result_t result) {
     return *this << WriteHex32{Code(result)} << " (" << GetResultCodeText(result) << ")";
 }
 
+TraceStream& TraceStream::operator<<(const void* address) {
+    return *this << WriteHex64{reinterpret_cast<std::uintptr_t>(address)};
+}
+
 TraceStream& operator<<(TraceStream& out, WriteHex64 number) {
     const std::uint32_t flags = out.flags();
     out << "0x" << hex;

@@ -121,7 +121,7 @@ TraceStream& Write(TraceStream& out, const variant_t& value) {
         case VariantType::DateTime:
             return out << value.Get<DateTime>()->ticks();
         case VariantType::Object:
-            return out << WriteHex64{reinterpret_cast<std::uintptr_t>(value.Get<variant_t::Object>()->get())};
+            return out << value.Get<variant_t::Object>()->get();
         default:
             break;
     }

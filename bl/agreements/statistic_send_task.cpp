@@ -16,8 +16,7 @@ constexpr std::uint32_t kDelayMs = 100;
 // call, when the completion gives up its last reference.
 class Sending final : public tuva::Implements<tuva::IRunnable> {
 public:
-    Sending(tuva::IServiceLocator& locator, const void* task)
-        : own_(locator), task_{reinterpret_cast<std::uintptr_t>(task)} {}
+    Sending(tuva::IServiceLocator& locator, const void* task) : own_(locator), task_(task) {}
 
     void TraceCreation() const {
         AGREEMENTS_TRACE(own_.tracer.get(), 700)
@@ -65,8 +64,8 @@ private:
     }
 
     const tuva::ObjectEnvironment own_;
-    const tuva::trace::WriteHex64 task_;
-    std::mutex lock_;  // guards the rest
+    const void* const task_;  // for traces
+    std::mutex lock_;         // guards the rest
     bool stopped_ = false;
     tuva::InterfacePtr<ITaskCompletion> completion_;
 };

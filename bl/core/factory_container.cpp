@@ -319,9 +319,8 @@ factory_container::LogicPtr factory_container::Construct(tuva::IServiceLocator* 
         tuva::Check(logic->QueryInterface(entry.customizerIid, target.PutVoid()));
         entry.customizer(target.get());
     }
-    TUVA_TRACE(tracer_.get(), 800) << "Created logic " << name << " (clsid:" << clsid << ", address: "
-                                   << tuva::trace::WriteHex64{reinterpret_cast<std::uintptr_t>(logic.get())}
-                                   << ")";
+    TUVA_TRACE(tracer_.get(), 800) << "Created logic " << name << " (clsid:" << clsid
+                                   << ", address: " << logic.get() << ")";
     return logic;
 }
 

@@ -7,11 +7,6 @@ namespace product_platform {
 namespace {
 
 using tuva::result_t;
-using tuva::trace::WriteHex64;
-
-WriteHex64 Address(const void* object) {
-    return {reinterpret_cast<std::uintptr_t>(object)};
-}
 
 class SequentialTask final : public tuva::Implements<tuva::IRunnable> {
 public:
@@ -38,8 +33,8 @@ public:
 private:
     void Trace(std::uint32_t level, const char* what) const {
         const bool named = *name_ != '\0';
-        TUVA_TRACE(tracer_.get(), level) << (named ? "[" : "") << name_ << (named ? "]\t" : "")
-                                         << "[Pipeline]\t#" << Address(this) << " " << what;
+        TUVA_TRACE(tracer_.get(), level)
+            << (named ? "[" : "") << name_ << (named ? "]\t" : "") << "[Pipeline]\t#" << this << " " << what;
     }
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
@@ -56,11 +51,11 @@ SequentialTaskPipeline::SequentialTaskPipeline(const LogicBase& owner)
       worker_(CreateThreadPool(
           *owner.context().locator,
           {.maximumThreads = 1, .idleTimeout = 0xFFFFFFFF, .stackSize = 0, .waitAtEnd = false})) {
-    TUVA_TRACE(tracer_.get(), 700) << "SequentialTaskPipeline " << Address(this);
+    TUVA_TRACE(tracer_.get(), 700) << "SequentialTaskPipeline " << this;
 }
 
 SequentialTaskPipeline::~SequentialTaskPipeline() {
-    TUVA_TRACE(tracer_.get(), 700) << "~SequentialTaskPipeline " << Address(this);
+    TUVA_TRACE(tracer_.get(), 700) << "~SequentialTaskPipeline " << this;
     Close();
 }
 
@@ -69,7 +64,7 @@ result_t SequentialTaskPipeline::PushTask(std::function<void()> task, const char
         tuva::Make<SequentialTask>(tracer_, construction_, std::move(task), name ? name : "");
     std::scoped_lock lock(mutex_);
     const bool ignored = shouldIgnoreNewTasks_ || !worker_;
-    TUVA_TRACE(tracer_.get(), 700) << "[Pipeline]\t#" << Address(runnable.get()) << " "
+    TUVA_TRACE(tracer_.get(), 700) << "[Pipeline]\t#" << runnable.get() << " "
                                    << (ignored
                                            ? "New task has been ignored, because shouldIgnoreNewTasks is true"
                                            : "Received new task");

@@ -53,8 +53,7 @@ Status IpmContentAsyncRequestsHandler::GetContentUpdateStatus(
 
 result_t IpmContentAsyncRequestsHandler::RemoveRequest(tuva::SerId type,
                                                        const ::ipm::IContentAsyncCallback* callback) {
-    TUVA_TRACE(tracer(), 700) << "RemoveRequest: serid " << InTrace(type) << ", callback "
-                              << InTrace(callback);
+    TUVA_TRACE(tracer(), 700) << "RemoveRequest: serid " << InTrace(type) << ", callback " << callback;
     tuva::InterfacePtr<::ipm::IContentAsyncCallback> removed;  // is released after the lock
     std::scoped_lock lock(mutex_);
     for (auto& [key, entries] : pending_) {
@@ -102,7 +101,7 @@ void IpmContentAsyncRequestsHandler::ProcessRequest(const Key& key, std::span<co
         const bool ready = gotContent && (!entry.updated || status == Status::UpToDate);
         TUVA_TRACE(tracer(), 700) << "ProcessRequest: call "
                                   << (ready ? "OnContentReady" : "OnContentIsNotAvailable") << " to "
-                                  << InTrace(entry.callback.get());
+                                  << entry.callback.get();
         // One that throws doesn't cost the others their answers.
         std::ignore = tuva::Guarded(tracer(), [&] {
             return ready ? entry.callback->OnContentReady(contents.get())

@@ -16,9 +16,6 @@ inline constexpr tuva::SerId kMessageBoxType{0x68CACCE9};  // its pages are made
 inline tuva::trace::WriteHex32 InTrace(tuva::SerId type) {
     return {static_cast<std::uint32_t>(type)};
 }
-inline tuva::trace::WriteHex64 InTrace(const void* object) {
-    return {reinterpret_cast<std::uintptr_t>(object)};
-}
 inline std::uint32_t InTrace(IpmContentUpdateStatus status) {
     return static_cast<std::uint32_t>(status);
 }

@@ -59,7 +59,7 @@ public:
         return Serve([&] {
             if (!IsGiven(sink)) return tuva::eInvalidArgument;
             TUVA_TRACE(tracer(), 700)
-                << "SubscribeToContentUpdates: " << InTrace(type) << ", callback: " << InTrace(sink);
+                << "SubscribeToContentUpdates: " << InTrace(type) << ", callback: " << sink;
             const result_t result =
                 Get<IContentUpdatesEventsHandler>().Subscribe(type, Resolve(locale), sink);
             TUVA_TRACE(tracer(), 700) << "SubscribeToContentUpdates: " << InTrace(type) << ", rc: " << result;
@@ -70,7 +70,7 @@ public:
     result_t UnsubscribeFromContentUpdates(IContentUpdatesEvents* sink) override {
         return Serve([&] {
             if (!IsGiven(sink)) return tuva::eInvalidArgument;
-            TUVA_TRACE(tracer(), 700) << "UnsubscribeFromContentUpdates: " << InTrace(sink);
+            TUVA_TRACE(tracer(), 700) << "UnsubscribeFromContentUpdates: " << sink;
             return Get<IContentUpdatesEventsHandler>().Unsubscribe(sink);
         });
     }
@@ -141,8 +141,7 @@ private:
     result_t GetContentAsync(SerId type, const LocalePair* locale, IContentAsyncCallback* callback,
                              InterfacePtr<ICancellableRequest>* request, bool updated) {
         if (!IsGiven(callback)) return tuva::eInvalidArgument;
-        TUVA_TRACE(tracer(), 700) << "GetContentAsync(" << InTrace(type)
-                                  << "), callback: " << InTrace(callback)
+        TUVA_TRACE(tracer(), 700) << "GetContentAsync(" << InTrace(type) << "), callback: " << callback
                                   << (locale ? ", locale: " + locale->tag : "");
         const result_t result =
             Guarded([&] { return requests_.AddRequest(type, Resolve(locale), *callback, updated); });
@@ -155,7 +154,7 @@ private:
         return Serve([&] {
             TUVA_TRACE(tracer(), 700)
                 << "Content async request cancellation, contentTypeId: " << InTrace(type)
-                << ", callback: " << InTrace(callback);
+                << ", callback: " << callback;
             const result_t result = requests_.RemoveRequest(type, callback);
             TUVA_TRACE(tracer(), 700) << "Content async request has been canceled, rc: " << result;
             return result;

@@ -191,8 +191,7 @@ private:
         tuva::InterfacePtr<tuva::IObject> handle;
         const result_t result =
             engine.UpdateContent(0, {&type, type == kAllContent ? 0u : 1u}, callback.get(), handle);
-        TUVA_TRACE(tracer(), 700) << "Update start, rc: " << result
-                                  << ", callback: " << InTrace(callback.get());
+        TUVA_TRACE(tracer(), 700) << "Update start, rc: " << result << ", callback: " << callback.get();
         if (Failed(result)) EndUpdate(callback.get(), Status::UpToDate);
         return result;
     }
@@ -209,7 +208,7 @@ private:
     void EndUpdate(const UpdateCallback* callback, Status ifLast) {
         std::scoped_lock lock(updateLock_);
         if (std::erase_if(pending_, [&](const auto& other) { return other.get() == callback; }) == 0) {
-            TUVA_TRACE(tracer(), 500) << "RemoveRequest: callback not found for " << InTrace(callback);
+            TUVA_TRACE(tracer(), 500) << "RemoveRequest: callback not found for " << callback;
         }
         SetContentUpdateStatus(pending_.empty() ? ifLast : Status::Updating);
     }

@@ -46,7 +46,7 @@ private:
     tuva::ITracer* tracer() const { return environment_.tracer.get(); }
 
     void NotifyOfNothing() const {
-        TUVA_TRACE(tracer(), 700) << "Notifying " << InTrace(sink.get()) << " about empty content";
+        TUVA_TRACE(tracer(), 700) << "Notifying " << sink.get() << " about empty content";
         std::ignore = sink->OnContentUpdated(engineType, nullptr);
     }
 
@@ -58,7 +58,7 @@ private:
             TUVA_TRACE(tracer(), 300) << "Error while processing content, rc: " << result;
             return;
         }
-        TUVA_TRACE(tracer(), 700) << "Notifying " << InTrace(sink.get()) << " about content";
+        TUVA_TRACE(tracer(), 700) << "Notifying " << sink.get() << " about content";
         std::ignore = sink->OnContentUpdated(engineType, items.get());
     }
 

@@ -100,10 +100,6 @@ TraceStream& operator<<(TraceStream& out, General general) {
                << "\nm_audioControlled: " << s.m_audioControlled;
 }
 
-tuva::trace::WriteHex64 Address(const void* object) {
-    return {reinterpret_cast<std::uintptr_t>(object)};
-}
-
 class HipsMergeContext {
 public:
     HipsMergeContext(const HipsMergeEnvironment& environment, HipsSettings target)
@@ -177,8 +173,8 @@ private:
             TUVA_TRACE(tracer(), 700) << "MergeStep_Resources(): override new web serv by old";
             AddResource(*oldWebServices);
         } else {
-            TUVA_TRACE(tracer(), 500) << "MergeStep_Resources(): pNewWebServ=" << Address(newWebServices)
-                                      << ", pOldWebServ=" << Address(oldWebServices);
+            TUVA_TRACE(tracer(), 500) << "MergeStep_Resources(): pNewWebServ=" << newWebServices
+                                      << ", pOldWebServ=" << oldWebServices;
         }
     }
 

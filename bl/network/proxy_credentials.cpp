@@ -96,8 +96,7 @@ result_t ProxySettingsProvider::RequestCredentialsAsync(std::uint32_t, const Pro
         const InterfacePtr<IProxyCredentialsRequest> request = tuva::Make<Request>(GetWeakSelf());
         std::scoped_lock lock(requestsLock_);
         if (IsStopping() || stopped_) return tuva::eOperationCancelled;
-        TUVA_TRACE(tracer(), 700) << "Add proxy settings request: cb = "
-                                  << tuva::trace::WriteHex64{reinterpret_cast<std::uintptr_t>(callback)};
+        TUVA_TRACE(tracer(), 700) << "Add proxy settings request: cb = " << callback;
         Waiting waiting{request, server, InterfacePtr(callback)};
         // It joins the queue last, so a request that fails never gets an answer. The lock holds that back.
         if (!Arrange(waiting)) return tuva::eOperationCancelled;

@@ -27,10 +27,6 @@ using tuva::trace::TraceStream;
 constexpr std::int64_t kAcceptanceLifetime = 183 * 86'400 * tuva::DateTime::kPerSecond;
 constexpr char16_t kQuestionQueue[] = u"AskSwitchedZEPHSegmentRequest";
 
-tuva::trace::WriteHex64 Address(const InterfacePtr<IActionRequest>& alert) {
-    return {reinterpret_cast<std::uintptr_t>(alert.get())};
-}
-
 TraceStream& operator<<(TraceStream& out, const std::optional<ZephSegment>& segment) {
     return segment ? out << segment->name << " notification - " << YesOrNo(segment->notification)
                    : out << "undefined";
@@ -202,7 +198,7 @@ private:
                                       "callback->GetAnyPtrFromRequest(), callback, pendingAlert.Ref())")))
             return;
         std::scoped_lock lock(generalLock_);
-        TUVA_TRACE(tracer(), 800) << "new alert " << Address(alert);
+        TUVA_TRACE(tracer(), 800) << "new alert " << alert.get();
         std::swap(pendingAlert_, alert);
     }
 
@@ -229,7 +225,7 @@ private:
         std::unique_lock lock(generalLock_);
         const InterfacePtr<IActionRequest> alert = std::move(pendingAlert_);
         lock.unlock();
-        TUVA_TRACE(tracer(), 700) << "LeaveNotGlobalZEPHSegment " << Address(alert) << ", cancelAlert "
+        TUVA_TRACE(tracer(), 700) << "LeaveNotGlobalZEPHSegment " << alert.get() << ", cancelAlert "
                                   << YesOrNo(cancelAlert);
         Fire(&ISwitchedZephSegmentEvents::OnSwitchedZephSegment, ZephSegmentKind::Global, std::string_view());
         return alert && cancelAlert ? alert->Revoke() : tuva::sOk;

@@ -19,7 +19,7 @@ public:
         : tracer_(std::move(tracer)) {
         tuva::Check(tuva::Get<tuva::IProductModulesLockProvider>(locator)->GetLock(
             product_info::GetProductInfo().updateProductId, lock_));
-        TUVA_TRACE(tracer_.get(), 700) << "Getting ProductModulesUpdateLock" << Identity();
+        TUVA_TRACE(tracer_.get(), 700) << "Getting ProductModulesUpdateLock" << this;
         if (mode == Mode::Try) {
             acquired_ = lock_->TryAcquire(tuva::IProductModulesLock::kAtOnce) == tuva::sOk;
         } else {
@@ -27,7 +27,7 @@ public:
             acquired_ = true;
         }
         TUVA_TRACE(tracer_.get(), 700)
-            << "Got ProductModulesUpdateLock: " << (acquired_ ? "yes" : "no") << ", " << Identity();
+            << "Got ProductModulesUpdateLock: " << (acquired_ ? "yes" : "no") << ", " << this;
     }
     ~ProductModulesUpdateLock() override {
         if (acquired_) std::ignore = Unlock();
@@ -36,14 +36,12 @@ public:
     bool IsNotAcquired() override { return !acquired_; }
     result_t Unlock() override {
         const result_t result = lock_->ReleaseHold();
-        TUVA_TRACE(tracer_.get(), 700) << "Released ProductModulesUpdateLock" << Identity();
+        TUVA_TRACE(tracer_.get(), 700) << "Released ProductModulesUpdateLock" << this;
         acquired_ = false;
         return result;
     }
 
 private:
-    tuva::trace::WriteHex64 Identity() const { return {reinterpret_cast<std::uintptr_t>(this)}; }
-
     const InterfacePtr<tuva::ITracer> tracer_;
     InterfacePtr<tuva::IProductModulesLock> lock_;
     std::atomic<bool> acquired_ = false;

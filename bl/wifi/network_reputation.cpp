@@ -25,17 +25,17 @@ class ZephWifiReputationCompletionCallback final
 public:
     explicit ZephWifiReputationCompletionCallback(tuva::IServiceLocator& locator)
         : tracer_(tuva::Get<tuva::ITracer>(locator)) {
-        TUVA_TRACE(tracer_.get(), 700) << kName << Address() << "] created";
+        TUVA_TRACE(tracer_.get(), 700) << kName << this << "] created";
     }
 
     result_t OperationCompleted(const Response& answer) override {
-        TUVA_TRACE(tracer_.get(), 700) << kName << Address() << "]::OperationCompleted = " << Format(answer);
+        TUVA_TRACE(tracer_.get(), 700) << kName << this << "]::OperationCompleted = " << Format(answer);
         status = tuva::Guarded(tracer_.get(), [&] { response = answer; });
         return tuva::sOk;
     }
 
     result_t OperationFailed(result_t error) override {
-        TUVA_TRACE(tracer_.get(), 700) << kName << Address() << "]::OperationFailed, error = " << error;
+        TUVA_TRACE(tracer_.get(), 700) << kName << this << "]::OperationFailed, error = " << error;
         status = error;
         return tuva::sOk;
     }
@@ -45,7 +45,6 @@ public:
 
 private:
     static constexpr char kName[] = "ZephWifiReputationCompletionCallback[";
-    tuva::trace::WriteHex64 Address() const { return {reinterpret_cast<std::uintptr_t>(this)}; }
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
 };

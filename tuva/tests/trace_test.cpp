@@ -34,6 +34,8 @@ TEST(TraceTest, WritesTextsAndNumbers) {
         {"0x8000004c (Not found)", [](Out o) { o << eNotFound; }},
         {"-1 (0xffffffff) 0x1f 0xff",
          [](Out o) { o << hex << showbase << WriteDecHex{-1} << " " << WriteHex64{31} << " " << 255; }},
+        {"0x1f00 0x0",
+         [](Out o) { o << reinterpret_cast<int*>(0x1F00) << " " << static_cast<int*>(nullptr); }},
         {"1.500000 1.500000e+00", [](Out o) { o << 1.5 << " " << scientific << 1.5; }},
     };
     for (const auto& [expected, write] : cases) EXPECT_EQ(Traced(write), expected);

@@ -90,6 +90,7 @@ public:
     TraceStream& operator<<(std::u16string_view text);
     TraceStream& operator<<(const char* text);      // null: "(null)"
     TraceStream& operator<<(const char16_t* text);  // null: "(null)"
+    TraceStream& operator<<(const void* address);   // 0x7f0012
     TraceStream& operator<<(bool value) { return Number(value, false, 8); }
     TraceStream& operator<<(double value);
     TraceStream& operator<<(result_t result);  // 0x8000004c (Not found)
