@@ -81,8 +81,25 @@ void TaskManager::AddProfile(std::string_view parent, cProfileEx profile) {
 }
 
 void TaskManager::SetProductLogic(std::shared_ptr<IProductLogic> logic) {
+    IProductLogic* const product = logic.get();
+    std::promise<void> released;
+    logicReleased_ = released.get_future();
+    auto release = [logic = std::move(logic), released = std::move(released)](IProductLogic*) mutable {
+        logic.reset();
+        released.set_value();
+    };
     std::scoped_lock lock(mutex_);
-    logic_.swap(logic);
+    logic_ = {product, std::move(release)};
+}
+
+void TaskManager::ReleaseProductLogic() {
+    std::shared_ptr<IProductLogic> logic;
+    {
+        std::scoped_lock lock(mutex_);
+        logic_.swap(logic);
+    }
+    logic.reset();
+    logicReleased_.wait();
 }
 
 std::shared_ptr<IProductLogic> TaskManager::logic() {

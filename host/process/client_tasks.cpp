@@ -89,11 +89,28 @@ private:
     bool answered_ = false, late_ = false;
 };
 
+class ClientHandler;
+
+// Those of one client, by what they stand for. The product alone keeps them alive: a handler that holds its
+// facade goes when the product lets go of it.
+struct ClientHandlers {
+    std::mutex mutex;
+    std::map<IOstrelMessageHandler*, ClientHandler*> all;
+};
+
 // A client that doesn't answer has no say, and hears nothing more until it does.
 class ClientHandler final : public tuva::Implements<IOstrelMessageHandler> {
 public:
-    ClientHandler(Host& host, IOstrelMessageHandler* handler)
-        : timer_(host.timer), threads_(host.world.Get<ClientThreads>()), handler_(handler) {}
+    ClientHandler(Host& host, IOstrelMessageHandler* handler, std::shared_ptr<ClientHandlers> siblings)
+        : timer_(host.timer),
+          threads_(host.world.Get<ClientThreads>()),
+          handler_(handler),
+          siblings_(std::move(siblings)) {}
+    ~ClientHandler() override {
+        std::scoped_lock lock(siblings_->mutex);
+        const auto own = siblings_->all.find(handler_.get());
+        if (own != siblings_->all.end() && own->second == this) siblings_->all.erase(own);
+    }
 
     result_t HandleMessage(MessageClass messageClass, MessageId id, std::int64_t sendPoint, Blob& parameter,
                            bool& decided) override {
@@ -126,6 +143,7 @@ private:
     const InterfacePtr<Timer> timer_;
     ClientThreads& threads_;
     const InterfacePtr<IOstrelMessageHandler> handler_;
+    const std::shared_ptr<ClientHandlers> siblings_;
     std::mutex mutex_;
     std::shared_ptr<Delivery> late_;
 };
@@ -138,41 +156,43 @@ public:
 
     result_t RegisterMessageHandler(bool processOnly, MessageClass messageClass,
                                     IOstrelMessageHandler* handler) override {
-        return inner_->RegisterMessageHandler(processOnly, messageClass, Limited(handler));
+        return inner_->RegisterMessageHandler(processOnly, messageClass, Limited(handler).get());
     }
     result_t RegisterTmMessageHandler(bool processOnly, MessageClass messageClass,
                                       IOstrelMessageHandler* handler) override {
-        return inner_->RegisterTmMessageHandler(processOnly, messageClass, Limited(handler));
+        return inner_->RegisterTmMessageHandler(processOnly, messageClass, Limited(handler).get());
     }
     result_t RegisterMessageHandlerFor(bool processOnly, MessageClass messageClass, Object* source,
                                        std::uint32_t reserved, IOstrelMessageHandler* handler) override {
         return inner_->RegisterMessageHandlerFor(processOnly, messageClass, source, reserved,
-                                                 Limited(handler));
+                                                 Limited(handler).get());
     }
     result_t RegisterTmMessageHandlers(Subscriptions subscriptions, IOstrelMessageHandler* handler) override {
-        return inner_->RegisterTmMessageHandlers(subscriptions, Limited(handler));
+        return inner_->RegisterTmMessageHandlers(subscriptions, Limited(handler).get());
     }
     result_t UnregisterMessageHandler(MessageClass messageClass, IOstrelMessageHandler* handler) override {
-        return inner_->UnregisterMessageHandler(messageClass, Limited(handler));
+        return inner_->UnregisterMessageHandler(messageClass, Limited(handler).get());
     }
     result_t UnregisterTmMessageHandlers(Subscriptions subscriptions,
                                          IOstrelMessageHandler* handler) override {
-        return inner_->UnregisterTmMessageHandlers(subscriptions, Limited(handler));
+        return inner_->UnregisterTmMessageHandlers(subscriptions, Limited(handler).get());
     }
 
 private:
     // Always the same one for a handler: the product tells them apart by their addresses.
-    IOstrelMessageHandler* Limited(IOstrelMessageHandler* handler) {
-        if (!handler) return nullptr;
-        std::scoped_lock lock(mutex_);
-        auto& limited = handlers_[handler];
-        if (!limited) limited = tuva::Make<ClientHandler>(host_, handler);
-        return limited.get();
+    InterfacePtr<ClientHandler> Limited(IOstrelMessageHandler* handler) {
+        if (!handler) return {};
+        std::scoped_lock lock(handlers_->mutex);
+        ClientHandler*& known = handlers_->all[handler];
+        // The first reference of all: it is on its way out, and waits for the lock.
+        if (known && known->AddRef() > 1) return InterfacePtr<ClientHandler>::Adopt(known);
+        auto limited = tuva::Make<ClientHandler>(host_, handler, handlers_);
+        known = limited.get();
+        return limited;
     }
 
     Host& host_;
-    std::mutex mutex_;
-    std::map<IOstrelMessageHandler*, InterfacePtr<ClientHandler>> handlers_;
+    const std::shared_ptr<ClientHandlers> handlers_ = std::make_shared<ClientHandlers>();
 };
 
 }  // namespace

@@ -94,6 +94,32 @@ TEST_F(BridgeTest, AClientThatHangsHoldsUpNobody) {
     hanging->end.release();
 }
 
+TEST_F(BridgeTest, AHandlerThatHoldsItsFacadeGoesWhenItIsUnregistered) {
+    struct Holder final : tuva::Implements<ost::IOstrelMessageHandler> {
+        explicit Holder(bool& gone) : gone(gone) {}
+        ~Holder() override { gone = true; }
+        result_t HandleMessage(ost::MessageClass, ost::MessageId, std::int64_t, ost::Blob&, bool&) override {
+            return tuva::sOk;
+        }
+        tuva::InterfacePtr<ost::IOstrelTmFacade> facade;
+        bool& gone;
+    };
+    bool gone = false;
+    auto holder = tuva::Make<Holder>(gone);
+    {
+        const winapi::ScopedRpcCall call(
+            machine.processes().Add({.path = u"C:\\Program Files\\Product\\qmx.com", .session = 1}));
+        tuva::Check(AccessPoint(host()).OpenTasks(nullptr, holder->facade));
+    }
+    const auto client = holder->facade;
+    tuva::Check(client->RegisterTmMessageHandler(true, ost::MessageClass::Profiles, holder.get()));
+    tuva::Check(client->RegisterMessageHandler(true, ost::MessageClass::Core, holder.get()));
+    tuva::Check(client->UnregisterMessageHandler(ost::MessageClass::Profiles, holder.get()));
+    tuva::Check(client->UnregisterMessageHandler(ost::MessageClass::Core, holder.get()));
+    holder.reset();
+    EXPECT_TRUE(gone);
+}
+
 TEST_F(BridgeTest, APasswordLeavesTheServiceOnlyProtected) {
     struct Listener final : tuva::Implements<ost::IOstrelMessageHandler> {
         result_t HandleMessage(ost::MessageClass, ost::MessageId, std::int64_t, ost::Blob& parameter,
