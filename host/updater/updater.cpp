@@ -238,6 +238,8 @@ private:
     bool IsNeeded(const UpdateFile& file) {
         if (!task_.settings.updatePatches && tuva::filesystem::MatchPathWithMask(file.name, u"*.msp"))
             return false;
+        // The product hears of it at the end of a run, which a crash may cut off, and an upgrade forgets it.
+        if (!file.hotfix.empty() && !hotfixes_.Has(file.hotfix)) return true;
         const string16_t path = PathWithin(FolderOf(file), file.name);
         if (!task_.settings.verifyLocalFiles && known_.Has(path, file.sha256) &&
             tuva::filesystem::IsExists(path) != tuva::sFalse)

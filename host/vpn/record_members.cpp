@@ -1,7 +1,6 @@
 #include "record_members.h"
 
 #include <algorithm>
-#include <charconv>
 #include <iomanip>
 #include <sstream>
 
@@ -33,14 +32,6 @@ std::string ValueAsJson(const SerObjFieldInfo& field, std::string value) {
     }
     if (value == "null" && (field.flags & kOptionalField)) return value;
 
-    const auto type = static_cast<FieldType>(field.type);
-    if (std::uint32_t number = 0; value.starts_with("0x") && type != FieldType::String8) {
-        const char* const end = value.data() + value.size();
-        if (const auto read = std::from_chars(value.data() + 2, end, number, 16);
-            read.ec == std::errc() && read.ptr == end)
-            return type == FieldType::Int32 ? std::to_string(static_cast<std::int32_t>(number))
-                                            : std::to_string(number);
-    }
     std::ostringstream text;
     text << std::quoted(value);
     return text.str();

@@ -135,6 +135,17 @@ TEST_F(UpdateRunsTest, AHotfixCountsFromTheNextRebootAndItsFileCanBeTakenBack) {
     EXPECT_EQ(Read(binary), "hotfix A\n");
 }
 
+TEST_F(UpdateRunsTest, AHotfixIsKnownAgainAfterAnUpgradeThatLeftItsFile) {
+    Run("publish hotfix A");
+    for (int version = 0; version < 2; ++version) {
+        EXPECT_EQ(Update(), tuva::sOk);
+        EXPECT_EQ(Value<tuva::string16_t>("", "ProductHotfixNew").Get(), u"A");
+        Run("upgrade");
+        Restart();
+        EXPECT_EQ(Value<tuva::string16_t>("", "ProductHotfixNew").Get(), u"");
+    }
+}
+
 TEST_F(UpdateRunsTest, WhatStartsAgainForAFileAlsoDoesWhenTheFileIsTakenBack) {
     machine.files().Write(u"C:\\a", "new");
     Run("publish DOV21 " + machine.files().NativePath(u"C:\\a").string() + " restart_gui");

@@ -61,11 +61,13 @@ TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
 TEST_F(VpnTest, AFileChangesTheSimulation) {
     machine.files().Write(kSetupFile, R"({"connectMs": 0, "connectFailure": 11,
         "featuresRequests": {"refusal": 0xA0010006, "error": "0xA0010007"},
+        "endOfLifeText": "0x1F",
         "servers": [{"region": "CH", "id": "ch-brn", "city": "Bern"}]})");
     StartWithEvents();
     client().Change([](VpnSetup& setup) {
         EXPECT_EQ(setup.featuresRequests.refusal, tuva::Result(0xA0010006));
         EXPECT_EQ(setup.featuresRequests.error, tuva::Result(0xA0010007));
+        EXPECT_EQ(setup.endOfLifeText, "0x1F");
     });
     EXPECT_THAT(Run("locations"), HasSubstr("ch_Bern"));
     EXPECT_THAT(Run("connect"), HasSubstr("VPN: Disconnected (VpnAuthorizationError).\n"));

@@ -131,7 +131,8 @@ TEST_F(UiUpdateTest, BringsNoProgramThatTheMakerHasNotSigned) {
         const std::string said = Run("content config update");
         EXPECT_EQ(machine.files().Read(path), test.comes ? test.newContent : before) << test.name;
         if (!test.comes)
-            EXPECT_THAT(said, HasSubstr(std::string(test.name) + " isn't signed by the publisher"));
+            EXPECT_THAT(said,
+                        HasSubstr(std::string(test.name) + " isn't signed by the publisher, or isn't whole"));
     }
 }
 

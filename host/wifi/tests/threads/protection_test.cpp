@@ -1,13 +1,10 @@
 // The Wi-Fi protection in the whole product, and the partner's suite at the controls.
-#include <future>
-
 #include "bl/vpn/connection_names.h"
 #include "bl/vpn/vpn_connection.h"
 #include "host/partner/installation.h"
 #include "host/process/installation.h"
 #include "testing/product/product_test.h"
 #include "tuva/windows/environment.h"
-#include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/network.h"
 #include "winapi/machine/wlan.h"
@@ -29,13 +26,6 @@ struct WifiProtectionTest : ProductTest {
         vesp::ConnectionInfo info;
         tuva::Check(Get<vesp::IVpnConnectionController>()->GetConnectionInfo(info));
         return info;
-    }
-    // For a command that waits for the tunnel, which takes the machine's time.
-    std::string RunWhileTimePasses(const char* line) {
-        auto done = std::async(std::launch::async, [&] { console().Run(line); });
-        while (done.wait_for(5ms) != std::future_status::ready)
-            if (host().Settle(100ms)) machine.clock().Advance(100ms);
-        return Settle();
     }
 };
 
@@ -123,13 +113,14 @@ TEST_F(WifiProtectionTest, TheSuiteStopsItWhileItIsThere) {
 TEST_F(WifiProtectionTest, TheSuiteTurnsTheVpnOnAndOff) {
     partner::Install(world, vx_product::id::Hux);
     Start();
-    EXPECT_THAT(RunWhileTimePasses("partner connect us"),
+    EXPECT_THAT(RunLong("partner connect us"),
                 HasSubstr("The partner suite hears \"connected, us\".\nThe VPN is on.\n"));
     EXPECT_EQ(Vpn().scenario, vesp::ConnectionScenario::StartFromOtherProduct);
-    EXPECT_EQ(Run("partner connect"), "The product starts no new connection.\n");
-    EXPECT_EQ(Run("partner connect fr"), "partner: the suite gets 0xA0010001: The region is not available\n");
-    EXPECT_THAT(RunWhileTimePasses("partner connect de"), HasSubstr("\"connected, de\".\nThe VPN is on.\n"));
-    EXPECT_THAT(Run("partner disconnect"),
+    EXPECT_EQ(RunLong("partner connect"), "The product starts no new connection.\n");
+    EXPECT_EQ(RunLong("partner connect fr"),
+              "partner: the suite gets 0xA0010001: The region is not available\n");
+    EXPECT_THAT(RunLong("partner connect de"), HasSubstr("\"connected, de\".\nThe VPN is on.\n"));
+    EXPECT_THAT(RunLong("partner disconnect"),
                 HasSubstr("The partner suite hears \"disconnected\".\nThe VPN is off.\n"));
     EXPECT_TRUE(IsDisconnected(Vpn().state));
 }

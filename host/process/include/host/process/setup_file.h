@@ -8,8 +8,8 @@
 
 namespace host {
 
-// JSON has no hexadecimal numbers, but that is how result codes are shown.
-tuva::string8_t WithDecimalNumbers(const tuva::string8_t& json);
+// JSON has no hexadecimal numbers, but that is how result codes are shown. The reader takes them as texts.
+tuva::string8_t QuoteCodes(const tuva::string8_t& json);
 // Throws std::runtime_error with the place of what is no JSON, or with what doesn't fit the record.
 void CheckSetup(std::string_view json, const tuva::SerObjDescriptor& record);
 
@@ -22,7 +22,7 @@ void ReadSetupFile(tuva::IServiceLocator& locator, const tuva::string16_t& path,
     if (IsMissing(result)) return;
     const std::string problem = std::string(tuva::text::Utf16ToUtf8(path)) + " can't be read";
     Require(result, problem);
-    json = WithDecimalNumbers(json);
+    json = QuoteCodes(json);
     try {
         CheckSetup(json, tuva::DescriptorOf<Setup>());
         DeserializeJson(locator, json, setup);
