@@ -39,11 +39,11 @@ TEST_F(CommerceTest, TheCatalogIsKeptAndRevalidated) {
         if (request.headers.contains("if-none-match")) return Reply{.status = 304};
         return Reply{.body = R"({"acquisition": {"saleitems_priority": "explicit", "saleitems_schedule": [
                          {"estore": "shop", "date_from": "2001-01-01Z", "products": [
-                             {"zurnProductCode": 1, "tags": ["best"]}, {"zurnProductCode": 2, "date_to": "2002-01-01Z"}]}]},
+                             {"zurnProductCode": 1, "tags": ["best\u001b[2J"]}, {"zurnProductCode": 2, "date_to": "2002-01-01Z"}]}]},
                          "products_registry": [{"zurnProductCode": 1, "tier": "plus", "terms": [{"type": "Y", "duration": 1}]}]})",
                      .headers = {{"ETag", "\"v1\""}, {"Cache-Control", "max-age=3600"}}};
     });
-    const std::string onSale = "On sale at shop:\n  1 plus 1Y [best]\n";
+    const std::string onSale = "On sale at shop:\n  1 plus 1Y [best\\x1b[2J]\n";
     EXPECT_EQ(Run("catalog"), onSale);
     Restart();
     EXPECT_EQ(Run("catalog"), onSale);
