@@ -89,7 +89,9 @@ template <class Payload>
 void Ask(Console& console, const char* command, Lines (*word)(const Payload&), const auto& request) {
     const auto answer = tuva::Make<Answer<Payload>>(console, command, word);
     RequestHandle handle;
-    Require(request(answer.get(), handle));
+    const result_t result = request(answer.get(), handle);
+    Require(result != tuva::eNotSupported, "it isn't switched on; \"help offers\" says how");
+    Require(result);
     answer->Await(console);
 }
 

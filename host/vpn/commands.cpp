@@ -91,6 +91,7 @@ void Connect(Console& console, Arguments arguments) {
     Require(bl::agreements::IsEulaAccepted(*host.locator), "the licence agreement isn't accepted");
     const bool isThere =
         anywhere || (route.location == before.location && route.proxyLocation == before.proxyLocation);
+    if (!isThere) RequireOffered(host, route);
     Require(before.connectionCreated && isThere, "the product refuses this connection");
     console.Say("The VPN stays as it is: " + Describe(before) + ".");
 }

@@ -64,9 +64,9 @@ TEST_F(CommerceTest, OffersNeedTheirFlagAndAreKeptForADay) {
     host().environment->Set(u"OfferProductMethodUrl", u"https://prices.norvane.example/v2/");
     host().environment->Set(u"LicRenewLumoLinkSpecified", u"1");
     Start();
-    EXPECT_EQ(Run("offers 1 2"), "offers: Not supported\n");
+    EXPECT_EQ(Run("offers 1 2"), "offers: it isn't switched on; \"help offers\" says how\n");
     Run("flag bl.AcquisitionOfferV2 1");
-    EXPECT_EQ(Run("offers renew"), "offers: Not supported\n");
+    EXPECT_EQ(Run("offers renew"), "offers: it isn't switched on; \"help offers\" says how\n");
     EXPECT_THAT(Run("offers 1 2"), MatchesRegex("offers: [^\n]*(connection|name)[^\n]*\n"));
 
     LoopbackServer site("https://prices.norvane.example");
