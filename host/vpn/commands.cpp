@@ -98,6 +98,7 @@ void Connect(Console& console, Arguments arguments) {
     Require(bl::agreements::IsEulaAccepted(*host.locator), "the licence agreement isn't accepted");
     const bool isThere =
         anywhere || (route.location == before.location && route.proxyLocation == before.proxyLocation);
+    if (!isThere) RequireOffered(host, route);
     Require(before.connectionCreated && isThere, "the product refuses this connection");
     if (PlannedRoute(host)) return AwaitConnection(console);
     console.Say("The VPN stays as it is: " + Describe(before) + ".");

@@ -92,6 +92,38 @@ TEST_F(LogicTest, ADeclaredLogicIsCreatedWiredAndReleased) {
     EXPECT_THROW(Get<ICounter>(), ProductStopping);
 }
 
+struct ITideEvent : tuva::IObject {
+    static constexpr InterfaceId kIid{0x2003}, kSubscriptionIid{0x2004};
+    virtual result_t OnTide(int height) = 0;
+};
+
+class Harbour final : public Logic<Harbour, Serves<ICounter>, Follows<tuva::ISystemPowerEvents, ITideEvent>> {
+public:
+    static constexpr ClassId kClassId{0xC0DE0003};
+    static constexpr char kName[] = "Harbour";
+    using Logic::Logic;
+
+    int Count() override { return height_; }
+    result_t OnTide(int height) override { return height_ = height, tuva::sOk; }
+    result_t OnSystemSuspending() override { return tuva::sOk; }
+    result_t OnSystemWakedUp() override { return tuva::sOk; }
+    result_t OnSystemShutdown() override { return tuva::sOk; }
+
+private:
+    int height_ = 0;
+};
+
+TEST_F(LogicTest, ALogicThatCantFollowItsEventsIsNotCreated) {
+    static constexpr LogicRegistryRecord kHarbour = LogicRegistryRecord::Of<Harbour>();
+    Register(kHarbour);
+    EXPECT_THROW(Get<ICounter>(), tuva::CheckResultFailedException);
+    EXPECT_EQ(container().CountLogics(), 0);  // the source of the first events has let go of it
+    PutEvents<ITideEvent>();
+    const auto harbour = Get<ICounter>();
+    Fire(&ITideEvent::OnTide, 3);
+    EXPECT_EQ(harbour->Count(), 3);
+}
+
 // Lets the test do what only a logic may.
 class Open final : public Logic<Open, MayUse<IGreeting>, Requires<ICounter>, Listens<IRingEvent>> {
 public:

@@ -99,7 +99,7 @@ const Story kStories[] = {
       {"clock +2s", "Attempt 1"},
       {"clock +2s", "VPN: Connected"}}},
     {"WhatIsRefusedIsSaid",
-     {{"connect"}, {"connect mars", "connect: the product refuses"}, {"status", "Connected to"}}},
+     {{"connect"}, {"connect mars", "connect: there is no location .mars."}, {"status", "Connected to"}}},
 };
 
 struct VpnStoriesTest : ProductTest, testing::WithParamInterface<Story> {};
