@@ -116,7 +116,7 @@ TEST_F(WifiProtectionTest, TheSuiteTurnsTheVpnOnAndOff) {
     EXPECT_THAT(RunLong("partner connect us"),
                 HasSubstr("The partner suite hears \"connected, us\".\nThe VPN is on.\n"));
     EXPECT_EQ(Vpn().scenario, vesp::ConnectionScenario::StartFromOtherProduct);
-    EXPECT_EQ(RunLong("partner connect"), "The product starts no new connection.\n");
+    EXPECT_EQ(RunLong("partner connect"), "The product starts no new connection now.\n");
     EXPECT_EQ(RunLong("partner connect fr"),
               "partner: the suite gets 0xA0010001: The region is not available\n");
     EXPECT_THAT(RunLong("partner connect de"), HasSubstr("\"connected, de\".\nThe VPN is on.\n"));
