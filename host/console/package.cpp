@@ -16,6 +16,15 @@ void Help(Console& console, Arguments arguments) {
     for (const std::string& line : lines) console.Say(line);
 }
 
+// After a failed start there may be nobody to ask, which says nothing of the other lines.
+std::string TextOf(const StatusLine& status, Console& console) {
+    try {
+        return status.text(console);
+    } catch (const std::exception& error) {
+        return "unknown, as " + PlainWords(error);
+    }
+}
+
 void SayStatus(Console& console, Arguments) {
     constexpr std::size_t kTextColumn = 10;
     std::vector<StatusLine> all;
@@ -25,7 +34,7 @@ void SayStatus(Console& console, Arguments) {
     for (const StatusLine& status : all) {
         std::string label = std::string(status.label) + ": ";
         label.resize(std::max(label.size(), kTextColumn), ' ');
-        std::istringstream text(status.text(console));
+        std::istringstream text(TextOf(status, console));
         for (std::string line; std::getline(text, line);) console.Say(label + line);
     }
 }
@@ -54,7 +63,7 @@ constexpr Command kCommands[] = {
 };
 
 constexpr StatusLine kStatus[] = {
-    {"Missing", [](Console& console) { return console.startFailure; }, 1000},
+    {"Missing", [](Console& console) { return console.startFailure; }, 0},
 };
 
 }  // namespace

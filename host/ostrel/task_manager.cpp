@@ -424,8 +424,8 @@ error_t TaskManager::UnregisterClient(Object& client) {
 error_t TaskManager::AskAction(std::uint32_t, ActionId id, Serializable* record) {
     GuiId gui = kChooseGui;
     std::uint32_t waitForGui = 0;
-    const auto product = logic();
-    const error_t answer = product ? product->AskAction(nullptr, id, record, &gui, &waitForGui) : eNotHandled;
+    error_t answer = eNotHandled;
+    if (const auto product = logic()) answer = product->AskAction(nullptr, id, record, &gui, &waitForGui);
     if (answer != eNotHandled) return answer;
     Message question{.messageClass = MessageClass::Questions,
                      .id = MessageId{static_cast<std::uint32_t>(id)},

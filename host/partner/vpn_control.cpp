@@ -76,7 +76,7 @@ void ConnectVpn(Console& console, Suite& suite, const std::string& region) {
         return vpn->ConnectVpn(region, /*force=*/!region.empty(), /*syncConnect=*/true,
                                static_cast<std::uint32_t>(ConnectionScenario::StartFromOtherProduct));
     });
-    console.Say(result == tuva::sOk ? "The VPN is on." : "The product starts no new connection.");
+    console.Say(result == tuva::sOk ? "The VPN is on." : "The product starts no new connection now.");
 }
 
 void DisconnectVpn(Console& console, Suite& suite) {

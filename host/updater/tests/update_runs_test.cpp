@@ -52,7 +52,7 @@ TEST_F(UpdateRunsTest, RunsComeByThemselvesAndTakeWhatTheInstallationNeeds) {
               "app=vesp 21.26.1.404:lang=en-US;de;fr:patch=0:arch=i386:sysarch=x64:os=Win-1000-W-0");
     EXPECT_EQ(Said("updates", "Automatic"), "yes, 2 h after a success and 20 min after a failure");
     Run("clock +15m");
-    EXPECT_EQ(Said("updates", "Last run"), "0 min ago, failed with 0xa0010006");
+    EXPECT_EQ(Said("updates", "Last run"), "0 min ago, failed: there is no connection");
     EXPECT_EQ(Said("status", "Raised"), "SomeBasesNeedUpdate");
     EXPECT_EQ(NextRun(), "in 20 min, if there is Internet");
     for (int minute = 0; minute < 39; ++minute) Run("clock +1m");

@@ -72,10 +72,14 @@ TEST_F(VpnTest, AFileChangesTheSimulation) {
     EXPECT_THAT(Run("locations"), HasSubstr("ch_Bern"));
     EXPECT_THAT(Run("connect"), HasSubstr("VPN: Disconnected (VpnAuthorizationError).\n"));
 
-    Stop();
-    machine.files().Write(kSetupFile, "{");
-    EXPECT_THAT([&] { Start(); },
-                testing::ThrowsMessage<std::runtime_error>(HasSubstr("vpn.json can't be read")));
+    for (const auto& [json, problem] : {std::pair("{\n  oops", "vpn.json can't be read: line 2, column 3: "),
+                                        {R"({"servers": [{"region": "DE", "town": 1}]})",
+                                         "vpn.json can't be read: there is no \"town\", but region"},
+                                        {R"({"connectMs": "soon"})", "vpn.json can't be read"}}) {
+        Stop();
+        machine.files().Write(kSetupFile, json);
+        EXPECT_THAT([&] { Start(); }, testing::ThrowsMessage<std::runtime_error>(HasSubstr(problem)));
+    }
 }
 
 TEST_F(VpnTest, TheClientStartsWithItsSettings) {

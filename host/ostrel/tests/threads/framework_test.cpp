@@ -39,7 +39,7 @@ struct Script {
     std::vector<std::string> events;
     error_t scheduledStart = sOk, startTask = sOk, question = eNotHandled, start = sOk;
     std::uint32_t plannedRun = 0;  // what the product makes of the updater's schedule
-    std::function<void()> whilePlanning, whileSetting;
+    std::function<void()> whilePlanning, whileSetting, whileAsking;
     cBLSettings settings;
 };
 Script* script;
@@ -578,6 +578,7 @@ TEST_F(FrameworkTest, AQuestionGoesToTheClientsOfTheSession) {
     Start();
     const ObjectPtr client = Receiver([](Object&, const Message& message) {
         Cast<UserQuestion>(message.record())->answer = 1;
+        if (const auto meanwhile = std::exchange(script->whileAsking, {})) meanwhile();
         return sDecided;
     });
     EXPECT_EQ(client->SetProperty(PropertyId::SessionId, std::uint64_t{2}), sOk);
@@ -588,6 +589,8 @@ TEST_F(FrameworkTest, AQuestionGoesToTheClientsOfTheSession) {
     script_.question = eProhibited;
     EXPECT_EQ(Tm().AskAction(0, ActionId{0x130314}, &question), eProhibited);
     script_.question = eNotHandled;
+    script_.whileAsking = [&] { framework_->StopProduct(); };  // which doesn't wait for the user
+    EXPECT_EQ(Tm().AskAction(0, ActionId{0x130314}, &question), sDecided);
     EXPECT_EQ(Tm().Unsubscribe(MessageClass::Questions, *client), sOk);
     EXPECT_EQ(Tm().AskAction(0, ActionId{0x130314}, &question), eNotHandled);
 }

@@ -17,7 +17,7 @@ using testing::AllOf;
 using testing::Not;
 
 constexpr char kQuestion[] =
-    "Question: Start the VPN in Cafe, which is insecure for NoPassword? (answer start|ignore [remember])\n";
+    "Question: Start the VPN in Cafe, which is insecure (no password)? (answer start|ignore [remember])\n";
 const auto kAsks = HasSubstr(kQuestion);
 const auto kAsksNothing = Not(HasSubstr("Question"));
 
@@ -34,7 +34,7 @@ TEST_F(WifiProtectionTest, TheTypicalEvent) {
     for (const char* line : {"agreements accept Zeph", "agreements accept Marketing", "events on"}) Run(line);
     EXPECT_THAT(Run("status"), HasSubstr("Wi-Fi:    Protection is stopped by settings\n"));
     EXPECT_THAT(Run("wifi protect ask"), HasSubstr("Protection runs.\n"));
-    EXPECT_THAT(Run("wifi join Cafe open"), AllOf(HasSubstr("Cafe is connected: Public, Unsecure"), kAsks));
+    EXPECT_THAT(Run("wifi join Cafe open"), AllOf(HasSubstr("Cafe is connected: Public, insecure"), kAsks));
     EXPECT_EQ(Run("answer maybe"), "answer: say start|ignore [remember]\n");
     EXPECT_THAT(Run("answer start remember"), HasSubstr("VPN: Connecting to the optimal location.\n"));
     EXPECT_THAT(Run("clock +1s"),
@@ -57,7 +57,7 @@ TEST_F(WifiProtectionTest, TheTypicalEvent) {
 TEST_F(WifiProtectionTest, WarnsOfAnInsecureNetworkWhileItLasts) {
     Start();
     Run("wifi protect notify");
-    EXPECT_EQ(Run("wifi join Home wpa2 Tr0ub4dor3"), "Home: Public, Secure.\n");
+    EXPECT_EQ(Run("wifi join Home wpa2 Tr0ub4dor3"), "Home: Public, secure.\n");
     EXPECT_THAT(Run("wifi join Bar open"),
                 HasSubstr("Balloon 0x30065 \"InsecureWiFi\" (Bar is insecure) pops up.\n"));
     EXPECT_THAT(Run("wifi leave"), HasSubstr("Balloon \"InsecureWiFi\" is taken down.\n"));
@@ -116,7 +116,7 @@ TEST_F(WifiProtectionTest, TheSuiteTurnsTheVpnOnAndOff) {
     EXPECT_THAT(RunLong("partner connect us"),
                 HasSubstr("The partner suite hears \"connected, us\".\nThe VPN is on.\n"));
     EXPECT_EQ(Vpn().scenario, vesp::ConnectionScenario::StartFromOtherProduct);
-    EXPECT_EQ(RunLong("partner connect"), "The product starts no new connection.\n");
+    EXPECT_EQ(RunLong("partner connect"), "The product starts no new connection now.\n");
     EXPECT_EQ(RunLong("partner connect fr"),
               "partner: the suite gets 0xA0010001: The region is not available\n");
     EXPECT_THAT(RunLong("partner connect de"), HasSubstr("\"connected, de\".\nThe VPN is on.\n"));
@@ -168,7 +168,7 @@ const Story kStories[] = {
     {"OwnQuestion",
      {"wifi protect notify", "set dozadIdorederiz.knownNetworks [{'ssid':'Home','action':{'action':2}}]",
       "wifi join Home wpa2 Tr0ub4dor3"},
-     HasSubstr("Start the VPN in Home, which is insecure for PublicNetwork?")},
+     HasSubstr("Start the VPN in Home, which is insecure (open to the public)?")},
 };
 INSTANTIATE_TEST_SUITE_P(All, WifiStories, testing::ValuesIn(kStories),
                          [](const auto& story) { return story.param.name; });
