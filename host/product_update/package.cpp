@@ -84,9 +84,8 @@ void SayState(Console& console, Arguments) {
     console.host.Settle(kPatience);  // a setup may just be on its way
     const auto version = Stored<tuva::string16_t>(console, {"ProductUpdate", "NewVersion"});
     console.Say(WordState(Stored<ProductUpdateState>(console, {"ProductUpdate", "State"})));
-    console.Say(version.empty()
-                    ? "No new version is offered."
-                    : "Version " + tuva::PrintableName(version) + " is offered.");
+    console.Say(version.empty() ? "No new version is offered."
+                                : "Version " + tuva::PrintableName(version) + " is offered.");
     std::uint32_t category = 0;
     tuva::DateTime time;
     if (OfProduct<IProductUpdate>(console.host)->GetLastUpdateResult(category, time) == tuva::sOk)

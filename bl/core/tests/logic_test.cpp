@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "bl/core/lifecycle.h"
 #include "testing/logic_test.h"
 #include "tuva/host/environment.h"
 #include "tuva/host/power.h"
@@ -125,7 +126,8 @@ TEST_F(LogicTest, ALogicThatCantFollowItsEventsIsNotCreated) {
 }
 
 // Lets the test do what only a logic may.
-class Open final : public Logic<Open, MayUse<IGreeting>, Requires<ICounter>, Listens<IRingEvent>> {
+class Open final
+    : public Logic<Open, MayUse<IGreeting>, Requires<ICounter>, Uses<ILongRunObserver>, Listens<IRingEvent>> {
 public:
     static constexpr ClassId kClassId{0xC0DE0002};
     static constexpr char kName[] = "xyz\tOpen";
@@ -210,6 +212,10 @@ TEST_F(LogicBaseTest, WhatIsMissingIsNullOrAnError) {
     EXPECT_EQ(logic->Find<IGreeting>(), nullptr);  // it is looked up once
     EXPECT_EQ(tuva::Guarded(tracer.get(), [&] { logic->Get<ICounter>(); }), tuva::eClassNotFound);
     EXPECT_THAT(Traces(), HasSubstr("Unknown logic (iid=0x00001001, clsid=0x00000000)"));
+    EXPECT_EQ(logic->Find<ILongRunObserver>(), nullptr);
+    EXPECT_EQ(tuva::Guarded(tracer.get(), [&] { logic->Get<ILongRunObserver>(); }),
+              tuva::eInterfaceNotSupported);
+    EXPECT_THAT(Traces(), HasSubstr("Can't get interface. Properties:\ntuva.iid=0x1ab5768a"));
 }
 
 }  // namespace

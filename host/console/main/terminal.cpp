@@ -140,7 +140,7 @@ std::optional<std::string> Terminal::Edit() {
     if (entered && *typed) add_history(typed.get());
     uselocale(before);
     if (std::exchange(lineDropped_, false)) {
-        std::cout << "^C\n";
+        std::cout << "\x1b[K^C\n";  // what stands after the cursor goes
         return "";
     }
     if (!entered) return std::nullopt;

@@ -123,7 +123,8 @@ TEST_F(SetupTest, TheLogsOfAFailedInstallationAreOfferedAsAReport) {
     host().environment->Set(u"ProductUpdateTest", u"1");
     Start();
     Offer("21.27.0.1 wizard=install result=10");
-    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("Only the user can start"), HasSubstr("error category 10")));
+    EXPECT_THAT(Run("newversion"),
+                AllOf(HasSubstr("Only the user can start"), HasSubstr("error category 10")));
     EXPECT_THAT(Run("clock +2m"), HasSubstr("The product could not be updated. May it send the logs?"));
 }
 
