@@ -222,8 +222,19 @@ private:
 
     // --- One component
 
+    // The names of hotfixes are noted at the end of a run, which a crash may cut off, and an upgrade forgets
+    // them. So one that is there without its name is told again.
     void UpdateIfNeeded(Component component) {
-        std::erase_if(component.files, [&](const UpdateFile& file) { return !IsNeeded(file); });
+        ComponentUpdate unnamed{.componentName = component.name};
+        std::erase_if(component.files, [&](const UpdateFile& file) {
+            if (IsNeeded(file)) return false;
+            if (!file.hotfix.empty() && !hotfixes_.Has(file.hotfix))
+                unnamed.files.push_back(RecordOf(file, FolderOf(file), component.name));
+            return true;
+        });
+        if (!unnamed.files.empty())
+            host_.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnComponentsUpdating,
+                                                           unnamed);
         if (!component.files.empty() && !IsSkipped(component)) Update(component);
     }
 
@@ -238,8 +249,6 @@ private:
     bool IsNeeded(const UpdateFile& file) {
         if (!task_.settings.updatePatches && tuva::filesystem::MatchPathWithMask(file.name, u"*.msp"))
             return false;
-        // The product hears of it at the end of a run, which a crash may cut off, and an upgrade forgets it.
-        if (!file.hotfix.empty() && !hotfixes_.Has(file.hotfix)) return true;
         const string16_t path = PathWithin(FolderOf(file), file.name);
         if (!task_.settings.verifyLocalFiles && known_.Has(path, file.sha256) &&
             tuva::filesystem::IsExists(path) != tuva::sFalse)

@@ -135,15 +135,23 @@ TEST_F(UpdateRunsTest, AHotfixCountsFromTheNextRebootAndItsFileCanBeTakenBack) {
     EXPECT_EQ(Read(binary), "hotfix A\n");
 }
 
-TEST_F(UpdateRunsTest, AHotfixIsKnownAgainAfterAnUpgradeThatLeftItsFile) {
+TEST_F(UpdateRunsTest, AHotfixWhoseNameIsLostGetsItBack) {
+    const auto pending = [&] { return Value<tuva::string16_t>("", "ProductHotfixNew"); };
     Run("publish hotfix A");
-    for (int version = 0; version < 2; ++version) {
-        EXPECT_EQ(Update(), tuva::sOk);
-        EXPECT_EQ(Value<tuva::string16_t>("", "ProductHotfixNew").Get(), u"A");
-        Run("upgrade");
-        Restart();
-        EXPECT_EQ(Value<tuva::string16_t>("", "ProductHotfixNew").Get(), u"");
-    }
+    EXPECT_EQ(Update(), tuva::sOk);
+    pending() = u"";  // as a crash leaves it that comes before the end of the run
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(pending().Get(), u"A");
+    EXPECT_EQ(RollBack(), tuva::sOk);
+    EXPECT_EQ(pending().Get(), u"");
+    EXPECT_FALSE(machine.files().Exists(PathIn(kProductFolder, u"hotfix-A.dll")));
+
+    EXPECT_EQ(Update(), tuva::sOk);
+    Run("upgrade");
+    Restart();
+    EXPECT_EQ(pending().Get(), u"");
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(pending().Get(), u"A");
 }
 
 TEST_F(UpdateRunsTest, WhatStartsAgainForAFileAlsoDoesWhenTheFileIsTakenBack) {
