@@ -33,11 +33,13 @@ endif()
 # Traces and call stacks name files from the top folder, so that all checkouts can share the compiler's cache.
 add_compile_options(${VESP_FLAGS} -fdebug-compilation-dir=. -ffile-prefix-map=${CMAKE_SOURCE_DIR}/=)
 
+# A header that changes while something compiles keeps the result out of the cache, where the old one would pass for
+# that of the new header.
 find_program(VESP_CCACHE ccache)
 if(VESP_CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER
       env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1 CCACHE_PCH_EXTSUM=1
-      CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${VESP_CCACHE})
+      CCACHE_SLOPPINESS=pch_defines,time_macros ${VESP_CCACHE})
 endif()
 
 # Precompiles cmake/HEADER, with further flags. The result holds paths of this checkout, so the cache is given a

@@ -85,9 +85,7 @@ BlCore::BlCore(tuva::IServiceLocator& locator)
     : locator_(&locator),
       tracer_(tuva::MakeComponentTracer(locator, "blCore")),
       gateway_(std::make_shared<Gateway>()) {
-    tuva::InterfacePtr<ost::IOstrelRootProvider> provider;
-    tuva::Check(tuva::GetInterfaceNoThrow(locator, provider));
-    tuva::Check(provider->GetRoot(root_));
+    tuva::Check(tuva::Get<ost::IOstrelRootProvider>(locator)->GetRoot(root_));
     ost::SetRoot(root_);
     tuva::InstallModuleTracer(tracer_);
 }

@@ -126,7 +126,7 @@ void* LogicBase::ResolveSlot(detail::CachedInterface& slot, tuva::InterfaceId ii
     } else if (source == Optional) {
         if (!context_->container->GetOptionalInterface(iid, &address)) return nullptr;
     } else if (const result_t result = context_->locator->GetInterface(iid, 0, &address); Failed(result)) {
-        return source == Host ? throw tuva::CheckResultFailedException(result) : nullptr;
+        return source == Host ? throw tuva::GetInterfaceException(iid, 0, result) : nullptr;
     }
     // Every interface begins with IObject.
     return context_->living->Keep(

@@ -10,17 +10,14 @@ struct IIdle : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{Id};
 };
 
-template <std::uint32_t Class, std::uint32_t Interface = 0>
-struct IdleObject final : tuva::Implements<IIdle<Interface>> {
+template <std::uint32_t Class>
+struct IdleObject final : tuva::Implements<IIdle<0>> {
     static constexpr tuva::ClassId kClassId{Class};
     explicit IdleObject(tuva::IServiceLocator&) {}
 };
 
-using UiThemeProvider = IdleObject<0x6A9DA52E>;
-using PasswordGenerator = IdleObject<0x6C372E36>;
 using RootCertificateStoreService = IdleObject<0x255B4BFF>;
 using EolStatusProvider = IdleObject<0xC753CF6E>;
 using EolStatus = IdleObject<0x374C3411>;
-using FaviconDownloader = IdleObject<0xC21C60BF, 0x2D813467>;
 
 }  // namespace bl::product

@@ -25,22 +25,23 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kVespParamResolver,
 };
 
-extern const ServiceObject kAgreementsPathProvider, kCryptoHelperProviderService, kMachineId, kPaswordCrypt,
-    kProcessTerminator, kRebrandingProvider, kTuvaTmProvider;
+extern const ServiceObject kAgreementsPathProvider, kCryptoHelperProviderService, kFaviconDownloader,
+    kMachineId, kPasswordGenerator, kPaswordCrypt, kProcessTerminator, kRebrandingProvider, kTuvaTmProvider,
+    kUiThemeProvider;
 const ServiceObject kObjects[] = {
     kAgreementsPathProvider,
     kCryptoHelperProviderService,
+    kFaviconDownloader,
     kMachineId,
+    kPasswordGenerator,
     kPaswordCrypt,
     kProcessTerminator,
     kRebrandingProvider,
     kTuvaTmProvider,
+    kUiThemeProvider,
     ServiceObject::Of<EolStatus>(),
     ServiceObject::Of<EolStatusProvider>(),
-    ServiceObject::Of<FaviconDownloader>(),
-    ServiceObject::Of<PasswordGenerator>(),
     ServiceObject::Of<RootCertificateStoreService>(),
-    ServiceObject::Of<UiThemeProvider>(),
 };
 
 extern const Package kPackage{

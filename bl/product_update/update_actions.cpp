@@ -158,7 +158,7 @@ void UpdateMachine::StartSilentInstall() {
 void UpdateMachine::FinishStage1(const InstallFinished& event) {
     NotifyDriverInstaller();
     AskForReboot();
-    DisableIds();
+    SwitchIds(false);
     logs_.Delete();
     detail::FlushRegistry(tracer_);
     ShowResult(event.errorCategory);
@@ -268,15 +268,19 @@ void UpdateMachine::AskForReboot() {
     tuva::Check(states->Set(kNeedReboot, IProductStateWriter::kRaise));
 }
 
-void UpdateMachine::DisableIds() {
+// The new version switches them on again; without one, the end of the failed installation does.
+void UpdateMachine::SwitchIds(bool on) {
     constexpr char kIds[] = "ids";
     auto* const tasks = logic_.context().container->GetTaskManager();
     ost::IdsSettings settings;
-    if (!tasks || Failed(tasks->GetProfileInfo(kIds, settings)) || !settings.enabled) return;
-    settings.enabled = 0;
+    if (!tasks || Failed(tasks->GetProfileInfo(kIds, settings))) return;
+    const bool changes = on != (settings.enabled != 0);
+    values_.areIdsDisabled = changes && !on;
+    if (!changes) return;
+    settings.enabled = on;
     const result_t stored = TUVA_TRY(
         tracer_, ost_tuva::OstrelErrorToTuvaResult(tasks->SetProfileInfo(kIds, settings, nullptr, 0)));
-    if (Succeeded(stored)) TUVA_TRACE(tracer_, 700) << "vxids disabled";
+    if (Succeeded(stored)) TUVA_TRACE(tracer_, 700) << (on ? "vxids enabled" : "vxids disabled");
 }
 
 // --- What the user and the maker learn

@@ -308,6 +308,9 @@ void UpdateMachine::AddEntriesAndExits(Machine& m) {
     m.onExit[WaitRemindLaterSchedule] = [this] { remindLaterElapsed_ = false; };
     m.onExit[WaitStartDownload] = m.onExit[WaitConflictTasks] = [this] { schedules_.Remove(kSystemState); };
     m.onExit[DownloadDistrSilent] = [this] { setups_.CancelDownload(); };
+    m.onExit[Stage1FailedWaitSbs] = [this] {
+        if (values_.areIdsDisabled) SwitchIds(true);
+    };
     m.onExit[WaitSilentInstRes] = [this] {
         shutdownBlock_.reset();
         conditions_.UnlockStartInstall();

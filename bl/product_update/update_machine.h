@@ -126,7 +126,7 @@ private:
     void SwitchSbs(tuva::SideBySide to, MakeEvent makeEvent);
     void NotifyDriverInstaller();
     void AskForReboot();
-    void DisableIds();
+    void SwitchIds(bool on);
     void ShowResult(std::uint32_t category);
     void SetNewVersionAvailable(bool available);
     void Report(UpdateStep step);

@@ -72,6 +72,7 @@ public:
     Value<DateTime> lastErrorTimeUtc{*storage_, Own("LastErrorTimeUtc"), DateTime::Invalid()};
     Value<std::uint32_t> lastUpdateErrorCat{*storage_, Own("LastUpdateErrorCat")};
     Value<DateTime> lastErrorReportCreated{*storage_, Own("LastErrorReportCreated"), DateTime::Invalid()};
+    Value<bool> areIdsDisabled{*storage_, Own("AreIdsDisabled")};                     // by the first stage
     Value<Text> isForceUpdateInProgress{*storage_, {"", "IsForceUpdateInProgress"}};  // "1" or "0"
 
     // After an upgrade.

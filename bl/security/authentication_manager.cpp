@@ -91,7 +91,9 @@ public:
             tuva::Check(IsTokenValid(token, reason));
             return tuva::sOk;
         });
-        if (result == tuva::eAccessDenied) bl::security::HoldGuess(*locator_);
+        // The current user shows nothing that he could have guessed.
+        if (result == tuva::eAccessDenied && !TokenPtr(token).As<ICurrentUserAuthenticationToken>())
+            bl::security::HoldGuess(*locator_);
         return result;
     }
 

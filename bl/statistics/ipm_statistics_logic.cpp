@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "bl/agreements/agreements_service.h"
 #include "bl/agreements/feature_permission.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
@@ -166,6 +167,7 @@ constexpr ContentType kContentTypes[] = {
 class IpmStatisticsLogic final
     : public Logic<IpmStatisticsLogic, ManagedByHost, Requires<IScheduler>, Uses<IFeatureAllowedChecker>,
                    Serves<IIpmStatistics, IIpmStatisticsSender>,
+                   Follows<agreements::IAgreementFactRegisteredEvent>,
                    CreatedBy<IProductStateChangedEvent, IGoingToStopEvent, ISetSettingsEvent,
                              IProductSettingsChangedEvent, IScheduledEvent, IInitFinishedEvent>> {
 public:
@@ -247,6 +249,11 @@ public:
     }
 
     result_t OnScheduledEvent(std::uint32_t id) override { return id == kFlushSchedule ? Flush() : sOk; }
+
+    // The engine sends nothing that is refused now. Here it would wait for the next consent.
+    result_t OnAgreementFactRegistered(const agreements::AgreementAcceptanceFact& fact) override {
+        return fact.accepted ? sOk : Flush();
+    }
 
     result_t OnGoingToStop() override {
         {

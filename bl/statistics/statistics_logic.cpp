@@ -198,14 +198,13 @@ private:
     TaskReporter tasks_{errors_};
     UpdaterReporter updater_{*this, errors_};
     CrashReporter crashes_{*this, errors_};
-    const BrowserReporter browser_{*this,
-                                   errorWatch_, [this]() -> auto& {return Get<IFeatureUsageControlFactory>();
-}
-};  // namespace
+    const BrowserReporter browser_{*this, errorWatch_, [this]() -> IFeatureUsageControlFactory& {
+                                       return Get<IFeatureUsageControlFactory>();
+                                   }};
 
-std::atomic<bool> initialised_ = false, scanning_ = false;
-Cookie legacyEvents_ = kNoCookie, dumpEvents_ = kNoCookie;  // under the general lock
-};                                                          // namespace bl::statistics
+    std::atomic<bool> initialised_ = false, scanning_ = false;
+    Cookie legacyEvents_ = kNoCookie, dumpEvents_ = kNoCookie;  // under the general lock
+};
 
 }  // namespace
 

@@ -19,22 +19,6 @@ constexpr std::uint32_t kSendingToVpnService = 0x440393A6;  // the feature that 
 constexpr std::chrono::milliseconds kMaxRequestDelay = 10min;
 constexpr std::chrono::milliseconds kMaxRetriesPeriod = 24h;
 
-// For traces.
-struct RetryNames {
-    RequestKind kind;
-    const char* scheduler;
-    const char* call;
-};
-constexpr RetryNames kRetryNames[] = {
-    {RequestKind::Regions, "Locations", "requester_->GetRegions()"},
-    {RequestKind::ProxyRegions, "ProxyLocations", "requester_->GetProxyRegions()"},
-    {RequestKind::Profiles, "Profiles", "requester_->GetAvailableProfiles()"},
-    {RequestKind::ProfileRegions, "ProfileLocations", "requester_->GetProfileRegions(profile)"},
-    {RequestKind::Features, "Features", "requester_->GetFeatures()"},
-    {RequestKind::KnownProblems, "KnownProblems", "requester_->GetProblems(params)"},
-    {RequestKind::VpnProviderSettings, "VpnProviderSettings", "requester_->GetSettings(params)"},
-};
-
 // The provider in use has no such request.
 bool IsTolerated(result_t refusal) {
     return refusal == eNotSupportedByVpnProvider || refusal == eUnknownVpnProvider ||
@@ -66,37 +50,93 @@ struct InfraRequests::Request {
     Ticket lastTicket = 0;
 };
 
-// Leads an answer to the request that asked, whatever the answer calls itself.
-template <class Answer, tuva::InterfaceId Id, class Tell>
-class InfraRequests::Sink<tuva::IVpnResultSink<Answer, Id>, Tell> final
-    : public tuva::Implements<tuva::IVpnResultSink<Answer, Id>> {
+// Leads the answer of one call to the request that asked, whatever the answer calls itself, and tells it as
+// an event.
+class InfraRequests::Sink final
+    : public tuva::Implements<tuva::IRegionsResultSink, tuva::IProfilesResultSink, tuva::IFeaturesResultSink,
+                              tuva::IKnownProblemsResultSink, tuva::IProviderSettingsResultSink> {
 public:
-    Sink(InfraRequests& requests, Request& request, Ticket ticket, Tell tell)
-        : owner_(requests.facade_.GetWeakSelf()),
-          requests_(requests),
-          request_(request),
-          ticket_(ticket),
-          tell_(tell) {}
+    Sink(InfraRequests& requests, Request& request, Ticket ticket)
+        : owner_(requests.facade_.GetWeakSelf()), requests_(requests), request_(request), ticket_(ticket) {}
 
-    result_t OnResult(const Answer& answer) override {
-        return WhileOwnerLives([&] { requests_.OnResult(request_, ticket_, [&] { tell_(answer); }); });
+    result_t OnResult(const ProfileRegions& answer) override {
+        using Events = IRegionsRequesterEvents;
+        if (request_.kind == Kind::ProfileRegions)
+            return Tell(&Events::OnProfileRegionsReceived, answer.profile, answer.regions);
+        const bool areProxies = request_.kind == Kind::ProxyRegions;
+        return Tell(areProxies ? &Events::OnProxyRegionsReceived : &Events::OnRegionsReceived,
+                    answer.regions);
+    }
+    result_t OnResult(const Profiles& answer) override {
+        return Tell(&IRegionsRequesterEvents::OnAvailableProfilesReceived, answer);
+    }
+    result_t OnResult(const Features& answer) override {
+        return Tell(&IFeaturesRequesterEvents::OnFeaturesReceived, answer);
+    }
+    result_t OnResult(const std::optional<InfraProblem>& answer) override {
+        return Tell(&IKnownProblemsRequesterEvents::OnKnownProblemsReceived, answer);
+    }
+    result_t OnResult(const ProviderSettingsList& answer) override {
+        return Tell(&IVpnProviderSettingsRequesterEvents::OnSettingsReceived, answer);
     }
     result_t OnError(result_t error) override {
-        return WhileOwnerLives([&] { requests_.OnError(request_, ticket_, error); });
+        return Deliver([&] { requests_.Fail(request_, ticket_, error); });
     }
 
 private:
-    result_t WhileOwnerLives(const auto& action) {
+    result_t Tell(auto event, const auto&... answer) {
+        return Deliver([&] {
+            requests_.Complete(request_, ticket_);
+            requests_.facade_.Tell(event, answer...);
+        });
+    }
+    result_t Deliver(const auto& action) {
         const auto owner = owner_.lock();
-        return owner ? tuva::Guarded(owner->tracer(), action) : tuva::sOk;
+        if (!owner) return tuva::sOk;
+        return tuva::Guarded(owner->tracer(), [&] {
+            std::scoped_lock callback(requests_.callbackLock_);
+            if (!requests_.IsStopping()) action();
+        });
     }
 
     const std::weak_ptr<LogicBase> owner_;
     InfraRequests& requests_;
     Request& request_;
     const Ticket ticket_;
-    const Tell tell_;
 };
+
+struct InfraRequests::Description {
+    // By an operation of the client, which may want to hear what the request asks about.
+    template <auto kOperation, class... About>
+    static result_t Ask(Client& client, const Key& key, Sink* sink, Operation& operation) {
+        return (client.*kOperation)(std::get<About>(key)..., sink, operation);
+    }
+
+    Kind kind;
+    result_t (*ask)(Client& client, const Key& key, Sink* sink, Operation& operation);
+    const char* scheduler;  // for traces, as the next
+    const char* repetition;
+};
+
+const InfraRequests::Description& InfraRequests::Describe(Kind kind) {
+    using D = Description;
+    static constexpr D kDescriptions[] = {
+        {Kind::Regions, D::Ask<&Client::RequestProfileRegions, tuva::string8_t>, "Locations",
+         "requester_->GetRegions()"},
+        {Kind::ProxyRegions, D::Ask<&Client::RequestProfileRegions, tuva::string8_t>, "ProxyLocations",
+         "requester_->GetProxyRegions()"},
+        {Kind::Profiles, D::Ask<&Client::RequestAvailableProfiles>, "Profiles",
+         "requester_->GetAvailableProfiles()"},
+        {Kind::ProfileRegions, D::Ask<&Client::RequestProfileRegions, tuva::string8_t>, "ProfileLocations",
+         "requester_->GetProfileRegions(profile)"},
+        {Kind::Features, D::Ask<&Client::RequestFeatures>, "Features", "requester_->GetFeatures()"},
+        {Kind::KnownProblems, D::Ask<&Client::RequestProblems, KnownProblemsParams>, "KnownProblems",
+         "requester_->GetProblems(params)"},
+        {Kind::VpnProviderSettings, D::Ask<&Client::RequestProviderSettings, ProviderSettingsParams>,
+         "VpnProviderSettings", "requester_->GetSettings(params)"},
+    };
+    return *std::ranges::find(kDescriptions, kind, &D::kind);
+}
 
 InfraRequests::InfraRequests(VpnClientFacade& facade) : facade_(facade) {}
 InfraRequests::~InfraRequests() = default;
@@ -148,7 +188,7 @@ bool InfraRequests::MayLeave(Kind kind) {
     }
     // These two tell when the provider is back, and which others there are.
     if (kind == Kind::KnownProblems || kind == Kind::VpnProviderSettings) return true;
-    if ((facade_.blockReasons_ & VpnProviderIsDisabled) == 0) return true;
+    if ((blockReasons_ & VpnProviderIsDisabled) == 0) return true;
     TUVA_TRACE(tracer(), 500) << "Infra request [" << GetName(kind) << "] blocked. Vpn provider is disabled";
     return false;
 }
@@ -162,9 +202,11 @@ result_t InfraRequests::Charge(Request& request) {
 
     const std::string_view name = GetName(request.kind);
     TUVA_TRACE(tracer(), 700) << "Charge [" << name << "] request";
-    ++request.lastTicket;
+    const Ticket ticket = ++request.lastTicket;
+    const auto sink = tuva::Make<Sink>(*this, request, ticket);
     Operation operation;
-    const result_t result = AskClient(request, operation);
+    const result_t result =
+        Describe(request.kind).ask(*facade_.GetClient(), request.key, sink.get(), operation);
     if (IsTolerated(result)) {
         TUVA_TRACE(tracer(), 700) << "[" << name << "] request supposedly legally failed with rc = "
                                   << ResultToString(result);
@@ -172,85 +214,22 @@ result_t InfraRequests::Charge(Request& request) {
         throw tuva::CheckResultFailedException(result)
             << "[" << name << "] request failed with rc = " << ResultToString(result);
     } else if (operation) {
-        request.unanswered.emplace(request.lastTicket, std::move(operation));
+        request.unanswered.emplace(ticket, std::move(operation));
         request.isInFlight = true;
     }
     return tuva::sOk;
 }
 
-template <class Interface, class Tell>
-tuva::InterfacePtr<Interface> InfraRequests::MakeSink(Request& request, Tell tell) {
-    return tuva::Make<Sink<Interface, Tell>>(*this, request, request.lastTicket, tell);
+// --- Answers and failures, on the client's threads and under the callback lock -------------------------
+
+void InfraRequests::Complete(Request& request, Ticket ticket) {
+    std::scoped_lock lock(request.lock);
+    TUVA_TRACE(tracer(), 700) << GetName(request.kind) << " request successfully completed";
+    request.End(ticket);
+    if (request.scheduler) request.scheduler->Reset();
 }
 
-// For each kind the client's operation, and the event that its answer becomes.
-result_t InfraRequests::AskClient(Request& request, Operation& operation) {
-    const auto client = facade_.GetClient();
-    const auto telling = [this](auto event) {
-        return [this, event](const auto& answer) { facade_.Tell(event, answer); };
-    };
-    const auto askRegions = [&](const tuva::string8_t& profile, auto tell) {
-        const auto sink = MakeSink<tuva::IRegionsResultSink>(request, tell);
-        return client->RequestProfileRegions(profile, sink.get(), operation);
-    };
-    switch (request.kind) {
-        case Kind::Regions:
-            return askRegions("DefaultProfile", [this](const ProfileRegions& answer) {
-                facade_.Tell(&IRegionsRequesterEvents::OnRegionsReceived, answer.regions);
-            });
-        case Kind::ProxyRegions:
-            return askRegions("MultihopProxy", [this](const ProfileRegions& answer) {
-                facade_.Tell(&IRegionsRequesterEvents::OnProxyRegionsReceived, answer.regions);
-            });
-        case Kind::ProfileRegions:
-            return askRegions(std::get<tuva::string8_t>(request.key), [this](const ProfileRegions& answer) {
-                facade_.Tell(&IRegionsRequesterEvents::OnProfileRegionsReceived, answer.profile,
-                             answer.regions);
-            });
-        case Kind::Profiles: {
-            const auto sink = MakeSink<tuva::IProfilesResultSink>(
-                request, telling(&IRegionsRequesterEvents::OnAvailableProfilesReceived));
-            return client->RequestAvailableProfiles(sink.get(), operation);
-        }
-        case Kind::Features: {
-            const auto sink = MakeSink<tuva::IFeaturesResultSink>(
-                request, telling(&IFeaturesRequesterEvents::OnFeaturesReceived));
-            return client->RequestFeatures(sink.get(), operation);
-        }
-        case Kind::KnownProblems: {
-            const auto sink = MakeSink<tuva::IKnownProblemsResultSink>(
-                request, telling(&IKnownProblemsRequesterEvents::OnKnownProblemsReceived));
-            return client->RequestProblems(std::get<KnownProblemsParams>(request.key), sink.get(), operation);
-        }
-        case Kind::VpnProviderSettings: {
-            const auto sink = MakeSink<tuva::IProviderSettingsResultSink>(
-                request, telling(&IVpnProviderSettingsRequesterEvents::OnSettingsReceived));
-            return client->RequestProviderSettings(std::get<ProviderSettingsParams>(request.key), sink.get(),
-                                                   operation);
-        }
-        default:
-            return tuva::eInvalidArgument;
-    }
-}
-
-// --- Answers and failures, on the client's threads ----------------------------------------------------
-
-template <class Tell>
-void InfraRequests::OnResult(Request& request, Ticket ticket, Tell tell) {
-    std::scoped_lock callback(callbackLock_);
-    if (IsStopping()) return;
-    {
-        std::scoped_lock lock(request.lock);
-        TUVA_TRACE(tracer(), 700) << GetName(request.kind) << " request successfully completed";
-        request.End(ticket);
-        if (request.scheduler) request.scheduler->Reset();
-    }
-    tell();
-}
-
-void InfraRequests::OnError(Request& request, Ticket ticket, result_t error) {
-    std::scoped_lock callback(callbackLock_);
-    if (IsStopping()) return;
+void InfraRequests::Fail(Request& request, Ticket ticket, result_t error) {
     bool retryScheduled = false;
     // Without a timer there is no retry, but those who wait still hear of the failure.
     std::ignore = tuva::Guarded(tracer(), [&] {
@@ -266,12 +245,13 @@ void InfraRequests::OnError(Request& request, Ticket ticket, result_t error) {
 }
 
 void InfraRequests::CreateScheduler(Request& request) {
-    const RetryNames& names = *std::ranges::find(kRetryNames, request.kind, &RetryNames::kind);
-    auto repeat = MakeCallback(facade_.GetWeakSelf(), [this, &request, call = names.call] {
-        std::ignore = tuva::TraceFailure(tuva::ModuleTracer(), Start(request.kind, request.key), call);
+    const Description& kind = Describe(request.kind);
+    auto repeat = MakeCallback(facade_.GetWeakSelf(), [this, &request, &kind] {
+        std::ignore =
+            tuva::TraceFailure(tuva::ModuleTracer(), Start(request.kind, request.key), kind.repetition);
     });
     request.scheduler =
-        std::make_unique<InfraRequestScheduler>(*facade_.context().locator, tracer(), names.scheduler,
+        std::make_unique<InfraRequestScheduler>(*facade_.context().locator, tracer(), kind.scheduler,
                                                 std::move(repeat), kMaxRequestDelay, kMaxRetriesPeriod);
 }
 

@@ -32,6 +32,10 @@ public:
 
     tuva::result_t Start(Kind kind, const Key& key = {});
 
+    // The reasons are bits. Removing answers whether one of them was there.
+    void Block(std::uint32_t reasons) { blockReasons_ |= reasons; }
+    bool RemoveBlock(std::uint32_t reasons) { return blockReasons_.fetch_and(~reasons) & reasons; }
+
     // These visit the requests kind by kind. Cancelling waits for a retry that is running.
     void Cancel(Kinds kinds);
     // Lets an answer that is being delivered reach its subscribers first. Nothing leaves or arrives
@@ -44,10 +48,13 @@ public:
 
 private:
     struct Request;
-    template <class Interface, class Tell>
+    struct Description;  // of a kind
     class Sink;
-    using Operation = tuva::IVpnServiceClient::Request;
+    using Client = tuva::IVpnServiceClient;
+    using Operation = Client::Request;
     using Ticket = std::uint64_t;  // of one call of the client
+
+    static const Description& Describe(Kind kind);
 
     tuva::ITracer* tracer() const;
     bool IsStopping() const;
@@ -56,17 +63,13 @@ private:
 
     bool MayLeave(Kind kind);
     tuva::result_t Charge(Request& request);
-    tuva::result_t AskClient(Request& request, Operation& operation);
-    template <class Interface, class Tell>
-    tuva::InterfacePtr<Interface> MakeSink(Request& request, Tell tell);  // for its newest call
-
-    template <class Tell>
-    void OnResult(Request& request, Ticket ticket, Tell tell);
-    void OnError(Request& request, Ticket ticket, tuva::result_t error);
+    void Complete(Request& request, Ticket ticket);
+    void Fail(Request& request, Ticket ticket, tuva::result_t error);
     void CreateScheduler(Request& request);
     void Publish(Kind kind, tuva::result_t error, bool retryScheduled);
 
     VpnClientFacade& facade_;
+    std::atomic<std::uint32_t> blockReasons_ = 0;
     std::atomic<bool> stopped_ = false;
     std::mutex
         callbackLock_;  // held while subscribers are told: one answer at a time, and none after the stop

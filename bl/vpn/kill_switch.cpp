@@ -90,34 +90,26 @@ private:
         return setting == enabled && (!enabled || HasFeature());
     }
 
-    // Where it leads. One that was just created counts too, though the client hasn't reported it yet.
-    std::optional<ConnectionSettings> ConnectionOtherThan(bool enabled) {
+    // One that was just created counts too, though the client hasn't reported it yet.
+    bool IsTunnelOtherThan(bool enabled) {
         ConnectionInfo info;
         tuva::Check(Get<IVpnConnectionController>().GetConnectionInfo(info));
         ConnectionSettings goal;
         bool isPlanned = false;
-        if (info.trafficLeakPrevention == enabled ||
-            Get<IVpnConnectionGoal>().GetGoal(goal, isPlanned) != tuva::sOk)
-            return std::nullopt;
-        return goal;
+        return info.trafficLeakPrevention != enabled &&
+               Get<IVpnConnectionGoal>().GetGoal(goal, isPlanned) == tuva::sOk;
     }
 
     void ApplyToTunnel(bool enabled) {
-        if (ConnectionOtherThan(enabled)) PushTask([this, enabled] { RecreateTunnel(enabled); });
+        if (IsTunnelOtherThan(enabled)) PushTask([this, enabled] { RecreateTunnel(enabled); });
     }
 
     void RecreateTunnel(bool enabled) {
-        // The user may have changed his mind meanwhile, left the VPN, or led it elsewhere.
-        const auto goal = IsWanted(enabled) ? ConnectionOtherThan(enabled) : std::nullopt;
-        if (!goal) return;
+        // The user may have changed his mind meanwhile, or left the VPN.
+        if (!IsWanted(enabled) || !IsTunnelOtherThan(enabled)) return;
         TUVA_TRACE(tracer(), 700) << "User " << (enabled ? "enabled" : "disabled")
                                   << " traffic leak prevention setting - recreate the vpn tunnel";
-        const result_t rc =
-            Get<IVpnConnectionController>().ConnectAsync({.location = goal->location,
-                                                          .proxyLocation = goal->proxyLocation,
-                                                          .profile = goal->profile,
-                                                          .scenario = ConnectionScenario::ClientRequest,
-                                                          .reconnectCondition = ReconnectCondition::Force});
+        const result_t rc = Get<IVpnConnectionGoal>().Rebuild();
         TUVA_TRACE(tracer(), 700) << "Create vpn connection rc = " << rc;
         std::ignore = TUVA_TRY(tracer(), rc);
     }

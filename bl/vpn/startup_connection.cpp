@@ -62,17 +62,22 @@ private:
     result_t ConnectIfWanted() {
         return Guarded([&] {
             std::scoped_lock lock(generalLock_);
-            ProductSettings settings;
-            connectPending_ =
-                Succeeded(ReadProductSettings(*this, settings)) && settings.appLaunchConnection.enabled;
+            connectPending_ = true;
             TryToConnect();
         });
     }
 
     // --- Under the general lock, so that an occasion ends in one of these ways only
 
+    // Until the VPN is ready, the user may change his mind.
+    bool IsStillWanted() {
+        ProductSettings settings;
+        return connectPending_ = connectPending_ && Succeeded(ReadProductSettings(*this, settings)) &&
+                                 settings.appLaunchConnection.enabled;
+    }
+
     void TryToConnect() {
-        if (!connectPending_) return;
+        if (!IsStillWanted()) return;
         VpnReadinessState state{};
         if (Failed(TraceFailure(tracer(), Get<IVpnReadinessStateProvider>().GetState(state),
                                 "Get<vesp::IVpnReadinessStateProvider>()->GetState(state)")))
@@ -87,7 +92,7 @@ private:
     }
 
     void GiveUp() {
-        if (!connectPending_) return;
+        if (!IsStillWanted()) return;
         TUVA_TRACE(tracer(), 700) << "Notify vpn connection impossible";
         const VpnCannotConnectParams params{.reason = ConnectionStateReason::ServiceError};
         tuva::Check(PushUserActivityBalloon(*context().locator, eNtfVpnCannotConnect,

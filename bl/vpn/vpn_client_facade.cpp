@@ -62,11 +62,11 @@ result_t VpnClientFacade::OnGoingToStop() {
 // --- Requests -----------------------------------------------------------------------------------------
 
 result_t VpnClientFacade::GetRegions() {
-    return requests_.Start(Kind::Regions);
+    return requests_.Start(Kind::Regions, "DefaultProfile");
 }
 
 result_t VpnClientFacade::GetProxyRegions() {
-    return requests_.Start(Kind::ProxyRegions);
+    return requests_.Start(Kind::ProxyRegions, "MultihopProxy");
 }
 
 result_t VpnClientFacade::GetAvailableProfiles() {
@@ -91,14 +91,14 @@ result_t VpnClientFacade::GetSettings(const ProviderSettingsParams& params) {
 
 result_t VpnClientFacade::BlockRequests(std::uint32_t reason) {
     TUVA_TRACE(tracer(), 700) << "Block requests by reason " << reason;
-    blockReasons_ |= reason;
+    requests_.Block(reason);
     // In a task, because the caller may be handling an answer.
     if (reason == VpnProviderIsDisabled) PushTask([this] { requests_.Cancel(kCancelledWithProvider); });
     return tuva::sOk;
 }
 
 result_t VpnClientFacade::RemoveBlockRequests(std::uint32_t reason) {
-    if (blockReasons_.fetch_and(~reason) & reason)
+    if (requests_.RemoveBlock(reason))
         TUVA_TRACE(tracer(), 700) << "Remove block requests with reason " << reason;
     return tuva::sOk;
 }

@@ -69,15 +69,16 @@ public:
     // The client and the timer hold sinks of the facade: a stop that nobody announced must part them as well.
     void Shutdown() override { std::ignore = OnGoingToStop(); }
 
-private:
-    friend InfraRequests;
+    // --- For its requests
 
+    using Logic::Get, Logic::GetWeakSelf, Logic::IsStopping;
+    tuva::InterfacePtr<tuva::IVpnServiceClient> GetClient();
     template <class E, class... Parameters, class... Arguments>
     void Tell(tuva::result_t (E::*event)(Parameters...), const Arguments&... arguments) {
         SourceOf<E>::Fire(event, arguments...);
     }
 
-    tuva::InterfacePtr<tuva::IVpnServiceClient> GetClient();
+private:
     void ReleaseClient();
 
     bool EnsureDisconnectedOrTrafficLeakPreventionState();
@@ -87,7 +88,6 @@ private:
     tuva::result_t WithConnection(Call call);
 
     InfraRequests requests_{*this};
-    std::atomic<std::uint32_t> blockReasons_ = 0;
 
     // Under the general lock:
     tuva::InterfacePtr<tuva::IVpnServiceConnection> connection_;

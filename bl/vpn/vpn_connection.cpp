@@ -89,19 +89,9 @@ public:
 
     result_t ConnectAsync(const ConnectionSettings& settings) override {
         return Guarded([&] {
-            TUVA_TRACE(tracer(), 700) << "Initiate connection: " << settings;
-            Announce(&vesp::IVpnConnectionEvents::OnConnectionInitiated, settings);
-            if (!IsAllowed(settings)) return tuva::sFalse;
-
+            if (!Initiate(settings)) return tuva::sFalse;
             std::scoped_lock lock(generalLock_);
-            if (IsOff()) return ConnectImpl(settings);
-            if (LeadsBack(settings)) planned_.reset();
-            const bool reconnect = !IsStopping() && ShouldReplaceTunnel(settings);
-            TUVA_TRACE(tracer(), 700)
-                << "Connection already created. Should" << (reconnect ? "" : " not") << " reconnect";
-            if (!reconnect) return tuva::sFalse;
-            Plan(settings);
-            return Proceed();
+            return IsOff() ? ConnectImpl(settings) : Reconnect(settings);
         });
     }
 
@@ -136,6 +126,16 @@ public:
             if (!isPlanned && !info_.isOptimalLocation) goal.location = info_.location;
             if (!isPlanned && !info_.isOptimalProxyLocation) goal.proxyLocation = info_.proxyLocation;
             return tuva::sOk;
+        });
+    }
+
+    result_t Rebuild() override {
+        return Guarded([&] {
+            auto request = RequestAnew();
+            if (!request || !Initiate(*request)) return tuva::sFalse;
+            std::scoped_lock lock(generalLock_);
+            request = RequestAnew();  // the user may have disconnected or gone elsewhere meanwhile
+            return request ? Reconnect(*request) : tuva::sFalse;
         });
     }
 
@@ -207,7 +207,24 @@ private:
             PushSequentialTask([this, event, arguments...] { Subscribers::Fire(event, arguments...); });
     }
 
+    std::optional<ConnectionSettings> RequestAnew() {
+        ConnectionSettings goal;
+        bool isPlanned = false;
+        if (GetGoal(goal, isPlanned) != tuva::sOk) return std::nullopt;
+        return ConnectionSettings{.location = goal.location,
+                                  .proxyLocation = goal.proxyLocation,
+                                  .profile = goal.profile,
+                                  .reconnectCondition = ReconnectCondition::Force};
+    }
+
     // --- Connecting
+
+    // Outside the lock, because others are asked.
+    bool Initiate(const ConnectionSettings& settings) {
+        TUVA_TRACE(tracer(), 700) << "Initiate connection: " << settings;
+        Announce(&vesp::IVpnConnectionEvents::OnConnectionInitiated, settings);
+        return IsAllowed(settings);
+    }
 
     bool IsAllowed(const ConnectionSettings& settings) {
         if (!TUVA_EXPECT(tracer(), agreements::IsEulaAccepted(*context().locator))) return false;
@@ -248,6 +265,16 @@ private:
     }
 
     // --- Reconnecting, under the general lock
+
+    result_t Reconnect(const ConnectionSettings& settings) {
+        if (LeadsBack(settings)) planned_.reset();
+        const bool reconnect = !IsStopping() && ShouldReplaceTunnel(settings);
+        TUVA_TRACE(tracer(), 700) << "Connection already created. Should" << (reconnect ? "" : " not")
+                                  << " reconnect";
+        if (!reconnect) return tuva::sFalse;
+        Plan(settings);
+        return Proceed();
+    }
 
     // From a place that is only planned to the tunnel that there is.
     bool LeadsBack(const ConnectionSettings& request) const {

@@ -38,6 +38,10 @@ std::optional<std::uint64_t> AttemptToTellOf(Reason reason) {
     }
 }
 
+bool IsAutomatic(Scenario scenario) {
+    return IsWiFiConnectionScenario(scenario) || IsWebConnectionScenario(scenario);
+}
+
 class VpnConnectionNotifications final
     : public Logic<
           VpnConnectionNotifications, Requires<IVpnConnectionController>,
@@ -54,6 +58,10 @@ public:
         const bool reconnecting = now.state == ConnectionState::Reconnecting;
         return Guarded([&] {
             Note(reconnecting_, false);
+            // Before the tunnel is up: the protection's own balloon comes then, under the same tag.
+            if (now.state == ConnectionState::Connecting && IsDisconnected(before) &&
+                IsAutomatic(now.scenario))
+                Revoke();
             if (IsConnected(now.state)) OnConnected(before, now);
             if (reconnecting || IsDisconnected(now.state)) OnTunnelDown(now);
             // A change of location blocks the traffic for a moment. Here it has failed, and the block stays.
@@ -99,9 +107,7 @@ public:
 
 private:
     void OnConnected(ConnectionState before, const ConnectionInfo& now) {
-        const bool isAutomatic =
-            IsWiFiConnectionScenario(now.scenario) || IsWebConnectionScenario(now.scenario);
-        if (isLossTold_ || !isAutomatic) Revoke();
+        if (isLossTold_ || !IsAutomatic(now.scenario)) Revoke();
         const bool restored = before == ConnectionState::Reconnecting && now.stateWasConnected;
         if (restored || now.scenario == Scenario::ClientRequest ||
             (now.scenario == Scenario::InitiateVpnConnectionAtStartup && ShouldNotifyAtStartup()))

@@ -13,7 +13,7 @@
 #include "host/http/failures.h"
 #include "host/http/login.h"
 #include "host/process/require.h"
-#include "tuva/text.h"
+#include "tuva/printable_name.h"
 
 namespace host::commerce {
 namespace {
@@ -52,7 +52,8 @@ protected:
     result_t Set(result_t result, const T& value) {
         return tuva::Guarded(tuva::ModuleTracer(), [&] {
             std::scoped_lock lock(mutex_);
-            if (Succeeded(result)) lines_ = word_(value);
+            if (Succeeded(result))
+                for (const std::string& line : word_(value)) lines_.push_back(tuva::PrintableName(line));
             result_ = result;
             answered_.notify_all();
             if (!late_) return;
@@ -88,7 +89,9 @@ template <class Payload>
 void Ask(Console& console, const char* command, Lines (*word)(const Payload&), const auto& request) {
     const auto answer = tuva::Make<Answer<Payload>>(console, command, word);
     RequestHandle handle;
-    Require(request(answer.get(), handle));
+    const result_t result = request(answer.get(), handle);
+    Require(result != tuva::eNotSupported, "it isn't switched on; \"help offers\" says how");
+    Require(result);
     answer->Await(console);
 }
 

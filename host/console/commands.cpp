@@ -10,6 +10,7 @@ namespace host {
 namespace {
 
 constexpr std::size_t kHelpColumn = 38;
+constexpr std::string_view kFirst[] = {"VPN", "Wi-Fi"};  // of the subjects: what most people want
 
 // A usage that is too long for its column gets a line of its own.
 void AddRow(Commands::Lines& lines, const std::string& usage, std::string_view help) {
@@ -36,7 +37,9 @@ std::string UsageOf(const Command& command) {
 }
 
 Commands::Commands(Packages packages) : packages_(packages.begin(), packages.end()) {
-    std::ranges::stable_sort(packages_, {}, &Package::subject);
+    std::ranges::stable_sort(packages_, {}, [](const Package* package) {
+        return std::pair(std::ranges::find(kFirst, package->subject), package->subject);
+    });
     std::map<std::string_view, const Package*> owners;
     for (const Package* package : packages_)
         for (const Command& command : package->commands)
@@ -49,6 +52,21 @@ std::vector<const Command*> Commands::Find(std::string_view name) const {
     for (const Package* package : packages_)
         for (const Command& command : package->commands)
             if (command.name == name) found.push_back(&command);
+    return found;
+}
+
+std::set<std::string> Commands::Complete(std::string_view before) const {
+    const std::vector<std::string> words = Split(before);
+    std::set<std::string> found;
+    for (const Package* package : packages_) {
+        for (const Command& command : package->commands) {
+            if (words.empty()) {
+                found.emplace(command.name);
+            } else if (command.name == words[0]) {
+                found.merge(WordsAfter(command.words, std::span(words).subspan(1)));
+            }
+        }
+    }
     return found;
 }
 

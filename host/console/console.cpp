@@ -6,10 +6,10 @@
 
 namespace host {
 
-Console::Console(Host& host, Voice::Output output)
+Console::Console(Host& host, Voice::Output output, Voice::Output errors)
     : host(host),
       commands(host.packages),
-      voice(std::make_shared<Voice>(std::move(output))),
+      voice(std::make_shared<Voice>(std::move(output), std::move(errors))),
       ui(host, voice) {
     for (const Package* package : host.packages)
         if (package->openConsole) package->openConsole(*this);
@@ -36,14 +36,14 @@ bool Console::Execute(std::string_view line) {
     if (words.empty()) return true;
     const auto forms = commands.Find(words[0]);
     if (forms.empty()) {
-        Say("There is no command \"" + words[0] + "\". Try \"help\".");
+        voice->Complain("There is no command \"" + words[0] + "\". Try \"help\".");
         return false;
     }
     const Arguments arguments = std::span(words).subspan(1);
     const auto command =
         std::ranges::find_if(forms, [&](const Command* form) { return Fits(form->words, arguments); });
     if (command == forms.end()) {
-        for (const Command* form : forms) Say("Usage: " + UsageOf(*form));
+        for (const Command* form : forms) voice->Complain("Usage: " + UsageOf(*form));
         return false;
     }
     return Attempt(words[0], [&] {
@@ -61,7 +61,7 @@ bool Console::Attempt(std::string_view name, const std::function<void()>& action
         action();
         return true;
     } catch (const std::exception& error) {
-        Say(std::string(name) + ": " + Explain(error));
+        voice->Complain(std::string(name) + ": " + Explain(error));
         return false;
     }
 }
@@ -81,8 +81,8 @@ bool Console::Start() {
         return true;
     } catch (const std::exception& error) {
         startFailure = Explain(error);
-        Say((host.isRunning() ? "The product runs alone: " : "The product did not start: ") + startFailure +
-            ".");
+        voice->Complain((host.isRunning() ? "The product runs alone: " : "The product did not start: ") +
+                        startFailure + ".");
         return false;
     }
 }

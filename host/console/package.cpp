@@ -16,6 +16,15 @@ void Help(Console& console, Arguments arguments) {
     for (const std::string& line : lines) console.Say(line);
 }
 
+// After a failed start there may be nobody to ask, which says nothing of the other lines.
+std::string TextOf(const StatusLine& status, Console& console) {
+    try {
+        return status.text(console);
+    } catch (const std::exception& error) {
+        return "unknown, as " + PlainWords(error);
+    }
+}
+
 void SayStatus(Console& console, Arguments) {
     constexpr std::size_t kTextColumn = 10;
     std::vector<StatusLine> all;
@@ -25,7 +34,7 @@ void SayStatus(Console& console, Arguments) {
     for (const StatusLine& status : all) {
         std::string label = std::string(status.label) + ": ";
         label.resize(std::max(label.size(), kTextColumn), ' ');
-        std::istringstream text(status.text(console));
+        std::istringstream text(TextOf(status, console));
         for (std::string line; std::getline(text, line);) console.Say(label + line);
     }
 }
@@ -46,15 +55,15 @@ void Stop(Console& console, Arguments) {
 constexpr Command kCommands[] = {
     {"help", "[COMMAND]", "lists the commands, or says more of one", Help,
      "Words in capitals stand for your own, those in brackets may be left out, and \"|\" means \"or\".\n"
-     "Quotes keep a word with blanks together."},
+     "Quotes keep a word with blanks together. A line that begins with \"#\" is a comment."},
     {"status", "", "what the product is and does", SayStatus},
     {"events", "[on|off]", "shows what happens, as it happens", ShowEvents},
     {"restart", "", "stops the product and starts it again", Restart, "As when the product asks for it."},
-    {"stop", "", "stops the product and ends", Stop, "Ctrl-C does the same."},
+    {"stop", "", "stops the product and ends", Stop, "On an empty line Ctrl-C does the same."},
 };
 
 constexpr StatusLine kStatus[] = {
-    {"Missing", [](Console& console) { return console.startFailure; }, 1000},
+    {"Missing", [](Console& console) { return console.startFailure; }, 0},
 };
 
 }  // namespace

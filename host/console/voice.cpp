@@ -7,6 +7,11 @@ void Voice::Say(std::string_view line) {
     output_(line);
 }
 
+void Voice::Complain(std::string_view line) {
+    std::scoped_lock lock(mutex_);
+    errors_(line);
+}
+
 void Voice::Tell(std::string_view event) {
     if (showEvents) Say(event);
 }
@@ -30,7 +35,7 @@ void Voice::EndCommand() {
 
 void Voice::FallSilent() {
     std::scoped_lock lock(mutex_);
-    output_ = [](std::string_view) {};
+    output_ = errors_ = [](std::string_view) {};
 }
 
 }  // namespace host

@@ -1,5 +1,6 @@
 // The words of a command: those that were typed, and those that it declares.
 #include <algorithm>
+#include <ranges>
 #include <set>
 #include <utility>
 
@@ -14,6 +15,12 @@ public:
     Matcher(std::string_view declared, Arguments arguments) : rest_(declared), arguments_(arguments) {}
 
     bool Fits() { return Phrases({0}).contains(arguments_.size()); }
+
+    // The words themselves that may follow the arguments.
+    std::set<std::string> Following() {
+        Phrases({0});
+        return std::move(following_);
+    }
 
 private:
     using Counts = std::set<std::size_t>;  // of the arguments that can have been taken so far
@@ -34,12 +41,15 @@ private:
         return all;
     }
 
-    Counts Word(std::string_view word, const Counts& before) const {
+    Counts Word(std::string_view word, const Counts& before) {
+        const bool isRepeated = word.ends_with("...");
+        if (isRepeated) word.remove_suffix(3);
         Counts after;
         for (std::size_t taken : before) {
+            if (taken == arguments_.size()) AddFollowing(word);
             while (taken < arguments_.size() && Allows(word, arguments_[taken])) {
                 after.insert(++taken);
-                if (!word.ends_with("...")) break;
+                if (!isRepeated) break;
             }
         }
         return after;
@@ -49,8 +59,17 @@ private:
         const std::size_t bar = word.find('|');
         if (bar != word.npos)
             return Allows(word.substr(0, bar), argument) || Allows(word.substr(bar + 1), argument);
-        const bool standsForAny = std::ranges::none_of(word, [](char c) { return c >= 'a' && c <= 'z'; });
-        return standsForAny || word == argument;
+        return StandsForAny(word) || word == argument;
+    }
+
+    static bool StandsForAny(std::string_view word) {
+        return std::ranges::none_of(word, [](char c) { return c >= 'a' && c <= 'z'; });
+    }
+
+    void AddFollowing(std::string_view word) {
+        for (const auto each : std::views::split(word, '|'))
+            if (const std::string_view one(each.begin(), each.end()); !StandsForAny(one))
+                following_.emplace(one);
     }
 
     std::string_view Next() {
@@ -62,12 +81,17 @@ private:
 
     std::string_view rest_;
     const Arguments arguments_;
+    std::set<std::string> following_;
 };
 
 }  // namespace
 
 bool Fits(std::string_view declared, Arguments arguments) {
     return Matcher(declared, arguments).Fits();
+}
+
+std::set<std::string> WordsAfter(std::string_view declared, Arguments arguments) {
+    return Matcher(declared, arguments).Following();
 }
 
 std::string Join(Arguments words) {
@@ -78,6 +102,7 @@ std::string Join(Arguments words) {
 
 std::vector<std::string> Split(std::string_view line) {
     std::vector<std::string> words;
+    if (line.substr(std::min(line.find_first_not_of(" \t"), line.size())).starts_with('#')) return words;
     std::string word;
     bool quoted = false, open = false;
     for (const char c : line) {

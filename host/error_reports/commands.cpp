@@ -165,10 +165,37 @@ Files GetFiles(Console& console) {
     return *std::move(files);
 }
 
+std::string WordFailure(SendResult result, bool isSent) {
+    switch (result) {
+        case SendResult::Canceled:
+            return "the sending was cancelled";
+        case SendResult::CantGetSystemInformation:
+            return "the system's information can't be collected";
+        case SendResult::CantCreateZipArchive:
+            return "the archive can't be made";
+        case SendResult::CantSendInformationToFTP:
+        case SendResult::CantSendInformationToFTPPathNotFound:
+            return "the server doesn't take the files";
+        case SendResult::ArchiveSizeLimitExceeded:
+            return "the archive is too large";
+        case SendResult::CantResolveProxy:
+            return "the proxy can't be found";
+        case SendResult::ProxyWrongCrendentials:
+            return "the proxy doesn't accept the login";
+        case SendResult::OtherNetworkError:
+            return "there is no connection to the server";
+        case SendResult::InsufficientDiskSpace:
+            return "there is too little space on the disk";
+        default:
+            return isSent ? "the files could not be sent" : "the file can't be written";
+    }
+}
+
 // Sends all files for the user.
 void Send(Console& console, ErrorReportRequest request,
           const std::function<result_t(ISendReportsCallback* callback, const ErrorReportRequest& request,
-                                       tuva::InterfacePtr<IOperationHandle>& handle)>& start) {
+                                       tuva::InterfacePtr<IOperationHandle>& handle)>& start,
+          bool isSent = true) {
     request.files = GetFiles(console);
     request.shouldSendSystemInfo = true;
     const auto sending = tuva::Make<Sending>(console.voice);
@@ -180,9 +207,7 @@ void Send(Console& console, ErrorReportRequest request,
     });
     const std::optional<SendResult> result = sending->Await();
     Require(result.has_value(), "the server doesn't answer");
-    Require(result != SendResult::InsufficientDiskSpace, "there is too little space on the disk");
-    Require(result != SendResult::Unknown, "the files could not be sent");
-    Require(result == SendResult::Successful, GetName(*result));
+    Require(result == SendResult::Successful, WordFailure(*result, isSent));
     console.Say(GetName(*result));
 }
 
@@ -245,9 +270,12 @@ void PackReports(Console& console, Arguments arguments) {
     const string16_t path = Wide(arguments[1]);
     Require(tuva::filesystem::IsAbsolute(path),
             "a whole path is needed, such as C:\\Users\\User\\report.zip");
-    Send(console, {}, [&](auto* callback, auto& files, auto& handle) {
-        return Reports(console)->PackReport(callback, files, path, handle);
-    });
+    Send(
+        console, {},
+        [&](auto* callback, auto& files, auto& handle) {
+            return Reports(console)->PackReport(callback, files, path, handle);
+        },
+        /*isSent=*/false);
 }
 
 void PackTraces(Console& console, Arguments) {

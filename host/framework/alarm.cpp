@@ -11,6 +11,7 @@ namespace host {
 namespace {
 
 constexpr char16_t kThreadName[] = u"Alarm";
+constexpr Alarm::Delay kPauseAfterFailure = std::chrono::seconds(1);
 
 winapi::DWORD Timeout(Alarm::Delay delay) {
     if (delay == Alarm::kNever) return winapi::INFINITE;
@@ -58,7 +59,7 @@ bool Alarm::AwaitCall(Deadline deadline) {
 void Alarm::Run() {
     winapi::SetThreadDescription(winapi::GetCurrentThread(), kThreadName);
     while (!over_) {
-        Delay next{};
+        Delay next = kPauseAfterFailure;
         std::unique_lock lock(mutex_);
         ++callsBegun_;
         lock.unlock();

@@ -10,6 +10,26 @@ using namespace tuva;
 
 namespace {
 
+// A number, or what "true" and "false" say; empty for any other text.
+variant_t ParseNumber(std::string_view text, VariantType wanted) {
+    const auto end = text.data() + text.size();
+    if (std::uint32_t code = 0; text.starts_with("0x")) {  // that is how result codes are written
+        const auto [rest, error] = std::from_chars(text.data() + 2, end, code, 16);
+        if (error != std::errc() || rest != end) return {};
+        return wanted == VariantType::Int32 ? variant_t(static_cast<std::int32_t>(code)) : variant_t(code);
+    }
+    variant_t number;
+    const auto take = [&]<class T>(T value) {
+        const auto [rest, error] = std::from_chars(text.data(), end, value);
+        if (error != std::errc() || rest != end) return false;
+        number = value;
+        return true;
+    };
+    if (text == "true" || text == "false") return text == "true";
+    static_cast<void>(take(std::int64_t{}) || take(std::uint64_t{}) || take(double{}));
+    return number;
+}
+
 // What a document's text stands for when a value of this type is wanted; empty when it is no such value.
 variant_t FromText(const variant_t& text, VariantType wanted) {
     const auto* narrow = text.Get<string8_t>();
@@ -21,7 +41,8 @@ variant_t FromText(const variant_t& text, VariantType wanted) {
             return {};
         }
     }
-    return narrow ? ParseNumber(*narrow) : wide ? ParseNumber(text::Utf16ToUtf8(*wide)) : variant_t();
+    if (narrow) return ParseNumber(*narrow, wanted);
+    return wide ? ParseNumber(text::Utf16ToUtf8(*wide), wanted) : variant_t();
 }
 
 }  // namespace
@@ -32,20 +53,6 @@ result_t Convert(const variant_t& value, bool document, variant_t& target) {
     if (Succeeded(result) || !document) return result;
     const variant_t meant = FromText(value, target.baseType());
     return meant.IsEmpty() ? result : tuva::Convert(meant, target);
-}
-
-variant_t ParseNumber(std::string_view text) {
-    variant_t number;
-    const auto take = [&]<class T>(T value) {
-        const auto end = text.data() + text.size();
-        const auto [rest, error] = std::from_chars(text.data(), end, value);
-        if (error != std::errc() || rest != end) return false;
-        number = value;
-        return true;
-    };
-    if (text == "true" || text == "false") return text == "true";
-    static_cast<void>(take(std::int64_t{}) || take(std::uint64_t{}) || take(double{}));
-    return number;
 }
 
 string8_t ValidText(std::string_view text) {

@@ -60,7 +60,5 @@ tuva::result_t Convert(const tuva::variant_t& value, bool document, tuva::varian
 // A value as documents write it, always valid UTF-8.
 tuva::string8_t ToText(const tuva::variant_t& value);
 tuva::string8_t ValidText(std::string_view text);
-// A number, or what "true" and "false" say; empty for any other text.
-tuva::variant_t ParseNumber(std::string_view text);
 
 }  // namespace host

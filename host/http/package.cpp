@@ -27,9 +27,9 @@ void AddRoute(Host&, std::string_view value) {
                                                   PortOf(value.substr(blank + 1)));
 }
 
-void AddTrustedRoots(Host&, std::string_view path) {
-    const std::unique_ptr<BIO, decltype(&BIO_free)> file(BIO_new_file(std::string(path).c_str(), "r"),
-                                                         BIO_free);
+void AddTrustedRoots(Host& host, std::string_view path) {
+    const std::unique_ptr<BIO, decltype(&BIO_free)> file(
+        BIO_new_file((host.settingsFolder / path).c_str(), "r"), BIO_free);
     Require(file != nullptr, "this file can't be read");
     int roots = 0;
     unsigned char* der = nullptr;
@@ -48,8 +48,11 @@ constexpr Option kOptions[] = {
      AddTrustedRoots},
 };
 
-constexpr Command kCommands[] = {{"fetch", "URL", "downloads it, and says status and size", Fetch,
-                                  "Requests never reach the Internet: see Route and TrustedRoot in --help."}};
+constexpr Command kCommands[] = {
+    {"fetch", "URL", "downloads it, and says status and size", Fetch,
+     "Requests never reach the Internet: see Route and TrustedRoot in --help."},
+    {"favicon", "URL", "has the product look for the icon of that site", FetchIcon},
+};
 
 }  // namespace
 

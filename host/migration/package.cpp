@@ -14,6 +14,7 @@
 #include "tuva/host/application_ids.h"
 #include "tuva/host/traffic_settings.h"
 #include "tuva/letter_case.h"
+#include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/filesystem.h"
 #include "upgrade.h"
@@ -67,7 +68,8 @@ tuva::result_t AsUserInterface(Console& console, const std::function<tuva::resul
 
 tuva::string16_t PathOf(Arguments arguments) {
     tuva::string16_t path;
-    Require(Succeeded(tuva::text::Utf8ToUtf16(arguments[1], path)) && !path.empty(), "that is no path");
+    Require(Succeeded(tuva::text::Utf8ToUtf16(arguments[1], path)) && tuva::filesystem::IsAbsolute(path),
+            "a whole path is needed, such as C:\\Users\\User\\Desktop\\my.cfg");
     return path;
 }
 

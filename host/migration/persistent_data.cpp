@@ -7,6 +7,7 @@
 #include "entries.h"
 #include "host/framework/store.h"
 #include "host/process/installation.h"
+#include "host/process/require.h"
 #include "host/process/stores.h"
 #include "tuva/text.h"
 #include "winapi/machine/notices.h"
@@ -78,8 +79,7 @@ result_t PersistentDataImporter::Import(IStorage* persistentData) {
     const result_t result =
         ForEachEntry(host_.tracer.get(), *persistentData, [this](IStorage& entry) { ImportEntry(entry); });
     result_.store(result);
-    if (Failed(result))
-        winapi::Notice("Some stored data is not taken over: " + std::string(GetResultCodeText(result)) + ".");
+    if (Failed(result)) winapi::Notice("Some stored data is not taken over: " + PlainWords(result) + ".");
     return result;
 }
 

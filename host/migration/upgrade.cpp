@@ -71,10 +71,8 @@ void Call(Host& host, const Upgrader& upgrader, result_t (I::*upgrade)(Parameter
     tuva::InterfacePtr<I> object;
     result_t result = GetInterfaceNoThrow(*host.locator, object, Code(upgrader.clsid));
     if (Succeeded(result)) result = (object.get()->*upgrade)(arguments...);
-    winapi::Notice(
-        std::string("Upgrade of ") + upgrader.words + " (" + Hex(Code(upgrader.clsid)) + "): " +
-        (Succeeded(result) ? "done" : "failed with " + Hex(Code(result)) + ", " + DescribeFailure(result)) +
-        ".");
+    winapi::Notice(std::string("Upgrade of ") + upgrader.words + " (" + Hex(Code(upgrader.clsid)) +
+                   "): " + (Succeeded(result) ? "done" : "failed: " + DescribeFailure(result)) + ".");
     RequireStored(result);
 }
 
@@ -149,7 +147,7 @@ std::string DescribeFailure(result_t result) {
     if (result == eSettingsAreTooOld) return "the settings are too old";
     if (result == eIncompatibleProductType) return "the settings are those of another product";
     if (result == eBareRegistry) return "the file is of a kind that only older versions read";
-    return std::string(GetResultCodeText(result));
+    return PlainWords(result);
 }
 
 }  // namespace host::migration

@@ -102,7 +102,7 @@ bool AwaitDetection(Host&, Deadline deadline) {
 }
 
 const Command kCommands[] = {kNet, kNetCost, kNetProxy, kNetLimit, kProxy, kProxyLogin, kHosts};
-constexpr StatusLine kStatus[] = {{"Network", DescribeNetwork}, {"Cost", DescribeCost}};
+constexpr StatusLine kStatus[] = {{"Network", DescribeNetwork, 2}, {"Cost", DescribeCost}};
 
 }  // namespace
 

@@ -135,7 +135,7 @@ public:
     }
 
     result_t OnError(result_t error) override {
-        return Show("The proxy gets no login: " + std::string(tuva::GetResultCodeText(error)) + ".");
+        return Show("The proxy gets no login: " + PlainWords(error) + ".");
     }
 
 private:

@@ -109,9 +109,7 @@ void OstrelFramework::StopProduct() {
         std::ignore = parts.taskManager.SendMessage(MessageClass::Core, kRelease, nullptr, {});
         parts.netDetect.reset();
         parts.internetWatch.reset();
-        parts.taskManager.SetProductLogic(nullptr);
-        // The thread of the schedules may still be asking the product.
-        std::ignore = AwaitDue(std::chrono::steady_clock::now() + std::chrono::seconds(10));
+        parts.taskManager.ReleaseProductLogic();
         parts.productLogic.reset();
     }
     std::ignore = parts.taskManager.FlushSettings();

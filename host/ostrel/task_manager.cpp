@@ -81,8 +81,25 @@ void TaskManager::AddProfile(std::string_view parent, cProfileEx profile) {
 }
 
 void TaskManager::SetProductLogic(std::shared_ptr<IProductLogic> logic) {
+    IProductLogic* const product = logic.get();
+    std::promise<void> released;
+    logicReleased_ = released.get_future();
+    auto release = [logic = std::move(logic), released = std::move(released)](IProductLogic*) mutable {
+        logic.reset();
+        released.set_value();
+    };
     std::scoped_lock lock(mutex_);
-    logic_.swap(logic);
+    logic_ = {product, std::move(release)};
+}
+
+void TaskManager::ReleaseProductLogic() {
+    std::shared_ptr<IProductLogic> logic;
+    {
+        std::scoped_lock lock(mutex_);
+        logic_.swap(logic);
+    }
+    logic.reset();
+    logicReleased_.wait();
 }
 
 std::shared_ptr<IProductLogic> TaskManager::logic() {
@@ -407,8 +424,8 @@ error_t TaskManager::UnregisterClient(Object& client) {
 error_t TaskManager::AskAction(std::uint32_t, ActionId id, Serializable* record) {
     GuiId gui = kChooseGui;
     std::uint32_t waitForGui = 0;
-    const auto product = logic();
-    const error_t answer = product ? product->AskAction(nullptr, id, record, &gui, &waitForGui) : eNotHandled;
+    error_t answer = eNotHandled;
+    if (const auto product = logic()) answer = product->AskAction(nullptr, id, record, &gui, &waitForGui);
     if (answer != eNotHandled) return answer;
     Message question{.messageClass = MessageClass::Questions,
                      .id = MessageId{static_cast<std::uint32_t>(id)},

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <future>
 #include <map>
 #include <set>
 #include <stop_token>
@@ -24,6 +25,7 @@ public:
     void AddRunner(std::string type, std::shared_ptr<TaskRunner> runner);
     void AddProfile(std::string_view parent, ost::cProfileEx profile);
     void SetProductLogic(std::shared_ptr<ost::IProductLogic> logic);
+    void ReleaseProductLogic();   // returns when nobody asks it any more
     ost::error_t StartProduct();  // sFalse when it goes on after Initialize
     void StopProduct();           // ends the tasks; none starts any more
     bool AwaitDue(Deadline deadline) { return alarm_.AwaitCall(deadline); }
@@ -122,6 +124,7 @@ private:
     std::mutex mutex_;
     Profiles profiles_;
     std::shared_ptr<ost::IProductLogic> logic_;
+    std::future<void> logicReleased_;  // by all who were asking it
     std::map<std::string, std::shared_ptr<TaskRunner>> runners_;
     std::vector<RunPtr> runs_;
     std::condition_variable runRemoved_;

@@ -1,14 +1,17 @@
 #include "vpn_control.h"
 
 #include <cstdio>
+#include <future>
 
 #include "bl/partner/vesp_facade.h"
 #include "bl/vpn/connection_types.h"
 #include "host/process/require.h"
+#include "winapi/time.h"
 
 namespace host::partner {
 namespace {
 
+using namespace std::chrono_literals;
 using namespace vesp;
 using tuva::InterfacePtr;
 using tuva::result_t;
@@ -44,7 +47,7 @@ std::string Explain(result_t failure) {
 result_t Control(Console& console, Suite& suite,
                  const std::function<result_t(InterfacePtr<IVpnControl>)>& order) {
     Require(suite.IsProductRegistered(), "the suite is not connected");
-    const result_t result = suite.CallProduct([&](IVespFacade& product) {
+    const auto call = [&](IVespFacade& product) {
         InterfacePtr<IVpnControl> vpn;
         InterfacePtr<IVpnStateSubscription> states;  // ends with the controller
         Require(product.GetController(vpn.Put()));
@@ -53,7 +56,14 @@ result_t Control(Console& console, Suite& suite,
         const result_t answer = order(vpn);
         console.host.Settle(kTimeToHear);  // the event may follow the answer
         return answer;
-    });
+    };
+    // The tunnel takes its time, which passes here.
+    auto answer = std::async(std::launch::async, [&] { return suite.CallProduct(call); });
+    while (answer.wait_for(10ms) != std::future_status::ready) {
+        console.host.Settle(kTimeToHear);
+        winapi::Sleep(100);
+    }
+    const result_t result = answer.get();
     if (Failed(result)) throw std::runtime_error(Explain(result));
     return result;
 }
@@ -66,7 +76,7 @@ void ConnectVpn(Console& console, Suite& suite, const std::string& region) {
         return vpn->ConnectVpn(region, /*force=*/!region.empty(), /*syncConnect=*/true,
                                static_cast<std::uint32_t>(ConnectionScenario::StartFromOtherProduct));
     });
-    console.Say(result == tuva::sOk ? "The VPN is on." : "The product starts no new connection.");
+    console.Say(result == tuva::sOk ? "The VPN is on." : "The product starts no new connection now.");
 }
 
 void DisconnectVpn(Console& console, Suite& suite) {

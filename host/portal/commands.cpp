@@ -59,9 +59,7 @@ std::string DescribeFailure(result_t result) {
         case tuva::eOperationTimeout:
             return "the portal has not answered in time";
         default:
-            char code[sizeof(" (0x12345678)")];
-            std::snprintf(code, sizeof(code), " (0x%08X)", Code(result));
-            return std::string(tuva::GetResultCodeText(result)) + code;
+            return PlainWords(result);
     }
 }
 

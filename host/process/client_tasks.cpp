@@ -33,12 +33,24 @@ private:
     std::list<std::future<void>> threads_;
 };
 
+class ClientHandler;
+
+struct Client {
+    std::mutex mutex;                  // guards all of this, and what its messages say of themselves
+    std::condition_variable answered;  // or nobody waits for that any longer
+    bool hasLeft = false;
+    // By what they stand for. The product alone keeps them alive: a handler that holds its facade goes when
+    // the product lets go of it.
+    std::map<IOstrelMessageHandler*, ClientHandler*> handlers;
+};
+
 // A message on its way, and the answer.
 class Delivery {
 public:
-    Delivery(InterfacePtr<IOstrelMessageHandler> handler, MessageClass messageClass, MessageId id,
-             std::int64_t sendPoint, const Blob& parameter)
-        : handler_(std::move(handler)),
+    Delivery(std::shared_ptr<Client> client, InterfacePtr<IOstrelMessageHandler> handler,
+             MessageClass messageClass, MessageId id, std::int64_t sendPoint, const Blob& parameter)
+        : client_(std::move(client)),
+          handler_(std::move(handler)),
           messageClass_(messageClass),
           id_(id),
           sendPoint_(sendPoint),
@@ -49,24 +61,18 @@ public:
             return handler_->HandleMessage(messageClass_, id_, sendPoint_, parameter_, decided_);
         });
         handler_.reset();
-        std::scoped_lock lock(mutex_);
-        answered_ = true;
-        changed_.notify_all();
+        Set(answered_);
     }
-    void GiveUp() {
-        std::scoped_lock lock(mutex_);
-        late_ = true;
-        changed_.notify_all();
-    }
+    void GiveUp() { Set(late_); }
 
     bool IsAnswered() {
-        std::scoped_lock lock(mutex_);
+        std::scoped_lock lock(client_->mutex);
         return answered_;
     }
-    // False when nobody waits any longer.
+    // False when nobody waits any longer. A client that leaves in its handler would wait for this in turn.
     bool Await() {
-        std::unique_lock lock(mutex_);
-        changed_.wait(lock, [&] { return answered_ || late_; });
+        std::unique_lock lock(client_->mutex);
+        client_->answered.wait(lock, [&] { return answered_ || late_ || client_->hasLeft; });
         return answered_;
     }
     result_t Take(Blob& parameter, bool& decided) {
@@ -76,6 +82,13 @@ public:
     }
 
 private:
+    void Set(bool& flag) {
+        std::scoped_lock lock(client_->mutex);
+        flag = true;
+        client_->answered.notify_all();
+    }
+
+    const std::shared_ptr<Client> client_;
     InterfacePtr<IOstrelMessageHandler> handler_;
     const MessageClass messageClass_;
     const MessageId id_;
@@ -83,17 +96,22 @@ private:
     Blob parameter_;
     bool decided_ = false;
     result_t result_{};
-
-    std::mutex mutex_;  // guards the rest
-    std::condition_variable changed_;
-    bool answered_ = false, late_ = false;
+    bool answered_ = false, late_ = false;  // under the client's lock
 };
 
 // A client that doesn't answer has no say, and hears nothing more until it does.
 class ClientHandler final : public tuva::Implements<IOstrelMessageHandler> {
 public:
-    ClientHandler(Host& host, IOstrelMessageHandler* handler)
-        : timer_(host.timer), threads_(host.world.Get<ClientThreads>()), handler_(handler) {}
+    ClientHandler(Host& host, IOstrelMessageHandler* handler, std::shared_ptr<Client> client)
+        : timer_(host.timer),
+          threads_(host.world.Get<ClientThreads>()),
+          handler_(handler),
+          client_(std::move(client)) {}
+    ~ClientHandler() override {
+        std::scoped_lock lock(client_->mutex);
+        const auto own = client_->handlers.find(handler_.get());
+        if (own != client_->handlers.end() && own->second == this) client_->handlers.erase(own);
+    }
 
     result_t HandleMessage(MessageClass messageClass, MessageId id, std::int64_t sendPoint, Blob& parameter,
                            bool& decided) override {
@@ -102,7 +120,7 @@ public:
         return tuva::Guarded(tuva::ModuleTracer(), [&] {
             if (Hangs()) return tuva::sOk;
             const auto delivery =
-                std::make_shared<Delivery>(handler_, messageClass, id, sendPoint, parameter);
+                std::make_shared<Delivery>(client_, handler_, messageClass, id, sendPoint, parameter);
             const auto alarm = tuva::Make<Call>([delivery] { delivery->GiveUp(); });
             tuva::Check(timer_->Set(alarm.get(), kTimeToAnswer));
             threads_.Start([delivery] { delivery->Run(); });
@@ -126,6 +144,7 @@ private:
     const InterfacePtr<Timer> timer_;
     ClientThreads& threads_;
     const InterfacePtr<IOstrelMessageHandler> handler_;
+    const std::shared_ptr<Client> client_;
     std::mutex mutex_;
     std::shared_ptr<Delivery> late_;
 };
@@ -135,44 +154,51 @@ public:
     ClientTasks(Host& host, InterfacePtr<IOstrelTmFacade> facade) : host_(host) {
         inner_ = std::move(facade);
     }
+    ~ClientTasks() override {
+        std::scoped_lock lock(client_->mutex);
+        client_->hasLeft = true;
+        client_->answered.notify_all();
+    }
 
     result_t RegisterMessageHandler(bool processOnly, MessageClass messageClass,
                                     IOstrelMessageHandler* handler) override {
-        return inner_->RegisterMessageHandler(processOnly, messageClass, Limited(handler));
+        return inner_->RegisterMessageHandler(processOnly, messageClass, Limited(handler).get());
     }
     result_t RegisterTmMessageHandler(bool processOnly, MessageClass messageClass,
                                       IOstrelMessageHandler* handler) override {
-        return inner_->RegisterTmMessageHandler(processOnly, messageClass, Limited(handler));
+        return inner_->RegisterTmMessageHandler(processOnly, messageClass, Limited(handler).get());
     }
     result_t RegisterMessageHandlerFor(bool processOnly, MessageClass messageClass, Object* source,
                                        std::uint32_t reserved, IOstrelMessageHandler* handler) override {
         return inner_->RegisterMessageHandlerFor(processOnly, messageClass, source, reserved,
-                                                 Limited(handler));
+                                                 Limited(handler).get());
     }
     result_t RegisterTmMessageHandlers(Subscriptions subscriptions, IOstrelMessageHandler* handler) override {
-        return inner_->RegisterTmMessageHandlers(subscriptions, Limited(handler));
+        return inner_->RegisterTmMessageHandlers(subscriptions, Limited(handler).get());
     }
     result_t UnregisterMessageHandler(MessageClass messageClass, IOstrelMessageHandler* handler) override {
-        return inner_->UnregisterMessageHandler(messageClass, Limited(handler));
+        return inner_->UnregisterMessageHandler(messageClass, Limited(handler).get());
     }
     result_t UnregisterTmMessageHandlers(Subscriptions subscriptions,
                                          IOstrelMessageHandler* handler) override {
-        return inner_->UnregisterTmMessageHandlers(subscriptions, Limited(handler));
+        return inner_->UnregisterTmMessageHandlers(subscriptions, Limited(handler).get());
     }
 
 private:
     // Always the same one for a handler: the product tells them apart by their addresses.
-    IOstrelMessageHandler* Limited(IOstrelMessageHandler* handler) {
-        if (!handler) return nullptr;
-        std::scoped_lock lock(mutex_);
-        auto& limited = handlers_[handler];
-        if (!limited) limited = tuva::Make<ClientHandler>(host_, handler);
-        return limited.get();
+    InterfacePtr<ClientHandler> Limited(IOstrelMessageHandler* handler) {
+        if (!handler) return {};
+        std::scoped_lock lock(client_->mutex);
+        ClientHandler*& known = client_->handlers[handler];
+        // The first reference of all: it is on its way out, and waits for the lock.
+        if (known && known->AddRef() > 1) return InterfacePtr<ClientHandler>::Adopt(known);
+        auto limited = tuva::Make<ClientHandler>(host_, handler, client_);
+        known = limited.get();
+        return limited;
     }
 
     Host& host_;
-    std::mutex mutex_;
-    std::map<IOstrelMessageHandler*, InterfacePtr<ClientHandler>> handlers_;
+    const std::shared_ptr<Client> client_ = std::make_shared<Client>();
 };
 
 }  // namespace

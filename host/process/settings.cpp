@@ -42,6 +42,7 @@ std::uint32_t OptionNumber(std::string_view text) {
 
 void Host::ReadSettingsFile(const std::filesystem::path& file) {
     if (!std::filesystem::exists(file)) return;
+    settingsFolder = file.parent_path();
     std::ifstream in(file);
     for (std::string line; std::getline(in, line);) {
         if (line.ends_with('\r')) line.pop_back();

@@ -27,6 +27,7 @@ namespace host::product_update {
 namespace {
 
 using namespace bl::product_update;
+using enum ProductUpdateState;
 using tuva::result_t;
 
 constexpr std::chrono::seconds kPatience{10};
@@ -34,6 +35,43 @@ constexpr std::chrono::seconds kPatience{10};
 std::string WordResult(const UpdateFinished& result) {
     return result.errorCategory == 0 ? "ended well"
                                      : "failed: error category " + std::to_string(result.errorCategory);
+}
+
+std::string WordState(ProductUpdateState state) {
+    switch (state) {
+        case WaitForNewVersion:
+            return "The product is up to date, as far as it knows.";
+        case WaitFirstNtfSchedule:
+        case CheckNeedStartDownloadImmediately:
+            return "The download begins later.";
+        case WaitStartDownload:
+            return "The download waits for a free connection and enough space.";
+        case DownloadDistrSilent:
+            return "The setup is being downloaded.";
+        case WaitReloadDistrSchedule:
+            return "The download has failed, and is tried again later.";
+        case WaitShowNewVersion:
+        case ShowNewVersion:
+            return "The user is asked.";
+        case WaitRemindLaterSchedule:
+            return "The user is asked again later.";
+        case WaitConflictTasks:
+        case WaitStartInstall:
+        case WaitSbsEnabled:
+            return "The setup starts as soon as nothing is in its way.";
+        case WaitSilentInstRes:
+        case WaitInteractInstRes:
+            return "The setup runs.";
+        case Stage1Finished:
+            return "The setup has ended, and the machine needs a reboot.";
+        case Stage1Failed:
+        case Stage1FailedWaitSbs:
+            return "Only the user can start the setup now.";
+        case Disabled:
+            return "New versions are switched off.";
+        default:
+            return "The product is stopping.";
+    }
 }
 
 template <class T>
@@ -45,11 +83,9 @@ T Stored(Console& console, product_platform::PersistentName name) {
 void SayState(Console& console, Arguments) {
     console.host.Settle(kPatience);  // a setup may just be on its way
     const auto version = Stored<tuva::string16_t>(console, {"ProductUpdate", "NewVersion"});
-    console.Say("State: " + std::string(ProductUpdateStateName(
-                                Stored<ProductUpdateState>(console, {"ProductUpdate", "State"}))));
-    console.Say(version.empty()
-                    ? "No new version is offered."
-                    : "Version " + tuva::PrintableName(version) + " is offered.");
+    console.Say(WordState(Stored<ProductUpdateState>(console, {"ProductUpdate", "State"})));
+    console.Say(version.empty() ? "No new version is offered."
+                                : "Version " + tuva::PrintableName(version) + " is offered.");
     std::uint32_t category = 0;
     tuva::DateTime time;
     if (OfProduct<IProductUpdate>(console.host)->GetLastUpdateResult(category, time) == tuva::sOk)

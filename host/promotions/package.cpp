@@ -9,11 +9,7 @@
 #include "host/console/console.h"
 #include "host/notifications/balloons.h"
 #include "host/notifications/question_window.h"
-#include "host/process/installation.h"
 #include "host/process/of_product.h"
-#include "winapi/machine.h"
-#include "winapi/machine/accounts.h"
-#include "winapi/machine/registry.h"
 
 namespace host::promotions {
 namespace {
@@ -22,18 +18,6 @@ using namespace bl::vpn_features;
 using namespace product_platform;
 
 constexpr Variable kVariables[] = {{u"UseGDPR", u"0"}};
-
-// The theme that a user interface notes for its user.
-void Install() {
-    winapi::Machine& machine = winapi::Machine::Current();
-    for (const auto& [id, session] : machine.accounts().Sessions()) {
-        const std::string sid = machine.accounts().Find(session.user)->sid;
-        const std::u16string key =
-            PathIn(PathIn(u"HKU", std::u16string(sid.begin(), sid.end())), kProductKey) + u"\\ThemeSettings";
-        if (!machine.registry().GetText(key, u"CurrentTheme"))
-            machine.registry().SetText(key, u"CurrentTheme", u"Light");
-    }
-}
 
 void ListFacts(Console& console, Arguments) {
     ProductFacts facts;
@@ -97,7 +81,6 @@ void DescribeAll(Console& console) {
 
 extern const Package kPackage{
     .variables = kVariables,
-    .install = Install,
     .subject = "Promotions",
     .commands = kCommands,
     .openConsole = DescribeAll,

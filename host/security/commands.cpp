@@ -3,11 +3,14 @@
 #include <openssl/evp.h>
 #include <openssl/rand.h>
 
+#include "bl/product/password_generator.h"
 #include "bl/security/authentication.h"
 #include "host/console/console.h"
 #include "host/process/access_point.h"
 #include "host/process/installation.h"
+#include "host/process/of_product.h"
 #include "host/process/require.h"
+#include "host/process/settings.h"
 #include "host/security/client.h"
 #include "host/ui/task_list.h"
 #include "ostrel/records/bl_settings.h"
@@ -132,6 +135,22 @@ void CheckPassword(Console& console, Arguments arguments) {
                                       ->CheckPermissionAndReport(token.get(), Reason::ChangeSettings);
     Require(result);
     console.Say(result == tuva::sOk ? "Access granted." : "Password protection is off.");
+}
+
+void MakePassword(Console& console, Arguments arguments) {
+    constexpr std::string_view kNames[] = {"lower", "upper", "digits", "signs"};  // in the order of the bits
+    std::uint32_t classes = arguments.size() == 2 ? pwdlib::kAllClasses : 0;
+    for (const std::string& name : arguments.subspan(2))
+        classes |= 1u << (std::ranges::find(kNames, name) - std::begin(kNames));
+    tuva::sensitive_string16_t password;
+    const tuva::result_t result = OfProduct<product_platform::IPasswordGenerator>(console.host)
+                                      ->GeneratePassword(OptionNumber(arguments[1]), classes, password);
+    Require(result != tuva::eInvalidArgument,
+            "a password has up to 1024 characters, one of each kind at least");
+    Require(result);
+    tuva::string8_t text = tuva::text::Utf16ToUtf8(password.view());
+    const tuva::WipeAtEnd wipe(text);
+    console.Say(text);
 }
 
 void CheckAdministrator(Console& console, Arguments arguments) {

@@ -7,6 +7,7 @@
 #include "guards.h"
 #include "host/console/console.h"
 #include "host/process/installation.h"
+#include "password_library.h"
 #include "policy.h"
 #include "prompt_program.h"
 #include "tuva/text.h"
@@ -83,6 +84,7 @@ private:
 void Serve(Host& host) {
     host.Serve<Policy>();
     host.Serve<Credentials>();
+    host.Serve<PasswordLibrary>();
     host.Serve<AccessLog>();
     host.Serve<SettingsByType>();
     host.Serve<ProcessGuard>();
@@ -105,6 +107,8 @@ constexpr Command kCommands[] = {
     {"password", "off", "takes the password away", RemovePassword, {}, kMayPrompt},
     {"password", "check [LOGIN TEXT]", "asks whether somebody may change settings", CheckPassword,
      "Without a login it asks for the user of the user interface. A no takes five seconds."},
+    {"password", "make LENGTH [lower|upper|digits|signs...]", "makes up a good one", MakePassword,
+     "Of all kinds of characters, or of those that are named. It is shown, and stored nowhere."},
     {"password", "admin LOGIN TEXT", "asks whether that is an administrator of Windows", CheckAdministrator},
     {"user", "NAME PASSWORD [admin]", "adds an account to Windows", AddUser},
     {"client", "PROGRAM [LOGIN PASSWORD]", "another program connects and lists the tasks", RunClient,

@@ -68,7 +68,8 @@ result_t ModuleInfo::GetModuleInfoByPath(std::u16string_view path, InterfacePtr<
         Check(File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file));
         updater::Signature signature = updater::CheckImageSignature(*file);
         if (!signature.IsGood())
-            winapi::Notice(std::string(text::Utf16ToUtf8(path)) + " isn't signed by the publisher.");
+            winapi::Notice(std::string(text::Utf16ToUtf8(path)) +
+                           " isn't signed by the publisher, or isn't whole.");
         info = Make<FileInfo>(std::move(signature));
     });
 }

@@ -65,6 +65,7 @@ void Run(Console& console, Arguments login, const std::function<result_t(Shell&,
             Require(AccessPoint(console.host).OpenShellExt(ext));
             result = plain(*ext);
         }
+        Require(result != tuva::eNotFound, "there is no such task; \"tasks\" lists them");
         Require(result);
     });
 }

@@ -8,6 +8,7 @@
 #include "host/security/approval.h"
 #include "host/ui/task_list.h"
 #include "ostrel/records/profile.h"
+#include "theme.h"
 #include "tuva/text.h"
 
 namespace host::ui {
@@ -17,17 +18,22 @@ void ListTasks(Console& console, Arguments) {
     console.ui.Call([&](ost::IOstrelTmFacade& tasks) { SayTasks(console, tasks); });
 }
 
+void RequireOfTask(tuva::result_t result) {
+    Require(result != tuva::eNotFound, "there is no such task; \"tasks\" lists them");
+    Require(result);
+}
+
 void StartTask(ost::IOstrelTmFacade& tasks, std::string_view name) {
     const tuva::result_t started = tasks.SetProfileState(name, ost::TaskRequest::StartForUser, 0, 0);
     Require(started != product_platform::eCancelledBySleep, "it is refused while the machine sleeps");
-    Require(started);
+    RequireOfTask(started);
 }
 
 // As a change of the task's settings, which the product's password may protect.
 void SwitchTask(ost::IOstrelTmFacade& tasks, std::string_view name, bool on) {
     ost::Blob blob;
     ost::PutToBlob(ost::cCfg(), blob);
-    Require(tasks.GetProfileInfo(name, blob));
+    RequireOfTask(tasks.GetProfileInfo(name, blob));
     ost::SerializablePtr record;
     ost::GetFromBlob(blob, record);
     auto* const config = record.As<ost::cCfg>();
@@ -44,14 +50,14 @@ void ChangeTask(Console& console, Arguments arguments) {
         RequireApproval(console, huxwend_common::secure_desktop_request_reason::StopProfile);
     console.ui.Call([&](ost::IOstrelTmFacade& tasks) {
         if (change == "start") return StartTask(tasks, name);
-        if (change == "stop") return Require(tasks.SetProfileState(name, ost::TaskRequest::Stop, 0, 0));
+        if (change == "stop") return RequireOfTask(tasks.SetProfileState(name, ost::TaskRequest::Stop, 0, 0));
         SwitchTask(tasks, name, change == "on");
     });
 }
 
 void FailTask(Console& console, Arguments arguments) {
     const ost::error_t failed = console.host.framework->FailTask(arguments[0]);
-    Require(ost_tuva::OstrelErrorToTuvaResult(failed));
+    RequireOfTask(ost_tuva::OstrelErrorToTuvaResult(failed));
     Require(failed != ost::sFalse, "it doesn't run");
 }
 
@@ -81,10 +87,11 @@ std::string DescribeSessions(Console& console) {
 
 constexpr Variable kVariables[] = {{u"GuiController", u"qmxui.exe"}};
 
-constexpr Command kCommands[] = {
+const Command kCommands[] = {
     {"ui", "[on|off|crash]", "starts and ends the user interface", SayOrChangeUi,
      "It is a process on the machine, for which the console speaks. After a crash the product starts it "
      "again."},
+    kTheme,
     {"tasks", "", "lists the product's tasks", ListTasks},
     {"task", "NAME start|stop|on|off", "changes one of them", ChangeTask,
      "Such as \"task Updater off\". It needs the user interface.", kMayPrompt},
@@ -98,6 +105,7 @@ constexpr StatusLine kStatus[] = {{"UI", DescribeSessions, 200}};
 
 extern const Package kPackage{
     .variables = kVariables,
+    .install = InstallTheme,
     .subject = "User interface",
     .commands = kCommands,
     .status = kStatus,

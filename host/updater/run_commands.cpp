@@ -40,7 +40,7 @@ std::string DescribeRun(const ost::cProfile& task) {
     const std::string when = InWords(std::max<std::int64_t>(age, 0)) + " ago, ";
     if (task.state != TaskState::Failed)
         return when + (task.state == TaskState::Completed ? "completed" : "stopped");
-    return when + "failed with 0x" + std::string(tuva::ToString(task.result, {.base = 16}));
+    return when + "failed: " + PlainWords(tuva::Result(task.result));
 }
 
 void PublishHotfix(Console& console, Arguments arguments) {

@@ -222,8 +222,19 @@ private:
 
     // --- One component
 
+    // The names of hotfixes are noted at the end of a run, which a crash may cut off, and an upgrade forgets
+    // them. So one that is there without its name is told again.
     void UpdateIfNeeded(Component component) {
-        std::erase_if(component.files, [&](const UpdateFile& file) { return !IsNeeded(file); });
+        ComponentUpdate unnamed{.componentName = component.name};
+        std::erase_if(component.files, [&](const UpdateFile& file) {
+            if (IsNeeded(file)) return false;
+            if (!file.hotfix.empty() && !hotfixes_.Has(file.hotfix))
+                unnamed.files.push_back(RecordOf(file, FolderOf(file), component.name));
+            return true;
+        });
+        if (!unnamed.files.empty())
+            host_.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnComponentsUpdating,
+                                                           unnamed);
         if (!component.files.empty() && !IsSkipped(component)) Update(component);
     }
 

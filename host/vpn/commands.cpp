@@ -50,6 +50,15 @@ ConnectionInfo InfoOf(Host& host) {
     return info;
 }
 
+// Where the VPN will lead as soon as the old tunnel is out of the way.
+std::optional<Route> PlannedRoute(Host& host) {
+    ConnectionSettings goal;
+    bool isPlanned = false;
+    std::ignore = OfProduct<IVpnConnectionGoal>(host)->GetGoal(goal, isPlanned);
+    if (!isPlanned) return std::nullopt;
+    return Route{goal.location, goal.proxyLocation};
+}
+
 // Returns when the tunnel is up, or when the request waits for another tunnel, which may take long.
 void AwaitConnection(Console& console) {
     Host& host = console.host;
@@ -57,17 +66,15 @@ void AwaitConnection(Console& console) {
     for (const auto deadline = clock.Uptime() + kTimeToConnect;; winapi::Sleep(100)) {
         host.Settle(kPatience);
         const ConnectionInfo now = InfoOf(host);
-        ConnectionSettings goal;
-        bool isPlanned = false;
-        std::ignore = OfProduct<IVpnConnectionGoal>(host)->GetGoal(goal, isPlanned);
+        const auto planned = PlannedRoute(host);
         const auto tunnel = host.Get<VpnClient>().tunnel();
         const bool isReported = !tunnel || tunnel->state == now.state;
         const bool isUnderWay =
             now.state == ConnectionState::Connecting || now.state == ConnectionState::Reconnecting;
-        if (isReported && isUnderWay && isPlanned)
-            return console.Say("The VPN goes to " + DescribeRoute({goal.location, goal.proxyLocation}) +
+        if (isReported && isUnderWay && planned)
+            return console.Say("The VPN goes to " + DescribeRoute(*planned) +
                                " once this has ended: " + Describe(now) + ".");
-        if (isReported && !isUnderWay && !isPlanned) {
+        if (isReported && !isUnderWay && !planned) {
             Require(IsConnected(now.state), "the VPN doesn't connect: " + Describe(now));
             return console.Say("The VPN is on: " + Describe(now) + ".");
         }
@@ -91,7 +98,9 @@ void Connect(Console& console, Arguments arguments) {
     Require(bl::agreements::IsEulaAccepted(*host.locator), "the licence agreement isn't accepted");
     const bool isThere =
         anywhere || (route.location == before.location && route.proxyLocation == before.proxyLocation);
+    if (!isThere) RequireOffered(host, route);
     Require(before.connectionCreated && isThere, "the product refuses this connection");
+    if (PlannedRoute(host)) return AwaitConnection(console);
     console.Say("The VPN stays as it is: " + Describe(before) + ".");
 }
 

@@ -21,6 +21,9 @@ struct Route {
 };
 Route ParseRoute(Arguments words);
 std::string DescribeRoute(const Route& route);
+// Throws for a place that isn't offered. A country will do, too; while no location is known, any name may be
+// right.
+void RequireOffered(Host& host, const Route& route);
 std::string DescribePlace(std::string_view id);  // an empty one is the optimal location
 std::string DescribeVpn(Console& console);       // "Connected to us_New_York"
 std::string DescribeReadiness(Console& console);

@@ -56,7 +56,7 @@ void ReadSetup(Host& host) {
 const Command kCommands[] = {kConnect, kDisconnect, kLocations, kLocation, kProvider,
                              kSet,     kFeatures,   kFeedback,  kOpen,     kVpn};
 constexpr StatusLine kStatus[] = {
-    {"VPN", [](Console& console) { return DescribeVpn(console) + "\n" + DescribeReadiness(console); }}};
+    {"VPN", [](Console& console) { return DescribeVpn(console) + "\n" + DescribeReadiness(console); }, 1}};
 
 }  // namespace
 

@@ -1,10 +1,12 @@
 // Whether the VPN can connect, and where to when it does so by itself.
 #include "bl/vpn/dashboard_location.h"
 #include "bl/vpn/known_problems.h"
+#include "bl/vpn/locations_provider.h"
 #include "bl/vpn/readiness_events.h"
 #include "bl/vpn_features/settings_access.h"
 #include "commands.h"
 #include "host/console/console.h"
+#include "tuva/letter_case.h"
 
 namespace host::vpn {
 namespace {
@@ -27,6 +29,17 @@ LocationSettings ChoiceOf(IDashboardLocationSettingsManager& dashboard) {
     return choice;
 }
 
+void RequireOneOf(const Locations& locations, std::string_view place) {
+    const auto isThere = [&](std::string_view id) {
+        return tuva::text::EqualsIgnoreCase(id, place) ||
+               tuva::text::EqualsIgnoreCase(id.substr(0, id.find('_')), place);
+    };
+    if (place.empty() || locations.empty() || std::ranges::any_of(locations, isThere, &Location::id)) return;
+    std::string all;
+    for (const Location& location : locations) all.append(all.empty() ? "" : ", ").append(location.id);
+    throw std::runtime_error("there is no location \"" + std::string(place) + "\", but " + all);
+}
+
 void SayOrChooseLocation(Console& console, Arguments arguments) {
     const auto dashboard = OfProduct<IDashboardLocationSettingsManager>(console.host);
     if (!arguments.empty()) {
@@ -34,6 +47,7 @@ void SayOrChooseLocation(Console& console, Arguments arguments) {
         const Route route = ParseRoute(arguments);
         choice.location = route.location == "optimal" ? "" : route.location;
         choice.proxyLocation = route.proxyLocation;
+        RequireOffered(console.host, {choice.location, choice.proxyLocation});
         const result_t result = dashboard->SetLocationSettings(choice);
         Require(result != eNeedsBlockedFeature, "that needs the feature PremiumLocations");
         Require(result, "that can't be stored");
@@ -45,6 +59,15 @@ void SayOrChooseLocation(Console& console, Arguments arguments) {
 }
 
 }  // namespace
+
+void RequireOffered(Host& host, const Route& route) {
+    const auto provider = OfProduct<ILocationsProvider>(host);
+    Locations locations, proxies;
+    std::ignore = provider->GetLocations(locations);
+    std::ignore = provider->GetProxyLocations(proxies);
+    RequireOneOf(locations, route.location);
+    RequireOneOf(proxies, route.proxyLocation.value_or(""));
+}
 
 std::string DescribeReadiness(Console& console) {
     Host& host = console.host;

@@ -1,7 +1,6 @@
 #include "record_members.h"
 
 #include <algorithm>
-#include <charconv>
 #include <iomanip>
 #include <sstream>
 
@@ -13,50 +12,57 @@ namespace {
 
 using namespace tuva;
 
+std::string Expected(const SerObjFieldInfo& field) {
+    if (field.flags & kVectorField) return "say a list, such as []";
+    if (field.flags & kStructureField) return "say a record, such as {'enabled':true}";
+    const char* const orNothing = field.flags & kOptionalField ? ", or null" : "";
+    const auto type = static_cast<FieldType>(field.type);
+    if (type == FieldType::Bool) return std::string("say true or false") + orNothing;
+    const bool isText = type == FieldType::String8 || type == FieldType::String16;
+    return std::string(isText ? "say a text" : "say a number in its range") + orNothing;
+}
+
 // The reader takes numbers and truth values from texts, too.
 std::string ValueAsJson(const SerObjFieldInfo& field, std::string value) {
     if (field.flags & (kVectorField | kStructureField)) {
-        Require(value.starts_with(field.flags & kVectorField ? '[' : '{'),
-                "that is no value for " + std::string(field.name));
+        Require(value.starts_with(field.flags & kVectorField ? '[' : '{'), Expected(field));
         std::string json;
         for (const char c : value) json.append(c == '\\' ? 2 : 1, c == '\'' ? '"' : c);
         return json;
     }
     if (value == "null" && (field.flags & kOptionalField)) return value;
 
-    const auto type = static_cast<FieldType>(field.type);
-    if (std::uint32_t number = 0; value.starts_with("0x") && type != FieldType::String8) {
-        const char* const end = value.data() + value.size();
-        if (const auto read = std::from_chars(value.data() + 2, end, number, 16);
-            read.ec == std::errc() && read.ptr == end)
-            return type == FieldType::Int32 ? std::to_string(static_cast<std::int32_t>(number))
-                                            : std::to_string(number);
-    }
     std::ostringstream text;
     text << std::quoted(value);
     return text.str();
 }
 
-// {"a": {"b": 1}} for "a.b".
-std::string MemberAsJson(const SerObjDescriptor& record, std::string_view name, std::string_view value) {
+// {"a": {"b": 1}} for "a.b". Answers the innermost one.
+const SerObjFieldInfo& MemberAsJson(const SerObjDescriptor& record, std::string_view name,
+                                    std::string_view value, std::string& json) {
     const std::string first(name.substr(0, name.find('.')));
     const auto field = std::ranges::find(record.fields, first, &SerObjFieldInfo::name);
     const bool isLast = first == name;
     Require(field != record.fields.end() && (isLast || field->flags == kStructureField),
             "there is no member \"" + std::string(name) + "\"");
-    return "{\"" + first + "\": " +
-           (isLast ? ValueAsJson(*field, std::string(value))
-                   : MemberAsJson(field->structure(), name.substr(first.size() + 1), value)) +
-           "}";
+    json += "{\"" + first + "\": ";
+    const SerObjFieldInfo* innermost = &*field;
+    if (isLast) {
+        json += ValueAsJson(*field, std::string(value));
+    } else {
+        innermost = &MemberAsJson(field->structure(), name.substr(first.size() + 1), value, json);
+    }
+    json += "}";
+    return *innermost;
 }
 
 }  // namespace
 
 void detail::ReadMember(IServiceLocator& locator, std::string_view name, std::string_view value,
                         any_struct_t& record) {
-    const std::string json = MemberAsJson(*record.descriptor(), name, value);
-    Require(Succeeded(Guarded(nullptr, [&] { DeserializeJson(locator, json, record); })),
-            "that is no value for " + std::string(name));
+    std::string json;
+    const SerObjFieldInfo& field = MemberAsJson(*record.descriptor(), name, value, json);
+    Require(Succeeded(Guarded(nullptr, [&] { DeserializeJson(locator, json, record); })), Expected(field));
 }
 
 }  // namespace host::vpn

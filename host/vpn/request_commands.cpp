@@ -11,7 +11,6 @@
 #include "host/console/console.h"
 #include "host/vpn/vpn_client.h"
 #include "record_members.h"
-#include "tuva/host/vpn_results.h"
 #include "tuva/letter_case.h"
 #include "tuva/printable_name.h"
 #include "tuva/text.h"
@@ -55,9 +54,9 @@ public:
         if (error.request == RequestKind::VpnConnection)
             return Tell("VPN: The connection is refused (" +
                         std::string(GetName(ConnectionStateReason{error.error})) + ").");
-        return Tell("VPN: The request for " + std::string(GetName(error.request)) + " failed with " +
-                    vpn_client_facade::ResultToString(tuva::Result(error.error)) +
-                    (error.retryScheduled ? ", and will be repeated." : "."));
+        return Tell("VPN: The request for " + std::string(GetName(error.request)) + " failed" +
+                    (error.retryScheduled ? " and will be repeated: " : ": ") +
+                    PlainWords(tuva::Result(error.error)) + ".");
     }
 };
 

@@ -14,6 +14,42 @@ using namespace product_platform;
 using vesp::ProductSettings;
 using vesp::ProductSettingsClsid;
 
+using Choices = std::span<const std::pair<std::uint32_t, const char*>>;
+
+Choices ChoicesOf(vesp::ProtocolChoice) {
+    static constexpr std::pair<std::uint32_t, const char*> kAll[] = {
+        {0, "the client's choice"}, {3, "Wireguard"}, {4, "AmneziaWG"}};
+    return kAll;
+}
+Choices ChoicesOf(vesp::SplitTunnelingMode) {
+    static constexpr std::pair<std::uint32_t, const char*> kAll[] = {{0, "only the included programs"},
+                                                                     {1, "all but the excluded ones"}};
+    return kAll;
+}
+Choices ChoicesOf(vesp::VpnAutoConnectAction) {
+    static constexpr std::pair<std::uint32_t, const char*> kAll[] = {
+        {0, "notify"}, {1, "connect"}, {2, "ask"}, {3, "nothing"}};
+    return kAll;
+}
+
+// Also within records and lists.
+template <class T>
+void RequireChoices(Host& host, const T& value) {
+    if constexpr (std::is_enum_v<T>) {
+        std::string all;
+        for (const auto& [number, words] : ChoicesOf(value)) {
+            if (number == static_cast<std::uint32_t>(value)) return;
+            all += (all.empty() ? "" : ", ") + std::to_string(number) + " (" + words + ")";
+        }
+        throw std::runtime_error("the choices are " + all);
+    } else if constexpr (tuva::Serializable<T>) {
+        if constexpr (requires { value.location.c_str(); }) RequireOffered(host, {value.location, {}});
+        detail::ForEachField<T>([&](const auto& field) { RequireChoices(host, value.*field.member); });
+    } else if constexpr (requires { requires tuva::Serializable<std::ranges::range_value_t<T>>; }) {
+        for (const auto& item : value) RequireChoices(host, item);
+    }
+}
+
 // Those within this member; all without a name.
 void SaySettings(Console& console, const std::string& name) {
     std::vector<std::string> lines;
@@ -27,6 +63,9 @@ void ListOrChangeSettings(Console& console, Arguments arguments) {
     Host& host = console.host;
     ProductSettings wanted = SettingsOf(host);
     const auto change = ParseChange(*host.locator, arguments[0], arguments[1], wanted);
+    ProductSettings changed;  // what older versions have stored is no reason to refuse another change
+    change(changed);
+    RequireChoices(host, changed);
     change(wanted);
     RequireApprovedChange(console, tuva::any_struct_t(wanted));
     // Others may have changed theirs while the user was asked.

@@ -18,13 +18,18 @@ using winapi::WlanSecurity;
 
 constexpr std::chrono::seconds kTimeToRate{10};
 
-// "Public, Unsecure for NoPassword and PopularSSID"
+// "Public, insecure (no password and a common name)"
 std::string Describe(const NetworkReputation& reputation) {
-    std::string text(GetName(reputation.networkType));
-    text.append(", ").append(GetName(reputation.securingType));
-    const char* before = reputation.securingType == WlanSecuringType::Unsecure ? " for " : " in spite of ";
+    std::string flaws;
     for (const WlanSecurityFlaw flaw : reputation.flaws)
-        text.append(std::exchange(before, " and ")).append(GetName(flaw));
+        flaws.append(flaws.empty() ? "" : " and ").append(WordFlaw(GetName(flaw)));
+    std::string text(GetName(reputation.networkType));
+    if (reputation.securingType == WlanSecuringType::Unsecure) {
+        text += ", insecure" + (flaws.empty() ? "" : " (" + flaws + ")");
+    } else {
+        text += reputation.securingType == WlanSecuringType::Secure ? ", secure" : ", not rated";
+        if (!flaws.empty()) text += " in spite of " + flaws;
+    }
     return reputation.zephVerdict ? text + "; the reputation network knows it" : text;
 }
 
@@ -100,6 +105,20 @@ void Leave(Console& console, Arguments arguments) {
 }
 
 }  // namespace
+
+std::string WordFlaw(std::string_view name) {
+    constexpr std::pair<std::string_view, const char*> kWords[] = {
+        {"NoPassword", "no password"},
+        {"PublicNetwork", "open to the public"},
+        {"WeakEncryption", "weak encryption"},
+        {"PopularSSID", "a common name"},
+        {"WPSAvailable", "WPS"},
+        {"WeakPassword", "a weak password"},
+    };
+    for (const auto& [known, words] : kWords)
+        if (known == name) return words;
+    return std::string(name);
+}
 
 void TellOfNetworks(Console& console) {
     console.Listen<NetworkTeller>();

@@ -5,6 +5,9 @@
 
 namespace host::wifi {
 
+// Of a flaw or a reason by its name: "no password".
+std::string WordFlaw(std::string_view name);
+
 void TellOfNetworks(Console& console);
 
 extern const Command kList, kJoin, kLeave;

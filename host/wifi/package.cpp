@@ -41,7 +41,7 @@ void CheckPopularNames(Host& host) {
 }
 
 const Command kCommands[] = {kList, kJoin, kLeave, kProtect};
-constexpr StatusLine kStatus[] = {{"Wi-Fi", DescribeProtection}};
+constexpr StatusLine kStatus[] = {{"Wi-Fi", DescribeProtection, 3}};
 
 }  // namespace
 

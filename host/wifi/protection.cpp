@@ -9,6 +9,7 @@
 #include "host/notifications/question_window.h"
 #include "host/process/require.h"
 #include "host/security/approval.h"
+#include "networks.h"
 #include "tuva/host/settings_modifier.h"
 
 namespace host::wifi {
@@ -63,8 +64,8 @@ void Protect(Console& console, Arguments arguments) {
 }
 
 std::string Ask(const InsecureWiFiDecision& question) {
-    return "Start the VPN in " + PrintableName(question.ssid) + ", which is insecure for " +
-           std::string(GetName(InsecureReason{question.reason})) + "? (answer " + kAnswers + ")";
+    return "Start the VPN in " + PrintableName(question.ssid) + ", which is insecure (" +
+           WordFlaw(GetName(InsecureReason{question.reason})) + ")? (answer " + kAnswers + ")";
 }
 
 void Answer(InsecureWiFiDecision& question, Arguments words) {

@@ -37,11 +37,12 @@ Host& ProductTest::host() {
 
 Console& ProductTest::console() {
     if (!console_) {
-        console_.emplace(host(), [this](std::string_view line) {
+        const auto keep = [this](std::string_view line) {
             std::scoped_lock lock(mutex_);
             output_.append(line).append("\n");
             said_.notify_all();
-        });
+        };
+        console_.emplace(host(), keep, keep);
     }
     return *console_;
 }

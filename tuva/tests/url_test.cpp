@@ -54,5 +54,11 @@ TEST(UrlTest, SplitsWithoutChangingAnything) {
     for (const auto& [url, parts] : cases) EXPECT_EQ(Split(url), parts) << url;
 }
 
+TEST(UrlTest, TheServerOfALinkIsNothingElseOfIt) {
+    for (const std::u16string_view url : {u"https://me:pw@host:80/token", u"//host:80?token", u"host:80",
+                                          u"host:80/go?to=https://id/token", u"host:80#a//token"})
+        EXPECT_EQ(ServerOf(url), u"host:80");
+}
+
 }  // namespace
 }  // namespace tuva::network

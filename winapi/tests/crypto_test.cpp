@@ -1,6 +1,7 @@
 #include "winapi/crypto.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -266,7 +267,7 @@ TEST(ProtectedDataTest, OpensForItsUserWithItsEntropyOnly) {
 }
 
 TEST(ProtectedDataTest, OpensAfterARestartOnTheSameMachineOnly) {
-    const auto root = std::filesystem::path(testing::TempDir()) / "protected-data-test";
+    const std::filesystem::path root = testing::TempDir() + "vesp-protected-" + std::to_string(getpid());
     const Bytes secret = Text(kMessage);
     Bytes kept;
     {

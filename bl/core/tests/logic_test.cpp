@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "bl/core/lifecycle.h"
 #include "testing/logic_test.h"
 #include "tuva/host/environment.h"
 #include "tuva/host/power.h"
@@ -92,8 +93,41 @@ TEST_F(LogicTest, ADeclaredLogicIsCreatedWiredAndReleased) {
     EXPECT_THROW(Get<ICounter>(), ProductStopping);
 }
 
+struct ITideEvent : tuva::IObject {
+    static constexpr InterfaceId kIid{0x2003}, kSubscriptionIid{0x2004};
+    virtual result_t OnTide(int height) = 0;
+};
+
+class Harbour final : public Logic<Harbour, Serves<ICounter>, Follows<tuva::ISystemPowerEvents, ITideEvent>> {
+public:
+    static constexpr ClassId kClassId{0xC0DE0003};
+    static constexpr char kName[] = "Harbour";
+    using Logic::Logic;
+
+    int Count() override { return height_; }
+    result_t OnTide(int height) override { return height_ = height, tuva::sOk; }
+    result_t OnSystemSuspending() override { return tuva::sOk; }
+    result_t OnSystemWakedUp() override { return tuva::sOk; }
+    result_t OnSystemShutdown() override { return tuva::sOk; }
+
+private:
+    int height_ = 0;
+};
+
+TEST_F(LogicTest, ALogicThatCantFollowItsEventsIsNotCreated) {
+    static constexpr LogicRegistryRecord kHarbour = LogicRegistryRecord::Of<Harbour>();
+    Register(kHarbour);
+    EXPECT_THROW(Get<ICounter>(), tuva::CheckResultFailedException);
+    EXPECT_EQ(container().CountLogics(), 0);  // the source of the first events has let go of it
+    PutEvents<ITideEvent>();
+    const auto harbour = Get<ICounter>();
+    Fire(&ITideEvent::OnTide, 3);
+    EXPECT_EQ(harbour->Count(), 3);
+}
+
 // Lets the test do what only a logic may.
-class Open final : public Logic<Open, MayUse<IGreeting>, Requires<ICounter>, Listens<IRingEvent>> {
+class Open final
+    : public Logic<Open, MayUse<IGreeting>, Requires<ICounter>, Uses<ILongRunObserver>, Listens<IRingEvent>> {
 public:
     static constexpr ClassId kClassId{0xC0DE0002};
     static constexpr char kName[] = "xyz\tOpen";
@@ -178,6 +212,10 @@ TEST_F(LogicBaseTest, WhatIsMissingIsNullOrAnError) {
     EXPECT_EQ(logic->Find<IGreeting>(), nullptr);  // it is looked up once
     EXPECT_EQ(tuva::Guarded(tracer.get(), [&] { logic->Get<ICounter>(); }), tuva::eClassNotFound);
     EXPECT_THAT(Traces(), HasSubstr("Unknown logic (iid=0x00001001, clsid=0x00000000)"));
+    EXPECT_EQ(logic->Find<ILongRunObserver>(), nullptr);
+    EXPECT_EQ(tuva::Guarded(tracer.get(), [&] { logic->Get<ILongRunObserver>(); }),
+              tuva::eInterfaceNotSupported);
+    EXPECT_THAT(Traces(), HasSubstr("Can't get interface. Properties:\ntuva.iid=0x1ab5768a"));
 }
 
 }  // namespace

@@ -252,6 +252,28 @@ TEST_F(InstallationTest, ARebootThatBringsNoNewVersionWithinADayHasFailed) {
     EXPECT_EQ(State(), WaitForNewVersion);
 }
 
+TEST_F(InstallationTest, TheIntrusionDetectionComesBackWhenTheNewVersionDoesNot) {
+    const auto isOn = [&] {
+        ost::IdsSettings ids;
+        EXPECT_EQ(taskManager->GetProfileInfo("ids", ids), ost::sOk);
+        return ids.enabled != 0;
+    };
+    auto settings = std::make_unique<ost::IdsSettings>();
+    settings->enabled = 1;
+    ost::cProfileEx profile;
+    profile.name = u"ids";
+    profile.cfg.settings = std::move(settings);
+    framework->AddProfile("Product", profile);
+    Offer();
+    ASSERT_EQ(State(), Stage1Finished);
+    EXPECT_FALSE(isOn());
+    RestartProduct();
+    Advance(winapi::Ticks100ns(24h));
+    Settle();
+    EXPECT_EQ(State(), WaitStartInstall);
+    EXPECT_TRUE(isOn());
+}
+
 // The key of a setup that runs as the user is open to him.
 TEST_F(InstallationTest, TheUserInterfaceHasNoSayInASilentInstallation) {
     const std::uint32_t process = machine.processes().Add({.path = FakeSetup::kPath});

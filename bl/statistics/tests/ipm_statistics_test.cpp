@@ -58,6 +58,7 @@ struct IpmStatisticsTest : StatisticsFixture {
         locator->AddAll(installation);
         locator->AddAll(engine);
         Put<IFeatureUsageControlFactory>(usage);
+        PutEvents<agreements::IAgreementFactRegisteredEvent>();
         Register(kIpmStatisticsLogic);
     }
 

@@ -118,6 +118,8 @@ TEST_F(ConnectionNotificationsTest, EachStateHasItsBalloon) {
         const char* seen;
     } kCases[] = {
         {Disconnected, Connecting, kAsked, kClient, false, ""},
+        {Disconnected, Connecting, kAsked, kWiFi, false, "revoke"},
+        {TrafficLeakPrevention, Connecting, kAsked, kWiFi, false, ""},
         {Connected, TrafficLeakPrevention, kAsked, kClient, true, ""},
         {Connecting, Connected, kAsked, kClient, false, "revoke, 400ce/1 to us"},
         {Connecting, Connected, kAsked, kExplicit, false, "revoke"},

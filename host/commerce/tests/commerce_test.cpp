@@ -39,11 +39,11 @@ TEST_F(CommerceTest, TheCatalogIsKeptAndRevalidated) {
         if (request.headers.contains("if-none-match")) return Reply{.status = 304};
         return Reply{.body = R"({"acquisition": {"saleitems_priority": "explicit", "saleitems_schedule": [
                          {"estore": "shop", "date_from": "2001-01-01Z", "products": [
-                             {"zurnProductCode": 1, "tags": ["best"]}, {"zurnProductCode": 2, "date_to": "2002-01-01Z"}]}]},
+                             {"zurnProductCode": 1, "tags": ["best\u001b[2J"]}, {"zurnProductCode": 2, "date_to": "2002-01-01Z"}]}]},
                          "products_registry": [{"zurnProductCode": 1, "tier": "plus", "terms": [{"type": "Y", "duration": 1}]}]})",
                      .headers = {{"ETag", "\"v1\""}, {"Cache-Control", "max-age=3600"}}};
     });
-    const std::string onSale = "On sale at shop:\n  1 plus 1Y [best]\n";
+    const std::string onSale = "On sale at shop:\n  1 plus 1Y [best\\x1b[2J]\n";
     EXPECT_EQ(Run("catalog"), onSale);
     Restart();
     EXPECT_EQ(Run("catalog"), onSale);
@@ -64,9 +64,9 @@ TEST_F(CommerceTest, OffersNeedTheirFlagAndAreKeptForADay) {
     host().environment->Set(u"OfferProductMethodUrl", u"https://prices.norvane.example/v2/");
     host().environment->Set(u"LicRenewLumoLinkSpecified", u"1");
     Start();
-    EXPECT_EQ(Run("offers 1 2"), "offers: Not supported\n");
+    EXPECT_EQ(Run("offers 1 2"), "offers: it isn't switched on; \"help offers\" says how\n");
     Run("flag bl.AcquisitionOfferV2 1");
-    EXPECT_EQ(Run("offers renew"), "offers: Not supported\n");
+    EXPECT_EQ(Run("offers renew"), "offers: it isn't switched on; \"help offers\" says how\n");
     EXPECT_THAT(Run("offers 1 2"), MatchesRegex("offers: [^\n]*(connection|name)[^\n]*\n"));
 
     LoopbackServer site("https://prices.norvane.example");

@@ -104,16 +104,19 @@ AfterStop Serve(const Options& options, host::World& world, host::Terminal& term
     host::Host host(host::Module::LoadBesideProgram(), host::AllPackages(), world,
                     {options.machine / "trace.txt", options.traceLevel, &host::Terminal::Interrupt});
     host.ReadSettingsFile(options.machine / "host.ini");
-    host::Console console(host, [&](std::string_view line) { terminal.Write(line); });
+    host::Console console(
+        host, [&](std::string_view line) { terminal.Write(line); },
+        [&](std::string_view line) { terminal.Complain(line); });
     console.voice->showEvents = showEvents;
     // The next command sees what this one has brought about, unless that takes long.
     const auto settled = [&](bool worked) { return host.Settle(std::chrono::seconds(1)), worked; };
 
     allWorked &= settled(console.Start());
     if (options.commands.empty()) {
+        const auto complete = [&](std::string_view before) { return console.commands.Complete(before); };
         if (terminal.isInteractive()) console.Say("\"help\" lists the commands.");
         // A person sees what fails; only a failed stop is left for the exit code.
-        for (std::optional<std::string> line; !console.over && (line = terminal.ReadLine());)
+        for (std::optional<std::string> line; !console.over && (line = terminal.ReadLine(complete));)
             allWorked &= settled(console.Run(*line)) || (terminal.isInteractive() && !console.over);
     }
     for (; !commands.empty() && !terminal.IsInterrupted(); commands.pop_front())
@@ -124,6 +127,16 @@ AfterStop Serve(const Options& options, host::World& world, host::Terminal& term
     console.Stop();
     showEvents = console.voice->showEvents;
     return host.serviceControl->afterStop();
+}
+
+// What comes after "exit" or "stop" isn't run, and nobody shall take it for done.
+void RequireNothingLeft(const Options& options, std::deque<std::string> commands, host::Terminal& terminal) {
+    const bool isScript = options.commands.empty();  // else the input is meant for somebody else
+    for (std::optional<std::string> line;
+         isScript && commands.empty() && terminal.HasInput() && (line = terminal.ReadLine({}));)
+        if (!host::Split(*line).empty()) commands.push_back(*line);
+    if (!commands.empty())
+        throw std::runtime_error("the product has stopped before \"" + commands.front() + "\"");
 }
 
 // Else the next file that is opened would be read as the input, or get the output.
@@ -146,6 +159,8 @@ int Run(const Options& options) {
         terminal.Resume();
         if (terminal.IsInterrupted() && !session.commands.empty())
             throw std::runtime_error("interrupted before \"" + session.commands.front() + "\"");
+        if (next == AfterStop::Nothing && !terminal.IsInterrupted())
+            RequireNothingLeft(options, session.commands, terminal);
         if (next == AfterStop::Nothing || terminal.IsInterrupted()) return session.allWorked ? 0 : 1;
         if (next == AfterStop::Reboot) {
             machine.Reboot();

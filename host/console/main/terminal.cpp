@@ -1,6 +1,7 @@
 #include "terminal.h"
 
 #include <editline/readline.h>
+#include <langinfo.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/signalfd.h>
@@ -10,16 +11,37 @@
 #include <clocale>
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <cwchar>
 #include <iostream>
 #include <memory>
 #include <system_error>
+#include <utility>
 
 namespace host {
 namespace {
 
 constexpr int kOwnSignal = SIGUSR1;
 constexpr char kClearLine[] = "\r\x1b[K";
+constexpr char kCtrlC = 3;
+
+// Takes it back; false when there was none.
+bool TakeSignal(int signal) {
+    sigset_t set;
+    sigemptyset(&set);
+    sigaddset(&set, signal);
+    constexpr timespec kAtOnce{};
+    return sigtimedwait(&set, nullptr, &kAtOnce) == signal;
+}
+
+// UTF-8 where the environment names no character set: terminals send it all the same.
+locale_t UsersCharacters() {
+    const locale_t own = newlocale(LC_CTYPE_MASK, "", nullptr);
+    if (own && nl_langinfo_l(CODESET, own) != std::string_view("ANSI_X3.4-1968")) return own;
+    const locale_t utf8 = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    if (own && utf8) freelocale(own);
+    return utf8 ? utf8 : own;
+}
 
 // Nobody reads the descriptor: it is readable while a signal is pending.
 int WatchSignals() {
@@ -56,17 +78,14 @@ bool Terminal::IsInterrupted() const {
 }
 
 void Terminal::Resume() {
-    sigset_t own;
-    sigemptyset(&own);
-    sigaddset(&own, kOwnSignal);
-    constexpr timespec kAtOnce{};
-    sigtimedwait(&own, nullptr, &kAtOnce);
+    TakeSignal(kOwnSignal);
 }
 
 int Terminal::ReadByte() {
     for (;;) {
         pollfd sources[] = {{signals_, POLLIN}, {overwritten_, POLLIN}, {STDIN_FILENO, POLLIN}};
-        if ((poll(sources, std::size(sources), -1) < 0 && errno != EINTR) || sources[0].revents) return EOF;
+        if (poll(sources, std::size(sources), -1) < 0 && errno != EINTR) return EOF;
+        if (sources[0].revents) return interactive_ && TakeSignal(SIGINT) ? kCtrlC : EOF;
         if (eventfd_t lines; sources[1].revents && eventfd_read(overwritten_, &lines) == 0) {
             std::cout << kClearLine << std::flush;
             rl_forced_update_display();
@@ -87,23 +106,49 @@ int Terminal::ReadCharacter() {
     return EOF;
 }
 
+// The library has no name for the text so far but within such a function.
+int Terminal::OnCtrlC(int, int) {
+    editor_->lineDropped_ = rl_end > 0;
+    if (!editor_->lineDropped_) kill(getpid(), SIGINT);  // it was meant for the program
+    return rl_done = 1;
+}
+
+char** Terminal::CompleteWord(const char* word, int start, int) {
+    static std::set<std::string> found;
+    static std::set<std::string>::iterator next;
+    rl_attempted_completion_over = 1;  // else it would offer files
+    found = (*editor_->complete_)(std::string_view(rl_line_buffer, start));
+    std::erase_if(found, [&](const std::string& other) { return !other.starts_with(word); });
+    next = found.begin();
+    return rl_completion_matches(
+        word, [](const char*, int) { return next == found.end() ? nullptr : strdup((next++)->c_str()); });
+}
+
 std::optional<std::string> Terminal::Edit() {
-    static Terminal* reader;  // the library's hook takes no argument
-    reader = this;
-    rl_getc_function = [](FILE*) { return reader->ReadCharacter(); };
-    rl_catch_signals = 0;
     // The user's character set holds while a line is typed, not for the product.
-    static const locale_t users = newlocale(LC_CTYPE_MASK, "", nullptr);
+    static const locale_t users = UsersCharacters();
     const locale_t before = uselocale(users);
+    if (!std::exchange(editor_, this)) {
+        rl_getc_function = [](FILE*) { return editor_->ReadCharacter(); };
+        rl_catch_signals = 0;
+        rl_attempted_completion_function = CompleteWord;
+        rl_initialize();
+        rl_add_defun("drop-line", OnCtrlC, kCtrlC);
+    }
     const std::unique_ptr<char, decltype(&std::free)> typed(readline("> "), &std::free);
     const bool entered = typed && !IsInterrupted();
     if (entered && *typed) add_history(typed.get());
     uselocale(before);
+    if (std::exchange(lineDropped_, false)) {
+        std::cout << "\x1b[K^C\n";  // what stands after the cursor goes
+        return "";
+    }
     if (!entered) return std::nullopt;
     return typed.get();
 }
 
-std::optional<std::string> Terminal::ReadLine() {
+std::optional<std::string> Terminal::ReadLine(const Completer& complete) {
+    complete_ = &complete;
     if (interactive_) return Edit();
     std::string line;
     for (int byte; (byte = ReadByte()) != EOF; line += static_cast<char>(byte))
@@ -112,9 +157,23 @@ std::optional<std::string> Terminal::ReadLine() {
     return line;
 }
 
+bool Terminal::HasInput() const {
+    pollfd input{STDIN_FILENO, POLLIN};
+    return !interactive_ && poll(&input, 1, 0) > 0;
+}
+
 void Terminal::Write(std::string_view line) {
-    std::cout << (interactive_ ? kClearLine : "") + std::string(line) + "\n" << std::flush;
-    if (interactive_) eventfd_write(overwritten_, 1);
+    WriteOver(std::cout, line);
+}
+
+void Terminal::Complain(std::string_view line) {
+    WriteOver(std::cerr, line);
+}
+
+void Terminal::WriteOver(std::ostream& stream, std::string_view line) {
+    const bool isOnScreen = interactive_ && (&stream == &std::cout || isatty(STDERR_FILENO));
+    stream << (isOnScreen ? kClearLine : "") + std::string(line) + "\n" << std::flush;
+    if (isOnScreen) eventfd_write(overwritten_, 1);
 }
 
 }  // namespace host

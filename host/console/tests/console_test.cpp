@@ -20,6 +20,7 @@ TEST(WordsTest, FitWhatACommandDeclares) {
          {"", "us", "via", "via nl", "us via", "us via nl"},
          {"us nl", "us via nl de"}},
         {"TEXT...", {"a", "a b c"}, {""}},
+        {"N [on|off...]", {"1", "1 off", "1 on off on"}, {"on off maybe"}},
         {"off|HOST:PORT", {"off", "a:1"}, {""}},
     };
     for (const auto& [declared, good, bad] : cases) {
@@ -86,7 +87,7 @@ TEST_F(ConsoleTest, HelpsBySubjectAndWithOneCommand) {
 TEST_F(ConsoleTest, StatusLinesStandInTheOrderOfTheirRanks) {
     Start();
     EXPECT_THAT(Run("status"),
-                ContainsRegex("^Product: .*\nState: .*\nLanguage: .*\nLogics: .*\nVPN: .*\nUI: "));
+                ContainsRegex("^VPN: .*\nNetwork: .*\nWi-Fi: .*\nProduct: .*\nState: .*\nUI: "));
 }
 
 }  // namespace

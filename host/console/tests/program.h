@@ -26,21 +26,35 @@ struct CommandLine {  // without a machine the program chooses its own
 
 class Program {
 public:
-    enum class Input { Open, Closed };
+    enum class Streams { Pipes, NoInput, NoErrors, Terminal };
 
     Program(const std::filesystem::path& machine, std::vector<std::string> arguments = {},
-            Input input = Input::Open) {
+            Streams streams = Streams::Pipes) {
         const CommandLine line(machine, std::move(arguments));
         EXPECT_EQ(pipe2(in_, O_CLOEXEC) | pipe2(out_, O_CLOEXEC), 0);
         posix_spawn_file_actions_t actions;
         posix_spawn_file_actions_init(&actions);
+        posix_spawnattr_t attributes;
+        posix_spawnattr_init(&attributes);
         posix_spawn_file_actions_adddup2(&actions, in_[0], STDIN_FILENO);
-        if (input == Input::Closed) posix_spawn_file_actions_addclose(&actions, STDIN_FILENO);
         for (const int output : {STDOUT_FILENO, STDERR_FILENO})
             posix_spawn_file_actions_adddup2(&actions, out_[1], output);
-        if (posix_spawn(&id_, line.pointers[0], &actions, nullptr, line.pointers.data(), environ))
+        if (streams == Streams::NoInput) posix_spawn_file_actions_addclose(&actions, STDIN_FILENO);
+        if (streams == Streams::NoErrors) posix_spawn_file_actions_addclose(&actions, STDERR_FILENO);
+        if (streams == Streams::Terminal) {
+            const int terminal = posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC);
+            EXPECT_EQ(grantpt(terminal) | unlockpt(terminal), 0);
+            for (const int end : {in_[1], out_[0]}) dup3(terminal, end, O_CLOEXEC);
+            // The first one that a new session opens is its own, and sends it Ctrl-C.
+            posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
+            for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+                posix_spawn_file_actions_addopen(&actions, stream, ptsname(terminal), O_RDWR, 0);
+            close(terminal);
+        }
+        if (posix_spawn(&id_, line.pointers[0], &actions, &attributes, line.pointers.data(), environ))
             throw std::runtime_error("no vesp_host");
         posix_spawn_file_actions_destroy(&actions);
+        posix_spawnattr_destroy(&attributes);
         close(out_[1]);
     }
     ~Program() {

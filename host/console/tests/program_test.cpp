@@ -90,7 +90,7 @@ TEST_F(ProgramTest, ASignalAmidItsArgumentsIsAFailure) {
 }
 
 TEST_F(ProgramTest, EndsWithoutAnInput) {
-    EXPECT_EQ(Program(machine, {}, Program::Input::Closed).End(), 0);
+    EXPECT_EQ(Program(machine, {}, Program::Streams::NoInput).End(), 0);
 }
 
 TEST_F(ProgramTest, SaysOnceThatItCantWriteTraces) {
@@ -117,10 +117,46 @@ TEST_F(ProgramTest, AFullDiskRefusesChangesAndCostsNoLaterOne) {
     EXPECT_THAT(second.output, testing::Not(testing::ContainsRegex("Protection +is switched off")));
 }
 
-TEST_F(ProgramTest, EndsWhenTheUserLeavesTheProduct) {
-    Program program(machine, {"exit", "status"});
-    EXPECT_EQ(program.End(), 0);
-    EXPECT_EQ(program.output, kStopped);
+TEST_F(ProgramTest, EndsWhenTheUserLeavesTheProductAndSaysWhatWasNotRun) {
+    const std::string notRun = "vesp_host: the product has stopped before \"status\"\n";
+    for (const auto& [commands, left] : {std::pair(std::vector<std::string>{"exit"}, std::string()),
+                                         {{"exit", "status", "dance"}, notRun}}) {
+        Program program(machine, commands);
+        program.Type("this is for whoever reads on\n", kStopped);
+        EXPECT_EQ(program.End(), left.empty() ? 0 : 1);
+        EXPECT_EQ(program.output, kStopped + left);
+    }
+    for (const auto& [lines, left] :
+         {std::pair("# bye\nexit\n\n# over\n", std::string()), {"exit\n\nstatus\ndance\n", notRun}}) {
+        Program program(machine);
+        program.Type(lines, kStopped);
+        EXPECT_EQ(program.End(), left.empty() ? 0 : 1);
+        EXPECT_EQ(program.output, kStopped + left);
+    }
+}
+
+TEST_F(ProgramTest, NobodyTakesAnErrorForAnAnswer) {
+    Program program(machine, {"dance", "locale", "clock", "clock soon"}, Program::Streams::NoErrors);
+    EXPECT_EQ(program.End(), 1);
+    EXPECT_THAT(program.output, testing::MatchesRegex("The product speaks [^\n]*\n"));
+}
+
+TEST_F(ProgramTest, HelpsAtATerminal) {
+    setenv("LC_ALL", "C", 1);  // a character set that terminals don't keep to
+    Program program(machine, {}, Program::Streams::Terminal);
+    unsetenv("LC_ALL");
+    program.Type("", "> ");
+    program.Type("cloc\tsoon\n", "clock: say how far, such as +2h, +30m or +1d\r\n");
+    program.Type("", "> ");
+    program.Type("wifi protect conn\t\n", "Protection runs.\r\n");
+    program.Type("", "> ");
+    program.Type("half a line", "line");  // Ctrl-C drops what hasn't been read
+    program.Type("\x03", "^C\r\n");
+    program.Type("", "> ");
+    program.Type("gr\u00f6\u00dfe\n", "There is no command \"gr\u00f6\u00dfe\".");
+    program.Type("", "> ");
+    program.Type("\x03", "nothing of it is left.\r\n");
+    EXPECT_EQ(program.End(), 0) << program.output;
 }
 
 TEST_F(ProgramTest, HasItsMachineAloneAndLosesNothingWhenItIsKilled) {

@@ -110,7 +110,7 @@ TEST_F(ReportsTest, ACrashIsSentToTheMakerOnceItsServerTakesIt) {
     int status = 500;
     maker.On("*", [&](auto&) { return vesp::LoopbackServer::Reply{.status = status}; });
     Run("reports crash");
-    EXPECT_THAT(Run("reports send"), HasSubstr("reports: CantSendInformationToFTP\n"));
+    EXPECT_THAT(Run("reports send"), HasSubstr("reports: the server doesn't take the files\n"));
     EXPECT_THAT(Run("reports"), HasSubstr(kTrace));
 
     status = 200;

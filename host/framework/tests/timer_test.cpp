@@ -45,6 +45,18 @@ TEST(TimerTest, FollowsTheMachinesClock) {
     EXPECT_EQ(timer->CancelAndWait(often.get()), tuva::sOk);
 }
 
+TEST(AlarmTest, AnActionThatThrowsIsNotCalledAgainAtOnce) {
+    winapi::Machine machine;
+    std::atomic<int> calls = 0;
+    Alarm alarm;
+    alarm.Start([&]() -> Alarm::Delay {
+        ++calls;
+        throw std::runtime_error("not now");
+    });
+    machine.clock().AwaitSleepers(1);
+    EXPECT_EQ(calls, 1);
+}
+
 TEST(TimerTest, ACallbackMayCancelItself) {
     winapi::Machine machine;
     const auto timer = tuva::Make<Timer>();

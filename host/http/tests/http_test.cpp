@@ -340,7 +340,7 @@ TEST_F(HttpTest, FetchGoesWhereHostIniLeadsAndTrustsItsRoots) {
     ReadHostIni("Route=My.norvane.example:443 " + std::to_string(site.port()));
     EXPECT_EQ(Run(kFetch), kRefused);
     machine.files().Write(u"C:\\roots.pem", Certificate::MakeRoot("Other").Pem() + root.Pem());
-    ReadHostIni("TrustedRoot=" + machine.files().NativePath(u"C:\\roots.pem").string());
+    ReadHostIni("TrustedRoot=roots.pem");
     EXPECT_EQ(Run(kFetch), "Status 200, 5 bytes from https://my.norvane.example/\n");
     EXPECT_EQ(Run("fetch https://elsewhere.example/"), kRefused);
     Run("clock +3d");
@@ -350,6 +350,35 @@ TEST_F(HttpTest, FetchGoesWhereHostIniLeadsAndTrustsItsRoots) {
     for (const char* bad : {"Route=a 80", "Route=a:80", "Route=:80 80", "Route=a:80 65536",
                             "TrustedRoot=none", "TrustedRoot=/dev/null"})
         EXPECT_THROW(ReadHostIni(bad), std::runtime_error) << bad;
+}
+
+TEST_F(HttpTest, FindsTheIconOfASite) {
+    Server site("https://my.norvane.example");
+    site.On("/favicon.ico", {.body = "plain"});
+    site.On("/a/icon.png", {.body = "png"});
+    site.On("/gr\u00fc\u00df.png", {.body = "greeting"});
+    const auto answer = [](std::size_t size) {
+        return "The site's icon has " + std::to_string(size) + " bytes.\n";
+    };
+    Start();
+    const struct {
+        const char *type, *page;
+        std::size_t size;
+    } cases[] = {
+        {"text/html", "<link rel=stylesheet href=x><link rel=\"shortcut icon\" href='/a/icon.png'/>", 3},
+        {"text/html; charset=UTF-8", "<LINK HREF=icon.png REL=Icon>", 3},
+        {"text/html", "<meta charset=\"ISO-8859-1\"><link rel=icon href=\"../gr\xFC\xDF.png\">", 8},
+        {"text/html", "<link rel=icon>", 5},
+        {"text/plain", "<link rel=icon href=icon.png>", 5},
+    };
+    for (const auto& [type, page, size] : cases) {
+        site.On("/a/page", {.body = page, .contentType = type});
+        EXPECT_EQ(Run("favicon https://my.norvane.example/a/page"), answer(size)) << page;
+    }
+    EXPECT_EQ(Run("favicon https://my.norvane.example/none"), answer(5));
+    site.On("/favicon.ico", {.status = 404});
+    EXPECT_EQ(Run("favicon https://my.norvane.example"), "favicon: the site has no icon\n");
+    EXPECT_EQ(Run("favicon nonsense"), "favicon: this is no URL\n");
 }
 
 }  // namespace

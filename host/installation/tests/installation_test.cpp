@@ -133,7 +133,8 @@ TEST_F(InstallationTest, AnUpdateBringsNewHostsButOnlyWithTheLicenceAgreement) {
 
     publish(FileWith("newer.example"));
     Run("eula revoke");
-    EXPECT_THAT(Run("task Updater start"), HasSubstr("Prohibited"));
+    EXPECT_THAT(Run("task Updater start"),
+                HasSubstr("task: that isn't allowed, or only with the right password"));
     EXPECT_EQ(firstHost(), "new.example");
 }
 

@@ -227,6 +227,7 @@ TEST_F(SettingsTest, FilesAreTheCallersAndTheProductsOwnAreProtected) {
         EXPECT_EQ(Run("settings export \"" + std::string(path) + "\""),
                   "settings: that file is the product's own\n")
             << path;
+    EXPECT_THAT(Run("settings export my.cfg"), HasSubstr("a whole path is needed"));
     auto& defence = host().Get<migration::SelfDefence>();
     EXPECT_EQ(defence.IsFileProtected(u"C:\\Program Files\\Product 2\\qmx.com"), tuva::sFalse);
     EXPECT_EQ(defence.invisibleProcesses().size(), 1);

@@ -131,7 +131,7 @@ TEST_F(UpgradeTest, TheProductStartsThoughItsSettingsAreTooOld) {
     Run("notifications hide 0x40000");
     Change<ost::cBLSettings>("Product", [](auto& settings) { settings.value72 = 5; });
     Run("upgrade 17.0");
-    EXPECT_THAT(Restart(), HasSubstr(kUpgraders + "failed with 0xA08B0001, the settings are too old.\n"));
+    EXPECT_THAT(Restart(), HasSubstr(kUpgraders + "failed: the settings are too old.\n"));
     EXPECT_TRUE(host().isRunning());
     EXPECT_THAT(Run("notifications"), HasSubstr("1 is hidden"));
     EXPECT_NE(Read<ost::cBLSettings>("Product").value72, 5);

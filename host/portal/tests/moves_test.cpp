@@ -95,7 +95,7 @@ TEST_F(PortalMovesTest, ThePortalMovesAnAnonymousProductOnce) {
     Start();
     EXPECT_EQ(Run("portal push ann"), "portal: the product isn't connected to the portal\n");
     server().Change([](PortalSetup& setup) { setup.nextRegistration = tuva::eNotFound; });
-    EXPECT_EQ(Run("portal anonymous"), "portal: Not found (0x8000004C)\n");
+    EXPECT_EQ(Run("portal anonymous"), "portal: Not found\n");
     Run("portal anonymous");
     EXPECT_THAT(Run("portal anonymous"), HasSubstr("registered already"));
     Restart();

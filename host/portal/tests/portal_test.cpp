@@ -206,7 +206,7 @@ TEST_F(PortalTest, WhatTheDiskRefusesHasNotHappened) {
     SignIn();
 
     machine.Fail("DeleteFileW", {.error = 5});
-    EXPECT_EQ(Run("portal logout"), "portal: Access denied (0x80000045)\n");
+    EXPECT_EQ(Run("portal logout"), "portal: Access denied\n");
     EXPECT_EQ(Shown(), kSignedIn);
 }
 

@@ -34,7 +34,8 @@ std::string Live(std::initializer_list<const char*> commands = {}) {
     try {
         World world;
         Host host(Module::LoadBesideProgram(), AllPackages(), world, {{}, 0});
-        Console console(host, [&](std::string_view line) { said.append(line).append("\n"); });
+        const auto keep = [&](std::string_view line) { said.append(line).append("\n"); };
+        Console console(host, keep, keep);
         console.Start();
         for (const char* command : commands) {
             host.Settle(std::chrono::seconds(30));

@@ -24,24 +24,24 @@ struct NewVersionTest : ProductTest {
 
 TEST_F(NewVersionTest, ACampaignWaitsForItsTurn) {
     Start();
-    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("WaitForNewVersion"), HasSubstr("No new version")));
+    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("up to date"), HasSubstr("No new version")));
     Run("newversion offer 21.26.1.404 https://norvane.example/setup.exe");
     Run("task Updater start");
     EXPECT_THAT(Run("newversion"), HasSubstr("No new version"));  // it is this one
 
     Run("newversion offer 21.27.0.1 https://norvane.example/setup.exe");
     Run("task Updater start");
-    const auto waits = AllOf(HasSubstr("WaitFirstNtfSchedule"), HasSubstr("21.27.0.1"));
+    const auto waits = AllOf(HasSubstr("The download begins later"), HasSubstr("21.27.0.1"));
     EXPECT_THAT(Run("newversion"), waits);
     Restart();
     EXPECT_THAT(Run("newversion"), waits);
     Run("clock +25h");
-    EXPECT_THAT(Run("newversion"), HasSubstr("WaitReloadDistrSchedule"));  // there is no such setup
+    EXPECT_THAT(Run("newversion"), HasSubstr("tried again later"));  // there is no such setup
 
     Run("newversion off");
-    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("Disabled"), HasSubstr("No new version")));
+    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("switched off"), HasSubstr("No new version")));
     Run("newversion on");
-    EXPECT_THAT(Run("newversion"), HasSubstr("WaitForNewVersion"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("up to date"));
 }
 
 // A setup on the maker's server, whose time has come.
@@ -68,29 +68,29 @@ TEST_F(SetupTest, TheNewVersionIsInstalledWhenTheVpnIsOff) {
     Run("agreements accept Zeph");
     RunLong("connect");
     Offer("21.27.0.1 wizard=install");
-    EXPECT_THAT(Run("newversion"), HasSubstr("WaitConflictTasks"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("as soon as nothing is in its way"));
     Run("connect us_New_York"), Run("clock +2m");
-    EXPECT_THAT(Run("newversion"), HasSubstr("WaitConflictTasks"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("as soon as nothing is in its way"));
     Run("disconnect");
     EXPECT_THAT(Run("clock +1m"), HasSubstr("ended well"));
     EXPECT_THAT(Run("newversion"),
-                AllOf(HasSubstr("Stage1Finished"), HasSubstr("The last setup ended well.")));
+                AllOf(HasSubstr("needs a reboot"), HasSubstr("The last setup ended well.")));
     EXPECT_THAT(Run("statistics"), ContainsRegex("0x701e6b9a [^\n]*\"eventType\":4"));
 }
 
 TEST_F(SetupTest, TheUserMayPutItOff) {
     Start();
     Offer("21.27.0.1 wizard=later");
-    EXPECT_THAT(Run("newversion"), HasSubstr("WaitRemindLaterSchedule"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("asked again later"));
     Restart();
-    EXPECT_THAT(Run("newversion"), HasSubstr("WaitRemindLaterSchedule"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("asked again later"));
     EXPECT_THAT(Run("clock +8d"), HasSubstr("the user puts it off"));
 }
 
 TEST_F(SetupTest, AnotherVersionThanTheOfferedOneIsNeverInstalled) {
     Start();
     Offer("21.28.0.1 wizard=install");
-    EXPECT_THAT(Run("newversion"), HasSubstr("WaitReloadDistrSchedule"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("tried again later"));
     site.On("/setup", {.body = Make("21.27.0.1 wizard=later")});  // the maker has noticed it
     EXPECT_THAT(Run("clock +4h"), HasSubstr("The setup shows version 21.27.0.1"));
 }
@@ -116,14 +116,15 @@ TEST_F(SetupTest, AServerThatFallsSilentCostsOnlyTheAttempt) {
     site.AwaitHeld();
     for (int minute = 0; minute < 1000 && !host().Settle(std::chrono::milliseconds(5)); ++minute)
         machine.clock().Advance(std::chrono::minutes(1));
-    EXPECT_THAT(Run("newversion"), HasSubstr("WaitReloadDistrSchedule"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("tried again later"));
 }
 
 TEST_F(SetupTest, TheLogsOfAFailedInstallationAreOfferedAsAReport) {
     host().environment->Set(u"ProductUpdateTest", u"1");
     Start();
     Offer("21.27.0.1 wizard=install result=10");
-    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("Stage1Failed"), HasSubstr("error category 10")));
+    EXPECT_THAT(Run("newversion"),
+                AllOf(HasSubstr("Only the user can start"), HasSubstr("error category 10")));
     EXPECT_THAT(Run("clock +2m"), HasSubstr("The product could not be updated. May it send the logs?"));
 }
 
@@ -131,7 +132,7 @@ TEST_F(SetupTest, TheLogsOfAFailedInstallationAreOfferedAsAReport) {
 TEST_F(SetupTest, TheFirstStartAfterAnUpgradeTellsWhatIsNew) {
     Start();
     Offer("21.27.0.1 wizard=install");
-    ASSERT_THAT(Run("newversion"), HasSubstr("Stage1Finished"));
+    ASSERT_THAT(Run("newversion"), HasSubstr("needs a reboot"));
     Run("upgrade");
     Stop();
     for (const auto& [name, value] : {std::pair{u"ProductVersion", u"21.27.0.1"},
@@ -140,7 +141,7 @@ TEST_F(SetupTest, TheFirstStartAfterAnUpgradeTellsWhatIsNew) {
                                       {u"UseGDPR", u"1"}})
         host().environment->Set(name, value);
     Start();
-    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("WaitForNewVersion"), HasSubstr("No new version")));
+    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("up to date"), HasSubstr("No new version")));
     const auto update = Get<bl::product_update::IProductUpdate>();
     bool show = false;
     EXPECT_EQ(update->ShouldShowUpgradeSuccess(show), tuva::sOk);
@@ -171,10 +172,10 @@ TEST_F(SetupTest, ADeviceLooksForANewerVersionUntilTheLicenceAgreementIsAccepted
         EXPECT_THAT(token, Not(IsEmpty()));
         EXPECT_THAT(Traces(), Not(HasSubstr(token)));
     }
-    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("Stage1Failed"), HasSubstr("21.27.0.1")));
+    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("Only the user can start"), HasSubstr("21.27.0.1")));
     EXPECT_THAT(Run("status"), HasSubstr("NewVersionAvailable"));
     Run("eula accept");
-    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("WaitForNewVersion"), HasSubstr("No new version")));
+    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("up to date"), HasSubstr("No new version")));
 }
 
 TEST_F(NewVersionTest, FollowsTheLanguage) {
@@ -204,11 +205,11 @@ TEST_F(NewVersionTest, AMessageOfTheMakerGoesBeforeACampaign) {
     Run("task Updater start");
     offer(R"({"id":"00112233-4455-6677-8899-aabbccddeeff","content":{"type":2065118243,
               "value":{"contentId":"m","newVersion":"21.28"}}})");
-    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("WaitFirstNtfSchedule"), HasSubstr("21.28")));
+    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("The download begins later"), HasSubstr("21.28")));
     Run("task Updater start");  // the campaign is still there
     EXPECT_THAT(Run("newversion"), HasSubstr("21.28"));
     offer("");
-    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("WaitForNewVersion"), HasSubstr("No new version")));
+    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("up to date"), HasSubstr("No new version")));
 }
 
 TEST_F(NewVersionTest, AFailedRemovalOfThePreviousVersionIsOfferedAsAReport) {

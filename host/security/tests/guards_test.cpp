@@ -116,14 +116,16 @@ struct GuardsTest : ProductTest {
 
 TEST_F(GuardsTest, OnlyTheProductsProgramsGetInWithTheRightsThatTheyShow) {
     Start();
-    EXPECT_EQ(Run("client qmx.com anna secret"), "client: Prohibited\n");
+    EXPECT_EQ(Run("client qmx.com anna secret"),
+              "client: that isn't allowed, or only with the right password\n");
     Run("password set anna secret");
     EXPECT_EQ(Run("client qmx.com anna secret"), Run("tasks"));
-    for (const char* words : {"C:\\Temp\\x.exe", "C:\\Temp\\qmx.com anna secret", "..\\x.exe anna secret",
-                              "qmx.com anna wrong", "qmx.com"}) {
+    for (const std::string words : {"C:\\Temp\\x.exe", "C:\\Temp\\qmx.com anna secret",
+                                    "..\\x.exe anna secret", "qmx.com anna wrong", "qmx.com"}) {
         const auto begin = machine.clock().Uptime();
-        EXPECT_EQ(RunLong(std::string("client ") + words), "client: Access denied\n") << words;
-        EXPECT_EQ(machine.clock().Uptime() - begin, std::chrono::seconds(words[0] == 'q' ? 5 : 0)) << words;
+        EXPECT_EQ(RunLong("client " + words), "client: Access denied\n") << words;
+        EXPECT_EQ(machine.clock().Uptime() - begin, std::chrono::seconds(words.ends_with("wrong") ? 5 : 0))
+            << words;
     }
     EXPECT_EQ(Run("client x.exe"), "client: the product has no such program\n");
 

@@ -410,5 +410,21 @@ TEST_F(PasswordTest, ATimeoutEndsOnlyPromptHostsThatAreSilent) {
     EXPECT_EQ(policy->OnPromptHostTimeout(), sOk);
 }
 
+TEST_F(PasswordTest, MakesUpPasswordsWithEveryKindOfCharacter) {
+    Start();
+    std::set<std::string> all;
+    for (int i = 0; i < 50; ++i) {
+        const std::string made = Run("password make 4");
+        EXPECT_THAT(made, testing::AllOf(testing::SizeIs(5), testing::ContainsRegex("[a-z]"),
+                                         testing::ContainsRegex("[A-Z]"), testing::ContainsRegex("[0-9]"),
+                                         testing::ContainsRegex("[^a-zA-Z0-9\n]")));
+        all.insert(made);
+    }
+    EXPECT_GT(all.size(), 45u);
+    EXPECT_THAT(Run("password make 12 digits lower"), testing::MatchesRegex("[a-z0-9]{12}\n"));
+    for (const char* bad : {"3", "1025", "long"})
+        EXPECT_THAT(Run("password make " + std::string(bad)), testing::StartsWith("password: ")) << bad;
+}
+
 }  // namespace
 }  // namespace host

@@ -79,7 +79,7 @@ TEST_F(ShellTest, ThePasswordDecidesWhatIsStopped) {
     EXPECT_EQ(machine.clock().Uptime() - begin, std::chrono::seconds(10));
     EXPECT_EQ(Run("shell stop Protection anna secret"), "Protection is stopped.\n");
     EXPECT_THAT(Protection(), HasSubstr("is switched off"));
-    EXPECT_EQ(Run("shell stop Nothing anna secret"), "shell: Not found\n");
+    EXPECT_EQ(Run("shell stop Nothing anna secret"), "shell: there is no such task; \"tasks\" lists them\n");
     EXPECT_THAT(Traces(), Not(HasSubstr("secret")));
 
     EXPECT_EQ(Run("shell exit anna secret"), "");

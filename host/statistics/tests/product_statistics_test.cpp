@@ -91,6 +91,10 @@ TEST_F(ProductStatisticsTest, MessagesAreCountedOnlyWithBothAgreements) {
     EXPECT_THAT(Sent("FeatureUsageStatisticsIPMTechnical "),
                 ElementsAre(AllOf(HasSubstr("RemovedFromUIQueue.Revoked"), HasSubstr("allowed"),
                                   Not(HasSubstr("unasked")))));
+    Run("agreements revoke Marketing");
+    Run("agreements accept Marketing");
+    Run("clock +1h");
+    EXPECT_THAT(Sent("Ipm "), testing::IsEmpty()) << "what had gathered went with the consent";
 }
 
 TEST_F(ProductStatisticsTest, ThePageHeapTrialBeginsWithTheThirdReboot) {

@@ -32,6 +32,14 @@ struct BridgeTest : ProductTest {
         host().framework->AddRunner("updater", std::make_shared<Idler>());
         Start();
     }
+    // A program of the product that is no user interface.
+    tuva::InterfacePtr<ost::IOstrelTmFacade> Connect() {
+        const winapi::ScopedRpcCall call(
+            machine.processes().Add({.path = u"C:\\Program Files\\Product\\qmx.com", .session = 1}));
+        tuva::InterfacePtr<ost::IOstrelTmFacade> facade;
+        tuva::Check(AccessPoint(host()).OpenTasks(nullptr, facade));
+        return facade;
+    }
     static ost::Blob ToBlob(const ost::Serializable& record) {
         ost::Blob blob;
         ost::PutToBlob(record, blob);
@@ -77,12 +85,7 @@ TEST_F(BridgeTest, AClientThatHangsHoldsUpNobody) {
         std::counting_semaphore<> begun{0}, end{0};
     };
     const auto hanging = tuva::Make<Hanging>();
-    tuva::InterfacePtr<ost::IOstrelTmFacade> client;
-    {
-        const winapi::ScopedRpcCall call(
-            machine.processes().Add({.path = u"C:\\Program Files\\Product\\qmx.com", .session = 1}));
-        tuva::Check(AccessPoint(host()).OpenTasks(nullptr, client));
-    }
+    auto client = Connect();
     tuva::Check(client->RegisterTmMessageHandler(false, ost::MessageClass::Profiles, hanging.get()));
     auto started = std::async(std::launch::async, [&] { return Run("task Updater start"); });
     hanging->begun.acquire();
@@ -92,6 +95,43 @@ TEST_F(BridgeTest, AClientThatHangsHoldsUpNobody) {
     client.reset();
     Stop();
     hanging->end.release();
+}
+
+TEST_F(BridgeTest, AClientMayLeaveWhileItHandlesAMessage) {
+    struct Leaving final : tuva::Implements<ost::IOstrelMessageHandler> {
+        result_t HandleMessage(ost::MessageClass, ost::MessageId, std::int64_t, ost::Blob&, bool&) override {
+            facade.reset();
+            return tuva::sOk;
+        }
+        tuva::InterfacePtr<ost::IOstrelTmFacade> facade;
+    };
+    const auto leaving = tuva::Make<Leaving>();
+    leaving->facade = Connect();
+    tuva::Check(leaving->facade->RegisterTmMessageHandler(false, ost::MessageClass::Profiles, leaving.get()));
+    EXPECT_EQ(Run("task Updater start"), "");
+    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +runs"));
+}
+
+TEST_F(BridgeTest, AHandlerThatHoldsItsFacadeGoesWhenItIsUnregistered) {
+    struct Holder final : tuva::Implements<ost::IOstrelMessageHandler> {
+        explicit Holder(bool& gone) : gone(gone) {}
+        ~Holder() override { gone = true; }
+        result_t HandleMessage(ost::MessageClass, ost::MessageId, std::int64_t, ost::Blob&, bool&) override {
+            return tuva::sOk;
+        }
+        tuva::InterfacePtr<ost::IOstrelTmFacade> facade;
+        bool& gone;
+    };
+    bool gone = false;
+    auto holder = tuva::Make<Holder>(gone);
+    holder->facade = Connect();
+    const auto client = holder->facade;
+    tuva::Check(client->RegisterTmMessageHandler(true, ost::MessageClass::Profiles, holder.get()));
+    tuva::Check(client->RegisterMessageHandler(true, ost::MessageClass::Core, holder.get()));
+    tuva::Check(client->UnregisterMessageHandler(ost::MessageClass::Profiles, holder.get()));
+    tuva::Check(client->UnregisterMessageHandler(ost::MessageClass::Core, holder.get()));
+    holder.reset();
+    EXPECT_TRUE(gone);
 }
 
 TEST_F(BridgeTest, APasswordLeavesTheServiceOnlyProtected) {

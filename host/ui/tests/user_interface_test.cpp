@@ -84,5 +84,13 @@ TEST_F(TaskEventsTest, ALogicHearsOfARunInItsOrder) {
     EXPECT_EQ(Await("over"), "may it?\nstarts\nruns\ncompleted\nover\n");
 }
 
+TEST_F(UserInterfaceTest, LooksAsItsUserLikes) {
+    Start();
+    EXPECT_EQ(Run("theme"), "The user interface is light.\n");
+    Run("theme dark");
+    Restart();
+    EXPECT_EQ(Run("theme"), "The user interface is dark.\n");
+}
+
 }  // namespace
 }  // namespace host

@@ -52,7 +52,7 @@ TEST_F(UpdateRunsTest, RunsComeByThemselvesAndTakeWhatTheInstallationNeeds) {
               "app=vesp 21.26.1.404:lang=en-US;de;fr:patch=0:arch=i386:sysarch=x64:os=Win-1000-W-0");
     EXPECT_EQ(Said("updates", "Automatic"), "yes, 2 h after a success and 20 min after a failure");
     Run("clock +15m");
-    EXPECT_EQ(Said("updates", "Last run"), "0 min ago, failed with 0xa0010006");
+    EXPECT_EQ(Said("updates", "Last run"), "0 min ago, failed: there is no connection");
     EXPECT_EQ(Said("status", "Raised"), "SomeBasesNeedUpdate");
     EXPECT_EQ(NextRun(), "in 20 min, if there is Internet");
     for (int minute = 0; minute < 39; ++minute) Run("clock +1m");
@@ -133,6 +133,25 @@ TEST_F(UpdateRunsTest, AHotfixCountsFromTheNextRebootAndItsFileCanBeTakenBack) {
     EXPECT_EQ(CountFiles(PathIn(kDataFolder, u"Updater\\Replaced")), 0);
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(Read(binary), "hotfix A\n");
+}
+
+TEST_F(UpdateRunsTest, AHotfixWhoseNameIsLostGetsItBack) {
+    const auto pending = [&] { return Value<tuva::string16_t>("", "ProductHotfixNew"); };
+    Run("publish hotfix A");
+    EXPECT_EQ(Update(), tuva::sOk);
+    pending() = u"";  // as a crash leaves it that comes before the end of the run
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(pending().Get(), u"A");
+    EXPECT_EQ(RollBack(), tuva::sOk);
+    EXPECT_EQ(pending().Get(), u"");
+    EXPECT_FALSE(machine.files().Exists(PathIn(kProductFolder, u"hotfix-A.dll")));
+
+    EXPECT_EQ(Update(), tuva::sOk);
+    Run("upgrade");
+    Restart();
+    EXPECT_EQ(pending().Get(), u"");
+    EXPECT_EQ(Update(), tuva::sOk);
+    EXPECT_EQ(pending().Get(), u"A");
 }
 
 TEST_F(UpdateRunsTest, WhatStartsAgainForAFileAlsoDoesWhenTheFileIsTakenBack) {

@@ -147,8 +147,15 @@ TEST_F(VpnConnectionTest, OneSettingChangesAndNoOther) {
         HasSubstr(
             "location.location = \"us\"\nlocation.proxyLocation = null\nlocation.profile = \"Streaming\"\n"));
 
-    EXPECT_EQ(Run("set nothing 1"), "set: there is no member \"nothing\"\n");
-    EXPECT_EQ(Run("set killSwitchEnabled maybe"), "set: that is no value for killSwitchEnabled\n");
+    Run("locations");
+    for (const auto& [line, answer] :
+         {std::pair("set nothing 1", "set: there is no member \"nothing\"\n"),
+          {"set killSwitchEnabled maybe", "set: say true or false\n"},
+          {"set protocol 7", "set: the choices are 0 (the client's choice), 3 (Wireguard), 4 (AmneziaWG)\n"},
+          {"set appLaunchConnection.location foo", "set: there is no location \"foo\", but de_Frankfurt"},
+          {"location us_New", "location: there is no location \"us_New\", but de_Frankfurt"},
+          {"connect foo", "connect: there is no location \"foo\", but de_Frankfurt"}})
+        EXPECT_THAT(Run(line), HasSubstr(answer)) << line;
     machine.Fail("CreateFileW", {.error = 5});
     EXPECT_THAT(Run("set killSwitchEnabled true"), HasSubstr("set: that can't be stored"));
     EXPECT_EQ(Run("set"), all);
@@ -157,7 +164,7 @@ TEST_F(VpnConnectionTest, OneSettingChangesAndNoOther) {
 TEST_F(VpnConnectionTest, ThePasswordGuardsTheSettings) {
     Run("password set anna secret");
     Run("set killSwitchEnabled true");
-    EXPECT_THAT(Run("refuse"), HasSubstr("set: Prohibited\n"));
+    EXPECT_THAT(Run("refuse"), HasSubstr("set: that isn't allowed, or only with the right password\n"));
     EXPECT_THAT(Run("set"), HasSubstr("killSwitchEnabled = false\n"));
     Run("set killSwitchEnabled true");
     EXPECT_THAT(Run("answer anna secret"), HasSubstr("killSwitchEnabled = true\n"));

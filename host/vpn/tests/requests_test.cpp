@@ -42,7 +42,7 @@ TEST_F(VpnRequestsTest, ListsTheLocationsOnceTheLicenceIsAccepted) {
 
 TEST_F(VpnRequestsTest, AFailedRequestIsRepeatedUntilTheListArrives) {
     const std::string failure =
-        "VPN: The request for Regions failed with 0xa0010006 (CouldntConnect), and will be repeated.\n";
+        "VPN: The request for Regions failed and will be repeated: there is no connection.\n";
     RestartWithFailingRegions();
     Run("events on");
     EXPECT_THAT(Run("status"), HasSubstr("Readiness: InfraError\n"));
@@ -97,7 +97,7 @@ TEST_F(VpnRequestsTest, OneMemberOfTheSimulationChangesAndNoOther) {
         EXPECT_THAT(Run("vpn " + std::string(name) + " 1"), HasSubstr("vpn: there is no member")) << name;
     for (const char* line : {"vpn connectMs soon", "vpn connectMs null", "vpn connectMs 0x1FFFFFFFF",
                              "vpn features 1", "vpn servers [{"})
-        EXPECT_THAT(Run(line), HasSubstr("vpn: that is no value for")) << line;
+        EXPECT_THAT(Run(line), HasSubstr("vpn: say a ")) << line;
     EXPECT_TRUE(tuva::Equal(tuva::any_struct_t(Simulation()).view(), tuva::any_struct_t(setup).view()));
 }
 

@@ -28,6 +28,7 @@ const Story kStories[] = {
       {"connect de_Frankfurt_am_Main", "The VPN is on: Connected to de_Frankfurt_am_Main"},
       {"vpn drop"},
       {"connect us_New_York", "The VPN goes to us_New_York once this has ended: Reconnecting"},
+      {"connect", "The VPN goes to us_New_York once this has ended"},
       {"clock +2s"},
       {"clock +2s"},
       {"clock +2s", "", "VPN: Disconnected"},
@@ -98,7 +99,7 @@ const Story kStories[] = {
       {"clock +2s", "Attempt 1"},
       {"clock +2s", "VPN: Connected"}}},
     {"WhatIsRefusedIsSaid",
-     {{"connect"}, {"connect mars", "connect: the product refuses"}, {"status", "Connected to"}}},
+     {{"connect"}, {"connect mars", "connect: there is no location .mars."}, {"status", "Connected to"}}},
 };
 
 struct VpnStoriesTest : ProductTest, testing::WithParamInterface<Story> {};

@@ -61,19 +61,25 @@ TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
 TEST_F(VpnTest, AFileChangesTheSimulation) {
     machine.files().Write(kSetupFile, R"({"connectMs": 0, "connectFailure": 11,
         "featuresRequests": {"refusal": 0xA0010006, "error": "0xA0010007"},
+        "endOfLifeText": "0x1F",
         "servers": [{"region": "CH", "id": "ch-brn", "city": "Bern"}]})");
     StartWithEvents();
     client().Change([](VpnSetup& setup) {
         EXPECT_EQ(setup.featuresRequests.refusal, tuva::Result(0xA0010006));
         EXPECT_EQ(setup.featuresRequests.error, tuva::Result(0xA0010007));
+        EXPECT_EQ(setup.endOfLifeText, "0x1F");
     });
     EXPECT_THAT(Run("locations"), HasSubstr("ch_Bern"));
     EXPECT_THAT(Run("connect"), HasSubstr("VPN: Disconnected (VpnAuthorizationError).\n"));
 
-    Stop();
-    machine.files().Write(kSetupFile, "{");
-    EXPECT_THAT([&] { Start(); },
-                testing::ThrowsMessage<std::runtime_error>(HasSubstr("vpn.json can't be read")));
+    for (const auto& [json, problem] : {std::pair("{\n  oops", "vpn.json can't be read: line 2, column 3: "),
+                                        {R"({"servers": [{"region": "DE", "town": 1}]})",
+                                         "vpn.json can't be read: there is no \"town\", but region"},
+                                        {R"({"connectMs": "soon"})", "vpn.json can't be read"}}) {
+        Stop();
+        machine.files().Write(kSetupFile, json);
+        EXPECT_THAT([&] { Start(); }, testing::ThrowsMessage<std::runtime_error>(HasSubstr(problem)));
+    }
 }
 
 TEST_F(VpnTest, TheClientStartsWithItsSettings) {

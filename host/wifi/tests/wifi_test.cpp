@@ -20,8 +20,8 @@ using winapi::WlanAdapter;
 using winapi::WlanSecurity;
 
 constexpr char kNone[] = "The product sees no Wi-Fi network.\n";
-constexpr char kCafe[] = "Cafe: Public, Unsecure for NoPassword.\n";
-constexpr char kCafeComes[] = "Wi-Fi: Cafe is connected: Public, Unsecure for NoPassword.\n";
+constexpr char kCafe[] = "Cafe: Public, insecure (no password).\n";
+constexpr char kCafeComes[] = "Wi-Fi: Cafe is connected: Public, insecure (no password).\n";
 constexpr char kCafeGoes[] = "Wi-Fi: Cafe is disconnected.\n";
 
 struct WifiTest : ProductTest {
@@ -41,13 +41,13 @@ TEST_F(WifiTest, RatesNetworksByTheirEncryptionKeyAndName) {
     EXPECT_EQ(Run("wifi"), kNone);
     const std::pair<std::string, std::string> cases[] = {
         {"Cafe open", kCafe},
-        {"\"Free WiFi\" open", "Free WiFi: Public, Unsecure for NoPassword and PopularSSID.\n"},
-        {"Home wpa2 Tr0ub4dor3", "Home: Public, Secure.\n"},
-        {"Home wpa2 password", "Home: Public, Unsecure for WeakPassword.\n"},
-        {"Home wpa2 qwertyuiop", "Home: Public, Unsecure for WeakPassword.\n"},
-        {"Old wpa Tr0ub4dor3", "Old: Public, Unsecure for WeakEncryption.\n"},
-        {"Older wep 12345", "Older: Public, Unsecure for WeakEncryption and WeakPassword.\n"},
-        {"Office wpa2", "Office: Public, Secure.\n"},
+        {"\"Free WiFi\" open", "Free WiFi: Public, insecure (no password and a common name).\n"},
+        {"Home wpa2 Tr0ub4dor3", "Home: Public, secure.\n"},
+        {"Home wpa2 password", "Home: Public, insecure (a weak password).\n"},
+        {"Home wpa2 qwertyuiop", "Home: Public, insecure (a weak password).\n"},
+        {"Old wpa Tr0ub4dor3", "Old: Public, insecure (weak encryption).\n"},
+        {"Older wep 12345", "Older: Public, insecure (weak encryption and a weak password).\n"},
+        {"Office wpa2", "Office: Public, secure.\n"},
     };
     const std::size_t start = Traces().size();
     for (const auto& [network, rating] : cases) {
@@ -69,7 +69,7 @@ TEST_F(WifiTest, TheCommandsChangeOnlyTheNetworkThatTheyName) {
     Run("net off");
     Run("wifi join Home open");
     Run("wifi join Cafe open");
-    EXPECT_EQ(Run("wifi join Home wpa2 Tr0ub4dor3"), kCafe + "Home: Public, Secure.\n"s);
+    EXPECT_EQ(Run("wifi join Home wpa2 Tr0ub4dor3"), kCafe + "Home: Public, secure.\n"s);
     EXPECT_EQ(Run("wifi join Cafe open key"), "wifi: an open network has no key\n");
     EXPECT_EQ(Run("wifi join " + std::string(33, 'x') + " open"), "wifi: a name has 1 to 32 bytes\n");
     EXPECT_EQ(Run("wifi leave Bar"), "wifi: the machine is in no network of that name\n");
@@ -82,13 +82,14 @@ TEST_F(WifiTest, TheCommandsChangeOnlyTheNetworkThatTheyName) {
 TEST_F(WifiTest, ANetworkIsRatedAnewWhenTheReputationNetworkComesBack) {
     Start();
     Run("zeph off");
-    EXPECT_EQ(Run("wifi join Hotel wpa2 Tr0ub4dor3"), "Hotel: Public, Secure.\n");
+    EXPECT_EQ(Run("wifi join Hotel wpa2 Tr0ub4dor3"), "Hotel: Public, secure.\n");
     Run("events on");
     EXPECT_EQ(Run("zeph wifi Hotel public"), "The reputation network knows Hotel as a public network.\n");
-    EXPECT_THAT(Run("zeph on"), HasSubstr("Wi-Fi: Hotel is rated anew: Public, Unsecure for PublicNetwork"));
+    EXPECT_THAT(Run("zeph on"),
+                HasSubstr("Wi-Fi: Hotel is rated anew: Public, insecure (open to the public)"));
     Run("zeph wifi Hotel home");
     Restart();
-    EXPECT_EQ(Run("wifi"), "Hotel: Home, Secure; the reputation network knows it.\n");
+    EXPECT_EQ(Run("wifi"), "Hotel: Home, secure; the reputation network knows it.\n");
 }
 
 TEST_F(WifiTest, SleepDisconnectsEveryNetwork) {
@@ -113,7 +114,7 @@ TEST_F(WifiTest, TheHostTellsOfAccessPointsAndCategories) {
     wlan().Change(cafe, [](WlanAdapter& adapter) { adapter.bssid = {1, 2, 3, 4, 5, 0xFE}; });
     EXPECT_EQ(Settle(), "Wi-Fi: Cafe has the access point 0102030405fe.\n");
     wlan().Change(cafe, [](WlanAdapter& adapter) { adapter.category = 3; });
-    EXPECT_EQ(Settle(), "Wi-Fi: Cafe is rated anew: Work, Unsecure for NoPassword.\n");
+    EXPECT_EQ(Settle(), "Wi-Fi: Cafe is rated anew: Work, insecure (no password).\n");
     wlan().Change(cafe, [](WlanAdapter& adapter) { adapter.connected = false; });
     EXPECT_EQ(Settle(), kCafeGoes);
     EXPECT_THAT(Run("wake"), Not(HasSubstr("Cafe")));
@@ -128,7 +129,7 @@ TEST_F(WifiTest, NoNameLosesANetworkOrSteersTheConsole) {
     std::string expected;
     for (const char* name : {"", "\\x00\\x00", "0123456789abcdef0123456789abcdef", "</name>&<keyMaterial>",
                              "A", "A\\x00B", "B\\x1b[2J\\x0a", "ÿé"})
-        expected += name + ": Public, Unsecure for WeakEncryption.\n"s;
+        expected += name + ": Public, insecure (weak encryption).\n"s;
     EXPECT_EQ(Run("wifi"), expected);
 }
 

@@ -1,6 +1,7 @@
 // The parts of a URL, as they stand in its text: nothing is decoded or checked further.
 #pragma once
 
+#include <algorithm>
 #include <stdexcept>
 #include <string_view>
 
@@ -26,8 +27,9 @@ UrlParts SplitUrl(std::string_view url);
 
 // For traces, "host:80": the rest of a link may hold the user's token.
 constexpr std::u16string_view ServerOf(std::u16string_view url) {
-    const std::size_t scheme = url.find(u"//");
-    if (scheme != url.npos) url.remove_prefix(scheme + 2);
+    // A link without a scheme may hold another one, as an argument.
+    const std::size_t first = std::min(url.find_first_of(u"/?#"), url.size());
+    if (url.substr(first).starts_with(u"//")) url.remove_prefix(first + 2);
     url = url.substr(0, url.find_first_of(u"/?#"));
     return url.substr(url.rfind(u'@') + 1);
 }

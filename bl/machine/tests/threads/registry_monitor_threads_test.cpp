@@ -8,6 +8,7 @@
 #include "registry_monitor_factory.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"
+#include "winapi/machine/calls.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/registry.h"
 
@@ -126,6 +127,24 @@ TEST_F(RegistryMonitorThreads, NoObserversEndHoldsUpTheOthers) {
     EXPECT_EQ(monitor->Shutdown(), tuva::sOk);
     EXPECT_EQ(monitor->DeleteObserverAndWait(orphan), tuva::sOk);
     Await(4);
+}
+
+// Adding an observer wakes the thread, and may do so a second time. So its waits fail until it sleeps.
+TEST_F(RegistryMonitorThreads, AWaitThatFailsIsTriedAgainAfterASecond) {
+    const winapi::Fault noWait{.error = 6, .times = 1'000'000};
+    machine.Fail("WaitForMultipleObjects", noWait);
+    std::uint32_t id = 0;
+    EXPECT_EQ(monitor->AddObserver({"HKLM\\Software\\Product", [this] { Count(); }, NotifyValueChanges}, &id),
+              tuva::sOk);
+    machine.clock().AwaitSleepers(1);
+    machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 1);
+    winapi::ForgetFaults();
+    machine.clock().Advance(std::chrono::seconds(1));
+    Await(1);
+
+    machine.Fail("WaitForMultipleObjects", noWait);
+    EXPECT_EQ(monitor->DeleteObserverAndWait(id), tuva::sOk);
+    EXPECT_EQ(monitor->Shutdown(), tuva::sOk);
 }
 
 TEST_F(RegistryMonitorThreads, WrongObserversAreRefusedAndTheRestServed) {

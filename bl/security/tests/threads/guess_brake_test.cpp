@@ -18,26 +18,25 @@ struct GuessBrakeTest : vesp::LogicTest {
 };
 
 TEST_F(GuessBrakeTest, EveryWrongPasswordCostsFiveSecondsUntilTheProductStops) {
-    const auto guess = [this, locator = locator] {
-        HoldGuess(*locator);
-        return machine.clock().Uptime();
+    std::vector<std::future<void>> guesses;
+    for (int i = 0; i < 3; ++i)
+        guesses.push_back(std::async(std::launch::async, [locator = locator] { HoldGuess(*locator); }));
+    const auto answered = [&] {
+        return std::ranges::count_if(
+            guesses, [](auto& guess) { return guess.wait_for(0s) == std::future_status::ready; });
     };
-    const auto begin = machine.clock().Uptime();
-    std::future<winapi::Ticks100ns> guesses[] = {std::async(std::launch::async, guess),
-                                                 std::async(std::launch::async, guess),
-                                                 std::async(std::launch::async, guess)};
-    for (int answered = 1; answered <= 2; ++answered) {
+    for (int guess = 0; guess < 2; ++guess) {
         machine.clock().AwaitSleepers(1);
         machine.clock().Advance(4s);
         machine.clock().AwaitSleepers(1);
+        EXPECT_EQ(answered(), guess);
         machine.clock().Advance(1s);
+        while (answered() == guess) std::this_thread::yield();
     }
     machine.clock().AwaitSleepers(1);
+    EXPECT_EQ(answered(), 2);
     Restart();
-    std::vector<winapi::Ticks100ns> times;
-    for (auto& answer : guesses) times.push_back(answer.get() - begin);
-    std::ranges::sort(times);
-    EXPECT_THAT(times, testing::ElementsAre(5s, 10s, 10s));
+    for (const auto& guess : guesses) guess.wait();
 
     Stop();
     HoldGuess(*locator);

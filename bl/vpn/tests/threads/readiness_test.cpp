@@ -393,6 +393,15 @@ TEST_F(StartupTest, ConnectsOnceAnOccasionWhenReady) {
     EXPECT_EQ(Connections(), 1);
 }
 
+TEST_F(StartupTest, DoesNotConnectWhoTurnsThatOffBeforeItIsReady) {
+    HoldLists();
+    Start();
+    Change([](auto& settings) { settings.appLaunchConnection.enabled = false; });
+    HoldLists(false);
+    EXPECT_EQ(State(), Ready);
+    EXPECT_EQ(Connections(), 0);
+}
+
 TEST_F(StartupTest, SaysOnceThatItCannotConnectAndGivesUp) {
     HoldLists();
     Start();

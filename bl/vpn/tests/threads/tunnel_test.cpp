@@ -322,6 +322,21 @@ TEST_F(KillSwitchTest, LeadsToThePlaceThatWaitsForALostTunnel) {
     EXPECT_FALSE(Tunnel().trafficLeakPrevention);
 }
 
+TEST_F(KillSwitchTest, DoesNotConnectAgainForAUserWhoDisconnectsMeanwhile) {
+    struct Decider final : tuva::Implements<IConnectionDecider> {
+        explicit Decider(std::function<void()> meanwhile) : meanwhile(std::move(meanwhile)) {}
+        bool ShouldSuppressConnection(const ConnectionSettings&) override { return meanwhile(), false; }
+        const std::function<void()> meanwhile;
+    };
+    Use(Pango);
+    Connect();
+    const auto decider = tuva::Make<Decider>([this] { EXPECT_EQ(vpn->Disconnect({}), sOk); });
+    Subscribe<IConnectionDecider>(decider.get());
+    ASSERT_EQ(killSwitch->SetEnabled(true), sOk);
+    EXPECT_EQ(Tunnels(), 1u);
+    EXPECT_TRUE(IsDisconnected(client->tunnel()->state));
+}
+
 TEST_F(KillSwitchTest, ReachesAConnectionThatIsNotReportedYet) {
     Use(Pango);
     {

@@ -39,7 +39,7 @@ struct Script {
     std::vector<std::string> events;
     error_t scheduledStart = sOk, startTask = sOk, question = eNotHandled, start = sOk;
     std::uint32_t plannedRun = 0;  // what the product makes of the updater's schedule
-    std::function<void()> whilePlanning, whileSetting;
+    std::function<void()> whilePlanning, whileSetting, whileAsking;
     cBLSettings settings;
 };
 Script* script;
@@ -493,26 +493,31 @@ TEST_F(FrameworkTest, ATaskEndsAndIsPlannedAgainThoughTheTimeCantBeConvertedThen
 }
 
 TEST_F(FrameworkTest, AfterTheStopNobodyAsksTheProduct) {
-    script_.plannedRun = static_cast<std::uint32_t>(tuva::DateTime::Now().ToEpochSeconds()) + 600;
-    script_.scheduledStart = eNotReady;  // then the next run is planned at once
-    Start();
-    std::atomic<bool> inside = false, leave = false, stopped = false;
-    script_.whilePlanning = [&] {
-        inside = true;
-        while (!leave) std::this_thread::yield();
+    const auto bySchedule = [&] { machine_.clock().Advance(minutes(10)); };
+    const auto byClient = [&] {
+        cTaskSchedule schedule;
+        schedule.mode = ScheduleMode::Automatic;
+        std::ignore = Tm().SetProfileInfo("Updater", schedule, nullptr, 0);
     };
-    machine_.clock().AwaitSleepers(1);
-    machine_.clock().Advance(minutes(10));
-    while (!inside) std::this_thread::yield();
-    std::jthread stopper([&] {
-        framework_->StopProduct();
-        stopped = true;
-    });
-    for (bool released = false; !released; std::this_thread::yield())
-        released = std::ranges::count(script_.Take(), "release") > 0;
-    for (int i = 0; i < 500 && !stopped; ++i) std::this_thread::yield();  // time to return too early
-    EXPECT_FALSE(stopped);
-    leave = true;
+    script_.scheduledStart = eNotReady;  // then the next run is planned at once
+    for (const std::function<void()>& ask : {std::function<void()>(bySchedule), {byClient}}) {
+        script_.plannedRun = static_cast<std::uint32_t>(tuva::DateTime::Now().ToEpochSeconds()) + 600;
+        Start();
+        std::promise<void> inside, leave;
+        script_.whilePlanning = [&] {
+            inside.set_value();
+            leave.get_future().wait();
+        };
+        machine_.clock().AwaitSleepers(1);
+        const auto asked = std::async(std::launch::async, ask);
+        inside.get_future().wait();
+        const auto stopped = std::async(std::launch::async, [&] { framework_->StopProduct(); });
+        EXPECT_EQ(stopped.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+        leave.set_value();
+        stopped.wait();
+        asked.wait();
+        Restart();
+    }
 }
 
 TEST_F(FrameworkTest, TheProductSeesTheWholeConfigurationWhenAClientSwitchesAProfile) {
@@ -573,6 +578,7 @@ TEST_F(FrameworkTest, AQuestionGoesToTheClientsOfTheSession) {
     Start();
     const ObjectPtr client = Receiver([](Object&, const Message& message) {
         Cast<UserQuestion>(message.record())->answer = 1;
+        if (const auto meanwhile = std::exchange(script->whileAsking, {})) meanwhile();
         return sDecided;
     });
     EXPECT_EQ(client->SetProperty(PropertyId::SessionId, std::uint64_t{2}), sOk);
@@ -583,6 +589,8 @@ TEST_F(FrameworkTest, AQuestionGoesToTheClientsOfTheSession) {
     script_.question = eProhibited;
     EXPECT_EQ(Tm().AskAction(0, ActionId{0x130314}, &question), eProhibited);
     script_.question = eNotHandled;
+    script_.whileAsking = [&] { framework_->StopProduct(); };  // which doesn't wait for the user
+    EXPECT_EQ(Tm().AskAction(0, ActionId{0x130314}, &question), sDecided);
     EXPECT_EQ(Tm().Unsubscribe(MessageClass::Questions, *client), sOk);
     EXPECT_EQ(Tm().AskAction(0, ActionId{0x130314}, &question), eNotHandled);
 }

@@ -64,7 +64,7 @@ TEST_F(PromptsTest, OnlyThePasswordLetsTheUserLeave) {
         EXPECT_EQ(Run("exit"), kExitPrompt);
         EXPECT_EQ(RunningPromptHosts(), 1);
         EXPECT_FALSE(GetInTime(std::async(std::launch::async, [&] { return console().Run(reply); })));
-        EXPECT_EQ(Settle(), "exit: Prohibited\n");
+        EXPECT_EQ(Settle(), "exit: that isn't allowed, or only with the right password\n");
         EXPECT_EQ(RunningPromptHosts(), 0);
     }
     EXPECT_THAT(Traces(), HasSubstr("\"anna\" may not leave the product"));
@@ -93,7 +93,7 @@ TEST_F(PromptsTest, TasksAreSwitchedOffAndStoppedOnlyWithThePassword) {
     const std::string before = Run("tasks");
     for (const auto& [change, prompt] : changes) {
         EXPECT_THAT(Run(change), StartsWith(prompt));
-        EXPECT_EQ(Run("refuse"), "task: Prohibited\n");
+        EXPECT_EQ(Run("refuse"), "task: that isn't allowed, or only with the right password\n");
         EXPECT_EQ(Run("tasks"), before);
     }
     for (const auto& [change, prompt] : changes) {
@@ -134,13 +134,15 @@ TEST_F(PromptsTest, TheConsoleGoesOnWhileAPromptWaitsAheadOfQuestions) {
     EXPECT_THAT(Run("status"), Not(testing::ContainsRegex("UI:.*UI:")));
     EXPECT_EQ(Run("password off"), "password: a prompt waits for \"answer\" or \"refuse\"\n");
     EXPECT_EQ(Run("answer because"), "answer: this prompt expects: answer LOGIN PASSWORD\n");
-    EXPECT_EQ(Run("refuse"), "exit: Prohibited\n");
+    EXPECT_EQ(Run("refuse"), "exit: that isn't allowed, or only with the right password\n");
     EXPECT_THAT(Run("answer because"), HasSubstr("\"because\""));
 }
 
 TEST_F(PromptsTest, TheStopRefusesAnOpenPrompt) {
     Run("password off");
-    EXPECT_EQ(Run("stop"), "password: Prohibited\nThe product has stopped, and nothing of it is left.\n");
+    EXPECT_EQ(Run("stop"),
+              "password: that isn't allowed, or only with the right password\nThe product has stopped, and "
+              "nothing of it is left.\n");
     Restart();
     EXPECT_EQ(Run("password check anna secret"), "Access granted.\n");
 }
@@ -226,7 +228,7 @@ TEST_F(PromptsTest, APromptHostThatNeverRegistersFailsOnlyItsOwnRequest) {
     Run("clock +1m");
     EXPECT_FALSE(guest.get());
     EXPECT_EQ(RunningPromptHosts(), 1);
-    EXPECT_EQ(Run("refuse"), "exit: Prohibited\n");
+    EXPECT_EQ(Run("refuse"), "exit: that isn't allowed, or only with the right password\n");
 
     guest = Request(2, Reason::Exit);
     runs.acquire();

@@ -131,20 +131,21 @@ TEST_F(UiUpdateTest, BringsNoProgramThatTheMakerHasNotSigned) {
         const std::string said = Run("content config update");
         EXPECT_EQ(machine.files().Read(path), test.comes ? test.newContent : before) << test.name;
         if (!test.comes)
-            EXPECT_THAT(said, HasSubstr(std::string(test.name) + " isn't signed by the publisher"));
+            EXPECT_THAT(said,
+                        HasSubstr(std::string(test.name) + " isn't signed by the publisher, or isn't whole"));
     }
 }
 
 TEST_F(UiUpdateTest, KeepsNewVersionsAwayAndTheUsersWordAboutThem) {
     Offer("first");
     Run("content config update"), Run("ui off"), Run("ui on");
-    EXPECT_THAT(Run("newversion"), HasSubstr("Disabled"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("switched off"));
     Run("newversion off");
     Run("clock +240h"), Run("ui off"), Run("ui on");
     ASSERT_EQ(State(), "no update");
-    EXPECT_THAT(Run("newversion"), HasSubstr("Disabled"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("switched off"));
     Run("newversion on");
-    EXPECT_THAT(Run("newversion"), HasSubstr("WaitForNewVersion"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("up to date"));
 }
 
 TEST_F(UiUpdateTest, OneThatACrashFollowsNeverComesAgain) {
@@ -169,13 +170,13 @@ TEST_F(UiUpdateTest, AnUpgradeBringsItsOwnFiles) {
     Offer("first");
     Run("content config update"), Run("ui off"), Run("ui on");
     ASSERT_EQ(Page(), "new");
-    ASSERT_THAT(Run("newversion"), HasSubstr("Disabled"));
+    ASSERT_THAT(Run("newversion"), HasSubstr("switched off"));
     offers.reset(), files.reset();
     Run("upgrade");
     Restart();
     EXPECT_EQ(Page(), old);
     EXPECT_EQ(State(), "no update");
-    EXPECT_THAT(Run("newversion"), HasSubstr("WaitForNewVersion"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("up to date"));
 
     offers.emplace("https://ipm.norvane.example"), files.emplace("https://ui.norvane.example");
     Offer("second");

@@ -1,13 +1,10 @@
 // The Wi-Fi protection in the whole product, and the partner's suite at the controls.
-#include <future>
-
 #include "bl/vpn/connection_names.h"
 #include "bl/vpn/vpn_connection.h"
 #include "host/partner/installation.h"
 #include "host/process/installation.h"
 #include "testing/product/product_test.h"
 #include "tuva/windows/environment.h"
-#include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/network.h"
 #include "winapi/machine/wlan.h"
@@ -20,7 +17,7 @@ using testing::AllOf;
 using testing::Not;
 
 constexpr char kQuestion[] =
-    "Question: Start the VPN in Cafe, which is insecure for NoPassword? (answer start|ignore [remember])\n";
+    "Question: Start the VPN in Cafe, which is insecure (no password)? (answer start|ignore [remember])\n";
 const auto kAsks = HasSubstr(kQuestion);
 const auto kAsksNothing = Not(HasSubstr("Question"));
 
@@ -30,13 +27,6 @@ struct WifiProtectionTest : ProductTest {
         tuva::Check(Get<vesp::IVpnConnectionController>()->GetConnectionInfo(info));
         return info;
     }
-    // For a command that waits for the tunnel, which takes the machine's time.
-    std::string RunWhileTimePasses(const char* line) {
-        auto done = std::async(std::launch::async, [&] { console().Run(line); });
-        while (done.wait_for(5ms) != std::future_status::ready)
-            if (host().Settle(100ms)) machine.clock().Advance(100ms);
-        return Settle();
-    }
 };
 
 TEST_F(WifiProtectionTest, TheTypicalEvent) {
@@ -44,7 +34,7 @@ TEST_F(WifiProtectionTest, TheTypicalEvent) {
     for (const char* line : {"agreements accept Zeph", "agreements accept Marketing", "events on"}) Run(line);
     EXPECT_THAT(Run("status"), HasSubstr("Wi-Fi:    Protection is stopped by settings\n"));
     EXPECT_THAT(Run("wifi protect ask"), HasSubstr("Protection runs.\n"));
-    EXPECT_THAT(Run("wifi join Cafe open"), AllOf(HasSubstr("Cafe is connected: Public, Unsecure"), kAsks));
+    EXPECT_THAT(Run("wifi join Cafe open"), AllOf(HasSubstr("Cafe is connected: Public, insecure"), kAsks));
     EXPECT_EQ(Run("answer maybe"), "answer: say start|ignore [remember]\n");
     EXPECT_THAT(Run("answer start remember"), HasSubstr("VPN: Connecting to the optimal location.\n"));
     EXPECT_THAT(Run("clock +1s"),
@@ -67,7 +57,7 @@ TEST_F(WifiProtectionTest, TheTypicalEvent) {
 TEST_F(WifiProtectionTest, WarnsOfAnInsecureNetworkWhileItLasts) {
     Start();
     Run("wifi protect notify");
-    EXPECT_EQ(Run("wifi join Home wpa2 Tr0ub4dor3"), "Home: Public, Secure.\n");
+    EXPECT_EQ(Run("wifi join Home wpa2 Tr0ub4dor3"), "Home: Public, secure.\n");
     EXPECT_THAT(Run("wifi join Bar open"),
                 HasSubstr("Balloon 0x30065 \"InsecureWiFi\" (Bar is insecure) pops up.\n"));
     EXPECT_THAT(Run("wifi leave"), HasSubstr("Balloon \"InsecureWiFi\" is taken down.\n"));
@@ -123,13 +113,14 @@ TEST_F(WifiProtectionTest, TheSuiteStopsItWhileItIsThere) {
 TEST_F(WifiProtectionTest, TheSuiteTurnsTheVpnOnAndOff) {
     partner::Install(world, vx_product::id::Hux);
     Start();
-    EXPECT_THAT(RunWhileTimePasses("partner connect us"),
+    EXPECT_THAT(RunLong("partner connect us"),
                 HasSubstr("The partner suite hears \"connected, us\".\nThe VPN is on.\n"));
     EXPECT_EQ(Vpn().scenario, vesp::ConnectionScenario::StartFromOtherProduct);
-    EXPECT_EQ(Run("partner connect"), "The product starts no new connection.\n");
-    EXPECT_EQ(Run("partner connect fr"), "partner: the suite gets 0xA0010001: The region is not available\n");
-    EXPECT_THAT(RunWhileTimePasses("partner connect de"), HasSubstr("\"connected, de\".\nThe VPN is on.\n"));
-    EXPECT_THAT(Run("partner disconnect"),
+    EXPECT_EQ(RunLong("partner connect"), "The product starts no new connection now.\n");
+    EXPECT_EQ(RunLong("partner connect fr"),
+              "partner: the suite gets 0xA0010001: The region is not available\n");
+    EXPECT_THAT(RunLong("partner connect de"), HasSubstr("\"connected, de\".\nThe VPN is on.\n"));
+    EXPECT_THAT(RunLong("partner disconnect"),
                 HasSubstr("The partner suite hears \"disconnected\".\nThe VPN is off.\n"));
     EXPECT_TRUE(IsDisconnected(Vpn().state));
 }
@@ -177,7 +168,7 @@ const Story kStories[] = {
     {"OwnQuestion",
      {"wifi protect notify", "set dozadIdorederiz.knownNetworks [{'ssid':'Home','action':{'action':2}}]",
       "wifi join Home wpa2 Tr0ub4dor3"},
-     HasSubstr("Start the VPN in Home, which is insecure for PublicNetwork?")},
+     HasSubstr("Start the VPN in Home, which is insecure (open to the public)?")},
 };
 INSTANTIATE_TEST_SUITE_P(All, WifiStories, testing::ValuesIn(kStories),
                          [](const auto& story) { return story.param.name; });

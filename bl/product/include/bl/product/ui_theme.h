@@ -12,6 +12,12 @@ enum class UiThemeMode : std::uint32_t { Light = 0, Dark = 1 };
 UiThemeMode GetCurrentUiThemeMode(const tuva::InterfacePtr<tuva::ITracer>& tracer,
                                   const tuva::windows::AccessToken& user);
 
+struct IUiThemeProvider : tuva::IObject {
+    static constexpr tuva::InterfaceId kIid{0x6A9DA52F};
+    // Of the user for whom the thread acts.
+    virtual tuva::result_t GetThemeMode(UiThemeMode& mode) = 0;
+};
+
 struct UserTheme {
     tuva::string16_t currentTheme;  // what he gets by default
     tuva::string16_t theme;         // what he chose; empty when nothing

@@ -22,6 +22,8 @@ struct IVpnConnectionGoal : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6B0E93D4};
     // A request for the same places. 1: the VPN is off, or about to be.
     virtual tuva::result_t GetGoal(ConnectionSettings& goal, bool& isPlanned) = 0;
+    // Leads there with a new connection, which has today's settings. 1: as above, or the request was refused.
+    virtual tuva::result_t Rebuild() = 0;
 };
 
 // Told one after the other, in the order in which things happened. A subscriber overrides what it needs.

@@ -16,7 +16,8 @@ namespace host {
 
 class Console {
 public:
-    Console(Host& host, Voice::Output output);
+    // `errors` gets what a command complains of.
+    Console(Host& host, Voice::Output output, Voice::Output errors);
     ~Console();
 
     // Starts the product, then its user interface. False when that went wrong; the reason is said.

@@ -18,9 +18,10 @@ class Voice {
 public:
     using Output = std::function<void(std::string_view line)>;  // one call at a time
 
-    explicit Voice(Output output) : output_(std::move(output)) {}
+    Voice(Output output, Output errors) : output_(std::move(output)), errors_(std::move(errors)) {}
 
     void Say(std::string_view line);
+    void Complain(std::string_view line);  // of what went wrong
     // Events are shown while "events" is on.
     void Tell(std::string_view event);
     // What comes up by itself. It follows the answer of a command that runs, whichever thread is faster.
@@ -35,7 +36,7 @@ private:
     void FallSilent();
 
     std::mutex mutex_;
-    Output output_;
+    Output output_, errors_;
     std::optional<std::vector<std::string>> afterCommand_;  // while one runs
 };
 

@@ -30,7 +30,7 @@ public:
     void Start(std::function<Delay()> action);
     void Stop();
     void Wake();  // at any time
-    // Wakes it, and returns after a whole call; false at the deadline.
+    // Wakes it, and returns after a whole call, once all alarms sleep; false at the deadline.
     bool AwaitCall(Deadline deadline);
 
 private:

@@ -41,6 +41,7 @@ public:
     // Lines "Name=value", the options of the packages and any %Variable%; the file may be missing. Throws
     // std::runtime_error.
     void ReadSettingsFile(const std::filesystem::path& file);
+    std::filesystem::path settingsFolder;  // of the last such file: its relative paths count from there
 
     // Starts the product; throws std::runtime_error that says which step failed.
     void Start();

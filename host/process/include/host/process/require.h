@@ -8,15 +8,16 @@
 
 namespace host {
 
+std::string PlainWords(tuva::result_t result);
+
 inline void Require(bool success, const std::string& problem) {
     if (!success) throw std::runtime_error(problem);
 }
 
-// "its core did not start: Not found"; without a step the result's text alone.
+// "its core did not start: Not found"; without a step the result's words alone.
 inline void Require(tuva::result_t result, const std::string& step = {}) {
     if (Succeeded(result)) return;
-    const std::string reason(tuva::GetResultCodeText(result));
-    throw std::runtime_error(step.empty() ? reason : step + ": " + reason);
+    throw std::runtime_error((step.empty() ? "" : step + ": ") + PlainWords(result));
 }
 
 // Any exception in one line, without the places and the call stack of the framework's.

@@ -22,7 +22,8 @@ class ZephClient final
 public:
     explicit ZephClient(Host& host);
 
-    // In between, the product knows the ids of user and machine also during a migration.
+    // The product notes the ids of user and machine at the start, for a migration. Else it is asked for those
+    // of the moment.
     void Start(tuva::ZephClientSettings settings);
     void Stop();
 
