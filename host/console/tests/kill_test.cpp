@@ -83,7 +83,7 @@ std::vector<Disk> Watch(const fs::path& machine, std::vector<std::string> comman
 }
 
 struct KillTest : ProgramTest {
-    std::string Look() {
+    static std::string Look(const fs::path& machine) {
         Program program(machine, {"ui", "eula", "locale", "shortcuts"});
         EXPECT_EQ(program.End(), 0) << program.output;
         return program.output;
@@ -99,17 +99,23 @@ struct KillTest : ProgramTest {
     void ExpectWholeAfterKills(const std::string& command, std::vector<std::string> good = {}) {
         const std::vector<Disk> disks = Watch(machine, {command});
         if (disks.empty()) GTEST_SKIP() << "processes can't be watched here";
-        good.push_back(Look());
+        good.push_back(Look(machine));
         const std::size_t step = std::getenv("VESP_THOROUGH") ? 1 : disks.size() / 4 + 1;
-        for (std::size_t write = 0; write < disks.size(); ++write) {
-            SCOPED_TRACE("after write " + std::to_string(write) + " of " + std::to_string(disks.size()));
-            ExpectNoneEmpty(disks[write], {".exe", ".lnk"});
-            if (write % step != step / 2) continue;
-            WriteDisk(machine, disks[write]);
-            ASSERT_THAT(good, testing::Contains(Look()));
-            ExpectNoneEmpty(ReadDisk(machine), {".url", ".dat"});
-            std::cout << '.' << std::flush;  // it doesn't hang
-        }
+        std::atomic<std::size_t> next = step / 2;
+        const auto startFromEach = [&](const fs::path& own) {
+            for (std::size_t write; (write = next.fetch_add(step)) < disks.size();) {
+                SCOPED_TRACE("after write " + std::to_string(write) + " of " + std::to_string(disks.size()));
+                WriteDisk(own, disks[write]);
+                EXPECT_THAT(good, testing::Contains(Look(own)));
+                ExpectNoneEmpty(ReadDisk(own), {".url", ".dat"});
+                std::cout << '.' << std::flush;  // it doesn't hang
+            }
+        };
+        std::vector<std::future<void>> starts;
+        for (const char* own : {"1", "2", "3", "4"})
+            starts.push_back(std::async(std::launch::async, startFromEach, machine / own));
+        for (const Disk& disk : disks) ExpectNoneEmpty(disk, {".exe", ".lnk"});
+        for (std::future<void>& start : starts) start.get();
     }
 };
 
@@ -118,7 +124,7 @@ TEST_F(KillTest, TheStartAfterAKilledFirstOneIsWhole) {
 }
 
 TEST_F(KillTest, TheStartAfterAKilledChangeOfLanguageIsWhole) {
-    ExpectWholeAfterKills("locale fr", {Look()});
+    ExpectWholeAfterKills("locale fr", {Look(machine)});
 }
 
 }  // namespace
