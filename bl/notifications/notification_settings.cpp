@@ -109,11 +109,15 @@ public:
 
     result_t ResetAllHidden() override {
         TUVA_TRACE(tracer(), 700) << "ResetAllHidden called";
-        return UpdateNotificationSettings([&](NotificationSettings& settings) {
-            for (Entry& entry : settings.entries) entry.trayEnabled = true;
-            PushTask([this] {
-                Subscribers::Fire(&INotificationSettingsServiceEvents::OnNotificationSettingsChanged);
+        return Guarded([this] {
+            const result_t result = UpdateNotificationSettings([](NotificationSettings& settings) {
+                for (Entry& entry : settings.entries) entry.trayEnabled = true;
             });
+            if (Succeeded(result))  // else nobody may tell the user that all are shown again
+                PushTask([this] {
+                    Subscribers::Fire(&INotificationSettingsServiceEvents::OnNotificationSettingsChanged);
+                });
+            return result;
         });
     }
 

@@ -101,6 +101,10 @@ public:
             TUVA_TRACE(tracer_.get(), 700) << "Connected event set";
             return wake_.Set();
         }
+        // The old tunnel made way, and the new one failed: the traffic stays blocked.
+        if (connects && IsTrafficLeakPrevention(now.state) &&
+            now.stateReason == ConnectionStateReason::ServiceError)
+            return wake_.Set();
         const bool makesWayForNext = now.scenario != ConnectionScenario::ExplicitClientRequest &&
                                      now.stateReason == ConnectionStateReason::ClientRequest;
         if (now.state != ConnectionState::Disconnected || (connects && makesWayForNext)) return tuva::sOk;

@@ -254,8 +254,8 @@ result_t ProductUpdate::OnVpnDisconnectedChanged(bool disconnected) {
     });
 }
 void ProductUpdate::OnVpnEnded() {
-    std::ignore = PostInit(InstallAllowed{true});
-    // It may have begun again just now, and its event have come before this one.
+    // It may be beginning again, and its event come before this one.
+    if (vpnIsOff_) std::ignore = PostInit(InstallAllowed{true});
     if (!vpnIsOff_) std::ignore = PostInit(InstallAllowed{false});
 }
 result_t ProductUpdate::OnPaidStatusChanged(PaidStatus status) {

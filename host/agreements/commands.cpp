@@ -69,7 +69,10 @@ void Answer(Console& console, std::string_view id, bool accepted) {
     Require(known == tuva::sOk, "there is no agreement \"" + std::string(id) + "\"");
     tuva::result_t result{};
     CallAsUser([&] { result = SetAccepted(console, id, accepted); });
-    Require(result != tuva::eAccessDenied, "that was not confirmed");
+    // The store may deny access too; but then the answer holds until the stop.
+    const bool refused =
+        result == tuva::eAccessDenied && !accepted && Service(console)->IsAgreementAccepted(id) == tuva::sOk;
+    Require(!refused, "that was not confirmed");
     Require(result, "that can't be stored");
 }
 

@@ -55,11 +55,11 @@ void Stop(Console& console, Arguments) {
 constexpr Command kCommands[] = {
     {"help", "[COMMAND]", "lists the commands, or says more of one", Help,
      "Words in capitals stand for your own, those in brackets may be left out, and \"|\" means \"or\".\n"
-     "Quotes keep a word with blanks together."},
+     "Quotes keep a word with blanks together. A line that begins with \"#\" is a comment."},
     {"status", "", "what the product is and does", SayStatus},
     {"events", "[on|off]", "shows what happens, as it happens", ShowEvents},
     {"restart", "", "stops the product and starts it again", Restart, "As when the product asks for it."},
-    {"stop", "", "stops the product and ends", Stop, "Ctrl-C does the same."},
+    {"stop", "", "stops the product and ends", Stop, "On an empty line Ctrl-C does the same."},
 };
 
 constexpr StatusLine kStatus[] = {

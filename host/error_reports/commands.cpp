@@ -248,6 +248,7 @@ void CheckReports(Console& console, Arguments) {
     const int before = findings.checks;
     findings.isAwaited = true;
     const result_t result = Reports(console)->CheckNewDumps(&findings);
+    if (result != tuva::sOk) findings.isAwaited = false;  // the next one isn't his
     Require(result);
     if (result == tuva::sFalse)
         return console.Say("No check now: the product keeps silent, or is being set up.");

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "host/framework/store.h"
 #include "tuva/exception.h"
-#include "winapi/machine/notices.h"
 
 namespace host {
 
@@ -199,8 +199,7 @@ result_t Document::Save() {
     if (!write_) return eProhibited;
     const std::scoped_lock order(saving_);
     const result_t result = Guarded(nullptr, [&] { return WriteChanges(); });
-    if (Failed(result) && TakeBack(0))  // some components only trace that
-        winapi::Notice("A change could not be stored: " + std::string(GetResultCodeText(result)) + ".");
+    if (Failed(result) && TakeBack(0)) SayNotStored(result);
     return result;
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "host/framework/store.h"
 #include "tree.h"
 #include "tuva/exception.h"
 #include "tuva/letter_case.h"
@@ -131,6 +132,7 @@ public:
                          InterfacePtr<IStorage>& node) {
         RegKey key;
         const result_t result = create ? key.Create(parent, path, kAccess) : key.Open(parent, path, kAccess);
+        if (create && Failed(result)) SayNotStored(result);
         if (Failed(result)) return result == eFileNotFound ? ePathNotFound : result;
         const std::size_t name = path.rfind(u'\\') + 1;
         node = Make<RegistryNode>(std::move(key), text::Utf16ToUtf8(std::u16string_view(path).substr(name)));
@@ -178,9 +180,11 @@ public:
             const RegValue stored = ToRegistry(value);
             if (stored.type == winapi::REG_NONE) return eInvalidType;
             const auto size = static_cast<winapi::DWORD>(stored.bytes.size());
-            return ToResult(winapi::RegSetValueExW(key_.get(), Wide(name).c_str(), 0, stored.type,
-                                                   stored.bytes.data(), size),
-                            eFileNotFound);
+            const result_t result = ToResult(winapi::RegSetValueExW(key_.get(), Wide(name).c_str(), 0,
+                                                                    stored.type, stored.bytes.data(), size),
+                                             eFileNotFound);
+            if (Failed(result)) SayNotStored(result);
+            return result;
         });
     }
     result_t GetValuesCount(std::uint32_t& count) override { return Counted(ValueName, count); }

@@ -64,6 +64,10 @@ result_t CopyAside(const string16_t& path, string16_t& aside) {
 
 }  // namespace
 
+void SayNotStored(result_t reason) {
+    winapi::Notice("A change could not be stored: " + std::string(GetResultCodeText(reason)) + ".");
+}
+
 bool ForgetStores(std::u16string_view path) {
     return Succeeded(Guarded(ModuleTracer(), [&] {
         if (Registry().Exists(KeyOf(path))) Registry().Delete(KeyOf(path));

@@ -92,6 +92,7 @@ void SayOrSwitchTraces(Console& console, Arguments arguments) {
 }
 
 std::string DescribeTroubleshooter(Console& console) {
+    if (!console.host.isRunning()) return {};
     auto state = TroubleshooterState::TroubleshooterNotRunning;
     Require(tuva::Get<ISupportToolsInfoCollector>(*console.host.locator)->GetTroubleshooterState(state));
     if (state == TroubleshooterState::SessionInProgress) return "session in progress";

@@ -23,11 +23,11 @@ std::u16string KeyOf(std::u16string_view user) {
 void SayOrChooseTheme(Console& console, Arguments arguments) {
     winapi::Machine& machine = winapi::Machine::Current();
     winapi::Accounts& accounts = machine.accounts();
+    tuva::windows::AccessToken user;
+    Require(tuva::windows::GetSessionUserToken(accounts.Console(), user), "nobody is logged on");
     if (!arguments.empty())
         machine.registry().SetText(KeyOf(accounts.Sessions().at(accounts.Console()).user), kCurrentTheme,
                                    arguments[0] == "dark" ? u"Dark" : u"Light");
-    tuva::windows::AccessToken user;
-    Require(tuva::windows::GetSessionUserToken(accounts.Console(), user), "nobody is logged on");
     auto mode = product_platform::UiThemeMode::Light;
     {
         const auto provider = OfProduct<product_platform::IUiThemeProvider>(console.host);

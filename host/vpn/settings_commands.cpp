@@ -18,7 +18,7 @@ using Choices = std::span<const std::pair<std::uint32_t, const char*>>;
 
 Choices ChoicesOf(vesp::ProtocolChoice) {
     static constexpr std::pair<std::uint32_t, const char*> kAll[] = {
-        {0, "the client's choice"}, {3, "WireGuard"}, {4, "AmneziaWG"}};
+        {0, "the client's choice"}, {3, "Wireguard"}, {4, "AmneziaWG"}};
     return kAll;
 }
 Choices ChoicesOf(vesp::SplitTunnelingMode) {

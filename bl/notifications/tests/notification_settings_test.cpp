@@ -112,7 +112,7 @@ TEST_F(NotificationSettingsTest, UnknownNotificationsAndChannels) {
     EXPECT_EQ(Get<IServiceSettingsInitializer>()->InitializeSettings(nullptr), eInvalidArgument);
 }
 
-TEST_F(NotificationSettingsTest, OnlyAResetIsAnnounced) {
+TEST_F(NotificationSettingsTest, OnlyAResetThatIsStoredIsAnnounced) {
     struct Sink final : Implements<INotificationSettingsServiceEvents> {
         result_t OnNotificationSettingsChanged() override { return ++changes, sOk; }
         std::atomic<int> changes = 0;
@@ -123,6 +123,10 @@ TEST_F(NotificationSettingsTest, OnlyAResetIsAnnounced) {
     Check(Accessor()->SetIsEnabled(2, kTrayChannel, false));
     Check(Service()->SetNotificationsEnabled(false));
     EXPECT_EQ(Hidden(), 2);
+    machine.Fail("WriteFile", {.error = winapi::ERROR_ACCESS_DENIED});
+    EXPECT_EQ(Service()->ResetAllHidden(), eAccessDenied);
+    Settle();
+    EXPECT_EQ(sink->changes, 0);
 
     EXPECT_EQ(Service()->ResetAllHidden(), sOk);
     Settle();

@@ -169,6 +169,18 @@ TEST_F(AgreementsTest, ARevocationThatCouldNotBeFlushedIsSavedAtTheStop) {
     EXPECT_EQ(EulaAfterStart(), kNotAccepted);
 }
 
+TEST_F(AgreementsTest, AStoreThatDeniesAccessIsNotTakenForTheUser) {
+    Start();
+    for (const char* command : {"agreements accept Zeph", "agreements revoke Zeph"}) {
+        machine.Fail("MoveFileExW", {.error = 5, .times = 2, .about = "363cdee0"});
+        EXPECT_THAT(Run(command), HasSubstr("that can't be stored: Access denied")) << command;
+    }
+    Run("agreements accept Zeph");
+    Run("password set anna secret");
+    EXPECT_THAT(Run("agreements revoke Zeph"), HasSubstr("Prompt: "));
+    EXPECT_THAT(Run("refuse"), HasSubstr("that was not confirmed"));
+}
+
 TEST_F(AgreementsTest, AMissingStatisticsTaskIsTraced) {
     host().locator->SetInitializer(tuva::ClassId{0xD02D11A3},
                                    [](auto&) { return tuva::eInterfaceNotSupported; });

@@ -70,6 +70,11 @@ TEST_F(ReportsTest, TheUserInterfaceLooksForCrashesWhenItStarts) {
     Run("clock +1m");
     EXPECT_THAT(Restart(), HasSubstr("qmx.exe has crashed in bl_vesp.dll.\n"));
     EXPECT_EQ(Restart(), "");
+    Run("silent on");
+    EXPECT_THAT(Run("reports check"), HasSubstr("No check now"));
+    Run("clock +61m");
+    Run("ui off");
+    EXPECT_EQ(Run("ui on"), "The user interface runs.\n");
 }
 
 TEST_F(ReportsTest, TheCheckWaitsForTheInternetAlsoAtTheStop) {

@@ -68,7 +68,8 @@ struct EachFaultTest : testing::Test {
         std::vector<Call> calls;
         for (const auto& [function, all] : winapi::CountCalls()) {
             // A thread that can't get its identity back ends the process, rather than go on as somebody else.
-            if (function == "ImpersonateLoggedOnUser") continue;
+            // And an object of the module that Windows doesn't let go of keeps it from its end.
+            if (function == "ImpersonateLoggedOnUser" || function == "IConnectionPoint::Unadvise") continue;
             for (int number = 1, count = all - before[function]; number <= count; ++number)
                 if (wish ? wish == function || wish == std::string("1")
                          : usually.contains(function) && number == count)
@@ -81,12 +82,14 @@ struct EachFaultTest : testing::Test {
     void FailEach(const std::vector<Call>& calls, const std::function<std::string()>& look,
                   const std::string& expected) {
         std::map<pid_t, Call> running;
+        std::vector<std::string> failed;  // told at the end: a process inherits the failures before it
         const auto awaitOne = [&] {
             int status;
             const auto ended = running.extract(wait(&status));
-            if (ended)
-                EXPECT_EQ(status, 0) << ended.mapped().function << " " << ended.mapped().number
-                                     << (WIFSIGNALED(status) && WTERMSIG(status) == SIGALRM ? " hangs" : "");
+            if (!ended || status == 0) return;
+            const bool hangs = WIFSIGNALED(status) && WTERMSIG(status) == SIGALRM;
+            failed.push_back(ended.mapped().function + " " + std::to_string(ended.mapped().number) +
+                             (hangs ? " hangs" : ""));
         };
         for (const Call& call : calls) {
             if (running.size() == kAtOnce) awaitOne();
@@ -103,6 +106,7 @@ struct EachFaultTest : testing::Test {
             _exit(HasFailure());
         }
         while (!running.empty()) awaitOne();
+        EXPECT_THAT(failed, testing::IsEmpty());
     }
 
     void LiveWithFailing(const Call& call, const std::function<std::string()>& look,

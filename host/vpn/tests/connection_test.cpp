@@ -151,7 +151,7 @@ TEST_F(VpnConnectionTest, OneSettingChangesAndNoOther) {
     for (const auto& [line, answer] :
          {std::pair("set nothing 1", "set: there is no member \"nothing\"\n"),
           {"set killSwitchEnabled maybe", "set: say true or false\n"},
-          {"set protocol 7", "set: the choices are 0 (the client's choice), 3 (WireGuard), 4 (AmneziaWG)\n"},
+          {"set protocol 7", "set: the choices are 0 (the client's choice), 3 (Wireguard), 4 (AmneziaWG)\n"},
           {"set appLaunchConnection.location foo", "set: there is no location \"foo\", but de_Frankfurt"},
           {"location us_New", "location: there is no location \"us_New\", but de_Frankfurt"},
           {"connect foo", "connect: there is no location \"foo\", but de_Frankfurt"}})

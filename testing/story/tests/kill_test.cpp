@@ -25,7 +25,8 @@ struct Life final : StoryTest {
     void TestBody() override {}
 
     void LiveStandingStillBeforeEach(int nthWrite, Progress& progress) {
-        for (const char* function : {"WriteFile", "MoveFileExW", "DeleteFileW", "CreateDirectoryW",
+        for (const char* function : {"WriteFile", "SetEndOfFile", "CopyFileW", "MoveFileW", "MoveFileExW",
+                                     "ReplaceFileW", "DeleteFileW", "CreateDirectoryW", "RemoveDirectoryW",
                                      "RegSetValueExW", "RegCreateKeyExW", "RegDeleteKeyW"})
             StandStillBefore(function, nthWrite, progress);
         SetUp();

@@ -186,6 +186,9 @@ TEST_F(VespFacadeTest, ASynchronousConnectWaitsForTheOutcome) {
         {Connected, {.state = Connected}, sOk},
         {TrafficLeakPrevention, {.state = Connected}, sOk},
         {Disconnected, {.stateReason = Reason::NetworkError}, tuva::eUnspecifiedError},
+        {Connected,
+         {.state = TrafficLeakPrevention, .stateReason = Reason::ServiceError},
+         tuva::eUnspecifiedError},
         {Disconnected, {.stateReason = Reason::RegionIsNotSupported}, eRegionIsNotAvailable},
         {Connecting, {.scenario = ConnectionScenario::ExplicitClientRequest}, tuva::eUnspecifiedError},
     };

@@ -37,6 +37,8 @@ tuva::result_t LoadStore(const tuva::string16_t& path,
                          const std::function<bool(std::string_view content)>& read);
 // One that isn't there is no failure.
 tuva::result_t DeleteStore(const tuva::string16_t& path);
+// Says on the console that a change is lost: some components only trace that.
+void SayNotStored(tuva::result_t reason);
 // Nobody will miss this store, or those of this folder. For who removes them in another way.
 bool ForgetStores(std::u16string_view path);
 
