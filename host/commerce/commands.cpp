@@ -57,7 +57,7 @@ protected:
             result_ = result;
             answered_.notify_all();
             if (!late_) return;
-            if (Failed(result)) voice_->Show(command_ + ": " + http::WordFailure(result));
+            if (Failed(result)) voice_->Warn(command_ + ": " + http::WordFailure(result));
             for (const std::string& line : lines_) voice_->Show(line);
         });
     }

@@ -17,9 +17,17 @@ void Voice::Tell(std::string_view event) {
 }
 
 void Voice::Show(std::string_view line) {
+    ShowOn(&Voice::output_, line);
+}
+
+void Voice::Warn(std::string_view line) {
+    ShowOn(&Voice::errors_, line);
+}
+
+void Voice::ShowOn(Output Voice::*stream, std::string_view line) {
     std::scoped_lock lock(mutex_);
-    if (!afterCommand_) return output_(line);
-    afterCommand_->emplace_back(line);
+    if (!afterCommand_) return (this->*stream)(line);
+    afterCommand_->emplace_back(stream, line);
 }
 
 void Voice::BeginCommand() {
@@ -29,7 +37,7 @@ void Voice::BeginCommand() {
 
 void Voice::EndCommand() {
     std::scoped_lock lock(mutex_);
-    for (const std::string& shown : *afterCommand_) output_(shown);
+    for (const auto& [stream, line] : *afterCommand_) (this->*stream)(line);
     afterCommand_.reset();
 }
 

@@ -50,7 +50,8 @@ void Fetch(Console& console, Arguments arguments) {
             std::scoped_lock lock(outcome->mutex);
             outcome->words = Failed(result) ? WordFailure(result) : WordAnswer(*request, response);
             outcome->result = result;
-            if (outcome->late) voice->Show(Failed(result) ? "fetch: " + outcome->words : outcome->words);
+            if (outcome->late)
+                Failed(result) ? voice->Warn("fetch: " + outcome->words) : voice->Show(outcome->words);
         });
     {
         Fetches& fetches = console.host.Get<Fetches>();

@@ -1,6 +1,5 @@
 #include "vpn_control.h"
 
-#include <cstdio>
 #include <future>
 
 #include "bl/partner/vesp_facade.h"
@@ -36,14 +35,6 @@ private:
     const std::shared_ptr<Voice> voice_;
 };
 
-std::string Explain(result_t failure) {
-    char code[sizeof("0x12345678")];
-    std::snprintf(code, sizeof(code), "0x%08X", static_cast<std::uint32_t>(failure));
-    const std::string_view text =
-        failure == eRegionIsNotAvailable ? "The region is not available" : tuva::GetResultCodeText(failure);
-    return "the suite gets " + std::string(code) + ": " + std::string(text);
-}
-
 result_t Control(Console& console, Suite& suite,
                  const std::function<result_t(InterfacePtr<IVpnControl>)>& order) {
     Require(suite.IsProductRegistered(), "the suite is not connected");
@@ -64,7 +55,8 @@ result_t Control(Console& console, Suite& suite,
         winapi::Sleep(100);
     }
     const result_t result = answer.get();
-    if (Failed(result)) throw std::runtime_error(Explain(result));
+    Require(result != eRegionIsNotAvailable, "the region is not available");
+    Require(result);
     return result;
 }
 

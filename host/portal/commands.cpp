@@ -238,7 +238,8 @@ void SignInOrOut(Console& console, Arguments arguments) {
             return in ? portal->ConnectToTolk(login, password.view()) : portal->DisconnectFromTolk();
         },
         [done, describe, voice = console.voice, &host = console.host](result_t late) {
-            if (host.isRunning()) voice->Show(late == tuva::sOk ? done : "portal: " + describe(late));
+            if (!host.isRunning()) return;
+            late == tuva::sOk ? voice->Show(done) : voice->Warn("portal: " + describe(late));
         });
     if (!result) return console.Say("The product waits for the portal.");
     Require(*result == tuva::sOk, describe(*result));

@@ -22,7 +22,7 @@ void Apply(Host& host, std::string_view line) {
     for (const Package* package : host.packages)
         for (const Option& option : package->options)
             if (option.name == name) return option.set(host, value);
-    throw std::runtime_error("there is no such setting");
+    throw std::runtime_error("there is no such setting; a variable is written %" + std::string(name) + "%");
 }
 
 }  // namespace

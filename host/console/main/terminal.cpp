@@ -143,6 +143,7 @@ std::optional<std::string> Terminal::Edit() {
         std::cout << "\x1b[K^C\n";  // what stands after the cursor goes
         return "";
     }
+    if (!typed) std::cout << "\n";  // else the shell goes on in the same line
     if (!entered) return std::nullopt;
     return typed.get();
 }

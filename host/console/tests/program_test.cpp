@@ -136,9 +136,11 @@ TEST_F(ProgramTest, EndsWhenTheUserLeavesTheProductAndSaysWhatWasNotRun) {
 }
 
 TEST_F(ProgramTest, NobodyTakesAnErrorForAnAnswer) {
-    Program program(machine, {"dance", "locale", "clock", "clock soon"}, Program::Streams::NoErrors);
+    std::filesystem::create_directories(machine / "trace.txt");  // and nothing can be written to it
+    Program program(machine, {"--trace", "300", "dance", "locale", "clock", "clock soon"},
+                    Program::Streams::NoErrors);
     EXPECT_EQ(program.End(), 1);
-    EXPECT_THAT(program.output, testing::MatchesRegex("The product speaks [^\n]*\n"));
+    EXPECT_THAT(program.output, testing::MatchesRegex("Balloon [^\n]*\nThe product speaks [^\n]*\n"));
 }
 
 TEST_F(ProgramTest, HelpsAtATerminal) {

@@ -117,8 +117,7 @@ TEST_F(WifiProtectionTest, TheSuiteTurnsTheVpnOnAndOff) {
                 HasSubstr("The partner suite hears \"connected, us\".\nThe VPN is on.\n"));
     EXPECT_EQ(Vpn().scenario, vesp::ConnectionScenario::StartFromOtherProduct);
     EXPECT_EQ(RunLong("partner connect"), "The product starts no new connection now.\n");
-    EXPECT_EQ(RunLong("partner connect fr"),
-              "partner: the suite gets 0xA0010001: The region is not available\n");
+    EXPECT_EQ(RunLong("partner connect fr"), "partner: the region is not available\n");
     EXPECT_THAT(RunLong("partner connect de"), HasSubstr("\"connected, de\".\nThe VPN is on.\n"));
     EXPECT_THAT(RunLong("partner disconnect"),
                 HasSubstr("The partner suite hears \"disconnected\".\nThe VPN is off.\n"));

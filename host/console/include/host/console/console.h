@@ -54,7 +54,7 @@ private:
     bool Attempt(std::string_view name, const std::function<void()>& action);
     std::string Explain(const std::exception& error);
 
-    const winapi::NoticeListener notices_{[this](const std::string& line) { voice->Show(line); }};
+    const winapi::NoticeListener notices_{[this](const std::string& line) { voice->Warn(line); }};
     OwnedObjects objects_;
 };
 

@@ -26,6 +26,7 @@ public:
     void Tell(std::string_view event);
     // What comes up by itself. It follows the answer of a command that runs, whichever thread is faster.
     void Show(std::string_view line);
+    void Warn(std::string_view line);  // the same, of what goes wrong
 
     std::atomic<bool> showEvents = false;
 
@@ -34,10 +35,11 @@ private:
     void BeginCommand();
     void EndCommand();
     void FallSilent();
+    void ShowOn(Output Voice::*stream, std::string_view line);
 
     std::mutex mutex_;
     Output output_, errors_;
-    std::optional<std::vector<std::string>> afterCommand_;  // while one runs
+    std::optional<std::vector<std::pair<Output Voice::*, std::string>>> afterCommand_;  // while one runs
 };
 
 // A sink that puts events into words; Console::Listen subscribes it.
