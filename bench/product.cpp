@@ -20,7 +20,8 @@ class Service {
 public:
     explicit Service(World& world)
         : host_(Module::LoadBesideProgram(), AllPackages(), world, {.traceLevel = 0}),
-          console_(host_, [](std::string_view) {}) {
+          console_(
+              host_, [](auto) {}, [](auto) {}) {
         Require(console_.Start(), "the product doesn't start");
         Settle();
     }
