@@ -91,9 +91,7 @@ public:
             tuva::Check(IsTokenValid(token, reason));
             return tuva::sOk;
         });
-        // The current user shows nothing that he could have guessed.
-        if (result == tuva::eAccessDenied && !TokenPtr(token).As<ICurrentUserAuthenticationToken>())
-            bl::security::HoldGuess(*locator_);
+        if (result == tuva::eAccessDenied) bl::security::HoldGuess(*locator_);
         return result;
     }
 

@@ -61,13 +61,23 @@ IAuthenticationManager::Token MakeToken(tuva::IServiceLocator& locator, const tu
 class Rights final : public tuva::Implements<secure_Ostrel_tm_facade::ITmFacadeAuthorizer> {
 public:
     Rights(tuva::IServiceLocator& locator, const tuva::PasswordAnswer* login)
-        : checker_(tuva::Get<IPermissionChecker>(locator)), token_(MakeToken(locator, login)) {}
+        : checker_(tuva::Get<IPermissionChecker>(locator)),
+          protection_(tuva::Get<IPasswordProtectionManager>(locator)),
+          token_(MakeToken(locator, login)),
+          hasPassword_(login != nullptr) {}
 
-    result_t Check(Reason reason) override { return checker_->CheckPermission(token_.get(), reason); }
+    result_t Check(Reason reason) override {
+        if (hasPassword_) return checker_->CheckPermission(token_.get(), reason);
+        // Without the wait after a wrong password: a program may only want to know what it may do.
+        const result_t enabled = protection_->IsPasswordProtectionEnabled();
+        return enabled == tuva::sOk ? token_->IsValid(reason) : enabled;
+    }
 
 private:
     const InterfacePtr<IPermissionChecker> checker_;
+    const InterfacePtr<IPasswordProtectionManager> protection_;
     const IAuthenticationManager::Token token_;
+    const bool hasPassword_;
 };
 
 bool HasAllRights(const tuva::windows::AccessToken& user) {
