@@ -106,7 +106,7 @@ constexpr Command kCommands[] = {
      kMayPrompt},
     {"password", "off", "takes the password away", RemovePassword, {}, kMayPrompt},
     {"password", "check [LOGIN TEXT]", "asks whether somebody may change settings", CheckPassword,
-     "Without a login it asks for the user of the user interface. A wrong one takes five seconds."},
+     "Without a login it asks for the user of the user interface. A no takes five seconds."},
     {"password", "make LENGTH [lower|upper|digits|signs...]", "makes up a good one", MakePassword,
      "Of all kinds of characters, or of those that are named. It is shown, and stored nowhere."},
     {"password", "admin LOGIN TEXT", "asks whether that is an administrator of Windows", CheckAdministrator},
