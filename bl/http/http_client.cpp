@@ -167,31 +167,30 @@ private:
     }
 
     void Complete(result_t result, const tuva::string16_t& url, const tuva::string8_t& contentType) {
-        InterfacePtr<tuva::IRunnable>
-            task;  // what its callbacks hold may own the client: not to end under the lock
         std::scoped_lock lock(mutex_);
         if (!tuva::Expect(tracer(), controller_ != nullptr, "m_controller")) return;
         tuva::Check(reporter_.has_value());
         reporter_.reset();
         controller_.reset();
-        task = Queue([=, this, callbacks = std::exchange(callbacks_, {})] {
+        Queue([=, this, callbacks = std::exchange(callbacks_, {})]() mutable {
+            // What they hold may own the client, which can end only within this task.
+            const Callbacks last = std::exchange(callbacks, {});
             TUVA_TRACE(tracer(), 700)
                 << "HttpClient\tRequest completed with status code " << tuva::trace::WriteHex32{Code(result)}
                 << "; received response content-type: '" << contentType << "'; effective url: " << url;
-            callbacks.completion(result, tuva::text::ToLowerAscii(contentType), url);
+            last.completion(result, tuva::text::ToLowerAscii(contentType), url);
         });
     }
 
     template <class Work>
-    InterfacePtr<tuva::IRunnable> Queue(Work work) {
-        auto task = MakeTask([self = InterfacePtr(this), work = std::move(work)] {
+    void Queue(Work work) {
+        const auto task = MakeTask([self = InterfacePtr(this), work = std::move(work)]() mutable {
             self->poolThread_ = std::this_thread::get_id();
             std::ignore = tuva::Guarded(self->tracer(), work);
             self->poolThread_ = std::thread::id();
             return 0;
         });
         tuva::Check(pool_->AddTask(task.get()));
-        return task;
     }
 
     const tuva::ObjectEnvironment environment_;

@@ -352,6 +352,22 @@ TEST_F(HttpTest, FetchGoesWhereHostIniLeadsAndTrustsItsRoots) {
         EXPECT_THROW(ReadHostIni(bad), std::runtime_error) << bad;
 }
 
+TEST_F(HttpTest, AClientMayBelongToItsCallback) {
+    Server site("http://my.norvane.example");
+    site.On("/", {.body = "text"});
+    Start();
+    for (int i = 0; i < 20; ++i) {
+        std::promise<void> gone;
+        std::shared_ptr<HttpClient> own(new HttpClient(*host().locator, kDefaultHttpClient, true),
+                                        [&](HttpClient* last) { delete last, gone.set_value(); });
+        HttpClient& begun = *own;
+        begun.Get(
+            u"http://my.norvane.example/", tuva::CreateIOFromBuffer(body).get(),
+            [own = std::move(own)](auto...) {}, [](auto...) {});
+        gone.get_future().get();
+    }
+}
+
 TEST_F(HttpTest, FindsTheIconOfASite) {
     Server site("https://my.norvane.example");
     site.On("/favicon.ico", {.body = "plain"});
