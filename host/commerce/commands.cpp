@@ -1,77 +1,26 @@
 #include "commands.h"
 
 #include <charconv>
-#include <condition_variable>
 #include <iomanip>
-#include <mutex>
 #include <sstream>
 
 #include "bl/commerce/acquisition_offers.h"
 #include "bl/commerce/product_catalog.h"
 #include "bl/commerce/qr_code.h"
 #include "host/console/console.h"
-#include "host/http/failures.h"
-#include "host/http/login.h"
-#include "host/process/require.h"
-#include "tuva/printable_name.h"
+#include "host/http/awaited.h"
 
 namespace host::commerce {
 namespace {
 
 using namespace product_platform;
+using http::Awaited;
 using tuva::result_t;
 
-constexpr std::chrono::seconds kPatience{35};   // a request gives up sooner
-constexpr std::chrono::milliseconds kLook{50};  // how often for a login that has to come first
 constexpr std::uint32_t kMostDecimals = 8;
 constexpr int kQuietZone = 4;  // light modules around a QR code
 
 using Lines = std::vector<std::string>;
-
-// What a callback gets, for the command that waits. If the user has to log in at a proxy before it can come,
-// the command ends, and the lines are shown when it is here.
-template <class T>
-class Awaited {
-public:
-    Awaited(Console& console, std::string command, Lines (*word)(const T&))
-        : voice_(console.voice), command_(std::move(command)), word_(word) {}
-
-    void Await(Console& console) {
-        const Deadline deadline = std::chrono::steady_clock::now() + kPatience;
-        std::unique_lock lock(mutex_);
-        while (!answered_.wait_for(lock, kLook, [&] { return result_.has_value(); })) {
-            Require(std::chrono::steady_clock::now() < deadline, "there is no answer");
-            late_ = http::IsLoginAwaited(console.host);
-            if (late_) return console.Say("The request waits for the login of a proxy.");
-        }
-        Require(Succeeded(*result_), http::WordFailure(*result_));
-        for (const std::string& line : lines_) console.Say(line);
-    }
-
-protected:
-    result_t Set(result_t result, const T& value) {
-        return tuva::Guarded(tuva::ModuleTracer(), [&] {
-            std::scoped_lock lock(mutex_);
-            if (Succeeded(result))
-                for (const std::string& line : word_(value)) lines_.push_back(tuva::PrintableName(line));
-            result_ = result;
-            answered_.notify_all();
-            if (!late_) return;
-            if (Failed(result)) voice_->Warn(command_ + ": " + http::WordFailure(result));
-            for (const std::string& line : lines_) voice_->Show(line);
-        });
-    }
-
-private:
-    const std::shared_ptr<Voice> voice_;
-    const std::string command_;
-    Lines (*const word_)(const T&);
-    std::mutex mutex_;  // guards the rest
-    std::condition_variable answered_;
-    std::optional<result_t> result_;
-    Lines lines_;
-    bool late_ = false;
-};
 
 template <class Payload>
 struct Answer final : tuva::Implements<IRequestCallback<Payload>>, Awaited<Payload> {

@@ -1,10 +1,7 @@
 #include "bl/product/favicon.h"
 
-#include <future>
-
 #include "fetch.h"
-#include "host/console/console.h"
-#include "host/http/failures.h"
+#include "host/http/awaited.h"
 #include "host/process/of_product.h"
 #include "tuva/text.h"
 
@@ -14,30 +11,31 @@ namespace {
 using namespace product_platform;
 using tuva::result_t;
 
-constexpr std::chrono::seconds kPatience{20};
+using Icon = tuva::vector_t<std::uint8_t>;
 
-struct Answer final : tuva::Implements<IFaviconCallback> {
-    result_t OnFavicon(result_t result, const tuva::vector_t<std::uint8_t>& icon) override {
-        promise.set_value({result, icon.size()});
-        return tuva::sOk;
-    }
-    std::promise<std::pair<result_t, std::size_t>> promise;
+struct Answer final : tuva::Implements<IFaviconCallback>, Awaited<Icon> {
+    using Awaited::Awaited;
+    result_t OnFavicon(result_t result, const Icon& icon) override { return Set(result, icon); }
+    tuva::InterfacePtr<IFaviconDownloader> downloader;  // whose end would cancel
 };
+
+std::vector<std::string> WordIcon(const Icon& icon) {
+    return {"The site's icon has " + std::to_string(icon.size()) + " bytes."};
+}
+
+std::string WordNoIcon(result_t result) {
+    return result == tuva::eUnspecifiedError ? "the site has no icon" : WordFailure(result);
+}
 
 }  // namespace
 
 void FetchIcon(Console& console, Arguments arguments) {
     tuva::string16_t page;
     Require(Succeeded(tuva::text::Utf8ToUtf16(arguments[0], page)), "that is no UTF-8");
-    const auto downloader = OfProduct<IFaviconDownloader>(console.host);
-    const auto answer = tuva::Make<Answer>();
-    auto outcome = answer->promise.get_future();
-    Require(downloader->Download(page, answer.get()));
-    Require(outcome.wait_for(kPatience) == std::future_status::ready, "the site doesn't answer");
-    const auto [result, size] = outcome.get();
-    Require(result != tuva::eUnspecifiedError, "the site has no icon");
-    Require(Succeeded(result), WordFailure(result));
-    console.Say("The site's icon has " + std::to_string(size) + " bytes.");
+    const auto answer = tuva::Make<Answer>(console, "favicon", WordIcon, WordNoIcon);
+    answer->downloader = OfProduct<IFaviconDownloader>(console.host);
+    Require(answer->downloader->Download(page, answer.get()));
+    answer->Await(console);
 }
 
 }  // namespace host::http

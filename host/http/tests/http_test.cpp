@@ -397,5 +397,23 @@ TEST_F(HttpTest, FindsTheIconOfASite) {
     EXPECT_EQ(Run("favicon nonsense"), "favicon: this is no URL\n");
 }
 
+TEST_F(HttpTest, TheUserCanLogInAtAProxyOnTheWayToAnIcon) {
+    Server work("http://work.example:8080"), cafe("http://cafe.example:3128");
+    for (Server* const proxy : {&work, &cafe})
+        proxy->On("*", [](const Server::Request& request) {
+            return Server::Reply{.status = request.headers.contains("proxy-authorization") ? 200 : 407};
+        });
+    world.Get<Proxies>().DemandLogin({u"work.example", 8080}, u"ann", u"secret");
+    Start();
+    const auto waits = HasSubstr("The request waits for the login of a proxy.\n");
+    Run("proxy work.example:8080");
+    EXPECT_THAT(Run("favicon http://far.example/"), waits);
+    console().Run("answer ann secret");
+    Await("The site's icon has 0 bytes.\n");
+    Run("proxy cafe.example:3128");
+    EXPECT_THAT(Run("favicon http://far.example/"), waits);
+    EXPECT_THAT(Run("stop"), HasSubstr("The product has stopped, and nothing of it is left.\n"));
+}
+
 }  // namespace
 }  // namespace host

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+
+#include "host/console/console.h"
+#include "host/http/failures.h"
+#include "host/http/login.h"
+#include "host/process/require.h"
+#include "tuva/printable_name.h"
+
+namespace host::http {
+
+// What a callback gets, for the command that waits. If the user has to log in at a proxy before it can come,
+// the command ends, and the lines are shown when it is here.
+template <class T>
+class Awaited {
+public:
+    using Lines = std::vector<std::string>;
+
+    Awaited(Console& console, std::string command, Lines (*word)(const T&),
+            std::string (*wordFailure)(tuva::result_t) = WordFailure)
+        : voice_(console.voice), command_(std::move(command)), word_(word), wordFailure_(wordFailure) {}
+
+    void Await(Console& console) {
+        const Deadline deadline = std::chrono::steady_clock::now() + kPatience;
+        std::unique_lock lock(mutex_);
+        while (!answered_.wait_for(lock, kLook, [&] { return result_.has_value(); })) {
+            Require(std::chrono::steady_clock::now() < deadline, "there is no answer");
+            late_ = IsLoginAwaited(console.host);
+            if (late_) return console.Say("The request waits for the login of a proxy.");
+        }
+        Require(Succeeded(*result_), wordFailure_(*result_));
+        for (const std::string& line : lines_) console.Say(line);
+    }
+
+protected:
+    tuva::result_t Set(tuva::result_t result, const T& value) {
+        return tuva::Guarded(tuva::ModuleTracer(), [&] {
+            std::scoped_lock lock(mutex_);
+            if (Succeeded(result))
+                for (const std::string& line : word_(value)) lines_.push_back(tuva::PrintableName(line));
+            result_ = result;
+            answered_.notify_all();
+            if (!late_) return;
+            if (Failed(result)) voice_->Warn(command_ + ": " + wordFailure_(result));
+            for (const std::string& line : lines_) voice_->Show(line);
+        });
+    }
+
+private:
+    static constexpr std::chrono::seconds kPatience{35};   // a request gives up sooner
+    static constexpr std::chrono::milliseconds kLook{50};  // how often for a login that has to come first
+
+    const std::shared_ptr<Voice> voice_;
+    const std::string command_;
+    Lines (*const word_)(const T&);
+    std::string (*const wordFailure_)(tuva::result_t);
+    std::mutex mutex_;  // guards the rest
+    std::condition_variable answered_;
+    std::optional<tuva::result_t> result_;
+    Lines lines_;
+    bool late_ = false;
+};
+
+}  // namespace host::http
