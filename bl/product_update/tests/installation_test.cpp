@@ -296,6 +296,22 @@ TEST_F(IntrusionDetectionTest, ComesBackAlsoWhenTheServiceWasKilledMeanwhile) {
     EXPECT_TRUE(IsOn());
 }
 
+TEST_F(IntrusionDetectionTest, ComesBackForWhoTurnsItOnBeforeTheReboot) {
+    Fire(&IGoingToStopEvent::OnGoingToStop);
+    Restart();
+    Store("ProductUpdate", "AreIdsDisabled", false);  // it was off before the installation
+    Start();
+    ost::IdsSettings wanted;
+    wanted.enabled = 1;
+    Fire(&ICustomizeSettingsEvent::OnCustomizeSettings, "ids", wanted, 1,
+         ost::CustomizeReason::SettingsChange, nullptr);
+    EXPECT_EQ(wanted.enabled, 0);
+    Advance(winapi::Ticks100ns(24h));
+    Settle();
+    EXPECT_EQ(State(), WaitStartInstall);
+    EXPECT_TRUE(IsOn());
+}
+
 TEST_F(IntrusionDetectionTest, StaysOffForWhoTurnsItOffInTheNewVersion) {
     Fire(&IGoingToStopEvent::OnGoingToStop);
     environment->Set(u"ProductVersion", u"21.27.0.1");
