@@ -340,12 +340,14 @@ result_t ProductUpdate::OnPostInstall(InstallReason reason) {
         afterUpgrade_.KeepAnswersOfOldVersions();
     });
 }
-// Until the reboot.
+// They stay off until the reboot. Who wants them on gets them back if it brings no new version.
 result_t ProductUpdate::OnCustomizeSettings(std::string_view, ost::Serializable& settings, std::int32_t,
                                             ost::CustomizeReason, void*) {
     return Guarded([&] {
         auto* const ids = ost::Cast<ost::IdsSettings>(&settings);
-        if (ids && values_.state == ProductUpdateState::Stage1Finished) ids->enabled = 0;
+        if (!ids || !ids->enabled || values_.state != ProductUpdateState::Stage1Finished) return;
+        values_.areIdsDisabled = true;
+        ids->enabled = 0;
     });
 }
 

@@ -268,19 +268,21 @@ void UpdateMachine::AskForReboot() {
     tuva::Check(states->Set(kNeedReboot, IProductStateWriter::kRaise));
 }
 
-// The new version switches them on again; without one, the end of the failed installation does.
+// They are off until the new version is there, or has failed to come.
 void UpdateMachine::SwitchIds(bool on) {
     constexpr char kIds[] = "ids";
     auto* const tasks = logic_.context().container->GetTaskManager();
     ost::IdsSettings settings;
     if (!tasks || Failed(tasks->GetProfileInfo(kIds, settings))) return;
-    const bool changes = on != (settings.enabled != 0);
-    values_.areIdsDisabled = changes && !on;
-    if (!changes) return;
-    settings.enabled = on;
-    const result_t stored = TUVA_TRY(
-        tracer_, ost_tuva::OstrelErrorToTuvaResult(tasks->SetProfileInfo(kIds, settings, nullptr, 0)));
-    if (Succeeded(stored)) TUVA_TRACE(tracer_, 700) << (on ? "vxids enabled" : "vxids disabled");
+    if (on != (settings.enabled != 0)) {
+        if (!on) values_.areIdsDisabled = true;  // first: the service may be killed in between
+        settings.enabled = on;
+        const result_t stored = TUVA_TRY(
+            tracer_, ost_tuva::OstrelErrorToTuvaResult(tasks->SetProfileInfo(kIds, settings, nullptr, 0)));
+        if (Failed(stored)) return;
+        TUVA_TRACE(tracer_, 700) << (on ? "vxids enabled" : "vxids disabled");
+    }
+    if (on) values_.areIdsDisabled = false;
 }
 
 // --- What the user and the maker learn

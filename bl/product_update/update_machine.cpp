@@ -42,6 +42,8 @@ void UpdateMachine::Start(const OnStartup& startup) {
     const State state = FindState();
     RemoveStraySchedules(state);
     SetNewVersionAvailable(values_.isNewVersionAvailable);
+    // This is the new version, or the last run could not switch them on again.
+    if (state != Stage1Finished && values_.areIdsDisabled) SwitchIds(true);
 
     Machine& m = machine_.Build(state, kRunning, tuva::InterfacePtr(tracer_));
     AddRules(m);

@@ -227,6 +227,7 @@ private:
     void UpdateIfNeeded(Component component) {
         ComponentUpdate unnamed{.componentName = component.name};
         std::erase_if(component.files, [&](const UpdateFile& file) {
+            if (IsUnwantedPatch(file)) return true;
             if (IsNeeded(file)) return false;
             if (!file.hotfix.empty() && !hotfixes_.Has(file.hotfix))
                 unnamed.files.push_back(RecordOf(file, FolderOf(file), component.name));
@@ -246,9 +247,11 @@ private:
         return answer != tuva::sOk;
     }
 
+    bool IsUnwantedPatch(const UpdateFile& file) const {
+        return !task_.settings.updatePatches && tuva::filesystem::MatchPathWithMask(file.name, u"*.msp");
+    }
+
     bool IsNeeded(const UpdateFile& file) {
-        if (!task_.settings.updatePatches && tuva::filesystem::MatchPathWithMask(file.name, u"*.msp"))
-            return false;
         const string16_t path = PathWithin(FolderOf(file), file.name);
         if (!task_.settings.verifyLocalFiles && known_.Has(path, file.sha256) &&
             tuva::filesystem::IsExists(path) != tuva::sFalse)

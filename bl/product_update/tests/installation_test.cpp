@@ -252,26 +252,81 @@ TEST_F(InstallationTest, ARebootThatBringsNoNewVersionWithinADayHasFailed) {
     EXPECT_EQ(State(), WaitForNewVersion);
 }
 
-TEST_F(InstallationTest, TheIntrusionDetectionComesBackWhenTheNewVersionDoesNot) {
-    const auto isOn = [&] {
+struct IntrusionDetectionTest : InstallationTest {
+    IntrusionDetectionTest() {
+        auto settings = std::make_unique<ost::IdsSettings>();
+        settings->enabled = 1;
+        ost::cProfileEx profile;
+        profile.name = u"ids";
+        profile.cfg.settings = std::move(settings);
+        framework->AddProfile("Product", profile);
+        Offer();
+        EXPECT_EQ(State(), Stage1Finished);
+        EXPECT_FALSE(IsOn());
+    }
+    bool IsOn() {
         ost::IdsSettings ids;
         EXPECT_EQ(taskManager->GetProfileInfo("ids", ids), ost::sOk);
         return ids.enabled != 0;
-    };
-    auto settings = std::make_unique<ost::IdsSettings>();
-    settings->enabled = 1;
-    ost::cProfileEx profile;
-    profile.name = u"ids";
-    profile.cfg.settings = std::move(settings);
-    framework->AddProfile("Product", profile);
-    Offer();
+    }
+};
+
+TEST_F(IntrusionDetectionTest, ComesBackWhenTheNewVersionDoesNot) {
+    RestartProduct();
+    EXPECT_FALSE(IsOn());
+    Advance(winapi::Ticks100ns(24h));
+    Settle();
+    EXPECT_EQ(State(), WaitStartInstall);
+    EXPECT_TRUE(IsOn());
+}
+
+TEST_F(IntrusionDetectionTest, ComesBackAlsoWhenTheServiceWasKilledMeanwhile) {
+    // Before it had noted the end of the first stage, which it notes now.
+    Fire(&IGoingToStopEvent::OnGoingToStop);
+    Restart();
+    Store("ProductUpdate", "State", static_cast<std::uint32_t>(WaitSilentInstRes));
+    setup->Report(MakeProductRegistryLocation(*locator), 0, 0, true);
+    Start();
     ASSERT_EQ(State(), Stage1Finished);
-    EXPECT_FALSE(isOn());
+    EXPECT_FALSE(IsOn());
     RestartProduct();
     Advance(winapi::Ticks100ns(24h));
     Settle();
     EXPECT_EQ(State(), WaitStartInstall);
-    EXPECT_TRUE(isOn());
+    EXPECT_TRUE(IsOn());
+}
+
+TEST_F(IntrusionDetectionTest, ComesBackForWhoTurnsItOnBeforeTheReboot) {
+    Fire(&IGoingToStopEvent::OnGoingToStop);
+    Restart();
+    Store("ProductUpdate", "AreIdsDisabled", false);  // it was off before the installation
+    Start();
+    ost::IdsSettings wanted;
+    wanted.enabled = 1;
+    Fire(&ICustomizeSettingsEvent::OnCustomizeSettings, "ids", wanted, 1,
+         ost::CustomizeReason::SettingsChange, nullptr);
+    EXPECT_EQ(wanted.enabled, 0);
+    Advance(winapi::Ticks100ns(24h));
+    Settle();
+    EXPECT_EQ(State(), WaitStartInstall);
+    EXPECT_TRUE(IsOn());
+}
+
+TEST_F(IntrusionDetectionTest, StaysOffForWhoTurnsItOffInTheNewVersion) {
+    Fire(&IGoingToStopEvent::OnGoingToStop);
+    environment->Set(u"ProductVersion", u"21.27.0.1");
+    Restart();
+    messages->contents.clear();
+    Start();
+    EXPECT_TRUE(IsOn());
+    ost::IdsSettings off;
+    EXPECT_EQ(taskManager->SetProfileInfo("ids", off, nullptr, 0), ost::sOk);
+    setup->category = 3, setup->version = u"21.28.0.1";
+    Announce("11112233-4455-6677-8899-AABBCCDDEEFF", u"21.28.0.1");
+    Advance(winapi::Ticks100ns(24h));
+    Settle();
+    EXPECT_EQ(State(), WaitStartInstall);
+    EXPECT_FALSE(IsOn());
 }
 
 // The key of a setup that runs as the user is open to him.

@@ -221,7 +221,7 @@ TEST(IndexTest, NamesAreNeverPathsAndNumbersAreNumbers) {
 // The module has the last word on the task's settings, so these go to the runner itself.
 TEST_F(ComponentsTest, TheFilterChoosesComponentsAndPatchesCanBeLeftOut) {
     Offer(u"OTHER", {.name = u"c", .folder = Folder::Data}, "c");
-    Offer(u"OTHER", {.name = u"d.MSP", .folder = Folder::Data}, "d");
+    Offer(u"OTHER", {.name = u"d.MSP", .folder = Folder::Data, .hotfix = u"D"}, "d");
     ost::UpdaterTaskSettings task;
     ASSERT_EQ(host().framework->taskManager().GetProfileInfo("Updater", task), ost::sOk);
     task.settings.updatePatches = false;
@@ -233,6 +233,7 @@ TEST_F(ComponentsTest, TheFilterChoosesComponentsAndPatchesCanBeLeftOut) {
     }
     EXPECT_EQ(Files(), "old a, ");
     EXPECT_EQ(Read(PathIn(kDataFolder, u"c")) + Read(PathIn(kDataFolder, u"d.MSP")), "c");
+    EXPECT_EQ(Value<tuva::string16_t>("", "ProductHotfixNew").Get(), u"");
 }
 
 }  // namespace
