@@ -151,11 +151,10 @@ std::optional<std::string> Terminal::Edit() {
 std::optional<std::string> Terminal::ReadLine(const Completer& complete) {
     complete_ = &complete;
     if (interactive_) return Edit();
-    std::string line;
-    for (int byte; (byte = ReadByte()) != EOF; line += static_cast<char>(byte))
-        if (byte == '\n') return line;
-    if (line.empty() || IsInterrupted()) return std::nullopt;
-    return line;
+    for (int byte; (byte = ReadByte()) != EOF; begun_ += static_cast<char>(byte))
+        if (byte == '\n') return std::exchange(begun_, {});
+    if (begun_.empty() || IsInterrupted()) return std::nullopt;
+    return std::exchange(begun_, {});
 }
 
 bool Terminal::HasInput() const {

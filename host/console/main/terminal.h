@@ -41,6 +41,7 @@ private:
     static inline Terminal* editor_ = nullptr;  // the library's hooks take no argument
     const Completer* complete_ = nullptr;
     bool lineDropped_ = false;
+    std::string begun_;  // of a script's line: the rest is read after a restart of the product
 
     const bool interactive_;
     const int signals_;

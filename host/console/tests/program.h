@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <spawn.h>
+#include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 
@@ -66,6 +67,11 @@ public:
     void Type(const std::string& lines, std::string_view answer) {
         EXPECT_EQ(write(in_[1], lines.data(), lines.size()), static_cast<ssize_t>(lines.size()));
         for (char c; !output.ends_with(answer) && read(out_[0], &c, 1) == 1;) output += c;
+    }
+    void Signal(int signal) { EXPECT_EQ(kill(id_, signal), 0); }
+    bool HasReadAll() const {
+        int left = 0;
+        return ioctl(in_[0], FIONREAD, &left) == 0 && left == 0;
     }
     // While it is full, no file grows beyond a few bytes.
     void FillDisk(bool full) {

@@ -2,6 +2,7 @@
 #include "program.h"
 
 #include <fstream>
+#include <thread>
 
 namespace host {
 namespace {
@@ -133,6 +134,16 @@ TEST_F(ProgramTest, EndsWhenTheUserLeavesTheProductAndSaysWhatWasNotRun) {
         EXPECT_EQ(program.End(), left.empty() ? 0 : 1);
         EXPECT_EQ(program.output, kStopped + left);
     }
+}
+
+TEST_F(ProgramTest, AStopOfTheProductCutsNoLineInTwo) {
+    Program program(machine);
+    program.Type("theme\nsta", "light.\n");
+    while (!program.HasReadAll()) std::this_thread::yield();
+    program.Signal(SIGUSR1);  // as when the product asks for its stop
+    program.Type("tus\n", kStopped);
+    EXPECT_EQ(program.End(), 1);
+    EXPECT_THAT(program.output, testing::EndsWith("has stopped before \"status\"\n"));
 }
 
 TEST_F(ProgramTest, NobodyTakesAnErrorForAnAnswer) {
