@@ -20,8 +20,7 @@ class Service {
 public:
     explicit Service(World& world)
         : host_(Module::LoadBesideProgram(), AllPackages(), world, {.traceLevel = 0}),
-          console_(
-              host_, [](auto) {}, [](auto) {}) {
+          console_(host_, [](auto) {}, [](auto) {}) {
         Require(console_.Start(), "the product doesn't start");
         Settle();
     }

@@ -235,9 +235,8 @@ DWORD FileStore::Created(const fs::path& native, DWORD attributes, std::optional
     if (!facts) return ERROR_FILE_NOT_FOUND;
     names_.Add(native);
     if (security && security->owner.empty()) security->owner = CurrentThread().EffectiveToken().user;
-    const DWORD error = DiskError([&] {
-        SetExtra(facts->id, {attributes & kStored, clock_.Now(), std::move(security)});
-    });
+    const DWORD error =
+        DiskError([&] { SetExtra(facts->id, {attributes & kStored, clock_.Now(), std::move(security)}); });
     if (error) Remove(native);
     return error;
 }

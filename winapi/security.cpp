@@ -268,7 +268,7 @@ BOOL InitializeSecurityDescriptor(SECURITY_DESCRIPTOR* descriptor, DWORD revisio
 
 namespace {
 
-BOOL SetList(SECURITY_DESCRIPTOR& descriptor, WORD presentBit, BOOL present, ACL* SECURITY_DESCRIPTOR::*list,
+BOOL SetList(SECURITY_DESCRIPTOR& descriptor, WORD presentBit, BOOL present, ACL* SECURITY_DESCRIPTOR::* list,
              ACL* acl) {
     if (descriptor.Revision != SECURITY_DESCRIPTOR_REVISION) return Fail(ERROR_UNKNOWN_REVISION);
     descriptor.Control =

@@ -24,8 +24,7 @@ std::string Hex(std::span<const BYTE> bytes) {
 // XML has no way to write control characters.
 std::u16string NameOf(std::string_view ssid) {
     std::u16string name = ToUtf16(ssid);
-    std::ranges::replace_if(
-        name, [](char16_t unit) { return unit < u' '; }, u'\xFFFD');
+    std::ranges::replace_if(name, [](char16_t unit) { return unit < u' '; }, u'\xFFFD');
     return name;
 }
 

@@ -78,9 +78,8 @@ public:
     tuva::result_t UnregisterMessageHandler(ost::MessageClass messageClass,
                                             ost::IOstrelMessageHandler* handler) override {
         const ost::TmMessageSubscription subscription{false, messageClass};
-        return tuva::Guarded(receiver_.tracer(), [&] {
-            return receiver_.UnregisterHandlers({&subscription, 1}, handler);
-        });
+        return tuva::Guarded(receiver_.tracer(),
+                             [&] { return receiver_.UnregisterHandlers({&subscription, 1}, handler); });
     }
     tuva::result_t GetObjectProperty(ost::Object* object, std::uint32_t, std::uint32_t& value) override {
         return receiver_.GetObjectProperty(object, value);
@@ -95,9 +94,8 @@ protected:
 private:
     tuva::result_t Register(ost::TmMessageSubscription subscription, ost::IOstrelMessageHandler* handler,
                             ost::Object* source) {
-        return tuva::Guarded(receiver_.tracer(), [&] {
-            return receiver_.RegisterHandlers({&subscription, 1}, handler, source);
-        });
+        return tuva::Guarded(receiver_.tracer(),
+                             [&] { return receiver_.RegisterHandlers({&subscription, 1}, handler, source); });
     }
 };
 

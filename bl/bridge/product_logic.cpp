@@ -63,7 +63,7 @@ private:
         return core_;
     }
     template <class Target, class... Parameters, class... Arguments>
-    error_t Forward(InterfacePtr<Target> Core::*member, error_t (Target::*operation)(Parameters...),
+    error_t Forward(InterfacePtr<Target> Core::* member, error_t (Target::*operation)(Parameters...),
                     Arguments&&... arguments) {
         const auto target = core().*member;
         return target ? (target.get()->*operation)(std::forward<Arguments>(arguments)...) : eNotReady;

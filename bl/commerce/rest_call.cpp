@@ -53,8 +53,7 @@ public:
         if (Failed(result)) {
             TUVA_TRACE(tracer_.get(), 700) << "Request failed with result: " << result;
         } else {
-            result = tuva::Guarded(
-                tracer_.get(), [&] { return Map(response); }, "Failed to handle response");
+            result = tuva::Guarded(tracer_.get(), [&] { return Map(response); }, "Failed to handle response");
         }
         std::ignore = Failed(result) ? sink_->OnRestResponse(result, {}, {})
                                      : sink_->OnRestResponse(result, response.body, response.headers);

@@ -31,8 +31,7 @@ vector_t<std::uint8_t> ReadSettingsFile(std::u16string_view filename) try {
 // Whether traces are on must not decide a migration.
 template <class MakeText>
 void TraceDump(ITracer* tracer, MakeText text) {
-    std::ignore = Guarded(
-        tracer, [&] { TUVA_TRACE(tracer, 700) << text(); }, "Failed to dump settings: ");
+    std::ignore = Guarded(tracer, [&] { TUVA_TRACE(tracer, 700) << text(); }, "Failed to dump settings: ");
 }
 
 }  // namespace

@@ -159,7 +159,7 @@ bool ProxySettingsProvider::Arrange(const Waiting& request) {
 }
 
 bool ProxySettingsProvider::IsNewer(const ProxyServer& stored, const ProxyServer& refused) {
-    const auto same = [&](tuva::SecureBytes ProxyAuth::*block) {
+    const auto same = [&](tuva::SecureBytes ProxyAuth::* block) {
         bool equal = false;
         tuva::Check(protector().Equal(stored.proxyAuth.*block, refused.proxyAuth.*block, equal));
         return equal;

@@ -55,9 +55,8 @@ public:
 
     result_t Push(std::uint32_t notificationId, const tuva::any_struct_t& params, std::uint32_t displayType,
                   const ToastInfo& toast) override {
-        return Guarded([&] {
-            return PushBalloon({notificationId, params, displayType, kCommonQueue, toast}, nullptr);
-        });
+        return Guarded(
+            [&] { return PushBalloon({notificationId, params, displayType, kCommonQueue, toast}, nullptr); });
     }
     result_t PushBalloon(const Balloon& balloon, tuva::IObject* owner) override;
     result_t RemoveByToastTag(std::string_view tag) override;

@@ -191,7 +191,7 @@ private:
         });
     }
 
-    result_t IsEnabled(std::string_view feature, bool ProductSettings::*flag) {
+    result_t IsEnabled(std::string_view feature, bool ProductSettings::* flag) {
         return link_->Serve([&] {
             if (!IsProductFeatureEnabled(link_->locator(), feature)) return tuva::sFalse;
             ProductSettings settings;

@@ -175,7 +175,7 @@ private:
         return options;
     }
 
-    result_t GetUrl(std::string_view id, tuva::string8_t SsoProviderAvailability::*address,
+    result_t GetUrl(std::string_view id, tuva::string8_t SsoProviderAvailability::* address,
                     tuva::string8_t& url) const {
         return Guarded([&] {
             const SsoAvailabilityCache cache = cache_;

@@ -248,7 +248,9 @@ void Bl::PrepareToStop() {
 
     AnnounceStop();
     // A delayed start that is under way ends at its next step; nobody hears of it after the stop.
-    { std::scoped_lock delayedStartEnded(delayedStartLock_); }
+    {
+        std::scoped_lock delayedStartEnded(delayedStartLock_);
+    }
     std::scoped_lock lock(startupLock_);
     TUVA_TRACE(tracer(), 700) << "Before OnBeforeGoingToStop";
     Fire(&IBeforeGoingToStopEvent::OnBeforeGoingToStop);

@@ -18,8 +18,8 @@ bool HasShape(std::string_view text, std::string_view shape) {
 }
 
 bool IsVariant(std::string_view text) {
-    return !text.empty() && std::ranges::all_of(
-                                text, [](char kind) { return kind == 'a' || kind == '0'; }, KindOf);
+    return !text.empty() &&
+           std::ranges::all_of(text, [](char kind) { return kind == 'a' || kind == '0'; }, KindOf);
 }
 
 tuva::string8_t ReadProductLocale(tuva::IServiceLocator* locator) {

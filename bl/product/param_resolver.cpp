@@ -173,7 +173,7 @@ private:
         return value = tuva::ToString16(id), sOk;
     }
 
-    template <tuva::string8_t tuva::LocalePair::*kPart>
+    template <tuva::string8_t tuva::LocalePair::* kPart>
     result_t GetLocalePart(string16_t& value) {
         tuva::LocalePair locale;
         const result_t result = localeProvider_.GetLocale(locale);

@@ -113,11 +113,9 @@ private:
         using enum State;
         auto& m = machine_;
         m.On<Start>(Idle, WaitGui, kAlways, [this](const Start& report) { CollectLogs(report); });
-        m.Then(
-            WaitGui, WaitSchedule, [this] { return guiSubscribed_; }, [this] { AddShowSchedule(); });
+        m.Then(WaitGui, WaitSchedule, [this] { return guiSubscribed_; }, [this] { AddShowSchedule(); });
         m.On<ShowScheduleFired>(WaitSchedule, WaitShow);
-        m.Then(
-            WaitShow, WaitDlgRes, [this] { return !balloonSilent_ && !fullScreen_; }, [this] { Show(); });
+        m.Then(WaitShow, WaitDlgRes, [this] { return !balloonSilent_ && !fullScreen_; }, [this] { Show(); });
         m.On<product_update::Send>(WaitDlgRes, Idle, kAlways, [this] { SendLogs(); });
         m.On<product_update::Cancel>(WaitDlgRes, Idle);
         m.On<BalloonSilentEnd>(kAnyState, kSameState, kAlways, [this] { balloonSilent_ = false; });

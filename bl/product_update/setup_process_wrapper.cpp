@@ -110,7 +110,7 @@ private:
     result_t DownloadDistrItem(std::uint32_t item, std::uint32_t& status, std::uint32_t& errorCode,
                                bool isBeta);
     std::shared_ptr<FileDownloader> CreateDownloader();
-    SetupProcess StartSetupProcessImpl(SetupProcess Running::*slot, std::u16string_view arguments,
+    SetupProcess StartSetupProcessImpl(SetupProcess Running::* slot, std::u16string_view arguments,
                                        bool forInstallation);
     result_t StartInteractiveSetup(std::u16string_view arguments);
 
@@ -318,7 +318,7 @@ void SetupProcessWrapper::ResolveProxy(PipeChannel& channel) {
 
 // --- The setup's process
 
-SetupProcessWrapper::SetupProcess SetupProcessWrapper::StartSetupProcessImpl(SetupProcess Running::*slot,
+SetupProcessWrapper::SetupProcess SetupProcessWrapper::StartSetupProcessImpl(SetupProcess Running::* slot,
                                                                              std::u16string_view arguments,
                                                                              bool forInstallation) {
     const auto find = [&] {

@@ -64,7 +64,7 @@ bool IsMember(ISecurityContext& context, const PrincipalId& principal) {
 }
 
 bool CheckAclRules(tuva::ITracer* tracer, const PrincipalId& user, ISecurityContext& context,
-                   const AclRules& rules, std::uint32_t askedArea, std::uint32_t ost::AclRule::*areas,
+                   const AclRules& rules, std::uint32_t askedArea, std::uint32_t ost::AclRule::* areas,
                    bool (*test)(std::uint32_t areas, std::uint32_t askedArea)) {
     for (const ost::AclRule& rule : rules) {
         const PrincipalId principal = ParsePrincipal(rule.principal);

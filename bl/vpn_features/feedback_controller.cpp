@@ -28,7 +28,9 @@ constexpr std::uint32_t kWaitSchedule = 0xDFEDDC8F;
 constexpr Schedule::Duration kWaitBetweenRequests = std::chrono::days(30);
 
 // By the number of the trigger.
-constexpr struct Limits { std::int32_t hitsThreshold, maxShows; } kLimits[] = {{2, 2}, {15, 2}, {2, 2}};
+constexpr struct Limits {
+    std::int32_t hitsThreshold, maxShows;
+} kLimits[] = {{2, 2}, {15, 2}, {2, 2}};
 
 constexpr std::size_t IndexOf(Trigger trigger) {
     return static_cast<std::size_t>(trigger);

@@ -24,7 +24,7 @@ void Voice::Warn(std::string_view line) {
     ShowOn(&Voice::errors_, line);
 }
 
-void Voice::ShowOn(Output Voice::*stream, std::string_view line) {
+void Voice::ShowOn(Output Voice::* stream, std::string_view line) {
     std::scoped_lock lock(mutex_);
     if (!afterCommand_) return (this->*stream)(line);
     afterCommand_->emplace_back(stream, line);

@@ -161,15 +161,13 @@ private:
             Set(data, this);
         Set(
             CURLOPT_HEADERFUNCTION, +[](char* line, std::size_t, std::size_t size, void* context) {
-                return Callback(context, std::size_t{0}, [&](Connection& self) {
-                    return self.OnHeader({line, size}) ? size : 0;
-                });
+                return Callback(context, std::size_t{0},
+                                [&](Connection& self) { return self.OnHeader({line, size}) ? size : 0; });
             });
         Set(
             CURLOPT_WRITEFUNCTION, +[](char* bytes, std::size_t, std::size_t size, void* context) {
-                return Callback(context, std::size_t{0}, [&](Connection& self) {
-                    return self.Write({bytes, size}), size;
-                });
+                return Callback(context, std::size_t{0},
+                                [&](Connection& self) { return self.Write({bytes, size}), size; });
             });
         Set(CURLOPT_NOPROGRESS, 0L);
         Set(

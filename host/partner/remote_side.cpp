@@ -88,7 +88,7 @@ private:
     }
 
     template <class Source, class Subscription>
-    result_t OfSession(Source Suite::Session::*source, InterfacePtr<Subscription>& subscription) {
+    result_t OfSession(Source Suite::Session::* source, InterfacePtr<Subscription>& subscription) {
         std::shared_ptr<Suite::Session> session;
         std::ignore = WhileRunning([&] { session = suite_.session_.lock(); });
         if (!session) return tuva::eNotReady;

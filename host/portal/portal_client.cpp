@@ -198,9 +198,8 @@ void PortalClient::StartOnce() {
 
 // The secret alone names the account: the login may be that of the product's last one.
 result_t PortalClient::RegisterByToken(std::u16string_view, std::string_view token) {
-    return Locked([&] {
-        return BeginRegistration({PortalTicket::Kind::Token, {}, tuva::sensitive_string8_t(token)});
-    });
+    return Locked(
+        [&] { return BeginRegistration({PortalTicket::Kind::Token, {}, tuva::sensitive_string8_t(token)}); });
 }
 
 result_t PortalClient::RegisterByOneTimePassword(std::u16string_view, std::string_view userId,

@@ -155,7 +155,7 @@ void VpnClient::Start(const tuva::VpnClientSettings& settings) {
 
 // The answer is what the servers knew when they were asked.
 template <class Sink, class Answer>
-result_t VpnClient::Ask(VpnRequestFate VpnSetup::*fateOf, Sink* sink, Request& request, Answer answerOf) {
+result_t VpnClient::Ask(VpnRequestFate VpnSetup::* fateOf, Sink* sink, Request& request, Answer answerOf) {
     request.reset();
     if (!sink) return tuva::eInvalidArgument;
     return Locked(*world_, [&] {

@@ -166,13 +166,19 @@ TEST(BlobTest, DamagedBytesAreRefusedAndChangeNothing) {
 
 TEST(BlobTest, AnInOutParameterGoesBackIntoTheBlob) {
     Blob blob;
-    { auto nothing = BlobObjectHolder::InOut(blob); }
+    {
+        auto nothing = BlobObjectHolder::InOut(blob);
+    }
     EXPECT_TRUE(blob.empty());
     PutToBlob(ItemRequest(), blob);
     const Blob before = blob;
-    { BlobObjectHolder::In(blob).record().As<ItemRequest>()->item = u"in"; }
+    {
+        BlobObjectHolder::In(blob).record().As<ItemRequest>()->item = u"in";
+    }
     EXPECT_EQ(blob, before);
-    { BlobObjectHolder::InOut(blob).record().As<ItemRequest>()->item = u"out"; }
+    {
+        BlobObjectHolder::InOut(blob).record().As<ItemRequest>()->item = u"out";
+    }
     SerializablePtr read;
     GetFromBlob(blob, read);
     EXPECT_EQ(read.As<ItemRequest>()->item, u"out");

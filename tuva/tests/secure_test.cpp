@@ -7,7 +7,9 @@ namespace {
 
 TEST(SecureTest, ContainersAreWipedAtTheEndOfAScope) {
     std::vector<char16_t> password{u'a', u'b'};
-    { const WipeAtEnd wipe(password); }
+    {
+        const WipeAtEnd wipe(password);
+    }
     EXPECT_EQ(password, std::vector<char16_t>(2));
 }
 

@@ -76,7 +76,7 @@ int ParseFourPartVersion(std::string_view text, Version& version) {
     const char* at = text.data();
     const char* const end = at + text.size();
     int count = 0;
-    for (std::uint32_t Version::*part :
+    for (std::uint32_t Version::* part :
          {&Version::Major, &Version::Minor, &Version::Build, &Version::Compilation}) {
         if (count > 0 && (at == end || *at++ != '.')) break;
         at = std::find_if_not(at, end, [](char c) { return c == ' ' || (c >= '\t' && c <= '\r'); });

@@ -174,8 +174,7 @@ TEST_F(ProcessesTest, ARebootEndsWhatAProgramWasJustStarting) {
         for (const HANDLE handle : {child.hProcess, child.hThread}) CloseHandle(handle);
         return 0;
     });
-    machine.Before(
-        "CreateProcessW", [] { WaitForSingleObject(GetCurrentProcess(), 1000); }, 2);
+    machine.Before("CreateProcessW", [] { WaitForSingleObject(GetCurrentProcess(), 1000); }, 2);
     ASSERT_EQ(Start(u"C:\\parent.exe", u""), 0);
     machine.clock().AwaitSleepers(1);
     machine.Reboot();

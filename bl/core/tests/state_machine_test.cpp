@@ -38,8 +38,7 @@ struct StateMachineTest : testing::Test {
 
 TEST_F(StateMachineTest, TakesTheFirstRuleThatFitsAndAgrees) {
     lamp.On<Press>(Lamp::On, Lamp::Off, kAlways, Note("off"));
-    lamp.On<Press>(
-        Lamp::Off, Lamp::On, [](const Press& press) { return press.finger == 1; }, Note("on"));
+    lamp.On<Press>(Lamp::Off, Lamp::On, [](const Press& press) { return press.finger == 1; }, Note("on"));
     lamp.On<Press>(
         Lamp::Off, Lamp::Broken, [](const Press& press) { return press.finger == 1; }, Note("never"));
     lamp.On<Press>(kAnyState, kSameState, kAlways,
@@ -77,8 +76,7 @@ TEST_F(StateMachineTest, CompletesAnEventBeforeTheNextOne) {
         burnt = true;
     });
     lamp.Then(Lamp::On, Lamp::Broken, kAlways, Note("breaks"));
-    lamp.Then(
-        Lamp::Off, Lamp::On, [&] { return burnt; }, Note("flashes"));
+    lamp.Then(Lamp::Off, Lamp::On, [&] { return burnt; }, Note("flashes"));
     lamp.On<Knock>(Lamp::Broken, Lamp::Broken, kAlways, Note("knock"));
 
     lamp.Post(Press());
@@ -89,8 +87,7 @@ TEST_F(StateMachineTest, AnExceptionEndsOnlyItsEvent) {
     lamp.On<Press>(Lamp::Off, Lamp::On, kAlways,
                    [](const Press&) { throw tuva::RuntimeError(u"Short circuit"); });
     lamp.On<Knock>(Lamp::Off, kSameState, kAlways, Note("still off"));
-    lamp.Then(
-        kAnyState, Lamp::Broken, [&] { return log.empty(); }, Note("completed"));
+    lamp.Then(kAnyState, Lamp::Broken, [&] { return log.empty(); }, Note("completed"));
 
     lamp.Enqueue(Press());
     lamp.Enqueue(Knock());

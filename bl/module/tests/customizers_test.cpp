@@ -94,9 +94,8 @@ struct CustomizersTest : vesp::LogicTest {
 
 TEST_F(CustomizersTest, LogicsAreSetUpForThisProductAtTheirCreation) {
     Expect<0x288A7440, AutoUpdate>([](auto& logic) { EXPECT_CALL(logic, SetHandlesReducedBases(false)); });
-    Expect<0x215A12B3, Components>([](auto& logic) {
-        EXPECT_CALL(logic, SetProductComponents(Texts{u"DOV21NTR", u"DOV21"}));
-    });
+    Expect<0x215A12B3, Components>(
+        [](auto& logic) { EXPECT_CALL(logic, SetProductComponents(Texts{u"DOV21NTR", u"DOV21"})); });
     Expect<0x2A371E5C, Products>([](auto& logic) {
         const auto is = [](std::uint32_t id, std::uint32_t kind) {
             return FieldsAre(vx_product::id{id}, ProductId{kind});

@@ -99,8 +99,7 @@ TEST_F(InstalledProductTest, AnEntryIsAwaitedForTwoSecondsOrUntilTheStop) {
         return machine.clock().Uptime() - before;
     };
     EXPECT_EQ(waited('?'), 2s);
-    machine.Before(
-        "MsiEnumRelatedProductsW", [&] { Add('1', u"21.0"); }, 4);
+    machine.Before("MsiEnumRelatedProductsW", [&] { Add('1', u"21.0"); }, 4);
     EXPECT_EQ(waited('1'), 600ms);
 
     winapi::RemoveInstallerProduct(CodeOf('1'));

@@ -79,7 +79,9 @@ TEST_F(ProductSyncDataTest, ChangesAreToldOnceWhenTheOutermostLockIsReleased) {
     }
     EXPECT_THAT(Told(), ElementsAre("states message", " -> A,B", "settings message", "report A", "old B"));
 
-    { const ProductStateLock reader(*data); }
+    {
+        const ProductStateLock reader(*data);
+    }
     EXPECT_THAT(Told(), IsEmpty());
 }
 
@@ -105,7 +107,9 @@ TEST_F(ProductSyncDataTest, OnlyRealChangesAreTold) {
         data->NeedSendStateChanged();
     }
     EXPECT_THAT(Told(), ElementsAre("states message", "B,A -> B,A"));
-    { ProductStateWriteLock(*data)->SetAccountLogin(u"somebody"); }
+    {
+        ProductStateWriteLock(*data)->SetAccountLogin(u"somebody");
+    }
     EXPECT_THAT(Told(), ElementsAre("states message", "B,A -> B,A"));
 }
 

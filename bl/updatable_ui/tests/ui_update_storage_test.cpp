@@ -158,8 +158,7 @@ TEST_F(UiUpdateStorageTest, AnApplyThatIsCutOffIsTakenBack) {
         for (int call = 1; call <= after[function] - before[function]; ++call) {
             SCOPED_TRACE(function + (" " + std::to_string(call)));
             Prepare();
-            machine.Before(
-                function, [] { throw Killed(); }, call);
+            machine.Before(function, [] { throw Killed(); }, call);
             EXPECT_THROW(std::ignore = storage.Apply(Names()), Killed);
             EXPECT_TRUE(storage.RestoreReplaced());
             EXPECT_EQ(Product(), kOld);

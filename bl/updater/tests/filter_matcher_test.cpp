@@ -250,62 +250,35 @@ TEST_F(FilterMatcherTest, PatchesAreForWhomTheirRulesName) {
     const std::uint64_t now = tuva::DateTime::Now().ticks();
     const std::pair<std::function<void(TargetingRules&)>, bool> cases[] = {
         {[](auto&) {}, true},
-        {[](auto& rules) {
-             rules.product_locales = {u"EN-us", u"de-de", u"fr"};
-         },
-         true},
+        {[](auto& rules) { rules.product_locales = {u"EN-us", u"de-de", u"fr"}; }, true},
         {[](auto& rules) { rules.product_locales = {u"en-us"}; }, false},
-        {[](auto& rules) {
-             rules.product_locales = {u"en-*", u"de-*"};
-         },
-         false},
+        {[](auto& rules) { rules.product_locales = {u"en-*", u"de-*"}; }, false},
         {[](auto& rules) {
              rules.product_locales = {u"en-us", u"de-de", u"fr"};
              rules.product_locale_exact_match = true;
          },
          false},
-        {[](auto& rules) {
-             rules.ziva_id_ranges = {{100, 150}};
-         },
-         true},
-        {[](auto& rules) {
-             rules.ziva_id_ranges = {{100, 149}};
-         },
-         false},
-        {[](auto& rules) {
-             rules.product_types = {u"x", u"VESP12"};
-         },
-         true},
+        {[](auto& rules) { rules.ziva_id_ranges = {{100, 150}}; }, true},
+        {[](auto& rules) { rules.ziva_id_ranges = {{100, 149}}; }, false},
+        {[](auto& rules) { rules.product_types = {u"x", u"VESP12"}; }, true},
         {[](auto& rules) { rules.product_types = {u"ves"}; }, false},
         {[](auto& rules) { rules.product_states = {u"ProductFunctionalityDisabled"}; }, true},
         {[](auto& rules) { rules.product_states = {u"BasesOutOfDate"}; }, false},
         {[](auto& rules) { rules.pcid = u"11cd"; }, true},
         {[](auto& rules) { rules.pcid = u"12cd"; }, false},
-        {[=](auto& rules) {
-             rules.dates_ranges = {{now, now}};
-         },
-         true},
-        {[=](auto& rules) {
-             rules.dates_ranges = {{now + 1, now + 2}};
-         },
-         false},
+        {[=](auto& rules) { rules.dates_ranges = {{now, now}}; }, true},
+        {[=](auto& rules) { rules.dates_ranges = {{now + 1, now + 2}}; }, false},
         {[](auto& rules) { rules.product_version_min = u"21.3.0.5"; }, true},
         {[](auto& rules) { rules.product_version_min = u"21.4"; }, false},
         {[](auto& rules) { rules.product_version_max = u"21.2.9999"; }, false},
         {[](auto& rules) { rules.os_type = u"W;S"; }, true},
         {[](auto& rules) { rules.os_type = u"S"; }, false},
-        {[](auto& rules) {
-             rules.os_versions = {u"6.1.7601.*.*.*.*", u"1.1.19045.*.*.*.*"};
-         },
-         true},
+        {[](auto& rules) { rules.os_versions = {u"6.1.7601.*.*.*.*", u"1.1.19045.*.*.*.*"}; }, true},
         {[](auto& rules) { rules.os_versions = {u"6.1.*.*.*.*.*"}; }, true},
         {[](auto& rules) { rules.os_versions = {u"10.0.22000.*.*.*.*"}; }, false},
         {[](auto& rules) { rules.os_version_min = u"10.0"; }, true},
         {[](auto& rules) { rules.os_version_max = u"10.0.19044"; }, false},
-        {[](auto& rules) {
-             rules.product_tier_ranges = {{1, 2}};
-         },
-         false},
+        {[](auto& rules) { rules.product_tier_ranges = {{1, 2}}; }, false},
         {[](auto& rules) { rules.system_architecture = u"x64"; }, true},
         {[](auto& rules) { rules.system_architecture = u"X64"; }, false},
         {[](auto& rules) { rules.product_architecture = u"i386"; }, true},
@@ -340,9 +313,7 @@ TEST_F(FilterMatcherTest, PicksItsPatchesFromAManifest) {
 }
 
 TEST_F(FilterMatcherTest, RulesThatCantBeReadAreNoAnswer) {
-    EXPECT_THROW(Targets([](auto& rules) {
-                     rules.os_versions = {u"1.2.3", u"*.*.*.*.*.*.*"};
-                 }),
+    EXPECT_THROW(Targets([](auto& rules) { rules.os_versions = {u"1.2.3", u"*.*.*.*.*.*.*"}; }),
                  tuva::CheckFailedException);
     environment->values[u"%ZivaId%"] = u"none";
     EXPECT_THROW(Targets([](auto& rules) { rules.ziva_id_ranges = {{0, 9}}; }), std::bad_cast);

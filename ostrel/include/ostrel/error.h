@@ -7,7 +7,7 @@ namespace ost {
 
 // Values with the top bit set are failures. The C library has a type of this name too: beside
 // `using namespace ost` goes `using ost::error_t`.
-enum class [[nodiscard]] error_t : std::uint32_t{};
+enum class [[nodiscard]] error_t : std::uint32_t {};
 
 constexpr std::uint32_t Code(error_t error) {
     return static_cast<std::uint32_t>(error);

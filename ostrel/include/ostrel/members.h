@@ -28,7 +28,7 @@ struct Unread : T {
     using T::operator=;
 };
 template <class T>
-requires std::is_scalar_v<T>
+    requires std::is_scalar_v<T>
 struct Unread<T> {
     Unread(T initial = {}) : value(initial) {}
     operator T() const { return value; }

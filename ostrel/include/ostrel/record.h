@@ -117,8 +117,8 @@ public:
     SerializablePtr() = default;
     SerializablePtr(std::unique_ptr<Serializable> record) : record_(std::move(record)) {}
     template <class T>
-    requires std::derived_from<T, Serializable> SerializablePtr(std::unique_ptr<T> record)
-        : record_(std::move(record)) {}
+        requires std::derived_from<T, Serializable>
+    SerializablePtr(std::unique_ptr<T> record) : record_(std::move(record)) {}
     SerializablePtr(const SerializablePtr& other) : record_(other ? other->Clone() : nullptr) {}
     SerializablePtr(SerializablePtr&&) = default;
     SerializablePtr& operator=(SerializablePtr other) noexcept {

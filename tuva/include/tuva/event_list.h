@@ -112,9 +112,17 @@ public:
     // An event that is under way may still call the sink.
     result_t Unsubscribe(Sink* sink) { return sinks_.Unsubscribe(sink); }
     // Nobody calls the sink from now on. 1: a call has not returned yet.
-    result_t Remove(Sink* sink) requires kRemoves { return sinks_.Remove(sink, false); }
+    result_t Remove(Sink* sink)
+        requires kRemoves
+    {
+        return sinks_.Remove(sink, false);
+    }
     // Waits for that call too, unless it is the one that asks.
-    result_t RemoveAndWait(Sink* sink) requires kRemoves { return sinks_.Remove(sink, true); }
+    result_t RemoveAndWait(Sink* sink)
+        requires kRemoves
+    {
+        return sinks_.Remove(sink, true);
+    }
 
     // Calls an operation of every sink: Fire(&IClockEvents::OnTick, time).
     template <class Event, class... Arguments>

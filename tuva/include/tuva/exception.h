@@ -73,8 +73,8 @@ void AppendDescription(Exception& exception, std::uint64_t number);
 
 // Keeps the type of what is thrown: throw RuntimeError() << "Bad count " << count;
 template <class E, class Text>
-requires std::derived_from<std::remove_cvref_t<E>, Exception> E && operator<<(E&& exception,
-                                                                              const Text& text) {
+    requires std::derived_from<std::remove_cvref_t<E>, Exception>
+E&& operator<<(E&& exception, const Text& text) {
     AppendDescription(exception, text);
     return std::forward<E>(exception);
 }

@@ -19,7 +19,7 @@ namespace tuva {
 template <class Record, class Member>
 struct Field {
     const char* name;
-    Member Record::*member;
+    Member Record::* member;
 };
 template <class Record, class Member>
 Field(const char*, Member Record::*) -> Field<Record, Member>;

@@ -56,11 +56,11 @@ public:
     InterfacePtr(const InterfacePtr& other) : InterfacePtr(other.object_) {}
     InterfacePtr(InterfacePtr&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
     template <class U>
-    requires std::is_convertible_v<U*, T*> InterfacePtr(const InterfacePtr<U>& other)
-        : InterfacePtr(other.get()) {}
+        requires std::is_convertible_v<U*, T*>
+    InterfacePtr(const InterfacePtr<U>& other) : InterfacePtr(other.get()) {}
     template <class U>
-    requires std::is_convertible_v<U*, T*> InterfacePtr(InterfacePtr<U>&& other)
-    noexcept : object_(other.Detach()) {}
+        requires std::is_convertible_v<U*, T*>
+    InterfacePtr(InterfacePtr<U>&& other) noexcept : object_(other.Detach()) {}
     ~InterfacePtr() {
         if (object_) object_->Release();
     }

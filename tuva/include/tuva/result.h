@@ -8,7 +8,7 @@ namespace tuva {
 
 // 0 is success, 1 a successful "no"; values with the top bit set are failures. A result that nobody needs
 // is dropped with std::ignore, so that no failure is overlooked.
-enum class [[nodiscard]] result_t : std::int32_t{};
+enum class [[nodiscard]] result_t : std::int32_t {};
 
 constexpr result_t Result(std::uint32_t code) {
     return static_cast<result_t>(code);

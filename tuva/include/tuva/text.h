@@ -40,7 +40,8 @@ std::int64_t LeadingInteger(std::u16string_view text);
 // The decimal number at the start of the text, after blanks; 0 without one, the type's limit when it is too
 // large.
 template <std::integral T>
-requires(sizeof(T) <= 4) T LeadingNumber(std::u16string_view text) {
+    requires(sizeof(T) <= 4)
+T LeadingNumber(std::u16string_view text) {
     using Limits = std::numeric_limits<T>;
     return static_cast<T>(std::clamp<std::int64_t>(LeadingInteger(text), Limits::min(), Limits::max()));
 }

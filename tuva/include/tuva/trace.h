@@ -100,7 +100,8 @@ public:
         return Number(static_cast<std::make_unsigned_t<T>>(value), negative, 8 * sizeof(T));
     }
     template <class Id>
-    requires std::same_as<Id, InterfaceId> || std::same_as<Id, ClassId> TraceStream& operator<<(Id id) {
+        requires std::same_as<Id, InterfaceId> || std::same_as<Id, ClassId>
+    TraceStream& operator<<(Id id) {
         return *this << WriteHex32{static_cast<std::uint32_t>(id)};
     }
     TraceStream& operator<<(SetWidth set) { return width_ = set.width, *this; }

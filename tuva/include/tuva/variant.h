@@ -42,8 +42,8 @@ namespace detail {
 template <class T, class Variant>
 inline constexpr std::size_t kIndexOf = std::variant_npos;
 template <class T, class... Alternatives>
-requires(std::is_same_v<T, Alternatives> ||
-         ...) inline constexpr std::size_t kIndexOf<T, std::variant<Alternatives...>> = [] {
+    requires(std::is_same_v<T, Alternatives> || ...)
+inline constexpr std::size_t kIndexOf<T, std::variant<Alternatives...>> = [] {
     constexpr bool kSame[] = {std::is_same_v<T, Alternatives>...};
     return static_cast<std::size_t>(std::ranges::find(kSame, true) - kSame);
 }();
@@ -75,8 +75,8 @@ public:
     // Not inline: they take the compiler a second in each source.
     variant_t();
     template <class T>
-    requires(kIndexOf<std::remove_cvref_t<T>> != std::variant_npos) variant_t(T&& value)
-        : value_(std::in_place_type<std::remove_cvref_t<T>>, std::forward<T>(value)) {}
+        requires(kIndexOf<std::remove_cvref_t<T>> != std::variant_npos)
+    variant_t(T&& value) : value_(std::in_place_type<std::remove_cvref_t<T>>, std::forward<T>(value)) {}
     variant_t(std::string_view text);
     variant_t(std::u16string_view text);
     variant_t(const char* text) : variant_t(std::string_view(text)) {}
@@ -90,7 +90,8 @@ public:
 
     // Refers to the caller's variable: an operation reads it, or writes its answer into it.
     template <class T>
-    requires(kIndexOf<T> != std::variant_npos) static variant_t Ref(T& variable) {
+        requires(kIndexOf<T> != std::variant_npos)
+    static variant_t Ref(T& variable) {
         return Reference{&variable, kIndexOf<T>};
     }
     // The value of that type found at an address; empty for a number that is no type.

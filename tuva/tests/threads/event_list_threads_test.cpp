@@ -59,8 +59,7 @@ TEST(EventListThreads, EveryWaiterReturnsAfterTheCall) {
     struct Slow final : Implements<ITickEvents> {
         result_t OnTick() override {
             entered.count_down();
-            for (; !leave; std::this_thread::yield())
-                ;
+            for (; !leave; std::this_thread::yield());
             left = true;
             return sOk;
         }

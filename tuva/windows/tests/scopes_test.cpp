@@ -43,7 +43,9 @@ TEST(ComInitializeTest, LeavesOnlyWhatItEntered) {
         EXPECT_EQ(CoInitializeEx(nullptr, COINIT_MULTITHREADED), RPC_E_CHANGED_MODE);
     }
     ASSERT_EQ(CoInitializeEx(nullptr, COINIT_MULTITHREADED), S_OK);
-    { const ComInitializeGuard guard; }
+    {
+        const ComInitializeGuard guard;
+    }
     EXPECT_EQ(CoInitializeEx(nullptr, COINIT_MULTITHREADED), S_FALSE);
     machine.Fail("CoInitializeEx", {.error = 0x8007000E});
     EXPECT_THROW(ComInitializeGuard(), SystemException);

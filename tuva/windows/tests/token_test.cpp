@@ -33,7 +33,9 @@ struct TokenTest : testing::Test {
 
 TEST_F(TokenTest, ScopesChangeTheIdentityAndPutItBack) {
     EXPECT_EQ(Identity(), u"SYSTEM");
-    { const RevertToSelfScope nothingToRevert; }
+    {
+        const RevertToSelfScope nothingToRevert;
+    }
     machine.accounts().RunAs(u"User", [&] {
         machine.Fail("OpenThreadToken", {.error = winapi::ERROR_ACCESS_DENIED});  // asks again as the thread
         try {

@@ -23,8 +23,7 @@ TEST(StateMachineThreadsTest, ManyThreadsPostAndOneWorks) {
         due = true;
         if (push.left > 1) machine.Post(Push{push.left - 1});
     });
-    machine.Then(
-        Side::Left, Side::Right, [&] { return std::exchange(due, false); }, [&] { ++moves; });
+    machine.Then(Side::Left, Side::Right, [&] { return std::exchange(due, false); }, [&] { ++moves; });
     machine.Then(Side::Right, Side::Left, kAlways, [&] { ++moves; });
 
     {

@@ -69,8 +69,7 @@ struct HttpClientTest : vesp::LogicTest {
         client = std::make_unique<HttpClient>(*locator, kDefaultHttpClient, false);
     }
 
-    void Start(
-        std::function<void()> afterEnd = [] {}, std::function<void()> afterProgress = [] {}) {
+    void Start(std::function<void()> afterEnd = [] {}, std::function<void()> afterProgress = [] {}) {
         client->Get(
             u"asked", nullptr,
             [=, this](result_t result, const auto& type, const auto& url) {

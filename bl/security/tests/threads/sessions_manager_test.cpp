@@ -45,8 +45,7 @@ struct SessionsManagerTest : SecureDesktopFixture {
             EXPECT_THAT(machine.OpenHandles(), testing::Each(testing::Not(testing::HasSubstr(kind))));
     }
 
-    std::future<Request> Create(
-        SessionId id, std::function<void()> before = [] {}) {
+    std::future<Request> Create(SessionId id, std::function<void()> before = [] {}) {
         return std::async(std::launch::async, [sessions = Service<ISecureDesktopSessions>(), id, before] {
             before();
             Request request;

@@ -10,8 +10,7 @@ struct StopTest : StoryTest {
     // Lets the work of the last command go on for so many traces, or to its end.
     void GoOn(int traces) {
         const auto reached = std::make_shared<std::atomic<bool>>(false);
-        machine.Before(
-            "GetSystemTimeAsFileTime", [reached] { *reached = true; }, traces);
+        machine.Before("GetSystemTimeAsFileTime", [reached] { *reached = true; }, traces);
         while (!*reached && !host().Settle(1ms)) std::this_thread::yield();
     }
 

@@ -32,7 +32,7 @@ public:
     PersistentParam(const L& logic, const char* name, T byDefault = {})
         : PersistentParam(logic, {SectionOf(L::kName), name}, std::move(byDefault)) {}
     template <class L>
-    requires requires { L::kName; }
+        requires requires { L::kName; }
     PersistentParam(const L& logic, PersistentName name, T byDefault = {})
         : PersistentParam(*tuva::Get<IBlPersistentStorage>(*logic.context().locator), name,
                           std::move(byDefault)) {}

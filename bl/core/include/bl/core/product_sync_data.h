@@ -20,7 +20,7 @@ namespace product_platform {
 
 struct ProductStateData {
     template <class Record, class T>
-    void SetSetting(T Record::*field, const std::type_identity_t<T>& value) {
+    void SetSetting(T Record::* field, const std::type_identity_t<T>& value) {
         if (settings.*field == value) return;
         settings.*field = value;
         settingsChanged = true;

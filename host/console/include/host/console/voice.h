@@ -35,7 +35,7 @@ private:
     void BeginCommand();
     void EndCommand();
     void FallSilent();
-    void ShowOn(Output Voice::*stream, std::string_view line);
+    void ShowOn(Output Voice::* stream, std::string_view line);
 
     std::mutex mutex_;
     Output output_, errors_;

@@ -45,7 +45,7 @@ public:
     // Throws std::runtime_error for accounts that can't be; nothing has changed then.
     void Change(const std::function<void(PortalSetup&)>& change);
     template <class Member>
-    Member Read(Member PortalSetup::*member) const {
+    Member Read(Member PortalSetup::* member) const {
         std::scoped_lock lock(mutex_);
         return setup_.*member;
     }

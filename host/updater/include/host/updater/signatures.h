@@ -7,8 +7,8 @@
 // events. A test offers files with "publish" or publisher.h.
 //
 // Files of the user interface: bl/updatable_ui/ follows offers among the maker's settings, and
-// testing/ui_update.h makes one for a test. It brings pages and pictures by their checksums, but programs only
-// with this signature. Whoever replaces files of the product holds its lock meanwhile
+// testing/ui_update.h makes one for a test. It brings pages and pictures by their checksums, but programs
+// only with this signature. Whoever replaces files of the product holds its lock meanwhile
 // (host/updatable_ui/product_modules_locks.h).
 //
 // The setup of a new version is a program that the product downloads and runs as the system. The way there

@@ -63,7 +63,7 @@ public:
 
 private:
     template <class Sink, class Answer>
-    tuva::result_t Ask(VpnRequestFate VpnSetup::*fate, Sink* sink, Request& request, Answer answer);
+    tuva::result_t Ask(VpnRequestFate VpnSetup::* fate, Sink* sink, Request& request, Answer answer);
 
     const std::shared_ptr<VpnWorld> world_;
     winapi::HANDLE networkChanges_{};
