@@ -17,7 +17,8 @@ namespace {
 
 constexpr char16_t kSwitch[] = u"IsVersionUpdateEnabled";  // in the product's environment
 
-constexpr std::uint32_t kVpnEndMs = 60'000;  // another location ends the VPN too, for a moment
+// Another location ends the VPN too, for a moment, and a lost one is tried again after a minute.
+constexpr std::uint32_t kVpnEndMs = 65'000;
 
 result_t SetEnvironmentString(const char16_t* name, std::u16string_view value) {
     using namespace winapi;

@@ -2,6 +2,7 @@
 #include <atomic>
 
 #include "bl/core/logic.h"
+#include "bl/vpn/connection_retry.h"
 #include "bl/vpn/infra_errors.h"
 #include "bl/vpn/kill_switch.h"
 #include "bl/vpn/scenarios.h"
@@ -42,6 +43,12 @@ bool IsAutomatic(Scenario scenario) {
     return IsWiFiConnectionScenario(scenario) || IsWebConnectionScenario(scenario);
 }
 
+// The balloon of the first failure stays until a try succeeds: who is away hasn't seen it yet.
+bool IsKnownFailure(const ConnectionInfo& now) {
+    return now.isRepeated && !IsConnected(now.state) &&
+           (!IsDisconnected(now.state) || IsTriedAgain(now.stateReason));
+}
+
 class VpnConnectionNotifications final
     : public Logic<
           VpnConnectionNotifications, Requires<IVpnConnectionController>,
@@ -58,6 +65,7 @@ public:
         const bool reconnecting = now.state == ConnectionState::Reconnecting;
         return Guarded([&] {
             Note(reconnecting_, false);
+            if (IsKnownFailure(now)) return;
             // Before the tunnel is up: the protection's own balloon comes then, under the same tag.
             if (now.state == ConnectionState::Connecting && IsDisconnected(before) &&
                 IsAutomatic(now.scenario))
@@ -85,7 +93,7 @@ public:
     result_t OnReconnectionAttempt(const ConnectionInfo& info,
                                    const vpn_client_facade::ReconnectionAttempt& attempt) override {
         return Guarded([&] {
-            if (attempt.number != AttemptToTellOf(info.stateReason)) return;
+            if (info.isRepeated || attempt.number != AttemptToTellOf(info.stateReason)) return;
             isLossTold_ = true;
             Push("vpn reconnecting", eNtfVpnReconnecting, VpnReconnectingParams{info.stateReason}, 0);
         });
@@ -107,7 +115,12 @@ public:
 
 private:
     void OnConnected(ConnectionState before, const ConnectionInfo& now) {
-        if (isLossTold_ || !IsAutomatic(now.scenario)) Revoke();
+        // The Wi-Fi protection takes down what was told of its earlier tries, before its own balloon comes.
+        if (now.isRepeated && IsAutomatic(now.scenario)) {
+            isLossTold_ = false;
+        } else if (isLossTold_ || !IsAutomatic(now.scenario)) {
+            Revoke();
+        }
         const bool restored = before == ConnectionState::Reconnecting && now.stateWasConnected;
         if (restored || now.scenario == Scenario::ClientRequest ||
             (now.scenario == Scenario::InitiateVpnConnectionAtStartup && ShouldNotifyAtStartup()))

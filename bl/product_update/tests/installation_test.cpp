@@ -22,8 +22,8 @@ struct InstallationTest : ProductUpdateTest {
         Fire(&vesp::IActionDecidersOnVpnConnectionEvents::OnVpnDisconnectedChanged, disconnected);
         Settle();
     }
-    void AMinutePasses() {
-        Advance(winapi::Ticks100ns(1min));
+    void TwoMinutesPass() {
+        Advance(winapi::Ticks100ns(2min));
         Settle();
     }
     // The last run of the product ended in this state, with an announcement.
@@ -54,9 +54,9 @@ TEST_F(InstallationTest, IsSilentWhenTheUserWantsItAndNothingSpeaksAgainstIt) {
     EXPECT_EQ(setup->installations, 0);
     EXPECT_EQ(DueIn(kSystemState), 1h);
 
-    SetVpn(true), SetVpn(false), AMinutePasses();  // another location
+    SetVpn(true), SetVpn(false), TwoMinutesPass();  // another location
     EXPECT_EQ(State(), WaitConflictTasks);
-    SetVpn(true), AMinutePasses();
+    SetVpn(true), TwoMinutesPass();
     EXPECT_EQ(State(), Stage1Finished);
     EXPECT_EQ(setup->installations, 1);
     EXPECT_THAT(around->states, ElementsAre("ProductForceUpdateNeedReboot"));

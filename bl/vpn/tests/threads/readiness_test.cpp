@@ -414,6 +414,32 @@ TEST_F(StartupTest, SaysOnceThatItCannotConnectAndGivesUp) {
     EXPECT_EQ(Connections(), 0);
 }
 
+TEST_F(StartupTest, TriesAgainAfterPausesThatGrowToAnHour) {
+    client->Change([](VpnSetup& setup) { setup.connectFailure = ConnectionStateReason::ServiceError; });
+    Start();
+    std::uint32_t tries = 1;
+    for (const auto pause : {1min, 2min, 4min, 8min, 16min, 32min, 60min, 60min}) {
+        Advance(pause - 1s);
+        EXPECT_EQ(Connections(), tries);
+        Advance(1s);
+        EXPECT_EQ(Connections(), ++tries) << pause.count();
+    }
+    EXPECT_EQ(usage->Take().size(), 1);  // it is one use of the VPN
+
+    client->Change([](VpnSetup& setup) { setup.connectFailure.reset(), setup.attemptsAllowed = 1; });
+    Advance(1h);
+    DropUntilFirstAttempt();
+    EXPECT_EQ(Info().state, ConnectionState::Disconnected);
+    Advance(1min);
+    EXPECT_EQ(Info().state, ConnectionState::Connected);
+
+    DropUntilFirstAttempt();
+    GoToStop();
+    tries = Connections();
+    Advance(2h);
+    EXPECT_EQ(Connections(), tries);
+}
+
 // The default regions name the profile in small letters, and come before its own.
 TEST_F(StartupTest, ConnectsWithAProfileWhoseOwnRegionsAreStillOnTheirWay) {
     Change([](auto& settings) { settings.location = {.location = "us_New_York", .profile = "Streaming"}; });

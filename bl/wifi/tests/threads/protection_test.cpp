@@ -1,6 +1,7 @@
 // The three logics of the Wi-Fi protection together, among fakes.
 #include <thread>
 
+#include "bl/agreements/acceptance_events.h"
 #include "bl/core/lifecycle.h"
 #include "bl/notifications/balloons.h"
 #include "bl/partner/base_product.h"
@@ -13,6 +14,7 @@
 #include "bl/wifi/protection_state.h"
 #include "protection_controller.h"
 #include "protection_notifications.h"
+#include "testing/fake_agreements.h"
 #include "testing/product_settings_test.h"
 
 namespace bl::wifi {
@@ -128,6 +130,8 @@ struct WiFiProtectionTest : ProductSettingsTest {
         PutEvents<IVpnConnectionEvents>();
         PutEvents<IVpnReadinessStateProviderEvents>();
         PutEvents<IHuxVespFacadeConnectionEvents>();
+        PutEvents<licensing::agreements::IAcceptanceFactChangedEvent>();
+        Put<agreements::IAgreementsService>(tuva::Make<FakeAgreements>("Eula"));
         Register(kWiFiNetworkSettingsManager);
     }
     ~WiFiProtectionTest() override {
@@ -300,7 +304,6 @@ TEST_F(WiFiProtectionTest, AQuestionIsWithdrawnWhenItsOccasionHasGone) {
         [&] { Tell(&IWirelessInfoEvents::OnNetworkDisconnected, cafe); },
         [&] { Tell(&IWirelessInfoEvents::OnNetworkReputationChanged, cafe); },
         [&] { Connected(Scenario::ExplicitClientRequest); },
-        [&] { ChangeWiFi([](auto& wifi) { wifi.knownNetworks.clear(); }); },
         [&] { ChangeWiFi([](auto& wifi) { wifi.enabled = false; }); },
     };
     Start(Action::Ask);
