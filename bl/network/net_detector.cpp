@@ -1,7 +1,7 @@
 // Decides, on a thread of its own, whether there is a network and whether it reaches the Internet.
 //
 // The thread sleeps until the system reports a change or somebody subscribes. Only while the Internet is
-// missing does a timer make it look again.
+// missing does a timer make it look again. While it can't ask the system, it tries to every few seconds.
 #include "net_detector.h"
 
 #include <mutex>
@@ -22,8 +22,7 @@ using tuva::windows::Event;
 constexpr std::uint32_t kRecheckDelayMs = 180'000;
 constexpr std::uint32_t kIdentityLifeMs = 30'000;
 // Without the network list manager.
-constexpr std::uint32_t kPollWithoutNetworkMs = 100;
-constexpr std::uint32_t kPollWithoutInternetMs = 3000;
+constexpr std::uint32_t kPollWithoutNetworkMs = 3000;
 constexpr std::uint32_t kPollMs = 10'000;
 
 enum State : std::uint32_t { kNotEvaluated = 0, kAvailable = 1, kNotAvailable = 2 };
@@ -217,7 +216,7 @@ private:
             std::ignore = recheck_.Reset();
             watch.last = {};
         }
-        if (!watch.apartment) BeginToListen(watch);
+        if (!watch.system && !eventsRefused_) BeginToListen(watch);
         if (const winapi::DWORD now = winapi::GetTickCount();
             !watch.impersonatedAt || now - *watch.impersonatedAt > kIdentityLifeMs) {
             watch.impersonatedAt = now;
@@ -236,13 +235,12 @@ private:
         Report(now, watch.last, detectInternet);
 
         if (watch.system) return winapi::INFINITE;
-        if (now.network != kAvailable) return kPollWithoutNetworkMs;
-        return detectInternet && now.internet != kAvailable ? kPollWithoutInternetMs : kPollMs;
+        return now.network == kAvailable ? kPollMs : kPollWithoutNetworkMs;
     }
 
     void BeginToListen(Watch& watch) {
         auto system = std::make_unique<VistaNetDetector>(tracer());
-        watch.apartment.emplace();
+        if (!watch.apartment) watch.apartment.emplace();
         const VistaNetDetector::Outcome outcome = system->Initialize();
         eventsRefused_ = outcome == VistaNetDetector::Outcome::EventsRefused;
         if (outcome == VistaNetDetector::Outcome::Listening) watch.system = std::move(system);

@@ -200,12 +200,12 @@ TEST_F(NetDetectorTest, RefusedEventsMeanOnlineForGood) {
     EXPECT_THAT(Heard(), IsEmpty());
 }
 
-TEST_F(NetDetectorTest, PollsWithoutTheNetworkListManager) {
-    machine.Fail("INetworkListManager::GetConnectivity", {.error = 5});
+TEST_F(NetDetectorTest, PollsUntilItReachesTheNetworkListManager) {
+    machine.Fail("INetworkListManager::GetConnectivity", {.error = 5, .times = 3});
     EXPECT_THAT(Watch(), ElementsAre("-internet"));
     EXPECT_EQ(machine.Calls("IConnectionPoint::Unadvise"), 1);
     environment->Set(u"ForcedInternetAvailable", u"1");
-    Advance(99ms);
+    Advance(2999ms);
     EXPECT_THAT(Heard(), IsEmpty());
     Advance(1ms);
     EXPECT_THAT(Heard(), ElementsAre("+network", "+internet"));
@@ -213,6 +213,11 @@ TEST_F(NetDetectorTest, PollsWithoutTheNetworkListManager) {
     Advance(9999ms);
     EXPECT_THAT(Heard(), IsEmpty());
     Advance(1ms);
+    EXPECT_THAT(Heard(), ElementsAre("-network", "-internet"));
+
+    Advance(3s);
+    EXPECT_THAT(Heard(), ElementsAre("+network", "+internet"));
+    network.SetReach(Reach::Off);
     EXPECT_THAT(Heard(), ElementsAre("-network", "-internet"));
 }
 
