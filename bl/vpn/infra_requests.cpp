@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "bl/core/logic_callback.h"
+#include "bl/core/logic_timer.h"
 #include "infra_request_scheduler.h"
 #include "tuva/expect.h"
 #include "tuva/host/vpn_results.h"
@@ -18,6 +18,7 @@ using tuva::result_t;
 constexpr std::uint32_t kSendingToVpnService = 0x440393A6;  // the feature that the user must have agreed to
 constexpr std::chrono::milliseconds kMaxRequestDelay = 10min;
 constexpr std::chrono::milliseconds kMaxRetriesPeriod = 24h;
+constexpr std::uint32_t kPatienceMs = 300'000;  // with a request that is neither answered nor retried
 
 // The provider in use has no such request.
 bool IsTolerated(result_t refusal) {
@@ -44,6 +45,7 @@ struct InfraRequests::Request {
 
     std::mutex lock;                                   // guards the rest
     std::unique_ptr<InfraRequestScheduler> scheduler;  // from the first failure
+    std::unique_ptr<LogicTimer> patience;              // from the first call
     bool isInFlight = false;
     // Also calls that nobody waits for any more: the client holds their sinks until they are cancelled.
     std::map<Ticket, Operation> unanswered;
@@ -202,12 +204,17 @@ result_t InfraRequests::Charge(Request& request) {
 
     const std::string_view name = GetName(request.kind);
     TUVA_TRACE(tracer(), 700) << "Charge [" << name << "] request";
+    if (!request.patience)
+        request.patience = std::make_unique<LogicTimer>(facade_.Get<tuva::ITimer>(), facade_.GetWeakSelf(),
+                                                        [this, &request] { Repeat(request); });
+    request.patience->Set(kPatienceMs);
     const Ticket ticket = ++request.lastTicket;
     const auto sink = tuva::Make<Sink>(*this, request, ticket);
     Operation operation;
     const result_t result =
         Describe(request.kind).ask(*facade_.GetClient(), request.key, sink.get(), operation);
     if (IsTolerated(result)) {
+        request.patience->Cancel();
         TUVA_TRACE(tracer(), 700) << "[" << name << "] request supposedly legally failed with rc = "
                                   << ResultToString(result);
     } else if (Failed(result)) {
@@ -226,6 +233,7 @@ void InfraRequests::Complete(Request& request, Ticket ticket) {
     std::scoped_lock lock(request.lock);
     TUVA_TRACE(tracer(), 700) << GetName(request.kind) << " request successfully completed";
     request.End(ticket);
+    if (request.patience) request.patience->Cancel();
     if (request.scheduler) request.scheduler->Reset();
 }
 
@@ -237,6 +245,7 @@ void InfraRequests::Fail(Request& request, Ticket ticket, result_t error) {
         request.End(ticket);
         if (!request.scheduler) CreateScheduler(request);
         retryScheduled = IsRetryable(error) && request.scheduler->TryToScheduleRequest();
+        if (request.patience && (retryScheduled || IsTolerated(error))) request.patience->Cancel();
     });
     TUVA_TRACE(tracer(), 500) << "[" << GetName(request.kind)
                               << "] request failed with rc = " << ResultToString(error) << " | "
@@ -255,6 +264,12 @@ void InfraRequests::CreateScheduler(Request& request) {
                                                 std::move(repeat), kMaxRequestDelay, kMaxRetriesPeriod);
 }
 
+void InfraRequests::Repeat(Request& request) {
+    if (Cancel(request) && !IsStopping())
+        Publish(request.kind, tuva::eOperationTimeout, /*retryScheduled=*/true);
+    std::ignore = Start(request.kind, request.key);
+}
+
 void InfraRequests::Publish(Kind kind, result_t error, bool retryScheduled) {
     std::ignore = tuva::Guarded(tracer(), [&] {
         return facade_.Get<vesp::IInfraRequestErrorPublisher>().PublishError(
@@ -264,20 +279,24 @@ void InfraRequests::Publish(Kind kind, result_t error, bool retryScheduled) {
 
 // --- Cancelling and hurrying --------------------------------------------------------------------------
 
-void InfraRequests::Cancel(Kinds kinds) {
-    for (Request* request : Select(kinds)) {
-        std::unique_lock lock(request->lock);
-        const auto scheduler = std::move(request->scheduler);
-        const auto unanswered = std::exchange(request->unanswered, {});
-        request->isInFlight = false;
-        lock.unlock();  // a retry that is running needs it
+bool InfraRequests::Cancel(Request& request) {
+    std::unique_lock lock(request.lock);
+    const auto scheduler = std::move(request.scheduler);
+    const auto patience = std::move(request.patience);
+    const auto unanswered = std::exchange(request.unanswered, {});
+    const bool wasInFlight = std::exchange(request.isInFlight, false);
+    lock.unlock();  // a retry that is running needs it
 
-        if (scheduler) scheduler->Stop();
-        for (const auto& [ticket, operation] : unanswered) {
-            const result_t result = operation->Cancel();
-            TUVA_TRACE(tracer(), 700) << "Cancel request, rc: " << result;
-        }
+    if (scheduler) scheduler->Stop();
+    for (const auto& [ticket, operation] : unanswered) {
+        const result_t result = operation->Cancel();
+        TUVA_TRACE(tracer(), 700) << "Cancel request, rc: " << result;
     }
+    return wasInFlight;
+}
+
+void InfraRequests::Cancel(Kinds kinds) {
+    for (Request* request : Select(kinds)) Cancel(*request);
 }
 
 void InfraRequests::CancelForStop(Kinds kinds) {

@@ -1,5 +1,5 @@
-// The facade's requests to the VPN's servers: of each kind and key one is in flight at a time, and what fails
-// for a passing reason is repeated.
+// The facade's requests to the VPN's servers: of each kind and key one is in flight at a time, and it is
+// repeated until there is an answer: soon when it fails for a passing reason, else after some minutes.
 //
 // Locks nest in this order: the callback lock, that of one request, the facade's for its client. The facade's
 // general lock is never needed here. Sinks and timers hold the facade weakly.
@@ -66,6 +66,8 @@ private:
     void Complete(Request& request, Ticket ticket);
     void Fail(Request& request, Ticket ticket, tuva::result_t error);
     void CreateScheduler(Request& request);
+    void Repeat(Request& request);
+    bool Cancel(Request& request);  // whether it was in flight
     void Publish(Kind kind, tuva::result_t error, bool retryScheduled);
 
     VpnClientFacade& facade_;

@@ -21,7 +21,7 @@ using SourceOf = tuva::EventSource<tuva::ISubscriptionTo<E>>;
 class VpnClientFacade final
     : public Logic<
           VpnClientFacade, Requires<vesp::IInfraRequestErrorPublisher>,
-          Uses<licensing::agreements::IFeatureAllowedChecker>,
+          Uses<licensing::agreements::IFeatureAllowedChecker, tuva::ITimer>,
           Publishes<vpn_client_facade::IFacadeConfigurator, vpn_client_facade::IVpnConnectionController,
                     vpn_client_facade::IRegionsRequester, vpn_client_facade::IFeaturesRequester,
                     vpn_client_facade::IKnownProblemsRequester,

@@ -17,9 +17,8 @@ struct VpnRequestsTest : ProductTest {
         Settle();
     }
     // The locations come at the start, and the same list again is no event.
-    void RestartWithFailingRegions() {
-        machine.files().Write(PathIn(kDataFolder, u"vpn.json"),
-                              R"({"regionsRequests": {"error": -1610547194}})");  // 0xA0010006
+    void RestartWithFailingRegions(const std::string& fate = R"("error": -1610547194)") {  // 0xA0010006
+        machine.files().Write(PathIn(kDataFolder, u"vpn.json"), R"({"regionsRequests": {)" + fate + "}}");
         Restart();
     }
     VpnSetup Simulation() {
@@ -65,6 +64,16 @@ TEST_F(VpnRequestsTest, ARetryComesAtOnceWhenTheInternetReturns) {
     Run("net on");
     Run("events on");
     EXPECT_THAT(Run("clock +1s"), HasSubstr("VPN: Locations: 5.\n"));
+}
+
+TEST_F(VpnRequestsTest, OneSilentServerDoesNotEndTheProtectionInWiFi) {
+    RestartWithFailingRegions(R"("held": true)");
+    Run("wifi protect connect");
+    Run("vpn regionsRequests.held false");
+    Run("wifi join Cafe open");
+    Run("clock +5m");
+    Run("clock +1s");
+    EXPECT_THAT(Run("status"), HasSubstr("Connected to"));
 }
 
 TEST_F(VpnRequestsTest, TheClientPrefersTheProviderWhoseStatementIsAccepted) {

@@ -199,7 +199,7 @@ TEST_F(InfraRequestsTest, TheKindOfFailureDecidesWhoHearsOfItAndWhetherItIsRepea
         HasSubstr("[Regions] request failed with rc = 0xa0010006 (CouldntConnect) | Schedule new request"));
 }
 
-TEST_F(InfraRequestsTest, RetriesKeepTheirKeysAndEndAfterADayUntilTheInternetReturns) {
+TEST_F(InfraRequestsTest, RetriesKeepTheirKeysAndGoOnAfterADay) {
     SetFate({.error = kCouldntConnect});
     AskAll();
     EXPECT_EQ(Asked(), all);
@@ -216,16 +216,33 @@ TEST_F(InfraRequestsTest, RetriesKeepTheirKeysAndEndAfterADayUntilTheInternetRet
     Advance(12h);
     EXPECT_THAT(errors->Take(), testing::AllOf(SizeIs(7), Each(testing::EndsWith("a0010006"))));
     SetFate({});
-    Fire(&IInternetStateEvents::OnInternetStateChanged, InternetState::NotAvailable);
-    Advance(24h);
-    EXPECT_THAT(answers->Take(), IsEmpty());
-
-    InternetReturns();
-    Advance(50ms);
+    Advance(5min);
     EXPECT_THAT(answers->Take(), SizeIs(7));
     InternetReturns();
     Advance(1h);
     EXPECT_THAT(answers->Take(), IsEmpty());
+}
+
+TEST_F(InfraRequestsTest, WhatIsNeitherAnsweredNorRetriedIsAskedAgainAfterFiveMinutes) {
+    SetFate({.held = true});
+    AskAll();
+    Advance(5min - 1ms);
+    EXPECT_EQ(Asked(), all);
+    SetFate({});
+    Advance(1ms);
+    EXPECT_THAT(errors->Take(), testing::AllOf(SizeIs(7), Each(testing::EndsWith(" 80000221 retry"))));
+    EXPECT_THAT(spy->cancelled.Take(), SizeIs(7));
+    EXPECT_THAT(answers->Take(), SizeIs(7));
+
+    // A failure that isn't the network's may pass as well, but not that the provider has no such list.
+    for (const auto& [error, repeated] : {std::pair(0x80000046, 7), {0xA05D001C, 0}}) {
+        SetFate({.error = tuva::Result(error)});
+        AskAll();
+        Settle();
+        SetFate({});
+        Advance(5min);
+        EXPECT_THAT(answers->Take(), SizeIs(repeated));
+    }
 }
 
 TEST_F(InfraRequestsTest, ARetryThatHangsIsOvertakenAndStillCancelledAtTheStop) {
