@@ -1,10 +1,16 @@
 // Owns the kill switch's setting, rebuilds the tunnel when it changes, and tells when traffic is blocked.
 //
+// Without a network a lost tunnel couldn't be rebuilt, only ended. So a change waits for the network then, or
+// for the tunnel.
+//
 // The connection asks for the setting under its lock. So that answer takes no lock of this logic.
 #include "bl/vpn/kill_switch.h"
 
+#include "bl/agreements/acceptance_events.h"
+#include "bl/agreements/agreement_ids.h"
 #include "bl/core/logic.h"
 #include "bl/core/product_features.h"
+#include "bl/network/internet_state.h"
 #include "bl/vpn/connection_names.h"
 #include "bl/vpn/vpn_connection.h"
 #include "bl/vpn_features/settings_access.h"
@@ -14,16 +20,19 @@ namespace {
 
 using namespace product_platform;
 using namespace vesp;
+using licensing::agreements::IAcceptanceFactChangedEvent;
+using network_state_provider::INetworkStateEvents;
 using tuva::result_t;
 
 using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IVpnTrafficLeakPreventionEvents>>;
 
 class VpnTrafficLeakPrevention final
-    : public Logic<
-          VpnTrafficLeakPrevention, WithPipeline,
-          Requires<IVpnConnectionController, IVpnConnectionGoal, IProductFeatureProvider>,
-          Publishes<IVpnTrafficLeakPreventionState, IVpnTrafficLeakPreventionSettings, Subscribers>,
-          Follows<IVpnConnectionEvents, tuva::ISettingsChangedEvent, IProductFeatureProviderEvents>> {
+    : public Logic<VpnTrafficLeakPrevention, WithPipeline,
+                   Requires<IVpnConnectionController, IVpnConnectionGoal, IProductFeatureProvider,
+                            INetworkStateProvider>,
+                   Publishes<IVpnTrafficLeakPreventionState, IVpnTrafficLeakPreventionSettings, Subscribers>,
+                   Follows<IVpnConnectionEvents, tuva::ISettingsChangedEvent, IProductFeatureProviderEvents,
+                           INetworkStateEvents, IAcceptanceFactChangedEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0xBF3E2AA4};
     static constexpr char kName[] = "VpnTrafficLeakPrevention";
@@ -54,6 +63,7 @@ public:
 
     result_t OnConnectionStateChanged(ConnectionState, const ConnectionInfo& now) override {
         TUVA_TRACE(tracer(), 800) << "Connection state changed to " << now;
+        if (IsConnected(now.state) && isWaiting_.exchange(false)) std::ignore = ApplyToTunnel();
         const bool blocked =
             now.trafficLeakPrevention && now.stateWasConnected && now.state == ConnectionState::Reconnecting;
         std::scoped_lock lock(generalLock_);
@@ -67,54 +77,82 @@ public:
     result_t OnSettingsChanged(tuva::ClassId service, std::uint32_t,
                                const tuva::any_struct_t& changed) override {
         if (service != ProductSettingsClsid) return tuva::sOk;
-        const ProductSettings* const settings = ExpectProductSettings(tracer(), changed);
-        if (!settings) return tuva::eInvalidArgument;
-        return Guarded([&] { ApplyToTunnel(settings->killSwitchEnabled); });
+        if (!ExpectProductSettings(tracer(), changed)) return tuva::eInvalidArgument;
+        return ApplyToTunnel();
     }
     result_t OnServiceSettingsChanged(std::u16string_view) override { return tuva::sOk; }
 
-    // After an upgrade the first connection may be there before the servers have said which provider it has,
-    // and with it the feature. It must not stay unprotected.
+    // A connection that was made while the feature was blocked must not stay unprotected.
     result_t OnFeaturesStatusChanged(const tuva::vector_t<FeatureStatusChange>&) override {
-        return Guarded([&] {
-            if (IsEnabled() == tuva::sOk) ApplyToTunnel(true);
-        });
+        return IsEnabled() == tuva::sOk ? ApplyToTunnel() : tuva::sOk;
+    }
+
+    // Who has turned it off gets his Internet back with the network, not only with the tunnel.
+    result_t OnNetworkStateChanged(NetworkState state) override {
+        return state == NetworkState::Connected && isWaiting_ && IsEnabled() == tuva::sFalse ? ApplyToTunnel()
+                                                                                             : tuva::sOk;
+    }
+
+    // Without the licence no tunnel was rebuilt.
+    result_t OnAcceptanceFactChanged(const licensing::agreements::AgreementAcceptanceFact& fact) override {
+        return fact.accepted && fact.agreementId == agreements::kEula ? ApplyToTunnel() : tuva::sOk;
     }
 
 private:
     bool HasFeature() { return IsProductFeatureEnabled(&Get<IProductFeatureProvider>(), "KillSwitch"); }
 
-    // Without the feature no tunnel can be protected anew, but the one that there is may stay so.
-    bool IsWanted(bool enabled) {
-        const bool setting = GetSettingsOrThrow(*context().locator).killSwitchEnabled;
-        return setting == enabled && (!enabled || HasFeature());
+    ConnectionInfo Tunnel() {
+        ConnectionInfo info;
+        tuva::Check(Get<IVpnConnectionController>().GetConnectionInfo(info));
+        return info;
     }
 
     // One that was just created counts too, though the client hasn't reported it yet.
     bool IsTunnelOtherThan(bool enabled) {
-        ConnectionInfo info;
-        tuva::Check(Get<IVpnConnectionController>().GetConnectionInfo(info));
         ConnectionSettings goal;
         bool isPlanned = false;
-        return info.trafficLeakPrevention != enabled &&
+        return Tunnel().trafficLeakPrevention != enabled &&
                Get<IVpnConnectionGoal>().GetGoal(goal, isPlanned) == tuva::sOk;
     }
 
-    void ApplyToTunnel(bool enabled) {
-        if (IsTunnelOtherThan(enabled)) PushTask([this, enabled] { RecreateTunnel(enabled); });
+    result_t ApplyToTunnel() {
+        return Guarded([&] { PushTask([this] { RecreateTunnel(); }); });
     }
 
-    void RecreateTunnel(bool enabled) {
-        // The user may have changed his mind meanwhile, or left the VPN.
-        if (!IsWanted(enabled) || !IsTunnelOtherThan(enabled)) return;
+    // The block that is to end may itself keep the Internet away. Then the network alone counts.
+    bool MustWait(bool enabled) {
+        if (Tunnel().state != ConnectionState::Reconnecting) return false;
+        NetworkState network{};
+        InternetState internet{};
+        tuva::Check(Get<INetworkStateProvider>().GetNetworkState(network));
+        tuva::Check(Get<INetworkStateProvider>().GetInternetState(internet));
+        return enabled ? internet == InternetState::NotAvailable : network == NetworkState::NotConnected;
+    }
+
+    void RecreateTunnel() {
+        const bool enabled = GetSettingsOrThrow(*context().locator).killSwitchEnabled;
+        // Without the feature no tunnel can be protected anew, but the one that there is may stay so.
+        if (!IsTunnelOtherThan(enabled) || (enabled && !HasFeature())) return;
+        isWaiting_ = true;  // before the states are read, or their change could be missed
+        if (MustWait(enabled)) return;
+        isWaiting_ = false;
         TUVA_TRACE(tracer(), 700) << "User " << (enabled ? "enabled" : "disabled")
                                   << " traffic leak prevention setting - recreate the vpn tunnel";
         const result_t rc = Get<IVpnConnectionGoal>().Rebuild();
         TUVA_TRACE(tracer(), 700) << "Create vpn connection rc = " << rc;
         std::ignore = TUVA_TRY(tracer(), rc);
+        if (rc != tuva::sOk && !enabled) EndBlock();
     }
 
-    bool blocked_ = false;  // under the general lock
+    // When the tunnel can't be rebuilt without it. One that is up stays: it blocks nothing.
+    void EndBlock() {
+        if (!IsTunnelOtherThan(false) || IsConnected(Tunnel().state)) return;
+        std::ignore = TUVA_TRY(tracer(), Get<IVpnConnectionController>().Disconnect(
+                                             {.actionReason = ConnectionScenario::ClientRequest}));
+    }
+
+    std::atomic<bool> isWaiting_ = false;  // for the network or the tunnel, with a change of the setting
+    bool blocked_ = false;                 // under the general lock
 };
 
 }  // namespace

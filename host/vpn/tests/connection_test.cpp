@@ -126,9 +126,9 @@ TEST_F(VpnConnectionTest, AfterARestartTheKillSwitchDoesNotWaitForTheServers) {
 TEST_F(VpnWithoutProviderTest, TheAcceptedStatementCountsMeanwhile) {
     HoldProviders();
     Start();
-    EXPECT_THAT(Run("features"), Not(HasSubstr("enabled")));
+    Run("set killSwitchEnabled true");
     RunAndWait("connect");
-    EXPECT_THAT(Run("status"), HasSubstr("Connected to"));
+    EXPECT_THAT(Run("vpn"), HasSubstr("the kill switch"));
     Run("provider Pango");
     EXPECT_EQ(Blocked(), "AmneziaWG:");
     Restart();

@@ -23,7 +23,13 @@ struct Listener final : tuva::Implements<ICurrentVpnProviderEvents, IVpnTrafficL
     }
 };
 
+struct Online final : tuva::Implements<INetworkStateProvider> {
+    result_t GetNetworkState(NetworkState& state) override { return state = NetworkState::Connected, sOk; }
+    result_t GetInternetState(InternetState& state) override { return state = InternetState::Available, sOk; }
+};
+
 struct TunnelTest : VpnLogicsTest {
+    TunnelTest() { Put<INetworkStateProvider>(tuva::Make<Online>()); }
     Lines Heard() { return Settle(), listener->Take(); }
 
     const InterfacePtr<Listener> listener = tuva::Make<Listener>();
@@ -83,7 +89,7 @@ TEST_F(CurrentProviderTest, IsKnownAtOnceAfterARestart) {
 }
 
 TEST_F(CurrentProviderTest, BlocksWhatItLacks) {
-    EXPECT_EQ(FeaturesThatAre(FeatureState::Enabled), "");
+    EXPECT_EQ(FeaturesThatAre(FeatureState::Enabled), "KillSwitch ");  // which none lacks
     for (const VpnProvider other : {RuvuVpn, SdWanRu, SdWanGlobal}) {
         Decide(other);
         EXPECT_EQ(FeaturesThatAre(FeatureState::Blocked),
@@ -246,6 +252,12 @@ struct KillSwitchTest : TunnelTest {
         ASSERT_EQ(vpn->ConnectAsync(request), sOk);
         Settle();
     }
+    void BlockFeature(bool blocked) {
+        ProductFeatures features;
+        if (blocked) features = {"KillSwitch"};
+        ASSERT_EQ(Get<IProductFeatureBlockManager>()->SetBlockedFeatures("Test", features), sOk);
+        Settle();
+    }
     std::uint32_t Tunnels() { return Settle(), client->orders().connectionsCreated; }
     ClientSettings Tunnel() { return Settle(), client->orders().connection.value(); }
 
@@ -255,9 +267,10 @@ struct KillSwitchTest : TunnelTest {
 };
 
 TEST_F(KillSwitchTest, SaysWhenItsSettingWasNotStored) {
+    BlockFeature(true);
     EXPECT_EQ(Code(killSwitch->SetEnabled(true)), 0x80000061);
     EXPECT_FALSE(Settings().killSwitchEnabled);
-    Use(Pango);
+    BlockFeature(false);
     EXPECT_EQ(killSwitch->IsEnabled(), sFalse);
     EXPECT_EQ(killSwitch->SetEnabled(true), sOk);
     EXPECT_EQ(killSwitch->IsEnabled(), sOk);
@@ -288,20 +301,20 @@ TEST_F(KillSwitchTest, RebuildsTheTunnelAtTheSamePlaces) {
 }
 
 TEST_F(KillSwitchTest, ReachesTheTunnelWithItsFeature) {
+    BlockFeature(true);
     Connect();
     Change([](auto& settings) { settings.killSwitchEnabled = true; });
     EXPECT_EQ(killSwitch->IsEnabled(), sFalse);
     EXPECT_EQ(Tunnels(), 1u);
-    Use(Pango);
+    BlockFeature(false);
     EXPECT_TRUE(Tunnel().trafficLeakPrevention);
     EXPECT_EQ(Tunnels(), 2u);
 }
 
 TEST_F(KillSwitchTest, WithoutItsFeatureAProtectedTunnelStaysUntilTheUserWantsItGone) {
-    Answer("RuvuVpnStatement", true);
     ASSERT_EQ(killSwitch->SetEnabled(true), sOk);
     Connect();
-    Answer("RuvuVpnStatement", false);
+    BlockFeature(true);
     ASSERT_EQ(killSwitch->IsEnabled(), sFalse);
     Change([](auto& settings) { settings.autoRun = false; });
     EXPECT_EQ(Tunnels(), 1u);
@@ -320,6 +333,24 @@ TEST_F(KillSwitchTest, LeadsToThePlaceThatWaitsForALostTunnel) {
     ASSERT_EQ(killSwitch->SetEnabled(false), sOk);
     EXPECT_EQ(Tunnel().outLocationRegion, "fr");
     EXPECT_FALSE(Tunnel().trafficLeakPrevention);
+}
+
+TEST_F(KillSwitchTest, ReachesTheTunnelAlsoWhenTheUserLeavesAndComesBackMeanwhile) {
+    Use(Pango);
+    LearnLocations();
+    Connect({.location = "us_New_York"});
+    {
+        const Jam jam(*client);
+        ASSERT_TRUE(client->DropTunnel());
+        ASSERT_EQ(killSwitch->SetEnabled(true), sOk);
+        while (Traces().find("Create vpn connection rc") == std::string::npos) std::this_thread::yield();
+        for (const char* place : {"fr", "us_New_York"})
+            EXPECT_EQ(vpn->ConnectAsync(
+                          {.location = place, .reconnectCondition = ReconnectCondition::LocationDiffer}),
+                      sOk);
+    }
+    EXPECT_TRUE(Tunnel().trafficLeakPrevention);
+    EXPECT_EQ(Tunnel().outLocationId, "us-nyc");
 }
 
 TEST_F(KillSwitchTest, DoesNotConnectAgainForAUserWhoDisconnectsMeanwhile) {

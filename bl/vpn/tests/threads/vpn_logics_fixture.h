@@ -62,6 +62,7 @@ struct VpnLogicsTest : ProductSettingsTest {
         Put<IProductLocaleManager>(locale);
         Put<IHuxFacadeProvider>(tuva::Make<NoSuite>());
         PutEvents<IHuxVespFacadeConnectionEvents>();
+        PutEvents<network_state_provider::INetworkStateEvents>();
         PutEvents<IInternetStateEvents>();
         PutEvents<IAcceptanceFactChangedEvent>();
         PutEvents<IVpnProviderModeRequesterEvents>();
