@@ -78,11 +78,11 @@ private:
         const std::uint32_t switches = switches_;
         lock.unlock();
 
-        Locations locations;
+        Locations locations;  // empty: not known yet
         if (!IsReady() ||
             Failed(TraceFailure(tracer(), Get<ILocationsProvider>().GetLocations(locations),
                                 "Get<vesp::ILocationsProvider>()->GetLocations(locations)")) ||
-            Failed(DropLocationUnlessAmong(locations)))
+            locations.empty() || Failed(DropLocationUnlessAmong(locations)))
             return;
 
         lock.lock();

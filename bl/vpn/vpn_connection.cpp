@@ -30,6 +30,7 @@ namespace facade = vpn_client_facade;
 using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IVpnConnectionEvents>>;
 
 constexpr std::uint32_t kBlockTrafficTimeoutMs = 30'000;
+constexpr std::uint32_t kDisconnectTimeoutMs = 60'000;
 
 struct PlannedRequest {
     ConnectionSettings request;
@@ -279,9 +280,9 @@ private:
         return Proceed();
     }
 
-    // From a place that is only planned to the tunnel that there is.
+    // From a place that is only planned to the tunnel that there is. A new connection is wanted also there.
     bool LeadsBack(const ConnectionSettings& request) const {
-        return planned_ && !planned_->isBlockOrdered && !isEnding_ &&
+        return planned_ && !planned_->withNewConnection && !planned_->isBlockOrdered && !isEnding_ &&
                ShouldReconnect(request, planned_->request) && !ShouldReconnect(request, info_);
     }
 
@@ -352,9 +353,12 @@ private:
         const Milestone::Watched disconnected = disconnected_.Watch();
         lock.unlock();
 
-        std::ignore = disconnected->Wait();
-        TUVA_TRACE(tracer(), 700) << "Disconnecting finished";
-        return true;
+        const bool isOver = disconnected->Wait(kDisconnectTimeoutMs) == tuva::sOk;
+        TUVA_TRACE(tracer(), 700) << "Disconnecting " << (isOver ? "finished" : "takes too long");
+        if (isOver) return true;
+        lock.lock();
+        isEnding_ = false;  // the tunnel may still be there: the next request finds out
+        return false;
     }
 
     bool BlockInternetTrafficSync() {

@@ -100,7 +100,8 @@ void Connect(Console& console, Arguments arguments) {
         anywhere || (route.location == before.location && route.proxyLocation == before.proxyLocation);
     if (!isThere) RequireOffered(host, route);
     Require(before.connectionCreated && isThere, "the product refuses this connection");
-    if (PlannedRoute(host)) return AwaitConnection(console);
+    const bool isUp = IsConnected(before.state) || before.state == ConnectionState::Reconnecting;
+    if (!isUp || PlannedRoute(host)) return AwaitConnection(console);
     console.Say("The VPN stays as it is: " + Describe(before) + ".");
 }
 

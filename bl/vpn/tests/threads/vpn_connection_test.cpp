@@ -392,6 +392,17 @@ TEST_F(VpnConnectionTest, ABlockThatIsNotReportedInThirtySecondsFails) {
     EXPECT_EQ(client->tunnel()->state, State::TrafficLeakPrevention);  // and no plain disconnection instead
 }
 
+TEST_F(VpnConnectionTest, ADisconnectionThatIsNotReportedInAMinuteFailsAndTheTunnelCanBeReplaced) {
+    Connect({.location = "fr"});
+    const Jam jam(*client);
+    const auto start = machine.clock().Uptime();
+    machine.clock().RunThrough([&] { EXPECT_EQ(vpn->Disconnect({}), tuva::eUnspecifiedError); });
+    EXPECT_EQ(machine.clock().Uptime() - start, 60s);
+    ConnectionSettings goal;
+    bool isPlanned = false;
+    EXPECT_EQ(Get<IVpnConnectionGoal>()->GetGoal(goal, isPlanned), sOk);
+}
+
 // --- Stopping -----------------------------------------------------------------------------------------
 
 TEST_F(VpnConnectionTest, StopsWhileItConnects) {
