@@ -67,7 +67,7 @@ public:
         return Guarded([&] {
             std::scoped_lock lock(generalLock_);
             if (state == VpnReadinessState::Ready) TryToConnect();
-            if (state == VpnReadinessState::InfraError) GiveUp();
+            if (state == VpnReadinessState::InfraError) TellOfFailure();
         });
     }
 
@@ -148,14 +148,14 @@ private:
         PushTask([this] { Connect(); });
     }
 
-    // The user is told once.
-    void GiveUp() {
+    // The user is told once. The servers may still come to their senses.
+    void TellOfFailure() {
         if (isRepeated_ || !IsStillWanted()) return;
         TUVA_TRACE(tracer(), 700) << "Notify vpn connection impossible";
         const VpnCannotConnectParams params{.reason = ConnectionStateReason::ServiceError};
         tuva::Check(PushUserActivityBalloon(*context().locator, eNtfVpnCannotConnect,
                                             tuva::any_struct_t(params), kVpnConnectionTag, kDisplayType));
-        isOccasion_ = connectPending_ = false;
+        isRepeated_ = true;
     }
 
     // --- In a task

@@ -402,7 +402,7 @@ TEST_F(StartupTest, DoesNotConnectWhoTurnsThatOffBeforeItIsReady) {
     EXPECT_EQ(Connections(), 0);
 }
 
-TEST_F(StartupTest, SaysOnceThatItCannotConnectAndGivesUp) {
+TEST_F(StartupTest, SaysOnceThatItCannotConnectAndDoesItLater) {
     HoldLists();
     Start();
     FailRequest(RequestKind::Regions, kCouldntConnect);
@@ -411,7 +411,7 @@ TEST_F(StartupTest, SaysOnceThatItCannotConnectAndGivesUp) {
     HoldLists(false);
     EXPECT_EQ(State(), Ready);
     EXPECT_THAT(neighbours->Take(), ElementsAre("ServiceError"));
-    EXPECT_EQ(Connections(), 0);
+    EXPECT_EQ(Connections(), 1);
 }
 
 TEST_F(StartupTest, TriesAgainAfterPausesThatGrowToAnHour) {
