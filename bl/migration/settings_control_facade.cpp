@@ -1,4 +1,5 @@
 // Decides who may export, import and reset the settings. The host moves them.
+#include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/product_id.h"
 #include "bl/migration/settings_control.h"
@@ -30,7 +31,7 @@ bool IsSystemAccount(const AccessToken& token) {
 
 class SettingsControlFacade final
     : public Logic<SettingsControlFacade, ManagedByHost, MayUse<pp::IUiSessionsProvider>,
-                   Publishes<ISettingsControlFacade, ISecuredSettingsControl>> {
+                   Publishes<ISettingsControlFacade, ISecuredSettingsControl>, Fires<ISettingsResetEvents>> {
 public:
     static constexpr ClassId kClassId{0x2CD0E157};
     static constexpr char kName[] = "SettingsControlFacade";
@@ -83,7 +84,10 @@ public:
     result_t ResetToDefault() override {
         return Confirmed(Reason::ResetSettings, [&] {
             const windows::RevertToSelfScope asService;  // the settings are not the caller's to write
-            return ResetSettings(locator(), tracer());
+            Fire(&ISettingsResetEvents::OnSettingsResetBegins);
+            const result_t result = ResetSettings(locator(), tracer());
+            Fire(&ISettingsResetEvents::OnSettingsResetEnded);
+            return result;
         });
     }
 
