@@ -138,9 +138,10 @@ public:
         });
     }
 
-    result_t OnNewDump(const string16_t& process, const string16_t&, bool, tuva::DateTime) override {
+    result_t OnNewDump(const string16_t& process, const string16_t&, bool, tuva::DateTime time) override {
         return Guarded([&] {
             TUVA_TRACE(tracer(), 700) << "New crash detected in " << process;
+            if (IsOlderThanUpdate(time)) return;
             // At once: the product may end before the rollback.
             if (NeverTakeAgain()) Queue("RollbackByDump", [this] { RollBack(u"RollbackByDump"); });
         });
@@ -440,6 +441,7 @@ private:
         const bool applied = result == UiUpdateApplyResult::Applied;
         if (applied) {
             TUVA_TRACE(tracer(), 700) << "Applied content " << contentId;
+            replacedAt_ = tuva::DateTime::Now();
             Enter(record, State::WaitingRestart, u"UpdateWaitingRestart");
         } else if (result == UiUpdateApplyResult::NotApplied) {
             Clear(record);
@@ -484,6 +486,12 @@ private:
             std::ignore = stop_.Wait(kUiWaitStepMs);
         }
         return tuva::sFalse;
+    }
+
+    // A time in the future is that of a clock which was ahead, and tells nothing.
+    bool IsOlderThanUpdate(tuva::DateTime crash) const {
+        const tuva::DateTime replaced = replacedAt_;
+        return crash < replaced && replaced <= tuva::DateTime::Now();
     }
 
     // False when there is nothing to be taken back.
@@ -606,6 +614,7 @@ private:
 
     PersistentParam<UiUpdateState> record_{*this, {UiUpdateState::kSection, UiUpdateState::kValue}};
     PersistentParam<string16_t> updatedVersion_{*this, {UiUpdateState::kSection, "ProductVersion"}};
+    PersistentParam<tuva::DateTime> replacedAt_{*this, {UiUpdateState::kSection, "ReplacedAt"}};
     // For those who warm up the files of the user interface.
     PersistentParam<std::uint32_t> warmUpState_{*this, {"UpdatableUiWarmUpUi", "State"}};
 

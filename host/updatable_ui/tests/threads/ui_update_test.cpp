@@ -149,8 +149,11 @@ TEST_F(UiUpdateTest, KeepsNewVersionsAwayAndTheUsersWordAboutThem) {
 }
 
 TEST_F(UiUpdateTest, OneThatACrashFollowsNeverComesAgain) {
+    Run("reports crash");
+    Run("clock +1s");
     Offer("first");
-    Run("content config update"), Run("ui off"), Run("ui on");
+    Run("content config update"), Run("ui off");
+    EXPECT_THAT(Run("ui on"), HasSubstr("has crashed")) << "but before the update";
     ASSERT_EQ(State(), "update first is applied");
     Run("reports crash");
     Run("ui off");
