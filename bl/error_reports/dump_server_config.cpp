@@ -184,7 +184,9 @@ DumpServerConfig::DumpServerConfig(const std::string& document)
     const std::string_view content = WithoutDeclaration(document);  // to the document's end
     tuva::Check(!GoesDeeperThan(kDeepest, content));
     document_->Parse(content.data(), nullptr, TIXML_ENCODING_UTF8);
-    if (document_->Error() || !document_->RootElement())
+    // A proxy or a server in maintenance answers with a page of its own.
+    const TiXmlElement* const root = document_->RootElement();
+    if (document_->Error() || !root || tuva::text::EqualsIgnoreCase(std::string_view(root->Value()), "html"))
         throw tuva::RuntimeError() << "The dump server's configuration is damaged: "
                                    << document_->ErrorDesc();
 }

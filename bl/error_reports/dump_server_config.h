@@ -29,7 +29,7 @@ DumpServerProductDescription DescribeProduct(std::u16string_view productVersion,
 //         <Server url="https://b.example/" chance="3"/>
 class DumpServerConfig {
 public:
-    // Throws for a document that is damaged, or larger or deeper than any real one.
+    // Throws for a document that is damaged, deeper than any real one, or a web page.
     explicit DumpServerConfig(const std::string& document);
     ~DumpServerConfig();
 

@@ -85,7 +85,8 @@ TEST_F(DumpServerConfigTest, DamagedAndDeepDocumentsAreRefused) {
           nested(200'000, "<a><?x </a>?><!x </a>"), nested(200'000, "<a b='</a>'>"),
           std::string("<?xml version='><!--'?>") + nested(200'000, "<a>")})
         EXPECT_THROW(DumpServerConfig{hidden}, tuva::Exception) << hidden.substr(0, 50);
-    for (const char* damaged : {"", "text", "<c>", "<c></d>", "<!-- -->", "<c>\xC3 </c>"})
+    for (const char* damaged : {"", "text", "<c>", "<c></d>", "<!-- -->", "<c>\xC3 </c>",
+                                "<!DOCTYPE html><HTML><body>Maintenance</body></HTML>"})
         EXPECT_THROW(DumpServerConfig{damaged}, tuva::Exception) << damaged;
 }
 
