@@ -10,17 +10,6 @@ using tuva::result_t;
 
 constexpr char kNode[] = "FeatureFlags";
 
-FlagTable::Flags Load(tuva::IStorage& storage) {
-    FlagTable::Flags flags;
-    tuva::InterfacePtr<tuva::IStorage> node;
-    if (Failed(storage.GetNode(kNode, node))) return flags;
-    tuva::string8_t name, text;
-    auto value = tuva::variant_t::Ref(text);
-    for (std::uint32_t i = 0; Succeeded(node->GetValueName(i, name)); ++i)
-        if (Succeeded(node->GetValue(i, value))) flags.emplace(name, text);
-    return flags;
-}
-
 std::optional<std::string_view> Find(const FlagTable::Flags& flags, std::string_view name) {
     const auto found = flags.find(name);
     if (found == flags.end()) return std::nullopt;
@@ -44,10 +33,21 @@ private:
 
 }  // namespace
 
+FlagTable::Flags FlagTable::Read(tuva::IStorage& area) {
+    Flags flags;
+    tuva::InterfacePtr<tuva::IStorage> node;
+    if (Failed(area.GetNode(kNode, node))) return flags;
+    tuva::string8_t name, text;
+    auto value = tuva::variant_t::Ref(text);
+    for (std::uint32_t i = 0; Succeeded(node->GetValueName(i, name)); ++i)
+        if (Succeeded(node->GetValue(i, value))) flags.emplace(name, text);
+    return flags;
+}
+
 FlagTable::FlagTable(Host& host)
     : storage_(host.storage),
       events_(host.Get<Events<tuva::IHostFeatureFlagsEvents>>()),
-      flags_(std::make_shared<Flags>(Load(*storage_))) {}
+      flags_(std::make_shared<Flags>(Read(*storage_))) {}
 
 void FlagTable::Set(std::string_view name, std::string_view value) {
     if (Change(name, value)) events_.Fire(&tuva::IHostFeatureFlagsEvents::FeatureFlagsUpdated);

@@ -204,8 +204,8 @@ OldInstallation::OldInstallation(Host& host)
     for (const auto& [component, name] : ListAreas(Old))
         if (component != kHostArea) areas[component] = open(component);
 
-    services =
-        tuva::Make<ServiceManager>(open(kHostArea), tuva::Get<tuva::ISerializerFactory>(*host.locator));
+    hostArea = open(kHostArea);
+    services = tuva::Make<ServiceManager>(hostArea, tuva::Get<tuva::ISerializerFactory>(*host.locator));
     for (const ServiceDefinition* service : host.services->GetDefinitions())
         services->Define({service->name, service->clsid, service->defaults, service->constant});
 }

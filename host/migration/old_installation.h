@@ -32,6 +32,7 @@ struct OldInstallation {
     explicit OldInstallation(Host& host);
 
     PersistentStorages storages;
+    tuva::InterfacePtr<tuva::IPersistentStorage> hostArea;
     std::map<tuva::ClassId, tuva::InterfacePtr<tuva::IPersistentStorage>> areas;  // of components
     tuva::InterfacePtr<ServiceManager> services;
     std::optional<ost::cProfileEx> product;

@@ -12,13 +12,16 @@
 #include "bl/partner/bundle_storage.h"
 #include "bl/product/system_user_id.h"
 #include "bl/vpn_features/product_settings.h"
+#include "host/flags/flag_table.h"
 #include "host/framework/files.h"
 #include "host/process/before_logics.h"
 #include "host/process/installation.h"
 #include "host/process/require.h"
+#include "host/support/trace_levels.h"
 #include "ostrel/records/bl_settings.h"
 #include "persistent_data.h"
 #include "settings_importer.h"
+#include "tuva/host/trace_control.h"
 #include "tuva/windows/filesystem.h"
 #include "upgrade_views.h"
 #include "winapi/machine/notices.h"
@@ -98,8 +101,22 @@ tuva::string8_t MakeSettingsFile(Host& host, OldInstallation& old, std::string_v
     return file.Finish();
 }
 
+// Their owners have read the new area before, and it was empty.
+void TakeOverHostArea(Host& host, tuva::IStorage& old) {
+    const auto setFlags = [&] {
+        for (const auto& [name, value] : FlagTable::Read(old)) host.Get<FlagTable>().Set(name, value);
+    };
+    Require(tuva::Guarded(host.tracer.get(), setFlags), "the upgraded data can't be stored");
+    const support::TraceLevels levels = support::ReadTraceLevels(old);
+    const auto traces = tuva::Get<tuva::ITraceControl>(*host.locator);
+    for (std::uint32_t channel = 1; channel <= support::kLastChannel; ++channel)
+        if (levels[channel] != 0 && Failed(traces->EnableChannel(channel, levels[channel])))
+            winapi::Notice("The traces can't be switched on again.");  // no reason not to start
+}
+
 void RunUpgraders(Host& host, std::string_view version) {
     OldInstallation old(host);
+    TakeOverHostArea(host, *old.hostArea);
     const UpgradeViews views(host, old);
     const tuva::string16_t file(PathIn(kDataFolder, u"upgrade.cfg"));
     const std::shared_ptr<void> tidy(nullptr, [&](void*) {  // it holds passwords

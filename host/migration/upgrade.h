@@ -4,7 +4,7 @@
 // Before any logic exists, PrepareUpgrade calls the upgraders that upgrade.cpp lists; all other services and
 // storage areas, and the profiles, travel in a settings file through IProductSettingsUpgrader. So a new
 // settings record or area is carried over by itself, and one that needs correcting gets an upgrader and a
-// line in that list.
+// line in that list. What the host itself keeps, its flags and trace channels, is handed to their owners.
 //
 // A user's export is the same file without stored data and secrets: in a record of the older framework a
 // secret is a Secret<>, in any other its name contains "assword". It holds only services that are defined as

@@ -25,20 +25,25 @@ std::string ValueName(std::uint32_t channel) {
 
 }  // namespace
 
+TraceLevels ReadTraceLevels(tuva::IStorage& area) {
+    TraceLevels levels{};
+    tuva::InterfacePtr<tuva::IStorage> node;
+    if (Failed(area.GetNode(kNode, node))) return levels;  // nothing was ever switched
+    for (std::uint32_t channel = 1; channel <= kLastChannel; ++channel) {
+        auto level = tuva::variant_t::Ref(levels[channel]);
+        std::ignore = node->GetValue(ValueName(channel), level);
+    }
+    return levels;
+}
+
 TraceControl::TraceControl(Host& host)
     : tracer_(host.tracer),
       environment_(host.environment),
       storage_(host.storage),
       events_(host.Get<Events<tuva::ITraceChannelEvents>>()),
       tracesEnabled_(host.Get<Events<tuva::IHostTracesEnabledEvent>>()),
-      levelOfRun_(host.announcedTraceLevel) {
-    tuva::InterfacePtr<tuva::IStorage> node;
-    if (Failed(storage_->GetNode(kNode, node))) return;  // nothing was ever switched
-    for (std::uint32_t channel = 1; channel <= kLastChannel; ++channel) {
-        auto level = tuva::variant_t::Ref(stored_[channel]);
-        std::ignore = node->GetValue(ValueName(channel), level);
-    }
-}
+      stored_(ReadTraceLevels(*storage_)),
+      levelOfRun_(host.announcedTraceLevel) {}
 
 void TraceControl::Resume() {
     std::scoped_lock lock(mutex_);

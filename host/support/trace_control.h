@@ -2,10 +2,10 @@
 // channel, the traces also go into a log in %TraceRoot%.
 #pragma once
 
-#include <array>
 #include <mutex>
 
 #include "host/process/host.h"
+#include "host/support/trace_levels.h"
 #include "tuva/host/trace_control.h"
 #include "tuva/host/trace_events.h"
 #include "tuva/windows/handle.h"
@@ -25,7 +25,6 @@ public:
     tuva::result_t FlushTraces() override { return tuva::sOk; }  // the tracer keeps nothing back
 
 private:
-    static constexpr std::uint32_t kLastChannel = 4;
     static bool IsChannel(std::uint32_t channel) { return channel >= 1 && channel <= kLastChannel; }
 
     tuva::result_t Switch(std::uint32_t channel, std::uint32_t level);
@@ -44,8 +43,8 @@ private:
     Events<tuva::IHostTracesEnabledEvent>& tracesEnabled_;
 
     std::mutex mutex_;
-    std::array<std::uint32_t, kLastChannel + 1> stored_{};  // levels by channel; 0: off
-    std::uint32_t levelOfRun_;                              // of the first channel, by "--trace"
+    TraceLevels stored_;
+    std::uint32_t levelOfRun_;  // of the first channel, by "--trace"
     Log log_;
 };
 

@@ -54,6 +54,8 @@ TEST_F(FlagTableTest, TheModuleFollowsIt) {
     EXPECT_EQ(Run("flag vesp.bl.WgMtuSize 1280"), answer);
     Run("flag a 1");
     Restart();
+    Run("upgrade");
+    Restart();
     EXPECT_EQ(Run("flag vesp.bl.WgMtuSize"), answer);
     EXPECT_EQ(Run("flag"), "a is on, with the value \"1\".\n" + answer);
 }

@@ -64,7 +64,10 @@ TEST_F(SupportTest, TheTroubleshooterOutlivesARestartAndEndsASessionThatHasLaste
     EXPECT_EQ(Run("support stop"), "The session has ended.\n");
     EXPECT_EQ(Run("support stop"), "support: there is no session\n");
     Run("support start");
+    Run("upgrade");
     Restart();
+    EXPECT_THAT(Run("status"), HasSubstr("session in progress"));
+    EXPECT_EQ(Run("traces"), "Traces are on.\n");
     EXPECT_THAT(Run("clock +13h"), HasSubstr("The support session has lasted its time"));
     EXPECT_THAT(Run("status"), HasSubstr("no troubleshooter"));
     EXPECT_EQ(Run("traces"), "Traces are off.\n");

@@ -21,6 +21,7 @@ public:
 
     explicit FlagTable(Host& host);
 
+    static Flags Read(tuva::IStorage& area);  // the host's own
     static bool IsOn(std::string_view value) { return value == "1" || value == "true"; }
 
     // Subscribers hear of a change. Throws when it can't be stored; nothing has changed then.
