@@ -43,6 +43,11 @@ bool IsAutomatic(Scenario scenario) {
     return IsWiFiConnectionScenario(scenario) || IsWebConnectionScenario(scenario);
 }
 
+// Who has just asked for the connection is at the machine.
+bool IsAwaited(Scenario scenario) {
+    return scenario == Scenario::ExplicitClientRequest || scenario == Scenario::ClientRequest;
+}
+
 // The balloon of the first failure stays until a try succeeds: who is away hasn't seen it yet.
 bool IsKnownFailure(const ConnectionInfo& now) {
     return now.isRepeated && !IsConnected(now.state) &&
@@ -65,7 +70,9 @@ public:
         const bool reconnecting = now.state == ConnectionState::Reconnecting;
         return Guarded([&] {
             Note(reconnecting_, false);
-            if (IsKnownFailure(now)) return;
+            const bool isAwaited = isAwaited_;
+            if (now.state != ConnectionState::Connecting) isAwaited_ = false;
+            if (!isAwaited && IsKnownFailure(now)) return;
             // Before the tunnel is up: the protection's own balloon comes then, under the same tag.
             if (now.state == ConnectionState::Connecting && IsDisconnected(before) &&
                 IsAutomatic(now.scenario))
@@ -81,6 +88,12 @@ public:
             if (Succeeded(Get<IVpnConnectionController>().GetEndOfLifeText(endOfLife)) && !endOfLife.empty())
                 NotifyCannotConnect(eNtfVpnEndOfLife, Reason::EndOfLife, now);
         });
+    }
+
+    // It may find another try under way, and the user waits for that one.
+    result_t OnConnectionInitiated(const ConnectionSettings& settings) override {
+        if (IsAwaited(settings.scenario)) isAwaited_ = true;
+        return tuva::sOk;
     }
 
     result_t OnConnectionEvent(std::uint32_t event) override {
@@ -148,15 +161,13 @@ private:
         return Succeeded(ReadProductSettings(*this, settings)) && settings.appLaunchConnection.notify;
     }
 
-    // Who has just asked for the connection is at the machine.
     void NotifyCannotConnect(std::uint32_t id, Reason reason, const ConnectionInfo& info) {
         constexpr char kWhat[] = "vpn connection cannot establish";
         const VpnCannotConnectParams params{
             .reason = reason,
             .location = info.isOptimalLocation ? tuva::string8_t() : info.location,
             .splitTunneling = info.splitTunneling};
-        if (info.scenario == Scenario::ExplicitClientRequest || info.scenario == Scenario::ClientRequest)
-            return Push(kWhat, id, params, 0);
+        if (IsAwaited(info.scenario)) return Push(kWhat, id, params, 0);
         PushOnActivity(kWhat, id, params);
     }
 
@@ -188,6 +199,7 @@ private:
         std::ignore = RevokeBalloonsByTag(*context().locator, kVpnConnectionTag);
     }
 
+    bool isAwaited_ = false;                // only the events of the connection use it
     std::atomic<bool> isLossTold_ = false;  // by a balloon that is false once there is a tunnel again
 
     // Under the general lock:

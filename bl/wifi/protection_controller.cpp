@@ -23,6 +23,7 @@
 #include "bl/wifi/printable_name.h"
 #include "bl/wifi/protection_balloons.h"
 #include "protection_notifications.h"
+#include "tuva/host/modern_standby.h"
 
 namespace bl::wifi {
 namespace {
@@ -91,15 +92,15 @@ bool IsAutostart(ConnectionScenario scenario) {
 }
 
 class WiFiProtectionController final
-    : public Logic<
-          WiFiProtectionController, WithPipeline,
-          Requires<IWiFiNetworkActionProvider, IWiFiNetworkSettingsManager, IWirelessInfo,
-                   IVpnReadinessStateProvider, IVpnConnectionController, IVpnFeedbackController>,
-          Uses<IConnectionPrecondition, IConnectionPreconditionPrompt, tuva::ITimer>,
-          Serves<IWiFiProtectionController, IInsecureWiFiRequestCallback>,
-          Follows<IWirelessInfoEvents, IVpnConnectionEvents, IVpnDeclinedEvent,
-                  IVpnReadinessStateProviderEvents, IAcceptanceFactChangedEvent, tuva::ISettingsChangedEvent>,
-          CreatedBy<IGoingToStopEvent>> {
+    : public Logic<WiFiProtectionController, WithPipeline,
+                   Requires<IWiFiNetworkActionProvider, IWiFiNetworkSettingsManager, IWirelessInfo,
+                            IVpnReadinessStateProvider, IVpnConnectionController, IVpnFeedbackController>,
+                   Uses<IConnectionPrecondition, IConnectionPreconditionPrompt, tuva::ITimer>,
+                   Serves<IWiFiProtectionController, IInsecureWiFiRequestCallback>,
+                   Follows<IWirelessInfoEvents, IVpnConnectionEvents, IVpnDeclinedEvent,
+                           IVpnReadinessStateProviderEvents, IAcceptanceFactChangedEvent,
+                           tuva::IModernStandbyEvents, tuva::ISettingsChangedEvent>,
+                   CreatedBy<IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x82632878};
     static constexpr char kName[] = "vpn.wifi_protection.controller";
@@ -205,6 +206,9 @@ public:
             if (now.state == ConnectionState::Connecting) return Later([this] { SetVpnDeclined(false); });
             if (!IsConnected(now.state)) return tuva::sOk;
             RevokeWarnings();
+            // What was told of the earlier tries goes before the protection's own balloon comes.
+            if (now.isRepeated && IsWiFiConnectionScenario(now.scenario))
+                std::ignore = RevokeBalloonsByTag(locator(), kVpnConnectionTag);
             return Later([this, now] { OnConnected(now); });
         });
     }
@@ -212,6 +216,12 @@ public:
     result_t OnVpnDeclined() override {
         return Later([this] { SetVpnDeclined(true); });
     }
+
+    // From a deeper sleep the networks come back anew.
+    result_t OnStandbyLeft() override {
+        return Later([this] { SetVpnDeclined(false); });
+    }
+    result_t OnStandbyEntered() override { return tuva::sOk; }
 
     result_t OnReadinessStateChanged(VpnReadinessState state) override {
         TUVA_TRACE(tracer(), 700) << "Vpn readiness state changed to " << static_cast<std::uint32_t>(state);
@@ -361,10 +371,9 @@ private:
     // --- What becomes of the VPN, on the pipeline
 
     void OnConnected(const ConnectionInfo& now) {
-        const bool isForWiFi = IsWiFiConnectionScenario(now.scenario);
-        if (isForWiFi && now.isRepeated) std::ignore = RevokeBalloonsByTag(locator(), kVpnConnectionTag);
         for (auto& [ssid, entry] : networks_) {
-            if (isForWiFi) std::ignore = Guarded([&] { NotifyConnected(entry.info, now); });
+            if (IsWiFiConnectionScenario(now.scenario))
+                std::ignore = Guarded([&] { NotifyConnected(entry.info, now); });
             SetPendingRequest(entry, nullptr);
             entry.vpnHasFailed = false;
             if (entry.decision == Decision::Warned || entry.decision == Decision::Asked)

@@ -161,6 +161,11 @@ TEST_F(ConnectionNotificationsTest, TheBalloonOfAFailureStaysUntilATrySucceedsOr
     };
     for (const Reason reason : {Reason::NetworkError, Reason::ServiceError})
         EXPECT_EQ(enter(State::Connecting) + enter(State::Disconnected, reason), "");
+    EXPECT_EQ(After(&IVpnConnectionEvents::OnConnectionInitiated,
+                    ConnectionSettings{.scenario = Scenario::ExplicitClientRequest}),
+              "");
+    for (const char* seen : {"revoke, later 300d0/1 [us] NetworkError", ""})
+        EXPECT_EQ(enter(State::Disconnected, Reason::NetworkError), seen);
     EXPECT_EQ(enter(State::Connected), "");  // the Wi-Fi protection takes it down
     EXPECT_EQ(enter(State::Disconnected, Reason::VpnAuthorizationError),
               "revoke, later 300d0/1 [us] VpnAuthorizationError");

@@ -16,6 +16,7 @@
 #include "protection_notifications.h"
 #include "testing/fake_agreements.h"
 #include "testing/product_settings_test.h"
+#include "tuva/host/modern_standby.h"
 
 namespace bl::wifi {
 
@@ -130,6 +131,7 @@ struct WiFiProtectionTest : ProductSettingsTest {
         PutEvents<IVpnConnectionEvents>();
         PutEvents<IVpnReadinessStateProviderEvents>();
         PutEvents<IHuxVespFacadeConnectionEvents>();
+        PutEvents<tuva::IModernStandbyEvents>();
         PutEvents<licensing::agreements::IAcceptanceFactChangedEvent>();
         Put<agreements::IAgreementsService>(tuva::Make<FakeAgreements>("Eula"));
         Register(kWiFiNetworkSettingsManager);
