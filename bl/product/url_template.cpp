@@ -45,8 +45,11 @@ tuva::string16_t ResolveUrlTemplate(tuva::ITracer* tracer, IParamResolver& resol
             continue;
         }
         tuva::string16_t value;
-        const tuva::result_t result =
-            encode ? resolver.ResolveUrlParameter(name, value) : resolver.ResolveParameter(name, value);
+        const bool isKeptBack = tuva::text::EqualsIgnoreCase(name, u"token") &&
+                                !tuva::text::StartsWithIgnoreCase(resolved, u"https://");
+        const tuva::result_t result = isKeptBack ? tuva::eProhibited
+                                      : encode   ? resolver.ResolveUrlParameter(name, value)
+                                                 : resolver.ResolveParameter(name, value);
         if (result != tuva::sOk) {
             TUVA_TRACE(tracer, 500) << "Failed to resolve param " << name;
             if (result != tuva::eNotFound) value.clear();

@@ -10,6 +10,7 @@ struct Resolver final : tuva::Implements<IParamResolver> {
     tuva::result_t ResolveParameter(std::u16string_view name, tuva::string16_t& value) override {
         value = u"half";
         if (name == u"Broken") return tuva::eUnexpected;
+        if (name == u"Token") return value = u"sesame", tuva::sOk;
         if (name == u"Next") return value = {next++}, tuva::sOk;
         if (name != u"Name") return value.clear(), tuva::eNotFound;
         return value = u"a $1", tuva::sOk;
@@ -34,6 +35,8 @@ TEST(UrlTemplate, ReplacesWhatItsResolverKnows) {
         {u"<Na me> <> &lt; <Name", u"<Na me> <> &lt; <Name"},
         {u"<<Name>", u"<a $1"},
         {u"<Next><Next>&lt;Next>", u"113"},
+        {u"HTTPS://host/?t=<Token>", u"HTTPS://host/?t=sesame"},
+        {u"http://host/?t=<Token>&https://", u"http://host/?t=&https://"},
         {u"1<Broken>2<Unknown>3", u"123"},
     };
     for (const auto& [text, resolved] : cases) EXPECT_EQ(resolve(text), resolved);

@@ -15,6 +15,7 @@ struct IParamResolver : tuva::IObject {
     virtual tuva::result_t ResolveUrlParameter(std::u16string_view name, tuva::string16_t& value) = 0;
 };
 
-// Replaces every placeholder, "<Name>" or "&lt;Name&gt;", by its value. One without a value disappears.
+// Replaces every placeholder, "<Name>" or "&lt;Name&gt;", by its value. One without a value disappears, and
+// so does the user's token unless the link begins with https://.
 tuva::string16_t ResolveUrlTemplate(tuva::ITracer* tracer, IParamResolver& resolver,
                                     std::u16string_view urlTemplate, bool encode);
