@@ -43,9 +43,11 @@ bool TakeAttribute(std::string_view& rest, std::string_view& name, std::string_v
 std::string_view FindIconLink(std::string_view page) {
     const string8_t lower = text::ToLowerAscii(page);
     constexpr std::string_view kTag = "<link";
-    for (std::size_t tag = 0; (tag = lower.find(kTag, tag)) != lower.npos;) {
+    for (std::size_t tag = 0, end; (tag = lower.find(kTag, tag)) != lower.npos; tag = end) {
         tag += kTag.size();
-        std::string_view attributes = page.substr(tag, page.find('>', tag) - tag), name, value, address;
+        end = page.find('>', tag);
+        if (end == page.npos) break;
+        std::string_view attributes = page.substr(tag, end - tag), name, value, address;
         bool isIcon = false;
         while (TakeAttribute(attributes, name, value)) {
             if (text::EqualsIgnoreCase(name, "href")) address = value;
@@ -71,8 +73,12 @@ string8_t Decode(std::string_view text, std::string_view charset) {
     } else if (!(isUtf8 || isPlain) || Failed(text::Utf8ToUtf16(text, wide))) {
         return {};
     }
-    string8_t decoded = text::Utf16ToUtf8(wide);
-    for (std::size_t i = 0; (i = decoded.find("&amp;", i)) != decoded.npos;) decoded.erase(++i, 4);
+    const string8_t encoded = text::Utf16ToUtf8(wide);
+    string8_t decoded;
+    for (std::string_view rest = encoded; !rest.empty(); rest.remove_prefix(1)) {
+        decoded += rest.front();
+        if (rest.starts_with("&amp;")) rest.remove_prefix(4);
+    }
     return decoded;
 }
 
@@ -92,9 +98,13 @@ string8_t Resolve(std::string_view base, std::string_view link) {
         .append(link);
 }
 
+bool IsPage(std::string_view contentType) {
+    return contentType.find("text/html") != contentType.npos;
+}
+
 string8_t FindIcon(std::string_view pageUrl, std::string_view contentType, std::string_view page) {
     string8_t link;
-    if (contentType.find("text/html") != contentType.npos) {
+    if (IsPage(contentType)) {
         std::string charset = charset_utils::GetCharsetFromContentType(contentType);
         std::erase(charset, '"');
         if (charset.empty() && !page.empty()) charset = charset_utils::GetCharsetFromHtmlMeta(page);
@@ -134,7 +144,8 @@ private:
         const auto body = Make<LimitedBody>(kLargestIcon);
         client_.Get(
             text::Cast<string16_t>(url), body.get(),
-            [body, callback](result_t result, const string8_t&, const string16_t&) {
+            [body, callback](result_t result, const string8_t& type, const string16_t&) {
+                if (Succeeded(result) && IsPage(type)) result = eUnspecifiedError;  // as without that file
                 vector_t<std::uint8_t> icon;
                 if (Succeeded(result)) icon.assign(body->text.begin(), body->text.end());
                 std::ignore = callback->OnFavicon(result, icon);

@@ -377,23 +377,29 @@ TEST_F(HttpTest, FindsTheIconOfASite) {
         return "The site's icon has " + std::to_string(size) + " bytes.\n";
     };
     Start();
+    std::string unclosed;
+    while (unclosed.size() < 1 << 20) unclosed += "<link ";
     const struct {
-        const char *type, *page;
+        const char* type;
+        std::string page;
         std::size_t size;
     } cases[] = {
         {"text/html", "<link rel=stylesheet href=x><link rel=\"shortcut icon\" href='/a/icon.png'/>", 3},
         {"text/html; charset=UTF-8", "<LINK HREF=icon.png REL=Icon>", 3},
         {"text/html", "<meta charset=\"ISO-8859-1\"><link rel=icon href=\"../gr\xFC\xDF.png\">", 8},
         {"text/html", "<link rel=icon>", 5},
+        {"text/html", unclosed, 5},
         {"text/plain", "<link rel=icon href=icon.png>", 5},
     };
     for (const auto& [type, page, size] : cases) {
         site.On("/a/page", {.body = page, .contentType = type});
-        EXPECT_EQ(Run("favicon https://my.norvane.example/a/page"), answer(size)) << page;
+        EXPECT_EQ(Run("favicon https://my.norvane.example/a/page"), answer(size)) << page.substr(0, 99);
     }
     EXPECT_EQ(Run("favicon https://my.norvane.example/none"), answer(5));
-    site.On("/favicon.ico", {.status = 404});
-    EXPECT_EQ(Run("favicon https://my.norvane.example"), "favicon: the site has no icon\n");
+    for (const Server::Reply& none : {Server::Reply{.status = 404}, {.contentType = "text/html"}}) {
+        site.On("/favicon.ico", none);
+        EXPECT_EQ(Run("favicon https://my.norvane.example"), "favicon: the site has no icon\n");
+    }
     EXPECT_EQ(Run("favicon nonsense"), "favicon: this is no URL\n");
 }
 
