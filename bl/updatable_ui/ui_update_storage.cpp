@@ -69,6 +69,11 @@ bool IsProgram(std::u16string_view path) {
            Succeeded(file->Read(mark, sizeof(mark), read)) && std::string_view(mark, read) == "MZ";
 }
 
+// By other files the product's programs work: one says whom they trust, another what they load.
+bool IsBelowUi(std::u16string_view name) {
+    return tuva::text::StartsWithIgnoreCase(name, u"UI") && name.size() > 2 && IsPathSeparator(name[2]);
+}
+
 // Whoever finds the copy finds all of it, also after a power failure.
 result_t CopyWhole(std::u16string_view from, std::u16string_view to) {
     const result_t copied = CopyFile(from, to, /*failIfExists=*/true);
@@ -198,7 +203,7 @@ result_t UiUpdateStorage::VerifyFiles(std::u16string_view folder,
 result_t UiUpdateStorage::VerifyPrograms(const tuva::vector_t<EntryFileInfo>& files) const {
     for (const EntryFileInfo& file : files) {
         const string16_t path = Join(extractedFolder(), file.filename);
-        if (!IsProgram(path) && !IsProgram(InProduct(file.filename))) continue;
+        if (IsBelowUi(file.filename) && !IsProgram(path) && !IsProgram(InProduct(file.filename))) continue;
         if (!crypto::FileVerifier(locator_, tracer_).VerifyFile(path)) return tuva::eInvalidSignature;
     }
     return tuva::sOk;

@@ -115,12 +115,15 @@ TEST_F(UiUpdateTest, BringsNoProgramThatTheMakerHasNotSigned) {
     const std::string program = winapi::MakeImageFile({.version = "21.26"}),
                       signedOne = updater::SignImage(program);
     machine.files().Write(PathIn(kProductFolder, u"helper.dat"), program);
+    machine.files().Write(PathIn(kProductFolder, u"UI.config"), "ours");
     const struct {
         const char* name;
         std::string newContent;
         bool comes;
     } cases[] = {{"UI\\main.html", program, false},
                  {"helper.dat", "no program", false},
+                 {"publisher.pem", "somebody else's", false},
+                 {"UI.config", "somebody else's", false},
                  {"helper.dat", signedOne, true}};
     for (const auto& test : cases) {
         const std::u16string path =
