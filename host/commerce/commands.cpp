@@ -9,6 +9,7 @@
 #include "bl/commerce/qr_code.h"
 #include "host/console/console.h"
 #include "host/http/awaited.h"
+#include "tuva/text.h"
 
 namespace host::commerce {
 namespace {

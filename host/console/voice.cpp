@@ -1,15 +1,17 @@
 #include "host/console/voice.h"
 
+#include "tuva/printable_name.h"
+
 namespace host {
 
 void Voice::Say(std::string_view line) {
     std::scoped_lock lock(mutex_);
-    output_(line);
+    output_(tuva::PrintableName(line));
 }
 
 void Voice::Complain(std::string_view line) {
     std::scoped_lock lock(mutex_);
-    errors_(line);
+    errors_(tuva::PrintableName(line));
 }
 
 void Voice::Tell(std::string_view event) {
@@ -26,8 +28,9 @@ void Voice::Warn(std::string_view line) {
 
 void Voice::ShowOn(Output Voice::* stream, std::string_view line) {
     std::scoped_lock lock(mutex_);
-    if (!afterCommand_) return (this->*stream)(line);
-    afterCommand_->emplace_back(stream, line);
+    std::string printable = tuva::PrintableName(line);
+    if (!afterCommand_) return (this->*stream)(printable);
+    afterCommand_->emplace_back(stream, std::move(printable));
 }
 
 void Voice::BeginCommand() {

@@ -80,7 +80,8 @@ void CheckHosts(Console& console, Arguments arguments) {
     const bool cure = !arguments.empty();
     if (cure) Require(controller->CureHostsFile(), "the hosts file stays as it is");
     for (const tuva::string16_t& line : lines) {
-        const auto text = tuva::text::Utf16ToUtf8(line.substr(0, line.find_first_of(u"\r\n")));
+        auto text = tuva::text::Utf16ToUtf8(line.substr(0, line.find_first_of(u"\r\n")));
+        std::ranges::replace(text, '\t', ' ');
         console.Say((cure ? "Removed: " : "Redirects a site: ") + text);
     }
 }

@@ -7,7 +7,6 @@
 #include "bl/notifications/quiet_modes.h"
 #include "bl/notifications/ui_notification_queue.h"
 #include "host/console/console.h"
-#include "tuva/printable_name.h"
 
 namespace host {
 
@@ -15,7 +14,7 @@ using namespace product_platform;
 
 std::string Balloons::Texts::InBrackets(const tuva::any_struct_t& record) const {
     const auto text = byType.find(record.GetSerId());
-    return text == byType.end() ? "" : " (" + tuva::PrintableName(text->second(record)) + ")";
+    return text == byType.end() ? "" : " (" + text->second(record) + ")";
 }
 
 // What is shown of one queue.
@@ -31,7 +30,7 @@ protected:
     void TakeDown(std::string_view tag, const char* what) {
         std::scoped_lock lock(mutex_);
         if (shownTags_.erase(std::string(tag)))
-            voice_->Show(what + (" \"" + tuva::PrintableName(tag)) + "\" is taken down.");
+            voice_->Show(std::string(what).append(" \"").append(tag).append("\" is taken down."));
     }
 
     const tuva::InterfacePtr<Queue> queue_;
@@ -65,7 +64,7 @@ private:
         char id[sizeof("0x12345678")];
         std::snprintf(id, sizeof(id), "0x%X", balloon.notificationId);
         std::string line = std::string("Balloon ") + id;
-        if (!balloon.toast.tag.empty()) line += " \"" + tuva::PrintableName(balloon.toast.tag) + "\"";
+        if (!balloon.toast.tag.empty()) line.append(" \"").append(balloon.toast.tag).append("\"");
         return line + texts_.InBrackets(balloon.params) +
                (balloon.toast.displayMode == BalloonDisplayMode::Ghost ? " is listed." : " pops up.");
     }

@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-#include "tuva/printable_name.h"
+#include "tuva/text.h"
 
 namespace host {
 
@@ -27,7 +27,7 @@ private:
 result_t QuestionWindow::PushRequest(UiSessionId, bool, std::uint32_t kind, const ActionRequest& request,
                                      IActionRequestCallback* callback, InterfacePtr<IActionRequest>& handle) {
     const Form* const form = FormOf(request.payload);
-    const std::string text = form ? tuva::PrintableName(form->text(request.payload))
+    const std::string text = form ? form->text(request.payload)
                                   : std::string(tuva::ToString(kind, {.base = 16, .showbase = true}) + " " +
                                                 tuva::text::Utf16ToUtf8(request.key.queueName));
     const auto made = tuva::Make<Handle>(this, text);

@@ -7,7 +7,7 @@
 #include "host/console/console.h"
 #include "host/process/installation.h"
 #include "host/updatable_ui/product_modules_locks.h"
-#include "ostrel/string.h"
+#include "tuva/printable_name.h"
 
 namespace host::updatable_ui {
 namespace {
@@ -41,7 +41,7 @@ std::string DescribeUpdate(Console& console) {
     const UiUpdateState record = product_platform::PersistentParam<UiUpdateState>(
         *storage, {UiUpdateState::kSection, UiUpdateState::kValue});
     const std::string state(Describe(UiUpdateContentState{record.contentState}));
-    return record.contentId.empty() ? state : "update " + ost::ToUtf8(record.contentId) + " " + state;
+    return record.contentId.empty() ? state : "update " + tuva::PrintableName(record.contentId) + " " + state;
 }
 
 struct RestartTeller final : tuva::Implements<IRebootManagerEvents> {

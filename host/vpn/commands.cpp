@@ -6,6 +6,7 @@
 #include "bl/vpn/vpn_connection.h"
 #include "host/console/console.h"
 #include "host/vpn/vpn_client.h"
+#include "tuva/printable_name.h"
 #include "winapi/machine/clock.h"
 
 namespace host::vpn {
@@ -127,7 +128,7 @@ std::string DescribeRoute(const Route& route) {
 }
 
 std::string DescribePlace(std::string_view id) {
-    return std::string(id.empty() ? "the optimal location" : id);
+    return id.empty() ? "the optimal location" : tuva::PrintableName(id);
 }
 
 std::string DescribeVpn(Console& console) {

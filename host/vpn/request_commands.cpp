@@ -116,7 +116,7 @@ void ListLocations(Console& console, Arguments) {
     Require(provider->GetUltraReliableLocations(ultraReliable));
     for (const Location& location : locations) {
         const bool isUltraReliable = std::ranges::count(ultraReliable, location.id, &Location::id) != 0;
-        console.Say(tuva::PrintableName(location.id) + (isUltraReliable ? " (ultra-reliable)" : ""));
+        console.Say(std::string(location.id) + (isUltraReliable ? " (ultra-reliable)" : ""));
     }
 }
 

@@ -14,6 +14,8 @@
 namespace host {
 
 // Who may outlive the console, such as a sink of events, holds this instead. It falls silent at its end.
+//
+// Lines tell names that strangers chose. So each stays one line, and none steers the terminal.
 class Voice {
 public:
     using Output = std::function<void(std::string_view line)>;  // one call at a time

@@ -7,7 +7,6 @@
 #include "host/http/failures.h"
 #include "host/http/login.h"
 #include "host/process/require.h"
-#include "tuva/printable_name.h"
 
 namespace host::http {
 
@@ -38,8 +37,7 @@ protected:
     tuva::result_t Set(tuva::result_t result, const T& value) {
         return tuva::Guarded(tuva::ModuleTracer(), [&] {
             std::scoped_lock lock(mutex_);
-            if (Succeeded(result))
-                for (const std::string& line : word_(value)) lines_.push_back(tuva::PrintableName(line));
+            if (Succeeded(result)) lines_ = word_(value);
             result_ = result;
             answered_.notify_all();
             if (!late_) return;

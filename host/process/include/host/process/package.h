@@ -59,8 +59,9 @@ inline constexpr bool kMayPrompt = true;
 
 struct StatusLine {
     std::string_view label;
-    std::string (*text)(Console& console);  // each of its lines is shown with the label; empty: none
-    int rank = 100;                         // lower ones first, equal ones by label
+    // Each of its lines is shown with the label; empty: none. A name from outside is a PrintableName here.
+    std::string (*text)(Console& console);
+    int rank = 100;  // lower ones first, equal ones by label
 };
 
 // The members stand in the order of a life of the service. Each step is taken for all folders before the next
