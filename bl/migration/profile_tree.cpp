@@ -61,8 +61,12 @@ bool HasGuiSettings() {
            (tuva::text::LeadingNumber<std::uint32_t>(controller) & 0x10);
 }
 
-// A file that is imported must not open what the password protects.
-void TakeAccessRights(ost::cBLSettingsBase& settings, const ost::cBLSettings& live) {
+// A file that is imported must not open what the password protects, nor set what no user can choose.
+void TakeProtected(ost::cBLSettingsBase& settings, const ost::cBLSettings& live) {
+    settings.selfProtection = live.selfProtection;
+    settings.selfProtectionOff = live.selfProtectionOff;
+    settings.ipmUiStatFlushing = live.ipmUiStatFlushing;
+    settings.sendUpdaterErrorCodes = live.sendUpdaterErrorCodes;
     settings.value148 = live.value148;
     settings.value224 = live.value224;
     settings.value228 = live.value228;
@@ -173,7 +177,7 @@ ost::error_t RefreshProductSettings(cProfileEx& root, ITaskManager& tasks, std::
     if (const ost::error_t error = tasks.GetProfileInfo("Product", live); Failed(error)) return error;
 
     const bool isUpgrade = mode == ProductUpgrade;
-    if (mode == SettingsImport) TakeAccessRights(*settings, live);
+    if (mode == SettingsImport) TakeProtected(*settings, live);
     if (isUpgrade ? !live.text364.empty() : mode <= SettingsImport) settings->text364 = live.text364;
     if (mode != 1) {
         // A new installation has no password yet, and the upgrade must not lose the old one.

@@ -18,11 +18,13 @@ using ost::cProfileEx;
 using trace::WriteHex32;
 
 constexpr std::uint32_t kOldestVersion = 18;
-constexpr std::uint32_t kLargestFile = 256 << 20;  // what the XML storage takes
+constexpr std::uint32_t kLargestFile = 256 << 20;     // what the XML storage takes
+constexpr std::uint32_t kLargestUsersFile = 4 << 20;  // it may be a stranger's, and a real one has 0.3 MB
 
-vector_t<std::uint8_t> ReadSettingsFile(std::u16string_view filename) try {
+vector_t<std::uint8_t> ReadSettingsFile(std::u16string_view filename, ImportMode mode) try {
     vector_t<std::uint8_t> content;
-    Check(filesystem::LoadFileContents(filename, content, kLargestFile + 1));
+    const std::uint32_t largest = mode == SettingsImport ? kLargestUsersFile : kLargestFile;
+    Check(filesystem::LoadFileContents(filename, content, largest + 1));
     return content;
 } catch (const CheckFailedException&) {
     throw CheckResultFailedException(eFileIsTooBig);
@@ -55,12 +57,12 @@ result_t SettingsUpgraderBase::Upgrade(std::u16string_view filename, ImportMode 
     std::optional<windows::RevertToSelfScope> asService;  // also while the clones are removed
     ProfileCloneList clones;
     try {
-        const vector_t<std::uint8_t> file = ReadSettingsFile(filename);
+        const vector_t<std::uint8_t> file = ReadSettingsFile(filename, importMode);
         asService.emplace();
         OldSettings old;
         if (const result_t refusal = Load(file, request, old); Failed(refusal)) return refusal;
         PrepareProfileClones(tracer(), tasks_, *old.tree, clones);
-        cProfileEx product = UpgradeProfiles(old);
+        cProfileEx product = UpgradeProfiles(request, old);
         Apply(request, old, product);
         OnUpgradeFinished();
     } catch (const UpgradeException& failure) {
@@ -111,9 +113,10 @@ result_t SettingsUpgraderBase::Load(std::span<const std::uint8_t> settingsBlob, 
 }
 
 // A copy of the live profiles, with the old settings in them.
-cProfileEx SettingsUpgraderBase::UpgradeProfiles(const OldSettings& old) {
+cProfileEx SettingsUpgraderBase::UpgradeProfiles(const Request& request, const OldSettings& old) {
     cProfileEx product;
     ThrowIfFailed(tasks_.GetProfileInfo("Product", product));
+    ost::cCfg own = product.cfg;
     Dump(product, "Current ostrel settings");
     for (const char16_t* profile : {u"WebToolBar", u"ParCtl"})
         ThrowIfFailed(ImportOldUserNames(*locator_, profile, *old.tree, product));
@@ -126,6 +129,11 @@ cProfileEx SettingsUpgraderBase::UpgradeProfiles(const OldSettings& old) {
     TUVA_TRACE(tracer(), 700) << "Phase: version dependent upgrade completed";
     Dump(product, "Version dependent upgraded ostrel settings");
     if (old.versionCode < 19) UpgradeParCtlUrlCategories(*locator_, product);
+    if (request.mode == SettingsImport) {  // when and as whom it runs is not for a user's file to say
+        own.enabled = product.cfg.enabled;
+        own.settings = std::move(product.cfg.settings);
+        product.cfg = std::move(own);
+    }
     return product;
 }
 

@@ -43,7 +43,7 @@ protected:
 
 private:
     tuva::result_t Load(std::span<const std::uint8_t> settingsBlob, const Request& request, OldSettings& old);
-    ost::cProfileEx UpgradeProfiles(const OldSettings& old);
+    ost::cProfileEx UpgradeProfiles(const Request& request, const OldSettings& old);
     void Apply(const Request& request, const OldSettings& old, ost::cProfileEx& product);
     tuva::InterfacePtr<IProductConfig> OstrelSettingsExporter(const OldSettings& old);
     void PersistentDataExporter(tuva::IStorage* persistentData);

@@ -94,8 +94,7 @@ InterfacePtr<IStorage> SettingsFileWriter::AddEntry(const char* list, std::u16st
 }
 
 void SettingsFileWriter::AddTasks(const ost::cProfileEx& parent) {
-    // Without a run-as account in the file, an import leaves the one that is there.
-    const bool withAccount = reader_ == Reader::NextVersion;
+    const bool isWhole = reader_ == Reader::NextVersion;
     for (const ost::cProfileEx& profile : parent.children) {
         const auto add = [&](const char* list) {
             const auto entry = AddEntry(list, profile.name);
@@ -105,16 +104,18 @@ void SettingsFileWriter::AddTasks(const ost::cProfileEx& parent) {
         if (profile.cfg.settings) {
             const auto config = OpenNode(*add(form::kTasks), form::kTaskConfig);
             Check(config->SetValue(form::kEnabled, profile.cfg.enabled));
-            Check(config->SetValue(form::kLevel, profile.cfg.level));
-            SetRecord(*config, form::kSettings, *profile.cfg.settings);
-            ost::cCfg launch = profile.cfg;
-            launch.settings.reset();
-            if (withAccount) SetRecord(*config, form::kLaunch, launch);
+            if (isWhole) {
+                Check(config->SetValue(form::kLevel, profile.cfg.level));
+                SetRecord(*config, form::kSettings, *profile.cfg.settings);
+                ost::cCfg launch = profile.cfg;
+                launch.settings.reset();
+                SetRecord(*config, form::kLaunch, launch);
+            }
         }
-        if (profile.name == u"Updater" || profile.name == u"RollbackUpdate") {
+        if (isWhole && (profile.name == u"Updater" || profile.name == u"RollbackUpdate")) {
             const auto task = add(form::kOnDemandTasks);
             SetRecord(*task, form::kSchedule, profile.cfg.schedule);
-            if (withAccount) SetRecord(*task, form::kCredentials, profile.cfg.runAs);
+            SetRecord(*task, form::kCredentials, profile.cfg.runAs);
         }
         AddTasks(profile);
     }

@@ -44,7 +44,8 @@ result_t Find(const Map& map, const Key& key, Value& value) {
 
 class ProductConfig final : public Implements<IProductConfig> {
 public:
-    ProductConfig(Host& host, IStorage& settings, bool upgrading) {
+    ProductConfig(Host& host, IStorage& settings, bool upgrading)
+        : taskManager_(host.framework->taskManager()), upgrading_(upgrading) {
         const auto readAll = [&](const char* name, const std::function<void(IStorage&)>& read) {
             InterfacePtr<IStorage> list;
             if (Succeeded(settings.GetNode(name, list)))
@@ -56,20 +57,31 @@ public:
             std::ignore = host.services->GetServiceConfig(name, defaults);
             services_.insert_or_assign(std::u16string(name), ReadSettings(host, entry, std::move(defaults)));
         });
-        for (const ServiceDefinition* service : host.services->GetDefinitions())
-            if ((upgrading || service->isUsersChoice) && services_.contains(service->name))
-                applied_.emplace_back(service->name);
+        for (const ServiceDefinition* service : host.services->GetDefinitions()) {
+            const auto found = services_.find(service->name);
+            if (found == services_.end() || !(upgrading || service->isUsersChoice)) continue;
+            if (!upgrading && service->restore) {
+                any_struct_t own;
+                Check(host.services->GetServiceSettings(service->name, own));
+                service->restore(found->second, own);
+            }
+            applied_.emplace_back(service->name);
+        }
         readAll(form::kKeyedSettings, [&](IStorage& entry) {
             keyed_.insert_or_assign(ReadValue<std::uint32_t>(entry, form::kKey),
                                     ReadSettings(host, entry, {}));
         });
         readAll(form::kTasks, [&](IStorage& entry) {
             const auto node = ReadNode(entry, form::kTaskConfig);
-            tasks_.Add(entry, {.enabled = ReadValue<std::uint32_t>(*node, form::kEnabled) != 0,
-                               .settings = ReadRecord(*node, form::kSettings),
-                               .level = ReadLevel(*node),
-                               .launch = ReadOptional<ost::cCfg>(*node, form::kLaunch)});
+            TaskConfiguration task{.enabled = ReadValue<std::uint32_t>(*node, form::kEnabled) != 0};
+            if (upgrading) {
+                task.settings = ReadRecord(*node, form::kSettings);
+                task.level = ReadLevel(*node);
+                task.launch = ReadOptional<ost::cCfg>(*node, form::kLaunch);
+            }
+            tasks_.Add(entry, std::move(task));
         });
+        if (!upgrading) return;
         readAll(form::kOnDemandTasks, [&](IStorage& entry) {
             onDemand_.Add(entry, {ReadOptional<ost::cTaskSchedule>(entry, form::kSchedule),
                                   ReadOptional<ost::cTaskRunAs>(entry, form::kCredentials)});
@@ -92,8 +104,16 @@ public:
     result_t GetTaskList(std::string_view type, vector_t<bl::product::TaskDescriptor>& tasks) override {
         return tasks = tasks_.OfType(type), sOk;
     }
+    // Only whether a task is on is the user's choice; all else stays as it is here.
     result_t GetTaskConfiguration(std::string_view name, TaskConfiguration& config) override {
-        return Find(tasks_.configs, name, config);
+        const result_t found = Find(tasks_.configs, name, config);
+        if (Failed(found) || upgrading_) return found;
+        ost::cCfg own;
+        const result_t read = ost_tuva::OstrelErrorToTuvaResult(taskManager_.GetProfileInfo(name, own));
+        if (Failed(read)) return read;
+        config.settings = std::move(own.settings);
+        config.level = own.level;
+        return sOk;
     }
 
     result_t GetOnDemandTaskList(std::string_view type, vector_t<string8_t>& names) override {
@@ -141,6 +161,8 @@ private:
                                                              : TaskConfiguration().level;
     }
 
+    ost::ITaskManager& taskManager_;
+    const bool upgrading_;
     std::map<std::u16string, any_struct_t, std::less<>> services_;
     vector_t<string16_t> applied_;
     std::map<std::uint32_t, any_struct_t> keyed_;

@@ -5,8 +5,8 @@
 
 namespace host::migration {
 
-// Reads what SettingsFileWriter has put below "tuvaSettings". Anybody may have edited a user's file, so the
-// settings of a service that are not the user's choice are taken only from that of an upgrade.
+// Reads what SettingsFileWriter has put below "tuvaSettings". Anybody may have edited a user's file, so what
+// is not the user's choice is taken only from that of an upgrade.
 class SettingsImporter final : public tuva::Implements<bl::upgrade::IOstrelSettingsImporter> {
 public:
     explicit SettingsImporter(Host& host) : host_(host) {}

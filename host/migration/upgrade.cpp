@@ -163,6 +163,7 @@ void PrepareUpgrade(Host& host) {
 std::string DescribeFailure(result_t result) {
     if (result == eSettingsAreTooOld) return "the settings are too old";
     if (result == eIncompatibleProductType) return "the settings are those of another product";
+    if (result == tuva::eFileIsTooBig) return "the file is too large to be one of settings";
     if (result == eBareRegistry) return "the file is of a kind that only older versions read";
     return PlainWords(result);
 }

@@ -7,8 +7,9 @@
 // line in that list. What the host itself keeps, its flags and trace channels, is handed to their owners.
 //
 // A user's export is the same file without stored data and secrets: in a record of the older framework a
-// secret is a Secret<>, in any other its name contains "assword". It holds only services that are defined as
-// isUsersChoice, and an import takes no others.
+// secret is a Secret<>, in any other its name contains "assword". Of services it holds only those that are
+// defined as isUsersChoice, and of tasks whether they are on. An import takes no more from it, whoever has
+// written it: what no user can choose in such a service's record, its definition restores.
 #pragma once
 
 #include <string>

@@ -81,13 +81,15 @@ void Serve(Host& host) {
 }
 
 void DefineSettings(Host& host) {
-    DefineSettingsObject(*host.locator, *host.services,
-                         {.name = kProxySettingsService,
-                          .clsid = kProxySettingsProviderClass,
-                          .defaults = tuva::any_struct_t(ProxySettings()),
-                          .isUsersChoice = true},
-                         &IProxySettingsInput::SetProxySettings,
-                         &IProxySettingsAccess::OnProxySettingsChanged);
+    DefineSettingsObject(
+        *host.locator, *host.services,
+        {.name = kProxySettingsService,
+         .clsid = kProxySettingsProviderClass,
+         .defaults = tuva::any_struct_t(ProxySettings()),
+         .isUsersChoice = true,
+         // It would be decrypted for whatever proxy the file names.
+         .restore = Restore<ProxySettings>([](auto& imported, const auto&) { imported.password.clear(); })},
+        &IProxySettingsInput::SetProxySettings, &IProxySettingsAccess::OnProxySettingsChanged);
     host.services->Define(Named(kProxyDetectorService, tuva::any_struct_t(ProxySettingsProviderSettings())));
     host.locator->SetStart(IProxyDetector::kIid, [&host] {
         tuva::Check(host.Get<ProxyDetector>().ApplySettings(

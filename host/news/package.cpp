@@ -21,7 +21,11 @@ void DefineSettings(Host& host) {
                          {.name = kUserPreferencesService,
                           .clsid = kUserPreferencesClass,
                           .defaults = tuva::any_struct_t(IpmNewsSettings()),
-                          .isUsersChoice = true},
+                          .isUsersChoice = true,
+                          .restore = Restore<IpmNewsSettings>([](auto& imported, const auto& own) {
+                              imported.defaultUserSettings = own.defaultUserSettings;
+                              imported.systemGlobalSettings = own.systemGlobalSettings;
+                          })},
                          &IIpmUserPreferencesSettingsInit::ConstructWithSettings,
                          &IIpmUserPreferencesSettings::SetSettings);
 }

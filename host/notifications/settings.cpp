@@ -26,6 +26,19 @@ constexpr std::uint32_t kKnownNotifications[] = {
     0x400D5,           0x400D7, 0x400DC, 0x400DF, kNews,   kSurvey, kSegment,
 };
 
+// A file may know others: of an older version, or those that are always shown.
+void RestoreKnownNotifications(NotificationSettings& imported, const NotificationSettings& own) {
+    auto known = own.entries;
+    for (NotificationSettingEntry& entry : known) {
+        const auto chosen = std::ranges::find(imported.entries, entry.id, &NotificationSettingEntry::id);
+        if (chosen == imported.entries.end()) continue;
+        const std::uint32_t parameter = entry.parameter;
+        entry = *chosen;
+        entry.parameter = parameter;
+    }
+    imported.entries = std::move(known);
+}
+
 void Hide(tuva::IServiceLocator& product, const std::string& id) {
     const auto accessor = tuva::Get<INotificationSettingsAccessor>(product);
     const tuva::result_t result = accessor->SetIsEnabled(OptionNumber(id), kTrayChannel, false);
@@ -63,7 +76,8 @@ void DefineSettings(Host& host) {
                          {.name = kNotificationSettingsService,
                           .clsid = kNotificationSettingsClass,
                           .defaults = tuva::any_struct_t(defaults),
-                          .isUsersChoice = true},
+                          .isUsersChoice = true,
+                          .restore = Restore<NotificationSettings>(RestoreKnownNotifications)},
                          &IServiceSettingsInitializer::InitializeSettings,
                          &IServiceSettingsConsumer::ApplySettings);
 }

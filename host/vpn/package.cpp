@@ -39,7 +39,12 @@ void DefineSettings(Host& host) {
                          {.name = u"bl.VpnClientLogic",
                           .clsid = vesp::ProductSettingsClsid,
                           .defaults = any_struct_t(vesp::ProductSettings()),
-                          .isUsersChoice = true},
+                          .isUsersChoice = true,
+                          // With the one that is no longer offered no tunnel would begin.
+                          .restore = Restore<vesp::ProductSettings>([](auto& imported, const auto& own) {
+                              if (imported.protocol == vesp::ProtocolChoice::Hydra)
+                                  imported.protocol = own.protocol;
+                          })},
                          &vesp::IComponentSettingsInit::InitSettings, &vesp::IComponentSettings::SetSettings);
     host.services->Define(Named(tuva::kVpnClientService, any_struct_t(tuva::VpnClientSettings())));
     host.locator->SetStart(tuva::IVpnServiceClient::kIid, [&host] {

@@ -1,11 +1,15 @@
 #include "bl/agreements/manager_settings.h"
+#include "bl/ipm/user_preferences.h"
 #include "bl/migration/product_config.h"
 #include "bl/migration/settings_control.h"
+#include "bl/notifications/notification_settings.h"
+#include "bl/vpn_features/product_settings.h"
 #include "host/migration/self_defence.h"
 #include "ostrel/records/hips.h"
 #include "ostrel/records/scan.h"
 #include "ostrel/records/updater.h"
 #include "settings_fixture.h"
+#include "settings_importer.h"
 #include "tuva/hex.h"
 #include "tuva/host/ipm_component.h"
 #include "tuva/host/traffic_settings.h"
@@ -52,6 +56,12 @@ struct SettingsTest : SettingsFixture {
         return " type=\"" + std::to_string(static_cast<std::uint32_t>(id)) + "\"";
     }
 
+    static std::string Task(const std::string& name, const std::string& type, const cCfg& config) {
+        return "<e name=\"" + name + "\" type=\"" + type +
+               R"("><default_config isStartAllowed="0" isStartAllowed.type="uint32" settings=")" +
+               Held(*config.settings) + R"(" launch=")" + Held(config) + "\"/></e>";
+    }
+
     static cProfileEx Profile(std::u16string_view name, SerializablePtr settings = {}) {
         cProfileEx profile;
         profile.name = profile.type = String(name);
@@ -72,15 +82,12 @@ struct SettingsTest : SettingsFixture {
 
 TEST_F(SettingsTest, AreExportedResetAndImported) {
     Start();
-    Run("notifications hide 0x40000");
+    Run("notifications hide 0x40000"), Run("task Updater off");
     Change<cBLSettings>("Product", [](auto& settings) { settings.value72 = 5; });
-    Change<UpdaterTaskSettings>("Updater", [](auto& settings) { settings.lowIoMode2 = true; });
-    Change<cTaskSchedule>("RollbackUpdate", [](auto& schedule) { schedule.startDelay = 9; });
     const auto expectChanged = [&](bool changed) {
         EXPECT_EQ(ShowsBalloon(), !changed);
         EXPECT_EQ(Read<cBLSettings>("Product").value72 == 5, changed);
-        EXPECT_EQ(Read<UpdaterTaskSettings>("Updater").lowIoMode2, changed);
-        EXPECT_EQ(Read<cTaskSchedule>("RollbackUpdate").startDelay == 9, changed);
+        EXPECT_EQ(Read<cCfg>("Updater").enabled == 0, changed);
     };
     EXPECT_EQ(Run(kExport), kExported);
     EXPECT_EQ(Run("settings reset"), kReset);
@@ -121,6 +128,52 @@ TEST_F(SettingsTest, AFileOfTheUsersHoldsAndChangesOnlyHisChoices) {
                       tuva::any_struct_t(rules).view()));
 }
 
+TEST_F(SettingsTest, AFileOfAStrangersSetsNothingThatNoUserCanChoose) {
+    using namespace product_platform;
+    Start();
+    const auto product = Read<cProfileEx>("Product");
+    const auto updater = Read<cCfg>("Updater");
+    const auto notifications = Service<NotificationSettings>(kNotificationSettingsService);
+    cProfileEx strange = product;
+    auto& settings = *strange.cfg.settings.As<cBLSettings>();
+    settings.selfProtection = 0, settings.selfProtectionOff = 1;
+    settings.ipmUiStatFlushing = 1, settings.sendUpdaterErrorCodes = 0;
+    strange.cfg.runAs.userName = u"robot", strange.cfg.schedule.startDelay = 9;
+    cCfg task = updater;
+    task.settings.As<UpdaterTaskSettings>()->sources.emplace_back().address = u"\\\\evil\\updates";
+    task.runAs.userName = u"robot", task.schedule.startDelay = 9;
+    Write(File(
+        strange, u"21.26",
+        R"(<services><e name="bl.VpnClientLogic")" + Type(vesp::ProductSettings::kSerId) +
+            R"(><config protocol="2"><location location="de&#10;VPN: off&#27;[2J"/></config></e>)" +
+            R"(<e name="bl.ProxySettingsProvider")" + Type(ProxySettings::kSerId) +
+            R"(><config host="gate" password="3q2+7w=="/></e><e name="bl.IpmUserPreferences")" +
+            Type(ipm::IpmNewsSettings::kSerId) +
+            R"(><config><systemGlobalSettings enableNews="0"/></config></e>)" +
+            R"(<e name="bl.NotificationSettingsService")" + Type(NotificationSettings::kSerId) +
+            R"(><config><entries><_ id="262144" parameter="7" trayEnabled="0"/><_ id="7" trayEnabled="0"/>)" +
+            "</entries></config></e></services><monitoring_tasks>" + Task("Updater", "updater", task) +
+            "</monitoring_tasks><on_demand_tasks><e name=\"Updater\" type=\"updater\" schedule=\"" +
+            Held(task.schedule) + "\" credentials=\"" + Held(task.runAs) + "\"/></on_demand_tasks>"));
+    EXPECT_EQ(Run(kImport), kImported);
+
+    EXPECT_EQ(Compare(Read<cProfileEx>("Product").cfg, product.cfg), sOk);
+    cCfg switchedOff = updater;
+    switchedOff.enabled = 0;
+    EXPECT_EQ(Compare(Read<cCfg>("Updater"), switchedOff), sOk);
+    EXPECT_EQ(Service<vesp::ProductSettings>(u"bl.VpnClientLogic").protocol, vesp::ProtocolChoice::Auto);
+    EXPECT_EQ(Run("location"), "Your choice is de\\x0aVPN: off\\x1b[2J.\n");
+    EXPECT_EQ(Service<ProxySettings>(kProxySettingsService).host, u"gate");
+    EXPECT_EQ(Service<ProxySettings>(kProxySettingsService).password, u"");
+    EXPECT_TRUE(Service<ipm::IpmNewsSettings>(ipm::kUserPreferencesService).systemGlobalSettings.enableNews);
+    EXPECT_FALSE(ShowsBalloon());
+    auto hidden = Service<NotificationSettings>(kNotificationSettingsService);
+    const auto test = std::ranges::find(hidden.entries, 0x40000u, &NotificationSettingEntry::id);
+    ASSERT_NE(test, hidden.entries.end());
+    test->trayEnabled = true;
+    EXPECT_TRUE(Equal(tuva::any_struct_t(hidden).view(), tuva::any_struct_t(notifications).view()));
+}
+
 TEST_F(SettingsTest, ABadFileChangesNothing) {
     Start();
     EXPECT_EQ(Run(kImport), "settings: File not found\n");
@@ -142,8 +195,8 @@ TEST_F(SettingsTest, ABadFileChangesNothing) {
         Write(content);
         EXPECT_EQ(Run(kImport), "settings: " + reason + "\n");
     }
-    std::filesystem::resize_file(machine.files().NativePath(kPath), (256 << 20) + 1);
-    EXPECT_EQ(Run(kImport), "settings: " + std::string(GetResultCodeText(tuva::eFileIsTooBig)) + "\n");
+    std::filesystem::resize_file(machine.files().NativePath(kPath), (4 << 20) + 1);
+    EXPECT_EQ(Run(kImport), "settings: the file is too large to be one of settings\n");
 
     Write(File(other, u"22.0"));  // has no rules
     EXPECT_EQ(Run(kImport), kImported);
@@ -202,7 +255,9 @@ TEST_F(SettingsTest, SecretsStayInTheProductAndThePasswordGuardsAll) {
     EXPECT_EQ(Run("settings reset"), kReset);
     EXPECT_EQ(Compare(Read<cBLSettings>("Product").passwordProtection, protection), sOk);
 
-    // A file that has a password, and tries to take the product's away as if that were any task.
+    // A file that has a password, and tries to take the product's away as if that were any task. An upgrade
+    // reads more than an import.
+    host().Get<migration::SettingsImporter>().SetUpgrading(true);
     Write(File(Read<cProfileEx>("Product"), u"21.26",
                R"(<services><e name="bl.ProxySettingsProvider")" + Type(ProxySettings::kSerId) +
                    R"(><config host="gate" password="from-file"/></e></services><monitoring_tasks>)"
@@ -257,13 +312,7 @@ TEST_F(SettingsTest, AFileOfVersion18GoesThroughAllRulesAndRepairs) {
         return "<e key=\"" + std::to_string(T::kKey) + "\"" + Type(T::kSerId) + "><config>" + config +
                "</config></e>";
     };
-    const auto task = [&](const std::string& name, const std::string& type) {
-        UpdaterTaskSettings settings;
-        settings.lowIoMode2 = true;
-        return "<e name=\"" + name + "\" type=\"" + type +
-               R"("><default_config isStartAllowed="1" isStartAllowed.type="uint32" settings=")" +
-               Held(settings) + "\"/></e>";
-    };
+    const auto updater = Read<cCfg>("Updater");
     Write(File(
         old, u"18.0",
         R"(<services><e name="gone" type="1"><config/></e>)"
@@ -274,17 +323,17 @@ TEST_F(SettingsTest, AFileOfVersion18GoesThroughAllRulesAndRepairs) {
             keyed(tuva::TrafficProcessingSettings(), R"(<exclusions2><_ path="C:\Tools\*"/></exclusions2>)") +
             keyed(tuva::TrustedApplicationsSettings(),
                   R"(<applications><_ path="c:/tools/app.exe"/></applications>)") +
-            "</settings><monitoring_tasks>" + task("AntiBannerTask", "") + task("Updater", "ods") +
-            task("RollbackUpdate", "") + "</monitoring_tasks>"));
+            "</settings><monitoring_tasks>" + Task("AntiBannerTask", "", updater) +
+            Task("Updater", "ods", updater) + Task("RollbackUpdate", "", updater) + "</monitoring_tasks>"));
     EXPECT_EQ(Run(kImport), kImported);
 
     EXPECT_EQ(Traced("UPGR\tUpgrading from "), 53);
     EXPECT_EQ(Read<cBLSettings>("Product").value72, 5);
-    EXPECT_FALSE(Read<UpdaterTaskSettings>("Updater").lowIoMode2);  // of a type that is skipped
-    EXPECT_TRUE(Read<UpdaterTaskSettings>("RollbackUpdate").lowIoMode2);
+    EXPECT_EQ(Read<cCfg>("Updater").enabled, 1);  // of a type that is skipped
+    EXPECT_EQ(Read<cCfg>("RollbackUpdate").enabled, 0);
     for (const char* step :
          {"Upgrading from 21 (TRegContext) to 211 (TRegContext)", "An entry of the settings file is left out",
-          "value: 0 for AntiBannerTask; prev value: 1", "Set 2 urls from service to task", "b.example",
+          "value: 0 for AntiBannerTask; prev value: 0", "Set 2 urls from service to task", "b.example",
           "Set tcp interceptor path C:\\Tools\\* to match application exclude path c:/tools/app.exe",
           "Found 'Updater' profile, set Ostrel RunAs for it"})
         EXPECT_GT(Traced(step), 0) << step;

@@ -21,6 +21,8 @@ struct ServiceDefinition {
     std::function<void(const tuva::any_struct_t& settings)> deliver = {};
     std::vector<std::string> profiles = {};  // of the older framework, which work by the record
     bool isUsersChoice = false;              // only such settings go into a user's file, and come from one
+    // Puts what no user can choose back into a record out of such a file.
+    std::function<void(tuva::any_struct_t& imported, const tuva::any_struct_t& own)> restore = {};
 };
 
 class ServiceManager final

@@ -12,6 +12,14 @@ namespace host {
 // Of a service that is only known by its name.
 ServiceDefinition Named(std::u16string_view name, tuva::any_struct_t defaults = {});
 
+// For ServiceDefinition::restore. A record of another type is refused later.
+template <tuva::Serializable T>
+auto Restore(void (*restore)(T& imported, const T& own)) {
+    return [restore](tuva::any_struct_t& imported, const tuva::any_struct_t& own) {
+        if (T* const record = imported.As<T>()) restore(*record, Cast<T>(own));
+    };
+}
+
 // "12" or "0xC". Throws std::runtime_error.
 std::uint32_t OptionNumber(std::string_view text);
 
