@@ -33,8 +33,10 @@ void Show(Console& console) {
     ZephClient& client = console.host.Get<ZephClient>();
     tuva::ZephSegment segment;
     Require(client.GetSegment(segment));
-    console.Say(std::string("The reputation network is ") +
-                (client.GetStatus() == 0 ? "available" : "not available") + ", in the " +
+    const char* const state = !client.IsAllowed()       ? "not available without the agreement \"Zeph\""
+                              : client.GetStatus() == 0 ? "available"
+                                                        : "not available";
+    console.Say(std::string("The reputation network is ") + state + ", in the " +
                 (segment.notification ? "national " : "") + "segment " + std::string(segment.name) + ".");
 }
 

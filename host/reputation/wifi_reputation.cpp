@@ -98,17 +98,12 @@ result_t ZephWifiReputation::SendRequest(const tuva::WiFiNetworkReputationReques
         const auto operation = tuva::Make<Operation>(pool_, *callback);
         const bool available = client_.GetStatus() == 0;
         std::scoped_lock lock(answers_.mutex);
-        lastRequest_ = request;
-        if (closed_) {
-            operation->Cancel();
-        } else if (!available) {
-            operation->Fail(tuva::eNetworkError);
-        } else if (silent_) {
-            unanswered_.push_back(operation);
-        } else {
-            operation->Complete(answers_.Of(request.networkDescriptor.ssid));
-        }
         out = operation;
+        if (closed_) return operation->Cancel();
+        if (!available) return operation->Fail(tuva::eNetworkError);
+        lastRequest_ = request;
+        if (silent_) return unanswered_.push_back(operation);
+        operation->Complete(answers_.Of(request.networkDescriptor.ssid));
     });
 }
 

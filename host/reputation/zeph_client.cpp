@@ -1,6 +1,7 @@
 #include "host/reputation/zeph_client.h"
 
 #include "bl/agreements/acceptance_statistic.h"
+#include "bl/agreements/agreements_service.h"
 #include "bl/vpn_features/product_facts.h"
 #include "host/framework/call.h"
 #include "host/process/host.h"
@@ -67,14 +68,21 @@ void ZephClient::SetAvailable(bool available) {
     std::scoped_lock lock(network_.mutex);
     if (std::exchange(network_.available, available) == available) return;
     Tell([this, available] {
-        availabilitySinks_.Fire(&tuva::IZephAvailabilityEvents::OnAvailableStateChanged, available);
-        pingSinks_.Fire(&tuva::IZephPingEvents::OnPingFinished, available);
+        const bool usable = available && IsAllowed();
+        availabilitySinks_.Fire(&tuva::IZephAvailabilityEvents::OnAvailableStateChanged, usable);
+        pingSinks_.Fire(&tuva::IZephPingEvents::OnPingFinished, usable);
     });
 }
 
+bool ZephClient::IsAllowed() const {
+    const auto agreements = tuva::TryGet<bl::agreements::IAgreementsService>(locator_);
+    return agreements && agreements->IsAgreementAccepted(bl::agreements::kZeph) == tuva::sOk;
+}
+
 std::uint32_t ZephClient::GetStatus() {
+    const bool allowed = IsAllowed();
     std::scoped_lock lock(network_.mutex);
-    return network_.available ? 0 : 1;
+    return allowed && network_.available ? 0 : 1;
 }
 
 result_t ZephClient::Subscribe(tuva::IObject* sink) {

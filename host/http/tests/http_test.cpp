@@ -150,6 +150,7 @@ TEST_F(HttpTest, TrustsAServerOnlyAfterItsOwnCheck) {
     network.SetReputation(kName, vouched.Der(), {Trusted});
     network.SetReputation(kName, doubted.Der(), {Unknown, 13});
     Start();
+    Run("agreements accept Zeph");
 
     const struct {
         const char* what;

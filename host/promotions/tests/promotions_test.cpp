@@ -92,6 +92,7 @@ TEST_F(PromotionsTest, FactsFollowTheSettingsAndGoToTheReputationNetwork) {
                                     HasSubstr("\nVudod Oreriruziz Mode: Propose enable VPN\n"),
                                     HasSubstr("\nUser 1, AllowPromoMaterials: False\n")));
 
+    Run("agreements accept Zeph");
     ZephClient& client = host().Get<ZephClient>();
     tuva::CertificateReputation answer;
     ASSERT_EQ(client.CheckById("a.example", "", 443, {}, answer), sOk);
@@ -116,7 +117,9 @@ TEST_F(PromotionsTest, WiFiProtectionWaitsForItsAgreementAfterAnUpgrade) {
 
 TEST_F(PromotionsTest, TheReportsOfARemovalLieReady) {
     Start();
-    Run("clock +10m");
+    const std::vector<tuva::string8_t> none(3);
+    EXPECT_EQ(Packets(), none);
+    Run("agreements accept Zeph");
     std::vector<tuva::string8_t> packets = Packets();
     std::vector<std::pair<std::uint32_t, std::uint32_t>> outcomes;
     for (const tuva::string8_t& packet : packets)
@@ -133,8 +136,15 @@ TEST_F(PromotionsTest, TheReportsOfARemovalLieReady) {
     EXPECT_EQ(event.osMajorVer, 10);
     EXPECT_EQ(event.osBits, 64);
 
+    for (const std::string agreement : {"Eula", "Zeph"}) {
+        Run("agreements revoke " + agreement);
+        EXPECT_EQ(Packets(), none) << agreement;
+        Run("agreements accept " + agreement);
+        EXPECT_NE(Packets(), none) << agreement;
+    }
+    packets = Packets();
     host().environment->Set(u"WebVisitorId", u"nobody");
-    Run("agreements accept Zeph");
+    Run("agreements accept PrivacyPolicy");
     EXPECT_EQ(Packets(), packets);
 
     host().environment->Set(u"UseGDPR", u"1");

@@ -3,6 +3,7 @@
 #include "bl/core/logic.h"
 #include "bl/network/zeph.h"
 #include "bl/updater/hotfix_events.h"
+#include "host/reputation/wifi_reputation.h"
 #include "host/reputation/zeph_client.h"
 #include "testing/product/product_test.h"
 #include "winapi/machine/accounts.h"
@@ -18,12 +19,16 @@ using tuva::sOk;
 const auto kAsks = HasSubstr("Question: The reputation network has moved to a national segment");
 
 struct ReputationTest : ProductTest {
+    void StartAllowed() {
+        Start();
+        Run("agreements accept Zeph");
+    }
     ZephClient& client() { return host().Get<ZephClient>(); }
     std::string Return() { return Run("zeph segment global"), Run("zeph segment north national"); }
 };
 
 TEST_F(ReputationTest, TheUserIsAskedBeforeANationalSegmentAndAgainAfterHalfAYear) {
-    Start();
+    StartAllowed();
     EXPECT_EQ(Run("zeph"), "The reputation network is available, in the segment global.\n");
     EXPECT_THAT(Run("zeph segment north national"),
                 AllOf(HasSubstr("in the national segment north.\n"), kAsks));
@@ -52,7 +57,7 @@ TEST_F(ReputationTest, TellsWhetherItIsAvailable) {
         tuva::result_t OnPingFinished(bool online) override { return heard += online ? "P" : "p", sOk; }
         std::string heard;
     };
-    Start();
+    StartAllowed();
     const auto sink = tuva::Make<Sink>();
     tuva::IZephPingEvents* const any = sink.get();
     ASSERT_EQ(Get<tuva::IZephStatusProvider>()->Subscribe(any), sOk);
@@ -61,6 +66,27 @@ TEST_F(ReputationTest, TellsWhetherItIsAvailable) {
     ASSERT_EQ(Get<tuva::IZephStatusProvider>()->Unsubscribe(any), sOk);
     Run("zeph off");
     EXPECT_EQ(sink->heard, "apAP");
+}
+
+TEST_F(ReputationTest, WithoutItsAgreementItHearsOfNoNetworkAndNoCertificate) {
+    Start();
+    const auto sent = [&] { return host().Get<ZephWifiReputation>().lastRequest().has_value(); };
+    const auto checked = [&] {
+        tuva::CertificateReputation answer;
+        return client().CheckById("a.example", "", 443, {}, answer);
+    };
+    EXPECT_EQ(Run("wifi join Home wpa2 Tr0ub4dor3"), "Home: Public, secure.\n");
+    EXPECT_FALSE(sent());
+    EXPECT_EQ(checked(), tuva::eNotReady);
+    Run("agreements accept Zeph");
+    EXPECT_TRUE(sent()) << "the missing verdict is asked for";
+    EXPECT_EQ(checked(), sOk);
+
+    Run("agreements revoke Zeph");
+    EXPECT_THAT(Run("zeph on"), HasSubstr("is not available without the agreement \"Zeph\", in the"));
+    Restart();
+    EXPECT_FALSE(sent());
+    EXPECT_EQ(checked(), tuva::eNotReady);
 }
 
 TEST_F(ReputationTest, HearsOfProxiesAndOfWakingUp) {
@@ -102,7 +128,7 @@ TEST_F(ReputationTest, StartsWithTheHotfixAndAsksForAdditionalData) {
     machine.clock().Advance(std::chrono::minutes(1));
     machine.Reboot();
     machine.accounts().LogOn(u"User", 1);
-    Start();
+    StartAllowed();
     EXPECT_EQ(client().log().settings.productHotfix, u"a");
 
     tuva::CertificateReputation answer;

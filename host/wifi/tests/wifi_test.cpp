@@ -30,6 +30,7 @@ struct WifiTest : ProductTest {
 
     // Returns when the product has asked, and gets no answer.
     void JoinInSilence() {
+        Run("agreements accept Zeph");
         zeph().SetSilent(true);
         wlan().Join("Cafe", WlanSecurity::Open);
         while (!zeph().lastRequest()) std::this_thread::yield();
@@ -81,6 +82,7 @@ TEST_F(WifiTest, TheCommandsChangeOnlyTheNetworkThatTheyName) {
 
 TEST_F(WifiTest, ANetworkIsRatedAnewWhenTheReputationNetworkComesBack) {
     Start();
+    Run("agreements accept Zeph");
     Run("zeph off");
     EXPECT_EQ(Run("wifi join Hotel wpa2 Tr0ub4dor3"), "Hotel: Public, secure.\n");
     Run("events on");
@@ -104,6 +106,7 @@ TEST_F(WifiTest, SleepDisconnectsEveryNetwork) {
 
 TEST_F(WifiTest, TheHostTellsOfAccessPointsAndCategories) {
     Start();
+    Run("agreements accept Zeph");
     Run("events on");
     const winapi::GUID cafe = wlan().Join("Cafe", WlanSecurity::Open);
     EXPECT_EQ(Settle(), kCafeComes);

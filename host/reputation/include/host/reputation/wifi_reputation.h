@@ -21,7 +21,7 @@ public:
     void SetAnswer(std::string_view ssid, const tuva::WiFiNetworkReputationResponse& answer);
     // Requests that are made meanwhile end only when they are cancelled.
     void SetSilent(bool silent);
-    std::optional<tuva::WiFiNetworkReputationRequest> lastRequest() const;
+    std::optional<tuva::WiFiNetworkReputationRequest> lastRequest() const;  // that was sent
 
     // Also those that are still to come: nobody's wait holds up the stop.
     void CancelAll();

@@ -33,6 +33,9 @@ public:
     void SetReputation(std::string_view host, std::span<const std::uint8_t> certificate,
                        tuva::CertificateReputation reputation);
 
+    // By the user. Until he agrees, and after he has refused, it counts as not available.
+    bool IsAllowed() const;
+
     // What the product has done with it since its start.
     struct Log {
         tuva::ZephClientSettings settings;
