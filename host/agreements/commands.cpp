@@ -1,5 +1,6 @@
 #include "agreements.h"
 #include "bl/agreements/agreements_service.h"
+#include "bl/portal/automatic_registration.h"
 #include "bl/vpn/providers.h"
 #include "bl/vpn_features/smart_protection.h"
 #include "bl/vpn_features/vpn_statements.h"
@@ -63,10 +64,20 @@ tuva::result_t SetAccepted(Console& console, std::string_view id, bool accepted)
     return Service(console)->SetAgreementsAccepted({{tuva::string8_t(id), accepted}});
 }
 
+// After a failed start it isn't there.
+void LeavePortal(Console& console) {
+    using product_platform::ITolkPreinstalledCredentialsRegistration;
+    if (const auto portal = tuva::TryGet<ITolkPreinstalledCredentialsRegistration>(*console.host.locator))
+        Require(portal->DiscardRegistration(true), "that is stored, but the product stays signed in");
+}
+
 void Answer(Console& console, std::string_view id, bool accepted) {
     const tuva::result_t known = Service(console)->IsAgreementKnown(id);
     RequireReadable(known);
     Require(known == tuva::sOk, "there is no agreement \"" + std::string(id) + "\"");
+    // Without it the VPN doesn't connect. Where else a revocation needs the password, the product asks.
+    if (!accepted && id == kEula)
+        RequireApproval(console, huxwend_common::secure_desktop_request_reason::ChangeSettings);
     tuva::result_t result{};
     CallAsUser([&] { result = SetAccepted(console, id, accepted); });
     // The store may deny access too; but then the answer holds until the stop.
@@ -74,6 +85,7 @@ void Answer(Console& console, std::string_view id, bool accepted) {
         result == tuva::eAccessDenied && !accepted && Service(console)->IsAgreementAccepted(id) == tuva::sOk;
     Require(!refused, "that was not confirmed");
     Require(result, "that can't be stored");
+    if (!accepted && id == kMyNorvane) LeavePortal(console);
 }
 
 void ChangeAgreement(Console& console, Arguments arguments) {
@@ -102,7 +114,11 @@ extern const Command kChangeAgreement{"agreements",
                                       "A moment after the next start, \"statistics\" tells of it.",
                                       kMayPrompt};
 extern const Command kEulaCommand{
-    "eula", "[accept|revoke]", "says or changes whether the licence agreement is accepted", SayOrChangeEula,
-    "The installation has accepted it. Without it no balloon shows, and the VPN doesn't connect."};
+    "eula",
+    "[accept|revoke]",
+    "says or changes whether the licence agreement is accepted",
+    SayOrChangeEula,
+    "The installation has accepted it. Without it no balloon shows, and the VPN doesn't connect.",
+    kMayPrompt};
 
 }  // namespace host::agreements

@@ -50,10 +50,13 @@ bool Console::Execute(std::string_view line) {
         if (over) throw std::runtime_error("the product has stopped");
         const auto run = (*command)->run;
         if (!(*command)->mayPrompt) return run(*this, arguments);
-        prompts->StartCommand([this, run, words] {
-            return Attempt(words[0], [&] { run(*this, std::span(words).subspan(1)); });
-        });
+        GoOnWithPrompt(words[0], [this, run, words] { run(*this, std::span(words).subspan(1)); });
     });
+}
+
+void Console::GoOnWithPrompt(std::string_view command, std::function<void()> action) {
+    prompts->StartCommand(
+        [this, name = std::string(command), action = std::move(action)] { return Attempt(name, action); });
 }
 
 bool Console::Attempt(std::string_view name, const std::function<void()>& action) {

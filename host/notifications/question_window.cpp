@@ -1,5 +1,6 @@
 #include "host/notifications/question_window.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "tuva/text.h"
@@ -33,7 +34,7 @@ result_t QuestionWindow::PushRequest(UiSessionId, bool, std::uint32_t kind, cons
     const auto made = tuva::Make<Handle>(this, text);
     {
         std::scoped_lock lock(mutex_);
-        shown_.push_back({made.get(), request.payload, InterfacePtr(callback)});
+        shown_.push_back({++lastNumber_, made.get(), request.payload, InterfacePtr(callback)});
     }
     handle = made;
     voice_->Say("Question: " + text);
@@ -45,24 +46,44 @@ const QuestionWindow::Form* QuestionWindow::FormOf(const tuva::any_struct_t& pay
     return form == forms_.end() ? nullptr : &form->second;
 }
 
-void QuestionWindow::Answer(Arguments words) {
-    const Shown question = TakeOldest([&](tuva::any_struct_t& payload) {
-        if (const Form* const form = FormOf(payload)) form->answer(payload, words);
-    });
-    std::ignore = question.callback->OnRequestCompleted(tuva::sOk, question.payload);
+std::optional<std::uint64_t> QuestionWindow::Answer(Arguments words) {
+    std::unique_lock lock(mutex_);
+    const auto oldest = Oldest();
+    const Form* const form = FormOf(oldest->payload);
+    if (form && form->isGuarded && form->isGuarded(words)) return oldest->number;
+    Complete(std::move(lock), oldest, words);
+    return std::nullopt;
+}
+
+void QuestionWindow::AnswerApproved(std::uint64_t question, Arguments words) {
+    std::unique_lock lock(mutex_);
+    const auto shown = std::ranges::find(shown_, question, &Shown::number);
+    if (shown == shown_.end()) throw std::runtime_error("that question is no longer shown");
+    Complete(std::move(lock), shown, words);
 }
 
 void QuestionWindow::Refuse() {
-    std::ignore = TakeOldest().callback->OnRequestCompleted(tuva::eOperationCancelled, {});
+    std::unique_lock lock(mutex_);
+    const auto oldest = Oldest();
+    const auto callback = oldest->callback;
+    shown_.erase(oldest);
+    lock.unlock();
+    std::ignore = callback->OnRequestCompleted(tuva::eOperationCancelled, {});
 }
 
-QuestionWindow::Shown QuestionWindow::TakeOldest(const std::function<void(tuva::any_struct_t&)>& fill) {
-    std::scoped_lock lock(mutex_);
+std::vector<QuestionWindow::Shown>::iterator QuestionWindow::Oldest() {
     if (shown_.empty()) throw std::runtime_error("no question is shown");
-    Shown oldest = shown_.front();
-    if (fill) fill(oldest.payload);
-    shown_.erase(shown_.begin());
-    return oldest;
+    return shown_.begin();
+}
+
+void QuestionWindow::Complete(std::unique_lock<std::mutex> lock, std::vector<Shown>::iterator question,
+                              Arguments words) {
+    tuva::any_struct_t payload = question->payload;
+    if (const Form* const form = FormOf(payload)) form->answer(payload, words);
+    const auto callback = question->callback;
+    shown_.erase(question);
+    lock.unlock();
+    std::ignore = callback->OnRequestCompleted(tuva::sOk, payload);
 }
 
 bool QuestionWindow::TakeDown(const Handle& handle) {

@@ -1,6 +1,7 @@
 // Questions to the user, asked as a logic would.
 #include "host/console/console.h"
 #include "host/notifications/question_window.h"
+#include "host/security/approval.h"
 
 namespace host::notifications {
 namespace {
@@ -43,7 +44,15 @@ void Ask(Console& console, Arguments arguments) {
 }
 
 void Answer(Console& console, Arguments arguments) {
-    if (!console.prompts->Answer(arguments)) console.Get<QuestionWindow>().Answer(arguments);
+    if (console.prompts->Answer(arguments)) return;
+    QuestionWindow& window = console.Get<QuestionWindow>();
+    const auto guarded = window.Answer(arguments);
+    if (!guarded) return;
+    const std::vector<std::string> words(arguments.begin(), arguments.end());
+    console.GoOnWithPrompt("answer", [&console, &window, question = *guarded, words] {
+        RequireApproval(console, huxwend_common::secure_desktop_request_reason::ChangeSettings);
+        window.AnswerApproved(question, words);
+    });
 }
 
 void Refuse(Console& console, Arguments) {

@@ -14,6 +14,7 @@
 #include "host/process/installation.h"
 #include "host/process/of_product.h"
 #include "host/process/require.h"
+#include "host/security/approval.h"
 #include "tuva/command_line.h"
 #include "tuva/guid.h"
 #include "tuva/host/json.h"
@@ -93,7 +94,9 @@ void SayState(Console& console, Arguments) {
 }
 
 void Switch(Console& console, Arguments arguments) {
-    Require(OfProduct<IVersionUpdateSwitch>(console.host)->SetVersionUpdateEnabled(arguments[0] == "on"));
+    const bool on = arguments[0] == "on";
+    if (!on) RequireApproval(console, huxwend_common::secure_desktop_request_reason::ChangeSettings);
+    Require(OfProduct<IVersionUpdateSwitch>(console.host)->SetVersionUpdateEnabled(on));
 }
 
 void Offer(Console& console, Arguments arguments) {
@@ -189,7 +192,7 @@ void AddWindow(Console& console) {
 
 constexpr Command kCommands[] = {
     {"newversion", "", "says how far the update to a new version is", SayState},
-    {"newversion", "on|off", "lets the product update itself, or not", Switch},
+    {"newversion", "on|off", "lets the product update itself, or not", Switch, {}, kMayPrompt},
     {"newversion", "offer VERSION URL", "a campaign of the maker offers one", Offer,
      "The product reads it at the end of the updater's next run (\"task Updater start\"). The file is\n"
      "tfucfg.xms in its data folder, as JSON, packed by gzip or not."},

@@ -74,6 +74,11 @@ void Answer(InsecureWiFiDecision& question, Arguments words) {
     question.remember = words.size() > 1;
 }
 
+// That leaves the network without the VPN for good.
+bool SwitchesOff(Arguments words) {
+    return Fits("ignore remember", words);
+}
+
 template <class Params>
 void DescribeConnected(Balloons& balloons, const char* kind) {
     balloons.Describe<Params>([kind](const Params& params) {
@@ -92,7 +97,7 @@ std::string DescribeProtection(Console& console) {
 }
 
 void DescribeQuestionAndBalloons(Console& console) {
-    console.Get<QuestionWindow>().Describe<InsecureWiFiDecision>(Ask, Answer);
+    console.Get<QuestionWindow>().Describe<InsecureWiFiDecision>(Ask, Answer, SwitchesOff);
     Balloons& balloons = console.Get<Balloons>();
     balloons.Describe<InsecureNetworkParams>(
         [](const auto& params) { return PrintableName(params.ssid) + " is insecure"; });
@@ -112,7 +117,7 @@ const Command kProtect{
     "what the product does in an insecure network",
     Protect,
     "Its question takes \"answer start\" or \"answer ignore\". With \"remember\" after it, that holds\n"
-    "for this network from then on; \"set\" lists the known ones.",
+    "for this network from then on; \"set\" lists the known ones. To ignore it for good needs the password.",
     kMayPrompt};
 
 }  // namespace host::wifi

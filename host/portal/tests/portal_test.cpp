@@ -76,6 +76,18 @@ TEST_F(PortalTest, SigningInLastsUntilSigningOut) {
     EXPECT_THAT(Traces(), Not(HasSubstr("sesame")));
 }
 
+TEST_F(PortalTest, WhoRevokesItsAgreementIsSignedOut) {
+    Start();
+    SignIn();
+    Run("portal offline");
+    EXPECT_EQ(Run("agreements revoke MyNorvane"), "MyNorvane is revoked.\n");
+    EXPECT_EQ(Accepted(), 0);
+    Run("portal online");
+    EXPECT_EQ(Shown(), kSignedOut);
+    Restart();
+    EXPECT_EQ(Shown(), kSignedOut);
+}
+
 TEST_F(PortalTest, TheReputationNetworkLearnsTheUserId) {
     using bl::statistics::DwelUserId;
     Start();

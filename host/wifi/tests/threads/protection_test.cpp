@@ -85,6 +85,31 @@ TEST_F(WifiProtectionTest, AQuestionThatIsRefusedWithdrawnOrOpenAtTheStopStartsN
     EXPECT_FALSE(Vpn().connectionCreated);
 }
 
+TEST_F(WifiProtectionTest, OnlyThePasswordLeavesANetworkUnprotectedForGood) {
+    constexpr char kPrompt[] = "Prompt: To change settings";
+    Start();
+    Run("wifi protect ask");
+    Run("password set anna secret");
+    Run("wifi join Cafe open");
+    EXPECT_EQ(Run("answer ignore"), "");
+    Run("wifi leave");
+    Run("wifi join Cafe open");
+    EXPECT_THAT(Run("answer ignore remember"), HasSubstr(kPrompt));
+    EXPECT_EQ(Run("refuse"), "answer: that isn't allowed, or only with the right password\n");
+
+    // The yes is for this network.
+    Run("answer ignore remember");
+    Run("wifi leave");
+    Run("wifi join Bar open");
+    EXPECT_EQ(Run("answer anna secret"), "answer: that question is no longer shown\n");
+    EXPECT_EQ(Run("answer ignore remember"), "");
+    Run("wifi leave");
+    EXPECT_THAT(Run("wifi join Bar open"), kAsksNothing);
+    EXPECT_THAT(Run("wifi join Cafe open"), kAsks);
+    Run("clock +5m");
+    EXPECT_THAT(Run("answer start remember"), Not(HasSubstr(kPrompt)));
+}
+
 TEST_F(WifiProtectionTest, ANameIsOnlyData) {
     constexpr auto kName = "A\0\x1B[2J\nforged"sv;
     constexpr char kPrinted[] = "A\\x00\\x1b[2J\\x0aforged";

@@ -27,6 +27,10 @@ public:
     bool Run(std::string_view line);
     void Stop();  // open prompts, the user interface, then the product
 
+    // For a command that isn't declared with kMayPrompt, but may prompt from here on: this goes on as one
+    // that is.
+    void GoOnWithPrompt(std::string_view command, std::function<void()> action);
+
     void Say(std::string_view line) { voice->Say(line); }
 
     // A folder's object of this type. It ends after the user interface, and before the host's objects.

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "bl/notifications/questions.h"
@@ -18,14 +19,16 @@ public:
     explicit QuestionWindow(Console& console) : voice_(console.voice) {}
 
     // `text` words the question. `answer` writes the user's words into it, or throws std::runtime_error with
-    // what it expects; the question stays then.
+    // what it expects; the question stays then. `isGuarded` names the words that need the product's password.
     template <class Record>
-    void Describe(std::string (*text)(const Record&), void (*answer)(Record&, Arguments)) {
+    void Describe(std::string (*text)(const Record&), void (*answer)(Record&, Arguments),
+                  bool (*isGuarded)(Arguments) = nullptr) {
         forms_[Record::kSerId] = {
             [text](const tuva::any_struct_t& record) { return text(tuva::Cast<Record>(record)); },
             [answer](tuva::any_struct_t& record, Arguments words) {
                 answer(tuva::Cast<Record>(record), words);
-            }};
+            },
+            isGuarded};
     }
     // The same where the answer is a record of its own.
     template <class Record>
@@ -41,13 +44,16 @@ public:
                                tuva::InterfacePtr<product_platform::IActionRequest>& handle) override;
 
     // Of the oldest question. They throw std::runtime_error when none is shown. One that nobody has described
-    // goes back as it came.
-    void Answer(Arguments words);
+    // goes back as it came. One whose answer is guarded stays: its number comes back, for AnswerApproved.
+    std::optional<std::uint64_t> Answer(Arguments words);
     void Refuse();
+    // Throws when it is no longer shown: what the user has approved isn't for another one.
+    void AnswerApproved(std::uint64_t question, Arguments words);
 
 private:
     class Handle;
     struct Shown {
+        std::uint64_t number;
         const Handle* handle;
         tuva::any_struct_t payload;
         tuva::InterfacePtr<product_platform::IActionRequestCallback> callback;
@@ -56,17 +62,21 @@ private:
     struct Form {
         std::function<std::string(const tuva::any_struct_t&)> text;
         std::function<void(tuva::any_struct_t&, Arguments)> answer;
+        bool (*isGuarded)(Arguments) = nullptr;
     };
 
     const Form* FormOf(const tuva::any_struct_t& payload) const;
-    // It stays when `fill` throws, which therefore runs under the lock.
-    Shown TakeOldest(const std::function<void(tuva::any_struct_t& payload)>& fill = {});
+    // Under the lock:
+    std::vector<Shown>::iterator Oldest();
+    // It stays when the words don't fit.
+    void Complete(std::unique_lock<std::mutex> lock, std::vector<Shown>::iterator question, Arguments words);
     bool TakeDown(const Handle& handle);  // false when it was gone already
 
     const std::shared_ptr<Voice> voice_;
     std::map<tuva::SerId, Form> forms_;
     std::mutex mutex_;
     std::vector<Shown> shown_;
+    std::uint64_t lastNumber_ = 0;
 };
 
 }  // namespace host
