@@ -32,29 +32,30 @@ public:
 
     result_t CheckAdminCredentials(std::u16string_view login,
                                    authentication::ProtectedBlock password) override {
-        const result_t result =
-            Operate(tracer_.get(), "authentication::AdminCredentialsCheckerImpl", __func__, [&] {
-                const auto passwordToVerify =
-                    Unprotect(*tuva::Get<tuva::IDataProtector>(*locator_), password);
-                const auto security = tuva::Get<tuva_facade::ISecurityFacade>(*locator_);
-                tuva::InterfacePtr<tuva_facade::ISecurityContext> context;
-                const result_t loggedOn = TraceUnlessOk(
-                    tracer_.get(),
-                    security->LogonDomainUser(ConvertLoginToDomainPrincipal(login), passwordToVerify, false,
-                                              context),
-                    "security->LogonDomainUser( ConvertLoginToDomainPrincipal(tuva::string16_view(login)), "
-                    "passwordToVerify.Cref(), false, securityContext.Ref())");
-                if (loggedOn != tuva::sOk) return tuva::sFalse;
-
-                const result_t privileged = IsPrivileged(*context);
-                tuva::Check(privileged);
-                return TraceUnlessOk(tracer_.get(), privileged, "rc") == tuva::sOk ? tuva::sOk : tuva::sFalse;
-            });
-        if (result == tuva::sFalse) HoldGuess(*locator_);
-        return result;
+        const auto check = [&, operation = __func__] {
+            return Operate(tracer_.get(), "authentication::AdminCredentialsCheckerImpl", operation,
+                           [&] { return IsAdministrator(login, password) ? tuva::sOk : tuva::sFalse; });
+        };
+        return CheckSlowly(*locator_, Guess::AtPrompt, check, tuva::sFalse);
     }
 
 private:
+    bool IsAdministrator(std::u16string_view login, authentication::ProtectedBlock password) const {
+        const auto passwordToVerify = Unprotect(*tuva::Get<tuva::IDataProtector>(*locator_), password);
+        const auto security = tuva::Get<tuva_facade::ISecurityFacade>(*locator_);
+        tuva::InterfacePtr<tuva_facade::ISecurityContext> context;
+        const result_t loggedOn = TraceUnlessOk(
+            tracer_.get(),
+            security->LogonDomainUser(ConvertLoginToDomainPrincipal(login), passwordToVerify, false, context),
+            "security->LogonDomainUser( ConvertLoginToDomainPrincipal(tuva::string16_view(login)), "
+            "passwordToVerify.Cref(), false, securityContext.Ref())");
+        if (loggedOn != tuva::sOk) return false;
+
+        const result_t privileged = IsPrivileged(*context);
+        tuva::Check(privileged);
+        return TraceUnlessOk(tracer_.get(), privileged, "rc") == tuva::sOk;
+    }
+
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
 };

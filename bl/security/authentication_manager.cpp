@@ -12,6 +12,7 @@
 namespace huxwend_common::authentication {
 namespace {
 
+using bl::security::Guess;
 using bl::security::LoadProductProfileSettings;
 using tuva::result_t;
 using tuva::string16_t;
@@ -84,19 +85,11 @@ public:
     // --- Checks
 
     result_t CheckPermission(IAuthenticationToken* token, Reason reason) override {
-        const result_t result = Run(__func__, [&] {
-            const result_t enabled = Get<IPasswordProtectionManager>()->IsPasswordProtectionEnabled();
-            tuva::Check(enabled);
-            if (enabled != tuva::sOk) return enabled;
-            tuva::Check(IsTokenValid(token, reason));
-            return tuva::sOk;
-        });
-        if (result == tuva::eAccessDenied) bl::security::HoldGuess(*locator_);
-        return result;
+        return CheckPermissionSlowly(token, reason, Guess::OfProgram);
     }
 
     result_t CheckPermissionAndReport(IAuthenticationToken* token, Reason reason) override {
-        const result_t result = CheckPermission(token, reason);
+        const result_t result = CheckPermissionSlowly(token, reason, Guess::AtPrompt);
         std::ignore = ReportAuthorizationEvent(token, reason, result);
         return result;
     }
@@ -150,6 +143,21 @@ private:
     result_t Decide(const char* operation, Decision&& isGranted) const {
         return Operate(tracer(), "authentication::`anonymous-namespace'", operation,
                        [&] { return isGranted() ? tuva::sOk : tuva::eAccessDenied; });
+    }
+
+    result_t CheckPermissionSlowly(IAuthenticationToken* token, Reason reason, Guess guess) {
+        const bool isTyped = token && !TokenPtr(token).As<ICurrentUserAuthenticationToken>();
+        const auto check = [&] {
+            return Run("CheckPermission", [&] {
+                const result_t enabled = Get<IPasswordProtectionManager>()->IsPasswordProtectionEnabled();
+                tuva::Check(enabled);
+                if (enabled != tuva::sOk) return enabled;
+                tuva::Check(IsTokenValid(token, reason));
+                return tuva::sOk;
+            });
+        };
+        return bl::security::CheckSlowly(*locator_, isTyped ? guess : Guess::None, check,
+                                         tuva::eAccessDenied);
     }
 
     result_t GetAskedArea(Reason reason, std::uint32_t& askPasswordMode) const {

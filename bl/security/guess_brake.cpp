@@ -1,5 +1,6 @@
 #include "guess_brake.h"
 
+#include <condition_variable>
 #include <mutex>
 
 #include "bl/core/logic.h"
@@ -12,6 +13,26 @@ namespace {
 using namespace product_platform;
 using tuva::result_t;
 
+// A mutex that passes to the next in line. Of any other, who guesses again and again could keep hold.
+class Turn {
+public:
+    void lock() {
+        std::unique_lock lock(mutex_);
+        const std::uint64_t own = last_++;
+        passed_.wait(lock, [&] { return own == current_; });
+    }
+    void unlock() {
+        std::scoped_lock lock(mutex_);
+        ++current_;
+        passed_.notify_all();
+    }
+
+private:
+    std::mutex mutex_;
+    std::condition_variable passed_;
+    std::uint64_t current_ = 0, last_ = 0;
+};
+
 class GuessBrake final : public Logic<GuessBrake, Publishes<IGuessBrake>> {
 public:
     static constexpr tuva::ClassId kClassId{0x5E1F0B7B};
@@ -20,26 +41,34 @@ public:
 
     void Shutdown() override { callers_.End(); }
 
-    result_t Hold() override {
+    // The turn is held during the check, which opens no prompt and waits for nobody's turn.
+    result_t Check(Guess guess, const std::function<result_t()>& check, result_t refusal) override {
         constexpr std::uint32_t kFiveSeconds = 5000;
-        const std::scoped_lock oneAfterTheOther(turn_);
-        return callers_.Wait(kFiveSeconds) ? tuva::sOk : tuva::sFalse;
+        std::unique_lock<Turn> turn;
+        if (guess != Guess::None) {
+            turn = std::unique_lock(guess == Guess::AtPrompt ? atPrompts_ : ofPrograms_);
+            if (!callers_.Wait(0)) return refusal;
+        }
+        const result_t result = check();
+        if (result == refusal) std::ignore = callers_.Wait(kFiveSeconds);
+        return result;
     }
 
 private:
     CallerDelay callers_{*this};
-    std::mutex turn_;
+    Turn atPrompts_, ofPrograms_;
 };
 
 }  // namespace
 
-void HoldGuess(tuva::IServiceLocator& locator) {
+result_t CheckSlowly(tuva::IServiceLocator& locator, Guess guess, const std::function<result_t()>& check,
+                     result_t refusal) {
     tuva::InterfacePtr<IGuessBrake> brake;
     {
         const tuva::windows::RevertToSelfScope asService;  // the logic may be created here
         brake = tuva::TryGet<IGuessBrake>(locator);
     }
-    if (brake) std::ignore = brake->Hold();
+    return brake ? brake->Check(guess, check, refusal) : check();
 }
 
 extern const LogicRegistryRecord kGuessBrake = LogicRegistryRecord::Of<GuessBrake>();

@@ -50,34 +50,49 @@ std::optional<Caller> Admit(Host& host) {
     return caller;
 }
 
+// Of a login that another program has brought. The product's own token would tell at once whether the
+// password is right.
+class LoginToken final : public tuva::Implements<IAuthenticationToken, IPasswordAuthenticationToken> {
+public:
+    LoginToken(tuva::IServiceLocator& locator, const tuva::PasswordAnswer& login)
+        : checker_(tuva::Get<IPermissionChecker>(locator)) {
+        tuva::Check(
+            tuva::Get<IAuthenticationManager>(locator)->CreateToken(login.login, login.password, token_));
+        password_ = token_.As<IPasswordAuthenticationToken>();
+    }
+
+    result_t IsValid(Reason reason) override { return checker_->CheckPermission(token_.get(), reason); }
+    result_t GetTokenType(TokenType& type) override { return token_->GetTokenType(type); }
+    result_t GetLogin(tuva::string16_t& login) override { return token_->GetLogin(login); }
+    result_t GetPassword(tuva::SecureBytes& password) override { return password_->GetPassword(password); }
+
+private:
+    const InterfacePtr<IPermissionChecker> checker_;
+    IAuthenticationManager::Token token_;
+    InterfacePtr<IPasswordAuthenticationToken> password_;
+};
+
 IAuthenticationManager::Token MakeToken(tuva::IServiceLocator& locator, const tuva::PasswordAnswer* login) {
-    const auto tokens = tuva::Get<IAuthenticationManager>(locator);
+    if (login) return tuva::Make<LoginToken>(locator, *login);
     IAuthenticationManager::Token token;
-    tuva::Check(login ? tokens->CreateToken(login->login, login->password, token)
-                      : tokens->CreateCurrentUserToken(token));
+    tuva::Check(tuva::Get<IAuthenticationManager>(locator)->CreateCurrentUserToken(token));
     return token;
 }
 
 class Rights final : public tuva::Implements<secure_Ostrel_tm_facade::ITmFacadeAuthorizer> {
 public:
     Rights(tuva::IServiceLocator& locator, const tuva::PasswordAnswer* login)
-        : checker_(tuva::Get<IPermissionChecker>(locator)),
-          protection_(tuva::Get<IPasswordProtectionManager>(locator)),
-          token_(MakeToken(locator, login)),
-          hasPassword_(login != nullptr) {}
+        : protection_(tuva::Get<IPasswordProtectionManager>(locator)), token_(MakeToken(locator, login)) {}
 
+    // Without a login nobody waits for a no: a program may only want to know what it may do.
     result_t Check(Reason reason) override {
-        if (hasPassword_) return checker_->CheckPermission(token_.get(), reason);
-        // Without the wait after a wrong password: a program may only want to know what it may do.
         const result_t enabled = protection_->IsPasswordProtectionEnabled();
         return enabled == tuva::sOk ? token_->IsValid(reason) : enabled;
     }
 
 private:
-    const InterfacePtr<IPermissionChecker> checker_;
     const InterfacePtr<IPasswordProtectionManager> protection_;
     const IAuthenticationManager::Token token_;
-    const bool hasPassword_;
 };
 
 bool HasAllRights(const tuva::windows::AccessToken& user) {

@@ -15,31 +15,46 @@ using namespace std::chrono_literals;
 
 struct GuessBrakeTest : vesp::LogicTest {
     GuessBrakeTest() { Register(kGuessBrake); }
+
+    // On a thread of its own.
+    std::future<tuva::result_t> Try(Guess guess, tuva::result_t answer) {
+        return std::async(std::launch::async, [=, this, brake = Get<IGuessBrake>()] {
+            const auto check = [&] { return ++checks, answer; };
+            return brake->Check(guess, check, tuva::eAccessDenied);
+        });
+    }
+    // Returns while the refusal keeps its turn.
+    std::future<tuva::result_t> Fail(Guess guess) {
+        auto guessed = Try(guess, tuva::eAccessDenied);
+        machine.clock().AwaitSleepers(1);
+        return guessed;
+    }
+
+    std::atomic<int> checks = 0;
 };
 
-TEST_F(GuessBrakeTest, EveryWrongPasswordCostsFiveSecondsUntilTheProductStops) {
-    std::vector<std::future<void>> guesses;
-    for (int i = 0; i < 3; ++i)
-        guesses.push_back(std::async(std::launch::async, [locator = locator] { HoldGuess(*locator); }));
-    const auto answered = [&] {
-        return std::ranges::count_if(
-            guesses, [](auto& guess) { return guess.wait_for(0s) == std::future_status::ready; });
-    };
-    for (int guess = 0; guess < 2; ++guess) {
-        machine.clock().AwaitSleepers(1);
-        machine.clock().Advance(4s);
-        machine.clock().AwaitSleepers(1);
-        EXPECT_EQ(answered(), guess);
-        machine.clock().Advance(1s);
-        while (answered() == guess) std::this_thread::yield();
-    }
-    machine.clock().AwaitSleepers(1);
-    EXPECT_EQ(answered(), 2);
-    Restart();
-    for (const auto& guess : guesses) guess.wait();
+TEST_F(GuessBrakeTest, ARefusedPasswordHoldsUpTheNextOneButNoOtherKind) {
+    auto wrong = Fail(Guess::OfProgram);
+    auto right = Try(Guess::OfProgram, tuva::sOk);
+    EXPECT_EQ(Try(Guess::AtPrompt, tuva::sOk).get(), tuva::sOk);
+    EXPECT_EQ(Try(Guess::None, tuva::sOk).get(), tuva::sOk);
+    machine.clock().Advance(4s);
+    EXPECT_EQ(right.wait_for(20ms), std::future_status::timeout);
+    EXPECT_EQ(checks, 3);
+    machine.clock().Advance(1s);
+    EXPECT_EQ(wrong.get(), tuva::eAccessDenied);
+    EXPECT_EQ(right.get(), tuva::sOk);
+}
 
+TEST_F(GuessBrakeTest, TheStopRefusesWhoStillWaits) {
+    std::vector<std::future<tuva::result_t>> guesses;
+    guesses.push_back(Fail(Guess::OfProgram));
+    for (int i = 0; i < 5; ++i) guesses.push_back(Try(Guess::OfProgram, tuva::sOk));
     Stop();
-    HoldGuess(*locator);
+    for (auto& guess : guesses) EXPECT_EQ(guess.get(), tuva::eAccessDenied);
+    EXPECT_EQ(checks, 1);
+    EXPECT_EQ(
+        CheckSlowly(*locator, Guess::OfProgram, [] { return tuva::sOk; }, tuva::eAccessDenied), tuva::sOk);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include "bl/security/secure_desktop.h"
 #include "host/process/access_point.h"
+#include "host/security/client.h"
 #include "testing/product/launches.h"
 #include "testing/product/product_test.h"
 #include "tuva/windows/process.h"
@@ -110,9 +111,15 @@ TEST_F(PromptsTest, EveryChangeOfSettingsAsksAlsoWithoutTheUserInterface) {
     Run("agreements accept Marketing");
     Run("ui off");
     const std::pair<const char*, const char*> changes[] = {
-        {"notifications off", "notifications"},        {"notifications hide 0x40000", "notifications"},
-        {"proxy gate.example:8080", "proxy"},          {"agreements revoke Zeph", "agreements"},
-        {"agreements revoke Marketing", "agreements"}, {"set killSwitchEnabled true", "set"},
+        {"notifications off", "notifications"},
+        {"notifications hide 0x40000", "notifications"},
+        {"proxy gate.example:8080", "proxy"},
+        {"agreements revoke Zeph", "agreements"},
+        {"agreements revoke Marketing", "agreements"},
+        {"set killSwitchEnabled true", "set"},
+        {"newversion off", "newversion"},
+        {"eula revoke", "eula"},
+        {"agreements revoke Eula", "agreements"},
     };
     for (const auto& [change, look] : changes) {
         const std::string before = Run(look);
@@ -136,6 +143,39 @@ TEST_F(PromptsTest, TheConsoleGoesOnWhileAPromptWaitsAheadOfQuestions) {
     EXPECT_EQ(Run("answer because"), "answer: this prompt expects: answer LOGIN PASSWORD\n");
     EXPECT_EQ(Run("refuse"), "exit: that isn't allowed, or only with the right password\n");
     EXPECT_THAT(Run("answer because"), HasSubstr("\"because\""));
+}
+
+TEST_F(PromptsTest, AProgramThatGuessesHoldsUpNeitherThePromptNorTheStop) {
+    const auto guess = [&](const char* password) {
+        return std::async(std::launch::async, [&, password] {
+            tuva::result_t answer{};
+            CallAsProgram("qmx.com", [&] {
+                const auto login = ReadLogin(host(), std::vector<std::string>{"anna", password});
+                AccessPoint::Shell shell;
+                tuva::Check(AccessPoint(host()).OpenShell(&login, shell));
+                answer = shell.token->IsValid(Reason::ChangeSettings);
+            });
+            return answer;
+        });
+    };
+    const auto fail = [&] {  // returns while the refusal is kept back
+        const int before = machine.Calls("LogonUserW");
+        auto wrong = guess("wrong");
+        while (machine.Calls("LogonUserW") == before) std::this_thread::yield();
+        return wrong;
+    };
+    auto wrong = fail(), right = guess("secret");
+    EXPECT_THAT(Run("password set anna secret"), StartsWith("Prompt: "));
+    EXPECT_EQ(Run("answer anna secret"), kProtected);
+    EXPECT_EQ(wrong.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+    EXPECT_EQ(right.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+    machine.clock().Advance(std::chrono::seconds(5));
+    EXPECT_EQ(wrong.get(), tuva::eAccessDenied);
+    EXPECT_EQ(right.get(), tuva::sOk);
+
+    wrong = fail();
+    EXPECT_THAT(Run("stop"), HasSubstr("nothing of it is left"));
+    EXPECT_EQ(wrong.get(), tuva::eAccessDenied);
 }
 
 TEST_F(PromptsTest, TheStopRefusesAnOpenPrompt) {

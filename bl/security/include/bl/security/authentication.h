@@ -64,10 +64,12 @@ struct IAuthenticationManager : tuva::IObject {
                                                 std::u16string_view login, Token& token) = 0;
 };
 
-// 0 granted, 1 protection is off, 0x80000045 denied. Any other failure grants nothing either.
+// 0 granted, 1 protection is off, 0x80000045 denied. Any other failure grants nothing either. Passwords are
+// checked one after the other, and who is refused waits.
 struct IPermissionChecker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x474BE67E};
     virtual tuva::result_t CheckPermission(IAuthenticationToken* token, Reason reason) = 0;
+    // Only for what the user enters at a prompt: there he waits for no program that guesses.
     virtual tuva::result_t CheckPermissionAndReport(IAuthenticationToken* token, Reason reason) = 0;
 };
 
@@ -106,7 +108,8 @@ struct IPasswordProtectionManager : tuva::IObject {
 
 struct IAdminCredentialsChecker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3563FC3B};
-    // Logs on to Windows. 0 for an administrator or the system; 1 for others, and when the logon fails.
+    // Logs on to Windows. 0 for an administrator or the system; 1 for others, and when the logon fails. Also
+    // only for prompts.
     virtual tuva::result_t CheckAdminCredentials(std::u16string_view login, ProtectedBlock password) = 0;
 };
 

@@ -72,7 +72,8 @@ public:
     // Only for a prompt host.
     tuva::result_t OpenPromptServices(PromptServices& services) const;
 
-    // The token is that of the login, or without one that of the caller's user in Windows.
+    // The token is that of the login, or without one that of the caller's user in Windows. It says as slowly
+    // as everybody else whether a password is right.
     struct Shell {
         tuva::InterfacePtr<product_platform::IShellServiceFacade> facade;
         tuva::InterfacePtr<huxwend_common::authentication::IAuthenticationToken> token;
