@@ -6,6 +6,7 @@
 #include "bl/ipm/ipm_service.h"
 #include "bl/ipm/service_flags.h"
 #include "tuva/host/service_settings.h"
+#include "tuva/printable_name.h"
 
 namespace bl::ipm {
 
@@ -159,8 +160,8 @@ ServiceSettingsPatcherLogic::Flags ServiceSettingsPatcherLogic::SelectChanges(st
 bool ServiceSettingsPatcherLogic::IsAccepted(std::uint32_t key, const tuva::ServiceFlag& flag) {
     const tuva::result_t result = CreateTransaction()->SetFlags(key, {flag});
     if (Failed(result)) {
-        TUVA_TRACE(tracer(), 500) << "Service '" << key << "' refuses the flag " << flag.name << ": "
-                                  << result;
+        TUVA_TRACE(tracer(), 500) << "Service '" << key << "' refuses the flag "
+                                  << tuva::PrintableName(flag.name) << ": " << result;
     }
     return Succeeded(result);
 }
