@@ -18,12 +18,13 @@ using tuva::result_t;
 
 constexpr std::uint32_t kProgressPeriodMs = 1000;
 constexpr std::size_t kMostSamples = 5;
+constexpr int kLongestSilence = 300;  // periods: after the machine has slept a server still has its chance
 
-// Estimates by the last few seconds. Only the client's thread uses it.
+// Estimates by the last few seconds, and gives a silent server up. Only the client's thread uses it.
 class HttpProgressSampler {
 public:
     HttpProgressSampler(HttpClient::Progress report, IHttpRequestController& controller)
-        : report_(std::move(report)) {
+        : report_(std::move(report)), controller_(&controller) {
         tuva::Check(controller.QueryInterface(IHttpRequestProgress::kIid, counters_.PutVoid()));
     }
 
@@ -31,6 +32,8 @@ public:
         std::uint64_t uploadTotal = 0, uploaded = 0, downloadTotal = 0, downloaded = 0;
         tuva::Check(counters_->GetProgress(uploadTotal, uploaded, downloadTotal, downloaded));
         const std::uint64_t transferred = uploaded + downloaded, total = uploadTotal + downloadTotal;
+        silence_ = transferred == samples_.front() ? silence_ + 1 : 0;
+        if (IsSilent()) std::ignore = controller_->Cancel();
         samples_.push_front(transferred);
         if (samples_.size() > kMostSamples) samples_.pop_back();
         const std::int32_t eta = Estimate(total);
@@ -38,6 +41,7 @@ public:
                                 << " bytes; eta: " << eta << " milliseconds";
         report_(transferred, total, eta);
     }
+    bool IsSilent() const { return silence_ >= kLongestSilence; }
 
 private:
     std::int32_t Estimate(std::uint64_t total) const {
@@ -51,8 +55,10 @@ private:
     }
 
     const HttpClient::Progress report_;
+    const InterfacePtr<IHttpRequestController> controller_;
     InterfacePtr<IHttpRequestProgress> counters_;
     std::deque<std::uint64_t> samples_{0};  // the newest first
+    int silence_ = 0;
 };
 
 // Ticks while it lives; none is under way afterwards.
@@ -175,6 +181,8 @@ private:
         Queue([=, this, callbacks = std::exchange(callbacks_, {})]() mutable {
             // What they hold may own the client, which can end only within this task.
             const Callbacks last = std::exchange(callbacks, {});
+            if (result == tuva::eOperationCancelled && last.sampler->IsSilent())
+                result = tuva::eOperationTimeout;
             TUVA_TRACE(tracer(), 700)
                 << "HttpClient\tRequest completed with status code " << tuva::trace::WriteHex32{Code(result)}
                 << "; received response content-type: '" << contentType << "'; effective url: " << url;

@@ -411,12 +411,13 @@ result_t ShellServiceFacade::CheckWebFormPresence(std::string_view url, result_t
 tuva::string8_t ShellServiceFacade::Download(std::string_view url) const {
     using namespace network_services;
     constexpr std::size_t kLargestPage = 16 << 20;
+    constexpr std::uint32_t kTimeoutMs = 60'000;
     tuva::string16_t address;
     tuva::Check(tuva::text::Utf8ToUtf16(url, address));
     const auto page = tuva::Make<tuva::LimitedBody>(kLargestPage);
     HttpResponse response;
     tuva::Check(HttpClientFactory::CreateHttpClient(locator(), kDefaultHttpClient)
-                    ->Download(address, RequestParams(), nullptr, nullptr, page.get(), response));
+                    ->Download(address, {.timeoutMs = kTimeoutMs}, nullptr, nullptr, page.get(), response));
     return std::move(page->text);
 }
 

@@ -223,6 +223,12 @@ TEST_F(ShellTest, PagesAreToldByTheirPasswordField) {
     EXPECT_EQ(Run("shell form https://my.norvane.example/big"), "shell: File is too big\n");
     for (const std::string url : {"nonsense", "https://nowhere.example/"})
         EXPECT_EQ("fetch" + Run("shell form " + url).substr(5), Run("fetch " + url));
+    site.On("/", [&](auto&) { return site.Hold(), vesp::LoopbackServer::Reply{}; });
+    const auto user = std::async([&] {
+        EXPECT_EQ(Run("shell form https://my.norvane.example/"), "shell: the server doesn't answer\n");
+    });
+    site.AwaitHeld();
+    machine.clock().Advance(std::chrono::minutes(1));
 }
 
 // --- The reports

@@ -136,6 +136,18 @@ TEST_F(HttpClientTest, EstimatesEverySecondByTheLastFour) {
     EXPECT_EQ(etas.size(), 9u);
 }
 
+TEST_F(HttpClientTest, AServerMayBeSlowButNotSilent) {
+    Start();
+    for (int minute = 0; minute < 14; ++minute) {
+        transfer().moved = std::min(minute / 4, 2);
+        EXPECT_THAT(ends, testing::IsEmpty()) << minute;
+        for (int second = 0; second < 60; ++second) Advance(1s);
+    }
+    std::ignore = transfer().Wait(), Settle();
+    ASSERT_EQ(ends.size(), 1u);
+    EXPECT_EQ(std::get<result_t>(ends.front()), tuva::eOperationTimeout);
+}
+
 TEST_F(HttpClientTest, AStartWithoutATimerLeavesNoRequestBehind) {
     struct Refusing final : tuva::Implements<tuva::ITimer> {
         result_t Set(tuva::IRunnable*, std::uint32_t) override { return tuva::eUnexpected; }

@@ -64,6 +64,11 @@ struct UiUpdateTest : ProductTest {
     }
     std::string Page() { return machine.files().Read(kPage); }
     bool Traced(const char* pattern) const { return std::regex_search(Traces(), std::regex(pattern)); }
+    // Whose end nobody waits for.
+    void LookForOffers() {
+        std::ignore = Get<::ipm::IIpmService>()->GetUpdatedCustomizableContentAsync(
+            ::ipm::AppConfigSettings::kSerId, nullptr, tuva::Make<Nobody>().get(), nullptr);
+    }
     std::string State() {
         const std::string status = Run("status"), label = "UI files:";
         const std::size_t begin = status.find_first_not_of(' ', status.find(label) + label.size());
@@ -257,11 +262,27 @@ TEST_F(UiUpdateTest, TheProductIsNotUpdatedUnderIt) {
 TEST_F(UiUpdateTest, TheStopEndsADownloadAndTheNextStartBeginsAnew) {
     Offer("first");
     files->On("/data.zip", [&](auto&) { return files->Hold(), LoopbackServer::Reply{}; });
-    std::ignore = Get<::ipm::IIpmService>()->GetUpdatedCustomizableContentAsync(
-        ::ipm::AppConfigSettings::kSerId, nullptr, tuva::Make<Nobody>().get(), nullptr);
+    LookForOffers();
     files->AwaitHeld();
     files->On("/data.zip", {.body = update.Archive()});
     Restart();
+    EXPECT_EQ(Page(), "new");
+}
+
+TEST_F(UiUpdateTest, AServerThatFallsSilentCostsOnlyTheAttempt) {
+    Offer("first");
+    files->On("/data.zip", [&](auto&) { return files->Hold(), LoopbackServer::Reply{}; });
+    LookForOffers();
+    files->AwaitHeld();
+    for (int minute = 0; minute < 20 && !Traced("Failed to download update"); ++minute) {
+        for (int second = 0; second < 60; ++second) {
+            machine.clock().Advance(std::chrono::seconds(1));
+            host().Settle(std::chrono::milliseconds(1));
+        }
+    }
+    EXPECT_EQ(State(), "no update");
+    files->On("/data.zip", {.body = update.Archive()});
+    Run("ui off"), Run("ui on");
     EXPECT_EQ(Page(), "new");
 }
 

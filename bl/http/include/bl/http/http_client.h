@@ -24,8 +24,8 @@ class HttpRequestSink;
 
 class HttpClient {
 public:
-    // Once for every request that has started. A status of 300 or more is 0x8000004B. The type is in lower
-    // case, the URL the one after all redirects.
+    // Once for every request that has started. A status of 300 or more is 0x8000004B, five minutes in which
+    // nothing moves are 0x80000221. The type is in lower case, the URL the one after all redirects.
     using Completion = std::function<void(tuva::result_t result, const tuva::string8_t& contentType,
                                           const tuva::string16_t& effectiveUrl)>;
     // The time that is left is -1 while it is unknown.
