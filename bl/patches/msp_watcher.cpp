@@ -1,5 +1,6 @@
-// After each completed run of the updater, installs the signed patches that are newer than the product's
-// newest one. No reboot comes between the start of the updater and the end of that.
+// After each run of the updater, installs the signed patches that are newer than the product's newest one. A
+// run that has failed may have fetched some, too; only one that was stopped is left alone. No reboot comes
+// between the start of the updater and the end of that.
 #include "bl/patches/msp_watcher.h"
 
 #include "bl/core/logic.h"
@@ -124,7 +125,8 @@ public:
     result_t OnTaskFinishedOrBasesUpdated(const ost::cProfileBase& task) override {
         return Guarded([&] {
             if (task.type != u"updater") return;
-            if (task.state == ost::TaskState::Completed) RequestRun(static_cast<std::uint32_t>(task.taskId));
+            if (task.state == ost::TaskState::Completed || task.state == ost::TaskState::Failed)
+                RequestRun(static_cast<std::uint32_t>(task.taskId));
             if (rebootPostponedForUpdater_.exchange(false)) Get<IRebootManager>().PostponeReboot(false);
         });
     }
