@@ -35,6 +35,7 @@ constexpr const char16_t* kOfOldVersion[] = {
     u"ProductUpdate",
     u"PreviousVersionUninstallFailedNotifier",
     u"UpdateController\\bRollbackAllowed",
+    u"UpdateState",
     u"Ipm\\DefaultContentEnvIsInitialized",
     u"UpdatableUi\\ProductVersion",  // without it the product takes the update for ended
 };

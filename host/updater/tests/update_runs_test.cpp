@@ -149,6 +149,7 @@ TEST_F(UpdateRunsTest, AHotfixWhoseNameIsLostGetsItBack) {
     EXPECT_EQ(Update(), tuva::sOk);
     Run("upgrade");
     Restart();
+    EXPECT_EQ(NextRun(), "in 15 min");  // it has put back older files
     EXPECT_EQ(pending().Get(), u"");
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(pending().Get(), u"A");
