@@ -55,11 +55,12 @@ result_t ProductUpdate::OnUiButton(UiButton button) {
     return Guarded([&] {
         switch (button) {
             case UiButton::ProblemListUpdate: {
+                const auto answer = std::make_shared<std::atomic<result_t>>(tuva::sOk);
                 const EventWait wait;
-                machine_.Post(ProblemListUpdBtn{wait.Ticket()});
+                machine_.Post(ProblemListUpdBtn{answer, wait.Ticket()});
                 TUVA_TRACE(tracer(), 700) << "Wait for ProblemListUpdBtn event processing";
                 wait.Wait(stop_.get());
-                return tuva::sOk;
+                return answer->load();
             }
             case UiButton::NewVersionScreenUpdate:
                 return Post(NewVerScreenUpdBtn());

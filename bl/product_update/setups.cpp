@@ -121,6 +121,10 @@ void Setups::RemoveDistributive() {
     TUVA_TRACE(tracer(), 700) << "Removed distr, path: " << path << ", res: " << result;
 }
 
+bool Setups::IsMissing() const {
+    return tuva::filesystem::IsExists(values_.setupPath.Get()) == tuva::sFalse;
+}
+
 // --- The check of a download
 
 void Setups::FinishDownload(std::uint32_t status, std::uint32_t errorCode, const SetupInfo& info) {
@@ -189,7 +193,11 @@ void Setups::Watch(std::uint32_t processId, SetupKind kind, std::optional<std::u
     owner_.runTask([=, this] {
         if (!AwaitExit(processId, givenUp.get())) return;
         owner_.machine.Post(Work{[=, this] {
-            if (number && number != number_) return;
+            if (number && number != number_) {
+                // Of an offer that has ended nothing must be news to a later start.
+                if (!owner_.content.Exists()) MakeSetupResultLocation(locator()).RemoveRegistryNode();
+                return;
+            }
             if (!ProcessResult(kind))
                 owner_.machine.Post(InstallFinished{.wasSilent = kind == SetupKind::Silent});
         }});

@@ -53,6 +53,7 @@ public:
     void Stop();     // all that runs, promptly
     void Release();  // the same, and what it still says is not heard any more
     void RemoveDistributive();
+    bool IsMissing() const;  // what was fetched
 
     // When a setup has ended its result counts, also if that was before.
     void WatchInstallation(std::uint32_t processId);

@@ -68,6 +68,16 @@ void UpdateMachine::RejectPending() {
 
 void UpdateMachine::EndPending() {
     pending_.reset();
+    EndPreparation();
+}
+
+void UpdateMachine::ForgetContent() {
+    RemoveContent("Update notifications disabled");
+    EndPreparation();
+}
+
+// Of an installation that was just to start.
+void UpdateMachine::EndPreparation() {
     conditions_.UnlockStartInstall();
     sbsSwitch_.Cancel();
 }
@@ -122,6 +132,15 @@ bool UpdateMachine::TryLockStartInstall() {
 void UpdateMachine::GiveUpDownload(const PaidNetwork& event) {
     SetPaid(event);
     setups_.Release();
+}
+
+// Somebody has cleaned the temporary folder, and may do so each time. Who can't wait presses the button.
+void UpdateMachine::FetchAgainLater() {
+    TUVA_TRACE(tracer_, 300) << "The setup isn't there any more";
+    EndPreparation();
+    setups_.Release();
+    SetNewVersionAvailable(true);
+    WaitToReload();
 }
 
 void UpdateMachine::ReportFailedDownload(const DownloadFinished& event) {

@@ -38,6 +38,7 @@ struct MigrationTryStart {
 // --- The user
 
 struct ProblemListUpdBtn {
+    std::shared_ptr<std::atomic<tuva::result_t>> answer;
     EventWait::Pass waiting;
 };
 struct NewVerScreenUpdBtn {};

@@ -27,10 +27,9 @@ constexpr States kWaiting =
     kOnTheWay | kFailed | ShowNewVersion | WaitShowNewVersion | CheckNeedStartDownloadImmediately;
 // These end when a better one comes, or one that can't be used.
 constexpr States kReplaceable = kOnTheWay | kFailed;
-// And these when the user switches updates off.
-constexpr States kSwitchable = {WaitForNewVersion,   WaitFirstNtfSchedule,    WaitRemindLaterSchedule,
-                                DownloadDistrSilent, WaitReloadDistrSchedule, Stage1Failed,
-                                WaitStartDownload};
+// And these, until the setup starts, when the user switches updates off.
+constexpr States kSwitchable =
+    kOnTheWay | WaitForNewVersion | WaitShowNewVersion | ShowNewVersion | Stage1Failed;
 
 constexpr States kRunning = kIdle | kWaiting | kInstalling;
 
@@ -120,8 +119,13 @@ void UpdateMachine::AddWaitingRules(Machine& m) {
     m.On<PaidNetwork>(kAnyState, kSameState, kAlways, Call(&Self::SetPaid));
     m.Then(WaitRemindLaterSchedule, WaitShowNewVersion,
            [this] { return remindLaterElapsed_ && !conditions_.silentBalloonMode.IsBlocking(); });
-    m.Then(WaitShowNewVersion, ShowNewVersion,
-           [this] { return conditions_.HasActiveUserSessions(logic_.Find<tuva::ISystemInfoProvider>()); });
+    const auto isUserThere = [this] {
+        return conditions_.HasActiveUserSessions(logic_.Find<tuva::ISystemInfoProvider>());
+    };
+    m.Then(
+        WaitShowNewVersion, WaitReloadDistrSchedule,
+        [=, this] { return isUserThere() && setups_.IsMissing(); }, Call(&Self::FetchAgainLater));
+    m.Then(WaitShowNewVersion, ShowNewVersion, isUserThere);
     m.Then(WaitStartDownload, DownloadDistrSilent, Call(&Self::MayDownload),
            [this] { setups_.StartDownload(); });
 }
@@ -156,6 +160,18 @@ void UpdateMachine::AddDownloadRules(Machine& m) {
     m.On<NewVerScreenUpdBtn>(ShowNewVersion, WaitConflictTasks, kAlways,
                              [this] { SetNewVersionAvailable(false); });
     m.On<RemindMeLater>(ShowNewVersion, WaitRemindLaterSchedule, kAlways, Call(&Self::PutOff));
+    // The user waits for no schedule.
+    const auto isFetchedFirst = [](const ProblemListUpdBtn& press) { press.answer->store(tuva::sFalse); };
+    const auto fetch = [=, this](const ProblemListUpdBtn& press) {
+        isFetchedFirst(press);
+        schedules_.RemoveNotifications();
+        setups_.Release();
+    };
+    m.On<ProblemListUpdBtn>({WaitStartDownload, DownloadDistrSilent}, kSameState, kAlways, isFetchedFirst);
+    m.On<ProblemListUpdBtn>(WaitReloadDistrSchedule, WaitStartDownload, kAlways, fetch);
+    m.On<ProblemListUpdBtn>(
+        {WaitRemindLaterSchedule, Stage1Failed}, WaitStartDownload, [this] { return setups_.IsMissing(); },
+        fetch);
     m.On<ProblemListUpdBtn>({WaitRemindLaterSchedule, Stage1Failed}, WaitInteractInstRes, kAlways, [this] {
         schedules_.RemoveNotifications();
         setups_.Release();
@@ -223,6 +239,9 @@ void UpdateMachine::AddGeneralRules(Machine& m) {
     m.On<MigrationTryStart>(Stage1Finished, kSameState, kAlways, refuse(tuva::eNeedReboot));
     m.On<MigrationTryStart>({WaitSilentInstRes, WaitInteractInstRes}, kSameState, kAlways,
                             refuse(tuva::eProhibited));
+    m.Then(
+        WaitConflictTasks, WaitReloadDistrSchedule,
+        [this] { return setups_.IsMissing() && TryLockStartInstall(); }, Call(&Self::FetchAgainLater));
     m.Then(WaitConflictTasks, WaitSbsEnabled, Call(&Self::TryLockStartInstall), [this] { EnableSbs(false); });
     m.On<GoingToStop>(kAnyState, Stopped, kAlways, [this] {
         setups_.Stop();

@@ -88,7 +88,8 @@ private:
     void RejectPending();
     void EndPending();
     void RemoveContent(std::string_view reason);
-    void ForgetContent() { RemoveContent("Update notifications disabled"); }
+    void ForgetContent();
+    void EndPreparation();
 
     bool IsSwitchedOn();
     bool IsSwitchedOff() { return !IsSwitchedOn(); }
@@ -106,6 +107,7 @@ private:
     void PutOff();
 
     void GiveUpDownload(const PaidNetwork& event);
+    void FetchAgainLater();
     void ReportFailedDownload(const DownloadFinished& event);
 
     void StartSilentInstall();

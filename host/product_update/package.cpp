@@ -137,7 +137,13 @@ void Install(Console& console, Arguments) {
     bool isOffered = false;
     Require(update->IsNewVersionAvailable(isOffered));
     Require(isOffered, "there is no new version to be installed");
-    Require(update->OnUiButton(UiButton::ProblemListUpdate));
+    const result_t pressed = update->OnUiButton(UiButton::ProblemListUpdate);
+    Require(pressed);
+    if (pressed == tuva::sFalse) {
+        console.Say("The setup isn't there any more. It is fetched again, and then the user is asked.");
+        console.host.Settle(kPatience);
+        return;
+    }
     const bool isOem = !Stored<tuva::string8_t>(console, {"ProductUpdate", "OemContentCachedEtag"}).empty();
     tuva::string16_t path, arguments;
     Require(update->GetSetupCommandLine(isOem ? SetupStart::OemScenario : SetupStart::Interactive, path,

@@ -35,6 +35,8 @@ struct InstallationTest : ProductUpdateTest {
         Store("ProductUpdate", "ContentId", string16_t(u"A"));
         Store("ProductUpdate", "ContentSource", static_cast<std::uint32_t>(ContentSource::Messages));
         Store("ProductUpdate", "RemindInDays", 7u);
+        Store("ProductUpdate", "SetupPath", string16_t(FakeSetup::kPath));
+        machine.files().Write(FakeSetup::kPath, "setup");
         Store("ProductUpdate", "InstallRetryCount", std::int32_t{2});
         around->startKind = kind;
     }
@@ -120,6 +122,62 @@ TEST_F(InstallationTest, WhatGoesWrongHasItsPlace) {
     }
 }
 
+TEST_F(InstallationTest, ASetupThatSomebodyDeletesIsFetchedAgain) {
+    const auto cleanUp = [&] { std::filesystem::remove(machine.files().NativePath(FakeSetup::kPath)); };
+    Start();
+    SetVpn(false);
+    Offer();
+    ASSERT_EQ(State(), WaitConflictTasks);
+    cleanUp();
+    SetVpn(true), TwoMinutesPass();
+    EXPECT_EQ(State(), WaitReloadDistrSchedule);
+    EXPECT_EQ(DueIn(kReloadDistributive), 3h);
+    ost::cProfileBase updater;
+    updater.name = u"Updater";
+    EXPECT_FALSE(Hub<ITaskStartingEvent>()->FirstAnswer(
+        [](result_t each) { return Failed(each); }, &ITaskStartingEvent::OnTaskStarting, updater, nullptr));
+    Fire(&ITaskFinishedOrBasesUpdatedEvent::OnTaskFinishedOrBasesUpdated, updater);
+
+    // The user need not wait so long.
+    setup->choice = FakeSetup::kLater;
+    const auto update = Get<IProductUpdate>();
+    EXPECT_EQ(update->OnUiButton(UiButton::ProblemListUpdate), tuva::sFalse);
+    Settle();
+    EXPECT_EQ(State(), WaitRemindLaterSchedule);
+    EXPECT_EQ(setup->presentations, 2);
+
+    cleanUp();
+    EXPECT_EQ(update->OnUiButton(UiButton::ProblemListUpdate), tuva::sFalse);
+    Settle();
+    EXPECT_EQ(State(), WaitRemindLaterSchedule);
+    EXPECT_EQ(setup->downloads, 3);
+
+    cleanUp();
+    Advance(winapi::Ticks100ns(7 * 24h));
+    EXPECT_EQ(State(), WaitReloadDistrSchedule);
+    setup->choice = FakeSetup::kInstall;
+    Advance(winapi::Ticks100ns(3h));
+    EXPECT_EQ(State(), Stage1Finished);
+}
+
+TEST_F(InstallationTest, CanBeSwitchedOffUntilTheSetupStarts) {
+    setup->choice.reset();  // its window stays open
+    around->userIsThere = false;
+    const std::pair<ProductUpdateState, ProductUpdateState> cases[] = {
+        {WaitConflictTasks, Disabled},
+        {WaitShowNewVersion, Disabled},
+        {Stage1Failed, Disabled},
+        {WaitInteractInstRes, WaitInteractInstRes},
+        {Stage1Finished, Stage1Finished}};
+    for (const auto& [before, after] : cases) {
+        StartIn(before, StartupType::NotFirstStartInSession);
+        Get<IVersionUpdateHold>()->HoldVersionUpdates(true);
+        Settle();
+        EXPECT_EQ(State(), after) << ProductUpdateStateName(before);
+        Fire(&IGoingToStopEvent::OnGoingToStop);
+    }
+}
+
 // What a start does depends on whether the system has started too.
 TEST_F(InstallationTest, GoesOnWhereTheLastRunEnded) {
     around->silent = true;
@@ -167,7 +225,6 @@ TEST_F(InstallationTest, ASetupMayOutliveTheServiceThatStartedIt) {
     for (const auto& [before, result, after, blocks] : cases) {
         const std::uint32_t process = machine.processes().Add({.path = FakeSetup::kPath});
         Leave(before, StartupType::NotFirstStartInSession);
-        Store("ProductUpdate", "SetupPath", string16_t(FakeSetup::kPath));
         Launch();
         EXPECT_EQ(Get<IProductUpdate>()->CanStartMigration(), tuva::eProhibited);
         EXPECT_EQ(around->blocks, blocks);
@@ -333,7 +390,6 @@ TEST_F(IntrusionDetectionTest, StaysOffForWhoTurnsItOffInTheNewVersion) {
 TEST_F(InstallationTest, TheUserInterfaceHasNoSayInASilentInstallation) {
     const std::uint32_t process = machine.processes().Add({.path = FakeSetup::kPath});
     Leave(WaitSilentInstRes, StartupType::NotFirstStartInSession);
-    Store("ProductUpdate", "SetupPath", string16_t(FakeSetup::kPath));
     Launch();
     setup->Report(MakeSetupResultLocation(*locator), 0, 0, true);
     EXPECT_EQ(Get<IProductUpdate>()->OnSetupStarted(FakeSetup::kGone), sOk);

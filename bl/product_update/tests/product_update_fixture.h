@@ -173,6 +173,7 @@ struct FakeSetup final : tuva::Implements<ISetupProcessWrapper, IStartupResource
     result_t DownloadVerInfo(std::u16string_view, bool, std::uint32_t& status, std::uint32_t& errorCode,
                              bool) override {
         ++downloads;
+        if (downloadStatus == kDownloaded) machine.files().Write(kPath, "setup");
         return status = downloadStatus, errorCode = 5, sOk;
     }
     result_t DownloadRemainingDistributive(std::uint32_t& status, std::uint32_t&, bool) override {

@@ -103,6 +103,15 @@ TEST_F(SetupTest, TheUserMayInstallItHimself) {
     EXPECT_THAT(Run("newversion"), HasSubstr("The last setup ended well"));
 }
 
+TEST_F(SetupTest, ASetupThatWindowsHasCleanedUpIsFetchedAgain) {
+    Start();
+    Offer("21.27.0.1 wizard=later");
+    std::filesystem::remove_all(machine.files().NativePath(u"C:\\Windows\\Temp\\Setup"));
+    EXPECT_THAT(Run("newversion install"),
+                AllOf(HasSubstr("It is fetched again"), HasSubstr("The setup shows version 21.27.0.1")));
+    EXPECT_THAT(Run("newversion install"), HasSubstr("installs version 21.27.0.1 for the user"));
+}
+
 TEST_F(SetupTest, AServerThatFallsSilentCostsOnlyTheAttempt) {
     Start();
     const std::string setup = Make("21.27.0.1 wizard=later name=" + std::string(100'000, 'x'));

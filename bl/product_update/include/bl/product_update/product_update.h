@@ -7,7 +7,10 @@
 namespace bl::product_update {
 
 enum class UiButton : std::uint32_t {
-    ProblemListUpdate = 0,  // its call returns when the press has had its effect
+    // Its call returns when the press has had its effect: 0 when the setup can be started, 1 when it isn't
+    // there
+    // and is fetched first.
+    ProblemListUpdate = 0,
     NewVersionScreenUpdate = 1,
     RemindMeLater = 2,
 };
