@@ -1,5 +1,5 @@
-// Questions to the user. Each goes to one user interface; when that leaves without an answer, to the next
-// one.
+// Questions to the user. Each goes to one user interface; when that leaves without an answer, or its user
+// leaves the screen to another one, to the next one.
 #include <algorithm>
 #include <future>
 #include <set>
@@ -36,9 +36,13 @@ struct Ui {
     InterfacePtr<IActionRequestResolver> resolver;
 };
 
+bool IsAtScreen(UiSessionId ui) {
+    return tuva::windows::IsSessionActive(WindowsSessionOf(ui));
+}
+
 const Ui* Choose(const std::vector<Ui>& uis, UiSessionId selector) {
     const auto fits = [&](const Ui& ui) {
-        if (selector == UiSessionId::Invalid) return tuva::windows::IsSessionActive(WindowsSessionOf(ui.id));
+        if (selector == UiSessionId::Invalid) return IsAtScreen(ui.id);
         return selector == UiSessionId::Any || selector == ui.id;
     };
     const auto found = std::ranges::find_if(uis, fits);
@@ -134,6 +138,12 @@ private:
         InterfacePtr<IActionRequest> shown;
     };
 
+    struct Waiting {
+        RequestPtr request;
+        bool isNext;   // it is its turn
+        bool isShown;  // to somebody who has left the screen
+    };
+
     // Takes the answer of one user interface, from whatever thread.
     class Answer final : public tuva::Implements<IActionRequestCallback> {
     public:
@@ -196,11 +206,14 @@ private:
         const auto waiting = GetWaiting();
         if (waiting.empty()) return;
         const std::vector<Ui> uis = FindUis();
-        for (const auto& [request, isNext] : waiting) {
+        for (const auto& [request, isNext, isShown] : waiting) {
             const Question& question = request->question;
             const Ui* const ui = Choose(uis, question.selector);
+            if (isShown && !(ui && IsAtScreen(ui->id))) continue;  // nobody else is there
             if (!ui && !question.wait) Complete(*request, tuva::eNotFound, {});
-            if (ui && isNext && !ShouldHold(question, *ui)) Show(request, *ui);
+            if (!ui || !isNext || ShouldHold(question, *ui)) continue;
+            if (const auto shown = TakeShown(*request)) std::ignore = shown->Revoke();
+            Show(request, *ui);
         }
     }
 
@@ -214,15 +227,16 @@ private:
         return uis;
     }
 
-    // Those that nobody shows, and whether it is their turn.
-    std::vector<std::pair<RequestPtr, bool>> GetWaiting() {
-        std::vector<std::pair<RequestPtr, bool>> waiting;
+    // Those that nobody at a screen sees.
+    std::vector<Waiting> GetWaiting() {
+        std::vector<Waiting> waiting;
         std::set<std::u16string_view> queues;
         std::scoped_lock lock(generalLock_);
         for (const OpenRequest& open : open_) {
             const std::u16string_view queue = open.request->question.request.key.queueName;
             const bool isNext = queue.empty() || queues.insert(queue).second;
-            if (open.shownBy == UiSessionId::Invalid) waiting.emplace_back(open.request, isNext);
+            const bool isShown = open.shownBy != UiSessionId::Invalid;
+            if (!isShown || !IsAtScreen(open.shownBy)) waiting.push_back({open.request, isNext, isShown});
         }
         return waiting;
     }

@@ -4,6 +4,8 @@
 #include "bl/core/logic.h"
 #include "bl/notifications/quiet_modes.h"
 #include "bl/notifications/ui_sessions.h"
+#include "tuva/host/sessions.h"
+#include "tuva/windows/sessions.h"
 
 namespace bl::notifications {
 namespace {
@@ -11,14 +13,16 @@ namespace {
 using namespace product_platform;
 using tuva::result_t;
 
-class UserActivities final
-    : public Logic<UserActivities, Publishes<tuva::EventSource<IUserActivities>>,
-                   Serves<IFullScreenStateInfo>, Follows<IUiSessionEvents>, Fires<IFullScreenStateEvent>> {
+class UserActivities final : public Logic<UserActivities, Publishes<tuva::EventSource<IUserActivities>>,
+                                          Serves<IFullScreenStateInfo>, Follows<IUiSessionEvents>,
+                                          Listens<tuva::ISessionChangeEvent>, Fires<IFullScreenStateEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x24CE22BA};
     static constexpr char kName[] = "UserActivities";
 
-    using Logic::Logic;
+    explicit UserActivities(Context context) : Logic(std::move(context)) {
+        std::ignore = Logic::Subscribe<tuva::ISessionChangeEvent>();
+    }
 
     result_t UpdateImportantActivity(UiSessionId session, ActivityKind kind, bool active) override {
         if (session == UiSessionId::Invalid) return tuva::eInvalidArgument;
@@ -59,6 +63,13 @@ public:
         });
     }
 
+    // Another user may sit at the screen now.
+    result_t OnSessionChange(std::uint8_t, std::uint64_t) override {
+        return Guarded([&] {
+            if (!GetFullScreenUis().empty()) TellFullScreen();
+        });
+    }
+
 private:
     using Activity = std::pair<UiSessionId, ActivityKind>;
 
@@ -91,9 +102,14 @@ private:
         std::scoped_lock lock(generalLock_);
         return fullScreen ? fullScreenUis_.insert(ui).second : fullScreenUis_.erase(ui) != 0;
     }
-    bool IsFullScreen() {
+    std::set<UiSessionId> GetFullScreenUis() {
         std::scoped_lock lock(generalLock_);
-        return !fullScreenUis_.empty();
+        return fullScreenUis_;
+    }
+    bool IsFullScreen() {
+        return std::ranges::any_of(GetFullScreenUis(), [](UiSessionId ui) {
+            return tuva::windows::IsSessionActive(WindowsSessionOf(ui));
+        });
     }
     // Subscribers keep what they heard last, and the event of a later change may overtake this one.
     void TellFullScreen() {

@@ -209,6 +209,32 @@ TEST_F(ModernAlertsSinkTest, AnotherUserInterfaceTakesOverWhenOneLeaves) {
     EXPECT_THAT(caller->Results(), ElementsAre(tuva::sOk));
 }
 
+TEST_F(ModernAlertsSinkTest, AQuestionFollowsTheScreenToAnotherUser) {
+    const auto change = [&](std::uint32_t from, std::uint32_t to) {
+        machine.accounts().SetConnected(from, false);
+        machine.accounts().SetConnected(to, true);
+        Fire(&tuva::ISessionChangeEvent::OnSessionChange, tuva::kSessionConsoleConnect, to);
+        Settle();
+    };
+    const auto ui = Connect(kFirst);
+    Ask(u"Wifi");
+    InterfacePtr<IActionRequest> login;
+    EXPECT_EQ(tuva::Get<IActionRequestResolver>(*locator, IActionRequestResolver::kServiceKey)
+                  ->PushRequest(UiSessionId::Any, false, 1, {any_struct_t(RebootQuestion{}), {u"", u"Login"}},
+                                caller.get(), login),
+              tuva::sOk);
+    Settle();
+    change(1, 2);
+    EXPECT_THAT(ui->Shown(), ElementsAre(u"Wifi", u"Login")) << "nobody else is there";
+    const auto other = Connect(kSecond);
+    EXPECT_THAT(ui->Shown(), IsEmpty());
+    EXPECT_THAT(other->Shown(), ElementsAre(u"Wifi", u"Login"));
+    change(2, 1);
+    EXPECT_THAT(other->Shown(), IsEmpty());
+    Answer(*ui, tuva::sOk, any_struct_t(RebootQuestion{}));
+    EXPECT_THAT(caller->Results(), ElementsAre(tuva::sOk));
+}
+
 TEST_F(ModernAlertsSinkTest, AlsoWhenItDiesJustAsItIsAsked) {
     Connect(kFirst)->diesWhenAsked = true;
     Ask(u"Reboot");

@@ -2,6 +2,8 @@
 #include "bl/notifications/quiet_modes.h"
 #include "bl/notifications/ui_sessions.h"
 #include "testing/logic_test.h"
+#include "tuva/host/sessions.h"
+#include "winapi/machine/accounts.h"
 
 namespace bl::notifications {
 
@@ -24,6 +26,8 @@ struct UserActivitiesTest : vesp::LogicTest {
 
     UserActivitiesTest() {
         PutEvents<IUiSessionEvents>();
+        PutEvents<tuva::ISessionChangeEvent>();
+        machine.accounts().LogOn(u"Guest", 2);
         Register(kUserActivities);
         Register(kBusyUserNotifications);
         Subscribe<IActivitiesSink>(listener.get());
@@ -79,6 +83,15 @@ TEST_F(UserActivitiesTest, TheFullScreenEndsWithTheLastUserInterfaceThatReported
     for (const UiSessionId ui : {MakeUiSessionId(1, 101), kFirst, kSecond})
         Fire(&IUiSessionEvents::OnUiDisconnected, UiSessionInfo{.guiId = ui});
     EXPECT_THAT(listener->states, ElementsAre(true, false));
+}
+
+TEST_F(UserActivitiesTest, WhoLeavesTheScreenToAnotherUserFillsItNoMore) {
+    EXPECT_EQ(activities->SetFullScreenState(kFirst, true), tuva::sOk);
+    for (const bool isThere : {false, true}) {
+        machine.accounts().SetConnected(1, isThere);
+        Fire(&tuva::ISessionChangeEvent::OnSessionChange, tuva::kSessionConsoleConnect, 2);
+    }
+    EXPECT_THAT(listener->states, ElementsAre(true, false, true));
 }
 
 TEST_F(UserActivitiesTest, ListedRequestsWaitForABusyUser) {

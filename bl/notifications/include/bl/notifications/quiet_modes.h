@@ -38,7 +38,7 @@ struct IActivitiesSink : tuva::IObject {
 struct IUserActivities : tuva::ISubscriptionTo<IActivitiesSink> {
     // Session Any: everywhere, where inactive ends the activities of this kind in all sessions.
     virtual tuva::result_t UpdateImportantActivity(UiSessionId session, ActivityKind kind, bool active) = 0;
-    // The state is set while any user interface that is still there says so.
+    // The state is set while any user interface says so whose user sits at a screen.
     virtual tuva::result_t SetFullScreenState(UiSessionId ui, bool fullScreen) = 0;
     // Session Any: in any.
     virtual bool HasImportantActivity(UiSessionId session) = 0;
@@ -49,7 +49,7 @@ struct IFullScreenStateInfo : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8796D2EA};
     virtual tuva::result_t GetFullScreenState(bool& fullScreen) = 0;
 };
-// Told whenever the state is set, changed or not.
+// Told whenever the state is set or users change, also when it stays as it was.
 struct IFullScreenStateEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBBBC7CAA};
     virtual tuva::result_t OnFullScreenState(bool fullScreen) = 0;
