@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/security/outside_calls.h"
 #include "tuva/windows/token.h"
@@ -19,11 +20,17 @@ public:
     void lock() {
         std::unique_lock lock(mutex_);
         const std::uint64_t own = last_++;
-        passed_.wait(lock, [&] { return own == current_; });
+        passed_.wait(lock, [&] { return own == current_ || ended_; });
     }
     void unlock() {
         std::scoped_lock lock(mutex_);
         ++current_;
+        passed_.notify_all();
+    }
+    // From then on it is everybody's.
+    void End() {
+        std::scoped_lock lock(mutex_);
+        ended_ = true;
         passed_.notify_all();
     }
 
@@ -31,15 +38,23 @@ private:
     std::mutex mutex_;
     std::condition_variable passed_;
     std::uint64_t current_ = 0, last_ = 0;
+    bool ended_ = false;
 };
 
-class GuessBrake final : public Logic<GuessBrake, Publishes<IGuessBrake>> {
+class GuessBrake final : public Logic<GuessBrake, Publishes<IGuessBrake>, Follows<IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x5E1F0B7B};
     static constexpr char kName[] = "GuessBrake";
     using Logic::Logic;
 
-    void Shutdown() override { callers_.End(); }
+    // Early in the stop: its end waits for no caller who still holds objects of the product.
+    result_t OnGoingToStop() override {
+        callers_.End();
+        atPrompts_.End();
+        ofPrograms_.End();
+        return tuva::sOk;
+    }
+    void Shutdown() override { std::ignore = OnGoingToStop(); }
 
     // The turn is held during the check, which opens no prompt and waits for nobody's turn.
     result_t Check(Guess guess, const std::function<result_t()>& check, result_t refusal) override {

@@ -24,7 +24,7 @@ public:
 
     // Open prompts end as refused, and there will be no more.
     void Stop();
-    bool isStopped() const { return stopped_; }
+    bool isStopped() const { return stopped_ || !host_.isRunning(); }
 
     tuva::result_t OnSessionChange(std::uint8_t code, std::uint64_t sessionId) override;
 

@@ -4,6 +4,7 @@
 
 #include "bl/security/secure_desktop.h"
 #include "host/process/access_point.h"
+#include "host/process/installation.h"
 #include "host/security/client.h"
 #include "testing/product/launches.h"
 #include "testing/product/product_test.h"
@@ -11,6 +12,7 @@
 #include "tuva/windows/sync.h"
 #include "winapi/machine/accounts.h"
 #include "winapi/machine/clock.h"
+#include "winapi/machine/files.h"
 #include "winapi/machine/processes.h"
 #include "winapi/machine/system.h"
 
@@ -185,6 +187,13 @@ TEST_F(PromptsTest, TheStopRefusesAnOpenPrompt) {
               "nothing of it is left.\n");
     Restart();
     EXPECT_EQ(Run("password check anna secret"), "Access granted.\n");
+}
+
+TEST_F(PromptsTest, AfterAFailedStartNobodyIsAskedAndNothingApproved) {
+    Stop();
+    machine.files().Write(PathIn(kDataFolder, u"vpn.json"), "{");
+    EXPECT_THROW(Start(), std::runtime_error);
+    EXPECT_EQ(Run("eula revoke"), "eula: that isn't allowed, or only with the right password\n");
 }
 
 TEST_F(PromptsTest, APromptHostThatCrashesApprovesNothing) {
