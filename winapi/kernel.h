@@ -26,6 +26,7 @@
 #include "winapi/machine/memory.h"
 #include "winapi/machine/modules.h"
 #include "winapi/machine/network.h"
+#include "winapi/machine/notices.h"
 #include "winapi/machine/processes.h"
 #include "winapi/machine/registry.h"
 #include "winapi/machine/services.h"
@@ -241,8 +242,8 @@ private:
 
 struct Notices {
     std::mutex mutex;  // held while one is heard, so that a listener can end
-    std::vector<std::string> unheard;
-    std::function<void(const std::string&)> hear;
+    std::vector<std::pair<std::string, NoticeKind>> unheard;
+    NoticeListener::Hear hear;
 };
 
 struct Machine::Parts {

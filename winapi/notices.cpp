@@ -6,17 +6,17 @@
 
 namespace winapi {
 
-void Notice(std::string line) {
+void Notice(std::string line, NoticeKind kind) {
     Notices& notices = Parts().notices;
     std::scoped_lock lock(notices.mutex);
-    if (notices.hear) return notices.hear(line);
-    notices.unheard.push_back(std::move(line));
+    if (notices.hear) return notices.hear(line, kind);
+    notices.unheard.emplace_back(std::move(line), kind);
 }
 
 NoticeListener::NoticeListener(Hear hear) {
     Notices& notices = Parts().notices;
     std::scoped_lock lock(notices.mutex);
-    for (const std::string& line : std::exchange(notices.unheard, {})) hear(line);
+    for (const auto& [line, kind] : std::exchange(notices.unheard, {})) hear(line, kind);
     before_ = std::exchange(notices.hear, std::move(hear));
 }
 

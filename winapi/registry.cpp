@@ -144,15 +144,6 @@ struct RegistryStore {
         Changed(key, REG_NOTIFY_CHANGE_LAST_SET);
     }
 
-    bool RemoveValue(Key& key, std::u16string_view name) {
-        const auto entry = key.values.find(std::u16string(name));
-        if (entry == key.values.end()) return false;
-        disk_.Remove(ValueKey(key, entry->second.name));
-        key.values.erase(entry);
-        Changed(key, REG_NOTIFY_CHANGE_LAST_SET);
-        return true;
-    }
-
     // Signals the events that wait for a change of this kind here or above.
     void Changed(Key& key, DWORD kind) {
         for (auto at = key.shared_from_this(); at; at = at->parent.lock())

@@ -129,7 +129,8 @@ DWORD DiskError(const std::function<void()>& action) {
     }
 }
 
-Store::Store(fs::path file, std::vector<std::string>& notices) : file_(std::move(file)) {
+Store::Store(fs::path file, std::vector<std::pair<std::string, NoticeKind>>& notices)
+    : file_(std::move(file)) {
     const auto bytes = file_.empty() ? std::nullopt : ReadWhole(file_);
     if (!bytes || Parse(*bytes)) return;
     std::string aside = file_.string() + ".damaged";
@@ -137,8 +138,9 @@ Store::Store(fs::path file, std::vector<std::string>& notices) : file_(std::move
         aside = file_.string() + ".damaged" + std::to_string(number);
     WriteWhole(aside, *bytes, file_.string() + ".new");
     Write(entries_);
-    notices.push_back("The machine's registry was damaged, and parts of it are lost; the file is kept as " +
-                      aside + ".");
+    notices.emplace_back(
+        "The machine's registry was damaged, and parts of it are lost; the file is kept as " + aside + ".",
+        NoticeKind::Complaint);
 }
 
 Store::~Store() {

@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "winapi/machine/notices.h"
 #include "winapi/types.h"
 
 namespace winapi {
@@ -32,13 +33,13 @@ DWORD DiskError(const std::function<void()>& action);
 class Store {
 public:
     // Without a file it keeps nothing. Damage adds a line to `notices`.
-    Store(std::filesystem::path file, std::vector<std::string>& notices);
+    Store(std::filesystem::path file, std::vector<std::pair<std::string, NoticeKind>>& notices);
     ~Store();
 
     void Put(std::string_view key, std::string_view value);
     void PutEmpty(std::span<const std::string> keys);
     // The key, and all that begin with one of the prefixes.
-    void Remove(std::string_view key, std::initializer_list<std::string> prefixes = {});
+    void Remove(std::string_view key, std::initializer_list<std::string> prefixes);
     // For a key that does no harm if it stays: it goes with the next change, so this can't fail.
     void Drop(std::string_view key);
     void ForEach(std::string_view prefix,

@@ -75,7 +75,8 @@ void Call(Host& host, const Upgrader& upgrader, result_t (I::*upgrade)(Parameter
     result_t result = GetInterfaceNoThrow(*host.locator, object, Code(upgrader.clsid));
     if (Succeeded(result)) result = (object.get()->*upgrade)(arguments...);
     winapi::Notice(std::string("Upgrade of ") + upgrader.words + " (" + Hex(Code(upgrader.clsid)) +
-                   "): " + (Succeeded(result) ? "done" : "failed: " + DescribeFailure(result)) + ".");
+                       "): " + (Succeeded(result) ? "done" : "failed: " + DescribeFailure(result)) + ".",
+                   Succeeded(result) ? winapi::NoticeKind::News : winapi::NoticeKind::Complaint);
     RequireStored(result);
 }
 

@@ -41,7 +41,7 @@ void PasswordCopy::Open(const tuva::string16_t& path, Profiles& profiles, bool w
     Protection* const protection = ProtectionOf(profiles);
     if (!whole && protection && protection->passwordHash.empty() && !copy.passwordHash.empty()) {
         *protection = std::move(copy);
-        winapi::Notice("The product's password protection is restored.");
+        winapi::Notice("The product stays protected by its password.", winapi::NoticeKind::News);
     }
     Follow(profiles);
 }

@@ -212,7 +212,8 @@ DWORD Setup::ShowNewVersion() const {
     if (!answers) return Report(kUnknown, GetLastError(), false), kDied;
     const bool installs = ValueOf(kWizard) == "install";
     Notice("The setup shows version " + image_.version + ", and the user " +
-           (installs ? "wants it." : "puts it off."));
+               (installs ? "wants it." : "puts it off."),
+           NoticeKind::News);
     Report(NumberOf(kResult, kNotInstalled), installs ? kInstallChosen : 0, false);
     return 0;
 }
@@ -220,7 +221,8 @@ DWORD Setup::ShowNewVersion() const {
 DWORD Setup::InstallForUser() const {
     const DWORD category = NumberOf(kResult, 0);
     Notice("The setup " + std::string(category == 0 ? "installs" : "fails to install") + " version " +
-           image_.version + " for the user.");
+               image_.version + " for the user.",
+           NoticeKind::News);
     Report(category, 0, false);
     return category;
 }

@@ -47,7 +47,8 @@ public:
         starting.reset();
         if (timeout.Wait() != tuva::sOk) return 1;
         if (Succeeded(Call(program.id, &ISupportToolsInfoCollector::StopSessionAndClearTraces)))
-            winapi::Notice("The support session has lasted its time; the troubleshooter ends it.");
+            winapi::Notice("The support session has lasted its time; the troubleshooter ends it.",
+                           winapi::NoticeKind::News);
         return 0;
     }
 

@@ -185,7 +185,7 @@ TEST_F(ProcessesTest, ARebootEndsWhatAProgramWasJustStarting) {
 
 TEST_F(ProcessesTest, AProgramCrashesAlone) {
     std::vector<std::string> said;
-    const NoticeListener listener([&](const std::string& line) { said.push_back(line); });
+    const NoticeListener listener([&](const std::string& line, NoticeKind) { said.push_back(line); });
     machine.processes().AddProgram(
         u"C:\\a.exe", [](const Program&) -> DWORD { throw std::runtime_error("The disk is full"); });
     ASSERT_EQ(Start(u"C:\\a.exe", u""), 0);

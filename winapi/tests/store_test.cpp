@@ -106,7 +106,7 @@ TEST_F(StoreTest, WhatWaitsForARebootOutlivesTheProgram) {
 
 TEST_F(StoreTest, EveryFlippedBitAndEveryCutIsNoticed) {
     const fs::path small = root / "small";
-    std::vector<std::string> notices;
+    std::vector<std::pair<std::string, NoticeKind>> notices;
     {
         Store store(small, notices);
         for (const char* key : {"a", "b", "c"}) store.Put(key, "outdated"), store.Put(key, "new");
@@ -139,7 +139,7 @@ TEST_F(StoreTest, DamageIsSaidOnceToWhoeverListensFirst) {
     std::vector<std::string> said;
     for (int run = 0; run < 2; ++run) {
         Restart();
-        const NoticeListener listener([&](const std::string& line) { said.push_back(line); });
+        const NoticeListener listener([&](const std::string& line, NoticeKind) { said.push_back(line); });
     }
     EXPECT_THAT(said, testing::ElementsAre(testing::EndsWith("machine.state.damaged.")));
 }

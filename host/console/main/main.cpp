@@ -151,7 +151,9 @@ int Run(const Options& options) {
     LockMachine(options.machine);
     winapi::Machine machine({options.machine, winapi::ClockMode::Running});
     // Also while there is no console: the service may fail before it has one.
-    const winapi::NoticeListener notices([&](const std::string& line) { terminal.Complain(line); });
+    const winapi::NoticeListener notices([&](const std::string& line, winapi::NoticeKind kind) {
+        kind == winapi::NoticeKind::Complaint ? terminal.Complain(line) : terminal.Write(line);
+    });
     host::World world;
     Session session{{options.commands.begin(), options.commands.end()}};
     for (;;) {

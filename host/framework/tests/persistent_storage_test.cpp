@@ -148,7 +148,7 @@ TEST_F(PersistentStorageTest, ACommitThatThrowsHasNotHappened) {
 
 TEST_F(PersistentStorageTest, EveryDamagedFileIsKeptAsideAndSaid) {
     std::vector<std::string> said;
-    const winapi::NoticeListener listener([&](const std::string& line) { said.push_back(line); });
+    const winapi::NoticeListener listener([&](const std::string& line, auto) { said.push_back(line); });
     for (const char16_t* ending : {u".damaged", u".damaged2"}) {
         EXPECT_EQ(Open()->SetValue("x", 1), sOk);
         Restart();
@@ -166,7 +166,7 @@ TEST_F(PersistentStorageTest, EveryDamagedFileIsKeptAsideAndSaid) {
 
 TEST_F(PersistentStorageTest, AFileThatOthersHaveRemovedIsMissedOnce) {
     std::vector<std::string> said;
-    const winapi::NoticeListener listener([&](const std::string& line) { said.push_back(line); });
+    const winapi::NoticeListener listener([&](const std::string& line, auto) { said.push_back(line); });
     for (const bool byOthers : {false, true, false}) {
         EXPECT_EQ(Open()->SetValue("x", 1), sOk);
         Restart();

@@ -156,7 +156,7 @@ TEST_F(PasswordTest, LostSettingsDoNotSwitchProtectionOff) {
         Stop();
         ASSERT_TRUE(machine.files().Exists(store));
         missing ? void(winapi::DeleteFileW(store.c_str())) : machine.files().Write(store, "damaged");
-        EXPECT_THAT(Start(), HasSubstr("password protection is restored"));
+        EXPECT_THAT(Start(), HasSubstr("stays protected by its password"));
         Restart();
         EXPECT_EQ(Run("password check"), kDenied);
         EXPECT_EQ(Run("password check anna secret"), kGranted);

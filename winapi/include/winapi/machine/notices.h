@@ -6,13 +6,15 @@
 
 namespace winapi {
 
+enum class NoticeKind { Complaint, News };
+
 // One plain sentence; any thread. It is kept until somebody listens.
-void Notice(std::string line);
+void Notice(std::string line, NoticeKind kind = NoticeKind::Complaint);
 
 // The newest listener hears them, one at a time.
 class NoticeListener {
 public:
-    using Hear = std::function<void(const std::string& line)>;
+    using Hear = std::function<void(const std::string& line, NoticeKind kind)>;
 
     explicit NoticeListener(Hear hear);
     ~NoticeListener();

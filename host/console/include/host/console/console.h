@@ -58,7 +58,9 @@ private:
     bool Attempt(std::string_view name, const std::function<void()>& action);
     std::string Explain(const std::exception& error);
 
-    const winapi::NoticeListener notices_{[this](const std::string& line) { voice->Warn(line); }};
+    const winapi::NoticeListener notices_{[this](const std::string& line, winapi::NoticeKind kind) {
+        kind == winapi::NoticeKind::Complaint ? voice->Warn(line) : voice->Show(line);
+    }};
     OwnedObjects objects_;
 };
 
