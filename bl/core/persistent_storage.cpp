@@ -9,6 +9,7 @@
 #include "tuva/hex.h"
 #include "tuva/host/storage_tree.h"
 #include "tuva/text.h"
+#include "tuva/windows/token.h"
 
 namespace product_platform {
 namespace {
@@ -82,6 +83,7 @@ public:
         return Succeeded(found) ? section->GetValue(name_, value) : found;
     }
     result_t Write(IStorage& root, const variant_t& value) const {
+        const windows::RevertToSelfScope asService;  // who calls us may not write there
         if (section_.empty()) return root.SetValue(name_, value);
         InterfacePtr<IStorage> section;
         const result_t opened = storage::GetOrAppendNode(root, section_, section);

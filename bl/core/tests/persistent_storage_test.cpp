@@ -3,7 +3,9 @@
 #include "testing/logic_test.h"
 #include "tuva/hex.h"
 #include "tuva/text.h"
+#include "tuva/windows/token.h"
 #include "winapi/machine/registry.h"
+#include "winapi/sessions.h"
 
 namespace product_platform {
 
@@ -62,6 +64,13 @@ TEST_F(BlPersistentStorageTest, APrivateStoreStandsInTheNodeData) {
     PersistentParam<tuva::string16_t>(*CreatePersistentStorageOnDataNode(*locator, *node), {"", "Play"}) =
         u"Comedy";
     EXPECT_EQ(machine.registry().GetText(u"HKLM\\Software\\Own\\Data", u"Play"), u"Comedy");
+
+    const auto storage = CreatePersistentStorageOnDataNode(*locator, *node);
+    winapi::HANDLE token;
+    ASSERT_TRUE(winapi::WTSQueryUserToken(1, &token));
+    const tuva::windows::AccessToken user(token);
+    const tuva::windows::ImpersonationScope asCaller(user);  // who may not write there himself
+    EXPECT_EQ(PersistentParam<std::uint32_t>(*storage, {"Theatre", "Seats"}).Set(7), sOk);
 }
 
 TEST_F(BlPersistentStorageTest, OtherPartsOfTheProductKeepValuesInTheHostsStorage) {
