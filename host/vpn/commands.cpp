@@ -99,7 +99,7 @@ void Connect(Console& console, Arguments arguments) {
     Require(bl::agreements::IsEulaAccepted(*host.locator), "the licence agreement isn't accepted");
     const bool isThere =
         anywhere || (route.location == before.location && route.proxyLocation == before.proxyLocation);
-    if (!isThere) RequireOffered(host, route);
+    if (!isThere) OfferedRoute(host, route);
     Require(before.connectionCreated && isThere, "the product refuses this connection");
     const bool isUp = IsConnected(before.state) || before.state == ConnectionState::Reconnecting;
     if (!isUp || PlannedRoute(host)) return AwaitConnection(console);
@@ -116,9 +116,13 @@ void Disconnect(Console& console, Arguments) {
 }  // namespace
 
 Route ParseRoute(Arguments words) {
+    const auto place = [](Arguments name) {
+        const std::string id = Join(name);
+        return tuva::string8_t(id == "optimal" ? "" : id);
+    };
     const auto via = std::ranges::find(words, "via");
-    Route route{tuva::string8_t(Join({words.begin(), via}))};
-    if (via != words.end()) route.proxyLocation.emplace(Join({via + 1, words.end()}));
+    Route route{place({words.begin(), via})};
+    if (via != words.end()) route.proxyLocation = place({via + 1, words.end()});
     return route;
 }
 

@@ -14,16 +14,16 @@ inline constexpr std::chrono::seconds kPatience{10};  // with an answer of the p
 
 vesp::ProductSettings SettingsOf(Host& host);
 
-// In words "[LOCATION] [via [LOCATION]]".
+// In words "[LOCATION] [via [LOCATION]]"; "optimal" is an empty one.
 struct Route {
     tuva::string8_t location;
     std::optional<tuva::string8_t> proxyLocation;
 };
 Route ParseRoute(Arguments words);
 std::string DescribeRoute(const Route& route);
-// Throws for a place that isn't offered. A country will do, too; while no location is known, any name may be
-// right.
-void RequireOffered(Host& host, const Route& route);
+// The same places, spelled as they are offered. Throws for any other. A country will do, too; while no
+// location is known, any name may be right.
+Route OfferedRoute(Host& host, const Route& route);
 std::string DescribePlace(std::string_view id);  // an empty one is the optimal location
 std::string DescribeVpn(Console& console);       // "Connected to us_New_York"
 std::string DescribeReadiness(Console& console);

@@ -1,6 +1,7 @@
 // Whether the VPN can connect, and where to when it does so by itself.
 #include "bl/vpn/dashboard_location.h"
 #include "bl/vpn/known_problems.h"
+#include "bl/vpn/location_id.h"
 #include "bl/vpn/locations_provider.h"
 #include "bl/vpn/readiness_events.h"
 #include "bl/vpn_features/settings_access.h"
@@ -29,12 +30,12 @@ LocationSettings ChoiceOf(IDashboardLocationSettingsManager& dashboard) {
     return choice;
 }
 
-void RequireOneOf(const Locations& locations, std::string_view place) {
-    const auto isThere = [&](std::string_view id) {
-        return tuva::text::EqualsIgnoreCase(id, place) ||
-               tuva::text::EqualsIgnoreCase(id.substr(0, id.find('_')), place);
-    };
-    if (place.empty() || locations.empty() || std::ranges::any_of(locations, isThere, &Location::id)) return;
+tuva::string8_t OfferedPlace(const Locations& locations, std::string_view place) {
+    if (place.empty() || locations.empty()) return tuva::string8_t(place);
+    for (const Location& location : locations)
+        for (const std::string_view offered :
+             {std::string_view(location.id), product_platform::GetRegionId(location.id)})
+            if (tuva::text::EqualsIgnoreCase(offered, place)) return tuva::string8_t(offered);
     std::string all;
     for (const Location& location : locations) all.append(all.empty() ? "" : ", ").append(location.id);
     throw std::runtime_error("there is no location \"" + std::string(place) + "\", but " + all);
@@ -44,10 +45,9 @@ void SayOrChooseLocation(Console& console, Arguments arguments) {
     const auto dashboard = OfProduct<IDashboardLocationSettingsManager>(console.host);
     if (!arguments.empty()) {
         LocationSettings choice = SettingsOf(console.host).location;  // also what is hidden for now stays
-        const Route route = ParseRoute(arguments);
-        choice.location = route.location == "optimal" ? "" : route.location;
+        const Route route = OfferedRoute(console.host, ParseRoute(arguments));
+        choice.location = route.location;
         choice.proxyLocation = route.proxyLocation;
-        RequireOffered(console.host, {choice.location, choice.proxyLocation});
         const result_t result = dashboard->SetLocationSettings(choice);
         Require(result != eNeedsBlockedFeature, "that needs the feature PremiumLocations");
         Require(result, "that can't be stored");
@@ -60,13 +60,14 @@ void SayOrChooseLocation(Console& console, Arguments arguments) {
 
 }  // namespace
 
-void RequireOffered(Host& host, const Route& route) {
+Route OfferedRoute(Host& host, const Route& route) {
     const auto provider = OfProduct<ILocationsProvider>(host);
     Locations locations, proxies;
     std::ignore = provider->GetLocations(locations);
     std::ignore = provider->GetProxyLocations(proxies);
-    RequireOneOf(locations, route.location);
-    RequireOneOf(proxies, route.proxyLocation.value_or(""));
+    Route offered{OfferedPlace(locations, route.location)};
+    if (route.proxyLocation) offered.proxyLocation = OfferedPlace(proxies, *route.proxyLocation);
+    return offered;
 }
 
 std::string DescribeReadiness(Console& console) {

@@ -43,7 +43,10 @@ void RequireChoices(Host& host, const T& value) {
         }
         throw std::runtime_error("the choices are " + all);
     } else if constexpr (tuva::Serializable<T>) {
-        if constexpr (requires { value.location.c_str(); }) RequireOffered(host, {value.location, {}});
+        if constexpr (requires { value.location.c_str(); }) {
+            const auto offered = OfferedRoute(host, {value.location, {}}).location;
+            Require(offered == value.location, "it is spelled " + std::string(offered));
+        }
         detail::ForEachField<T>([&](const auto& field) { RequireChoices(host, value.*field.member); });
     } else if constexpr (requires { requires tuva::Serializable<std::ranges::range_value_t<T>>; }) {
         for (const auto& item : value) RequireChoices(host, item);
