@@ -59,7 +59,8 @@ constexpr Command kCommands[] = {
     {"status", "", "what the product is and does", SayStatus},
     {"events", "[on|off]", "shows what happens, as it happens", ShowEvents},
     {"restart", "", "stops the product and starts it again", Restart, "As when the product asks for it."},
-    {"stop", "", "stops the product and ends", Stop, "On an empty line Ctrl-C does the same."},
+    {"stop", "", "stops the product and ends", Stop,
+     "On an empty line Ctrl-C does the same. While a command waits, it only ends that."},
 };
 
 constexpr StatusLine kStatus[] = {

@@ -5,6 +5,7 @@
 #include "default_content.h"
 #include "engine.h"
 #include "host/console/console.h"
+#include "host/http/login.h"
 #include "host/process/require.h"
 #include "host/process/settings.h"
 #include "tuva/host/json.h"
@@ -86,7 +87,10 @@ extern const Package kPackage{
     .serve = [](Host& host) { host.Serve<Engine>(); },
     .defineSettings = DefineSettings,
     .beforeStop = [](Host& host) { host.Get<Engine>().Close(); },
-    .settle = [](Host& host, Deadline deadline) { return host.Get<Engine>().AwaitTransfers(deadline); },
+    .settle =
+        [](Host& host, Deadline deadline) {
+            return host.Get<Engine>().AwaitTransfers(deadline) || http::IsLoginAwaited(host);
+        },
     .subject = "Messages",
     .commands = kCommands,
 };

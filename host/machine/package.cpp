@@ -50,6 +50,7 @@ void LiveThrough(Host& host, winapi::Ticks100ns time) {
             host.Settle(patience) && host.framework->AwaitDue(std::chrono::steady_clock::now() + patience);
         const winapi::Ticks100ns now = clock.Uptime();
         if (now >= end) return;
+        Require(!host.IsInterrupted(), "interrupted on the way");
         clock.Advance(std::min(winapi::NextDeadline().value_or(end), end) - now);
     }
 }

@@ -14,6 +14,12 @@ namespace host {
 using product_platform::IBlCoreService;
 using tuva::result_t;
 
+namespace {
+
+constexpr std::chrono::milliseconds kLook{200};  // how often for what ends a wait before its time
+
+}  // namespace
+
 Host::Host(const Module& module, Packages packages, World& world, const HostOptions& options)
     : packages(packages),
       world(world),
@@ -25,7 +31,8 @@ Host::Host(const Module& module, Packages packages, World& world, const HostOpti
       timer(tuva::Make<Timer>(pools)),
       storages(
           std::make_unique<PersistentStorages>(tuva::string16_t(PathIn(kDataFolder, kStoragesName)), tracer)),
-      module_(module) {
+      module_(module),
+      isInterrupted_(options.isInterrupted) {
     tuva::InstallModuleTracer(tracer);
     winapi::Machine::Current().modules().SetSelf(tuva::string16_t(kProductFolder) + u"\\bl_vesp.dll");
     try {
@@ -122,13 +129,22 @@ std::size_t Host::CountLogics() const {
 
 bool Host::Settle(std::chrono::milliseconds atMost) {
     const Deadline deadline = std::chrono::steady_clock::now() + atMost;
+    const auto await = [&](const auto& isIdle) {
+        for (;;) {
+            const Deadline look = std::min(deadline, std::chrono::steady_clock::now() + kLook);
+            if (isIdle(look)) return true;
+            if (look == deadline || IsInterrupted()) return false;
+        }
+    };
+    const auto awaitTimer = [&] { return await([&](Deadline look) { return timer->AwaitDue(look); }); };
     // Tasks make schedules due, and schedules add tasks.
     for (;;) {
         const std::uint64_t added = pools->tasksAdded();
-        if (!timer->AwaitDue(deadline) || !framework->AwaitDue(deadline)) return false;
+        if (!awaitTimer() || !await([&](Deadline look) { return framework->AwaitDue(look); })) return false;
         for (const Package* package : packages)
-            if (package->settle && !package->settle(*this, deadline)) return false;
-        if (!timer->AwaitDue(deadline)) return false;
+            if (package->settle && !await([&](Deadline look) { return package->settle(*this, look); }))
+                return false;
+        if (!awaitTimer()) return false;
         if (pools->tasksAdded() == added) return true;
     }
 }

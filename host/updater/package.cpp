@@ -8,6 +8,7 @@
 #include "bl/updater/updater_events.h"
 #include "bl/updater/updater_identity.h"
 #include "host/console/console.h"
+#include "host/http/login.h"
 #include "host/process/settings.h"
 #include "installation.h"
 #include "installer_services.h"
@@ -70,8 +71,9 @@ void DefineSettings(Host& host) {
 }
 
 bool Settle(Host& host, Deadline until) {
-    return host.framework->AwaitRuns(host.Get<Updater>(), until) &&
-           host.framework->AwaitRuns(host.Get<Rollback>(), until);
+    return (host.framework->AwaitRuns(host.Get<Updater>(), until) &&
+            host.framework->AwaitRuns(host.Get<Rollback>(), until)) ||
+           http::IsLoginAwaited(host);
 }
 
 std::string DescribeBuild(Console& console) {

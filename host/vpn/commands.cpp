@@ -79,6 +79,7 @@ void AwaitConnection(Console& console) {
             Require(IsConnected(now.state), "the VPN doesn't connect: " + Describe(now));
             return console.Say("The VPN is on: " + Describe(now) + ".");
         }
+        if (host.IsInterrupted()) return console.Say("The VPN goes on: " + Describe(now) + ".");
         Require(clock.Uptime() < deadline, "the VPN takes long: " + Describe(now));
     }
 }

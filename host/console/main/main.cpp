@@ -1,5 +1,6 @@
 // The program vesp_host.
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -101,8 +102,12 @@ struct Session {
 
 AfterStop Serve(const Options& options, host::World& world, host::Terminal& terminal, Session& session) {
     auto& [commands, allWorked, showEvents] = session;
+    const bool hasPrompt = options.commands.empty() && terminal.isInteractive();
     host::Host host(host::Module::LoadBesideProgram(), host::AllPackages(), world,
-                    {options.machine / "trace.txt", options.traceLevel, &host::Terminal::Interrupt});
+                    {.traceFile = options.machine / "trace.txt",
+                     .traceLevel = options.traceLevel,
+                     .onStopRequest = &host::Terminal::Interrupt,
+                     .isInterrupted = [&] { return hasPrompt && terminal.HasCtrlC(); }});
     host.ReadSettingsFile(options.machine / "host.ini");
     host::Console console(
         host, [&](std::string_view line) { terminal.Write(line); },
@@ -114,15 +119,16 @@ AfterStop Serve(const Options& options, host::World& world, host::Terminal& term
     allWorked &= settled(console.Start());
     if (options.commands.empty()) {
         const auto complete = [&](std::string_view before) { return console.commands.Complete(before); };
-        if (terminal.isInteractive()) console.Say("\"help\" lists the commands.");
+        if (hasPrompt) console.Say("\"help\" lists the commands.");
         // A person sees what fails; only a failed stop is left for the exit code.
-        for (std::optional<std::string> line; !console.over && (line = terminal.ReadLine(complete));)
-            allWorked &= settled(console.Run(*line)) || (terminal.isInteractive() && !console.over);
+        for (std::optional<std::string> line; !console.over && (line = terminal.ReadLine(complete));) {
+            allWorked &= settled(console.Run(*line)) || (hasPrompt && !console.over);
+            if (hasPrompt) terminal.DropCtrlC();
+        }
     }
     for (; !commands.empty() && !terminal.IsInterrupted(); commands.pop_front())
         allWorked &= settled(console.Run(commands.front()));
-    if (console.prompts->HasCommand() && !(options.commands.empty() && terminal.isInteractive()))
-        allWorked = false;  // nobody answers it
+    if (console.prompts->HasCommand() && !hasPrompt) allWorked = false;  // nobody answers it
     if (!console.over && terminal.IsInterrupted()) allWorked &= console.Run("stop");
     console.Stop();
     showEvents = console.voice->showEvents;
@@ -172,12 +178,20 @@ int Run(const Options& options) {
     }
 }
 
+// A reader that has left has read what he wanted.
+bool IsOutputLost() {
+    pollfd output{STDOUT_FILENO, 0};
+    return !std::cout.flush() && !(poll(&output, 1, 0) > 0 && output.revents & POLLERR);
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
     try {
         const Options options = Parse(count, arguments);
-        return options.help ? PrintHelp() : Run(options);
+        const int code = options.help ? PrintHelp() : Run(options);
+        host::Require(!IsOutputLost(), "the output can't be written");
+        return code;
     } catch (const std::exception& error) {
         std::cerr << "vesp_host: " << host::PlainWords(error) << "\n";
         return 1;

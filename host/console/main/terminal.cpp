@@ -77,6 +77,15 @@ bool Terminal::IsInterrupted() const {
     return poll(&signal, 1, 0) > 0;
 }
 
+bool Terminal::HasCtrlC() const {
+    sigset_t pending;
+    return sigpending(&pending) == 0 && sigismember(&pending, SIGINT) == 1;
+}
+
+void Terminal::DropCtrlC() {
+    if (TakeSignal(SIGINT)) std::cout << kClearLine << std::flush;  // the terminal has shown it
+}
+
 void Terminal::Resume() {
     TakeSignal(kOwnSignal);
 }

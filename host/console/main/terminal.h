@@ -20,6 +20,9 @@ public:
     bool isInteractive() const { return interactive_; }
     static void Interrupt();  // as a signal does; any thread
     bool IsInterrupted() const;
+    // While no line is read, Ctrl-C is meant for the command that runs, and goes with it.
+    bool HasCtrlC() const;
+    void DropCtrlC();
     void Resume();  // takes Interrupt back, but no signal from outside
     // What the word that begins after this part of the line can be.
     using Completer = std::function<std::set<std::string>(std::string_view before)>;

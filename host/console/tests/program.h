@@ -27,7 +27,7 @@ struct CommandLine {  // without a machine the program chooses its own
 
 class Program {
 public:
-    enum class Streams { Pipes, NoInput, NoErrors, Terminal };
+    enum class Streams { Pipes, NoInput, NoErrors, FullDisk, Terminal };
 
     Program(const std::filesystem::path& machine, std::vector<std::string> arguments = {},
             Streams streams = Streams::Pipes) {
@@ -42,6 +42,8 @@ public:
             posix_spawn_file_actions_adddup2(&actions, out_[1], output);
         if (streams == Streams::NoInput) posix_spawn_file_actions_addclose(&actions, STDIN_FILENO);
         if (streams == Streams::NoErrors) posix_spawn_file_actions_addclose(&actions, STDERR_FILENO);
+        if (streams == Streams::FullDisk)
+            posix_spawn_file_actions_addopen(&actions, STDOUT_FILENO, "/dev/full", O_WRONLY, 0);
         if (streams == Streams::Terminal) {
             const int terminal = posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC);
             EXPECT_EQ(grantpt(terminal) | unlockpt(terminal), 0);

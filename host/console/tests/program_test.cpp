@@ -148,10 +148,21 @@ TEST_F(ProgramTest, AStopOfTheProductCutsNoLineInTwo) {
 
 TEST_F(ProgramTest, NobodyTakesAnErrorForAnAnswer) {
     std::filesystem::create_directories(machine / "trace.txt");  // and nothing can be written to it
-    Program program(machine, {"--trace", "300", "dance", "locale", "clock", "clock soon"},
+    Program program(machine, {"--trace", "300", "dance", "locale", "clock", "clock soon", "upgrade"},
                     Program::Streams::NoErrors);
     EXPECT_EQ(program.End(), 1);
-    EXPECT_THAT(program.output, testing::MatchesRegex("Balloon [^\n]*\nThe product speaks [^\n]*\n"));
+    EXPECT_THAT(program.output,
+                testing::MatchesRegex("Balloon [^\n]*\nThe product speaks [^\n]*\n"
+                                      "The product has stopped[^\n]*\nThe service starts again.\n"
+                                      "(Upgrade of [^\n]*: done.\n)+.*"));
+}
+
+TEST_F(ProgramTest, AnAnswerThatIsLostIsAFailure) {
+    for (const char* words : {"status", "--help"}) {
+        Program program(machine, {words}, Program::Streams::FullDisk);
+        EXPECT_EQ(program.End(), 1);
+        EXPECT_EQ(program.output, "vesp_host: the output can't be written\n");
+    }
 }
 
 TEST_F(ProgramTest, HelpsAtATerminal) {
@@ -167,6 +178,11 @@ TEST_F(ProgramTest, HelpsAtATerminal) {
     program.Type("\x03", "^C\r\n");
     program.Type("", "> ");
     program.Type("gr\u00f6\u00dfe\n", "There is no command \"gr\u00f6\u00dfe\".");
+    program.Type("", "> ");
+    program.Type("vpn connectMs 50000\n", "= 50000.\r\n");
+    program.Type("", "> ");
+    program.Type("events\nconnect\n", "VPN: Connecting");
+    program.Type("\x03", "The VPN goes on: Connecting");  // Ctrl-C ends only the wait
     program.Type("", "> ");
     program.Type("\x03", "nothing of it is left.\r\n");
     EXPECT_EQ(program.End(), 0) << program.output;

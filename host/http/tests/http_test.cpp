@@ -419,6 +419,8 @@ TEST_F(HttpTest, TheUserCanLogInAtAProxyOnTheWayToAnIcon) {
     Await("The site's icon has 0 bytes.\n");
     Run("proxy cafe.example:3128");
     EXPECT_THAT(Run("favicon http://far.example/"), waits);
+    EXPECT_THAT(Run("content news update"), HasSubstr("The update is still to come.\n"));
+    Run("task Updater start");
     EXPECT_THAT(Run("stop"), HasSubstr("The product has stopped, and nothing of it is left.\n"));
 }
 

@@ -79,7 +79,7 @@ TEST_F(PackageTest, AnObjectThatNeedsItselfIsRefused) {
 TEST_F(PackageTest, SettlingWaitsForAFoldersOwnWork) {
     static constexpr Package kBusy{.settle = [](Host&, Deadline) { return false; }};
     packages.push_back(&kBusy);
-    EXPECT_FALSE(host().Settle(std::chrono::seconds(30)));
+    EXPECT_FALSE(host().Settle(std::chrono::milliseconds(10)));
 }
 
 }  // namespace

@@ -11,7 +11,7 @@
 namespace host::http {
 
 // What a callback gets, for the command that waits. If the user has to log in at a proxy before it can come,
-// the command ends, and the lines are shown when it is here.
+// or has had enough, the command ends, and the lines are shown when it is here.
 template <class T>
 class Awaited {
 public:
@@ -26,8 +26,11 @@ public:
         std::unique_lock lock(mutex_);
         while (!answered_.wait_for(lock, kLook, [&] { return result_.has_value(); })) {
             Require(std::chrono::steady_clock::now() < deadline, "there is no answer");
-            late_ = IsLoginAwaited(console.host);
-            if (late_) return console.Say("The request waits for the login of a proxy.");
+            const bool isAtLogin = IsLoginAwaited(console.host);
+            late_ = isAtLogin || console.host.IsInterrupted();
+            if (late_)
+                return console.Say(isAtLogin ? "The request waits for the login of a proxy."
+                                             : "The request goes on.");
         }
         Require(Succeeded(*result_), wordFailure_(*result_));
         for (const std::string& line : lines_) console.Say(line);
@@ -48,7 +51,7 @@ protected:
 
 private:
     static constexpr std::chrono::seconds kPatience{35};   // a request gives up sooner
-    static constexpr std::chrono::milliseconds kLook{50};  // how often for a login that has to come first
+    static constexpr std::chrono::milliseconds kLook{50};  // how often for what ends the wait
 
     const std::shared_ptr<Voice> voice_;
     const std::string command_;

@@ -29,6 +29,7 @@ struct HostOptions {
     std::filesystem::path traceFile;
     std::uint32_t traceLevel = 700;            // of that file; 0: none
     std::function<void()> onStopRequest = {};  // the product wants its service to end; on any thread
+    std::function<bool()> isInterrupted = [] { return false; };  // the user waits no longer; on any thread
     bool announceTraces = true;  // false: the product does not learn of that file, and warns nobody
 };
 
@@ -50,8 +51,10 @@ public:
     bool isRunning() const { return running_; }
     std::size_t CountLogics() const;  // that live
 
-    // Returns when the product's tasks, due timers and due schedules have run; false when that takes longer.
+    // Returns when the product's tasks, due timers and due schedules have run; false when that takes longer,
+    // or the user waits no longer.
     bool Settle(std::chrono::milliseconds atMost);
+    bool IsInterrupted() const { return isInterrupted_(); }
 
     // A folder's object of this type. It ends after the product, and before the members below.
     template <class T>
@@ -92,6 +95,7 @@ private:
     void Close();
 
     const Module module_;
+    const std::function<bool()> isInterrupted_;
     OwnedObjects objects_;
     tuva::InterfacePtr<product_platform::IBlCoreService> core_;
     bool loaded_ = false;

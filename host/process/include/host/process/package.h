@@ -81,7 +81,8 @@ struct Package {
     void (*beforeStart)(Host& host) = nullptr;
     void (*afterStart)(Host& host) = nullptr;
     void (*beforeStop)(Host& host) = nullptr;
-    // Returns when the folder's own threads have nothing to do; false at the deadline.
+    // Returns when the folder's own threads have nothing to do; false at the deadline. It is called again
+    // until it returns true, so it can look for what its threads wait for.
     bool (*settle)(Host& host, Deadline deadline) = nullptr;
 
     // The console.
