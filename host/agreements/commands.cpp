@@ -41,9 +41,10 @@ void ListAgreements(Console& console, Arguments) {
     }
 }
 
-// Null for any other agreement.
+// Null for any other agreement, and while the product doesn't run.
 tuva::InterfacePtr<vesp::IVpnStatement> FindVpnStatement(Console& console, std::string_view id) {
-    const auto provider = tuva::Get<vesp::IVpnStatementProvider>(*console.host.locator);
+    const auto provider = tuva::TryGet<vesp::IVpnStatementProvider>(*console.host.locator);
+    if (!provider) return nullptr;
     for (const auto vpnProvider : vesp::GetSupportedVpnProviders()) {
         tuva::InterfacePtr<vesp::IVpnStatement> statement;
         AgreementInfo info;

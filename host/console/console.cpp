@@ -64,7 +64,10 @@ bool Console::Attempt(std::string_view name, const std::function<void()>& action
         action();
         return true;
     } catch (const std::exception& error) {
-        voice->Complain(std::string(name) + ": " + Explain(error));
+        const std::string words = Explain(error);
+        const bool needsProduct =
+            !host.isRunning() && dynamic_cast<const tuva::GetInterfaceException*>(&error);
+        voice->Complain(std::string(name) + ": " + (needsProduct ? "the product doesn't run" : words));
         return false;
     }
 }

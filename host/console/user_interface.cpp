@@ -209,7 +209,8 @@ void UserInterface::AwaitEnd(const std::shared_ptr<Connection>& ended) {
 }
 
 void UserInterface::Start() {
-    if (IsRunning()) throw std::runtime_error("the user interface runs already");
+    Require(host_.isRunning(), "the product doesn't run");
+    Require(!IsRunning(), "the user interface runs already");
     const std::size_t before = starts();
     tuva::windows::AccessToken user;
     Require(tuva::windows::GetSessionUserToken(winapi::Machine::Current().accounts().Console(), user),
@@ -254,7 +255,8 @@ void UserInterface::Crash() {
 void UserInterface::Call(const std::function<void(ost::IOstrelTmFacade&)>& calls) const {
     const auto running = connection();
     const auto facade = running ? FacadeOf(*running) : nullptr;
-    if (!facade) throw std::runtime_error("this needs the user interface; \"ui on\" starts it");
+    Require(host_.isRunning(), "the product doesn't run");
+    Require(facade != nullptr, "this needs the user interface; \"ui on\" starts it");
     const winapi::ScopedRpcCall call(running->process);
     calls(*facade);
 }

@@ -1,6 +1,7 @@
 // What the user interface does for its user.
 #include "host/process/package.h"
 
+#include "bl/agreements/agreements_service.h"
 #include "bl/notifications/task_saving.h"
 #include "bl/notifications/ui_sessions.h"
 #include "host/console/console.h"
@@ -23,24 +24,34 @@ void RequireOfTask(tuva::result_t result) {
     Require(result);
 }
 
-void StartTask(ost::IOstrelTmFacade& tasks, std::string_view name) {
-    const tuva::result_t started = tasks.SetProfileState(name, ost::TaskRequest::StartForUser, 0, 0);
-    Require(started != product_platform::eCancelledBySleep, "it is refused while the machine sleeps");
-    RequireOfTask(started);
-}
-
-// As a change of the task's settings, which the product's password may protect.
-void SwitchTask(ost::IOstrelTmFacade& tasks, std::string_view name, bool on) {
+ost::cCfg ConfigOf(ost::IOstrelTmFacade& tasks, std::string_view name) {
     ost::Blob blob;
     ost::PutToBlob(ost::cCfg(), blob);
     RequireOfTask(tasks.GetProfileInfo(name, blob));
     ost::SerializablePtr record;
     ost::GetFromBlob(blob, record);
-    auto* const config = record.As<ost::cCfg>();
+    const auto* const config = record.As<ost::cCfg>();
     Require(config != nullptr, "the answer can't be read");
-    config->enabled = on;
-    config->overrideMask = ost::kSwitchAndLevel;
-    ost::PutToBlob(*config, blob);
+    return *config;
+}
+
+void StartTask(Host& host, ost::IOstrelTmFacade& tasks, std::string_view name) {
+    const tuva::result_t started = tasks.SetProfileState(name, ost::TaskRequest::StartForUser, 0, 0);
+    Require(started != product_platform::eCancelledBySleep, "it is refused while the machine sleeps");
+    if (started == tuva::eProhibited) {
+        Require(ConfigOf(tasks, name).enabled, "it is switched off");
+        Require(bl::agreements::IsEulaAccepted(*host.locator), "the licence agreement isn't accepted");
+    }
+    RequireOfTask(started);
+}
+
+// As a change of the task's settings, which the product's password may protect.
+void SwitchTask(ost::IOstrelTmFacade& tasks, std::string_view name, bool on) {
+    ost::cCfg config = ConfigOf(tasks, name);
+    config.enabled = on;
+    config.overrideMask = ost::kSwitchAndLevel;
+    ost::Blob blob;
+    ost::PutToBlob(config, blob);
     Require(tasks.SetProfileInfo(name, blob, ost::ITaskManager::kStoreNow));
 }
 
@@ -49,7 +60,7 @@ void ChangeTask(Console& console, Arguments arguments) {
     if (change == "stop")
         RequireApproval(console, huxwend_common::secure_desktop_request_reason::StopProfile);
     console.ui.Call([&](ost::IOstrelTmFacade& tasks) {
-        if (change == "start") return StartTask(tasks, name);
+        if (change == "start") return StartTask(console.host, tasks, name);
         if (change == "stop") return RequireOfTask(tasks.SetProfileState(name, ost::TaskRequest::Stop, 0, 0));
         SwitchTask(tasks, name, change == "on");
     });

@@ -133,8 +133,10 @@ TEST_F(InstallationTest, AnUpdateBringsNewHostsButOnlyWithTheLicenceAgreement) {
 
     publish(FileWith("newer.example"));
     Run("eula revoke");
-    EXPECT_THAT(Run("task Updater start"),
-                HasSubstr("task: that isn't allowed, or only with the right password"));
+    EXPECT_EQ(Run("task Updater start"), "task: the licence agreement isn't accepted\n");
+    Run("eula accept");
+    Run("task Updater off");
+    EXPECT_EQ(Run("task Updater start"), "task: it is switched off\n");
     EXPECT_EQ(firstHost(), "new.example");
 }
 
