@@ -6,6 +6,7 @@
 #include "trace_chunks.h"
 #include "tuva/host/json.h"
 #include "tuva/paths.h"
+#include "tuva/scope_end.h"
 #include "tuva/text.h"
 #include "tuva/windows/filesystem.h"
 #include "tuva/windows/thread_priority.h"
@@ -116,7 +117,7 @@ Handle ReportPacker::PackFilesByMask(const string16_t& path, std::uint32_t mask,
 bool ReportPacker::CreateArchive(const string16_t& path, std::uint32_t mask, bool isOfCaller,
                                  Handle& archive) {
     ZipWriter writer(tracer_, isCancelled_);
-    const std::shared_ptr<void> unlessClosed(nullptr, [&](void*) { writer.Discard(); });
+    const tuva::AtScopeEnd unlessClosed([&] { writer.Discard(); });
     const auto open = [&] {
         const result_t removeExistingResult = fs::DeleteFile(path);
         if (!fs::IsMissing(removeExistingResult) && Failed(TUVA_TRY(tracer_, removeExistingResult)))

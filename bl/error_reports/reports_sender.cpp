@@ -6,6 +6,7 @@
 #include "tuva/expect.h"
 #include "tuva/host/environment.h"
 #include "tuva/paths.h"
+#include "tuva/scope_end.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/filesystem.h"
@@ -127,7 +128,7 @@ void ErrorReportsSender::SendAll() {
             tracer(), *locator_, settings_, access_, [this] { return uploader_.IsCancelled(); },
             [this](std::uint32_t percent) { SetProgress(Stage::Packing, percent); })
             .PackReports();
-    const std::shared_ptr<void> cleanUp(nullptr, [&](void*) {
+    const tuva::AtScopeEnd cleanUp([&] {
         if (!settings_.removeCreatedArchives) return;
         for (const ReportArchive& archive : archives)
             std::ignore = TUVA_TRY(tracer(), DeleteByHandle(archive.file->handle()));

@@ -7,6 +7,7 @@
 #include "report_folders.h"
 #include "send_failure.h"
 #include "tuva/host/environment.h"
+#include "tuva/scope_end.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/filesystem.h"
@@ -80,7 +81,7 @@ std::string ErrorReportsUploader::DownloadDumpServerConfig() {
     if (url.empty()) throw tuva::CheckFailedException() << "Failed to get dumpserver config url";
     string16_t path;
     tuva::Check(MakeTempFilePath(u"dw", path));
-    const std::shared_ptr<void> cleanUp(nullptr, [&](void*) { std::ignore = fs::DeleteFile(path); });
+    const tuva::AtScopeEnd cleanUp([&] { std::ignore = fs::DeleteFile(path); });
     {
         tuva::InterfacePtr<tuva::IIO> file;
         tuva::Check(fs::File::Open(path, fs::kWrite | fs::kShareRead, fs::Disposition::CreateNew, file));

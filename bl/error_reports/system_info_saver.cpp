@@ -4,6 +4,7 @@
 #include "report_folders.h"
 #include "tuva/expect.h"
 #include "tuva/guid.h"
+#include "tuva/scope_end.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/file.h"
@@ -50,7 +51,7 @@ public:
                 base, tuva::text::Cast<string16_t>(tuva::FormatGuidBraced(tuva::NewGuid())) + u"_~sysinfo");
             const string16_t text = base + u".txt";
             // Nothing is left there once it has been moved.
-            const std::shared_ptr<void> cleanUp(nullptr, [&](void*) { std::ignore = fs::DeleteFile(text); });
+            const tuva::AtScopeEnd cleanUp([&] { std::ignore = fs::DeleteFile(text); });
 
             const string16_t productExePath = JoinPath(Expand(u"%ProductFolder%"), kTool);
             const string16_t productArguments = u"\"" + productExePath + u"\" SYXLAUNCH /filename=\"" + base +

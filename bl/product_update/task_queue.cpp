@@ -1,6 +1,7 @@
 #include "bl/product_update/task_queue.h"
 
 #include "bl/core/thread_pool.h"
+#include "tuva/scope_end.h"
 
 namespace bl::product_update {
 
@@ -22,7 +23,7 @@ result_t TaskQueueHolder::Post(std::function<void()> task) {
     if (!queue_) return eInsufficientResources;
     auto run = [queue = queue_, task = std::move(task)]() mutable {
         runningQueue = queue.get();
-        const std::shared_ptr<void> end(nullptr, [](void*) { runningQueue = nullptr; });
+        const tuva::AtScopeEnd end([] { runningQueue = nullptr; });
         // What the task holds may close this very queue when it goes.
         const std::function<void()> last = std::exchange(task, nullptr);
         last();

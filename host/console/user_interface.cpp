@@ -9,6 +9,7 @@
 #include "host/process/require.h"
 #include "ostrel/records/profile.h"
 #include "ostrel/records/request.h"
+#include "tuva/scope_end.h"
 #include "tuva/windows/sessions.h"
 #include "tuva/windows/sync.h"
 #include "winapi/machine.h"
@@ -135,7 +136,7 @@ std::uint32_t UserInterface::Main(const winapi::Program& program) {
         return 1;
     }
     // The service notices the end of the process, whatever ends it.
-    const std::shared_ptr<void> end(nullptr, [&](void*) { InService([&] { Disconnect(connection); }); });
+    const tuva::AtScopeEnd end([&] { InService([&] { Disconnect(connection); }); });
     std::ignore = connection->leave.Wait();
     return 0;
 }

@@ -22,6 +22,7 @@
 #include "persistent_data.h"
 #include "settings_importer.h"
 #include "tuva/host/trace_control.h"
+#include "tuva/scope_end.h"
 #include "tuva/windows/filesystem.h"
 #include "upgrade_views.h"
 #include "winapi/machine/notices.h"
@@ -120,7 +121,7 @@ void RunUpgraders(Host& host, std::string_view version) {
     TakeOverHostArea(host, *old.hostArea);
     const UpgradeViews views(host, old);
     const tuva::string16_t file(PathIn(kDataFolder, u"upgrade.cfg"));
-    const std::shared_ptr<void> tidy(nullptr, [&](void*) {  // it holds passwords
+    const tuva::AtScopeEnd tidy([&] {  // it holds passwords
         std::ignore = TUVA_TRY(host.tracer.get(), tuva::filesystem::DeleteFile(file));
     });
     Require(SaveFile(file, MakeSettingsFile(host, old, version)), "the old settings can't be handed over");

@@ -1,7 +1,6 @@
 #include "host/process/installation.h"
 
-#include <memory>
-
+#include "tuva/scope_end.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/registry.h"
@@ -30,7 +29,7 @@ void InstallFile(std::u16string_view folder, std::u16string_view name, std::stri
 }
 
 void InstallOver(const std::function<void()>& install) {
-    const std::shared_ptr<void> end(nullptr, [](void*) { isUpgrade = false; });
+    const tuva::AtScopeEnd end([] { isUpgrade = false; });
     isUpgrade = true;
     install();
 }

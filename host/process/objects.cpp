@@ -2,6 +2,8 @@
 
 #include <stdexcept>
 
+#include "tuva/scope_end.h"
+
 namespace host {
 
 void* OwnedObjects::Find(std::type_index type) const {
@@ -13,7 +15,7 @@ void* OwnedObjects::Find(std::type_index type) const {
 void* OwnedObjects::Add(std::type_index type, const std::function<std::shared_ptr<void>()>& make) {
     if (!beingMade_.insert(type).second)
         throw std::logic_error(std::string(type.name()) + " is needed for its own construction");
-    const std::shared_ptr<void> made(nullptr, [&](void*) { beingMade_.erase(type); });
+    const tuva::AtScopeEnd made([&] { beingMade_.erase(type); });
     return objects_.emplace_back(type, make()).second.get();
 }
 

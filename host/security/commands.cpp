@@ -18,6 +18,7 @@
 #include "tuva/base64.h"
 #include "tuva/hex.h"
 #include "tuva/paths.h"
+#include "tuva/scope_end.h"
 #include "tuva/text.h"
 #include "tuva/windows/token.h"
 #include "winapi/machine.h"
@@ -181,7 +182,7 @@ void RunClient(Console& console, Arguments arguments) {
         tuva::InterfacePtr<ost::IOstrelTmFacade> tasks;
         Require(AccessPoint(console.host).OpenTasks(login ? &*login : nullptr, tasks));
         // Or the product would start a user interface again.
-        const std::shared_ptr<void> end(nullptr, [&](void*) { std::ignore = tasks->UnregisterClient(); });
+        const tuva::AtScopeEnd end([&] { std::ignore = tasks->UnregisterClient(); });
         SayTasks(console, *tasks);
     });
 }
@@ -199,7 +200,7 @@ void CallAsProgram(std::string_view program, const std::function<void()>& calls)
     winapi::Machine& machine = winapi::Machine::Current();
     const winapi::DWORD process = machine.processes().Add(
         {.path = std::u16string(security::FindProgram(program)), .session = machine.accounts().Console()});
-    const std::shared_ptr<void> end(nullptr, [&](void*) { machine.processes().End(process); });
+    const tuva::AtScopeEnd end([&] { machine.processes().End(process); });
     const winapi::ScopedRpcCall call(process);
     calls();
 }

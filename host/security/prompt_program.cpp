@@ -5,6 +5,7 @@
 #include "host/security/client.h"
 #include "policy.h"
 #include "prompt_hosts.h"
+#include "tuva/scope_end.h"
 #include "tuva/text.h"
 #include "winapi/machine/processes.h"
 
@@ -32,7 +33,7 @@ public:
 
     std::uint32_t Run() {
         tuva::InterfacePtr<ISecureDesktopSessionKeepAlive> keepAlive;
-        const std::shared_ptr<void> end(nullptr, [this](void*) {  // whatever ends the process
+        const tuva::AtScopeEnd end([this] {  // whatever ends the process
             withdrawn_.request_stop();
             InService([this] { host_.Get<PromptHosts>().Forget(process_); });
         });

@@ -4,6 +4,7 @@
 
 #include "host/process/access_point.h"
 #include "host/process/require.h"
+#include "tuva/scope_end.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/sync.h"
 #include "winapi/machine/clock.h"
@@ -40,7 +41,7 @@ public:
         if (!timeout) return 1;
 
         process = program.id;
-        const std::shared_ptr<void> end(nullptr, [&](void*) {
+        const tuva::AtScopeEnd end([&] {
             std::uint32_t own = program.id;
             process.compare_exchange_strong(own, 0);
         });

@@ -16,6 +16,7 @@
 #include "tuva/datetime_text.h"
 #include "tuva/host/service_settings.h"
 #include "tuva/letter_case.h"
+#include "tuva/scope_end.h"
 #include "tuva/text.h"
 #include "tuva/windows/filesystem.h"
 
@@ -131,8 +132,7 @@ void Copy(std::istream& content, const string16_t& path, UpdateFile& file) {
 void Publish(std::u16string_view component, UpdateFile file, std::istream& content) {
     const string16_t indexPath = PathWithin(kPublishedFolder, tuva::UpdaterFacadeSettings().indexFile);
     const string16_t copy = PathWithin(kPublishedFolder, u"files/new");
-    const std::shared_ptr<void> tidy(nullptr,
-                                     [&](void*) { std::ignore = tuva::filesystem::DeleteFile(copy); });
+    const tuva::AtScopeEnd tidy([&] { std::ignore = tuva::filesystem::DeleteFile(copy); });
     UpdateIndex index = LoadIndex(indexPath);
     Copy(content, copy, file);
     Add(index, component, file);

@@ -6,6 +6,7 @@
 
 #include "host/framework/alarm.h"
 #include "tuva/host/portal_client.h"
+#include "tuva/scope_end.h"
 
 namespace host {
 
@@ -18,7 +19,7 @@ public:
     void Finish() {
         const auto callBack = Settle();
         if (!callBack) return;
-        const std::shared_ptr<void> end(nullptr, [this](void*) { std::ignore = ended_.Set(); });
+        const tuva::AtScopeEnd end([this] { std::ignore = ended_.Set(); });
         callBack();
     }
 

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <utility>
+
+namespace tuva {
+
+// What is done at the end of a scope, however that is left:
+//
+//   const tuva::AtScopeEnd tidy([&] { std::ignore = DeleteFile(path); });
+template <class Action>
+class [[nodiscard]] AtScopeEnd {
+public:
+    explicit AtScopeEnd(Action action) : action_(std::move(action)) {}
+    ~AtScopeEnd() { action_(); }
+    AtScopeEnd(const AtScopeEnd&) = delete;
+    AtScopeEnd& operator=(const AtScopeEnd&) = delete;
+
+private:
+    Action action_;
+};
+
+}  // namespace tuva
