@@ -110,7 +110,7 @@ void Connect(Console& console, Arguments arguments) {
 void Disconnect(Console& console, Arguments) {
     if (Failed(OfProduct<IVpnConnectionController>(console.host)
                    ->Disconnect({.actionReason = ConnectionScenario::ExplicitClientRequest})))
-        throw std::runtime_error("the VPN client refuses");
+        throw std::runtime_error("the VPN client refuses, or doesn't answer");
     console.Say("The VPN is off.");
 }
 
