@@ -12,7 +12,8 @@ struct IVpnTrafficLeakPreventionState : tuva::IObject {
 
 struct IVpnTrafficLeakPreventionSettings : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x062575C0};
-    // 0x80000061 without the feature "KillSwitch". A tunnel that there is gets rebuilt.
+    // 0x80000061 without the feature "KillSwitch". A tunnel that there is gets rebuilt, but
+    // a lost one not before there is a network.
     virtual tuva::result_t SetEnabled(bool enabled) = 0;
     virtual tuva::result_t IsEnabled() = 0;  // 1: no, also without the feature
 };

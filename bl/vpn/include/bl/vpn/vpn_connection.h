@@ -10,7 +10,8 @@ struct IVpnConnectionController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x877F2E8E};
     // 0: it connects; 1: the request was refused, or there is nothing to do.
     virtual tuva::result_t ConnectAsync(const ConnectionSettings& settings) = 0;
-    // Returns when the VPN is off, or all traffic is blocked: not for the handlers of its events.
+    // Returns when the VPN is off, or all traffic is blocked; fails when that takes longer than a minute. Not
+    // for the handlers of its events.
     virtual tuva::result_t Disconnect(const DisconnectSettings& settings) = 0;
     virtual tuva::result_t GetConnectionInfo(ConnectionInfo& info) = 0;
     // The service's notice that it comes to its end; empty without one.
