@@ -1,7 +1,9 @@
 #include "access.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <iterator>
 
 #include "text.h"
 #include "winapi/security.h"
@@ -97,10 +99,9 @@ std::vector<BYTE> AclBytes(const std::vector<AccessEntry>& entries) {
 }
 
 Descriptor ReadDescriptor(const SECURITY_DESCRIPTOR& descriptor) {
-    constexpr WORD kDaclProtected = 0x1000;
     Descriptor result;
     if (descriptor.Owner) result.owner = SidText(descriptor.Owner);
-    result.isProtected = descriptor.Control & kDaclProtected;
+    result.isProtected = descriptor.Control & SE_DACL_PROTECTED;
     if ((descriptor.Control & SE_DACL_PRESENT) && descriptor.Dacl) result.dacl = ReadAcl(descriptor.Dacl);
     if ((descriptor.Control & SE_SACL_PRESENT) && descriptor.Sacl)
         for (const AccessEntry& entry : ReadAcl(descriptor.Sacl)) result.label = entry.sid;
@@ -123,6 +124,8 @@ Descriptor FromInfo(const SecurityInfo& info) {
     return result;
 }
 
+namespace {
+
 Descriptor Inherited(const Descriptor& parent, bool container) {
     constexpr BYTE kObjects = 0x01, kContainers = 0x02, kNoPropagate = 0x04, kOnly = 0x08, kInherited = 0x10;
     Descriptor result{.owner = parent.owner};
@@ -140,6 +143,20 @@ Descriptor Inherited(const Descriptor& parent, bool container) {
         result.dacl->push_back(std::move(entry));
     }
     return result;
+}
+
+}  // namespace
+
+std::optional<Descriptor> WithInherited(std::optional<Descriptor> own,
+                                        const std::optional<Descriptor>& parent, bool container) {
+    if (!parent || (own && own->isProtected)) return own;
+    Descriptor inherited = Inherited(*parent, container);
+    if (!own) return inherited;
+    if (own->owner.empty()) own->owner = inherited.owner;
+    if (!inherited.dacl) return own;
+    if (!own->dacl) own->dacl.emplace();
+    std::ranges::move(*inherited.dacl, std::back_inserter(*own->dacl));
+    return own;
 }
 
 DWORD MapGeneric(DWORD access, const GenericMapping& rights) {

@@ -18,6 +18,7 @@ std::vector<BYTE> SidBytes(std::string_view text);  // empty when the text is no
 DWORD SidLength(const void* sid);
 
 inline constexpr DWORD SE_GROUP_ENABLED = 0x04;
+inline constexpr DWORD SE_GROUP_OWNER = 0x08;  // its members may make it the owner of things
 inline constexpr DWORD SE_GROUP_USE_FOR_DENY_ONLY = 0x10;
 
 struct Group {
@@ -101,8 +102,9 @@ std::vector<AccessEntry> ReadAcl(const ACL* acl);
 std::vector<BYTE> AclBytes(const std::vector<AccessEntry>& entries);
 SecurityInfo Describe(const Descriptor& descriptor);
 Descriptor FromInfo(const SecurityInfo& info);
-// What a new object below `parent` takes over.
-Descriptor Inherited(const Descriptor& parent, bool container);
+// An object's own entries, then those that come down to it, unless its list is protected.
+std::optional<Descriptor> WithInherited(std::optional<Descriptor> own,
+                                        const std::optional<Descriptor>& parent, bool container);
 
 // The rights that the generic bits stand for, by kind of object.
 struct GenericMapping {

@@ -230,7 +230,7 @@ std::shared_ptr<Token> Accounts::MakeToken(std::u16string_view name, DWORD sessi
     if (split && !full) {
         token->groups.push_back({kAdministrators, SE_GROUP_USE_FOR_DENY_ONLY});
     } else {
-        token->groups.push_back({kAdministrators});
+        token->groups.push_back({kAdministrators, Group().attributes | SE_GROUP_OWNER});
         token->privileges = {Privilege::ChangeNotify, Privilege::Debug, Privilege::IncreaseQuota,
                              Privilege::ProfileSingleProcess};
     }

@@ -207,26 +207,28 @@ void FileStore::SetExtra(const std::string& id, FileExtra extra) {
 }
 
 std::optional<Descriptor> FileStore::SecurityOf(const fs::path& native) {
+    if (native == root || !native.has_relative_path()) return std::nullopt;
     const auto facts = Facts(native);
-    const auto own = facts ? extras_.find(facts->id) : extras_.end();
-    if (own != extras_.end() && own->second.security && own->second.security->dacl)
-        return own->second.security;
-    for (fs::path above = native.parent_path(); above != root && above.has_relative_path();
-         above = above.parent_path()) {
-        const auto folder = Facts(above);
-        const auto extra = folder ? extras_.find(folder->id) : extras_.end();
-        if (extra == extras_.end() || !extra->second.security || !extra->second.security->dacl) continue;
-        Descriptor inherited = Inherited(*extra->second.security, facts && facts->isFolder());
-        if (own != extras_.end() && own->second.security) inherited.owner = own->second.security->owner;
-        return inherited;
-    }
-    return own != extras_.end() ? own->second.security : std::nullopt;
+    const auto extra = facts ? extras_.find(facts->id) : extras_.end();
+    const auto own = extra == extras_.end() ? std::nullopt : extra->second.security;
+    if (own && own->isProtected) return own;
+    return WithInherited(own, SecurityOf(native.parent_path()), facts && facts->isFolder());
 }
 
+// Rights on the folder stand in for two on what lies in it.
 bool FileStore::MayAccess(const fs::path& native, DWORD access) {
-    const auto security = SecurityOf(native);
-    return AccessCheck(CurrentThread().EffectiveToken(), security ? &*security : nullptr, access,
-                       kFileRights);
+    constexpr DWORD kDeleteChild = 0x0040;
+    const auto may = [&](const fs::path& file, DWORD rights) {
+        const auto security = SecurityOf(file);
+        return AccessCheck(CurrentThread().EffectiveToken(), security ? &*security : nullptr, rights,
+                           kFileRights);
+    };
+    if (may(native, access)) return true;
+    DWORD ofFolder = 0;
+    if ((access & DELETE) && may(native.parent_path(), kDeleteChild)) ofFolder |= DELETE;
+    if ((access & FILE_READ_ATTRIBUTES) && may(native.parent_path(), FILE_READ_DATA))
+        ofFolder |= FILE_READ_ATTRIBUTES;
+    return ofFolder && may(native, access & ~ofFolder);
 }
 
 DWORD FileStore::Created(const fs::path& native, DWORD attributes, std::optional<Descriptor> security) {
@@ -234,7 +236,8 @@ DWORD FileStore::Created(const fs::path& native, DWORD attributes, std::optional
     const auto facts = Facts(native);
     if (!facts) return ERROR_FILE_NOT_FOUND;
     names_.Add(native);
-    if (security && security->owner.empty()) security->owner = CurrentThread().EffectiveToken().user;
+    if (!security) security.emplace();
+    if (security->owner.empty()) security->owner = CurrentThread().EffectiveToken().user;
     const DWORD error =
         DiskError([&] { SetExtra(facts->id, {attributes & kStored, clock_.Now(), std::move(security)}); });
     if (error) Remove(native);
@@ -345,13 +348,29 @@ void FileStore::Names::Insert(const fs::path& native) {
 
 // --- Moves and copies
 
+// Who may do what with a file doesn't change with its folder: what came down to it before stays.
+void FileStore::KeepSecurity(const fs::path& source, const fs::path& target, const FileFacts& facts) {
+    if (source.parent_path() == target.parent_path()) return;
+    const auto listIn = [&](const fs::path& folder) {
+        const auto security = WithInherited(std::nullopt, SecurityOf(folder), facts.isFolder());
+        return security ? security->dacl : std::nullopt;
+    };
+    if (listIn(source.parent_path()) == listIn(target.parent_path())) return;
+    FileExtra extra = ExtraOf(facts.id);
+    extra.security = SecurityOf(source).value_or(Descriptor());
+    extra.security->isProtected = true;
+    SetExtra(facts.id, std::move(extra));
+}
+
 DWORD FileStore::Move(std::u16string_view from, std::u16string_view to, bool replace) {
     const LocatedFile source = Locate(WithoutTrailingSlash(from));
     const LocatedFile target = Locate(WithoutTrailingSlash(to));
     const auto facts = source.error ? std::nullopt : Facts(source.native);
     if (!facts) return source.error;
     if (target.error && target.error != ERROR_FILE_NOT_FOUND) return target.error;
-    if (!MayAccess(source.native, DELETE)) return ERROR_ACCESS_DENIED;
+    if (!MayAccess(source.native, DELETE) ||
+        !MayAccess(target.native.parent_path(), facts->isFolder() ? FILE_APPEND_DATA : FILE_WRITE_DATA))
+        return ERROR_ACCESS_DENIED;
     if (!SharesDelete(facts->id)) return ERROR_SHARING_VIOLATION;
     fs::path native = target.native;
     std::string replaced;
@@ -368,6 +387,7 @@ DWORD FileStore::Move(std::u16string_view from, std::u16string_view to, bool rep
             replaced = old->id;
         }
     }
+    if (const DWORD refused = DiskError([&] { KeepSecurity(source.native, native, *facts); })) return refused;
     std::error_code error;
     fs::rename(source.native, native, error);
     ForgetNames();

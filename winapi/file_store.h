@@ -76,7 +76,6 @@ struct FileStore {
     FileExtra ExtraOf(const std::string& id) const;
     void SetExtra(const std::string& id, FileExtra extra);
 
-    // Own descriptor, or what comes down from the nearest folder that has one.
     std::optional<Descriptor> SecurityOf(const Path& native);
     bool MayAccess(const Path& native, DWORD access);
 
@@ -122,6 +121,7 @@ private:
     // The name as the disk spells it: an exact match first, then without regard to case.
     std::optional<std::string> OnDisk(const Path& folder, std::u16string_view name) const;
     void Forget(const std::string& id);
+    void KeepSecurity(const Path& source, const Path& target, const FileFacts& facts);
 
     Store& disk_;
     Clock& clock_;

@@ -100,19 +100,9 @@ WIN32_FIND_DATAW FindData(const FileFacts& facts, std::u16string_view name) {
 }
 
 bool MayOwn(const Token& token, const std::string& sid) {
-    return sid == token.user || std::ranges::count(token.groups, sid, &Group::sid) > 0;
-}
-
-// Under the disk's lock. Answers the error.
-DWORD ChangeSecurity(const std::string& id, DWORD parts, const void* owner, const ACL* dacl) {
-    FileExtra extra = Disk().ExtraOf(id);
-    if (!extra.security) extra.security.emplace();
-    if (parts & OWNER_SECURITY_INFORMATION) extra.security->owner = SidText(owner);
-    if (parts & DACL_SECURITY_INFORMATION) {
-        extra.security->isProtected = parts & PROTECTED_DACL_SECURITY_INFORMATION;
-        extra.security->dacl = dacl ? std::optional(ReadAcl(dacl)) : std::nullopt;
-    }
-    return DiskError([&] { Disk().SetExtra(id, std::move(extra)); });
+    return sid == token.user || std::ranges::any_of(token.groups, [&](const Group& group) {
+               return group.sid == sid && (group.attributes & SE_GROUP_OWNER);
+           });
 }
 
 }  // namespace
@@ -155,9 +145,11 @@ HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_
     if (flags & FILE_FLAG_DELETE_ON_CLOSE) use.access |= DELETE;
     const bool cuts = exists && (disposition == CREATE_ALWAYS || disposition == TRUNCATE_EXISTING);
     const bool writes = cuts || (use.access & (FILE_WRITE_DATA | FILE_APPEND_DATA));
-    const DWORD checked = cuts ? use.access | FILE_WRITE_DATA : use.access;
+    const DWORD checked = use.access | FILE_READ_ATTRIBUTES | (cuts ? FILE_WRITE_DATA : 0);
     const auto open = facts ? disk.FindOpen(facts->id) : nullptr;
-    if (!disk.MayAccess(exists ? place.native : place.native.parent_path(), checked))
+    // Who may add a file may do with it whatever he has asked for.
+    if (!(exists ? disk.MayAccess(place.native, checked)
+                 : disk.MayAccess(place.native.parent_path(), FILE_WRITE_DATA)))
         return fail(ERROR_ACCESS_DENIED);
     if (facts && (facts->attributes & FILE_ATTRIBUTE_READONLY) && writes && !folder)
         return fail(ERROR_ACCESS_DENIED);
@@ -307,19 +299,35 @@ DWORD GetFinalPathNameByHandleW(HANDLE handle, WCHAR* buffer, DWORD size, DWORD 
     return CopyText(u"\\\\?\\" + path.insert(1, u":"), buffer, size);
 }
 
-DWORD SetSecurityInfo(HANDLE handle, int kind, DWORD parts, const void*, const void*, const ACL* dacl,
+DWORD SetSecurityInfo(HANDLE handle, int kind, DWORD parts, const void* owner, const void*, const ACL* dacl,
                       const ACL*) {
     if (const DWORD error = Enter(__func__)) return error;
-    if ((parts & ~PROTECTED_DACL_SECURITY_INFORMATION) != DACL_SECURITY_INFORMATION)
+    constexpr DWORD kOfList = DACL_SECURITY_INFORMATION | PROTECTED_DACL_SECURITY_INFORMATION |
+                              UNPROTECTED_DACL_SECURITY_INFORMATION;
+    if (kind == SE_REGISTRY_KEY)
+        return parts & ~kOfList ? ERROR_NOT_SUPPORTED : SetKeySecurity(handle, parts, dacl);
+    if (kind != SE_FILE_OBJECT || (parts & ~(kOfList | OWNER_SECURITY_INFORMATION)))
         return ERROR_NOT_SUPPORTED;
-    if (kind == SE_REGISTRY_KEY) return SetKeySecurity(handle, parts, dacl);
-    if (kind != SE_FILE_OBJECT) return ERROR_NOT_SUPPORTED;
+    const bool setsOwner = parts & OWNER_SECURITY_INFORMATION, setsList = parts & DACL_SECURITY_INFORMATION;
+    if (setsOwner && !owner) return ERROR_INVALID_PARAMETER;
     const auto file = Find<FileHandle>(handle);
     if (!file) return ERROR_INVALID_HANDLE;
-    if (!(file.access & WRITE_DAC)) return ERROR_ACCESS_DENIED;
+    const DWORD needed = (setsOwner ? WRITE_OWNER : 0) | (setsList ? WRITE_DAC : 0);
+    if ((file.access & needed) != needed) return ERROR_ACCESS_DENIED;
+    if (setsOwner && !MayOwn(CurrentThread().EffectiveToken(), SidText(owner))) return ERROR_INVALID_OWNER;
+
     auto& disk = Disk();
     std::scoped_lock lock(disk.mutex);
-    return ChangeSecurity(file->file->id, parts, nullptr, dacl);
+    FileExtra extra = disk.ExtraOf(file->file->id);
+    if (!extra.security) extra.security.emplace();
+    if (setsOwner) extra.security->owner = SidText(owner);
+    if (setsList) {
+        extra.security->isProtected = parts & PROTECTED_DACL_SECURITY_INFORMATION;
+        extra.security->dacl = dacl ? std::optional(ReadAcl(dacl)) : std::nullopt;
+        // Without own entries only those count that come down.
+        if (dacl && !dacl->AceCount && !extra.security->isProtected) extra.security->dacl.reset();
+    }
+    return DiskError([&] { disk.SetExtra(file->file->id, std::move(extra)); });
 }
 
 DWORD GetSecurityInfo(HANDLE handle, int kind, DWORD parts, void** owner, void**, ACL** dacl, ACL**,
@@ -343,25 +351,6 @@ DWORD GetSecurityInfo(HANDLE handle, int kind, DWORD parts, void** owner, void**
     *owner = *descriptor = copy;
     *dacl = security.dacl ? reinterpret_cast<ACL*>(copy + ownerSize) : nullptr;
     return 0;
-}
-
-DWORD SetNamedSecurityInfoW(const WCHAR* name, int kind, DWORD parts, const void* owner, const void*,
-                            const ACL* dacl, const ACL*) {
-    if (const DWORD error = Enter(__func__, View(name))) return error;
-    constexpr DWORD kKnown =
-        OWNER_SECURITY_INFORMATION | DACL_SECURITY_INFORMATION | PROTECTED_DACL_SECURITY_INFORMATION;
-    if (kind != SE_FILE_OBJECT || (parts & ~kKnown)) return ERROR_NOT_SUPPORTED;
-    const bool setsOwner = parts & OWNER_SECURITY_INFORMATION;
-    if (setsOwner && !owner) return ERROR_INVALID_PARAMETER;
-    auto& disk = Disk();
-    std::scoped_lock lock(disk.mutex);
-    const LocatedFile place = disk.Locate(View(name));
-    const auto facts = place.error ? std::nullopt : disk.Facts(place.native);
-    if (!facts) return place.error ? place.error : ERROR_FILE_NOT_FOUND;
-    const DWORD needed = (setsOwner ? WRITE_OWNER : 0) | (parts & DACL_SECURITY_INFORMATION ? WRITE_DAC : 0);
-    if (!disk.MayAccess(place.native, needed)) return ERROR_ACCESS_DENIED;
-    if (setsOwner && !MayOwn(CurrentThread().EffectiveToken(), SidText(owner))) return ERROR_INVALID_OWNER;
-    return ChangeSecurity(facts->id, parts, owner, dacl);
 }
 
 BOOL GetFileTime(HANDLE handle, FILETIME* created, FILETIME* accessed, FILETIME* written) {
@@ -401,13 +390,26 @@ NTSTATUS NtSetInformationFile(HANDLE handle, IO_STATUS_BLOCK*, const void* data,
     return static_cast<NTSTATUS>(0xC0000003);  // no such class
 }
 
-BOOL GetFileAttributesExW(const WCHAR* name, int, WIN32_FILE_ATTRIBUTE_DATA* data) {
-    if (const DWORD error = Enter(__func__, View(name))) return Fail(error);
+namespace {
+
+// Nothing, with the last error, when there is no such file or the caller may not know of it.
+std::optional<FileFacts> LookAt(const WCHAR* name) {
     auto& disk = Disk();
     std::scoped_lock lock(disk.mutex);
     const LocatedFile place = disk.Locate(View(name));
     const auto facts = place.error ? std::nullopt : disk.Facts(place.native);
-    if (!facts) return Fail(place.error ? place.error : ERROR_FILE_NOT_FOUND);
+    if (!facts) return Fail(place.error ? place.error : ERROR_FILE_NOT_FOUND, facts);
+    if (!disk.MayAccess(place.native, FILE_READ_ATTRIBUTES))
+        return Fail(ERROR_ACCESS_DENIED, std::optional<FileFacts>());
+    return facts;
+}
+
+}  // namespace
+
+BOOL GetFileAttributesExW(const WCHAR* name, int, WIN32_FILE_ATTRIBUTE_DATA* data) {
+    if (const DWORD error = Enter(__func__, View(name))) return Fail(error);
+    const auto facts = LookAt(name);
+    if (!facts) return FALSE;
     *data = {facts->attributes,
              ToFileTime(facts->created),
              ToFileTime(facts->accessed),
@@ -419,12 +421,8 @@ BOOL GetFileAttributesExW(const WCHAR* name, int, WIN32_FILE_ATTRIBUTE_DATA* dat
 
 DWORD GetFileAttributesW(const WCHAR* name) {
     if (const DWORD error = Enter(__func__, View(name))) return Fail(error, INVALID_FILE_ATTRIBUTES);
-    auto& disk = Disk();
-    std::scoped_lock lock(disk.mutex);
-    const LocatedFile place = disk.Locate(View(name));
-    const auto facts = place.error ? std::nullopt : disk.Facts(place.native);
-    return facts ? facts->attributes
-                 : Fail(place.error ? place.error : ERROR_FILE_NOT_FOUND, INVALID_FILE_ATTRIBUTES);
+    const auto facts = LookAt(name);
+    return facts ? facts->attributes : INVALID_FILE_ATTRIBUTES;
 }
 
 namespace {

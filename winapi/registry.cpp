@@ -161,18 +161,10 @@ struct RegistryStore {
         });
     }
 
-    // The key's own entries, then those that come down to it.
     std::optional<Descriptor> SecurityOf(const Key& key) const {
         const auto parent = key.parent.lock();
         if (!parent || (key.security && key.security->isProtected)) return key.security;
-        const std::optional<Descriptor> above = SecurityOf(*parent);
-        if (!above) return key.security;
-        const Descriptor inherited = Inherited(*above, true);
-        if (!key.security || !inherited.dacl) return key.security ? key.security : inherited;
-        Descriptor merged = *key.security;
-        if (!merged.dacl) merged.dacl.emplace();
-        merged.dacl->insert(merged.dacl->end(), inherited.dacl->begin(), inherited.dacl->end());
-        return merged;
+        return WithInherited(key.security, SecurityOf(*parent), true);
     }
 
     // The keys of a user wait aside while nobody needs them.

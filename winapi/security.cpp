@@ -289,6 +289,13 @@ BOOL SetSecurityDescriptorSacl(SECURITY_DESCRIPTOR* descriptor, BOOL present, AC
     return SetList(*descriptor, SE_SACL_PRESENT, present, &SECURITY_DESCRIPTOR::Sacl, acl);
 }
 
+BOOL SetSecurityDescriptorControl(SECURITY_DESCRIPTOR* descriptor, WORD changed, WORD set) {
+    if (const DWORD error = Enter(__func__)) return Fail(error);
+    if (changed != SE_DACL_PROTECTED || (set & ~changed)) return Fail(ERROR_INVALID_PARAMETER);
+    descriptor->Control = static_cast<WORD>((descriptor->Control & ~changed) | set);
+    return TRUE;
+}
+
 // --- Tokens -------------------------------------------------------------------------------------------
 
 BOOL OpenProcessToken(HANDLE handle, DWORD access, HANDLE* token) {

@@ -33,7 +33,7 @@ public:
                                             "GetUserDesktopFolderPath(userDesktopFolderPath)");
         if (Failed(found)) return found;
         path = JoinPath(desktop, SupportTracesArchiveName());
-        return writer_.Open(path, true) && SetAdminOnlyAccess(path) ? tuva::sOk : kCantCreateArchive;
+        return writer_.Open(path, true) && SetAdminOnlyAccess() ? tuva::sOk : kCantCreateArchive;
     }
 
     bool Fill(const ReportFiles& reportFiles, tuva::DateTime since,
@@ -86,17 +86,18 @@ private:
         return name + u".zip";
     }
 
-    bool SetAdminOnlyAccess(const string16_t& path) const {
+    bool SetAdminOnlyAccess() const {
         using namespace tuva::security;
         PrincipalId administrators;
         tuva::Check(GetWellKnownPrincipalSid(WellKnownPrincipal::Administrators, administrators));
         AclBuilder list;
         list.AddAllowed(administrators, winapi::GENERIC_ALL);
-        const winapi::DWORD error = winapi::SetNamedSecurityInfoW(
-            path.c_str(), winapi::SE_FILE_OBJECT,
-            winapi::OWNER_SECURITY_INFORMATION | winapi::DACL_SECURITY_INFORMATION |
-                winapi::PROTECTED_DACL_SECURITY_INFORMATION,
-            administrators.data(), nullptr, list.Build().get(), nullptr);
+        const tuva::windows::RevertToSelfScope asService;  // a user may not give it to the administrators
+        const winapi::DWORD error =
+            winapi::SetSecurityInfo(writer_.archive().get(), winapi::SE_FILE_OBJECT,
+                                    winapi::OWNER_SECURITY_INFORMATION | winapi::DACL_SECURITY_INFORMATION |
+                                        winapi::PROTECTED_DACL_SECURITY_INFORMATION,
+                                    administrators.data(), nullptr, list.Build().get(), nullptr);
         if (error) {
             TUVA_TRACE(tracer_, 300)
                 << "Failed to set admin-only access permissions to the traces archive file. err: " << error;

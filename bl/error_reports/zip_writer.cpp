@@ -54,10 +54,10 @@ class ZipWriter::Output {
 public:
     Output(const string16_t& path, bool create)
         : isNew(create),
-          file(winapi::CreateFileW(
-              path.c_str(), winapi::GENERIC_READ | winapi::GENERIC_WRITE | (create ? winapi::DELETE : 0), 0,
-              nullptr, create ? winapi::CREATE_NEW : winapi::OPEN_EXISTING,
-              create ? winapi::FILE_FLAG_OPEN_REPARSE_POINT : 0, {})) {}
+          file(winapi::CreateFileW(path.c_str(),
+                                   winapi::GENERIC_READ | winapi::GENERIC_WRITE | (create ? kOfNew : 0), 0,
+                                   nullptr, create ? winapi::CREATE_NEW : winapi::OPEN_EXISTING,
+                                   create ? winapi::FILE_FLAG_OPEN_REPARSE_POINT : 0, {})) {}
 
     zlib_filefunc64_def Functions() {
         return {
@@ -79,6 +79,8 @@ public:
     bool failed = false;
 
 private:
+    static constexpr winapi::DWORD kOfNew = winapi::DELETE | winapi::WRITE_DAC | winapi::WRITE_OWNER;
+
     static Output& Of(voidpf self) { return *static_cast<Output*>(self); }
 
     uLong Read(void* to, uLong size) {
@@ -148,6 +150,10 @@ bool ZipWriter::Close(Handle* archive) {
     if (archive) *archive = std::move(output_->file);
     output_.reset();
     return true;
+}
+
+const Handle& ZipWriter::archive() const {
+    return output_->file;
 }
 
 void ZipWriter::Discard() {

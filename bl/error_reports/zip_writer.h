@@ -29,6 +29,8 @@ public:
     // After a failure the file stays open, for Discard. Who wants to go on with the archive takes it over:
     // nobody else has touched it then.
     bool Close(tuva::windows::Handle* archive = nullptr);
+    // As long as it is open. Of a new one the rights can be set, too.
+    const tuva::windows::Handle& archive() const;
     // Closes the archive, and deletes it if Open has made it: whoever the caller is by now, and wherever its
     // path leads.
     void Discard();

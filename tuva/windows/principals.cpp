@@ -211,7 +211,9 @@ SecurityAttributes::SecurityAttributes(AclPtr acl, bool inheritHandle)
       attributes_{sizeof(attributes_), &descriptor_, inheritHandle},
       complete_(acl_ &&
                 winapi::InitializeSecurityDescriptor(&descriptor_, winapi::SECURITY_DESCRIPTOR_REVISION) &&
-                winapi::SetSecurityDescriptorDacl(&descriptor_, winapi::TRUE, acl_.get(), winapi::FALSE)) {}
+                winapi::SetSecurityDescriptorDacl(&descriptor_, winapi::TRUE, acl_.get(), winapi::FALSE) &&
+                winapi::SetSecurityDescriptorControl(&descriptor_, winapi::SE_DACL_PROTECTED,
+                                                     winapi::SE_DACL_PROTECTED)) {}
 
 void SecurityAttributes::AddLowIntegrityLabel() {
     const PrincipalId lowIntegrity = MakeSid(16, {4096});

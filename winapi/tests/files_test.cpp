@@ -5,7 +5,10 @@
 
 #include "winapi/base.h"
 #include "winapi/machine.h"
+#include "winapi/machine/accounts.h"
 #include "winapi/machine/files.h"
+#include "winapi/open_files.h"
+#include "winapi/security.h"
 
 namespace fs = std::filesystem;
 
@@ -180,6 +183,42 @@ TEST_F(FilesTest, AccessListsAreInherited) {
     const HANDLE file = Open(u"C:\\closed\\a", GENERIC_READ, 7);
     EXPECT_NE(file, INVALID_HANDLE_VALUE);
     CloseHandle(file);
+}
+
+TEST_F(FilesTest, AClosedFolderKeepsUsersOutAndItsFilesStayClosedElsewhere) {
+    machine.files().Write(u"C:\\closed\\a", "a");
+    machine.files().Write(u"C:\\open\\b", "b");
+    machine.files().SetSecurity(
+        u"C:\\closed",
+        {.hasDacl = true, .isProtected = true, .entries = {{true, 3, 0x1F01FF, kLocalSystem}}});
+    const auto asUser = [&](auto call) {
+        DWORD error = 0;
+        machine.accounts().RunAs(u"User", [&] { error = call() ? 0 : GetLastError(); });
+        return error;
+    };
+    const auto opens = [](const char16_t* name, DWORD disposition) {
+        const HANDLE file = Open(name, GENERIC_READ, 7, disposition);
+        return file != INVALID_HANDLE_VALUE && CloseHandle(file);
+    };
+    const auto isSeen = [](const char16_t* name) {
+        return GetFileAttributesW(name) != INVALID_FILE_ATTRIBUTES;
+    };
+    EXPECT_EQ(asUser([&] { return opens(u"C:\\closed\\new", CREATE_NEW); }), ERROR_ACCESS_DENIED);
+    EXPECT_EQ(asUser([&] { return isSeen(u"C:\\closed\\a"); }), ERROR_ACCESS_DENIED);
+    EXPECT_EQ(asUser([&] { return isSeen(u"C:\\closed\\none"); }), ERROR_FILE_NOT_FOUND);
+    EXPECT_EQ(asUser([&] { return MoveFileW(u"C:\\open\\b", u"C:\\closed\\b"); }), ERROR_ACCESS_DENIED);
+
+    ASSERT_TRUE(MoveFileW(u"C:\\closed\\a", u"C:\\open\\a"));
+    EXPECT_EQ(asUser([&] { return isSeen(u"C:\\open\\a"); }), 0u);
+    EXPECT_EQ(asUser([&] { return opens(u"C:\\open\\a", OPEN_EXISTING); }), ERROR_ACCESS_DENIED);
+    const HANDLE moved = Open(u"C:\\open\\a", WRITE_DAC, 0);
+    const ACL none{ACL_REVISION, 0, sizeof(ACL), 0, 0};
+    EXPECT_EQ(SetSecurityInfo(moved, SE_FILE_OBJECT,
+                              DACL_SECURITY_INFORMATION | UNPROTECTED_DACL_SECURITY_INFORMATION, nullptr,
+                              nullptr, &none, nullptr),
+              0u);
+    CloseHandle(moved);
+    EXPECT_EQ(asUser([&] { return opens(u"C:\\open\\a", OPEN_EXISTING); }), 0u);
 }
 
 TEST_F(FilesTest, SearchesListFoldersInOrder) {

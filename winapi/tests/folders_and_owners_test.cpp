@@ -47,21 +47,22 @@ TEST(Owners, AreSetByWhoMayAndOnlyToHimselfOrHisGroups) {
     machine.files().Write(u"C:\\a", "x");
     constexpr BYTE kAdministratorsSid[] = {1, 2, 0, 0, 0, 0, 0, 5, 32, 0, 0, 0, 0x20, 2, 0, 0};
     const ACL nobody{2, 0, sizeof(ACL), 0, 0};
-    const auto setAs = [&](const char16_t* user) {
-        DWORD error;
-        machine.accounts().RunAs(user, [&] {
-            error = SetNamedSecurityInfoW(u"C:\\a", SE_FILE_OBJECT, 0x80000005, kAdministratorsSid, nullptr,
-                                          &nobody, nullptr);
-        });
+    const auto set = [&](DWORD access) {
+        const HANDLE file = CreateFileW(u"C:\\a", access, 0, nullptr, OPEN_EXISTING, 0, {});
+        if (file == INVALID_HANDLE_VALUE) return GetLastError();
+        const DWORD error =
+            SetSecurityInfo(file, SE_FILE_OBJECT, 0x80000005, kAdministratorsSid, nullptr, &nobody, nullptr);
+        CloseHandle(file);
         return error;
     };
-    const HANDLE unshared = CreateFileW(u"C:\\a", GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, {});
-    EXPECT_EQ(setAs(u"Anna"), 1307u);
+    // An administrator without his rights is no better off: his group only denies.
+    for (const char16_t* user : {u"Anna", u"User"})
+        machine.accounts().RunAs(user, [&] { EXPECT_EQ(set(WRITE_DAC | WRITE_OWNER), 1307u); });
+    EXPECT_EQ(set(WRITE_DAC), 5u);
     EXPECT_FALSE(machine.files().SecurityOf(u"C:\\a").hasDacl);
-    EXPECT_EQ(setAs(u"User"), 0u);
+    EXPECT_EQ(set(WRITE_DAC | WRITE_OWNER), 0u);
     EXPECT_EQ(machine.files().SecurityOf(u"C:\\a").owner, kAdministrators);
-    EXPECT_EQ(setAs(u"User"), 5u);
-    CloseHandle(unshared);
+    machine.accounts().RunAs(u"User", [&] { EXPECT_EQ(set(WRITE_DAC | WRITE_OWNER), 5u); });
 }
 
 }  // namespace

@@ -24,10 +24,10 @@ struct SupportArchiveTest : ReportingTest {
             {.hasDacl = true, .entries = {{true, 3, winapi::GENERIC_ALL, winapi::kLocalSystem}}});
     }
 
-    result_t Create(const tuva::vector_t<string16_t>& additional = {}, const char16_t* user = u"User") {
+    result_t Create(const tuva::vector_t<string16_t>& additional = {}) {
         const auto reports = Get<IErrorReports>();
         result_t result;
-        machine.accounts().RunAs(user, [&] {
+        machine.accounts().RunAs(u"User", [&] {
             result = reports->CreateSupportTracesArchive({}, additional, path);
             EXPECT_FALSE(OpenFileForReadWrite(u"C:\\Secret\\s.txt"))
                 << "the thread acts for its caller again";
@@ -51,7 +51,7 @@ TEST_F(SupportArchiveTest, HoldsTracesSystemDumpsAndNamedFilesForAdministratorsO
     PutLink(u"C:\\Logs\\junction", u"C:\\Secret");
     CrashTheSystem();
     LoadDumpWriter();
-    machine.Before("SetNamedSecurityInfoW", [] { EXPECT_FALSE(OpenFileForReadWrite(kArchive)); });
+    machine.Before("SetSecurityInfo", [] { EXPECT_FALSE(OpenFileForReadWrite(kArchive)); });
 
     ASSERT_EQ(Create({u"C:\\Secret\\s.txt"}), tuva::sOk);
     EXPECT_EQ(path, kArchive);
@@ -84,8 +84,8 @@ TEST_F(SupportArchiveTest, ThatFailedDoesNotStay) {
     machine.Fail("SHGetKnownFolderPath", {.error = 5});
     ExpectFailure(Create(), tuva::eUnspecifiedError, "failed with hresult == -2147024891");
 
-    machine.accounts().AddUser(u"Anna");
-    ExpectFailure(Create({}, u"Anna"), kNotMade, "to the traces archive file. err: 1307");
+    machine.Fail("SetSecurityInfo", {.error = 5});
+    ExpectFailure(Create(), kNotMade, "to the traces archive file. err: 5");
 
     ExpectFailure(Create({u"C:\\missing"}), tuva::eUnspecifiedError, "Failed to zip C:\\missing");
 

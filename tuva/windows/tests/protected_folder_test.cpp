@@ -54,6 +54,8 @@ TEST_F(ProtectedFolderTest, KeepsTheServicesOwnAndNothingOfOthers) {
         {"a file", [&] { files.Write(kFolder, "x"); }},
     };
     files.MakeFolder(u"C:\\Shared");
+    files.SetSecurity(u"C:\\Shared",
+                      {.hasDacl = true, .entries = {{true, 3, winapi::GENERIC_ALL, winapi::kEveryone}}});
     for (const auto& [what, make] : others) {
         SCOPED_TRACE(what);
         std::filesystem::remove_all(files.NativePath(kFolder));

@@ -14,8 +14,11 @@ inline constexpr int SE_REGISTRY_KEY = 4;
 inline constexpr DWORD OWNER_SECURITY_INFORMATION = 1;
 inline constexpr DWORD DACL_SECURITY_INFORMATION = 4;
 inline constexpr DWORD PROTECTED_DACL_SECURITY_INFORMATION = 0x80000000;
+inline constexpr DWORD UNPROTECTED_DACL_SECURITY_INFORMATION = 0x20000000;
+inline constexpr DWORD ERROR_INVALID_OWNER = 1307;
 
-// Sets the access list alone. Answers the error.
+// Sets the access list, and of files also the owner: the caller, or a group that he may make one. Without the
+// protection, the entries of the folder or key above come down to it again. Answers the error.
 DWORD SetSecurityInfo(HANDLE object, int kind, DWORD parts, const void* owner, const void* group,
                       const ACL* dacl, const ACL* sacl);
 
@@ -23,11 +26,5 @@ DWORD SetSecurityInfo(HANDLE object, int kind, DWORD parts, const void* owner, c
 // LocalFree. Without a list everybody has access. Answers the error.
 DWORD GetSecurityInfo(HANDLE object, int kind, DWORD parts, void** owner, void** group, ACL** dacl,
                       ACL** sacl, void** descriptor);
-
-inline constexpr DWORD ERROR_INVALID_OWNER = 1307;
-// Sets the owner of a file, its access list or both, however it is open. The owner has to be the caller or
-// one of his groups. Answers the error.
-DWORD SetNamedSecurityInfoW(const WCHAR* name, int kind, DWORD parts, const void* owner, const void* group,
-                            const ACL* dacl, const ACL* sacl);
 
 }  // namespace winapi

@@ -63,6 +63,7 @@ inline constexpr BYTE OBJECT_INHERIT_ACE = 1;
 inline constexpr BYTE CONTAINER_INHERIT_ACE = 2;
 inline constexpr WORD SE_DACL_PRESENT = 0x0004;
 inline constexpr WORD SE_SACL_PRESENT = 0x0010;
+inline constexpr WORD SE_DACL_PROTECTED = 0x1000;  // entries of the folder or key above don't come down
 
 // An entry takes 8 bytes and the SID.
 BOOL InitializeAcl(ACL* acl, DWORD size, DWORD revision);
@@ -74,6 +75,8 @@ BOOL AddMandatoryAce(ACL* acl, DWORD revision, DWORD flags, DWORD policy, const 
 BOOL InitializeSecurityDescriptor(SECURITY_DESCRIPTOR* descriptor, DWORD revision);
 BOOL SetSecurityDescriptorDacl(SECURITY_DESCRIPTOR* descriptor, BOOL present, ACL* acl, BOOL defaulted);
 BOOL SetSecurityDescriptorSacl(SECURITY_DESCRIPTOR* descriptor, BOOL present, ACL* acl, BOOL defaulted);
+// Only SE_DACL_PROTECTED.
+BOOL SetSecurityDescriptorControl(SECURITY_DESCRIPTOR* descriptor, WORD changed, WORD set);
 
 // --- Tokens -------------------------------------------------------------------------------------------
 
