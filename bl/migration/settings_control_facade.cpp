@@ -187,6 +187,7 @@ private:
     }
 
     bool IsOutFileProtected(std::u16string_view path) const {
+        const windows::RevertToSelfScope asService;  // the caller may see nothing of our folders
         std::uint32_t attributes = 0;
         InterfacePtr<ISelfDefenceControl> defence;
         return Succeeded(filesystem::GetFileAttributes(path, attributes)) &&

@@ -6,6 +6,7 @@
 #include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
+#include "tuva/windows/token.h"
 
 namespace bl::network {
 namespace {
@@ -58,6 +59,7 @@ string16_t GetUpdateConfigPath(IEnvironment* environment) {
 }
 
 std::vector<Site> ReadSites(IServiceLocator& locator, std::u16string_view path) {
+    const windows::RevertToSelfScope asService;  // the caller may see nothing of our folders
     const auto storage = OpenConfigStorage(locator, path);
     std::vector<Site> sites;
     for (const char* list : {"secure_sites_list", "insecure_sites_list"}) ReadSiteList(*storage, list, sites);

@@ -6,6 +6,7 @@
 #include "host/framework/files.h"
 #include "tuva/exception.h"
 #include "tuva/text.h"
+#include "tuva/windows/token.h"
 #include "winapi/files.h"
 #include "winapi/machine.h"
 #include "winapi/machine/notices.h"
@@ -62,38 +63,16 @@ result_t CopyAside(const string16_t& path, string16_t& aside) {
     return sOk;
 }
 
-}  // namespace
-
-void SayNotStored(result_t reason) {
-    winapi::Notice("A change could not be stored: " + std::string(GetResultCodeText(reason)) + ".");
+// A user may not even see the files.
+template <class Action>
+result_t AsService(Action action) {
+    return Guarded(ModuleTracer(), [&] {
+        const windows::RevertToSelfScope asService;
+        return action();
+    });
 }
 
-bool ForgetStores(std::u16string_view path) {
-    return Succeeded(Guarded(ModuleTracer(), [&] {
-        if (Registry().Exists(KeyOf(path))) Registry().Delete(KeyOf(path));
-    }));
-}
-
-result_t Commit(IStorage& storage, const std::function<void()>& change) {
-    if (Document* const document = DocumentOf(storage)) return document->Commit(change);
-    return Guarded(ModuleTracer(), [&] { return change(), storage.Flush(); });
-}
-
-result_t SaveStore(const string16_t& path, std::string_view content) {
-    const result_t result = SaveFile(path, HeadFor(content).append(content));
-    if (Succeeded(result)) Note(path);
-    return result;
-}
-
-result_t DeleteStore(const string16_t& path) {
-    const bool forgotten = ForgetStores(path);
-    const result_t deleted = filesystem::DeleteFile(path);
-    if (Failed(deleted) && !IsMissing(deleted)) return Note(path), deleted;
-    if (!forgotten) ForgetStores(path);  // the disk was full, and isn't now
-    return sOk;
-}
-
-result_t LoadStore(const string16_t& path, const std::function<bool(std::string_view)>& read) {
+result_t Load(const string16_t& path, const std::function<bool(std::string_view)>& read) {
     string8_t file;
     const result_t loaded = LoadFile(path, file);
     if (IsMissing(loaded)) return Miss(path), sOk;
@@ -112,6 +91,45 @@ result_t LoadStore(const string16_t& path, const std::function<bool(std::string_
                    (understood ? "parts of it are lost" : "starts anew") + "; the file is kept as " +
                    std::string(text::Utf16ToUtf8(aside)) + ".");
     return sOk;
+}
+
+}  // namespace
+
+void SayNotStored(result_t reason) {
+    winapi::Notice("A change could not be stored: " + std::string(GetResultCodeText(reason)) + ".");
+}
+
+bool ForgetStores(std::u16string_view path) {
+    return Succeeded(Guarded(ModuleTracer(), [&] {
+        if (Registry().Exists(KeyOf(path))) Registry().Delete(KeyOf(path));
+    }));
+}
+
+result_t Commit(IStorage& storage, const std::function<void()>& change) {
+    if (Document* const document = DocumentOf(storage)) return document->Commit(change);
+    return Guarded(ModuleTracer(), [&] { return change(), storage.Flush(); });
+}
+
+result_t SaveStore(const string16_t& path, std::string_view content) {
+    return AsService([&] {
+        const result_t result = SaveFile(path, HeadFor(content).append(content));
+        if (Succeeded(result)) Note(path);
+        return result;
+    });
+}
+
+result_t DeleteStore(const string16_t& path) {
+    return AsService([&] {
+        const bool forgotten = ForgetStores(path);
+        const result_t deleted = filesystem::DeleteFile(path);
+        if (Failed(deleted) && !IsMissing(deleted)) return Note(path), deleted;
+        if (!forgotten) ForgetStores(path);  // the disk was full, and isn't now
+        return sOk;
+    });
+}
+
+result_t LoadStore(const string16_t& path, const std::function<bool(std::string_view)>& read) {
+    return AsService([&] { return Load(path, read); });
 }
 
 }  // namespace host

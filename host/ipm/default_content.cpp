@@ -58,6 +58,7 @@ void InstallDefaultContent() {
     }
     files.push_back({folder + "template\\templates.json", kTemplates});
     files.push_back({folder + "template\\template.htm", Html("VPN", "")});
+    InstallFolder(PathIn(kDataFolder, u"ipm"), Readers::Users);  // user interfaces show its pages
     InstallFile(kDataFolder, u"ipm\\ipm.cab", winapi::MakeCabinet(files));
 }
 

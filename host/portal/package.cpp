@@ -13,7 +13,13 @@ namespace {
 
 using tolk::facade::DovFacadeParameters;
 
-constexpr Variable kVariables[] = {{u"TolkSharedData", u"C:\\ProgramData\\NorvaneLab\\Tolk"}};
+// Who writes there says whose account this installation belongs to.
+constexpr char16_t kRegistrationFolder[] = u"C:\\ProgramData\\NorvaneLab\\Tolk";
+constexpr Variable kVariables[] = {{u"TolkSharedData", kRegistrationFolder}};
+
+void Install() {
+    InstallFolder(kRegistrationFolder, Readers::Administrators);
+}
 
 void Serve(Host& host) {
     host.Serve<PortalServer>();
@@ -47,6 +53,7 @@ const Command kCommands[] = {kShow, kSignInOrOut, kRegisterAnonymously, kPush, k
 extern const Package kPackage{
     .records = tuva::kRecords<DovFacadeParameters>,
     .variables = kVariables,
+    .install = Install,
     .serve = Serve,
     .defineSettings = DefineSettings,
     .options = kOptions,

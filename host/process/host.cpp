@@ -61,8 +61,9 @@ Host::~Host() {
 }
 
 void Host::Install() {
-    for (const auto* folder : {kProductFolder, kDataFolder})
-        winapi::Machine::Current().files().MakeFolder(folder);
+    winapi::Machine::Current().files().MakeFolder(kProductFolder);
+    InstallFolder(kDataRoot, Readers::Users);  // user interfaces look there for one another
+    InstallFolder(kDataFolder, Readers::Administrators);
     for (const Package* package : packages)
         for (const auto& [name, value] : package->variables) InstallVariable(name, value);
     for (const Package* package : packages)

@@ -4,6 +4,7 @@
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/registry.h"
+#include "winapi/security.h"
 
 namespace host {
 namespace {
@@ -14,6 +15,24 @@ thread_local bool isUpgrade = false;
 
 std::u16string PathIn(std::u16string_view folder, std::u16string_view name) {
     return std::u16string(folder).append(u"\\").append(name);
+}
+
+void InstallFolder(std::u16string_view folder, Readers readers) {
+    constexpr winapi::BYTE kToAllBelow = winapi::OBJECT_INHERIT_ACE | winapi::CONTAINER_INHERIT_ACE;
+    constexpr winapi::DWORD kAll = 0x1F01FF, kReadAndRun = 0x1200A9;
+    winapi::SecurityInfo wanted{
+        .owner = winapi::kAdministrators,
+        .hasDacl = true,
+        .isProtected = true,
+        .entries = {{.flags = kToAllBelow, .mask = kAll, .sid = winapi::kLocalSystem},
+                    {.flags = kToAllBelow, .mask = kAll, .sid = winapi::kAdministrators}}};
+    if (readers == Readers::Users)
+        wanted.entries.push_back({.flags = kToAllBelow, .mask = kReadAndRun, .sid = winapi::kUsers});
+    winapi::Files& files = winapi::Machine::Current().files();
+    files.MakeFolder(folder);
+    const winapi::SecurityInfo found = files.SecurityOf(folder);
+    if (!found.isProtected || found.entries != wanted.entries || found.owner != wanted.owner)
+        files.SetSecurity(folder, wanted);
 }
 
 void InstallVariable(std::u16string_view name, std::u16string_view value) {

@@ -9,7 +9,11 @@
 #include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/filesystem.h"
+#include "tuva/windows/handle.h"
 #include "tuva/windows/remove.h"
+#include "winapi/files.h"
+#include "winapi/open_files.h"
+#include "winapi/security.h"
 
 namespace host::updater {
 namespace {
@@ -43,6 +47,18 @@ string16_t MakeCopy(const string16_t& path) {
     ReadInPieces(*file, [&](std::string_view piece) { copy.Add(piece); });
     copy.Finish();
     return path + u".copy";
+}
+
+// A file keeps its rights when it is moved, and in the data folder users have none.
+void TakeRightsOfFolder(const string16_t& path) {
+    constexpr winapi::ACL kNoOwnEntries{.AclRevision = winapi::ACL_REVISION, .AclSize = sizeof(winapi::ACL)};
+    const windows::Handle file(winapi::CreateFileW(path.c_str(), winapi::READ_CONTROL | winapi::WRITE_DAC, 0,
+                                                   nullptr, winapi::OPEN_EXISTING, 0, {}));
+    Check(file ? windows::ResultCodeFromSystemError(winapi::SetSecurityInfo(
+                     file.get(), winapi::SE_FILE_OBJECT,
+                     winapi::DACL_SECURITY_INFORMATION | winapi::UNPROTECTED_DACL_SECURITY_INFORMATION,
+                     nullptr, nullptr, &kNoOwnEntries, nullptr))
+               : windows::ResultCodeFromLastError());
 }
 
 }  // namespace
@@ -113,7 +129,9 @@ void ReplacedFiles::Carry(std::span<const Move> moves, Entries pending, Entries 
         for (std::size_t i = 0; i < moves.size(); ++i) {
             const string16_t& keptAs = pending_[i].keptAs;
             if (!keptAs.empty()) Check(ReplaceFile(moves[i].to, OldFile(keptAs)));
-            if (!moves[i].from.empty()) Check(ReplaceFile(moves[i].from, moves[i].to));
+            if (moves[i].from.empty()) continue;
+            Check(ReplaceFile(moves[i].from, moves[i].to));
+            TakeRightsOfFolder(moves[i].to);
         }
         check();
         Save(done, {});

@@ -9,6 +9,8 @@
 #include "host/framework/system_services.h"
 #include "testing/product/product_test.h"
 #include "tuva/text.h"
+#include "tuva/windows/handle.h"
+#include "winapi/files.h"
 #include "winapi/machine/accounts.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/processes.h"
@@ -107,6 +109,39 @@ TEST_F(InstallationTest, TheProductSaysWhoItIsAndWhatRunsBesideIt) {
     host().systemInfo->SetAdditionalSystemId(u"more");
     EXPECT_EQ(Get<vesp::IVespProductInfoProvider>()->GetInstallationId(id), sOk);
     EXPECT_EQ(std::string(tuva::text::Utf16ToUtf8(id)), IdWith("more"));
+}
+
+TEST_F(InstallationTest, UsersPlantNothingThatTheServiceTrustsAndReadNoSecrets) {
+    Start();
+    Run("password set anna secret");
+    Run("proxy corp.example:8080");
+    const auto asUser = [&](std::u16string_view path, winapi::DWORD access, winapi::DWORD disposition) {
+        bool opened = false;
+        machine.accounts().RunAs(u"User", [&] {
+            opened = bool(tuva::windows::Handle(
+                winapi::CreateFileW(std::u16string(path).c_str(), access, 7, nullptr, disposition, 0, {})));
+        });
+        return opened;
+    };
+    for (const char16_t* planted : {u"x", u"Bases\\x", u"Data\\upgrade.dat", u"Data\\Updater\\replaced.dat",
+                                    u"Data\\Storage\\x", u"Data\\ipm\\x"})
+        EXPECT_FALSE(asUser(PathIn(kDataRoot, planted), winapi::GENERIC_READ, winapi::OPEN_ALWAYS));
+
+    const std::filesystem::path root = machine.files().NativePath(u"C:\\");
+    int files = 0;
+    for (const auto& entry :
+         std::filesystem::recursive_directory_iterator(machine.files().NativePath(kDataRoot))) {
+        std::u16string path = u"C:\\" + entry.path().lexically_relative(root).u16string();
+        std::ranges::replace(path, u'/', u'\\');
+        if (!entry.is_regular_file()) continue;
+        const bool isForUsers =
+            !path.starts_with(kDataFolder) || path.starts_with(PathIn(kDataFolder, u"ipm"));
+        EXPECT_EQ(asUser(path, winapi::GENERIC_READ, winapi::OPEN_EXISTING), isForUsers) << entry.path();
+        EXPECT_FALSE(asUser(path, winapi::GENERIC_WRITE, winapi::OPEN_EXISTING)) << entry.path();
+        EXPECT_FALSE(asUser(path, winapi::DELETE, winapi::OPEN_EXISTING)) << entry.path();
+        ++files;
+    }
+    EXPECT_GT(files, 5);
 }
 
 TEST_F(InstallationTest, AnUpdateBringsNewHostsButOnlyWithTheLicenceAgreement) {

@@ -1,10 +1,12 @@
 #include "bl/ipm/containers.h"
 #include "bl/ipm/ipm_service.h"
+#include "host/framework/files.h"
 #include "host/process/installation.h"
 #include "testing/loopback_server.h"
 #include "testing/product/product_test.h"
 #include "tuva/host/ipm_sources.h"
 #include "tuva/text.h"
+#include "winapi/machine/accounts.h"
 #include "winapi/machine/files.h"
 
 namespace host {
@@ -220,14 +222,17 @@ TEST_F(ContentTest, TheEngineChoosesByLocaleAndFilterAndElseTakesTheDefaults) {
 
 TEST_F(ContentTest, TheShippedPageComesInTheBestLocaleAndOutlivesItsCabinet) {
     server.reset();
-    // Its files, which are there.
+    // Its files, which the user interface finds and reads.
     const auto list = [&] {
         const std::string said = Run("content 0xEAB9A3E3"), mark = "file:///";
         std::string files;
         for (std::size_t at = 0; (at = said.find(mark, at)) != said.npos;) {
             at += mark.size();
             const std::string path = said.substr(at, said.find('"', at) - at);
-            EXPECT_TRUE(machine.files().Exists(tuva::text::Cast<tuva::string16_t>(path))) << path;
+            tuva::string8_t content;
+            machine.accounts().RunAs(u"User", [&] {
+                EXPECT_EQ(LoadFile(tuva::text::Cast<tuva::string16_t>(path), content), sOk) << path;
+            });
             files += path.substr(path.find("/loc/") + 5) + " ";
         }
         return files.empty() ? said : files;

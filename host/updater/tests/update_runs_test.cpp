@@ -3,7 +3,6 @@
 #include "host/framework/store.h"
 #include "testing/loopback_server.h"
 #include "update_test.h"
-#include "winapi/machine/accounts.h"
 #include "winapi/machine/calls.h"
 #include "winapi/machine/clock.h"
 #include "winapi/sync.h"
@@ -109,7 +108,7 @@ TEST_F(UpdateRunsTest, AHotfixCountsFromTheNextRebootAndItsFileCanBeTakenBack) {
     EXPECT_THAT(Run("publish hotfix A.B"), HasSubstr("a hotfix can't be named A.B"));
     Run("publish hotfix A");
     EXPECT_EQ(Update(), tuva::sOk);
-    EXPECT_EQ(Read(binary), "hotfix A\n");
+    EXPECT_EQ(ReadAsUser(binary), "hotfix A\n");
     Restart();
     EXPECT_THAT(Said("status", "Build"), HasSubstr("hotfix Earlier"));
     Stop();
@@ -121,7 +120,7 @@ TEST_F(UpdateRunsTest, AHotfixCountsFromTheNextRebootAndItsFileCanBeTakenBack) {
 
     Listen();
     EXPECT_EQ(RollBack(), tuva::sOk);
-    EXPECT_EQ(Read(binary), "before");
+    EXPECT_EQ(ReadAsUser(binary), "before");
     EXPECT_THAT(Heard(),
                 ElementsAre("started", "installing DOV21NTR", "checking DOV21NTR", "updating DOV21NTR",
                             "installed DOV21NTR", "finished", "RollbackUpdate 6/2"));
@@ -129,10 +128,10 @@ TEST_F(UpdateRunsTest, AHotfixCountsFromTheNextRebootAndItsFileCanBeTakenBack) {
                 ElementsAre(FieldsAre(u"hotfix-A.dll", kProductFolder, 1, u"", 0, false, u"DOV21NTR")));
     EXPECT_THAT(Said("status", "Build"), HasSubstr("hotfix Earlier"));
     EXPECT_EQ(RollBack(), tuva::eNotFound);
-    EXPECT_EQ(Read(binary), "before");
+    EXPECT_EQ(ReadAsUser(binary), "before");
     EXPECT_EQ(CountFiles(PathIn(kDataFolder, u"Updater\\Replaced")), 0);
     EXPECT_EQ(Update(), tuva::sOk);
-    EXPECT_EQ(Read(binary), "hotfix A\n");
+    EXPECT_EQ(ReadAsUser(binary), "hotfix A\n");
 }
 
 TEST_F(UpdateRunsTest, AHotfixWhoseNameIsLostGetsItBack) {

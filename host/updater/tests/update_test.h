@@ -8,6 +8,7 @@
 #include "bl/product/task_profiles.h"
 #include "bl/updater/update_check.h"
 #include "bl/updater/updater_events.h"
+#include "host/framework/files.h"
 #include "host/process/installation.h"
 #include "host/updater/publisher.h"
 #include "host/updater/signatures.h"
@@ -15,6 +16,7 @@
 #include "ostrel/records/updater.h"
 #include "testing/product/product_test.h"
 #include "tuva/text.h"
+#include "winapi/machine/accounts.h"
 #include "winapi/machine/files.h"
 
 namespace host::updater {
@@ -103,6 +105,12 @@ struct UpdateTest : ProductTest {
     }
 
     std::string Read(std::u16string_view path) { return machine.files().Read(path); }
+    // As a program does that the user has started.
+    std::string ReadAsUser(std::u16string_view path) {
+        tuva::string8_t content;
+        machine.accounts().RunAs(u"User", [&] { std::ignore = LoadFile(tuva::string16_t(path), content); });
+        return std::string(content);
+    }
     std::size_t CountFiles(std::u16string_view folder) {
         std::error_code missing;
         return std::ranges::count_if(

@@ -109,7 +109,9 @@ struct ComponentsTest : UpdateTest {
         UsePublishedFolder(host());
         Listen();
     }
-    std::string Files() { return Read(Base(u"a")) + ", " + Read(PathIn(kProductFolder, u"b.dll")); }
+    std::string Files() {
+        return ReadAsUser(Base(u"a")) + ", " + ReadAsUser(PathIn(kProductFolder, u"b.dll"));
+    }
 };
 
 TEST_F(ComponentsTest, ChangedFilesAreCheckedInPlaceAndTheOldOnesKept) {
@@ -142,7 +144,8 @@ TEST_F(ComponentsTest, AListenerThatRefusesBringsTheOldFilesBack) {
 }
 
 TEST_F(ComponentsTest, WhicheverCallFailsAComponentIsWholeOrAsBefore) {
-    for (const auto* function : {"MoveFileExW", "WriteFile", "ReadFile", "FlushFileBuffers"}) {
+    for (const auto* function :
+         {"MoveFileExW", "WriteFile", "ReadFile", "FlushFileBuffers", "SetSecurityInfo"}) {
         const int before = machine.Calls(function);
         ASSERT_EQ(Update(), tuva::sOk);
         for (int call = machine.Calls(function) - before; call > 0; --call) {

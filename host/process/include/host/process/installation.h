@@ -20,6 +20,10 @@ inline constexpr char16_t kTextsFolder[] = u"C:\\Program Files\\Product\\Localiz
 // Of a file in a folder, or of a key below another.
 std::u16string PathIn(std::u16string_view folder, std::u16string_view name);
 
+enum class Readers { Administrators, Users };
+// Makes the folder, unless it is there. All below inherits that only the system and administrators write.
+void InstallFolder(std::u16string_view folder, Readers readers);
+
 // These leave alone what is there already.
 void InstallVariable(std::u16string_view name, std::u16string_view value);
 void InstallFile(std::u16string_view folder, std::u16string_view name, std::string_view content);
