@@ -100,8 +100,8 @@ TEST_F(PortalMovesTest, ThePortalMovesAnAnonymousProductOnce) {
     EXPECT_THAT(Run("portal anonymous"), HasSubstr("registered already"));
     Restart();
     EXPECT_EQ(Line("Account"), "anonymous");
-    for (const std::string name : {"eve", "\xFF"})
-        EXPECT_EQ(Run("portal push " + name), "portal: the portal has no account " + name + "\n");
+    for (const auto& [name, shown] : {std::pair<std::string, std::string>("eve", "eve"), {"\xFF", "?"}})
+        EXPECT_EQ(Run("portal push " + name), "portal: the portal has no account " + shown + "\n");
 
     EXPECT_EQ(Run("portal push ann"),
               "The portal has sent its message.\n"

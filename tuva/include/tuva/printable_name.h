@@ -23,7 +23,9 @@ inline std::string PrintableName(std::u16string_view name) {
 }
 inline std::string PrintableName(std::string_view name) {
     string16_t wide;
-    if (Failed(text::Utf8ToUtf16(name, wide))) wide = text::Cast<string16_t>(name);
+    if (Succeeded(text::Utf8ToUtf16(name, wide))) return PrintableName(wide);
+    wide.clear();
+    for (const char byte : name) wide += byte < 0 ? u'?' : char16_t(byte);  // that is no text
     return PrintableName(wide);
 }
 
