@@ -125,8 +125,9 @@ public:
     result_t OnTaskFinishedOrBasesUpdated(const ost::cProfileBase& task) override {
         return Guarded([&] {
             if (task.type != u"updater") return;
-            if (task.state == ost::TaskState::Completed || task.state == ost::TaskState::Failed)
-                RequestRun(static_cast<std::uint32_t>(task.taskId));
+            const bool failed = task.state == ost::TaskState::Failed;
+            if (failed || task.state == ost::TaskState::Completed)
+                RequestRun(static_cast<std::uint32_t>(task.taskId), /*retries=*/!failed);
             if (rebootPostponedForUpdater_.exchange(false)) Get<IRebootManager>().PostponeReboot(false);
         });
     }
@@ -151,11 +152,12 @@ private:
 
     // --- A run
 
-    void RequestRun(std::uint32_t taskId) {
+    void RequestRun(std::uint32_t taskId, bool retries) {
         IRebootManager& reboots = Get<IRebootManager>();
         if (runPending_->exchange(true)) return;
-        PushTask([this, taskId, run = std::make_shared<PendingRun>(runPending_, reboots)] {
+        PushTask([=, this, run = std::make_shared<PendingRun>(runPending_, reboots)] {
             firstFailureInstallerError_ = 0;
+            if (retries) failedPatch_.clear();
             const bool whole = Succeeded(Guarded([&] { RunFamilies(taskId); }));
             run->AllowReboot();
             const bool good = whole && msi_.IsSuccessCode(firstFailureInstallerError_);
@@ -194,6 +196,11 @@ private:
         KeepPending(found.patches);
         if (found.patches.empty()) {
             TUVA_TRACE(tracer(), 700) << "No pending patches found";
+            return;
+        }
+        if (found.patches.front().patchCode == failedPatch_) {
+            TUVA_TRACE(tracer(), 700) << "Patch " << failedPatch_ << " has just failed";
+            status_ = Status::Failed;
             return;
         }
         CheckStop();
@@ -274,9 +281,10 @@ private:
         TUVA_TRACE(tracer(), 700) << "Installation result: " << WriteHex32{Code(result)} << "(msi:" << error
                                   << ")";
         Fire(&IPatchInstallResultEvent::OnPatchInstallResult, taskId, path, patch, last, result, error);
-        if (Failed(result) && msi_.IsSuccessCode(firstFailureInstallerError_))
-            firstFailureInstallerError_ = error;
-        return Succeeded(result);
+        if (Succeeded(result)) return true;
+        failedPatch_ = patch.patchCode;
+        if (msi_.IsSuccessCode(firstFailureInstallerError_)) firstFailureInstallerError_ = error;
+        return false;
     }
 
     // "vesp.21.26.1.404A"
@@ -290,6 +298,8 @@ private:
 
     const PendingRun::Flag runPending_ = std::make_shared<std::atomic<bool>>(false);
     std::uint32_t firstFailureInstallerError_ = 0;  // the run's own
+    // Left alone until the updater succeeds: one that fails comes every few minutes.
+    string16_t failedPatch_;
     std::atomic<bool> rebootPostponedForUpdater_ = false;
 
     PersistentParam<Status> status_{*this, {"", "PatchInstallationStatus"}};

@@ -229,6 +229,18 @@ TEST_F(MspWatcherTest, ACodeOtherThanZeroEndsTheFamilyAndIsTheStatusUntilLaterSt
     }
 }
 
+TEST_F(MspWatcherTest, AFailedPatchIsNotTriedAgainWhileTheUpdaterFails) {
+    const auto fails = ElementsAre("pending 1", "2 over -: 1603", "installed 0", "bad");
+    machine.Fail("MsiApplyPatchW", {.error = 1603, .times = 2});
+    AddPackage(u"2.msp", u"2");
+    EXPECT_THAT(Update(TaskState::Failed), fails);
+    EXPECT_THAT(Update(TaskState::Failed), ElementsAre("good"));
+    EXPECT_EQ(Status(), 2);
+    EXPECT_THAT(Update(), fails);
+    AddPackage(u"1.msp", u"1");
+    EXPECT_THAT(Update(TaskState::Failed), testing::Contains("1 over -: 0"));
+}
+
 TEST_F(MspWatcherTest, APatchThatWasNeverAppliedHasFailed) {
     AddPackage(u"1.msp", u"1");
     machine.Fail("MsiSetInternalUI", {.error = 5});

@@ -8,8 +8,7 @@ namespace bl::product_update {
 
 enum class UiButton : std::uint32_t {
     // Its call returns when the press has had its effect: 0 when the setup can be started, 1 when it isn't
-    // there
-    // and is fetched first.
+    // there and is fetched first.
     ProblemListUpdate = 0,
     NewVersionScreenUpdate = 1,
     RemindMeLater = 2,
