@@ -144,11 +144,14 @@ private:
         if (rc != tuva::sOk && !enabled) EndBlock();
     }
 
-    // When the tunnel can't be rebuilt without it. One that is up stays: it blocks nothing.
+    // When the tunnel can't be rebuilt without it. One that is up stays: it blocks nothing. It ends for what
+    // it was lost for, or it wouldn't come back by itself either.
     void EndBlock() {
-        if (!IsTunnelOtherThan(false) || IsConnected(Tunnel().state)) return;
+        const ConnectionInfo tunnel = Tunnel();
+        if (!IsTunnelOtherThan(false) || IsConnected(tunnel.state)) return;
         std::ignore = TUVA_TRY(tracer(), Get<IVpnConnectionController>().Disconnect(
-                                             {.actionReason = ConnectionScenario::ClientRequest}));
+                                             {.actionReason = ConnectionScenario::ClientRequest,
+                                              .extendedReason = tunnel.stateReason}));
     }
 
     std::atomic<bool> isWaiting_ = false;  // for the network or the tunnel, with a change of the setting

@@ -85,8 +85,10 @@ public:
         if (IsBegunByUser(now.scenario))
             return now.state == ConnectionState::Connecting ? EndOccasion() : tuva::sOk;
         return Guarded([&] {
+            const bool hasEnded = IsDisconnected(now.state) && now.stateWasConnected && IsEnded();
             std::scoped_lock lock(generalLock_);
             if (isOccasion_) retry_.Follow(now);
+            if (hasEnded && !connectPending_) isOccasion_ = false;
         });
     }
 
@@ -113,6 +115,13 @@ private:
         retry_.Cancel();
         isOccasion_ = connectPending_ = false;
         return tuva::sOk;
+    }
+
+    // By somebody, and no other tunnel takes its place. What fails later was begun for another reason.
+    bool IsEnded() {
+        ConnectionInfo latest;
+        tuva::Check(Get<IVpnConnectionController>().GetConnectionInfo(latest));
+        return !latest.connectionCreated && latest.stateReason == ConnectionStateReason::ClientRequest;
     }
 
     void TryAgain() {
@@ -183,7 +192,7 @@ private:
     }
 
     // Under the general lock:
-    bool isOccasion_ = false;      // until the user connects or disconnects the VPN himself
+    bool isOccasion_ = false;      // until the VPN is ended, or the user begins it himself
     bool connectPending_ = false;  // until the VPN is ready
     bool isRepeated_ = false;      // after a failure
 

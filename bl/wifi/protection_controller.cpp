@@ -40,6 +40,7 @@ enum class Decision {
     Warned,
     Asked,  // and there is no answer yet
     LeftToVpn,
+    CalledOff,   // by the user, before the VPN was begun: until the machine wakes up
     LeftToUser,  // who ignored or refused the question
 };
 
@@ -219,7 +220,11 @@ public:
 
     // From a deeper sleep the networks come back anew.
     result_t OnStandbyLeft() override {
-        return Later([this] { SetVpnDeclined(false); });
+        return Later([this] {
+            SetVpnDeclined(false);
+            for (auto& [ssid, entry] : networks_)
+                if (entry.decision == Decision::CalledOff) DecideAnew(entry);
+        });
     }
     result_t OnStandbyEntered() override { return tuva::sOk; }
 
@@ -345,7 +350,7 @@ private:
             MarkProcessed(network, Decision::Asked);
             Ask(network, action);
         } else {
-            MarkProcessed(network, Decision::LeftToVpn);
+            MarkProcessed(network, network.vpnDeclined ? Decision::CalledOff : Decision::LeftToVpn);
             if (!network.vpnDeclined) Connect(action, network.vpnHasFailed);
         }
     }
@@ -376,7 +381,7 @@ private:
                 std::ignore = Guarded([&] { NotifyConnected(entry.info, now); });
             SetPendingRequest(entry, nullptr);
             entry.vpnHasFailed = false;
-            if (entry.decision == Decision::Warned || entry.decision == Decision::Asked)
+            if (entry.decision != Decision::None && entry.decision != Decision::LeftToUser)
                 entry.decision = Decision::LeftToVpn;
         }
     }
@@ -387,7 +392,7 @@ private:
 
     void OnRetryDue() {
         for (auto& [ssid, entry] : networks_) {
-            if (entry.decision != Decision::LeftToVpn) continue;
+            if (entry.decision != Decision::LeftToVpn && entry.decision != Decision::CalledOff) continue;
             entry.decision = Decision::None;
             entry.vpnHasFailed = entry.impossibleNotified = true;
         }

@@ -8,9 +8,10 @@
 
 namespace vesp {
 
-// Such a failure passes.
+// Such a failure passes. The last one also means that the provider is disabled.
 constexpr bool IsTriedAgain(ConnectionStateReason reason) {
-    return reason == ConnectionStateReason::NetworkError || reason == ConnectionStateReason::ServiceError;
+    return reason == ConnectionStateReason::NetworkError || reason == ConnectionStateReason::ServiceError ||
+           reason == ConnectionStateReason::UnsupportedNetworkError;
 }
 
 // After 1, 2, 4 ... 60 minutes. Like the timer it is the last member of a logic, which closes it.
