@@ -6,6 +6,7 @@
 
 #include "bl/notifications/ui_sessions.h"
 #include "host/process/access_point.h"
+#include "host/process/of_product.h"
 #include "host/process/require.h"
 #include "ostrel/records/profile.h"
 #include "ostrel/records/request.h"
@@ -210,7 +211,7 @@ void UserInterface::AwaitEnd(const std::shared_ptr<Connection>& ended) {
 }
 
 void UserInterface::Start() {
-    Require(host_.isRunning(), "the product doesn't run");
+    RequireRunning(host_);
     Require(!IsRunning(), "the user interface runs already");
     const std::size_t before = starts();
     tuva::windows::AccessToken user;
@@ -256,7 +257,7 @@ void UserInterface::Crash() {
 void UserInterface::Call(const std::function<void(ost::IOstrelTmFacade&)>& calls) const {
     const auto running = connection();
     const auto facade = running ? FacadeOf(*running) : nullptr;
-    Require(host_.isRunning(), "the product doesn't run");
+    RequireRunning(host_);
     Require(facade != nullptr, "this needs the user interface; \"ui on\" starts it");
     const winapi::ScopedRpcCall call(running->process);
     calls(*facade);

@@ -2,6 +2,7 @@
 
 #include "bl/security/security_controller.h"
 #include "host/console/console.h"
+#include "host/process/of_product.h"
 #include "host/process/require.h"
 #include "tuva/windows/sessions.h"
 #include "winapi/machine.h"
@@ -25,6 +26,7 @@ void RequireApproval(Console& console, huxwend_common::secure_desktop_request_re
         Require(
             controller->RequestSecureDesktop(reason, secure_desktop_request_mode::Default, nullptr, verdict));
     });
+    if (verdict != 1) RequireRunning(console.host);  // else nobody was asked
     Require(verdict == 1 ? tuva::sOk : tuva::eProhibited);
 }
 

@@ -176,6 +176,7 @@ void AddUser(Console& console, Arguments arguments) {
 }
 
 void RunClient(Console& console, Arguments arguments) {
+    RequireRunning(console.host);
     std::optional<tuva::PasswordAnswer> login;
     if (arguments.size() == 3) login = ReadLogin(console.host, arguments.subspan(1));
     CallAsProgram(arguments[0], [&] {

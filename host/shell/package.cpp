@@ -4,6 +4,7 @@
 #include "host/console/console.h"
 #include "host/http/failures.h"
 #include "host/process/access_point.h"
+#include "host/process/of_product.h"
 #include "host/process/require.h"
 #include "host/security/client.h"
 #include "host/shell/trace_options.h"
@@ -46,6 +47,7 @@ using ShellExt = product_platform::IShellServiceFacadeExt;
 
 void CallShell(Console& console, Arguments login,
                const std::function<void(const AccessPoint::Shell&)>& calls) {
+    RequireRunning(console.host);
     std::optional<tuva::PasswordAnswer> answer;
     if (!login.empty()) answer = ReadLogin(console.host, login);
     CallAsProgram("qmx.com", [&] {

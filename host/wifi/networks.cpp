@@ -3,6 +3,7 @@
 #include "bl/wifi/printable_name.h"
 #include "bl/wifi/wireless_info.h"
 #include "host/console/console.h"
+#include "host/process/of_product.h"
 #include "host/process/require.h"
 #include "tuva/hex.h"
 #include "winapi/machine.h"
@@ -62,7 +63,7 @@ winapi::Wlan& Wlan() {
 }
 
 void List(Console& console, Arguments = {}) {
-    Require(console.host.isRunning(), "the product doesn't run");
+    RequireRunning(console.host);
     if (!console.host.Settle(kTimeToRate)) console.Say("The product is busy, and may be behind.");
     tuva::vector_t<WirelessNetworkInfo> networks;
     Require(tuva::Get<IWirelessInfo>(*console.host.locator)->GetConnectedNetworks(networks));

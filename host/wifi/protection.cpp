@@ -7,6 +7,7 @@
 #include "bl/wifi/protection_state.h"
 #include "host/notifications/balloons.h"
 #include "host/notifications/question_window.h"
+#include "host/process/of_product.h"
 #include "host/process/require.h"
 #include "host/security/approval.h"
 #include "networks.h"
@@ -48,7 +49,7 @@ void Choose(const std::string& word, vesp::DozadIdorederizSettings& settings) {
 
 void Protect(Console& console, Arguments arguments) {
     Host& host = console.host;
-    Require(host.isRunning(), "the product doesn't run");
+    RequireRunning(host);
     const auto change = [&](ProductSettings& settings) { Choose(arguments[1], settings.dozadIdorederiz); };
     tuva::any_struct_t wanted{ProductSettings()};
     std::uint32_t revision = 0;

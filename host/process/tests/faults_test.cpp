@@ -238,10 +238,11 @@ TEST_F(FaultsTest, FailuresOfCommandsAreOneLine) {
     winapi::ForgetFaults();
     Stop();
     machine.files().Write(PathIn(kDataFolder, u"vpn.json"), "{");
-    EXPECT_THAT(Live({"connect", "hosts", "ui on", "tasks", "eula accept"}),
+    EXPECT_THAT(Live({"connect", "hosts", "ui on", "tasks", "shell info", "client qmx.com", "eula accept"}),
                 testing::MatchesRegex("The product did not start: [^\n]*vpn.json can't be read[^\n]*\n"
                                       "connect: the product doesn't run\nhosts: the product doesn't run\n"
                                       "ui: the product doesn't run\ntasks: the product doesn't run\n"
+                                      "shell: the product doesn't run\nclient: the product doesn't run\n"
                                       "The licence agreement is accepted.\n"));
 }
 

@@ -193,7 +193,7 @@ TEST_F(PromptsTest, AfterAFailedStartNobodyIsAskedAndNothingApproved) {
     Stop();
     machine.files().Write(PathIn(kDataFolder, u"vpn.json"), "{");
     EXPECT_THROW(Start(), std::runtime_error);
-    EXPECT_EQ(Run("eula revoke"), "eula: that isn't allowed, or only with the right password\n");
+    EXPECT_EQ(Run("eula revoke"), "eula: the product doesn't run\n");
 }
 
 TEST_F(PromptsTest, APromptHostThatCrashesApprovesNothing) {

@@ -6,9 +6,13 @@
 
 namespace host {
 
+inline void RequireRunning(const Host& host) {
+    Require(host.isRunning(), "the product doesn't run");
+}
+
 template <class I>
 tuva::InterfacePtr<I> OfProduct(Host& host) {
-    Require(host.isRunning(), "the product doesn't run");
+    RequireRunning(host);
     return tuva::Get<I>(*host.locator);
 }
 
