@@ -236,6 +236,8 @@ bool Setups::ProcessResult(SetupKind kind, const UpdateRegistryLocation& locatio
     UpdateMachine& machine = owner_.machine;
     const auto result = ReadSetupResult(location, tracer());
     if (!result) return false;
+    // A later start would take the answer for a failed installation.
+    if (kind == SetupKind::Presentation) std::ignore = PrepareUpdateStorageKey(locator());
     TUVA_TRACE(tracer(), 700) << "Err cat: " << result->errorCategory << ", err code: " << result->errorCode
                               << ", was silent: " << result->wasSilent
                               << ", is retriable: " << result->isErrorRetriable

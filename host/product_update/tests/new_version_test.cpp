@@ -112,6 +112,16 @@ TEST_F(SetupTest, ASetupThatWindowsHasCleanedUpIsFetchedAgain) {
     EXPECT_THAT(Run("newversion install"), HasSubstr("installs version 21.27.0.1 for the user"));
 }
 
+TEST_F(SetupTest, AnUpgradeBeforeTheInstallationIsNoFailure) {
+    Start();
+    RunLong("connect");
+    Offer("21.27.0.1 wizard=install");
+    ASSERT_THAT(Run("newversion"), HasSubstr("as soon as nothing is in its way"));
+    Run("upgrade");
+    Restart();
+    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("up to date"), Not(HasSubstr("The last setup"))));
+}
+
 TEST_F(SetupTest, AServerThatFallsSilentCostsOnlyTheAttempt) {
     Start();
     const std::string setup = Make("21.27.0.1 wizard=later name=" + std::string(100'000, 'x'));
