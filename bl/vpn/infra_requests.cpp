@@ -265,9 +265,11 @@ void InfraRequests::CreateScheduler(Request& request) {
 }
 
 void InfraRequests::Repeat(Request& request) {
+    // What explains a failure is of no interest later: the next failure asks anew.
+    const bool isStillWanted = request.kind != Kind::KnownProblems;
     if (Cancel(request) && !IsStopping())
-        Publish(request.kind, tuva::eOperationTimeout, /*retryScheduled=*/true);
-    std::ignore = Start(request.kind, request.key);
+        Publish(request.kind, tuva::eOperationTimeout, /*retryScheduled=*/isStillWanted);
+    if (isStillWanted) std::ignore = Start(request.kind, request.key);
 }
 
 void InfraRequests::Publish(Kind kind, result_t error, bool retryScheduled) {

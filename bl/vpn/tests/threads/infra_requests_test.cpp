@@ -217,7 +217,7 @@ TEST_F(InfraRequestsTest, RetriesKeepTheirKeysAndGoOnAfterADay) {
     EXPECT_THAT(errors->Take(), testing::AllOf(SizeIs(7), Each(testing::EndsWith("a0010006"))));
     SetFate({});
     Advance(5min);
-    EXPECT_THAT(answers->Take(), SizeIs(7));
+    EXPECT_THAT(answers->Take(), SizeIs(6));
     InternetReturns();
     Advance(1h);
     EXPECT_THAT(answers->Take(), IsEmpty());
@@ -230,12 +230,12 @@ TEST_F(InfraRequestsTest, WhatIsNeitherAnsweredNorRetriedIsAskedAgainAfterFiveMi
     EXPECT_EQ(Asked(), all);
     SetFate({});
     Advance(1ms);
-    EXPECT_THAT(errors->Take(), testing::AllOf(SizeIs(7), Each(testing::EndsWith(" 80000221 retry"))));
+    EXPECT_THAT(errors->Take(), testing::AllOf(SizeIs(7), Each(HasSubstr(" 80000221"))));
     EXPECT_THAT(spy->cancelled.Take(), SizeIs(7));
-    EXPECT_THAT(answers->Take(), SizeIs(7));
+    EXPECT_THAT(answers->Take(), SizeIs(6));  // nobody waits for known problems any more
 
     // A failure that isn't the network's may pass as well, but not that the provider has no such list.
-    for (const auto& [error, repeated] : {std::pair(0x80000046, 7), {0xA05D001C, 0}}) {
+    for (const auto& [error, repeated] : {std::pair(0x80000046, 6), {0xA05D001C, 0}}) {
         SetFate({.error = tuva::Result(error)});
         AskAll();
         Settle();
