@@ -1,6 +1,5 @@
-// After each run of the updater, installs the signed patches that are newer than the product's newest one. A
-// run that has failed may have fetched some, too; only one that was stopped is left alone. No reboot comes
-// between the start of the updater and the end of that.
+// After each completed run of the updater, installs the signed patches that are newer than the product's
+// newest one. No reboot comes between the start of the updater and the end of that.
 #include "bl/patches/msp_watcher.h"
 
 #include "bl/core/logic.h"
@@ -125,9 +124,7 @@ public:
     result_t OnTaskFinishedOrBasesUpdated(const ost::cProfileBase& task) override {
         return Guarded([&] {
             if (task.type != u"updater") return;
-            const bool failed = task.state == ost::TaskState::Failed;
-            if (failed || task.state == ost::TaskState::Completed)
-                RequestRun(static_cast<std::uint32_t>(task.taskId), /*retries=*/!failed);
+            if (task.state == ost::TaskState::Completed) RequestRun(static_cast<std::uint32_t>(task.taskId));
             if (rebootPostponedForUpdater_.exchange(false)) Get<IRebootManager>().PostponeReboot(false);
         });
     }
@@ -152,12 +149,11 @@ private:
 
     // --- A run
 
-    void RequestRun(std::uint32_t taskId, bool retries) {
+    void RequestRun(std::uint32_t taskId) {
         IRebootManager& reboots = Get<IRebootManager>();
         if (runPending_->exchange(true)) return;
-        PushTask([=, this, run = std::make_shared<PendingRun>(runPending_, reboots)] {
+        PushTask([this, taskId, run = std::make_shared<PendingRun>(runPending_, reboots)] {
             firstFailureInstallerError_ = 0;
-            if (retries) failedPatch_.clear();
             const bool whole = Succeeded(Guarded([&] { RunFamilies(taskId); }));
             run->AllowReboot();
             const bool good = whole && msi_.IsSuccessCode(firstFailureInstallerError_);
@@ -196,11 +192,6 @@ private:
         KeepPending(found.patches);
         if (found.patches.empty()) {
             TUVA_TRACE(tracer(), 700) << "No pending patches found";
-            return;
-        }
-        if (found.patches.front().patchCode == failedPatch_) {
-            TUVA_TRACE(tracer(), 700) << "Patch " << failedPatch_ << " has just failed";
-            status_ = Status::Failed;
             return;
         }
         CheckStop();
@@ -281,10 +272,9 @@ private:
         TUVA_TRACE(tracer(), 700) << "Installation result: " << WriteHex32{Code(result)} << "(msi:" << error
                                   << ")";
         Fire(&IPatchInstallResultEvent::OnPatchInstallResult, taskId, path, patch, last, result, error);
-        if (Succeeded(result)) return true;
-        failedPatch_ = patch.patchCode;
-        if (msi_.IsSuccessCode(firstFailureInstallerError_)) firstFailureInstallerError_ = error;
-        return false;
+        if (Failed(result) && msi_.IsSuccessCode(firstFailureInstallerError_))
+            firstFailureInstallerError_ = error;
+        return Succeeded(result);
     }
 
     // "vesp.21.26.1.404A"
@@ -298,8 +288,6 @@ private:
 
     const PendingRun::Flag runPending_ = std::make_shared<std::atomic<bool>>(false);
     std::uint32_t firstFailureInstallerError_ = 0;  // the run's own
-    // Left alone until the updater succeeds: one that fails comes every few minutes.
-    string16_t failedPatch_;
     std::atomic<bool> rebootPostponedForUpdater_ = false;
 
     PersistentParam<Status> status_{*this, {"", "PatchInstallationStatus"}};

@@ -155,11 +155,11 @@ TEST_F(MspWatcherTest, InstallsWhatIsSignedAndNewerThanTheNewestPatchInOrder) {
     EXPECT_THAT(Update(), ElementsAre("good"));
     EXPECT_THAT(Traces(), HasSubstr("No msp files found"));
     AddPackage(u"1.msp", u"21.26.1");
-    EXPECT_THAT(Update(TaskState::Stopped), ElementsAre());
+    EXPECT_THAT(Update(TaskState::Failed), ElementsAre());
     Tell(TaskState::Completed, u"rollbackupdate");
     Settle();
     machine.clock().SetTime({.wYear = 2027, .wMonth = 1, .wDay = 5, .wHour = 9, .wMinute = 3});
-    EXPECT_THAT(Update(TaskState::Failed), ElementsAre("pending 1", "1 over -: 0", "installed 1", "good"));
+    EXPECT_THAT(Update(), ElementsAre("pending 1", "1 over -: 0", "installed 1", "good"));
     EXPECT_EQ(Stored<std::uint32_t>("", "PatchInstallationStatus"), 1);
     EXPECT_THAT(
         machine.files().Read(u"C:\\Windows\\Temp\\vesp.21.26B_00.05_09.03_" +
@@ -227,18 +227,6 @@ TEST_F(MspWatcherTest, ACodeOtherThanZeroEndsTheFamilyAndIsTheStatusUntilLaterSt
             EXPECT_EQ(Status(), statuses[1 + reboot]) << error;
         }
     }
-}
-
-TEST_F(MspWatcherTest, AFailedPatchIsNotTriedAgainWhileTheUpdaterFails) {
-    const auto fails = ElementsAre("pending 1", "2 over -: 1603", "installed 0", "bad");
-    machine.Fail("MsiApplyPatchW", {.error = 1603, .times = 2});
-    AddPackage(u"2.msp", u"2");
-    EXPECT_THAT(Update(TaskState::Failed), fails);
-    EXPECT_THAT(Update(TaskState::Failed), ElementsAre("good"));
-    EXPECT_EQ(Status(), 2);
-    EXPECT_THAT(Update(), fails);
-    AddPackage(u"1.msp", u"1");
-    EXPECT_THAT(Update(TaskState::Failed), testing::Contains("1 over -: 0"));
 }
 
 TEST_F(MspWatcherTest, APatchThatWasNeverAppliedHasFailed) {
