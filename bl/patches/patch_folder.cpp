@@ -20,6 +20,20 @@ bool BeginsWithCode(std::u16string_view text) {
     return text.size() >= kCodeLength && text.front() == u'{' && text[kCodeLength - 1] == u'}';
 }
 
+// Returns no handle for a link. Throws if the package can't be opened, for example while somebody writes it.
+tuva::windows::Handle HoldPackage(const string16_t& path) {
+    // Both a link and a package that can't be read are "access denied" to OpenFileWithoutLinks.
+    const tuva::windows::Handle itself(winapi::CreateFileW(
+        path.c_str(), winapi::GENERIC_READ, winapi::FILE_SHARE_READ, nullptr, winapi::OPEN_EXISTING,
+        winapi::FILE_FLAG_OPEN_REPARSE_POINT | winapi::FILE_FLAG_BACKUP_SEMANTICS, {}));
+    if (!itself) tuva::Check(tuva::windows::ResultCodeFromLastError());
+    tuva::windows::Handle file;
+    const result_t opened = tuva::filesystem::OpenFileWithoutLinks(
+        path, winapi::GENERIC_READ, winapi::FILE_SHARE_READ, winapi::FILE_FLAG_BACKUP_SEMANTICS, file);
+    if (opened != tuva::eAccessDenied) tuva::Check(opened);
+    return file;
+}
+
 // Empty when the package is not of this family.
 string16_t QuerySequence(IMsiApi& msi, IMsiDatabase& package, const PatchFamilyEntry& family) {
     string16_t query = u"SELECT Sequence FROM MsiPatchSequence WHERE PatchFamily=?";
@@ -75,11 +89,9 @@ FoundPatches ScanPatchFolder(IMsiApi& msi, const PatchFamilyEntry& family, tuva:
         string16_t path = search.GetFileName();
         if (!tuva::filesystem::MatchPathWithMask(path, u"*.msp")) continue;
         tuva::filesystem::PrependFolder(path, family.folder);
-        tuva::windows::Handle file;
-        if (const result_t opened = tuva::filesystem::OpenFileWithoutLinks(path, winapi::GENERIC_READ,
-                                                                           winapi::FILE_SHARE_READ, 0, file);
-            Failed(opened)) {
-            TUVA_TRACE(tracer, 300) << "Package " << path << " is a link or in use, error " << opened;
+        tuva::windows::Handle file = HoldPackage(path);
+        if (!file) {
+            TUVA_TRACE(tracer, 300) << "Package " << path << " is a link";
             continue;
         }
         MspPatch patch = Import(msi, family, path);

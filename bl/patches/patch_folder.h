@@ -24,8 +24,8 @@ struct FoundPatches {
     std::vector<tuva::windows::Handle> held;
 };
 
-// Passes over links and packages that somebody may be writing. Throws for a folder or any other package that
-// can't be read.
+// Skips links. Throws if the folder or a package can't be read, for example while somebody writes the
+// package.
 FoundPatches ScanPatchFolder(IMsiApi& msi, const PatchFamilyEntry& family, tuva::ITracer* tracer);
 
 // Patch codes are GUIDs in braces. Throws for a list that is not made of them, without anything between.

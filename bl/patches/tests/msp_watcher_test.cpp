@@ -200,7 +200,22 @@ TEST_F(MspWatcherTest, APackageStaysWhatWasCheckedUntilItIsInstalled) {
     });
     EXPECT_THAT(Update(), ElementsAre("pending 2", "1 over -: 0", "2 over 1: 0", "installed 2", "good"));
     EXPECT_EQ(error, winapi::ERROR_SHARING_VIOLATION);
-    EXPECT_THAT(Traces(), HasSubstr("Package C:\\P\\3.msp is a link or in use"));
+    EXPECT_THAT(Traces(), HasSubstr("Package C:\\P\\3.msp is a link"));
+}
+
+TEST_F(MspWatcherTest, InstallsNoNewerPackageWhileOneIsInUse) {
+    AddPackage(u"1.msp", u"1");
+    AddPackage(u"2.msp", u"2");
+    const auto update = [&](winapi::DWORD access) {
+        const tuva::windows::Handle user(
+            winapi::CreateFileW(u"C:\\P\\1.msp", access, winapi::FILE_SHARE_READ | winapi::FILE_SHARE_WRITE,
+                                nullptr, winapi::OPEN_EXISTING, 0, {}));
+        EXPECT_TRUE(user);
+        return Update();
+    };
+    EXPECT_THAT(update(winapi::GENERIC_WRITE), ElementsAre("bad"));
+    EXPECT_THAT(update(winapi::GENERIC_READ),
+                ElementsAre("pending 2", "1 over -: 0", "2 over 1: 0", "installed 2", "good"));
 }
 
 TEST_F(MspWatcherTest, ACodeOtherThanZeroEndsTheFamilyAndIsTheStatusUntilLaterStarts) {
@@ -272,7 +287,7 @@ TEST_F(MspWatcherTest, ABusyInstallerIsNoFailureButABrokenRunIs) {
     others->hotfixAnswer = tuva::eUnexpected;
     EXPECT_THAT(Update(), ElementsAre("pending 1", "bad"));
     others->hotfixAnswer = tuva::sOk;
-    for (const auto* function : {"FindFirstFileExW", "FindNextFileW", "MsiOpenDatabaseW"}) {
+    for (const auto* function : {"FindFirstFileExW", "FindNextFileW", "CreateFileW", "MsiOpenDatabaseW"}) {
         machine.Fail(function, {.error = 5});
         EXPECT_THAT(Update(), ElementsAre("bad")) << function;
     }
