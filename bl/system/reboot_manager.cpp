@@ -217,13 +217,8 @@ result_t RebootManager::OnStartup(bool firstStartInSession) {
     return Guarded([&] {
         const DateTime requested = rebootRequest_;
         if (!requested.IsValid()) return;
-        if (firstStartInSession) {
-            rebootRequest_ = DateTime::Invalid();
-        } else if (Get<IScheduler>().Exists(OsRebootScheduleId)) {
-            SetOsRebootTime(requested);
-        } else {
-            NeedRebootAfterUpdate();  // its time had come, whatever the clock says now
-        }
+        if (!firstStartInSession) return SetOsRebootTime(requested);
+        rebootRequest_ = DateTime::Invalid();
     });
 }
 

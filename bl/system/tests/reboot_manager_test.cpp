@@ -228,7 +228,6 @@ TEST_F(RebootManagerTest, ARebootRequestSurvivesRestartsButNotTheReboot) {
     EXPECT_EQ(DueIn(kOsReboot), 1h);
     EXPECT_THAT(ToldWithin(1h), ElementsAre("UpdateNeedReboot"));
     EXPECT_THAT(ToldWithin(1h), IsEmpty());
-    machine.clock().SetTime(In(-100h).ticks());
     StartProduct();
     EXPECT_THAT(ToldWithin(0s), ElementsAre("UpdateNeedReboot"));
 

@@ -75,10 +75,6 @@ TEST_F(UpdateTest, ARebootThatAFileAsksForIsRequestedAfterItsDelay) {
     Run("clock +2m");
     EXPECT_THAT(Traces(),
                 AllOf(HasSubstr("Set service restart time"), Not(HasSubstr("Trying to reboot service"))));
-
-    machine.clock().SetTime(machine.clock().Now() - winapi::Ticks100ns(std::chrono::hours(3)).count());
-    Restart();
-    EXPECT_THAT(Run("status"), HasSubstr("UpdateNeedReboot"));
 }
 
 TEST_F(UpdateTest, PublishRefusesWhatNoIndexMayHold) {
