@@ -71,11 +71,6 @@ void UpdateMachine::EndPending() {
     EndPreparation();
 }
 
-void UpdateMachine::ForgetContent() {
-    RemoveContent("Update notifications disabled");
-    EndPreparation();
-}
-
 // Of an installation that was just to start.
 void UpdateMachine::EndPreparation() {
     conditions_.UnlockStartInstall();

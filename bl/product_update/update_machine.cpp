@@ -27,9 +27,10 @@ constexpr States kWaiting =
     kOnTheWay | kFailed | ShowNewVersion | WaitShowNewVersion | CheckNeedStartDownloadImmediately;
 // These end when a better one comes, or one that can't be used.
 constexpr States kReplaceable = kOnTheWay | kFailed;
-// And these, until the setup starts, when the user switches updates off.
-constexpr States kSwitchable =
-    kOnTheWay | WaitForNewVersion | WaitShowNewVersion | ShowNewVersion | Stage1Failed;
+// And these when the user switches updates off.
+constexpr States kSwitchable = {WaitForNewVersion,   WaitFirstNtfSchedule,    WaitRemindLaterSchedule,
+                                DownloadDistrSilent, WaitReloadDistrSchedule, Stage1Failed,
+                                WaitStartDownload};
 
 constexpr States kRunning = kIdle | kWaiting | kInstalling;
 

@@ -88,7 +88,7 @@ private:
     void RejectPending();
     void EndPending();
     void RemoveContent(std::string_view reason);
-    void ForgetContent();
+    void ForgetContent() { RemoveContent("Update notifications disabled"); }
     void EndPreparation();
 
     bool IsSwitchedOn();

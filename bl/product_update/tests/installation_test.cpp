@@ -160,15 +160,12 @@ TEST_F(InstallationTest, ASetupThatSomebodyDeletesIsFetchedAgain) {
     EXPECT_EQ(State(), Stage1Finished);
 }
 
-TEST_F(InstallationTest, CanBeSwitchedOffUntilTheSetupStarts) {
-    setup->choice.reset();  // its window stays open
+TEST_F(InstallationTest, IgnoresTheSwitchFromTheQuestionToTheReboot) {
     around->userIsThere = false;
     const std::pair<ProductUpdateState, ProductUpdateState> cases[] = {
-        {WaitConflictTasks, Disabled},
-        {WaitShowNewVersion, Disabled},
-        {Stage1Failed, Disabled},
-        {WaitInteractInstRes, WaitInteractInstRes},
-        {Stage1Finished, Stage1Finished}};
+        {WaitRemindLaterSchedule, Disabled},        {Stage1Failed, Disabled},
+        {WaitShowNewVersion, WaitShowNewVersion},   {WaitStartInstall, WaitStartInstall},
+        {WaitInteractInstRes, WaitInteractInstRes}, {Stage1Finished, Stage1Finished}};
     for (const auto& [before, after] : cases) {
         StartIn(before, StartupType::NotFirstStartInSession);
         Get<IVersionUpdateHold>()->HoldVersionUpdates(true);

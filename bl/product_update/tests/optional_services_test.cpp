@@ -94,13 +94,6 @@ TEST_F(SideBySideTest, AnotherVersionAndTheStopEndASwitch) {
     EXPECT_EQ(State(), WaitSbsEnabled);
 }
 
-TEST_F(SideBySideTest, SoDoesWhoeverSwitchesUpdatesOff) {
-    EXPECT_EQ(Get<IVersionUpdateSwitch>()->SetVersionUpdateEnabled(false), sOk);
-    Settle();
-    EXPECT_EQ(State(), Disabled);
-    EXPECT_THAT(protection->cancelled, ElementsAre(1));
-}
-
 struct Promotion final : tuva::Implements<tuva::ITarqPromoTrigger, IUiStatisticsSender> {
     result_t IsPromoAllowed() override { return allowed; }
     result_t Notify(std::uint32_t reason) override { return notified.push_back(reason), sOk; }
