@@ -57,9 +57,10 @@ std::string WordState(ProductUpdateState state) {
         case WaitRemindLaterSchedule:
             return "The user is asked again later.";
         case WaitConflictTasks:
-        case WaitStartInstall:
         case WaitSbsEnabled:
             return "The setup starts as soon as nothing is in its way.";
+        case WaitStartInstall:
+            return "The setup starts after the next reboot at the latest.";
         case WaitSilentInstRes:
         case WaitInteractInstRes:
             return "The setup runs.";

@@ -138,6 +138,13 @@ TEST_F(SetupTest, AServerThatFallsSilentCostsOnlyTheAttempt) {
     EXPECT_THAT(Run("newversion"), HasSubstr("tried again later"));
 }
 
+TEST_F(SetupTest, AFailedInstallationWaitsForAReboot) {
+    Start();
+    Offer("21.27.0.1 wizard=install result=3");
+    EXPECT_THAT(Run("newversion"),
+                AllOf(HasSubstr("after the next reboot"), HasSubstr("failed: error category 3")));
+}
+
 TEST_F(SetupTest, TheLogsOfAFailedInstallationAreOfferedAsAReport) {
     host().environment->Set(u"ProductUpdateTest", u"1");
     Start();
