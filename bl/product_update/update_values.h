@@ -72,8 +72,10 @@ public:
     Value<DateTime> lastErrorTimeUtc{*storage_, Own("LastErrorTimeUtc"), DateTime::Invalid()};
     Value<std::uint32_t> lastUpdateErrorCat{*storage_, Own("LastUpdateErrorCat")};
     Value<DateTime> lastErrorReportCreated{*storage_, Own("LastErrorReportCreated"), DateTime::Invalid()};
-    Value<bool> areIdsDisabled{*storage_, Own("AreIdsDisabled")};                     // by the first stage
     Value<Text> isForceUpdateInProgress{*storage_, {"", "IsForceUpdateInProgress"}};  // "1" or "0"
+    // Set by the first stage. The new version has to find it, and an upgrade deletes the section
+    // "ProductUpdate".
+    Value<bool> areIdsDisabled{*storage_, {"", "AreIdsDisabled"}};
 
     // After an upgrade.
     Value<UpgradeSuccess> shouldShowUpgradeSuccess{*storage_, Own("ShouldShowUpgradeSuccess")};

@@ -353,7 +353,7 @@ TEST_F(IntrusionDetectionTest, ComesBackAlsoWhenTheServiceWasKilledMeanwhile) {
 TEST_F(IntrusionDetectionTest, ComesBackForWhoTurnsItOnBeforeTheReboot) {
     Fire(&IGoingToStopEvent::OnGoingToStop);
     Restart();
-    Store("ProductUpdate", "AreIdsDisabled", false);  // it was off before the installation
+    Store("", "AreIdsDisabled", false);  // it was off before the installation
     Start();
     ost::IdsSettings wanted;
     wanted.enabled = 1;

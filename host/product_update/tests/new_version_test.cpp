@@ -4,6 +4,8 @@
 #include "bl/core/persistent_param.h"
 #include "bl/product_update/product_update.h"
 #include "host/process/installation.h"
+#include "ostrel/records/config.h"
+#include "ostrel/records/profile.h"
 #include "testing/loopback_server.h"
 #include "testing/product/product_test.h"
 #include "winapi/machine/clock.h"
@@ -177,6 +179,30 @@ TEST_F(SetupTest, TheFirstStartAfterAnUpgradeTellsWhatIsNew) {
     EXPECT_THAT(ids, Contains("Marketing"));
     EXPECT_EQ(update->GetAgreementIdsToRead(ids), tuva::sOk);
     EXPECT_THAT(ids, Contains("Eula"));
+}
+
+TEST_F(SetupTest, TheNewVersionTurnsTheIntrusionDetectionOnAgain) {
+    const auto install = [&] {
+        ost::IdsSettings on;
+        on.enabled = 1;
+        ost::cProfileEx ids;
+        ids.name = ids.type = u"ids";
+        ids.cfg.settings = on.Clone();
+        host().framework->AddProfile("Product", ids);
+        Start();
+    };
+    const auto isOn = [&] {
+        ost::IdsSettings ids;
+        EXPECT_EQ(host().framework->taskManager().GetProfileInfo("ids", ids), ost::sOk);
+        return ids.enabled != 0;
+    };
+    install();
+    Offer("21.27.0.1 wizard=install");
+    EXPECT_FALSE(isOn());
+    Run("upgrade");
+    Stop();
+    install();
+    EXPECT_TRUE(isOn());
 }
 
 // Nobody has announced it: the device's maker keeps it at an address that the device came with.
