@@ -25,7 +25,6 @@ constexpr std::uint32_t kPango = BitOf(VpnProvider::Pango);
 constexpr std::uint32_t kOthers =
     BitOf(VpnProvider::RuvuVpn) | BitOf(VpnProvider::SdWanRu) | BitOf(VpnProvider::SdWanGlobal);
 constexpr std::uint32_t kAll = kPango | kOthers;
-constexpr std::uint32_t kNotKnownYet = 1u << 31;
 
 constexpr struct Feature {
     std::string_view name;
@@ -41,14 +40,14 @@ constexpr struct Feature {
     {"ProxyLocations", kPango},
     {"InfraProfiles", kPango},
     {"SplitTunneling", kAll},
-    {"KillSwitch", kAll | kNotKnownYet},  // whoever turns it on is protected from the first connection on
+    {"KillSwitch", kAll},
 };
 
+// Returns all features if the provider is unknown.
 ProductFeatures FeaturesLackedBy(KnownVpnProvider provider) {
-    const std::uint32_t bit = provider ? BitOf(*provider) : kNotKnownYet;
     ProductFeatures lacked;
     for (const Feature& feature : kFeatures)
-        if (!(feature.providers & bit)) lacked.emplace_back(feature.name);
+        if (!provider || !(feature.providers & BitOf(*provider))) lacked.emplace_back(feature.name);
     std::ranges::sort(lacked);
     return lacked;
 }

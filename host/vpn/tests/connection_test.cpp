@@ -126,9 +126,9 @@ TEST_F(VpnConnectionTest, AfterARestartTheKillSwitchDoesNotWaitForTheServers) {
 TEST_F(VpnWithoutProviderTest, TheAcceptedStatementCountsMeanwhile) {
     HoldProviders();
     Start();
-    Run("set killSwitchEnabled true");
+    EXPECT_THAT(Run("features"), Not(HasSubstr("enabled")));
     RunAndWait("connect");
-    EXPECT_THAT(Run("vpn"), HasSubstr("the kill switch"));
+    EXPECT_THAT(Run("status"), HasSubstr("Connected to"));
     Run("provider Pango");
     EXPECT_EQ(Blocked(), "AmneziaWG:");
     Restart();

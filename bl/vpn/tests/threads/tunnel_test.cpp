@@ -89,7 +89,7 @@ TEST_F(CurrentProviderTest, IsKnownAtOnceAfterARestart) {
 }
 
 TEST_F(CurrentProviderTest, BlocksWhatItLacks) {
-    EXPECT_EQ(FeaturesThatAre(FeatureState::Enabled), "KillSwitch ");  // which none lacks
+    EXPECT_EQ(FeaturesThatAre(FeatureState::Enabled), "");
     for (const VpnProvider other : {RuvuVpn, SdWanRu, SdWanGlobal}) {
         Decide(other);
         EXPECT_EQ(FeaturesThatAre(FeatureState::Blocked),
@@ -252,12 +252,6 @@ struct KillSwitchTest : TunnelTest {
         ASSERT_EQ(vpn->ConnectAsync(request), sOk);
         Settle();
     }
-    void BlockFeature(bool blocked) {
-        ProductFeatures features;
-        if (blocked) features = {"KillSwitch"};
-        ASSERT_EQ(Get<IProductFeatureBlockManager>()->SetBlockedFeatures("Test", features), sOk);
-        Settle();
-    }
     std::uint32_t Tunnels() { return Settle(), client->orders().connectionsCreated; }
     ClientSettings Tunnel() { return Settle(), client->orders().connection.value(); }
 
@@ -267,10 +261,9 @@ struct KillSwitchTest : TunnelTest {
 };
 
 TEST_F(KillSwitchTest, SaysWhenItsSettingWasNotStored) {
-    BlockFeature(true);
     EXPECT_EQ(Code(killSwitch->SetEnabled(true)), 0x80000061);
     EXPECT_FALSE(Settings().killSwitchEnabled);
-    BlockFeature(false);
+    Use(Pango);
     EXPECT_EQ(killSwitch->IsEnabled(), sFalse);
     EXPECT_EQ(killSwitch->SetEnabled(true), sOk);
     EXPECT_EQ(killSwitch->IsEnabled(), sOk);
@@ -301,20 +294,20 @@ TEST_F(KillSwitchTest, RebuildsTheTunnelAtTheSamePlaces) {
 }
 
 TEST_F(KillSwitchTest, ReachesTheTunnelWithItsFeature) {
-    BlockFeature(true);
     Connect();
     Change([](auto& settings) { settings.killSwitchEnabled = true; });
     EXPECT_EQ(killSwitch->IsEnabled(), sFalse);
     EXPECT_EQ(Tunnels(), 1u);
-    BlockFeature(false);
+    Use(Pango);
     EXPECT_TRUE(Tunnel().trafficLeakPrevention);
     EXPECT_EQ(Tunnels(), 2u);
 }
 
 TEST_F(KillSwitchTest, WithoutItsFeatureAProtectedTunnelStaysUntilTheUserWantsItGone) {
+    Answer("RuvuVpnStatement", true);
     ASSERT_EQ(killSwitch->SetEnabled(true), sOk);
     Connect();
-    BlockFeature(true);
+    Answer("RuvuVpnStatement", false);
     ASSERT_EQ(killSwitch->IsEnabled(), sFalse);
     Change([](auto& settings) { settings.autoRun = false; });
     EXPECT_EQ(Tunnels(), 1u);
