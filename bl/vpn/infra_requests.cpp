@@ -18,7 +18,7 @@ using tuva::result_t;
 constexpr std::uint32_t kSendingToVpnService = 0x440393A6;  // the feature that the user must have agreed to
 constexpr std::chrono::milliseconds kMaxRequestDelay = 10min;
 constexpr std::chrono::milliseconds kMaxRetriesPeriod = 24h;
-constexpr std::uint32_t kPatienceMs = 300'000;  // with a request that is neither answered nor retried
+constexpr std::uint32_t kPatienceMs = 300'000;  // for an answer or a failure
 
 // The provider in use has no such request.
 bool IsTolerated(result_t refusal) {
@@ -37,6 +37,7 @@ struct InfraRequests::Request {
     void End(Ticket ticket) {
         unanswered.erase(ticket);
         isInFlight = false;
+        if (patience) patience->Cancel();
     }
 
     const Kind kind;
@@ -204,6 +205,7 @@ result_t InfraRequests::Charge(Request& request) {
 
     const std::string_view name = GetName(request.kind);
     TUVA_TRACE(tracer(), 700) << "Charge [" << name << "] request";
+    const auto client = facade_.GetClient();
     if (!request.patience)
         request.patience = std::make_unique<LogicTimer>(facade_.Get<tuva::ITimer>(), facade_.GetWeakSelf(),
                                                         [this, &request] { Repeat(request); });
@@ -211,10 +213,9 @@ result_t InfraRequests::Charge(Request& request) {
     const Ticket ticket = ++request.lastTicket;
     const auto sink = tuva::Make<Sink>(*this, request, ticket);
     Operation operation;
-    const result_t result =
-        Describe(request.kind).ask(*facade_.GetClient(), request.key, sink.get(), operation);
+    const result_t result = Describe(request.kind).ask(*client, request.key, sink.get(), operation);
+    if (Failed(result)) request.patience->Cancel();
     if (IsTolerated(result)) {
-        request.patience->Cancel();
         TUVA_TRACE(tracer(), 700) << "[" << name << "] request supposedly legally failed with rc = "
                                   << ResultToString(result);
     } else if (Failed(result)) {
@@ -233,7 +234,6 @@ void InfraRequests::Complete(Request& request, Ticket ticket) {
     std::scoped_lock lock(request.lock);
     TUVA_TRACE(tracer(), 700) << GetName(request.kind) << " request successfully completed";
     request.End(ticket);
-    if (request.patience) request.patience->Cancel();
     if (request.scheduler) request.scheduler->Reset();
 }
 
@@ -245,7 +245,6 @@ void InfraRequests::Fail(Request& request, Ticket ticket, result_t error) {
         request.End(ticket);
         if (!request.scheduler) CreateScheduler(request);
         retryScheduled = IsRetryable(error) && request.scheduler->TryToScheduleRequest();
-        if (request.patience && (retryScheduled || IsTolerated(error))) request.patience->Cancel();
     });
     TUVA_TRACE(tracer(), 500) << "[" << GetName(request.kind)
                               << "] request failed with rc = " << ResultToString(error) << " | "

@@ -1,5 +1,5 @@
-// The facade's requests to the VPN's servers: of each kind and key one is in flight at a time, and it is
-// repeated until there is an answer: soon when it fails for a passing reason, else after some minutes.
+// The facade's requests to the VPN servers. Only one request of each kind and key is in flight at a time. It
+// is repeated if it fails for a transient reason, or isn't answered within five minutes.
 //
 // Locks nest in this order: the callback lock, that of one request, the facade's for its client. The facade's
 // general lock is never needed here. Sinks and timers hold the facade weakly.

@@ -191,7 +191,7 @@ TEST_F(InfraRequestsTest, TheKindOfFailureDecidesWhoHearsOfItAndWhetherItIsRepea
         EXPECT_EQ(Code(Requester()->GetRegions()), result);
         EXPECT_EQ(Heard(errors), published);
         SetFate({});
-        Advance(50ms);  // each answer makes the next failure a first one
+        Advance(1h);  // each answer makes the next failure a first one
         EXPECT_THAT(answers->Take(), SizeIs(repeated));
     }
     EXPECT_THAT(
@@ -199,7 +199,7 @@ TEST_F(InfraRequestsTest, TheKindOfFailureDecidesWhoHearsOfItAndWhetherItIsRepea
         HasSubstr("[Regions] request failed with rc = 0xa0010006 (CouldntConnect) | Schedule new request"));
 }
 
-TEST_F(InfraRequestsTest, RetriesKeepTheirKeysAndGoOnAfterADay) {
+TEST_F(InfraRequestsTest, RetriesWithTheSameKeysForADayAndAgainWhenTheInternetReturns) {
     SetFate({.error = kCouldntConnect});
     AskAll();
     EXPECT_EQ(Asked(), all);
@@ -216,14 +216,19 @@ TEST_F(InfraRequestsTest, RetriesKeepTheirKeysAndGoOnAfterADay) {
     Advance(12h);
     EXPECT_THAT(errors->Take(), testing::AllOf(SizeIs(7), Each(testing::EndsWith("a0010006"))));
     SetFate({});
-    Advance(5min);
-    EXPECT_THAT(answers->Take(), SizeIs(6));
+    Fire(&IInternetStateEvents::OnInternetStateChanged, InternetState::NotAvailable);
+    Advance(24h);
+    EXPECT_THAT(answers->Take(), IsEmpty());
+
+    InternetReturns();
+    Advance(50ms);
+    EXPECT_THAT(answers->Take(), SizeIs(7));
     InternetReturns();
     Advance(1h);
     EXPECT_THAT(answers->Take(), IsEmpty());
 }
 
-TEST_F(InfraRequestsTest, WhatIsNeitherAnsweredNorRetriedIsAskedAgainAfterFiveMinutes) {
+TEST_F(InfraRequestsTest, RepeatsUnansweredRequestsAfterFiveMinutes) {
     SetFate({.held = true});
     AskAll();
     Advance(5min - 1ms);
@@ -232,17 +237,7 @@ TEST_F(InfraRequestsTest, WhatIsNeitherAnsweredNorRetriedIsAskedAgainAfterFiveMi
     Advance(1ms);
     EXPECT_THAT(errors->Take(), testing::AllOf(SizeIs(7), Each(HasSubstr(" 80000221"))));
     EXPECT_THAT(spy->cancelled.Take(), SizeIs(7));
-    EXPECT_THAT(answers->Take(), SizeIs(6));  // nobody waits for known problems any more
-
-    // A failure that isn't the network's may pass as well, but not that the provider has no such list.
-    for (const auto& [error, repeated] : {std::pair(0x80000046, 6), {0xA05D001C, 0}}) {
-        SetFate({.error = tuva::Result(error)});
-        AskAll();
-        Settle();
-        SetFate({});
-        Advance(5min);
-        EXPECT_THAT(answers->Take(), SizeIs(repeated));
-    }
+    EXPECT_THAT(answers->Take(), SizeIs(6));  // known problems are no longer needed
 }
 
 TEST_F(InfraRequestsTest, ARetryThatHangsIsOvertakenAndStillCancelledAtTheStop) {

@@ -8,7 +8,7 @@ namespace vesp {
 struct ErrorInfo {
     vpn_client_facade::RequestKind request{};
     std::uint32_t error = 0;      // a result code; for VpnConnection a ConnectionStateReason
-    bool retryScheduled = false;  // the same request will soon be made again
+    bool retryScheduled = false;  // the same request will be made again
     tuva::string8_t param;        // for VpnConnection the location
 };
 
