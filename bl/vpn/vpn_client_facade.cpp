@@ -127,11 +127,7 @@ result_t VpnClientFacade::Connect(const ConnectionSettings& settings) {
     // One that blocks the traffic is used again: the block would end with it.
     if (connection_) {
         tuva::Check(connection_->ApplySettingsUpdate(UpdateFrom(settings)));
-        if (splitsTunnel_ || settings.splitTunneling) {
-            splitsTunnel_ = true;  // also when the client refuses to end it
-            SetSplitTunneling(settings.splitTunneling.value_or(SplitTunnelingSettings()));
-        }
-        splitsTunnel_ = settings.splitTunneling.has_value();
+        SetSplitTunneling(settings.splitTunneling);
     } else {
         CreateConnection(settings);
     }
@@ -155,14 +151,16 @@ void VpnClientFacade::CreateConnection(const ConnectionSettings& settings) {
     tuva::Check(GetClient()->PrepareProtocol(settings.vpnProtocol));
     tuva::Check(GetClient()->CreateConnection(settings, this, connection_));
     tuva::Check(connection_ != nullptr);
-    splitsTunnel_ = settings.splitTunneling.has_value();
-    if (splitsTunnel_) SetSplitTunneling(*settings.splitTunneling);
+    splitTunneling_.reset();
+    SetSplitTunneling(settings.splitTunneling);
 }
 
-void VpnClientFacade::SetSplitTunneling(const SplitTunnelingSettings& settings) {
+void VpnClientFacade::SetSplitTunneling(const std::optional<SplitTunnelingSettings>& settings) {
+    if (settings == splitTunneling_) return;
     const auto splitTunneling = connection_.As<tuva::IVpnServiceSplitTunneling>();
     if (!splitTunneling) throw tuva::BadQueryInterfaceException(tuva::IVpnServiceSplitTunneling::kIid);
-    tuva::Check(splitTunneling->SetSplitTunnelingSettings(settings));
+    tuva::Check(splitTunneling->SetSplitTunnelingSettings(settings.value_or(SplitTunnelingSettings())));
+    splitTunneling_ = settings;
 }
 
 template <class Call>

@@ -83,7 +83,7 @@ private:
 
     bool EnsureDisconnectedOrTrafficLeakPreventionState();
     void CreateConnection(const vpn_client_facade::ConnectionSettings& settings);
-    void SetSplitTunneling(const vpn_client_facade::SplitTunnelingSettings& settings);
+    void SetSplitTunneling(const std::optional<vpn_client_facade::SplitTunnelingSettings>& settings);
     template <class Call>
     tuva::result_t WithConnection(Call call);
 
@@ -91,7 +91,7 @@ private:
 
     // Under the general lock:
     tuva::InterfacePtr<tuva::IVpnServiceConnection> connection_;
-    bool splitsTunnel_ = false;
+    std::optional<vpn_client_facade::SplitTunnelingSettings> splitTunneling_;  // as accepted by the client
 
     std::mutex clientLock_;
     tuva::InterfacePtr<tuva::IVpnServiceClient> client_;  // from its first use

@@ -137,18 +137,35 @@ TEST_F(VpnClientFacadeTest, TheStateOfTheLastConnectionDecidesOnTheNext) {
     EXPECT_EQ(Controller()->Connect(settings), tuva::eAlreadyExists);
 }
 
-TEST_F(VpnClientFacadeTest, AConnectionThatIsUsedAgainForgetsTheOldSplitTunnelling) {
-    ASSERT_EQ(Controller()->Connect(settings), sOk);
-    calls.state = State::TrafficLeakPrevention;
-    calls.failing = "split none";
-    EXPECT_THROW(std::ignore = Controller()->Connect({}), tuva::CheckResultFailedException);
-    calls.failing.clear();
-    calls.Take();
-    for (const char* split : {"split none", ""}) {
-        EXPECT_EQ(Controller()->Connect({}), sOk);
-        Lines made = calls.Take();
-        EXPECT_EQ(std::erase(made, split), *split ? 1u : 0u);
-        EXPECT_THAT(made, ElementsAre("info", "update ", "prepare", "connect"));
+TEST_F(VpnClientFacadeTest, PassesOnlyChangesOfSplitTunnelingToAReusedConnection) {
+    const struct {
+        State state;
+        ConnectionSettings settings;
+        std::string split;
+        bool fails = false;
+    } kCases[] = {
+        {State::Disconnected, settings, "split"},
+        {State::TrafficLeakPrevention, settings, ""},
+        {State::TrafficLeakPrevention, {}, "split none", true},
+        {State::TrafficLeakPrevention, {}, "split none"},
+        {State::TrafficLeakPrevention, {}, ""},
+        {State::TrafficLeakPrevention, settings, "split"},
+        {State::Disconnected, settings, "split", true},
+        {State::TrafficLeakPrevention, settings, "split"},
+        {State::Disconnected, settings, "split"},
+    };
+    for (int row = 0; const auto& [state, wanted, split, fails] : kCases) {
+        calls.state = state;
+        calls.failing = fails ? split : "";
+        if (fails)
+            EXPECT_THROW(std::ignore = Controller()->Connect(wanted), tuva::CheckResultFailedException);
+        else
+            EXPECT_EQ(Controller()->Connect(wanted), sOk);
+        std::string passed;
+        for (const std::string& call : calls.Take())
+            if (call.starts_with("split")) passed += call;
+        EXPECT_EQ(passed, split) << row;
+        ++row;
     }
 }
 
