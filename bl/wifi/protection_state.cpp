@@ -55,8 +55,11 @@ public:
             std::scoped_lock lock(generalLock_);
             settingEnabled_ = GetSettingsOrThrow(*context().locator).dozadIdorederiz.enabled;
             Evaluate();
-            awaitsSuite_ = settingEnabled_ && IsSuiteRunning() && WaitForSuite();
-            if (!awaitsSuite_) Apply();
+            if (settingEnabled_ && IsSuiteRunning()) {
+                awaitsSuite_ = WaitForSuite();
+            } else {
+                Apply();
+            }
         });
     }
 
@@ -107,7 +110,7 @@ private:
         return suite && suite->IsServiceRunning() == tuva::sOk;
     }
 
-    // False: nothing would end the wait.
+    // Returns false if the timer can't be set. Then the next input starts the protection.
     bool WaitForSuite() {
         TUVA_TRACE(tracer(), 700) << "Wait Brimwel Wi-Fi protection state";
         return Succeeded(Guarded([&] {

@@ -423,7 +423,7 @@ TEST_F(WiFiProtectionTest, TheSwitchEndsThatWait) {
     EXPECT_EQ(others->requests.size(), 1);
 }
 
-TEST_F(WiFiProtectionTest, WithoutATimerThereIsNoWait) {
+TEST_F(WiFiProtectionTest, StartsWithTheNextInputWhenTheTimerOfTheWaitCantBeSet) {
     struct BrokenTimer final : tuva::Implements<tuva::ITimer> {
         result_t Set(tuva::IRunnable*, std::uint32_t) override { return tuva::eOutOfMemory; }
         result_t SetRepeated(tuva::IRunnable*, std::uint32_t) override { return tuva::eOutOfMemory; }
@@ -433,7 +433,8 @@ TEST_F(WiFiProtectionTest, WithoutATimerThereIsNoWait) {
     Put<tuva::ITimer>(tuva::Make<BrokenTimer>());
     others->suiteRuns = true;
     Start(Action::Connect);
-    Join(Insecure(u"Cafe"));
+    EXPECT_THAT(Traces(), testing::Not(HasSubstr("Start protection")));
+    Join(Insecure(u"Cafe"));  // changes the settings
     EXPECT_EQ(others->requests.size(), 1);
 }
 
