@@ -3,7 +3,6 @@
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
-#include "bl/core/persistent_param.h"
 #include "bl/features/feature_flags.h"
 #include "bl/portal/tolk.h"
 #include "bl/product/product_information.h"
@@ -76,16 +75,10 @@ void CheckFinished(const InterfacePtr<IOperationController>& controller) {
     tuva::Check(controller && !controller->IsRunning());
 }
 
-bool IsRegistered(ConnectionStatus status) {
-    return status == ConnectionStatus::Registered || status == ConnectionStatus::Connecting ||
-           status == ConnectionStatus::Connected;
-}
-
 class TolkConnect final
-    : public Logic<TolkConnect, Requires<IProductInformationProvider>,
-                   MayUse<IFeatureFlags, IMyNorvaneAgreementUnacceptor>, Publishes<ITolkConnect>,
-                   Listens<ITolkConnectionStatusEvent, ITolkRegistrationEvents>,
-                   CreatedBy<IStartupDelayedEvent, IGoingToStopEvent>> {
+    : public Logic<TolkConnect, Requires<IProductInformationProvider>, MayUse<IFeatureFlags>,
+                   Publishes<ITolkConnect>, Listens<ITolkConnectionStatusEvent, ITolkRegistrationEvents>,
+                   CreatedBy<IGoingToStopEvent>> {
 public:
     static constexpr tuva::ClassId kClassId{0x28F4D2CF};
     static constexpr char kName[] = "TolkConnect";
@@ -110,7 +103,6 @@ public:
             }
             result = Guarded([&] { return Connect(*client, login, password); });
             if (result != tuva::sOk) std::ignore = client->CancelRegistration();
-            SettleAgreements();
             return result;
         });
     }
@@ -119,10 +111,6 @@ public:
         TUVA_TRACE(tracer(), 700) << "Should wait unregister from tolk";
         if (IsStoppingTraced()) return tuva::eOperationCancelled;
         return OneAtATime([&] { return Disconnect(); });
-    }
-
-    result_t OnStartupDelayed() override {
-        return OneAtATime([&] { return SettleAgreements(), tuva::sOk; });
     }
 
     // --- What ends a wait
@@ -197,36 +185,18 @@ private:
         return Register(client, tuva::text::Cast<tuva::string16_t>(login), callback->token);
     }
 
-    void AcceptAgreements() {
+    void AcceptAgreements() const {
         InterfacePtr<agreements::IAgreementsService> service;
         tuva::Check(tuva::GetInterfaceNoThrow(*context().locator, service));
-        for (auto& [id, isOurs] : acceptances_) {
+        for (const std::string_view id : {agreements::kMyNorvane, agreements::kMyNorvaneFeatures}) {
             const result_t state = service->GetAgreementState(id);
             if (state == tuva::sFalse || state == tuva::eInvalidState) {
                 TUVA_TRACE(tracer(), 700) << "Accepting agreement " << id << " on tolk connection";
-                isOurs = true;
                 tuva::Check(service->SetAgreementAccepted(id, true));
             } else if (state != tuva::sOk) {
                 TUVA_TRACE(tracer(), 500) << "Failed to get agreement " << id << " due to " << state;
             }
         }
-    }
-
-    // Withdraws what a failed sign-in has accepted, unless the product got registered all the same. What
-    // can't be withdrawn waits for the next start.
-    void SettleAgreements() {
-        if (std::ranges::none_of(acceptances_, &Acceptance::isOurs)) return;
-        std::ignore = Guarded([&] {
-            ConnectionStatus status{};
-            tuva::Check(tuva::Get<ITolkClient>(*context().locator)->GetConnectionStatus(status));
-            const auto service = tuva::Get<agreements::IAgreementsService>(*context().locator);
-            for (auto& [id, isOurs] : acceptances_) {
-                const bool isLeft =
-                    isOurs && !IsRegistered(status) && service->IsAgreementAccepted(id) == tuva::sOk;
-                if (!isLeft || Succeeded(TUVA_TRY(tracer(), service->SetAgreementAccepted(id, false))))
-                    isOurs = false;
-            }
-        });
     }
 
     result_t CreateSession(InterfacePtr<ISignInSession>& session) const {
@@ -247,20 +217,15 @@ private:
     result_t Register(ITolkClient& client, std::u16string_view login, const AuthenticationToken& token) {
         TUVA_TRACE(tracer(), 700) << "Should wait registration by token";
         if (!PrepareWait(connected_)) return tuva::eOperationCancelled;
-        // The end of a registration that fails is no sign-out: what the user had accepted before stays.
-        auto* const unacceptor = Find<IMyNorvaneAgreementUnacceptor>();
-        if (unacceptor) std::ignore = unacceptor->SkipNextReset();
-        const result_t begun = client.RegisterByToken(login, token.text.view());
-        if (Failed(begun) && unacceptor) std::ignore = unacceptor->CancelSkipNextReset();
-        tuva::Check(begun);
+        tuva::Check(client.RegisterByToken(login, token.text.view()));
         tuva::Check(connected_.Wait(kTimeoutMs));
 
         ConnectionStatus status{};
         if (Failed(client.GetConnectionStatus(status))) {
             TUVA_TRACE(tracer(), 300) << "Can't get connection status";
+        } else if (status == ConnectionStatus::Connected) {
+            return tuva::sOk;
         }
-        if (IsRegistered(status) && unacceptor) std::ignore = unacceptor->CancelSkipNextReset();
-        if (status == ConnectionStatus::Connected) return tuva::sOk;
         const result_t error = registrationError_;
         TUVA_TRACE(tracer(), 300) << "Connection status is << " << status << ", connectionResult is " << error
                                   << ", registration canceled";
@@ -307,13 +272,6 @@ private:
     tuva::windows::Event connected_, disconnected_;
     std::atomic<result_t> registrationError_ = tuva::sOk;  // is there before the events wake anybody
     std::atomic<bool> busy_ = false;
-
-    struct Acceptance {
-        std::string_view agreement;
-        PersistentParam<bool> isOurs;  // of the sign-in that is under way, or was when the product ended
-    };
-    Acceptance acceptances_[2] = {{agreements::kMyNorvane, {*this, "AcceptedMyNorvane"}},
-                                  {agreements::kMyNorvaneFeatures, {*this, "AcceptedMyNorvaneFeatures"}}};
 };
 
 }  // namespace

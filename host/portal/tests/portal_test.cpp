@@ -112,14 +112,12 @@ TEST_F(PortalTest, EachRefusalHasItsOwnLine) {
         "nextRegistration": -2147483549})");
     Start();
     EXPECT_EQ(Run("portal login ann sesame"), "portal: the login or the password is wrong\n");
-    EXPECT_EQ(Accepted(), 0);
-    Run("agreements accept MyNorvaneFeatures");
+    EXPECT_EQ(Accepted(), 2) << "before the portal has answered";
     EXPECT_EQ(Run("portal login eve sesame"), "portal: the login or the password is wrong\n");
     EXPECT_EQ(Run("portal login bob sesame-b"), "portal: the portal demands a captcha\n");
     EXPECT_EQ(Run("portal login cat sesame-c"), "portal: the portal demands a secret code\n");
     EXPECT_THAT(Run("portal login ann open-sesame"), StartsWith("portal: "));
     EXPECT_EQ(Shown(), kSignedOut);
-    EXPECT_EQ(Accepted(), 1) << "as before";
     SignIn();
     EXPECT_EQ(Run("portal login ann open-sesame"), "portal: the product is signed in already\n");
     EXPECT_THAT(Traces(), Not(HasSubstr("sesame")));

@@ -111,7 +111,6 @@ TEST_F(ConnectTest, ARefusalCancelsTheRegistration) {
         arrange(*accounts);
         EXPECT_CALL(*client, CancelRegistration);
         EXPECT_EQ(Connect(), expected);
-        EXPECT_FALSE(IsAccepted("MyNorvane"));
         Mock::VerifyAndClearExpectations(client.get());
     }
 }
@@ -120,19 +119,6 @@ TEST_F(ConnectTest, AgreementsThatCannotBeAcceptedEndTheSignIn) {
     agreements->changeResult = tuva::eOutOfSpace;
     EXPECT_CALL(*client, CancelRegistration);
     EXPECT_EQ(Connect(), tuva::eOutOfSpace);
-}
-
-TEST_F(ConnectTest, WhatWasAcceptedForASignInThatWasCutOffIsWithdrawnAtTheNextStart) {
-    for (const auto status : {Unregistered, Connected}) {
-        client->status = status;
-        Store("TolkConnect", "AcceptedMyNorvane", true);
-        for (const char* id : {"MyNorvane", "MyNorvaneFeatures"}) agreements->Answer(id, true);
-        Fire(&IStartupDelayedEvent::OnStartupDelayed);
-        EXPECT_EQ(IsAccepted("MyNorvane"), status == Connected);
-        EXPECT_TRUE(IsAccepted("MyNorvaneFeatures"));
-        EXPECT_EQ(Stored<bool>("TolkConnect", "AcceptedMyNorvane"), false);
-        Restart();
-    }
 }
 
 TEST_F(ConnectTest, AnErrorTheClockOrTheStopEndsTheWait) {
