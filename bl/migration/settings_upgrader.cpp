@@ -10,8 +10,7 @@ namespace {
 
 using tuva::result_t;
 
-// The versions that have rules, in their order. The last is that of the current settings. Any other version
-// follows the next one, and a newer one the last.
+// The versions that have rules, in their order. The last is that of the current settings.
 constexpr std::uint32_t kVersionChain[] = {18,    19,    20,    21,    211,   212,   213,   214,   215,
                                            216,   217,   218,   219,   21013, 21014, 21015, 21016, 21017,
                                            21018, 21019, 21020, 21021, 21022, 21023, 21024, 21025, 21026};
@@ -25,8 +24,12 @@ private:
     void UpgradeVersionDependent(const Tree& old, const Tree& current) override {
         std::uint32_t code = 0;
         ThrowIfFailed(old->GetVersionCode(code));
+        const std::uint32_t* const first = std::ranges::find(kVersionChain, code);
+        if (first == std::end(kVersionChain)) {
+            TUVA_TRACE(tracer(), 300) << "Upgrade rules for " << code << " are not Implemented";
+            return;
+        }
         const std::uint32_t* const last = std::end(kVersionChain) - 1;
-        const std::uint32_t* const first = std::ranges::lower_bound(kVersionChain, std::min(code, *last));
         for (const std::uint32_t* version = first; version != last; ++version) {
             RunVersionRule(version[0], version[0], old, old);
             RunVersionRule(version[0], version[1], old, version + 1 == last ? current : old);

@@ -197,22 +197,15 @@ TEST_F(SettingsTest, ABadFileChangesNothing) {
     }
     std::filesystem::resize_file(machine.files().NativePath(kPath), (4 << 20) + 1);
     EXPECT_EQ(Run(kImport), "settings: the file is too large to be one of settings\n");
+
+    Write(File(other, u"22.0"));  // has no rules
+    EXPECT_EQ(Run(kImport), kImported);
+    EXPECT_THAT(Traces(), HasSubstr("Upgrade rules for 22000 are not Implemented"));
     EXPECT_EQ(Compare(Read<cProfileEx>("Product").cfg, before.cfg), sOk);
 
     const auto upgrader = Get<bl::upgrade::IProductSettingsUpgrader>();
     EXPECT_EQ(upgrader->Upgrade(kPath, bl::upgrade::ImportMode{1}, 0), tuva::eInvalidArgument);
     EXPECT_EQ(upgrader->Upgrade(u"", bl::upgrade::SettingsImport, 0), tuva::eInvalidArgument);
-}
-
-TEST_F(SettingsTest, AFileOfAnUnknownVersionIsTakenOver) {
-    Start();
-    auto other = Read<cProfileEx>("Product");
-    for (const char16_t* version : {u"21.12", u"21.27", u"22.0"}) {
-        const std::uint32_t value = ++other.cfg.settings.As<cBLSettings>()->value72;
-        Write(File(other, version));
-        EXPECT_EQ(Run(kImport), kImported);
-        EXPECT_EQ(Read<cBLSettings>("Product").value72, value);
-    }
 }
 
 TEST_F(SettingsTest, AnImportThatTheDiskRefusesIsNoSuccess) {
