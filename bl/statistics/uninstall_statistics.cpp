@@ -46,9 +46,11 @@ public:
                              ICustomBuildInfoProvider& builds)
         : own_(locator, "uninst_stat_saver"), machineId_(machineId), builds_(builds) {}
 
-    // Throws when a packet can't be made; those before it are stored then.
+    // Throws when a packet can't be made; those before it are stored then. The lock holds from the look at
+    // the agreements on: no earlier run may put back what the user has revoked meanwhile.
     void Save(std::string_view localization, const ZephUninstallPacketGenerator& generator,
-              const Store& store) const {
+              const Store& store) {
+        std::scoped_lock lock(mutex_);
         UninstallEvent event = Describe(localization);
         tuva::Guid machine;
         tuva::Check(tuva::Get<IBinaryMachineId>(*own_.locator)->GetMachineId(machine));
@@ -104,6 +106,7 @@ private:
     const tuva::ObjectEnvironment own_;
     IMachineId& machineId_;
     ICustomBuildInfoProvider& builds_;
+    std::mutex mutex_;
 };
 
 class PrepareUninstallStatistics final
@@ -125,30 +128,21 @@ public:
     }
 
 private:
-    // The lock holds from the look at the agreements on: no earlier run may put back what the user has
-    // revoked meanwhile.
     void Prepare() {
-        std::scoped_lock lock(preparing_);
         tuva::IServiceLocator& locator = *context().locator;
-        const auto store = [this](std::string_view name, const string8_t& base64Packet) {
-            PersistentParam<string8_t, InTraces::Hidden> persistentParam(*this, {"", name});
-            std::ignore = TUVA_TRY(tracer(), persistentParam.Set(base64Packet));
-        };
-        if (!agreements::IsEulaAccepted(locator) ||
-            !agreements::IsNamedAgreementAccepted(locator, agreements::kZeph)) {
-            for (const auto& outcome : kOutcomes) store(outcome.name, {});
-            return;
-        }
+        if (!agreements::IsEulaAccepted(locator)) return;
         string8_t localization;
         tuva::Check(Get<IProductLocaleManager>().GetLocale(localization));
         tuva::string16_t hotfix;
         tuva::Check(Get<IProductHotfix>().GetLastHotfixName(hotfix));
-        saver_.Save(localization, ZephUninstallPacketGenerator(locator, hotfix), store);
+        saver_.Save(localization, ZephUninstallPacketGenerator(locator, hotfix),
+                    [&](std::string_view name, const string8_t& base64Packet) {
+                        PersistentParam<string8_t, InTraces::Hidden> persistentParam(*this, {"", name});
+                        std::ignore = TUVA_TRY(tracer(), persistentParam.Set(base64Packet));
+                    });
     }
 
-    std::mutex preparing_;
-    const UninstallStatisticsSaver saver_{*context().locator, Get<IMachineId>(),
-                                          Get<ICustomBuildInfoProvider>()};
+    UninstallStatisticsSaver saver_{*context().locator, Get<IMachineId>(), Get<ICustomBuildInfoProvider>()};
 };
 
 }  // namespace

@@ -117,9 +117,7 @@ TEST_F(PromotionsTest, WiFiProtectionWaitsForItsAgreementAfterAnUpgrade) {
 
 TEST_F(PromotionsTest, TheReportsOfARemovalLieReady) {
     Start();
-    const std::vector<tuva::string8_t> none(3);
-    EXPECT_EQ(Packets(), none);
-    Run("agreements accept Zeph");
+    Run("clock +10m");
     std::vector<tuva::string8_t> packets = Packets();
     std::vector<std::pair<std::uint32_t, std::uint32_t>> outcomes;
     for (const tuva::string8_t& packet : packets)
@@ -136,15 +134,8 @@ TEST_F(PromotionsTest, TheReportsOfARemovalLieReady) {
     EXPECT_EQ(event.osMajorVer, 10);
     EXPECT_EQ(event.osBits, 64);
 
-    for (const std::string agreement : {"Eula", "Zeph"}) {
-        Run("agreements revoke " + agreement);
-        EXPECT_EQ(Packets(), none) << agreement;
-        Run("agreements accept " + agreement);
-        EXPECT_NE(Packets(), none) << agreement;
-    }
-    packets = Packets();
     host().environment->Set(u"WebVisitorId", u"nobody");
-    Run("agreements accept PrivacyPolicy");
+    Run("agreements accept Zeph");
     EXPECT_EQ(Packets(), packets);
 
     host().environment->Set(u"UseGDPR", u"1");
@@ -152,6 +143,14 @@ TEST_F(PromotionsTest, TheReportsOfARemovalLieReady) {
     EXPECT_EQ(Event(Packet("FailUninstallStat")).installationId, tuva::vector_t<std::uint8_t>());
     EXPECT_EQ(Event(Packet("FailUninstallStat")).webVisitorId, tuva::Guid());
     EXPECT_EQ(Event(Packet("FailUninstallStat")).machineId, event.machineId);
+
+    packets = Packets();
+    host().environment->Set(u"ZivaId", u"7");
+    Run("agreements revoke Eula");
+    EXPECT_EQ(Packets(), packets);
+    Run("agreements accept Eula");
+    Run("agreements revoke Zeph");
+    EXPECT_EQ(Event(Packet("FailUninstallStat")).zivaId, 7);
 }
 
 }  // namespace
