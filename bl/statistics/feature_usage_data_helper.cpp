@@ -66,12 +66,11 @@ result_t FeatureUsageDataHelper::Append(std::string_view feature, const string8_
     return storage_->AppendAction(feature, text, size);
 }
 
-void FeatureUsageDataHelper::ClearRefusedHistory() {
+void FeatureUsageDataHelper::ClearHistory() {
     std::scoped_lock lock(mutex_);
     tuva::vector_t<string8_t> features;
     storage_->GetActionKeys(features);
     for (const string8_t& feature : features) {
-        if (IsAllowed(feature)) continue;
         TUVA_TRACE(tracer(), 700) << "Clear history with featureName=\"" << feature << "\"";
         Remove(feature, "Clear history");
     }

@@ -34,7 +34,7 @@ public:
     tuva::result_t Append(std::string_view feature, const tuva::string8_t& id,
                           const std::function<tuva::string8_t(std::uint32_t sequence)>& format,
                           std::uint32_t& size);
-    void ClearRefusedHistory();  // of the features that the agreements don't allow now
+    void ClearHistory();  // removes the events of every feature
 
     // --- Sending
     void SetEnabled(bool enabled);

@@ -89,9 +89,9 @@ public:
     }
 
     result_t OnAgreementFactRegistered(const agreements::AgreementAcceptanceFact& fact) override {
-        if (fact.accepted) return tuva::sOk;
+        if (fact.agreementId != agreements::kZeph || fact.accepted) return tuva::sOk;
         TUVA_TRACE(tracer(), 700) << "OnAcceptanceFactChanged: try ClearControlsHistory";
-        return Guarded([&] { dataHelper_->ClearRefusedHistory(); });
+        return Guarded([&] { dataHelper_->ClearHistory(); });
     }
 
     result_t OnUpdateCheckInfo(result_t result, const ::updater::UpdateCheckInfo& check) override {

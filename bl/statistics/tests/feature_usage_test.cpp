@@ -202,19 +202,16 @@ TEST_F(FeatureUsageTest, ViewsAreCountedAtAnyDepthAlsoWithoutConsent) {
     }
 }
 
-TEST_F(FeatureUsageTest, ARefusalRemovesWhatItForbidsAlsoOfEarlierRuns) {
+TEST_F(FeatureUsageTest, RemovesTheEventsOfAllRunsWhenZephIsDeclined) {
     Leave("earlier");
-    Leave("Ipm");
     EXPECT_EQ(Control(u"now")->AddEvent(u"k", u"v"), sOk);
     Answer("Marketing", false);
-    installation->allowed = 0xA40F6B9E;  // that of "Ipm"
     Answer("Zeph", true);
-    EXPECT_EQ(Events("earlier").size() + Events("now").size() + Events("Ipm").size(), 3);
-    Answer("Marketing", false);
-    installation->allowed = FakeInstallation::kAll;
+    EXPECT_EQ(Events("earlier").size() + Events("now").size(), 2);
+    Answer("Zeph", false);
     Restart();
     StartDelayed();
-    EXPECT_THAT(Sent(), ElementsAre("Ipm:1"));
+    EXPECT_THAT(Sent(), IsEmpty());
     EXPECT_THAT(Traces(), testing::Not(HasSubstr("feature is missed")));
 }
 

@@ -50,9 +50,6 @@ TEST_F(UsageTest, IsNotSentOnceEitherConsentIsGone) {
         Run("agreements revoke " + agreement);
         EXPECT_THAT(SentAfterRestart(), testing::IsEmpty());
         Consent();
-        Run("usage Console Theme dark");
-        Run("agreements revoke " + agreement);
-        Consent();
         EXPECT_THAT(SentAfterRestart(), testing::IsEmpty());
     }
 }
