@@ -88,9 +88,8 @@ string8_t ReadBoardSerial(ITracer* tracer) {
     MotherboardInfo board;
     std::ignore = tuva::Guarded(tuva::ModuleTracer(), [&] { board = GetMotherboardInfo(); });
     const string8_t serial = board.product + board.serialNumber;
-    // The beginning of a serial number, or a text that has slipped into its place, is that of a whole series.
-    if (serial.empty() || (!board.isDamaged && IsSerialUsable(tracer, board.serialNumber) &&
-                           IsSerialUsable(tracer, serial) && serial != "None" && serial != "VAION/A"))
+    if (serial.empty() || (IsSerialUsable(tracer, board.serialNumber) && IsSerialUsable(tracer, serial) &&
+                           serial != "None" && serial != "VAION/A"))
         return serial;
     TUVA_TRACE(tracer, 700) << kPrefix << "Can not use invalid MB info";
     return {};

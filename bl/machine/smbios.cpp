@@ -35,10 +35,7 @@ SmbiosEntry TakeEntry(std::string_view& rest) {
     tuva::Check(length < kEntryHeader || length > rest.size() ? tuva::eInvalidSize : tuva::sOk);
     SmbiosEntry entry{.formatted = rest.substr(0, length), .strings = {}};
     rest.remove_prefix(length);
-    const char* const end = rest.data() + rest.size();
     entry.strings = TakeStrings(rest);
-    entry.isCutOff =
-        !entry.strings.empty() && entry.strings.back().data() + entry.strings.back().size() == end;
     return entry;
 }
 
@@ -54,34 +51,19 @@ tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const Smbios
     return out << "}\r\n}";
 }
 
-// A structure that claims too few bytes takes its last fields for strings, and the real ones move up.
-bool BeginsWithText(const SmbiosEntry& entry) {
-    return entry.strings.empty() || (!entry.strings[0].empty() && Byte(entry.strings[0], 0) >= ' ');
-}
-
 BaseboardInfo ReadBaseboard(const SmbiosEntry& entry, std::uint16_t version) {
     const std::string_view data = entry.formatted;
     tuva::Check(data.size() >= 8);
     BaseboardInfo board;
-    board.isDamaged = entry.isCutOff || !BeginsWithText(entry);
-    const auto text = [&](std::size_t at) {
-        // One that claims too many swallows its first strings, and the last ones are missing.
-        board.isDamaged |= Byte(data, at) > entry.strings.size();
-        return entry.GetString(Byte(data, at));
-    };
+    const auto text = [&](std::size_t at) { return entry.GetString(Byte(data, at)); };
     board.manufacturer = text(4);
     board.product = text(5);
     board.version = text(6);
     board.serialNumber = text(7);
     if (version <= 0x0203 || data.size() < 15) return board;
-    // Firmware often names a tag or a place without giving it. Where the length is right, nothing has moved.
-    const bool isComplete = data.size() == 15u + 2u * Byte(data, 14);
-    const auto optionalText = [&](std::size_t at) {
-        return isComplete ? entry.GetString(Byte(data, at)) : text(at);
-    };
-    board.assetTag = optionalText(8);
+    board.assetTag = text(8);
     board.featureFlags = Byte(data, 9);
-    board.locationInChassis = optionalText(10);
+    board.locationInChassis = text(10);
     board.chassisHandle = Word(data, 11);
     const std::uint8_t type = Byte(data, 13);
     board.boardType = type >= 1 && type <= 12 ? type : kUnknownBoard;
@@ -155,5 +137,5 @@ MotherboardInfo GetMotherboardInfo() {
     const std::vector<BaseboardInfo> boards = ReadBaseboards();
     tuva::Check(boards.empty() ? tuva::eInvalidArgument : tuva::sOk);
     const BaseboardInfo& board = ChooseMotherboard(boards);
-    return {board.manufacturer, board.product, board.serialNumber, board.isDamaged};
+    return {board.manufacturer, board.product, board.serialNumber};
 }

@@ -169,7 +169,7 @@ private:
 
     string8_t GetMotherboardId() const {
         const MotherboardInfo board = GetMotherboardInfo();
-        return !board.isDamaged && IsSerialUsable(tracer(), board.serialNumber) ? board.serialNumber : "";
+        return IsSerialUsable(tracer(), board.serialNumber) ? board.serialNumber : "";
     }
 
     // Whoever can write the registry could pose as another device, unless the host has to agree.

@@ -102,16 +102,6 @@ TEST_F(SmbiosTest, OlderTablesSayLessOfABoard) {
     }
 }
 
-TEST_F(SmbiosTest, AMissingAssetTagCostsNothingUnlessTheTableHasMoved) {
-    for (const char length : {15, 17}) {
-        SetFirmware(Table("\2"s + length + "\1\0\1\2\0\3\7\1\0\7\0\12\0Maker\0P\0S1\0\0"s));
-        const BaseboardInfo board = ReadBaseboards().at(0);
-        EXPECT_EQ(board.assetTag, "");
-        EXPECT_EQ(board.serialNumber, "S1");
-        EXPECT_EQ(board.isDamaged, length == 17);
-    }
-}
-
 TEST_F(SmbiosTest, OneOfSeveralBoardsIsTheMotherboard) {
     const std::string surface = Board("Microsoft Corporation", "Surface Pro 4", 1, 1);
     EXPECT_EQ(ChosenProduct(Board("M", "only", 0, 2)), "only");

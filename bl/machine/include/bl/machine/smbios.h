@@ -12,7 +12,6 @@ tuva::result_t ReadRawSmbiosTable(std::string& table);
 struct SmbiosEntry {  // views into the table
     std::string_view formatted;
     std::vector<std::string_view> strings;
-    bool isCutOff = false;  // the table ends inside the last string
 
     std::uint8_t type() const { return static_cast<std::uint8_t>(formatted[0]); }
     // Strings count from 1; 0 is none, and so is one that isn't there.
@@ -31,14 +30,12 @@ struct BaseboardInfo {
     std::uint16_t chassisHandle = 0;
     std::uint8_t featureFlags = 0;
     std::uint32_t boardType = 0;
-    bool isDamaged = false;  // a text may be a part of itself, or another one
 };
 // Throws when the table can't be read.
 std::vector<BaseboardInfo> ReadBaseboards();
 
 struct MotherboardInfo {
     tuva::string8_t manufacturer, product, serialNumber;
-    bool isDamaged = false;
 };
 // Throws when the boards don't tell which one it is.
 MotherboardInfo GetMotherboardInfo();
