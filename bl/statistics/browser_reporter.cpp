@@ -20,6 +20,7 @@ result_t BrowserReporter::SendUrlChange(std::string_view url, std::string_view r
 
 result_t BrowserReporter::SendLaunch(const SafeBrowserLaunchInfo& info) const {
     const bool launched = info.launchResult >= 0;
+    RecordUsage(launched ? "LaunchSucceeded" : "LaunchFailed", launched);
     const SafeBrowserLaunch launch{.isTrustedEnvironment = info.isTrustedEnvironment,
                                    .launchDuration = info.launchDuration,
                                    .launchedFromBrowserType = info.launchedFromBrowserType,
@@ -36,7 +37,6 @@ result_t BrowserReporter::SendLaunch(const SafeBrowserLaunchInfo& info) const {
                                      << " launchedFromBrowserType: " << launch.launchedFromBrowserType
                                      << " safeBrowserType: " << launch.safeBrowserType
                                      << " launchResult: " << WriteHex32{launch.browserLaunchResult};
-    RecordUsage(launched ? "LaunchSucceeded" : "LaunchFailed", launched);
     return errorWatch_.SendIfWanted(launch);
 }
 

@@ -290,13 +290,15 @@ TEST_F(StatisticsLogicTest, WhatNobodyWantsIsNoFailureAndStillUsage) {
     const auto browser = Get<ISafeBrowserStatistics>();
     EXPECT_EQ(browser->OnSafeBrowserLaunchRequestFromExtension(), sOk);
     for (const int result : {0, -1}) EXPECT_EQ(browser->SendSafeBrowserLaunch({.launchResult = result}), sOk);
+    EXPECT_TRUE(Failed(browser->SendSafeBrowserLaunch({.url = "http://:80"})));
     std::vector<std::string> events;
     for (const auto& event : usage->Take())
         events.emplace_back(
             tuva::text::Utf16ToUtf8(event.feature + u" " + event.first + u" " + event.second + u" ") +
             tuva::Cast<SafeBrowserFunnel>(event.data).funnel);
     EXPECT_THAT(events, ElementsAre("Coffrel 5 2 SafeBrowserLaunchRequestfromExtension",
-                                    "Coffrel 5 2 LaunchSucceeded", "Coffrel 5 3 LaunchFailed"));
+                                    "Coffrel 5 2 LaunchSucceeded", "Coffrel 5 3 LaunchFailed",
+                                    "Coffrel 5 2 LaunchSucceeded"));
 }
 
 }  // namespace
