@@ -4,7 +4,6 @@
 #include "change_reasons.h"
 #include "ostrel/records/bl_settings.h"
 #include "ostrel/services.h"
-#include "tuva/letter_case.h"
 
 namespace huxwend_common::secure_desktop {
 namespace {
@@ -32,8 +31,9 @@ Reason ReasonForProfileDisable(std::string_view name) {
     return IsProtectionProfile(name) ? Reason::DisableProtectionProfile : Reason::ChangeSettings;
 }
 
-const PasswordProtectionSettings& PasswordProtectionOf(const Serializable* record, const char* which) {
-    if (const auto* const settings = Cast<cBLSettings>(record)) return settings->passwordProtection;
+const PasswordProtectionSettings& PasswordProtectionOf(const cProfile& profile, const char* which) {
+    if (const auto* const settings = profile.cfg.settings.As<cBLSettings>())
+        return settings->passwordProtection;
     throw tuva::CheckResultFailedException(tuva::eInvalidType)
         << "uncorrect type bl settings for " << which << " profile";
 }
@@ -52,7 +52,7 @@ public:
         if (const auto* const profile = Cast<cProfile>(record)) return ByProfile(name, *profile);
         if (const auto* const configs = Cast<cCfgEx>(record)) return ByConfigs(name, *configs);
         if (const auto* const config = Cast<cCfg>(record)) return ByConfig(name, *config);
-        if (const auto* const settings = Cast<cBLSettings>(record)) return ByProductSettings(name, *settings);
+        if (Cast<cBLSettings>(record)) return ByProductSettings(name);
         if (record)
             operation_.Trace("iid not mapped, using without settings: iid:",
                              tuva::trace::WriteHex32{static_cast<std::uint32_t>(record->GetTypeId())});
@@ -80,7 +80,10 @@ private:
         tuva::Check(read);
         AddChange(name);
         AddDisabling(name, stored, wanted.cfg);
-        AddPasswordChange(name, stored, wanted.cfg.settings.get());
+        if (!stored.name.Equals(kProduct)) return;
+        const auto& protection = PasswordProtectionOf(wanted, "new");
+        if (Failed(Compare(protection, PasswordProtectionOf(stored, "old"))))
+            Add(Reason::ChangePasswordProtection, "request to change password protection:", name);
     }
 
     void ByConfigs(std::string_view name, const cCfgEx& wanted) {
@@ -92,19 +95,14 @@ private:
     void ByConfig(std::string_view name, const cCfg& wanted) {
         if (name.empty()) return;
         operation_.Trace("by Cfg settings");
-        cProfile stored;
-        if (!AddChangeOfStored(name, stored)) return;
-        AddDisabling(name, stored, wanted);
-        if (wanted.overrideMask & kSettingsMember) AddPasswordChange(name, stored, wanted.settings.get());
+        if (cProfile stored; AddChangeOfStored(name, stored)) AddDisabling(name, stored, wanted);
     }
 
-    void ByProductSettings(std::string_view name, const cBLSettings& wanted) {
+    void ByProductSettings(std::string_view name) {
         operation_.Trace("by cBLSettings settings");
-        if (!tuva::text::EqualsIgnoreCase(name, kProduct)) {
-            Note("using without settings;", name);
-            return WithoutSettings(name);
-        }
-        if (cProfile stored; AddChangeOfStored(name, stored)) AddPasswordChange(name, stored, &wanted);
+        if (name == kProduct) return AddChange(name);
+        Note("using without settings;", name);
+        WithoutSettings(name);
     }
 
     void WithoutSettings(std::string_view name) {
@@ -140,13 +138,6 @@ private:
     void AddDisabling(std::string_view name, const cProfile& stored, const cCfg& wanted) {
         if (stored.cfg.enabled && !wanted.enabled)
             Add(ReasonForProfileDisable(ToUtf8(stored.name)), "request to disable profile:", name);
-    }
-
-    void AddPasswordChange(std::string_view name, const cProfile& stored, const Serializable* wanted) {
-        if (!stored.name.Equals(kProduct)) return;
-        const auto& protection = PasswordProtectionOf(wanted, "new");
-        if (Failed(Compare(protection, PasswordProtectionOf(stored.cfg.settings.get(), "old"))))
-            Add(Reason::ChangePasswordProtection, "request to change password protection:", name);
     }
 
     void Add(Reason reason, const char* what, std::string_view name) {

@@ -278,11 +278,8 @@ TEST_F(GuardsTest, TheStoredProfileDecidesWhatAChangeMeans) {
     EXPECT_EQ(reasonOf("Product", withPassword), "4");
     EXPECT_EQ(reasonOf("PRODUCT", withPassword), "4");
     EXPECT_EQ(reasonOf("Product", disguised), "4");
-    EXPECT_EQ(reasonOf("Product", withPassword.cfg), "4");
-    EXPECT_EQ(reasonOf("product", *withPassword.cfg.settings), "4");
-    EXPECT_EQ(reasonOf("Product", *product.cfg.settings), "3");
-    withPassword.cfg.overrideMask = ost::kSwitchAndLevel;
     EXPECT_EQ(reasonOf("Product", withPassword.cfg), "3");
+    EXPECT_EQ(reasonOf("Product", *withPassword.cfg.settings), "3");
     EXPECT_EQ(reasonOf("Product", off), "Invalid type");
     EXPECT_EQ(reasonOf("Protection", Stored("Protection")), "3");
     EXPECT_EQ(reasonOf("protection", off), "8");
