@@ -1,6 +1,7 @@
-// Checks the token of a caller from outside against the password protection.
+// Checks tokens of other programs against the password protection.
 #include "bl/core/logic.h"
 #include "bl/migration/settings_control.h"
+#include "bl/security/guess_brake.h"
 
 namespace bl::migration {
 namespace {
@@ -17,8 +18,11 @@ public:
     tuva::result_t CheckPassword(IAuthenticationToken* token, Reason reason) override {
         if (!token) return tuva::eInvalidArgument;
         return Guarded([&] {
-            const tuva::result_t verdict =
-                tuva::Get<IPermissionChecker>(*context().locator)->CheckPermission(token, reason);
+            tuva::IServiceLocator& locator = *context().locator;
+            const auto checker = tuva::Get<IPermissionChecker>(locator);
+            const tuva::result_t verdict = security::CheckSlowly(
+                locator, IsTyped(token) ? security::Guess::OfProgram : security::Guess::None,
+                [&] { return checker->CheckPermission(token, reason); }, tuva::eAccessDenied);
             if (verdict == tuva::sFalse) return PasswordProtectionDisabled;
             if (verdict == tuva::eAccessDenied) return tuva::sFalse;
             tuva::Check(verdict);

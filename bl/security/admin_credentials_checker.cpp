@@ -2,7 +2,7 @@
 #include "access_rules.h"
 #include "bl/core/package.h"
 #include "bl/crypto/operation.h"
-#include "guess_brake.h"
+#include "bl/security/guess_brake.h"
 
 namespace bl::security {
 namespace {

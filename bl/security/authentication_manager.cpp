@@ -4,16 +4,15 @@
 #include "bl/core/package.h"
 #include "bl/crypto/operation.h"
 #include "bl/security/authorization_events.h"
+#include "bl/security/guess_brake.h"
 #include "bl/security/product_settings.h"
-#include "guess_brake.h"
 #include "tokens.h"
 #include "tuva/host/authentication_services.h"
 
 namespace huxwend_common::authentication {
 namespace {
 
-using bl::security::Guess;
-using bl::security::LoadProductProfileSettings;
+using namespace bl::security;
 using tuva::result_t;
 using tuva::string16_t;
 using tuva_facade::ISecurityContext;
@@ -85,11 +84,19 @@ public:
     // --- Checks
 
     result_t CheckPermission(IAuthenticationToken* token, Reason reason) override {
-        return CheckPermissionSlowly(token, reason, Guess::OfProgram);
+        return Run(__func__, [&] {
+            const result_t enabled = Get<IPasswordProtectionManager>()->IsPasswordProtectionEnabled();
+            tuva::Check(enabled);
+            if (enabled != tuva::sOk) return enabled;
+            tuva::Check(IsTokenValid(token, reason));
+            return tuva::sOk;
+        });
     }
 
     result_t CheckPermissionAndReport(IAuthenticationToken* token, Reason reason) override {
-        const result_t result = CheckPermissionSlowly(token, reason, Guess::AtPrompt);
+        const auto check = [&] { return CheckPermission(token, reason); };
+        const result_t result =
+            IsTyped(token) ? CheckSlowly(*locator_, Guess::AtPrompt, check, tuva::eAccessDenied) : check();
         std::ignore = ReportAuthorizationEvent(token, reason, result);
         return result;
     }
@@ -143,21 +150,6 @@ private:
     result_t Decide(const char* operation, Decision&& isGranted) const {
         return Operate(tracer(), "authentication::`anonymous-namespace'", operation,
                        [&] { return isGranted() ? tuva::sOk : tuva::eAccessDenied; });
-    }
-
-    result_t CheckPermissionSlowly(IAuthenticationToken* token, Reason reason, Guess guess) {
-        const bool isTyped = token && !TokenPtr(token).As<ICurrentUserAuthenticationToken>();
-        const auto check = [&] {
-            return Run("CheckPermission", [&] {
-                const result_t enabled = Get<IPasswordProtectionManager>()->IsPasswordProtectionEnabled();
-                tuva::Check(enabled);
-                if (enabled != tuva::sOk) return enabled;
-                tuva::Check(IsTokenValid(token, reason));
-                return tuva::sOk;
-            });
-        };
-        return bl::security::CheckSlowly(*locator_, isTyped ? guess : Guess::None, check,
-                                         tuva::eAccessDenied);
     }
 
     result_t GetAskedArea(Reason reason, std::uint32_t& askPasswordMode) const {

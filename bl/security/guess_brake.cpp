@@ -1,4 +1,4 @@
-#include "guess_brake.h"
+#include "bl/security/guess_brake.h"
 
 #include <condition_variable>
 #include <mutex>

@@ -50,24 +50,30 @@ std::optional<Caller> Admit(Host& host) {
     return caller;
 }
 
-// Of a login that another program has brought. The product's own token would tell at once whether the
-// password is right.
+// Token for the login of another program. The product's own token would reveal at once whether the password
+// is correct.
 class LoginToken final : public tuva::Implements<IAuthenticationToken, IPasswordAuthenticationToken> {
 public:
-    LoginToken(tuva::IServiceLocator& locator, const tuva::PasswordAnswer& login)
-        : checker_(tuva::Get<IPermissionChecker>(locator)) {
+    LoginToken(tuva::IServiceLocator& locator, const tuva::PasswordAnswer& login) {
+        {
+            const tuva::windows::RevertToSelfScope asService;  // the logic may be created here
+            handler_ = tuva::Get<product_platform::IPHandler>(locator);
+        }
         tuva::Check(
             tuva::Get<IAuthenticationManager>(locator)->CreateToken(login.login, login.password, token_));
         password_ = token_.As<IPasswordAuthenticationToken>();
     }
 
-    result_t IsValid(Reason reason) override { return checker_->CheckPermission(token_.get(), reason); }
+    result_t IsValid(Reason reason) override {
+        const result_t checked = handler_->CheckPassword(token_.get(), reason);
+        return checked == tuva::sFalse ? tuva::eAccessDenied : checked;
+    }
     result_t GetTokenType(TokenType& type) override { return token_->GetTokenType(type); }
     result_t GetLogin(tuva::string16_t& login) override { return token_->GetLogin(login); }
     result_t GetPassword(tuva::SecureBytes& password) override { return password_->GetPassword(password); }
 
 private:
-    const InterfacePtr<IPermissionChecker> checker_;
+    InterfacePtr<product_platform::IPHandler> handler_;
     IAuthenticationManager::Token token_;
     InterfacePtr<IPasswordAuthenticationToken> password_;
 };

@@ -88,18 +88,17 @@ struct PasswordTest : ProductTest {
         machine.accounts().RunAs(user, [&] { tuva::Check(manager->CreateCurrentUserToken(token)); });
         return token;
     }
-    // Who is refused waits.
+    // Commands may wait after a wrong password.
     std::string Run(std::string_view line) { return RunLong(line); }
-    result_t Permission(const Token& token, Reason reason = Reason::ChangeSettings,
-                        result_t (IPermissionChecker::*check)(IAuthenticationToken*, Reason) =
-                            &IPermissionChecker::CheckPermission) {
-        result_t result{};
-        const auto checker = Get<IPermissionChecker>();
-        machine.clock().RunThrough([&] { result = (checker.get()->*check)(token.get(), reason); });
-        return result;
+    result_t Permission(const Token& token, Reason reason = Reason::ChangeSettings) {
+        return Get<IPermissionChecker>()->CheckPermission(token.get(), reason);
     }
     result_t PermissionWithReport(const Token& token) {
-        return Permission(token, Reason::Exit, &IPermissionChecker::CheckPermissionAndReport);
+        result_t result{};
+        const auto checker = Get<IPermissionChecker>();
+        machine.clock().RunThrough(
+            [&] { result = checker->CheckPermissionAndReport(token.get(), Reason::Exit); });
+        return result;
     }
     std::string AddBobWithCard() {
         machine.accounts().InsertCard({u"Reader", u"Key", u"bob"}, u"1234");

@@ -34,7 +34,7 @@ struct ISecuredSettingsControl : tuva::IObject {
 
 struct IPHandler : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD566B123};
-    // 0 accepted, 1 refused, or PasswordProtectionDisabled.
+    // 0 accepted, 1 refused after five seconds, or PasswordProtectionDisabled.
     virtual tuva::result_t CheckPassword(huxwend_common::authentication::IAuthenticationToken* token,
                                          huxwend_common::authentication::Reason reason) = 0;
 };

@@ -30,6 +30,12 @@ struct IAuthenticationToken : tuva::IObject {
     virtual tuva::result_t GetTokenType(TokenType& type) = 0;
 };
 
+// False for null, and for the current Windows user, whose token contains no password or PIN.
+inline bool IsTyped(IAuthenticationToken* token) {
+    TokenType type{};
+    return token && (Failed(token->GetTokenType(type)) || type != TokenType::CurrentUser);
+}
+
 struct IPasswordAuthenticationToken : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x4D6C0425};
     virtual tuva::result_t GetLogin(tuva::string16_t& login) = 0;
@@ -64,12 +70,12 @@ struct IAuthenticationManager : tuva::IObject {
                                                 std::u16string_view login, Token& token) = 0;
 };
 
-// 0 granted, 1 protection is off, 0x80000045 denied. Any other failure grants nothing either. Passwords are
-// checked one after the other, and who is refused waits.
+// 0 granted, 1 protection is off, 0x80000045 denied. Any other failure grants nothing either.
 struct IPermissionChecker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x474BE67E};
+    // Returns at once, so callers must slow down guesses (bl/security/guess_brake.h).
     virtual tuva::result_t CheckPermission(IAuthenticationToken* token, Reason reason) = 0;
-    // Only for what the user enters at a prompt: there he waits for no program that guesses.
+    // Only for what the user enters at a prompt. A wrong password takes five seconds.
     virtual tuva::result_t CheckPermissionAndReport(IAuthenticationToken* token, Reason reason) = 0;
 };
 

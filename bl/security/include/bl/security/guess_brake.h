@@ -1,4 +1,4 @@
-// Makes guessing passwords slow, whichever way they come.
+// Slows down guessing of passwords, at prompts and by other programs.
 #pragma once
 
 #include <functional>
@@ -7,21 +7,20 @@
 
 namespace bl::security {
 
-// What a check is about to compare. The two kinds of password have a turn each: programs that guess must not
-// keep out the user, who enters his at a prompt.
+// The kind of password that a check compares, or `None`. Each kind has its own queue, so that programs that
+// guess don't delay the user at a prompt.
 enum class Guess { None, AtPrompt, OfProgram };
 
 struct IGuessBrake : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5E1F0B7A};
-    // Answers as `check` does, but a refusal only after five seconds, or when the product stops. Passwords
-    // are checked one after the other, in the order of their coming, and a refused one keeps its turn for
-    // that time: so guessing in parallel gains nothing. Who still waits for his turn when the product stops
-    // is refused unchecked.
+    // Returns the result of `check`; if that is `refusal`, only after five seconds or when the product stops.
+    // Passwords are checked one after the other, and a refused one delays the next, so guessing in parallel
+    // gains nothing. Passwords that are still waiting when the product stops are refused unchecked.
     virtual tuva::result_t Check(Guess guess, const std::function<tuva::result_t()>& check,
                                  tuva::result_t refusal) = 0;
 };
 
-// No product, no brake.
+// The same through the brake of the running product. Calls only `check` if the product doesn't run.
 tuva::result_t CheckSlowly(tuva::IServiceLocator& locator, Guess guess,
                            const std::function<tuva::result_t()>& check, tuva::result_t refusal);
 
