@@ -366,6 +366,23 @@ BOOL GetFileTime(HANDLE handle, FILETIME* created, FILETIME* accessed, FILETIME*
     return TRUE;
 }
 
+namespace {
+
+// Returns why an open file or folder can't be deleted, or 0.
+DWORD RefusesDeletion(const FileHandle& file) {
+    auto& disk = Disk();
+    const fs::path& native = file.file->native;
+    const auto facts = disk.FactsOf(file.fd);
+    if (!facts) return ERROR_INVALID_HANDLE;
+    if (!file.folder) return facts->attributes & FILE_ATTRIBUTE_READONLY ? ERROR_ACCESS_DENIED : 0;
+    const bool isDrive = native.parent_path() == disk.root;
+    if (isDrive) return ERROR_ACCESS_DENIED;
+    std::error_code ignored;  // the disk refuses to remove it, too
+    return facts->isLink() || fs::is_empty(native, ignored) ? 0 : ERROR_DIR_NOT_EMPTY;
+}
+
+}  // namespace
+
 NTSTATUS NtSetInformationFile(HANDLE handle, IO_STATUS_BLOCK*, const void* data, ULONG size,
                               int informationClass) {
     if (const DWORD error = Enter(__func__)) return StatusOf(error);
@@ -382,9 +399,9 @@ NTSTATUS NtSetInformationFile(HANDLE handle, IO_STATUS_BLOCK*, const void* data,
         if (!(file.access & DELETE)) return StatusOf(ERROR_ACCESS_DENIED);
         if (size < 1) return StatusOf(ERROR_BAD_LENGTH);
         std::scoped_lock lock(Disk().mutex);
-        std::error_code ignored;
-        if (file->folder && !fs::is_empty(file->file->native, ignored)) return StatusOf(ERROR_DIR_NOT_EMPTY);
-        file->file->deletePending = *static_cast<const BYTE*>(data);
+        const bool deletes = *static_cast<const BYTE*>(data);
+        if (const DWORD error = deletes ? RefusesDeletion(*file.object) : 0) return StatusOf(error);
+        file->file->deletePending = deletes;
         return 0;
     }
     return static_cast<NTSTATUS>(0xC0000003);  // no such class
@@ -505,22 +522,6 @@ BOOL CreateDirectoryW(const WCHAR* name, const SECURITY_ATTRIBUTES* attributes) 
     return refused ? Fail(refused) : TRUE;
 }
 
-BOOL RemoveDirectoryW(const WCHAR* name) {
-    if (const DWORD error = Enter(__func__, View(name))) return Fail(error);
-    auto& disk = Disk();
-    std::scoped_lock lock(disk.mutex);
-    const LocatedFile place = disk.Locate(WithoutTrailingSlash(View(name)));
-    const auto facts = place.error ? std::nullopt : disk.Facts(place.native);
-    if (!facts) return Fail(place.error);
-    if (!facts->isFolder()) return Fail(ERROR_DIRECTORY);
-    if (place.isRoot || !disk.MayAccess(place.native, DELETE)) return Fail(ERROR_ACCESS_DENIED);
-    std::error_code ignored;  // the disk refuses to remove it, too
-    if (!facts->isLink() && !fs::is_empty(place.native, ignored)) return Fail(ERROR_DIR_NOT_EMPTY);
-    if (!disk.SharesDelete(facts->id)) return Fail(ERROR_SHARING_VIOLATION);
-    const DWORD error = disk.Remove(place.native);
-    return error ? Fail(error) : TRUE;
-}
-
 BOOL DeleteFileW(const WCHAR* name) {
     if (const DWORD error = Enter(__func__, View(name))) return Fail(error);
     auto& disk = Disk();
@@ -608,9 +609,8 @@ DWORD GetLongPathNameW(const WCHAR* name, WCHAR* buffer, DWORD size) {
     std::scoped_lock lock(disk.mutex);
     const LocatedFile place = disk.Locate(View(name));
     if (place.error) return Fail<DWORD>(place.error);
-    std::u16string path = ToUtf16(fs::relative(place.native.parent_path(), disk.root).native() + "/" +
-                                  place.native.filename().native());
-    if (place.isRoot) path = ToUtf16(place.native.filename().native()) + u"/";
+    std::u16string path = ToUtf16(place.native.lexically_relative(disk.root).native());  // links stay in it
+    if (place.isRoot) path += u'/';
     std::replace(path.begin(), path.end(), u'/', u'\\');
     return CopyText(path.insert(1, u":"), buffer, size);
 }

@@ -36,13 +36,6 @@ result_t List(std::u16string_view folder, const Paths& masks, Paths& files,
 
 }  // namespace
 
-result_t DeleteByHandle(const tuva::windows::Handle& file) {
-    constexpr winapi::BYTE kDelete = 1;
-    winapi::IO_STATUS_BLOCK status{};
-    return tuva::windows::ResultCodeFromNtStatus(winapi::NtSetInformationFile(
-        file.get(), &status, &kDelete, sizeof(kDelete), winapi::FileDispositionInformation));
-}
-
 result_t DeleteFileWithoutLinks(std::u16string_view path, tuva::ITracer* tracer) {
     tuva::windows::Handle file;
     result_t result = fs::OpenFileWithoutLinks(path, winapi::GENERIC_READ | winapi::DELETE,
@@ -51,7 +44,7 @@ result_t DeleteFileWithoutLinks(std::u16string_view path, tuva::ITracer* tracer)
         TUVA_TRACE(tracer, 500) << "Failed to open file " << path << " without links, error - " << result;
         return result;
     }
-    result = DeleteByHandle(file);
+    result = fs::DeleteByHandle(file);
     if (Failed(result)) {
         TUVA_TRACE(tracer, 500) << "Failed to delete file " << path << ", error - " << result;
     }

@@ -18,8 +18,6 @@ using Paths = std::vector<tuva::string16_t>;
 inline constexpr winapi::DWORD kShareAll =
     winapi::FILE_SHARE_READ | winapi::FILE_SHARE_WRITE | winapi::FILE_SHARE_DELETE;
 
-// The file goes with its last handle. This one needs the right to delete.
-tuva::result_t DeleteByHandle(const tuva::windows::Handle& file);
 tuva::result_t DeleteFileWithoutLinks(std::u16string_view path, tuva::ITracer* tracer);
 // Empty when it can't be opened. It stands in nobody's way.
 tuva::windows::Handle OpenFileForReadWrite(std::u16string_view path);

@@ -10,6 +10,7 @@
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/filesystem.h"
+#include "tuva/windows/remove.h"
 
 namespace bl::error_reports {
 namespace {
@@ -131,7 +132,7 @@ void ErrorReportsSender::SendAll() {
     const tuva::AtScopeEnd cleanUp([&] {
         if (!settings_.removeCreatedArchives) return;
         for (const ReportArchive& archive : archives)
-            std::ignore = TUVA_TRY(tracer(), DeleteByHandle(archive.file->handle()));
+            std::ignore = TUVA_TRY(tracer(), fs::DeleteByHandle(archive.file->handle()));
     });
 
     if (settings_.reportsFileName.empty()) {

@@ -7,6 +7,7 @@
 #include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/filesystem.h"
+#include "tuva/windows/remove.h"
 #include "tuva/windows/without_links.h"
 #include "winapi/dos_time.h"
 #include "winapi/time.h"
@@ -159,7 +160,8 @@ const Handle& ZipWriter::archive() const {
 void ZipWriter::Discard() {
     if (!output_) return;
     if (archive_) zipClose(std::exchange(archive_, nullptr), nullptr);
-    if (output_->file && output_->isNew) std::ignore = TUVA_TRY(tracer_.get(), DeleteByHandle(output_->file));
+    if (output_->file && output_->isNew)
+        std::ignore = TUVA_TRY(tracer_.get(), tuva::filesystem::DeleteByHandle(output_->file));
     output_.reset();
 }
 

@@ -6,12 +6,29 @@
 #include "tuva/paths.h"
 #include "tuva/windows/directory.h"
 #include "tuva/windows/filesystem.h"
+#include "tuva/windows/temp_folder.h"
+#include "tuva/windows/without_links.h"
 
 namespace tuva::filesystem {
 namespace {
 
-result_t RemoveFolder(const string16_t& path) {
-    return winapi::RemoveDirectoryW(path.c_str()) ? sOk : windows::ResultCodeFromLastError();
+// The form in which Windows returns the path of an open file: absolute, without short names.
+string16_t GetFinalForm(std::u16string_view path) {
+    string16_t full, longPath;
+    if (Failed(GetFullPath(path, full))) full = path;
+    NormalizePath(full);
+    return Failed(GetLongPath(full, longPath)) ? full : longPath;
+}
+
+// Deletes a file, an empty folder or a link. Whoever may write to a folder can replace it with a link at any
+// time, even after a check, so only the path of the open handle counts.
+result_t Delete(std::u16string_view path) {
+    constexpr std::uint32_t kShareAll =
+        winapi::FILE_SHARE_READ | winapi::FILE_SHARE_WRITE | winapi::FILE_SHARE_DELETE;
+    windows::Handle file;
+    const result_t opened = OpenBehindNoLink(GetFinalForm(path), winapi::DELETE, kShareAll,
+                                             winapi::FILE_FLAG_BACKUP_SEMANTICS, file);
+    return Failed(opened) ? opened : DeleteByHandle(file);
 }
 
 string16_t Join(std::u16string_view folder, std::u16string_view name) {
@@ -29,7 +46,7 @@ public:
         candidates_.insert(folder);
         result_t result = sOk;
         if (entry.IsFile()) {
-            result = DeleteFile(path);
+            result = Delete(path);
             TUVA_TRACE(tracer_, 800) << "Remove file " << path << ", rc " << result;
         } else if (!entry.IsFolder()) {
             result = RemoveLink(path);
@@ -63,19 +80,24 @@ private:
 
 }  // namespace
 
+result_t DeleteByHandle(const windows::Handle& file) {
+    constexpr winapi::BYTE kDelete = 1;
+    winapi::IO_STATUS_BLOCK status{};
+    return windows::ResultCodeFromNtStatus(winapi::NtSetInformationFile(
+        file.get(), &status, &kDelete, sizeof(kDelete), winapi::FileDispositionInformation));
+}
+
 result_t RemoveLink(std::u16string_view path) {
     std::uint32_t attributes;
     if (const result_t result = GetFileAttributes(path, attributes); Failed(result)) return result;
-    if (!(attributes & winapi::FILE_ATTRIBUTE_REPARSE_POINT)) return eInvalidType;
-    const string16_t link(path);
-    return attributes & winapi::FILE_ATTRIBUTE_DIRECTORY ? RemoveFolder(link) : DeleteFile(link);
+    return attributes & winapi::FILE_ATTRIBUTE_REPARSE_POINT ? Delete(path) : eInvalidType;
 }
 
 result_t RemoveAll(std::u16string_view path) {
     if (path.empty()) return eInvalidArgument;
     std::uint32_t attributes;
     if (Succeeded(GetFileAttributes(path, attributes)) && (attributes & winapi::FILE_ATTRIBUTE_REPARSE_POINT))
-        return RemoveLink(path);
+        return Delete(path);
     {
         FindHandle entry;
         result_t found = entry.FindFirst(path);
@@ -84,16 +106,16 @@ result_t RemoveAll(std::u16string_view path) {
             const string16_t name = entry.GetFileName();
             if (IsDots(name)) continue;
             const string16_t below = Join(path, name);
-            std::ignore = entry.IsFile() ? DeleteFile(below) : RemoveAll(below);
+            std::ignore = entry.IsFile() ? Delete(below) : RemoveAll(below);
         }
     }
-    return RemoveFolder(string16_t(path));
+    return Delete(path);
 }
 
 result_t RemoveWhateverIsAt(std::u16string_view path) {
     std::uint32_t attributes = 0;
     if (const result_t result = GetFileAttributes(path, attributes); Failed(result)) return result;
-    return attributes & winapi::FILE_ATTRIBUTE_DIRECTORY ? RemoveAll(path) : DeleteFile(path);
+    return attributes & winapi::FILE_ATTRIBUTE_DIRECTORY ? RemoveAll(path) : Delete(path);
 }
 
 result_t RemoveDirectoryContent(ITracer* tracer, std::u16string_view sourceDir,

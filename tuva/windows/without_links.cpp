@@ -22,8 +22,8 @@ result_t GetFinalPath(const windows::Handle& file, string16_t& path) {
 
 }  // namespace
 
-result_t OpenFileWithoutLinks(std::u16string_view path, std::uint32_t access, std::uint32_t share,
-                              std::uint32_t flags, windows::Handle& file) {
+result_t OpenBehindNoLink(std::u16string_view path, std::uint32_t access, std::uint32_t share,
+                          std::uint32_t flags, windows::Handle& file) {
     file = windows::Handle();
     windows::Handle opened(winapi::CreateFileW(string16_t(path).c_str(), access, share, nullptr,
                                                winapi::OPEN_EXISTING,
@@ -34,12 +34,6 @@ result_t OpenFileWithoutLinks(std::u16string_view path, std::uint32_t access, st
             << "Failed to open file name " << path << " with reparse point flag, error - " << result;
         return result;
     }
-    winapi::BY_HANDLE_FILE_INFORMATION facts;
-    if (!winapi::GetFileInformationByHandle(opened.get(), &facts)) return windows::ResultCodeFromLastError();
-    if (facts.nNumberOfLinks > 1 || (facts.dwFileAttributes & winapi::FILE_ATTRIBUTE_REPARSE_POINT)) {
-        TUVA_TRACE(ModuleTracer(), 700) << "File " << path << " has reparse point flag, access is denied";
-        return eAccessDenied;
-    }
     string16_t finalPath;
     if (const result_t result = GetFinalPath(opened, finalPath); Failed(result)) {
         TUVA_TRACE(ModuleTracer(), 500)
@@ -49,6 +43,22 @@ result_t OpenFileWithoutLinks(std::u16string_view path, std::uint32_t access, st
     if (!EqualPaths(path, finalPath)) {
         TUVA_TRACE(ModuleTracer(), 700) << "Path mismatch, original is " << path
                                         << ", path of opened handle is " << finalPath << ", access is denied";
+        return eAccessDenied;
+    }
+    file = std::move(opened);
+    return sOk;
+}
+
+result_t OpenFileWithoutLinks(std::u16string_view path, std::uint32_t access, std::uint32_t share,
+                              std::uint32_t flags, windows::Handle& file) {
+    file = windows::Handle();
+    windows::Handle opened;
+    const result_t result = OpenBehindNoLink(path, access, share, flags, opened);
+    if (Failed(result)) return result;
+    winapi::BY_HANDLE_FILE_INFORMATION facts;
+    if (!winapi::GetFileInformationByHandle(opened.get(), &facts)) return windows::ResultCodeFromLastError();
+    if (facts.nNumberOfLinks > 1 || (facts.dwFileAttributes & winapi::FILE_ATTRIBUTE_REPARSE_POINT)) {
+        TUVA_TRACE(ModuleTracer(), 700) << "File " << path << " has reparse point flag, access is denied";
         return eAccessDenied;
     }
     file = std::move(opened);

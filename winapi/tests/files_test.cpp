@@ -128,6 +128,33 @@ TEST_F(FilesTest, AnOpenFileGoesWithItsLastHandle) {
     EXPECT_FALSE(machine.files().Exists(u"C:\\a"));
 }
 
+TEST_F(FilesTest, AHandleDeletesFilesEmptyFoldersAndLinks) {
+    machine.files().Write(u"C:\\full\\file", "x");
+    machine.files().Write(u"C:\\locked", "x");
+    machine.files().SetAttributes(u"C:\\locked", FILE_ATTRIBUTE_READONLY);
+    machine.files().MakeFolder(u"C:\\empty");
+    machine.files().MakeFolder(u"D:\\");
+    fs::create_directory_symlink(machine.files().NativePath(u"C:\\full"),
+                                 machine.files().NativePath(u"C:\\junction"));
+    const std::pair<const char16_t*, DWORD> cases[] = {
+        {u"C:\\full", ERROR_DIR_NOT_EMPTY},
+        {u"C:\\locked", ERROR_ACCESS_DENIED},
+        {u"D:\\", ERROR_ACCESS_DENIED},
+        {u"C:\\empty", 0},
+        {u"C:\\junction", 0},
+        {u"C:\\full\\file", 0},
+    };
+    for (const auto& [name, error] : cases) {
+        const HANDLE file =
+            Open(name, DELETE, 7, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT | FILE_FLAG_BACKUP_SEMANTICS);
+        constexpr BYTE kDelete = 1;
+        const NTSTATUS status = NtSetInformationFile(file, nullptr, &kDelete, 1, FileDispositionInformation);
+        EXPECT_EQ(RtlNtStatusToDosError(status), error) << fs::path(name);
+        CloseHandle(file);
+        EXPECT_EQ(machine.files().Exists(name), error != 0) << fs::path(name);
+    }
+}
+
 TEST_F(FilesTest, ADeletedFileLeavesTheOneThatTookItsPlace) {
     machine.files().Write(u"C:\\a", "x");
     const HANDLE file = Open(u"C:\\a", GENERIC_READ, 7);

@@ -25,9 +25,10 @@ struct Life final : StoryTest {
     void TestBody() override {}
 
     void LiveStandingStillBeforeEach(int nthWrite, Progress& progress) {
-        for (const char* function : {"WriteFile", "SetEndOfFile", "CopyFileW", "MoveFileW", "MoveFileExW",
-                                     "ReplaceFileW", "DeleteFileW", "CreateDirectoryW", "RemoveDirectoryW",
-                                     "RegSetValueExW", "RegCreateKeyExW", "RegDeleteKeyW"})
+        for (const char* function :
+             {"WriteFile", "SetEndOfFile", "CopyFileW", "MoveFileW", "MoveFileExW", "ReplaceFileW",
+              "DeleteFileW", "CreateDirectoryW", "NtSetInformationFile", "RegSetValueExW", "RegCreateKeyExW",
+              "RegDeleteKeyW"})
             StandStillBefore(function, nthWrite, progress);
         SetUp();
         Start();

@@ -23,8 +23,11 @@ struct RemoveTest : ::testing::Test {
             machine.files().Write(std::u16string(u"C:\\R\\") + file, "x");
         machine.files().Write(u"C:\\Outside\\kept.txt", "x");
         machine.files().MakeFolder(u"C:\\R\\empty");
+        PutLink(u"C:\\R\\sub\\link");
+    }
+    void PutLink(const char16_t* link) {
         std::filesystem::create_directory_symlink(machine.files().NativePath(u"C:\\Outside"),
-                                                  machine.files().NativePath(u"C:\\R\\sub") / "link");
+                                                  machine.files().NativePath(link));
     }
 
     // Names below C:\R, sorted.
@@ -66,7 +69,7 @@ TEST_F(RemoveTest, WhatIsRefusedStaysWithTheFoldersAboveIt) {
 
 TEST_F(RemoveTest, WhatCantBeDeletedProtectsItsFolders) {
     const auto tracer = Make<testing::RecordingTracer>(300);
-    machine.Fail("DeleteFileW", {.error = winapi::ERROR_SHARING_VIOLATION, .about = "b.log"});
+    machine.Fail("CreateFileW", {.error = winapi::ERROR_SHARING_VIOLATION, .about = "b.log"});
     EXPECT_EQ(RemoveDirectoryContent(tracer.get(), u"C:\\R", [](auto) { return true; }), sOk);
     EXPECT_EQ(Left(), (std::set<std::string>{"sub", "sub/b.log"}));
     EXPECT_EQ(tracer->lines(),
@@ -80,8 +83,29 @@ TEST_F(RemoveTest, RemovesTreesAndLinksButNoFiles) {
     EXPECT_EQ(RemoveLink(u"C:\\R\\a.log"), eInvalidType);
     EXPECT_EQ(RemoveAll(u"C:\\R\\sub\\link"), sOk);
     EXPECT_TRUE(machine.files().Exists(u"C:\\Outside\\kept.txt"));
-    EXPECT_EQ(RemoveAll(u"C:\\R\\sub"), sOk);
+    std::filesystem::create_hard_link(machine.files().NativePath(u"C:\\Outside\\kept.txt"),
+                                      machine.files().NativePath(u"C:\\R\\sub") / "second name");
+    EXPECT_EQ(RemoveAll(u"c:/R/other/../sub/"), sOk);
     EXPECT_EQ(Left(), (std::set<std::string>{"a.log", "empty", "other", "other/d.log"}));
+    EXPECT_TRUE(machine.files().Exists(u"C:\\Outside\\kept.txt"));
+}
+
+TEST_F(RemoveTest, DeletesNothingBehindALinkThatReplacesTheFolder) {
+    machine.files().Write(u"C:\\Outside\\folder\\kept.txt", "x");
+    const std::function<result_t()> removals[] = {
+        [] { return RemoveAll(u"C:\\R\\sub"); },
+        [] { return RemoveDirectoryContent(nullptr, u"C:\\R\\sub", [](auto) { return true; }); },
+    };
+    for (const auto& remove : removals) {
+        Build();
+        machine.Before("FindFirstFileExW", [&] {
+            std::filesystem::remove_all(machine.files().NativePath(u"C:\\R\\sub"));
+            PutLink(u"C:\\R\\sub");
+        });
+        EXPECT_EQ(remove(), sOk);
+        for (const char16_t* kept : {u"C:\\Outside\\kept.txt", u"C:\\Outside\\folder\\kept.txt"})
+            EXPECT_TRUE(machine.files().Exists(kept));
+    }
 }
 
 }  // namespace

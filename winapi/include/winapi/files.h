@@ -108,7 +108,6 @@ BOOL FindNextFileW(HANDLE search, WIN32_FIND_DATAW* data);
 BOOL FindClose(HANDLE search);
 
 BOOL CreateDirectoryW(const WCHAR* name, const SECURITY_ATTRIBUTES* attributes);
-BOOL RemoveDirectoryW(const WCHAR* name);
 BOOL DeleteFileW(const WCHAR* name);
 BOOL MoveFileW(const WCHAR* from, const WCHAR* to);
 BOOL MoveFileExW(const WCHAR* from, const WCHAR* to, DWORD flags);

@@ -213,7 +213,7 @@ TEST_F(SupportToolsTest, TheEndRemovesOnlyWhatTheSessionWroteAndAsTheService) {
     files.Write(u"C:\\Outside\\a.log", "");
     PutLink(u"C:\\Logs\\link", u"C:\\Outside");
     bool asService = false;
-    machine.Before("DeleteFileW", [&] { asService = !tuva::windows::RevertToSelfScope().caller(); });
+    machine.Before("NtSetInformationFile", [&] { asService = !tuva::windows::RevertToSelfScope().caller(); });
 
     EXPECT_EQ(Call(process, &Tools::StopSessionAndClearTraces), sOk);
     EXPECT_TRUE(asService);

@@ -1,15 +1,20 @@
-// Removing folders with what is in them. Links are removed themselves, and never followed.
+// Removes folders with their content. Links are removed themselves and never followed, even if another user
+// puts one in the place of a folder meanwhile.
 #pragma once
 
 #include <functional>
 
 #include "tuva/string.h"
+#include "tuva/windows/handle.h"
 
 namespace tuva {
 
 struct ITracer;
 
 namespace filesystem {
+
+// The file is deleted with its last handle. This handle needs the right to delete.
+result_t DeleteByHandle(const windows::Handle& file);
 
 // Only for links: anything else gives eInvalidType.
 result_t RemoveLink(std::u16string_view path);

@@ -11,5 +11,8 @@ namespace tuva::filesystem {
 // link. The arguments are those of CreateFileW.
 result_t OpenFileWithoutLinks(std::u16string_view path, std::uint32_t access, std::uint32_t share,
                               std::uint32_t flags, windows::Handle& file);
+// The same, but also opens a link itself, or a file with a second name.
+result_t OpenBehindNoLink(std::u16string_view path, std::uint32_t access, std::uint32_t share,
+                          std::uint32_t flags, windows::Handle& file);
 
 }  // namespace tuva::filesystem
