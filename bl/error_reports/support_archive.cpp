@@ -33,7 +33,8 @@ public:
                                             "GetUserDesktopFolderPath(userDesktopFolderPath)");
         if (Failed(found)) return found;
         path = JoinPath(desktop, SupportTracesArchiveName());
-        return writer_.Open(path, true) && SetAdminOnlyAccess() ? tuva::sOk : kCantCreateArchive;
+        constexpr std::uint32_t kToProtect = winapi::WRITE_DAC | winapi::WRITE_OWNER;
+        return writer_.Open(path, true, kToProtect) && SetAdminOnlyAccess() ? tuva::sOk : kCantCreateArchive;
     }
 
     bool Fill(const ReportFiles& reportFiles, tuva::DateTime since,

@@ -53,12 +53,13 @@ std::u16string_view EntryName(std::u16string_view path, std::u16string_view chos
 // others, so it hears of none: they are noted here.
 class ZipWriter::Output {
 public:
-    Output(const string16_t& path, bool create)
+    Output(const string16_t& path, bool create, std::uint32_t accessToNew)
         : isNew(create),
-          file(winapi::CreateFileW(path.c_str(),
-                                   winapi::GENERIC_READ | winapi::GENERIC_WRITE | (create ? kOfNew : 0), 0,
-                                   nullptr, create ? winapi::CREATE_NEW : winapi::OPEN_EXISTING,
-                                   create ? winapi::FILE_FLAG_OPEN_REPARSE_POINT : 0, {})) {}
+          file(winapi::CreateFileW(
+              path.c_str(),
+              winapi::GENERIC_READ | winapi::GENERIC_WRITE | (create ? winapi::DELETE | accessToNew : 0), 0,
+              nullptr, create ? winapi::CREATE_NEW : winapi::OPEN_EXISTING,
+              create ? winapi::FILE_FLAG_OPEN_REPARSE_POINT : 0, {})) {}
 
     zlib_filefunc64_def Functions() {
         return {
@@ -80,8 +81,6 @@ public:
     bool failed = false;
 
 private:
-    static constexpr winapi::DWORD kOfNew = winapi::DELETE | winapi::WRITE_DAC | winapi::WRITE_OWNER;
-
     static Output& Of(voidpf self) { return *static_cast<Output*>(self); }
 
     uLong Read(void* to, uLong size) {
@@ -130,10 +129,10 @@ ZipWriter::~ZipWriter() {
     Close();
 }
 
-bool ZipWriter::Open(std::u16string_view archivePath, bool failIfExists) {
+bool ZipWriter::Open(std::u16string_view archivePath, bool failIfExists, std::uint32_t accessToNew) {
     if (archive_) return false;
     const bool create = failIfExists || tuva::filesystem::IsExists(archivePath) != tuva::sOk;
-    output_ = std::make_unique<Output>(string16_t(archivePath), create);
+    output_ = std::make_unique<Output>(string16_t(archivePath), create, accessToNew);
     if (output_->file) {
         zlib_filefunc64_def functions = output_->Functions();
         archive_ =

@@ -24,12 +24,13 @@ public:
     explicit ZipWriter(tuva::ITracer* tracer, std::function<bool()> shouldCancel = {});
     ~ZipWriter();
 
-    // Makes a new archive, or adds to the one that is there. Nobody else can open it meanwhile.
-    bool Open(std::u16string_view archivePath, bool failIfExists);
+    // Makes a new archive, or adds to the one that is there. Nobody else can open it meanwhile. `accessToNew`
+    // asks for more than writing and deleting a new archive, which a network share may refuse.
+    bool Open(std::u16string_view archivePath, bool failIfExists, std::uint32_t accessToNew = 0);
     // After a failure the file stays open, for Discard. Who wants to go on with the archive takes it over:
     // nobody else has touched it then.
     bool Close(tuva::windows::Handle* archive = nullptr);
-    // As long as it is open. Of a new one the rights can be set, too.
+    // As long as it is open.
     const tuva::windows::Handle& archive() const;
     // Closes the archive, and deletes it if Open has made it: whoever the caller is by now, and wherever its
     // path leads.

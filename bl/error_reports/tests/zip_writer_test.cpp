@@ -7,6 +7,7 @@
 #include "testing/machine_fixture.h"
 #include "winapi/machine/calls.h"
 #include "winapi/machine/clock.h"
+#include "winapi/open_files.h"
 
 namespace bl::error_reports {
 namespace {
@@ -43,6 +44,19 @@ TEST_F(ZipWriterTest, WritesFilesAndChunksAndAddsToAnArchive) {
     EXPECT_EQ(last.flag & 0x800, 0x800u);
     EXPECT_EQ(last.compression_method, 8u);
     EXPECT_EQ(last.dosDate, 0x5C255000u);  // 2026-01-05 10:00
+}
+
+// A network share may refuse the right to change access.
+TEST_F(ZipWriterTest, AsksForMoreThanWritingOnlyOnRequest) {
+    const auto changeAccess = [&] {
+        return winapi::SetSecurityInfo(writer.archive().get(), winapi::SE_FILE_OBJECT,
+                                       winapi::DACL_SECURITY_INFORMATION, nullptr, nullptr, nullptr, nullptr);
+    };
+    ASSERT_TRUE(writer.Open(kArchive, true));
+    EXPECT_EQ(changeAccess(), winapi::ERROR_ACCESS_DENIED);
+    writer.Discard();
+    ASSERT_TRUE(writer.Open(kArchive, true, winapi::WRITE_DAC));
+    EXPECT_EQ(changeAccess(), 0u);
 }
 
 TEST_F(ZipWriterTest, TakesTheLargeFormatFrom0xFFFFFFFFBytes) {
