@@ -61,7 +61,11 @@ Host::~Host() {
 }
 
 void Host::Install() {
-    winapi::Machine::Current().files().MakeFolder(kProductFolder);
+    winapi::Files& files = winapi::Machine::Current().files();
+    // Before the first installation any user could have put files there that the service would trust.
+    if (!files.Exists(kProductFolder))
+        for (const char16_t* folder : {kCompanyDataRoot, kDataRoot, kDataFolder}) RemoveFolderOfUser(folder);
+    files.MakeFolder(kProductFolder);
     InstallFolder(kDataRoot, Readers::Users);  // user interfaces look there for one another
     InstallFolder(kDataFolder, Readers::Administrators);
     for (const Package* package : packages)

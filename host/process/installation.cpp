@@ -1,6 +1,9 @@
 #include "host/process/installation.h"
 
+#include "host/process/require.h"
 #include "tuva/scope_end.h"
+#include "tuva/text.h"
+#include "tuva/windows/remove.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/registry.h"
@@ -15,6 +18,16 @@ thread_local bool isUpgrade = false;
 
 std::u16string PathIn(std::u16string_view folder, std::u16string_view name) {
     return std::u16string(folder).append(u"\\").append(name);
+}
+
+void RemoveFolderOfUser(std::u16string_view folder) {
+    const winapi::Files& files = winapi::Machine::Current().files();
+    if (!files.Exists(folder)) return;
+    const std::string owner = files.SecurityOf(folder).owner;  // empty: the system
+    if (owner.empty() || owner == winapi::kLocalSystem || owner == winapi::kAdministrators) return;
+    Require(tuva::filesystem::RemoveWhateverIsAt(folder), "the installation can't remove " +
+                                                              std::string(tuva::text::Utf16ToUtf8(folder)) +
+                                                              ", which a user created before it");
 }
 
 void InstallFolder(std::u16string_view folder, Readers readers) {

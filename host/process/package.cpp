@@ -20,7 +20,7 @@ constexpr Variable kVariables[] = {
     {u"ProductRoot", kProductRoot},  {u"ProductFolder", kProductFolder},
     {u"BaseFolder", kProductFolder}, {u"Data", kDataFolder},
     {u"DataFolder", kDataFolder},    {u"DataRoot", kDataRoot},
-    {u"Temp", u"C:\\Windows\\Temp"}, {u"CompanyAppDataRoot", u"C:\\ProgramData\\NorvaneLab"},
+    {u"Temp", u"C:\\Windows\\Temp"}, {u"CompanyAppDataRoot", kCompanyDataRoot},
 };
 
 void DefineSettings(Host& host) {

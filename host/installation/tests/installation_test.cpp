@@ -6,9 +6,11 @@
 #include "bl/product/machine_id.h"
 #include "bl/vpn/updatable_base.h"
 #include "bl/vpn_features/product_info_provider.h"
+#include "host/framework/store.h"
 #include "host/framework/system_services.h"
 #include "testing/product/product_test.h"
 #include "tuva/text.h"
+#include "tuva/windows/filesystem.h"
 #include "tuva/windows/handle.h"
 #include "winapi/files.h"
 #include "winapi/machine/accounts.h"
@@ -142,6 +144,26 @@ TEST_F(InstallationTest, UsersPlantNothingThatTheServiceTrustsAndReadNoSecrets) 
         ++files;
     }
     EXPECT_GT(files, 5);
+}
+
+TEST_F(InstallationTest, TakesOverNoDataThatAUserPreparedBeforeTheFirstStart) {
+    const std::u16string updater = PathIn(kDataFolder, u"Updater"),
+                         planted = PathIn(kProductFolder, u"x.dll");
+    machine.accounts().RunAs(
+        u"User", [&] { EXPECT_EQ(tuva::filesystem::CreateDirectories(PathIn(updater, u"Replaced")), sOk); });
+    machine.files().Write(PathIn(updater, u"Replaced\\x"), "");
+    const tuva::string16_t list(PathIn(updater, u"replaced.dat"));
+    EXPECT_EQ(SaveStore(list, "pending\tBases\t" + std::string(tuva::text::Utf16ToUtf8(planted)) + "\tx\n"),
+              sOk);
+    EXPECT_TRUE(ForgetStores(list));  // a user can't write to that part of the registry
+    Start();
+    EXPECT_FALSE(machine.files().Exists(planted));
+
+    // An upgrade keeps the settings, whoever owns them.
+    Run("locale de");
+    machine.files().SetSecurity(kCompanyDataRoot, {.owner = "S-1-5-21-1-1-1-1001"});
+    Restart();
+    EXPECT_THAT(Run("locale"), HasSubstr("speaks de"));
 }
 
 TEST_F(InstallationTest, AnUpdateBringsNewHostsButOnlyWithTheLicenceAgreement) {

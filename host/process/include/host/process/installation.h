@@ -12,6 +12,7 @@ inline constexpr char16_t kEnvironmentKey[] = u"Software\\NorvaneLab\\QMX21.26\\
 inline constexpr char16_t kServiceName[] = u"qmx";
 
 inline constexpr char16_t kProductFolder[] = u"C:\\Program Files\\Product";
+inline constexpr char16_t kCompanyDataRoot[] = u"C:\\ProgramData\\NorvaneLab";
 inline constexpr char16_t kDataRoot[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26";
 inline constexpr char16_t kDataFolder[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Data";
 inline constexpr char16_t kStoragesName[] = u"Storage";  // a folder in that one, made after the installation
@@ -19,6 +20,9 @@ inline constexpr char16_t kTextsFolder[] = u"C:\\Program Files\\Product\\Localiz
 
 // Of a file in a folder, or of a key below another.
 std::u16string PathIn(std::u16string_view folder, std::u16string_view name);
+
+// Removes the folder with its content, unless the system or the administrators own it.
+void RemoveFolderOfUser(std::u16string_view folder);
 
 enum class Readers { Administrators, Users };
 // Makes the folder, unless it is there. All below inherits that only the system and administrators write.
