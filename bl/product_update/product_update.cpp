@@ -17,8 +17,7 @@ namespace {
 
 constexpr char16_t kSwitch[] = u"IsVersionUpdateEnabled";  // in the product's environment
 
-// Another location ends the VPN too, for a moment, and a lost one is tried again after a minute.
-constexpr std::uint32_t kVpnEndMs = 65'000;
+constexpr std::uint32_t kVpnEndMs = 60'000;  // another location ends the VPN too, for a moment
 
 result_t SetEnvironmentString(const char16_t* name, std::u16string_view value) {
     using namespace winapi;

@@ -41,7 +41,6 @@ public:
     using Logic::Logic;
 
     result_t OnConnectionInitiated(const ConnectionSettings& settings) override {
-        if (settings.isRepeated) return tuva::sOk;
         const char* const trigger = TriggerOf(settings.scenario);
         return trigger ? Guarded([&] { Record(trigger); }) : tuva::sOk;
     }

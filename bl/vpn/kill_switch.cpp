@@ -144,14 +144,11 @@ private:
         if (rc != tuva::sOk && !enabled) EndBlock();
     }
 
-    // When the tunnel can't be rebuilt without it. One that is up stays: it blocks nothing. It ends for what
-    // it was lost for, or it wouldn't come back by itself either.
+    // When the tunnel can't be rebuilt without it. One that is up stays: it blocks nothing.
     void EndBlock() {
-        const ConnectionInfo tunnel = Tunnel();
-        if (!IsTunnelOtherThan(false) || IsConnected(tunnel.state)) return;
+        if (!IsTunnelOtherThan(false) || IsConnected(Tunnel().state)) return;
         std::ignore = TUVA_TRY(tracer(), Get<IVpnConnectionController>().Disconnect(
-                                             {.actionReason = ConnectionScenario::ClientRequest,
-                                              .extendedReason = tunnel.stateReason}));
+                                             {.actionReason = ConnectionScenario::ClientRequest}));
     }
 
     std::atomic<bool> isWaiting_ = false;  // for the network or the tunnel, with a change of the setting

@@ -73,14 +73,13 @@ void RecordRequest(ConnectionInfo& info, const ConnectionSettings& request,
     info.scenario = request.scenario;
     if (!settings.userDnsUrl.empty()) info.userDnsServer = settings.userDnsUrl;
     info.stateWasConnected = false;
-    info.isRepeated = request.isRepeated;
 }
 
 class VpnConnection final
     : public Logic<VpnConnection, WithPipeline, Requires<facade::IVpnConnectionController>,
                    Publishes<IVpnConnectionController, IVpnConnectionGoal, Subscribers>,
                    Follows<facade::IVpnConnectionEvents>, CreatedBy<IGoingToStopEvent, ITracesEnabledEvent>,
-                   Fires<IConnectionDecider, IVpnDeclinedEvent>> {
+                   Fires<IConnectionDecider>> {
 public:
     static constexpr tuva::ClassId kClassId{0x59C9EE48};
     static constexpr char kName[] = "VpnConnection";
@@ -99,8 +98,6 @@ public:
 
     result_t Disconnect(const DisconnectSettings& settings) override {
         return Guarded([&] {
-            if (settings.actionReason == ConnectionScenario::ExplicitClientRequest)
-                std::ignore = PushSequentialTask([this] { Logic::Fire(&IVpnDeclinedEvent::OnVpnDeclined); });
             const bool done =
                 settings.holdTrafficLeakPrevention && Info().trafficLeakPrevention
                     ? tuva::Expect(tracer(), BlockInternetTrafficSync(), "BlockInternetTrafficSync()")
@@ -427,10 +424,7 @@ private:
         // Every attempt that fails is news, though the state stays the same.
         if (state != previous || IsDisconnected(state)) AnnounceState(previous);
         // Afterwards, so that subscribers can tell the first connection from a restored one.
-        if (IsConnected(state)) {
-            info_.stateWasConnected = wasUp_ = true;
-            info_.isRepeated = false;
-        }
+        if (IsConnected(state)) info_.stateWasConnected = wasUp_ = true;
         std::ignore = Guarded([&] { return Proceed(); });
     }
 

@@ -2,7 +2,6 @@
 #include <atomic>
 
 #include "bl/core/logic.h"
-#include "bl/vpn/connection_retry.h"
 #include "bl/vpn/infra_errors.h"
 #include "bl/vpn/kill_switch.h"
 #include "bl/vpn/scenarios.h"
@@ -43,17 +42,6 @@ bool IsAutomatic(Scenario scenario) {
     return IsWiFiConnectionScenario(scenario) || IsWebConnectionScenario(scenario);
 }
 
-// Who has just asked for the connection is at the machine.
-bool IsAwaited(Scenario scenario) {
-    return scenario == Scenario::ExplicitClientRequest || scenario == Scenario::ClientRequest;
-}
-
-// The balloon of the first failure stays until a try succeeds: who is away hasn't seen it yet.
-bool IsKnownFailure(const ConnectionInfo& now) {
-    return now.isRepeated && !IsConnected(now.state) &&
-           (!IsDisconnected(now.state) || IsTriedAgain(now.stateReason));
-}
-
 class VpnConnectionNotifications final
     : public Logic<
           VpnConnectionNotifications, Requires<IVpnConnectionController>,
@@ -70,9 +58,6 @@ public:
         const bool reconnecting = now.state == ConnectionState::Reconnecting;
         return Guarded([&] {
             Note(reconnecting_, false);
-            const bool isAwaited = isAwaited_;
-            if (now.state != ConnectionState::Connecting) isAwaited_ = false;
-            if (!isAwaited && IsKnownFailure(now)) return;
             // Before the tunnel is up: the protection's own balloon comes then, under the same tag.
             if (now.state == ConnectionState::Connecting && IsDisconnected(before) &&
                 IsAutomatic(now.scenario))
@@ -90,12 +75,6 @@ public:
         });
     }
 
-    // It may find another try under way, and the user waits for that one.
-    result_t OnConnectionInitiated(const ConnectionSettings& settings) override {
-        if (IsAwaited(settings.scenario)) isAwaited_ = true;
-        return tuva::sOk;
-    }
-
     result_t OnConnectionEvent(std::uint32_t event) override {
         return Guarded([&] {
             if (event == kUserDnsError)
@@ -106,7 +85,7 @@ public:
     result_t OnReconnectionAttempt(const ConnectionInfo& info,
                                    const vpn_client_facade::ReconnectionAttempt& attempt) override {
         return Guarded([&] {
-            if (info.isRepeated || attempt.number != AttemptToTellOf(info.stateReason)) return;
+            if (attempt.number != AttemptToTellOf(info.stateReason)) return;
             isLossTold_ = true;
             Push("vpn reconnecting", eNtfVpnReconnecting, VpnReconnectingParams{info.stateReason}, 0);
         });
@@ -128,12 +107,7 @@ public:
 
 private:
     void OnConnected(ConnectionState before, const ConnectionInfo& now) {
-        // The Wi-Fi protection takes down what was told of its earlier tries, before its own balloon comes.
-        if (now.isRepeated && IsAutomatic(now.scenario)) {
-            isLossTold_ = false;
-        } else if (isLossTold_ || !IsAutomatic(now.scenario)) {
-            Revoke();
-        }
+        if (isLossTold_ || !IsAutomatic(now.scenario)) Revoke();
         const bool restored = before == ConnectionState::Reconnecting && now.stateWasConnected;
         if (restored || now.scenario == Scenario::ClientRequest ||
             (now.scenario == Scenario::InitiateVpnConnectionAtStartup && ShouldNotifyAtStartup()))
@@ -161,13 +135,15 @@ private:
         return Succeeded(ReadProductSettings(*this, settings)) && settings.appLaunchConnection.notify;
     }
 
+    // Who has just asked for the connection is at the machine.
     void NotifyCannotConnect(std::uint32_t id, Reason reason, const ConnectionInfo& info) {
         constexpr char kWhat[] = "vpn connection cannot establish";
         const VpnCannotConnectParams params{
             .reason = reason,
             .location = info.isOptimalLocation ? tuva::string8_t() : info.location,
             .splitTunneling = info.splitTunneling};
-        if (IsAwaited(info.scenario)) return Push(kWhat, id, params, 0);
+        if (info.scenario == Scenario::ExplicitClientRequest || info.scenario == Scenario::ClientRequest)
+            return Push(kWhat, id, params, 0);
         PushOnActivity(kWhat, id, params);
     }
 
@@ -199,7 +175,6 @@ private:
         std::ignore = RevokeBalloonsByTag(*context().locator, kVpnConnectionTag);
     }
 
-    bool isAwaited_ = false;                // only the events of the connection use it
     std::atomic<bool> isLossTold_ = false;  // by a balloon that is false once there is a tunnel again
 
     // Under the general lock:

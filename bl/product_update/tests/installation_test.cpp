@@ -22,8 +22,8 @@ struct InstallationTest : ProductUpdateTest {
         Fire(&vesp::IActionDecidersOnVpnConnectionEvents::OnVpnDisconnectedChanged, disconnected);
         Settle();
     }
-    void TwoMinutesPass() {
-        Advance(winapi::Ticks100ns(2min));
+    void AMinutePasses() {
+        Advance(winapi::Ticks100ns(1min));
         Settle();
     }
     // The last run of the product ended in this state, with an announcement.
@@ -56,9 +56,9 @@ TEST_F(InstallationTest, IsSilentWhenTheUserWantsItAndNothingSpeaksAgainstIt) {
     EXPECT_EQ(setup->installations, 0);
     EXPECT_EQ(DueIn(kSystemState), 1h);
 
-    SetVpn(true), SetVpn(false), TwoMinutesPass();  // another location
+    SetVpn(true), SetVpn(false), AMinutePasses();  // another location
     EXPECT_EQ(State(), WaitConflictTasks);
-    SetVpn(true), TwoMinutesPass();
+    SetVpn(true), AMinutePasses();
     EXPECT_EQ(State(), Stage1Finished);
     EXPECT_EQ(setup->installations, 1);
     EXPECT_THAT(around->states, ElementsAre("ProductForceUpdateNeedReboot"));
@@ -129,7 +129,7 @@ TEST_F(InstallationTest, ASetupThatSomebodyDeletesIsFetchedAgain) {
     Offer();
     ASSERT_EQ(State(), WaitConflictTasks);
     cleanUp();
-    SetVpn(true), TwoMinutesPass();
+    SetVpn(true), AMinutePasses();
     EXPECT_EQ(State(), WaitReloadDistrSchedule);
     EXPECT_EQ(DueIn(kReloadDistributive), 3h);
     ost::cProfileBase updater;

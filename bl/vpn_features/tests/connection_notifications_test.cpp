@@ -151,26 +151,6 @@ TEST_F(ConnectionNotificationsTest, EachStateHasItsBalloon) {
             << GetName(before) << " to " << GetName(now) << ", " << GetName(scenario);
 }
 
-TEST_F(ConnectionNotificationsTest, TheBalloonOfAFailureStaysUntilATrySucceedsOrIsTheLast) {
-    const auto enter = [&](State state, Reason reason = Reason::ClientRequest) {
-        return Enter({.state = state,
-                      .stateReason = reason,
-                      .scenario = Scenario::AutostartOnInsecureWiFiNetwork,
-                      .isRepeated = true},
-                     State::Disconnected);
-    };
-    for (const Reason reason : {Reason::NetworkError, Reason::ServiceError})
-        EXPECT_EQ(enter(State::Connecting) + enter(State::Disconnected, reason), "");
-    EXPECT_EQ(After(&IVpnConnectionEvents::OnConnectionInitiated,
-                    ConnectionSettings{.scenario = Scenario::ExplicitClientRequest}),
-              "");
-    for (const char* seen : {"revoke, later 300d0/1 [us] NetworkError", ""})
-        EXPECT_EQ(enter(State::Disconnected, Reason::NetworkError), seen);
-    EXPECT_EQ(enter(State::Connected), "");  // the Wi-Fi protection takes it down
-    EXPECT_EQ(enter(State::Disconnected, Reason::VpnAuthorizationError),
-              "revoke, later 300d0/1 [us] VpnAuthorizationError");
-}
-
 TEST_F(ConnectionNotificationsTest, TheConnectionAtTheStartIsAnnouncedIfTheUserWants) {
     const ConnectionInfo info{.state = State::Connected,
                               .scenario = Scenario::InitiateVpnConnectionAtStartup};

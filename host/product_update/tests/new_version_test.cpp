@@ -74,7 +74,7 @@ TEST_F(SetupTest, TheNewVersionIsInstalledWhenTheVpnIsOff) {
     Run("connect us_New_York"), Run("clock +2m");
     EXPECT_THAT(Run("newversion"), HasSubstr("as soon as nothing is in its way"));
     Run("disconnect");
-    EXPECT_THAT(Run("clock +2m"), HasSubstr("ended well"));
+    EXPECT_THAT(Run("clock +1m"), HasSubstr("ended well"));
     EXPECT_THAT(Run("newversion"),
                 AllOf(HasSubstr("needs a reboot"), HasSubstr("The last setup ended well.")));
     EXPECT_THAT(Run("statistics"), ContainsRegex("0x701e6b9a [^\n]*\"eventType\":4"));

@@ -54,7 +54,7 @@ inline const std::vector<Line> kStory = {
     {"task Updater start", ""},
     {"clock +25h", "the user wants it"},
     {"disconnect", ""},
-    {"clock +2m", "ended well", "newversion", "The last setup ended well"},
+    {"clock +1m", "ended well", "newversion", "The last setup ended well"},
 
     {"password set anna secret", "protection is on", "password check anna secret", "Access granted"},
     {"set userDnsServer dns.example", "Prompt"},

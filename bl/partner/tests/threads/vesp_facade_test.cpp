@@ -146,7 +146,7 @@ TEST_F(VespFacadeTest, OffersRegionsWhoseLocationsAllHaveTheFlag) {
     EXPECT_EQ(vpn->ConnectVpn("", false, false, 19), sFalse);
     const auto request = [](const char* location, std::uint32_t scenario, ReconnectCondition reconnect) {
         return FieldsAre(location, std::nullopt, std::nullopt, ConnectionScenario{scenario},
-                         ConnectCondition::Default, reconnect, false);
+                         ConnectCondition::Default, reconnect);
     };
     EXPECT_THAT(product->requests, ElementsAre(request("de", 13, ReconnectCondition::LocationDiffer),
                                                request("", 19, ReconnectCondition::None)));

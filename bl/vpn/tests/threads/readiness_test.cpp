@@ -402,7 +402,7 @@ TEST_F(StartupTest, DoesNotConnectWhoTurnsThatOffBeforeItIsReady) {
     EXPECT_EQ(Connections(), 0);
 }
 
-TEST_F(StartupTest, SaysOnceThatItCannotConnectAndDoesItLater) {
+TEST_F(StartupTest, SaysOnceThatItCannotConnectAndGivesUp) {
     HoldLists();
     Start();
     FailRequest(RequestKind::Regions, kCouldntConnect);
@@ -411,33 +411,7 @@ TEST_F(StartupTest, SaysOnceThatItCannotConnectAndDoesItLater) {
     HoldLists(false);
     EXPECT_EQ(State(), Ready);
     EXPECT_THAT(neighbours->Take(), ElementsAre("ServiceError"));
-    EXPECT_EQ(Connections(), 1);
-}
-
-TEST_F(StartupTest, TriesAgainAfterPausesThatGrowToAnHour) {
-    client->Change([](VpnSetup& setup) { setup.connectFailure = ConnectionStateReason::ServiceError; });
-    Start();
-    std::uint32_t tries = 1;
-    for (const auto pause : {1min, 2min, 4min, 8min, 16min, 32min, 60min, 60min}) {
-        Advance(pause - 1s);
-        EXPECT_EQ(Connections(), tries);
-        Advance(1s);
-        EXPECT_EQ(Connections(), ++tries) << pause.count();
-    }
-    EXPECT_EQ(usage->Take().size(), 1);  // it is one use of the VPN
-
-    client->Change([](VpnSetup& setup) { setup.connectFailure.reset(), setup.attemptsAllowed = 1; });
-    Advance(1h);
-    DropUntilFirstAttempt();
-    EXPECT_EQ(Info().state, ConnectionState::Disconnected);
-    Advance(1min);
-    EXPECT_EQ(Info().state, ConnectionState::Connected);
-
-    DropUntilFirstAttempt();
-    GoToStop();
-    tries = Connections();
-    Advance(2h);
-    EXPECT_EQ(Connections(), tries);
+    EXPECT_EQ(Connections(), 0);
 }
 
 // The default regions name the profile in small letters, and come before its own.

@@ -1,7 +1,6 @@
 // The three logics of the Wi-Fi protection together, among fakes.
 #include <thread>
 
-#include "bl/agreements/acceptance_events.h"
 #include "bl/core/lifecycle.h"
 #include "bl/notifications/balloons.h"
 #include "bl/partner/base_product.h"
@@ -14,9 +13,7 @@
 #include "bl/wifi/protection_state.h"
 #include "protection_controller.h"
 #include "protection_notifications.h"
-#include "testing/fake_agreements.h"
 #include "testing/product_settings_test.h"
-#include "tuva/host/modern_standby.h"
 
 namespace bl::wifi {
 
@@ -131,9 +128,6 @@ struct WiFiProtectionTest : ProductSettingsTest {
         PutEvents<IVpnConnectionEvents>();
         PutEvents<IVpnReadinessStateProviderEvents>();
         PutEvents<IHuxVespFacadeConnectionEvents>();
-        PutEvents<tuva::IModernStandbyEvents>();
-        PutEvents<licensing::agreements::IAcceptanceFactChangedEvent>();
-        Put<agreements::IAgreementsService>(tuva::Make<FakeAgreements>("Eula"));
         Register(kWiFiNetworkSettingsManager);
     }
     ~WiFiProtectionTest() override {
@@ -306,6 +300,7 @@ TEST_F(WiFiProtectionTest, AQuestionIsWithdrawnWhenItsOccasionHasGone) {
         [&] { Tell(&IWirelessInfoEvents::OnNetworkDisconnected, cafe); },
         [&] { Tell(&IWirelessInfoEvents::OnNetworkReputationChanged, cafe); },
         [&] { Connected(Scenario::ExplicitClientRequest); },
+        [&] { ChangeWiFi([](auto& wifi) { wifi.knownNetworks.clear(); }); },
         [&] { ChangeWiFi([](auto& wifi) { wifi.enabled = false; }); },
     };
     Start(Action::Ask);

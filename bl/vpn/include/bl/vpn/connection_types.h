@@ -48,7 +48,6 @@ struct ConnectionSettings {
     ConnectionScenario scenario = ConnectionScenario::ClientRequest;
     ConnectCondition connectCondition = ConnectCondition::Default;
     ReconnectCondition reconnectCondition = ReconnectCondition::None;
-    bool isRepeated = false;  // by the product, after a failure of which the user has heard
 };
 
 class ConnectionSettingsBuilder {
@@ -69,9 +68,6 @@ public:
     }
     ConnectionSettingsBuilder& ForbidReconnect() {
         return settings_.reconnectCondition = ReconnectCondition::None, *this;
-    }
-    ConnectionSettingsBuilder& MarkRepeated(bool isRepeated) {
-        return settings_.isRepeated = isRepeated, *this;
     }
     ConnectionSettingsBuilder& InitiateAtStartup() {
         return SetScenario(ConnectionScenario::InitiateVpnConnectionAtStartup);
@@ -105,7 +101,6 @@ struct ConnectionInfo {
     bool splitTunneling = false;
     bool connectionCreated = false;  // and not Disconnected since
     bool stateWasConnected = false;  // since the last request
-    bool isRepeated = false;         // the request, and not Connected since
     tuva::vector_t<ProtectionFeature> protectionFeatures;
 };
 

@@ -45,13 +45,6 @@ struct IVpnConnectionEvents : tuva::IObject {
     }
 };
 
-// The user disconnects the VPN himself, or would if it weren't off: one that is still to come by itself has
-// to know. It comes in the order of the events above.
-struct IVpnDeclinedEvent : tuva::IObject {
-    static constexpr tuva::InterfaceId kIid{0x3D9C51E2};
-    virtual tuva::result_t OnVpnDeclined() = 0;
-};
-
 // Asked before every connection. Its subscribers may refuse.
 struct IConnectionDecider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF5E4B984};
