@@ -1,6 +1,4 @@
 // Turns what happens to the VPN connection into balloons, and takes down those that are out of date.
-#include <atomic>
-
 #include "bl/core/logic.h"
 #include "bl/vpn/infra_errors.h"
 #include "bl/vpn/kill_switch.h"
@@ -38,10 +36,6 @@ std::optional<std::uint64_t> AttemptToTellOf(Reason reason) {
     }
 }
 
-bool IsAutomatic(Scenario scenario) {
-    return IsWiFiConnectionScenario(scenario) || IsWebConnectionScenario(scenario);
-}
-
 class VpnConnectionNotifications final
     : public Logic<
           VpnConnectionNotifications, Requires<IVpnConnectionController>,
@@ -58,10 +52,6 @@ public:
         const bool reconnecting = now.state == ConnectionState::Reconnecting;
         return Guarded([&] {
             Note(reconnecting_, false);
-            // Before the tunnel is up: the protection's own balloon comes then, under the same tag.
-            if (now.state == ConnectionState::Connecting && IsDisconnected(before) &&
-                IsAutomatic(now.scenario))
-                Revoke();
             if (IsConnected(now.state)) OnConnected(before, now);
             if (reconnecting || IsDisconnected(now.state)) OnTunnelDown(now);
             // A change of location blocks the traffic for a moment. Here it has failed, and the block stays.
@@ -85,9 +75,8 @@ public:
     result_t OnReconnectionAttempt(const ConnectionInfo& info,
                                    const vpn_client_facade::ReconnectionAttempt& attempt) override {
         return Guarded([&] {
-            if (attempt.number != AttemptToTellOf(info.stateReason)) return;
-            isLossTold_ = true;
-            Push("vpn reconnecting", eNtfVpnReconnecting, VpnReconnectingParams{info.stateReason}, 0);
+            if (attempt.number == AttemptToTellOf(info.stateReason))
+                Push("vpn reconnecting", eNtfVpnReconnecting, VpnReconnectingParams{info.stateReason}, 0);
         });
     }
 
@@ -107,7 +96,7 @@ public:
 
 private:
     void OnConnected(ConnectionState before, const ConnectionInfo& now) {
-        if (isLossTold_ || !IsAutomatic(now.scenario)) Revoke();
+        if (!IsWiFiConnectionScenario(now.scenario) && !IsWebConnectionScenario(now.scenario)) Revoke();
         const bool restored = before == ConnectionState::Reconnecting && now.stateWasConnected;
         if (restored || now.scenario == Scenario::ClientRequest ||
             (now.scenario == Scenario::InitiateVpnConnectionAtStartup && ShouldNotifyAtStartup()))
@@ -121,7 +110,6 @@ private:
             if (IsDisconnected(now.state) && !requested)
                 NotifyCannotConnect(eNtfVpnCannotConnect, now.stateReason, now);
         } else if (!requested) {
-            isLossTold_ = true;
             PushOnActivity("vpn disconnected", eNtfVpnDisconnected,
                            VpnDisconnectedParams{now.location, now.stateReason, !IsDisconnected(now.state)});
         } else if (now.scenario == Scenario::ClientRequest) {
@@ -156,7 +144,6 @@ private:
         if (std::exchange(fact, value) != value && blocked_ && reconnecting_) PushSuspended();
     }
     void PushSuspended() {
-        isLossTold_ = true;
         Push("internet traffic suspended", eNtfInternetTrafficSuspended, InternetTrafficSuspendedParams(), 0);
     }
 
@@ -170,12 +157,7 @@ private:
         std::ignore =
             PushUserActivityBalloon(*context().locator, id, tuva::any_struct_t(params), kVpnConnectionTag, 1);
     }
-    void Revoke() {
-        isLossTold_ = false;
-        std::ignore = RevokeBalloonsByTag(*context().locator, kVpnConnectionTag);
-    }
-
-    std::atomic<bool> isLossTold_ = false;  // by a balloon that is false once there is a tunnel again
+    void Revoke() { std::ignore = RevokeBalloonsByTag(*context().locator, kVpnConnectionTag); }
 
     // Under the general lock:
     bool blocked_ = false;

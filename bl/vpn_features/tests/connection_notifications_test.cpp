@@ -118,8 +118,6 @@ TEST_F(ConnectionNotificationsTest, EachStateHasItsBalloon) {
         const char* seen;
     } kCases[] = {
         {Disconnected, Connecting, kAsked, kClient, false, ""},
-        {Disconnected, Connecting, kAsked, kWiFi, false, "revoke"},
-        {TrafficLeakPrevention, Connecting, kAsked, kWiFi, false, ""},
         {Connected, TrafficLeakPrevention, kAsked, kClient, true, ""},
         {Connecting, Connected, kAsked, kClient, false, "revoke, 400ce/1 to us"},
         {Connecting, Connected, kAsked, kExplicit, false, "revoke"},
@@ -131,10 +129,7 @@ TEST_F(ConnectionNotificationsTest, EachStateHasItsBalloon) {
         {Connected, Disconnected, kAsked, kExplicit, true, "revoke"},
         {Connected, Reconnecting, kFailed, kClient, true, "revoke, later 300cf/1 us ProxyError again"},
         {Reconnecting, Disconnected, kFailed, kWiFi, true, "revoke, later 300cf/1 us ProxyError"},
-        {Connected, Reconnecting, kFailed, kWiFi, true, "revoke, later 300cf/1 us ProxyError again"},
-        {Reconnecting, Connected, kAsked, kWiFi, true, "revoke, 400ce/1 to us"},
         {TrafficLeakPrevention, TrafficLeakPrevention, Reason::ServiceError, kClient, false, "300e0/0"},
-        {Connecting, Connected, kAsked, kWiFi, false, "revoke"},
         {Connecting, Reconnecting, kFailed, kClient, false, "revoke"},
         {Connecting, Disconnected, kAsked, kClient, false, "revoke"},
         {Connecting, Disconnected, kFailed, kClient, false, "revoke, 300d0/0 [us] ProxyError"},
