@@ -78,11 +78,11 @@ private:
         const std::uint32_t switches = switches_;
         lock.unlock();
 
-        Locations locations;  // empty: not known yet
+        Locations locations;
         if (!IsReady() ||
             Failed(TraceFailure(tracer(), Get<ILocationsProvider>().GetLocations(locations),
                                 "Get<vesp::ILocationsProvider>()->GetLocations(locations)")) ||
-            locations.empty() || Failed(DropLocationUnlessAmong(locations)))
+            Failed(DropLocationUnlessAmong(locations)))
             return;
 
         lock.lock();

@@ -165,13 +165,12 @@ const Story kStories[] = {
       {"vpn connectFailure 2"},
       {"set killSwitchEnabled true"},
       {"connect us", "connect: the VPN doesn't connect"}}},
-    {"ALocationThatNoListMentionsYet",
+    {"ForgetsTheLocationWhenTheNextProviderOffersNone",
      {{"vpn servers []"},
-      {"connect us"},
-      {"location us"},
+      {"connect us", "RegionIsNotSupported"},  // which empties the product's list
+      {"location us", "Your choice is us"},
       {"provider Pango"},
-      {"connect fr"},
-      {"location", "Your choice is us"}}},
+      {"location", "Your choice is the optimal location"}}},
     {"WhatIsRefusedIsSaid",
      {{"connect"}, {"connect mars", "connect: there is no location .mars."}, {"status", "Connected to"}}},
 };
