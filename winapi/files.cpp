@@ -75,6 +75,26 @@ bool Conflicts(const OpenFile::Use& a, const OpenFile::Use& b) {
     return (ofA & ~b.share) || (ofB & ~a.share);
 }
 
+// Whoever may add a file to the folder gets all the rights to it that they ask for.
+bool MayOpen(const LocatedFile& place, DWORD access) {
+    return place.error ? Disk().MayAccess(place.native.parent_path(), FILE_WRITE_DATA)
+                       : Disk().MayAccess(place.native, access);
+}
+
+// A folder's attribute doesn't protect the folder.
+bool IsReadOnlyFile(const FileFacts& facts) {
+    return (facts.attributes & FILE_ATTRIBUTE_READONLY) && !facts.isFolder();
+}
+
+// Returns the error if the file is about to be deleted or another handle excludes this use, otherwise 0.
+DWORD CheckSharing(const std::string& id, const OpenFile::Use& use) {
+    const auto open = Disk().FindOpen(id);
+    if (!open) return 0;
+    if (open->deletePending) return ERROR_ACCESS_DENIED;
+    const auto excludes = [&](const OpenFile::Use* other) { return Conflicts(*other, use); };
+    return std::ranges::any_of(open->uses, excludes) ? ERROR_SHARING_VIOLATION : 0;
+}
+
 int OpenNative(const fs::path& native, DWORD access, bool folder, bool linkItself) {
     if (folder || linkItself) return open(native.c_str(), O_PATH | (linkItself ? O_NOFOLLOW : 0) | O_CLOEXEC);
     const bool writes = access & (FILE_WRITE_DATA | FILE_APPEND_DATA | DELETE);
@@ -146,17 +166,9 @@ HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_
     const bool cuts = exists && (disposition == CREATE_ALWAYS || disposition == TRUNCATE_EXISTING);
     const bool writes = cuts || (use.access & (FILE_WRITE_DATA | FILE_APPEND_DATA));
     const DWORD checked = use.access | FILE_READ_ATTRIBUTES | (cuts ? FILE_WRITE_DATA : 0);
-    const auto open = facts ? disk.FindOpen(facts->id) : nullptr;
-    // Who may add a file may do with it whatever he has asked for.
-    if (!(exists ? disk.MayAccess(place.native, checked)
-                 : disk.MayAccess(place.native.parent_path(), FILE_WRITE_DATA)))
+    if (!MayOpen(place, checked) || (writes && facts && IsReadOnlyFile(*facts)))
         return fail(ERROR_ACCESS_DENIED);
-    if (facts && (facts->attributes & FILE_ATTRIBUTE_READONLY) && writes && !folder)
-        return fail(ERROR_ACCESS_DENIED);
-    if (open && open->deletePending) return fail(ERROR_ACCESS_DENIED);
-    if (open && std::any_of(open->uses.begin(), open->uses.end(),
-                            [&](const OpenFile::Use* other) { return Conflicts(*other, use); }))
-        return fail(ERROR_SHARING_VIOLATION);
+    if (const DWORD error = facts ? CheckSharing(facts->id, use) : 0) return fail(error);
 
     if (!exists || cuts) {
         const int fd = ::open(place.native.c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_CLOEXEC, 0600);
