@@ -1,16 +1,13 @@
 #include "tuva/windows/filesystem.h"
 
-#include <gtest/gtest.h>
-
 #include "read_text.h"
+#include "testing/machine_fixture.h"
 #include "tuva/exception.h"
 #include "tuva/paths.h"
-#include "tuva/testing.h"
 #include "tuva/windows/directory.h"
 #include "tuva/windows/file.h"
 #include "tuva/windows/library.h"
 #include "winapi/known_folders.h"
-#include "winapi/machine.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/modules.h"
 #include "winapi/shell.h"
@@ -18,10 +15,7 @@
 namespace tuva::filesystem {
 namespace {
 
-struct FilesystemTest : ::testing::Test {
-    ~FilesystemTest() override { EXPECT_EQ(machine.OpenHandles(), std::vector<std::string>()); }
-    winapi::Machine machine;
-};
+using FilesystemTest = MachineFixture;
 
 TEST(PathsTest, TheParentOfAPath) {
     struct Case {
@@ -111,7 +105,6 @@ TEST_F(FilesystemTest, ATreeIsWalkedFolderByFolder) {
 
 TEST_F(FilesystemTest, ATreeIsWrittenIntoTheTrace) {
     machine.files().Write(u"C:\\T\\sub\\f.txt", "");
-    const auto tracer = Make<tuva::testing::RecordingTracer>();
     TraceDirectoryContent(tracer.get(), u"C:\\T", 1);
     TraceDirectoryContent(tracer.get(), u"C:\\missing");
     EXPECT_EQ(tracer->lines(),

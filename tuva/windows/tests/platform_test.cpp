@@ -1,10 +1,8 @@
 // What the product reads of the system and of its own installation.
-#include <gtest/gtest.h>
-
+#include "testing/machine_fixture.h"
 #include "tuva/host/environment.h"
 #include "tuva/host/locale.h"
 #include "tuva/host/localization.h"
-#include "tuva/testing.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/os_info.h"
@@ -23,10 +21,7 @@ namespace {
 
 using windows::RegKey;
 
-struct PlatformTest : ::testing::Test {
-    ~PlatformTest() override { EXPECT_EQ(machine.OpenHandles(), std::vector<std::string>()); }
-    winapi::Machine machine;
-};
+using PlatformTest = MachineFixture;
 
 class FakeEnvironment final : public Implements<IEnvironment> {
 public:

@@ -1,23 +1,16 @@
 #include "tuva/windows/principals.h"
 
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
-
 #include <thread>
 
+#include "testing/machine_fixture.h"
 #include "tuva/exception.h"
-#include "winapi/machine.h"
 #include "winapi/machine/accounts.h"
-#include "winapi/machine/system.h"
 #include "winapi/sync.h"
 
 namespace tuva::security {
 namespace {
 
-struct PrincipalsTest : testing::Test {
-    ~PrincipalsTest() override { EXPECT_EQ(machine.OpenHandles(), std::vector<std::string>()); }
-    winapi::Machine machine;
-};
+using PrincipalsTest = MachineFixture;
 
 TEST_F(PrincipalsTest, ASidHasANameHoweverLongThatIs) {
     machine.facts()->computerName = u"A-NAME-BEYOND-THE-FIRST-BUFFER";
@@ -127,7 +120,7 @@ TEST_F(PrincipalsTest, TheMachineSidFailsWithTheSystemsError) {
             GetMachineDomainSid();
             ADD_FAILURE() << function;
         } catch (const CheckFailedException& failure) {
-            EXPECT_THAT(failure.what(), testing::HasSubstr(message));
+            EXPECT_THAT(failure.what(), ::testing::HasSubstr(message));
         }
     }
 }

@@ -1,18 +1,15 @@
 #include "tuva/windows/process.h"
 
-#include <gtest/gtest.h>
-
+#include "testing/machine_fixture.h"
 #include "tuva/windows/environment_block.h"
 #include "tuva/windows/system.h"
 #include "tuva/windows/windows_error.h"
 #include "winapi/base.h"
-#include "winapi/machine.h"
 #include "winapi/machine/accounts.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/modules.h"
 #include "winapi/machine/processes.h"
 #include "winapi/machine/registry.h"
-#include "winapi/machine/system.h"
 #include "winapi/sessions.h"
 
 namespace tuva::windows {
@@ -20,10 +17,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-struct ProcessTest : testing::Test {
-    ~ProcessTest() override { EXPECT_EQ(machine.OpenHandles(), std::vector<std::string>()); }
-    winapi::Machine machine;
-};
+using ProcessTest = MachineFixture;
 
 TEST_F(ProcessTest, FindsProcessesByTheirProgram) {
     const std::u16string program = u"C:\\Tools\\" + std::u16string(600, u'x') + u".exe";

@@ -1,21 +1,17 @@
 #include "tuva/windows/remove.h"
 
-#include <gtest/gtest.h>
-
 #include <filesystem>
 #include <set>
 
-#include "tuva/testing.h"
+#include "testing/machine_fixture.h"
 #include "winapi/base.h"
-#include "winapi/machine.h"
 #include "winapi/machine/files.h"
 
 namespace tuva::filesystem {
 namespace {
 
-struct RemoveTest : ::testing::Test {
+struct RemoveTest : MachineFixture {
     RemoveTest() { Build(); }
-    ~RemoveTest() override { EXPECT_EQ(machine.OpenHandles(), std::vector<std::string>()); }
 
     void Build() {
         std::filesystem::remove_all(machine.files().NativePath(u"C:\\R"));
@@ -38,8 +34,6 @@ struct RemoveTest : ::testing::Test {
             names.insert(entry.path().lexically_relative(root));
         return names;
     }
-
-    winapi::Machine machine;
 };
 
 TEST_F(RemoveTest, EmptiesAFolder) {

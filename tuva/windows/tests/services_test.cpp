@@ -1,10 +1,7 @@
 #include "tuva/windows/services.h"
 
-#include <gtest/gtest.h>
-
-#include "tuva/testing.h"
+#include "testing/machine_fixture.h"
 #include "winapi/base.h"
-#include "winapi/machine.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/services.h"
 
@@ -14,13 +11,8 @@ namespace {
 using namespace std::chrono_literals;
 using namespace winapi;
 
-struct ServicesTest : ::testing::Test {
-    ~ServicesTest() override { EXPECT_EQ(machine.OpenHandles(), std::vector<std::string>()); }
-
+struct ServicesTest : MachineFixture {
     std::string LastLine() const { return tracer->lines().empty() ? "" : tracer->lines().back(); }
-
-    Machine machine;
-    const InterfacePtr<testing::RecordingTracer> tracer = Make<testing::RecordingTracer>();
 };
 
 TEST_F(ServicesTest, SumsTheStateUp) {
@@ -121,7 +113,6 @@ TEST_F(ServicesTest, TriesWhetherADriverCanStart) {
     machine.services().Add({.name = u"d"});
     machine.Fail("ControlService", {.error = 5});
     EXPECT_TRUE(StartServiceIfStopped(manager.get(), u"d"));
-    InstallModuleTracer({});
 }
 
 TEST_F(ServicesTest, FindsNetworkComponents) {
@@ -132,11 +123,9 @@ TEST_F(ServicesTest, FindsNetworkComponents) {
                                reinterpret_cast<void**>(&configuration)),
               S_OK);
     configuration->Initialize(nullptr);
-    InstallModuleTracer(tracer);
     EXPECT_TRUE(FindNetworkComponent(configuration, u"root\\adapter"));
     EXPECT_FALSE(FindNetworkComponent(configuration, u"root\\other"));
     EXPECT_EQ(LastLine(), "Failed to find network component \"root\\other\", err: 0x00000001 (False)");
-    InstallModuleTracer({});
     configuration->Uninitialize();
     configuration->Release();
     CoUninitialize();

@@ -1,16 +1,11 @@
 #include "tuva/windows/sync.h"
 
-#include <gtest/gtest.h>
-
-#include "winapi/machine.h"
+#include "testing/machine_fixture.h"
 
 namespace tuva::windows {
 namespace {
 
-class SyncTest : public ::testing::Test {
-protected:
-    winapi::Machine machine;
-};
+using SyncTest = MachineFixture;
 
 TEST_F(SyncTest, EventsAreWaitedFor) {
     Event automatic, manual;

@@ -1,9 +1,7 @@
 #include "tuva/windows/token.h"
 
-#include <gtest/gtest.h>
-
+#include "testing/machine_fixture.h"
 #include "tuva/exception.h"
-#include "winapi/machine.h"
 #include "winapi/machine/accounts.h"
 #include "winapi/processes.h"
 #include "winapi/sync.h"
@@ -14,11 +12,9 @@ namespace {
 using security::PrincipalId;
 using security::WellKnownPrincipal;
 
-struct TokenTest : testing::Test {
-    ~TokenTest() override { EXPECT_EQ(machine.OpenHandles(), std::vector<std::string>()); }
-
+struct TokenTest : MachineFixture {
     // The name of whom the thread acts for.
-    std::u16string Identity() const {
+    std::u16string Identity() {
         AccessToken token;
         PrincipalId user;
         string8_t sid;
@@ -27,8 +23,6 @@ struct TokenTest : testing::Test {
         Check(security::SidToString(user, sid));
         return machine.accounts().FindSid(sid).value().name;
     }
-
-    mutable winapi::Machine machine;
 };
 
 TEST_F(TokenTest, ScopesChangeTheIdentityAndPutItBack) {
@@ -57,7 +51,7 @@ TEST_F(TokenTest, ScopesChangeTheIdentityAndPutItBack) {
 }
 
 TEST_F(TokenTest, NobodyGoesOnWithTheWrongIdentity) {
-    testing::GTEST_FLAG(death_test_style) = "threadsafe";
+    ::testing::GTEST_FLAG(death_test_style) = "threadsafe";
     EXPECT_DEATH(machine.accounts().RunAs(u"User",
                                           [&] {
                                               const RevertToSelfScope self;
@@ -112,7 +106,7 @@ TEST_F(TokenTest, AnAdministratorGetsHisRightsBack) {
         {u"Child", winapi::TokenElevationTypeDefault, false},
     };
     for (const auto& [user, elevation, isAdministrator] : cases) {
-        SCOPED_TRACE(testing::PrintToString(std::u16string(user)));
+        SCOPED_TRACE(::testing::PrintToString(std::u16string(user)));
         AccessToken token, administrator;
         machine.accounts().RunAs(user, [&] { Check(OpenCurrentThreadToken(token)); });
         EXPECT_EQ(GetTokenElevationType(token), elevation);
