@@ -15,22 +15,32 @@ namespace {
 
 constexpr int kDeepest = 100;
 constexpr DumpServerVersion kEarliest{}, kLatest{0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
+constexpr std::size_t kEnd = std::string_view::npos;
 
-// It says nothing that we don't know.
+// The declaration and the byte order mark say nothing that we don't know.
 std::string_view WithoutDeclaration(std::string_view document) {
+    if (document.starts_with("\xEF\xBB\xBF")) document.remove_prefix(3);
     const std::size_t begin = std::min(document.find('<'), document.size());
     if (!document.substr(begin).starts_with("<?xml")) return document;
     const std::size_t end = document.find("?>", begin);
     return document.substr(end == document.npos ? document.size() : end + 2);
 }
 
+// Finds the end of a text or of an attribute's value. The parser takes "&#" and everything up to the next
+// ";", even tags and quotes, for one character.
+std::size_t FindEnd(std::string_view text, char end, std::size_t at) {
+    const char stops[]{end, '&'};
+    while ((at = text.find_first_of({stops, 2}, at)) != kEnd && text[at] != end)
+        at = text.substr(at).starts_with("&#") ? text.find(';', at) : at + 1;
+    return at;
+}
+
 // The parser calls itself for every level. This follows its rules, so that nothing can hide a level: what is
 // neither element, comment nor text ends with the next ">". Only the end of a second declaration would be
 // hard to tell, and no real document has one.
 bool GoesDeeperThan(int limit, std::string_view text) {
-    constexpr std::size_t kEnd = std::string_view::npos;
     int depth = 0;
-    for (std::size_t at = text.find('<'); at != kEnd && depth <= limit; at = text.find('<', at)) {
+    for (std::size_t at = FindEnd(text, '<', 0); at != kEnd && depth <= limit; at = FindEnd(text, '<', at)) {
         const std::string_view tag = text.substr(at);
         const unsigned char first = tag.size() > 1 ? tag[1] : '\0';
         if (first == '?') return true;
@@ -41,9 +51,9 @@ bool GoesDeeperThan(int limit, std::string_view text) {
         } else if (first == '/' && depth > 0) {
             --depth;
             ++at;
-        } else if (std::isalpha(first) || first == '_' || first >= 0x80) {
+        } else if (std::isalpha(first) || first == '_' || first >= 0x7F) {
             while ((at = text.find_first_of("\"'>", at)) != kEnd && text[at] != '>')
-                if ((at = text.find(text[at], at + 1)) != kEnd) ++at;
+                if ((at = FindEnd(text, text[at], at + 1)) != kEnd) ++at;
             if (at != kEnd && text[at - 1] != '/') ++depth;
         } else {
             at = text.find('>', at);
@@ -178,12 +188,13 @@ DumpServerProductDescription DescribeProduct(std::u16string_view productVersion,
 
 DumpServerConfig::DumpServerConfig(const std::string& document)
     : document_(std::make_unique<TiXmlDocument>()) {
-    // The parser reads on behind the end for the rest of a character that is cut off there.
+    // In UTF-8, the parser takes a character's length from its first byte, and so would skip a tag after a
+    // damaged character, or read beyond the end.
     tuva::string16_t text;
-    tuva::Check(tuva::text::Utf8ToUtf16(document, text));
+    const bool isUtf8 = Succeeded(tuva::text::Utf8ToUtf16(document, text));
     const std::string_view content = WithoutDeclaration(document);  // to the document's end
     tuva::Check(!GoesDeeperThan(kDeepest, content));
-    document_->Parse(content.data(), nullptr, TIXML_ENCODING_UTF8);
+    document_->Parse(content.data(), nullptr, isUtf8 ? TIXML_ENCODING_UTF8 : TIXML_ENCODING_LEGACY);
     // A proxy or a server in maintenance answers with a page of its own.
     const TiXmlElement* const root = document_->RootElement();
     if (document_->Error() || !root || tuva::text::EqualsIgnoreCase(std::string_view(root->Value()), "html"))

@@ -83,11 +83,17 @@ TEST_F(DumpServerConfigTest, DamagedAndDeepDocumentsAreRefused) {
     for (const std::string& hidden :
          {nested(101, "<a>"), nested(200'000, "<a b=c><![CDATA[</a>]]>"),
           nested(200'000, "<a><?x </a>?><!x </a>"), nested(200'000, "<a b='</a>'>"),
-          std::string("<?xml version='><!--'?>") + nested(200'000, "<a>")})
+          std::string("<?xml version='><!--'?>") + nested(200'000, "<a>"), nested(200'000, "<\x7F>"),
+          nested(200'000, "<a>&#</a>#1;"), nested(200'000, "<a b='&#'/>#1;'>")})
         EXPECT_THROW(DumpServerConfig{hidden}, tuva::Exception) << hidden.substr(0, 50);
-    for (const char* damaged : {"", "text", "<c>", "<c></d>", "<!-- -->", "<c>\xC3 </c>",
-                                "<!DOCTYPE html><HTML><body>Maintenance</body></HTML>"})
+    for (const char* damaged :
+         {"", "text", "<c>", "<c></d>", "<!-- -->", "<!DOCTYPE html><HTML><body>Maintenance</body></HTML>"})
         EXPECT_THROW(DumpServerConfig{damaged}, tuva::Exception) << damaged;
+}
+
+TEST_F(DumpServerConfigTest, ReadsDocumentsThatAreNotUtf8) {
+    EXPECT_EQ(Choose("<x a='\xC3'>\xC3</x>" + Offer("21", "own")), "own");
+    EXPECT_NO_THROW(DumpServerConfig{"\xEF\xBB\xBF<c>\xE4</c>"});
 }
 
 TEST_F(DumpServerConfigTest, KnowsTheProductByItsDumpsAndItsHotfix) {
