@@ -202,6 +202,7 @@ TEST_F(TmClientTest, ACloneIsAnsweredAsItIsStored) {
     wanted.cfg.enabled = 0;
     wanted.cfg.level += 1;
     wanted.cfg.schedule.type = 6;
+    wanted.cfg.scheduleExtra.reserved5 = 7;
     Blob blob = ToBlob(wanted);
     ASSERT_EQ(Client()->CloneProfile("Updater", kApplyConfig, blob), tuva::sOk);
     EXPECT_EQ(ToBlob(FromBlob<cProfile>(blob).cfg), ToBlob(Stored<cCfg>("Updater$1")));
