@@ -32,7 +32,7 @@ namespace tuva {
 
 enum class SerId : std::uint32_t {};
 
-// Type codes of fields. For structures the serialization id stands in their place (flag kStructure).
+// Type codes of fields. For structures the serialization id stands in their place (flag kStructureField).
 enum class FieldType : std::uint32_t {
     Int8 = 0x07,
     Int16 = 0x09,

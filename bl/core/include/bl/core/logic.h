@@ -18,8 +18,8 @@
 //       tuva::result_t IsInternetBlocked(bool& blocked) override;               // of IKillSwitchState
 //       tuva::result_t OnConnectionStateChanged(ConnectionState now) override;  // of IVpnConnectionEvents
 //   };
-//   const LogicRegistryRecord kKillSwitch = LogicRegistryRecord::Of<KillSwitch>();  // and its name in
-//   package.cpp
+//   // package.cpp lists it.
+//   extern const LogicRegistryRecord kKillSwitch = LogicRegistryRecord::Of<KillSwitch>();
 //
 // In its functions: Get<I>() for what it requires or uses, Find<I>() for what may be missing, Subscribe<E>(),
 // Fire(&IKillSwitchEvents::OnBlocked, true), TUVA_TRACE(tracer(), 700) << ...
