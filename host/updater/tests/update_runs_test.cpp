@@ -272,8 +272,7 @@ TEST_F(UpdateRunsTest, AProfileThatTheUserSwitchesOnGetsItsComponent) {
 
 TEST_F(UpdateRunsTest, WithoutItsScheduleTheUpdaterStaysStill) {
     Listen();
-    ASSERT_EQ(host().framework->taskManager().SetProfileInfo("Updater", ost::cTaskSchedule(), nullptr, 0),
-              ost::sOk);
+    TurnScheduleOff();
     Run("clock +1d");
     EXPECT_EQ(TakeRuns(), 0);
     EXPECT_EQ(Said("updates", "Automatic") + ", " + NextRun(), "no, none is planned");

@@ -80,6 +80,11 @@ struct UpdateTest : ProductTest {
         std::istringstream stream(content);
         Publish(component, file, stream);
     }
+    // From now on, updates run only when the test asks, however it moves the clock.
+    void TurnScheduleOff() {
+        ASSERT_EQ(host().framework->taskManager().SetProfileInfo("Updater", ost::cTaskSchedule(), nullptr, 0),
+                  ost::sOk);
+    }
     void ChangeTask(const std::function<void(ost::UpdaterTaskSettings&)>& change) {
         ost::UpdaterTaskSettings settings;
         ASSERT_EQ(host().framework->taskManager().GetProfileInfo("Updater", settings), ost::sOk);

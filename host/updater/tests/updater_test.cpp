@@ -97,6 +97,7 @@ TEST_F(UpdateTest, PublishRefusesWhatNoIndexMayHold) {
 
 struct ComponentsTest : UpdateTest {
     ComponentsTest() {
+        TurnScheduleOff();
         // After a crash the product has every run look at the files themselves.
         Value<tuva::DateTime>("UpdateController", "LastCrash") = tuva::DateTime::FromEpochSeconds(0xFFFFFFFF);
         machine.files().Write(Base(u"a"), "old a");
@@ -224,7 +225,6 @@ TEST_F(ComponentsTest, TheFilterChoosesComponentsAndPatchesCanBeLeftOut) {
     ost::UpdaterTaskSettings task;
     ASSERT_EQ(host().framework->taskManager().GetProfileInfo("Updater", task), ost::sOk);
     task.settings.updatePatches = false;
-    host().framework->EnableSchedules(false);  // the product starts what seems never to have run
     for (const auto* filters : {u"app=vesp", u"app=DOV21:componentid=", u"componentid=DOV2;other:os=Win"}) {
         EXPECT_EQ(Read(PathIn(kDataFolder, u"c")), "");
         task.settings.filters = filters;

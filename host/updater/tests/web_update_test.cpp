@@ -20,9 +20,7 @@ constexpr char kIndexPath[] = "/index/u1313g.xml";
 
 struct WebUpdateTest : UpdateTest {
     WebUpdateTest() {
-        // Runs come only when a test asks, however it moves the clock.
-        EXPECT_EQ(host().framework->taskManager().SetProfileInfo("Updater", ost::cTaskSchedule(), nullptr, 0),
-                  ost::sOk);
+        TurnScheduleOff();
         machine.files().Write(Base(u"a"), "old");
         Offer(u"DOV21", {.name = u"a"}, content);
         file = "/" + std::string(
