@@ -40,7 +40,7 @@ std::string DescribeRun(const ost::cProfile& task) {
     const std::string when = InWords(std::max<std::int64_t>(age, 0)) + " ago, ";
     if (task.state != TaskState::Failed)
         return when + (task.state == TaskState::Completed ? "completed" : "stopped");
-    return when + "failed: " + PlainWords(tuva::Result(task.result));
+    return when + "failed: " + PlainWords(ost_tuva::OstrelErrorToTuvaResult(ost::error_t{task.result}));
 }
 
 void PublishHotfix(Console& console, Arguments arguments) {

@@ -128,6 +128,7 @@ TEST_F(UpdateRunsTest, AHotfixCountsFromTheNextRebootAndItsFileCanBeTakenBack) {
                 ElementsAre(FieldsAre(u"hotfix-A.dll", kProductFolder, 1, u"", 0, false, u"DOV21NTR")));
     EXPECT_THAT(Said("status", "Build"), HasSubstr("hotfix Earlier"));
     EXPECT_EQ(RollBack(), tuva::eNotFound);
+    EXPECT_THAT(Run("updates"), HasSubstr("rollback 0 min ago, failed: Not found"));
     EXPECT_EQ(ReadAsUser(binary), "before");
     EXPECT_EQ(CountFiles(PathIn(kDataFolder, u"Updater\\Replaced")), 0);
     EXPECT_EQ(Update(), tuva::sOk);
