@@ -1,5 +1,4 @@
 // Decides who may export, import and reset the settings. The host moves them.
-#include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/product_id.h"
 #include "bl/migration/settings_control.h"
@@ -31,7 +30,7 @@ bool IsSystemAccount(const AccessToken& token) {
 
 class SettingsControlFacade final
     : public Logic<SettingsControlFacade, ManagedByHost, MayUse<pp::IUiSessionsProvider>,
-                   Publishes<ISettingsControlFacade, ISecuredSettingsControl>, Fires<ISettingsResetEvents>> {
+                   Publishes<ISettingsControlFacade, ISecuredSettingsControl>> {
 public:
     static constexpr ClassId kClassId{0x2CD0E157};
     static constexpr char kName[] = "SettingsControlFacade";
@@ -84,10 +83,7 @@ public:
     result_t ResetToDefault() override {
         return Confirmed(Reason::ResetSettings, [&] {
             const windows::RevertToSelfScope asService;  // the settings are not the caller's to write
-            Fire(&ISettingsResetEvents::OnSettingsResetBegins);
-            const result_t result = ResetSettings(locator(), tracer());
-            Fire(&ISettingsResetEvents::OnSettingsResetEnded);
-            return result;
+            return ResetSettings(locator(), tracer());
         });
     }
 

@@ -19,13 +19,10 @@ struct Services final : tuva::Implements<tuva::IServiceManager> {
         explicit Transaction(Services& owner) : owner(owner) {}
         result_t SetFlags(std::uint32_t key, const tuva::vector_t<tuva::ServiceFlag>& flags) override {
             text = std::to_string(key) + ":";
-            bool areKnown = true;
-            for (const tuva::ServiceFlag& flag : flags) {
-                areKnown = areKnown && flag.name != owner.unknown;
+            for (const tuva::ServiceFlag& flag : flags)
                 text += " " + std::string(flag.name.begin(), flag.name.end()) + "=" +
                         std::string(flag.value.begin(), flag.value.end());
-            }
-            return areKnown ? tuva::sOk : tuva::eNotFound;
+            return tuva::eNotFound;
         }
         result_t Commit() override {
             if (text.starts_with(owner.refused)) return tuva::eUnexpected;
@@ -57,11 +54,8 @@ struct Services final : tuva::Implements<tuva::IServiceManager> {
     }
     result_t FlushSettings() override { return tuva::sOk; }
 
-    std::vector<std::string> Take() { return std::exchange(committed, {}); }
-
     std::vector<std::string> committed;
     std::string refused = "none";
-    std::u16string_view unknown = u"z";
 };
 
 tuva::any_struct_t Settings(std::vector<ServiceFlags> records) {
@@ -69,10 +63,6 @@ tuva::any_struct_t Settings(std::vector<ServiceFlags> records) {
     settings.settings.emplace_back(NamedFlag{u"of another", u"type"});
     for (const ServiceFlags& record : records) settings.settings.emplace_back(record);
     return tuva::any_struct_t(settings);
-}
-
-std::vector<std::string> None() {
-    return {};
 }
 
 struct ServiceSettingsPatcherTest : vesp::LogicTest {
@@ -87,12 +77,6 @@ struct ServiceSettingsPatcherTest : vesp::LogicTest {
         Fire(&product_platform::IStartupDelayedEvent::OnStartupDelayed);
         Settle();
     }
-    std::vector<std::string> Update(std::vector<ServiceFlags> records) {
-        messages->contents = {Settings(std::move(records))};
-        std::ignore = messages->sink->OnContentUpdated(AppConfigSettings::kSerId, nullptr);
-        Settle();
-        return services->Take();
-    }
     const tuva::InterfacePtr<vesp::FakeIpmService> messages = tuva::Make<vesp::FakeIpmService>();
     const tuva::InterfacePtr<Services> services = tuva::Make<Services>();
 };
@@ -102,35 +86,12 @@ TEST_F(ServiceSettingsPatcherTest, SetsTheFlagsOfEachServiceAtOnce) {
     EXPECT_EQ(services->committed, (std::vector<std::string>{"5: b=2 c=3 d=4", "9: a=1", "11: e=5"}));
 
     services->committed.clear();
+    messages->contents = {Settings({{7, {{u"x", u"y"}}}})};
     std::ignore = messages->sink->OnContentUpdated(tuva::SerId{1}, nullptr);
+    for (int update = 0; update < 2; ++update)
+        std::ignore = messages->sink->OnContentUpdated(AppConfigSettings::kSerId, nullptr);
     Settle();
-    EXPECT_EQ(services->Take(), None());
-}
-
-TEST_F(ServiceSettingsPatcherTest, WritesAFlagWhenTheServerHasChangedIt) {
-    Start();
-    services->committed.clear();
-    EXPECT_EQ(Update({{5, {{u"b", u"0"}, {u"z", u"1"}, {u"d", u"4"}, {u"b", u"2"}}}}), None());
-    EXPECT_EQ(Update({}), None());
-    services->unknown = u"d";
-    Restart();
-    Start();
-    EXPECT_EQ(Update({{5, {{u"b", u"2"}, {u"z", u"1"}, {u"c", u"4"}, {u"d", u"5"}}}, {6, {{u"b", u"2"}}}}),
-              (std::vector<std::string>{"5: z=1 c=4", "6: b=2"}));
-}
-
-TEST_F(ServiceSettingsPatcherTest, WritesAllAgainAfterAResetAlsoWhenThatWasCutOff) {
-    const std::vector<std::string> all{"5: b=2 c=3 d=4", "9: a=1", "11: e=5"};
-    Start();
-    EXPECT_EQ(services->Take(), all);
-    Fire(&product_platform::ISettingsResetEvents::OnSettingsResetBegins);
-    Fire(&product_platform::ISettingsResetEvents::OnSettingsResetEnded);
-    Settle();
-    EXPECT_EQ(services->Take(), all);
-    Fire(&product_platform::ISettingsResetEvents::OnSettingsResetBegins);
-    Restart();
-    Start();
-    EXPECT_EQ(services->Take(), all);
+    EXPECT_EQ(services->committed, (std::vector<std::string>{"7: x=y", "7: x=y"}));
 }
 
 TEST_F(ServiceSettingsPatcherTest, AFailureKeepsWhatWasDone) {

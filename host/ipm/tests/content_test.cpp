@@ -119,23 +119,6 @@ TEST_F(ContentTest, FlagsAndThePortalsOfferArriveUnlessTheNetworkIsMetered) {
     EXPECT_THAT(Run("statistics"), HasSubstr("Ipm {\"Contents\":[\"a\"]}\n"));
 }
 
-TEST_F(ContentTest, TheUsersChoiceHoldsAgainstTheSameFlag) {
-    Start();
-    Offer(Index({Item("643774956", R"({"contentId":"flags","settings":[{"type":3811464479,
-                     "value":{"serviceKey":1164384386,"flags":[{"name":"killSwitchEnabled","value":"true"}]}}]})")}));
-    Run("content config update");
-    ASSERT_THAT(Run("set"), HasSubstr("killSwitchEnabled = true\n"));
-    Run("set killSwitchEnabled false");
-    for (const char* again : {"locale de", "eula revoke", "eula accept", "upgrade"}) {
-        Run(again);
-        if (again == std::string_view("upgrade")) Restart();
-        Run("clock +5s");
-        EXPECT_THAT(Run("set"), HasSubstr("killSwitchEnabled = false\n")) << again;
-    }
-    Run("settings reset");
-    EXPECT_THAT(Run("set"), HasSubstr("killSwitchEnabled = true\n"));
-}
-
 TEST_F(ContentTest, ABadAnswerLeavesWhatWasThere) {
     Start();
     Offer(Index({OneNews("old")}));

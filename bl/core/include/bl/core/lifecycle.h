@@ -116,12 +116,6 @@ struct IProductSettingsChangedEvent : tuva::IObject {
     virtual tuva::result_t OnProductSettingsChanged(const ost::Serializable& before,
                                                     const ost::Serializable& now) = 0;
 };
-// The user gives every setting its default.
-struct ISettingsResetEvents : tuva::IObject {
-    static constexpr tuva::InterfaceId kIid{0x3B7C94D1};
-    virtual tuva::result_t OnSettingsResetBegins() = 0;
-    virtual tuva::result_t OnSettingsResetEnded() = 0;  // also after a failure
-};
 struct ITracesEnabledEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE0A669AC};
     virtual tuva::result_t OnTracesEnabled() = 0;
