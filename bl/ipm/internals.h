@@ -55,8 +55,6 @@ struct IContentUpdatesEventsHandler : tuva::IObject {
     virtual tuva::result_t Subscribe(tuva::SerId type, const tuva::LocalePair& locale,
                                      ::ipm::IContentUpdatesEvents* sink) = 0;
     virtual tuva::result_t Unsubscribe(::ipm::IContentUpdatesEvents* sink) = 0;  // from every type
-    // Who has subscribed in the one locale hears from now on what there is in the other.
-    virtual void ChangeLocale(std::string_view before, std::string_view now) = 0;
 };
 
 struct IContentStatusNotifier : tuva::IObject {

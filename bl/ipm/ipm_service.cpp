@@ -80,13 +80,8 @@ public:
     }
 
     void OnLocalizationChanged(std::string_view, std::string_view newLocale) override {
-        std::ignore = Guarded([&] {
-            const LocalePair before = Resolve(nullptr);
-            std::unique_lock lock(generalLock_);
-            locale_.tag = newLocale;
-            lock.unlock();
-            Get<IContentUpdatesEventsHandler>().ChangeLocale(before.tag, Resolve(nullptr).tag);
-        });
+        std::scoped_lock lock(generalLock_);
+        locale_.tag = newLocale;
     }
 
     result_t OnGoingToStop() override {

@@ -79,12 +79,17 @@ public:
                        IContentUpdatesEvents* sink) override {
         if (IsStopping()) return tuva::sFalse;
         return Guarded([&] {
+            const tuva::string16_t tag = ConvertLocale(locale, tracer());
+            const auto proxy =
+                tuva::Make<SubscriptionProxy>(*context().locator, ToEngineType(type), locale, sink);
+            TUVA_TRACE(tracer(), 700) << "Subscribe(" << InTrace(proxy->engineType) << "), locale: " << tag;
+
             std::scoped_lock lock(generalLock_);
             if (stopped_) return tuva::sFalse;
             if (!service_) service_ = tuva::Get<ipm_pdk::IContentUpdatesService>(*context().locator);
-            const ProxyPtr& proxy = proxies_.emplace_back(
-                tuva::Make<SubscriptionProxy>(*context().locator, ToEngineType(type), locale, sink));
-            tuva::Check(Register(*proxy));
+            proxy->withdrawn = withdrawn_;
+            proxies_.push_back(proxy);
+            tuva::Check(service_->SubscribeToContentUpdates(proxy->engineType, tag, proxy.get()));
             return sOk;
         });
     }
@@ -101,24 +106,6 @@ public:
                 std::ignore = service_->UnsubscribeFromContentUpdates(proxy.get());
             return sOk;
         });
-    }
-
-    void ChangeLocale(std::string_view before, std::string_view now) override {
-        std::scoped_lock lock(generalLock_);
-        if (before == now || !service_) return;
-        Proxies renewed;
-        for (ProxyPtr& proxy : proxies_) {
-            if (proxy->locale.tag != before) continue;
-            const ProxyPtr old = proxy;
-            std::ignore = service_->UnsubscribeFromContentUpdates(old.get());
-            old->withdrawn = true;
-            tuva::LocalePair locale = old->locale;
-            locale.tag = now;
-            proxy =
-                tuva::Make<SubscriptionProxy>(*context().locator, old->engineType, locale, old->sink.get());
-            if (Succeeded(TUVA_TRY(tracer(), Register(*proxy)))) renewed.push_back(proxy);
-        }
-        if (!withdrawn_) PushTask([this, renewed] { NotifyOfCurrentContent(renewed); });
     }
 
     void NotifySubscribersAboutContentStatus(bool available) override {
@@ -149,16 +136,7 @@ public:
     void Shutdown() override { std::ignore = OnGoingToStop(); }
 
 private:
-    using ProxyPtr = InterfacePtr<SubscriptionProxy>;
-    using Proxies = std::vector<ProxyPtr>;
-
-    // Under the lock.
-    result_t Register(SubscriptionProxy& proxy) {
-        const tuva::string16_t tag = ConvertLocale(proxy.locale, tracer());
-        TUVA_TRACE(tracer(), 700) << "Subscribe(" << InTrace(proxy.engineType) << "), locale: " << tag;
-        proxy.withdrawn = withdrawn_;
-        return service_->SubscribeToContentUpdates(proxy.engineType, tag, &proxy);
-    }
+    using Proxies = std::vector<InterfacePtr<SubscriptionProxy>>;
 
     // The engine is asked once for a type, in the locale of its first subscriber.
     void NotifyOfCurrentContent(const Proxies& proxies) {
@@ -170,7 +148,7 @@ private:
                 if (provider->GetRawContent(proxy->engineType, proxy->locale, contents) != sOk) continue;
                 fetched[proxy->engineType] = std::move(contents);
             }
-            std::ignore = proxy->OnContentUpdated(fetched[proxy->engineType]);
+            proxy->Notify(fetched[proxy->engineType]);
         }
     }
 

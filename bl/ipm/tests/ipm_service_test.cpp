@@ -165,16 +165,18 @@ TEST_F(IpmTest, SubscribersFollowTheAgreement) {
     EXPECT_EQ(Ask(), tuva::sFalse);
 }
 
-TEST_F(IpmTest, SubscribersFollowTheLanguage) {
+TEST_F(IpmTest, KeepsTheLocaleOfASubscriptionWhenTheLanguageChanges) {
     EXPECT_EQ(Service()->SubscribeToContentUpdates(kNews, nullptr, listener.get()), sOk);
     StartDelayed();
     std::ignore = Heard();
     std::ignore = engine->locales.Take();
     Fire(&ILocalizationChangedEvent::OnLocalizationChanged, "en-US", "de-DE");
-    EXPECT_THAT(Heard(), ElementsAre("a "));
-    EXPECT_THAT(engine->locales.Take(), Each("de-DE"));
-    engine->Tell();
-    EXPECT_THAT(Heard(), ElementsAre("a "));
+    EXPECT_THAT(Heard(), IsEmpty());
+    AnswerEula(false);
+    Settle();
+    AnswerEula(true);
+    EXPECT_THAT(Heard(), ElementsAre("none", "a "));
+    EXPECT_THAT(engine->locales.Take(), ElementsAre("en-US"));
 }
 
 TEST_F(IpmTest, AFailedInitialisationLeavesNoSubscription) {

@@ -230,7 +230,7 @@ TEST_F(SetupTest, ADeviceLooksForANewerVersionUntilTheLicenceAgreementIsAccepted
     EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("up to date"), HasSubstr("No new version")));
 }
 
-TEST_F(NewVersionTest, FollowsTheLanguage) {
+TEST_F(NewVersionTest, FollowsANewLanguageFromTheNextStart) {
     vesp::LoopbackServer server("https://ipm.norvane.example");
     const auto offer = [](const std::string& locale, const std::string& version) {
         return R"({"id":"00112233-4455-6677-8899-aabbccddeeff","locale":")" + locale +
@@ -243,6 +243,8 @@ TEST_F(NewVersionTest, FollowsTheLanguage) {
     Run("content 0x7B173423 update");
     EXPECT_THAT(Run("newversion"), HasSubstr("21.27"));
     Run("locale de");
+    EXPECT_THAT(Run("newversion"), HasSubstr("21.27"));
+    Restart();
     EXPECT_THAT(Run("newversion"), HasSubstr("21.28"));
 }
 
