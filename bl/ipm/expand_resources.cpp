@@ -150,10 +150,10 @@ private:
         return sOk;
     }
 
-    // Once in the life of an installation. As long as the cabinet can't be read, the next reference tries
-    // again; for single files the next start does.
+    // Unpacks the shipped files once per installation, even if single files fail. If the cabinet can't be
+    // read, the next reference tries again.
     void EnsureDefaultContentEnvironment() const {
-        if (wasUnpackedInPart_ || isUnpacked_) return;
+        if (isUnpacked_) return;
         const auto extractor = cabinet::CreateCabExtractor();
         if (!extractor) {
             TUVA_TRACE(tracer(), 700) << "Failed to create cab extractor";
@@ -171,31 +171,27 @@ private:
         }
         TUVA_TRACE(tracer(), 700) << "Files extracted: " << files.size();
         const string16_t root = tuva::GetEnvironmentString(environment_.get(), u"%DataRoot%");
-        const auto failures =
-            std::ranges::count_if(files, [&](const auto& file) { return !Unpack(root, file); });
-        wasUnpackedInPart_ = failures > 0;
-        if (!wasUnpackedInPart_) isUnpacked_ = true;
+        for (const cabinet::CabFileEntry& file : files) Unpack(root, file);
+        isUnpacked_ = true;
     }
 
-    // False when it can't be written.
-    bool Unpack(const string16_t& root, const cabinet::CabFileEntry& file) const {
+    void Unpack(const string16_t& root, const cabinet::CabFileEntry& file) const {
         string16_t target = root;
         fs::PathAppend(target, file.name);
         if (!fs::StaysBelow(std::u16string_view(file.name).substr(1))) {
             TUVA_TRACE(tracer(), 500) << "File '" << target << "' is skipped: its name leads elsewhere";
-            return true;
+            return;
         }
-        if (IsThere(target, file.data)) return true;
         std::ignore = fs::CreateDirectories(fs::GetParentPath(target));
         tuva::InterfacePtr<tuva::IIO> out;
         if (const result_t result = fs::File::Open(target, fs::kWrite, fs::Disposition::CreateAlways, out);
             Failed(result)) {
             TUVA_TRACE(tracer(), 500) << "Create file '" << target << "' failed, rc: " << result;
-            return false;
+            return;
         }
         if (file.data.empty()) {
             TUVA_TRACE(tracer(), 500) << "File '" << target << "' is empty";
-            return true;
+            return;
         }
         std::uint32_t written = 0;
         const result_t result =
@@ -209,22 +205,11 @@ private:
                 << ", written bytes: " << written << ")";
         } else {
             TUVA_TRACE(tracer(), 700) << "File '" << target << "' extracted";
-            return true;
+            return;
         }
         // Half a picture would go before the whole one of another locale.
         out.reset();
         std::ignore = fs::DeleteFile(target);
-        return false;
-    }
-
-    template <class Bytes>
-    static bool IsThere(const string16_t& path, const Bytes& content) {
-        tuva::InterfacePtr<tuva::IIO> file;
-        tuva::string8_t found;
-        return Succeeded(
-                   fs::File::Open(path, fs::kRead | fs::kShareRead, fs::Disposition::OpenExisting, file)) &&
-               Succeeded(tuva::ReadAll(*file, found)) &&
-               std::ranges::equal(found, content, {}, {}, [](auto byte) { return static_cast<char>(byte); });
     }
 
     const tuva::InterfacePtr<tuva::IEnvironment> environment_;
@@ -232,7 +217,6 @@ private:
     mutable std::mutex mutex_;  // held while the references of one item are expanded; guards the rest
     mutable DefaultContentTemplateBuilder templates_;
     mutable product_platform::PersistentParam<bool> isUnpacked_;
-    mutable bool wasUnpackedInPart_ = false;  // in this run
 };
 
 }  // namespace
