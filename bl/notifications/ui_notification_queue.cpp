@@ -228,11 +228,9 @@ void UINotificationQueue::Remove(std::string_view tag, UiSessionId target) {
             for (const ClientQueuePtr& queue : QueuesOf(target)) {
                 Notifications removed;
                 std::scoped_lock lock(queue->mutex);
-                // The postponed ones too: what is withdrawn must not appear when silence ends.
-                for (Notifications* const waiting : {&queue->ready, &queue->postponed})
-                    for (auto next = waiting->begin(); next != waiting->end();)
-                        if (const auto entry = next++; entry->tag == tag)
-                            removed.splice(removed.end(), *waiting, entry);
+                for (auto next = queue->ready.begin(); next != queue->ready.end();)
+                    if (const auto entry = next++; entry->tag == tag)
+                        removed.splice(removed.end(), queue->ready, entry);
             }
             TUVA_TRACE(tracer(), 700) << "UI notification: " << tag << " is removed";
             QueueEvents::Fire(&IUINotificationQueueEvents::OnNotificationRemoved, target, tag);

@@ -115,15 +115,16 @@ TEST_F(UINotificationQueueTest, TheStrictestDeciderCounts) {
     EXPECT_EQ(Count(), 0);
 }
 
-TEST_F(UINotificationQueueTest, ReplacesAndRemovesAlsoWhatIsPostponed) {
+TEST_F(UINotificationQueueTest, ReplacesPostponedNotificationsButRemovesOnlyReadyOnes) {
     Connect(kFirst);
     const auto replace = [&](std::uint32_t number) {
         Get<IUINotificationQueue>()->PushOrReplace(tuva::any_struct_t(Number{number}), nullptr, "Number",
                                                    kEveryone);
     };
     std::atomic<int> released = 0;
+    const auto pushText = [&] { PushText("text", kFirst, tuva::Make<Owner>(released).get()); };
     replace(1);
-    PushText("text", kFirst, tuva::Make<Owner>(released).get());
+    pushText();
     replace(2);
     EXPECT_EQ(Count(), 2);
 
@@ -131,11 +132,13 @@ TEST_F(UINotificationQueueTest, ReplacesAndRemovesAlsoWhatIsPostponed) {
                             {"text", UINotificationAction::Postpone}};
     EXPECT_EQ(Shown(), "");
     replace(3);
+    pushText();
+    EXPECT_EQ(Count(), 3);
     EXPECT_EQ(released, 0);
     Get<IUINotificationQueue>()->Remove("", kEveryone);
     Get<IUINotificationQueue>()->Remove("Number", kSecond);
     Get<IUINotificationQueue>()->Remove("text", kEveryone);
-    EXPECT_EQ(Count(), 1);
+    EXPECT_EQ(Count(), 2);
     EXPECT_EQ(released, 1);
     EXPECT_THAT(windows->removed, ElementsAre(Pair(kSecond, "Number"), Pair(kEveryone, "text")));
 
@@ -144,6 +147,7 @@ TEST_F(UINotificationQueueTest, ReplacesAndRemovesAlsoWhatIsPostponed) {
     UINotification notification;
     ASSERT_EQ(Get<IUINotificationClientQueues>()->Pop({kFirst}, notification), tuva::sOk);
     EXPECT_EQ(tuva::Cast<Number>(notification.data).number, 3);
+    EXPECT_EQ(Shown(), "text ");
 }
 
 TEST_F(UINotificationQueueTest, DropsOnlyWhatTheUserHasSwitchedOff) {

@@ -17,6 +17,7 @@ struct IUINotificationQueue : tuva::IObject {
     // Takes the place of one that waits with data of the same type.
     virtual void PushOrReplace(const tuva::any_struct_t& data, tuva::IObject* handler, std::string_view tag,
                                UiSessionId target) = 0;
+    // Leaves postponed notifications in the queue.
     virtual void Remove(std::string_view tag, UiSessionId target) = 0;
 };
 
