@@ -125,11 +125,13 @@ std::u16string FileStore::Full(std::u16string_view path) const {
     const std::u16string_view whole(text);
     for (std::size_t at = 2; at < whole.size();) {
         const std::size_t end = std::min(whole.find(u'\\', at), whole.size());
-        const auto part = whole.substr(at, end - at);
+        auto part = whole.substr(at, end - at);
         if (part == u"..") {
             if (!parts.empty()) parts.pop_back();
-        } else if (!part.empty() && part != u".") {
-            parts.push_back(part);
+        } else if (part != u".") {
+            // Windows ignores dots and spaces at the end of a path.
+            if (end == whole.size()) part = part.substr(0, part.find_last_not_of(u". ") + 1);
+            if (!part.empty()) parts.push_back(part);
         }
         at = end + 1;
     }

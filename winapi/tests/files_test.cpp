@@ -108,7 +108,7 @@ TEST_F(FilesTest, OneFileHasManyNames) {
     machine.files().Write(u"C:\\Folder\\Größe.txt", "x");
     for (const auto* name :
          {u"c:/folder//GRÖSSE.txt", u"C:\\FOLDER\\GRÖßE.TXT", u"\\\\?\\C:\\Folder\\Größe.txt",
-          u"C:\\x\\..\\Folder\\.\\größe.txt", u"\\folder\\größe.txt"}) {
+          u"C:\\x\\..\\Folder\\.\\größe.txt", u"\\folder\\größe.txt", u"C:\\Folder\\Größe.txt. "}) {
         const bool sharpS = std::u16string_view(name).find(u"SS") != std::u16string_view::npos;
         EXPECT_EQ(GetFileAttributesW(name) != INVALID_FILE_ATTRIBUTES, !sharpS);
     }
