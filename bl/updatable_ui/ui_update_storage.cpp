@@ -18,6 +18,7 @@
 #include "tuva/windows/protected_folder.h"
 #include "tuva/windows/remove.h"
 #include "tuva/windows/system.h"
+#include "tuva/windows/temp_folder.h"
 
 namespace bl::updatable_ui {
 namespace {
@@ -69,9 +70,15 @@ bool IsProgram(std::u16string_view path) {
            Succeeded(file->Read(mark, sizeof(mark), read)) && std::string_view(mark, read) == "MZ";
 }
 
-// By other files the product's programs work: one says whom they trust, another what they load.
-bool IsBelowUi(std::u16string_view name) {
-    return tuva::text::StartsWithIgnoreCase(name, u"UI") && name.size() > 2 && IsPathSeparator(name[2]);
+// Returns true for the files that say whom the product's programs trust, and which library they load.
+// Compares the long path, because Windows also finds a file by its short name, or with a dot at the end.
+bool DecidesWhatIsTrusted(std::u16string_view path) {
+    string16_t longPath;
+    if (const result_t found = GetLongPath(GetFullPath(path), longPath); Failed(found))
+        return !IsMissing(found);
+    const std::u16string_view name = GetFileName(longPath);
+    return tuva::text::EqualsIgnoreCase(name, u"publisher.pem") ||
+           tuva::text::EqualsIgnoreCase(name, u"crypto_ssl.config");
 }
 
 // Whoever finds the copy finds all of it, also after a power failure.
@@ -202,8 +209,8 @@ result_t UiUpdateStorage::VerifyFiles(std::u16string_view folder,
 
 result_t UiUpdateStorage::VerifyPrograms(const tuva::vector_t<EntryFileInfo>& files) const {
     for (const EntryFileInfo& file : files) {
-        const string16_t path = Join(extractedFolder(), file.filename);
-        if (IsBelowUi(file.filename) && !IsProgram(path) && !IsProgram(InProduct(file.filename))) continue;
+        const string16_t path = Join(extractedFolder(), file.filename), replaced = InProduct(file.filename);
+        if (!IsProgram(path) && !IsProgram(replaced) && !DecidesWhatIsTrusted(replaced)) continue;
         if (!crypto::FileVerifier(locator_, tracer_).VerifyFile(path)) return tuva::eInvalidSignature;
     }
     return tuva::sOk;

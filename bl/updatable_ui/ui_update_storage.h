@@ -53,8 +53,8 @@ public:
     bool HasData(std::string_view checksum) const;  // whether the downloaded archive is the right one
     // 0x80010102: a file is missing; 0x8000005A: one is different.
     tuva::result_t VerifyFiles(std::u16string_view folder, const tuva::vector_t<EntryFileInfo>& files) const;
-    // Of the extracted ones. 0x8000005A: one isn't signed by the maker, and would run, take the place of one
-    // that does, or lie outside of the folder "UI".
+    // Checks extracted files. 0x8000005A: one isn't signed by the vendor, but is a program or library, or
+    // would replace one or a file that decides what the product trusts.
     tuva::result_t VerifyPrograms(const tuva::vector_t<EntryFileInfo>& files) const;
 
     // Waits until nobody else replaces files of the product, and keeps others away until this object goes.

@@ -175,7 +175,7 @@ struct UpdatableUiManagerTest : vesp::ScheduleTest {
         environment->Set(u"DataFolder", u"C:\\Data");
         environment->Set(u"ProductFolder", u"C:\\Product");
         environment->Set(u"ProductVersion", u"21.26");
-        machine.files().Write(u"C:\\Product\\UI\\page", "old");
+        machine.files().Write(u"C:\\Product\\page", "old");
         locator->AddAll(tuva::Make<host::JsonStorageFactory>());
         Put<tuva::IStorageSerializer2>(tuva::Make<host::Serializer>(tuva::Make<host::MetaInfoProvider>()));
         Put<IIpmService>(maker);
@@ -202,14 +202,14 @@ struct UpdatableUiManagerTest : vesp::ScheduleTest {
         Fire(&IStartupDelayedEvent::OnStartupDelayed);
         Settle();
     }
-    void Offer(const char* id) { maker->Offer(id, {{{"UI\\page", "old"}}, {{"UI\\page", "new"}}, "data"}); }
+    void Offer(const char* id) { maker->Offer(id, {{{"page", "old"}}, {{"page", "new"}}, "data"}); }
     void AskForContent() {
         ost::cProfileBase task;
         task.type = u"updater";
         Fire(&ITaskFinishedOrBasesUpdatedEvent::OnTaskFinishedOrBasesUpdated, task);
         Settle();
     }
-    std::string Page() { return machine.files().Read(u"C:\\Product\\UI\\page"); }
+    std::string Page() { return machine.files().Read(u"C:\\Product\\page"); }
     std::uint32_t State() {
         return Stored<UiUpdateState>(UiUpdateState::kSection, UiUpdateState::kValue)
             .value_or(UiUpdateState())
@@ -274,7 +274,7 @@ TEST_F(UpdatableUiManagerTest, AnotherVersionOfTheProductKeepsItsOwnFiles) {
     EXPECT_EQ(Page(), "new");
     EXPECT_TRUE(neighbours->isHeld);
     environment->Set(u"ProductVersion", u"21.27");
-    machine.files().Write(u"C:\\Product\\UI\\page", "newer");
+    machine.files().Write(u"C:\\Product\\page", "newer");
     // As earlier versions have left it.
     auto record = Stored<UiUpdateState>(UiUpdateState::kSection, UiUpdateState::kValue).value();
     record.wasTfuEnabled = true;

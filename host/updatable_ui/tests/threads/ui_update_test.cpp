@@ -116,32 +116,33 @@ TEST_F(UiUpdateTest, ADamagedArchiveCostsOnlyTheAttempt) {
     EXPECT_EQ(Page(), "new");
 }
 
-TEST_F(UiUpdateTest, BringsNoProgramThatTheMakerHasNotSigned) {
+TEST_F(UiUpdateTest, ReplacesAnyFileButProgramsAndTrustedFilesOnlyIfSigned) {
     const std::string program = winapi::MakeImageFile({.version = "21.26"}),
-                      signedOne = updater::SignImage(program);
-    machine.files().Write(PathIn(kProductFolder, u"helper.dat"), program);
-    machine.files().Write(PathIn(kProductFolder, u"UI.config"), "ours");
-    const struct {
-        const char* name;
-        std::string newContent;
-        bool comes;
-    } cases[] = {{"UI\\main.html", program, false},
-                 {"helper.dat", "no program", false},
-                 {"publisher.pem", "somebody else's", false},
-                 {"UI.config", "somebody else's", false},
-                 {"helper.dat", signedOne, true}};
-    for (const auto& test : cases) {
-        const std::u16string path =
-            PathIn(kProductFolder, tuva::text::Cast<tuva::string16_t>(std::string_view(test.name)));
-        const std::string before = machine.files().Read(path);
-        update = {.newFiles = {{test.name, test.newContent}}};
+                      signedProgram = updater::SignImage(program);
+    const auto pathOf = [](const std::string& name) {
+        return PathIn(kProductFolder, tuva::text::Cast<tuva::string16_t>(std::string_view(name)));
+    };
+    for (const auto& [name, content] :
+         vesp::NamedFiles{{"helper.dat", program}, {"crypto_ssl.config", "ours"}, {"service.config", "old"}})
+        machine.files().Write(pathOf(name), content);
+    const std::pair<std::string, std::string> refused[] = {{"UI\\main.html", program},
+                                                           {"helper.dat", "no program"},
+                                                           {"publisher.pem", "somebody else's"},
+                                                           {"Publisher.PEM.", "somebody else's"},
+                                                           {"crypto_ssl.config", "somebody else's"}};
+    for (const auto& [name, content] : refused) {
+        const std::string before = machine.files().Read(pathOf(name));
+        update = {.newFiles = {{name, content}}};
         Offer("first");
-        const std::string said = Run("content config update");
-        EXPECT_EQ(machine.files().Read(path), test.comes ? test.newContent : before) << test.name;
-        if (!test.comes)
-            EXPECT_THAT(said,
-                        HasSubstr(std::string(test.name) + " isn't signed by the publisher, or isn't whole"));
+        EXPECT_THAT(Run("content config update"),
+                    HasSubstr(name + " isn't signed by the publisher, or isn't whole"));
+        EXPECT_EQ(machine.files().Read(pathOf(name)), before) << name;
     }
+    update = {.newFiles = {{"helper.dat", signedProgram}, {"service.config", "new"}}};
+    Offer("first");
+    Run("content config update");
+    for (const auto& [name, content] : update.newFiles)
+        EXPECT_EQ(machine.files().Read(pathOf(name)), content) << name;
 }
 
 TEST_F(UiUpdateTest, KeepsNewVersionsAwayAndTheUsersWordAboutThem) {

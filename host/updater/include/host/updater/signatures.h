@@ -7,9 +7,9 @@
 // events. A test offers files with "publish" or publisher.h.
 //
 // Files of the user interface: bl/updatable_ui/ follows offers among the maker's settings, and
-// testing/ui_update.h makes one for a test. It brings pages and pictures below the folder "UI" by their
-// checksums, but programs and all other files only with this signature. Whoever replaces files of the product
-// holds its lock meanwhile (host/updatable_ui/product_modules_locks.h).
+// testing/ui_update.h makes one for a test. It may replace any file of the product by its checksum, but needs
+// this signature for programs, libraries, and the files that decide what the product trusts. Whoever replaces
+// files of the product holds its lock meanwhile (host/updatable_ui/product_modules_locks.h).
 //
 // The setup of a new version is a program that the product downloads and runs as the system. The way there
 // is one table (bl/product_update/update_machine.cpp), and the program starts only through a FileVerifier,
