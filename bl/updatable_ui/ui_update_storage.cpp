@@ -73,10 +73,11 @@ bool IsProgram(std::u16string_view path) {
 // Returns true for the files that say whom the product's programs trust, and which library they load.
 // Compares the long path, because Windows also finds a file by its short name, or with a dot at the end.
 bool DecidesWhatIsTrusted(std::u16string_view path) {
+    const string16_t fullPath = GetFullPath(path);
     string16_t longPath;
-    if (const result_t found = GetLongPath(GetFullPath(path), longPath); Failed(found))
-        return !IsMissing(found);
-    const std::u16string_view name = GetFileName(longPath);
+    const result_t found = GetLongPath(fullPath, longPath);
+    if (Failed(found) && !IsMissing(found)) return true;
+    const std::u16string_view name = GetFileName(Succeeded(found) ? longPath : fullPath);
     return tuva::text::EqualsIgnoreCase(name, u"publisher.pem") ||
            tuva::text::EqualsIgnoreCase(name, u"crypto_ssl.config");
 }

@@ -122,27 +122,28 @@ TEST_F(UiUpdateTest, ReplacesAnyFileButProgramsAndTrustedFilesOnlyIfSigned) {
     const auto pathOf = [](const std::string& name) {
         return PathIn(kProductFolder, tuva::text::Cast<tuva::string16_t>(std::string_view(name)));
     };
-    for (const auto& [name, content] :
-         vesp::NamedFiles{{"helper.dat", program}, {"crypto_ssl.config", "ours"}, {"service.config", "old"}})
-        machine.files().Write(pathOf(name), content);
+    const auto read = [&](const std::string& name) {
+        return machine.files().Exists(pathOf(name)) ? machine.files().Read(pathOf(name)) : "missing";
+    };
+    machine.files().Write(pathOf("helper.dat"), program);
+    machine.files().Write(pathOf("service.config"), "old");
     const std::pair<std::string, std::string> refused[] = {{"UI\\main.html", program},
                                                            {"helper.dat", "no program"},
                                                            {"publisher.pem", "somebody else's"},
                                                            {"Publisher.PEM.", "somebody else's"},
                                                            {"crypto_ssl.config", "somebody else's"}};
     for (const auto& [name, content] : refused) {
-        const std::string before = machine.files().Read(pathOf(name));
+        const std::string before = read(name);
         update = {.newFiles = {{name, content}}};
         Offer("first");
         EXPECT_THAT(Run("content config update"),
                     HasSubstr(name + " isn't signed by the publisher, or isn't whole"));
-        EXPECT_EQ(machine.files().Read(pathOf(name)), before) << name;
+        EXPECT_EQ(read(name), before) << name;
     }
     update = {.newFiles = {{"helper.dat", signedProgram}, {"service.config", "new"}}};
     Offer("first");
     Run("content config update");
-    for (const auto& [name, content] : update.newFiles)
-        EXPECT_EQ(machine.files().Read(pathOf(name)), content) << name;
+    for (const auto& [name, content] : update.newFiles) EXPECT_EQ(read(name), content) << name;
 }
 
 TEST_F(UiUpdateTest, KeepsNewVersionsAwayAndTheUsersWordAboutThem) {
