@@ -142,6 +142,12 @@ bool MatchPathWithMask(std::u16string_view path, std::u16string_view mask, std::
     return WildcardMatch(name, nameMask, EqualPathCharsNoCase);
 }
 
+string16_t JoinPath(std::u16string_view folder, std::u16string_view name) {
+    string16_t path(folder);
+    PathAppend(path, name);
+    return path;
+}
+
 void PathAppend(string16_t& path, std::u16string_view component) {
     if (component.empty()) return;
     path.reserve(path.size() + component.size() + 1);
@@ -150,9 +156,7 @@ void PathAppend(string16_t& path, std::u16string_view component) {
 }
 
 void PrependFolder(string16_t& name, std::u16string_view folder) {
-    string16_t path(folder);
-    PathAppend(path, name);
-    name = std::move(path);
+    name = JoinPath(folder, name);
 }
 
 void EnsureTrailingSeparator(string16_t& path) {

@@ -246,8 +246,7 @@ decltype(Run::takeFile) Into(std::u16string_view folder, const CabFileFilter& fi
     return [folder, &filter](std::u16string_view name, std::int64_t size) -> INT_PTR {
         if (filter && !filter(name, size)) return 0;
         const std::u16string_view inner = WithoutRoot(name);
-        tuva::string16_t path(folder);
-        fs::PathAppend(path, inner);
+        const tuva::string16_t path = fs::JoinPath(folder, inner);
         Handle file;
         const DWORD error =
             fs::StaysBelow(inner) ? CreateWithFolders(path, file) : winapi::ERROR_INVALID_NAME;

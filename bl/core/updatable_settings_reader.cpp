@@ -27,8 +27,7 @@ Reader Reader::FromHost(IServiceLocator& locator) {
 }
 
 Reader Reader::FromFolder(IServiceLocator& locator, std::u16string_view folder) {
-    string16_t path(folder);
-    filesystem::PathAppend(path, u"csprmz.xms");
+    const string16_t path = filesystem::JoinPath(folder, u"csprmz.xms");
     TUVA_TRACE(ModuleTracer(), 700) << "Try open squeezed file " << path;
     InterfacePtr<IIO> file;
     const result_t opened = Get<IPackedIOFactory>(locator)->OpenPackedFile(path, file);

@@ -74,7 +74,7 @@ std::vector<ReportArchive> ReportPacker::PackReports() {
     std::vector<ReportArchive> archives;
     const auto pack = [&](std::u16string_view name, std::uint32_t packed, std::uint32_t removed,
                           DumpServerReportType type) {
-        const string16_t path = JoinPath(settings_.dumpsFolder, MakeReportFileName(name, u"zip"));
+        const string16_t path = fs::JoinPath(settings_.dumpsFolder, MakeReportFileName(name, u"zip"));
         Handle file = PackFilesByMask(path, packed, false);
         archives.push_back({path, removed, type, tuva::Make<fs::File>(std::move(file))});
     };

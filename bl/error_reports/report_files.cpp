@@ -164,7 +164,7 @@ ReportFiles::FoundFiles ReportFiles::EnumerateFolder(const string16_t& folderPat
         FoundReportFile file;
         if (std::ranges::none_of(matchers, [&](const auto& matcher) { return matcher->Match(name, file); }))
             continue;
-        file.path = JoinPath(folderPath, name);
+        file.path = fs::JoinPath(folderPath, name);
         files.push_back(std::move(file));
     }
     return files;
@@ -229,8 +229,8 @@ void ReportFiles::RenameCrashDump(FoundReportFile& dump, std::uint32_t pid) cons
             std::ignore = generate(dump.path.c_str());
 
     const string16_t newPath =
-        JoinPath(fs::GetParentPath(dump.path),
-                 BuildCrashDumpName(settings_.naming->dumpPrefix, dump.tag + u".full.dmp", pid, created));
+        fs::JoinPath(fs::GetParentPath(dump.path),
+                     BuildCrashDumpName(settings_.naming->dumpPrefix, dump.tag + u".full.dmp", pid, created));
     const Handle statistics = OpenFileForReadWrite(statPath);
     const bool statRenamed = statistics && Succeeded(fs::MoveFile(statPath, newPath + u".stat"));
     if (Failed(fs::MoveFile(dump.path, newPath))) return;

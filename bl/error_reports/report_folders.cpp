@@ -28,8 +28,9 @@ result_t List(std::u16string_view folder, const Paths& masks, Paths& files,
     for (; result == tuva::sOk; result = find.FindNext()) {
         const string16_t name = find.GetFileName();
         const auto fits = [&](const string16_t& mask) { return fs::MatchPathWithMask(name, mask); };
-        if (find.IsFile() && std::ranges::any_of(masks, fits)) files.push_back(JoinPath(folder, name));
-        if (subfolders && find.IsFolder() && !fs::IsDots(name)) subfolders->push_back(JoinPath(folder, name));
+        if (find.IsFile() && std::ranges::any_of(masks, fits)) files.push_back(fs::JoinPath(folder, name));
+        if (subfolders && find.IsFolder() && !fs::IsDots(name))
+            subfolders->push_back(fs::JoinPath(folder, name));
     }
     return result;
 }
@@ -84,12 +85,6 @@ Paths FindFilesRecursive(std::u16string_view folder, const Paths& masks) {
     return files;
 }
 
-string16_t JoinPath(std::u16string_view folder, std::u16string_view name) {
-    string16_t path(folder);
-    fs::PathAppend(path, name);
-    return path;
-}
-
 result_t ReadSize(const tuva::windows::Handle& file, std::uint64_t& size) {
     winapi::LONGLONG found;
     if (!winapi::GetFileSizeEx(file.get(), &found)) return tuva::windows::ResultCodeFromLastError();
@@ -108,8 +103,8 @@ result_t MakeTempFilePath(std::u16string_view prefix, string16_t& path) {
     string16_t folder;
     const result_t result = GetTemporaryFolder(folder);
     if (Failed(result)) return fs::IsMissing(result) ? tuva::ePathNotFound : result;
-    path = JoinPath(folder,
-                    string16_t(prefix) + tuva::text::Cast<string16_t>(tuva::FormatGuid(tuva::NewGuid())));
+    path = fs::JoinPath(folder,
+                        string16_t(prefix) + tuva::text::Cast<string16_t>(tuva::FormatGuid(tuva::NewGuid())));
     return path.size() > kLongestPath && !path.starts_with(u"\\\\") ? tuva::eBufferTooSmall : tuva::sOk;
 }
 

@@ -30,8 +30,6 @@ Paths FindFiles(std::u16string_view folder, const Paths& masks);
 // Those of a tree, level by level; what can't be listed is left out. Throws when the folder is missing.
 Paths FindFilesRecursive(std::u16string_view folder, const Paths& masks);
 
-tuva::string16_t JoinPath(std::u16string_view folder, std::u16string_view name);
-
 tuva::result_t ReadSize(const tuva::windows::Handle& file, std::uint64_t& size);
 
 // That of the process, which has to exist.

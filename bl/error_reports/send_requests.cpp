@@ -79,9 +79,9 @@ ErrorReportsSenderSettings TakeInstallerLogs(const ReportFiles& reportFiles, tuv
         if (source.empty()) return;
         ReportFileToSend file{{.type = type}};
         file.path =
-            JoinPath(reportFiles.locations().dumpRoot,
-                     BuildCrashDumpName(afterCleanup ? kCleanupLogPrefix : kInstallerLogPrefix, suffix,
-                                        winapi::GetCurrentProcessId(), tuva::DateTime::Now()));
+            fs::JoinPath(reportFiles.locations().dumpRoot,
+                         BuildCrashDumpName(afterCleanup ? kCleanupLogPrefix : kInstallerLogPrefix, suffix,
+                                            winapi::GetCurrentProcessId(), tuva::DateTime::Now()));
         tuva::Check(fs::MoveFile(source, file.path));
         tuva::Check(fs::GetFileSize(file.path, file.size));
         file.packedSize = EstimatePackedSize(type, file.size);

@@ -16,6 +16,7 @@ namespace {
 
 using tuva::result_t;
 using tuva::string16_t;
+using tuva::filesystem::JoinPath;
 
 // Callers know this code as "the archive can't be made or protected".
 constexpr result_t kCantCreateArchive = tuva::eUnknownException;

@@ -4,6 +4,7 @@
 #include "report_folders.h"
 #include "tuva/expect.h"
 #include "tuva/guid.h"
+#include "tuva/paths.h"
 #include "tuva/scope_end.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
@@ -47,13 +48,13 @@ public:
         return Guarded([&] {
             string16_t base;
             tuva::Check(GetTemporaryFolder(base));
-            base = JoinPath(
+            base = fs::JoinPath(
                 base, tuva::text::Cast<string16_t>(tuva::FormatGuidBraced(tuva::NewGuid())) + u"_~sysinfo");
             const string16_t text = base + u".txt";
             // Nothing is left there once it has been moved.
             const tuva::AtScopeEnd cleanUp([&] { std::ignore = fs::DeleteFile(text); });
 
-            const string16_t productExePath = JoinPath(Expand(u"%ProductFolder%"), kTool);
+            const string16_t productExePath = fs::JoinPath(Expand(u"%ProductFolder%"), kTool);
             const string16_t productArguments = u"\"" + productExePath + u"\" SYXLAUNCH /filename=\"" + base +
                                                 u"\" /eula=1 /l=" + tuva::ToString16(level);
             result_t result =

@@ -176,8 +176,7 @@ private:
     }
 
     void Unpack(const string16_t& root, const cabinet::CabFileEntry& file) const {
-        string16_t target = root;
-        fs::PathAppend(target, file.name);
+        const string16_t target = fs::JoinPath(root, file.name);
         if (!fs::StaysBelow(std::u16string_view(file.name).substr(1))) {
             TUVA_TRACE(tracer(), 500) << "File '" << target << "' is skipped: its name leads elsewhere";
             return;

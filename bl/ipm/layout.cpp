@@ -19,11 +19,6 @@ namespace fs = tuva::filesystem;
 using tuva::string16_t;
 using Locales = std::set<string16_t, std::less<>>;
 
-string16_t Append(string16_t path, std::initializer_list<std::u16string_view> components) {
-    for (const std::u16string_view component : components) fs::PathAppend(path, component);
-    return path;
-}
-
 template <class List>
 string16_t Joined(const List& texts) {
     string16_t list;
@@ -70,10 +65,10 @@ IpmLayout::IpmLayout(tuva::IServiceLocator& locator)
 std::shared_ptr<const IpmLayout::Places> IpmLayout::FindPlaces(tuva::IServiceLocator& locator) {
     const auto tracer = tuva::MakeComponentTracer(locator, "IpmLayout");
     const auto environment = tuva::TryGet<tuva::IEnvironment>(locator);
-    const string16_t folder = Append(tuva::GetDataFolder(environment.get()), {u"ipm"});
-    const string16_t localesFolder = Append(folder, {u"default", u"loc"});
+    const string16_t folder = fs::JoinPath(tuva::GetDataFolder(environment.get()), u"ipm");
+    const string16_t localesFolder = fs::JoinPath(folder, u"default\\loc");
 
-    Locales available = FindInCabinet(tracer.get(), Append(folder, {u"ipm.cab"}));
+    Locales available = FindInCabinet(tracer.get(), fs::JoinPath(folder, u"ipm.cab"));
     if (available.empty()) available = FindOnDisk(tracer.get(), localesFolder);
     if (available.empty()) {
         TUVA_TRACE(tracer.get(), 500) << "No locales found in the cab or on the disk";
@@ -91,21 +86,21 @@ std::shared_ptr<const IpmLayout::Places> IpmLayout::FindPlaces(tuva::IServiceLoc
         return std::make_shared<Places>(folder);
     }
 
-    auto places = std::make_shared<Places>(folder, Append(localesFolder, {*locale}),
-                                           Append(kCabDefaultFolder, {u"loc", *locale}));
+    auto places = std::make_shared<Places>(folder, fs::JoinPath(localesFolder, *locale),
+                                           fs::JoinPath(fs::JoinPath(kCabDefaultFolder, u"loc"), *locale));
     TUVA_TRACE(tracer.get(), 700) << "Default content locale directory: " << places->localeFolder;
     TUVA_TRACE(tracer.get(), 700) << "Default cab content locale directory: " << places->cabLocaleFolder;
     return places;
 }
 
 string16_t IpmLayout::GetCabPath() const {
-    return Append(folder(), {u"ipm.cab"});
+    return fs::JoinPath(folder(), u"ipm.cab");
 }
 string16_t IpmLayout::GetDefaultPath() const {
-    return Append(folder(), {u"default"});
+    return fs::JoinPath(folder(), u"default");
 }
 string16_t IpmLayout::AppendCustomFolder(string16_t path) {
-    return Append(std::move(path), {u"custom"});
+    return fs::JoinPath(path, u"custom");
 }
 
 bool IsContentFile(std::u16string_view path) {

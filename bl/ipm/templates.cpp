@@ -20,14 +20,9 @@ using tuva::result_t;
 using tuva::sFalse;
 using tuva::sOk;
 using tuva::string16_t;
+using tuva::filesystem::JoinPath;
 
 constexpr std::uint32_t kMostSize = 16 << 20;
-
-string16_t In(std::u16string_view folder, std::u16string_view name) {
-    string16_t path(folder);
-    fs::PathAppend(path, name);
-    return path;
-}
 
 struct Resource {
     std::u16string_view key, locale, subfolder;
@@ -104,9 +99,9 @@ tuva::string8_t GetTemplate(std::u16string_view templatesFile, std::u16string_vi
 }
 
 DefaultContentTemplateBuilder::DefaultContentTemplateBuilder(tuva::IServiceLocator& locator)
-    : defaultFolder_(
-          In(In(tuva::GetEnvironmentStringFromLocator(&locator, u"%DataFolder%"), u"ipm"), u"default")),
-      templateFolder_(In(defaultFolder_, u"template")) {}
+    : defaultFolder_(JoinPath(
+          JoinPath(tuva::GetEnvironmentStringFromLocator(&locator, u"%DataFolder%"), u"ipm"), u"default")),
+      templateFolder_(JoinPath(defaultFolder_, u"template")) {}
 
 result_t DefaultContentTemplateBuilder::CreateTemplates(std::u16string_view resourcePath) {
     return tuva::Guarded(ModuleTracer(), [&] {
@@ -119,19 +114,19 @@ result_t DefaultContentTemplateBuilder::CreateTemplates(std::u16string_view reso
             return sOk;
         }
 
-        const string16_t htmlFolder = In(In(In(defaultFolder_, u"loc"), locale), u"html");
-        MakeFolder(In(htmlFolder, subfolder));
-        MakeFolder(In(templateFolder_, subfolder));
+        const string16_t htmlFolder = JoinPath(JoinPath(JoinPath(defaultFolder_, u"loc"), locale), u"html");
+        MakeFolder(JoinPath(htmlFolder, subfolder));
+        MakeFolder(JoinPath(templateFolder_, subfolder));
 
-        const string16_t json = In(templateFolder_, string16_t(key) + u".json");
+        const string16_t json = JoinPath(templateFolder_, string16_t(key) + u".json");
         const bool hasJson = Ensure("Json", json, [&] {
-            const tuva::string8_t text = GetTemplate(In(templateFolder_, u"templates.json"), key);
+            const tuva::string8_t text = GetTemplate(JoinPath(templateFolder_, u"templates.json"), key);
             return !text.empty() && Succeeded(WriteFile(json, text));
         });
         if (!hasJson) return sFalse;
 
-        const string16_t source = In(templateFolder_, u"template.htm");
-        const string16_t dest = In(htmlFolder, string16_t(key) + u".html");
+        const string16_t source = JoinPath(templateFolder_, u"template.htm");
+        const string16_t dest = JoinPath(htmlFolder, string16_t(key) + u".html");
         const bool hasHtml = Ensure("Html", dest, [&] {
             return Succeeded(tuva::TraceFailure(ModuleTracer(),
                                                 fs::CopyFile(source, dest, /*failIfExists=*/true),

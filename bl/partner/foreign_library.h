@@ -7,15 +7,9 @@
 
 namespace bl::partner {
 
-inline tuva::string16_t PathOf(std::u16string_view folder, std::u16string_view library) {
-    tuva::string16_t path(folder);
-    tuva::filesystem::PathAppend(path, library);
-    return path;
-}
-
 // What it depends on is looked for in that folder too.
 inline tuva::windows::Module LoadFrom(std::u16string_view folder, std::u16string_view library) {
-    const tuva::string16_t path = PathOf(folder, library);
+    const tuva::string16_t path = tuva::filesystem::JoinPath(folder, library);
     tuva::windows::Module module(
         winapi::LoadLibraryExW(path.c_str(), {}, winapi::LOAD_WITH_ALTERED_SEARCH_PATH));
     if (!module) throw tuva::CheckResultFailedException(tuva::windows::ResultCodeFromLastError());

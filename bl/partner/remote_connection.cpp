@@ -6,6 +6,7 @@
 #include "foreign_library.h"
 #include "tuva/host/environment.h"
 #include "tuva/host/tracer_configurator.h"
+#include "tuva/paths.h"
 #include "tuva/windows/environment.h"
 
 namespace vesp {
@@ -47,8 +48,9 @@ public:
             connect_ = Resolve<OSTGetConnectionByPublishedObjectName>(
                 servicesModule_, "OSTGetConnectionByPublishedObjectName");
         }
-        metaModule_.emplace(*LocatorOf(*loader_), PathOf(folder, kMetaInfoLibrary), kSuiteGlobalObjects,
-                            kSuiteMetaInfoProviders, MetaModuleRegistrar::Lifetime::Scope);
+        metaModule_.emplace(*LocatorOf(*loader_), tuva::filesystem::JoinPath(folder, kMetaInfoLibrary),
+                            kSuiteGlobalObjects, kSuiteMetaInfoProviders,
+                            MetaModuleRegistrar::Lifetime::Scope);
     }
 
     bool IsConnected() { return (taskManager_ && !taskManager_->IsRefreshNeeded()) || Refresh(); }

@@ -149,8 +149,7 @@ public:
             if (!IsPatchCategory(update.componentName)) return;
             const auto binary = std::ranges::find_if(update.files, &::updater::FileRecord::ReplacesBinary);
             if (binary == update.files.end()) return;
-            string16_t path = binary->folder;
-            tuva::filesystem::PathAppend(path, binary->fileName);
+            const string16_t path = tuva::filesystem::JoinPath(binary->folder, binary->fileName);
             TUVA_TRACE(tracer(), 700) << "At least " << path << " has been updated by NTR patch category!";
             binariesUpdated_ = true;
         });

@@ -5,8 +5,7 @@
 namespace product_platform {
 
 tuva::result_t GetBrowserInfo(std::u16string_view folder, BrowserInfo& browser) {
-    tuva::string16_t program(folder);
-    tuva::filesystem::PathAppend(program, u"msedgewebview2.exe");
+    const tuva::string16_t program = tuva::filesystem::JoinPath(folder, u"msedgewebview2.exe");
     tuva::Version version;
     const tuva::result_t result = tuva::GetFileVersion(program, version);
     if (Succeeded(result)) browser = {.Type = "Edge", .Version = version, .Compatibility = 0};

@@ -64,8 +64,7 @@ void ShortcutRenamer::SetName(std::string_view nameKey, std::u16string_view name
 // --- The files
 
 bool ShortcutRenamer::Rename(const string16_t& path, const ShortcutInfo& info) {
-    string16_t newPath = fs::GetParentPath(path);
-    fs::PathAppend(newPath, info.name + u".lnk");
+    const string16_t newPath = fs::JoinPath(fs::GetParentPath(path), info.name + u".lnk");
     // A file that has the new name already must never be taken for this one.
     if (!Exists(newPath)) {
         Journal journal = journal_;

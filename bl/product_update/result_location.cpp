@@ -47,9 +47,7 @@ string16_t GetProductType(IServiceLocator& locator) {
 }  // namespace
 
 string16_t UpdateRegistryLocation::KeyPath() const {
-    string16_t path = root;
-    filesystem::PathAppend(path, subKey);
-    return path;
+    return filesystem::JoinPath(root, subKey);
 }
 
 result_t UpdateRegistryLocation::GetRegStorage(std::u16string_view path, InterfacePtr<IStorage>& storage,

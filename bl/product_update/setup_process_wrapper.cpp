@@ -55,11 +55,6 @@ std::uint32_t ToDownloadStatus(std::uint32_t setupStatus) {
     }
 }
 
-string16_t PathIn(string16_t folder, std::u16string_view name) {
-    filesystem::PathAppend(folder, name);
-    return folder;
-}
-
 class SetupProcessWrapper final : public Implements<ISetupProcessWrapper> {
 public:
     static constexpr ClassId kClassId{0xC6E7DF6C};
@@ -158,14 +153,14 @@ void SetupProcessWrapper::Init(ISetupEventsSink* sink) {
 result_t SetupProcessWrapper::GetDistrFolder(string16_t& folder) const {
     string16_t temp;
     const result_t result = TUVA_TRY(tracer(), ExpandEnvironmentString(locator(), u"%Temp%", temp));
-    if (Succeeded(result)) folder = PathIn(std::move(temp), kSetupFolder);
+    if (Succeeded(result)) folder = filesystem::JoinPath(temp, kSetupFolder);
     return result;
 }
 
 string16_t SetupProcessWrapper::GetSetupExePath() const {
     string16_t folder;
     Check(GetDistrFolder(folder));
-    return PathIn(std::move(folder), kSetupProgram);
+    return filesystem::JoinPath(folder, kSetupProgram);
 }
 
 string16_t SetupProcessWrapper::GetLocalization() const {
@@ -404,7 +399,7 @@ result_t SetupProcessWrapper::StartInteractive(std::u16string_view arguments) {
     return Guarded(tracer(), [&] {
         string16_t folder, line(arguments);
         Check(GetDistrFolder(folder));
-        Check(WriteUpgradeCfg(locator(), tracer(), PathIn(std::move(folder), u"upgrade.cfg")));
+        Check(WriteUpgradeCfg(locator(), tracer(), filesystem::JoinPath(folder, u"upgrade.cfg")));
         line.append(u" /u -newverwelcome -noinst /l").append(GetLocalization());
         line += MakeSetupResultLocation(locator()).RegistryKeyArgument();
         return TUVA_TRY(tracer(), StartInteractiveSetup(line));

@@ -27,9 +27,8 @@ void Require(BOOL success, std::string_view call,
 tuva::string16_t GetHostPath() {
     tuva::string16_t module;
     tuva::Check(tuva::windows::GetOwnFileName(module));
-    tuva::string16_t path = tuva::filesystem::GetParentPath(module);
-    tuva::filesystem::PathAppend(path, product_info::GetProductInfo().uiExecutable);
-    return path;
+    return tuva::filesystem::JoinPath(tuva::filesystem::GetParentPath(module),
+                                      product_info::GetProductInfo().uiExecutable);
 }
 
 Handle CreateFailSafeToken(const tuva::windows::AccessToken& caller, DWORD userSessionId) {

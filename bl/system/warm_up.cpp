@@ -20,9 +20,8 @@ constexpr std::uint32_t kCheckFlags = 44, kCheckTimeoutMs = 3000, kSignatureFlag
 struct IdleCallback final : tuva::Implements<tuva::IObject> {};
 
 tuva::string16_t DumpWriterPath(const LogicContext& context) {
-    tuva::string16_t path = tuva::GetEnvironmentString(context.environment.get(), u"%ProductFolder%");
-    tuva::filesystem::PathAppend(path, u"vxdw.exe");
-    return path;
+    return tuva::filesystem::JoinPath(
+        tuva::GetEnvironmentString(context.environment.get(), u"%ProductFolder%"), u"vxdw.exe");
 }
 
 void CheckFile(IServiceLocator& locator, std::u16string_view path) {

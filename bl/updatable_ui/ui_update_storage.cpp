@@ -32,12 +32,6 @@ using tuva::string8_t;
 
 constexpr char16_t kRollbackFolder[] = u"rollback";
 
-string16_t Join(std::u16string_view folder, std::u16string_view name) {
-    string16_t path(folder);
-    PathAppend(path, name);
-    return path;
-}
-
 string8_t Sha256Hex(IIO& file) {
     const std::shared_ptr<EVP_MD_CTX> hash(EVP_MD_CTX_new(), &EVP_MD_CTX_free);
     tuva::Check(EVP_DigestInit_ex(hash.get(), EVP_sha256(), nullptr) == 1);
@@ -116,7 +110,7 @@ UiUpdateStorage::UiUpdateStorage(tuva::IServiceLocator& locator, tuva::ITracer* 
     : locator_(locator),
       tracer_(tracer),
       contentId_(contentId),
-      root_(Join(Join(GetFolder(locator, u"%DataFolder%"), u"UpdatableUi"), contentId)),
+      root_(JoinPath(JoinPath(GetFolder(locator, u"%DataFolder%"), u"UpdatableUi"), contentId)),
       product_(GetFolder(locator, u"%ProductFolder%")) {
     tuva::Check(IsContentId(contentId));
 }
@@ -126,11 +120,11 @@ bool UiUpdateStorage::IsContentId(std::u16string_view contentId) {
 }
 
 string16_t UiUpdateStorage::In(std::u16string_view name) const {
-    return Join(root_, name);
+    return JoinPath(root_, name);
 }
 
 string16_t UiUpdateStorage::InProduct(std::u16string_view name) const {
-    return Join(product_, name);
+    return JoinPath(product_, name);
 }
 
 // What an earlier attempt has left must not pass for files of this one, nor what somebody else puts there.
@@ -196,7 +190,7 @@ result_t UiUpdateStorage::ParseIndex(UpdateIndex& index) const {
 result_t UiUpdateStorage::VerifyFiles(std::u16string_view folder,
                                       const tuva::vector_t<EntryFileInfo>& files) const {
     for (const auto& [filename, checksum] : files) {
-        const string16_t path = Join(folder, filename);
+        const string16_t path = JoinPath(folder, filename);
         const string8_t hash = GetFileSha256Hex(path);
         if (hash.empty()) return tuva::eFileNotFound;
         if (!Fits(hash, checksum)) {
@@ -210,7 +204,8 @@ result_t UiUpdateStorage::VerifyFiles(std::u16string_view folder,
 
 result_t UiUpdateStorage::VerifyPrograms(const tuva::vector_t<EntryFileInfo>& files) const {
     for (const EntryFileInfo& file : files) {
-        const string16_t path = Join(extractedFolder(), file.filename), replaced = InProduct(file.filename);
+        const string16_t path = JoinPath(extractedFolder(), file.filename),
+                         replaced = InProduct(file.filename);
         if (!IsProgram(path) && !IsProgram(replaced) && !DecidesWhatIsTrusted(replaced)) continue;
         if (!crypto::FileVerifier(locator_, tracer_).VerifyFile(path)) return tuva::eInvalidSignature;
     }
@@ -264,7 +259,7 @@ bool UiUpdateStorage::PrepareRollback(const FileNames& names) {
     for (const string16_t& old : {folder, unfinished})
         if (IsExists(old) != tuva::sFalse) std::ignore = tuva::filesystem::RemoveAll(old);
     for (const string16_t& name : names) {
-        const string16_t source = InProduct(name), target = Join(unfinished, name);
+        const string16_t source = InProduct(name), target = JoinPath(unfinished, name);
         TUVA_TRACE(tracer(), 700) << "Creating rollback for " << source;
         if (const result_t created = CreateDirectories(GetParentPath(target)); Failed(created)) {
             TUVA_TRACE(tracer(), 300)
@@ -288,7 +283,7 @@ result_t UiUpdateStorage::ListRollbackFiles(FileNames& names) const {
         const string16_t name = entry.Current()->GetFileName();
         if (IsDots(name)) continue;
         if (!entry.Current()->IsFile()) return tuva::eAccessDenied;
-        names.push_back(Join(entry.CurrentDirectory(), name).substr(folder.size() + 1));
+        names.push_back(JoinPath(entry.CurrentDirectory(), name).substr(folder.size() + 1));
     }
     return IsMissing(result) ? tuva::sOk : result;
 }
@@ -300,7 +295,7 @@ bool UiUpdateStorage::Restore(const FileNames& names) {
 
     TUVA_TRACE(tracer(), 300) << "Try to do rollback on reboot";
     for (const string16_t& name : names) {
-        const string16_t source = Join(folder, name), target = InProduct(name);
+        const string16_t source = JoinPath(folder, name), target = InProduct(name);
         if (const result_t moved = MoveOnReboot(source, &target); Failed(moved)) {
             TUVA_TRACE(tracer(), 300)
                 << "Failed to move " << source << " to " << target << " on reboot: " << moved;
@@ -313,7 +308,7 @@ bool UiUpdateStorage::Replace(const FileNames& names, std::u16string_view source
                               Missing missing) {
     return std::ranges::all_of(names, [&](const string16_t& name) {
         const string16_t target = InProduct(name);
-        return Replace(target, Join(source, name), target + string16_t(suffix), missing);
+        return Replace(target, JoinPath(source, name), target + string16_t(suffix), missing);
     });
 }
 

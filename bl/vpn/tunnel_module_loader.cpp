@@ -37,8 +37,8 @@ private:
         }
         tuva::string16_t self;
         tuva::Check(tuva::windows::GetOwnFileName(self));
-        tuva::string16_t path = tuva::filesystem::GetParentPath(self);
-        tuva::filesystem::PathAppend(path, kLibrary);
+        const tuva::string16_t path =
+            tuva::filesystem::JoinPath(tuva::filesystem::GetParentPath(self), kLibrary);
 
         if (winapi::GetModuleHandleW(path.c_str()) != winapi::HMODULE{}) return;
         if (winapi::LoadLibraryW(path.c_str()) == winapi::HMODULE{}) {

@@ -28,11 +28,6 @@ string16_t GetSystemFilesDirectory() {
     return folder;
 }
 
-string16_t AllIn(string16_t folder) {
-    fs::PathAppend(folder, u"*");
-    return folder;
-}
-
 class ApplicationProvider final : public Logic<ApplicationProvider, Publishes<vesp::IApplicationProvider>> {
 public:
     static constexpr tuva::ClassId kClassId{0x9B46FD13};
@@ -70,10 +65,10 @@ private:
         found.emplace(std::move(path), std::move(info));
     }
 
-    const string16_t systemMask_ = AllIn(GetSystemFilesDirectory());
+    const string16_t systemMask_ = fs::JoinPath(GetSystemFilesDirectory(), u"*");
     // The variable ends in a separator, so this is the product's folder itself.
-    const string16_t productMask_ =
-        AllIn(fs::GetParentPath(tuva::GetEnvironmentString(context().environment.get(), u"%ProductRoot%")));
+    const string16_t productMask_ = fs::JoinPath(
+        fs::GetParentPath(tuva::GetEnvironmentString(context().environment.get(), u"%ProductRoot%")), u"*");
 };
 
 }  // namespace

@@ -15,10 +15,9 @@ using namespace tuva::filesystem;
 namespace {
 
 // No name leads out of the folder. Without a name it is the folder itself.
-string16_t Below(string16_t folder, std::u16string_view name) {
+string16_t Below(std::u16string_view folder, std::u16string_view name) {
     if (name.find_first_of(u"\\/:") != name.npos || IsDots(name)) throw InvalidArgumentException();
-    if (!name.empty()) PathAppend(folder, name);
-    return folder;
+    return JoinPath(folder, name);
 }
 
 class Folder final : public Implements<IItemStorage> {
@@ -53,9 +52,9 @@ private:
 
 result_t BasesStorages::ResolvePath(std::u16string_view name, string16_t& path) {
     return Guarded(nullptr, [&] {
-        string16_t bases = GetEnvironmentString(environment_.get(), u"%Bases%");
+        const string16_t bases = GetEnvironmentString(environment_.get(), u"%Bases%");
         if (bases.empty()) return eNotFound;
-        path = Below(std::move(bases), name);
+        path = Below(bases, name);
         return sOk;
     });
 }

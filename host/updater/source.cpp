@@ -95,8 +95,7 @@ std::vector<Source> ListSources(const ost::UpdaterTaskSettings& task, tuva::ISer
 }
 
 string16_t PathWithin(std::u16string_view folder, std::u16string_view location) {
-    string16_t path(folder);
-    if (!location.empty()) tuva::filesystem::PathAppend(path, location);
+    string16_t path = tuva::filesystem::JoinPath(folder, location);
     tuva::filesystem::NormalizePath(path);
     return path;
 }

@@ -31,12 +31,6 @@ result_t Delete(std::u16string_view path) {
     return Failed(opened) ? opened : DeleteByHandle(file);
 }
 
-string16_t Join(std::u16string_view folder, std::u16string_view name) {
-    string16_t path(folder);
-    PathAppend(path, name);
-    return path;
-}
-
 // What RemoveDirectoryContent finds out on its way.
 class Removal {
 public:
@@ -105,7 +99,7 @@ result_t RemoveAll(std::u16string_view path) {
         for (; found == sOk; found = entry.FindNext()) {
             const string16_t name = entry.GetFileName();
             if (IsDots(name)) continue;
-            const string16_t below = Join(path, name);
+            const string16_t below = JoinPath(path, name);
             std::ignore = entry.IsFile() ? Delete(below) : RemoveAll(below);
         }
     }
@@ -131,7 +125,7 @@ result_t RemoveDirectoryContent(ITracer* tracer, std::u16string_view sourceDir,
                 const string16_t folder = directoryEnumerator.CurrentDirectory(), name = entry.GetFileName();
                 if (name == u"..") continue;
                 const bool isSelf = name == u".";
-                const string16_t path = isSelf ? folder : Join(folder, name);
+                const string16_t path = isSelf ? folder : JoinPath(folder, name);
                 if (filter(path)) {
                     removal.Remove(entry, folder, path);
                 } else if (!isSelf) {

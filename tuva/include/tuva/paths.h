@@ -36,6 +36,8 @@ enum PathMaskFlags : std::uint8_t {
 // that counts.
 bool MatchPathWithMask(std::u16string_view path, std::u16string_view mask, std::uint8_t flags = 0);
 
+// Adds a backslash unless the folder is empty or ends with a separator. An empty name adds nothing.
+string16_t JoinPath(std::u16string_view folder, std::u16string_view name);
 void PathAppend(string16_t& path, std::u16string_view component);
 void PrependFolder(string16_t& name, std::u16string_view folder);
 void EnsureTrailingSeparator(string16_t& path);
