@@ -1,5 +1,6 @@
 #include "access_rules.h"
 
+#include "tuva/bool_text.h"
 #include "winapi/logon.h"
 
 namespace huxwend_common {
@@ -33,10 +34,6 @@ private:
     const char* const kind_;
     const std::optional<std::uint32_t> number_;
 };
-
-const char* Word(bool value) {
-    return value ? "true" : "false";
-}
 
 bool Overlaps(std::uint32_t areas, std::uint32_t askedArea) {
     return (areas & askedArea) != 0;
@@ -72,7 +69,7 @@ bool CheckAclRules(tuva::ITracer* tracer, const PrincipalId& user, ISecurityCont
         if (isPrincipalChecked && test(rule.*areas, askedArea)) return true;
         TUVA_TRACE(tracer, 800) << "huxwend_common::CheckAclRules check failed. checkedPrincipal = "
                                 << std::u16string_view(rule.principal)
-                                << ", isPrincipalChecked = " << Word(isPrincipalChecked)
+                                << ", isPrincipalChecked = " << tuva::TrueOrFalse(isPrincipalChecked)
                                 << ", with area = " << hex << rule.*areas;
     }
     return false;
@@ -153,8 +150,8 @@ bool HasPermission(tuva::IServiceLocator& locator, std::u16string_view login,
         TUVA_TRACE(tracer.get(), 800)
             << kHasPermission
             << " have no permision or incorrect credentials for user = " << std::u16string_view(account.login)
-            << ", isLoginAndPwCorrect = " << Word(isLoginAndPwCorrect) << ", allowed areas = " << hex
-            << account.allowedAreas << ", asked area = " << askedArea;
+            << ", isLoginAndPwCorrect = " << tuva::TrueOrFalse(isLoginAndPwCorrect)
+            << ", allowed areas = " << hex << account.allowedAreas << ", asked area = " << askedArea;
     }
     return false;
 } catch (...) {

@@ -11,7 +11,7 @@
 #include "bl/notifications/product_states.h"
 #include "bl/updater/update_state.h"
 #include "bl/updater/updater_events.h"
-#include "texts.h"
+#include "tuva/bool_text.h"
 #include "tuva/datetime_text.h"
 #include "tuva/expect.h"
 #include "tuva/host/bases_info.h"
@@ -307,8 +307,8 @@ private:
         const bool idle = idleState && idleState->IsIdle();
         const std::uint64_t period = failed ? settings.failurePeriod * kPerMinute
                                             : settings.successPeriod * kPerMinute / (idle ? 2 : 1);
-        TUVA_TRACE(tracer(), 700) << "NextAutoUpdateTime info: last update failed: " << YesNo(failed)
-                                  << ", idle: " << YesNo(idle)
+        TUVA_TRACE(tracer(), 700) << "NextAutoUpdateTime info: last update failed: " << tuva::YesOrNo(failed)
+                                  << ", idle: " << tuva::YesOrNo(idle)
                                   << ", success period: " << settings.successPeriod
                                   << " min, failure period: " << settings.failurePeriod
                                   << " min, next update period: " << period / DateTime::kPerSecond << " sec";
@@ -341,7 +341,7 @@ private:
             [&] { sources = OnDemandTaskManager(*context().locator).GetTaskConfig(kUpdaterTask).sources; });
         std::erase_if(sources, [](const ost::UpdateSourceRecord& source) { return !source.inUse; });
         const bool needed = !sources.empty() && std::ranges::all_of(sources, IsOnInternet);
-        TUVA_TRACE(tracer(), 700) << "Is need internet " << TrueFalse(needed);
+        TUVA_TRACE(tracer(), 700) << "Is need internet " << tuva::TrueOrFalse(needed);
         return needed;
     }
 
@@ -384,7 +384,7 @@ private:
             TUVA_TRACE(tracer(), 300) << "Can't get profile info for updater task";
         }
         std::ignore = PushSequentialTask("OnUpdateAutoChanged", [this, isAuto] {
-            TUVA_TRACE(tracer(), 700) << "Is update auto: " << YesNo(isAuto);
+            TUVA_TRACE(tracer(), 700) << "Is update auto: " << tuva::YesOrNo(isAuto);
             Subscribers::Fire(&IAutoUpdateEvents::OnUpdateAutoChanged, isAuto);
         });
         autoStateKnown_ = true;

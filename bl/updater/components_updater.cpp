@@ -13,6 +13,7 @@
 #include "bl/product/task_profiles.h"
 #include "bl/updater/updater_events.h"
 #include "texts.h"
+#include "tuva/bool_text.h"
 #include "tuva/expect.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
@@ -336,8 +337,8 @@ private:
         const ForceInstall force(component);
         TUVA_TRACE(tracer(), 700) << "Component release date:" << component.releaseDate
                                   << ", force install date: " << force.date
-                                  << ", force install: " << YesNo(force.byDate)
-                                  << ", force install any date: " << YesNo(force.anyDate)
+                                  << ", force install: " << tuva::YesOrNo(force.byDate)
+                                  << ", force install any date: " << tuva::YesOrNo(force.anyDate)
                                   << ", properties: " << force.properties;
         if (force.anyDate) {
             TUVA_TRACE(tracer(), 700) << "Force install any date flag set";

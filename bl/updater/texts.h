@@ -1,4 +1,4 @@
-// Lists and words, as the updater's filters and traces write them.
+// Lists and letter case, as the updater's filters and traces write them.
 #pragma once
 
 #include <algorithm>
@@ -21,13 +21,6 @@ auto Join(const Texts& texts, const Unit* separator) {
 inline tuva::string16_t ToUpper(tuva::string16_t text) {
     std::ranges::transform(text, text.begin(), tuva::text::ToUpper);
     return text;
-}
-
-constexpr const char* TrueFalse(bool value) {
-    return value ? "true" : "false";
-}
-constexpr const char* YesNo(bool value) {
-    return value ? "yes" : "no";
 }
 
 }  // namespace bl::updater

@@ -19,6 +19,7 @@
 #include "bl/updater/updater_events.h"
 #include "ostrel/tm_facade.h"
 #include "texts.h"
+#include "tuva/bool_text.h"
 #include "tuva/host/feature_flags.h"
 #include "tuva/host/service_settings.h"
 #include "tuva/paths.h"
@@ -35,6 +36,7 @@ using ost::TaskState;
 using ost_tuva::OstrelErrorToTuvaResult;
 using tuva::DateTime;
 using tuva::result_t;
+using tuva::TrueOrFalse;
 using Initiator = UpdaterStartInitiator;
 
 constexpr std::uint32_t kSlowRunMs = 2 * 60 * 60 * 1000;
@@ -101,7 +103,7 @@ public:
     result_t StartUpdater(updater_io_mode mode, std::uint32_t delaySeconds, bool fromUi) override {
         TUVA_TRACE(tracer(), 700) << "Start updater with io mode = " << static_cast<std::uint32_t>(mode)
                                   << "; delay(seconds) = " << delaySeconds
-                                  << "; from UI = " << TrueFalse(fromUi)
+                                  << "; from UI = " << TrueOrFalse(fromUi)
                                   << ", isStartedByWembel = " << IsStartedByWembel();
         RequestIoMode(mode);
         return fromUi ? StartForUser(delaySeconds)
@@ -305,7 +307,9 @@ private:
         std::scoped_lock lock(generalLock_);
         return run_;
     }
-    const char* IsStartedByWembel() { return TrueFalse(CurrentRun().initiator == Initiator::TrustedProcess); }
+    const char* IsStartedByWembel() {
+        return TrueOrFalse(CurrentRun().initiator == Initiator::TrustedProcess);
+    }
     void RequestIoMode(updater_io_mode mode) {
         std::scoped_lock lock(generalLock_);
         run_.ioMode = mode;
@@ -379,7 +383,7 @@ private:
         const bool crashed = crash.IsValid() && (!success.IsValid() || crash >= success);
         const bool verify = Succeeded(TaskManager().GetProfileInfo(kProductProfile, product)) &&
                             (HasFailedTask(product, success) || crashed || !selfProtection_);
-        TUVA_TRACE(tracer(), 700) << "Verify local files - " << TrueFalse(verify);
+        TUVA_TRACE(tracer(), 700) << "Verify local files - " << TrueOrFalse(verify);
         return verify;
     }
 

@@ -2,19 +2,18 @@
 
 #include "bl/vpn/optimal_location.h"
 #include "bl/vpn/protection_features.h"
+#include "tuva/bool_text.h"
 
 namespace vesp {
 namespace {
 
+using tuva::YesOrNo;
 using tuva::trace::TraceStream;
 
 using OptionalText = std::optional<tuva::string8_t>;
 
 std::string_view Place(const OptionalText& place) {
     return place ? GetLocationName(*place) : "<None>";
-}
-std::string_view YesNo(bool value) {
-    return value ? "yes" : "no";
 }
 std::string_view Mode(bool enabled) {
     return enabled ? "enabled" : "disabled";
@@ -78,7 +77,7 @@ TraceStream& operator<<(TraceStream& out, const DisconnectSettings& settings) {
     Line(out, "Extended reason: ") << (settings.extendedReason ? GetName(*settings.extendedReason)
                                                                : "<None>");
     return Line(out, "Should hold traffic leak prevention mode: ")
-           << YesNo(settings.holdTrafficLeakPrevention);
+           << YesOrNo(settings.holdTrafficLeakPrevention);
 }
 
 TraceStream& operator<<(TraceStream& out, const ConnectionInfo& info) {
@@ -87,8 +86,8 @@ TraceStream& operator<<(TraceStream& out, const ConnectionInfo& info) {
     Line(out, "Scenario: ") << GetName(info.scenario);
     Line(out, "Location: ") << GetLocationName(info.location);
     Line(out, "Proxy location: ") << Place(info.proxyLocation);
-    Line(out, "Optimal location: ") << YesNo(info.isOptimalLocation);
-    Line(out, "Optimal proxy location: ") << YesNo(info.isOptimalProxyLocation);
+    Line(out, "Optimal location: ") << YesOrNo(info.isOptimalLocation);
+    Line(out, "Optimal proxy location: ") << YesOrNo(info.isOptimalProxyLocation);
     Line(out, "Profile: ") << Place(info.profile);
     Line(out, "Protocol: ") << GetName(info.protocol);
     Line(out, "User dns server: ") << (info.userDnsServer ? std::string_view(*info.userDnsServer) : "<None>");
@@ -97,8 +96,8 @@ TraceStream& operator<<(TraceStream& out, const ConnectionInfo& info) {
     Line(out, "Protection features: ");
     if (info.protectionFeatures.empty()) out << " None";
     for (const ProtectionFeature feature : info.protectionFeatures) out << "<" << GetName(feature) << ">";
-    Line(out, "Connection created: ") << YesNo(info.connectionCreated);
-    return Line(out, "State was Connected: ") << YesNo(info.stateWasConnected);
+    Line(out, "Connection created: ") << YesOrNo(info.connectionCreated);
+    return Line(out, "State was Connected: ") << YesOrNo(info.stateWasConnected);
 }
 
 }  // namespace vesp
