@@ -11,8 +11,8 @@
 #include "bl/agreements/agreements_service.h"
 #include "bl/agreements/staging_area.h"
 #include "host/process/host.h"
+#include "host/process/words.h"
 #include "tuva/letter_case.h"
-#include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/files.h"
 #include "winapi/machine/registry.h"
@@ -34,10 +34,6 @@ constexpr struct {
     {u"fr", "Contrat de licence utilisateur final\n\nVous pouvez utiliser Norvane VPN sur vos machines.\n",
      "\n\nVous pouvez changer votre réponse à tout moment.\n"},
 };
-
-tuva::string16_t Wide(std::string_view text) {
-    return tuva::text::Cast<tuva::string16_t>(text);
-}
 
 std::u16string StagingKey() {
     return PathIn(PathIn(u"HKLM", kProductKey), u"data\\" + Wide(AgreementsDataGroupName));
@@ -61,7 +57,7 @@ void DropStagedBeforeRevocation(licensing::agreements::IAgreementsManager& manag
         const std::u16string key = PathIn(StagingKey(), Wide(answer.agreementId));
         const auto ticks = registry.GetText(key, Wide(AgreementsTimeValueName));
         if (!ticks) continue;
-        const auto staged = std::strtoll(tuva::text::Utf16ToUtf8(*ticks).c_str(), nullptr, 10);
+        const auto staged = std::strtoll(Narrow(*ticks).c_str(), nullptr, 10);
         if (std::cmp_less_equal(staged, answer.modificationTime.ticks())) registry.Delete(key);
     }
 }

@@ -8,9 +8,9 @@
 #include "host/console/console.h"
 #include "host/process/installation.h"
 #include "host/process/require.h"
+#include "host/process/words.h"
 #include "host/support/trace_name.h"
 #include "tuva/paths.h"
-#include "tuva/text.h"
 #include "tuva/windows/directory.h"
 #include "tuva/windows/environment.h"
 #include "winapi/machine.h"
@@ -25,16 +25,6 @@ using tuva::string16_t;
 using Files = tuva::vector_t<ReportFileInfo>;
 
 constexpr std::chrono::seconds kPatience{30};
-
-std::string Narrow(std::u16string_view text) {
-    return std::string(tuva::text::Utf16ToUtf8(text));
-}
-
-string16_t Wide(std::string_view typed) {
-    string16_t text;
-    Require(Succeeded(tuva::text::Utf8ToUtf16(typed, text)), "that is no UTF-8");
-    return text;
-}
 
 tuva::InterfacePtr<IErrorReports> Reports(Console& console) {
     return tuva::Get<IErrorReports>(*console.host.locator);

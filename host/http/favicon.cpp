@@ -3,7 +3,7 @@
 #include "fetch.h"
 #include "host/http/awaited.h"
 #include "host/process/of_product.h"
-#include "tuva/text.h"
+#include "host/process/words.h"
 
 namespace host::http {
 namespace {
@@ -30,8 +30,7 @@ std::string WordNoIcon(result_t result) {
 }  // namespace
 
 void FetchIcon(Console& console, Arguments arguments) {
-    tuva::string16_t page;
-    Require(Succeeded(tuva::text::Utf8ToUtf16(arguments[0], page)), "that is no UTF-8");
+    const tuva::string16_t page = Wide(arguments[0]);
     const auto answer = tuva::Make<Answer>(console, "favicon", WordIcon, WordNoIcon);
     answer->downloader = OfProduct<IFaviconDownloader>(console.host);
     Require(answer->downloader->Download(page, answer.get()));

@@ -1,6 +1,7 @@
 #include "request.h"
 
 #include "bl/network/proxy.h"
+#include "host/process/words.h"
 #include "tuva/host/data_protector.h"
 #include "tuva/host/vpn_results.h"
 #include "tuva/letter_case.h"
@@ -13,10 +14,6 @@ namespace {
 using tuva::result_t;
 
 constexpr int kMostLogins = 5;  // at one proxy
-
-std::string Narrow(std::u16string_view text) {
-    return std::string(tuva::text::Utf16ToUtf8(text));
-}
 
 std::string HeaderLine(const HttpHeader<tuva::string16_t>& header) {
     const std::string name = Narrow(header.name), value = Narrow(header.value);

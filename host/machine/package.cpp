@@ -7,10 +7,10 @@
 #include "host/console/console.h"
 #include "host/process/require.h"
 #include "host/process/settings.h"
+#include "host/process/words.h"
 #include "host/system/tunnel_driver.h"
 #include "tuva/datetime.h"
 #include "tuva/host/modern_standby.h"
-#include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/deadlines.h"
@@ -95,7 +95,7 @@ void SayId(Console& console, Arguments) {
     tuva::string16_t id;
     if (Failed(tuva::Get<product_platform::IMachineId>(*console.host.locator)->GetMachineId(id)))
         throw std::runtime_error("the machine has no id");
-    console.Say("The machine's id is " + std::string(tuva::text::Utf16ToUtf8(id)) + ".");
+    console.Say("The machine's id is " + Narrow(id) + ".");
 }
 
 void ChangeDisk(Console& console, Arguments arguments) {

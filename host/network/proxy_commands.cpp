@@ -7,10 +7,10 @@
 #include "host/network/proxies.h"
 #include "host/notifications/question_window.h"
 #include "host/process/require.h"
+#include "host/process/words.h"
 #include "host/security/approval.h"
 #include "tuva/host/data_protector.h"
 #include "tuva/host/settings_modifier.h"
-#include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/network.h"
 
@@ -22,16 +22,6 @@ using tuva::result_t;
 using tuva::string16_t;
 
 constexpr char kProxyAddress[] = "192.0.2.80";  // of a proxy whose name the machine did not know
-
-std::string Narrow(std::u16string_view text) {
-    return std::string(tuva::text::Utf16ToUtf8(text));
-}
-
-string16_t Wide(std::string_view word) {
-    string16_t text;
-    Require(tuva::text::Utf8ToUtf16(word, text), "this is no text");
-    return text;
-}
 
 // --- The settings
 

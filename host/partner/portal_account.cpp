@@ -7,6 +7,7 @@
 #include "host/partner/suite.h"
 #include "host/portal/portal_client.h"
 #include "host/process/require.h"
+#include "host/process/words.h"
 #include "tuva/text.h"
 
 namespace host::partner {
@@ -45,10 +46,6 @@ private:
     PortalServer& server_;
     PortalClient& client_;
 };
-
-std::string Narrow(std::u16string_view text) {
-    return std::string(tuva::text::Utf16ToUtf8(text));
-}
 
 struct OfferTeller final : Teller<ITolkVespOtherProductRegistrationEvents> {
     using Teller::Teller;

@@ -13,6 +13,7 @@
 #include "host/notifications/balloons.h"
 #include "host/portal/portal_transport.h"
 #include "host/process/require.h"
+#include "host/process/words.h"
 #include "tuva/guid.h"
 #include "tuva/text.h"
 #include "winapi/machine/clock.h"
@@ -26,10 +27,6 @@ using tolk::ConnectionStatus;
 using tuva::result_t;
 
 constexpr char16_t kCallThread[] = u"portal call";
-
-std::string Narrow(std::u16string_view text) {
-    return std::string(tuva::text::Utf16ToUtf8(text));
-}
 
 std::string Describe(ConnectionStatus status) {
     constexpr const char* kTexts[] = {"not signed in", "signing in", "signed in, but without a connection",

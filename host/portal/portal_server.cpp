@@ -5,6 +5,7 @@
 #include "host/portal/portal_operation.h"
 #include "host/process/host.h"
 #include "host/process/require.h"
+#include "host/process/words.h"
 #include "tuva/guid.h"
 #include "tuva/text.h"
 
@@ -35,8 +36,7 @@ PortalRegistration RegistrationIn(const PortalAccount& account) {
 void CheckAccounts(const PortalSetup& setup) {
     for (const PortalAccount& account : setup.accounts) {
         Require(!account.login.empty(), "an account of the portal has no login");
-        const std::string name =
-            "the portal's account " + std::string(tuva::text::Utf16ToUtf8(account.login));
+        const std::string name = "the portal's account " + Narrow(account.login);
         tuva::Guid id;
         Require(Succeeded(tuva::GuidFromString(account.userId, id)), name + " needs a GUID as its userId");
         Require(FindAccount(setup, &PortalAccount::login, account.login) == &account &&

@@ -4,9 +4,9 @@
 #include "host/process/host.h"
 #include "host/process/installation.h"
 #include "host/process/settings.h"
+#include "host/process/words.h"
 #include "tuva/host/event_reports.h"
 #include "tuva/host/traffic_dumper.h"
-#include "tuva/text.h"
 #include "tuva/windows/version_info.h"
 
 namespace host::process {
@@ -34,9 +34,7 @@ constexpr Option kOptions[] = {
     {"DiagnosticMode", "NUMBER", "the diagnostic mode that the host reports",
      [](Host& host, std::string_view value) { host.systemInfo->SetDiagnosticMode(OptionNumber(value)); }},
     {"AdditionalSystemId", "TEXT", "a further id of the machine",
-     [](Host& host, std::string_view value) {
-         host.systemInfo->SetAdditionalSystemId(tuva::text::Cast<tuva::string16_t>(value));
-     }},
+     [](Host& host, std::string_view value) { host.systemInfo->SetAdditionalSystemId(Wide(value)); }},
     {"RunMode", "NUMBER", "how the process runs; 0: as a service",
      [](Host& host, std::string_view value) { host.serviceControl->SetRunMode(OptionNumber(value)); }},
     {"RestoreItemsResult", "NUMBER", "the result of restoring the numbered values",

@@ -5,8 +5,8 @@
 
 #include "host/process/host.h"
 #include "host/process/require.h"
+#include "host/process/words.h"
 #include "ostrel/string.h"
-#include "tuva/text.h"
 
 namespace host {
 namespace {
@@ -16,9 +16,8 @@ void Apply(Host& host, std::string_view line) {
     const std::size_t sign = line.find('=');
     if (sign == line.npos) throw std::runtime_error("write Name=value");
     const std::string_view name = line.substr(0, sign), value = line.substr(sign + 1);
-    const auto wide = [](std::string_view text) { return tuva::text::Cast<tuva::string16_t>(text); };
     if (name.size() > 2 && name.starts_with('%') && name.ends_with('%'))
-        return host.environment->Set(wide(name.substr(1, name.size() - 2)), wide(value));
+        return host.environment->Set(Wide(name.substr(1, name.size() - 2)), Wide(value));
     for (const Package* package : host.packages)
         for (const Option& option : package->options)
             if (option.name == name) return option.set(host, value);

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "bl/partner/product_detector.h"
+#include "host/process/words.h"
 #include "tuva/datetime.h"
 #include "tuva/guid.h"
 #include "tuva/text.h"
@@ -89,9 +90,8 @@ void Install() {
     for (const auto& [file, text] : kDocuments) InstallFile(kProductFolder, file, text);
     // The module reads its version there.
     const auto version = registry.GetText(PathIn(u"HKLM", kEnvironmentKey), u"ProductVersion");
-    InstallFile(
-        kProductFolder, u"bl_vesp.dll",
-        winapi::MakeImageFile({.version = std::string(tuva::text::Utf16ToUtf8(version.value_or(u"")))}));
+    InstallFile(kProductFolder, u"bl_vesp.dll",
+                winapi::MakeImageFile({.version = Narrow(version.value_or(u""))}));
 
     const std::u16string shortcuts = PathIn(u"HKLM", kProductKey) + u"\\Installer\\Shortcuts";
     const std::u16string menu = u"C:\\ProgramData\\Microsoft\\Windows\\Start Menu\\Programs\\Norvane VPN\\";

@@ -5,7 +5,7 @@
 #include "bl/notifications/product_states.h"
 #include "bl/product/product_information.h"
 #include "host/console/console.h"
-#include "tuva/text.h"
+#include "host/process/words.h"
 #include "tuva/windows/environment.h"
 
 namespace host::product {
@@ -49,7 +49,7 @@ std::string ProductOf(Console& console) {
     tuva::Check(product->GetProductName(name));
     tuva::Check(product->GetProductVersion(version));
     tuva::Check(product->GetProductType(type));
-    return std::string(tuva::text::Utf16ToUtf8(name + u" " + version + u" (" + type + u")"));
+    return Narrow(name + u" " + version + u" (" + type + u")");
 }
 
 std::string LifecycleOf(Console& console) {

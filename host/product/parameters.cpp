@@ -2,6 +2,7 @@
 #include "bl/product/url_template.h"
 #include "host/console/console.h"
 #include "host/process/require.h"
+#include "host/process/words.h"
 #include "tuva/letter_case.h"
 #include "tuva/text.h"
 
@@ -10,8 +11,8 @@ namespace {
 
 void SayParameter(Console& console, Arguments arguments) {
     const auto resolver = tuva::Get<IParamResolver>(*console.host.locator);
-    tuva::string16_t name, value;
-    Require(Succeeded(tuva::text::Utf8ToUtf16(arguments[0], name)), "that is no UTF-8");
+    const tuva::string16_t name = Wide(arguments[0]);
+    tuva::string16_t value;
     const tuva::result_t result = arguments.size() == 1 ? resolver->ResolveParameter(name, value)
                                                         : resolver->ResolveUrlParameter(name, value);
     if (tuva::text::EqualsIgnoreCase(name, u"token"))

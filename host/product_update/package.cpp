@@ -14,12 +14,12 @@
 #include "host/process/installation.h"
 #include "host/process/of_product.h"
 #include "host/process/require.h"
+#include "host/process/words.h"
 #include "host/security/approval.h"
 #include "tuva/command_line.h"
 #include "tuva/guid.h"
 #include "tuva/host/json.h"
 #include "tuva/printable_name.h"
-#include "tuva/text.h"
 #include "tuva/windows/sessions.h"
 #include "winapi/processes.h"
 #include "winapi/sessions.h"
@@ -101,14 +101,9 @@ void Switch(Console& console, Arguments arguments) {
 }
 
 void Offer(Console& console, Arguments arguments) {
-    const auto wide = [](std::string_view typed) {
-        tuva::string16_t text;
-        Require(Succeeded(tuva::text::Utf8ToUtf16(typed, text)), "that is no UTF-8");
-        return text;
-    };
     const ipm::VerCheck announcement{.contentId = tuva::FormatGuid(tuva::NewGuid()),
-                                     .newVersion = wide(arguments[1]),
-                                     .distributiveUrl = wide(arguments[2]),
+                                     .newVersion = Wide(arguments[1]),
+                                     .distributiveUrl = Wide(arguments[2]),
                                      .newProductNameInternal = u"Vesp"};  // of "setup make"
     TfuUpdatableConfig config;
     config.campaign.push_back({.vercheck = announcement});

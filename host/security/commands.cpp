@@ -11,6 +11,7 @@
 #include "host/process/of_product.h"
 #include "host/process/require.h"
 #include "host/process/settings.h"
+#include "host/process/words.h"
 #include "host/security/client.h"
 #include "host/ui/task_list.h"
 #include "ostrel/records/bl_settings.h"
@@ -31,12 +32,6 @@ namespace host::security {
 namespace {
 
 using namespace huxwend_common::authentication;
-
-tuva::string16_t Wide(std::string_view typed) {
-    tuva::string16_t text;
-    Require(Succeeded(tuva::text::Utf8ToUtf16(typed, text)), "that is no UTF-8");
-    return text;
-}
 
 tuva::sensitive_string16_t WideSecret(std::string_view typed) {
     tuva::string16_t text = Wide(typed);
@@ -193,7 +188,7 @@ void RunClient(Console& console, Arguments arguments) {
 namespace host {
 
 tuva::PasswordAnswer ReadLogin(Host& host, Arguments words) {
-    return {security::Wide(words[0]),
+    return {Wide(words[0]),
             Protect(*tuva::Get<tuva::IDataProtector>(*host.locator), security::WideSecret(words[1]).view())};
 }
 

@@ -7,10 +7,10 @@
 #include "guards.h"
 #include "host/console/console.h"
 #include "host/process/installation.h"
+#include "host/process/words.h"
 #include "password_library.h"
 #include "policy.h"
 #include "prompt_program.h"
-#include "tuva/text.h"
 #include "winapi/machine.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/modules.h"
@@ -70,8 +70,8 @@ public:
 private:
     result_t Note(std::u16string_view login, const char* verdict, Reason reason) {
         return tuva::Guarded(tracer_.get(), [&] {
-            const std::string line = "Access: \"" + std::string(tuva::text::Utf16ToUtf8(login)) + "\" " +
-                                     verdict + " " + Describe(reason) + ".";
+            const std::string line =
+                "Access: \"" + Narrow(login) + "\" " + verdict + " " + Describe(reason) + ".";
             TUVA_TRACE(tracer_.get(), 700) << "host\t" << line;
             if (voice_) voice_->Tell(line);
         });

@@ -2,11 +2,11 @@
 
 #include "host/console/console.h"
 #include "host/process/access_point.h"
+#include "host/process/words.h"
 #include "host/security/client.h"
 #include "policy.h"
 #include "prompt_hosts.h"
 #include "tuva/scope_end.h"
-#include "tuva/text.h"
 #include "winapi/machine/processes.h"
 
 namespace host::security {
@@ -20,7 +20,7 @@ constexpr std::int64_t kLifeOfYes = 5 * 60 * kTicksPerSecond;
 constexpr std::string_view kCredentials = "LOGIN PASSWORD";
 
 std::string Purpose(Reason reason, const char16_t* additionalInfo) {
-    const std::string more = additionalInfo ? std::string(tuva::text::Utf16ToUtf8(additionalInfo)) : "";
+    const std::string more = additionalInfo ? Narrow(additionalInfo) : "";
     return "To " + Describe(reason) + (more.empty() ? "" : " (" + more + ")");
 }
 

@@ -6,10 +6,10 @@
 #include "host/process/access_point.h"
 #include "host/process/of_product.h"
 #include "host/process/require.h"
+#include "host/process/words.h"
 #include "host/security/client.h"
 #include "host/shell/trace_options.h"
 #include "host/system/report_file.h"
-#include "tuva/text.h"
 #include "tuva/windows/token.h"
 #include "web_forms.h"
 
@@ -88,7 +88,7 @@ void Exit(Console& console, Arguments arguments) {
 }
 
 std::string OrNone(std::u16string_view text) {
-    return text.empty() ? "none" : std::string(tuva::text::Utf16ToUtf8(text));
+    return text.empty() ? "none" : Narrow(text);
 }
 
 void SayInformation(Console& console, Arguments) {

@@ -4,13 +4,13 @@
 #include "bl/statistics/feature_usage.h"
 #include "host/console/console.h"
 #include "host/process/require.h"
+#include "host/process/words.h"
 #include "host/statistics/page_heap.h"
 #include "host/statistics/statistics_file.h"
 #include "host/statistics/url_bases.h"
 #include "tuva/host/ipm_component.h"
 #include "tuva/host/serialization.h"
 #include "tuva/host/zeph_request.h"
-#include "tuva/text.h"
 
 namespace host::statistics {
 namespace {
@@ -69,12 +69,6 @@ void ListStatistics(Console& console, Arguments) {
         throw std::runtime_error("their file can't be read");
     if (lines.empty()) console.Say("Nothing was sent.");
     for (const std::string& line : lines) console.Say(line);
-}
-
-tuva::string16_t Wide(std::string_view word) {
-    tuva::string16_t text;
-    Require(Succeeded(tuva::text::Utf8ToUtf16(word, text)), "that is no UTF-8");
-    return text;
 }
 
 void RecordUsage(Console& console, Arguments arguments) {

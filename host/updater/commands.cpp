@@ -9,6 +9,7 @@
 #include "bl/updater/update_history.h"
 #include "host/framework/files.h"
 #include "host/process/require.h"
+#include "host/process/words.h"
 #include "host/updater/publisher.h"
 #include "installation.h"
 #include "source.h"
@@ -180,16 +181,6 @@ void SayUpdates(Console& console, Arguments) {
 }
 
 }  // namespace
-
-std::string Narrow(std::u16string_view text) {
-    return std::string(tuva::text::Utf16ToUtf8(text));
-}
-
-string16_t Wide(std::string_view text) {
-    string16_t wide;
-    Require(Succeeded(tuva::text::Utf8ToUtf16(text, wide)), "this is no UTF-8");
-    return wide;
-}
 
 void Offer(Console& console, std::u16string_view component, const UpdateFile& file, std::istream& content) {
     Publish(component, file, content);

@@ -10,9 +10,6 @@ namespace host::updater {
 
 inline constexpr char16_t kPatchComponent[] = u"DOV21NTR";
 
-std::string Narrow(std::u16string_view text);
-tuva::string16_t Wide(std::string_view text);  // throws for what is no UTF-8
-
 // Publishes the file, makes the published folder a source of the task, and says so.
 void Offer(Console& console, std::u16string_view component, const UpdateFile& file, std::istream& content);
 

@@ -10,12 +10,12 @@
 #include "host/console/console.h"
 #include "host/http/login.h"
 #include "host/process/settings.h"
+#include "host/process/words.h"
 #include "installation.h"
 #include "installer_services.h"
 #include "tuva/host/bases_info.h"
 #include "tuva/host/latest_binaries.h"
 #include "tuva/host/service_settings.h"
-#include "tuva/text.h"
 #include "updater.h"
 
 namespace host::updater {
@@ -85,7 +85,7 @@ std::string DescribeBuild(Console& console) {
     const std::string line = known ? "application id " + std::to_string(id) : "no application id";
     tuva::string16_t names;
     if (!hotfixes || Failed(hotfixes->GetFullHotfixName(names))) return line + ", hotfixes unknown";
-    return line + (names.empty() ? ", no hotfix" : ", hotfix " + std::string(tuva::text::Utf16ToUtf8(names)));
+    return line + (names.empty() ? ", no hotfix" : ", hotfix " + Narrow(names));
 }
 
 const Command kCommands[] = {kUpdates, kPublishPatch, kPublishHotfix, kPublishFile};

@@ -6,8 +6,8 @@
 #include "bl/updater/update_controller.h"
 #include "commands.h"
 #include "host/process/require.h"
+#include "host/process/words.h"
 #include "ostrel/records/profile.h"
-#include "tuva/text.h"
 
 namespace host::updater {
 namespace {

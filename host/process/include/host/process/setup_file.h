@@ -3,8 +3,8 @@
 
 #include "host/framework/files.h"
 #include "host/process/require.h"
+#include "host/process/words.h"
 #include "tuva/host/json.h"
-#include "tuva/text.h"
 
 namespace host {
 
@@ -20,7 +20,7 @@ void ReadSetupFile(tuva::IServiceLocator& locator, const tuva::string16_t& path,
     tuva::string8_t json;
     const tuva::result_t result = LoadFile(path, json);
     if (IsMissing(result)) return;
-    const std::string problem = std::string(tuva::text::Utf16ToUtf8(path)) + " can't be read";
+    const std::string problem = Narrow(path) + " can't be read";
     Require(result, problem);
     json = QuoteCodes(json);
     try {
