@@ -89,12 +89,10 @@ public:
 
     result_t OnStartupDelayed() override {
         return Guarded([&] {
-            const tuva::InterfacePtr service(&Get<IIpmService>());
-            auto* const sink = SinkOf<IContentUpdatesEvents>();
-            tuva::Check(AddSubscription(
-                service->SubscribeToContentUpdates(NewsItem::kSerId, nullptr, sink),
-                [service, sink] { return service->UnsubscribeFromContentUpdates(sink); },
-                IContentUpdatesEvents::kIid, IIpmService::kIid));
+            IIpmService& service = Get<IIpmService>();
+            tuva::Check(KeepSubscription<IContentUpdatesEvents>(
+                service.SubscribeToContentUpdates(NewsItem::kSerId, nullptr, SinkOf<IContentUpdatesEvents>()),
+                service, &IIpmService::UnsubscribeFromContentUpdates));
             TellLater();
         });
     }

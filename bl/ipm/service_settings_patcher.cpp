@@ -38,12 +38,8 @@ tuva::result_t ServiceSettingsPatcherLogic::OnStartupDelayed() {
     auto* const sink = SinkOf<IContentUpdatesEvents>();
     const tuva::result_t subscribed =
         TUVA_TRY(tracer(), messages.SubscribeToContentUpdates(AppConfigSettings::kSerId, nullptr, sink));
-    std::ignore = AddSubscription(
-        subscribed,
-        [service = tuva::InterfacePtr<IIpmService>(&messages), sink] {
-            return service->UnsubscribeFromContentUpdates(sink);
-        },
-        IContentUpdatesEvents::kIid, IIpmService::kIid);
+    std::ignore = KeepSubscription<IContentUpdatesEvents>(subscribed, messages,
+                                                          &IIpmService::UnsubscribeFromContentUpdates);
     std::ignore = PushSequentialTask("UpdateSettings_OnStartupDelayed", [this] { Update(); });
     return tuva::sOk;
 }

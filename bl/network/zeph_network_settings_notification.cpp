@@ -20,11 +20,9 @@ public:
 
     explicit ZephNetworkSettingsNotification(Context given) : Logic(std::move(given)) {
         const auto settings = tuva::Get<tuva::ISettingsChangedSubscription>(*context().locator);
-        auto* const sink = SinkOf<tuva::ISettingsChangedEvent>();
-        tuva::Check(AddSubscription(
-            settings->SubscribeToService(kProxySettingsService, sink),
-            [settings, sink] { return settings->Unsubscribe(sink); }, tuva::ISettingsChangedEvent::kIid,
-            tuva::ISettingsChangedSubscription::kIid));
+        tuva::Check(KeepSubscription<tuva::ISettingsChangedEvent>(
+            settings->SubscribeToService(kProxySettingsService, SinkOf<tuva::ISettingsChangedEvent>()),
+            *settings, &tuva::ISettingsChangedSubscription::Unsubscribe));
     }
 
     result_t OnSettingsChanged(tuva::ClassId, std::uint32_t, const tuva::any_struct_t&) override {

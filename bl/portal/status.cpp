@@ -81,11 +81,9 @@ private:
     void SubscribeToContent() {
         const auto service = Messages();
         if (!service) return;
-        auto* const sink = SinkOf<::ipm::IContentUpdatesEvents>();
-        std::ignore = AddSubscription(
-            service->SubscribeToContentUpdates(kContentType, nullptr, sink),
-            [service, sink] { return service->UnsubscribeFromContentUpdates(sink); },
-            ::ipm::IContentUpdatesEvents::kIid, ::ipm::IIpmService::kIid);
+        std::ignore = KeepSubscription<::ipm::IContentUpdatesEvents>(
+            service->SubscribeToContentUpdates(kContentType, nullptr, SinkOf<::ipm::IContentUpdatesEvents>()),
+            *service, &::ipm::IIpmService::UnsubscribeFromContentUpdates);
     }
 
     ConnectionStatus ClientStatus() {

@@ -45,10 +45,9 @@ void ProductUpdate::SubscribeToMessages() {
     TUVA_TRACE(tracer(), 700) << "Using real IPM";
     auto* const service = &Get<::ipm::IIpmService>();
     auto* const sink = SinkOf<::ipm::IContentUpdatesEvents>();
-    std::ignore = AddSubscription(
+    std::ignore = KeepSubscription<::ipm::IContentUpdatesEvents>(
         TUVA_TRY(tracer(), service->SubscribeToContentUpdates(::ipm::VerCheck::kSerId, nullptr, sink)),
-        [service, sink] { return service->UnsubscribeFromContentUpdates(sink); },
-        ::ipm::IContentUpdatesEvents::kIid, ::ipm::IIpmService::kIid);
+        *service, &::ipm::IIpmService::UnsubscribeFromContentUpdates);
 }
 
 void ProductUpdate::LoadVersionContent() {

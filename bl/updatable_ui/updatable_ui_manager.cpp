@@ -248,12 +248,11 @@ private:
 
     void SubscribeToContent() {
         auto* const sink = SinkOf<IContentUpdatesEvents>();
-        const InterfacePtr<IIpmService> messages(&Get<IIpmService>());
+        auto* const messages = &Get<IIpmService>();
         const result_t subscribed =
             TUVA_TRY(tracer(), messages->SubscribeToContentUpdates(AppConfigSettings::kSerId, nullptr, sink));
-        std::ignore = AddSubscription(
-            subscribed, [messages, sink] { return messages->UnsubscribeFromContentUpdates(sink); },
-            IContentUpdatesEvents::kIid, IIpmService::kIid);
+        std::ignore = KeepSubscription<IContentUpdatesEvents>(subscribed, *messages,
+                                                              &IIpmService::UnsubscribeFromContentUpdates);
     }
 
     void RequestUpdateContent(bool updated, std::uint32_t waitMs = 0) {

@@ -267,6 +267,17 @@ protected:
         return this->AddSubscription(
             result, [source, sink] { return source->Unsubscribe(sink); }, E::kIid, Source::kIid, cookie);
     }
+    // Keeps a subscription that `service` has just answered with this result, and ends it with the logic.
+    template <class E, class Service>
+    tuva::result_t KeepSubscription(tuva::result_t subscribed, Service& service,
+                                    tuva::result_t (std::type_identity_t<Service>::*unsubscribe)(E*)) {
+        return this->AddSubscription(
+            subscribed,
+            [service = tuva::InterfacePtr(&service), unsubscribe, sink = SinkOf<E>()] {
+                return (service.get()->*unsubscribe)(sink);
+            },
+            E::kIid, Service::kIid);
+    }
     template <class E>
     tuva::result_t Unsubscribe() {
         return LogicBase::Unsubscribe(E::kIid);
