@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "tuva/letter_case.h"
+#include "tuva/text.h"
 
 namespace tuva {
 namespace {
@@ -21,6 +22,10 @@ int DigitValue(char16_t c) {
 }
 
 }  // namespace
+
+string8_t FormatHex32(std::uint32_t number) {
+    return "0x" + ToString(number, {.width = 8, .base = 16, .fill = '0'});
+}
 
 string8_t ToLowerHexString(std::span<const std::uint8_t> bytes) {
     string8_t text;

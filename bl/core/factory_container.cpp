@@ -4,11 +4,13 @@
 
 #include "bl/core/living_logics.h"
 #include "bl/core/product_features.h"
+#include "tuva/hex.h"
 
 namespace product_platform {
 namespace {
 
 using tuva::ClassId;
+using tuva::FormatHex32;
 using tuva::InterfaceId;
 using tuva::result_t;
 
@@ -20,12 +22,6 @@ result_t CurrentResult(tuva::ITracer* tracer) noexcept {
     } catch (...) {
         return tuva::handle_current_exception(tracer);
     }
-}
-
-std::string Hex(std::uint32_t id) {
-    char text[11];
-    std::snprintf(text, sizeof(text), "0x%08x", id);
-    return text;
 }
 
 }  // namespace
@@ -62,7 +58,7 @@ void factory_container::Register(const LogicRegistryRecord& record) {
     std::scoped_lock lock(registrationLock_);
     if (!factories_.try_emplace(record.clsid, FactoryEntry{&record, {}, {}}).second)
         throw tuva::CheckFailedException()
-            << "Service " << Hex(tuva::Code(record.clsid)) << " already registered";
+            << "Service " << FormatHex32(Code(record.clsid)) << " already registered";
 
     for (const EventRecord& event : record.listened) AddHub(event);
     for (const EventRecord& event : record.fired) AddHub(event);
@@ -88,8 +84,8 @@ void factory_container::AddProvider(Providers& table, InterfaceId iid, ClassId c
     if (std::any_of(first, last, [&](const auto& entry) { return entry.second == clsid; })) return;
     if (only && first != last)
         throw tuva::CheckFailedException()
-            << "interface " << Hex(tuva::Code(iid)) << " has already been registered by "
-            << Hex(tuva::Code(first->second)) << " before " << Hex(tuva::Code(clsid));
+            << "interface " << FormatHex32(Code(iid)) << " has already been registered by "
+            << FormatHex32(Code(first->second)) << " before " << FormatHex32(Code(clsid));
     table.emplace(iid, clsid);
 }
 
@@ -254,7 +250,7 @@ bool factory_container::BeginConstruction(ClassId clsid) {
         for (std::thread::id thread = running->second;;) {
             if (thread == self)
                 throw tuva::CheckFailedException()
-                    << "Logic " << Hex(tuva::Code(clsid)) << " construction has cycled";
+                    << "Logic " << FormatHex32(Code(clsid)) << " construction has cycled";
             const auto waits = waiting_.find(thread);
             if (waits == waiting_.end()) break;
             const auto next = constructing_.find(waits->second);

@@ -1,7 +1,7 @@
 #include "bl/core/meta_module_registrar.h"
 
 #include "tuva/exception.h"
-#include "tuva/text.h"
+#include "tuva/hex.h"
 
 namespace product_platform {
 
@@ -11,8 +11,7 @@ namespace {
 
 void CheckFor(ClassId clsid, result_t result, std::string_view failure) {
     if (Succeeded(result)) return;
-    const FormatSpec hex{.width = 8, .base = 16, .fill = '0'};
-    throw CheckResultFailedException(result) << failure << " classId: 0x" << ToString(Code(clsid), hex);
+    throw CheckResultFailedException(result) << failure << " classId: " << FormatHex32(Code(clsid));
 }
 
 }  // namespace

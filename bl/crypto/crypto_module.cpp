@@ -38,8 +38,8 @@ std::string lastLoaderFailure;
 }
 
 std::string CodeText(result_t result) {
-    const tuva::string8_t digits = tuva::ToString(Code(result), {.width = 8, .base = 16, .fill = '0'});
-    return "0x" + std::string(digits) + " (" + std::string(tuva::GetResultCodeText(result)) + ")";
+    return std::string(tuva::FormatHex32(Code(result))) + " (" +
+           std::string(tuva::GetResultCodeText(result)) + ")";
 }
 
 std::string LastErrorText() {

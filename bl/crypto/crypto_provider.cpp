@@ -8,7 +8,6 @@
 
 #include "checked_operation.h"
 #include "tuva/secure.h"
-#include "tuva/text.h"
 
 namespace huxwend_common::crypto_provider {
 namespace {
@@ -52,7 +51,7 @@ public:
         if (handle_ == 0) return;
         const result_t result = (api().*destroy_)(handle_);
         if (Succeeded(result)) return;
-        const auto code = "0x" + tuva::ToString(Code(result), {.width = 8, .base = 16, .fill = '0'});
+        const tuva::trace::WriteHex32 code{Code(result)};
         if (destroy_ == &ISafeCryptoAPI::DestroyKey) {
             TUVA_TRACE(tracer(), 100)
                 << OperationName("crypto_provider::CryptoKeyBaseImpl", "~CryptoKeyBaseImpl").text

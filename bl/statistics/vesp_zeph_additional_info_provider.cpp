@@ -3,7 +3,6 @@
 #include "bl/statistics/additional_info_provider_helper.h"
 #include "bl/vpn_features/product_facts.h"
 #include "os_statistics.h"
-#include "tuva/text.h"
 
 namespace bl::statistics {
 
@@ -20,10 +19,9 @@ public:
 
     tuva::result_t GetAdditionalInfo(tuva::SerId requestId, tuva::vector_t<std::uint8_t>& bytes) override {
         try {
-            TUVA_TRACE(tracer(), 700) << "Additional data for id: 0x"
-                                      << tuva::ToString(static_cast<std::uint32_t>(requestId),
-                                                        {.width = 8, .base = 16, .fill = '0'})
-                                      << " required.";
+            TUVA_TRACE(tracer(), 700)
+                << "Additional data for id: "
+                << tuva::trace::WriteHex32{static_cast<std::uint32_t>(requestId)} << " required.";
             switch (requestId) {
                 case ProductStatisticInfo::kSerId:
                     return SerializeProductStatistics(bytes);

@@ -1,7 +1,5 @@
 #include "upgrade.h"
 
-#include <cstdio>
-
 #include "bl/agreements/manager_settings.h"
 #include "bl/core/init_mode.h"
 #include "bl/core/storage_classes.h"
@@ -21,6 +19,7 @@
 #include "ostrel/records/bl_settings.h"
 #include "persistent_data.h"
 #include "settings_importer.h"
+#include "tuva/hex.h"
 #include "tuva/host/trace_control.h"
 #include "tuva/scope_end.h"
 #include "tuva/windows/filesystem.h"
@@ -57,12 +56,6 @@ constexpr Upgrader kSettingsUpgraders[] = {
 };
 constexpr Upgrader kProductUpgrader{kProductSettingsUpgraderClass, "the product's settings"};
 
-std::string Hex(std::uint32_t number) {
-    char text[11];
-    std::snprintf(text, sizeof(text), "0x%08X", number);
-    return text;
-}
-
 // What a program that holds a file or a full disk has cost comes with the next start; what is wrong with the
 // old data would only keep the product from ever starting.
 void RequireStored(result_t result) {
@@ -75,7 +68,8 @@ void Call(Host& host, const Upgrader& upgrader, result_t (I::*upgrade)(Parameter
     tuva::InterfacePtr<I> object;
     result_t result = GetInterfaceNoThrow(*host.locator, object, Code(upgrader.clsid));
     if (Succeeded(result)) result = (object.get()->*upgrade)(arguments...);
-    winapi::Notice(std::string("Upgrade of ") + upgrader.words + " (" + Hex(Code(upgrader.clsid)) +
+    winapi::Notice(std::string("Upgrade of ") + upgrader.words + " (" +
+                       std::string(tuva::FormatHex32(Code(upgrader.clsid))) +
                        "): " + (Succeeded(result) ? "done" : "failed: " + DescribeFailure(result)) + ".",
                    Succeeded(result) ? winapi::NoticeKind::News : winapi::NoticeKind::Complaint);
     RequireStored(result);

@@ -1,12 +1,12 @@
 #include "host/notifications/balloons.h"
 
-#include <cstdio>
 #include <set>
 
 #include "bl/module/install_announcer.h"
 #include "bl/notifications/quiet_modes.h"
 #include "bl/notifications/ui_notification_queue.h"
 #include "host/console/console.h"
+#include "tuva/text.h"
 
 namespace host {
 
@@ -61,9 +61,7 @@ public:
 
 private:
     std::string LineOf(const Balloon& balloon) const {
-        char id[sizeof("0x12345678")];
-        std::snprintf(id, sizeof(id), "0x%X", balloon.notificationId);
-        std::string line = std::string("Balloon ") + id;
+        std::string line = "Balloon 0x" + std::string(tuva::ToString(balloon.notificationId, {.base = 16}));
         if (!balloon.toast.tag.empty()) line.append(" \"").append(balloon.toast.tag).append("\"");
         return line + texts_.InBrackets(balloon.params) +
                (balloon.toast.displayMode == BalloonDisplayMode::Ghost ? " is listed." : " pops up.");

@@ -1,6 +1,7 @@
 #include "host/process/require.h"
 
 #include "tuva/exception.h"
+#include "tuva/hex.h"
 #include "tuva/host/http.h"
 #include "tuva/text.h"
 
@@ -9,14 +10,11 @@ namespace {
 
 using namespace network_services;
 
-std::string Hex(std::uint32_t number) {
-    return "0x" + std::string(tuva::ToString(number, {.width = 8, .base = 16, .fill = '0'}));
-}
-
 std::string MissingService(const tuva::exception& error) {
     const tuva::any_value_t* const id = error.FindProperty("tuva.iid");
     const std::uint32_t* const number = id ? std::get_if<std::uint32_t>(id) : nullptr;
-    return number ? "the service " + Hex(*number) + " is missing" : "a service is missing";
+    return number ? "the service " + std::string(tuva::FormatHex32(*number)) + " is missing"
+                  : "a service is missing";
 }
 
 }  // namespace
@@ -40,7 +38,8 @@ std::string PlainWords(tuva::result_t result) {
     for (const auto& [known, words] : kWords)
         if (known == result) return words;
     const std::string_view text = tuva::GetResultCodeText(result);
-    return text == "Unknown result code" ? "the error " + Hex(Code(result)) : std::string(text);
+    return text == "Unknown result code" ? "the error " + std::string(tuva::FormatHex32(Code(result)))
+                                         : std::string(text);
 }
 
 std::string PlainWords(const std::exception& error) {

@@ -1,11 +1,10 @@
 #include "host/system/report_file.h"
 
-#include <cstdio>
-
 #include "host/framework/files.h"
 #include "host/framework/line_file.h"
 #include "host/process/host.h"
 #include "host/process/installation.h"
+#include "tuva/hex.h"
 #include "tuva/host/json.h"
 #include "tuva/windows/file.h"
 
@@ -19,9 +18,8 @@ ReportFile::ReportFile(Host& host)
 result_t ReportFile::WriteReport(tuva::anydescrptr_t report) {
     if (!report.object || !report.descriptor) return tuva::eInvalidArgument;
     return tuva::Guarded(tuva::ModuleTracer(), [&] {
-        char id[sizeof("0x12345678 ")];
-        std::snprintf(id, sizeof(id), "0x%08x ", static_cast<std::uint32_t>(report.descriptor->id));
-        const tuva::string8_t line = id + tuva::WriteObjectAsJson(locator_, report);
+        const tuva::string8_t line = tuva::FormatHex32(static_cast<std::uint32_t>(report.descriptor->id)) +
+                                     " " + tuva::WriteObjectAsJson(locator_, report);
         std::scoped_lock lock(mutex_);
         AppendLine(path_, line);
     });

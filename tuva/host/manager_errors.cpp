@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "tuva/hex.h"
 #include "tuva/host/service_settings.h"
 #include "tuva/service_locator.h"
 #include "tuva/text.h"
@@ -91,10 +92,6 @@ constexpr Facility kFacilities[] = {
      kServiceManagerFailures, ""},
 };
 
-string8_t Hex(std::uint32_t number) {
-    return "0x" + ToString(number, {.width = 8, .base = 16, .fill = '0'});
-}
-
 }  // namespace
 
 string8_t GetHostResultText(result_t result) {
@@ -105,14 +102,14 @@ string8_t GetHostResultText(result_t result) {
         const bool known = Succeeded(result) && index == 0 && !facility.success.empty();
         return string8_t(known ? facility.success : facility.otherwise);
     }
-    return Hex(code) + " (" + string8_t(GetResultCodeText(result)) + ")";
+    return FormatHex32(code) + " (" + string8_t(GetResultCodeText(result)) + ")";
 }
 
 ManagerError::ManagerError(std::string_view message, std::string_view identity, result_t result,
                            Location where)
     : ResultCodeException(eUnspecifiedError, {}, where) {
     *this << "\"" << message << "\" " << identity << (Failed(result) ? ": failed, " : ": succeeded, ")
-          << GetHostResultText(result) << " (" << Hex(Code(result)) << ")";
+          << GetHostResultText(result) << " (" << FormatHex32(Code(result)) << ")";
 }
 
 TaskError::TaskError(std::string_view message, std::string_view task, result_t result, Location where)
@@ -124,7 +121,7 @@ NamedObjectError::NamedObjectError(std::string_view message, std::u16string_view
 
 SerializableObjectError::SerializableObjectError(std::string_view message, SerId type, result_t result,
                                                  Location where)
-    : ManagerError(message, "{serid:" + Hex(static_cast<std::uint32_t>(type)) + "}", result, where) {}
+    : ManagerError(message, "{serid:" + FormatHex32(static_cast<std::uint32_t>(type)) + "}", result, where) {}
 
 void SetServiceSettings(IServiceLocator& locator, std::u16string_view service, SerId type,
                         const void* settings) {

@@ -1,7 +1,8 @@
 #include "tuva/host/vpn_results.h"
 
-#include <cstdio>
 #include <utility>
+
+#include "tuva/hex.h"
 
 namespace vpn_client_facade {
 namespace {
@@ -62,9 +63,10 @@ std::string_view GetResultName(tuva::result_t result) {
 }
 
 std::string ResultToString(tuva::result_t result) {
-    char code[11];
-    std::snprintf(code, sizeof(code), "0x%08x", tuva::Code(result));
-    return std::string(code).append(" (").append(GetResultName(result)).append(")");
+    return std::string(tuva::FormatHex32(tuva::Code(result)))
+        .append(" (")
+        .append(GetResultName(result))
+        .append(")");
 }
 
 }  // namespace vpn_client_facade

@@ -12,15 +12,15 @@ using tuva::storage::OpenNode;
 constexpr char16_t kVpn[] = u"bl.VpnClientLogic";
 constexpr char16_t kUsers[] = u"HKLM\\Software\\NorvaneLab\\QMX21.26\\data\\bl.SystemUserIdProvider";
 const std::string kUpgraders =
-    "Upgrade of the stored values (0x3E891A71): done.\n"
-    "Upgrade of the bundle (0x29E954BF): done.\n"
-    "Upgrade of the users' numbers (0x0B121920): done.\n"
-    "Upgrade of the VPN settings (0xEA393E2A): done.\n"
-    "Upgrade of the proxy settings (0xF6546EAF): done.\n"
-    "Upgrade of the agreements' settings (0x98010B85): done.\n"
-    "Upgrade of the notification settings (0xBAA75EE6): done.\n"
-    "Upgrade of the disk space settings (0x7B198B8B): done.\n"
-    "Upgrade of the product's settings (0xEDDA2305): ";
+    "Upgrade of the stored values (0x3e891a71): done.\n"
+    "Upgrade of the bundle (0x29e954bf): done.\n"
+    "Upgrade of the users' numbers (0x0b121920): done.\n"
+    "Upgrade of the VPN settings (0xea393e2a): done.\n"
+    "Upgrade of the proxy settings (0xf6546eaf): done.\n"
+    "Upgrade of the agreements' settings (0x98010b85): done.\n"
+    "Upgrade of the notification settings (0xbaa75ee6): done.\n"
+    "Upgrade of the disk space settings (0x7b198b8b): done.\n"
+    "Upgrade of the product's settings (0xedda2305): ";
 
 struct UpgradeTest : SettingsFixture {
     tuva::InterfacePtr<tuva::IStorage> Node(std::uint32_t component) {

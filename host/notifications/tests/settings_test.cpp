@@ -17,7 +17,7 @@ TEST_F(NotificationChoicesTest, AHiddenOneStaysHiddenUntilTheReset) {
     EXPECT_THAT(Run("notifications hide 0x12345"), HasSubstr("there is no notification 0x12345"));
     EXPECT_FALSE(PopsUp());
     EXPECT_THAT(Run("notifications reset"),
-                AllOf(HasSubstr("Notifications are on; 0 are hidden.\n"), HasSubstr("Balloon 0x400D7 ")));
+                AllOf(HasSubstr("Notifications are on; 0 are hidden.\n"), HasSubstr("Balloon 0x400d7 ")));
     EXPECT_TRUE(PopsUp());
 }
 

@@ -42,7 +42,7 @@ TEST_F(PortalAccountTest, AFailedRegistrationCanBeTriedAgain) {
     Run("events on");
     EXPECT_THAT(Run("partner account ann"),
                 AllOf(HasSubstr(kOffered), HasSubstr("its account ann is found")));
-    EXPECT_THAT(Run("partner register"), HasSubstr("Balloon 0x3006B"));
+    EXPECT_THAT(Run("partner register"), HasSubstr("Balloon 0x3006b"));
     EXPECT_THAT(Run("partner register"), HasSubstr("Balloon 0x40069"));
 }
 

@@ -190,7 +190,7 @@ TEST_F(PortalTest, PreinstalledCredentialsRegisterTheProductOnce) {
     Start();
     EXPECT_EQ(
         RegisterPreinstalled(),
-        "Balloon 0x3006B \"TolkConnectionFailureToastTag\" (the portal doesn't accept these credentials) "
+        "Balloon 0x3006b \"TolkConnectionFailureToastTag\" (the portal doesn't accept these credentials) "
         "pops up.\n");
     EXPECT_EQ(Shown(), kSignedOut);
     EXPECT_THAT(Traces(), Not(HasSubstr("s3cret")));

@@ -75,7 +75,7 @@ TEST_F(PromotionsTest, ThePortalTellsOfANewDevice) {
     Run("portal login ann open-sesame");
     const tuva::any_struct_t message(bl::portal::NewDeviceMessage{.deviceId = 77});
     host().Get<PortalTransport>().Receive("1", "bot@portal.norvane.example", message);
-    EXPECT_EQ(Settle(), "Balloon 0x400DF (device 77 joined your account) pops up.\n");
+    EXPECT_EQ(Settle(), "Balloon 0x400df (device 77 joined your account) pops up.\n");
 }
 
 TEST_F(PromotionsTest, FactsFollowTheSettingsAndGoToTheReputationNetwork) {

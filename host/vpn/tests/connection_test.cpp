@@ -70,7 +70,7 @@ TEST_F(VpnConnectionTest, ConnectsMovesAndRefusesAnUnknownPlace) {
     EXPECT_THAT(
         Run("connect xx_City"),
         HasSubstr(
-            "Balloon 0x300D0 \"VpnConnection\" (can't connect to xx_City: RegionIsNotSupported) pops up.\n"));
+            "Balloon 0x300d0 \"VpnConnection\" (can't connect to xx_City: RegionIsNotSupported) pops up.\n"));
     EXPECT_THAT(Run("status"), HasSubstr("Connected to us_New_York"));
 }
 
@@ -87,12 +87,12 @@ TEST_F(VpnConnectionTest, TheKillSwitchHoldsTheTrafficWhileTheTunnelIsLost) {
     EXPECT_THAT(
         drop.substr(drop.rfind(kTakenDown)),
         AllOf(
-            HasSubstr("0x300CF \"VpnConnection\" (lost us_New_York, reconnecting: NetworkError) pops up.\n"),
-            HasSubstr("0x300E0 \"VpnConnection\" (Internet traffic is suspended) pops up.\n")));
+            HasSubstr("0x300cf \"VpnConnection\" (lost us_New_York, reconnecting: NetworkError) pops up.\n"),
+            HasSubstr("0x300e0 \"VpnConnection\" (Internet traffic is suspended) pops up.\n")));
     Run("clock +2s");
     const std::string back = Run("clock +2s");
     EXPECT_THAT(back.substr(back.rfind(kTakenDown)),
-                HasSubstr("Balloon 0x400CE \"VpnConnection\" (connected to us_New_York) pops up.\n"));
+                HasSubstr("Balloon 0x400ce \"VpnConnection\" (connected to us_New_York) pops up.\n"));
 
     EXPECT_THAT(RunAndWait("connect fr"), HasSubstr("VPN: Off, and all traffic is blocked.\n"));
     EXPECT_THAT(Run("vpn"), HasSubstr("connect to fr with"));

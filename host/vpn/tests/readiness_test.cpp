@@ -13,7 +13,7 @@ using testing::Not;
 using VpnReadinessTest = ProductTest;
 
 TEST_F(VpnReadinessTest, ConnectsByItselfAtTheStartAndAfterSleep) {
-    constexpr char kConnected[] = "Balloon 0x400CE \"VpnConnection\" (connected to us_New_York) pops up.\n";
+    constexpr char kConnected[] = "Balloon 0x400ce \"VpnConnection\" (connected to us_New_York) pops up.\n";
     Start();
     EXPECT_THAT(Run("status"), HasSubstr("VPN:      Readiness: Ready\n"));
     Run("net off");

@@ -38,7 +38,7 @@ inline const std::vector<Line> kStory = {
     {"wake", ""},
     {"clock +5s", ""},
     {"status", "VPN: +Connected to"},
-    {"upgrade", "Upgrade of the product's settings \\(0xEDDA2305\\): done"},
+    {"upgrade", "Upgrade of the product's settings \\(0xedda2305\\): done"},
     {"clock +1s", "remembered network Cafe|connected to"},
 
     {"publish patch 1.0.1", "is published"},

@@ -1,4 +1,4 @@
-// Bytes as hexadecimal text.
+// Numbers and bytes as hexadecimal text.
 #pragma once
 
 #include <span>
@@ -6,6 +6,9 @@
 #include "tuva/vector.h"
 
 namespace tuva {
+
+// Always eight digits: "0x0000001f", as traces show IDs and result codes.
+string8_t FormatHex32(std::uint32_t number);
 
 // Two digits a byte, without separators.
 string8_t ToLowerHexString(std::span<const std::uint8_t> bytes);

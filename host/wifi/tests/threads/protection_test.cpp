@@ -39,7 +39,7 @@ TEST_F(WifiProtectionTest, TheTypicalEvent) {
     EXPECT_THAT(Run("answer start remember"), HasSubstr("VPN: Connecting to the optimal location.\n"));
     EXPECT_THAT(Run("clock +1s"),
                 AllOf(HasSubstr("VPN: Connected to "),
-                      testing::ContainsRegex("Balloon 0x400C9 .* insecure network Cafe\\) pops up")));
+                      testing::ContainsRegex("Balloon 0x400c9 .* insecure network Cafe\\) pops up")));
     EXPECT_EQ(GetName(Vpn().scenario), "UserDecisionOnWiFiNetworkWithoutPassword");
     Run("disconnect");
     Run("wifi leave");
@@ -47,7 +47,7 @@ TEST_F(WifiProtectionTest, TheTypicalEvent) {
     Restart();
     EXPECT_THAT(Run("wifi join Cafe open"), kAsksNothing);
     EXPECT_THAT(Run("clock +1s"),
-                testing::ContainsRegex("Balloon 0x400DC .* remembered network Cafe\\) pops up"));
+                testing::ContainsRegex("Balloon 0x400dc .* remembered network Cafe\\) pops up"));
     EXPECT_EQ(GetName(Vpn().scenario), "AutostartOnUserDefinedWiFiNetwork");
 
     Run("clock +25h");  // the records leave once a day
