@@ -1,6 +1,7 @@
 #include "tuva/datetime.h"
 
 #include <cstdio>
+#include <span>
 
 #include "tuva/text.h"
 #include "winapi/base.h"
@@ -62,6 +63,13 @@ DateTime Transition(const winapi::SYSTEMTIME& rule, std::uint16_t year) {
     return datetime::FromSystemTime(day);
 }
 
+// Allocates nothing, as traces must not.
+std::string_view WriteIso8601(const winapi::SYSTEMTIME& t, std::span<char> text) {
+    const int length = std::snprintf(text.data(), text.size(), "%04u-%02u-%02uT%02u:%02u:%02u.%03u", t.wYear,
+                                     t.wMonth, t.wDay, t.wHour, t.wMinute, t.wSecond, t.wMilliseconds);
+    return {text.data(), static_cast<std::size_t>(length)};
+}
+
 DateTime Shift(DateTime time, std::int64_t minutes) {
     return DateTime(time.ticks() + minutes * kTicksPerMinute);
 }
@@ -99,6 +107,11 @@ winapi::SYSTEMTIME ToSystemTime(DateTime time) {
     if (winapi::FileTimeToSystemTime(&ticks, &fields)) return fields;
     throw TimeSystemError(windows::ResultCodeFromLastError())
         << "Cannot convert a file time to system time format: " << time.ticks();
+}
+
+string8_t FormatIso8601(const winapi::SYSTEMTIME& time) {
+    char text[48];
+    return string8_t(WriteIso8601(time, text));
 }
 
 std::uint32_t GetTimeZoneInfoForYear(std::uint16_t year, winapi::TIME_ZONE_INFORMATION& zone) {
@@ -167,9 +180,7 @@ TraceStream& operator<<(TraceStream& out, const DateTime& time) {
     if (!time.IsValid() || !winapi::FileTimeToSystemTime(&ticks, &t))
         return out << "invalid(" << time.ticks() << ")";
     char text[48];
-    std::snprintf(text, sizeof(text), "%04u-%02u-%02uT%02u:%02u:%02u.%03uZ", t.wYear, t.wMonth, t.wDay,
-                  t.wHour, t.wMinute, t.wSecond, t.wMilliseconds);
-    return out << std::string_view(text);
+    return out << WriteIso8601(t, text) << "Z";
 }
 
 }  // namespace trace

@@ -23,16 +23,9 @@ using statistics::IpmStatisticPlace;
 using tuva::DateTime;
 using tuva::result_t;
 using tuva::string8_t;
+using tuva::datetime::FormatIso8601;
 
 constexpr std::uint32_t kTryRepeatNews = 0xFD651DAD;
-
-string8_t ToIso8601(DateTime utc) {
-    const winapi::SYSTEMTIME t = tuva::datetime::ToSystemTime(utc);
-    char text[sizeof("30828-01-01T00:00:00.000Z")];
-    std::snprintf(text, sizeof(text), "%04u-%02u-%02uT%02u:%02u:%02u.%03uZ", t.wYear, t.wMonth, t.wDay,
-                  t.wHour, t.wMinute, t.wSecond, t.wMilliseconds);
-    return text;
-}
 
 // The maker's item with the user's view of it.
 class NewsContent final : public tuva::Implements<IContent> {
@@ -263,7 +256,8 @@ void IpmNewsProviderLogic::DateByArrival(const User& user, std::vector<News>& ne
         auto entry = std::ranges::find(known, one.item.contentId, &NewsAvailabilityData::contentId);
         if (entry == known.end()) entry = known.insert(entry, {false, one.item.contentId, DateTime::Now()});
         entry->isActual = true;
-        one.item.creationDate = ToIso8601(entry->availabilityTimestamp);
+        one.item.creationDate =
+            FormatIso8601(tuva::datetime::ToSystemTime(entry->availabilityTimestamp)) + "Z";
     }
     std::erase_if(known, [](const NewsAvailabilityData& entry) { return !entry.isActual; });
     // There is no content while the product stops: that says nothing about the news.

@@ -1,6 +1,5 @@
 // Runs support sessions: keeps them over a reboot, watches the troubleshooter, and tells it when time is up.
 #include <algorithm>
-#include <cstdio>
 
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
@@ -63,11 +62,7 @@ tuva::string8_t TextOf(const PrincipalId& sid) {
 
 std::string LocalTimeOf(DateTime time) try {
     bool daylight = true;
-    const auto local = tuva::datetime::UtcToLocalSystemTime(time, daylight);
-    char text[64];
-    std::snprintf(text, sizeof(text), "%04u-%02u-%02uT%02u:%02u:%02u.%03u", local.wYear, local.wMonth,
-                  local.wDay, local.wHour, local.wMinute, local.wSecond, local.wMilliseconds);
-    return text;
+    return std::string(tuva::datetime::FormatIso8601(tuva::datetime::UtcToLocalSystemTime(time, daylight)));
 } catch (const tuva::datetime::TimeSystemError&) {
     return "invalid(" + std::to_string(time.ticks()) + ")";
 }

@@ -55,6 +55,9 @@ struct LocalTimeFields {
 DateTime FromSystemTime(const winapi::SYSTEMTIME& fields);
 winapi::SYSTEMTIME ToSystemTime(DateTime time);
 
+// "2026-01-05T09:00:00.000"; whoever writes UTC appends "Z".
+string8_t FormatIso8601(const winapi::SYSTEMTIME& time);
+
 // 0 without rules for daylight-saving time, 1 or 2 with them, 0xFFFFFFFF on failure.
 std::uint32_t GetTimeZoneInfoForYear(std::uint16_t year, winapi::TIME_ZONE_INFORMATION& zone);
 // Minutes from local time to UTC. `daylight` says whether daylight-saving time counts, and then whether it
