@@ -15,7 +15,7 @@ using namespace tuva;
 
 // Any other failure throws: a version that can't be read now is not "the current one".
 bool IsThere(result_t read) {
-    if (read == eNotFound || read == eFileNotFound || read == ePathNotFound) return false;
+    if (IsNotFound(read)) return false;
     if (read == eInvalidType) throw std::bad_cast();
     Check(read);
     return true;

@@ -9,16 +9,13 @@
 #include "tuva/hex.h"
 #include "tuva/host/storage_tree.h"
 #include "tuva/text.h"
+#include "tuva/windows/filesystem.h"
 #include "tuva/windows/token.h"
 
 namespace product_platform {
 namespace {
 
 using namespace tuva;
-
-bool IsMissing(result_t result) {
-    return result == eFileNotFound || result == ePathNotFound;
-}
 
 struct ErrorText {
     const IBufferSerializer::Error& error;
@@ -129,7 +126,7 @@ private:
         if (Succeeded(result)) {
             TUVA_TRACE(tracer(), 700)
                 << "bl\tGet persistent value " << place_ << " -> \"" << place_.Show(value_) << "\"";
-        } else if (IsMissing(result)) {
+        } else if (filesystem::IsMissing(result)) {
             TUVA_TRACE(tracer(), 700) << "bl\tGet persistent member " << place_ << " -> \""
                                       << place_.Show(value_) << "\" (default)";
         } else {
@@ -187,7 +184,7 @@ private:
     void Load() {
         variant_t stored;
         const result_t result = place_.Read(*shared_->root, stored);
-        if (IsMissing(result)) {
+        if (filesystem::IsMissing(result)) {
             TUVA_TRACE(tracer(), 700) << "bl\tGet persistent member " << place_ << " -> \""
                                       << place_.Show(Formatted{structure_.view()}) << "\" (default)";
         } else if (Failed(result)) {
@@ -306,7 +303,7 @@ BlPersistentStorage CreateRegistryPersistentStorage(IServiceLocator& locator) {
     InterfacePtr<IStorage> root;
     const result_t opened = registry->CreateRegistryStorage(path, root, false);
     if (Failed(opened)) {
-        if (IsMissing(opened)) {
+        if (filesystem::IsMissing(opened)) {
             TUVA_TRACE(tracer.get(), 500) << path << " not found! Try to create...";
         } else {
             TUVA_TRACE(tracer.get(), 300)

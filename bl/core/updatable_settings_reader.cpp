@@ -12,10 +12,6 @@ using Reader = UpdatableSettingsReader;
 
 constexpr char kRoot[] = "Settings";
 
-bool IsMissing(result_t result) {
-    return result == eFileNotFound || result == ePathNotFound || result == eNotFound;
-}
-
 }  // namespace
 
 Reader Reader::FromHost(IServiceLocator& locator) {
@@ -47,7 +43,7 @@ void Reader::Require(result_t result, std::string_view name) const {
 std::optional<Reader> Reader::FindChild(std::string_view name) const {
     InterfacePtr<IStorage> child;
     const result_t result = node_->GetNode(name, child);
-    if (IsMissing(result)) return std::nullopt;
+    if (IsNotFound(result)) return std::nullopt;
     Require(result, name);
     return Reader(child, (path_ + "/").append(name));
 }
@@ -81,7 +77,7 @@ std::uint32_t Reader::ReadUInt32(std::string_view name, std::uint32_t whenMissin
     if (const auto child = FindChild(name)) return child->ReadUInt32();
     std::uint32_t number = whenMissing;
     auto value = variant_t::Ref(number);
-    if (const result_t result = node_->GetValue(name, value); !IsMissing(result)) Require(result, name);
+    if (const result_t result = node_->GetValue(name, value); !IsNotFound(result)) Require(result, name);
     return number;
 }
 

@@ -35,10 +35,6 @@ winapi::HKEY FindRoot(std::string_view name) {
     return {};
 }
 
-bool IsMissing(result_t result) {
-    return result == tuva::eFileNotFound || result == tuva::ePathNotFound || result == tuva::eNotFound;
-}
-
 }  // namespace
 
 RegistryKeyObserver::RegistryKeyObserver(RegistryObserverParams params) : params_(std::move(params)) {
@@ -76,7 +72,7 @@ void RegistryKeyObserver::ConstructRegKey() {
             targetExists_ = candidate == subKey_;
             return;
         }
-        if (!IsMissing(result)) throw tuva::CheckResultFailedException(result) << kNoPath << subKey_;
+        if (!IsNotFound(result)) throw tuva::CheckResultFailedException(result) << kNoPath << subKey_;
         const std::size_t border = candidate.rfind(u'\\');
         if (border == candidate.npos) throw tuva::CheckFailedException() << kNoPath << subKey_;
         candidate.resize(border);

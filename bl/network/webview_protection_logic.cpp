@@ -43,8 +43,7 @@ Handle MakeAndHoldFolder(const string16_t& path) {
     Handle folder;
     result_t result = HoldFolder(path, folder);
     const string16_t parent = GetParentPath(path);
-    if ((result == tuva::eFileNotFound || result == tuva::ePathNotFound) && !parent.empty() &&
-        parent != path) {
+    if (IsMissing(result) && !parent.empty() && parent != path) {
         const Handle above = MakeAndHoldFolder(parent);
         tuva::Check(CreateDirectories(path));
         result = HoldFolder(path, folder);

@@ -57,13 +57,10 @@ void* ItemAt(const SerObjFieldInfo& field, const void* container, std::size_t in
     return item;
 }
 
-bool IsAbsent(result_t result) {
-    return result == eFileNotFound || result == ePathNotFound || result == eNotFound;
-}
 // False when there is none.
 bool Found(result_t result) {
-    if (!IsAbsent(result)) Check(result);
-    return !IsAbsent(result);
+    if (!IsNotFound(result)) Check(result);
+    return !IsNotFound(result);
 }
 
 // A node with nothing in it yet. Without a name it is the node itself.

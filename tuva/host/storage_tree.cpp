@@ -41,8 +41,7 @@ void Copy(IStorage& source, IStorage& destination) {
 
 result_t GetOrAppendNode(IStorage& parent, std::string_view name, InterfacePtr<IStorage>& node) {
     const result_t found = parent.GetNode(name, node);
-    const bool missing = found == ePathNotFound || found == eFileNotFound || found == eNotFound;
-    return missing ? parent.AppendNode(name, node) : found;
+    return IsNotFound(found) ? parent.AppendNode(name, node) : found;
 }
 
 InterfacePtr<IStorage> OpenNode(IStorage& parent, std::string_view name) {

@@ -110,6 +110,12 @@ inline constexpr result_t eNetworkError = Result(0x80010116);
 inline constexpr result_t eSystemImageBadFormat = Result(0x80010117);
 inline constexpr result_t eSystemShutdownInProgress = Result(0x80010118);
 
+// Whether a storage or the registry has nothing of that name: each has its own code for it. Any other failure
+// leaves that open.
+constexpr bool IsNotFound(result_t result) {
+    return result == eNotFound || result == eFileNotFound || result == ePathNotFound;
+}
+
 std::string_view GetResultCodeText(result_t result);
 
 namespace windows {
