@@ -34,6 +34,11 @@ char16_t ToLower(char16_t unit) {
     return static_cast<char16_t>(towlower_l(unit, CaseLocale()));
 }
 
+string16_t ToUpper(string16_t text) {
+    for (char16_t& unit : text) unit = ToUpper(unit);
+    return text;
+}
+
 void ToLowerInPlace(string16_t& text) {
     std::ranges::transform(text, text.begin(), [](char16_t unit) { return ToLower(unit); });
 }

@@ -118,9 +118,7 @@ private:
 
     // The loader and the controller depend on this logic, so they are no requirements.
     void InvalidateParams(const Names& names) {
-        string8_t list;
-        for (const string8_t& name : names) list += (list.empty() ? "" : ", ") + name;
-        TUVA_TRACE(tracer(), 700) << "Going to invalidate " << list;
+        TUVA_TRACE(tracer(), 700) << "Going to invalidate " << tuva::text::Join(names, ", ");
         tuva::InterfacePtr<ipm_pdk::IIpmParamsManager> manager;
         tuva::Check(tuva::Get<IIpmComponentLoader>(Locator())->GetParamsManager(manager));
         const result_t invalidated = manager->InvalidateParams(names);

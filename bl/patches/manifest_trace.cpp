@@ -36,10 +36,8 @@ std::string NormalizeGuidText(std::string_view text) {
 }
 
 std::string JoinGuidTexts(std::span<const tuva::Guid> guids) {
-    std::string text;
-    for (const tuva::Guid& guid : guids)
-        text += (text.empty() ? "" : ";") + NormalizeGuidText(FormatGuid(guid));
-    return text;
+    return tuva::text::Join(guids, ";",
+                            [](const tuva::Guid& guid) { return NormalizeGuidText(FormatGuid(guid)); });
 }
 
 tuva::string16_t FormatUpdaterFilter(const UpdaterFilter& filter) {

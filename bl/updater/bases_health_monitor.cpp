@@ -13,7 +13,6 @@
 #include "bl/updater/bases_rebuild_statistics.h"
 #include "bl/updater/legacy_events.h"
 #include "ostrel/records/bl_settings.h"
-#include "texts.h"
 #include "tuva/host/power.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
@@ -42,9 +41,8 @@ tuva::trace::WriteHex64 SignExtended(std::uint32_t result) {
 }
 
 tuva::string8_t ListCodes(const std::vector<std::uint32_t>& codes) {
-    std::vector<tuva::string8_t> texts;
-    for (const std::uint32_t code : codes) texts.push_back("0x" + tuva::ToString(code, {.base = 16}));
-    return Join(texts, ";");
+    return tuva::text::Join(codes, ";",
+                            [](std::uint32_t code) { return "0x" + tuva::ToString(code, {.base = 16}); });
 }
 
 class ProfileSwitch final : public tuva::Implements<product::IProfileSwitch> {

@@ -12,9 +12,9 @@
 #include "bl/notifications/product_states.h"
 #include "bl/product/task_profiles.h"
 #include "bl/updater/updater_events.h"
-#include "texts.h"
 #include "tuva/bool_text.h"
 #include "tuva/expect.h"
+#include "tuva/letter_case.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 #include "update_filters.h"
@@ -140,7 +140,7 @@ public:
             AppendFilter(text, u"componentid",
                          suite == categories_suite::Configuration
                              ? u"CONFIG"
-                             : Join(CollectTaskComponents(suite, startType), u";"));
+                             : tuva::text::Join(CollectTaskComponents(suite, startType), u";"));
             filters = std::move(text);
             TUVA_TRACE(tracer(), 700)
                 << "Task filters " << filters << " which categories suite = [" << NameOf(suite)
@@ -220,14 +220,15 @@ public:
 
     result_t OnComponentsUpdating(const ::updater::ComponentUpdate& update) override {
         return Guarded([&] {
-            const string16_t name = ToUpper(update.componentName);
+            const string16_t name = tuva::text::ToUpper(update.componentName);
             std::vector<string8_t> profiles;
             std::scoped_lock lock(generalLock_);
             for (const auto& [profile, components] : profileComponents_)
                 if (components.contains(name)) profiles.push_back(profile);
             restartCandidates_.insert(profiles.begin(), profiles.end());
-            TUVA_TRACE(tracer(), 700) << "Depended profiles will be restarted later: " << name << ": "
-                                      << (profiles.empty() ? "empty" : "[" + Join(profiles, ", ") + "]");
+            TUVA_TRACE(tracer(), 700)
+                << "Depended profiles will be restarted later: " << name << ": "
+                << (profiles.empty() ? "empty" : "[" + tuva::text::Join(profiles, ", ") + "]");
         });
     }
 

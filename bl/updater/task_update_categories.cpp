@@ -1,7 +1,7 @@
 #include "bl/core/logic.h"
 #include "bl/product/task_profiles.h"
 #include "bl/updater/update_categories.h"
-#include "texts.h"
+#include "tuva/letter_case.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 
@@ -20,7 +20,7 @@ public:
 
     tuva::result_t GetCategories(std::string_view profile, UpdateCategories& categories) override {
         return Guarded([&] {
-            const tuva::string16_t components = ToUpper(ReadComponents(profile));
+            const tuva::string16_t components = tuva::text::ToUpper(ReadComponents(profile));
             categories.clear();
             if (components.empty()) return;
             for (const std::u16string_view category : tuva::text::Split(components, u";"))

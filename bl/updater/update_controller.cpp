@@ -18,10 +18,10 @@
 #include "bl/updater/update_categories.h"
 #include "bl/updater/updater_events.h"
 #include "ostrel/tm_facade.h"
-#include "texts.h"
 #include "tuva/bool_text.h"
 #include "tuva/host/feature_flags.h"
 #include "tuva/host/service_settings.h"
+#include "tuva/letter_case.h"
 #include "tuva/paths.h"
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
@@ -232,7 +232,7 @@ public:
         const auto replaced = replaced_;
         lock.unlock();
         if (!replaced.empty())
-            Fire(&IHotfixUpdateFinishedEvent::OnHotfixUpdateFinished, Join(replaced, u"."));
+            Fire(&IHotfixUpdateFinishedEvent::OnHotfixUpdateFinished, tuva::text::Join(replaced, u"."));
         Fire(&IUpdateFinishedEvent::OnUpdateFinished);
         return tuva::sOk;
     }
@@ -411,7 +411,8 @@ private:
                                   << "\n\tUpdate patches: " << settings.updatePatches
                                   << "\n\tVerify local files: " << settings.verifyLocalFiles
                                   << "\n\tUse hard links: " << settings.useHardLinks
-                                  << "\n\tMandatory categories: " << Join(settings.mandatoryCategories, u",");
+                                  << "\n\tMandatory categories: "
+                                  << tuva::text::Join(settings.mandatoryCategories, u",");
     }
 
     // The task manager has the settings customised before it hands them to the task.

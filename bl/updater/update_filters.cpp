@@ -2,7 +2,7 @@
 
 #include "bl/core/product_hotfix.h"
 #include "installation.h"
-#include "texts.h"
+#include "tuva/letter_case.h"
 #include "tuva/text.h"
 #include "winapi/system.h"
 
@@ -102,7 +102,7 @@ string16_t BuildUpdateFilters(tuva::IServiceLocator& locator, tuva::ITracer* tra
 CategoryAliases ReadCategoryAliases(tuva::IServiceLocator& locator, tuva::ITracer* tracer) {
     string16_t text;
     if (Expand(locator, tracer, u"%CategoryAlias%", text) != tuva::sOk) return {};
-    text = ToUpper(std::move(text));
+    text = tuva::text::ToUpper(std::move(text));
     CategoryAliases aliases;
     for (const std::u16string_view entry : tuva::text::Split(text, u" ")) {
         const auto pieces = tuva::text::Split(entry, u"=,");

@@ -13,7 +13,6 @@
 #include "bl/notifications/product_states.h"
 #include "bl/notifications/settings_by_ui.h"
 #include "bl/updater/update_categories.h"
-#include "texts.h"
 #include "tuva/text.h"
 #include "updater_task.h"
 
@@ -142,7 +141,7 @@ private:
 
     void SetUpToDate(const UpdateCategories& categories) {
         std::set<string16_t> sorted(categories.begin(), categories.end());
-        storedCategories_ = Join(sorted, u";");
+        storedCategories_ = tuva::text::Join(sorted, u";");
         std::scoped_lock lock(generalLock_);
         upToDate_ = std::move(sorted);
     }

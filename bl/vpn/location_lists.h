@@ -6,6 +6,7 @@
 
 #include "bl/vpn/location.h"
 #include "tuva/host/vpn_service.h"
+#include "tuva/text.h"
 
 namespace bl::vpn {
 
@@ -26,11 +27,7 @@ inline vesp::Locations ListLocations(const vpn_client_facade::Regions& regions) 
 // For traces: "de;us_New_York", or " None".
 template <class Items, class Name>
 std::string JoinNames(const Items& items, Name name) {
-    if (items.empty()) return " None";
-    std::string text;
-    for (const auto& item : items) text.append(std::invoke(name, item)).append(";");
-    text.pop_back();
-    return text;
+    return items.empty() ? " None" : std::string(tuva::text::Join(items, ";", name));
 }
 inline std::string JoinIds(const vesp::Locations& locations) {
     return JoinNames(locations, &vesp::Location::id);

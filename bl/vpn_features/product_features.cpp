@@ -6,6 +6,7 @@
 #include "bl/core/logic.h"
 #include "bl/features/feature_availability.h"
 #include "bl/vpn/current_provider.h"
+#include "tuva/text.h"
 
 namespace bl::vpn_features {
 namespace {
@@ -52,12 +53,6 @@ ProductFeatures FeaturesLackedBy(KnownVpnProvider provider) {
     return lacked;
 }
 
-std::string Listed(const ProductFeatures& features) {
-    std::string text;
-    for (const ProductFeature& name : features) text.append(text.empty() ? "" : ", ").append(name);
-    return text;
-}
-
 class VespBasedFeaturesProvider final
     : public Logic<VespBasedFeaturesProvider, CreatedBy<IAskForFeaturesEvent>> {
 public:
@@ -92,7 +87,7 @@ public:
     result_t OnInitializeBlockFeatures(tuva::vector_t<BlockFeaturesRecord>& blocks) override {
         return Guarded([&] {
             ProductFeatures blocked = FeaturesLackedBy(Get<ICurrentVpnProvider>().GetProvider());
-            TUVA_TRACE(tracer(), 700) << "On initialize block features " << Listed(blocked);
+            TUVA_TRACE(tracer(), 700) << "On initialize block features " << tuva::text::Join(blocked, ", ");
             blocks.push_back({tuva::string8_t(BlockedByVpnProvider), std::move(blocked)});
         });
     }
@@ -100,7 +95,8 @@ public:
     result_t OnCurrentVpnProviderChanged(KnownVpnProvider, KnownVpnProvider now) override {
         return Guarded([&] {
             const ProductFeatures blocked = FeaturesLackedBy(now);
-            TUVA_TRACE(tracer(), 700) << "On vpn provider changed block features " << Listed(blocked);
+            TUVA_TRACE(tracer(), 700)
+                << "On vpn provider changed block features " << tuva::text::Join(blocked, ", ");
             return TraceFailure(
                 tracer(),
                 Get<IProductFeatureBlockManager>().SetBlockedFeatures(BlockedByVpnProvider, blocked),

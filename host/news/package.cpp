@@ -8,6 +8,7 @@
 #include "host/process/settings.h"
 #include "host/security/approval.h"
 #include "tuva/printable_name.h"
+#include "tuva/text.h"
 #include "tuva/windows/token.h"
 
 namespace host::news {
@@ -89,10 +90,7 @@ void DescribeRecords(Console& console) {
     balloons.Describe<GenericNewsItem>([](const GenericNewsItem& item) { return item.contentId; });
     balloons.Describe<NewsBalloonItem>([](const NewsBalloonItem& balloon) { return balloon.item.contentId; });
     balloons.Describe<NewsBalloonList>([](const NewsBalloonList& balloon) {
-        std::string ids;
-        for (const GenericNewsItem& item : balloon.items)
-            ids += (ids.empty() ? "" : ", ") + std::string(item.contentId);
-        return ids;
+        return tuva::text::Join(balloon.items, ", ", &GenericNewsItem::contentId);
     });
 }
 

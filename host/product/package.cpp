@@ -6,6 +6,7 @@
 #include "bl/product/product_information.h"
 #include "host/console/console.h"
 #include "host/process/words.h"
+#include "tuva/text.h"
 #include "tuva/windows/environment.h"
 
 namespace host::product {
@@ -66,9 +67,7 @@ std::string RaisedStates(Console& console) {
     if (const auto states =
             host.isRunning() ? tuva::TryGet<product_platform::IProductStateProvider>(*host.locator) : nullptr)
         tuva::Check(states->GetStates(names));
-    std::string line;
-    for (const tuva::string8_t& name : names) line.append(line.empty() ? "" : ", ").append(name);
-    return line;
+    return std::string(tuva::text::Join(names, ", "));
 }
 
 std::string LanguageOf(Console& console) {

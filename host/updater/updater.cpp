@@ -427,10 +427,8 @@ UpdaterClientIdentity AskForIdentity(Host& host) {
 }
 
 std::string BuildOf(const UpdaterClientIdentity& identity) {
-    std::string build;
-    for (const std::uint32_t part : identity.buildNumber)
-        build += (build.empty() ? "" : ".") + std::to_string(part);
-    return build;
+    return tuva::text::Join(identity.buildNumber, ".",
+                            [](std::uint32_t part) { return std::to_string(part); });
 }
 
 }  // namespace host::updater

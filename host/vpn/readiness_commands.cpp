@@ -8,6 +8,7 @@
 #include "commands.h"
 #include "host/console/console.h"
 #include "tuva/letter_case.h"
+#include "tuva/text.h"
 
 namespace host::vpn {
 namespace {
@@ -36,9 +37,8 @@ tuva::string8_t OfferedPlace(const Locations& locations, std::string_view place)
         for (const std::string_view offered :
              {std::string_view(location.id), product_platform::GetRegionId(location.id)})
             if (tuva::text::EqualsIgnoreCase(offered, place)) return tuva::string8_t(offered);
-    std::string all;
-    for (const Location& location : locations) all.append(all.empty() ? "" : ", ").append(location.id);
-    throw std::runtime_error("there is no location \"" + std::string(place) + "\", but " + all);
+    throw std::runtime_error("there is no location \"" + std::string(place) + "\", but " +
+                             std::string(tuva::text::Join(locations, ", ", &Location::id)));
 }
 
 void SayOrChooseLocation(Console& console, Arguments arguments) {

@@ -6,6 +6,7 @@
 #include "host/security/approval.h"
 #include "record_members.h"
 #include "tuva/host/settings_modifier.h"
+#include "tuva/text.h"
 
 namespace host::vpn {
 namespace {
@@ -85,12 +86,9 @@ void ListFeatures(Console& console, Arguments) {
     Require(provider->GetFeatures(names));
     Require(provider->GetFeatureStatuses(names, statuses));
     for (std::size_t i = 0; i < names.size(); ++i) {
-        std::string reasons;
-        for (const tuva::string8_t& reason : statuses[i].reasons)
-            reasons.append(reasons.empty() ? "" : ", ").append(reason);
-        console.Say(std::string(names[i]) + (statuses[i].state == FeatureState::Enabled
-                                                 ? ": enabled"
-                                                 : ": blocked (" + reasons + ")"));
+        console.Say(names[i] + (statuses[i].state == FeatureState::Enabled
+                                    ? ": enabled"
+                                    : ": blocked (" + tuva::text::Join(statuses[i].reasons, ", ") + ")"));
     }
 }
 

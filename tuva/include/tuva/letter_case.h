@@ -9,6 +9,7 @@ namespace tuva::text {
 
 char16_t ToUpper(char16_t unit);
 char16_t ToLower(char16_t unit);
+string16_t ToUpper(string16_t text);
 void ToLowerInPlace(string16_t& text);
 
 bool EqualsIgnoreCase(std::u16string_view a, std::u16string_view b);

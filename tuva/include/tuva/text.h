@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <concepts>
+#include <functional>
 #include <limits>
+#include <utility>
 #include <vector>
 
 #include "tuva/string.h"
@@ -35,6 +37,17 @@ std::vector<std::string_view> Split(std::string_view text, std::string_view sepa
                                     Separators count = Separators::Each);
 std::vector<std::u16string_view> Split(std::u16string_view text, std::u16string_view separators,
                                        Separators count = Separators::Each);
+
+// The texts, or those that the projection gives of the items, with a separator between them.
+template <class Items, class Unit, class Projection = std::identity>
+auto Join(const Items& items, const Unit* separator, Projection projection = {}) {
+    std::remove_cvref_t<std::invoke_result_t<Projection&, decltype(*std::begin(items))>> joined;
+    for (bool first = true; const auto& item : items) {
+        if (!std::exchange(first, false)) joined += separator;
+        joined += std::invoke(projection, item);
+    }
+    return joined;
+}
 
 std::int64_t LeadingInteger(std::u16string_view text);
 // The decimal number at the start of the text, after blanks; 0 without one, the type's limit when it is too

@@ -267,7 +267,7 @@ protected:
         return this->AddSubscription(
             result, [source, sink] { return source->Unsubscribe(sink); }, E::kIid, Source::kIid, cookie);
     }
-    // Keeps a subscription that `service` has just answered with this result, and ends it with the logic.
+    // Keeps a subscription for which `service` returned this result, and ends it when the logic stops.
     template <class E, class Service>
     tuva::result_t KeepSubscription(tuva::result_t subscribed, Service& service,
                                     tuva::result_t (std::type_identity_t<Service>::*unsubscribe)(E*)) {
