@@ -28,12 +28,6 @@ bool LeavesItsFolder(std::u16string_view name) {
     return std::ranges::any_of(name, filesystem::IsPathSeparator) || name.find(u"..") != name.npos;
 }
 
-bool IsPlainFile(std::u16string_view path) {
-    std::uint32_t attributes = 0;
-    return Succeeded(filesystem::GetFileAttributes(path, attributes)) &&
-           !(attributes & (winapi::FILE_ATTRIBUTE_DIRECTORY | winapi::FILE_ATTRIBUTE_REPARSE_POINT));
-}
-
 }  // namespace
 
 string16_t FindProductFolder(ITracer* tracer, std::u16string_view documents,
@@ -80,7 +74,7 @@ result_t FindLocalizedFile(ITracer* tracer, std::u16string_view localization, st
         PathAppend(candidate, localization);
         PathAppend(candidate, fileName);
         TUVA_TRACE(tracer, 800) << "Try to find " << candidate;
-        if (IsPlainFile(candidate)) {
+        if (filesystem::IsPlainFile(candidate)) {
             path = std::move(candidate);
             TUVA_TRACE(tracer, 700) << "Returns path to " << path;
             return sOk;

@@ -21,11 +21,7 @@ using winapi::DWORD;
 using winapi::HCRYPTHASH;
 using winapi::HCRYPTKEY;
 using winapi::HCRYPTPROV;
-
-void CheckWindows(winapi::BOOL done, const char* call,
-                  std::source_location where = std::source_location::current()) {
-    if (!done) throw windows_helpers::WindowsErrorException(winapi::GetLastError(), call, where);
-}
+using windows_helpers::CheckWindows;
 
 // --- Our numbers and those of Windows -----------------------------------------------------------------
 

@@ -41,11 +41,6 @@ bool IsResourceUri(const tuva::SerObjFieldInfo& field) {
            std::ranges::count(kResourceFields, std::string_view(field.name)) > 0;
 }
 
-bool IsFile(const string16_t& path) {
-    std::uint32_t attributes = 0;
-    return Succeeded(fs::GetFileAttributes(path, attributes)) &&
-           !(attributes & (winapi::FILE_ATTRIBUTE_DIRECTORY | winapi::FILE_ATTRIBUTE_REPARSE_POINT));
-}
 bool IsFolder(const string16_t& path) {
     std::uint32_t attributes = 0;
     return Succeeded(fs::GetFileAttributes(path, attributes)) &&
@@ -135,7 +130,7 @@ private:
         for (string16_t& candidate : candidates)
             candidate = string16_t(value).replace(asterisk, 1, candidate);
 
-        if (const auto file = std::ranges::find_if(candidates, IsFile); file != candidates.end()) {
+        if (const auto file = std::ranges::find_if(candidates, fs::IsPlainFile); file != candidates.end()) {
             TUVA_TRACE(tracer(), 700) << "Expand resourceUri locale " << value << " -> " << *file;
             value = *file;
             return sOk;

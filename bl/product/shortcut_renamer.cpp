@@ -13,16 +13,7 @@ namespace fs = tuva::filesystem;
 using tuva::result_t;
 using tuva::string16_t;
 
-namespace {
-
-// Not knowing is no answer.
-bool Exists(std::u16string_view path) {
-    const result_t result = fs::IsExists(path);
-    tuva::Check(result);
-    return result == tuva::sOk;
-}
-
-}  // namespace
+namespace {}  // namespace
 
 ShortcutRenamer::ShortcutRenamer(const product_platform::LogicBase& logic, std::string_view section)
     : locator_(logic.context().locator),
@@ -66,7 +57,7 @@ void ShortcutRenamer::SetName(std::string_view nameKey, std::u16string_view name
 bool ShortcutRenamer::Rename(const string16_t& path, const ShortcutInfo& info) {
     const string16_t newPath = fs::JoinPath(fs::GetParentPath(path), info.name + u".lnk");
     // A file that has the new name already must never be taken for this one.
-    if (!Exists(newPath)) {
+    if (!fs::Exists(newPath)) {
         Journal journal = journal_;
         journal.nameKey = info.nameKey;
         journal.from = path;
@@ -104,8 +95,8 @@ void ShortcutRenamer::EndMove() {
 // Afterwards the file has the name that the installer's list knows, and no other.
 void ShortcutRenamer::Settle() {
     const Journal journal = journal_;
-    if (!journal.nameKey.empty() && Exists(journal.to)) {
-        const bool copied = !journal.from.empty() && Exists(journal.from);
+    if (!journal.nameKey.empty() && fs::Exists(journal.to)) {
+        const bool copied = !journal.from.empty() && fs::Exists(journal.from);
         SetName(journal.nameKey, NameOf(copied ? journal.from : journal.to));
         if (copied) tuva::Check(fs::DeleteFile(journal.to));  // it may be half a copy
     }

@@ -15,14 +15,10 @@ namespace {
 
 using namespace winapi;
 using tuva::windows::Handle;
+using windows_helpers::CheckWindows;
 
 constexpr DWORD kTimeToEnd = 10'000;  // ms
 constexpr UINT kTerminated = 0xFFFFFFFF;
-
-void Require(BOOL success, std::string_view call,
-             std::source_location where = std::source_location::current()) {
-    if (!success) throw windows_helpers::WindowsErrorException(GetLastError(), call, where);
-}
 
 tuva::string16_t GetHostPath() {
     tuva::string16_t module;
@@ -33,10 +29,10 @@ tuva::string16_t GetHostPath() {
 
 Handle CreateFailSafeToken(const tuva::windows::AccessToken& caller, DWORD userSessionId) {
     Handle token;
-    Require(DuplicateTokenEx(caller.get(), TOKEN_ASSIGN_PRIMARY | TOKEN_DUPLICATE | TOKEN_QUERY, nullptr,
-                             SecurityImpersonation, TokenPrimary, token.Put()),
-            "::DuplicateTokenEx( context.GetHandle(), (0x0008) | (0x0002) | (0x0001), 0, "
-            "SecurityImpersonation, TokenPrimary, &hSessionTokenCorrectPermissions)");
+    CheckWindows(DuplicateTokenEx(caller.get(), TOKEN_ASSIGN_PRIMARY | TOKEN_DUPLICATE | TOKEN_QUERY, nullptr,
+                                  SecurityImpersonation, TokenPrimary, token.Put()),
+                 "::DuplicateTokenEx( context.GetHandle(), (0x0008) | (0x0002) | (0x0001), 0, "
+                 "SecurityImpersonation, TokenPrimary, &hSessionTokenCorrectPermissions)");
     // This access doesn't allow it, and the caller's token is of that session anyway.
     SetTokenInformation(token.get(), TokenSessionId, &userSessionId, sizeof(userSessionId));
     return token;
@@ -56,15 +52,16 @@ PromptHostProgram::Process PromptHostProgram::CreateHostProcess(const tuva::wind
     const Operation operation(tracer_, kSessionsManager, __func__);
     operation.Trace("call");
     Handle service;
-    Require(OpenProcessToken(GetCurrentProcess(), TOKEN_ALL_ACCESS, service.Put()),
-            "OpenProcessToken(GetCurrentProcess(), (((0x000F0000L) | (0x0001) | (0x0002) | (0x0004) | "
-            "(0x0008) | (0x0010) | (0x0020) | (0x0040) | (0x0080) ) | (0x0100) ), &currentProcessToken)");
+    CheckWindows(
+        OpenProcessToken(GetCurrentProcess(), TOKEN_ALL_ACCESS, service.Put()),
+        "OpenProcessToken(GetCurrentProcess(), (((0x000F0000L) | (0x0001) | (0x0002) | (0x0004) | "
+        "(0x0008) | (0x0010) | (0x0020) | (0x0040) | (0x0080) ) | (0x0100) ), &currentProcessToken)");
     const Handle token = GetSystemMetrics(SM_CLEANBOOT) == 0
                              ? CreateSecureDesktopProcessToken(service.get(), userSessionId)
                              : CreateFailSafeToken(caller, userSessionId);
     void* environment = nullptr;
-    Require(CreateEnvironmentBlock(&environment, service.get(), FALSE),
-            "::CreateEnvironmentBlock(&pEnv, currentProcessToken, 0)");
+    CheckWindows(CreateEnvironmentBlock(&environment, service.get(), FALSE),
+                 "::CreateEnvironmentBlock(&pEnv, currentProcessToken, 0)");
     const std::unique_ptr<void, decltype(&DestroyEnvironmentBlock)> owner(environment,
                                                                           &DestroyEnvironmentBlock);
 
@@ -98,11 +95,11 @@ Handle PromptHostProgram::CreateSecureDesktopProcessToken(HANDLE serviceToken,
                                                           std::uint32_t userSessionId) const {
     Operation(tracer_, kSessionsManager, __func__).Trace("userSessionId = ", userSessionId);
     Handle token;
-    Require(CreateRestrictedToken(serviceToken, DISABLE_MAX_PRIVILEGE, 0, nullptr, 0, nullptr, 0, nullptr,
-                                  token.Put()),
-            "CreateRestrictedToken(currentProcessToken, 0x1, 0, 0, 0, 0, 0, 0, &restrictedToken)");
-    Require(SetTokenInformation(token.get(), TokenSessionId, &userSessionId, sizeof(userSessionId)),
-            "SetTokenInformation(restrictedToken, TokenSessionId, &sessionId, sizeof(sessionId))");
+    CheckWindows(CreateRestrictedToken(serviceToken, DISABLE_MAX_PRIVILEGE, 0, nullptr, 0, nullptr, 0,
+                                       nullptr, token.Put()),
+                 "CreateRestrictedToken(currentProcessToken, 0x1, 0, 0, 0, 0, 0, 0, &restrictedToken)");
+    CheckWindows(SetTokenInformation(token.get(), TokenSessionId, &userSessionId, sizeof(userSessionId)),
+                 "SetTokenInformation(restrictedToken, TokenSessionId, &sessionId, sizeof(sessionId))");
     return token;
 }
 

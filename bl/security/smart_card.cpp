@@ -112,9 +112,8 @@ tuva::windows::AccessToken LogonSmartCardUser(std::u16string_view readerName,
                 "LsaLookupAuthenticationPackage(lsaHandle, &lsaPackageName, &authPackage)");
     winapi::TOKEN_SOURCE source{};
     std::memcpy(source.SourceName, "WENDWSCD", sizeof(source.SourceName));
-    if (!winapi::AllocateLocallyUniqueId(&source.SourceIdentifier))
-        throw WindowsErrorException(winapi::GetLastError(),
-                                    "AllocateLocallyUniqueId(&tokenSource.SourceIdentifier)");
+    windows_helpers::CheckWindows(winapi::AllocateLocallyUniqueId(&source.SourceIdentifier),
+                                  "AllocateLocallyUniqueId(&tokenSource.SourceIdentifier)");
 
     const auto logOn = [&](winapi::SECURITY_LOGON_TYPE type) {
         void* profile = nullptr;

@@ -34,12 +34,6 @@ string16_t OldFile(std::u16string_view name) {
     return string16_t(PathIn(OldFolder(), name));
 }
 
-bool Exists(const string16_t& path) {
-    const result_t exists = IsExists(path);
-    Check(exists);
-    return exists == sOk;
-}
-
 string16_t MakeCopy(const string16_t& path) {
     InterfacePtr<IIO> file;
     Check(OpenToRead(path, file));

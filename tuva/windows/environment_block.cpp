@@ -18,9 +18,8 @@ bool EqualNames(std::u16string_view a, std::u16string_view b) {
 
 EnvironmentBlock::EnvironmentBlock(winapi::HANDLE userToken, bool inherit) {
     void* block = nullptr;
-    if (!winapi::CreateEnvironmentBlock(&block, userToken, inherit))
-        throw windows_helpers::WindowsErrorException(
-            winapi::GetLastError(), "::CreateEnvironmentBlock(&m_environment, userToken, 0)");
+    windows_helpers::CheckWindows(winapi::CreateEnvironmentBlock(&block, userToken, inherit),
+                                  "::CreateEnvironmentBlock(&m_environment, userToken, 0)");
     const std::unique_ptr<void, decltype(&winapi::DestroyEnvironmentBlock)> owner(
         block, &winapi::DestroyEnvironmentBlock);
     for (const auto* at = static_cast<const char16_t*>(block); *at;) {

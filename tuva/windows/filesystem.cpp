@@ -45,6 +45,18 @@ result_t IsExists(std::u16string_view path) {
     return IsMissing(result) ? sFalse : result;
 }
 
+bool Exists(std::u16string_view path) {
+    const result_t exists = IsExists(path);
+    Check(exists);
+    return exists == sOk;
+}
+
+bool IsPlainFile(std::u16string_view path) {
+    std::uint32_t attributes = 0;
+    return Succeeded(GetFileAttributes(path, attributes)) &&
+           !(attributes & (winapi::FILE_ATTRIBUTE_DIRECTORY | winapi::FILE_ATTRIBUTE_REPARSE_POINT));
+}
+
 result_t GetFileSize(std::u16string_view path, std::uint64_t& size) {
     windows::Handle file;
     if (const result_t result = OpenToAsk(path, file); Failed(result)) return result;

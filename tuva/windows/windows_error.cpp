@@ -101,4 +101,8 @@ WindowsErrorException::WindowsErrorException(std::uint32_t error, std::string_vi
                    u"'";
 }
 
+void CheckWindows(bool success, std::string_view expression, std::source_location where) {
+    if (!success) throw WindowsErrorException(winapi::GetLastError(), expression, where);
+}
+
 }  // namespace windows_helpers

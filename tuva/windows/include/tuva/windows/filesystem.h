@@ -20,6 +20,10 @@ constexpr bool IsMissing(result_t result) {
     return result == eFileNotFound || result == ePathNotFound;
 }
 
+bool Exists(std::u16string_view path);  // throws if that can't be found out
+// Neither a folder nor a link.
+bool IsPlainFile(std::u16string_view path);
+
 // Of a file or folder.
 result_t GetFileSize(std::u16string_view path, std::uint64_t& size);
 struct FileTimes {

@@ -36,4 +36,8 @@ private:
     std::uint32_t error_;
 };
 
+// Throws the last error unless the call has succeeded.
+void CheckWindows(bool success, std::string_view expression,
+                  std::source_location where = std::source_location::current());
+
 }  // namespace windows_helpers
