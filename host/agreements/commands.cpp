@@ -69,13 +69,14 @@ tuva::result_t SetAccepted(Console& console, std::string_view id, bool accepted)
 void LeavePortal(Console& console) {
     using product_platform::ITolkPreinstalledCredentialsRegistration;
     if (const auto portal = tuva::TryGet<ITolkPreinstalledCredentialsRegistration>(*console.host.locator))
-        Require(portal->DiscardRegistration(true), "that is stored, but the product stays signed in");
+        Require(portal->DiscardRegistration(true),
+                "the agreement is revoked, but the product is still signed in");
 }
 
 void Answer(Console& console, std::string_view id, bool accepted) {
     const tuva::result_t known = Service(console)->IsAgreementKnown(id);
     RequireReadable(known);
-    Require(known == tuva::sOk, "there is no agreement \"" + std::string(id) + "\"");
+    Require(known == tuva::sOk, "unknown agreement \"" + std::string(id) + "\"");
     // Without it the VPN doesn't connect. Where else a revocation needs the password, the product asks.
     if (!accepted && id == kEula)
         RequireApproval(console, huxwend_common::secure_desktop_request_reason::ChangeSettings);
@@ -84,8 +85,8 @@ void Answer(Console& console, std::string_view id, bool accepted) {
     // The store may deny access too; but then the answer holds until the stop.
     const bool refused =
         result == tuva::eAccessDenied && !accepted && Service(console)->IsAgreementAccepted(id) == tuva::sOk;
-    Require(!refused, "that was not confirmed");
-    Require(result, "that can't be stored");
+    Require(!refused, "the change was not confirmed");
+    Require(result, "this change can't be saved");
     if (!accepted && id == kMyNorvane) LeavePortal(console);
 }
 
@@ -99,27 +100,28 @@ void SayOrChangeEula(Console& console, Arguments arguments) {
     if (!arguments.empty()) Answer(console, kEula, arguments[0] == "accept");
     const tuva::result_t accepted = Service(console)->IsAgreementAccepted(kEula);
     RequireReadable(accepted);
-    console.Say(accepted == tuva::sOk ? "The licence agreement is accepted."
-                                      : "The licence agreement is not accepted.");
+    console.Say(accepted == tuva::sOk ? "The license agreement is accepted."
+                                      : "The license agreement isn't accepted.");
 }
 
 }  // namespace
 
-extern const Command kListAgreements{"agreements", "", "lists the agreements and your answers",
-                                     ListAgreements,
-                                     "Each with its version, and its text in the product's language."};
-extern const Command kChangeAgreement{"agreements",
-                                      "accept|revoke ID",
-                                      "answers one of them",
-                                      ChangeAgreement,
-                                      "A moment after the next start, \"statistics\" tells of it.",
-                                      kMayPrompt};
+extern const Command kListAgreements{
+    "agreements", "", "List the agreements and your answers", ListAgreements,
+    "Each line shows the version, your answer, and the file with the text in the product's language."};
+extern const Command kChangeAgreement{
+    "agreements",
+    "accept|revoke ID",
+    "Accept or revoke an agreement",
+    ChangeAgreement,
+    "The product reports the answer shortly after its next start. \"statistics\" shows the report.",
+    kMayPrompt};
 extern const Command kEulaCommand{
     "eula",
     "[accept|revoke]",
-    "says or changes whether the licence agreement is accepted",
+    "Show, accept, or revoke the license agreement",
     SayOrChangeEula,
-    "The installation has accepted it. Without it no balloon shows, and the VPN doesn't connect.",
+    "The installation accepts it. Without it, the product shows no balloons and doesn't connect the VPN.",
     kMayPrompt};
 
 }  // namespace host::agreements

@@ -40,7 +40,7 @@ void Ask(Console& console, const char* command, Lines (*word)(const Payload&), c
     const auto answer = tuva::Make<Answer<Payload>>(console, command, word);
     RequestHandle handle;
     const result_t result = request(answer.get(), handle);
-    Require(result != tuva::eNotSupported, "it isn't switched on; \"help offers\" says how");
+    Require(result != tuva::eNotSupported, "offers are turned off; \"help offers\" says how to turn them on");
     Require(result);
     answer->Await(console);
 }
@@ -74,7 +74,7 @@ std::string WordPrice(const OfferPriceOption& option, const PriceProto& price,
 }
 
 Lines WordCatalog(const ProductCatalog& catalog) {
-    if (catalog.schedule.products.empty()) return {"Nothing is on sale now."};
+    if (catalog.schedule.products.empty()) return {"No products are on sale."};
     Lines lines{"On sale at " + std::string(catalog.schedule.estore) + ":"};
     for (const CatalogProduct& product : catalog.schedule.products)
         lines.push_back(WordProduct(product, catalog));
@@ -82,11 +82,11 @@ Lines WordCatalog(const ProductCatalog& catalog) {
 }
 
 Lines WordOffers(const OfferData& data) {
-    if (data.products.empty()) return {"There is no offer."};
+    if (data.products.empty()) return {"No offers."};
     Lines lines;
     for (const ProductOffer& offer : data.products) {
         const std::string product = "Product " + std::to_string(offer.productCode) + ": ";
-        if (!offer.hasActualPrices) lines.push_back(product + "no price now");
+        if (!offer.hasActualPrices) lines.push_back(product + "no current price");
         for (const OfferPriceOption& option : offer.priceOptions)
             for (const PriceProto& price : option.prices)
                 lines.push_back(product + WordPrice(option, price, data.displayRules));
@@ -113,7 +113,7 @@ std::uint32_t ToProductCode(const std::string& word) {
     std::uint32_t code = 0;
     const char* const end = word.data() + word.size();
     const auto [rest, error] = std::from_chars(word.data(), end, code);
-    Require(error == std::errc() && rest == end, word + " is no product code");
+    Require(error == std::errc() && rest == end, word + " is not a product code");
     return code;
 }
 

@@ -31,14 +31,14 @@ void Serve(Host& host) {
 }
 
 constexpr Command kCommands[] = {
-    {"catalog", "", "the products that are on sale now", SayCatalog,
-     "It asks static.norvane.example, or %GetProductCatalogEndpointUrl%: see Route and TrustedRoot in "
-     "--help."},
-    {"offers", "renew", "the prices of a renewal", SayRenewalOffers},
-    {"offers", "CODE...", "the prices of these products", SayPurchaseOffers,
-     "Offers need \"flag bl.AcquisitionOfferV2 1\", and ask offers.norvane.example or "
-     "%OfferProductMethodUrl%."},
-    {"qr", "", "draws the code that leads a phone to the product", DrawQrCode},
+    {"catalog", "", "List the products on sale", SayCatalog,
+     "The product asks static.norvane.example, or %GetProductCatalogEndpointUrl% if it is set.\n"
+     "To provide that server, use Route and TrustedRoot in host.ini (see --help)."},
+    {"offers", "renew", "Show the prices of a renewal", SayRenewalOffers},
+    {"offers", "CODE...", "Show the prices of products", SayPurchaseOffers,
+     "Run \"flag bl.AcquisitionOfferV2 1\" first.\n"
+     "The product asks offers.norvane.example, or %OfferProductMethodUrl% if it is set."},
+    {"qr", "", "Draw the QR code that opens the vendor's mobile page on a phone", DrawQrCode},
 };
 
 }  // namespace

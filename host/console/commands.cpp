@@ -25,7 +25,7 @@ void AddRow(Commands::Lines& lines, const std::string& usage, std::string_view h
 std::string TimeText(tuva::DateTime time) {
     winapi::SYSTEMTIME at{};
     if (Failed(tuva::Guarded(nullptr, [&] { at = tuva::datetime::ToSystemTime(time); })))
-        return "at no valid time";
+        return "at an invalid time";
     char text[48];
     std::snprintf(text, sizeof(text), "%04d-%02d-%02d %02d:%02d UTC", at.wYear, at.wMonth, at.wDay, at.wHour,
                   at.wMinute);
@@ -44,7 +44,7 @@ Commands::Commands(Packages packages) : packages_(packages.begin(), packages.end
     for (const Package* package : packages_)
         for (const Command& command : package->commands)
             if (owners.emplace(command.name, package).first->second != package)
-                throw std::logic_error("two folders have the command " + std::string(command.name));
+                throw std::logic_error("two packages define the command " + std::string(command.name));
 }
 
 std::vector<const Command*> Commands::Find(std::string_view name) const {
@@ -94,7 +94,7 @@ Commands::Lines Commands::Explain(std::string_view name) const {
 
 Commands::Lines Commands::ListOptions() const {
     Lines lines;
-    AddRow(lines, "%Variable%=TEXT", "any variable of the product");
+    AddRow(lines, "%Variable%=TEXT", "Set a variable of the product; may be repeated");
     for (const Package* package : packages_)
         for (const Option& option : package->options)
             AddRow(lines, std::string(option.name).append("=").append(option.value), option.help);

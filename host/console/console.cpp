@@ -36,7 +36,7 @@ bool Console::Execute(std::string_view line) {
     if (words.empty()) return true;
     const auto forms = commands.Find(words[0]);
     if (forms.empty()) {
-        voice->Complain("There is no command \"" + words[0] + "\". Try \"help\".");
+        voice->Complain("Unknown command \"" + words[0] + "\". Try \"help\".");
         return false;
     }
     const Arguments arguments = std::span(words).subspan(1);
@@ -67,7 +67,7 @@ bool Console::Attempt(std::string_view name, const std::function<void()>& action
         const std::string words = Explain(error);
         const bool needsProduct =
             !host.isRunning() && dynamic_cast<const tuva::GetInterfaceException*>(&error);
-        voice->Complain(std::string(name) + ": " + (needsProduct ? "the product doesn't run" : words));
+        voice->Complain(std::string(name) + ": " + (needsProduct ? "the product isn't running" : words));
         return false;
     }
 }
@@ -87,7 +87,8 @@ bool Console::Start() {
         return true;
     } catch (const std::exception& error) {
         startFailure = Explain(error);
-        voice->Complain((host.isRunning() ? "The product runs alone: " : "The product did not start: ") +
+        voice->Complain((host.isRunning() ? "The product is running without a user interface: "
+                                          : "The product didn't start: ") +
                         startFailure + ".");
         return false;
     }

@@ -12,7 +12,7 @@ namespace {
 
 void Help(Console& console, Arguments arguments) {
     const auto lines = arguments.empty() ? console.commands.List() : console.commands.Explain(arguments[0]);
-    Require(!lines.empty(), "there is no such command");
+    Require(!lines.empty(), "unknown command");
     for (const std::string& line : lines) console.Say(line);
 }
 
@@ -21,7 +21,7 @@ std::string TextOf(const StatusLine& status, Console& console) {
     try {
         return status.text(console);
     } catch (const std::exception& error) {
-        return "unknown, as " + PlainWords(error);
+        return "unknown: " + PlainWords(error);
     }
 }
 
@@ -49,22 +49,22 @@ void Restart(Console& console, Arguments) {
 
 void Stop(Console& console, Arguments) {
     console.Stop();
-    console.Say("The product has stopped, and nothing of it is left.");
+    console.Say("The product has stopped and left nothing behind.");
 }
 
 constexpr Command kCommands[] = {
-    {"help", "[COMMAND]", "lists the commands, or says more of one", Help,
-     "Words in capitals stand for your own, those in brackets may be left out, and \"|\" means \"or\".\n"
-     "Quotes keep a word with blanks together. A line that begins with \"#\" is a comment."},
-    {"status", "", "what the product is and does", SayStatus},
-    {"events", "[on|off]", "shows what happens, as it happens", ShowEvents},
-    {"restart", "", "stops the product and starts it again", Restart, "As when the product asks for it."},
-    {"stop", "", "stops the product and ends", Stop,
-     "On an empty line Ctrl-C does the same. While a command waits, it only ends that."},
+    {"help", "[COMMAND]", "List the commands, or explain one", Help,
+     "Replace words in capitals with your own. Words in brackets are optional, and \"|\" means \"or\".\n"
+     "Put a value that contains spaces in quotes. Lines that begin with \"#\" are comments."},
+    {"status", "", "Show the status of the product", SayStatus},
+    {"events", "[on|off]", "Show events as they happen", ShowEvents},
+    {"restart", "", "Restart the product", Restart, "The product can also request this by itself."},
+    {"stop", "", "Stop the product and exit", Stop,
+     "Ctrl-C on an empty line does the same. While a command waits, Ctrl-C only ends the wait."},
 };
 
 constexpr StatusLine kStatus[] = {
-    {"Missing", [](Console& console) { return console.startFailure; }, 0},
+    {"Failure", [](Console& console) { return console.startFailure; }, 0},
 };
 
 }  // namespace

@@ -20,7 +20,8 @@ std::string Expected(const Prompt& prompt) {
 
 std::optional<std::vector<std::string>> Prompts::Ask(const Prompt& prompt) {
     Open open{prompt};
-    if (open.asker == console_) throw std::logic_error("nobody could answer: this command lacks kMayPrompt");
+    if (open.asker == console_)
+        throw std::logic_error("a command that opens a prompt must be declared kMayPrompt");
     const std::string where =
         prompt.session == OwnSession() ? "" : " in session " + std::to_string(prompt.session);
     std::unique_lock lock(mutex_);
@@ -60,7 +61,7 @@ void Prompts::StartCommand(std::function<bool()> command) {
     const std::uint32_t session = OwnSession();
     std::scoped_lock lock(mutex_);
     Require(!HasCommand() && !Newest([&](const Open& open) { return open.prompt.session == session; }),
-            "a prompt waits for \"answer\" or \"refuse\"");
+            "a prompt is open; use \"answer\" or \"refuse\" first");
     command_ = std::thread([this, command = std::move(command)] {
         const bool worked = command();
         std::scoped_lock ended(mutex_);

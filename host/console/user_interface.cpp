@@ -59,11 +59,11 @@ public:
 std::string_view Describe(ost::TaskState state) {
     switch (state) {
         case ost::TaskState::NeverRun:
-            return "has not run yet";
+            return "not run yet";
         case ost::TaskState::Starting:
-            return "starts";
+            return "starting";
         case ost::TaskState::Running:
-            return "runs";
+            return "running";
         case ost::TaskState::Stopped:
             return "stopped";
         case ost::TaskState::Completed:
@@ -145,7 +145,7 @@ std::uint32_t UserInterface::Main(const winapi::Program& program) {
 std::shared_ptr<UserInterface::Connection> UserInterface::Connect(const winapi::Program& program) {
     const std::shared_ptr<Connection> connection(
         new Connection{program.id, product_platform::MakeUiSessionId(program.session, program.id)});
-    Require(connection->leave.Create(true), "the user interface did not start");
+    Require(connection->leave.Create(true), "the user interface didn't start");
 
     const winapi::ScopedRpcCall call(program.id);
     auto& facade = connection->facade;
@@ -153,11 +153,12 @@ std::shared_ptr<UserInterface::Connection> UserInterface::Connect(const winapi::
     constexpr ost::TmMessageSubscription kMessages[] = {{true, ost::MessageClass::Profiles},
                                                         {false, ost::MessageClass::Questions}};
     const auto messages = tuva::Make<Messages>(voice_);
-    Require(facade->RegisterTmMessageHandlers(kMessages, messages.get()), "no messages of the tasks");
+    Require(facade->RegisterTmMessageHandlers(kMessages, messages.get()),
+            "can't subscribe to the messages of the tasks");
     // Who hears of this user interface finds its services.
     if (const auto registry = tuva::TryGet<IUiServiceLocatorProvider>(*host_.locator))
         std::ignore = registry->Register(connection->session, services.get());
-    Require(facade->RegisterClient(), "the product does not know the user interface");
+    Require(facade->RegisterClient(), "the product doesn't accept the user interface");
     for (const Window& open : windows_) connection->windows.push_back(open(connection->session));
 
     std::scoped_lock lock(mutex_);
@@ -212,16 +213,16 @@ void UserInterface::AwaitEnd(const std::shared_ptr<Connection>& ended) {
 
 void UserInterface::Start() {
     RequireRunning(host_);
-    Require(!IsRunning(), "the user interface runs already");
+    Require(!IsRunning(), "the user interface is already running");
     const std::size_t before = starts();
     tuva::windows::AccessToken user;
     Require(tuva::windows::GetSessionUserToken(winapi::Machine::Current().accounts().Console(), user),
-            "nobody is logged on");
+            "no user is logged on");
     const winapi::STARTUPINFOW startup{.cb = sizeof(startup)};
     winapi::PROCESS_INFORMATION process;
     if (!winapi::CreateProcessAsUserW(user.get(), program_.c_str(), nullptr, nullptr, nullptr, winapi::FALSE,
                                       0, nullptr, nullptr, &startup, &process))
-        Require(tuva::windows::ResultCodeFromLastError(), "the user interface did not start");
+        Require(tuva::windows::ResultCodeFromLastError(), "the user interface didn't start");
     const tuva::windows::Handle handles[] = {tuva::windows::Handle(process.hProcess),
                                              tuva::windows::Handle(process.hThread)};
     AwaitStart(before);
@@ -242,7 +243,7 @@ void UserInterface::Close() {
 
 void UserInterface::Crash() {
     const auto running = connection();
-    if (!running) throw std::runtime_error("the user interface doesn't run");
+    if (!running) throw std::runtime_error("the user interface isn't running");
     auto& processes = winapi::Machine::Current().processes();
     const std::size_t launches = processes.Launches().size(), before = starts();
     processes.End(running->process, 1);
@@ -258,7 +259,7 @@ void UserInterface::Call(const std::function<void(ost::IOstrelTmFacade&)>& calls
     const auto running = connection();
     const auto facade = running ? FacadeOf(*running) : nullptr;
     RequireRunning(host_);
-    Require(facade != nullptr, "this needs the user interface; \"ui on\" starts it");
+    Require(facade != nullptr, "this command needs the user interface; \"ui on\" starts it");
     const winapi::ScopedRpcCall call(running->process);
     calls(*facade);
 }

@@ -115,12 +115,12 @@ public:
         return tuva::sOk;
     }
     result_t OnNewDumpsChecked(bool found) override {
-        if (isAwaited.exchange(false) && !found) voice_->Show("There are no new dumps.");
+        if (isAwaited.exchange(false) && !found) voice_->Show("No new crash dumps.");
         ++checks;
         return tuva::sOk;
     }
     result_t OnReportFiles(ReportFilesKind, const Files& files) override {
-        voice_->Show("Files that wait to be reported: " + std::to_string(files.size()) + ".");
+        voice_->Show("Files waiting to be reported: " + std::to_string(files.size()) + ".");
         return tuva::Get<IErrorReports>(*locator_)->MarkReportFilesShown();
     }
 
@@ -149,7 +149,7 @@ Files GetFiles(Console& console) {
     std::promise<std::optional<Files>> promise;
     auto answer = promise.get_future();
     Require(Reports(console)->GetReportFiles(tuva::Make<Listing>(std::move(promise)).get()));
-    Require(answer.wait_for(kPatience) == std::future_status::ready, "the product doesn't answer");
+    Require(answer.wait_for(kPatience) == std::future_status::ready, "the product doesn't respond");
     std::optional<Files> files = answer.get();
     Require(files.has_value(), "the files can't be listed");
     return *std::move(files);
@@ -158,24 +158,24 @@ Files GetFiles(Console& console) {
 std::string WordFailure(SendResult result, bool isSent) {
     switch (result) {
         case SendResult::Canceled:
-            return "the sending was cancelled";
+            return "sending was canceled";
         case SendResult::CantGetSystemInformation:
-            return "the system's information can't be collected";
+            return "the system information can't be collected";
         case SendResult::CantCreateZipArchive:
-            return "the archive can't be made";
+            return "the archive can't be created";
         case SendResult::CantSendInformationToFTP:
         case SendResult::CantSendInformationToFTPPathNotFound:
-            return "the server doesn't take the files";
+            return "the server rejects the files";
         case SendResult::ArchiveSizeLimitExceeded:
             return "the archive is too large";
         case SendResult::CantResolveProxy:
             return "the proxy can't be found";
         case SendResult::ProxyWrongCrendentials:
-            return "the proxy doesn't accept the login";
+            return "the proxy rejects the login";
         case SendResult::OtherNetworkError:
-            return "there is no connection to the server";
+            return "can't connect to the server";
         case SendResult::InsufficientDiskSpace:
-            return "there is too little space on the disk";
+            return "there isn't enough disk space";
         default:
             return isSent ? "the files could not be sent" : "the file can't be written";
     }
@@ -192,11 +192,11 @@ void Send(Console& console, ErrorReportRequest request,
     tuva::InterfacePtr<IOperationHandle> handle;
     console.ui.Call([&](auto&) {
         const result_t started = start(sending.get(), request, handle);
-        Require(started != tuva::eAccessDenied, "this was not allowed");
+        Require(started != tuva::eAccessDenied, "access was denied");
         Require(started);
     });
     const std::optional<SendResult> result = sending->Await();
-    Require(result.has_value(), "the server doesn't answer");
+    Require(result.has_value(), "the server doesn't respond");
     Require(result == SendResult::Successful, WordFailure(*result, isSent));
     console.Say(GetName(*result));
 }
@@ -214,14 +214,14 @@ void CheckAtStartOfUi(Console& console) {
 
 void ListReports(Console& console, Arguments) {
     const Files files = GetFiles(console);
-    if (files.empty()) console.Say("There are no report files.");
+    if (files.empty()) console.Say("No report files.");
     for (const ReportFileInfo& file : files) console.Say(Describe(file));
 }
 
 void LeaveCrash(Console& console, Arguments) {
     tuva::IEnvironment* const environment = console.host.environment.get();
     const string16_t folder = tuva::GetEnvironmentString(environment, u"TraceRoot");
-    Require(!folder.empty(), "the product has no folder for traces");
+    Require(!folder.empty(), "the product has no trace folder");
     const std::uint32_t id = UnusedProcessId(folder);
     const string16_t dump = u"qmx.exe." + tuva::ToString16(id) + u".dmp";
     const string16_t trace = support::TraceName(environment, id) + u".log";
@@ -241,9 +241,9 @@ void CheckReports(Console& console, Arguments) {
     if (result != tuva::sOk) findings.isAwaited = false;  // the next one isn't his
     Require(result);
     if (result == tuva::sFalse)
-        return console.Say("No check now: the product keeps silent, or is being set up.");
+        return console.Say("The product doesn't check now: it is in silent mode or being set up.");
     console.host.Settle(kPatience);
-    if (findings.checks == before) console.Say("The check has not ended yet: it needs the Internet.");
+    if (findings.checks == before) console.Say("The check isn't finished: it needs Internet access.");
 }
 
 void SendReports(Console& console, Arguments arguments) {
@@ -258,8 +258,7 @@ void SendReports(Console& console, Arguments arguments) {
 
 void PackReports(Console& console, Arguments arguments) {
     const string16_t path = Wide(arguments[1]);
-    Require(tuva::filesystem::IsAbsolute(path),
-            "a whole path is needed, such as C:\\Users\\User\\report.zip");
+    Require(tuva::filesystem::IsAbsolute(path), "expected a full path, such as C:\\Users\\User\\report.zip");
     Send(
         console, {},
         [&](auto* callback, auto& files, auto& handle) {
@@ -273,8 +272,8 @@ void PackTraces(Console& console, Arguments) {
     console.ui.Call([&](auto&) {
         const result_t result = Reports(console)->CreateSupportTracesArchive({}, {}, path);
         Require(result != tuva::eUnknownException,
-                "the archive can't be made on the desktop, or not protected");
-        Require(result != tuva::eUnspecifiedError, "not all traces could be packed");
+                "the archive can't be created on the desktop or protected from other users");
+        Require(result != tuva::eUnspecifiedError, "some traces couldn't be packed");
         Require(result);
     });
     console.Say(Narrow(path));

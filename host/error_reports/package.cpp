@@ -48,22 +48,23 @@ void HandOverSettings(Host& host) {
 }
 
 constexpr Command kCommands[] = {
-    {"reports", "", "lists the crash dumps, traces and logs", ListReports},
-    {"reports", "crash", "leaves what a crashed service would", LeaveCrash,
-     "A raw dump, its statistics and a trace. The product goes on running."},
-    {"reports", "check", "asks for new crashes", CheckReports,
-     "The user interface does so when it starts. Each crash is named once. The check waits for the "
-     "Internet."},
-    {"reports", "send [NUMBER]", "sends them to the maker, or to the support under a request's number",
+    {"reports", "", "List the crash dumps, traces, and logs", ListReports},
+    {"reports", "crash", "Create the files that a crash of the service leaves behind", LeaveCrash,
+     "They are a raw dump, its statistics, and a trace. The product keeps running."},
+    {"reports", "check", "Check for new crashes", CheckReports,
+     "The user interface also does this when it starts. Each crash is shown once. The check needs Internet "
+     "access."},
+    {"reports", "send [NUMBER]", "Send the files to the vendor, or to support with a request number",
      SendReports,
-     "With system information. They are deleted afterwards. The maker's server says what it wants, in\n"
-     "%DumpServerConfigUrl%; the support takes all, at %TechnicalSupportUploadUrl%: see Route and\n"
-     "TrustedRoot in --help.",
+     "The product adds system information, and deletes the files after sending them.\n"
+     "%DumpServerConfigUrl% lists the files that the vendor wants. Support takes all files at\n"
+     "%TechnicalSupportUploadUrl%. To provide these servers, use Route and TrustedRoot in host.ini (see "
+     "--help).",
      kMayPrompt},
-    {"reports", "pack FILE", "packs them into an archive instead", PackReports,
-     "The user has to be able to write there.", kMayPrompt},
-    {"reports", "traces", "packs the traces for the support", PackTraces,
-     "Into an archive on the user's desktop. It needs the user interface."},
+    {"reports", "pack FILE", "Pack the files into an archive instead of sending them", PackReports,
+     "The user must have the right to write to that folder.", kMayPrompt},
+    {"reports", "traces", "Pack the traces for support", PackTraces,
+     "The archive is created on the user's desktop. This command needs the user interface."},
 };
 
 }  // namespace

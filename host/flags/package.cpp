@@ -23,30 +23,31 @@ void SayFlag(Console& console, const std::string& name) {
     tuva::string8_t value;
     const bool hasValue = Succeeded(flags->GetFeatureValue(name, value));
     console.Say(name + (enabled == tuva::sOk ? " is on" : " is off") +
-                (hasValue ? ", with the value \"" + std::string(value) + "\"." : ", and has no value."));
+                (hasValue ? ", with the value \"" + std::string(value) + "\"." : " and has no value."));
 }
 
 void ListFlags(Console& console, Arguments) {
     const auto flags = console.host.Get<FlagTable>().flags();
-    if (flags->empty()) console.Say("No flag is set.");
+    if (flags->empty()) console.Say("No flags are set.");
     for (const auto& [name, value] : *flags) SayFlag(console, name);
 }
 
 void SayOrSetFlag(Console& console, Arguments arguments) {
     const auto set = [&] { console.host.Get<FlagTable>().Set(arguments[0], arguments[1]); };
-    if (arguments.size() == 2) Require(tuva::Guarded(console.host.tracer.get(), set), "that can't be stored");
+    if (arguments.size() == 2)
+        Require(tuva::Guarded(console.host.tracer.get(), set), "this change can't be saved");
     SayFlag(console, arguments[0]);
 }
 
 constexpr Command kCommands[] = {
-    {"flag", "", "lists the flags that are set", ListFlags},
-    {"flag", "NAME [VALUE]", "says or sets a flag, as the server would", SayOrSetFlag,
-     "A flag is on when its value is 1 or true. Flags are kept on the machine."},
+    {"flag", "", "List the flags that are set", ListFlags},
+    {"flag", "NAME [VALUE]", "Show a flag, or set it as the server would", SayOrSetFlag,
+     "A flag is on if its value is 1 or true. The machine keeps the flags."},
 };
 
 struct FlagsTeller final : Teller<IFeatureFlagsEvents> {
     using Teller::Teller;
-    tuva::result_t OnFeatureFlagsChanged() override { return Tell("Flags: they have changed."); }
+    tuva::result_t OnFeatureFlagsChanged() override { return Tell("Flags: changed."); }
 };
 
 }  // namespace

@@ -23,7 +23,7 @@ winapi::DWORD Timeout(Alarm::Delay delay) {
 tuva::windows::Event MakeEvent(bool autoReset) {
     tuva::windows::Event event;
     if (const tuva::result_t result = event.Create(autoReset); Failed(result))
-        throw tuva::ResultCodeException(result, u"an event can't be made");
+        throw tuva::ResultCodeException(result, u"an event can't be created");
     return event;
 }
 

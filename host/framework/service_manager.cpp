@@ -75,7 +75,7 @@ void ServiceManager::Load(Service& service) {
     }
     tuva::Check(node->SetValue(kDamaged, bytes));  // on the disk before a change replaces them
     winapi::Notice("The settings of " + std::string(tuva::text::Utf16ToUtf8(service.definition.name)) +
-                   " can't be understood, and start anew; the old ones are kept beside them.");
+                   " can't be read and are reset. The old settings are kept beside the new ones.");
 }
 
 any_struct_t ServiceManager::Current(Service& service) {

@@ -47,8 +47,8 @@ void Note(std::u16string_view path) {
 
 void Miss(const string16_t& path) {
     if (!Registry().Exists(KeyOf(path))) return;
-    winapi::Notice("Stored data is missing, and starts anew: there is no " +
-                   std::string(text::Utf16ToUtf8(path)) + " any more.");
+    winapi::Notice(
+        "Stored data is lost because this file is missing: " + std::string(text::Utf16ToUtf8(path)) + ".");
     ForgetStores(path);
 }
 
@@ -87,16 +87,16 @@ result_t Load(const string16_t& path, const std::function<bool(std::string_view)
     string16_t aside;
     if (const result_t kept = CopyAside(path, aside); Failed(kept)) return kept;
     if (!understood) std::ignore = DeleteStore(path);  // if it stays, the next start only says so again
-    winapi::Notice(std::string("Stored data was damaged, and ") +
-                   (understood ? "parts of it are lost" : "starts anew") + "; the file is kept as " +
-                   std::string(text::Utf16ToUtf8(aside)) + ".");
+    winapi::Notice(std::string("Stored data was damaged: ") +
+                   (understood ? "parts of it are lost" : "all of it is lost") +
+                   ". The damaged file is kept as " + std::string(text::Utf16ToUtf8(aside)) + ".");
     return sOk;
 }
 
 }  // namespace
 
 void SayNotStored(result_t reason) {
-    winapi::Notice("A change could not be stored: " + std::string(GetResultCodeText(reason)) + ".");
+    winapi::Notice("A change couldn't be saved: " + std::string(GetResultCodeText(reason)) + ".");
 }
 
 bool ForgetStores(std::u16string_view path) {

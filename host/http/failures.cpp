@@ -7,8 +7,8 @@ namespace host::http {
 
 std::string WordFailure(tuva::result_t result) {
     if (result == network_services::eCouldntConnect)
-        return "there is no connection; requests go only where a Route of host.ini leads";
-    return result == tuva::eOperationTimeout ? "the server doesn't answer" : PlainWords(result);
+        return "can't connect; requests reach only servers with a Route in host.ini";
+    return result == tuva::eOperationTimeout ? "the server doesn't respond" : PlainWords(result);
 }
 
 }  // namespace host::http

@@ -68,7 +68,7 @@ void Fetch(Console& console, Arguments arguments) {
 
     std::scoped_lock lock(outcome->mutex);
     outcome->late = !outcome->result;
-    if (outcome->late) return console.Say("The request goes on.");
+    if (outcome->late) return console.Say("The request continues in the background.");
     Require(Succeeded(*outcome->result), outcome->words);
     console.Say(outcome->words);
 }

@@ -15,13 +15,13 @@ namespace {
 
 std::uint16_t PortOf(std::string_view text) {
     const std::uint32_t port = OptionNumber(text);
-    Require(port > 0 && port <= 0xFFFF, "ports run from 1 to 65535");
+    Require(port > 0 && port <= 0xFFFF, "expected a port from 1 to 65535");
     return port;
 }
 
 void AddRoute(Host&, std::string_view value) {
     const std::size_t blank = value.find(' '), colon = value.rfind(':', blank);
-    Require(blank != value.npos && colon != value.npos && colon > 0, "write NAME:PORT LOOPBACKPORT");
+    Require(blank != value.npos && colon != value.npos && colon > 0, "expected NAME:PORT LOOPBACKPORT");
     winapi::Machine::Current().network().SetRoute(value.substr(0, colon),
                                                   PortOf(value.substr(colon + 1, blank - colon - 1)),
                                                   PortOf(value.substr(blank + 1)));
@@ -38,20 +38,20 @@ void AddTrustedRoots(Host& host, std::string_view path) {
         const std::shared_ptr<void> owner(der, [](void* bytes) { OPENSSL_free(bytes); });
         winapi::AddRootCertificate({der, static_cast<std::size_t>(size)});
     }
-    Require(roots > 0, "this file holds no certificate in PEM");
+    Require(roots > 0, "this file contains no PEM certificate");
 }
 
 constexpr Option kOptions[] = {
     {"Route", "NAME:PORT LOOPBACKPORT",
-     "requests to that server go to this port of 127.0.0.1; may be repeated", AddRoute},
-    {"TrustedRoot", "FILE", "the machine trusts the certificates of this PEM file; may be repeated",
-     AddTrustedRoots},
+     "Send requests for this server to a port of 127.0.0.1; may be repeated", AddRoute},
+    {"TrustedRoot", "FILE", "Trust the certificates in this PEM file; may be repeated", AddTrustedRoots},
 };
 
 constexpr Command kCommands[] = {
-    {"fetch", "URL", "downloads it, and says status and size", Fetch,
-     "Requests never reach the Internet: see Route and TrustedRoot in --help."},
-    {"favicon", "URL", "has the product look for the icon of that site", FetchIcon},
+    {"fetch", "URL", "Download a URL, and show its status and size", Fetch,
+     "Requests never reach the Internet. To provide a server, use Route and TrustedRoot in host.ini (see "
+     "--help)."},
+    {"favicon", "URL", "Download the icon of a site, as the product would", FetchIcon},
 };
 
 }  // namespace

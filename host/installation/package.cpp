@@ -36,7 +36,7 @@ void Install() {
 void ListApplications(Console& console, Arguments) {
     tuva::vector_t<vesp::ApplicationInfo> applications;
     Require(OfProduct<vesp::IApplicationProvider>(console.host)->GetRunningApplications(applications));
-    if (applications.empty()) console.Say("No other application runs.");
+    if (applications.empty()) console.Say("No other applications are running.");
     for (const auto& [path, name, isSystem] : applications)
         console.Say(tuva::text::Utf16ToUtf8(path + (name.empty() ? u"" : u" \"" + name + u"\"") +
                                             (isSystem ? u" (system)" : u"")));
@@ -48,25 +48,25 @@ void StartApplication(Console& console, Arguments arguments) {
     tuva::string16_t path;
     Require(Succeeded(tuva::text::Utf8ToUtf16(arguments[1], path)) && IsAbsolute(path) &&
                 !GetFileName(path).empty(),
-            "a whole path is needed, such as C:\\Games\\game.exe");
+            "expected a full path, such as C:\\Games\\game.exe");
     NormalizePath(path);
     AccessToken user;
-    Require(GetSessionUserToken(winapi::WTSGetActiveConsoleSessionId(), user), "there is no user");
+    Require(GetSessionUserToken(winapi::WTSGetActiveConsoleSessionId(), user), "no user is logged on");
     InstallFile(GetParentPath(path), GetFileName(path), winapi::MakeImageFile({}));
 
     const winapi::STARTUPINFOW startup{.cb = sizeof(startup)};
     winapi::PROCESS_INFORMATION started{};
     if (!winapi::CreateProcessAsUserW(user.get(), path.c_str(), nullptr, nullptr, nullptr, winapi::FALSE, 0,
                                       nullptr, nullptr, &startup, &started))
-        Require(ResultCodeFromLastError(), "it doesn't start");
+        Require(ResultCodeFromLastError(), "the program can't be started");
     const Handle process(started.hProcess), thread(started.hThread);
-    console.Say("It runs as process " + std::to_string(started.dwProcessId) + ".");
+    console.Say("The program is running as process " + std::to_string(started.dwProcessId) + ".");
 }
 
 constexpr Command kCommands[] = {
-    {"apps", "", "lists the running applications, without the product's own", ListApplications},
-    {"apps", "add PATH", "starts a program as the user", StartApplication,
-     "Such as: apps add \"C:\\Program Files\\Other\\x.exe\". A file that is missing is made."},
+    {"apps", "", "List the running applications, except the product's own", ListApplications},
+    {"apps", "add PATH", "Start a program as the user", StartApplication,
+     "Example: apps add \"C:\\Program Files\\Other\\x.exe\". If the file doesn't exist, it is created."},
 };
 
 }  // namespace

@@ -34,7 +34,7 @@ tuva::SerId TypeNamed(std::string_view word) {
 }
 
 void RequireReady(result_t result) {
-    Require(result != tuva::eNotReady, "the service is not ready: it needs the licence agreement");
+    Require(result != tuva::eNotReady, "the service isn't ready: the license agreement isn't accepted");
     Require(result);
 }
 
@@ -52,8 +52,8 @@ void AskServer(Console& console, IIpmService& service, tuva::SerId type) {
     RequireReady(service.GetUpdatedCustomizableContentAsync(type, nullptr, answer.get(), nullptr));
     console.host.Settle(kPatience);
     Require(answer->status != IpmContentUpdateStatus::UpdateError,
-            "the update failed; the old content stays");
-    if (answer->status == IpmContentUpdateStatus::Updating) console.Say("The update is still to come.");
+            "the update failed; the old content remains");
+    if (answer->status == IpmContentUpdateStatus::Updating) console.Say("The update isn't finished yet.");
 }
 
 void ListContent(Console& console, Arguments arguments) {
@@ -63,7 +63,7 @@ void ListContent(Console& console, Arguments arguments) {
 
     InterfacePtr<IContentArray> contents;
     RequireReady(service->GetCustomizableContent(type, nullptr, contents));
-    if (!contents) return console.Say("There is no such content.");
+    if (!contents) return console.Say("No content of this type.");
     InterfacePtr<IContent> item;
     for (std::uint32_t index = 0; Succeeded(contents->GetItem(index, item)); ++index) {
         tuva::any_struct_t content;
@@ -73,10 +73,10 @@ void ListContent(Console& console, Arguments arguments) {
 }
 
 constexpr Command kCommands[] = {
-    {"content", "TYPE [update]", "lists the maker's content for this installation", ListContent,
-     "TYPE is news, config or the id of a type; an item is a line of JSON. \"update\" asks the server "
-     "first,\n"
-     "unless the network is metered: https://ipm.norvane.example/index.json, by a Route of host.ini."},
+    {"content", "TYPE [update]", "List the vendor's content for this installation", ListContent,
+     "TYPE is news, config, or the ID of a type. Each item is a line of JSON.\n"
+     "\"update\" first asks the server, unless the network is metered. The server is\n"
+     "https://ipm.norvane.example/index.json; to provide it, use Route in host.ini (see --help)."},
 };
 
 }  // namespace

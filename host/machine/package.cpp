@@ -36,7 +36,7 @@ winapi::Ticks100ns ParseDuration(std::string_view text) {
         if (unit == "m") return number * 1min;
         if (unit == "s") return number * 1s;
     }
-    throw std::runtime_error("say how far, such as +2h, +30m or +1d");
+    throw std::runtime_error("expected a duration, such as +2h, +30m, or +1d");
 }
 
 // The product lives through all that falls due on the way. On a busy machine that takes long; but what waits
@@ -50,7 +50,7 @@ void LiveThrough(Host& host, winapi::Ticks100ns time) {
             host.Settle(patience) && host.framework->AwaitDue(std::chrono::steady_clock::now() + patience);
         const winapi::Ticks100ns now = clock.Uptime();
         if (now >= end) return;
-        Require(!host.IsInterrupted(), "interrupted on the way");
+        Require(!host.IsInterrupted(), "interrupted before the clock reached the new time");
         clock.Advance(std::min(winapi::NextDeadline().value_or(end), end) - now);
     }
 }
@@ -64,7 +64,7 @@ void MoveClock(Console& console, Arguments arguments) {
     const auto latest = tuva::DateTime::FromEpochSeconds(4'102'444'800);
     winapi::Clock& clock = winapi::Machine::Current().clock();
     const winapi::Ticks100ns by = ParseDuration(arguments[0]);
-    Require(clock.Now() + by.count() < latest.ticks(), "the clock ends with the year 2099");
+    Require(clock.Now() + by.count() < latest.ticks(), "the clock can't go beyond the year 2099");
     Host& host = console.host;
     if (by > 24h || host.Get<Sleep>().isDeep) return clock.Advance(by);
     LiveThrough(host, by);
@@ -94,19 +94,19 @@ void Reboot(Console& console, Arguments) {
 void SayId(Console& console, Arguments) {
     tuva::string16_t id;
     if (Failed(tuva::Get<product_platform::IMachineId>(*console.host.locator)->GetMachineId(id)))
-        throw std::runtime_error("the machine has no id");
-    console.Say("The machine's id is " + Narrow(id) + ".");
+        throw std::runtime_error("the machine has no ID");
+    console.Say("The machine's ID is " + Narrow(id) + ".");
 }
 
 void ChangeDisk(Console& console, Arguments arguments) {
     winapi::Machine::Current().disks().SetSerial(0, arguments[1]);
-    console.Say("The disk is changed; the product notices at its next start.");
+    console.Say("The disk is replaced. The product notices this when it starts next time.");
 }
 
 void UpgradeWindows(Console& console, Arguments arguments) {
     const std::uint32_t build = OptionNumber(arguments[1]);
     winapi::Machine::Current().facts().InstallBuild(build);
-    console.Say("Windows has the build " + std::to_string(build) + " from the next reboot on.");
+    console.Say("Windows will have build " + std::to_string(build) + " after the next reboot.");
 }
 
 void SwitchDriver(Console& console, Arguments arguments) {
@@ -131,24 +131,29 @@ void Install() {
 void SwitchLocation(Console& console, Arguments arguments) {
     const bool on = arguments[1] == "on";
     AllowLocation(on);
-    console.Say(on ? "Programs may learn the location." : "No program may learn the location.");
+    console.Say(on ? "Programs can access the location." : "Programs can't access the location.");
 }
 
 constexpr Command kCommands[] = {
-    {"clock", "+TIME", "moves the machine's clock", MoveClock,
-     "By seconds, minutes, hours or days: +10s, +30m, +2h, +1d. Up to a day, all that falls due happens in\n"
-     "its turn. More than that, or the time of a machine that sleeps, passes in one jump."},
-    {"suspend", "", "the machine goes to sleep", Suspend},
-    {"wake", "", "the machine wakes up", WakeUp},
-    {"standby", "on|off", "the machine dozes in modern standby, or comes back from it", Doze},
-    {"reboot", "", "stops the product and reboots the machine", Reboot, "As when the product asks for it."},
-    {"machine", "", "says the machine's id", SayId, "It stays the same until the machine gets another disk."},
-    {"machine", "disk SERIAL", "gives the machine another disk", ChangeDisk},
-    {"machine", "windows BUILD", "upgrades Windows", UpgradeWindows,
-     "Such as 22631, from the next reboot on. The product then checks its tunnel driver."},
-    {"machine", "driver on|off", "disables the tunnel driver's service, or allows it", SwitchDriver},
-    {"machine", "location on|off", "lets programs learn where the machine is, or not", SwitchLocation,
-     "From the build 22000 on, Windows shows its Wi-Fi networks only to programs that may."},
+    {"clock", "+TIME", "Move the machine's clock forward", MoveClock,
+     "Examples: \"clock +10s\", \"clock +30m\", \"clock +2h\", \"clock +1d\".\n"
+     "Up to one day, everything that becomes due happens in order. Longer times, and all times while the "
+     "machine\n"
+     "sleeps, pass in one jump."},
+    {"suspend", "", "Put the machine to sleep", Suspend},
+    {"wake", "", "Wake the machine", WakeUp},
+    {"standby", "on|off", "Enter or leave modern standby", Doze},
+    {"reboot", "", "Stop the product and reboot the machine", Reboot,
+     "The product can also request this by itself."},
+    {"machine", "", "Show the machine's ID", SayId, "The ID stays the same until the disk is replaced."},
+    {"machine", "disk SERIAL", "Replace the machine's disk", ChangeDisk},
+    {"machine", "windows BUILD", "Upgrade Windows", UpgradeWindows,
+     "Example: \"machine windows 22631\". After the next reboot, Windows has this build, and the product "
+     "checks its\n"
+     "tunnel driver."},
+    {"machine", "driver on|off", "Enable or disable the tunnel driver's service", SwitchDriver},
+    {"machine", "location on|off", "Allow or forbid programs to access the location", SwitchLocation,
+     "Since build 22000, Windows shows Wi-Fi networks only to programs that can access the location."},
 };
 
 }  // namespace

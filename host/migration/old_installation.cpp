@@ -60,7 +60,8 @@ std::string ReadNote() {
 }
 
 void WriteNote(std::string_view stage, std::string_view version) {
-    Require(SaveStore(NotePath(), std::string(stage).append(version)), "the upgrade can't be noted");
+    Require(SaveStore(NotePath(), std::string(stage).append(version)),
+            "the state of the upgrade can't be saved");
 }
 
 // The files of the storage areas, by their names in the data folder.
@@ -130,7 +131,8 @@ void SetAside() {
         tuva::string8_t content;
         const result_t loaded = LoadFile(Live(name), content);
         if (IsMissing(loaded)) continue;
-        Require(Succeeded(loaded) ? SaveFile(Old(name), content) : loaded, "the old data can't be set aside");
+        Require(Succeeded(loaded) ? SaveFile(Old(name), content) : loaded,
+                "the old data can't be moved aside");
     }
     CopyKey(InMachine(DataKey()), InMachine(OldDataKey()));
 }
@@ -160,7 +162,7 @@ std::u16string OldDataKey() {
 
 void RequestUpgrade(std::string_view oldVersion) {
     // Else the half-filled new installation would take the place of the old one.
-    Require(!ReadNote().starts_with(kSetAside), "the last upgrade has not ended; \"restart\" does it again");
+    Require(!ReadNote().starts_with(kSetAside), "the last upgrade isn't finished; \"restart\" repeats it");
     WriteNote(kRequested, oldVersion);
 }
 

@@ -44,7 +44,7 @@ void Serve(Host& host) {
 }
 
 void SetSelfDefence(Host& host, std::string_view value) {
-    Require(value == "on" || value == "off", "write on or off");
+    Require(value == "on" || value == "off", "expected on or off");
     host.Get<SelfDefence>().SetAvailable(value == "on");
 }
 
@@ -69,7 +69,7 @@ tuva::result_t AsUserInterface(Console& console, const std::function<tuva::resul
 tuva::string16_t PathOf(Arguments arguments) {
     tuva::string16_t path;
     Require(Succeeded(tuva::text::Utf8ToUtf16(arguments[1], path)) && tuva::filesystem::IsAbsolute(path),
-            "a whole path is needed, such as C:\\Users\\User\\Desktop\\my.cfg");
+            "expected a full path, such as C:\\Users\\User\\Desktop\\my.cfg");
     return path;
 }
 
@@ -77,9 +77,9 @@ void Export(Console& console, Arguments arguments) {
     const tuva::string16_t path = PathOf(arguments);
     const tuva::result_t result = AsUserInterface(
         console, [&](Control& control) { return control.ExportSettings(path.c_str(), nullptr); });
-    Require(result != tuva::eUnexpected, "that file is the product's own");
+    Require(result != tuva::eUnexpected, "this file belongs to the product");
     Require(result != product_platform::PasswordProtectionDisabled,
-            "the product doesn't know its user interface");
+            "the product doesn't accept the user interface");
     Require(result);
     console.Say("The settings are exported.");
 }
@@ -91,14 +91,14 @@ void Import(Console& console, Arguments arguments) {
     // A document without our nodes gives the codes of a missing file.
     const bool foreign = IsMissing(result) && tuva::filesystem::IsExists(path) == tuva::sOk;
     const bool noXml = result == tuva::eInvalidArgument || result == tuva::eExceptionHasNoResultCode;
-    Require(!foreign && !noXml, "that is no settings file");
+    Require(!foreign && !noXml, "this isn't a settings file");
     Require(Succeeded(result), DescribeFailure(result));
     console.Say("The settings are imported.");
 }
 
 void Reset(Console& console, Arguments) {
     Require(AsUserInterface(console, &Control::ResetToDefault));
-    console.Say("The settings are as after the installation.");
+    console.Say("The settings have their defaults again. The password is unchanged.");
 }
 
 void Upgrade(Console& console, Arguments arguments) {
@@ -107,24 +107,28 @@ void Upgrade(Console& console, Arguments arguments) {
     const auto isNumber = [](std::string_view text) {
         return !text.empty() && text.size() <= 3 && text.find_first_not_of("0123456789") == text.npos;
     };
-    Require(numbers.size() == 2 && std::ranges::all_of(numbers, isNumber), "a version is like 21.25");
+    Require(numbers.size() == 2 && std::ranges::all_of(numbers, isNumber),
+            "expected a version such as 21.25");
     RequestUpgrade(version);
     Require(console.host.serviceControl->RestartService());
 }
 
 constexpr Option kOptions[] = {
-    {"SelfDefence", "on|off", "whether the product's own files are protected", SetSelfDefence},
+    {"SelfDefence", "on|off", "Set whether the product can protect its own files", SetSelfDefence},
 };
 
 constexpr Command kCommands[] = {
-    {"settings", "export FILE", "writes the settings into a file of the machine", Export,
-     "Such as C:\\Users\\User\\Desktop\\my.cfg. It holds no passwords and no stored data.", kMayPrompt},
-    {"settings", "import FILE", "takes them from such a file", Import,
-     "The product's password stays; that of a proxy has to be entered again.", kMayPrompt},
-    {"settings", "reset", "gives them their defaults", Reset, "The product's password stays.", kMayPrompt},
-    {"upgrade", "[VERSION]", "installs the product over what it has stored", Upgrade,
-     "The service starts again with nothing, and its upgraders take the old data over.\n"
-     "VERSION is that of the old settings, 21.25 unless given; those before 18.0 are too old."},
+    {"settings", "export FILE", "Export the settings to a file on the machine", Export,
+     "Example: settings export C:\\Users\\User\\Desktop\\my.cfg. The file contains no passwords and no "
+     "stored data.",
+     kMayPrompt},
+    {"settings", "import FILE", "Import the settings from a file on the machine", Import,
+     "The product's password is unchanged. The password of a proxy must be entered again.", kMayPrompt},
+    {"settings", "reset", "Reset the settings to their defaults", Reset,
+     "The product's password is unchanged.", kMayPrompt},
+    {"upgrade", "[VERSION]", "Upgrade the product from an older version", Upgrade,
+     "The service restarts without data, and its upgraders migrate the old data.\nVERSION is the version of "
+     "the old settings; the default is 21.25. Settings before 18.0 are too old."},
 };
 
 }  // namespace

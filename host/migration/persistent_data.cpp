@@ -79,7 +79,7 @@ result_t PersistentDataImporter::Import(IStorage* persistentData) {
     const result_t result =
         ForEachEntry(host_.tracer.get(), *persistentData, [this](IStorage& entry) { ImportEntry(entry); });
     result_.store(result);
-    if (Failed(result)) winapi::Notice("Some stored data is not taken over: " + PlainWords(result) + ".");
+    if (Failed(result)) winapi::Notice("Some stored data can't be migrated: " + PlainWords(result) + ".");
     return result;
 }
 

@@ -45,7 +45,7 @@ struct Upgrader {
 constexpr Upgrader kStorageUpgraders[] = {
     {kPersistentStorageUpgraderClass, "the stored values", kPersistentStorageClass},
     {kBundleInfoUpgraderClass, "the bundle", kBundleStorageClass},
-    {kSystemUserIdUpgraderClass, "the users' numbers"},
+    {kSystemUserIdUpgraderClass, "the user numbers"},
 };
 constexpr Upgrader kSettingsUpgraders[] = {
     {vesp::kVpnSettingsUpgraderClass, "the VPN settings", vesp::ProductSettingsClsid},
@@ -59,7 +59,7 @@ constexpr Upgrader kProductUpgrader{kProductSettingsUpgraderClass, "the product'
 // What a program that holds a file or a full disk has cost comes with the next start; what is wrong with the
 // old data would only keep the product from ever starting.
 void RequireStored(result_t result) {
-    if (IsFailureToStore(result)) Require(result, "the upgraded data can't be stored");
+    if (IsFailureToStore(result)) Require(result, "the upgraded data can't be saved");
 }
 
 template <class I, class... Parameters, class... Arguments>
@@ -102,12 +102,12 @@ void TakeOverHostArea(Host& host, tuva::IStorage& old) {
     const auto setFlags = [&] {
         for (const auto& [name, value] : FlagTable::Read(old)) host.Get<FlagTable>().Set(name, value);
     };
-    Require(tuva::Guarded(host.tracer.get(), setFlags), "the upgraded data can't be stored");
+    Require(tuva::Guarded(host.tracer.get(), setFlags), "the upgraded data can't be saved");
     const support::TraceLevels levels = support::ReadTraceLevels(old);
     const auto traces = tuva::Get<tuva::ITraceControl>(*host.locator);
     for (std::uint32_t channel = 1; channel <= support::kLastChannel; ++channel)
         if (levels[channel] != 0 && Failed(traces->EnableChannel(channel, levels[channel])))
-            winapi::Notice("The traces can't be switched on again.");  // no reason not to start
+            winapi::Notice("The traces can't be turned on again.");  // no reason not to start
 }
 
 void RunUpgraders(Host& host, std::string_view version) {
@@ -118,7 +118,8 @@ void RunUpgraders(Host& host, std::string_view version) {
     const tuva::AtScopeEnd tidy([&] {  // it holds passwords
         std::ignore = TUVA_TRY(host.tracer.get(), tuva::filesystem::DeleteFile(file));
     });
-    Require(SaveFile(file, MakeSettingsFile(host, old, version)), "the old settings can't be handed over");
+    Require(SaveFile(file, MakeSettingsFile(host, old, version)),
+            "the file with the old settings can't be written");
 
     for (const Upgrader& upgrader : kStorageUpgraders)
         Call(host, upgrader, &tuva::IPersistentStorageUpgrader::Upgrade, views.oldData.get(),
@@ -138,8 +139,8 @@ void Upgrade(Host& host, std::string_view version) {
     RunUpgraders(host, version);
     // Objects that were made meanwhile may remember the empty installation.
     std::ignore = host.locator->FreeUnusedServices();
-    Require(host.storages->Flush(), "the upgraded data can't be stored");
-    Require(OstrelErrorToTuvaResult(tasks.FlushSettings()), "the upgraded profiles can't be stored");
+    Require(host.storages->Flush(), "the upgraded data can't be saved");
+    Require(OstrelErrorToTuvaResult(tasks.FlushSettings()), "the upgraded profiles can't be saved");
     EndUpgrade();
 }
 
@@ -158,9 +159,9 @@ void PrepareUpgrade(Host& host) {
 
 std::string DescribeFailure(result_t result) {
     if (result == eSettingsAreTooOld) return "the settings are too old";
-    if (result == eIncompatibleProductType) return "the settings are those of another product";
-    if (result == tuva::eFileIsTooBig) return "the file is too large to be one of settings";
-    if (result == eBareRegistry) return "the file is of a kind that only older versions read";
+    if (result == eIncompatibleProductType) return "the settings belong to another product";
+    if (result == tuva::eFileIsTooBig) return "the file is too large for a settings file";
+    if (result == eBareRegistry) return "only older versions can read this kind of file";
     return PlainWords(result);
 }
 

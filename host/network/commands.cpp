@@ -33,7 +33,8 @@ struct InternetTeller final : Teller<IInternetStateEvents> {
 };
 
 void AwaitNotice(Console& console) {
-    Require(console.host.Settle(kTimeToNotice), "the product is too busy to tell whether it has noticed");
+    Require(console.host.Settle(kTimeToNotice),
+            "the product is busy and may not have noticed the change yet");
 }
 
 void SwitchNetwork(Console& console, Arguments arguments) {
@@ -68,8 +69,8 @@ void LimitTraffic(Console& console, Arguments arguments) {
         Require(tasks.SetProfileInfo("Product", blob, 0));
     });
     AwaitNotice(console);
-    console.Say(limit ? "The setting is on, but the product has no tasks that keep off paid connections."
-                      : "The setting is off: paid connections are used like any other.");
+    console.Say(limit ? "The limit is on, but none of the product's tasks avoids paid connections."
+                      : "The limit is off: paid connections are used like free ones.");
 }
 
 void CheckHosts(Console& console, Arguments arguments) {
@@ -78,7 +79,7 @@ void CheckHosts(Console& console, Arguments arguments) {
     Require(controller->CheckHostsFile(lines), "the hosts file or the update configuration can't be read");
     if (lines.empty()) return console.Say("The hosts file redirects none of the product's sites.");
     const bool cure = !arguments.empty();
-    if (cure) Require(controller->CureHostsFile(), "the hosts file stays as it is");
+    if (cure) Require(controller->CureHostsFile(), "the hosts file can't be changed");
     for (const tuva::string16_t& line : lines) {
         auto text = tuva::text::Utf16ToUtf8(line.substr(0, line.find_first_of(u"\r\n")));
         std::ranges::replace(text, '\t', ' ');
@@ -89,19 +90,20 @@ void CheckHosts(Console& console, Arguments arguments) {
 }  // namespace
 
 std::string DescribeNetwork(Console& console) {
-    if (!console.host.isRunning()) return "not watched";
+    if (!console.host.isRunning()) return "not monitored";
     const auto provider = tuva::Get<INetworkStateProvider>(*console.host.locator);
     NetworkState network{};
     InternetState internet{};
     Require(provider->GetNetworkState(network));
     Require(provider->GetInternetState(internet));
     if (network != NetworkState::Connected) return "not connected";
-    return internet == InternetState::Available ? "connected, with Internet" : "connected, without Internet";
+    return internet == InternetState::Available ? "connected, with Internet access"
+                                                : "connected, without Internet access";
 }
 
 std::string DescribeCost(Console& console) {
     using product_platform::PaidStatus;
-    if (!console.host.isRunning()) return "not watched";
+    if (!console.host.isRunning()) return "not monitored";
     const PaidStatus status =
         tuva::Get<product_platform::ICostAwareNetworking>(*console.host.locator)->GetPaidStatus();
     return status == PaidStatus::Paid ? "paid" : status == PaidStatus::NotPaid ? "free" : "not rated yet";
@@ -112,13 +114,14 @@ void TellOfNetwork(Console& console) {
     console.Listen<InternetTeller>();
 }
 
-const Command kNet{"net", "on|local|off", "gives the machine a network, or takes it away", SwitchNetwork,
-                   "In a local one no site answers. The command says what the product has noticed."};
-const Command kNetCost{"net", "cost free|fixed", "makes the connection a free or a paid one", ChangeCost,
-                       "Without a network the product keeps what it knew."};
-const Command kNetLimit{
-    "net", "limit on|off", "the setting that keeps tasks off paid connections", LimitTraffic, {}, kMayPrompt};
-const Command kHosts{"hosts", "[cure]", "shows or removes redirections of the product's sites", CheckHosts,
-                     "They stand in C/Windows/System32/drivers/etc/hosts of the machine's folder."};
+const Command kNet{
+    "net", "on|local|off", "Connect or disconnect the machine's network", SwitchNetwork,
+    "In a local network, no site responds. The command shows the state that the product has detected."};
+const Command kNetCost{"net", "cost free|fixed", "Make the connection free or paid", ChangeCost,
+                       "Without a network, the product keeps the last known cost."};
+const Command kNetLimit{"net", "limit on|off", "Turn the limit for paid connections on or off", LimitTraffic,
+                        {},    kMayPrompt};
+const Command kHosts{"hosts", "[cure]", "List or remove redirections of the product's sites", CheckHosts,
+                     "They are in C/Windows/System32/drivers/etc/hosts in the machine's folder."};
 
 }  // namespace host::network

@@ -42,7 +42,7 @@ Proxies::Address ReadAddress(std::string_view word, const std::string& orElse) {
     std::uint16_t port = 0;
     const auto [end, error] = std::from_chars(word.begin() + (colon + 1), word.end(), port);
     Require(colon != word.npos && colon != 0 && error == std::errc() && end == word.end() && port != 0,
-            "say " + orElse + " or a host with its port, such as gate.example:8080");
+            "expected " + orElse + " or a host with its port, such as gate.example:8080");
     return {Wide(word.substr(0, colon)), port};
 }
 
@@ -82,13 +82,13 @@ void ShowOrSetProxy(Console& console, Arguments arguments) {
         };
         Require(tuva::ModifyServiceSettings<ProxySettings>(*console.host.services,
                                                            kProxySettingsProviderClass, change),
-                "the settings can't be stored");
+                "the settings can't be saved");
     }
     const auto proxy = ProxyInUse(console.host, settings);
     if (!settings.useProxy) return console.Say("The product uses no proxy.");
     if (settings.useIEProxySettings)
-        return console.Say(
-            "The product uses the system's proxy: " + (proxy ? Narrow(NameOf(*proxy)) : "none") + ".");
+        return console.Say("The product uses the system proxy: " + (proxy ? Narrow(NameOf(*proxy)) : "none") +
+                           ".");
     console.Say("The product uses the proxy " + Narrow(NameOf(*proxy)) +
                 (settings.useAuth ? " as " + Narrow(settings.userName) : "") + ".");
 }
@@ -106,8 +106,8 @@ public:
     void Ask(const ProxyServer& refused) {
         const auto requester = tuva::Get<IProxyCredentialsAsyncRequester>(*locator_);
         const result_t result = requester->RequestCredentialsAsync(0, refused, this, nullptr);
-        Require(result != tuva::eOperationCancelled, "the product doesn't ask its user again now");
-        Require(result, "the product can't ask its user");
+        Require(result != tuva::eOperationCancelled, "the product doesn't ask the user again yet");
+        Require(result, "the product can't ask the user");
     }
 
     result_t OnCredentials(const ProxyServer& server) override try {
@@ -116,16 +116,17 @@ public:
         const auto password = Unprotect(*protector, server.proxyAuth.encryptedPassword);
         if (proxies_.Check({server.address, server.port}, user.view(), password.view()) ==
             Proxies::Verdict::Valid)
-            return Show("The proxy lets " + Narrow(user.view()) + " in.");
-        if (askedAgain_.exchange(true)) return Show("The proxy refuses " + Narrow(user.view()) + ".");
+            return Show("The proxy accepts the login of " + Narrow(user.view()) + ".");
+        if (askedAgain_.exchange(true))
+            return Show("The proxy rejects the login of " + Narrow(user.view()) + ".");
         Ask(server);
         return tuva::sOk;
     } catch (const std::exception& error) {
-        return Show("The proxy gets no login: " + std::string(error.what()) + ".");
+        return Show("There is no login for the proxy: " + std::string(error.what()) + ".");
     }
 
     result_t OnError(result_t error) override {
-        return Show("The proxy gets no login: " + PlainWords(error) + ".");
+        return Show("There is no login for the proxy: " + PlainWords(error) + ".");
     }
 
 private:
@@ -149,14 +150,14 @@ void MakeReachable(const Proxies::Address& proxy) {
 void DemandLogin(Console& console, Arguments arguments) {
     const auto proxy = ProxyInUse(console.host, SettingsOf(console.host));
     Require(proxy.has_value(),
-            "the product uses no proxy; name one first, such as \"proxy gate.example:8080\"");
+            "the product uses no proxy; set one first, such as \"proxy gate.example:8080\"");
     string16_t password = Wide(arguments[2]);
     const tuva::WipeAtEnd wipe(password);
     console.host.world.Get<Proxies>().DemandLogin(*proxy, Wide(arguments[1]), password);
     MakeReachable(*proxy);
     tuva::Make<LoginAttempt>(console)->Ask({proxy->host, proxy->port});
     if (!console.ui.IsRunning())
-        console.Say("Should the product have a question, it waits for the user interface.");
+        console.Say("If the product has a question, it waits for the user interface.");
 }
 
 constexpr char kExpected[] = "answer USER PASSWORD [save]";
@@ -164,7 +165,7 @@ constexpr char kExpected[] = "answer USER PASSWORD [save]";
 std::string WordQuestion(const ProxyCredentialsPromptRequest& question) {
     const std::string proxy = "proxy " + Narrow(question.host) + ":" + std::to_string(question.port);
     const std::string user = Narrow(question.userName);
-    const std::string text = question.hint == ProxyPromptHint::First ? "The " + proxy + " demands a login"
+    const std::string text = question.hint == ProxyPromptHint::First ? "The " + proxy + " requires a login"
                              : question.hint == ProxyPromptHint::Incorrect
                                  ? "The login of " + user + " at the " + proxy + " is incorrect"
                                  : "The account of " + user + " at the " + proxy + " is locked";
@@ -189,11 +190,11 @@ void DescribeProxyQuestion(Console& console) {
 }
 
 const Command kProxy{
-    "proxy", "[off|system|HOST:PORT]", "shows or sets the product's proxy", ShowOrSetProxy, {}, kMayPrompt};
-const Command kNetProxy{"net", "proxy off|HOST:PORT", "sets the proxy of Windows, the system's one",
-                        SetSystemProxy, "The product looks again when the network or the VPN changes."};
+    "proxy", "[off|system|HOST:PORT]", "Show or set the product's proxy", ShowOrSetProxy, {}, kMayPrompt};
+const Command kNetProxy{"net", "proxy off|HOST:PORT", "Set the system proxy of Windows", SetSystemProxy,
+                        "The product reads the system proxy again when the network or the VPN changes."};
 const Command kProxyLogin{
-    "proxy", "login USER PASSWORD", "that proxy demands this login", DemandLogin,
-    "A service of the host then asks the product for credentials, and the product its user."};
+    "proxy", "login USER PASSWORD", "Make the product's proxy require a login", DemandLogin,
+    "A service of the host then asks the product for credentials, and the product asks the user."};
 
 }  // namespace host::network

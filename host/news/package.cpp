@@ -60,11 +60,11 @@ void ListOrRead(Console& console, Arguments arguments) {
         if (arguments.empty()) return;
         const auto item =
             std::ranges::find(news, std::string_view(arguments[1]), &GenericNewsItem::contentId);
-        Require(item != news.end(), "there is no news item " + arguments[1]);
+        Require(item != news.end(), "unknown news item " + arguments[1]);
         Require(provider->MarkNewsItemAsRead(*item));
     });
-    if (!arguments.empty()) return console.Say("The item is read.");
-    if (news.empty()) console.Say("There are no news.");
+    if (!arguments.empty()) return console.Say("The item is marked as read.");
+    if (news.empty()) console.Say("No news.");
     for (const GenericNewsItem& item : news) console.Say(LineOf(item));
 }
 
@@ -82,7 +82,7 @@ void Choose(Console& console, Arguments arguments) {
         flags.enableNews = on;
         Require(preferences->SetUserSettings(flags));
     });
-    console.Say(on ? "News are on." : "News are off.");
+    console.Say(on ? "News is on." : "News is off.");
 }
 
 void DescribeRecords(Console& console) {
@@ -95,10 +95,10 @@ void DescribeRecords(Console& console) {
 }
 
 constexpr Command kCommands[] = {
-    {"news", "[read ID]", "lists the user's news, or reads one", ListOrRead,
-     "They come from the maker's server: \"content news update\"."},
-    {"news", "on|off", "says whether he wants more of them", Choose,
-     "What he has got already stays. Some news come all the same.", kMayPrompt},
+    {"news", "[read ID]", "List the user's news, or mark an item as read", ListOrRead,
+     "\"content news update\" gets news from the vendor's server."},
+    {"news", "on|off", "Turn news on or off", Choose,
+     "The user keeps the news received so far. Some news appears even when news is off.", kMayPrompt},
 };
 
 }  // namespace

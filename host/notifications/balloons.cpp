@@ -121,7 +121,7 @@ void PushOrRevoke(Console& console, Arguments arguments) {
     if (how == "ghost") toast.displayMode = BalloonDisplayMode::Ghost;
     if (how == "force") toast.displayMode = BalloonDisplayMode::ForceShow;
     tuva::Check(queue->Push(kTestNotification, {}, 1, toast));
-    console.Say("The balloon is in the queue.");
+    console.Say("The balloon is queued.");
 }
 
 void SayOrBeginSilence(Console& console, Arguments arguments) {
@@ -136,12 +136,12 @@ void SayOrBeginSilence(Console& console, Arguments arguments) {
 }  // namespace
 
 extern const Command kBalloon{
-    "balloon", "TEXT [ghost|force|revoke]", "pushes a test balloon, or takes it back", PushOrRevoke,
-    "It waits for a user interface, and unless forced for the end of silence. A ghost is only listed.\n"
-    "A text with blanks needs quotes."};
-extern const Command kSilent{"silent", "[on]", "no balloons for an hour, as after a silent update",
-                             SayOrBeginSilence,
-                             "It ends by itself after an hour of running time: try \"clock +1h\"."};
+    "balloon", "TEXT [ghost|force|revoke]", "Show or revoke a test balloon", PushOrRevoke,
+    "The balloon waits for a user interface and, unless forced, for the end of silent mode.\n"
+    "A ghost is only listed. Put text that contains spaces in quotes."};
+extern const Command kSilent{
+    "silent", "[on]", "Show or start silent mode, as after a silent update", SayOrBeginSilence,
+    "Silent mode holds back balloons for an hour of running time. \"clock +1h\" ends it."};
 
 }  // namespace notifications
 }  // namespace host

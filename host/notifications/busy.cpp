@@ -13,18 +13,19 @@ void TellWhatTheUserDoes(Console& console, Arguments arguments) {
     tuva::IServiceLocator& product = *console.host.locator;
     tuva::vector_t<UiSessionInfo> uis;
     Require(tuva::Get<pp::IUiSessionsProvider>(product)->GetUiSessions(uis));
-    Require(!uis.empty(), "the user interface doesn't run");
+    Require(!uis.empty(), "the user interface isn't running");
     const auto activities = tuva::Get<IUserActivities>(product);
     for (const UiSessionInfo& ui : uis) {
         Require(activities->UpdateImportantActivity(ui.guiId, ActivityKind::Game, arguments[0] == "game"));
         Require(activities->SetFullScreenState(ui.guiId, arguments[0] == "fullscreen"));
     }
-    console.Say(arguments[0] == "off" ? "The product may disturb you." : "The product won't disturb you.");
+    console.Say(arguments[0] == "off" ? "The product may disturb the user."
+                                      : "The product won't disturb the user.");
 }
 
 }  // namespace
 
-extern const Command kBusy{"busy", "game|fullscreen|off", "you play, fill the screen, or may be disturbed",
-                           TellWhatTheUserDoes, "Balloons wait for \"busy off\", unless they are forced."};
+extern const Command kBusy{"busy", "game|fullscreen|off", "Set what the user is busy with",
+                           TellWhatTheUserDoes, "Balloons wait until \"busy off\", unless they are forced."};
 
 }  // namespace host::notifications

@@ -58,7 +58,7 @@ std::optional<std::uint64_t> QuestionWindow::Answer(Arguments words) {
 void QuestionWindow::AnswerApproved(std::uint64_t question, Arguments words) {
     std::unique_lock lock(mutex_);
     const auto shown = std::ranges::find(shown_, question, &Shown::number);
-    if (shown == shown_.end()) throw std::runtime_error("that question is no longer shown");
+    if (shown == shown_.end()) throw std::runtime_error("the question is no longer open");
     Complete(std::move(lock), shown, words);
 }
 
@@ -72,7 +72,7 @@ void QuestionWindow::Refuse() {
 }
 
 std::vector<QuestionWindow::Shown>::iterator QuestionWindow::Oldest() {
-    if (shown_.empty()) throw std::runtime_error("no question is shown");
+    if (shown_.empty()) throw std::runtime_error("no question is open");
     return shown_.begin();
 }
 

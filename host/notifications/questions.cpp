@@ -39,7 +39,7 @@ void Ask(Console& console, Arguments arguments) {
     tuva::InterfacePtr<IActionRequest> request;
     const auto sink = tuva::Get<IModernAlertsSink>(*console.host.locator);
     if (Failed(sink->ResolveAsync({u"Console", u"Console"}, asker->payload, asker.get(), request)))
-        throw std::runtime_error("the product takes no questions");
+        throw std::runtime_error("the product doesn't accept questions");
     if (!console.ui.IsRunning()) console.Say("The question waits for the user interface.");
 }
 
@@ -67,11 +67,11 @@ void DescribePlainQuestion(Console& console) {
         [](PlainQuestion& question, Arguments words) { question.answer = Join(words); });
 }
 
-extern const Command kAsk{"ask", "TEXT...", "the product asks its user", Ask,
-                          "After \"ui off\" the question waits for the next user interface."};
+extern const Command kAsk{"ask", "TEXT...", "Ask the user a question, as the product would", Ask,
+                          "Without a user interface, the question waits until one starts."};
 extern const Command kAnswer{
-    "answer", "[TEXT...]", "answers the prompt or question that is shown", Answer,
-    "A prompt comes first. A question that takes more than any text says what it expects."};
-extern const Command kRefuse{"refuse", "", "leaves it without an answer", Refuse};
+    "answer", "[TEXT...]", "Answer the open prompt or question", Answer,
+    "A prompt is answered before a question. A question that doesn't take any text shows what it expects."};
+extern const Command kRefuse{"refuse", "", "Refuse the open prompt or question", Refuse};
 
 }  // namespace host::notifications

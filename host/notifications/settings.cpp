@@ -43,7 +43,7 @@ void Hide(tuva::IServiceLocator& product, const std::string& id) {
     const auto accessor = tuva::Get<INotificationSettingsAccessor>(product);
     const tuva::result_t result = accessor->SetIsEnabled(OptionNumber(id), kTrayChannel, false);
     tuva::Check(result);
-    if (result == tuva::sFalse) throw std::runtime_error("there is no notification " + id);
+    if (result == tuva::sFalse) throw std::runtime_error("unknown notification " + id);
 }
 
 void SayOrChoose(Console& console, Arguments arguments) {
@@ -85,10 +85,10 @@ void DefineSettings(Host& host) {
 extern const Command kNotifications{
     "notifications",
     "[on | off | hide ID | reset]",
-    "says or chooses which notifications appear",
+    "Show or change which notifications appear",
     SayOrChoose,
-    "\"hide\" takes one out of the tray, by the id that its balloon shows: 0x40000 is that of \"balloon\".\n"
-    "\"reset\" brings all hidden ones back.",
+    "Example: \"notifications hide 0x40000\" hides the balloons of \"balloon\". Each balloon shows its ID.\n"
+    "\"reset\" shows all hidden notifications again.",
     kMayPrompt};
 
 }  // namespace host::notifications

@@ -159,7 +159,7 @@ void Remove(World& world, id product) {
     winapi::RemoveInstallerProduct(known->productCode);
     Machine().registry().Delete(ValuesKey(product));
     if (const std::u16string folder = FolderOf(product); Machine().files().Exists(folder))
-        Require(tuva::filesystem::RemoveAll(folder), "its folder stays");
+        Require(tuva::filesystem::RemoveAll(folder), "the product's folder can't be removed");
 }
 
 bool IsInstalled(id product) {

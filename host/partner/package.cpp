@@ -21,7 +21,7 @@ namespace {
 constexpr std::chrono::seconds kPatience{10};
 
 Suite& InstalledSuite(Console& console) {
-    Require(IsInstalled(vx_product::id::Hux), "the suite is not installed; \"products add Hux\" does that");
+    Require(IsInstalled(vx_product::id::Hux), "the suite isn't installed; \"products add Hux\" installs it");
     console.host.Settle(kPatience);  // the product may be connecting
     return console.host.world.Get<Suite>();
 }
@@ -33,9 +33,9 @@ std::string Describe(Console& console) {
     const auto controller = tuva::Get<ICompatibleBaseProductController>(locator);
     BaseProductInfo info;
     const tuva::result_t found = controller->GetInfo(info);
-    if (found == tuva::eNotSupported) return "installed, but one of the two products refuses the other";
-    if (found == tuva::eNotFound) return "installed, but too old or not finished";
-    Require(found, "it can't be asked");
+    if (found == tuva::eNotSupported) return "installed, but the two products aren't compatible";
+    if (found == tuva::eNotFound) return "installed, but too old or incomplete";
+    Require(found, "the suite's state can't be read");
 
     const std::string installed =
         "installed (" + std::string(info.productType + ", " + info.localization) + ")";
@@ -45,7 +45,7 @@ std::string Describe(Console& console) {
     if (controller->IsServiceRunning() != tuva::sOk)
         return installed + ", not connected: its service is stopped";
     if (!bl::agreements::IsEulaAccepted(locator))
-        return installed + ", not connected: the licence agreement is not accepted";
+        return installed + ", not connected: the license agreement isn't accepted";
     return installed + ", not connected";
 }
 
@@ -64,13 +64,13 @@ void OpenWindow(Console& console, Arguments arguments) {
     std::uint32_t window = 0;
     const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), window);
     Require(error == std::errc() && end == word.data() + word.size(),
-            "say the number of a window, such as 1");
+            "expected the number of a window, such as 1");
     Suite& suite = InstalledSuite(console);
     // Without it the product would wait in vain.
-    Require(bl::agreements::IsEulaAccepted(*console.host.locator), "the licence agreement is not accepted");
+    Require(bl::agreements::IsEulaAccepted(*console.host.locator), "the license agreement isn't accepted");
     Require(tuva::Get<vesp::IHuxUiControl>(*console.host.locator)->Navigate(window),
-            "the suite doesn't answer");
-    console.Say("The partner suite shows its window " + std::to_string(suite.log().windows.back()) + ".");
+            "the suite doesn't respond");
+    console.Say("The partner suite opens window " + std::to_string(suite.log().windows.back()) + ".");
 }
 
 void SignSuiteIn(Console& console, Arguments arguments) {
@@ -130,23 +130,25 @@ struct ConnectionTeller final : Teller<vesp::IHuxVespFacadeConnectionEvents> {
 };
 
 constexpr Command kCommands[] = {
-    {"partner", "", "says whether the security suite is installed and connected", SayState,
+    {"partner", "", "Show whether the partner suite is installed and connected", SayState,
      "\"products add Hux\" installs and starts it."},
-    {"partner", "stop", "stops the suite's service", StopSuite},
-    {"partner", "open N", "opens a window of the suite", OpenWindow,
-     "The product starts the suite's service for that, and waits for the connection."},
-    {"partner", "account NAME", "signs the suite in to the customer portal", SignSuiteIn,
-     "The product offers that account, unless it is signed in or has ever used it."},
-    {"partner", "register", "signs the product in with the suite's account", RegisterProduct},
-    {"partner", "connect [REGION]", "the suite turns the VPN on, and waits for it", Connect,
-     "Such as \"partner connect us\"; where no region is named, it is the optimal one."},
-    {"partner", "disconnect", "the suite turns it off", Disconnect},
-    {"partner", "wifi on|off", "the suite allows or forbids the Wi-Fi protection", AllowWiFiProtection,
-     "That counts while the suite is connected."},
-    {"partner", "blocks banners|tracking|both|nothing", "what the suite blocks on web pages", SetBlocking,
-     "The product's VPN follows it while the suite is connected, where the VPN provider can."},
-    {"partner", "busy on|off", "the suite says that the user is busy, or no longer", SayWhetherTheUserIsBusy,
-     "Balloons wait meanwhile, unless they are forced."},
+    {"partner", "stop", "Stop the suite's service", StopSuite},
+    {"partner", "open N", "Open a window of the suite", OpenWindow,
+     "If necessary, the product starts the suite's service and waits for the connection."},
+    {"partner", "account NAME", "Sign the suite in to the customer portal", SignSuiteIn,
+     "The product then offers to use the same account, unless it is signed in or has used that account "
+     "before."},
+    {"partner", "register", "Sign the product in with the suite's account", RegisterProduct},
+    {"partner", "connect [REGION]", "Connect the VPN, as the suite would", Connect,
+     "Example: \"partner connect us\". Without a region, an existing connection stays; otherwise the VPN\n"
+     "connects to the optimal region."},
+    {"partner", "disconnect", "Disconnect the VPN, as the suite would", Disconnect},
+    {"partner", "wifi on|off", "Allow or forbid Wi-Fi protection, as the suite would", AllowWiFiProtection,
+     "This applies while the suite is connected."},
+    {"partner", "blocks banners|tracking|both|nothing", "Set what the suite blocks on web pages", SetBlocking,
+     "While the suite is connected, the product's VPN blocks the same, if the VPN provider supports it."},
+    {"partner", "busy on|off", "Report whether the user is busy, as the suite would", SayWhetherTheUserIsBusy,
+     "Balloons wait until the user is no longer busy, unless they are forced."},
 };
 
 void NoteReboot(Host& host) {

@@ -50,7 +50,7 @@ private:
 struct OfferTeller final : Teller<ITolkVespOtherProductRegistrationEvents> {
     using Teller::Teller;
     result_t OnCompatibleProductFound(std::u16string_view account) override {
-        return Tell("Partner suite: its account " + Narrow(account) + " is found.");
+        return Tell("Partner suite: account " + Narrow(account) + " found.");
     }
 };
 
@@ -63,7 +63,7 @@ tuva::string16_t OfferedAccount(Console& console) {
     tuva::string16_t account;
     if (Registration(console)->GetCompatibleProductAccount(account) == tuva::sOk) return account;
     console.host.Settle(kPatience);  // the question has begun a search
-    Require(Registration(console)->GetCompatibleProductAccount(account), "the product can't be asked");
+    Require(Registration(console)->GetCompatibleProductAccount(account), "the product doesn't respond");
     return account;
 }
 
@@ -91,17 +91,17 @@ void SignIn(Console& console, Suite& suite, std::string_view login) {
         [](vesp::IVespFacade& product) { return product.OnEvent(vesp::SuiteEvent::TolkConnected); });
     console.host.Settle(kPatience);
     console.Say(OfferedAccount(console) == account
-                    ? "The product offers to use that account; \"partner register\" does it."
-                    : "The product doesn't offer to use that account.");
+                    ? "The product offers to use this account; \"partner register\" accepts the offer."
+                    : "The product doesn't offer to use this account.");
 }
 
 void RegisterWithOffer(Console& console) {
     const tuva::string16_t account = OfferedAccount(console);
     Require(!account.empty(), "the product offers no account");
     const result_t result = Registration(console)->RegisterWithOtherProductAccount(account);
-    Require(result != tuva::eAlreadyDone, "the product is signed in or signing in already");
-    Require(result, "the registration doesn't begin");
-    console.Say("The product registers with the account " + Narrow(account) + ".");
+    Require(result != tuva::eAlreadyDone, "the product is already signed in or signing in");
+    Require(result, "the registration can't be started");
+    console.Say("The product is registering with the account " + Narrow(account) + ".");
 }
 
 }  // namespace host::partner

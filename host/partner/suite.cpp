@@ -202,7 +202,7 @@ SuiteLog Suite::log() {
 // --- Its threads
 
 void Suite::Post(std::function<void()> job) {
-    Require(worker_->AddTask(tuva::Make<Job>(std::move(job)).get()), "the suite has no thread");
+    Require(worker_->AddTask(tuva::Make<Job>(std::move(job)).get()), "the suite can't start a thread");
 }
 
 bool Suite::AwaitIdle(Deadline deadline) {

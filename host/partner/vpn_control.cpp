@@ -28,7 +28,7 @@ public:
 
 private:
     result_t Hear(const std::string& news) {
-        voice_->Say("The partner suite hears \"" + news + "\".");
+        voice_->Say("The partner suite is notified: \"" + news + "\".");
         return tuva::sOk;
     }
 
@@ -68,7 +68,7 @@ void ConnectVpn(Console& console, Suite& suite, const std::string& region) {
         return vpn->ConnectVpn(region, /*force=*/!region.empty(), /*syncConnect=*/true,
                                static_cast<std::uint32_t>(ConnectionScenario::StartFromOtherProduct));
     });
-    console.Say(result == tuva::sOk ? "The VPN is on." : "The product starts no new connection now.");
+    console.Say(result == tuva::sOk ? "The VPN is on." : "The product doesn't start a new connection.");
 }
 
 void DisconnectVpn(Console& console, Suite& suite) {

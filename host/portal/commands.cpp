@@ -29,7 +29,7 @@ using tuva::result_t;
 constexpr char16_t kCallThread[] = u"portal call";
 
 std::string Describe(ConnectionStatus status) {
-    constexpr const char* kTexts[] = {"not signed in", "signing in", "signed in, but without a connection",
+    constexpr const char* kTexts[] = {"not signed in", "signing in", "signed in, but disconnected",
                                       "connecting",    "connected",  "signing out"};
     return kTexts[static_cast<std::size_t>(status)];
 }
@@ -46,15 +46,15 @@ std::string DescribeFailure(result_t result) {
         case PortalServer::eInvalidTicket:
             return "the portal doesn't accept these credentials";
         case tolk::eCaptchaRequired:
-            return "the portal demands a captcha";
+            return "the portal requires a captcha";
         case tolk::sSecretCodeRequired:
-            return "the portal demands a secret code";
+            return "the portal requires a secret code";
         case tuva::eUnexpected:
-            return "the product is signed in already";
+            return "the product is already signed in";
         case tuva::eNotReady:
-            return "another sign-in or sign-out is under way";
+            return "another sign-in or sign-out is in progress";
         case tuva::eOperationTimeout:
-            return "the portal has not answered in time";
+            return "the portal didn't respond in time";
         default:
             return PlainWords(result);
     }
@@ -64,7 +64,7 @@ void Show(Console& console, Arguments) {
     tuva::IServiceLocator& product = *console.host.locator;
     const auto tolk = tuva::Get<ITolk>(product);
     ConnectionStatus client{};
-    Require(tolk->GetConnectionStatus(client), "its client doesn't start");
+    Require(tolk->GetConnectionStatus(client), "the portal client can't be started");
     console.Say("Client:  " + Describe(client) +
                 (console.host.Get<PortalClient>().isPaused() ? ", paused" : ""));
     tuva::string16_t login;
@@ -84,7 +84,8 @@ void Show(Console& console, Arguments) {
 
 PortalClient& StartedClient(Console& console) {
     ConnectionStatus status{};
-    Require(tuva::Get<ITolk>(*console.host.locator)->GetConnectionStatus(status), "its client doesn't start");
+    Require(tuva::Get<ITolk>(*console.host.locator)->GetConnectionStatus(status),
+            "the portal client can't be started");
     return console.host.Get<PortalClient>();
 }
 
@@ -104,11 +105,11 @@ void RegisterAnonymously(Console& console, Arguments) {
     client.AwaitEvents();
     tuva::Check(events.Unsubscribe(refusal.get()));
 
-    Require(begun != tuva::eInvalidState, "the product is registered already, or on its way in or out");
+    Require(begun != tuva::eInvalidState, "the product is already registered, or is signing in or out");
     const result_t result = Failed(begun) ? begun : refusal->result.load();
     Require(Succeeded(result), DescribeFailure(result));
     console.Say(client.isConnected() ? "The product is registered without an account."
-                                     : "The product waits for the portal.");
+                                     : "The product is waiting for the portal.");
 }
 
 void Push(Console& console, Arguments arguments) {
@@ -125,19 +126,19 @@ void Push(Console& console, Arguments arguments) {
         .userId = ticket->userId, .oneTimePassword = tuva::string8_t(ticket->secret.view())};
     console.host.Get<PortalTransport>().Receive(tuva::FormatGuid(tuva::NewGuid()), addresses.front(),
                                                 tuva::any_struct_t(message));
-    console.Say("The portal has sent its message.");
+    console.Say("The portal has sent the message.");
 }
 
 void ChangeReach(Console& console, Arguments arguments) {
     PortalClient& client = StartedClient(console);
     if (arguments[0] == "online") {
         Require(client.SetConnected(true), "the client has no connection to restore");
-        return console.Say("The portal can be reached again.");
+        return console.Say("The portal is available again.");
     }
     Require(client.SetConnected(false), "the product isn't connected to the portal");
     client.RaiseConnectionError(tuva::eNetworkError);
     client.RaiseInfrastructureUnavailable();
-    console.Say("The portal can't be reached.");
+    console.Say("The portal is unavailable.");
 }
 
 class SignOnList final : public tuva::Implements<ISsoOptionsCallback> {
@@ -238,7 +239,7 @@ void SignInOrOut(Console& console, Arguments arguments) {
             if (!host.isRunning()) return;
             late == tuva::sOk ? voice->Show(done) : voice->Warn("portal: " + describe(late));
         });
-    if (!result) return console.Say("The product waits for the portal.");
+    if (!result) return console.Say("The product is waiting for the portal.");
     Require(*result == tuva::sOk, describe(*result));
     console.Say(done);
 }
@@ -253,26 +254,29 @@ struct Statuses final : Teller<ITolkConnectionStatusEvent> {
 }  // namespace
 
 extern const Command kShow{"portal", "",
-                           "the customer portal: its client, the account, the status, the device", Show};
+                           "Show the portal client, the account, the portal's status, and the device", Show};
 extern const Command kSignInOrOut{
-    "portal", "login USER PASSWORD | logout", "signs the product in or out", SignInOrOut,
-    "Signing in accepts the portal's agreements, and signing out withdraws them.\n"
-    "The accounts stand in portal.json of the data folder; without it there is ann, with open-sesame."};
-extern const Command kRegisterAnonymously{
-    "portal", "anonymous", "the portal registers the product without an account", RegisterAnonymously};
-extern const Command kPush{"portal", "push USER", "the portal tells the product to move to this account",
-                           Push, "Only an anonymous product follows."};
-extern const Command kReach{"portal", "offline|online", "the portal can't be reached, or can again",
+    "portal", "login USER PASSWORD | logout", "Sign the product in or out", SignInOrOut,
+    "Signing in accepts the portal's agreements, and signing out revokes them.\n"
+    "The accounts are in portal.json in the product's data folder. Without this file, the only account is\n"
+    "ann with the password open-sesame."};
+extern const Command kRegisterAnonymously{"portal", "anonymous",
+                                          "Register the product without an account, as the portal would",
+                                          RegisterAnonymously};
+extern const Command kPush{"portal", "push USER",
+                           "Tell the product to switch to an account, as the portal would", Push,
+                           "Only a product that is registered without an account does so."};
+extern const Command kReach{"portal", "offline|online", "Make the portal unavailable or available",
                             ChangeReach};
-extern const Command kListSignOn{"portal", "sso", "lists the portal's ways of single sign-on", ListSignOn,
-                                 "The product keeps the portal's answer for a day."};
+extern const Command kListSignOn{"portal", "sso", "List the portal's single sign-on options", ListSignOn,
+                                 "The product keeps the list for one day."};
 
 void DescribeBalloons(Console& console) {
     Balloons& balloons = console.Get<Balloons>();
     balloons.Describe<TolkAutoRegistered>(
         [](const TolkAutoRegistered& record) { return "signed in as " + Narrow(record.login); });
     balloons.Describe<ConnectedByXmpp>(
-        [](const ConnectedByXmpp& record) { return "moved to the account " + Narrow(record.accountId); });
+        [](const ConnectedByXmpp& record) { return "switched to the account " + Narrow(record.accountId); });
     balloons.Describe<TolkConnectionFailure>(
         [](const TolkConnectionFailure& record) { return DescribeFailure(record.error); });
 }

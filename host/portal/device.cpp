@@ -43,7 +43,7 @@ void ServeDevice(Host& host) {
 }
 
 void AllowTestValues(Host& host, std::string_view option) {
-    Require(option == "yes" || option == "no", "say yes or no");
+    Require(option == "yes" || option == "no", "expected yes or no");
     host.Get<Device>().testValuesAllowed = option == "yes";
 }
 

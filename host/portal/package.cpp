@@ -42,7 +42,7 @@ void ReadSetup(Host& host) {
 }
 
 constexpr Option kOptions[] = {
-    {"AllowTestValues", "yes|no", "a hardware id in the registry may stand in for the real one",
+    {"AllowTestValues", "yes|no", "Set whether a hardware ID in the registry replaces the real one",
      AllowTestValues},
 };
 

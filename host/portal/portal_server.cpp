@@ -35,13 +35,13 @@ PortalRegistration RegistrationIn(const PortalAccount& account) {
 
 void CheckAccounts(const PortalSetup& setup) {
     for (const PortalAccount& account : setup.accounts) {
-        Require(!account.login.empty(), "an account of the portal has no login");
-        const std::string name = "the portal's account " + Narrow(account.login);
+        Require(!account.login.empty(), "a portal account has no login");
+        const std::string name = "the portal account " + Narrow(account.login);
         tuva::Guid id;
         Require(Succeeded(tuva::GuidFromString(account.userId, id)), name + " needs a GUID as its userId");
         Require(FindAccount(setup, &PortalAccount::login, account.login) == &account &&
                     FindAccount(setup, &PortalAccount::userId, account.userId) == &account,
-                name + " has the login or the userId of another one");
+                name + " has the same login or userId as another account");
     }
 }
 

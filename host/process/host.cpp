@@ -96,8 +96,9 @@ void Host::Start() {
     TakeStep(&Package::beforeStart);
 
     Require(tuva::GetInterfaceNoThrow(*locator, core_), "the module has no product service");
-    Require(core_->Init(&framework->taskManager()), "its core did not start");
-    Require(ost_tuva::OstrelErrorToTuvaResult(framework->StartProduct(this)), "its logics did not start");
+    Require(core_->Init(&framework->taskManager()), "the product's core didn't start");
+    Require(ost_tuva::OstrelErrorToTuvaResult(framework->StartProduct(this)),
+            "the product's logics didn't start");
     running_ = true;
     TakeStep(&Package::afterStart);
 }
@@ -123,9 +124,9 @@ void Host::Stop() {
     module_.main(&framework->root(), ost::kUnloadPlugin, unloaded);
     const result_t profilesStored =
         ost_tuva::OstrelErrorToTuvaResult(framework->taskManager().FlushSettings());
-    Require(storages->Flush(), "the last changes can't be stored");
-    Require(profilesStored, "the last changes of the tasks can't be stored");
-    Require(unloadable == tuva::sOk, "objects of the module are left after the stop");
+    Require(storages->Flush(), "the last changes can't be saved");
+    Require(profilesStored, "the last changes of the tasks can't be saved");
+    Require(unloadable == tuva::sOk, "the module left objects behind after the stop");
 }
 
 std::size_t Host::CountLogics() const {

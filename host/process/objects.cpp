@@ -14,7 +14,7 @@ void* OwnedObjects::Find(std::type_index type) const {
 
 void* OwnedObjects::Add(std::type_index type, const std::function<std::shared_ptr<void>()>& make) {
     if (!beingMade_.insert(type).second)
-        throw std::logic_error(std::string(type.name()) + " is needed for its own construction");
+        throw std::logic_error(std::string(type.name()) + " depends on itself");
     const tuva::AtScopeEnd made([&] { beingMade_.erase(type); });
     return objects_.emplace_back(type, make()).second.get();
 }

@@ -31,13 +31,13 @@ void DefineSettings(Host& host) {
 }
 
 constexpr Option kOptions[] = {
-    {"DiagnosticMode", "NUMBER", "the diagnostic mode that the host reports",
+    {"DiagnosticMode", "NUMBER", "Set the diagnostic mode that the host reports",
      [](Host& host, std::string_view value) { host.systemInfo->SetDiagnosticMode(OptionNumber(value)); }},
-    {"AdditionalSystemId", "TEXT", "a further id of the machine",
+    {"AdditionalSystemId", "TEXT", "Set an additional ID of the machine",
      [](Host& host, std::string_view value) { host.systemInfo->SetAdditionalSystemId(Wide(value)); }},
-    {"RunMode", "NUMBER", "how the process runs; 0: as a service",
+    {"RunMode", "NUMBER", "Set how the process runs; 0: as a service",
      [](Host& host, std::string_view value) { host.serviceControl->SetRunMode(OptionNumber(value)); }},
-    {"RestoreItemsResult", "NUMBER", "the result of restoring the numbered values",
+    {"RestoreItemsResult", "NUMBER", "Set the result of restoring the numbered values",
      [](Host& host, std::string_view value) {
          host.values->SetRestoreResult(tuva::Result(OptionNumber(value)));
      }},

@@ -21,24 +21,24 @@ std::string MissingService(const tuva::exception& error) {
 
 std::string PlainWords(tuva::result_t result) {
     constexpr std::pair<tuva::result_t, const char*> kWords[] = {
-        {tuva::eProhibited, "that isn't allowed, or only with the right password"},
-        {eInvalidPeerCertificate, "the server's certificate is refused"},
-        {eInvalidUrl, "this is no URL"},
-        {eCouldntResolveProxy, "the machine doesn't know the proxy's name"},
-        {eCouldntResolveHost, "the machine doesn't know the server's name"},
-        {eCouldntConnect, "there is no connection"},
-        {eTooManyRedirects, "the redirects don't end"},
-        {eSslConnectError, "the server speaks no TLS"},
-        {eProxyConnectForbidden, "the proxy forbids this server"},
-        {eProxyConnectNoAuth, "the proxy got no login that it takes"},
-        {eProxyConnectOther, "the proxy doesn't reach the server"},
-        {eUnsupportedProtocol, "only http and https are spoken"},
-        {eUnexpectedNetworkError, "the answer is damaged or cut short"},
+        {tuva::eProhibited, "this isn't allowed, or only with the right password"},
+        {eInvalidPeerCertificate, "the server's certificate is rejected"},
+        {eInvalidUrl, "this isn't a valid URL"},
+        {eCouldntResolveProxy, "the machine can't resolve the proxy's name"},
+        {eCouldntResolveHost, "the machine can't resolve the server's name"},
+        {eCouldntConnect, "can't connect"},
+        {eTooManyRedirects, "there are too many redirects"},
+        {eSslConnectError, "the TLS connection can't be established"},
+        {eProxyConnectForbidden, "the proxy blocks this server"},
+        {eProxyConnectNoAuth, "the proxy got no valid login"},
+        {eProxyConnectOther, "the proxy can't reach the server"},
+        {eUnsupportedProtocol, "only http and https are supported"},
+        {eUnexpectedNetworkError, "the response is damaged or incomplete"},
     };
     for (const auto& [known, words] : kWords)
         if (known == result) return words;
     const std::string_view text = tuva::GetResultCodeText(result);
-    return text == "Unknown result code" ? "the error " + std::string(tuva::FormatHex32(Code(result)))
+    return text == "Unknown result code" ? "error " + std::string(tuva::FormatHex32(Code(result)))
                                          : std::string(text);
 }
 
@@ -55,7 +55,7 @@ std::string PlainWords(const std::exception& error) {
     } else {
         words = error.what();
     }
-    return words.empty() ? "a check has failed" : words.substr(0, words.find('\n'));
+    return words.empty() ? "a check failed" : words.substr(0, words.find('\n'));
 }
 
 }  // namespace host

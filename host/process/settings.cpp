@@ -14,14 +14,14 @@ namespace {
 // What a test chooses through setters, a person chooses in a file.
 void Apply(Host& host, std::string_view line) {
     const std::size_t sign = line.find('=');
-    if (sign == line.npos) throw std::runtime_error("write Name=value");
+    if (sign == line.npos) throw std::runtime_error("expected Name=value");
     const std::string_view name = line.substr(0, sign), value = line.substr(sign + 1);
     if (name.size() > 2 && name.starts_with('%') && name.ends_with('%'))
         return host.environment->Set(Wide(name.substr(1, name.size() - 2)), Wide(value));
     for (const Package* package : host.packages)
         for (const Option& option : package->options)
             if (option.name == name) return option.set(host, value);
-    throw std::runtime_error("there is no such setting; a variable is written %" + std::string(name) + "%");
+    throw std::runtime_error("unknown setting; to set a variable, write %" + std::string(name) + "%");
 }
 
 }  // namespace
@@ -35,7 +35,7 @@ std::uint32_t OptionNumber(std::string_view text) {
     std::uint32_t number = 0;
     const auto [end, error] =
         std::from_chars(text.begin() + (hex ? 2 : 0), text.end(), number, hex ? 16 : 10);
-    if (error != std::errc() || end != text.end()) throw std::runtime_error("this needs a number");
+    if (error != std::errc() || end != text.end()) throw std::runtime_error("expected a number");
     return number;
 }
 

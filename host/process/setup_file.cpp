@@ -11,17 +11,17 @@ namespace {
 
 void CheckRecord(const nlohmann::json& value, const tuva::SerObjDescriptor& record) {
     Require(value.is_object(),
-            "a record is needed, such as {\"" + std::string(record.fields[0].name) + "\": ...}");
+            "expected a record, such as {\"" + std::string(record.fields[0].name) + "\": ...}");
     for (const auto& [name, member] : value.items()) {
         const auto field = std::ranges::find(record.fields, name, &tuva::SerObjFieldInfo::name);
         if (field == record.fields.end()) {
             std::string known;
             for (const tuva::SerObjFieldInfo& each : record.fields)
                 known.append(known.empty() ? "" : ", ").append(each.name);
-            throw std::runtime_error("there is no \"" + name + "\", but " + known);
+            throw std::runtime_error("unknown name \"" + name + "\"; the choices are " + known);
         }
         const bool isList = field->flags & tuva::kVectorField;
-        Require(!isList || member.is_array(), "\"" + name + "\" needs a list, such as []");
+        Require(!isList || member.is_array(), "\"" + name + "\" must be a list, such as []");
         if (!(field->flags & tuva::kStructureField) || member.is_null()) continue;
         for (const nlohmann::json& each : isList ? member : nlohmann::json::array({member}))
             CheckRecord(each, field->structure());

@@ -28,11 +28,11 @@ void RunLocale(Console& console, Arguments arguments) {
     if (!arguments.empty()) {
         const tuva::result_t result = tuva::Get<IProductLocaleControl>(locator)->SetLocale(arguments[0]);
         if (result == tuva::eUnexpected)
-            throw std::runtime_error("the product doesn't speak " + arguments[0] + ", only " +
+            throw std::runtime_error("the product doesn't support " + arguments[0] + ", only " +
                                      Languages(console.host));
-        Require(result, "that can't be stored");
+        Require(result, "this change can't be saved");
     }
-    console.Say("The product speaks " + tuva::Get<IProductLocale>(locator)->GetLocale() + ".");
+    console.Say("The product's language is " + tuva::Get<IProductLocale>(locator)->GetLocale() + ".");
 }
 
 void ListShortcuts(Console& console, Arguments) {
@@ -50,9 +50,9 @@ void ListShortcuts(Console& console, Arguments) {
 
 }  // namespace
 
-extern const Command kLocale{"locale", "[LANGUAGE]", "says or changes the product's language", RunLocale,
-                             "It speaks en-US, de and fr."};
-extern const Command kShortcuts{"shortcuts", "", "lists the entries of the Start menu", ListShortcuts,
-                                "They follow the product's language."};
+extern const Command kLocale{"locale", "[LANGUAGE]", "Show or set the product's language", RunLocale,
+                             "The languages are en-US, de, and fr."};
+extern const Command kShortcuts{"shortcuts", "", "List the entries of the Start menu", ListShortcuts,
+                                "Their names are in the product's language."};
 
 }  // namespace host::product

@@ -45,7 +45,7 @@ std::string ProductOf(Console& console) {
     Host& host = console.host;
     const auto product =
         host.isRunning() ? tuva::TryGet<IProductInformationProvider>(*host.locator) : nullptr;
-    if (!product) return "unknown until it runs";
+    if (!product) return "unknown until the product runs";
     tuva::string16_t name, version, type;
     tuva::Check(product->GetProductName(name));
     tuva::Check(product->GetProductVersion(version));
@@ -57,7 +57,7 @@ std::string LifecycleOf(Console& console) {
     Host& host = console.host;
     if (!host.isRunning()) return "not running";
     const auto bl = tuva::TryGet<product_platform::IBl>(*host.locator);
-    if (!bl) return "running, without its lifecycle";
+    if (!bl) return "running, but its core is missing";
     return bl->IsStopping() ? "stopping" : bl->IsInitMode() ? "being set up" : "started";
 }
 

@@ -17,15 +17,16 @@ void SayParameter(Console& console, Arguments arguments) {
                                                         : resolver->ResolveUrlParameter(name, value);
     if (tuva::text::EqualsIgnoreCase(name, u"token"))
         return console.Say(Succeeded(result) && !value.empty() ? "There is a token." : "There is no token.");
-    Require(result != tuva::eNotFound, "the product knows no parameter " + arguments[0]);
-    Require(result, "its value can't be had");
-    console.Say(value.empty() ? "It is empty." : tuva::text::Utf16ToUtf8(value));
+    Require(result != tuva::eNotFound, "unknown parameter " + arguments[0]);
+    Require(result, "the value can't be read");
+    console.Say(value.empty() ? "The value is empty." : tuva::text::Utf16ToUtf8(value));
 }
 
 }  // namespace
 
-extern const Command kParameter{
-    "param", "NAME [url]", "what a placeholder of the product's links stands for", SayParameter,
-    "Such as \"param OsVersion\"; with \"url\" as it stands in a link. The portal's \"token\" is not shown."};
+extern const Command kParameter{"param", "NAME [url]",
+                                "Show the value of a placeholder in the product's links", SayParameter,
+                                "Example: \"param OsVersion\". With \"url\", the value is encoded as in a "
+                                "link. The \"token\" is never shown."};
 
 }  // namespace host::product

@@ -21,7 +21,7 @@ struct Listener final : tuva::Implements<IVxProductDetectorEvents> {
 void Change(World& world, IVxProductDetector& detector, std::string_view step, std::string_view name) {
     const auto product = std::ranges::find(kProducts, name, &Product::name);
     if (product == kProducts.end() || product->upgradeCode.empty())
-        throw std::runtime_error("say a product such as Tarq2");
+        throw std::runtime_error("expected a product, such as Tarq2");
     if (product->id == id::Vesp && step == "remove")
         throw std::runtime_error("the product can't remove itself");
     if (partner::IsInstalled(product->id) == (step == "add")) return;
@@ -49,8 +49,9 @@ void ListOrChange(Console& console, Arguments arguments) {
 }  // namespace
 
 extern const Command kOtherProducts{
-    "products", "[add|remove PRODUCT]", "lists the maker's products on this machine", ListOrChange,
-    "\"products add Tarq2\" does what its installer would; the product finds that out by itself.\n"
-    "Hux is the partner's security suite: see \"partner\"."};
+    "products", "[add|remove PRODUCT]", "List, add, or remove the vendor's products on the machine",
+    ListOrChange,
+    "\"products add Tarq2\" does what its installer would do. The product detects the change by itself.\n"
+    "Hux is the partner suite; see \"help partner\"."};
 
 }  // namespace host::product

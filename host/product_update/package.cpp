@@ -34,7 +34,7 @@ using tuva::result_t;
 constexpr std::chrono::seconds kPatience{10};
 
 std::string WordResult(const UpdateFinished& result) {
-    return result.errorCategory == 0 ? "ended well"
+    return result.errorCategory == 0 ? "succeeded"
                                      : "failed: error category " + std::to_string(result.errorCategory);
 }
 
@@ -44,33 +44,33 @@ std::string WordState(ProductUpdateState state) {
             return "The product is up to date, as far as it knows.";
         case WaitFirstNtfSchedule:
         case CheckNeedStartDownloadImmediately:
-            return "The download begins later.";
+            return "The download starts later.";
         case WaitStartDownload:
-            return "The download waits for a free connection and enough space.";
+            return "The download waits for a free connection and enough disk space.";
         case DownloadDistrSilent:
             return "The setup is being downloaded.";
         case WaitReloadDistrSchedule:
-            return "The download has failed, and is tried again later.";
+            return "The download failed. The product tries again later.";
         case WaitShowNewVersion:
         case ShowNewVersion:
-            return "The user is asked.";
+            return "The product is asking the user.";
         case WaitRemindLaterSchedule:
-            return "The user is asked again later.";
+            return "The product asks the user again later.";
         case WaitConflictTasks:
         case WaitSbsEnabled:
-            return "The setup starts as soon as nothing is in its way.";
+            return "The setup starts as soon as nothing prevents it.";
         case WaitStartInstall:
             return "The setup starts after the next reboot at the latest.";
         case WaitSilentInstRes:
         case WaitInteractInstRes:
-            return "The setup runs.";
+            return "The setup is running.";
         case Stage1Finished:
-            return "The setup has ended, and the machine needs a reboot.";
+            return "The setup is finished. The machine needs a reboot.";
         case Stage1Failed:
         case Stage1FailedWaitSbs:
             return "Only the user can start the setup now.";
         case Disabled:
-            return "New versions are switched off.";
+            return "Updates to new versions are off.";
         default:
             return "The product is stopping.";
     }
@@ -115,13 +115,13 @@ void Offer(Console& console, Arguments arguments) {
 std::uint32_t StartAsUser(const tuva::string16_t& path, std::u16string_view arguments) {
     tuva::windows::AccessToken user;
     Require(tuva::windows::GetSessionUserToken(winapi::WTSGetActiveConsoleSessionId(), user),
-            "nobody is logged on");
+            "no user is logged on");
     tuva::string16_t line = tuva::BuildCommandLine(path).append(arguments);
     const winapi::STARTUPINFOW startup{.cb = sizeof(startup)};
     winapi::PROCESS_INFORMATION started{};
     if (!winapi::CreateProcessAsUserW(user.get(), path.c_str(), line.data(), nullptr, nullptr, winapi::FALSE,
                                       0, nullptr, nullptr, &startup, &started))
-        Require(tuva::windows::ResultCodeFromLastError(), "the setup doesn't start");
+        Require(tuva::windows::ResultCodeFromLastError(), "the setup can't be started");
     const tuva::windows::Handle process(started.hProcess), thread(started.hThread);
     return started.dwProcessId;
 }
@@ -132,11 +132,11 @@ void Install(Console& console, Arguments) {
     const auto update = OfProduct<IProductUpdate>(console.host);
     bool isOffered = false;
     Require(update->IsNewVersionAvailable(isOffered));
-    Require(isOffered, "there is no new version to be installed");
+    Require(isOffered, "there is no new version to install");
     const result_t pressed = update->OnUiButton(UiButton::ProblemListUpdate);
     Require(pressed);
     if (pressed == tuva::sFalse) {
-        console.Say("The setup isn't there any more. It is fetched again, and then the user is asked.");
+        console.Say("The setup file is missing. The product downloads it again and then asks the user.");
         console.host.Settle(kPatience);
         return;
     }
@@ -152,7 +152,7 @@ void Answer(Console& console, Arguments arguments) {
     constexpr std::uint32_t kWaitsForAnswer = 4;
     console.host.Settle(kPatience);  // the question may just be on its way
     Require(Stored<std::uint32_t>(console, {"ErrorReport", "State"}) == kWaitsForAnswer,
-            "the product has not asked");
+            "no question about sending logs is pending");
     const auto report = OfProduct<IErrorReport>(console.host);
     Require(arguments[0] == "send" ? report->Send() : report->Cancel());
 }
@@ -164,8 +164,8 @@ public:
 
     result_t OnErrorReportCreated(ErrorReportType type, std::u16string_view) override {
         voice_->Show(type == ErrorReportType::Update
-                         ? "The product could not be updated. May it send the logs? (newversion send|cancel)"
-                         : "The previous version could not be removed. May the product send the log? "
+                         ? "The product couldn't be updated. May it send the logs? (newversion send|cancel)"
+                         : "The previous version couldn't be removed. May the product send the log? "
                            "(newversion send|cancel)");
         return tuva::sOk;
     }
@@ -193,13 +193,14 @@ void AddWindow(Console& console) {
 }
 
 constexpr Command kCommands[] = {
-    {"newversion", "", "says how far the update to a new version is", SayState},
-    {"newversion", "on|off", "lets the product update itself, or not", Switch, {}, kMayPrompt},
-    {"newversion", "offer VERSION URL", "a campaign of the maker offers one", Offer,
-     "The product reads it at the end of the updater's next run (\"task Updater start\"). The file is\n"
-     "tfucfg.xms in its data folder, as JSON, packed by gzip or not."},
-    {"newversion", "install", "the user installs the offered one himself", Install},
-    {"newversion", "send|cancel", "answers whether the logs of an installation may be sent", Answer},
+    {"newversion", "", "Show the status of the update to a new version", SayState},
+    {"newversion", "on|off", "Turn updates to new versions on or off", Switch,
+     "Patches are installed either way.", kMayPrompt},
+    {"newversion", "offer VERSION URL", "Offer a new version, as the vendor would", Offer,
+     "The product reads the offer at the end of the updater's next run (\"task Updater start\").\n"
+     "The offer is in tfucfg.xms in the product's data folder, as JSON with or without gzip compression."},
+    {"newversion", "install", "Install the offered version, as the user would", Install},
+    {"newversion", "send|cancel", "Allow or refuse to send the logs of an installation", Answer},
 };
 
 }  // namespace

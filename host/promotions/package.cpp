@@ -46,14 +46,14 @@ private:
 
 void AnswerSurvey(Console& console, Arguments arguments) {
     const auto survey = OfProduct<IUserSurvey>(console.host);
-    Require(console.Get<ShownSurvey>().Take(), "no survey is shown");
+    Require(console.Get<ShownSurvey>().Take(), "no survey is open");
     Require(arguments[0] == "done" ? survey->OnSurveyCompleted() : survey->OnSurveyDeclined());
 }
 
 constexpr Command kCommands[] = {
-    {"facts", "", "how the product sums up its settings for its maker", ListFacts},
-    {"survey", "done|decline", "answers the survey that is shown", AnswerSurvey,
-     "The maker's server offers surveys. One is shown after five good connections in a row."},
+    {"facts", "", "List the facts that the product reports to the vendor", ListFacts},
+    {"survey", "done|decline", "Complete or decline the open survey", AnswerSurvey,
+     "The vendor's server offers surveys. The product shows one after five successful connections in a row."},
 };
 
 template <class Promotion>
@@ -63,7 +63,7 @@ void DescribePromotion(Console& console, std::string (*text)(const Promotion&)) 
 
 void DescribeAll(Console& console) {
     DescribePromotion<IpProtectionPromotion>(console, [](const auto&) -> std::string {
-        return "IpProtection: turn the VPN on, and nobody sees your address.";
+        return "IpProtection: connect the VPN to hide your address.";
     });
     DescribePromotion<OtherDevicesPromotion>(console, [](const auto&) -> std::string {
         return "OtherDevicesInstallation: install the product on your other devices, too.";

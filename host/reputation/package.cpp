@@ -46,7 +46,7 @@ void Switch(Console& console, Arguments arguments) {
 }
 
 void MoveToSegment(Console& console, Arguments arguments) {
-    Require(!arguments[1].empty(), "a segment has a name");
+    Require(!arguments[1].empty(), "the name of a segment can't be empty");
     console.host.Get<ZephClient>().SetSegment({tuva::string8_t(arguments[1]), arguments.size() == 3});
     Show(console);
 }
@@ -58,26 +58,28 @@ void RateNetwork(Console& console, Arguments arguments) {
                           .networkSecurity = Response::kUnsecure,
                           .networkSecurityList = {Response::kPublicNetwork}};
     console.host.Get<ZephWifiReputation>().SetAnswer(arguments[1], arguments[2] == "home" ? home : shared);
-    console.Say("The reputation network knows " + arguments[1] + " as a " + arguments[2] + " network.");
+    console.Say("The reputation network rates " + arguments[1] + " as a " + arguments[2] + " network.");
 }
 
 void DescribeQuestion(Console& console) {
     console.Get<QuestionWindow>().Describe<AskSwitchedZEPHSegmentRequest>(
         [](const AskSwitchedZEPHSegmentRequest&) -> std::string {
-            return "The reputation network has moved to a national segment (answer accepts it).";
+            return "The reputation network has moved to a national segment (\"answer\" accepts it).";
         },
         [](AskSwitchedZEPHSegmentRequest&, Arguments words) {
-            Require(words.empty(), "say answer alone to accept the segment, or refuse");
+            Require(words.empty(),
+                    "expected \"answer\" without more words to accept the segment, or \"refuse\"");
         });
 }
 
 constexpr Command kCommands[] = {
-    {"zeph", "[on|off]", "whether the reputation network answers", Switch},
-    {"zeph", "segment NAME [national]", "its client moves there", MoveToSegment,
-     "The user is asked before a national segment is accepted. His yes lasts for 183 days."},
-    {"zeph", "wifi NAME public|home", "what it says of a Wi-Fi network", RateNetwork,
-     "The product asks when a network is joined. While a verdict is missing, \"zeph on\" makes it ask "
-     "again."},
+    {"zeph", "[on|off]", "Show the reputation network's state, or turn it on or off", Switch},
+    {"zeph", "segment NAME [national]", "Move the product to another segment of the reputation network",
+     MoveToSegment,
+     "The product asks the user before it accepts a national segment. A \"yes\" is valid for 183 days."},
+    {"zeph", "wifi NAME public|home", "Set how the reputation network rates a Wi-Fi network", RateNetwork,
+     "The product asks for the rating when the machine joins the network. If the rating is missing,\n"
+     "\"zeph on\" makes the product ask again."},
 };
 
 }  // namespace

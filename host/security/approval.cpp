@@ -33,7 +33,7 @@ void RequireApproval(Console& console, huxwend_common::secure_desktop_request_re
 void CallAsUser(const std::function<void()>& calls) {
     tuva::windows::AccessToken user;
     Require(tuva::windows::GetSessionUserToken(winapi::Machine::Current().accounts().Console(), user),
-            "nobody is logged on");
+            "no user is logged on");
     const tuva::windows::ImpersonationScope asUser(user);
     calls();
 }

@@ -41,7 +41,7 @@ tuva::sensitive_string16_t WideSecret(std::string_view typed) {
 
 tuva::string8_t MakeSalt() {
     std::uint8_t random[16];
-    Require(RAND_bytes(random, sizeof(random)) == 1, "there are no random numbers");
+    Require(RAND_bytes(random, sizeof(random)) == 1, "random numbers can't be generated");
     return tuva::ToLowerHexString(random);
 }
 
@@ -142,7 +142,7 @@ void MakePassword(Console& console, Arguments arguments) {
     const tuva::result_t result = OfProduct<product_platform::IPasswordGenerator>(console.host)
                                       ->GeneratePassword(OptionNumber(arguments[1]), classes, password);
     Require(result != tuva::eInvalidArgument,
-            "a password has up to 1024 characters, one of each kind at least");
+            "expected a length of up to 1024 characters, with room for one character of each kind");
     Require(result);
     tuva::string8_t text = tuva::text::Utf16ToUtf8(password.view());
     const tuva::WipeAtEnd wipe(text);
@@ -155,7 +155,7 @@ void CheckAdministrator(Console& console, Arguments arguments) {
         tuva::Get<IAdminCredentialsChecker>(*console.host.locator)->CheckAdminCredentials(login, password);
     Require(result);
     console.Say(result == tuva::sOk ? "Yes, these are an administrator's credentials."
-                                    : "No, these are no administrator's credentials.");
+                                    : "No, these aren't an administrator's credentials.");
 }
 
 void AddUser(Console& console, Arguments arguments) {
@@ -163,10 +163,10 @@ void AddUser(Console& console, Arguments arguments) {
     const tuva::string16_t name = Wide(arguments[0]);
     Require(!name.empty() && !arguments[1].empty(), "name and password can't be empty");
     Require(name.find_first_of(u"\\@") == name.npos, "a name can't have \\ or @ in it");
-    Require(!accounts.Find(name), "the name is taken");
+    Require(!accounts.Find(name), "this name already exists");
     const bool administrator = arguments.size() == 3;
     accounts.AddUser(name, administrator, WideSecret(arguments[1]).view());
-    console.Say("Windows has the new " + std::string(administrator ? "administrator " : "user ") +
+    console.Say("Windows has a new account: " + std::string(administrator ? "administrator " : "user ") +
                 arguments[0] + ".");
 }
 

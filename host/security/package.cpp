@@ -99,22 +99,24 @@ void OpenConsole(Console& console) {
 }
 
 constexpr Command kCommands[] = {
-    {"password", "set LOGIN TEXT", "puts the product behind a password", SetPassword,
-     "Only a salted hash is stored. It needs the user interface.\n"
-     "From then on a prompt asks for it before the exit and before settings change: \"answer LOGIN TEXT\"\n"
-     "or \"refuse\". The right answer holds for five minutes.",
+    {"password", "set LOGIN TEXT", "Protect the product with a password", SetPassword,
+     "This command needs the user interface. The product stores only a salted hash.\n"
+     "From then on, a prompt asks for the password before the product exits or settings change. Answer it "
+     "with\n"
+     "\"answer LOGIN TEXT\" or \"refuse\". A correct answer is valid for five minutes.",
      kMayPrompt},
-    {"password", "off", "takes the password away", RemovePassword, {}, kMayPrompt},
-    {"password", "check [LOGIN TEXT]", "asks whether somebody may change settings", CheckPassword,
-     "Without a login it asks for the user of the user interface. A no takes five seconds."},
-    {"password", "make LENGTH [lower|upper|digits|signs...]", "makes up a good one", MakePassword,
-     "Of all kinds of characters, or of those that are named. It is shown, and stored nowhere."},
-    {"password", "admin LOGIN TEXT", "asks whether that is an administrator of Windows", CheckAdministrator},
-    {"user", "NAME PASSWORD [admin]", "adds an account to Windows", AddUser},
-    {"client", "PROGRAM [LOGIN PASSWORD]", "another program connects and lists the tasks", RunClient,
-     "Only the product's own get in, such as qmx.com, and only with the rights of the login, or else of "
-     "their\n"
-     "user. Without password protection nobody has such rights."},
+    {"password", "off", "Remove the password", RemovePassword, {}, kMayPrompt},
+    {"password", "check [LOGIN TEXT]", "Check whether a user may change settings", CheckPassword,
+     "Without a login, this checks the user of the user interface.\n"
+     "A wrong password delays the answer by five seconds."},
+    {"password", "make LENGTH [lower|upper|digits|signs...]", "Generate a password", MakePassword,
+     "The password contains all kinds of characters, or only those that you name. It isn't stored."},
+    {"password", "admin LOGIN TEXT", "Check the credentials of a Windows administrator", CheckAdministrator},
+    {"user", "NAME PASSWORD [admin]", "Add a Windows account", AddUser},
+    {"client", "PROGRAM [LOGIN PASSWORD]", "List the tasks, as another program would", RunClient,
+     "Example: \"client qmx.com\". Only the product's own programs can connect, and only while it has a "
+     "password.\n"
+     "They have the rights of the login, or of their user if no login is given."},
 };
 
 }  // namespace

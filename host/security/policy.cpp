@@ -37,18 +37,18 @@ constexpr struct Operation {
     {Reason::ExportSettings, kSettings, "export settings"},
     {Reason::ReadProfile, kSettings, "read settings"},
     {Reason::ChangePasswordProtection, kPassword, "change the password protection"},
-    {Reason::DisableProtectionProfile, kProtection, "switch protection off"},
-    {Reason::DisableControlProfile, kProtection, "switch a control off"},
-    {Reason::DisableProtectionAndControls, kProtection, "switch protection and controls off"},
+    {Reason::DisableProtectionProfile, kProtection, "turn protection off"},
+    {Reason::DisableControlProfile, kProtection, "turn a control off"},
+    {Reason::DisableProtectionAndControls, kProtection, "turn protection and controls off"},
     {Reason::StopProfile, kProtection, "stop a task"},
     {Reason::ChangeProfileState, kProtection, "start or stop a task"},
-    {Reason::Exit, kExit, "leave the product"},
+    {Reason::Exit, kExit, "exit the product"},
     {Reason::Uninstall, kUninstall, "remove the product"},
-    {Reason::UnsafeAction, kDiagnostics, "do something unsafe"},
+    {Reason::UnsafeAction, kDiagnostics, "perform an unsafe action"},
     {Reason::SendItemPairRequest, kTasks, "send a request"},
     {Reason::CloneTask, kTasks, "copy a task"},
     {Reason::DeleteTask, kTasks, "delete a task"},
-    {Reason::CleanReports, kReports, "clean the reports"},
+    {Reason::CleanReports, kReports, "clear the reports"},
     {Reason::SendErrorReport, kErrorReports, "send an error report"},
 };
 
@@ -66,7 +66,7 @@ Area AreaOf(Reason reason) {
 
 std::string Describe(Reason reason) {
     const Operation* const operation = Find(reason);
-    return operation ? operation->words : "do operation " + std::to_string(static_cast<int>(reason));
+    return operation ? operation->words : "perform operation " + std::to_string(static_cast<int>(reason));
 }
 
 bool Policy::IsProtected(Reason reason) const {

@@ -69,7 +69,7 @@ result_t ModuleInfo::GetModuleInfoByPath(std::u16string_view path, InterfacePtr<
         updater::Signature signature = updater::CheckImageSignature(*file);
         if (!signature.IsGood())
             winapi::Notice(std::string(text::Utf16ToUtf8(path)) +
-                           " isn't signed by the publisher, or isn't whole.");
+                           " isn't signed by the publisher, or is damaged.");
         info = Make<FileInfo>(std::move(signature));
     });
 }

@@ -22,7 +22,7 @@ void MakeSetup(Console& console, Arguments arguments) {
         const std::size_t border = word.find('=');
         const std::string name = word.substr(0, border);
         Require(border != word.npos && std::ranges::count(kSettings, name),
-                "\"" + word + "\" says nothing to a setup");
+                "\"" + word + "\" is not a setting of a setup");
         image.values[name == "name" ? kProductName : name] = word.substr(border + 1);
     }
     const std::string bytes = updater::SignImage(winapi::MakeImageFile(image));
@@ -35,14 +35,14 @@ void MakeSetup(Console& console, Arguments arguments) {
 
 constexpr Command kCommands[] = {
     {"setup", "make FILE VERSION [SETTING...]",
-     "makes the setup of a new version, in a file of this computer", MakeSetup,
-     "It is signed with the publisher's key, and replaces nothing. Settings are NAME=VALUE:\n"
-     "  name=TEXT            the product that it installs       drivers=yes        the service installs "
+     "Create the setup of a new version in a file on this computer", MakeSetup,
+     "The setup is signed with the publisher's key and replaces no files. A SETTING is NAME=VALUE:\n"
+     "  name=TEXT            product that the setup installs    drivers=yes        the service installs "
      "drivers\n"
-     "  status=NUMBER        its answer to a download           wizard=install     the user wants the "
+     "  status=NUMBER        status of the download             wizard=install     the user accepts the "
      "version\n"
-     "  proxy=NAME:PASSWORD  the login without which it fails   dies=early|late    it breaks off\n"
-     "  result=NUMBER        the error category at its end"},
+     "  proxy=NAME:PASSWORD  proxy login that the setup needs   dies=early|late    the setup crashes\n"
+     "  result=NUMBER        error category of the result"},
 };
 
 }  // namespace

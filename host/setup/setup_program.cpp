@@ -212,7 +212,7 @@ DWORD Setup::ShowNewVersion() const {
     if (!answers) return Report(kUnknown, GetLastError(), false), kDied;
     const bool installs = ValueOf(kWizard) == "install";
     Notice("The setup shows version " + image_.version + ", and the user " +
-               (installs ? "wants it." : "puts it off."),
+               (installs ? "accepts it." : "postpones it."),
            NoticeKind::News);
     Report(NumberOf(kResult, kNotInstalled), installs ? kInstallChosen : 0, false);
     return 0;

@@ -67,7 +67,7 @@ void Run(Console& console, Arguments login, const std::function<result_t(Shell&,
             Require(AccessPoint(console.host).OpenShellExt(ext));
             result = plain(*ext);
         }
-        Require(result != tuva::eNotFound, "there is no such task; \"tasks\" lists them");
+        Require(result != tuva::eNotFound, "unknown task; \"tasks\" lists the tasks");
         Require(result);
     });
 }
@@ -101,7 +101,7 @@ void SayInformation(Console& console, Arguments) {
         tuva::InterfacePtr<ShellExt> ext;
         const result_t opened = AccessPoint(console.host).OpenShellExt(ext);
         if (opened == tuva::eAccessDenied)
-            return console.Say("The rest is for administrators while the product has a password.");
+            return console.Say("While the product has a password, only administrators can see the rest.");
         Require(opened);
         tuva::string16_t filters, hotfix;
         Require(ext->GetServiceFilters(filters));
@@ -113,17 +113,18 @@ void SayInformation(Console& console, Arguments) {
 
 void Uninstall(Console& console, Arguments) {
     CallShell(console, {}, [](const auto& shell) { Require(shell.facade->RequestUninstallApproval()); });
-    console.Say("The product may be removed.");
+    console.Say("The user allows the removal of the product.");
 }
 
 void CheckForm(Console& console, Arguments arguments) {
     CallShell(console, {}, [&](const AccessPoint::Shell& shell) {
         result_t result = tuva::eUnexpected;
         const result_t checked = shell.facade->CheckWebFormPresence(arguments[1], result);
-        Require(checked != tuva::eUnspecifiedError, "that page has no body");
+        Require(checked != tuva::eUnspecifiedError, "the page has no body");
         Require(Succeeded(checked), http::WordFailure(checked));
         Require(result == tuva::eNotFound ? tuva::sOk : result);
-        console.Say(result == tuva::sOk ? "The page asks for a password." : "The page asks for no password.");
+        console.Say(result == tuva::sOk ? "The page asks for a password."
+                                        : "The page doesn't ask for a password.");
     });
 }
 
@@ -133,8 +134,8 @@ void ListReports(Console& console, Arguments) {
     std::vector<std::string> lines;
     if (Failed(tuva::Guarded(console.host.tracer.get(),
                              [&] { lines = console.host.Get<ReportFile>().Lines(); })))
-        throw std::runtime_error("their file can't be read");
-    if (lines.empty()) console.Say("There are no reports.");
+        throw std::runtime_error("the file with the records can't be read");
+    if (lines.empty()) console.Say("No reports.");
     for (const std::string& line : lines) console.Say(line);
 }
 
@@ -155,19 +156,20 @@ void Serve(Host& host) {
 }
 
 constexpr Command kCommands[] = {
-    {"shell", "stop TASK [LOGIN PASSWORD]", "stops a task, such as Protection", StopTask,
-     "All of these come from qmx.com, the command line of the product. Where the product has a password, it\n"
-     "wants that, and a wrong one costs five seconds."},
-    {"shell", "exit [LOGIN PASSWORD]", "leaves the product, and that ends its service", Exit},
-    {"shell", "info", "what the updater looks for, and when it last found it", SayInformation},
-    {"shell", "uninstall", "asks the user whether the product may be removed", Uninstall,
-     "Every time, also without a password.", kMayPrompt},
-    {"shell", "form URL", "tells whether a web page asks for a password", CheckForm},
-    {"journal", "", "lists the product's reports", ListReports,
-     "One record a line, after the id of its type. They stand in event_reports.txt in the product's data\n"
-     "folder."},
-    {"journal", "clear", "clears them", ClearReports,
-     "It needs the user interface. The first new one says who did it.", kMayPrompt},
+    {"shell", "stop TASK [LOGIN PASSWORD]", "Stop a task", StopTask,
+     "Example: \"shell stop Protection\". All \"shell\" commands do what qmx.com does, the product's command "
+     "line.\n"
+     "If the product has a password, they need it. A refusal takes five seconds."},
+    {"shell", "exit [LOGIN PASSWORD]", "Exit the product, which stops its service", Exit},
+    {"shell", "info", "Show the last successful update, the update filters, and the hotfix", SayInformation},
+    {"shell", "uninstall", "Ask the user to allow the removal of the product", Uninstall,
+     "The product always asks, even without a password.", kMayPrompt},
+    {"shell", "form URL", "Check whether a web page asks for a password", CheckForm},
+    {"journal", "", "List the product's reports", ListReports,
+     "Each line shows the ID of a type and a record. The records are in event_reports.txt in the\n"
+     "product's data folder."},
+    {"journal", "clear", "Clear the product's reports", ClearReports,
+     "This command needs the user interface. The first new report says who cleared the others.", kMayPrompt},
 };
 
 }  // namespace

@@ -66,7 +66,7 @@ void ListStatistics(Console& console, Arguments) {
     std::vector<std::string> lines;
     if (Failed(tuva::Guarded(console.host.tracer.get(),
                              [&] { lines = console.host.Get<StatisticsFile>().Lines(); })))
-        throw std::runtime_error("their file can't be read");
+        throw std::runtime_error("the file with the records can't be read");
     if (lines.empty()) console.Say("Nothing was sent.");
     for (const std::string& line : lines) console.Say(line);
 }
@@ -74,19 +74,19 @@ void ListStatistics(Console& console, Arguments) {
 void RecordUsage(Console& console, Arguments arguments) {
     const auto factory = tuva::Get<product_platform::IFeatureUsageControlFactory>(*console.host.locator);
     tuva::InterfacePtr<product_platform::IFeatureUsageControl> control;
-    Require(factory->CreateControl(Wide(arguments[0]), control), "the product takes no statistics");
+    Require(factory->CreateControl(Wide(arguments[0]), control), "the product doesn't accept statistics");
     const tuva::result_t added = control->AddEvent(Wide(arguments[1]), Wide(arguments[2]));
-    Require(added, "that can't be stored");
-    Require(added == tuva::sOk, "that is not allowed without the agreements Zeph and Marketing");
+    Require(added, "the record can't be saved");
+    Require(added == tuva::sOk, "this isn't allowed without the agreements Zeph and Marketing");
     console.Say("Recorded.");
 }
 
 constexpr Command kCommands[] = {
-    {"statistics", "", "prints what was sent", ListStatistics,
-     "One record a line, after the id of its stream. They go to statistics.txt in the product's data "
-     "folder."},
-    {"usage", "FEATURE KEY VALUE", "records how a feature was used", RecordUsage,
-     "Only when the agreements Zeph and Marketing are accepted. It is sent after the next start."},
+    {"statistics", "", "List the statistics that were sent", ListStatistics,
+     "Each line shows the ID of a stream and a record. The records are in statistics.txt in the\n"
+     "product's data folder."},
+    {"usage", "FEATURE KEY VALUE", "Record the use of a feature", RecordUsage,
+     "This needs the agreements Zeph and Marketing. The product sends the record after its next start."},
 };
 
 }  // namespace

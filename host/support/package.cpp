@@ -52,27 +52,27 @@ void ShowInitialScreen(Console& console, Arguments) {
         tuva::InterfacePtr<ISupportToolsInfoCollector> product;
         Require(AccessPoint(console.host).OpenSupportTools(product));
         const result_t result = product->ShowInitialScreen();
-        Require(result != tuva::eAlreadyExists, "the troubleshooter runs already");
-        Require(result, "the troubleshooter did not start");
+        Require(result != tuva::eAlreadyExists, "the troubleshooter is already running");
+        Require(result, "the troubleshooter didn't start");
     });
     const auto& troubleshooter = console.host.world.Get<Troubleshooter>();
     troubleshooter.Settle(std::chrono::steady_clock::now() + std::chrono::seconds(30));
-    Require(troubleshooter.IsRunning(), "the troubleshooter did not start");
-    console.Say("The troubleshooter runs.");
+    Require(troubleshooter.IsRunning(), "the troubleshooter didn't start");
+    console.Say("The troubleshooter is running.");
 }
 
 void UseTroubleshooter(Console& console, Arguments arguments) {
     const auto& troubleshooter = console.host.world.Get<Troubleshooter>();
     if (arguments[0] == "start") {
         const result_t result = troubleshooter.Call([](auto& product) { return product.StartSession({}); });
-        Require(result != tuva::eAlreadyExists, "a session is in progress already");
+        Require(result != tuva::eAlreadyExists, "a session is already in progress");
         Require(result != tuva::eOutOfMemory, "a session needs 2 GiB of free disk space");
-        Require(result, "the session did not start");
-        console.Say("The session has begun: traces are on.");
+        Require(result, "the session didn't start");
+        console.Say("The session has started. Traces are on.");
     } else if (arguments[0] == "stop") {
         const result_t result = troubleshooter.Call(&ISupportToolsInfoCollector::StopSessionAndClearTraces);
-        Require(result != tuva::eNotFound, "there is no session");
-        Require(result, "the session did not stop");
+        Require(result != tuva::eNotFound, "no session is in progress");
+        Require(result, "the session didn't stop");
         console.Say("The session has ended.");
     } else {
         troubleshooter.Close();
@@ -96,15 +96,18 @@ std::string DescribeTroubleshooter(Console& console) {
     auto state = TroubleshooterState::TroubleshooterNotRunning;
     Require(tuva::Get<ISupportToolsInfoCollector>(*console.host.locator)->GetTroubleshooterState(state));
     if (state == TroubleshooterState::SessionInProgress) return "session in progress";
-    return state == TroubleshooterState::TroubleshooterRunning ? "troubleshooter runs" : "no troubleshooter";
+    return state == TroubleshooterState::TroubleshooterRunning ? "troubleshooter running"
+                                                               : "troubleshooter not running";
 }
 
 constexpr Command kCommands[] = {
-    {"support", "", "starts the troubleshooter", ShowInitialScreen, "It needs the user interface."},
-    {"support", "start|stop|close", "begins or ends a session, or closes it", UseTroubleshooter,
-     "A session writes traces, outlives a reboot and lasts twelve hours at most. Its end removes its logs."},
-    {"traces", "[on|off]", "says or switches the product's traces", SayOrSwitchTraces,
-     "They go into a log in %TraceRoot%, and stay on over a reboot. A balloon reminds of them."},
+    {"support", "", "Start the troubleshooter", ShowInitialScreen, "This command needs the user interface."},
+    {"support", "start|stop|close", "Start or stop a session, or close the troubleshooter", UseTroubleshooter,
+     "A session writes traces, continues after a reboot, and lasts at most twelve hours.\n"
+     "Its logs are deleted when it ends."},
+    {"traces", "[on|off]", "Show whether traces are on, or turn them on or off", SayOrSwitchTraces,
+     "The product writes them to a log in %TraceRoot%. They stay on after a reboot.\n"
+     "A balloon reminds the user that they are on."},
 };
 constexpr StatusLine kStatus[] = {{"Support", DescribeTroubleshooter}};
 

@@ -49,7 +49,7 @@ void TraceControl::Resume() {
     std::scoped_lock lock(mutex_);
     if (stored_[FileChannel] == 0 || log_.file) return;
     if (Failed(tuva::Guarded(tracer_.get(), [&] { log_ = CreateLog(); })))
-        return winapi::Notice("Traces are on, but their log can't be made.");
+        return winapi::Notice("Traces are on, but their log can't be created.");
     tracer_->SetLog(log_.path, stored_[FileChannel]);
 }
 

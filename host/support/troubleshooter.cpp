@@ -48,7 +48,7 @@ public:
         starting.reset();
         if (timeout.Wait() != tuva::sOk) return 1;
         if (Succeeded(Call(program.id, &ISupportToolsInfoCollector::StopSessionAndClearTraces)))
-            winapi::Notice("The support session has lasted its time; the troubleshooter ends it.",
+            winapi::Notice("The support session has reached its time limit, and the troubleshooter ends it.",
                            winapi::NoticeKind::News);
         return 0;
     }
@@ -123,7 +123,7 @@ bool Troubleshooter::IsRunning() const {
 
 std::uint32_t Troubleshooter::RequireProcess() const {
     const std::uint32_t process = shared_->process;
-    Require(process != 0, "the troubleshooter doesn't run; \"support\" starts it");
+    Require(process != 0, "the troubleshooter isn't running; \"support\" starts it");
     return process;
 }
 

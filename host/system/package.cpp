@@ -44,11 +44,11 @@ public:
         Require(Succeeded(
                     root.RegisterClass({kClass, &ost::CreateImplementation<Receiver, kClass.interfaceId>})) &&
                     Succeeded(root.CreateObject(kClass, receiver_)),
-                "the reports have no receiver");
+                "the receiver of the reports can't be created");
         static_cast<Receiver*>(receiver_->Implementation())->reports = &host.Get<ReportFile>();
         Require(Succeeded(receiver_->CompleteCreation()) &&
                     Succeeded(root.Subscribe(ost::MessageClass::Reports, /*decides=*/false, *receiver_)),
-                "the reports' receiver can't listen");
+                "the receiver of the reports can't subscribe");
     }
 
 private:
@@ -82,7 +82,7 @@ void Serve(Host& host) {
 }
 
 constexpr Option kOptions[] = {
-    {"OsSupportFlags", "NUMBER", "whether the host supports this Windows; 0: it doesn't",
+    {"OsSupportFlags", "NUMBER", "Set whether the host supports this Windows; 0: unsupported",
      [](Host& host, std::string_view value) {
          host.Get<SystemState>().osSupportFlags = OptionNumber(value);
      }},

@@ -20,7 +20,7 @@ void ListTasks(Console& console, Arguments) {
 }
 
 void RequireOfTask(tuva::result_t result) {
-    Require(result != tuva::eNotFound, "there is no such task; \"tasks\" lists them");
+    Require(result != tuva::eNotFound, "unknown task; \"tasks\" lists the tasks");
     Require(result);
 }
 
@@ -37,10 +37,11 @@ ost::cCfg ConfigOf(ost::IOstrelTmFacade& tasks, std::string_view name) {
 
 void StartTask(Host& host, ost::IOstrelTmFacade& tasks, std::string_view name) {
     const tuva::result_t started = tasks.SetProfileState(name, ost::TaskRequest::StartForUser, 0, 0);
-    Require(started != product_platform::eCancelledBySleep, "it is refused while the machine sleeps");
+    Require(started != product_platform::eCancelledBySleep,
+            "tasks can't be started while the machine sleeps");
     if (started == tuva::eProhibited) {
-        Require(ConfigOf(tasks, name).enabled, "it is switched off");
-        Require(bl::agreements::IsEulaAccepted(*host.locator), "the licence agreement isn't accepted");
+        Require(ConfigOf(tasks, name).enabled, "the task is turned off");
+        Require(bl::agreements::IsEulaAccepted(*host.locator), "the license agreement isn't accepted");
     }
     RequireOfTask(started);
 }
@@ -69,7 +70,7 @@ void ChangeTask(Console& console, Arguments arguments) {
 void FailTask(Console& console, Arguments arguments) {
     const ost::error_t failed = console.host.framework->FailTask(arguments[0]);
     RequireOfTask(ost_tuva::OstrelErrorToTuvaResult(failed));
-    Require(failed != ost::sFalse, "it doesn't run");
+    Require(failed != ost::sFalse, "the task isn't running");
 }
 
 void SayOrChangeUi(Console& console, Arguments arguments) {
@@ -77,7 +78,7 @@ void SayOrChangeUi(Console& console, Arguments arguments) {
     if (wanted == "on") console.ui.Start();
     if (wanted == "off") console.ui.Leave();
     if (wanted == "crash") console.ui.Crash();
-    console.Say(console.ui.IsRunning() ? "The user interface runs." : "The user interface is off.");
+    console.Say(console.ui.IsRunning() ? "The user interface is running." : "The user interface is off.");
 }
 
 void Exit(Console& console, Arguments) {
@@ -99,15 +100,16 @@ std::string DescribeSessions(Console& console) {
 constexpr Variable kVariables[] = {{u"GuiController", u"qmxui.exe"}};
 
 const Command kCommands[] = {
-    {"ui", "[on|off|crash]", "starts and ends the user interface", SayOrChangeUi,
-     "It is a process on the machine, for which the console speaks. After a crash the product starts it "
-     "again."},
+    {"ui", "[on|off|crash]", "Show whether the user interface is running, or start, close, or crash it",
+     SayOrChangeUi,
+     "The user interface is a process on the machine, and the console speaks for it. After a crash, the\n"
+     "product starts it again."},
     kTheme,
-    {"tasks", "", "lists the product's tasks", ListTasks},
-    {"task", "NAME start|stop|on|off", "changes one of them", ChangeTask,
-     "Such as \"task Updater off\". It needs the user interface.", kMayPrompt},
-    {"task", "NAME fail", "the host ends a running one as failed", FailTask},
-    {"exit", "", "the user leaves the product, and that ends its service", Exit, {}, kMayPrompt},
+    {"tasks", "", "List the product's tasks", ListTasks},
+    {"task", "NAME start|stop|on|off", "Start or stop a task, or turn it on or off", ChangeTask,
+     "Example: \"task Updater off\". This command needs the user interface.", kMayPrompt},
+    {"task", "NAME fail", "Make a running task fail", FailTask},
+    {"exit", "", "Exit the product, as the user would", Exit, {}, kMayPrompt},
 };
 
 constexpr StatusLine kStatus[] = {{"UI", DescribeSessions, 200}};

@@ -13,7 +13,7 @@ void SayTask(Console& console, const ost::cProfileEx& profile, std::size_t depth
     std::string line(2 * depth, ' ');
     line += ost::ToUtf8(profile.name);
     line.resize(std::max<std::size_t>(line.size() + 2, 24), ' ');
-    line += profile.cfg.enabled ? Describe(profile.state) : "is switched off";
+    line += profile.cfg.enabled ? Describe(profile.state) : "turned off";
     console.Say(line);
     for (const ost::cProfileEx& child : profile.children) SayTask(console, child, depth + 1);
 }

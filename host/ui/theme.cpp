@@ -24,7 +24,7 @@ void SayOrChooseTheme(Console& console, Arguments arguments) {
     winapi::Machine& machine = winapi::Machine::Current();
     winapi::Accounts& accounts = machine.accounts();
     tuva::windows::AccessToken user;
-    Require(tuva::windows::GetSessionUserToken(accounts.Console(), user), "nobody is logged on");
+    Require(tuva::windows::GetSessionUserToken(accounts.Console(), user), "no user is logged on");
     if (!arguments.empty())
         machine.registry().SetText(KeyOf(accounts.Sessions().at(accounts.Console()).user), kCurrentTheme,
                                    arguments[0] == "dark" ? u"Dark" : u"Light");
@@ -47,7 +47,7 @@ void InstallTheme() {
             machine.registry().SetText(key, kCurrentTheme, u"Light");
 }
 
-const Command kTheme{"theme", "[dark|light]", "says or chooses how the user interface looks",
+const Command kTheme{"theme", "[dark|light]", "Show or set the theme of the user interface",
                      SayOrChooseTheme};
 
 }  // namespace host::ui

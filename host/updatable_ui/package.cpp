@@ -22,13 +22,13 @@ std::string_view Describe(UiUpdateContentState state) {
         case UiUpdateContentState::Idle:
             return "no update";
         case UiUpdateContentState::Downloading:
-            return "is downloaded";
+            return "is being downloaded";
         case UiUpdateContentState::WaitingRestart:
             return "waits for a restart of the user interface";
         case UiUpdateContentState::RollbackWaitingRestart:
-            return "is taken back with the next restart of the user interface";
+            return "is rolled back when the user interface restarts";
         case UiUpdateContentState::RollbackWaitingReboot:
-            return "is taken back with the next reboot";
+            return "is rolled back at the next reboot";
         case UiUpdateContentState::Applied:
             return "is applied";
     }
@@ -48,7 +48,8 @@ struct RestartTeller final : tuva::Implements<IRebootManagerEvents> {
     explicit RestartTeller(std::shared_ptr<Voice> voice) : voice(std::move(voice)) {}
     // The value only says who has changed them: an update, or the maker's offer of a new interface.
     tuva::result_t OnRebootManagerEvent(std::uint32_t) override {
-        return voice->Show("The user interface should start again: its files have changed (ui off, ui on)."),
+        return voice->Show(
+                   "The user interface needs a restart because its files have changed (ui off, ui on)."),
                tuva::sOk;
     }
     const std::shared_ptr<Voice> voice;

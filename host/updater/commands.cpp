@@ -39,14 +39,14 @@ void RequireKnown(const std::string& name, const char* kind, const Names& names)
         if (tuva::text::EqualsIgnoreCase(name, each)) return;
         known.append(known.empty() ? "" : ", ").append(each);
     }
-    throw std::runtime_error("there is no " + std::string(kind) + " " + name + "; there are " + known);
+    throw std::runtime_error("unknown " + std::string(kind) + " " + name + "; the choices are " + known);
 }
 
 void PublishFile(Console& console, Arguments arguments) {
     UpdateCategories categories;
     Require(tuva::Get<IUpdateCategoriesProvider>(*console.host.locator)
                 ->GetCategories(categories_suite::All, categories),
-            "the product doesn't say which components it has");
+            "the list of components can't be read");
     std::vector<std::string> components;
     for (const string16_t& category : categories) components.push_back(Narrow(category));
     RequireKnown(arguments[0], "component", components);
@@ -72,7 +72,7 @@ void PublishPatch(Console& console, Arguments arguments) {
                                 [](std::string_view part) {
                                     return !part.empty() && part.find_first_not_of("0123456789") == part.npos;
                                 }),
-            "a sequence is numbers with dots, such as 1.0.1");
+            "expected numbers separated by dots, such as 1.0.1");
     const std::string package =
         winapi::MakePatchPackage({std::u16string(PatchCodeOf(sequence)),
                                   {{kPatchFamily, kProductCode, std::u16string(Wide(sequence))}}});
@@ -85,7 +85,7 @@ void PublishPatch(Console& console, Arguments arguments) {
 
 Lines DescribeIdentity(Host& host) {
     const auto identity = AskForIdentity(host);
-    return {"application id " + std::to_string(identity.applicationId) + ", build " + BuildOf(identity) +
+    return {"application ID " + std::to_string(identity.applicationId) + ", build " + BuildOf(identity) +
             ", installation " + std::string(tuva::FormatGuid(identity.installationId))};
 }
 
@@ -128,7 +128,7 @@ std::vector<std::u16string> ListInstalledPatches() {
         winapi::DWORD size = 0;
         const winapi::UINT error = winapi::MsiEnumPatchesW(kProductCode, codes.size(), code, nullptr, &size);
         if (error == winapi::ERROR_NO_MORE_ITEMS) return codes;
-        Require(tuva::windows::ResultCodeFromSystemError(error), "the installer lists no patches");
+        Require(tuva::windows::ResultCodeFromSystemError(error), "the installed patches can't be listed");
         codes.emplace_back(code);
     }
 }
@@ -160,7 +160,7 @@ Lines DescribePatches(Host& host) {
         if (std::ranges::none_of(installed, isIt))
             lines.push_back(NameOf(package, name) + " is not installed");
     }
-    Require(step, "the folder of patches can't be read");
+    Require(step, "the patch folder can't be read");
     return lines;
 }
 
@@ -189,16 +189,15 @@ void Offer(Console& console, std::u16string_view component, const UpdateFile& fi
                 Narrow(kPublishedFolder) + ".");
 }
 
-extern const Command kUpdates{"updates", "", "where and when updates are fetched, and what has come",
-                              SayUpdates, "\"task Updater start\" fetches them at once."};
+extern const Command kUpdates{"updates", "", "Show the sources, the schedule, and the results of updates",
+                              SayUpdates, "\"task Updater start\" updates at once."};
 extern const Command kPublishPatch{
-    "publish", "patch SEQUENCE [unsigned]", "offers a patch to the updater", PublishPatch,
-    "Such as \"publish patch 1.0.1\". One that is unsigned is fetched, but never installed."};
+    "publish", "patch SEQUENCE [unsigned]", "Offer a patch to the updater", PublishPatch,
+    "Example: \"publish patch 1.0.1\". The product downloads unsigned patches but never installs them."};
 extern const Command kPublishFile{
-    "publish", "COMPONENT FILE [ACTIONS...]", "offers a file of this computer to the updater", PublishFile,
-    "It goes into a signed folder of the machine, which the updater asks first, and from there to the "
-    "bases.\n"
-    "Actions say what has to start again for it: restart_gui, restart_service, restart_service_silent, "
-    "restart_os."};
+    "publish", "COMPONENT FILE [ACTIONS...]", "Offer a file from this computer to the updater", PublishFile,
+    "The file is copied to a signed folder on the machine. The updater reads this folder first, and\n"
+    "copies the file to the bases. ACTIONS say what must restart afterwards: restart_gui, restart_service,\n"
+    "restart_service_silent, or restart_os."};
 
 }  // namespace host::updater

@@ -82,7 +82,7 @@ std::string DescribeBuild(Console& console) {
     const auto hotfixes = tuva::TryGet<product_platform::IProductHotfix>(*console.host.locator);
     std::uint32_t id = 0;
     const bool known = build && Succeeded(build->GetApplicationId(id));
-    const std::string line = known ? "application id " + std::to_string(id) : "no application id";
+    const std::string line = known ? "application ID " + std::to_string(id) : "no application ID";
     tuva::string16_t names;
     if (!hotfixes || Failed(hotfixes->GetFullHotfixName(names))) return line + ", hotfixes unknown";
     return line + (names.empty() ? ", no hotfix" : ", hotfix " + Narrow(names));

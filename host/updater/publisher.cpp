@@ -59,7 +59,7 @@ Owned<EVP_PKEY> MakeKey() {
     const tuva::SecureVector<char16_t> text(pem.begin(), pem.end());
     const auto block = tuva::Protect(*tuva::Make<DataProtector>(), {text.data(), text.size()});
     Require(SaveStore(kKeyStore, {reinterpret_cast<const char*>(block.data()), block.size()}),
-            "the publisher's key can't be stored");
+            "the publisher's key can't be saved");
     return key;
 }
 
@@ -76,7 +76,7 @@ Owned<X509> InstallCertificate(EVP_PKEY& key) {
                                      -1, 0) &&
           X509_set_issuer_name(made, name) && X509_set_pubkey(made, &key) &&
           X509_sign(made, &key, EVP_sha256()) && PEM_write_bio_X509(pem.get(), made));
-    Require(SaveFile(kPublisherCertificate, ContentOf(*pem)), "the publisher's certificate can't be stored");
+    Require(SaveFile(kPublisherCertificate, ContentOf(*pem)), "the publisher's certificate can't be saved");
     return certificate;
 }
 
@@ -90,7 +90,7 @@ std::string Sign(std::string_view content) {
         certificate = InstallCertificate(*key);
     }
     Require(key && X509_check_private_key(certificate.get(), key.get()) == 1,
-            "the publisher.pem in the product's folder is somebody else's");
+            "publisher.pem in the product's folder belongs to another publisher");
     const auto cms = Own(
         CMS_sign(certificate.get(), key.get(), nullptr, Reading(content).get(), CMS_BINARY | CMS_DETACHED));
     const auto der = Own(BIO_new(BIO_s_mem()));
@@ -141,10 +141,10 @@ void Publish(std::u16string_view component, UpdateFile file, std::istream& conte
         std::max(DateOf(index), tuva::text::Cast<string16_t>(tuva::FormatDateTime(tuva::DateTime::Now())));
     const std::string text = WriteIndex(index), signature = Sign(text);
 
-    Require(ReplaceFile(copy, PathWithin(kPublishedFolder, LocationOf(file))), "the file can't be stored");
+    Require(ReplaceFile(copy, PathWithin(kPublishedFolder, LocationOf(file))), "the file can't be saved");
     // Between these two the source is refused. The index comes last, as the next call starts from it.
-    Require(SaveFile(indexPath + kSignatureSuffix, signature), "the signature can't be stored");
-    Require(SaveFile(indexPath, text), "the index can't be stored");
+    Require(SaveFile(indexPath + kSignatureSuffix, signature), "the signature can't be saved");
+    Require(SaveFile(indexPath, text), "the index can't be saved");
 }
 
 void UsePublishedFolder(Host& host) {
@@ -163,7 +163,7 @@ void UsePublishedFolder(Host& host) {
     sources.insert(sources.begin(), folder);
     Require(ost_tuva::OstrelErrorToTuvaResult(
                 tasks.SetProfileInfo("Updater", settings, nullptr, ost::ITaskManager::kStoreNow)),
-            "the task's sources can't be stored");
+            "the task's sources can't be saved");
 }
 
 std::string SignImage(std::string image) {

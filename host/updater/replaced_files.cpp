@@ -157,7 +157,7 @@ void ReplacedFiles::TakeBack() {
             entry.keptAs.empty() ? DeleteFile(entry.path) : ReplaceFile(OldFile(entry.keptAs), entry.path);
         if (Failed(result) && !IsMissing(result)) failure = result;
     }
-    if (Failed(failure)) throw ResultCodeException(failure, u"the files of before can't be put back");
+    if (Failed(failure)) throw ResultCodeException(failure, u"the old files can't be restored");
     Save(done_, {});
     pending_.clear();
 }

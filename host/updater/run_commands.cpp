@@ -34,7 +34,7 @@ bool IsUnderWay(const ost::cProfile& task) {
 }
 
 std::string DescribeRun(const ost::cProfile& task) {
-    if (IsUnderWay(task)) return "under way";
+    if (IsUnderWay(task)) return "in progress";
     if (task.lastRunTime == 0) return task.state == TaskState::NeverRun ? "none yet" : "interrupted";
     const std::int64_t age = tuva::DateTime::Now().ToEpochSeconds() - task.lastRunTime;
     const std::string when = InWords(std::max<std::int64_t>(age, 0)) + " ago, ";
@@ -63,12 +63,12 @@ Lines DescribeLastRun(Host& host) {
 }
 
 Lines DescribeNextRun(Host& host) {
-    if (IsUnderWay(ReadTask(host, kUpdaterTask))) return {"planned when this one ends"};
+    if (IsUnderWay(ReadTask(host, kUpdaterTask))) return {"scheduled when the current run ends"};
     ost::ScheduleSettings armed;
-    if (Failed(host.framework->taskManager().GetProfileInfo(kUpdaterTask, armed))) return {"none is planned"};
+    if (Failed(host.framework->taskManager().GetProfileInfo(kUpdaterTask, armed))) return {"not scheduled"};
     const std::int64_t seconds = ost::SecondsBetween(ost::LocalNow(), armed.nextRunTime);
     return {(seconds > 0 ? "in " + InWords(seconds) : "due") +
-            (armed.waitForInternet ? ", if there is Internet" : "")};
+            (armed.waitForInternet ? ", if the Internet is available" : "")};
 }
 
 Lines DescribeAutomatic(Host& host) {
@@ -89,8 +89,9 @@ Lines DescribeFilters(Host& host) {
     return {Narrow(filters)};
 }
 
-extern const Command kPublishHotfix{"publish", "hotfix NAME", "offers a hotfix to the updater", PublishHotfix,
-                                    "\"status\" shows it after the reboot that follows the update. \"task "
-                                    "RollbackUpdate start\" takes back the files of the last update."};
+extern const Command kPublishHotfix{
+    "publish", "hotfix NAME", "Offer a hotfix to the updater", PublishHotfix,
+    "After the update and a reboot, \"status\" shows the hotfix. \"task RollbackUpdate start\" restores the\n"
+    "files that the last update replaced."};
 
 }  // namespace host::updater

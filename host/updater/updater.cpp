@@ -83,7 +83,7 @@ void InstallComponent(Host& host, const ComponentUpdate& update,
                                         [&] { return listener.CheckingComponentUpdate(update); });
         });
         if (Failed(verdict))
-            throw tuva::ResultCodeException(verdict) << "the product refuses " << update.componentName;
+            throw tuva::ResultCodeException(verdict) << "the product rejects " << update.componentName;
     });
     replacement.reset();
     modules.reset();
@@ -188,8 +188,8 @@ private:
         }
         if (!isOld)
             throw tuva::ResultCodeException(Failed(first) ? first : tuva::eNotFound,
-                                            u"no source has a good index");
-        winapi::Notice("The updates that are offered are older than the last ones, so nothing changes.");
+                                            u"no source has a valid index");
+        winapi::Notice("The offered updates are older than the last ones, so nothing changes.");
         index_.date = newest.date();
     }
 
@@ -199,7 +199,8 @@ private:
         fetcher_.Fetch(source, settings_.indexFile + kSignatureSuffix, kLargestSignature,
                        [&](auto piece) { signature += piece; });
         if (!CheckDetachedSignature(text, signature).IsGood())
-            throw tuva::ResultCodeException(tuva::eInvalidSignature, u"the index is not the publisher's");
+            throw tuva::ResultCodeException(tuva::eInvalidSignature,
+                                            u"the publisher hasn't signed the index");
         return ReadIndex(text);
     }
 
@@ -285,7 +286,7 @@ private:
             if (result == tuva::eOperationCancelled) Check(result);
             if (Succeeded(first)) first = result;
         }
-        throw tuva::ResultCodeException(first) << "no source has a good " << file.name;
+        throw tuva::ResultCodeException(first) << "no source has a valid " << file.name;
     }
 
     void DownloadFrom(const Source& source, const UpdateFile& file, const string16_t& path) const {
@@ -293,7 +294,7 @@ private:
         fetcher_.Fetch(source, LocationOf(file), file.size, [&](std::string_view piece) { copy.Add(piece); });
         if (copy.size() != file.size || copy.Finish() != file.sha256)
             throw tuva::ResultCodeException(tuva::eInvalidSignature)
-                << "the index describes another " << file.name;
+                << "the index describes a different " << file.name;
     }
 
     void Update(const Component& component) {
@@ -343,7 +344,8 @@ void RollBackComponents(Host& host, const std::stop_token& stop) {
     HotfixNames hotfixes(*host.locator);
     KnownFiles known;
     const auto components = replaced.List();
-    if (components.empty()) throw tuva::ResultCodeException(tuva::eNotFound, u"there is nothing to put back");
+    if (components.empty())
+        throw tuva::ResultCodeException(tuva::eNotFound, u"there are no files to restore");
     for (const auto& [name, entries] : components) {
         CheckStop(stop);
         ComponentUpdate update{.componentName = name};

@@ -73,14 +73,15 @@ void AwaitConnection(Console& console) {
         const bool isUnderWay =
             now.state == ConnectionState::Connecting || now.state == ConnectionState::Reconnecting;
         if (isReported && isUnderWay && planned)
-            return console.Say("The VPN goes to " + DescribeRoute(*planned) +
-                               " once this has ended: " + Describe(now) + ".");
+            return console.Say("The VPN will switch to " + DescribeRoute(*planned) +
+                               " when the current operation ends: " + Describe(now) + ".");
         if (isReported && !isUnderWay && !planned) {
-            Require(IsConnected(now.state), "the VPN doesn't connect: " + Describe(now));
+            Require(IsConnected(now.state), "the VPN can't connect: " + Describe(now));
             return console.Say("The VPN is on: " + Describe(now) + ".");
         }
-        if (host.IsInterrupted()) return console.Say("The VPN goes on: " + Describe(now) + ".");
-        Require(clock.Uptime() < deadline, "the VPN takes long: " + Describe(now));
+        if (host.IsInterrupted())
+            return console.Say("The VPN continues in the background: " + Describe(now) + ".");
+        Require(clock.Uptime() < deadline, "the VPN is taking too long: " + Describe(now));
     }
 }
 
@@ -95,22 +96,22 @@ void Connect(Console& console, Arguments arguments) {
          .proxyLocation = route.proxyLocation,
          .scenario = ConnectionScenario::ExplicitClientRequest,
          .reconnectCondition = anywhere ? ReconnectCondition::None : ReconnectCondition::LocationDiffer});
-    Require(result, "the VPN client fails");
+    Require(result, "the VPN client failed");
     if (result == tuva::sOk) return AwaitConnection(console);
-    Require(bl::agreements::IsEulaAccepted(*host.locator), "the licence agreement isn't accepted");
+    Require(bl::agreements::IsEulaAccepted(*host.locator), "the license agreement isn't accepted");
     const bool isThere =
         anywhere || (route.location == before.location && route.proxyLocation == before.proxyLocation);
     if (!isThere) OfferedRoute(host, route);
-    Require(before.connectionCreated && isThere, "the product refuses this connection");
+    Require(before.connectionCreated && isThere, "the product rejects this connection");
     const bool isUp = IsConnected(before.state) || before.state == ConnectionState::Reconnecting;
     if (!isUp || PlannedRoute(host)) return AwaitConnection(console);
-    console.Say("The VPN stays as it is: " + Describe(before) + ".");
+    console.Say("The VPN is unchanged: " + Describe(before) + ".");
 }
 
 void Disconnect(Console& console, Arguments) {
     if (Failed(OfProduct<IVpnConnectionController>(console.host)
                    ->Disconnect({.actionReason = ConnectionScenario::ExplicitClientRequest})))
-        throw std::runtime_error("the VPN client refuses, or doesn't answer");
+        throw std::runtime_error("the VPN client refuses or doesn't respond");
     console.Say("The VPN is off.");
 }
 
@@ -147,12 +148,11 @@ void TellOfVpn(Console& console) {
 }
 
 const Command kConnect{
-    "connect", "[LOCATION] [via [LOCATION]]", "turns the VPN on, or leads it elsewhere", Connect,
-    "Such as \"connect us_New_York\" or \"connect us via nl\"; where none is named, it is "
-    "the optimal location.\n"
-    "\"locations\" lists the names. Those for \"via\" need \"provider Pango\", then \"locations\".\n"
-    "The tunnel is simulated: vpn.json in the product's data folder changes its servers, "
-    "times and failures."};
-const Command kDisconnect{"disconnect", "", "turns it off", Disconnect};
+    "connect", "[LOCATION] [via [LOCATION]]", "Connect the VPN, or switch its location", Connect,
+    "Examples: \"connect us_New_York\", \"connect us via nl\". \"locations\" lists the names.\n"
+    "Without a location, an existing connection stays; otherwise the VPN connects to the optimal location.\n"
+    "To use \"via\", first enter \"provider Pango\" and then \"locations\".\n"
+    "The tunnel is simulated. vpn.json in the product's data folder sets its servers, times, and failures."};
+const Command kDisconnect{"disconnect", "", "Disconnect the VPN", Disconnect};
 
 }  // namespace host::vpn

@@ -22,7 +22,7 @@ struct ProblemTeller final : Teller<IKnownInfraProblemsProviderEvents> {
     result_t OnInfraProblem(InfraProblem problem) override {
         return Tell("VPN: Known problem: " + std::string(GetName(problem)) + ".");
     }
-    result_t OnInfraProblemRevoked() override { return Tell("VPN: No problem is known any more."); }
+    result_t OnInfraProblemRevoked() override { return Tell("VPN: No known problem anymore."); }
 };
 
 LocationSettings ChoiceOf(IDashboardLocationSettingsManager& dashboard) {
@@ -37,7 +37,7 @@ tuva::string8_t OfferedPlace(const Locations& locations, std::string_view place)
         for (const std::string_view offered :
              {std::string_view(location.id), product_platform::GetRegionId(location.id)})
             if (tuva::text::EqualsIgnoreCase(offered, place)) return tuva::string8_t(offered);
-    throw std::runtime_error("there is no location \"" + std::string(place) + "\", but " +
+    throw std::runtime_error("unknown location \"" + std::string(place) + "\"; the choices are " +
                              std::string(tuva::text::Join(locations, ", ", &Location::id)));
 }
 
@@ -49,11 +49,11 @@ void SayOrChooseLocation(Console& console, Arguments arguments) {
         choice.location = route.location;
         choice.proxyLocation = route.proxyLocation;
         const result_t result = dashboard->SetLocationSettings(choice);
-        Require(result != eNeedsBlockedFeature, "that needs the feature PremiumLocations");
-        Require(result, "that can't be stored");
+        Require(result != eNeedsBlockedFeature, "this needs the feature PremiumLocations");
+        Require(result, "this change can't be saved");
     }
     const LocationSettings choice = ChoiceOf(*dashboard);
-    std::string text = "Your choice is " + DescribeRoute({choice.location, choice.proxyLocation});
+    std::string text = "The chosen location is " + DescribeRoute({choice.location, choice.proxyLocation});
     if (choice.profile) text.append(", with the profile ").append(*choice.profile);
     console.Say(text + ".");
 }
@@ -86,11 +86,11 @@ void TellOfProblems(Console& console) {
     console.Listen<ProblemTeller>();
 }
 
-const Command kLocation{
-    "location", "[LOCATION] [via [LOCATION]]", "says or changes where the VPN connects by itself",
-    SayOrChooseLocation,
-    "Such as \"location us_New_York\", \"location us via nl\" or \"location optimal\".\n"
-    "After \"set appLaunchConnection.enabled true\" it connects there at the start and after sleep.\n"
-    "A \"via\" counts only with \"provider Pango\"."};
+const Command kLocation{"location", "[LOCATION] [via [LOCATION]]",
+                        "Show or set the location for automatic connections", SayOrChooseLocation,
+                        "Examples: \"location us_New_York\", \"location us via nl\", \"location optimal\".\n"
+                        "After \"set appLaunchConnection.enabled true\", the VPN connects there after the "
+                        "start and after sleep.\n"
+                        "\"via\" works only with \"provider Pango\"."};
 
 }  // namespace host::vpn

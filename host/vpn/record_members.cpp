@@ -13,13 +13,13 @@ namespace {
 using namespace tuva;
 
 std::string Expected(const SerObjFieldInfo& field) {
-    if (field.flags & kVectorField) return "say a list, such as []";
-    if (field.flags & kStructureField) return "say a record, such as {'enabled':true}";
+    if (field.flags & kVectorField) return "expected a list, such as []";
+    if (field.flags & kStructureField) return "expected a record, such as {'enabled':true}";
     const char* const orNothing = field.flags & kOptionalField ? ", or null" : "";
     const auto type = static_cast<FieldType>(field.type);
-    if (type == FieldType::Bool) return std::string("say true or false") + orNothing;
+    if (type == FieldType::Bool) return std::string("expected true or false") + orNothing;
     const bool isText = type == FieldType::String8 || type == FieldType::String16;
-    return std::string(isText ? "say a text" : "say a number in its range") + orNothing;
+    return std::string(isText ? "expected text" : "expected a number in the valid range") + orNothing;
 }
 
 // The reader takes numbers and truth values from texts, too.
@@ -44,7 +44,7 @@ const SerObjFieldInfo& MemberAsJson(const SerObjDescriptor& record, std::string_
     const auto field = std::ranges::find(record.fields, first, &SerObjFieldInfo::name);
     const bool isLast = first == name;
     Require(field != record.fields.end() && (isLast || field->flags == kStructureField),
-            "there is no member \"" + std::string(name) + "\"");
+            "unknown setting \"" + std::string(name) + "\"");
     json += "{\"" + first + "\": ";
     const SerObjFieldInfo* innermost = &*field;
     if (isLast) {

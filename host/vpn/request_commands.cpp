@@ -109,7 +109,7 @@ void ListLocations(Console& console, Arguments) {
     const Locations locations = AskForLocations(console.host, *provider);
     if (locations.empty()) {
         Require(bl::agreements::IsEulaAccepted(*console.host.locator),
-                "the licence agreement isn't accepted");
+                "the license agreement isn't accepted");
         return console.Say("No locations are known yet.");
     }
     Locations ultraReliable;
@@ -132,7 +132,7 @@ VpnProvider ParseProvider(std::string_view name) {
         if (tuva::text::EqualsIgnoreCase(name, GetName(provider))) return provider;
         known.append(known.empty() ? "" : ", ").append(GetName(provider));
     }
-    throw std::runtime_error("the providers are " + known);
+    throw std::runtime_error("unknown provider; the choices are " + known);
 }
 
 void ChooseProvider(Console& console, Arguments arguments) {
@@ -140,8 +140,8 @@ void ChooseProvider(Console& console, Arguments arguments) {
     if (!arguments.empty()) {
         tuva::InterfacePtr<IVpnStatement> statement;
         Require(OfProduct<IVpnStatementProvider>(host)->GetStatement(ParseProvider(arguments[0]), statement),
-                "its statement can't be read");
-        Require(statement->SetAccepted(true), "its statement can't be accepted");
+                "the provider's statement can't be read");
+        Require(statement->SetAccepted(true), "the provider's statement can't be accepted");
     }
     const auto answer = tuva::Make<ModeAnswer>();
     tuva::InterfacePtr<tuva::IAsyncController> request;
@@ -149,7 +149,7 @@ void ChooseProvider(Console& console, Arguments arguments) {
     host.Settle(kPatience);
     std::ignore = request->Cancel();
     const auto mode = answer->Last();
-    console.Say(mode ? ToString(*mode) : "The servers haven't said yet which providers are on offer.");
+    console.Say(mode ? ToString(*mode) : "The servers haven't sent the available providers yet.");
 }
 
 // --- The client ---------------------------------------------------------------------------------------
@@ -188,7 +188,7 @@ std::string DescribeOrders(const VpnOrders& orders) {
 }
 
 void SayStart(Console& console, const tuva::VpnClientSettings& start) {
-    console.Say("Installation id: " + tuva::FormatGuid(start.installationId));
+    console.Say("Installation ID: " + tuva::FormatGuid(start.installationId));
     console.Say("Discovery: " + start.discoveryUrl);
     console.Say("Known problems: " + tuva::PrintableName(start.knownProblemsUrl));
     for (const auto& [host, ips] : start.serviceHosts) {
@@ -214,7 +214,7 @@ void ChangeClient(Console& console, Arguments arguments) {
     }
     client.Change(
         [&](VpnSetup& setup) { ParseChange(*host.locator, arguments[0], arguments[1], setup)(setup); });
-    console.Say("The simulated VPN has " + arguments[0] + " = " + arguments[1] + ".");
+    console.Say("The simulated VPN now has " + arguments[0] + " = " + arguments[1] + ".");
 }
 
 }  // namespace
@@ -224,17 +224,16 @@ void TellOfRequests(Console& console) {
     console.Listen<ListTeller>();
 }
 
-const Command kLocations{"locations", "", "asks where the VPN can lead to", ListLocations};
-const Command kProvider{"provider", "[NAME]", "says which VPN provider is used, or chooses one",
-                        ChooseProvider,
-                        "Choosing accepts the statement of SdWanGlobal, SdWanRu, Pango or RuvuVpn. It counts "
-                        "where that provider is on offer."};
+const Command kLocations{"locations", "", "List the available VPN locations", ListLocations};
+const Command kProvider{
+    "provider", "[NAME]", "Show or set the VPN provider", ChooseProvider,
+    "The providers are SdWanGlobal, SdWanRu, Pango, and RuvuVpn. Setting a provider accepts its statement.\n"
+    "The product uses the provider if the servers offer it."};
 const Command kVpn{"vpn", "[drop | NAME VALUE]",
-                   "says what the VPN client was started with and told, or changes the simulation",
-                   ChangeClient,
-                   "\"drop\" makes the tunnel fail, and the client restore it.\n"
-                   "NAME is a member of vpn.json; the change lasts until the product stops.\n"
-                   "Such as \"vpn regionsRequests.error 0xA0010006\", \"vpn connectFailure null\" or \"vpn "
-                   "providers [{'provider':1}]\"."};
+                   "Show the VPN client's settings and orders, or change the simulated VPN", ChangeClient,
+                   "Examples: \"vpn regionsRequests.error 0xA0010006\", \"vpn connectFailure null\",\n"
+                   "\"vpn providers [{'provider':1}]\". NAME is a setting in vpn.json. The change lasts "
+                   "until the product stops.\n"
+                   "\"drop\" makes the tunnel fail. The VPN client then restores it."};
 
 }  // namespace host::vpn

@@ -24,7 +24,7 @@ Choices ChoicesOf(vesp::ProtocolChoice) {
 }
 Choices ChoicesOf(vesp::SplitTunnelingMode) {
     static constexpr std::pair<std::uint32_t, const char*> kAll[] = {{0, "only the included programs"},
-                                                                     {1, "all but the excluded ones"}};
+                                                                     {1, "all except the excluded programs"}};
     return kAll;
 }
 Choices ChoicesOf(vesp::VpnAutoConnectAction) {
@@ -46,7 +46,7 @@ void RequireChoices(Host& host, const T& value) {
     } else if constexpr (tuva::Serializable<T>) {
         if constexpr (requires { value.location.c_str(); }) {
             const auto offered = OfferedRoute(host, {value.location, {}}).location;
-            Require(offered == value.location, "it is spelled " + std::string(offered));
+            Require(offered == value.location, "the location must be spelled " + std::string(offered));
         }
         detail::ForEachField<T>([&](const auto& field) { RequireChoices(host, value.*field.member); });
     } else if constexpr (requires { requires tuva::Serializable<std::ranges::range_value_t<T>>; }) {
@@ -74,7 +74,7 @@ void ListOrChangeSettings(Console& console, Arguments arguments) {
     RequireApprovedChange(console, tuva::any_struct_t(wanted));
     // Others may have changed theirs while the user was asked.
     Require(tuva::ModifyServiceSettings<ProductSettings>(*host.services, ProductSettingsClsid, change),
-            "that can't be stored");
+            "this change can't be saved");
     SaySettings(console, arguments[0]);
 }
 
@@ -102,15 +102,17 @@ ProductSettings SettingsOf(Host& host) {
     return tuva::Cast<ProductSettings>(settings);
 }
 
-const Command kSet{"set",
-                   "[NAME VALUE]",
-                   "lists or changes the user's settings",
-                   ListOrChangeSettings,
-                   "Such as \"set killSwitchEnabled true\", \"set location.profile null\" or\n"
-                   "\"set splitTunnelingExcludedApps [{'application':'C:\\Game.exe','enabled':true}]\".\n"
-                   "The protocol is 0 for the client's choice, 3 for Wireguard or 4 for AmneziaWG.\n"
-                   "The kill switch rebuilds the tunnel; other changes count from the next one on.",
-                   kMayPrompt};
-const Command kFeatures{"features", "", "lists the product's features, and what blocks them", ListFeatures};
+const Command kSet{
+    "set",
+    "[NAME VALUE]",
+    "List the user's settings, or change one",
+    ListOrChangeSettings,
+    "Examples: \"set killSwitchEnabled true\", \"set location.profile null\",\n"
+    "\"set splitTunnelingExcludedApps [{'application':'C:\\Game.exe','enabled':true}]\".\n"
+    "The protocol is 0 for the client's choice, 3 for Wireguard, or 4 for AmneziaWG.\n"
+    "A change of the kill switch rebuilds the tunnel. Other settings of the tunnel apply from the next\n"
+    "connection on.",
+    kMayPrompt};
+const Command kFeatures{"features", "", "List the product's features and what blocks them", ListFeatures};
 
 }  // namespace host::vpn

@@ -36,7 +36,7 @@ private:
 void Open(Console& console, Arguments arguments) {
     const UiWindow window = arguments[0] == "main" ? UiWindow::MainWindow : UiWindow::SettingsWindow;
     Require(OfProduct<IUiWindowNavigator>(console.host)->NavigateTo(window));
-    if (!console.ui.IsRunning()) console.Say("The product waits a minute for the user interface.");
+    if (!console.ui.IsRunning()) console.Say("The product waits one minute for the user interface.");
 }
 
 // --- Feedback
@@ -66,8 +66,8 @@ void SayOrChangeFeedback(Console& console, Arguments arguments) {
         const result_t result = arguments[0] == "hit"      ? feedback->IncrementTrigger(trigger)
                                 : arguments[0] == "cancel" ? feedback->MarkFeedbackCanceled(trigger)
                                                            : feedback->MarkFeedbackCompleted(trigger);
-        Require(result != tuva::eInvalidArgument, "the triggers are 0, 1 and 2");
-        Require(result, "that can't be stored");
+        Require(result != tuva::eInvalidArgument, "expected 0, 1, or 2");
+        Require(result, "this change can't be saved");
     }
     VpnFeedbackTrigger active{};
     Require(feedback->GetActiveTrigger(active));
@@ -84,13 +84,15 @@ void TellOfFeedback(Console& console) {
     console.Listen<FeedbackTeller>();
 }
 
-const Command kOpen{"open", "main|settings", "has the product bring up a window", Open};
+const Command kOpen{"open", "main|settings", "Open a product window", Open};
 const Command kFeedback{
-    "feedback", "[hit|cancel|done N]", "says what asks for feedback, counts a use, or answers",
+    "feedback", "[hit|cancel|done N]", "Show or change the trigger for a feedback request",
     SayOrChangeFeedback,
-    "N is 0 for a visit to the split tunnelling, 1 for a connection by the Wi-Fi protection, 2 for a new "
-    "favourite.\n"
-    "They ask after 2, 15 and 2 hits, and not within thirty days of an answer.\n"
-    "It is off until \"flag vesp.bl.VpnFeedbackEnabledLocaleRegexList en-.*\" names the product's locale."};
+    "N is 0 for visits to split tunneling, 1 for actions of Wi-Fi protection, or 2 for new favorite "
+    "locations.\n"
+    "The triggers become active after 2, 15, and 2 hits, but not within 30 days after an answer.\n"
+    "\"hit\" counts a hit; \"cancel\" and \"done\" answer the request for feedback.\n"
+    "Feedback is off until \"flag vesp.bl.VpnFeedbackEnabledLocaleRegexList en-.*\" matches the product's "
+    "language."};
 
 }  // namespace host::vpn

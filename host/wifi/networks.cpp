@@ -29,24 +29,24 @@ std::string Describe(const NetworkReputation& reputation) {
         text += ", insecure" + (flaws.empty() ? "" : " (" + flaws + ")");
     } else {
         text += reputation.securingType == WlanSecuringType::Secure ? ", secure" : ", not rated";
-        if (!flaws.empty()) text += " in spite of " + flaws;
+        if (!flaws.empty()) text += " despite " + flaws;
     }
-    return reputation.zephVerdict ? text + "; the reputation network knows it" : text;
+    return reputation.zephVerdict ? text + "; rated by the reputation network" : text;
 }
 
 class NetworkTeller final : public Teller<IWirelessInfoEvents> {
 public:
     using Teller::Teller;
 
-    result_t OnProviderInitialized() override { return Tell("Wi-Fi: the product watches the networks."); }
+    result_t OnProviderInitialized() override { return Tell("Wi-Fi: the product monitors the networks."); }
     result_t OnNetworkConnected(const WirelessNetworkInfo& network) override {
         return TellOf(network, "is connected: " + Describe(network.reputation));
     }
     result_t OnNetworkReputationChanged(const WirelessNetworkInfo& network) override {
-        return TellOf(network, "is rated anew: " + Describe(network.reputation));
+        return TellOf(network, "has a new rating: " + Describe(network.reputation));
     }
     result_t OnAccessPointChanged(const WirelessNetworkInfo& network) override {
-        return TellOf(network, "has the access point " + std::string(tuva::ToLowerHexString(network.bssid)));
+        return TellOf(network, "uses the access point " + std::string(tuva::ToLowerHexString(network.bssid)));
     }
     result_t OnNetworkDisconnected(const WirelessNetworkInfo& network) override {
         return TellOf(network, "is disconnected");
@@ -64,10 +64,10 @@ winapi::Wlan& Wlan() {
 
 void List(Console& console, Arguments = {}) {
     RequireRunning(console.host);
-    if (!console.host.Settle(kTimeToRate)) console.Say("The product is busy, and may be behind.");
+    if (!console.host.Settle(kTimeToRate)) console.Say("The product is busy, so this may be out of date.");
     tuva::vector_t<WirelessNetworkInfo> networks;
     Require(tuva::Get<IWirelessInfo>(*console.host.locator)->GetConnectedNetworks(networks));
-    if (networks.empty()) return console.Say("The product sees no Wi-Fi network.");
+    if (networks.empty()) return console.Say("The product sees no Wi-Fi networks.");
     for (const WirelessNetworkInfo& network : networks)
         console.Say(PrintableName(network.ssid) + ": " + Describe(network.reputation) + ".");
 }
@@ -86,7 +86,7 @@ bool RemoveAdapters(const std::string* ssid) {
 void Join(Console& console, Arguments arguments) {
     const std::string &ssid = arguments[1], &kind = arguments[2];
     const std::string_view key = arguments.size() > 3 ? std::string_view(arguments[3]) : "";
-    Require(!ssid.empty() && ssid.size() <= winapi::Wlan::kLongestSsid, "a name has 1 to 32 bytes");
+    Require(!ssid.empty() && ssid.size() <= winapi::Wlan::kLongestSsid, "expected a name of 1 to 32 bytes");
     Require(kind != "open" || key.empty(), "an open network has no key");
     RemoveAdapters(&ssid);
     Wlan().Join(ssid,
@@ -101,7 +101,8 @@ void Join(Console& console, Arguments arguments) {
 void Leave(Console& console, Arguments arguments) {
     const bool named = arguments.size() > 1;
     Require(RemoveAdapters(named ? &arguments[1] : nullptr),
-            named ? "the machine is in no network of that name" : "the machine is in no Wi-Fi network");
+            named ? "the machine isn't connected to this network"
+                  : "the machine isn't connected to a Wi-Fi network");
     List(console);
 }
 
@@ -125,10 +126,11 @@ void TellOfNetworks(Console& console) {
     console.Listen<NetworkTeller>();
 }
 
-const Command kList{"wifi", "", "the connected networks, and how safe they are", List};
-const Command kJoin{"wifi", "join NAME open|wep|wpa|wpa2 [KEY]", "connects the machine to a network", Join,
-                    "A closed network without a key is that of an enterprise. What \"net\" has set stays.\n"
-                    "The connection lasts until the program ends."};
-const Command kLeave{"wifi", "leave [NAME]", "disconnects it from one, or from all", Leave};
+const Command kList{"wifi", "", "List the connected Wi-Fi networks and how safe they are", List};
+const Command kJoin{
+    "wifi", "join NAME open|wep|wpa|wpa2 [KEY]", "Connect the machine to a Wi-Fi network", Join,
+    "A wep, wpa, or wpa2 network without a key is an enterprise network. The connection lasts until\n"
+    "this program ends. It doesn't change the state that \"net\" has set."};
+const Command kLeave{"wifi", "leave [NAME]", "Disconnect the machine from one or all Wi-Fi networks", Leave};
 
 }  // namespace host::wifi

@@ -37,7 +37,7 @@ void CheckPopularNames(Host& host) {
     tuva::string8_t content;
     const auto path = tuva::GetEnvironmentString(host.environment.get(), u"%PopSSIDFile%");
     if (Succeeded(LoadFile(path, content)) && !bl::wifi::HoldsPopularNames(content.size()))
-        winapi::Notice("The list of popular Wi-Fi names is damaged, and counts as empty.");
+        winapi::Notice("The list of popular Wi-Fi names is damaged, so the product treats it as empty.");
 }
 
 const Command kCommands[] = {kList, kJoin, kLeave, kProtect};

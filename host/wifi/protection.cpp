@@ -26,7 +26,7 @@ constexpr char kAnswers[] = "start|ignore [remember]";
 
 std::string Describe(const WiFiProtectionStateInfo& info) {
     return info.state == ProtectionState::Enable
-               ? "Protection runs"
+               ? "Protection is running"
                : "Protection is stopped " + std::string(GetName(info.reason));
 }
 
@@ -59,7 +59,7 @@ void Protect(Console& console, Arguments arguments) {
     RequireApprovedChange(console, wanted);
     // A network may have become known while the user was asked.
     Require(tuva::ModifyServiceSettings<ProductSettings>(*host.services, ProductSettingsClsid, change),
-            "that can't be stored");
+            "this change can't be saved");
     host.Settle(kPatience);
     console.Say(DescribeProtection(console) + ".");
 }
@@ -70,7 +70,7 @@ std::string Ask(const InsecureWiFiDecision& question) {
 }
 
 void Answer(InsecureWiFiDecision& question, Arguments words) {
-    Require(Fits(kAnswers, words), std::string("say ") + kAnswers);
+    Require(Fits(kAnswers, words), std::string("expected ") + kAnswers);
     question.userChoice = words[0] == "start" ? 0 : 1;
     question.remember = words.size() > 1;
 }
@@ -112,13 +112,14 @@ void TellOfProtection(Console& console) {
     console.Listen<ProtectionTeller>();
 }
 
-const Command kProtect{
-    "wifi",
-    "protect off|notify|ask|connect",
-    "what the product does in an insecure network",
-    Protect,
-    "Its question takes \"answer start\" or \"answer ignore\". With \"remember\" after it, that holds\n"
-    "for this network from then on; \"set\" lists the known ones. To ignore it for good needs the password.",
-    kMayPrompt};
+const Command kProtect{"wifi",
+                       "protect off|notify|ask|connect",
+                       "Set what the product does in insecure networks",
+                       Protect,
+                       "\"ask\" shows a question. Answer it with \"answer start\" or \"answer ignore\".\n"
+                       "Add \"remember\" to use the answer for this network from then on; \"set\" lists the "
+                       "remembered networks.\n"
+                       "\"answer ignore remember\" needs the product's password.",
+                       kMayPrompt};
 
 }  // namespace host::wifi

@@ -21,8 +21,8 @@ using namespace licensing::agreements;
 using testing::ContainsRegex;
 using testing::Not;
 
-constexpr char kAccepted[] = "The licence agreement is accepted.\n";
-constexpr char kNotAccepted[] = "The licence agreement is not accepted.\n";
+constexpr char kAccepted[] = "The license agreement is accepted.\n";
+constexpr char kNotAccepted[] = "The license agreement isn't accepted.\n";
 const std::u16string kStaging = PathIn(PathIn(u"HKLM", kProductKey), u"data\\Agreements");
 const std::u16string kStore = PathIn(kDataFolder, u"Storage\\363cdee0.dat");
 
@@ -76,7 +76,7 @@ TEST_F(AgreementsTest, AnAnswerIsSentOnceAfterTheNextStart) {
     EXPECT_THAT(sent, HasSubstr(R"("agreementId":"Marketing","version":"2026.1","accepted":true)"));
     EXPECT_EQ(SentAfterRestart(), sent);
 
-    EXPECT_EQ(Run("agreements accept Nonsense"), "agreements: there is no agreement \"Nonsense\"\n");
+    EXPECT_EQ(Run("agreements accept Nonsense"), "agreements: unknown agreement \"Nonsense\"\n");
     host().Get<FlagTable>().Set("lic.agr.DoNotCollectAcceptanceFactsChanges", "1");
     Restart();
     EXPECT_EQ(Run("agreements revoke Marketing"), "Marketing is revoked.\n");
@@ -162,7 +162,7 @@ TEST_F(AgreementsTest, AnAnswerIsOnTheDiskWhenTheCallReturns) {
 TEST_F(AgreementsTest, ARevocationThatCouldNotBeFlushedIsSavedAtTheStop) {
     Start();
     machine.Fail("MoveFileExW", {.error = 112, .times = 2, .about = "363cdee0"});
-    EXPECT_THAT(Run("eula revoke"), HasSubstr("that can't be stored: Out of space"));
+    EXPECT_THAT(Run("eula revoke"), HasSubstr("this change can't be saved: Out of space"));
     EXPECT_THAT(Traces(), HasSubstr("SaveAgreementsInfo. Flush failed"));
     EXPECT_EQ(Run("eula"), kNotAccepted);
     Stop();
@@ -173,12 +173,12 @@ TEST_F(AgreementsTest, AStoreThatDeniesAccessIsNotTakenForTheUser) {
     Start();
     for (const char* command : {"agreements accept Zeph", "agreements revoke Zeph"}) {
         machine.Fail("MoveFileExW", {.error = 5, .times = 2, .about = "363cdee0"});
-        EXPECT_THAT(Run(command), HasSubstr("that can't be stored: Access denied")) << command;
+        EXPECT_THAT(Run(command), HasSubstr("this change can't be saved: Access denied")) << command;
     }
     Run("agreements accept Zeph");
     Run("password set anna secret");
     EXPECT_THAT(Run("agreements revoke Zeph"), HasSubstr("Prompt: "));
-    EXPECT_THAT(Run("refuse"), HasSubstr("that was not confirmed"));
+    EXPECT_THAT(Run("refuse"), HasSubstr("the change was not confirmed"));
 }
 
 TEST_F(AgreementsTest, AMissingStatisticsTaskIsTraced) {

@@ -32,7 +32,7 @@ constexpr std::uint32_t kForEver = 0xFFFFFFFF;
 
 TEST_F(CommerceTest, TheCatalogIsKeptAndRevalidated) {
     Start();
-    EXPECT_THAT(Run("catalog"), MatchesRegex("catalog: [^\n]*(connection|name)[^\n]*\n"));
+    EXPECT_THAT(Run("catalog"), MatchesRegex("catalog: [^\n]*(connect|name)[^\n]*\n"));
 
     LoopbackServer site("https://static.norvane.example");
     site.On("*", [](const LoopbackServer::Request& request) {
@@ -64,10 +64,11 @@ TEST_F(CommerceTest, OffersNeedTheirFlagAndAreKeptForADay) {
     host().environment->Set(u"OfferProductMethodUrl", u"https://prices.norvane.example/v2/");
     host().environment->Set(u"LicRenewLumoLinkSpecified", u"1");
     Start();
-    EXPECT_EQ(Run("offers 1 2"), "offers: it isn't switched on; \"help offers\" says how\n");
+    EXPECT_EQ(Run("offers 1 2"), "offers: offers are turned off; \"help offers\" says how to turn them on\n");
     Run("flag bl.AcquisitionOfferV2 1");
-    EXPECT_EQ(Run("offers renew"), "offers: it isn't switched on; \"help offers\" says how\n");
-    EXPECT_THAT(Run("offers 1 2"), MatchesRegex("offers: [^\n]*(connection|name)[^\n]*\n"));
+    EXPECT_EQ(Run("offers renew"),
+              "offers: offers are turned off; \"help offers\" says how to turn them on\n");
+    EXPECT_THAT(Run("offers 1 2"), MatchesRegex("offers: [^\n]*(connect|name)[^\n]*\n"));
 
     LoopbackServer site("https://prices.norvane.example");
     site.On(
@@ -77,7 +78,7 @@ TEST_F(CommerceTest, OffersNeedTheirFlagAndAreKeptForADay) {
         "price_options": [{"term_type": "M", "term_duration": 6, "quantity": 1, "prices": [
             {"price": 5, "date_from": 1, "date_to": 2}, {"price": 9.5, "date_from": 1}]}]}]})"});
     const std::string price = "Product 2: 9.50 $ for 6M, quantity 1\n";
-    EXPECT_EQ(Run("offers 1 2"), "Product 1: no price now\n" + price);
+    EXPECT_EQ(Run("offers 1 2"), "Product 1: no current price\n" + price);
     EXPECT_EQ(
         site.requests().at(0).target,
         "/v2/offer/product/geo/purchase?act-pid=vesp&region=US&language=en&product-code=1&product-code=2");
@@ -142,9 +143,9 @@ TEST_F(CommerceTest, TheUserCanLogInAtAProxyThatTheCatalogHasToPass) {
     });
     Start();
     Run("proxy gate.example:8080");
-    EXPECT_THAT(Run("catalog"), testing::AllOf(HasSubstr("The request waits for the login of a proxy.\n"),
-                                               HasSubstr("demands a login")));
-    EXPECT_THAT(Run("answer ann secret"), HasSubstr("catalog: the proxy forbids this server\n"));
+    EXPECT_THAT(Run("catalog"), testing::AllOf(HasSubstr("The request is waiting for a proxy login.\n"),
+                                               HasSubstr("requires a login")));
+    EXPECT_THAT(Run("answer ann secret"), HasSubstr("catalog: the proxy blocks this server\n"));
 }
 
 std::vector<std::uint8_t> Encode(const std::string& address, int version) {

@@ -41,7 +41,8 @@ std::uint32_t ParseLevel(std::string_view text) {
     std::uint32_t level = 0;
     const auto [end, error] = std::from_chars(text.begin(), text.end(), level);
     if (error != std::errc() || end != text.end())
-        throw std::runtime_error("--trace needs a number: 300 for failures, 700 for progress, 800 for all");
+        throw std::runtime_error(
+            "--trace needs a number: 300 for failures, 700 for progress, 800 for everything");
     return level;
 }
 
@@ -72,11 +73,13 @@ int PrintHelp() {
     const host::Commands commands(host::AllPackages());
     std::cout
         << "Usage: " << kUsage << "\n\n"
-        << "Runs each argument as one command and ends; without any it asks for them.\n"
-        << "  --machine DIR  the folder of the emulated machine, instead of ~/.local/state/vesp\n"
-        << "  --trace LEVEL  writes trace.txt there: 300 for failures, 700 for progress, 800 for all\n\n";
+        << "Runs each argument as a console command and exits. Without commands, opens the console.\n"
+        << "  --machine DIR  Keep the emulated machine in DIR instead of ~/.local/state/vesp\n"
+        << "  --trace LEVEL  Write trace.txt there: 300 for failures, 700 for progress, 800 for everything\n"
+           "\n";
     for (const std::string& line : commands.List()) std::cout << line << "\n";
-    std::cout << "\nLines of host.ini, in the machine's folder\n";
+    std::cout << "\n"
+                 "Lines of host.ini in the machine's folder\n";
     for (const std::string& line : commands.ListOptions()) std::cout << line << "\n";
     return 0;
 }
@@ -87,8 +90,8 @@ void LockMachine(const std::filesystem::path& folder) {
     const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor < 0) throw std::system_error(errno, std::generic_category(), folder.string());
     if (flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
-        throw std::runtime_error("the product runs on " + folder.string() +
-                                 " already; --machine DIR takes another");
+        throw std::runtime_error("the product is already running on " + folder.string() +
+                                 "; --machine DIR chooses another folder");
 }
 
 using AfterStop = host::ServiceControl::AfterStop;
@@ -142,7 +145,7 @@ void RequireNothingLeft(const Options& options, std::deque<std::string> commands
          isScript && commands.empty() && terminal.HasInput() && (line = terminal.ReadLine({}));)
         if (!host::Split(*line).empty()) commands.push_back(*line);
     if (!commands.empty())
-        throw std::runtime_error("the product has stopped before \"" + commands.front() + "\"");
+        throw std::runtime_error("the product stopped before \"" + commands.front() + "\"");
 }
 
 // Else the next file that is opened would be read as the input, or get the output.

@@ -40,20 +40,20 @@ using ConsoleTest = ProductTest;
 
 TEST_F(ConsoleTest, SaysInOneLineWhatWentWrong) {
     Start();
-    EXPECT_EQ(Run("dance"), "There is no command \"dance\". Try \"help\".\n");
-    EXPECT_EQ(Run("clock soon"), "clock: say how far, such as +2h, +30m or +1d\n");
+    EXPECT_EQ(Run("dance"), "Unknown command \"dance\". Try \"help\".\n");
+    EXPECT_EQ(Run("clock soon"), "clock: expected a duration, such as +2h, +30m, or +1d\n");
     EXPECT_EQ(Run("events loud"), "Usage: events [on|off]\n");
     EXPECT_EQ(Run("  "), "");
 }
 
 TEST_F(ConsoleTest, TakesTabsAndCarriageReturnsForBlanks) {
     Start();
-    EXPECT_EQ(Run("\tlocale\tde\r"), "The product speaks de.\n");
+    EXPECT_EQ(Run("\tlocale\tde\r"), "The product's language is de.\n");
 }
 
 TEST_F(ConsoleTest, RefusesWhatWouldBreakTheMachine) {
     Start();
-    EXPECT_EQ(Run("clock +1000000d"), "clock: the clock ends with the year 2099\n");
+    EXPECT_EQ(Run("clock +1000000d"), "clock: the clock can't go beyond the year 2099\n");
     EXPECT_EQ(Run("products remove Vesp"), "products: the product can't remove itself\n");
 }
 
@@ -61,7 +61,7 @@ TEST(PlainWordsTest, LeaveOutPlacesAndCallStacks) {
     const winapi::Machine machine;
     EXPECT_EQ(PlainWords(tuva::CheckResultFailedException(tuva::eOutOfSpace)), "Out of space");
     EXPECT_EQ(PlainWords(tuva::ResultCodeException(tuva::eNotFound, u"no key")), "no key: Not found");
-    EXPECT_EQ(PlainWords(tuva::CheckFailedException()), "a check has failed");
+    EXPECT_EQ(PlainWords(tuva::CheckFailedException()), "a check failed");
     EXPECT_EQ(PlainWords(std::runtime_error("one\ntwo")), "one");
 }
 
@@ -78,10 +78,11 @@ TEST_F(ConsoleTest, RefusesSurplusAndMissingWordsWithTheUsage) {
 
 TEST_F(ConsoleTest, HelpsBySubjectAndWithOneCommand) {
     const std::string help = Run("help");
-    EXPECT_THAT(help, HasSubstr("\nConsole\n  help [COMMAND]                      lists the commands"));
-    EXPECT_THAT(help, HasSubstr("\n  disconnect                          turns it off\n"));
-    EXPECT_THAT(Run("help clock"), StartsWith("clock +TIME: moves the machine's clock\n  By seconds"));
-    EXPECT_EQ(Run("help dance"), "help: there is no such command\n");
+    EXPECT_THAT(help, HasSubstr("\nConsole\n  help [COMMAND]                      List the commands"));
+    EXPECT_THAT(help, HasSubstr("\n  disconnect                          Disconnect the VPN\n"));
+    EXPECT_THAT(Run("help clock"), StartsWith("clock +TIME: Move the machine's clock forward\n"
+                                              "  Examples: "));
+    EXPECT_EQ(Run("help dance"), "help: unknown command\n");
 }
 
 TEST_F(ConsoleTest, StatusLinesStandInTheOrderOfTheirRanks) {

@@ -9,7 +9,7 @@ namespace {
 
 using testing::HasSubstr;
 
-constexpr char kStopped[] = "The product has stopped, and nothing of it is left.\n";
+constexpr char kStopped[] = "The product has stopped and left nothing behind.\n";
 
 TEST_F(ProgramTest, RunsItsArgumentsAndSaysWhetherTheyWorked) {
     Program first(machine, {"--trace", "700", "status", "stop"});
@@ -104,22 +104,22 @@ TEST_F(ProgramTest, SaysOnceThatItCantWriteTraces) {
 
 TEST_F(ProgramTest, AFullDiskRefusesChangesAndCostsNoLaterOne) {
     Program first(machine);
-    first.Type("locale de\nui\n", "runs.\n");
+    first.Type("locale de\nui\n", "running.\n");
     first.FillDisk(true);
     first.Type("locale en-US\ntask Protection off\n", "task: Out of space\n");
-    EXPECT_THAT(first.output, HasSubstr("locale: that can't be stored: Out of space\n"));
+    EXPECT_THAT(first.output, HasSubstr("locale: this change can't be saved: Out of space\n"));
     first.FillDisk(false);
     first.Type("locale fr\ntask Updater off\nstop\n", kStopped);
     EXPECT_EQ(first.End(), 1);
 
     Program second(machine, {"locale", "tasks"});
     EXPECT_EQ(second.End(), 0) << second.output;
-    EXPECT_THAT(second.output, testing::ContainsRegex("^The product speaks fr.*Updater +is switched off"));
-    EXPECT_THAT(second.output, testing::Not(testing::ContainsRegex("Protection +is switched off")));
+    EXPECT_THAT(second.output, testing::ContainsRegex("^The product's language is fr.*Updater +turned off"));
+    EXPECT_THAT(second.output, testing::Not(testing::ContainsRegex("Protection +turned off")));
 }
 
 TEST_F(ProgramTest, EndsWhenTheUserLeavesTheProductAndSaysWhatWasNotRun) {
-    const std::string notRun = "vesp_host: the product has stopped before \"status\"\n";
+    const std::string notRun = "vesp_host: the product stopped before \"status\"\n";
     for (const auto& [commands, left] : {std::pair(std::vector<std::string>{"exit"}, std::string()),
                                          {{"exit", "status", "dance"}, notRun}}) {
         Program program(machine, commands);
@@ -143,7 +143,7 @@ TEST_F(ProgramTest, AStopOfTheProductCutsNoLineInTwo) {
     program.Signal(SIGUSR1);  // as when the product asks for its stop
     program.Type("tus\n", kStopped);
     EXPECT_EQ(program.End(), 1);
-    EXPECT_THAT(program.output, testing::EndsWith("has stopped before \"status\"\n"));
+    EXPECT_THAT(program.output, testing::EndsWith("the product stopped before \"status\"\n"));
 }
 
 TEST_F(ProgramTest, NobodyTakesAnErrorForAnAnswer) {
@@ -151,10 +151,12 @@ TEST_F(ProgramTest, NobodyTakesAnErrorForAnAnswer) {
     Program program(machine, {"--trace", "300", "dance", "locale", "clock", "clock soon", "upgrade"},
                     Program::Streams::NoErrors);
     EXPECT_EQ(program.End(), 1);
-    EXPECT_THAT(program.output,
-                testing::MatchesRegex("Balloon [^\n]*\nThe product speaks [^\n]*\n"
-                                      "The product has stopped[^\n]*\nThe service starts again.\n"
-                                      "(Upgrade of [^\n]*: done.\n)+.*"));
+    EXPECT_THAT(program.output, testing::MatchesRegex("Balloon [^\n]*\n"
+                                                      "The product's language is [^\n]*\n"
+                                                      "The product has stopped[^\n]*\n"
+                                                      "The service starts again.\n"
+                                                      "(Upgrade of [^\n]*: done.\n"
+                                                      ")+.*"));
 }
 
 TEST_F(ProgramTest, AnAnswerThatIsLostIsAFailure) {
@@ -170,27 +172,27 @@ TEST_F(ProgramTest, HelpsAtATerminal) {
     Program program(machine, {}, Program::Streams::Terminal);
     unsetenv("LC_ALL");
     program.Type("", "> ");
-    program.Type("cloc\tsoon\n", "clock: say how far, such as +2h, +30m or +1d\r\n");
+    program.Type("cloc\tsoon\n", "clock: expected a duration, such as +2h, +30m, or +1d\r\n");
     program.Type("", "> ");
-    program.Type("wifi protect conn\t\n", "Protection runs.\r\n");
+    program.Type("wifi protect conn\t\n", "Protection is running.\r\n");
     program.Type("", "> ");
     program.Type("half a line", "line");  // Ctrl-C drops what hasn't been read
     program.Type("\x03", "^C\r\n");
     program.Type("", "> ");
-    program.Type("gr\u00f6\u00dfe\n", "There is no command \"gr\u00f6\u00dfe\".");
+    program.Type("gr\u00f6\u00dfe\n", "Unknown command \"gr\u00f6\u00dfe\".");
     program.Type("", "> ");
     program.Type("vpn connectMs 50000\n", "= 50000.\r\n");
     program.Type("", "> ");
     program.Type("events\nconnect\n", "VPN: Connecting");
-    program.Type("\x03", "The VPN goes on: Connecting");  // Ctrl-C ends only the wait
+    program.Type("\x03", "The VPN continues in the background: Connecting");  // Ctrl-C ends only the wait
     program.Type("", "> ");
-    program.Type("\x03", "nothing of it is left.\r\n");
+    program.Type("\x03", "left nothing behind.\r\n");
     EXPECT_EQ(program.End(), 0) << program.output;
 }
 
 TEST_F(ProgramTest, HasItsMachineAloneAndLosesNothingWhenItIsKilled) {
     Program first(machine);
-    first.Type("task Updater off\nlocale fr\n", "speaks fr");
+    first.Type("task Updater off\nlocale fr\n", "language is fr");
     Program intruder(machine, {"status"});
     EXPECT_EQ(intruder.End(), 1);
     EXPECT_THAT(intruder.output, HasSubstr("already"));
@@ -198,7 +200,7 @@ TEST_F(ProgramTest, HasItsMachineAloneAndLosesNothingWhenItIsKilled) {
 
     Program second(machine, {"locale", "tasks"});
     EXPECT_EQ(second.End(), 0) << second.output;
-    EXPECT_THAT(second.output, testing::ContainsRegex("speaks fr.*Updater +is switched off"));
+    EXPECT_THAT(second.output, testing::ContainsRegex("language is fr.*Updater +turned off"));
 }
 
 TEST_F(ProgramTest, TakesSettingsFromAFile) {
@@ -211,7 +213,7 @@ TEST_F(ProgramTest, TakesSettingsFromAFile) {
     std::ofstream(machine / "host.ini") << "RunMode=fast\n";
     Program bad(machine, {"status"});
     EXPECT_EQ(bad.End(), 1);
-    EXPECT_THAT(bad.output, HasSubstr("\"RunMode=fast\": this needs a number"));
+    EXPECT_THAT(bad.output, HasSubstr("\"RunMode=fast\": expected a number"));
 }
 
 }  // namespace

@@ -48,10 +48,11 @@ struct ReportsTest : ProductTest {
 };
 
 TEST_F(ReportsTest, ACrashIsNamedOnceAndItsFilesGoAfterAWeek) {
-    EXPECT_EQ(Run("reports check"), "There are no new dumps.\n");
+    EXPECT_EQ(Run("reports check"), "No new crash dumps.\n");
     EXPECT_THAT(Run("reports crash"), HasSubstr("qmx.exe.1234.dmp"));
     EXPECT_EQ(Run("reports check"),
-              "qmx.exe has crashed in bl_vesp.dll.\nFiles that wait to be reported: 2.\n");
+              "qmx.exe has crashed in bl_vesp.dll.\n"
+              "Files waiting to be reported: 2.\n");
     EXPECT_THAT(Run("reports check"), Not(HasSubstr("crashed")));
     EXPECT_EQ(Run("reports"),
               "trace        " + kTrace + ", 53 bytes\n" +
@@ -62,7 +63,7 @@ TEST_F(ReportsTest, ACrashIsNamedOnceAndItsFilesGoAfterAWeek) {
     EXPECT_FALSE(std::filesystem::is_empty(machine.files().NativePath(kLogs)));
     Run("clock +2d");
     EXPECT_TRUE(std::filesystem::is_empty(machine.files().NativePath(kLogs)));
-    EXPECT_EQ(Run("reports"), "There are no report files.\n");
+    EXPECT_EQ(Run("reports"), "No report files.\n");
 }
 
 TEST_F(ReportsTest, TheUserInterfaceLooksForCrashesWhenItStarts) {
@@ -71,21 +72,21 @@ TEST_F(ReportsTest, TheUserInterfaceLooksForCrashesWhenItStarts) {
     EXPECT_THAT(Restart(), HasSubstr("qmx.exe has crashed in bl_vesp.dll.\n"));
     EXPECT_EQ(Restart(), "");
     Run("silent on");
-    EXPECT_THAT(Run("reports check"), HasSubstr("No check now"));
+    EXPECT_THAT(Run("reports check"), HasSubstr("doesn't check now"));
     Run("clock +61m");
     Run("ui off");
-    EXPECT_EQ(Run("ui on"), "The user interface runs.\n");
+    EXPECT_EQ(Run("ui on"), "The user interface is running.\n");
 }
 
 TEST_F(ReportsTest, TheCheckWaitsForTheInternetAlsoAtTheStop) {
     Run("reports crash");
     Run("net off");
-    EXPECT_THAT(Run("reports check"), HasSubstr("it needs the Internet"));
+    EXPECT_THAT(Run("reports check"), HasSubstr("it needs Internet access"));
     std::string said = Run("net on");
     said += Run("clock +1m");
     EXPECT_THAT(said, HasSubstr("qmx.exe has crashed"));
     Run("net off");
-    EXPECT_THAT(Run("reports check"), HasSubstr("it needs the Internet"));
+    EXPECT_THAT(Run("reports check"), HasSubstr("it needs Internet access"));
 }
 
 TEST_F(ReportsTest, TheUserGetsTheTracesOnHisDesktop) {
@@ -99,7 +100,7 @@ TEST_F(ReportsTest, TheUserGetsTheTracesOnHisDesktop) {
     EXPECT_EQ(names,
               "ProductTraces\\qmx.exe.1234.dmp\nProductTraces\\qmx.exe.1234.dmp.stat\nProductTraces\\" +
                   kTrace + "\n");
-    EXPECT_THAT(Run("reports traces"), HasSubstr("can't be made"));
+    EXPECT_THAT(Run("reports traces"), HasSubstr("can't be created"));
 }
 
 TEST_F(ReportsTest, ACrashIsSentToTheMakerOnceItsServerTakesIt) {
@@ -110,13 +111,13 @@ TEST_F(ReportsTest, ACrashIsSentToTheMakerOnceItsServerTakesIt) {
     int status = 500;
     maker.On("*", [&](auto&) { return vesp::LoopbackServer::Reply{.status = status}; });
     Run("reports crash");
-    EXPECT_THAT(Run("reports send"), HasSubstr("reports: the server doesn't take the files\n"));
+    EXPECT_THAT(Run("reports send"), HasSubstr("reports: the server rejects the files\n"));
     EXPECT_THAT(Run("reports"), HasSubstr(kTrace));
 
     status = 200;
     EXPECT_THAT(Run("reports send"), testing::AllOf(HasSubstr("Collecting system information\n  5%\n  55%\n"),
                                                     HasSubstr("Done\n  100%\nSuccessful\n")));
-    EXPECT_EQ(Run("reports"), "There are no report files.\n");
+    EXPECT_EQ(Run("reports"), "No report files.\n");
     const auto requests = maker.requests();
     ASSERT_EQ(requests.size(), 4u);
     EXPECT_EQ(requests[2].path, "/config.xml");
@@ -145,7 +146,7 @@ TEST_F(ReportsTest, ATraceGoesWithAReportAndStaysWhileItIsWritten) {
     EXPECT_THAT(Run("reports"), HasSubstr(name));
     Run("traces off");
     Run("clock +8d");
-    EXPECT_EQ(Run("reports"), "There are no report files.\n");
+    EXPECT_EQ(Run("reports"), "No report files.\n");
 }
 
 TEST_F(ReportsTest, TheLogOfAFailedRemovalGoesWhenTheUserAgrees) {

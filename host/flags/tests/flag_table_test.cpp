@@ -43,13 +43,13 @@ TEST_F(FlagTableTest, AnswersAlikeInEveryWay) {
 
 TEST_F(FlagTableTest, TheModuleFollowsIt) {
     Start();
-    EXPECT_EQ(Run("flag"), "No flag is set.\n");
-    EXPECT_EQ(Run("flag vesp.bl.WgMtuSize"), "vesp.bl.WgMtuSize is off, and has no value.\n");
+    EXPECT_EQ(Run("flag"), "No flags are set.\n");
+    EXPECT_EQ(Run("flag vesp.bl.WgMtuSize"), "vesp.bl.WgMtuSize is off and has no value.\n");
     Run("events on");
     const std::string answer = "vesp.bl.WgMtuSize is off, with the value \"1280\".\n";
     const std::string said = Run("flag vesp.bl.WgMtuSize 1280");
     EXPECT_THAT(said, HasSubstr(answer));
-    EXPECT_THAT(said, HasSubstr("Flags: they have changed."));
+    EXPECT_THAT(said, HasSubstr("Flags: changed."));
     EXPECT_EQ(std::ranges::count(said, '\n'), 2);
     EXPECT_EQ(Run("flag vesp.bl.WgMtuSize 1280"), answer);
     Run("flag a 1");

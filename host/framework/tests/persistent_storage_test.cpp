@@ -160,7 +160,7 @@ TEST_F(PersistentStorageTest, EveryDamagedFileIsKeptAsideAndSaid) {
     }
     ASSERT_EQ(said.size(), 2);
     EXPECT_EQ(said[0],
-              "Stored data was damaged, and starts anew; the file is kept as "
+              "Stored data was damaged: all of it is lost. The damaged file is kept as "
               "C:\\Data\\Storage\\0000abcd.dat.damaged.");
 }
 
@@ -176,9 +176,7 @@ TEST_F(PersistentStorageTest, AFileThatOthersHaveRemovedIsMissedOnce) {
         Restart();
     }
     ASSERT_EQ(said.size(), 1);
-    EXPECT_EQ(said[0],
-              "Stored data is missing, and starts anew: there is no "
-              "C:\\Data\\Storage\\0000abcd.dat any more.");
+    EXPECT_EQ(said[0], "Stored data is lost because this file is missing: C:\\Data\\Storage\\0000abcd.dat.");
 }
 
 TEST_F(PersistentStorageTest, AFileThatCantBeReadNowIsNotReplaced) {

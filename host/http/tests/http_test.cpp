@@ -238,7 +238,7 @@ TEST_F(HttpTest, AProxyThatDemandsALoginBringsAQuestion) {
     Run("proxy gate.example:8080");
 
     auto end = Begin(u"http://far.example/a");
-    Await("The proxy gate.example:8080 demands a login");
+    Await("The proxy gate.example:8080 requires a login");
     Run("answer ann secret");
     EXPECT_EQ(ResultOf(std::move(end)), sOk);
     EXPECT_EQ(body, "http://far.example/a");
@@ -250,13 +250,14 @@ TEST_F(HttpTest, AProxyThatDemandsALoginBringsAQuestion) {
     EXPECT_EQ(Fetch(u"http://far.example/"), eCouldntResolveProxy);
     Run("proxy gate.example:8080");
     end = Begin(u"https://far.example/");
-    Await("demands a login");
+    Await("requires a login");
     client->Cancel();
     EXPECT_EQ(ResultOf(std::move(end)), tuva::eOperationCancelled);
     Run("clock +1m");
-    EXPECT_THAT(Run("fetch https://far.example/"),
-                AllOf(HasSubstr("The request goes on.\n"), HasSubstr("demands a login")));
-    EXPECT_THAT(Run("refuse"), HasSubstr("fetch: the proxy got no login that it takes\n"));
+    EXPECT_THAT(
+        Run("fetch https://far.example/"),
+        AllOf(HasSubstr("The request continues in the background.\n"), HasSubstr("requires a login")));
+    EXPECT_THAT(Run("refuse"), HasSubstr("fetch: the proxy got no valid login\n"));
     EXPECT_THAT(Traces(), Not(HasSubstr("secret")));
 }
 
@@ -274,10 +275,10 @@ TEST_F(HttpTest, ALoginReachesOnlyTheProxyThatTheUserWasAskedAbout) {
         });
     Start();
     Run("proxy work.example:8080");
-    EXPECT_THAT(Run("fetch http://far.example/a"), HasSubstr("work.example:8080 demands a login"));
+    EXPECT_THAT(Run("fetch http://far.example/a"), HasSubstr("work.example:8080 requires a login"));
     Run("proxy cafe.example:3128");
-    EXPECT_THAT(Run("fetch http://far.example/b"), Not(HasSubstr("demands")));
-    EXPECT_THAT(Run("answer bob pa save"), HasSubstr("cafe.example:3128 demands a login"));
+    EXPECT_THAT(Run("fetch http://far.example/b"), Not(HasSubstr("requires")));
+    EXPECT_THAT(Run("answer bob pa save"), HasSubstr("cafe.example:3128 requires a login"));
     EXPECT_EQ(Run("proxy"), "The product uses the proxy cafe.example:3128.\n");
     Run("answer guest free");
     EXPECT_EQ(loginsAt(work), ";Basic Ym9iOnBh;");
@@ -327,16 +328,15 @@ TEST_F(HttpTest, TheHostsClientSendsHeadersAndCountsTheMachinesClock) {
 
 TEST_F(HttpTest, FetchGoesWhereHostIniLeadsAndTrustsItsRoots) {
     constexpr char kFetch[] = "fetch https://my.norvane.example/";
-    constexpr char kRefused[] = "fetch: the server's certificate is refused\n";
+    constexpr char kRefused[] = "fetch: the server's certificate is rejected\n";
     const Certificate root = Certificate::MakeRoot();
     Server site("https://elsewhere.example",
                 {root.Issue("my.norvane.example", {.until = std::chrono::days(2)})});
     site.On("/", {.body = "hello"});
     Start();
-    EXPECT_EQ(Run(kFetch),
-              "fetch: there is no connection; requests go only where a Route of host.ini leads\n");
-    EXPECT_EQ(Run("fetch file:///etc/passwd"), "fetch: only http and https are spoken\n");
-    EXPECT_EQ(Run("fetch nonsense"), "fetch: this is no URL\n");
+    EXPECT_EQ(Run(kFetch), "fetch: can't connect; requests reach only servers with a Route in host.ini\n");
+    EXPECT_EQ(Run("fetch file:///etc/passwd"), "fetch: only http and https are supported\n");
+    EXPECT_EQ(Run("fetch nonsense"), "fetch: this isn't a valid URL\n");
 
     ReadHostIni("Route=My.norvane.example:443 " + std::to_string(site.port()));
     EXPECT_EQ(Run(kFetch), kRefused);
@@ -401,7 +401,7 @@ TEST_F(HttpTest, FindsTheIconOfASite) {
         site.On("/favicon.ico", none);
         EXPECT_EQ(Run("favicon https://my.norvane.example"), "favicon: the site has no icon\n");
     }
-    EXPECT_EQ(Run("favicon nonsense"), "favicon: this is no URL\n");
+    EXPECT_EQ(Run("favicon nonsense"), "favicon: this isn't a valid URL\n");
 }
 
 TEST_F(HttpTest, TheUserCanLogInAtAProxyOnTheWayToAnIcon) {
@@ -412,16 +412,16 @@ TEST_F(HttpTest, TheUserCanLogInAtAProxyOnTheWayToAnIcon) {
         });
     world.Get<Proxies>().DemandLogin({u"work.example", 8080}, u"ann", u"secret");
     Start();
-    const auto waits = HasSubstr("The request waits for the login of a proxy.\n");
+    const auto waits = HasSubstr("The request is waiting for a proxy login.\n");
     Run("proxy work.example:8080");
     EXPECT_THAT(Run("favicon http://far.example/"), waits);
     console().Run("answer ann secret");
     Await("The site's icon has 0 bytes.\n");
     Run("proxy cafe.example:3128");
     EXPECT_THAT(Run("favicon http://far.example/"), waits);
-    EXPECT_THAT(Run("content news update"), HasSubstr("The update is still to come.\n"));
+    EXPECT_THAT(Run("content news update"), HasSubstr("The update isn't finished yet.\n"));
     Run("task Updater start");
-    EXPECT_THAT(Run("stop"), HasSubstr("The product has stopped, and nothing of it is left.\n"));
+    EXPECT_THAT(Run("stop"), HasSubstr("The product has stopped and left nothing behind.\n"));
 }
 
 }  // namespace

@@ -62,7 +62,7 @@ struct InstallationTest : ProductTest {
 
 TEST_F(InstallationTest, TheIdStaysTheHostsFollowTheFileAndAdaptersAreCleanedOncePerBoot) {
     Start();
-    const std::string start = "Installation id: " + IdWith("") +
+    const std::string start = "Installation ID: " + IdWith("") +
                               "\nDiscovery: https://discovery.norvane.example\n"
                               "Known problems: https://norvane.example/known-problems\n";
     EXPECT_THAT(Run("vpn"), EndsWith(start + "Host discovery.norvane.example: 192.0.2.11 192.0.2.12\n"
@@ -91,12 +91,13 @@ TEST_F(InstallationTest, TheIdStaysTheHostsFollowTheFileAndAdaptersAreCleanedOnc
 
 TEST_F(InstallationTest, TheProductSaysWhoItIsAndWhatRunsBesideIt) {
     Start();
-    EXPECT_EQ(Run("apps"), "No other application runs.\n");
+    EXPECT_EQ(Run("apps"), "No other applications are running.\n");
     for (int i = 0; i < 2; ++i)
-        EXPECT_THAT(Run("apps add \"C:\\Program Files\\Other\\x.exe\""), StartsWith("It runs as process"));
+        EXPECT_THAT(Run("apps add \"C:\\Program Files\\Other\\x.exe\""),
+                    StartsWith("The program is running as process"));
     Run("apps add C:\\Windows\\System32\\y.exe");
     EXPECT_EQ(Run("apps"), "C:\\Program Files\\Other\\x.exe\nC:\\Windows\\System32\\y.exe (system)\n");
-    EXPECT_THAT(Run("apps add x.exe"), HasSubstr("a whole path is needed"));
+    EXPECT_THAT(Run("apps add x.exe"), HasSubstr("expected a full path"));
 
     tuva::string16_t version, expanded, id;
     EXPECT_EQ(Get<vesp::IVespProductInfoProvider>()->GetProductVersion(version), sOk);
@@ -163,7 +164,7 @@ TEST_F(InstallationTest, TakesOverNoDataThatAUserPreparedBeforeTheFirstStart) {
     Run("locale de");
     machine.files().SetSecurity(kCompanyDataRoot, {.owner = "S-1-5-21-1-1-1-1001"});
     Restart();
-    EXPECT_THAT(Run("locale"), HasSubstr("speaks de"));
+    EXPECT_THAT(Run("locale"), HasSubstr("language is de"));
 }
 
 TEST_F(InstallationTest, AnUpdateBringsNewHostsButOnlyWithTheLicenceAgreement) {
@@ -190,10 +191,10 @@ TEST_F(InstallationTest, AnUpdateBringsNewHostsButOnlyWithTheLicenceAgreement) {
 
     publish(FileWith("newer.example"));
     Run("eula revoke");
-    EXPECT_EQ(Run("task Updater start"), "task: the licence agreement isn't accepted\n");
+    EXPECT_EQ(Run("task Updater start"), "task: the license agreement isn't accepted\n");
     Run("eula accept");
     Run("task Updater off");
-    EXPECT_EQ(Run("task Updater start"), "task: it is switched off\n");
+    EXPECT_EQ(Run("task Updater start"), "task: the task is turned off\n");
     EXPECT_EQ(firstHost(), "new.example");
 }
 

@@ -20,7 +20,7 @@ using vesp::LoopbackServer;
 
 constexpr char kOrigin[] = "https://ipm.norvane.example";
 constexpr char kNewsType[] = R"("f6e5b43b-1d58-4cf2-895c-e6fba746a3d4")";
-constexpr char kFailed[] = "the update failed; the old content stays";
+constexpr char kFailed[] = "the update failed; the old content remains";
 constexpr tuva::SerId kContainer = ::ipm::NewsContainer::kSerId;
 
 std::string Item(const std::string& type, const std::string& value, const std::string& members = "") {
@@ -71,7 +71,7 @@ struct ContentTest : ProductTest {
 
 TEST_F(ContentTest, NewsAreKeptAndFollowTheLanguageAndTheAgreement) {
     Start();
-    EXPECT_EQ(Run("content news"), "There is no such content.\n");
+    EXPECT_EQ(Run("content news"), "No content of this type.\n");
     Offer(Index({Item(kNewsType, R"({"items":[{"contentId":"a"},{"contentId":"b","disableShow":true},
                                               {"contentId":"c"}]})"),
                  Filtered("d", "Localization=de")}));
@@ -80,7 +80,7 @@ TEST_F(ContentTest, NewsAreKeptAndFollowTheLanguageAndTheAgreement) {
     Run("eula revoke");
     const std::size_t requests = server->requests().size();
     for (const char* command : {"content news", "content news update"})
-        EXPECT_THAT(Run(command), HasSubstr("the service is not ready"));
+        EXPECT_THAT(Run(command), HasSubstr("the service isn't ready"));
     Run("clock +4h");
     Run("locale de");
     EXPECT_EQ(server->requests().size(), requests);
@@ -156,7 +156,7 @@ TEST_F(ContentTest, ABadAnswerLeavesWhatWasThere) {
     Stop();
     machine.files().Write(PathIn(kDataFolder, u"ipm\\custom\\index.dat"), "rubbish");
     EXPECT_THAT(Start(), HasSubstr("Stored data was damaged"));
-    EXPECT_EQ(Run("content news"), "There is no such content.\n");
+    EXPECT_EQ(Run("content news"), "No content of this type.\n");
 }
 
 TEST_F(ContentTest, TheEngineChoosesByLocaleAndFilterAndElseTakesTheDefaults) {

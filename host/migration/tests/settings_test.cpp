@@ -27,7 +27,7 @@ constexpr char16_t kPath[] = u"C:\\Users\\User\\Desktop\\my.cfg";
 const std::string kExport = "settings export C:\\Users\\User\\Desktop\\my.cfg",
                   kImport = "settings import C:\\Users\\User\\Desktop\\my.cfg";
 const std::string kExported = "The settings are exported.\n", kImported = "The settings are imported.\n",
-                  kReset = "The settings are as after the installation.\n";
+                  kReset = "The settings have their defaults again. The password is unchanged.\n";
 
 struct SettingsTest : SettingsFixture {
     void Write(std::string_view content) {
@@ -162,7 +162,7 @@ TEST_F(SettingsTest, AFileOfAStrangersSetsNothingThatNoUserCanChoose) {
     switchedOff.enabled = 0;
     EXPECT_EQ(Compare(Read<cCfg>("Updater"), switchedOff), sOk);
     EXPECT_EQ(Service<vesp::ProductSettings>(u"bl.VpnClientLogic").protocol, vesp::ProtocolChoice::Auto);
-    EXPECT_EQ(Run("location"), "Your choice is de\\x0aVPN: off\\x1b[2J.\n");
+    EXPECT_EQ(Run("location"), "The chosen location is de\\x0aVPN: off\\x1b[2J.\n");
     EXPECT_EQ(Service<ProxySettings>(kProxySettingsService).host, u"gate");
     EXPECT_EQ(Service<ProxySettings>(kProxySettingsService).password, u"");
     EXPECT_TRUE(Service<ipm::IpmNewsSettings>(ipm::kUserPreferencesService).systemGlobalSettings.enableNews);
@@ -183,20 +183,20 @@ TEST_F(SettingsTest, ABadFileChangesNothing) {
     const std::string good = File(other, u"21.26");
     const Blob bare = Bytes(MakeSettingsRegistry(other, u"21.26", u"vesp"));
     const std::pair<std::string, std::string> cases[] = {
-        {"hello, world", "that is no settings file"},
-        {"", "that is no settings file"},
-        {"<html/>", "that is no settings file"},
-        {good.substr(0, good.size() / 2), "that is no settings file"},
-        {{bare.begin(), bare.end()}, "the file is of a kind that only older versions read"},
+        {"hello, world", "this isn't a settings file"},
+        {"", "this isn't a settings file"},
+        {"<html/>", "this isn't a settings file"},
+        {good.substr(0, good.size() / 2), "this isn't a settings file"},
+        {{bare.begin(), bare.end()}, "only older versions can read this kind of file"},
         {File(other, u"17.0"), "the settings are too old"},
-        {File(other, u"21.26", "", u"hux"), "the settings are those of another product"},
+        {File(other, u"21.26", "", u"hux"), "the settings belong to another product"},
     };
     for (const auto& [content, reason] : cases) {
         Write(content);
         EXPECT_EQ(Run(kImport), "settings: " + reason + "\n");
     }
     std::filesystem::resize_file(machine.files().NativePath(kPath), (4 << 20) + 1);
-    EXPECT_EQ(Run(kImport), "settings: the file is too large to be one of settings\n");
+    EXPECT_EQ(Run(kImport), "settings: the file is too large for a settings file\n");
 
     Write(File(other, u"22.0"));  // has no rules
     EXPECT_EQ(Run(kImport), kImported);
@@ -280,9 +280,9 @@ TEST_F(SettingsTest, FilesAreTheCallersAndTheProductsOwnAreProtected) {
     for (const char* path : {"C:\\Program Files\\Product\\qmx.com", "c:/program files/x/../PRODUCT/qmx.com",
                              "\\\\?\\C:\\ProgramData\\NorvaneLab\\QMX21.26\\Data\\profiles.dat"})
         EXPECT_EQ(Run("settings export \"" + std::string(path) + "\""),
-                  "settings: that file is the product's own\n")
+                  "settings: this file belongs to the product\n")
             << path;
-    EXPECT_THAT(Run("settings export my.cfg"), HasSubstr("a whole path is needed"));
+    EXPECT_THAT(Run("settings export my.cfg"), HasSubstr("expected a full path"));
     auto& defence = host().Get<migration::SelfDefence>();
     EXPECT_EQ(defence.IsFileProtected(u"C:\\Program Files\\Product 2\\qmx.com"), tuva::sFalse);
     EXPECT_EQ(defence.invisibleProcesses().size(), 1);

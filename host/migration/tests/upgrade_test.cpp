@@ -14,7 +14,7 @@ constexpr char16_t kUsers[] = u"HKLM\\Software\\NorvaneLab\\QMX21.26\\data\\bl.S
 const std::string kUpgraders =
     "Upgrade of the stored values (0x3e891a71): done.\n"
     "Upgrade of the bundle (0x29e954bf): done.\n"
-    "Upgrade of the users' numbers (0x0b121920): done.\n"
+    "Upgrade of the user numbers (0x0b121920): done.\n"
     "Upgrade of the VPN settings (0xea393e2a): done.\n"
     "Upgrade of the proxy settings (0xf6546eaf): done.\n"
     "Upgrade of the agreements' settings (0x98010b85): done.\n"
@@ -52,7 +52,7 @@ TEST_F(UpgradeTest, TakesSettingsAndDataOver) {
     Run("password set anna secret");
     const std::string agreements = Run("agreements"), portal = Run("portal");
 
-    EXPECT_EQ(Run("upgrade 21"), "upgrade: a version is like 21.25\n");
+    EXPECT_EQ(Run("upgrade 21"), "upgrade: expected a version such as 21.25\n");
     Run("upgrade");
     EXPECT_EQ(host().serviceControl->afterStop(), ServiceControl::AfterStop::Restart);
     EXPECT_THAT(Restart(), HasSubstr(kUpgraders + "done.\n"));
@@ -119,7 +119,7 @@ TEST_F(UpgradeTest, TheUsersChoicesStay) {
 
     const std::string file = " C:\\Users\\User\\Desktop\\my.cfg";
     Run("settings export" + file), Run("answer anna secret");
-    EXPECT_THAT(Run("settings reset"), HasSubstr("as after the installation"));
+    EXPECT_THAT(Run("settings reset"), HasSubstr("have their defaults again"));
     EXPECT_NE(Run("proxy"), wanted["proxy"]);
     EXPECT_NE(Run("tasks"), wanted["tasks"]);
     EXPECT_THAT(Run("settings import" + file), HasSubstr("imported"));
@@ -162,7 +162,7 @@ TEST_F(UpgradeTest, OneThatWasCutOffIsDoneAgain) {
     host();  // the new installation is empty now
     machine.Fail("WriteFile", {.error = 112, .call = 1});
     EXPECT_THROW(Start(), std::runtime_error);
-    EXPECT_THAT(Run("upgrade"), HasSubstr("the last upgrade has not ended"));
+    EXPECT_THAT(Run("upgrade"), HasSubstr("the last upgrade isn't finished"));
 
     for (const char* store : {"Storage", "00000abc"}) {  // of the first settings, and of a component
         Stop();

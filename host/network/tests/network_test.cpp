@@ -25,24 +25,30 @@ using NetworkTest = ProductTest;
 
 TEST_F(NetworkTest, TheProductNoticesWhatItReaches) {
     Start();
-    EXPECT_THAT(Run("status"), HasSubstr("Network:  connected, with Internet\n"));
+    EXPECT_THAT(Run("status"), HasSubstr("Network:  connected, with Internet access\n"));
     Run("events on");
     EXPECT_EQ(Run("net off"), "Network: lost.\nInternet: lost.\nThe network is not connected.\n");
-    EXPECT_EQ(Run("net local"), "Network: detected.\nThe network is connected, without Internet.\n");
-    EXPECT_EQ(Run("net on"), "Internet: detected.\nThe network is connected, with Internet.\n");
+    EXPECT_EQ(Run("net local"),
+              "Network: detected.\n"
+              "The network is connected, without Internet access.\n");
+    EXPECT_EQ(Run("net on"),
+              "Internet: detected.\n"
+              "The network is connected, with Internet access.\n");
 
     EXPECT_EQ(Run("proxy nowhere.example:8080"), "The product uses the proxy nowhere.example:8080.\n");
     Run("net off");
-    EXPECT_EQ(Run("net on"), "Network: detected.\nThe network is connected, without Internet.\n");
+    EXPECT_EQ(Run("net on"),
+              "Network: detected.\n"
+              "The network is connected, without Internet access.\n");
     EXPECT_EQ(Run("proxy off"), "The product uses no proxy.\n");
     EXPECT_THAT(Run("clock +3m"), HasSubstr("Internet: detected.\n"));
 
     Run("net local");
     Restart();
-    EXPECT_THAT(Run("status"), HasSubstr("Network:  connected, without Internet\n"));
+    EXPECT_THAT(Run("status"), HasSubstr("Network:  connected, without Internet access\n"));
     EXPECT_EQ(Run("proxy"), "The product uses no proxy.\n");
     for (const char* bad : {"proxy gate", "proxy gate:0", "proxy :80", "proxy gate:65536", "proxy gate:80x"})
-        EXPECT_THAT(Run(bad), HasSubstr("proxy: say off, system or a host with its port")) << bad;
+        EXPECT_THAT(Run(bad), HasSubstr("proxy: expected off, system or a host with its port")) << bad;
 }
 
 TEST_F(NetworkTest, AProxyThatDemandsALoginBringsAQuestionUntilTheAnswerIsSaved) {
@@ -50,19 +56,19 @@ TEST_F(NetworkTest, AProxyThatDemandsALoginBringsAQuestionUntilTheAnswerIsSaved)
     EXPECT_THAT(Run("proxy login ann secret"), HasSubstr("proxy: the product uses no proxy"));
     Run("proxy gate.example:8080");
     EXPECT_EQ(Run("proxy login ann secret"),
-              "Question: The proxy gate.example:8080 demands a login (answer USER PASSWORD [save]).\n");
+              "Question: The proxy gate.example:8080 requires a login (answer USER PASSWORD [save]).\n");
     EXPECT_EQ(Run("answer ann"), "answer: this question expects: answer USER PASSWORD [save]\n");
     EXPECT_THAT(Run("answer ann wrong"),
                 HasSubstr("The login of ann at the proxy gate.example:8080 is incorrect"));
-    EXPECT_EQ(Run("answer ann secret save"), "The proxy lets ann in.\n");
+    EXPECT_EQ(Run("answer ann secret save"), "The proxy accepts the login of ann.\n");
 
     Restart();
-    EXPECT_EQ(Run("proxy login ann secret"), "The proxy lets ann in.\n");
+    EXPECT_EQ(Run("proxy login ann secret"), "The proxy accepts the login of ann.\n");
     EXPECT_EQ(Run("proxy"), "The product uses the proxy gate.example:8080 as ann.\n");
-    EXPECT_THAT(Run("status"), HasSubstr("connected, with Internet"));
+    EXPECT_THAT(Run("status"), HasSubstr("connected, with Internet access"));
 
     EXPECT_THAT(Run("proxy login ann changed"), HasSubstr("Question: "));
-    EXPECT_THAT(Run("refuse"), HasSubstr("The proxy gets no login"));
+    EXPECT_THAT(Run("refuse"), HasSubstr("There is no login for the proxy"));
     Run("clock +3s");
     EXPECT_THAT(Run("proxy login ann changed"), HasSubstr("Question: "));  // and the stop ends it
     Stop();
@@ -176,7 +182,7 @@ TEST_F(NetworkTest, TheDetectorKnowsTheSystemsProxyLocalNamesAndLoginsThatWorked
               sOk);
     EXPECT_EQ(proxyFor(u"https://site.example/path"), u"ann@system.example");
     EXPECT_EQ(proxyFor(u"127.example"), u"@system.example");
-    EXPECT_EQ(Run("proxy system"), "The product uses the system's proxy: system.example:3128.\n");
+    EXPECT_EQ(Run("proxy system"), "The product uses the system proxy: system.example:3128.\n");
 }
 
 }  // namespace

@@ -30,14 +30,15 @@ struct NewsTest : ProductTest {
 const std::string kA = R"("contentId":"a","text1":"Hello")", kB = R"("contentId":"b")";
 
 TEST_F(NewsTest, AreAnnouncedOnceAndStayRead) {
-    EXPECT_EQ(Run("news"), "There are no news.\n");
+    EXPECT_EQ(Run("news"), "No news.\n");
     EXPECT_THAT(Publish({kA, kB}),
                 MatchesRegex("Balloon 0x40020 \"HasUnreadNewsToastS-1-.*\" \\(a, b\\) is listed.\n"));
     EXPECT_EQ(Publish({kA, kB}), "");
     EXPECT_EQ(Run("news"), "a: Hello (unread)\nb (unread)\n");
-    EXPECT_EQ(Run("news read a"), "The item is read.\n");
-    EXPECT_THAT(Run("news read b"), AllOf(HasSubstr("The item is read.\n"), HasSubstr("is taken down.\n")));
-    EXPECT_THAT(Run("news read c"), HasSubstr("there is no news item c"));
+    EXPECT_EQ(Run("news read a"), "The item is marked as read.\n");
+    EXPECT_THAT(Run("news read b"),
+                AllOf(HasSubstr("The item is marked as read.\n"), HasSubstr("is taken down.\n")));
+    EXPECT_THAT(Run("news read c"), HasSubstr("unknown news item c"));
     Restart();
     EXPECT_EQ(Run("news"), "a: Hello (read)\nb (read)\n");
 }
@@ -63,7 +64,7 @@ TEST_F(NewsTest, RepeatUntilTheyWereReadOftenEnough) {
 
 TEST_F(NewsTest, ComeOnlyToWhoWantsThem) {
     Publish({kA});
-    EXPECT_EQ(Run("news off"), "News are off.\n");
+    EXPECT_EQ(Run("news off"), "News is off.\n");
     EXPECT_EQ(Publish({kA, kB}), "");
     EXPECT_EQ(Run("news"), "a: Hello (unread)\n");
     Publish({kA, kB, R"("contentId":"c","ignoreUserSettings":true)"});

@@ -5,7 +5,7 @@
 namespace host {
 namespace {
 
-const std::string kQueued = "The balloon is in the queue.\n";
+const std::string kQueued = "The balloon is queued.\n";
 const std::string kHello = "Balloon 0x40000 \"hello\" pops up.\n";
 
 using BalloonsTest = ProductTest;
@@ -35,7 +35,7 @@ TEST_F(BalloonsTest, WaitForAUserInterface) {
     Start();
     Run("ui off");
     EXPECT_EQ(Run("balloon hello"), kQueued);
-    EXPECT_EQ(Run("ui on"), "The user interface runs.\n" + kHello);
+    EXPECT_EQ(Run("ui on"), "The user interface is running.\n" + kHello);
 }
 
 TEST_F(BalloonsTest, WaitForTheEndOfSilenceUnlessUrgent) {
@@ -55,7 +55,7 @@ TEST_F(BalloonsTest, WaitForTheLicenceAgreement) {
     Run("eula revoke");
     Restart();
     EXPECT_EQ(Run("balloon hello force"), kQueued);
-    EXPECT_EQ(Run("eula accept"), "The licence agreement is accepted.\n" + kHello);
+    EXPECT_EQ(Run("eula accept"), "The license agreement is accepted.\n" + kHello);
 }
 
 TEST_F(BalloonsTest, WaitWhileTheUserIsBusy) {
@@ -65,10 +65,10 @@ TEST_F(BalloonsTest, WaitWhileTheUserIsBusy) {
         Run(std::string("busy ") + activity);
         EXPECT_THAT(Traces(), HasSubstr(std::string(mode) + " appeared"));
         EXPECT_EQ(Run("balloon hello"), kQueued);
-        EXPECT_EQ(Run("busy off"), "The product may disturb you.\n" + kHello);
+        EXPECT_EQ(Run("busy off"), "The product may disturb the user.\n" + kHello);
     }
     Run("ui off");
-    EXPECT_EQ(Run("busy game"), "busy: the user interface doesn't run\n");
+    EXPECT_EQ(Run("busy game"), "busy: the user interface isn't running\n");
 }
 
 }  // namespace

@@ -13,14 +13,14 @@ TEST_F(QuestionsTest, AreShownOneAfterTheOther) {
     EXPECT_EQ(Run("ask Really?"), "");
     EXPECT_EQ(Run("answer not yet"), "The answer to \"Restart now?\" is \"not yet\".\nQuestion: Really?\n");
     EXPECT_EQ(Run("refuse"), "\"Really?\" has no answer.\n");
-    EXPECT_EQ(Run("answer yes"), "answer: no question is shown\n");
+    EXPECT_EQ(Run("answer yes"), "answer: no question is open\n");
 }
 
 TEST_F(QuestionsTest, WaitForTheNextUserInterface) {
     Start();
     Run("ask Tea?");
     Run("ui off");
-    EXPECT_EQ(Run("answer yes"), "answer: no question is shown\n");
+    EXPECT_EQ(Run("answer yes"), "answer: no question is open\n");
     EXPECT_EQ(Run("ask Milk?"), "The question waits for the user interface.\n");
     EXPECT_THAT(Run("ui on"), HasSubstr("Question: Tea?\n"));
     EXPECT_THAT(Run("ui crash"), HasSubstr("Question: Tea?\n"));
@@ -44,7 +44,7 @@ TEST_F(QuestionsTest, AreAskedAndAnsweredInTheWordsOfTheirFolder) {
     };
     console().Get<QuestionWindow>().Describe<Order>([](const Order&) { return std::string("Milk?"); },
                                                     [](Order& order, Arguments words) {
-                                                        Require(Fits("yes|no", words), "say yes or no");
+                                                        Require(Fits("yes|no", words), "expected yes or no");
                                                         order.milk = words[0] == "yes";
                                                     });
     Start();
@@ -53,7 +53,7 @@ TEST_F(QuestionsTest, AreAskedAndAnsweredInTheWordsOfTheirFolder) {
     tuva::Check(
         Get<IModernAlertsSink>()->ResolveAsync({u"Tea", u"Tea"}, waiter->order, waiter.get(), request));
     EXPECT_EQ(Settle(), "Question: Milk?\n");
-    EXPECT_EQ(Run("answer maybe"), "answer: say yes or no\n");
+    EXPECT_EQ(Run("answer maybe"), "answer: expected yes or no\n");
     EXPECT_EQ(Run("answer yes"), "");
     EXPECT_TRUE(waiter->milk);
 }

@@ -14,7 +14,7 @@ TEST_F(NotificationChoicesTest, AHiddenOneStaysHiddenUntilTheReset) {
     EXPECT_FALSE(PopsUp());
     Restart();
     EXPECT_EQ(Run("notifications hide 0x400DF"), "Notifications are on; 2 are hidden.\n");
-    EXPECT_THAT(Run("notifications hide 0x12345"), HasSubstr("there is no notification 0x12345"));
+    EXPECT_THAT(Run("notifications hide 0x12345"), HasSubstr("unknown notification 0x12345"));
     EXPECT_FALSE(PopsUp());
     EXPECT_THAT(Run("notifications reset"),
                 AllOf(HasSubstr("Notifications are on; 0 are hidden.\n"), HasSubstr("Balloon 0x400d7 ")));

@@ -40,7 +40,7 @@ TEST_F(UINotificationsTest, WaitForAUserInterfaceAndForTheEndOfSilence) {
     Run("ui off");
     Push();
     Run("silent on");
-    EXPECT_EQ(Run("ui on"), "The user interface runs.\n");
+    EXPECT_EQ(Run("ui on"), "The user interface is running.\n");
     EXPECT_EQ(Run("clock +1h"), "Notification Offer (half price) opens.\n");
 }
 

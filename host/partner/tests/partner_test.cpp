@@ -41,7 +41,7 @@ struct PartnerTest : ProductTest {
 TEST_F(PartnerTest, TheSuiteIsInstalledStoppedOpenedAndRemoved) {
     Start();
     EXPECT_EQ(Run("partner"), "The partner suite is not installed.\n");
-    EXPECT_THAT(Run("partner open 1"), HasSubstr("not installed"));
+    EXPECT_THAT(Run("partner open 1"), HasSubstr("isn't installed"));
     EXPECT_EQ(Run("products add Hux"), "Hux: Installed\nVesp: Installed\n");
     EXPECT_EQ(Run("partner"), kConnected);
     Restart();
@@ -53,8 +53,8 @@ TEST_F(PartnerTest, TheSuiteIsInstalledStoppedOpenedAndRemoved) {
     std::string said = Await("Partner suite: connected.");
     // The product looks at the service again after half a second.
     while (opened.wait_for(1ms) != std::future_status::ready) machine.clock().Advance(10ms);
-    EXPECT_THAT(said + Settle(), HasSubstr("The partner suite shows its window 1.\n"));
-    EXPECT_THAT(Run("partner open x"), HasSubstr("say the number"));
+    EXPECT_THAT(said + Settle(), HasSubstr("The partner suite opens window 1.\n"));
+    EXPECT_THAT(Run("partner open x"), HasSubstr("expected the number"));
 
     EXPECT_THAT(Run("products remove Hux"), HasSubstr("Partner suite: disconnected."));
     EXPECT_FALSE(machine.files().Exists(FolderOf(id::Hux)));

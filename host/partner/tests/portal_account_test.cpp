@@ -8,7 +8,8 @@ namespace {
 
 using namespace testing;
 
-constexpr char kOffered[] = "The product offers to use that account; \"partner register\" does it.\n";
+constexpr char kOffered[] =
+    "The product offers to use this account; \"partner register\" accepts the offer.\n";
 constexpr char kNoOffer[] = "partner: the product offers no account\n";
 
 struct PortalAccountTest : ProductTest {
@@ -25,7 +26,7 @@ TEST_F(PortalAccountTest, TheSuitesAccountIsOfferedUntilItHasBeenUsed) {
 
     Restart();
     EXPECT_EQ(Run("partner register"),
-              "The product registers with the account ann.\n"
+              "The product is registering with the account ann.\n"
               "Balloon 0x40069 \"TolkAutoRegisterToastTag\" (signed in as ann) pops up.\n");
     EXPECT_THAT(Run("portal"), HasSubstr("Account: ann"));
     EXPECT_THAT(Run("portal logout"), HasSubstr("\"TolkAutoRegisterToastTag\" is taken down"));
@@ -40,8 +41,7 @@ TEST_F(PortalAccountTest, AFailedRegistrationCanBeTriedAgain) {
     host().Get<PortalServer>().Change(
         [](PortalSetup& setup) { setup.nextRegistration = tuva::eNetworkError; });
     Run("events on");
-    EXPECT_THAT(Run("partner account ann"),
-                AllOf(HasSubstr(kOffered), HasSubstr("its account ann is found")));
+    EXPECT_THAT(Run("partner account ann"), AllOf(HasSubstr(kOffered), HasSubstr("account ann found")));
     EXPECT_THAT(Run("partner register"), HasSubstr("Balloon 0x3006b"));
     EXPECT_THAT(Run("partner register"), HasSubstr("Balloon 0x40069"));
 }

@@ -97,18 +97,18 @@ TEST_F(PortalMovesTest, ThePortalMovesAnAnonymousProductOnce) {
     server().Change([](PortalSetup& setup) { setup.nextRegistration = tuva::eNotFound; });
     EXPECT_EQ(Run("portal anonymous"), "portal: Not found\n");
     Run("portal anonymous");
-    EXPECT_THAT(Run("portal anonymous"), HasSubstr("registered already"));
+    EXPECT_THAT(Run("portal anonymous"), HasSubstr("already registered"));
     Restart();
     EXPECT_EQ(Line("Account"), "anonymous");
     for (const auto& [name, shown] : {std::pair<std::string, std::string>("eve", "eve"), {"\xFF", "?"}})
         EXPECT_EQ(Run("portal push " + name), "portal: the portal has no account " + shown + "\n");
 
     EXPECT_EQ(Run("portal push ann"),
-              "The portal has sent its message.\n"
-              "Balloon 0x40043 \"FacadeLogic.ConnectByXmpp\" (moved to the account ann) pops up.\n");
+              "The portal has sent the message.\n"
+              "Balloon 0x40043 \"FacadeLogic.ConnectByXmpp\" (switched to the account ann) pops up.\n");
     EXPECT_EQ(Line("Account"), "ann");
     Listen();
-    EXPECT_EQ(Run("portal push ann"), "The portal has sent its message.\n");
+    EXPECT_EQ(Run("portal push ann"), "The portal has sent the message.\n");
     EXPECT_EQ(Heard(), "");
     for (const auto& [user, password] : server().Read(&PortalSetup::oneTimePasswords))
         EXPECT_THAT(Traces(), Not(HasSubstr(std::string(password))));
@@ -127,7 +127,7 @@ TEST_F(PortalMovesTest, NobodyElseCanMoveIt) {
     EXPECT_THAT(Traces(), HasSubstr("evil.example is no address of the portal"));
 
     for (int twice = 0; twice < 2; ++twice) transport.Receive("4", kBot, move);
-    EXPECT_THAT(Settle(), HasSubstr("moved to the account ann"));
+    EXPECT_THAT(Settle(), HasSubstr("switched to the account ann"));
 }
 
 TEST_F(PortalMovesTest, AMoveByTokenIsRetried) {

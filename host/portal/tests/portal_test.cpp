@@ -60,10 +60,10 @@ TEST_F(PortalTest, SigningInLastsUntilSigningOut) {
     tuva::string16_t login;
     EXPECT_EQ(Get<IMyAccountInfoProvider>()->GetMyAccountLogin(login), tuva::sOk);
     EXPECT_EQ(login, u"ann");
-    EXPECT_EQ(Run("portal offline"), "The portal can't be reached.\n");
+    EXPECT_EQ(Run("portal offline"), "The portal is unavailable.\n");
     EXPECT_NE(Shown(), kSignedIn);
     EXPECT_EQ(Run("portal logout"), "portal: the product isn't connected to the portal\n");
-    EXPECT_EQ(Run("portal online"), "The portal can be reached again.\n");
+    EXPECT_EQ(Run("portal online"), "The portal is available again.\n");
     EXPECT_EQ(Shown(), kSignedIn);
 
     Restart();
@@ -114,12 +114,12 @@ TEST_F(PortalTest, EachRefusalHasItsOwnLine) {
     EXPECT_EQ(Run("portal login ann sesame"), "portal: the login or the password is wrong\n");
     EXPECT_EQ(Accepted(), 2) << "before the portal has answered";
     EXPECT_EQ(Run("portal login eve sesame"), "portal: the login or the password is wrong\n");
-    EXPECT_EQ(Run("portal login bob sesame-b"), "portal: the portal demands a captcha\n");
-    EXPECT_EQ(Run("portal login cat sesame-c"), "portal: the portal demands a secret code\n");
+    EXPECT_EQ(Run("portal login bob sesame-b"), "portal: the portal requires a captcha\n");
+    EXPECT_EQ(Run("portal login cat sesame-c"), "portal: the portal requires a secret code\n");
     EXPECT_THAT(Run("portal login ann open-sesame"), StartsWith("portal: "));
     EXPECT_EQ(Shown(), kSignedOut);
     SignIn();
-    EXPECT_EQ(Run("portal login ann open-sesame"), "portal: the product is signed in already\n");
+    EXPECT_EQ(Run("portal login ann open-sesame"), "portal: the product is already signed in\n");
     EXPECT_THAT(Traces(), Not(HasSubstr("sesame")));
 }
 
@@ -140,21 +140,21 @@ TEST_F(PortalTest, TheClientPausesWhileTheMachineSleeps) {
     Start();
     Run("events on");
     EXPECT_THAT(Run("suspend"), HasSubstr("Portal client: paused.\n"));
-    EXPECT_EQ(Run("portal login ann open-sesame"), "The product waits for the portal.\n");
+    EXPECT_EQ(Run("portal login ann open-sesame"), "The product is waiting for the portal.\n");
     EXPECT_THAT(Run("wake"), AllOf(HasSubstr("Portal client: resumed.\n"), HasSubstr("signed in as ann.\n")));
 }
 
 TEST_F(PortalTest, ASignInWaitsOnTheMachinesClockUntilTheStop) {
     WriteSetup(R"({"registerMs": 3600000})");
     Start();
-    EXPECT_EQ(Run("portal login ann open-sesame"), "The product waits for the portal.\n");
-    EXPECT_EQ(Run("portal logout"), "portal: another sign-in or sign-out is under way\n");
-    EXPECT_THAT(Run("clock +5m"), HasSubstr("portal: the portal has not answered in time\n"));
+    EXPECT_EQ(Run("portal login ann open-sesame"), "The product is waiting for the portal.\n");
+    EXPECT_EQ(Run("portal logout"), "portal: another sign-in or sign-out is in progress\n");
+    EXPECT_THAT(Run("clock +5m"), HasSubstr("portal: the portal didn't respond in time\n"));
     Run("clock +2h");
     EXPECT_EQ(Shown(), kSignedOut);
     EXPECT_EQ(Accepted(), 0);
 
-    EXPECT_EQ(Run("portal login ann open-sesame"), "The product waits for the portal.\n");
+    EXPECT_EQ(Run("portal login ann open-sesame"), "The product is waiting for the portal.\n");
     Restart();
     EXPECT_EQ(Shown(), kSignedOut);
 }
@@ -163,7 +163,7 @@ TEST_F(PortalTest, AStopWhileLeavingWithdrawsTheAgreementsOnceAtTheNextStart) {
     WriteSetup(R"({"unregisterMs": 60000})");
     Start();
     SignIn();
-    EXPECT_EQ(Run("portal logout"), "The product waits for the portal.\n");
+    EXPECT_EQ(Run("portal logout"), "The product is waiting for the portal.\n");
     EXPECT_EQ(Accepted(), 2);
     Restart();
     EXPECT_EQ(Shown(), kSignedOut);
@@ -214,7 +214,7 @@ TEST_F(PortalTest, WhatTheDiskRefusesHasNotHappened) {
 
     // Nor is a file that can't be read taken for none.
     Restart();
-    EXPECT_THAT(Run("portal"), StartsWith("portal: its client doesn't start"));
+    EXPECT_THAT(Run("portal"), StartsWith("portal: the portal client can't be started"));
     tuva::Check(tuva::filesystem::RemoveAll(kRegistration));
     SignIn();
 

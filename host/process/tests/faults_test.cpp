@@ -118,7 +118,7 @@ struct EachFaultTest : testing::Test {
             machine.Fail(call.function, {.error = kDenied, .call = call.number});
             const std::string said = Live();
             std::cout << call.function << " " << call.number << ": " << said << std::endl;
-            EXPECT_THAT(said, Not(ContainsRegex("\\.cpp|\\.h\\b|Call stack|are left|damaged|missing")));
+            EXPECT_THAT(said, Not(ContainsRegex("\\.cpp|\\.h\\b|Call stack|left objects|damaged|missing")));
             winapi::ForgetFaults();
             // Only the end of the process would close a file that stays open.
             if (call.function != "CloseHandle") EXPECT_EQ(look(), expected);
@@ -137,7 +137,7 @@ TEST_F(EachFaultTest, StartAndStopEndInPlainWordsAndLoseNothing) {
     std::optional<winapi::Machine> machine(winapi::MachineOptions{.root = disk});
     Live({"locale de", "task Updater off", "eula revoke"});
     const std::string stored = look();
-    ASSERT_THAT(stored, ContainsRegex("speaks de.*Updater +is switched off.*not accepted"));
+    ASSERT_THAT(stored, ContainsRegex("language is de.*Updater +turned off.*isn.t accepted"));
     const std::vector<Call> calls = CallsToFail({"ReadFile", "SetEvent", "WaitForSingleObjectEx"});
     machine.reset();
     FailEach(calls, look, stored);
@@ -172,7 +172,7 @@ TEST_F(FaultsTest, ProfilesThatCantBeReadNowStay) {
     Live({"task Updater off"});
     machine.Fail("CreateFileW", {.error = kInUse, .about = "profiles.dat"});
     EXPECT_THAT(Live(), testing::EndsWith("\\profiles.dat can't be read: Sharing violation\n"));
-    EXPECT_THAT(Live({"tasks"}), ContainsRegex("Updater +is switched off"));
+    EXPECT_THAT(Live({"tasks"}), ContainsRegex("Updater +turned off"));
 }
 
 TEST_F(FaultsTest, DamagedProfilesAreKeptAndSaidOnce) {
@@ -200,8 +200,8 @@ TEST_F(FaultsTest, AnUnknownRecordCostsOnlyItsOwnSettings) {
     ASSERT_EQ(SaveRegistry(root, bytes), ost::sOk);
     Require(SaveStore(file, std::string(bytes.begin(), bytes.end())));
 
-    EXPECT_THAT(Live({"tasks"}), ContainsRegex("^Stored data was damaged, and parts of it are lost.*"
-                                               "Updater +is switched off.*RollbackUpdate +is switched off"));
+    EXPECT_THAT(Live({"tasks"}), ContainsRegex("^Stored data was damaged: parts of it are lost.*Updater +"
+                                               "turned off.*RollbackUpdate +turned off"));
     EXPECT_TRUE(machine.files().Exists(file + u".damaged"));
     EXPECT_EQ(Live(), "");
 }
@@ -211,15 +211,15 @@ TEST_F(FaultsTest, ATaskThatCantBeSwitchedStaysAsItWas) {
     Run("task Updater off");
     machine.Fail("WriteFile", {.error = kDiskFull, .about = "profiles.dat"});
     EXPECT_EQ(Run("task Updater on"), "task: Out of space\n");
-    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +is switched off"));
+    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +turned off"));
     Restart();
-    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +is switched off"));
+    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +turned off"));
 }
 
 TEST_F(FaultsTest, AFailedFlushIsSaidThoughItsComponentOnlyTracesIt) {
     Start();
     machine.Fail("WriteFile", {.error = kDiskFull, .about = "Storage"});
-    EXPECT_THAT(Run("eula revoke"), HasSubstr("A change could not be stored: Out of space.\n"));
+    EXPECT_THAT(Run("eula revoke"), HasSubstr("A change couldn't be saved: Out of space.\n"));
 }
 
 TEST_F(FaultsTest, AStopThatCantStoreSaysSo) {
@@ -227,7 +227,7 @@ TEST_F(FaultsTest, AStopThatCantStoreSaysSo) {
     ASSERT_EQ(host().storage->SetValue("Unflushed", 1), tuva::sOk);
     machine.Fail("WriteFile", {.error = kDiskFull, .times = 100});
     EXPECT_FALSE(console().Run("stop"));
-    EXPECT_EQ(Settle(), "stop: the last changes can't be stored: Out of space\n");
+    EXPECT_EQ(Settle(), "stop: the last changes can't be saved: Out of space\n");
 }
 
 TEST_F(FaultsTest, FailuresOfCommandsAreOneLine) {
@@ -239,11 +239,14 @@ TEST_F(FaultsTest, FailuresOfCommandsAreOneLine) {
     Stop();
     machine.files().Write(PathIn(kDataFolder, u"vpn.json"), "{");
     EXPECT_THAT(Live({"connect", "hosts", "ui on", "tasks", "shell info", "client qmx.com", "eula accept"}),
-                testing::MatchesRegex("The product did not start: [^\n]*vpn.json can't be read[^\n]*\n"
-                                      "connect: the product doesn't run\nhosts: the product doesn't run\n"
-                                      "ui: the product doesn't run\ntasks: the product doesn't run\n"
-                                      "shell: the product doesn't run\nclient: the product doesn't run\n"
-                                      "The licence agreement is accepted.\n"));
+                testing::MatchesRegex("The product didn't start: [^\n]*vpn.json can't be read[^\n]*\n"
+                                      "connect: the product isn't running\n"
+                                      "hosts: the product isn't running\n"
+                                      "ui: the product isn't running\n"
+                                      "tasks: the product isn't running\n"
+                                      "shell: the product isn't running\n"
+                                      "client: the product isn't running\n"
+                                      "The license agreement is accepted.\n"));
 }
 
 }  // namespace

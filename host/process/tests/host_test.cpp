@@ -16,14 +16,14 @@ TEST_F(HostTest, StartsOnAFreshMachineAndLeavesNothing) {
     EXPECT_THAT(status, HasSubstr("Norvane VPN 21.26.1.404"));
     EXPECT_THAT(status, ContainsRegex("Logics: +[1-9][0-9]"));
     EXPECT_THAT(Traces(), HasSubstr("] 21.26.1.404\n"));  // the module's own version
-    EXPECT_EQ(Run("stop"), "The product has stopped, and nothing of it is left.\n");
+    EXPECT_EQ(Run("stop"), "The product has stopped and left nothing behind.\n");
     EXPECT_EQ(Run("status"), "status: the product has stopped\n");
 }
 
 TEST_F(HostTest, SaysWhenAnObjectOfTheModuleIsLeft) {
     Start();
     const auto held = Get<product_platform::IBlCoreService>();
-    EXPECT_EQ(Run("stop"), "stop: objects of the module are left after the stop\n");
+    EXPECT_EQ(Run("stop"), "stop: the module left objects behind after the stop\n");
 }
 
 TEST_F(HostTest, ServesWhatTheProductNeedsAtItsFirstStart) {
@@ -45,8 +45,8 @@ TEST_F(HostTest, TheNextRunFindsWhatWasStored) {
     Run("locale de");
     Run("task Updater off");
     Restart();
-    EXPECT_THAT(Run("locale"), HasSubstr("speaks de"));
-    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +is switched off"));
+    EXPECT_THAT(Run("locale"), HasSubstr("language is de"));
+    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +turned off"));
 }
 
 // The last one to hear of a shutdown of Windows.
@@ -83,7 +83,7 @@ TEST_F(HostTest, KnowsTheRecordsOfItsFoldersAndOfTheModule) {
     EXPECT_ANY_THROW(nameOf(0xBAD1BAD1));
     Start();
     EXPECT_EQ(nameOf(0xB15ACD43), "AgreementFact");
-    EXPECT_EQ(Run("stop"), "The product has stopped, and nothing of it is left.\n");
+    EXPECT_EQ(Run("stop"), "The product has stopped and left nothing behind.\n");
 }
 
 }  // namespace

@@ -43,7 +43,7 @@ constexpr std::string_view kTrueHere[] = {
     "Failed to send event via ZEPH transport: 0x80000042",  // nor agreed to statistics
     "bl/statistics/error_watch_cache.cpp",                  //
     "user id: 0x80000063",                                  // nobody is signed in
-    "no source has a good index",                           // no server
+    "no source has a valid index",                          // no server
     "host/updater/source.cpp",                              // no server
     "bl/product_update/component_config.cpp",               // no campaign has come
     "GetRegStorage(KeyPath(), storage, false)",             // no setup has run

@@ -11,7 +11,7 @@ using ParametersTest = ProductTest;
 TEST_F(ParametersTest, EveryNameHasItsSource) {
     Start();
     Run("clock +90s");
-    const std::string guid = "[{]?[-0-9A-Fa-f]{36}[}]?", empty = "It is empty.";
+    const std::string guid = "[{]?[-0-9A-Fa-f]{36}[}]?", empty = "The value is empty.";
     const std::pair<std::string, std::string> cases[] = {
         {"OsVersion", "Microsoft Windows 10 10.0.19045 Service Pack 0 Build 19045"},
         {"osVERSION url", "Microsoft%20Windows%2010%2010.0.19045%20Service%20Pack%200%20Build%2019045"},
@@ -45,7 +45,7 @@ TEST_F(ParametersTest, EveryNameHasItsSource) {
         {"InstallationType", "standalone"},
         {"PlatformValue", "Microsoft Windows 10"},
         {"token", "There is no token."},
-        {"Nothing", "param: the product knows no parameter Nothing"},
+        {"Nothing", "param: unknown parameter Nothing"},
     };
     for (const auto& [words, answer] : cases)
         EXPECT_THAT(Run("param " + words), testing::MatchesRegex(answer + "\n")) << words;

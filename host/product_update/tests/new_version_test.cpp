@@ -33,15 +33,15 @@ TEST_F(NewVersionTest, ACampaignWaitsForItsTurn) {
 
     Run("newversion offer 21.27.0.1 https://norvane.example/setup.exe");
     Run("task Updater start");
-    const auto waits = AllOf(HasSubstr("The download begins later"), HasSubstr("21.27.0.1"));
+    const auto waits = AllOf(HasSubstr("The download starts later"), HasSubstr("21.27.0.1"));
     EXPECT_THAT(Run("newversion"), waits);
     Restart();
     EXPECT_THAT(Run("newversion"), waits);
     Run("clock +25h");
-    EXPECT_THAT(Run("newversion"), HasSubstr("tried again later"));  // there is no such setup
+    EXPECT_THAT(Run("newversion"), HasSubstr("tries again later"));  // there is no such setup
 
     Run("newversion off");
-    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("switched off"), HasSubstr("No new version")));
+    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("new versions are off"), HasSubstr("No new version")));
     Run("newversion on");
     EXPECT_THAT(Run("newversion"), HasSubstr("up to date"));
 }
@@ -70,29 +70,29 @@ TEST_F(SetupTest, TheNewVersionIsInstalledWhenTheVpnIsOff) {
     Run("agreements accept Zeph");
     RunLong("connect");
     Offer("21.27.0.1 wizard=install");
-    EXPECT_THAT(Run("newversion"), HasSubstr("as soon as nothing is in its way"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("as soon as nothing prevents it"));
     Run("connect us_New_York"), Run("clock +2m");
-    EXPECT_THAT(Run("newversion"), HasSubstr("as soon as nothing is in its way"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("as soon as nothing prevents it"));
     Run("disconnect");
-    EXPECT_THAT(Run("clock +1m"), HasSubstr("ended well"));
+    EXPECT_THAT(Run("clock +1m"), HasSubstr("succeeded"));
     EXPECT_THAT(Run("newversion"),
-                AllOf(HasSubstr("needs a reboot"), HasSubstr("The last setup ended well.")));
+                AllOf(HasSubstr("needs a reboot"), HasSubstr("The last setup succeeded.")));
     EXPECT_THAT(Run("statistics"), ContainsRegex("0x701e6b9a [^\n]*\"eventType\":4"));
 }
 
 TEST_F(SetupTest, TheUserMayPutItOff) {
     Start();
     Offer("21.27.0.1 wizard=later");
-    EXPECT_THAT(Run("newversion"), HasSubstr("asked again later"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("asks the user again later"));
     Restart();
-    EXPECT_THAT(Run("newversion"), HasSubstr("asked again later"));
-    EXPECT_THAT(Run("clock +8d"), HasSubstr("the user puts it off"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("asks the user again later"));
+    EXPECT_THAT(Run("clock +8d"), HasSubstr("the user postpones it"));
 }
 
 TEST_F(SetupTest, AnotherVersionThanTheOfferedOneIsNeverInstalled) {
     Start();
     Offer("21.28.0.1 wizard=install");
-    EXPECT_THAT(Run("newversion"), HasSubstr("tried again later"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("tries again later"));
     site.On("/setup", {.body = Make("21.27.0.1 wizard=later")});  // the maker has noticed it
     EXPECT_THAT(Run("clock +4h"), HasSubstr("The setup shows version 21.27.0.1"));
 }
@@ -102,7 +102,7 @@ TEST_F(SetupTest, TheUserMayInstallItHimself) {
     EXPECT_THAT(Run("newversion install"), HasSubstr("there is no new version"));
     Offer("21.27.0.1 wizard=later");
     EXPECT_THAT(Run("newversion install"), HasSubstr("installs version 21.27.0.1 for the user"));
-    EXPECT_THAT(Run("newversion"), HasSubstr("The last setup ended well"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("The last setup succeeded"));
 }
 
 TEST_F(SetupTest, ASetupThatWindowsHasCleanedUpIsFetchedAgain) {
@@ -110,7 +110,7 @@ TEST_F(SetupTest, ASetupThatWindowsHasCleanedUpIsFetchedAgain) {
     Offer("21.27.0.1 wizard=later");
     std::filesystem::remove_all(machine.files().NativePath(u"C:\\Windows\\Temp\\Setup"));
     EXPECT_THAT(Run("newversion install"),
-                AllOf(HasSubstr("It is fetched again"), HasSubstr("The setup shows version 21.27.0.1")));
+                AllOf(HasSubstr("downloads it again"), HasSubstr("The setup shows version 21.27.0.1")));
     EXPECT_THAT(Run("newversion install"), HasSubstr("installs version 21.27.0.1 for the user"));
 }
 
@@ -118,7 +118,7 @@ TEST_F(SetupTest, AnUpgradeBeforeTheInstallationIsNoFailure) {
     Start();
     RunLong("connect");
     Offer("21.27.0.1 wizard=install");
-    ASSERT_THAT(Run("newversion"), HasSubstr("as soon as nothing is in its way"));
+    ASSERT_THAT(Run("newversion"), HasSubstr("as soon as nothing prevents it"));
     Run("upgrade");
     Restart();
     EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("up to date"), Not(HasSubstr("The last setup"))));
@@ -137,7 +137,7 @@ TEST_F(SetupTest, AServerThatFallsSilentCostsOnlyTheAttempt) {
     site.AwaitHeld();
     for (int minute = 0; minute < 1000 && !host().Settle(std::chrono::milliseconds(5)); ++minute)
         machine.clock().Advance(std::chrono::minutes(1));
-    EXPECT_THAT(Run("newversion"), HasSubstr("tried again later"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("tries again later"));
 }
 
 TEST_F(SetupTest, AFailedInstallationWaitsForAReboot) {
@@ -153,7 +153,7 @@ TEST_F(SetupTest, TheLogsOfAFailedInstallationAreOfferedAsAReport) {
     Offer("21.27.0.1 wizard=install result=10");
     EXPECT_THAT(Run("newversion"),
                 AllOf(HasSubstr("Only the user can start"), HasSubstr("error category 10")));
-    EXPECT_THAT(Run("clock +2m"), HasSubstr("The product could not be updated. May it send the logs?"));
+    EXPECT_THAT(Run("clock +2m"), HasSubstr("The product couldn't be updated. May it send the logs?"));
 }
 
 // The setup has left its result.
@@ -259,7 +259,7 @@ TEST_F(NewVersionTest, AMessageOfTheMakerGoesBeforeACampaign) {
     Run("task Updater start");
     offer(R"({"id":"00112233-4455-6677-8899-aabbccddeeff","content":{"type":2065118243,
               "value":{"contentId":"m","newVersion":"21.28"}}})");
-    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("The download begins later"), HasSubstr("21.28")));
+    EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("The download starts later"), HasSubstr("21.28")));
     Run("task Updater start");  // the campaign is still there
     EXPECT_THAT(Run("newversion"), HasSubstr("21.28"));
     offer("");
@@ -274,14 +274,14 @@ TEST_F(NewVersionTest, AFailedRemovalOfThePreviousVersionIsOfferedAsAReport) {
     Store(kSection, "IsPrevVerUninstFailed", true);
     Store(kSection, "PrevVerUninstLogPath", log);
     EXPECT_THAT(Restart(), Not(HasSubstr("newversion send")));
-    EXPECT_THAT(Run("clock +1m"), HasSubstr("The previous version could not be removed."));
+    EXPECT_THAT(Run("clock +1m"), HasSubstr("The previous version couldn't be removed."));
 
     const tuva::string16_t folder = product_platform::PersistentParam<tuva::string16_t>(
         *Get<product_platform::IBlPersistentStorage>(), {"ErrorReport", "LogsFolderPath"});
     EXPECT_EQ(machine.files().Read(PathIn(folder, u"uninstall.log")), "failed");
     EXPECT_EQ(Run("newversion cancel"), "");
     EXPECT_FALSE(machine.files().Exists(folder));
-    EXPECT_EQ(Run("newversion cancel"), "newversion: the product has not asked\n");
+    EXPECT_EQ(Run("newversion cancel"), "newversion: no question about sending logs is pending\n");
 }
 
 }  // namespace

@@ -59,7 +59,7 @@ TEST_F(PromotionsTest, ASurveyComesAfterFiveGoodConnectionsUntilItIsTaken) {
         return said;
     };
     const auto kAsks = HasSubstr("Notification SurveyMessageBox (Happy?) opens.\n");
-    EXPECT_EQ(Run("survey done"), "survey: no survey is shown\n");
+    EXPECT_EQ(Run("survey done"), "survey: no survey is open\n");
     EXPECT_THAT(connectFiveTimes(), kAsks);
     EXPECT_EQ(Run("survey decline"), "");
     EXPECT_THAT(connectFiveTimes(), Not(kAsks));

@@ -36,7 +36,7 @@ TEST_F(ReputationTest, TheUserIsAskedBeforeANationalSegmentAndAgainAfterHalfAYea
     EXPECT_THAT(Restart(), Not(kAsks));  // it is the only one that the product has seen
     EXPECT_THAT(Return(), kAsks);
     EXPECT_THAT(Restart(), kAsks);
-    EXPECT_THAT(Run("answer no"), HasSubstr("say answer alone"));
+    EXPECT_THAT(Run("answer no"), HasSubstr("without more words"));
     Run("answer");
     EXPECT_THAT(Return(), Not(kAsks));
     EXPECT_THAT(Restart(), Not(kAsks));

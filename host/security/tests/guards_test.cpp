@@ -117,7 +117,7 @@ struct GuardsTest : ProductTest {
 TEST_F(GuardsTest, OnlyTheProductsProgramsGetInWithTheRightsThatTheyShow) {
     Start();
     EXPECT_EQ(Run("client qmx.com anna secret"),
-              "client: that isn't allowed, or only with the right password\n");
+              "client: this isn't allowed, or only with the right password\n");
     Run("password set anna secret");
     EXPECT_EQ(Run("client qmx.com anna secret"), Run("tasks"));
     for (const std::string words : {"C:\\Temp\\x.exe", "C:\\Temp\\qmx.com anna secret",

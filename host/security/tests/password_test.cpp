@@ -137,7 +137,7 @@ TEST_F(PasswordTest, AdministratorsAreToldFromOthers) {
     StartProtected();
     Run("user bob one");
     Run("user eve two admin");
-    EXPECT_THAT(Run("user Bob three admin"), HasSubstr("taken"));
+    EXPECT_THAT(Run("user Bob three admin"), HasSubstr("already exists"));
     for (const char* words : {"eve two", "\\eve two", "TESTPC\\eve two"})
         EXPECT_THAT(Run(std::string("password admin ") + words), HasSubstr("Yes")) << words;
     for (const char* words : {"bob one", "eve one", "nobody two", "\"\" two", "OTHER\\eve two"})
@@ -331,9 +331,9 @@ TEST_F(PasswordTest, ReportsNameWhoAsked) {
         EXPECT_EQ(Get<IAuthenticationEventReporter>()->ReportTokenAccessEvent(token.get(), Reason::Exit),
                   sOk);
     EXPECT_EQ(Settle(),
-              "Access: \"\" needs no prompt to leave the product.\n"
-              "Access: \"\" needs no prompt to leave the product.\n"
-              "Access: \"TESTPC\\User\" needs no prompt to leave the product.\n");
+              "Access: \"\" needs no prompt to exit the product.\n"
+              "Access: \"\" needs no prompt to exit the product.\n"
+              "Access: \"TESTPC\\User\" needs no prompt to exit the product.\n");
 }
 
 TEST_F(PasswordTest, TokensOfAnswersAndOfOthers) {

@@ -156,7 +156,7 @@ TEST_F(SetupTest, TheSetupGetsTheProxysLogin) {
     world.Get<Proxies>().DemandLogin({u"gate.example", 8080}, u"ann", u"secret");
     Run("proxy gate.example:8080");
     Run("proxy login ann secret");
-    EXPECT_EQ(Run("answer ann secret save"), "The proxy lets ann in.\n");
+    EXPECT_EQ(Run("answer ann secret save"), "The proxy accepts the login of ann.\n");
     EXPECT_EQ(Download(u"http://get.norvane.example/setup"), kFetched);
     EXPECT_THAT(Traces(), testing::Not(HasSubstr("secret")));
 }

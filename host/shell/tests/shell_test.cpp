@@ -68,18 +68,18 @@ struct ShellTest : ProductTest {
 TEST_F(ShellTest, ThePasswordDecidesWhatIsStopped) {
     Start();
     EXPECT_EQ(Run("shell stop Protection"), "Protection is stopped.\n");
-    EXPECT_THAT(Protection(), HasSubstr("is switched off"));
+    EXPECT_THAT(Protection(), HasSubstr("turned off"));
     Run("task Protection on");
     Run("password set anna secret");
     const auto begin = machine.clock().Uptime();
     for (const char* login : {"", " anna wrong"}) {
         EXPECT_EQ(RunLong("shell stop Protection" + std::string(login)), "shell: Access denied\n");
-        EXPECT_THAT(Protection(), HasSubstr("runs"));
+        EXPECT_THAT(Protection(), HasSubstr("running"));
     }
     EXPECT_EQ(machine.clock().Uptime() - begin, std::chrono::seconds(10));
     EXPECT_EQ(Run("shell stop Protection anna secret"), "Protection is stopped.\n");
-    EXPECT_THAT(Protection(), HasSubstr("is switched off"));
-    EXPECT_EQ(Run("shell stop Nothing anna secret"), "shell: there is no such task; \"tasks\" lists them\n");
+    EXPECT_THAT(Protection(), HasSubstr("turned off"));
+    EXPECT_EQ(Run("shell stop Nothing anna secret"), "shell: unknown task; \"tasks\" lists the tasks\n");
     EXPECT_THAT(Traces(), Not(HasSubstr("secret")));
 
     EXPECT_EQ(Run("shell exit anna secret"), "");
@@ -103,8 +103,8 @@ TEST_F(ShellTest, TheProductSaysWhatItKnowsOfItself) {
 
 TEST_F(ShellTest, TheUserIsAskedBeforeEveryRemoval) {
     Start();
-    for (const auto& [reply, said] : {std::pair("answer", "The product may be removed.\n"),
-                                      {"answer", "The product may be removed.\n"},
+    for (const auto& [reply, said] : {std::pair("answer", "The user allows the removal of the product.\n"),
+                                      {"answer", "The user allows the removal of the product.\n"},
                                       {"refuse", "shell: Access denied\n"}}) {
         EXPECT_THAT(Run("shell uninstall"), StartsWith("Prompt: To remove the product"));
         EXPECT_EQ(Run(reply), said);
@@ -184,7 +184,7 @@ TEST_F(ShellTest, ProfilesComeFromTheRegistry) {
     const auto shell = Get<IShellServiceFacadeExt>();
     EXPECT_EQ(shell->ImportProfilesFromRegistry(u"HKEY_LOCAL_MACHINE\\Software\\X\\Protection"), sOk);
     EXPECT_EQ(shell->ImportProfilesFromRegistry(u"Protection"), tuva::eInvalidArgument);
-    EXPECT_THAT(Protection(), HasSubstr("is switched off"));
+    EXPECT_THAT(Protection(), HasSubstr("turned off"));
 }
 
 TEST_F(ShellTest, AnUnsafeActionEndsTheService) {
@@ -211,9 +211,9 @@ TEST_F(ShellTest, PagesAreToldByTheirPasswordField) {
         std::string page, answer;
     } cases[] = {
         {"<html><body><input type=password></body></html>", "The page asks for a password.\n"},
-        {"<body class='a'><p>type=password</p></body>", "The page asks for no password.\n"},
-        {"<BODY><input type=password></BODY>", "shell: that page has no body\n"},
-        {"</body><body><input type=password>", "shell: that page has no body\n"},
+        {"<body class='a'><p>type=password</p></body>", "The page doesn't ask for a password.\n"},
+        {"<BODY><input type=password></BODY>", "shell: the page has no body\n"},
+        {"</body><body><input type=password>", "shell: the page has no body\n"},
     };
     for (const auto& [page, answer] : cases) {
         site.On("/", {.body = page, .contentType = "text/html"});
@@ -225,7 +225,7 @@ TEST_F(ShellTest, PagesAreToldByTheirPasswordField) {
         EXPECT_EQ("fetch" + Run("shell form " + url).substr(5), Run("fetch " + url));
     site.On("/", [&](auto&) { return site.Hold(), vesp::LoopbackServer::Reply{}; });
     const auto user = std::async([&] {
-        EXPECT_EQ(Run("shell form https://my.norvane.example/"), "shell: the server doesn't answer\n");
+        EXPECT_EQ(Run("shell form https://my.norvane.example/"), "shell: the server doesn't respond\n");
     });
     site.AwaitHeld();
     machine.clock().Advance(std::chrono::minutes(1));
@@ -235,13 +235,13 @@ TEST_F(ShellTest, PagesAreToldByTheirPasswordField) {
 
 TEST_F(ShellTest, TheReportsGoWhenTheUserSaysSo) {
     Start();
-    EXPECT_EQ(Run("journal"), "There are no reports.\n");
+    EXPECT_EQ(Run("journal"), "No reports.\n");
     AddReport();
     AddReport();
     const std::string before = Run("journal");
     EXPECT_EQ(std::ranges::count(before, '\n'), 2);
     Run("password set anna secret");
-    EXPECT_THAT(Run("journal clear"), StartsWith("Prompt: To clean the reports"));
+    EXPECT_THAT(Run("journal clear"), StartsWith("Prompt: To clear the reports"));
     EXPECT_EQ(Run("refuse"), "journal: Operation cancelled\n");
     EXPECT_EQ(Run("journal"), before);
     Run("journal clear");

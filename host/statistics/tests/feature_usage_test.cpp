@@ -36,7 +36,7 @@ TEST_F(UsageTest, NeedsBothAgreements) {
     for (const std::string agreement : {"Zeph", "Marketing"}) {
         Consent();
         Run("agreements revoke " + agreement);
-        EXPECT_THAT(Run("usage Console Theme dark"), HasSubstr("not allowed"));
+        EXPECT_THAT(Run("usage Console Theme dark"), HasSubstr("isn't allowed"));
     }
     Consent();
     EXPECT_THAT(SentAfterRestart(), testing::IsEmpty());

@@ -35,7 +35,7 @@ TEST_F(ProductStatisticsTest, EveryFailureOfATaskIsReported) {
     Start();
     Run("agreements accept Zeph");
     EXPECT_EQ(Run("task Protection fail"), "");
-    EXPECT_EQ(Run("task Protection fail"), "task: it doesn't run\n");
+    EXPECT_EQ(Run("task Protection fail"), "task: the task isn't running\n");
     EXPECT_THAT(Sent(R"("error_type":4,)"), ElementsAre(report));
     EXPECT_THAT(Run("statistics"), HasSubstr(R"("error_type":4,)"));
     Run("task Protection start");

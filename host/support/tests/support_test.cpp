@@ -27,13 +27,13 @@ struct SupportTest : ProductTest {
 
 TEST_F(SupportTest, ASessionOutlivesARebootAndCleansUpAfterItself) {
     Start();
-    EXPECT_THAT(Run("support start"), HasSubstr("the troubleshooter doesn't run"));
-    EXPECT_EQ(Run("support"), "The troubleshooter runs.\n");
+    EXPECT_THAT(Run("support start"), HasSubstr("the troubleshooter isn't running"));
+    EXPECT_EQ(Run("support"), "The troubleshooter is running.\n");
     EXPECT_EQ(machine.processes().Launches().back().session, 1u);
-    EXPECT_EQ(Run("support"), "support: the troubleshooter runs already\n");
+    EXPECT_EQ(Run("support"), "support: the troubleshooter is already running\n");
     machine.files().Write(kLogs + u"\\older.log", "");
     Run("clock +10s");
-    EXPECT_EQ(Run("support start"), "The session has begun: traces are on.\n");
+    EXPECT_EQ(Run("support start"), "The session has started. Traces are on.\n");
     auto logs = Logs();
     std::erase(logs, kLogs + u"\\older.log");
     ASSERT_EQ(logs.size(), 1u);
@@ -53,7 +53,7 @@ TEST_F(SupportTest, ASessionOutlivesARebootAndCleansUpAfterItself) {
 
     EXPECT_THAT(Run("support close"), HasSubstr("The troubleshooter is closed.\n"));
     EXPECT_EQ(Run("traces"), "Traces are off.\n");
-    EXPECT_THAT(Run("status"), HasSubstr("no troubleshooter"));
+    EXPECT_THAT(Run("status"), HasSubstr("troubleshooter not running"));
     EXPECT_THAT(Logs(), UnorderedElementsAre(kLogs + u"\\older.log", kLogs + u"\\notes.txt"));
 }
 
@@ -62,14 +62,14 @@ TEST_F(SupportTest, TheTroubleshooterOutlivesARestartAndEndsASessionThatHasLaste
     Run("support");
     Run("support start");
     EXPECT_EQ(Run("support stop"), "The session has ended.\n");
-    EXPECT_EQ(Run("support stop"), "support: there is no session\n");
+    EXPECT_EQ(Run("support stop"), "support: no session is in progress\n");
     Run("support start");
     Run("upgrade");
     Restart();
     EXPECT_THAT(Run("status"), HasSubstr("session in progress"));
     EXPECT_EQ(Run("traces"), "Traces are on.\n");
-    EXPECT_THAT(Run("clock +13h"), HasSubstr("The support session has lasted its time"));
-    EXPECT_THAT(Run("status"), HasSubstr("no troubleshooter"));
+    EXPECT_THAT(Run("clock +13h"), HasSubstr("The support session has reached its time limit"));
+    EXPECT_THAT(Run("status"), HasSubstr("troubleshooter not running"));
     EXPECT_EQ(Run("traces"), "Traces are off.\n");
 }
 

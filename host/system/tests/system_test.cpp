@@ -46,7 +46,7 @@ TEST_F(SystemTest, TheProductIsQuietInStandbyAndKeepsItsMemorySmall) {
     Start();
     Run("suspend");
     EXPECT_FALSE(host().Get<SystemState>().remoteCalls);
-    EXPECT_EQ(Run("task Updater start"), "task: it is refused while the machine sleeps\n");
+    EXPECT_EQ(Run("task Updater start"), "task: tasks can't be started while the machine sleeps\n");
     Run("wake");
     EXPECT_TRUE(host().Get<SystemState>().remoteCalls);
 
@@ -102,7 +102,7 @@ TEST_F(SystemTest, APaidConnectionIsNoticedAtOnce) {
     EXPECT_EQ(Run("net cost fixed"), "The connection is paid.\n");
     EXPECT_THAT(Run("status"), HasSubstr("Cost:     paid\n"));
     EXPECT_THAT(Traces(), HasSubstr("Mode CostAwareNetworking has been enabled"));
-    EXPECT_THAT(Run("net limit off"), HasSubstr("The setting is off"));
+    EXPECT_THAT(Run("net limit off"), HasSubstr("The limit is off"));
     EXPECT_THAT(Traces(), HasSubstr("Mode CostAwareNetworking has been disabled"));
     EXPECT_EQ(Run("net cost free"), "The connection is free.\n");
 }

@@ -56,12 +56,12 @@ struct BridgeTest : ProductTest {
 TEST_F(BridgeTest, AClientWorksWithTasksDiesAndIsStartedAgainInItsSession) {
     Run("events");
     Run("task RollbackUpdate off");
-    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +has not run yet\nRollbackUpdate +is switched off"));
+    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +not run yet\nRollbackUpdate +turned off"));
     console().Run("task Updater start");
-    Await("Task Updater: runs");
+    Await("Task Updater: running");
 
     const winapi::Program first = LastLaunchForUser(machine);
-    EXPECT_THAT(Run("ui crash"), HasSubstr("The user interface runs."));
+    EXPECT_THAT(Run("ui crash"), HasSubstr("The user interface is running."));
     const winapi::Program second = LastLaunchForUser(machine);
     EXPECT_NE(second.id, first.id);
     EXPECT_EQ(second.session, first.session);
@@ -91,7 +91,7 @@ TEST_F(BridgeTest, AClientThatHangsHoldsUpNobody) {
     hanging->begun.acquire();
     machine.clock().Advance(std::chrono::seconds(5));
     EXPECT_EQ(started.get(), "");
-    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +runs"));
+    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +running"));
     client.reset();
     Stop();
     hanging->end.release();
@@ -109,7 +109,7 @@ TEST_F(BridgeTest, AClientMayLeaveWhileItHandlesAMessage) {
     leaving->facade = Connect();
     tuva::Check(leaving->facade->RegisterTmMessageHandler(false, ost::MessageClass::Profiles, leaving.get()));
     EXPECT_EQ(Run("task Updater start"), "");
-    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +runs"));
+    EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +running"));
 }
 
 TEST_F(BridgeTest, AHandlerThatHoldsItsFacadeGoesWhenItIsUnregistered) {

@@ -81,7 +81,7 @@ TEST_F(TaskEventsTest, ALogicHearsOfARunInItsOrder) {
     tuva::Make<Witness>(console())
         ->Join<ITaskStartingEvent, ITaskStateChangedEvent, ITaskFinishedOrBasesUpdatedEvent>();
     console().Run("task Check start");
-    EXPECT_EQ(Await("over"), "may it?\nstarts\nruns\ncompleted\nover\n");
+    EXPECT_EQ(Await("over"), "may it?\nstarting\nrunning\ncompleted\nover\n");
 }
 
 TEST_F(UserInterfaceTest, LooksAsItsUserLikes) {

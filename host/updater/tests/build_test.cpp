@@ -32,7 +32,7 @@ struct BuildTest : ProductTest {
 };
 
 TEST_F(BuildTest, AHotfixIsInForceAfterTheReboot) {
-    const auto kPlain = HasSubstr(" application id 2126, no hotfix\n");
+    const auto kPlain = HasSubstr(" application ID 2126, no hotfix\n");
     Start();
     EXPECT_EQ(Get<ICustomBuildInfoProvider>()->CheckCustomBuildInfoVersion(), tuva::sOk);
     EXPECT_THAT(Run("status"), kPlain);
@@ -41,13 +41,13 @@ TEST_F(BuildTest, AHotfixIsInForceAfterTheReboot) {
     Restart();
     EXPECT_THAT(Run("status"), kPlain);
     Reboot();
-    EXPECT_THAT(Run("status"), HasSubstr(" application id 2126, hotfix a\n"));
+    EXPECT_THAT(Run("status"), HasSubstr(" application ID 2126, hotfix a\n"));
 }
 
 TEST_F(BuildTest, ADamagedLibraryDoesNotHinderTheStart) {
     machine.files().Write(PathIn(kProductFolder, u"cbi.dll"), "rubbish");
     Start();
-    EXPECT_THAT(Run("status"), AllOf(HasSubstr("started"), HasSubstr("no application id, no hotfix")));
+    EXPECT_THAT(Run("status"), AllOf(HasSubstr("started"), HasSubstr("no application ID, no hotfix")));
 }
 
 TEST_F(BuildTest, AFailureOnReplacedBinariesLeavesAMarkerInDiagnosticMode) {

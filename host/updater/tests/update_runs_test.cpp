@@ -46,14 +46,14 @@ struct UpdateRunsTest : UpdateTest {
 
 TEST_F(UpdateRunsTest, RunsComeByThemselvesAndTakeWhatTheInstallationNeeds) {
     Listen();
-    EXPECT_EQ(NextRun(), "in 15 min, if there is Internet");
+    EXPECT_EQ(NextRun(), "in 15 min, if the Internet is available");
     EXPECT_EQ(Said("updates", "Filter"),
               "app=vesp 21.26.1.404:lang=en-US;de;fr:patch=0:arch=i386:sysarch=x64:os=Win-1000-W-0");
     EXPECT_EQ(Said("updates", "Automatic"), "yes, 2 h after a success and 20 min after a failure");
     Run("clock +15m");
-    EXPECT_EQ(Said("updates", "Last run"), "0 min ago, failed: there is no connection");
+    EXPECT_EQ(Said("updates", "Last run"), "0 min ago, failed: can't connect");
     EXPECT_EQ(Said("status", "Raised"), "SomeBasesNeedUpdate");
-    EXPECT_EQ(NextRun(), "in 20 min, if there is Internet");
+    EXPECT_EQ(NextRun(), "in 20 min, if the Internet is available");
     for (int minute = 0; minute < 39; ++minute) Run("clock +1m");
     EXPECT_EQ(TakeRuns(), 2);
 
@@ -90,7 +90,7 @@ TEST_F(UpdateRunsTest, ARunWaitsForTheInternetUnlessAFolderHasTheUpdates) {
     Listen();
     Run("net off"), Run("clock +1h");
     EXPECT_EQ(TakeRuns(), 0);
-    EXPECT_EQ(Said("status", "Raised") + NextRun(), "due, if there is Internet");
+    EXPECT_EQ(Said("status", "Raised") + NextRun(), "due, if the Internet is available");
     Run("net on");
     EXPECT_EQ(TakeRuns(), 1);
 
@@ -159,7 +159,7 @@ TEST_F(UpdateRunsTest, WhatStartsAgainForAFileAlsoDoesWhenTheFileIsTakenBack) {
     machine.files().Write(u"C:\\a", "new");
     Run("publish DOV21 " + machine.files().NativePath(u"C:\\a").string() + " restart_gui");
     for (const auto* task : {"task Updater start", "task RollbackUpdate start"})
-        EXPECT_THAT(Run(task), HasSubstr("The user interface should start again"));
+        EXPECT_THAT(Run(task), HasSubstr("The user interface needs a restart"));
     EXPECT_FALSE(machine.files().Exists(Base(u"a")));
 }
 
@@ -276,7 +276,7 @@ TEST_F(UpdateRunsTest, WithoutItsScheduleTheUpdaterStaysStill) {
     TurnScheduleOff();
     Run("clock +1d");
     EXPECT_EQ(TakeRuns(), 0);
-    EXPECT_EQ(Said("updates", "Automatic") + ", " + NextRun(), "no, none is planned");
+    EXPECT_EQ(Said("updates", "Automatic") + ", " + NextRun(), "no, not scheduled");
     EXPECT_EQ(Said("status", "Raised"), "UpdateNotAuto");
 }
 
@@ -320,7 +320,7 @@ TEST_F(ServerRunsTest, AScheduledRunIsSlowAndKeepsTheRollbackOut) {
     EXPECT_FALSE(console().Run("task RollbackUpdate start"));
     console().Run("updates");
     server.Release();
-    EXPECT_THAT(Settle(), AllOf(ContainsRegex("Last run: +under way"), Not(HasSubstr("rollback "))));
+    EXPECT_THAT(Settle(), AllOf(ContainsRegex("Last run: +in progress"), Not(HasSubstr("rollback "))));
     EXPECT_THAT(Traces(), HasSubstr("Dont allow start 2 because competition task 1 running"));
     EXPECT_EQ(priority, winapi::THREAD_PRIORITY_LOWEST);
     EXPECT_EQ(Read(Base(u"a")), content);
@@ -335,7 +335,7 @@ TEST_F(ServerRunsTest, AfterTwoHoursItGoesOnAtNormalSpeed) {
     Settle();
     EXPECT_EQ(priority, winapi::THREAD_PRIORITY_NORMAL);
     EXPECT_EQ(TakeRuns(), 1);
-    EXPECT_EQ(NextRun(), "in 2 h, if there is Internet");
+    EXPECT_EQ(NextRun(), "in 2 h, if the Internet is available");
 }
 
 // The fixture fails when a timer still holds an object of the module.
@@ -349,7 +349,7 @@ TEST_F(ServerRunsTest, TheServersPeriodsAreKept) {
     ServeIndex(300, 45);
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(priority, winapi::THREAD_PRIORITY_NORMAL);  // the user waits for it
-    EXPECT_EQ(NextRun(), "in 5 h, if there is Internet");
+    EXPECT_EQ(NextRun(), "in 5 h, if the Internet is available");
     Restart();
     ServeIndex(1, 0);
     EXPECT_EQ(Update(), tuva::sOk);
@@ -387,13 +387,13 @@ TEST_F(ServerRunsTest, BasesThatKeepFailingAreGivenUpAndFetchedAnew) {
 
     Value<std::uint32_t>("BasesHealthMonitor", "BasesState") = 0;
     Restart();
-    EXPECT_THAT(Run("tasks"), ContainsRegex("Protection +is switched off"));
+    EXPECT_THAT(Run("tasks"), ContainsRegex("Protection +turned off"));
     Run("upgrade");
     Restart();
     server.On("*", {.body = content});
     Run("clock +20m");
     EXPECT_EQ(Read(Base(u"a")), content);
-    EXPECT_THAT(Run("tasks"), Not(HasSubstr("switched off")));
+    EXPECT_THAT(Run("tasks"), Not(HasSubstr("turned off")));
     EXPECT_EQ(Value<std::uint32_t>("BasesHealthMonitor", "BasesState").Get(), 1);
     EXPECT_THAT(Traces(), HasSubstr("SendStatistics"));
 }

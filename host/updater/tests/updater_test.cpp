@@ -19,7 +19,7 @@ const std::u16string kOldFiles = PathIn(kDataFolder, u"Updater\\Replaced");
 TEST_F(UpdateTest, ANewMachineHasAnIdentityAndTwoSourcesThatDontAnswer) {
     EXPECT_THAT(
         Run("updates"),
-        ContainsRegex("^Identity: +application id 2126, build 21.26.1.404, installation [-0-9A-F]{36}\n"
+        ContainsRegex("^Identity: +application ID 2126, build 21.26.1.404, installation [-0-9A-F]{36}\n"
                       "Source: +https://updates.norvane.example\n"
                       "Source: +http://updates.norvane-labs.example\n"
                       "History: +not updated since the installation\n"
@@ -80,19 +80,19 @@ TEST_F(UpdateTest, ARebootThatAFileAsksForIsRequestedAfterItsDelay) {
 TEST_F(UpdateTest, PublishRefusesWhatNoIndexMayHold) {
     machine.files().Write(u"C:\\a", "");
     const std::string file = machine.files().NativePath(u"C:\\a").string();
-    EXPECT_THAT(Run("publish A " + file), HasSubstr("there is no component A; there are DOV21"));
+    EXPECT_THAT(Run("publish A " + file), HasSubstr("unknown component A; the choices are DOV21"));
     EXPECT_THAT(Run("publish VESP " + file + " restart_gui nonsense"),
-                HasSubstr("there is no action nonsense; there are restart_gui, restart_service, "));
+                HasSubstr("unknown action nonsense; the choices are restart_gui, restart_service, "));
     EXPECT_THAT(Run("publish VESP " + file + "b"), HasSubstr("can't be opened"));
     EXPECT_THAT(Run("publish VESP " + machine.files().NativePath(u"C:\\Windows").string()),
                 HasSubstr("can't be read"));
-    EXPECT_THAT(Run("publish patch ../1"), HasSubstr("a sequence is numbers with dots"));
+    EXPECT_THAT(Run("publish patch ../1"), HasSubstr("expected numbers separated by dots"));
     EXPECT_EQ(CountFiles(kPublishedFolder), 0);
     Run("publish vesp " + file);
     EXPECT_THAT(Read(u"C:\\Publisher\\key.dat"),
                 AllOf(Not(""), Not(HasSubstr("PRIVATE")), Not(HasSubstr(std::string("P\0R\0I\0V", 7)))));
     MakeSigner(kPublisherCertificate);
-    EXPECT_THAT(Run("publish VESP " + file), HasSubstr("is somebody else's"));
+    EXPECT_THAT(Run("publish VESP " + file), HasSubstr("belongs to another publisher"));
 }
 
 struct ComponentsTest : UpdateTest {
@@ -166,8 +166,7 @@ TEST_F(ComponentsTest, AComponentThatWasLeftHalfWayIsTakenBackAtTheNextStart) {
     machine.Fail("MoveFileExW", {.error = 5, .times = 100, .about = "Replaced\\"});
     EXPECT_TRUE(Failed(Update()));
     EXPECT_EQ(Files(), "new a, ");
-    EXPECT_THAT(Restart(),
-                HasSubstr("The last update may be incomplete: the files of before can't be put back"));
+    EXPECT_THAT(Restart(), HasSubstr("The last update may be incomplete: the old files can't be restored"));
     winapi::ForgetFaults();
     EXPECT_EQ(Restart(), "");
     EXPECT_EQ(Files(), "old a, ");

@@ -121,7 +121,7 @@ TEST_F(WebUpdateTest, AnOlderIndexBringsNoOldFilesBack) {
         index = old, index.date = date;
         Serve(index);
         EXPECT_EQ(Run("task Updater start"),
-                  "The updates that are offered are older than the last ones, so nothing changes.\n");
+                  "The offered updates are older than the last ones, so nothing changes.\n");
         EXPECT_EQ(Task().state, ost::TaskState::Completed);
         EXPECT_EQ(Read(Base(u"a")), "newer");
     }

@@ -149,22 +149,23 @@ TEST_F(VpnConnectionTest, OneSettingChangesAndNoOther) {
 
     Run("locations");
     for (const auto& [line, answer] :
-         {std::pair("set nothing 1", "set: there is no member \"nothing\"\n"),
-          {"set killSwitchEnabled maybe", "set: say true or false\n"},
+         {std::pair("set nothing 1", "set: unknown setting \"nothing\"\n"),
+          {"set killSwitchEnabled maybe", "set: expected true or false\n"},
           {"set protocol 7", "set: the choices are 0 (the client's choice), 3 (Wireguard), 4 (AmneziaWG)\n"},
-          {"set appLaunchConnection.location foo", "set: there is no location \"foo\", but de_Frankfurt"},
-          {"location us_New", "location: there is no location \"us_New\", but de_Frankfurt"},
-          {"connect foo", "connect: there is no location \"foo\", but de_Frankfurt"}})
+          {"set appLaunchConnection.location foo",
+           "set: unknown location \"foo\"; the choices are de_Frankfurt"},
+          {"location us_New", "location: unknown location \"us_New\"; the choices are de_Frankfurt"},
+          {"connect foo", "connect: unknown location \"foo\"; the choices are de_Frankfurt"}})
         EXPECT_THAT(Run(line), HasSubstr(answer)) << line;
     machine.Fail("CreateFileW", {.error = 5});
-    EXPECT_THAT(Run("set killSwitchEnabled true"), HasSubstr("set: that can't be stored"));
+    EXPECT_THAT(Run("set killSwitchEnabled true"), HasSubstr("set: this change can't be saved"));
     EXPECT_EQ(Run("set"), all);
 }
 
 TEST_F(VpnConnectionTest, ThePasswordGuardsTheSettings) {
     Run("password set anna secret");
     Run("set killSwitchEnabled true");
-    EXPECT_THAT(Run("refuse"), HasSubstr("set: that isn't allowed, or only with the right password\n"));
+    EXPECT_THAT(Run("refuse"), HasSubstr("set: this isn't allowed, or only with the right password\n"));
     EXPECT_THAT(Run("set"), HasSubstr("killSwitchEnabled = false\n"));
     Run("set killSwitchEnabled true");
     EXPECT_THAT(Run("answer anna secret"), HasSubstr("killSwitchEnabled = true\n"));

@@ -20,8 +20,8 @@ TEST_F(VpnReadinessTest, ConnectsByItselfAtTheStartAndAfterSleep) {
     EXPECT_THAT(Run("status"), HasSubstr("Readiness: NetworkError\n"));
     Run("net on");
     EXPECT_EQ(RunLong("connect us"), "The VPN is on: Connected to us.\n");
-    EXPECT_EQ(Run("location"), "Your choice is the optimal location.\n");
-    EXPECT_EQ(Run("location us_New_York"), "Your choice is us_New_York.\n");
+    EXPECT_EQ(Run("location"), "The chosen location is the optimal location.\n");
+    EXPECT_EQ(Run("location us_New_York"), "The chosen location is us_New_York.\n");
     for (const char* line :
          {"set appLaunchConnection.enabled true", "agreements accept Zeph", "agreements accept Marketing"})
         Run(line);
@@ -60,13 +60,13 @@ TEST_F(VpnReadinessTest, GivesUpWhileTheProviderIsDisabled) {
 
 TEST_F(VpnReadinessTest, ALocationThatTheNewProviderLacksIsDropped) {
     Start();
-    EXPECT_EQ(Run("location us_New_York via nl"), "Your choice is us_New_York.\n");
+    EXPECT_EQ(Run("location us_New_York via nl"), "The chosen location is us_New_York.\n");
     Run("vpn servers [{'region':'NL','city':'Amsterdam','profiles':['DefaultProfile','MultihopProxy']}]");
     Run("provider Pango");
-    EXPECT_EQ(Run("location"), "Your choice is the optimal location via nl.\n");
+    EXPECT_EQ(Run("location"), "The chosen location is the optimal location via nl.\n");
     machine.Fail("CreateFileW", {.error = 5});
-    EXPECT_THAT(Run("location nl"), HasSubstr("location: that can't be stored"));
-    EXPECT_EQ(Run("location optimal"), "Your choice is the optimal location.\n");
+    EXPECT_THAT(Run("location nl"), HasSubstr("location: this change can't be saved"));
+    EXPECT_EQ(Run("location optimal"), "The chosen location is the optimal location.\n");
 }
 
 TEST_F(VpnReadinessTest, AsksForFeedbackAfterUseAndAgainAfterThirtyDays) {
@@ -80,7 +80,7 @@ TEST_F(VpnReadinessTest, AsksForFeedbackAfterUseAndAgainAfterThirtyDays) {
         EXPECT_EQ(Run(line), kNone);
     Run("clock +31d");
     EXPECT_EQ(Run("feedback"), kActive);
-    EXPECT_EQ(Run("feedback done x"), "feedback: the triggers are 0, 1 and 2\n");
+    EXPECT_EQ(Run("feedback done x"), "feedback: expected 0, 1, or 2\n");
     EXPECT_EQ(Run("feedback done 2"), kNone);
 }
 

@@ -31,7 +31,7 @@ struct VpnRequestsTest : ProductTest {
 TEST_F(VpnRequestsTest, ListsTheLocationsOnceTheLicenceIsAccepted) {
     Run("eula revoke");
     Restart();
-    EXPECT_EQ(Run("locations"), "locations: the licence agreement isn't accepted\n");
+    EXPECT_EQ(Run("locations"), "locations: the license agreement isn't accepted\n");
     Run("eula accept");
     EXPECT_EQ(Run("locations"), kLocations);
     EXPECT_EQ(Run("locations"), kLocations);
@@ -40,8 +40,7 @@ TEST_F(VpnRequestsTest, ListsTheLocationsOnceTheLicenceIsAccepted) {
 }
 
 TEST_F(VpnRequestsTest, AFailedRequestIsRepeatedUntilTheListArrives) {
-    const std::string failure =
-        "VPN: The request for Regions failed and will be repeated: there is no connection.\n";
+    const std::string failure = "VPN: The request for Regions failed and will be repeated: can't connect.\n";
     RestartWithFailingRegions();
     Run("events on");
     EXPECT_THAT(Run("status"), HasSubstr("Readiness: InfraError\n"));
@@ -87,14 +86,15 @@ TEST_F(VpnRequestsTest, TheClientPrefersTheProviderWhoseStatementIsAccepted) {
 
     EXPECT_EQ(Run("provider RuvuVpn"), "SdWanGlobal - source is RegionalSettings\n");
     EXPECT_THAT(Run("vpn"), testing::StartsWith("The VPN client was told to prefer SdWanGlobal.\n"));
-    EXPECT_EQ(Run("provider Other"), "provider: the providers are SdWanGlobal, SdWanRu, Pango, RuvuVpn\n");
+    EXPECT_EQ(Run("provider Other"),
+              "provider: unknown provider; the choices are SdWanGlobal, SdWanRu, Pango, RuvuVpn\n");
 }
 
 TEST_F(VpnRequestsTest, OneMemberOfTheSimulationChangesAndNoOther) {
     for (const char* line : {"vpn connectFailure 11", "vpn knownProblem 4",
                              "vpn endOfLifeText \"0x1 \\ end\"", "vpn featuresRequests.held true",
                              "vpn featuresRequests.refusal 0x80000046", "vpn knownProblem null"})
-        EXPECT_THAT(Run(line), HasSubstr("The simulated VPN has")) << line;
+        EXPECT_THAT(Run(line), HasSubstr("The simulated VPN now has")) << line;
     const VpnSetup setup = Simulation();
     EXPECT_EQ(setup.connectFailure, vesp::ConnectionStateReason::VpnAuthorizationError);
     EXPECT_FALSE(setup.knownProblem);
@@ -103,10 +103,10 @@ TEST_F(VpnRequestsTest, OneMemberOfTheSimulationChangesAndNoOther) {
     EXPECT_EQ(setup.featuresRequests.refusal, tuva::eInvalidArgument);
 
     for (const char* name : {"nothing", "connectMs.x", "results.", "servers.id"})
-        EXPECT_THAT(Run("vpn " + std::string(name) + " 1"), HasSubstr("vpn: there is no member")) << name;
+        EXPECT_THAT(Run("vpn " + std::string(name) + " 1"), HasSubstr("vpn: unknown setting")) << name;
     for (const char* line : {"vpn connectMs soon", "vpn connectMs null", "vpn connectMs 0x1FFFFFFFF",
                              "vpn features 1", "vpn servers [{"})
-        EXPECT_THAT(Run(line), HasSubstr("vpn: say a ")) << line;
+        EXPECT_THAT(Run(line), HasSubstr("vpn: expected a ")) << line;
     EXPECT_TRUE(tuva::Equal(tuva::any_struct_t(Simulation()).view(), tuva::any_struct_t(setup).view()));
 }
 
@@ -120,7 +120,7 @@ TEST_F(VpnRequestsTest, TheProductStopsWhileRequestsHangOrWaitForARetry) {
 
     machine.files().Write(PathIn(kDataFolder, u"vpn.json"), R"({"providersRequests": {"held": true}})");
     Start();
-    EXPECT_EQ(Run("provider"), "The servers haven't said yet which providers are on offer.\n");
+    EXPECT_EQ(Run("provider"), "The servers haven't sent the available providers yet.\n");
     EXPECT_THAT(Run("vpn"), testing::StartsWith("The VPN client was told nothing yet.\n"));
 }
 

@@ -35,7 +35,7 @@ TEST_F(VpnTest, TheConsoleSaysWhatKeepsItFromConnecting) {
     EXPECT_EQ(Run("connect us nl"), "Usage: connect [LOCATION] [via [LOCATION]]\n");
     EXPECT_EQ(Run("disconnect"), "The VPN is off.\n");
     Run("eula revoke");
-    EXPECT_EQ(Run("connect"), "connect: the licence agreement isn't accepted\n");
+    EXPECT_EQ(Run("connect"), "connect: the license agreement isn't accepted\n");
 }
 
 TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
@@ -43,7 +43,7 @@ TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
     EXPECT_EQ(RunLong("connect"),
               "VPN: Connecting to the optimal location.\nVPN: Connected to de_Frankfurt_am_Main.\n"
               "The VPN is on: Connected to de_Frankfurt_am_Main.\n");
-    EXPECT_EQ(Run("connect"), "The VPN stays as it is: Connected to de_Frankfurt_am_Main.\n");
+    EXPECT_EQ(Run("connect"), "The VPN is unchanged: Connected to de_Frankfurt_am_Main.\n");
 
     EXPECT_THAT(Run("connect xx via"), HasSubstr("VPN: The connection is refused (RegionIsNotSupported).\n"));
     EXPECT_THAT(RunLong("connect us via"), HasSubstr("VPN: Connecting to us via the optimal location.\n"));
@@ -72,10 +72,11 @@ TEST_F(VpnTest, AFileChangesTheSimulation) {
     EXPECT_THAT(Run("locations"), HasSubstr("ch_Bern"));
     EXPECT_THAT(Run("connect"), HasSubstr("VPN: Disconnected (VpnAuthorizationError).\n"));
 
-    for (const auto& [json, problem] : {std::pair("{\n  oops", "vpn.json can't be read: line 2, column 3: "),
-                                        {R"({"servers": [{"region": "DE", "town": 1}]})",
-                                         "vpn.json can't be read: there is no \"town\", but region"},
-                                        {R"({"connectMs": "soon"})", "vpn.json can't be read"}}) {
+    for (const auto& [json, problem] :
+         {std::pair("{\n  oops", "vpn.json can't be read: line 2, column 3: "),
+          {R"({"servers": [{"region": "DE", "town": 1}]})",
+           "vpn.json can't be read: unknown name \"town\"; the choices are region"},
+          {R"({"connectMs": "soon"})", "vpn.json can't be read"}}) {
         Stop();
         machine.files().Write(kSetupFile, json);
         EXPECT_THAT([&] { Start(); }, testing::ThrowsMessage<std::runtime_error>(HasSubstr(problem)));

@@ -19,7 +19,7 @@ using testing::Not;
 using winapi::WlanAdapter;
 using winapi::WlanSecurity;
 
-constexpr char kNone[] = "The product sees no Wi-Fi network.\n";
+constexpr char kNone[] = "The product sees no Wi-Fi networks.\n";
 constexpr char kCafe[] = "Cafe: Public, insecure (no password).\n";
 constexpr char kCafeComes[] = "Wi-Fi: Cafe is connected: Public, insecure (no password).\n";
 constexpr char kCafeGoes[] = "Wi-Fi: Cafe is disconnected.\n";
@@ -72,8 +72,8 @@ TEST_F(WifiTest, TheCommandsChangeOnlyTheNetworkThatTheyName) {
     Run("wifi join Cafe open");
     EXPECT_EQ(Run("wifi join Home wpa2 Tr0ub4dor3"), kCafe + "Home: Public, secure.\n"s);
     EXPECT_EQ(Run("wifi join Cafe open key"), "wifi: an open network has no key\n");
-    EXPECT_EQ(Run("wifi join " + std::string(33, 'x') + " open"), "wifi: a name has 1 to 32 bytes\n");
-    EXPECT_EQ(Run("wifi leave Bar"), "wifi: the machine is in no network of that name\n");
+    EXPECT_EQ(Run("wifi join " + std::string(33, 'x') + " open"), "wifi: expected a name of 1 to 32 bytes\n");
+    EXPECT_EQ(Run("wifi leave Bar"), "wifi: the machine isn't connected to this network\n");
     EXPECT_EQ(Run("wifi leave Home"), kCafe);
     EXPECT_EQ(machine.network().reach(), winapi::Network::Reach::Off);
     Restart();
@@ -86,12 +86,12 @@ TEST_F(WifiTest, ANetworkIsRatedAnewWhenTheReputationNetworkComesBack) {
     Run("zeph off");
     EXPECT_EQ(Run("wifi join Hotel wpa2 Tr0ub4dor3"), "Hotel: Public, secure.\n");
     Run("events on");
-    EXPECT_EQ(Run("zeph wifi Hotel public"), "The reputation network knows Hotel as a public network.\n");
+    EXPECT_EQ(Run("zeph wifi Hotel public"), "The reputation network rates Hotel as a public network.\n");
     EXPECT_THAT(Run("zeph on"),
-                HasSubstr("Wi-Fi: Hotel is rated anew: Public, insecure (open to the public)"));
+                HasSubstr("Wi-Fi: Hotel has a new rating: Public, insecure (open to the public)"));
     Run("zeph wifi Hotel home");
     Restart();
-    EXPECT_EQ(Run("wifi"), "Hotel: Home, secure; the reputation network knows it.\n");
+    EXPECT_EQ(Run("wifi"), "Hotel: Home, secure; rated by the reputation network.\n");
 }
 
 TEST_F(WifiTest, SleepDisconnectsEveryNetwork) {
@@ -115,9 +115,9 @@ TEST_F(WifiTest, TheHostTellsOfAccessPointsAndCategories) {
     EXPECT_EQ(request.availableNetworks.size(), 1u);
 
     wlan().Change(cafe, [](WlanAdapter& adapter) { adapter.bssid = {1, 2, 3, 4, 5, 0xFE}; });
-    EXPECT_EQ(Settle(), "Wi-Fi: Cafe has the access point 0102030405fe.\n");
+    EXPECT_EQ(Settle(), "Wi-Fi: Cafe uses the access point 0102030405fe.\n");
     wlan().Change(cafe, [](WlanAdapter& adapter) { adapter.category = 3; });
-    EXPECT_EQ(Settle(), "Wi-Fi: Cafe is rated anew: Work, insecure (no password).\n");
+    EXPECT_EQ(Settle(), "Wi-Fi: Cafe has a new rating: Work, insecure (no password).\n");
     wlan().Change(cafe, [](WlanAdapter& adapter) { adapter.connected = false; });
     EXPECT_EQ(Settle(), kCafeGoes);
     EXPECT_THAT(Run("wake"), Not(HasSubstr("Cafe")));

@@ -48,7 +48,7 @@ struct Life final : StoryTest {
 
     void StartAfterKill(const Progress& progress) {
         machine.clock().SetTime(progress.time);
-        EXPECT_THAT(Start(), testing::Not(testing::ContainsRegex("damaged|can't|not start|failed")));
+        EXPECT_THAT(Start(), testing::Not(testing::ContainsRegex("damaged|can't|didn't start|failed")));
         ExpectAllKept(progress.linesDone);
     }
 

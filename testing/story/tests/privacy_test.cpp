@@ -79,7 +79,7 @@ TEST_F(SecretsTest, AreInNoTraceNoReportAndNoFile) {
     }
     RunLong("password check anna wr0ng=gue55");
     for (const char* line : {"portal logout", "portal login ann wr0ng=gue55", "portal anonymous"}) Run(line);
-    EXPECT_THAT(Run("portal push ann"), HasSubstr("moved to the account ann"));
+    EXPECT_THAT(Run("portal push ann"), HasSubstr("switched to the account ann"));
     for (const auto& ticket : host().Get<PortalServer>().Read(&PortalSetup::oneTimePasswords))
         secrets.emplace_back(ticket.password);
     for (const auto& request : maker->downloads())

@@ -27,7 +27,7 @@ using Mode = secure_desktop_request_mode;
 
 constexpr char16_t kUi[] = u"C:\\Program Files\\Product\\qmxui.exe";
 constexpr char kExitPrompt[] =
-    "Prompt: To leave the product, enter the password (answer LOGIN PASSWORD, or refuse).\n";
+    "Prompt: To exit the product, enter the password (answer LOGIN PASSWORD, or refuse).\n";
 constexpr char kProtected[] = "Password protection is on.\n";
 
 struct PromptsTest : ProductTest {
@@ -67,10 +67,10 @@ TEST_F(PromptsTest, OnlyThePasswordLetsTheUserLeave) {
         EXPECT_EQ(Run("exit"), kExitPrompt);
         EXPECT_EQ(RunningPromptHosts(), 1);
         EXPECT_FALSE(GetInTime(std::async(std::launch::async, [&] { return console().Run(reply); })));
-        EXPECT_EQ(Settle(), "exit: that isn't allowed, or only with the right password\n");
+        EXPECT_EQ(Settle(), "exit: this isn't allowed, or only with the right password\n");
         EXPECT_EQ(RunningPromptHosts(), 0);
     }
-    EXPECT_THAT(Traces(), HasSubstr("\"anna\" may not leave the product"));
+    EXPECT_THAT(Traces(), HasSubstr("\"anna\" may not exit the product"));
     Run("exit");
     EXPECT_EQ(Run("answer anna secret"), "");  // "exit" ends when the service is asked to stop
     EXPECT_FALSE(console().prompts->HasCommand());
@@ -90,13 +90,13 @@ TEST_F(PromptsTest, AYesHoldsForFiveMinutes) {
 TEST_F(PromptsTest, TasksAreSwitchedOffAndStoppedOnlyWithThePassword) {
     const std::pair<const char*, const char*> changes[] = {
         {"task Updater off", "Prompt: To change settings"},
-        {"task Protection off", "Prompt: To switch protection off"},
+        {"task Protection off", "Prompt: To turn protection off"},
         {"task Protection stop", "Prompt: To stop a task"},
     };
     const std::string before = Run("tasks");
     for (const auto& [change, prompt] : changes) {
         EXPECT_THAT(Run(change), StartsWith(prompt));
-        EXPECT_EQ(Run("refuse"), "task: that isn't allowed, or only with the right password\n");
+        EXPECT_EQ(Run("refuse"), "task: this isn't allowed, or only with the right password\n");
         EXPECT_EQ(Run("tasks"), before);
     }
     for (const auto& [change, prompt] : changes) {
@@ -141,9 +141,9 @@ TEST_F(PromptsTest, TheConsoleGoesOnWhileAPromptWaitsAheadOfQuestions) {
     Run("exit");
     for (int minute = 0; minute < 5; ++minute) EXPECT_EQ(Run("clock +1m"), "");
     EXPECT_THAT(Run("status"), Not(testing::ContainsRegex("UI:.*UI:")));
-    EXPECT_EQ(Run("password off"), "password: a prompt waits for \"answer\" or \"refuse\"\n");
+    EXPECT_EQ(Run("password off"), "password: a prompt is open; use \"answer\" or \"refuse\" first\n");
     EXPECT_EQ(Run("answer because"), "answer: this prompt expects: answer LOGIN PASSWORD\n");
-    EXPECT_EQ(Run("refuse"), "exit: that isn't allowed, or only with the right password\n");
+    EXPECT_EQ(Run("refuse"), "exit: this isn't allowed, or only with the right password\n");
     EXPECT_THAT(Run("answer because"), HasSubstr("\"because\""));
 }
 
@@ -176,15 +176,15 @@ TEST_F(PromptsTest, AProgramThatGuessesHoldsUpNeitherThePromptNorTheStop) {
     EXPECT_EQ(right.get(), tuva::sOk);
 
     wrong = fail();
-    EXPECT_THAT(Run("stop"), HasSubstr("nothing of it is left"));
+    EXPECT_THAT(Run("stop"), HasSubstr("left nothing behind"));
     EXPECT_EQ(wrong.get(), tuva::eAccessDenied);
 }
 
 TEST_F(PromptsTest, TheStopRefusesAnOpenPrompt) {
     Run("password off");
     EXPECT_EQ(Run("stop"),
-              "password: that isn't allowed, or only with the right password\nThe product has stopped, and "
-              "nothing of it is left.\n");
+              "password: this isn't allowed, or only with the right password\n"
+              "The product has stopped and left nothing behind.\n");
     Restart();
     EXPECT_EQ(Run("password check anna secret"), "Access granted.\n");
 }
@@ -193,7 +193,7 @@ TEST_F(PromptsTest, AfterAFailedStartNobodyIsAskedAndNothingApproved) {
     Stop();
     machine.files().Write(PathIn(kDataFolder, u"vpn.json"), "{");
     EXPECT_THROW(Start(), std::runtime_error);
-    EXPECT_EQ(Run("eula revoke"), "eula: the product doesn't run\n");
+    EXPECT_EQ(Run("eula revoke"), "eula: the product isn't running\n");
 }
 
 TEST_F(PromptsTest, APromptHostThatCrashesApprovesNothing) {
@@ -277,7 +277,7 @@ TEST_F(PromptsTest, APromptHostThatNeverRegistersFailsOnlyItsOwnRequest) {
     Run("clock +1m");
     EXPECT_FALSE(guest.get());
     EXPECT_EQ(RunningPromptHosts(), 1);
-    EXPECT_EQ(Run("refuse"), "exit: that isn't allowed, or only with the right password\n");
+    EXPECT_EQ(Run("refuse"), "exit: this isn't allowed, or only with the right password\n");
 
     guest = Request(2, Reason::Exit);
     runs.acquire();

@@ -23,7 +23,7 @@ using vesp::LoopbackServer;
 
 const std::u16string kPage = PathIn(kProductFolder, u"UI\\main.html");
 const std::u16string kUpdates = PathIn(kDataFolder, u"UpdatableUi");
-constexpr char kRestartUi[] = "The user interface should start again";
+constexpr char kRestartUi[] = "The user interface needs a restart";
 
 struct Nobody final : tuva::Implements<::ipm::IContentAsyncCallback> {
     tuva::result_t OnContentReady(::ipm::IContentArray*) override { return tuva::sOk; }
@@ -137,7 +137,7 @@ TEST_F(UiUpdateTest, ReplacesAnyFileButProgramsAndTrustedFilesOnlyIfSigned) {
         update = {.newFiles = {{name, content}}};
         Offer("first");
         EXPECT_THAT(Run("content config update"),
-                    HasSubstr(name + " isn't signed by the publisher, or isn't whole"));
+                    HasSubstr(name + " isn't signed by the publisher, or is damaged"));
         EXPECT_EQ(read(name), before) << name;
     }
     update = {.newFiles = {{"helper.dat", signedProgram}, {"service.config", "new"}}};
@@ -149,11 +149,11 @@ TEST_F(UiUpdateTest, ReplacesAnyFileButProgramsAndTrustedFilesOnlyIfSigned) {
 TEST_F(UiUpdateTest, KeepsNewVersionsAwayAndTheUsersWordAboutThem) {
     Offer("first");
     Run("content config update"), Run("ui off"), Run("ui on");
-    EXPECT_THAT(Run("newversion"), HasSubstr("switched off"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("new versions are off"));
     Run("newversion off");
     Run("clock +240h"), Run("ui off"), Run("ui on");
     ASSERT_EQ(State(), "no update");
-    EXPECT_THAT(Run("newversion"), HasSubstr("switched off"));
+    EXPECT_THAT(Run("newversion"), HasSubstr("new versions are off"));
     Run("newversion on");
     EXPECT_THAT(Run("newversion"), HasSubstr("up to date"));
 }
@@ -183,7 +183,7 @@ TEST_F(UiUpdateTest, AnUpgradeBringsItsOwnFiles) {
     Offer("first");
     Run("content config update"), Run("ui off"), Run("ui on");
     ASSERT_EQ(Page(), "new");
-    ASSERT_THAT(Run("newversion"), HasSubstr("switched off"));
+    ASSERT_THAT(Run("newversion"), HasSubstr("new versions are off"));
     offers.reset(), files.reset();
     Run("upgrade");
     Restart();
@@ -203,9 +203,9 @@ TEST_F(UiUpdateTest, FilesInUseComeBackWithTheReboot) {
     offers->On("/index.json", {.body = R"({"items":[]})"});
     machine.Fail("MoveFileW", {.error = 32, .about = "main.html"});
     Run("content config update");
-    EXPECT_EQ(State(), "update first is taken back with the next reboot");
+    EXPECT_EQ(State(), "update first is rolled back at the next reboot");
     Restart();
-    EXPECT_EQ(State(), "update first is taken back with the next reboot");
+    EXPECT_EQ(State(), "update first is rolled back at the next reboot");
     EXPECT_EQ(Page(), "new");
     Stop();
     machine.clock().Advance(std::chrono::minutes(1));

@@ -33,9 +33,9 @@ TEST_F(WifiProtectionTest, TheTypicalEvent) {
     Start();
     for (const char* line : {"agreements accept Zeph", "agreements accept Marketing", "events on"}) Run(line);
     EXPECT_THAT(Run("status"), HasSubstr("Wi-Fi:    Protection is stopped by settings\n"));
-    EXPECT_THAT(Run("wifi protect ask"), HasSubstr("Protection runs.\n"));
+    EXPECT_THAT(Run("wifi protect ask"), HasSubstr("Protection is running.\n"));
     EXPECT_THAT(Run("wifi join Cafe open"), AllOf(HasSubstr("Cafe is connected: Public, insecure"), kAsks));
-    EXPECT_EQ(Run("answer maybe"), "answer: say start|ignore [remember]\n");
+    EXPECT_EQ(Run("answer maybe"), "answer: expected start|ignore [remember]\n");
     EXPECT_THAT(Run("answer start remember"), HasSubstr("VPN: Connecting to the optimal location.\n"));
     EXPECT_THAT(Run("clock +1s"),
                 AllOf(HasSubstr("VPN: Connected to "),
@@ -65,7 +65,7 @@ TEST_F(WifiProtectionTest, WarnsOfAnInsecureNetworkWhileItLasts) {
     Run("password set anna secret");
     EXPECT_THAT(Run("wifi protect off"), HasSubstr("Prompt: "));
     Run("refuse");
-    EXPECT_THAT(Run("status"), HasSubstr("Protection runs\n"));
+    EXPECT_THAT(Run("status"), HasSubstr("Protection is running\n"));
     Run("wifi protect off");
     EXPECT_THAT(Run("answer anna secret"), HasSubstr("Protection is stopped by settings.\n"));
 }
@@ -78,7 +78,7 @@ TEST_F(WifiProtectionTest, AQuestionThatIsRefusedWithdrawnOrOpenAtTheStopStartsN
     Run("wifi leave");
     EXPECT_THAT(Run("wifi join Cafe open"), kAsks);
     EXPECT_THAT(Run("wifi leave"), HasSubstr("Question withdrawn: Start the VPN in Cafe"));
-    EXPECT_EQ(Run("answer start"), "answer: no question is shown\n");
+    EXPECT_EQ(Run("answer start"), "answer: no question is open\n");
     EXPECT_THAT(Run("wifi join Cafe open"), kAsks);
     EXPECT_FALSE(Vpn().connectionCreated);
     EXPECT_THAT(Restart() + Settle(), kAsks);
@@ -95,13 +95,13 @@ TEST_F(WifiProtectionTest, OnlyThePasswordLeavesANetworkUnprotectedForGood) {
     Run("wifi leave");
     Run("wifi join Cafe open");
     EXPECT_THAT(Run("answer ignore remember"), HasSubstr(kPrompt));
-    EXPECT_EQ(Run("refuse"), "answer: that isn't allowed, or only with the right password\n");
+    EXPECT_EQ(Run("refuse"), "answer: this isn't allowed, or only with the right password\n");
 
     // The yes is for this network.
     Run("answer ignore remember");
     Run("wifi leave");
     Run("wifi join Bar open");
-    EXPECT_EQ(Run("answer anna secret"), "answer: that question is no longer shown\n");
+    EXPECT_EQ(Run("answer anna secret"), "answer: the question is no longer open\n");
     EXPECT_EQ(Run("answer ignore remember"), "");
     Run("wifi leave");
     EXPECT_THAT(Run("wifi join Bar open"), kAsksNothing);
@@ -138,14 +138,14 @@ TEST_F(WifiProtectionTest, TheSuiteStopsItWhileItIsThere) {
 TEST_F(WifiProtectionTest, TheSuiteTurnsTheVpnOnAndOff) {
     partner::Install(world, vx_product::id::Hux);
     Start();
-    EXPECT_THAT(RunLong("partner connect us"),
-                HasSubstr("The partner suite hears \"connected, us\".\nThe VPN is on.\n"));
+    EXPECT_THAT(RunLong("partner connect us"), HasSubstr("The partner suite is notified: \"connected, us\".\n"
+                                                         "The VPN is on.\n"));
     EXPECT_EQ(Vpn().scenario, vesp::ConnectionScenario::StartFromOtherProduct);
-    EXPECT_EQ(RunLong("partner connect"), "The product starts no new connection now.\n");
+    EXPECT_EQ(RunLong("partner connect"), "The product doesn't start a new connection.\n");
     EXPECT_EQ(RunLong("partner connect fr"), "partner: the region is not available\n");
     EXPECT_THAT(RunLong("partner connect de"), HasSubstr("\"connected, de\".\nThe VPN is on.\n"));
-    EXPECT_THAT(RunLong("partner disconnect"),
-                HasSubstr("The partner suite hears \"disconnected\".\nThe VPN is off.\n"));
+    EXPECT_THAT(RunLong("partner disconnect"), HasSubstr("The partner suite is notified: \"disconnected\".\n"
+                                                         "The VPN is off.\n"));
     EXPECT_TRUE(IsDisconnected(Vpn().state));
 }
 

@@ -25,12 +25,12 @@ public:
         const Deadline deadline = std::chrono::steady_clock::now() + kPatience;
         std::unique_lock lock(mutex_);
         while (!answered_.wait_for(lock, kLook, [&] { return result_.has_value(); })) {
-            Require(std::chrono::steady_clock::now() < deadline, "there is no answer");
+            Require(std::chrono::steady_clock::now() < deadline, "there is no response");
             const bool isAtLogin = IsLoginAwaited(console.host);
             late_ = isAtLogin || console.host.IsInterrupted();
             if (late_)
-                return console.Say(isAtLogin ? "The request waits for the login of a proxy."
-                                             : "The request goes on.");
+                return console.Say(isAtLogin ? "The request is waiting for a proxy login."
+                                             : "The request continues in the background.");
         }
         Require(Succeeded(*result_), wordFailure_(*result_));
         for (const std::string& line : lines_) console.Say(line);

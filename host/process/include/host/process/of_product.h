@@ -7,7 +7,7 @@
 namespace host {
 
 inline void RequireRunning(const Host& host) {
-    Require(host.isRunning(), "the product doesn't run");
+    Require(host.isRunning(), "the product isn't running");
 }
 
 template <class I>

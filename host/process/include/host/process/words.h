@@ -13,7 +13,7 @@ inline std::string Narrow(std::u16string_view text) {
 // Throws for text that is no UTF-8.
 inline tuva::string16_t Wide(std::string_view word) {
     tuva::string16_t text;
-    Require(Succeeded(tuva::text::Utf8ToUtf16(word, text)), "that is no UTF-8");
+    Require(Succeeded(tuva::text::Utf8ToUtf16(word, text)), "this text isn't valid UTF-8");
     return text;
 }
 
