@@ -17,7 +17,7 @@ using ost::error_t;
 using tuva::InterfaceId;
 using tuva::result_t;
 
-// Shows the host what the logics publish.
+// Gives the host access to the interfaces that logics publish.
 class BlServiceLocator final : public tuva::Implements<tuva::IServiceLocator> {
 public:
     BlServiceLocator(std::shared_ptr<factory_container> container, tuva::InterfacePtr<tuva::ITracer> tracer)
@@ -92,7 +92,7 @@ BlCore::BlCore(tuva::IServiceLocator& locator)
 
 BlCore::~BlCore() {
     TUVA_TRACE(tracer_.get(), 700) << "BlCore is destroyed";
-    // Whoever still holds the container, or a logic, must find the product stopped.
+    // Remaining holders of the container or a logic must find the product stopped.
     initDone_.reset();
     if (gateway_->container.Get()) ReleaseLogic(false);
     tuva::InstallModuleTracer(nullptr);
@@ -160,7 +160,7 @@ error_t BlCore::StartLogic() {
     container->Launch();
     initDone_ = GetRequired<IObjectInitDone>();
     settings_.Set(GetRequired<IBlSettings>());
-    // Asking creates these, where somebody serves them.
+    // Looking these up creates the logics that serve them, if any.
     tuva::InterfacePtr<tuva::IObject> starters[3];
     constexpr InterfaceId kStarters[] = {InterfaceId{0x812C7336}, InterfaceId{0xACDDF9EE},
                                          InterfaceId{0x28694238}};
@@ -186,7 +186,7 @@ void BlCore::Destroy(bool resolveFirst) {
 
 void BlCore::ReleaseLogic(bool resolveFirst) {
     gateway_->destroying = true;
-    // Every step runs, whatever becomes of the one before, and skips what the start did not reach.
+    // Every step runs even if an earlier one fails, and skips what the start didn't create.
     const auto step = [&](auto action) { std::ignore = tuva::Guarded(tracer_.get(), action); };
     auto container = gateway_->container.Get();
 
@@ -202,7 +202,7 @@ void BlCore::ReleaseLogic(bool resolveFirst) {
     step([&] { UnregisterServiceLocator(); });
     gateway_->container.Set(nullptr);
     container.reset();
-    PublishContainer({});  // though a factory that the host holds may keep it
+    PublishContainer({});  // needed if a factory of the host keeps the container alive
     messageConnections_.clear();
     if (dispatcher_) step([&] { dispatcher_->Stop(); });
     gateway_->bl.Set(nullptr);

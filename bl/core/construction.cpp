@@ -5,7 +5,7 @@
 namespace product_platform {
 namespace {
 
-// Real time, whatever the machine's clock does. Only a constructor that is stuck takes as long.
+// Real time, independent of the machine's clock. Only a blocked constructor takes this long.
 constexpr std::chrono::seconds kPatienceOfEvents{2};
 
 }  // namespace

@@ -1,5 +1,5 @@
-// The time that a logic's constructor runs. Its tasks, and what other threads bring it, wait for the end: a
-// constructor that throws destroys the members before anybody could be told to leave them.
+// Tracks whether a logic's constructor is still running. Tasks and events wait for its end, because a
+// constructor that throws destroys the members that they would use.
 #pragma once
 
 #include <atomic>
@@ -13,13 +13,13 @@ namespace product_platform {
 
 class Construction {
 public:
-    // Of the logic whose GetWeakSelf this is; null for anything else.
+    // Returns null if `owner` isn't the GetWeakSelf of a logic.
     static std::shared_ptr<Construction> Of(const std::weak_ptr<void>& owner);
 
-    // These wait, and answer false when the constructor has thrown.
+    // Both wait for the constructor, and return false if it has thrown.
     bool AdmitTask();
-    // Its sender may be the constructor itself, or hold a lock that the constructor needs. So it doesn't wait
-    // on that thread, and not for ever on another.
+    // Doesn't wait on the constructor's own thread, and not forever on others: the sender may hold a lock
+    // that the constructor needs.
     bool AdmitEvent();
 
     void End(bool succeeded);
@@ -37,7 +37,7 @@ private:
 
 class LogicBase;
 
-// Ends the token behind GetWeakSelf.
+// Deletes the pointer behind GetWeakSelf.
 struct ReleaseSelf {
     void operator()(LogicBase* logic) const;
     std::shared_ptr<Construction> construction;

@@ -18,7 +18,7 @@ result_t CurrentResult(tuva::ITracer* tracer) noexcept {
     try {
         throw;
     } catch (const ProductStopping& refusal) {
-        return refusal.GetResultCode();  // nothing went wrong
+        return refusal.GetResultCode();  // expected during shutdown, so not traced as a failure
     } catch (...) {
         return tuva::handle_current_exception(tracer);
     }
@@ -26,7 +26,7 @@ result_t CurrentResult(tuva::ITracer* tracer) noexcept {
 
 }  // namespace
 
-// Counts a running creation, so that the stop can wait for it. None begins once the stop has.
+// Counts a running creation, so that the stop can wait for it. Throws once the stop has begun.
 class factory_container::Creation {
 public:
     explicit Creation(factory_container& container) : container_(container) {
@@ -69,7 +69,6 @@ void factory_container::Register(const LogicRegistryRecord& record) {
             AddProvider(serviceManagerProviders_, iid, record.clsid, false);
         for (const InterfaceId iid : record.published)
             AddProvider(serviceManagerProviders_, iid, record.clsid, false);
-        // Found by its class id, even when it serves nothing.
         if (record.served.empty() && record.published.empty())
             AddProvider(serviceManagerProviders_, {}, record.clsid, false);
     } else {
@@ -161,7 +160,7 @@ result_t factory_container::GetInterface(InterfaceId iid, std::uint32_t serviceK
 bool factory_container::GetEventsHub(InterfaceId iid, void** out) {
     constexpr std::uint32_t kFiringToSubscription = tuva::kFiringBits ^ tuva::kSubscriptionBits;
     std::vector<ClassId> create;
-    Hub* hub;  // hubs are never removed
+    Hub* hub;  // stays valid, because hubs are never removed
     {
         std::scoped_lock lock(registrationLock_);
         auto entry = hubs_.find(iid);
@@ -178,7 +177,7 @@ bool factory_container::GetEventsHub(InterfaceId iid, void** out) {
             const Creation creation(*this);
             for (const ClassId clsid : create) GetOrCreate(clsid);
         } catch (const ProductStopping&) {
-            // Events are fired until the end, to those who listen already.
+            // While the product stops, only existing subscribers receive events.
         }
         std::scoped_lock lock(registrationLock_);
         hub->subscribersCreated = true;
@@ -220,8 +219,8 @@ factory_container::LogicPtr factory_container::GetOrCreate(ClassId clsid) {
     if (!logic) {
         TUVA_TRACE(tracer_.get(), 700) << "Getting service manager logic clsid:" << clsid;
     }
-    // The host asks the module's object factory, and that this container. Also for one that is there: its
-    // settings may still be on their way, and only the host knows.
+    // The host gets the logic from this container. It is asked even if the logic exists, because only the
+    // host knows whether its settings have been applied.
     const result_t result =
         defaultContext_->locator->GetInterface(ILogic::kIid, tuva::Code(clsid), logic.PutVoid());
     if (tuva::Failed(result)) throw tuva::GetInterfaceException(ILogic::kIid, tuva::Code(clsid), result);
@@ -239,14 +238,15 @@ result_t factory_container::CreateInstance(tuva::IServiceLocator* locator, Class
     }
 }
 
-// True when this thread is to construct the logic; false when it exists by now.
+// Returns false if the logic exists by now.
 bool factory_container::BeginConstruction(ClassId clsid) {
     const std::thread::id self = std::this_thread::get_id();
     std::unique_lock lock(instancesLock_);
     for (;;) {
         const auto running = constructing_.find(clsid);
         if (running == constructing_.end()) break;
-        // Who constructs it may wait for another thread, and so on: waiting for oneself would never end.
+        // The constructing thread may wait for another one, and so on. If that leads back here, waiting would
+        // never end.
         for (std::thread::id thread = running->second;;) {
             if (thread == self)
                 throw tuva::CheckFailedException()
@@ -327,7 +327,7 @@ void factory_container::Launch() {
     if (!logic) logic = Create(nullptr, clsid);
     tuva::InterfacePtr<IProductFeatureProvider> features;
     tuva::Check(logic->QueryInterface(IProductFeatureProvider::kIid, features.PutVoid()));
-    // Asking once makes the provider ready.
+    // Makes the provider load its catalog.
     tuva::vector_t<tuva::string8_t> names;
     std::ignore = features->GetFeatures(names);
 }
@@ -350,7 +350,7 @@ void factory_container::ResolveAllDependencies() {
         dependenciesResolved_ = true;
         for (const auto& [clsid, logic] : instances_) logics.push_back(logic);
     }
-    // A logic that misses something must not keep the others from being released.
+    // A missing dependency must not prevent the release of other logics.
     for (const LogicPtr& logic : logics)
         std::ignore = tuva::Guarded(tracer_.get(), [&] { logic->ResolveDependencies(); });
 }

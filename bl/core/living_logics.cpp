@@ -26,7 +26,7 @@ void LivingLogics::MarkConstructed(LogicBase& logic) {
 }
 
 void LivingLogics::Remove(LogicBase& logic) {
-    std::list<Node> removed;  // its dependencies go outside the lock
+    std::list<Node> removed;  // releases the dependencies outside the lock
     std::scoped_lock lock(mutex_);
     removed.splice(removed.end(), nodes_, Find(&logic));
     for (const Dependency& dependency : removed.front().dependencies)
@@ -73,8 +73,8 @@ void LivingLogics::AwaitSources(LogicBase& logic) {
     released_.wait(lock, [&] { return InternalCount(logic.references_) == 0; });
 }
 
-// Takes one logic after the other from its users; the counts do the rest. Who releases something meanwhile
-// leaves the work to the thread that is at it.
+// Takes one logic after the other from its users, which destroys it. If another thread is already doing this,
+// it also handles later releases.
 void LivingLogics::FreeRings() {
     std::unique_lock lock(mutex_);
     if (std::exchange(freeing_, true)) return;
@@ -96,14 +96,14 @@ void LivingLogics::FreeRings() {
     freeing_ = false;
 }
 
-// Counts may rise meanwhile, but only by somebody whose own reference can't go before this has ended.
+// Counts may rise meanwhile, but only through holders whose own reference can't be released before this ends.
 LivingLogics::Node* LivingLogics::FindFirstToGo() {
     for (Node& node : nodes_) node.reached = false;
     for (Node& node : nodes_) {
-        // Without users it is held, or on its way through its destructor.
+        // A logic without users is held from outside, or is being destroyed.
         if (node.users == 0 || node.logic->references_ != kWatched + node.users * kExternal) Reach(node);
     }
-    // The last one that no other leads to is the youngest of a ring that no other ring uses.
+    // The last logic that isn't reached from another is the newest of a ring that no other ring uses.
     Node* first = nullptr;
     for (Node& node : nodes_) {
         if (node.reached) continue;

@@ -17,7 +17,7 @@ tuva::InterfacePtr<tuva::ITracer> MakeTracer(tuva::IServiceLocator& locator, std
     tuva::InterfacePtr<tuva::ITracer> tracer;
     tuva::Check(tuva::GetInterfaceNoThrow(locator, tracer));
     if (name.empty()) return tracer;
-    // A name may bring its own first part: "part\tName".
+    // A name may contain its own prefix: "prefix\tName".
     const std::size_t tab = name.find('\t');
     const std::string part = tab == std::string_view::npos ? "bl" : std::string(name.substr(0, tab));
     return tuva::MakePrefixedTracer(tracer, part + "\t[" + std::string(name.substr(tab + 1)) + "]");
@@ -27,8 +27,8 @@ std::atomic<std::uint32_t> lastExecution = 0;
 
 }  // namespace
 
-// Event lists hold this in place of a sink that the constructor gave them: they can't be made to let go of a
-// logic whose constructor throws. Of one that doesn't, it holds a reference for them.
+// Event lists hold this instead of a logic that subscribes in its constructor, because they might keep the
+// logic even if the constructor throws. If it succeeds, the gate holds a reference for them.
 class LogicBase::SinkGate final : public tuva::Implements<tuva::ISinkGate> {
 public:
     explicit SinkGate(std::shared_ptr<Construction> construction) : construction_(std::move(construction)) {}
@@ -55,7 +55,7 @@ LogicBase::LogicBase(Context context, const char* name)
     : context_(std::move(context)),
       tracer_(MakeTracer(*context_->locator, name ? name : "")),
       construction_(std::make_shared<Construction>()) {
-    // No logic starts on a host that has no allocator.
+    // Logics can't be created if the host has no allocator.
     tuva::InterfacePtr<tuva::IAllocator> allocator;
     tuva::Check(tuva::GetInterfaceNoThrow(*context_->locator, allocator));
     context_->living->Add(*this);
@@ -81,7 +81,7 @@ bool LogicBase::TryAddRef() {
 std::uint32_t LogicBase::ReleaseReference(bool internal) noexcept {
     const std::uint64_t one = internal ? kInternal : kExternal;
     for (std::uint64_t references = references_.load(); !(references & kWatched);) {
-        // The sources release their sinks now; that changes the word, and the exchange tries again.
+        // Event sources release the logic here. This changes the counts, so the exchange is repeated.
         if (!internal && ExternalCount(references) == 1) DisconnectAll();
         if (references_.compare_exchange_weak(references, references - one))
             return AfterRelease(references - one);
@@ -128,14 +128,14 @@ void* LogicBase::ResolveSlot(detail::CachedInterface& slot, tuva::InterfaceId ii
     } else if (const result_t result = context_->locator->GetInterface(iid, 0, &address); Failed(result)) {
         return source == Host ? throw tuva::GetInterfaceException(iid, 0, result) : nullptr;
     }
-    // Every interface begins with IObject.
+    // Every interface derives from IObject first.
     return context_->living->Keep(
         *this, slot, tuva::InterfacePtr<tuva::IObject>::Adopt(static_cast<tuva::IObject*>(address)));
 }
 
 void LogicBase::FinishConstruction() noexcept {
     context_->living->MarkConstructed(*this);
-    tuva::InterfacePtr<SinkGate> gate;  // goes outside the lock
+    tuva::InterfacePtr<SinkGate> gate;  // released outside the lock
     std::scoped_lock lock(subscriptionsLock_);
     gate = std::move(gate_);
     if (gate) gate->Hold(*this);
@@ -161,7 +161,7 @@ void LogicBase::DisconnectAll() {
         weakSelf.swap(weakSelf_);
         finalizing_ = true;
     }
-    // Logics connect to signals only through the dispatcher.
+    // Always 0 connections: logics connect to signals only through the dispatcher.
     TUVA_TRACE(tracer(), 800) << "DisconnectAll enter: connections 0, messageConnections "
                               << connections.size() << ", backRefs "
                               << subscriptions.size() + (weakSelf ? 1 : 0);
@@ -260,7 +260,7 @@ std::weak_ptr<LogicBase> LogicBase::GetWeakSelf() {
 void LogicBase::PushTask(std::function<void()> task) {
     const std::uint32_t number = ++lastExecution;
     TUVA_TRACE(tracer(), 700) << "Async execution #" << number << " planned";
-    // A pool that is closed drops the task, as the logic is going then.
+    // A closed pool drops the task, because the product is stopping.
     std::ignore = context_->threadPool->AddTask(
         [number, task = std::move(task), weak = GetWeakSelf(), construction = construction_] {
             if (!construction->AdmitTask()) return 0;

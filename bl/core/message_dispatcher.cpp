@@ -41,14 +41,14 @@ MessageDispatcher::Handler AfterConstruction(const std::weak_ptr<void>& owner,
         [=](const ost::Message& message) { return construction->AdmitEvent() ? handler(message) : ost::sOk; };
 }
 
-// The logics are released in here: it is delivered until the very end.
+// The handler of this message releases the logics, so it is delivered even during the stop.
 bool IsRelease(const ost::Message& message) {
     return message.messageClass == ost::MessageClass::Core && message.id == ost::kRelease;
 }
 
 }  // namespace
 
-// Lets the stop wait for deliveries, and refuses new ones.
+// Lets the stop refuse new deliveries and wait for running ones.
 struct MessageDispatcher::StopState {
     bool Enter() {
         std::scoped_lock lock(mutex);
@@ -106,9 +106,9 @@ public:
         });
     }
 
-    // The framework may end afterwards, whoever still holds a connection or the dispatcher.
+    // Afterwards, the framework may be destroyed before the connections and the dispatcher.
     void Close() {
-        ost::ObjectPtr closed;  // waits for a delivery, so outside the lock
+        ost::ObjectPtr closed;  // released outside the lock: this waits for a delivery
         std::scoped_lock lock(mutex_);
         for (const auto& [messageClass, hub] : hubs_) hub->disconnect_all_slots();
         hubs_.clear();
@@ -140,7 +140,7 @@ private:
             hub = entry->second;
         }
         return ost_tuva::Guarded(tuva::ModuleTracer(), [&] {
-            // Handlers act as the product, whoever the message came from.
+            // Handlers run with the product's identity, not the sender's.
             const tuva::windows::RevertToSelfScope self;
             return (*hub)(message);
         });

@@ -20,7 +20,7 @@ MetaModuleRegistrar::MetaModuleRegistrar(IServiceLocator& locator, std::u16strin
                                          std::span<const ClassId> globalObjects,
                                          std::span<const ClassId> metaInfoProviders, Lifetime lifetime)
     : MetaModuleRegistrar(locator) {
-    // From here on the destructor cleans up after a failure.
+    // From here on, the destructor runs even if this constructor throws.
     library_ = windows::Module(
         winapi::LoadLibraryExW(string16_t(library).c_str(), {}, winapi::LOAD_WITH_ALTERED_SEARCH_PATH));
     if (!library_)
@@ -56,7 +56,7 @@ void MetaModuleRegistrar::Register(module::GetObjectFactory& getFactory, std::sp
         if (lifetime == Lifetime::Scope) {
             objects.push_back(std::move(object));
         } else {
-            std::ignore = library_.Detach();  // the host will call into it for ever
+            std::ignore = library_.Detach();  // the host keeps using the library
         }
     }
 }

@@ -40,7 +40,7 @@ tuva::result_t CreateNamedEvent(tuva::windows::Event& event, std::u16string_view
     tuva::security::SecurityAttributes everyone = tuva::security::SecurityAttributesForWellKnownSid(
         winapi::WinWorldSid, winapi::EVENT_ALL_ACCESS, false);
     everyone.AddLowIntegrityLabel();
-    // Without attributes, should they fail, the event is open to fewer.
+    // If the attributes can't be created, fewer programs can use the event.
     return CreateOrOpenEvent(everyone.get(), false, name, kObjectSalt, event);
 }
 

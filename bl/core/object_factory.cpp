@@ -33,7 +33,7 @@ private:
     const ServiceObject& object_;
 };
 
-// Service objects, and logics that the host manages. Its own factory: there is nothing to make.
+// Lists service objects, and logics that the host manages. It is its own factory.
 class ClassList final : public tuva::Implements<tuva::module::IClassList, tuva::IObjectFactory> {
 public:
     explicit ClassList(std::span<const Package* const> packages) : packages_(packages) {}
@@ -66,7 +66,7 @@ public:
         for (const Package* package : packages_)
             for (const ServiceObject& object : package->objects)
                 if (object.clsid == clsid) return object.isShared;
-        return false;  // logics belong to their container
+        return false;  // logics are owned by their container
     }
 
 private:

@@ -38,7 +38,7 @@ struct Traced {
     }
 };
 
-// What a storage and its values have in common: they may outlive it.
+// Shared by a storage and its values, which may outlive it.
 struct Shared {
     const InterfacePtr<IStorage> root;
     const InterfacePtr<ITracer> tracer;
@@ -61,7 +61,6 @@ protected:
     const std::shared_ptr<Shared> shared_;
 };
 
-// A name in the host's storage.
 class Place {
 public:
     Place(std::string_view section, std::string_view name, InTraces inTraces)
@@ -80,7 +79,7 @@ public:
         return Succeeded(found) ? section->GetValue(name_, value) : found;
     }
     result_t Write(IStorage& root, const variant_t& value) const {
-        const windows::RevertToSelfScope asService;  // who calls us may not write there
+        const windows::RevertToSelfScope asService;  // the caller may have no write access
         if (section_.empty()) return root.SetValue(name_, value);
         InterfacePtr<IStorage> section;
         const result_t opened = storage::GetOrAppendNode(root, section_, section);
@@ -139,7 +138,7 @@ private:
 
     Place place_;
     variant_t value_;
-    bool isStored_ = true;  // false after a failed read or write: the storage may hold anything
+    bool isStored_ = true;  // false after a failed read or write, when the stored value is unknown
 };
 
 class PersistentMember final : public Lockable<IPersistentMember> {
@@ -196,9 +195,9 @@ private:
         }
     }
 
-    // What can't be understood leaves the default.
+    // Keeps the default if the stored value is invalid.
     bool Take(variant_t stored, result_t readResult) {
-        // The registry can also hold the bytes as text.
+        // The registry may contain the bytes as hexadecimal text.
         if (const auto* text = stored.Get<string16_t>()) {
             try {
                 stored = DecodeHexText(*text);
@@ -240,7 +239,7 @@ private:
 
     Place place_;
     any_struct_t structure_;
-    bool isStored_ = true;  // as for a value
+    bool isStored_ = true;  // as in PersistentValue
 };
 
 class PersistentStorageImpl final : public Lockable<IBlPersistentStorage> {

@@ -1,4 +1,4 @@
-// The storage for those who come through the host: their values stand in the host's own storage.
+// A persistent storage that is available through the host, and keeps its values there.
 #include "bl/core/logic.h"
 #include "bl/core/persistent_storage.h"
 #include "bl/core/storage_classes.h"

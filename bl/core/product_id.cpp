@@ -29,7 +29,7 @@ constexpr Row kProducts[] = {
     {ProductId::Trivo, "trivo"},
     {ProductId::Bemra, "bemra"},
     {ProductId::Snid, "snid"},
-    // Other names of the same products, which installations have too.
+    // Alternative codes of the same products, which some installations use.
     {ProductId::Velm, "morsk"},
     {ProductId::Vire, "velto"},
 };

@@ -24,7 +24,7 @@ result_t GetOwnFolder(string16_t& folder) {
     return result;
 }
 
-// The bare name leaves the search to the system.
+// Returns only the name if the library isn't found, so that the system searches for it.
 string16_t FindLibrary() {
     constexpr char16_t kName[] = u"product_info.dll";
     for (auto* const getFolder :
@@ -45,12 +45,12 @@ struct Holder {
         tuva::Check(fill(&info));
     }
     ~Holder() {
-        // The library went with its machine.
+        // The library was unloaded with its machine.
         if (machine != winapi::Machine::Generation()) library.Detach();
     }
 
     const std::uint64_t machine = winapi::Machine::Generation();
-    tuva::windows::Module library;  // outlives the texts, which may be its own
+    tuva::windows::Module library;  // must outlive `info`, whose texts may belong to it
     ProductInfo info;
 };
 
@@ -83,7 +83,7 @@ std::uint32_t ProductInfo::GetUInt32(std::u16string_view name, std::uint32_t oth
 }
 
 bool ProductInfo::ExpandEnvironmentStrings(std::u16string_view text, string16_t& expanded) const {
-    constexpr int kMostReferences = 14;  // more must be going round in circles
+    constexpr int kMostReferences = 14;  // more means that texts refer to each other in a circle
     string16_t result(text);
     int references = 0;
     for (std::size_t begin = 0; (begin = result.find(u'%', begin)) != result.npos;) {
@@ -98,7 +98,7 @@ bool ProductInfo::ExpandEnvironmentStrings(std::u16string_view text, string16_t&
             string16_t reference = result.substr(begin, end + 1 - begin);
             if (tuva::ExpandEnvironmentReferences(reference) == tuva::sOk) value = std::move(reference);
         }
-        // One backslash at each joint. What was put in is looked through again.
+        // Keep one backslash at each joint. References in the inserted text are expanded, too.
         if (begin > 0 && result[begin - 1] == u'\\' && value.starts_with(u'\\')) value.erase(0, 1);
         if (end + 1 < result.size() && result[end + 1] == u'\\' && value.ends_with(u'\\')) value.pop_back();
         result.replace(begin, end + 1 - begin, value);

@@ -1,5 +1,5 @@
-// A logic's references in one word. The low half counts all of them, the high half the internal ones: those
-// of event sources and running tasks.
+// A logic's reference counts in one word. The low half counts all references, the high half the internal
+// ones: those of event sources and running tasks.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@ namespace product_platform {
 
 constexpr std::uint64_t kExternal = 1;
 constexpr std::uint64_t kInternal = 1 | (std::uint64_t{1} << 32);
-// At a logic's end, LivingLogics must know of every release. In the word, so that none slips by.
+// Set when LivingLogics must handle every release. Part of the word, so that none is missed.
 constexpr std::uint64_t kWatched = std::uint64_t{1} << 63;
 
 constexpr std::uint32_t TotalCount(std::uint64_t references) {

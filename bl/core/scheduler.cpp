@@ -35,7 +35,7 @@ public:
         MarkLongLiving();
     }
     ~Scheduler() override {
-        ReleaseScheduler();  // a persistent schedule may have fetched it again
+        ReleaseScheduler();  // adding a persistent schedule may have acquired it again
         if (!frameworkScheduler_) return;
         TUVA_TRACE(tracer(), 700) << "Stopping tuva scheduler... ";
         std::ignore = frameworkScheduler_->Stop();
@@ -144,7 +144,7 @@ private:
     ost::ScheduleSettings Moved(ost::ScheduleSettings settings, Schedule::Duration delay) const {
         ost::DateTime start =
             ost::ToSchedulerTime(tuva::DateTime(tuva::DateTime::Now().ticks() + delay.count()));
-        // A periodic one begins whole periods earlier; the task manager steps forward from there.
+        // A periodic schedule starts whole periods earlier; the task manager steps forward from there.
         if (const std::int64_t period = PeriodInSeconds(settings)) {
             TUVA_TRACE(tracer(), 700) << "Time shift seconds: " << period;
             const std::int64_t ahead = ost::SecondsBetween(ost::LocalNow(), settings.nextRunTime);

@@ -11,10 +11,10 @@ namespace {
 using namespace tuva;
 using storage::OpenNode;
 
-// Stands among the records; its capital letters tell it from their keys.
+// A node among the records; capital letters distinguish it from their keys.
 constexpr std::string_view kSequenceNode = "8F241F98FA5746329F62B261AB9D8398";
 
-// Names of nodes may not hold every character of a key.
+// Node names can't contain every character of a key.
 string8_t Encode(std::string_view key) {
     return ToLowerHexString({reinterpret_cast<const std::uint8_t*>(key.data()), key.size()});
 }

@@ -1,4 +1,4 @@
-// What the product stored survives its upgrade.
+// Adds the logics' old values to the new ones when the product is upgraded.
 #include "bl/core/package.h"
 #include "bl/core/storage_classes.h"
 #include "tuva/host/storage_tree.h"
@@ -9,7 +9,6 @@ namespace {
 
 using namespace tuva;
 
-// Adds the old values of logics to the new ones.
 class PersistentStorageUpgrader final : public Implements<IPersistentStorageUpgrader> {
 public:
     static constexpr ClassId kClassId = kPersistentStorageUpgraderClass;

@@ -100,7 +100,7 @@ result_t SequentialTaskPipeline::Shutdown() {
 
 void SequentialTaskPipeline::Close() {
     TUVA_TRACE(tracer_.get(), 700) << "[Pipeline]\tClose begin";
-    tuva::InterfacePtr<tuva::IThreadPool> released;  // outside the lock: its end waits for a running task
+    tuva::InterfacePtr<tuva::IThreadPool> released;  // outside the lock: releasing it waits for a task
     {
         std::scoped_lock lock(mutex_);
         released = std::move(worker_);

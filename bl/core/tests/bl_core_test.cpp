@@ -22,19 +22,19 @@ using testing::HasSubstr;
 using tuva::ClassId;
 using tuva::result_t;
 
-std::vector<std::string> calls;  // of the logics
+std::vector<std::string> calls;  // received by the logics
 error_t prepareAnswer;
 std::function<void()> onQuery, onShutdown;
-std::shared_ptr<ILogicContainer> logics;  // as a logic keeps it
+std::shared_ptr<ILogicContainer> logics;  // kept by a logic
 
-// All that the core needs of the product.
+// Serves everything that the core needs from the product.
 class Life final
     : public Logic<Life, Serves<IProductSyncData, IBl, ITmCallbacks, IObjectInitDone, IBlSettings>> {
 public:
     static constexpr ClassId kClassId{0xB001};
     static constexpr char kName[] = "Life";
     explicit Life(Context context) : Logic(std::move(context)) {
-        EXPECT_FALSE(IsStopping());  // nobody can say yet
+        EXPECT_FALSE(IsStopping());  // IBl isn't available yet
         logics = this->context().container;
     }
     void Shutdown() override {
@@ -164,7 +164,7 @@ struct BlCoreTest : testing::Test, WithFramework {
     tuva::InterfacePtr<Core> core;
 };
 
-TEST_F(BlCoreTest, StartsAndStopsOnceInOrderWhateverALogicDoes) {
+TEST_F(BlCoreTest, StartsAndStopsInOrderEvenIfALogicThrows) {
     Init();
     EXPECT_EQ(Start(), ost::sOk);
     EXPECT_THAT(std::exchange(calls, {}), ElementsAre("features", "prepare", "managed", "done"));
@@ -183,7 +183,7 @@ TEST_F(BlCoreTest, StartsAndStopsOnceInOrderWhateverALogicDoes) {
     EXPECT_THROW(logics->GetRequiredInterface(IBl::kIid, &found), ProductStopping);
 }
 
-TEST_F(BlCoreTest, AStartThatCannotGoOnCreatesNothingMore) {
+TEST_F(BlCoreTest, CreatesNoMoreLogicsAfterAFailedStart) {
     Init();
     EXPECT_EQ(core->Start(product.get()), ost::error_t{0x80000180});
     EXPECT_THAT(tracer->lines(), testing::Contains(HasSubstr("Missed config")));
@@ -192,14 +192,14 @@ TEST_F(BlCoreTest, AStartThatCannotGoOnCreatesNothingMore) {
     EXPECT_THAT(calls, ElementsAre("features", "prepare"));
 }
 
-TEST_F(BlCoreTest, TheStopSkipsWhatAFailedInitDidNotMake) {
+TEST_F(BlCoreTest, StopsAfterAFailedInit) {
     EXPECT_EQ(core->Init(&framework.taskManager()), tuva::eInterfaceNotSupported);  // no threads
     EXPECT_TRUE(Failed(Start()));
     core->DestroyLogic();
     EXPECT_THAT(tracer->lines().back(), HasSubstr("DestroyLogic finished"));
 }
 
-TEST_F(BlCoreTest, CallsAreForwardedOnlyWhileTheLogicsLive) {
+TEST_F(BlCoreTest, ForwardsCallsOnlyWhileTheLogicsExist) {
     ost::cBLSettings settings;
     EXPECT_EQ(Query("service"), ost::eUnexpected);
     Init();
@@ -213,13 +213,13 @@ TEST_F(BlCoreTest, CallsAreForwardedOnlyWhileTheLogicsLive) {
     EXPECT_EQ(core->SetSettings(settings), ost::eUnexpected);
 }
 
-TEST_F(BlCoreTest, TheStopWaitsForACallThatIsUnderWay) {
+TEST_F(BlCoreTest, WaitsForRunningCallsWhenStopping) {
     Init();
     std::future<void> stop;
     onQuery = [&] {
         stop = std::async(std::launch::async, [&] { core->DestroyLogic(); });
         while (Query("service") != ost::eNotReady) std::this_thread::yield();
-        // Time enough for a stop that doesn't wait.
+        // Long enough for a stop that doesn't wait.
         EXPECT_EQ(stop.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
         calls.push_back("call ends");
     };
@@ -228,7 +228,7 @@ TEST_F(BlCoreTest, TheStopWaitsForACallThatIsUnderWay) {
     EXPECT_THAT(calls, ElementsAre("call ends", "life ends"));
 }
 
-TEST_F(BlCoreTest, TheOptionalLookUpFindsNothingWhileTheLogicsAreReleased) {
+TEST_F(BlCoreTest, FindsNoOptionalInterfaceWhileReleasingLogics) {
     Init();
     onShutdown = [] {
         void* found = &found;
@@ -240,14 +240,14 @@ TEST_F(BlCoreTest, TheOptionalLookUpFindsNothingWhileTheLogicsAreReleased) {
     EXPECT_THAT(calls, testing::Contains("looked"));
 }
 
-TEST_F(BlCoreTest, AFactoryThatOutlivesTheCoreCreatesNothing) {
+TEST_F(BlCoreTest, CreatesNoLogicsAfterTheCoreIsDestroyed) {
     tuva::InterfacePtr<tuva::IObjectFactory> factory, other;
     EXPECT_EQ(FactoryOf(Managed::kClassId, factory), tuva::eNotImplemented);
     Init();
     EXPECT_EQ(FactoryOf(Life::kClassId, factory), tuva::eNotImplemented);
     ASSERT_EQ(FactoryOf(Managed::kClassId, factory), tuva::sOk);
 
-    core.reset();  // without a stop
+    core.reset();  // without stopping it first
     EXPECT_EQ(FactoryOf(Managed::kClassId, other), tuva::eNotImplemented);
     tuva::InterfacePtr<ILogic> logic;
     EXPECT_EQ(factory->CreateInstance(locator.get(), ILogic::kIid, logic.PutVoid()), tuva::eInvalidState);

@@ -14,7 +14,7 @@ struct INumbered : tuva::IObject {
     virtual int Number() = 0;
 };
 
-// Logic N answers N on what it serves; its constructor runs `onConstruct`.
+// The interfaces of logic N return N. Its constructor runs `onConstruct`.
 template <int N, class... Entries>
 class Numbered final : public Logic<Numbered<N, Entries...>, Entries...> {
 public:
@@ -44,13 +44,13 @@ void Need(const LogicContext& context) {
 
 struct FactoryContainerTest : vesp::LogicTest {};
 
-TEST_F(FactoryContainerTest, RefusesWhatIsRegisteredAlready) {
+TEST_F(FactoryContainerTest, RejectsDuplicateRegistrations) {
     Register(RecordOf<Numbered<1, Serves<INumbered<1>>>>());
     EXPECT_THROW(Register(RecordOf<Numbered<1, Serves<INumbered<2>>>>()), tuva::CheckFailedException);
     EXPECT_THROW(Register(RecordOf<Numbered<2, Serves<INumbered<1>>>>()), tuva::CheckFailedException);
 }
 
-TEST_F(FactoryContainerTest, PublishedInterfacesAreFoundByClassWhenThereAreSeveral) {
+TEST_F(FactoryContainerTest, RequiresAClassIdForInterfacesPublishedTwice) {
     Register(RecordOf<Numbered<2, Publishes<INumbered<9>>>>());
     EXPECT_EQ(tuva::Get<INumbered<9>>(*locator)->Number(), 2);
     Register(RecordOf<Numbered<3, Publishes<INumbered<9>>>>());
@@ -58,7 +58,7 @@ TEST_F(FactoryContainerTest, PublishedInterfacesAreFoundByClassWhenThereAreSever
     EXPECT_EQ(tuva::Get<INumbered<9>>(*locator, 0xA003)->Number(), 3);
 }
 
-TEST_F(FactoryContainerTest, AConstructionThatNeedsItselfEndsWithAnError) {
+TEST_F(FactoryContainerTest, ThrowsWhenConstructorsRequireEachOther) {
     using First = Numbered<1, Serves<INumbered<1>>>;
     using Second = Numbered<2, Serves<INumbered<2>>>;
     Register(RecordOf<First>());
@@ -66,12 +66,12 @@ TEST_F(FactoryContainerTest, AConstructionThatNeedsItselfEndsWithAnError) {
     First::onConstruct = &Need<2>;
     Second::onConstruct = &Need<1>;
     EXPECT_THROW(Get<INumbered<1>>(), tuva::CheckFailedException);
-    Second::onConstruct = nullptr;  // a failure is not remembered
+    Second::onConstruct = nullptr;  // failures aren't remembered
     EXPECT_EQ(Get<INumbered<1>>()->Number(), 1);
     First::onConstruct = nullptr;
 }
 
-TEST_F(FactoryContainerTest, LogicsManagedByTheHostAreTheSameForAll) {
+TEST_F(FactoryContainerTest, SharesLogicsManagedByTheHost) {
     const LogicRegistryRecord& record = RecordOf<Numbered<4, ManagedByHost, Serves<INumbered<4>>>>();
     Register(record);
     const auto mine = Get<INumbered<4>>();
@@ -79,7 +79,7 @@ TEST_F(FactoryContainerTest, LogicsManagedByTheHostAreTheSameForAll) {
     EXPECT_TRUE(container().IsServiceManagerLogic(record.clsid));
 }
 
-TEST_F(FactoryContainerTest, ALogicManagedByTheHostIsNotHadBeforeItsSettings) {
+TEST_F(FactoryContainerTest, FailsUntilTheHostHasInitializedTheLogic) {
     const LogicRegistryRecord& record = RecordOf<Numbered<4, ManagedByHost, Serves<INumbered<4>>>>();
     Register(record);
     int calls = 0;
@@ -92,7 +92,7 @@ TEST_F(FactoryContainerTest, ALogicManagedByTheHostIsNotHadBeforeItsSettings) {
     EXPECT_EQ(calls, 3);
 }
 
-TEST_F(FactoryContainerTest, CustomizersRunOnceAndMayFailTheCreation) {
+TEST_F(FactoryContainerTest, CustomizesEachLogicOnce) {
     const LogicRegistryRecord& record = RecordOf<Numbered<1, Serves<INumbered<1>>>>();
     Register(record);
     int customized = 0;
@@ -109,7 +109,7 @@ struct IBellEvent : tuva::IObject {
     static constexpr InterfaceId kIid{0x5F00};
 };
 
-TEST_F(FactoryContainerTest, OnlyFiringCreatesSubscribersAndTheirFailureDoesNotHangTheStop) {
+TEST_F(FactoryContainerTest, CreatesSubscribersOnlyWhenAnEventIsFired) {
     using Listener = Numbered<7, Serves<INumbered<7>>, CreatedBy<IBellEvent>>;
     Register(RecordOf<Listener>());
     Listener::onConstruct = &Need<8>;
@@ -123,14 +123,14 @@ TEST_F(FactoryContainerTest, OnlyFiringCreatesSubscribersAndTheirFailureDoesNotH
     container().StartShutdown(true);
 }
 
-TEST_F(FactoryContainerTest, TheStopReleasesLongLivingLogicsLast) {
+TEST_F(FactoryContainerTest, ReleasesLongLivingLogicsLast) {
     using Plain = Numbered<5, Serves<INumbered<5>>>;
     Register(RecordOf<Plain>());
     Register(RecordOf<Numbered<6, Publishes<INumbered<6>>, Requires<INumbered<7>>>>());
     Get<INumbered<5>>();
     Get<INumbered<6>>();
     Plain::shutdowns = 0;
-    container().StartShutdown(true);  // that nobody serves 7 stops nothing
+    container().StartShutdown(true);  // continues although interface 7 is missing
     EXPECT_EQ(Plain::shutdowns, 1);
     EXPECT_EQ(container().CountLogics(), 1);
     EXPECT_EQ(Get<INumbered<6>>()->Number(), 6);

@@ -1,4 +1,4 @@
-// The older framework with receivers in it, as the module's plug-in entry leaves it.
+// The older framework with the receiver class that the module's plug-in entry registers.
 #pragma once
 
 #include "host/framework/service_locator.h"

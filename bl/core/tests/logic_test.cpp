@@ -69,7 +69,7 @@ struct LogicTest : vesp::LogicTest {
     LogicTest() { PutEvents<tuva::ISystemPowerEvents>(); }
 };
 
-TEST_F(LogicTest, ADeclaredLogicIsCreatedWiredAndReleased) {
+TEST_F(LogicTest, CreatesWiresAndReleasesADeclaredLogic) {
     static constexpr LogicRegistryRecord kCounter = LogicRegistryRecord::Of<Counter>();
     Put<IGreeting>(tuva::Make<Greeting>());
     Register(kCounter);
@@ -77,7 +77,7 @@ TEST_F(LogicTest, ADeclaredLogicIsCreatedWiredAndReleased) {
     Subscribe<IDoneEvent>(sink.get());
 
     EXPECT_EQ(container().CountLogics(), 0);
-    Fire(&IRingEvent::OnRing, 2);  // creates it
+    Fire(&IRingEvent::OnRing, 2);  // creates the logic
     Settle();
     Fire(&IRingEvent::OnRing, 3);
     Settle();
@@ -114,18 +114,18 @@ private:
     int height_ = 0;
 };
 
-TEST_F(LogicTest, ALogicThatCantFollowItsEventsIsNotCreated) {
+TEST_F(LogicTest, FailsToCreateALogicThatCannotFollowItsEvents) {
     static constexpr LogicRegistryRecord kHarbour = LogicRegistryRecord::Of<Harbour>();
     Register(kHarbour);
     EXPECT_THROW(Get<ICounter>(), tuva::CheckResultFailedException);
-    EXPECT_EQ(container().CountLogics(), 0);  // the source of the first events has let go of it
+    EXPECT_EQ(container().CountLogics(), 0);  // the source of the first events has released it
     PutEvents<ITideEvent>();
     const auto harbour = Get<ICounter>();
     Fire(&ITideEvent::OnTide, 3);
     EXPECT_EQ(harbour->Count(), 3);
 }
 
-// Lets the test do what only a logic may.
+// Makes a logic's protected functions available to tests.
 class Open final
     : public Logic<Open, MayUse<IGreeting>, Requires<ICounter>, Uses<ILongRunObserver>, Listens<IRingEvent>> {
 public:
@@ -147,7 +147,7 @@ using testing::Not;
 struct LogicBaseTest : vesp::LogicTest {
     LogicBaseTest() {
         static constexpr LogicRegistryRecord kOpen = LogicRegistryRecord::Of<Open>();
-        Register(kOpen);  // for its events; the logic is the test's alone
+        Register(kOpen);  // for its events; only the test holds the logic
         owner = kOpen.create(context);
         logic = static_cast<Open*>(owner.get());
     }
@@ -155,7 +155,7 @@ struct LogicBaseTest : vesp::LogicTest {
     Open* logic;
 };
 
-TEST_F(LogicBaseTest, SubscriptionsAreUndoneOneByOne) {
+TEST_F(LogicBaseTest, EndsSubscriptionsOneByOne) {
     LogicBase::Cookie cookie = 0;
     EXPECT_EQ(logic->Subscribe<IRingEvent>(&cookie), tuva::sOk);
     EXPECT_EQ(cookie, 1);
@@ -171,7 +171,7 @@ TEST_F(LogicBaseTest, SubscriptionsAreUndoneOneByOne) {
     EXPECT_EQ(logic->Unsubscribe<IRingEvent>(), tuva::eNotFound);
 }
 
-TEST_F(LogicBaseTest, ASinkKeepsTheLogicAliveButNotInUse) {
+TEST_F(LogicBaseTest, StaysAliveButUnusedWhileASinkIsHeld) {
     std::ignore = logic->Subscribe<IRingEvent>();
     tuva::InterfacePtr<IRingEvent> sink(logic->SinkOf<IRingEvent>());
     tuva::InterfacePtr<tuva::IObject> found;
@@ -191,7 +191,7 @@ TEST_F(LogicBaseTest, ASinkKeepsTheLogicAliveButNotInUse) {
     EXPECT_THAT(Traces(), HasSubstr("xyz\t[Open]\tclosed\nxyz\t[Open]\t~LogicBaseImpl, ref 0\n"));
 }
 
-TEST_F(LogicBaseTest, ARunningTaskKeepsTheLogicAndMayThrowAnything) {
+TEST_F(LogicBaseTest, StaysAliveWhileATaskRuns) {
     std::promise<void> begun, released;
     logic->PushTask([&] {
         begun.set_value();
@@ -206,10 +206,10 @@ TEST_F(LogicBaseTest, ARunningTaskKeepsTheLogicAndMayThrowAnything) {
     EXPECT_EQ(container().CountLogics(), 0);
 }
 
-TEST_F(LogicBaseTest, WhatIsMissingIsNullOrAnError) {
+TEST_F(LogicBaseTest, ReturnsNullOrThrowsForMissingInterfaces) {
     EXPECT_EQ(logic->Find<IGreeting>(), nullptr);
     Put<IGreeting>(tuva::Make<Greeting>());
-    EXPECT_EQ(logic->Find<IGreeting>(), nullptr);  // it is looked up once
+    EXPECT_EQ(logic->Find<IGreeting>(), nullptr);  // looked up only once
     EXPECT_EQ(tuva::Guarded(tracer.get(), [&] { logic->Get<ICounter>(); }), tuva::eClassNotFound);
     EXPECT_THAT(Traces(), HasSubstr("Unknown logic (iid=0x00001001, clsid=0x00000000)"));
     EXPECT_EQ(logic->Find<ILongRunObserver>(), nullptr);

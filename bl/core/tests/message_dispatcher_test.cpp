@@ -14,7 +14,7 @@ using Target = MessageDispatcher::Target;
 constexpr ost::MessageClass kClass = ost::MessageClass::Network;
 
 struct MessageDispatcherTest : testing::Test, WithFramework {
-    // The handler writes its name and answers; eUnexpected is thrown instead.
+    // The handler records its name and returns `answer`, or throws for eUnexpected.
     MessageDispatcher::Connection Add(char name, Mode mode, ost::error_t answer = ost::sOk,
                                       Target where = Target::Object,
                                       const MessageDispatcher::Owner& owner = {}) {
@@ -36,7 +36,7 @@ struct MessageDispatcherTest : testing::Test, WithFramework {
     std::string heard;
 };
 
-TEST_F(MessageDispatcherTest, TheModeSaysWhatAnAnswerMeans) {
+TEST_F(MessageDispatcherTest, HandlesResultsAccordingToTheMode) {
     const struct {
         Mode mode;
         ost::error_t answer, result;
@@ -56,18 +56,18 @@ TEST_F(MessageDispatcherTest, TheModeSaysWhatAnAnswerMeans) {
     }
 }
 
-TEST_F(MessageDispatcherTest, HandlersListenWhereTheyAskedTo) {
+TEST_F(MessageDispatcherTest, CallsHandlersOnlyForTheirTarget) {
     const auto onRoot = Add('r', Mode::Listening),
                onTasks = Add('t', Mode::Listening, ost::sOk, Target::TaskManager),
                onBoth = Add('b', Mode::Listening, ost::sOk, Target::Both);
     std::ignore = Send(root);
     EXPECT_EQ(heard, "rb");
-    std::ignore = Send(framework.taskManager());  // and on to its parent
+    std::ignore = Send(framework.taskManager());  // also delivered to its parent
     EXPECT_EQ(heard, "tbrb");
     EXPECT_THROW(Add('x', Mode::Listening, ost::sOk, Target{3}), tuva::Exception);
 }
 
-TEST_F(MessageDispatcherTest, AHandlerEndsWithItsOwnerOrItsConnection) {
+TEST_F(MessageDispatcherTest, RemovesHandlersWithTheirOwnerOrConnection) {
     auto owner = std::make_shared<int>();
     const auto owned = Add('o', Mode::Listening, ost::sOk, Target::Object, owner);
     owner.reset();
@@ -80,7 +80,7 @@ TEST_F(MessageDispatcherTest, AHandlerEndsWithItsOwnerOrItsConnection) {
     EXPECT_EQ(heard, "");
 }
 
-TEST_F(MessageDispatcherTest, TheStopWaitsForADeliveryAndRefusesTheNext) {
+TEST_F(MessageDispatcherTest, WaitsForRunningDeliveriesWhenStopping) {
     std::promise<void> entered, leave;
     const auto slow =
         dispatcher.RegisterHandler(Mode::Listening, Target::Object, kClass, [&](const ost::Message&) {

@@ -64,7 +64,7 @@ struct MetaModuleRegistrarTest : ::testing::Test {
     const InterfacePtr<tuva::testing::Locator> locator = Make<tuva::testing::Locator>();
 };
 
-TEST_F(MetaModuleRegistrarTest, ObjectsAreKnownAsLongAsItLives) {
+TEST_F(MetaModuleRegistrarTest, RegistersObjectsForItsLifetime) {
     auto registrar = Register({kObject}, {kProvider});
     EXPECT_TRUE(IsKnown());
     registrar.reset();
@@ -72,13 +72,13 @@ TEST_F(MetaModuleRegistrarTest, ObjectsAreKnownAsLongAsItLives) {
     EXPECT_FALSE(IsLoaded());
 }
 
-TEST_F(MetaModuleRegistrarTest, RegisteredForGoodItNeverUnloads) {
+TEST_F(MetaModuleRegistrarTest, NeverUnloadsALibraryRegisteredForTheProcess) {
     Register({}, {kProvider}, Lifetime::Process).reset();
     EXPECT_TRUE(IsKnown());
     EXPECT_TRUE(IsLoaded());
 }
 
-TEST_F(MetaModuleRegistrarTest, TheLibraryStaysWhenTheHostKeepsAnObject) {
+TEST_F(MetaModuleRegistrarTest, KeepsTheLibraryLoadedWhenUnregisteringFails) {
     auto registrar = Register({}, {kProvider});
     locator->Remove(IMetaInfoProviderRegistry::kIid);
     registrar.reset();
@@ -86,7 +86,7 @@ TEST_F(MetaModuleRegistrarTest, TheLibraryStaysWhenTheHostKeepsAnObject) {
     EXPECT_EQ(tracer->lines().size(), 1);
 }
 
-TEST_F(MetaModuleRegistrarTest, AFailureTakesBackWhatWasRegistered) {
+TEST_F(MetaModuleRegistrarTest, UndoesRegistrationsAfterAFailure) {
     const auto failure = [&](auto action) -> string16_t {
         try {
             action();

@@ -18,7 +18,7 @@ protected:
     winapi::Machine machine;
 };
 
-TEST_F(NamedObjectsTest, ProgramsShareAnEventByItsName) {
+TEST_F(NamedObjectsTest, SharesAnEventByNameBetweenPrograms) {
     Event mine, theirs;
     EXPECT_EQ(CreateNamedEvent(mine, u"Sync"), tuva::sOk);
     EXPECT_EQ(CreateNamedEvent(theirs, u"Sync"), tuva::sFalse);
@@ -28,7 +28,7 @@ TEST_F(NamedObjectsTest, ProgramsShareAnEventByItsName) {
     EXPECT_EQ(CreateNamedEvent(mine, {}), tuva::eInvalidArgument);
 }
 
-TEST_F(NamedObjectsTest, EverybodyMayUseTheEvent) {
+TEST_F(NamedObjectsTest, GrantsEveryUserAccessToTheEvent) {
     Event event;
     ASSERT_EQ(CreateNamedEvent(event, u"Sync"), tuva::sOk);
     const std::string handle = machine.OpenHandles().front();  // "Event NAME, opened by CreateEventW"
@@ -39,7 +39,7 @@ TEST_F(NamedObjectsTest, EverybodyMayUseTheEvent) {
     EXPECT_EQ(security.label, "S-1-16-4096");
 }
 
-TEST_F(NamedObjectsTest, WhoMayNotHaveAllOfItWaits) {
+TEST_F(NamedObjectsTest, OpensAnEventOnlyForWaitingWhenAccessIsLimited) {
     const tuva::string16_t name = BuildObjectName(u"Sync", u"salt");
     const tuva::windows::Handle theirs(
         winapi::CreateEventW(nullptr, winapi::TRUE, winapi::TRUE, name.c_str()));
@@ -51,7 +51,7 @@ TEST_F(NamedObjectsTest, WhoMayNotHaveAllOfItWaits) {
     EXPECT_EQ(event.Reset(), tuva::eAccessDenied);
 }
 
-TEST_F(NamedObjectsTest, NamesDependOnTheComputer) {
+TEST_F(NamedObjectsTest, BuildsDifferentNamesOnEachComputer) {
     const auto name = BuildObjectName(u"Sync", u"salt");
     EXPECT_EQ(name, BuildObjectName(u"Sync", u"salt"));
     machine.facts()->computerName = u"OTHER";
@@ -59,7 +59,7 @@ TEST_F(NamedObjectsTest, NamesDependOnTheComputer) {
     EXPECT_EQ(GetObjectNamePrefix(NameScope::GlobalPerSession, 2), u"Global\\2-");
 }
 
-TEST_F(NamedObjectsTest, AnInstallationWaitsWhileItsEventIsThere) {
+TEST_F(NamedObjectsTest, DetectsAPendingRebootByTheInstallersEvent) {
     EXPECT_FALSE(IsInstallRebootPending());
     const tuva::windows::Handle event(
         winapi::CreateEventW(nullptr, winapi::TRUE, winapi::FALSE, u"Global\\NorvaneInstallRebootEvent"));

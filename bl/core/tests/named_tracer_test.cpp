@@ -7,7 +7,7 @@ namespace {
 
 using NamedTracerTest = LogicTest;
 
-TEST_F(NamedTracerTest, ANamedLocatorChangesTheTracerAlone) {
+TEST_F(NamedTracerTest, ReplacesOnlyTheTracerOfTheLocator) {
     const auto named = CreateNamedTracerLocator(*locator, "saver");
     TUVA_TRACE(tuva::Get<tuva::ITracer>(*named).get(), 700) << "saved";
     EXPECT_EQ(tracer->lines().back(), "saver\tsaved");

@@ -57,7 +57,7 @@ struct PersistentParamTest : vesp::LogicTest {
     static constexpr char16_t kKey[] = u"HKLM\\Software\\NorvaneLab\\QMX21.26\\data\\Diary";
 };
 
-TEST_F(PersistentParamTest, ValuesOfEveryTypeSurviveARestart) {
+TEST_F(PersistentParamTest, KeepsValuesOfEveryTypeAcrossARestart) {
     EXPECT_TRUE(diary().isLocked);
     EXPECT_EQ(diary().title.Get(), u"untitled");
     EXPECT_EQ(Stored<bool>("Diary", "IsLocked"), std::nullopt);
@@ -86,7 +86,7 @@ TEST_F(PersistentParamTest, ValuesOfEveryTypeSurviveARestart) {
     EXPECT_EQ(diary().guests.Get().visits[0].who, "Ann");
 }
 
-TEST_F(PersistentParamTest, ForeignValuesConvertOrGiveTheDefault) {
+TEST_F(PersistentParamTest, ConvertsForeignValuesOrUsesTheDefault) {
     machine.registry().SetNumber(kKey, u"IsLocked", 0);
     machine.registry().SetText(kKey, u"Balance", u"much");
     Store("Diary", "Owner", tuva::string16_t(u"Ann"));
@@ -95,7 +95,7 @@ TEST_F(PersistentParamTest, ForeignValuesConvertOrGiveTheDefault) {
     EXPECT_EQ(diary().balance, -1);
     EXPECT_EQ(diary().owner.Get(), "Ann");
     EXPECT_TRUE(diary().guests.Get().visits.empty());
-    EXPECT_EQ(diary().guests.Set({}), tuva::sOk);  // in place of what nobody can read
+    EXPECT_EQ(diary().guests.Set({}), tuva::sOk);  // replaces the unreadable value
     const std::string traces = Traces();
     EXPECT_NE(
         traces.find("bl\tFailed to get persistent member \"Diary\\Balance\" -> \"-1\" , result 0x8000005d\n"),
@@ -103,7 +103,7 @@ TEST_F(PersistentParamTest, ForeignValuesConvertOrGiveTheDefault) {
     EXPECT_NE(traces.find(", unexpected variant type (9), result 0x00000000\n"), std::string::npos);
 }
 
-TEST_F(PersistentParamTest, AFailedWriteIsTriedAgain) {
+TEST_F(PersistentParamTest, RepeatsAFailedWrite) {
     machine.Fail("RegSetValueExW", {.error = 5});
     EXPECT_EQ(diary().pages.Set(6), tuva::eAccessDenied);
     EXPECT_EQ(diary().pages, 6);
@@ -112,7 +112,7 @@ TEST_F(PersistentParamTest, AFailedWriteIsTriedAgain) {
     EXPECT_EQ(Stored<std::uint32_t>("", "Pages"), 6);
 }
 
-TEST_F(PersistentParamTest, TheDefaultCanBeStoredOverAValueThatCouldNotBeRead) {
+TEST_F(PersistentParamTest, StoresTheDefaultOverAnUnreadableValue) {
     Store("Diary", "IsLocked", false);
     Store("Diary", "Guests", Guests{{{"Ann", 2}}});
     const auto storage = tuva::Get<IBlPersistentStorage>(*locator);
@@ -127,7 +127,7 @@ TEST_F(PersistentParamTest, TheDefaultCanBeStoredOverAValueThatCouldNotBeRead) {
     EXPECT_TRUE(diary().guests.Get().visits.empty());
 }
 
-TEST_F(PersistentParamTest, AHiddenValueIsStoredButInNoTrace) {
+TEST_F(PersistentParamTest, StoresHiddenValuesWithoutTracingThem) {
     for (int run = 0; run < 2; ++run, Restart()) {
         const auto storage = tuva::Get<IBlPersistentStorage>(*locator);
         PersistentParam<tuva::string8_t, InTraces::Hidden> word(*storage, {"Safe", "Word"}, "secret 0");
@@ -142,7 +142,7 @@ TEST_F(PersistentParamTest, AHiddenValueIsStoredButInNoTrace) {
     EXPECT_THAT(Traces(), testing::Not(testing::HasSubstr("secret")));
 }
 
-TEST_F(PersistentParamTest, OthersShareTheValueWhateverTheHostFrees) {
+TEST_F(PersistentParamTest, SharesAValueAfterTheHostFreesUnusedServices) {
     EXPECT_EQ(diary().pages, 5);
     EXPECT_EQ(locator->FreeUnusedServices(), tuva::sOk);
     PersistentParam<std::uint32_t> pages(*tuva::Get<IBlPersistentStorage>(*locator), {"", "Pages"});

@@ -25,7 +25,7 @@ struct BlPersistentStorageTest : vesp::LogicTest {
     BlPersistentStorage storage = tuva::Get<IBlPersistentStorage>(*locator);
 };
 
-TEST_F(BlPersistentStorageTest, WhoeverOpensAValueSeesTheSameOne) {
+TEST_F(BlPersistentStorageTest, SharesAValueThatIsOpenedSeveralTimes) {
     PersistentParam<std::uint32_t> first(*storage, {"Theatre", "Seats"}, 5);
     PersistentParam<std::uint32_t> second(*storage, {"Theatre", "Seats"}, 6);
     PersistentParam<tuva::string16_t> text(*storage, {"Theatre", "Seats"}, u"none");
@@ -39,7 +39,7 @@ TEST_F(BlPersistentStorageTest, WhoeverOpensAValueSeesTheSameOne) {
     EXPECT_THROW(PersistentParam<Ticket>(*storage, {"Theatre", "Seats"}), tuva::CheckFailedException);
 }
 
-TEST_F(BlPersistentStorageTest, StructuresAreAlsoReadFromHexText) {
+TEST_F(BlPersistentStorageTest, ReadsStructuresFromHexText) {
     const Ticket ticket{17};
     Store("Theatre", "Bytes", ticket);
     const auto bytes = Stored<tuva::variant_t::Bytes>("Theatre", "Bytes");
@@ -56,7 +56,7 @@ TEST_F(BlPersistentStorageTest, StructuresAreAlsoReadFromHexText) {
     EXPECT_NE(Traces().find(", bad hex character at position "), std::string::npos);
 }
 
-TEST_F(BlPersistentStorageTest, APrivateStoreStandsInTheNodeData) {
+TEST_F(BlPersistentStorageTest, KeepsPrivateValuesInTheNodeData) {
     tuva::InterfacePtr<tuva::IStorage> node;
     ASSERT_EQ(tuva::Get<tuva::IRegistryStorageFactory>(*locator)->CreateRegistryStorage("HKLM\\Software\\Own",
                                                                                         node, true),
@@ -69,11 +69,11 @@ TEST_F(BlPersistentStorageTest, APrivateStoreStandsInTheNodeData) {
     winapi::HANDLE token;
     ASSERT_TRUE(winapi::WTSQueryUserToken(1, &token));
     const tuva::windows::AccessToken user(token);
-    const tuva::windows::ImpersonationScope asCaller(user);  // who may not write there himself
+    const tuva::windows::ImpersonationScope asCaller(user);  // who has no write access there
     EXPECT_EQ(PersistentParam<std::uint32_t>(*storage, {"Theatre", "Seats"}).Set(7), sOk);
 }
 
-TEST_F(BlPersistentStorageTest, OtherPartsOfTheProductKeepValuesInTheHostsStorage) {
+TEST_F(BlPersistentStorageTest, KeepsValuesOfTheServiceInTheHostsStorage) {
     Register(kPersistentStorage);
     const auto open = [&] {
         const auto service = tuva::Get<IPersistentStorageService>(*locator);

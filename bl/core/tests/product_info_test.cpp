@@ -30,32 +30,32 @@ struct ProductInfoTest : testing::Test {
     winapi::Machine machine;
 };
 
-TEST_F(ProductInfoTest, DefaultsStandWithoutTheLibrary) {
+TEST_F(ProductInfoTest, UsesDefaultsWithoutTheLibrary) {
     const ProductInfo& info = GetProductInfo();
     EXPECT_EQ(info.productRegistryKey, u"Software\\NorvaneLab\\QMX21.26");
     EXPECT_EQ(tuva::FormatGuid(info.productGuid), tuva::string8_t("C49D2F18-96EB-4A07-B35C-0D81F7A2E6B9"));
     EXPECT_EQ(&GetProductInfo(), &info);
 }
 
-TEST_F(ProductInfoTest, TheLibraryBesideTheModuleWins) {
+TEST_F(ProductInfoTest, PrefersTheLibraryBesideTheModule) {
     AddLibrary(u"C:\\Windows\\System32\\product_info.dll", {{"GetProductVersionInfo2", &Fill<'c'>}});
     AddLibrary(kBesideTheModule, {{"GetProductVersionInfo2", &Fill<'m'>}});
     EXPECT_EQ(GetProductInfo().productId, u"m");
 }
 
-TEST_F(ProductInfoTest, TheLibraryIsAlsoFoundInTheCurrentFolder) {
+TEST_F(ProductInfoTest, FindsTheLibraryInTheCurrentFolder) {
     AddLibrary(u"C:\\Windows\\System32\\product_info.dll", {{"GetProductVersionInfo2", &Fill<'c'>}});
     EXPECT_EQ(GetProductInfo().productId, u"c");
 }
 
-TEST_F(ProductInfoTest, ALibraryThatCannotAnswerIsAskedAgain) {
+TEST_F(ProductInfoTest, AsksTheLibraryAgainAfterAFailure) {
     AddLibrary(kBesideTheModule, {{"GetProductVersionInfo2", &Fill<'m'>}});
     machine.Fail("GetProcAddress", {.error = 127, .about = "GetProductVersionInfo2"});
     EXPECT_THROW(GetProductInfo(), tuva::CheckResultFailedException);
     EXPECT_EQ(GetProductInfo().productId, u"m");
 }
 
-TEST_F(ProductInfoTest, EnvironmentTextsReferToEachOther) {
+TEST_F(ProductInfoTest, ExpandsReferencesInEnvironmentTexts) {
     for (const auto& [name, value] : std::initializer_list<std::pair<const char16_t*, const char16_t*>>{
              {u"Root", u"C:\\Dir\\"}, {u"Data", u"%Root%data"}, {u"Tail", u"\\tail"}, {u"A", u"%A%"}})
         machine.registry().SetText(kEnvironment, name, value);

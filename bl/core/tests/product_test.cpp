@@ -1,4 +1,3 @@
-// What the product knows of itself and its relatives.
 #include <gmock/gmock.h>
 
 #include "bl/core/product_features.h"
@@ -11,7 +10,7 @@ namespace {
 
 using tuva::result_t;
 
-TEST(ProductIdTest, BothCodesOfAProductGiveItsId) {
+TEST(ProductIdTest, FindsAProductByEitherCode) {
     for (const auto& [code, id] : {std::pair{u"vesp", ProductId::Vesp},
                                    {u"velm", ProductId::Velm},
                                    {u"morsk", ProductId::Velm},
@@ -35,7 +34,7 @@ public:
     MOCK_METHOD(result_t, IsFeatureAvailable, (Text, Text, bool&), (override));
 };
 
-TEST(ProductFeaturesTest, OnlyAKnownYesIsAYes) {
+TEST(ProductFeaturesTest, TreatsFeaturesAsDisabledUnlessKnownToBeEnabled) {
     const auto features = tuva::Make<testing::NiceMock<Features>>();
     ON_CALL(*features, GetFeatureState).WillByDefault([](std::string_view name, FeatureState& state) {
         state = name == "Blocked" ? FeatureState::Blocked : FeatureState::Enabled;
@@ -50,7 +49,7 @@ TEST(ProductFeaturesTest, OnlyAKnownYesIsAYes) {
     EXPECT_FALSE(IsProductFeatureEnabled(*locator, "Failing"));
 }
 
-TEST(UiSessionIdTest, SpecialIdsAreTracedByName) {
+TEST(UiSessionIdTest, TracesSpecialIdsByName) {
     EXPECT_EQ(tuva::testing::Traced([](auto& out) {
                   out << UiSessionId::Any << " " << UiSessionId::Invalid << " " << UiSessionId{5};
               }),

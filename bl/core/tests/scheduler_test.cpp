@@ -45,7 +45,7 @@ TEST(Schedule, RoundsItsPeriodUpToMinutes) {
         EXPECT_EQ(Schedule(1, "").Every(period).settings().repeatMinutes, minutes);
 }
 
-TEST_F(SchedulerTest, FiresOnceOrAgainAndAgainAndNeverInBursts) {
+TEST_F(SchedulerTest, FiresOnceAfterSeveralMissedRuns) {
     Add(Schedule(1, "Once").OnceAfter(90s));
     Add(Schedule(2, "Daily").StartAfter(1min).Every(24h));
     EXPECT_THAT(FiredWithin(59s), ElementsAre());
@@ -56,11 +56,11 @@ TEST_F(SchedulerTest, FiresOnceOrAgainAndAgainAndNeverInBursts) {
 
     machine.clock().SetTime(machine.clock().Now() - winapi::Ticks100ns(3 * 24h).count());
     Settle();
-    EXPECT_EQ(DueIn(2), 24h - 30s);  // and not for that date
+    EXPECT_EQ(DueIn(2), 24h - 30s);  // keeps the wait, not the date
     EXPECT_THAT(FiredWithin(24h), ElementsAre(2));
 }
 
-TEST_F(SchedulerTest, AStartInThePastFiresAtOnceUnlessThereIsAPeriod) {
+TEST_F(SchedulerTest, FiresAPastStartAtOnceUnlessItIsPeriodic) {
     Add(Schedule(1, "Once").OnceAfter(-90min));
     Add(Schedule(2, "Hourly").StartAfter(-90min).RepeatEverySeconds(1h).Every(60s));
     Add(Schedule(3, "Daily from now").StartAfter(-1ms).Every(24h));
@@ -68,12 +68,12 @@ TEST_F(SchedulerTest, AStartInThePastFiresAtOnceUnlessThereIsAPeriod) {
     EXPECT_EQ(DueIn(2), 30min);
 }
 
-TEST_F(SchedulerTest, FiresOnTimeAcrossTheChangeToSummerTime) {
+TEST_F(SchedulerTest, FiresOnTimeWhenDaylightSavingBegins) {
     machine.clock().SetZone({.Bias = 480,
                              .StandardDate = {.wMonth = 11, .wDay = 1, .wHour = 2},
                              .DaylightDate = {.wMonth = 3, .wDay = 2, .wHour = 2},
                              .DaylightBias = -60});
-    machine.clock().SetTime({.wYear = 2026, .wMonth = 3, .wDay = 7, .wHour = 13});  // five in the morning
+    machine.clock().SetTime({.wYear = 2026, .wMonth = 3, .wDay = 7, .wHour = 13});  // 5 a.m. local time
     Add(Schedule(1, "Daily").StartAfter(0s).Every(24h));
     EXPECT_THAT(FiredWithin(0s), ElementsAre(1));
     Add(Schedule(2, "Once").OnceAfter(24h));
@@ -82,7 +82,7 @@ TEST_F(SchedulerTest, FiresOnTimeAcrossTheChangeToSummerTime) {
     EXPECT_THAT(FiredWithin(1h), ElementsAre(2));
 }
 
-TEST_F(SchedulerTest, AScheduleMayBeRemovedFromWithinItsEvent) {
+TEST_F(SchedulerTest, RemovesAScheduleDuringItsEvent) {
     listener->action = [&] { EXPECT_EQ(Scheduler()->Remove(1), tuva::sOk); };
     Add(Schedule(1, "Repeated").StartAfter(1min).Every(1min));
     EXPECT_THAT(FiredWithin(1min), ElementsAre(1));
@@ -92,7 +92,7 @@ TEST_F(SchedulerTest, AScheduleMayBeRemovedFromWithinItsEvent) {
     EXPECT_THAT(Traces(), Not(HasSubstr("failed")));
 }
 
-TEST_F(SchedulerTest, BeginsToFireWithTheStartupEvent) {
+TEST_F(SchedulerTest, StartsFiringAtTheStartupEvent) {
     Add(Schedule(1, "Due").OnceAfter(0s));
     framework->AwaitDue();
     EXPECT_THAT(listener->ids, ElementsAre());
@@ -101,7 +101,7 @@ TEST_F(SchedulerTest, BeginsToFireWithTheStartupEvent) {
     EXPECT_THAT(listener->ids, ElementsAre(1));
 }
 
-TEST_F(SchedulerTest, WhileTheProductStopsOnlyPersistentSchedulesAreSetAndNoneFires) {
+TEST_F(SchedulerTest, AcceptsOnlyPersistentSchedulesWhileStopping) {
     Fire(&IStartupEvent::OnStartup, true);
     stopping = true;
     EXPECT_EQ(taskManager->SendMessage(MessageClass::Schedules, ost::MessageId{9}), ost::sOk);
@@ -119,7 +119,7 @@ TEST_F(SchedulerTest, WhileTheProductStopsOnlyPersistentSchedulesAreSetAndNoneFi
     EXPECT_THAT(Traces(), HasSubstr("Tuva scheduler released. "));
 }
 
-TEST_F(SchedulerTest, ListsTheSchedulesOfEveryOwner) {
+TEST_F(SchedulerTest, ListsTheSchedulesOfAllOwners) {
     machine.clock().SetZone({.Bias = -180});
     const tuva::DateTime time(tuva::DateTime::Now().ticks() + Schedule::Duration(1h).count());
     EXPECT_EQ(Scheduler()->Set(7, Schedule(1, "Replaced").StartAt(time).settings(), "Mine"), tuva::sOk);
@@ -136,7 +136,7 @@ TEST_F(SchedulerTest, ListsTheSchedulesOfEveryOwner) {
 
 TEST_F(SchedulerTest, MovesTheNextRun) {
     ost::ScheduleSettings once = Schedule(1, "Once").OnceAfter(1h).settings();
-    once.reserved1 = 1;  // counts as a period, of no length
+    once.reserved1 = 1;  // counts as a period of length 0
     once.untilTime = ost::LocalNow();
     ost::ScheduleParameters parameters;
     parameters.data = {4, 2};
@@ -159,7 +159,7 @@ TEST_F(SchedulerTest, MovesTheNextRun) {
     EXPECT_THAT(FiredWithin(10s), ElementsAre(2));
 }
 
-TEST_F(SchedulerTest, IsNotReadyWithoutTheTaskManager) {
+TEST_F(SchedulerTest, ReportsNotReadyWithoutTheTaskManager) {
     ost::ITaskManager* const real = std::exchange(taskManager, nullptr);
     EXPECT_FALSE(Scheduler()->IsAvailable());
     EXPECT_EQ(Scheduler()->Add(Schedule(1, "")), tuva::Result(0x80000063));

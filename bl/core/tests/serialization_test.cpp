@@ -44,7 +44,7 @@ struct SerializationTest : ::testing::Test {
     const anydescrptr_t view{&station, &DescriptorOf<Station>()};
 };
 
-TEST_F(SerializationTest, StructuresBecomeBytesByTheHost) {
+TEST_F(SerializationTest, SerializesStructuresToBytes) {
     vector_t<std::uint8_t> bytes;
     EXPECT_EQ(BinarySerializer(*locator).Serialize(station, bytes), sOk);
     Station read;
@@ -61,7 +61,7 @@ public:
     result_t Deserialize(void*, const SerObjDescriptor&, const void*, std::uint32_t) override { return sOk; }
 };
 
-TEST_F(SerializationTest, AFailureIsTracedAndChangesNothing) {
+TEST_F(SerializationTest, TracesFailuresAndKeepsTheOldBytes) {
     vector_t<std::uint8_t> bytes = {7};
     locator->Remove(IMetaInfoProvider::kIid);
     EXPECT_TRUE(Failed(BinarySerializer(*locator).Serialize(station, bytes)));
@@ -73,7 +73,7 @@ TEST_F(SerializationTest, AFailureIsTracedAndChangesNothing) {
     EXPECT_EQ(bytes.size(), 1);
 }
 
-TEST_F(SerializationTest, StructuresBecomeTextForTraces) {
+TEST_F(SerializationTest, FormatsStructuresForTraces) {
     const auto traced = [&] { return tuva::testing::Traced([&](auto& out) { out << Formatted{view}; }); };
     EXPECT_EQ(traced(), "{serializable structure}");
     EXPECT_THROW(FormatSerializable(view), GetInterfaceException);
@@ -85,7 +85,7 @@ TEST_F(SerializationTest, StructuresBecomeTextForTraces) {
     ost::SetRoot(nullptr);
 }
 
-TEST_F(SerializationTest, JsonOfOthersFillsAStructure) {
+TEST_F(SerializationTest, ReadsStructuresFromForeignJson) {
     Station read{"kept", {}};
     DeserializeJson(*locator, R"({"channels":[3], "unknown":{}})", read);
     EXPECT_EQ(read.name, "kept");

@@ -36,7 +36,7 @@ struct StateMachineTest : testing::Test {
     StateMachine<Lamp> lamp{Lamp::Off, kLamps, tracer};
 };
 
-TEST_F(StateMachineTest, TakesTheFirstRuleThatFitsAndAgrees) {
+TEST_F(StateMachineTest, AppliesTheFirstMatchingRule) {
     lamp.On<Press>(Lamp::On, Lamp::Off, kAlways, Note("off"));
     lamp.On<Press>(Lamp::Off, Lamp::On, [](const Press& press) { return press.finger == 1; }, Note("on"));
     lamp.On<Press>(
@@ -53,7 +53,7 @@ TEST_F(StateMachineTest, TakesTheFirstRuleThatFitsAndAgrees) {
                                    "rule not found")));
 }
 
-TEST_F(StateMachineTest, TellsOfTheWayToAnotherState) {
+TEST_F(StateMachineTest, CallsTransitionFunctionsWhenTheStateChanges) {
     lamp.On<Press>(kAnyState, Lamp::On, kAlways, Note("action"));
     lamp.beforeTransition = NoteMove("before");
     lamp.afterTransition = NoteMove("after");
@@ -64,7 +64,7 @@ TEST_F(StateMachineTest, TellsOfTheWayToAnotherState) {
     lamp.Post(Press());
     EXPECT_THAT(log, ElementsAre("before01", "exit", "enter", "action", "entered", "after01"));
     log.clear();
-    lamp.Post(Press());  // it is on already
+    lamp.Post(Press());  // already on
     EXPECT_THAT(log, ElementsAre("action"));
 }
 
@@ -72,7 +72,7 @@ TEST_F(StateMachineTest, CompletesAnEventBeforeTheNextOne) {
     bool burnt = false;
     lamp.On<Press>(Lamp::Off, kSameState, kAlways, [&] {
         log.push_back("press");
-        lamp.Post(Knock());  // it has to wait
+        lamp.Post(Knock());  // processed later
         burnt = true;
     });
     lamp.Then(Lamp::On, Lamp::Broken, kAlways, Note("breaks"));
@@ -83,7 +83,7 @@ TEST_F(StateMachineTest, CompletesAnEventBeforeTheNextOne) {
     EXPECT_THAT(log, ElementsAre("press", "flashes", "breaks", "knock"));
 }
 
-TEST_F(StateMachineTest, AnExceptionEndsOnlyItsEvent) {
+TEST_F(StateMachineTest, ContinuesWithTheNextEventAfterAnException) {
     lamp.On<Press>(Lamp::Off, Lamp::On, kAlways,
                    [](const Press&) { throw tuva::RuntimeError(u"Short circuit"); });
     lamp.On<Knock>(Lamp::Off, kSameState, kAlways, Note("still off"));
@@ -97,7 +97,7 @@ TEST_F(StateMachineTest, AnExceptionEndsOnlyItsEvent) {
     EXPECT_THAT(tracer->lines(), Contains(HasSubstr("Short circuit")));
 }
 
-TEST_F(StateMachineTest, BeginsAnewFromADamagedState) {
+TEST_F(StateMachineTest, StartsInTheFirstStateIfTheStoredOneIsInvalid) {
     for (const std::uint32_t stored : {3u, 32u, 0xFFFFFFFFu}) {
         StateMachine<Lamp> resumed(Lamp{stored}, kLamps, tracer);
         resumed.On<Press>(Lamp::Off, Lamp::On, kAlways, Note("on"));

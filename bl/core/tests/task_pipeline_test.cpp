@@ -28,7 +28,7 @@ struct TaskPipelineTest : vesp::LogicTest {
         Register(kWorker);
         worker = static_cast<Worker*>(Create(kWorker).get());
     }
-    // What ran, without the addresses that tell the tasks apart.
+    // Returns the traces of tasks, without their addresses.
     std::vector<std::string> TaskTraces() const {
         std::vector<std::string> found;
         for (const std::string& line : tracer->lines()) {
@@ -39,10 +39,10 @@ struct TaskPipelineTest : vesp::LogicTest {
         return found;
     }
 
-    Worker* worker;  // the container keeps it
+    Worker* worker;  // owned by the container
 };
 
-TEST_F(TaskPipelineTest, TasksRunOneByOneWhateverTheyThrow) {
+TEST_F(TaskPipelineTest, RunsTasksInOrderEvenIfTheyThrow) {
     std::latch pushed(1);
     std::vector<int> ran;
     std::ignore = worker->PushSequentialTask([&] {
@@ -61,7 +61,7 @@ TEST_F(TaskPipelineTest, TasksRunOneByOneWhateverTheyThrow) {
     EXPECT_THAT(Traces(), HasSubstr("no luck"));
 }
 
-TEST_F(TaskPipelineTest, ShutdownRunsWhatIsQueuedAndRefusesWhatComesLater) {
+TEST_F(TaskPipelineTest, RunsOnlyQueuedTasksAtShutdown) {
     std::latch stopping(1);
     int ran = 0;
     std::ignore = worker->PushSequentialTask([&] { stopping.wait(); });
@@ -83,7 +83,7 @@ TEST_F(TaskPipelineTest, ShutdownRunsWhatIsQueuedAndRefusesWhatComesLater) {
     EXPECT_THAT(Traces(), HasSubstr(" New task has been ignored, because shouldIgnoreNewTasks is true"));
 }
 
-TEST_F(TaskPipelineTest, CancellingDropsWhatHasNotStarted) {
+TEST_F(TaskPipelineTest, CancelsOnlyTasksThatHaveNotStarted) {
     std::latch started(1), cancelled(1);
     int ran = 0;
     std::ignore = worker->PushSequentialTask([&] {

@@ -9,7 +9,7 @@ namespace {
 
 using ThreadPoolTest = vesp::LogicTest;
 
-TEST_F(ThreadPoolTest, ATaskThatAddsTasksDoesNotHangTheStop) {
+TEST_F(ThreadPoolTest, StopsAlthoughATaskKeepsAddingTasks) {
     const auto pool = tuva::Make<ThreadPoolImpl>(*locator, 2, 200);
     std::atomic<int> added = 0, ran = 0;
     tuva::result_t last = tuva::sOk;

@@ -20,7 +20,7 @@ struct UpdatableSettingsReaderTest : vesp::LogicTest {
     static constexpr char16_t kFile[] = u"C:\\Data\\csprmz.xms";
 };
 
-TEST_F(UpdatableSettingsReaderTest, ReadsWhatIsThereAndNamesWhatIsNot) {
+TEST_F(UpdatableSettingsReaderTest, ReadsValuesAndNamesMissingOnes) {
     machine.files().Write(kFile, R"(<Settings><Block Days="7" Odd="x"><Hours>24</Hours><Bad>many</Bad>
                                     <Codes><Item>5</Item><Item>4294967295</Item></Codes></Block></Settings>)");
     for (const Reader& root : {Reader::FromHost(*locator), Reader::FromFolder(*locator, u"C:\\Data")}) {
@@ -39,7 +39,7 @@ TEST_F(UpdatableSettingsReaderTest, ReadsWhatIsThereAndNamesWhatIsNot) {
     }
 }
 
-TEST_F(UpdatableSettingsReaderTest, TheFileMayBePacked) {
+TEST_F(UpdatableSettingsReaderTest, ReadsPackedFiles) {
     constexpr char kPacked[] =
         "\x1f\x8b\x08\x00\x00\x00\x00\x00\x02\x03\xb3\x09\x4e\x2d\x29\xc9\xcc\x4b\x2f\xb6\xb3\x71\xd4\xb7\xb3"
         "\xd1\x87\x73\x01\x97\x5c\xe6\x32\x19\x00\x00\x00";
@@ -47,8 +47,8 @@ TEST_F(UpdatableSettingsReaderTest, TheFileMayBePacked) {
     EXPECT_TRUE(Reader::FromFolder(*locator, u"C:\\Data").FindChild("A"));
 }
 
-TEST_F(UpdatableSettingsReaderTest, OtherDocumentsAreRefused) {
-    EXPECT_FALSE(Reader::FromHost(*locator).FindChild("Block"));  // nothing is tuned yet
+TEST_F(UpdatableSettingsReaderTest, RejectsOtherDocuments) {
+    EXPECT_FALSE(Reader::FromHost(*locator).FindChild("Block"));  // there are no settings yet
     EXPECT_THROW(Reader::FromFolder(*locator, u"C:\\Data"), tuva::CheckResultFailedException);
     machine.files().Write(kFile, "<Other/>");
     EXPECT_THROW(Reader::FromFolder(*locator, u"C:\\Data"), tuva::CheckFailedException);

@@ -25,7 +25,7 @@ struct ITockEvent : tuva::IObject {
     virtual result_t OnTock() = 0;
 };
 
-// Each node needs the one before it, the first the last; they hear ticks and fire tocks.
+// Each node requires the previous one, and the first requires the last.
 template <int N>
 class Node final : public Logic<Node<N>, Serves<INode<N>>, Requires<INode<(N + kLogics - 1) % kLogics>>,
                                 CreatedBy<ITickEvent>, Listens<ITockEvent>, Fires<ITockEvent>> {
@@ -62,7 +62,7 @@ struct FactoryContainerThreads : vesp::LogicTest {
     FactoryContainerThreads() { RegisterAll(container(), std::make_integer_sequence<int, kLogics>()); }
 };
 
-TEST_F(FactoryContainerThreads, RequestsEventsAndTheStopMeet) {
+TEST_F(FactoryContainerThreads, StopsDuringRequestsAndEvents) {
     std::vector<std::thread> threads;
     std::atomic<int> refused = 0;
     for (int i = 0; i < 8; ++i) {
@@ -83,12 +83,12 @@ TEST_F(FactoryContainerThreads, RequestsEventsAndTheStopMeet) {
     }
     for (auto& thread : threads) thread.join();
     EXPECT_GT(refused, 0);
-    container().ReleaseAllLogics();  // though they use each other in a ring
-    Settle();                        // a task that still runs keeps the ring, and frees it
+    container().ReleaseAllLogics();  // although they use each other in a ring
+    Settle();                        // a running task may still hold the ring
     EXPECT_EQ(container().CountLogics(), 0);
 }
 
-// Two threads that need each other's logic: one of them gets the error, nobody waits for ever.
+// If two threads need each other's logic, one gets an error, and neither waits forever.
 template <int N>
 struct IHalf : tuva::IObject {
     static constexpr InterfaceId kIid{0x7000 + N};
@@ -109,7 +109,7 @@ public:
     int Value() override { return N; }
 };
 
-TEST_F(FactoryContainerThreads, ACycleBetweenThreadsIsReported) {
+TEST_F(FactoryContainerThreads, ReportsAConstructionCycleBetweenThreads) {
     static constexpr LogicRegistryRecord first = LogicRegistryRecord::Of<Half<0>>(),
                                          second = LogicRegistryRecord::Of<Half<1>>();
     Register(first);

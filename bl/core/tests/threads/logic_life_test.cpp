@@ -18,14 +18,14 @@ template <int N>
 struct IPart : tuva::IObject {
     static constexpr InterfaceId kIid{0x8000 + N};
     virtual int Number() = 0;
-    virtual int Next() = 0;  // the number of the part that it requires
+    virtual int Next() = 0;  // returns the number of the required part
 };
 struct IKnockEvent : tuva::IObject {
     static constexpr InterfaceId kIid{0x8F00};
     virtual result_t OnKnock() = 0;
 };
 
-// Requires part kNext. What its constructor, a knock and its destructor do is up to the test.
+// Requires part kNext. Tests define what its constructor, OnKnock and destructor do.
 template <int N, int kNext>
 class Part final : public Logic<Part<N, kNext>, Serves<IPart<N>>, Requires<IPart<kNext>>, MayUse<IPart<9>>,
                                 Listens<IKnockEvent>, WithPipeline> {
@@ -87,9 +87,9 @@ struct LogicLifeTest : vesp::LogicTest {
     std::vector<int> noted;
 };
 
-// --- The end
+// --- Destruction
 
-TEST_F(LogicLifeTest, AHeldLogicKeepsAllThatItLeadsToAndNothingElse) {
+TEST_F(LogicLifeTest, KeepsOnlyAHeldLogicAndItsDependencies) {
     Add<1, 2>(), Add<2, 3>(), Add<3, 2>();
     Add<4, 5>(), Add<5, 4>();
     auto held = Get<IPart<1>>();
@@ -102,7 +102,7 @@ TEST_F(LogicLifeTest, AHeldLogicKeepsAllThatItLeadsToAndNothingElse) {
     EXPECT_EQ(container().CountLogics(), 0);
 }
 
-TEST_F(LogicLifeTest, ADestructorFindsWhatItUsesOutsideItsRingAndWhatItsConstructorUsed) {
+TEST_F(LogicLifeTest, KeepsDependenciesUsableInDestructors) {
     const auto useNext = [&](auto& part) { Note(10 * part.Number() + part.Next()); };
     auto& user = Add<1, 2>();
     user.onBegin = [](auto& part) { part.Next(); };
@@ -115,7 +115,7 @@ TEST_F(LogicLifeTest, ADestructorFindsWhatItUsesOutsideItsRingAndWhatItsConstruc
     EXPECT_EQ(container().CountLogics(), 0);
 }
 
-TEST_F(LogicLifeTest, TheStopLeavesARingToAnEventThatIsStillInside) {
+TEST_F(LogicLifeTest, KeepsARingAliveUntilItsRunningEventEnds) {
     std::latch inside(1), stopped(1);
     Add<1, 2>().onKnock = [&](auto& part) {
         inside.count_down();
@@ -132,7 +132,7 @@ TEST_F(LogicLifeTest, TheStopLeavesARingToAnEventThatIsStillInside) {
     EXPECT_THAT(noted, ElementsAre(12, 2, 1));
 }
 
-TEST_F(LogicLifeTest, CallsGoOnWhileTheProductStops) {
+TEST_F(LogicLifeTest, HandlesCallsWhileTheProductStops) {
     Add<1, 2>(), Add<2, 3>(), Add<3, 1>();
     std::vector<std::jthread> callers;
     const auto call = [&](auto part, int next) {
@@ -147,7 +147,7 @@ TEST_F(LogicLifeTest, CallsGoOnWhileTheProductStops) {
     EXPECT_EQ(container().CountLogics(), 0);
 }
 
-TEST_F(LogicLifeTest, ALogicThatTheStopCreatesLooksUpItsOwnDependencies) {
+TEST_F(LogicLifeTest, ResolvesDependenciesOfLogicsCreatedDuringTheStop) {
     Add<1, 2>(), Add<2, 3>(), Add<3, 3>();
     tuva::InterfacePtr<IPart<2>> late;
     Part<2, 3>::script.onBegin = [&](auto& part) { late = tuva::InterfacePtr<IPart<2>>(&part); };
@@ -157,7 +157,7 @@ TEST_F(LogicLifeTest, ALogicThatTheStopCreatesLooksUpItsOwnDependencies) {
     EXPECT_EQ(late->Next(), 3);
 }
 
-TEST_F(LogicLifeTest, TheOptionalLookUpNeverThrowsAndRemembersNoFailure) {
+TEST_F(LogicLifeTest, RepeatsAnOptionalLookUpAfterAFailure) {
     Add<1, 1>(), Add<2, 2>();
     Add<9, 9>().onBegin = [](auto&) { throw std::runtime_error("not now"); };
     const auto first = Get<IPart<1>>();
@@ -172,9 +172,9 @@ TEST_F(LogicLifeTest, TheOptionalLookUpNeverThrowsAndRemembersNoFailure) {
     EXPECT_EQ(find(static_cast<Part<2, 2>&>(*second)), nullptr);
 }
 
-// --- The beginning
+// --- Construction
 
-// Says that an event or a message has set out; the logic is the next to get it.
+// Signals that an event or message is under way. The logic receives it next.
 struct Herald final : tuva::Implements<IKnockEvent> {
     result_t OnKnock() override { return setOut.set_value(), tuva::sOk; }
     std::promise<void> setOut;
@@ -182,7 +182,7 @@ struct Herald final : tuva::Implements<IKnockEvent> {
 
 struct ConstructorTest : LogicLifeTest, testing::WithParamInterface<bool> {};
 
-TEST_P(ConstructorTest, TasksEventsAndMessagesComeAfterItOrNever) {
+TEST_P(ConstructorTest, DeliversTasksAndEventsOnlyAfterItSucceeds) {
     const bool throws = GetParam();
     host::OstrelFramework framework{{.locator = locator.get()}};
     ost::Root& root = framework.root();
@@ -202,7 +202,7 @@ TEST_P(ConstructorTest, TasksEventsAndMessagesComeAfterItOrNever) {
     Subscribe<IKnockEvent>(ofEvent.get());
     const auto connection = listen([&] { std::ignore = ofMessage->OnKnock(); }, {});
     std::vector<std::jthread> threads;
-    int constructed = 0;  // the thread sanitizer knows who reads it too early
+    int constructed = 0;  // not atomic, so that the thread sanitizer reports early reads
     const auto use = [&](auto& part) { Note(constructed * part.Number()); };
     script.onKnock = use;
     script.onBegin = [&](auto& part) {
@@ -226,7 +226,7 @@ TEST_P(ConstructorTest, TasksEventsAndMessagesComeAfterItOrNever) {
 
 INSTANTIATE_TEST_SUITE_P(Throwing, ConstructorTest, testing::Bool());
 
-TEST_F(LogicLifeTest, AnEventGetsToAConstructorThatCannotEndWithoutIt) {
+TEST_F(LogicLifeTest, DeliversAnEventThatTheConstructorWaitsFor) {
     auto& script = Add<1, 1>();
     script.onKnock = [&](auto& part) { Note(part.Number()); };
     script.onBegin = [&](auto&) {

@@ -9,11 +9,11 @@ namespace {
 
 enum class Side : std::uint32_t { Left, Right };
 struct Push {
-    int left;  // that it causes
+    int left;  // including this one
 };
 
-// Two threads at once in the machine would be a race on the plain counters.
-TEST(StateMachineThreadsTest, ManyThreadsPostAndOneWorks) {
+// Two threads in the machine at once would cause a data race on the counters.
+TEST(StateMachineThreadsTest, ProcessesEventsFromManyThreadsOneByOne) {
     constexpr int kThreads = 4, kPushes = 200, kEach = 3;
     int pushes = 0, moves = 0;
     bool due = false;
@@ -33,7 +33,7 @@ TEST(StateMachineThreadsTest, ManyThreadsPostAndOneWorks) {
                 for (int j = 0; j < kPushes; ++j) machine.Post(Push{kEach});
             });
     }
-    // No event is left behind when the last poster returns.
+    // All events are processed when the last Post returns.
     EXPECT_EQ(pushes, kThreads * kPushes * kEach);
     EXPECT_EQ(moves, 2 * pushes);
 }

@@ -1,4 +1,4 @@
-// An installation made for automated tests doesn't depend on what others answer.
+// Detects installations for automated tests, which must not depend on answers from remote servers.
 #pragma once
 
 #include "tuva/windows/environment.h"

@@ -1,4 +1,4 @@
-// Starts and stops the business logic: all that the logics share is made here.
+// Starts and stops the business logic, and creates everything that the logics share.
 #pragma once
 
 #include <atomic>
@@ -39,13 +39,12 @@ public:
 protected:
     ~BlCore() override;
 
-    // Registers the product's logics and adapts them.
     virtual void RegisterLogics(factory_container& container, ILogicContainer& logics) = 0;
 
 private:
     class Gateway;
 
-    // A pointer that threads copy while the start or the stop replaces it. What it held goes outside the
+    // A pointer that threads can copy while the start or stop replaces it. Releases the old one outside the
     // lock.
     template <class Pointer>
     class Shared {
@@ -79,7 +78,7 @@ private:
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     ost::Root* root_ = nullptr;
 
-    // The way of all logics to each other; it outlives this object for those who still hold a logic.
+    // Connects the logics with each other. Outlives this object if someone still holds a logic.
     const std::shared_ptr<Gateway> gateway_;
     std::shared_ptr<MessageDispatcher> dispatcher_;
     std::vector<MessageDispatcher::Connection> messageConnections_;
@@ -92,7 +91,7 @@ private:
     Shared<tuva::InterfacePtr<ITmCallbacks>> tmCallbacks_;
 
     std::atomic<bool> destroyed_ = false;
-    // A call raises the count before it reads the flag; the stop sets the flag before it watches the count.
+    // Calls raise the count before reading the flag; the stop sets the flag before reading the count.
     std::atomic<bool> stopping_ = false;
     std::atomic<int> tmCallsInFlight_ = 0;
 };

@@ -1,4 +1,4 @@
-// What the container hands to every logic.
+// The context that the container passes to every logic.
 #pragma once
 
 #include <functional>
@@ -18,15 +18,14 @@ namespace product_platform {
 
 class MessageDispatcher;
 
-// The pool that all logics share.
 struct ILogicThreadPool : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x95065A9D};
-    // 0x80000051 once the product stops.
+    // Both return 0x80000051 once the product stops.
     virtual tuva::result_t AddTask(std::function<int()> task) = 0;
     virtual tuva::result_t AddTask(tuva::IRunnable* task) = 0;
 };
 
-// The way from a logic to all others.
+// Gives a logic access to all others.
 struct ILogicContainer {
     virtual ~ILogicContainer() = default;
 
@@ -34,15 +33,15 @@ struct ILogicContainer {
     // Sends a message of the older framework from the product's object.
     virtual tuva::result_t sysSendMsg(ost::MessageClass messageClass, ost::MessageId id) = 0;
     virtual ost::ITaskManager* GetTaskManager() const = 0;
-    // Throws UnknownLogic when nobody serves the interface, and ProductStopping at the end. A class id asks
-    // for the interface of that very logic.
+    // Throws UnknownLogic if no logic serves the interface, and ProductStopping during the stop. With a class
+    // ID, only that logic is asked.
     virtual void GetRequiredInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid = {}) = 0;
-    // Null when nobody serves it; never throws. False when its logic can't be had now: a later request may
+    // Never throws: `out` is null if no logic serves the interface. Returns false if a later request may
     // succeed.
     virtual bool GetOptionalInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid = {}) = 0;
 };
 
-// As a result code: 0x80000100.
+// Result code 0x80000100.
 class UnknownLogic : public tuva::exception {
 public:
     UnknownLogic(tuva::InterfaceId iid, tuva::ClassId clsid, Location where = Location::current());
@@ -52,7 +51,7 @@ private:
     char text_[64];
 };
 
-// As a result code: 0x8000006A.
+// Result code 0x8000006A.
 class ProductStopping : public tuva::exception {
 public:
     explicit ProductStopping(Location where = Location::current());

@@ -1,4 +1,4 @@
-// What the library of custom builds says of this build and of others.
+// Describes this build and others, from the library of custom builds.
 #pragma once
 
 #include "tuva/datetime.h"
@@ -29,7 +29,7 @@ struct AppInfo {
     tuva::vector_t<NumberedTexts> list5;  // one text
 };
 
-// 0x8000004C: the library knows no such build.
+// Functions for a single build return 0x8000004C if it is unknown.
 struct ICustomBuildInfoProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x04383D48};
     virtual tuva::result_t CheckCustomBuildInfoVersion() = 0;

@@ -1,11 +1,11 @@
-// Addresses that the host may set.
+// Expands URLs that the host can configure.
 #pragma once
 
 #include "tuva/service_locator.h"
 
 namespace product_platform {
 
-// Takes "%Name%", else 0x80000046. A failure leaves `url` as it was.
+// Expands "%Name%"; texts without "%" return 0x80000046. Leaves `url` unchanged on failure.
 tuva::result_t ExpandEnvironmentUrl(tuva::IServiceLocator& locator, std::u16string_view placeholder,
                                     tuva::string16_t& url);
 

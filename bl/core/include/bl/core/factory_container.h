@@ -1,4 +1,4 @@
-// Owns the logics: knows their records, creates and wires them when they are needed, and releases them.
+// The container that owns the logics: it creates them on demand, and releases them.
 #pragma once
 
 #include <condition_variable>
@@ -16,33 +16,34 @@ namespace product_platform {
 class factory_container {
 public:
     using LogicPtr = tuva::InterfacePtr<ILogic>;
-    // Called with the interface of a logic right after its construction.
+    // Called with an interface of a logic right after its construction.
     using Customizer = std::function<void(tuva::IObject*)>;
 
     explicit factory_container(LogicBase::Context defaultContext);
     ~factory_container();
 
-    // Throws when the class id, or an interface that only one logic may serve, is registered already.
+    // Throws if the class ID, or an interface that only one logic may serve, is already registered.
     void Register(const LogicRegistryRecord& record);
     void SetCustomizer(tuva::ClassId clsid, Customizer customizer, tuva::InterfaceId iid = {});
 
-    // False when no single logic serves the interface; with a class id, when that logic is unknown.
+    // Returns false unless exactly one logic serves the interface. With a class ID, returns false if it is
+    // unknown.
     bool FindInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid);
-    // Null instead of an exception. False after one.
+    // Returns false and a null interface if FindInterface throws.
     bool FindOptionalInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid) noexcept;
-    // For the host: events, and what logics publish.
+    // For the host, which gets only events and published interfaces.
     tuva::result_t GetInterface(tuva::InterfaceId iid, std::uint32_t serviceKey, void** out) noexcept;
-    // For the host's requests by class id.
+    // For the host's requests by class ID.
     tuva::result_t CreateInstance(tuva::IServiceLocator* locator, tuva::ClassId clsid, tuva::InterfaceId iid,
                                   void** out) noexcept;
 
     bool IsServiceManagerLogic(tuva::ClassId clsid) const;
     bool IsLongLiving(tuva::ClassId clsid) const;
-    std::size_t CountLogics() const;  // that live
+    std::size_t CountLogics() const;  // that still exist
 
     void Launch();
     void CreateAllRegistered();
-    // From now on nothing is created. Releases the logics that are not long-living.
+    // Stops creating logics, and releases those that aren't long-living.
     void StartShutdown(bool resolveFirst);
     void ReleaseAllLogics();
 
@@ -77,12 +78,12 @@ private:
     const LogicBase::Context defaultContext_;
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
 
-    mutable std::mutex registrationLock_;  // guards what is registered
+    mutable std::mutex registrationLock_;  // guards the registrations
     std::unordered_map<tuva::ClassId, FactoryEntry> factories_;
     Providers exclusiveProviders_, publishedProviders_, serviceManagerProviders_;
-    std::unordered_map<tuva::InterfaceId, Hub> hubs_;  // by the id to subscribe with
+    std::unordered_map<tuva::InterfaceId, Hub> hubs_;  // by subscription ID
 
-    mutable std::mutex instancesLock_;  // guards what lives
+    mutable std::mutex instancesLock_;  // guards the rest
     std::condition_variable constructionEnded_;
     std::map<tuva::ClassId, LogicPtr> instances_;
     std::map<tuva::ClassId, std::thread::id> constructing_;

@@ -1,4 +1,4 @@
-// The init mode: the first run after an installation, an upgrade, an upgrade of the system or a migration.
+// The init mode: the first run after an installation, a product or Windows upgrade, or a migration.
 #pragma once
 
 #include "tuva/events.h"
@@ -25,8 +25,8 @@ struct IInitMode : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x1E997752};
     virtual bool IsInitMode() = 0;
     virtual std::uint32_t GetInitMode() = 0;
-    // For the product's lifecycle. True: the start is to be interrupted. The init mode then ends in a task,
-    // and the task manager starts the product again.
+    // Called by the product's lifecycle. Returns true if the start must be interrupted: a task then ends the
+    // init mode, and the task manager starts the product again.
     virtual bool CheckInitModeOnStart() = 0;
 };
 
@@ -34,7 +34,7 @@ struct IInitModeInfo : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBD9AC301};
     virtual tuva::result_t IsInitMode(bool& initMode) = 0;
     virtual tuva::result_t WasInitModeAtStart(bool& initMode) = 0;
-    virtual tuva::result_t WaitForInitModeEnd() = 0;  // or until the product stops
+    virtual tuva::result_t WaitForInitModeEnd() = 0;  // also returns when the product stops
 };
 
 struct IInstallReasonProvider : tuva::IObject {
@@ -42,20 +42,20 @@ struct IInstallReasonProvider : tuva::IObject {
     virtual tuva::result_t GetInstallReason(InstallReason& reason) = 0;  // of the last installation
 };
 
-// In this run of the product.
+// Tells whether this run of the product has shown a window.
 struct IFirstWindowShown : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xEC8D2CCE};
     virtual tuva::result_t IsFirstWindowShown(bool& shown) = 0;
     virtual tuva::result_t SetFirstWindowShown() = 0;
 };
 
-// --- Events, in their order ---------------------------------------------------------------------------
+// --- Events, in the order in which they are fired -----------------------------------------------------
 
 struct IInitModeEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x57B38309};
     virtual tuva::result_t OnInitMode(std::uint32_t initMode) = 0;
 };
-// Not after an upgrade of the system or a migration.
+// Not fired after a Windows upgrade or a migration.
 struct IPostInstallEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x84E07622};
     virtual tuva::result_t OnPostInstall(InstallReason reason) = 0;

@@ -1,4 +1,4 @@
-// The life of the product: who starts and stops it, and the events that tell every logic.
+// Interfaces and events for the start and stop of the product.
 #pragma once
 
 #include <memory>
@@ -12,16 +12,16 @@ namespace product_platform {
 
 class factory_container;
 
-// The module's product service, as the host drives it.
+// The module's product service, which the host controls.
 struct IBlCoreService : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xEFC9C78F};
-    // The product's object of the older framework; creates every registered logic.
+    // Creates all logics. `product` is the product's object in the older framework.
     virtual ost::error_t Start(ost::Object* product) = 0;
     virtual void DestroyLogic() = 0;
     virtual tuva::result_t Init(ost::ITaskManager* taskManager) = 0;
-    // Without resolving the logics' dependencies first.
+    // Doesn't resolve the logics' dependencies first.
     virtual void DestroyLogicAtOnce() = 0;
-    virtual std::size_t CountLogics() = 0;  // that live
+    virtual std::size_t CountLogics() = 0;  // that still exist
 };
 
 struct IBlSettings : tuva::IObject {
@@ -30,14 +30,14 @@ struct IBlSettings : tuva::IObject {
     virtual ost::error_t GetSettings(ost::Serializable& settings) = 0;
 };
 
-// What the task manager asks of the product. The result 0x80027001 means that nobody answered.
+// Requests from the task manager. 0x80027001 means that no logic handled the request.
 struct ITmCallbacks : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3EED275C};
     virtual ost::error_t CustomizeSettings(std::string_view profile, ost::Serializable& settings,
                                            std::int32_t level, ost::CustomizeReason reason, void* extra) = 0;
     virtual ost::error_t QueryService(std::uint32_t a1, std::uint32_t a2, std::string_view service,
                                       void** out) = 0;
-    // Without a task it is a question to the user.
+    // If `task` is null, this is a question to the user.
     virtual ost::error_t AskAction(const ost::cProfile* task, ost::ActionId action,
                                    ost::Serializable* information, ost::GuiId* gui,
                                    std::uint32_t* waitForGui) = 0;
@@ -54,7 +54,7 @@ struct IObjectInitDone : tuva::IObject {
 
 enum class StartupType : std::uint32_t {
     Unknown = 0,
-    NotFirstStartInSession = 1,  // again within one run of the system
+    NotFirstStartInSession = 1,  // a session lasts until a reboot
     FirstStartAfterReboot = 2,
     FirstStartAfterInstall = 3,
 };
@@ -67,16 +67,16 @@ struct IBl : tuva::IObject {
     virtual bool IsStopping() = 0;
 };
 
-// Of the host, which may do without it.
+// An optional service of the host.
 struct ILongRunObserver : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x1AB5768A};
-    // The product stops in order, more than two minutes after its start.
+    // Called when the product stops normally, more than two minutes after its start.
     virtual tuva::result_t OnLongRunEnded() = 0;
 };
 
-// --- Events, in the order of a life -------------------------------------------------------------------
+// --- Events, roughly in the order in which they are fired ---------------------------------------------
 
-// Every logic exists; the product has not started yet.
+// All logics exist, but the product hasn't started yet.
 struct IProductReadyEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7F0A13D9};
     virtual tuva::result_t OnProductReady() = 0;
@@ -89,7 +89,7 @@ struct IStartupEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCDFA4100};
     virtual tuva::result_t OnStartup(bool firstStartInSession) = 0;
 };
-// Every logic has had its OnStartup.
+// All logics have received OnStartup.
 struct IInitFinishedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA1D3C6CC};
     virtual tuva::result_t OnInitFinished() = 0;

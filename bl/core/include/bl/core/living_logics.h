@@ -1,8 +1,7 @@
-// All logics of a container that exist, whoever holds them, and what each of them has looked up.
+// Tracks all existing logics of a container, and the interfaces that each has looked up.
 //
 // A logic keeps what it has looked up until after its destructor, so logics that use each other in a ring
-// would stay for ever. Once they are retired, a ring goes as soon as nobody else holds anything that leads
-// to it.
+// would never be destroyed. After Retire, a ring is destroyed as soon as no outside reference leads to it.
 #pragma once
 
 #include <condition_variable>
@@ -15,7 +14,7 @@ namespace product_platform {
 class LivingLogics {
 public:
     std::size_t Count();
-    // The very end: no event and no task reaches these logics any more. Whoever holds one can still use it.
+    // Ends all events and tasks of the logics. Those that are still held remain usable.
     void Retire();
 
 private:
@@ -25,34 +24,34 @@ private:
     struct Dependency {
         detail::CachedInterface* slot;
         tuva::InterfacePtr<tuva::IObject> object;
-        Node* logic;  // null for an object of the host
+        Node* logic;  // null for objects of the host
     };
     struct Node {
         LogicBase* logic;
         std::vector<Dependency> dependencies = {};
-        std::uint32_t users = 0;  // of its references, those that are dependencies
+        std::uint32_t users = 0;  // references held by other logics' dependencies
         bool reached = false;
     };
 
     void Add(LogicBase& logic);
     void MarkConstructed(LogicBase& logic);
     void Remove(LogicBase& logic);
-    // The first of several threads wins; the answer is what the slot holds afterwards.
+    // Stores the object, unless another thread was faster. Returns what the slot holds then.
     void* Keep(LogicBase& user, detail::CachedInterface& slot, tuva::InterfacePtr<tuva::IObject> object);
 
-    // A watched logic's count falls only in here, under the lock. Answers what is left.
+    // Releases a reference to a watched logic under the lock, and returns the remaining ones.
     std::uint64_t Release(LogicBase& logic, std::uint64_t reference);
     void AwaitSources(LogicBase& logic);
     void FreeRings();
 
-    // Under the lock:
+    // Callers hold `mutex_`:
     std::list<Node>::iterator Find(const ILogic* logic);
     Node* FindFirstToGo();
     static void Reach(Node& node);
 
     std::mutex mutex_;
     std::condition_variable released_;
-    std::list<Node> nodes_;  // the youngest first, by the end of its construction
+    std::list<Node> nodes_;  // newest first, by the end of construction
     bool freeing_ = false;
 };
 

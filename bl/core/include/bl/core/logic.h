@@ -1,13 +1,13 @@
-// How a logic declares itself.
+// Base class of logics. A logic declares as types what it uses and offers:
 //
 //   class KillSwitch final
 //       : public Logic<KillSwitch,
 //                      Requires<IVpnConnectionController>,          // interfaces of other logics
 //                      Uses<tuva::IServiceManager>,                 // services of the host
 //                      Serves<IKillSwitchState>,
-//                      CreatedBy<IStartupEvent>,                    // exists when this is first fired
-//                      Follows<IVpnConnectionEvents>,               // hears of them as long as it lives
-//                      Listens<ISystemPowerEvents>,                 // subscribes when it wants to
+//                      CreatedBy<IStartupEvent>,                    // created when this is first fired
+//                      Follows<IVpnConnectionEvents>,               // subscribed for the logic's lifetime
+//                      Listens<ISystemPowerEvents>,                 // subscribed by Subscribe<E>()
 //                      Fires<IKillSwitchEvents>,
 //                      WithPipeline> {                              // has tasks that run one by one
 //   public:
@@ -18,14 +18,14 @@
 //       tuva::result_t IsInternetBlocked(bool& blocked) override;               // of IKillSwitchState
 //       tuva::result_t OnConnectionStateChanged(ConnectionState now) override;  // of IVpnConnectionEvents
 //   };
-//   // package.cpp lists it.
+//   // Also listed in package.cpp:
 //   extern const LogicRegistryRecord kKillSwitch = LogicRegistryRecord::Of<KillSwitch>();
 //
-// In its functions: Get<I>() for what it requires or uses, Find<I>() for what may be missing, Subscribe<E>(),
-// Fire(&IKillSwitchEvents::OnBlocked, true), TUVA_TRACE(tracer(), 700) << ...
+// In its functions, use Get<I>() for interfaces that must exist, Find<I>() for those that may be missing,
+// Fire(&IKillSwitchEvents::OnBlocked, true), and TUVA_TRACE(tracer(), 700) << ...
 //
-// Work that shall not hold up the caller: PushTask([this] { ... }) runs it beside other tasks. With a
-// pipeline, PushSequentialTask("Unblock", [this] { ... }) runs it after those that the logic pushed before.
+// PushTask([this] { ... }) runs work without delaying the caller, in parallel to other tasks. With a
+// pipeline, PushSequentialTask("Unblock", [this] { ... }) runs it after the tasks that were pushed before.
 //
 // A member that survives a restart (persistent_param.h):
 //   PersistentParam<bool> isBlocked_{*this, "IsBlocked"};
@@ -43,31 +43,30 @@
 namespace product_platform {
 
 template <class... I>
-struct Requires {};  // the logic can't work without them
+struct Requires {};  // interfaces of other logics that must exist
 template <class... I>
 struct MayUse {};
 template <class... I>
-struct Uses {};  // of the host
+struct Uses {};  // services of the host
 template <class... I>
-struct Serves {};  // no other logic serves these
+struct Serves {};  // interfaces that no other logic serves
 template <class... I>
-struct Publishes {};  // also to the host, perhaps beside other logics; such a logic lives to the end
+struct Publishes {};  // also available to the host; several logics may publish the same
 template <class... I>
-struct Answers {};  // only to who has the logic already
+struct Answers {};  // available only through the logic's QueryInterface
 template <class... E>
 struct Listens {};
 template <class... E>
-struct Follows {};  // heard of as long as the logic lives, which can't be created without them
+struct Follows {};  // subscribed for the logic's lifetime; creation fails if subscribing fails
 template <class... E>
-struct CreatedBy {};  // exists when one of these is first fired, and hears of them from then on
+struct CreatedBy {};  // the first of these events creates the logic, which stays subscribed
 template <class... E>
 struct Fires {};
-struct ManagedByHost {};  // the host creates it through the module's object factory, by class id
-struct WithPipeline {};   // the logic gets PushSequentialTask
+struct ManagedByHost {};  // created by the host, by class ID, through the module's object factory
+struct WithPipeline {};   // provides PushSequentialTask
 
 // --- Interfaces and sinks -----------------------------------------------------------------------------
 
-// An interface that others use the logic by.
 template <class L, class I>
 struct Served : I {
     std::uint32_t AddRef() final { return static_cast<L*>(this)->LogicBase::AddRef(); }
@@ -77,8 +76,8 @@ struct Served : I {
     }
 };
 
-// An interface that an event source calls the logic by. The source's references don't keep the logic in use,
-// and lead nowhere else.
+// An interface through which an event source calls the logic. References to it don't keep the logic in use,
+// and give access to no other interface.
 template <class L, class E>
 struct EventSink : E {
     std::uint32_t AddRef() final {
@@ -104,7 +103,7 @@ public:
 
 struct EventRecord {
     tuva::InterfaceId events;
-    // A new hub, and the address under which it is handed out; null where the host fires the event.
+    // Creates a hub, and returns its interface in `address`. Null for events with their own source.
     tuva::InterfacePtr<tuva::IObject> (*makeHub)(void** address);
 
     template <class E>
@@ -135,12 +134,12 @@ struct Events<TypeList<E...>> {
 
 }  // namespace detail
 
-// What the container knows of a logic before it exists.
+// Describes a logic to the container before it is created.
 struct LogicRegistryRecord {
     tuva::ClassId clsid;
     const char* name;
     bool managedByHost;
-    std::uint32_t minimumOsVersion;  // as GetOsVersionCode answers it
+    std::uint32_t minimumOsVersion;  // as returned by GetOsVersionCode
     std::span<const tuva::InterfaceId> served, published;
     std::span<const EventRecord> listened, creating, fired;
     tuva::InterfacePtr<ILogic> (*create)(LogicBase::Context context);
@@ -159,7 +158,7 @@ struct LogicRegistryRecord {
                 &Create<L>};
     }
 
-    // The only way to make a logic. A test may give its constructor more.
+    // The only way to create a logic. Tests may pass more constructor arguments.
     template <class L, class... Arguments>
     static tuva::InterfacePtr<ILogic> Create(LogicBase::Context context, Arguments... arguments) {
         auto* const logic = new L(std::move(context), std::move(arguments)...);
@@ -216,7 +215,7 @@ public:
     using CreatingList = Pick<CreatedBy, Entries...>;
     using FiredList = Pick<Fires, Entries...>;
     static constexpr bool kManagedByHost = (std::is_same_v<ManagedByHost, Entries> || ...);
-    static constexpr std::uint32_t kMinimumOsVersion = 0;  // a logic for newer systems hides it
+    static constexpr std::uint32_t kMinimumOsVersion = 0;  // redeclared by logics that need a newer Windows
 
     explicit Logic(LogicBase::Context context) : Base(std::move(context), Derived::kName) {}
 
@@ -233,7 +232,7 @@ public:
 protected:
     ~Logic() { this->AbandonConstruction(); }
 
-    // Of another logic or of the host. Throws when nobody serves it.
+    // Returns an interface of another logic or of the host. Throws if it isn't available.
     template <class I>
     I& Get() {
         if constexpr (RequiredList::template contains<I>) {
@@ -244,8 +243,8 @@ protected:
         }
     }
 
-    // Null when nobody serves it, or not any more; never throws. A service of the host is asked for again
-    // until it is there.
+    // Returns null if the interface isn't available; never throws. Missing services of the host are looked up
+    // again each time.
     template <class I>
     I* Find() {
         if constexpr (OptionalList::template contains<I>) {
@@ -256,7 +255,6 @@ protected:
         }
     }
 
-    // Subscribes the logic to the events of this interface, of other logics or of the host.
     template <class E>
     tuva::result_t Subscribe(LogicBase::Cookie* cookie = nullptr) {
         using Source = tuva::ISubscriptionTo<E>;
@@ -267,7 +265,7 @@ protected:
         return this->AddSubscription(
             result, [source, sink] { return source->Unsubscribe(sink); }, E::kIid, Source::kIid, cookie);
     }
-    // Keeps a subscription for which `service` returned this result, and ends it when the logic stops.
+    // Keeps a subscription that was made with the result `subscribed`, and ends it with the logic.
     template <class E, class Service>
     tuva::result_t KeepSubscription(tuva::result_t subscribed, Service& service,
                                     tuva::result_t (std::type_identity_t<Service>::*unsubscribe)(E*)) {
@@ -287,8 +285,8 @@ protected:
         return LogicBase::IsSubscribed(E::kIid);
     }
 
-    // The subscribers of an event that the logic fires. The first time, this creates the logics that the
-    // event creates: not for constructors. Null when the product has stopped.
+    // Returns the subscribers of an event, or null if the product has stopped. The first call creates the
+    // logics that are CreatedBy the event, so constructors must not call it.
     template <class E>
     EventsHub<E>* Hub() {
         static_assert(FiredList::template contains<E>, "declare it with Fires<>");
@@ -339,7 +337,7 @@ private:
     }
     template <class... E>
     void SubscribeToCreators(TypeList<E...>) {
-        static_assert((tuva::kHasHub<E> && ...), "it has no hub that could create the logic: use Follows<>");
+        static_assert((tuva::kHasHub<E> && ...), "events without a hub can't create logics: use Follows<>");
         ((std::ignore = Subscribe<E>()), ...);
     }
 

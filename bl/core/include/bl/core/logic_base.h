@@ -1,4 +1,4 @@
-// What every logic has, whatever it serves: name, traces, references, subscriptions and tasks.
+// The common part of all logics: name, traces, references, subscriptions and tasks.
 #pragma once
 
 #include <atomic>
@@ -16,11 +16,11 @@ namespace product_platform {
 struct ILogic : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x584D0913};
 
-    // Looks up everything that the logic uses, so that it works on while the product stops.
+    // Looks up everything that the logic uses, so that it keeps working while the product stops.
     virtual void ResolveDependencies() = 0;
     virtual void Shutdown() = 0;
     virtual void Close() = 0;
-    // Released with the last ones, when the product stops.
+    // Long-living logics are released last when the product stops.
     virtual bool IsLongLiving() const = 0;
     virtual void MarkLongLiving() = 0;
 };
@@ -32,11 +32,10 @@ namespace detail {
 // Where an interface is looked up, and whether its absence throws.
 enum class Source { Required, Optional, Host, HostIfThere };
 
-// The address of an interface that a logic uses, looked up once. Reading it later is a load and a compare.
-// LivingLogics holds the reference.
+// Caches the address of an interface that a logic uses, for fast access. LivingLogics holds the reference.
 class CachedInterface {
 public:
-    // False when it has not been looked up yet.
+    // Returns false if the interface hasn't been looked up yet.
     bool Load(void*& known) const {
         known = address_.load(std::memory_order_acquire);
         return known != Unresolved();
@@ -52,8 +51,8 @@ private:
 
 }  // namespace detail
 
-// References of those who use a logic are counted apart from those of the event sources that call it: a logic
-// goes when nobody uses it any more. Then it ends its subscriptions, and the sources release it.
+// References of users and event sources are counted separately. When its last user releases a logic, it ends
+// its subscriptions, the event sources release it, and it is destroyed.
 class LogicBase : public ILogic {
 public:
     using Context = std::shared_ptr<const LogicContext>;
@@ -76,40 +75,38 @@ protected:
     LogicBase(Context context, const char* name);
     virtual ~LogicBase();
 
-    // True once the product has begun to stop.
     bool IsStopping() const { return context_->container->IsStopping(); }
 
-    // Runs the task on the shared pool, after the constructor, unless the logic has gone by then.
+    // Runs the task on the shared thread pool after the constructor, unless the logic is gone by then.
     void PushTask(std::function<void()> task);
 
-    // For handlers that must not outlive the logic; empty once it is going.
+    // For handlers that must not outlive the logic. Empty once the logic is being destroyed.
     std::weak_ptr<LogicBase> GetWeakSelf();
-    // Undone when the logic goes: its release ends the connection.
+    // Keeps the connection alive until the logic is destroyed.
     void AddConnection(std::shared_ptr<void> connection);
 
-    // Keeps a subscription that was just made with this result. When the logic is going already, it is undone
-    // at once and the answer is 1.
+    // Keeps a subscription that was made with the result `subscribed`. If the logic is already being
+    // destroyed, ends it at once and returns 1.
     tuva::result_t AddSubscription(tuva::result_t subscribed, std::function<tuva::result_t()> unsubscribe,
                                    tuva::InterfaceId events, tuva::InterfaceId subscription,
                                    Cookie* cookie = nullptr);
-    // Undoes the first subscription to these events.
+    // Ends the first subscription to these events.
     tuva::result_t Unsubscribe(tuva::InterfaceId events);
     tuva::result_t UnsubscribeByCookie(Cookie& cookie);
     bool IsSubscribed(tuva::InterfaceId events) const;
 
-    // The border of an interface: exceptions become result codes.
+    // Turns exceptions into result codes, for functions of interfaces.
     template <class Action>
     tuva::result_t Guarded(Action&& action) const noexcept {
         return tuva::Guarded(tracer(), std::forward<Action>(action));
     }
 
-    // Fills a slot that is not resolved yet.
     void* ResolveSlot(detail::CachedInterface& slot, tuva::InterfaceId iid, detail::Source source);
 
-    // Turns away all that is on its way to a logic whose constructor threw.
+    // Rejects all pending tasks and events if the constructor has thrown.
     void AbandonConstruction() noexcept;
 
-    std::recursive_mutex generalLock_;  // for the state of the derived logic
+    std::recursive_mutex generalLock_;  // guards the state of derived classes
 
 private:
     template <class, class>
@@ -129,16 +126,16 @@ private:
         tuva::InterfaceId subscription;
     };
 
-    // For LogicRegistryRecord::Create alone, which also finishes the construction.
+    // Private, because only LogicRegistryRecord::Create finishes the construction.
     static void* operator new(std::size_t size) { return ::operator new(size); }
-    // Lets in the tasks and events that have waited for the constructor.
+    // Admits the tasks and events that have waited for the constructor.
     void FinishConstruction() noexcept;
     tuva::result_t QuerySink(tuva::InterfaceId iid, void** out);
 
-    // The address of an interface that the logic serves, or null.
+    // Returns null if the logic doesn't serve the interface.
     virtual void* FindServed(tuva::InterfaceId iid) = 0;
 
-    bool TryAddRef();  // false when it is being destroyed
+    bool TryAddRef();  // returns false if the logic is being destroyed
     std::uint32_t AddReference(bool internal);
     std::uint32_t ReleaseReference(bool internal) noexcept;
     std::uint32_t AfterRelease(std::uint64_t left) noexcept;
@@ -157,7 +154,7 @@ private:
     std::vector<std::shared_ptr<void>> connections_;
     std::vector<SubscriptionRecord> subscriptions_;
     std::shared_ptr<LogicBase> weakSelf_;
-    tuva::InterfacePtr<SinkGate> gate_;  // while the constructor runs
+    tuva::InterfacePtr<SinkGate> gate_;  // only while the constructor runs
     Cookie lastCookie_ = 0;
     bool finalizing_ = false;
 };

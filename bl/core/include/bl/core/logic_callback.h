@@ -1,4 +1,4 @@
-// What a logic hands to a timer, as its last member:
+// Creates timer callbacks for a logic. Declare them as its last members:
 //
 //   const tuva::InterfacePtr<tuva::IRunnable> end_ = MakeCallback(GetWeakSelf(), [this] { End(); });
 #pragma once
@@ -8,7 +8,8 @@
 
 namespace product_platform {
 
-// It holds the logic only while it runs, and does nothing once that has gone. What it throws is traced.
+// The callback keeps the logic alive while it runs, and does nothing once the logic is gone. Exceptions are
+// traced.
 inline tuva::InterfacePtr<tuva::IRunnable> MakeCallback(std::weak_ptr<LogicBase> logic,
                                                         std::function<void()> action) {
     return MakeTask([logic = std::move(logic), action = std::move(action)] {

@@ -1,8 +1,8 @@
-// One piece of a logic's work that is due later, as its last member:
+// Runs a function of a logic after a delay. Declare the timer as the last member:
 //
 //   LogicTimer update_{Get<tuva::ITimer>(), GetWeakSelf(), [this] { Update(); }};
 //
-// The logic closes it in OnGoingToStop: nothing can be set from then on.
+// Close it in OnGoingToStop, so that it can't be set again.
 #pragma once
 
 #include <mutex>
@@ -11,7 +11,7 @@
 
 namespace product_platform {
 
-// It never runs for a logic that has gone, and no setting outlasts Close or the timer itself.
+// The function never runs once the logic is gone. Close and the destructor cancel a pending run.
 class LogicTimer {
 public:
     LogicTimer(tuva::ITimer& timer, std::weak_ptr<LogicBase> owner, std::function<void()> work)
@@ -32,7 +32,7 @@ public:
     }
 
 private:
-    std::mutex mutex_;  // held while the host's timer is called, which waits for nothing
+    std::mutex mutex_;  // held during calls to the host's timer, which never block
     tuva::InterfacePtr<tuva::ITimer> timer_;
     const tuva::InterfacePtr<tuva::IRunnable> callback_;
 };

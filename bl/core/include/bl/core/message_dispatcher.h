@@ -1,4 +1,4 @@
-// Messages of the older framework, delivered to plain functions.
+// Delivers messages of the older framework to functions.
 #pragma once
 
 #include <functional>
@@ -15,29 +15,30 @@ namespace product_platform {
 class MessageDispatcher {
 public:
     enum class Mode {
-        Listening,  // every handler is called, and answers are dropped
-        Deciding,   // a failure or the answer 1 ends the round and is the answer to the sender
+        Listening,  // calls every handler, and ignores their results
+        Deciding,   // stops at the first failure or 1, and returns it to the sender
     };
     enum class Target { Object, TaskManager, Both };
     using Handler = std::function<ost::error_t(const ost::Message&)>;
-    using Connection = std::shared_ptr<void>;  // its release ends the delivery
+    using Connection = std::shared_ptr<void>;  // releasing it removes the handler
     using Owner = std::optional<std::weak_ptr<void>>;
 
     MessageDispatcher(ost::Root& root, ost::Object& taskManager);
     ~MessageDispatcher();
 
-    // Handlers of a class run in the order of their registration. With an owner, a handler is called only
-    // while the owner lives.
+    // Handlers of a message class run in the order of their registration, those with an owner only while it
+    // exists.
     [[nodiscard]] Connection Register(ost::Object& target, Mode mode, Target where,
                                       ost::MessageClass messageClass, const Handler& handler,
                                       const Owner& owner = {});
-    // On the root object.
+    // For messages of the root object.
     [[nodiscard]] Connection RegisterHandler(Mode mode, Target where, ost::MessageClass messageClass,
                                              const Handler& handler, const Owner& owner = {}) {
         return Register(root_, mode, where, messageClass, handler, owner);
     }
 
-    // Waits for deliveries that are under way; afterwards no handler is called. Not for handlers.
+    // Waits for running deliveries; afterwards, no handler is called. Handlers must not call it, except those
+    // for ost::kRelease.
     void Stop();
 
 private:

@@ -1,4 +1,4 @@
-// Component libraries that the product loads by itself.
+// Component libraries that the product loads itself.
 #pragma once
 
 #include <span>
@@ -12,13 +12,14 @@
 
 namespace product_platform {
 
-// Loads a library and makes its objects known to the host: for as long as this lives, or for good.
+// Loads a library and registers its objects with the host, for the registrar's lifetime or that of the
+// process.
 class MetaModuleRegistrar {
 public:
     enum class Lifetime { Scope, Process };
 
-    // Throws when the library or one of its objects can't be had; then nothing stays registered, unless it
-    // was for good.
+    // Throws if the library or one of its objects isn't available, and undoes registrations with
+    // Lifetime::Scope.
     MetaModuleRegistrar(tuva::IServiceLocator& locator, std::u16string_view library,
                         std::span<const tuva::ClassId> globalObjects,
                         std::span<const tuva::ClassId> metaInfoProviders, Lifetime lifetime);

@@ -1,12 +1,11 @@
-// A tracer for one component among many.
+// Marks the traces of a component with its name.
 #pragma once
 
 #include "tuva/service_locator.h"
 
 namespace vesp {
 
-// For a component that takes its tracer from a locator: its messages begin with the name. All other services
-// are the parent's.
+// Returns a locator whose tracer begins each message with `name`. All other services come from the parent.
 tuva::InterfacePtr<tuva::IServiceLocator> CreateNamedTracerLocator(tuva::IServiceLocator& parent,
                                                                    std::string_view name);
 

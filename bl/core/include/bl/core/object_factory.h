@@ -1,4 +1,4 @@
-// Objects of the module by class id.
+// Creates objects of the module by class ID.
 #pragma once
 
 #include <memory>
@@ -9,12 +9,12 @@ namespace product_platform {
 
 class factory_container;
 
-// The container of the running product. Nobody has one before its start and after its end.
+// The container of the running product. Null before its start and after its stop.
 void PublishContainer(std::weak_ptr<factory_container> container);
 std::shared_ptr<factory_container> PublishedContainer();
 
-// The module's answer to the host: service objects, then logics that the host manages. 0x80000043 for an
-// unknown class.
+// For the host: provides factories for service objects and the logics that it manages. Returns 0x80000043 for
+// an unknown class.
 tuva::result_t GetObjectFactory(std::span<const Package* const> packages, tuva::ClassId clsid,
                                 tuva::IObjectFactory** factory) noexcept;
 

@@ -1,16 +1,14 @@
-// A member of a logic that survives a restart. It is read and changed like any other member, and stored at
-// once:
+// A member of a logic that survives a restart. Use it like any other member; changes are stored immediately:
 //
-//   // In the section of the logic's name; in the root, and 5 until it is changed.
-//   PersistentParam<bool> isSilent_{*this, "IsSilent"};
-//   PersistentParam<std::uint32_t> reports_{*this, {"", "Reports"}, 5};
-//   // Traces tell that it is read and written, but not its value.
+//   PersistentParam<bool> isSilent_{*this, "IsSilent"};                  // in the logic's own section
+//   PersistentParam<std::uint32_t> reports_{*this, {"", "Reports"}, 5};  // in the root; 5 by default
+//   // Traces don't show the value:
 //   PersistentParam<tuva::string8_t, InTraces::Hidden> token_{*this, "Token"};
 //
 //   if (!isSilent_) reports_ = reports_ + 1;
 //
-// It holds a bool, a number, an enumeration, a tuva::DateTime, a text, bytes or a record. Several steps
-// belong together while a std::scoped_lock holds one of the members.
+// It holds a bool, a number, an enumeration, a tuva::DateTime, a text, bytes or a record. To make several
+// steps atomic, lock one of the members with std::scoped_lock.
 #pragma once
 
 #include <mutex>
@@ -50,13 +48,13 @@ public:
                     "Got unexpected type of serializable object from persistent data");
             return *static_cast<const T*>(held.object);
         } else {
-            // Others may use the value under another type.
+            // Another user may have opened the value with a different type.
             tuva::variant_t read = ToVariant(default_);
             std::ignore = tuva::Convert(value_->Get(), read);
             return static_cast<T>(*read.Get<Stored>());
         }
     }
-    // 1: it is so already. A failed write is in the trace, and the next Set tries it again.
+    // Returns 1 if the value is unchanged. A failed write is traced, and the next Set repeats it.
     tuva::result_t Set(const T& value) {
         if constexpr (tuva::Serializable<T>) {
             return value_->Set(View(value));
@@ -80,7 +78,7 @@ private:
     using Stored =
         typename std::conditional_t<std::is_enum_v<T>, std::underlying_type<T>, std::type_identity<T>>::type;
 
-    // A name may begin with the part that its traces belong to: "part\tName".
+    // A logic's name may begin with a prefix for traces: "prefix\tName".
     static constexpr std::string_view SectionOf(std::string_view logic) {
         return logic.substr(logic.find('\t') + 1);
     }
@@ -95,7 +93,7 @@ private:
         }
     }
 
-    const BlPersistentStorage storage_;  // whoever opens the value meanwhile shares it
+    const BlPersistentStorage storage_;  // kept, so that others who open the value share it
     const T default_;
     const tuva::InterfacePtr<Value> value_;
 };

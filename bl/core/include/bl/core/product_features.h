@@ -1,4 +1,4 @@
-// The catalogue of the product's features, and what blocks them. The core itself asks for it at the start.
+// The catalog of the product's features, and what blocks them. The core loads it at the start.
 #pragma once
 
 #include <span>
@@ -16,13 +16,13 @@ enum class FeatureState : std::uint32_t { Unknown = 0, Enabled = 1, Blocked = 2 
 
 struct FeatureStatus {
     FeatureState state = FeatureState::Unknown;
-    tuva::vector_t<tuva::string8_t> reasons;  // in no particular order
+    tuva::vector_t<tuva::string8_t> reasons;  // unordered
 };
 
-// Names are hierarchical: "a.b" is a part of "a". Lists are appended to.
+// Names are hierarchical: "a.b" is a part of "a". Functions append to the lists that they fill.
 //
-// The provider fires the three events below and calls the controllers under its lock, on the thread of
-// whoever asks. So nobody asks or blocks while it holds a lock that its own sink needs.
+// The provider calls controllers, and fires the events at the end of this file, under its own lock on the
+// caller's thread. So don't call it while holding a lock that your handlers need.
 struct IProductFeatureProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x26745B50};
     virtual tuva::result_t HasFeature(std::string_view name, bool& known) = 0;
@@ -32,15 +32,16 @@ struct IProductFeatureProvider : tuva::IObject {
                                             tuva::vector_t<FeatureState>& states) = 0;
     virtual tuva::result_t GetFeatureStatuses(const tuva::vector_t<tuva::string8_t>& names,
                                               tuva::vector_t<FeatureStatus>& statuses) = 0;
-    virtual tuva::result_t GetFeatures(tuva::vector_t<tuva::string8_t>& names) = 0;  // ascending
-    // 0x8000004C for an unknown feature.
+    virtual tuva::result_t GetFeatures(tuva::vector_t<tuva::string8_t>& names) = 0;  // sorted
+    // Returns 0x8000004C for an unknown feature.
     virtual tuva::result_t HasBlockReason(std::string_view name, std::string_view reason, bool& blocked) = 0;
-    // In another product, on this system. 0x8000004C: the table of availability doesn't say.
+    // Tells whether another product has the feature on this system. Returns 0x8000004C if the table of
+    // availability doesn't list it.
     virtual tuva::result_t IsFeatureAvailable(std::string_view name, std::string_view product,
                                               bool& available) = 0;
 };
 
-// Whoever can't be asked says no; why is traced.
+// Both return false if the state is unavailable, and trace the reason.
 bool IsProductFeatureEnabled(IProductFeatureProvider* provider, std::string_view name);
 bool IsProductFeatureEnabled(tuva::IServiceLocator& locator, std::string_view name);
 
@@ -56,21 +57,21 @@ struct IProductFeatureProviderEvents : tuva::IObject {
 };
 using IProductFeatureProviderEventsSubscription = tuva::ISubscriptionTo<IProductFeatureProviderEvents>;
 
-using ProductFeature = tuva::string8_t;  // its name
+using ProductFeature = tuva::string8_t;  // a feature's name
 using ProductFeatures = tuva::vector_t<ProductFeature>;
 
 struct IProductFeatureBlockManager : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x83F6C0C7};
-    // These and their parts are blocked for the reason from now on, and no others.
+    // From now on, the reason blocks exactly these features and their parts.
     virtual tuva::result_t SetBlockedFeatures(std::string_view reason, const ProductFeatures& features) = 0;
 };
 
 struct IProductFeatureController : tuva::IObject {
     virtual tuva::result_t OnFeatureAllowed(std::string_view name) = 0;
-    virtual tuva::result_t OnFeatureBlocked(std::string_view name) = 0;  // again for each further reason
+    virtual tuva::result_t OnFeatureBlocked(std::string_view name) = 0;  // repeated for each new reason
 };
 
-// A feature has one controller: the last that was registered. Unknown names are ignored.
+// A feature has one controller: the last one registered. Unknown names are ignored.
 struct IProductFeatureControllerRegistry {
     virtual void RegisterController(std::string_view name, IProductFeatureController* controller) = 0;
     virtual void RegisterControllers(std::span<const char* const> names,
@@ -81,15 +82,15 @@ protected:
     ~IProductFeatureControllerRegistry() = default;
 };
 
-// --- The provider asks each of these once. A subscriber that fails is the last one to be asked.
+// --- Questions that the provider asks only once. If a subscriber fails, later ones aren't asked.
 
-// At the product's start, before most logics exist. What is unavailable takes its parts with it.
+// Fired at the start, before most logics exist. The parts of an unavailable feature are unavailable, too.
 struct IAskForFeaturesEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x88914384};
     virtual tuva::result_t OnAskForFeatures(ProductFeatures& available, ProductFeatures& unavailable) = 0;
 };
 
-// These two at the first question for a state.
+// This event and the next are fired when a state is first requested.
 struct IRegisterFeatureControllersEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3440E893};
     virtual tuva::result_t OnRegisterFeatureControllers(IProductFeatureControllerRegistry& registry) = 0;
@@ -97,7 +98,7 @@ struct IRegisterFeatureControllersEvent : tuva::IObject {
 
 struct BlockFeaturesRecord {
     tuva::string8_t reason;
-    ProductFeatures features;  // only these, not their parts
+    ProductFeatures features;  // without their parts
 };
 struct IInitializeBlockFeaturesEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xAA36B20C};

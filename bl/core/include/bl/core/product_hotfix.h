@@ -1,4 +1,4 @@
-// The hotfixes that are in force: replaced binaries that the product has started on.
+// The active hotfixes: replaced binaries that the product was started with.
 #pragma once
 
 #include "tuva/object.h"
@@ -8,15 +8,15 @@ namespace product_platform {
 
 struct IProductHotfix : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x37741CCA};
-    virtual tuva::result_t GetFullHotfixName(tuva::string16_t& names) = 0;  // "a.b", oldest first
-    virtual tuva::result_t GetLastHotfixName(tuva::string16_t& name) = 0;   // empty: none
-    // Binaries of the service were replaced while it runs.
+    virtual tuva::result_t GetFullHotfixName(tuva::string16_t& names) = 0;  // such as "a.b", sorted
+    virtual tuva::result_t GetLastHotfixName(tuva::string16_t& name) = 0;   // the last of these, or empty
+    // Returns true if the running service's binaries were replaced.
     virtual bool IsNotUsingLatestBinaries() = 0;
-    // The same for who has just failed: the statistics hear of a yes at the next start.
+    // The same, for callers that have just failed. If true, the next start reports it in the statistics.
     virtual bool CheckFailedByNotUsingLatestBinaries() = 0;
 };
 
-// At the start that brings it into force.
+// Fired at the start that activates the hotfix.
 struct IHotfixAppliedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7D798BEC};
     virtual tuva::result_t OnHotfixApplied(std::u16string_view name) = 0;

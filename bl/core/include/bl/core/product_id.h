@@ -1,4 +1,4 @@
-// The maker's products, by the codes that installations and partners name them with.
+// The vendor's products, and the codes that installations and partners use for them.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@ enum class ProductId : std::uint32_t {
     MarloPc = 4,
     Zozazid = 5,
     Fev = 6,
-    Vesp = 7,  // this one
+    Vesp = 7,  // this product
     Vire = 8,  // also "velto"
     Tarq = 9,
     Wend = 10,
@@ -25,12 +25,12 @@ enum class ProductId : std::uint32_t {
     Snid = 15,
 };
 
-// Codes are compared letter by letter; an unknown one gives Undefined.
+// Codes are case-sensitive. Unknown ones return Undefined.
 ProductId ProductIdFromProductType(std::string_view code);
 ProductId ProductIdFromProductType(std::u16string_view code);
-// Of the installed product, by the environment value "ProductType".
+// Returns the installed product, from the environment value "ProductType".
 ProductId GetCurrentProductId();
-// Throws CheckResultFailedException with 0x8000004C for a number that is no product's.
+// Throws CheckResultFailedException with 0x8000004C for an unknown ID.
 std::string_view ProductTypeFromProductId(ProductId id);
 
 }  // namespace product_platform

@@ -1,4 +1,4 @@
-// Who the product is: its names, its places in the registry, its programs and its version.
+// Identifies the product: its names, registry keys, programs and version.
 #pragma once
 
 #include "tuva/guid.h"
@@ -6,9 +6,9 @@
 
 namespace product_info {
 
-// What the installed library "product_info.dll" may change before anybody reads it.
+// Defaults that the optional library "product_info.dll" can change before they are read.
 struct ProductVersionInfo {
-    std::uint32_t size = sizeof(ProductVersionInfo);  // tells the library which fields there are
+    std::uint32_t size = sizeof(ProductVersionInfo);  // tells the library which fields exist
 
     tuva::string16_t companyShortName = u"Norvane";
     tuva::string16_t companyRegistryRoot = u"Software\\NorvaneLab";
@@ -45,29 +45,29 @@ struct ProductVersionInfo {
     winapi::HKEY registryHive = winapi::HKEY_LOCAL_MACHINE;  // of productRegistryKey
 };
 
-// "GetProductVersionInfo2", which the library exports.
+// Exported by the library.
 using GetProductVersionInfo2 = tuva::result_t(ProductVersionInfo* info);
 
-// The record, and the product's environment: named texts in the registry that may refer to each other, and to
-// the environment of the process, as %Name%.
+// Adds the product's environment: named texts in the registry, which can refer to each other, and to
+// environment variables of the process, as %Name%.
 class ProductInfo : public ProductVersionInfo {
 public:
     tuva::string16_t GetProductEnvironmentRegistryPath() const;
     tuva::string16_t GetProductDataKeyPath() const;  // below HKEY_LOCAL_MACHINE
-    // Empty when there is no such text.
+    // Returns an empty text if the name is unknown.
     tuva::string16_t ReadEnvironmentValue(std::u16string_view name) const;
-    // As a decimal number; `otherwise` when there is no such text.
+    // Reads a decimal number. Returns `otherwise` if the name is unknown.
     std::uint32_t GetUInt32(std::u16string_view name, std::uint32_t otherwise) const;
-    // Unknown names disappear. False when the text refers to nothing.
+    // Removes references to unknown names. Returns false if there are no references.
     bool ExpandEnvironmentStrings(std::u16string_view text, tuva::string16_t& expanded) const;
-    // The value of a name, or the expansion of a text with references.
+    // Expands a text with references, or returns the value of a name.
     tuva::string16_t GetEnvironmentString(std::u16string_view text) const;
     tuva::string16_t GetEnvironmentString(std::string_view text) const;
     tuva::string16_t GetProductType() const { return GetEnvironmentString(u"ProductType"); }
 };
 
-// One record for the whole process, filled by the first call. Throws when the library is there but can't
-// answer; the next call tries again.
+// Returns the process's record, which the first call fills. Throws if the library exists but fails; the next
+// call tries again.
 const ProductInfo& GetProductInfo();
 
 }  // namespace product_info

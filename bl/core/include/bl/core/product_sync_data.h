@@ -1,12 +1,13 @@
-// The data of the product's states, and the lock around it. In a logic that Requires<IProductSyncData>:
+// The product's states and settings, and the lock that guards them. In a logic that
+// Requires<IProductSyncData>:
 //
 //   const bool updating = ProductStateLock(Get<IProductSyncData>())->updaterRunning;
 //
 //   const ProductStateWriteLock lock(Get<IProductSyncData>());
 //   lock->SetSetting(&ost::cBLSettingsBase::InitMode, 0);
 //
-// What changed is told when the outermost lock is released: with messages, events and reports, on that thread
-// or on one that is telling of earlier changes.
+// Releasing the outermost lock announces the changes by messages, events and reports, on that thread or on
+// one that is still announcing earlier changes.
 #pragma once
 
 #include <map>
@@ -32,13 +33,13 @@ struct ProductStateData {
     }
 
     ost::cBLSettings settings;
-    tuva::string16_t accountLogin;  // of the customer portal
+    tuva::string16_t accountLogin;  // for the customer portal
     bool updaterRunning = false;
     tuva::vector_t<tuva::string8_t> states;                // in the order raised
-    std::map<tuva::string8_t, bool> pendingNotifications;  // states to report; true: as old ones
+    std::map<tuva::string8_t, bool> pendingNotifications;  // states to report; true: as old states
     tuva::InterfacePtr<tuva::ITracer> tracer;
 
-    // Of this lock: what to tell of, whatever the states are.
+    // Changes under this lock, announced even if `states` is unchanged.
     bool settingsChanged = false;
     bool stateChanged = false;
 };
@@ -47,12 +48,12 @@ struct IProductSyncData : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE0ECE4ED};
     virtual tuva::result_t Lock(bool writer) = 0;
     virtual void Unlock() = 0;
-    // Tells of a change even when the states end as they were. Only for who holds the lock as a writer.
+    // Announces a change even if the states end up unchanged. Requires a write lock.
     virtual void NeedSendStateChanged() = 0;
-    virtual ProductStateData* GetState() = 0;  // only for who holds the lock
+    virtual ProductStateData* GetState() = 0;  // requires a lock
 };
 
-// One thread may hold several; others wait.
+// A thread may hold several locks; other threads wait.
 class ProductStateLock {
 public:
     explicit ProductStateLock(IProductSyncData& data) : ProductStateLock(data, false) {}
@@ -84,7 +85,7 @@ struct IProductStateChangedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA38EC48C};
     virtual tuva::result_t OnProductStateChanged(const ProductStateChange& change) = 0;
 };
-// The same event, for the host.
+// Subscribes the host to the same event.
 using IProductSyncDataEventsSubscription =
     tuva::ISubscription<IProductStateChangedEvent, tuva::InterfaceId{0xC6E2FF44}>;
 

@@ -1,4 +1,4 @@
-// Reboots of the system and restarts of the service: those that have happened, and those that are wanted.
+// Past and requested reboots of the system, and requested restarts of the service.
 #pragma once
 
 #include "bl/core/lifecycle.h"
@@ -12,14 +12,14 @@ struct IActionRequest;
 
 struct IProductRunInfo : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6ED7209B};
-    // Records this start: for the product's lifecycle, once. Throws for a malformed %InstallDate%.
+    // Records this start. Called once, by the product's lifecycle. Throws if %InstallDate% is malformed.
     virtual void GetStartInfo(bool& startedAfterReboot, StartupType& startupType) = 0;
     virtual std::uint32_t GetRebootsSinceInstall() = 0;
     virtual void SetRebootsSinceInstall(std::uint32_t count) = 0;
     virtual std::uint32_t GetRebootsInUserMode() = 0;
     virtual void SetRebootsInUserMode(std::uint32_t count) = 0;
-    virtual std::uint32_t IncrementRebootsInUserMode() = 0;          // answers the new count
-    virtual void GetFirstStartInUserMode(tuva::DateTime& time) = 0;  // invalid: none yet
+    virtual std::uint32_t IncrementRebootsInUserMode() = 0;          // returns the new count
+    virtual void GetFirstStartInUserMode(tuva::DateTime& time) = 0;  // invalid before the first one
     virtual void SetFirstStartInUserMode(tuva::DateTime time) = 0;
 };
 
@@ -35,21 +35,21 @@ enum class RebootServiceActivity : std::uint32_t { None = 0, Allow = 1 };
 
 struct IRebootManager : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x884ABD03};
-    // A restart that is scheduled already stays as it is.
+    // Has no effect if a restart is already scheduled.
     virtual void SetServiceRestartTime(tuva::DateTime time) = 0;
     virtual bool IsServiceRestartScheduled() = 0;
-    // A restart that became due under None comes a minute after Allow.
+    // Restarts that become due during None take place one minute after Allow.
     virtual void SetRebootServiceActivity(RebootServiceActivity activity) = 0;
-    // From then on the product's state is "UpdateNeedReboot". Of two requests the earlier time holds.
+    // At this time, the product enters the state "UpdateNeedReboot". The earliest request applies.
     virtual void SetOsRebootTime(tuva::DateTime time) = 0;
-    // Reboots when the user agrees. `value` goes to the user interface with the question.
+    // Reboots the system if the user agrees. `value` is passed to the user interface.
     virtual tuva::result_t AskUserToRebootOs(tuva::InterfacePtr<IActionRequest>& request,
                                              std::uint32_t value) = 0;
     virtual void FireRebootManagerEvent(std::uint32_t value) = 0;
-    // Of the installer's mark that is deleted after the reboot.
+    // The name of the installer's mark, which is deleted after the reboot.
     virtual void SetRebootMarkName(std::string_view name) = 0;
     virtual bool IsOsRebootRequested() = 0;
-    // Counted: restarts and reboot requests wait until every true has had its false.
+    // Delays restarts and reboot requests until each call with true is followed by one with false.
     virtual void PostponeReboot(bool postpone) = 0;
     virtual void SetServiceRestartTimeNoAsk(tuva::DateTime time) = 0;
 };
@@ -64,7 +64,7 @@ struct IRebootManagerEvents : tuva::IObject {
 };
 using IRebootManagerEventsSubscription = tuva::ISubscriptionTo<IRebootManagerEvents>;
 
-// The question whether to restart the service or to reboot the system, and its answer.
+// The question whether to restart the service or reboot the system, and its answer.
 struct RebootRequestPayload {
     std::uint32_t value = 0;
     bool accepted = false;

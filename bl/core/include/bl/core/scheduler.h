@@ -1,12 +1,12 @@
-// Work at a time of the wall clock, also over restarts. In a logic that Requires<IScheduler> and is
+// Schedules work by wall-clock time, even across restarts. In a logic that Requires<IScheduler> and is
 // CreatedBy<IScheduledEvent>:
 //
 //   Get<IScheduler>().Add(Schedule(kCleanUp, "CleanUp").StartAfter(1min).Every(24h));
 //
 //   tuva::result_t OnScheduledEvent(std::uint32_t id) override { if (id == kCleanUp) ... }
 //
-// What was missed, because the machine slept, the clock jumped or the product was down, fires once. Tests use
-// testing/schedule_test.h.
+// A schedule that missed runs, because the machine slept, the clock jumped or the product was down, fires
+// once. Tests use testing/schedule_test.h.
 #pragma once
 
 #include <chrono>
@@ -17,8 +17,8 @@
 
 namespace product_platform {
 
-// Without a period it fires once, and at once when its time has passed. With a period it fires until it is
-// removed; a first run a second or more ago then moves forward by whole periods.
+// Without a period, a schedule fires once, immediately if its time has passed. With a period, it fires until
+// removed; if the first run is a second or more in the past, it moves forward by whole periods.
 class Schedule {
 public:
     using Duration = std::chrono::duration<std::int64_t, std::ratio<1, tuva::DateTime::kPerSecond>>;
@@ -26,16 +26,16 @@ public:
     Schedule(std::uint32_t id, std::string_view name);
 
     Schedule& StartAt(tuva::DateTime utc);
-    // At the end of a second: schedules count whole ones, and may fire in the second before their time.
+    // Rounds up to a whole second. Otherwise, the schedule might fire up to a second early.
     Schedule& NotBefore(tuva::DateTime utc);
     Schedule& OnceAfter(Duration delay);
     Schedule& StartAfter(Duration delay) { return OnceAfter(delay); }
 
-    Schedule& Every(Duration period);                           // in whole minutes, rounded up
-    Schedule& RepeatEverySeconds(std::chrono::seconds period);  // goes before Every
+    Schedule& Every(Duration period);                           // rounded up to whole minutes
+    Schedule& RepeatEverySeconds(std::chrono::seconds period);  // takes precedence over Every
 
-    Schedule& WhenOnline();      // stays due until the Internet is there
-    Schedule& MakePersistent();  // may be added while the product stops
+    Schedule& WhenOnline();      // waits for an Internet connection
+    Schedule& MakePersistent();  // can also be added while the product stops
     Schedule& ClearSingleRun();
 
     const ost::ScheduleSettings& settings() const { return settings_; }
@@ -46,29 +46,29 @@ private:
 
 struct ScheduleInfo {
     std::uint32_t id = 0;
-    ost::MessageClass classId{};  // of its owner; the module's own is Schedules
+    ost::MessageClass classId{};  // owner; MessageClass::Schedules for this module
     tuva::string8_t name;
     tuva::DateTime nextRunTimeUTC;
 };
 
-// An unknown schedule gives 0x8000004C.
+// Functions return 0x8000004C for an unknown schedule.
 struct IScheduler : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD802FAB0};
 
-    virtual std::uint32_t HashName(const char* name) = 0;  // an id for it; 0 for null
-    // Without settings it only tells whether the schedule exists.
+    virtual std::uint32_t HashName(const char* name) = 0;  // returns an ID, or 0 for null
+    // If `settings` is null, only checks whether the schedule exists.
     virtual tuva::result_t Get(std::uint32_t id, ost::ScheduleSettings* settings) = 0;
-    // These two replace a schedule of the same id. 1: not set, because the product stops.
+    // Add and Set replace a schedule with the same ID. They return 1 if the stop prevents this.
     virtual tuva::result_t Add(const Schedule& schedule) = 0;
     virtual tuva::result_t Set(std::uint32_t id, const ost::ScheduleSettings& settings, const char* name) = 0;
     virtual tuva::result_t Remove(std::uint32_t id) = 0;
 
-    // The rest is about the schedules of every owner.
+    // The functions below apply to all owners' schedules.
     virtual tuva::result_t SetEnabled(bool enabled) = 0;
-    virtual std::uint32_t GetFrequency() = 0;  // milliseconds between looks; the failure when not available
+    virtual std::uint32_t GetFrequency() = 0;  // milliseconds between checks, or a failure code
     virtual tuva::result_t SetFrequency(std::uint32_t milliseconds) = 0;
     virtual bool IsAvailable() = 0;
-    virtual tuva::result_t GetAll(tuva::vector_t<ScheduleInfo>& schedules) = 0;  // appends
+    virtual tuva::result_t GetAll(tuva::vector_t<ScheduleInfo>& schedules) = 0;  // appends to the list
     // Moves the next run to ten seconds from now, or to the given delay.
     virtual tuva::result_t ChangeScheduleParameters(ost::MessageClass classId, std::uint32_t id) = 0;
     virtual tuva::result_t ChangeScheduleParameters(ost::MessageClass classId, std::uint32_t id,
@@ -77,7 +77,7 @@ struct IScheduler : tuva::IObject {
     bool Exists(std::uint32_t id) { return tuva::Succeeded(Get(id, nullptr)); }
 };
 
-// Every subscriber hears of every schedule. None fires once the product stops.
+// Every subscriber receives all schedules. None fires while the product stops.
 struct IScheduledEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7179329B};
     virtual tuva::result_t OnScheduledEvent(std::uint32_t id) = 0;

@@ -1,4 +1,4 @@
-// Structures as bytes for requests, and as text for traces.
+// Converts structures to bytes for requests, and to text for traces.
 #pragma once
 
 #include "tuva/host/serialization.h"
@@ -10,7 +10,7 @@ class BinarySerializer {
 public:
     explicit BinarySerializer(tuva::IServiceLocator& locator) : environment_(locator) {}
 
-    // Without a descriptor the host is asked for it. A failure leaves the bytes as they were.
+    // If `descriptor` is null, the host provides it. Leaves `bytes` unchanged on failure.
     template <tuva::Serializable T>
     tuva::result_t Serialize(const T& structure, tuva::vector_t<std::uint8_t>& bytes,
                              const tuva::SerObjDescriptor* descriptor = nullptr) const {
@@ -24,10 +24,10 @@ private:
     const tuva::ObjectEnvironment environment_;
 };
 
-// One JSON object. Throws when the host can't write it.
+// Returns a JSON object. Throws if the host can't write it.
 tuva::string8_t FormatSerializable(tuva::anydescrptr_t structure, bool pretty = false);
 
-// For trace statements, which never throw: they write "{serializable structure}" instead.
+// For trace statements. Writes "{serializable structure}" instead of throwing.
 struct Formatted {
     tuva::anydescrptr_t structure;
 };

@@ -1,5 +1,5 @@
-// Records that a service object keeps in the host's storage, each under a key of its own. Nothing is cached.
-// Failed writes throw.
+// Stores records of a service object in the host's storage, each under its own key. Caches nothing. Failed
+// writes throw.
 #pragma once
 
 #include <optional>
@@ -9,12 +9,12 @@
 
 namespace product_platform {
 
-// Its owner calls it under a lock.
+// Not thread-safe: the owner must hold a lock.
 class BlServicePersistentStorage {
 public:
     BlServicePersistentStorage(tuva::IServiceLocator& locator, std::string_view store);
 
-    // Throws for a record that can't be understood.
+    // Throws if the record can't be deserialized.
     template <tuva::Serializable T>
     std::optional<T> Load(std::string_view key) const {
         tuva::vector_t<std::uint8_t> bytes;
@@ -32,11 +32,11 @@ public:
     }
 
     enum class Key { Keep, Forget };
-    // False when there is no such record. A key that is kept stays among the keys.
+    // Returns false if there is no such record. With Key::Keep, GetKeys still returns the key.
     bool Remove(std::string_view key, Key fate);
-    std::vector<tuva::string8_t> GetKeys() const;  // the latest first
+    std::vector<tuva::string8_t> GetKeys() const;  // newest first
 
-    // 0, 1 and so on, over restarts too; 0 again after 0x7FFFFFFF.
+    // Returns 0, 1 and so on, and continues after restarts. Starts again at 0 after 0x7FFFFFFF.
     std::uint32_t NextSequence();
 
 private:

@@ -1,4 +1,4 @@
-// A machine that follows a table of rules, one line each: event, from, to, guard, action.
+// A state machine with a table of rules, each with an event, old state, new state, guard and action.
 //
 //   enum class Lamp : std::uint32_t { Off, On, Broken };
 //   struct Press { int finger; };
@@ -10,11 +10,11 @@
 //   lamp.Then({Lamp::Off, Lamp::On}, Lamp::Broken, [this] { return knocks_ > 9; });
 //   lamp.Post(Press{1});
 //
-// The first rule for an event that fits the state, and whose guard agrees, is taken. After every event come
-// the rules of Then, again and again until none fits: each must change the state, or what its guard looks at.
+// An event triggers the first rule that matches the state and whose guard returns true. Afterwards, rules of
+// Then apply until none matches, so each must change the state or what its guard checks.
 //
-// Any thread may post, the machine's own actions too. Events wait in a queue, and whoever finds the machine
-// idle works it off; the others return at once. What a rule throws is traced, and ends only its event.
+// Any thread may post events, and so may actions. The thread that finds the machine idle processes the queue;
+// others return immediately. An exception from a rule is traced, and ends only the current event.
 #pragma once
 
 #include <algorithm>
@@ -42,7 +42,7 @@ inline constexpr AnyState kAnyState;
 inline constexpr SameState kSameState;
 inline constexpr Always kAlways;
 
-// States are the numbers 0 to 31 of an enumeration.
+// States must be enumerators from 0 to 31.
 template <class State>
 class StateSet {
 public:
@@ -66,7 +66,7 @@ private:
     std::uint32_t bits_ = 0;
 };
 
-// For traces: "bl::clock::Press".
+// The name of a type for traces, such as "bl::clock::Press".
 template <class T>
 constexpr std::string_view TypeName() {
     constexpr std::string_view signature = __PRETTY_FUNCTION__;  // "... [T = bl::clock::Press]"
@@ -83,7 +83,7 @@ public:
         std::optional<State> state;
     };
 
-    // An initial state that isn't known, because what was stored is damaged, counts as the first one.
+    // If `initial` is unknown, because the stored value is damaged, the machine starts in state 0.
     StateMachine(State initial, StateSet<State> known, tuva::InterfacePtr<tuva::ITracer> tracer)
         : tracer_(std::move(tracer)), state_(known.Contains(initial) ? initial : State{}) {
         if (state_ != initial) {
@@ -93,7 +93,7 @@ public:
     StateMachine(const StateMachine&) = delete;
     StateMachine& operator=(const StateMachine&) = delete;
 
-    // --- The table, before the first event. Guards and actions take the event, or nothing.
+    // --- Rules, to be added before the first event. Guards and actions take the event, or nothing.
 
     template <class Event, class Guard = Always, class Action = Nothing>
     void On(StateSet<State> from, Target to, Guard guard = {}, Action action = {}) {
@@ -111,11 +111,11 @@ public:
                                     [action](const std::any&) { action(); }});
     }
 
-    // Only on the way to another state: the first two before the rule's action, the last after it.
+    // Called only if the state changes: onExit and onEnter before the rule's action, onEntered after it.
     std::map<State, std::function<void()>> onExit, onEnter, onEntered;
     std::function<void(State from, State to)> beforeTransition, afterTransition;
 
-    // For its own guards and actions, and before the first event.
+    // Only for guards and actions, and before the first event.
     State state() const { return state_; }
 
     // --- Events
@@ -126,7 +126,7 @@ public:
         ProcessQueue();
     }
 
-    // It waits for the next one that is posted, or for ProcessQueue.
+    // The event waits for the next Post or ProcessQueue.
     template <class Event>
     void Enqueue(Event event) {
         constexpr std::string_view name = TypeName<Event>();
@@ -179,7 +179,7 @@ private:
         if (const auto found = actions.find(state); found != actions.end()) found->second();
     }
 
-    // False: no rule fits.
+    // Returns false if no rule matches.
     bool ProcessEvent(const Posted& posted, const std::vector<Rule>& rules) {
         TUVA_TRACE(tracer_.get(), 700) << "Begin process event: " << posted.name;
         const auto rule = std::ranges::find_if(rules, [&](const Rule& candidate) {
@@ -208,7 +208,7 @@ private:
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     std::vector<Rule> eventRules_, completionRules_;
-    State state_;  // of the thread that works off the queue
+    State state_;  // used only by the thread that processes the queue
 
     std::mutex mutex_;  // guards the rest
     std::deque<Posted> queue_;

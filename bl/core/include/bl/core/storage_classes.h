@@ -1,5 +1,4 @@
-// For upgrades: what the logics have stored stands in the area of the first class, and the second one carries
-// it over.
+// Class IDs for upgrades: the storage of the logics' values, and the object that carries them over.
 #pragma once
 
 #include "tuva/object.h"

@@ -1,4 +1,4 @@
-// A logic's own queue: its tasks run off the caller's thread, but never two at once.
+// A logic's own task queue. Tasks run one at a time, never on the caller's thread.
 #pragma once
 
 #include "bl/core/logic_base.h"
@@ -10,14 +10,14 @@ public:
     explicit SequentialTaskPipeline(const LogicBase& owner);
     ~SequentialTaskPipeline();
 
-    // 1 when the pipeline takes no tasks any more; the task is destroyed then.
+    // Returns 1 and destroys the task if the pipeline no longer accepts tasks.
     tuva::result_t PushTask(std::function<void()> task, const char* name = "");
-    // These two answer 1 after Close. Waiting is not for the pipeline's own tasks, nor for the owner's
-    // constructor: tasks begin after it.
+    // Both return 1 after Close. Don't wait in the pipeline's own tasks, or in the owner's constructor: tasks
+    // start only after it.
     tuva::result_t WaitForAllTasks();
     tuva::result_t CancelQueuedTasks();
 
-    // Refuses tasks from now on, and returns when those that were taken have run.
+    // Refuses new tasks, and waits until the accepted ones have run.
     tuva::result_t Shutdown();
     void Close();
 
@@ -26,13 +26,12 @@ private:
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     const std::shared_ptr<Construction> construction_;  // of the owner
-    std::mutex mutex_;                                  // orders pushing against the end
+    std::mutex mutex_;                                  // guards the rest
     tuva::InterfacePtr<tuva::IThreadPool> worker_;
     bool shouldIgnoreNewTasks_ = false;
 };
 
-// What a logic that declares WithPipeline stands on. One that overrides Shutdown or Close calls these as
-// well.
+// Base class of logics that declare WithPipeline. Overrides of Shutdown and Close must call these, too.
 class LogicBaseWithPipeline : public LogicBase {
 public:
     void Shutdown() override { std::ignore = pipeline_.Shutdown(); }
@@ -42,12 +41,12 @@ protected:
     LogicBaseWithPipeline(Context context, const char* name)
         : LogicBase(std::move(context), name), pipeline_(*this) {}
 
-    // Runs the task after those that were pushed before it. What it throws is traced, and goes no further.
-    // The answer is 1, a success, when the logic is shut down and the task won't run.
+    // Runs the task after all earlier ones, and traces its exceptions. Returns 1, which is a success, if the
+    // logic is shut down and the task won't run.
     tuva::result_t PushSequentialTask(std::function<void()> task) {
         return pipeline_.PushTask(std::move(task));
     }
-    // The name, a literal, stands in the traces of the task.
+    // The task's traces contain `name`, which must be a literal.
     tuva::result_t PushSequentialTask(const char* name, std::function<void()> task) {
         return pipeline_.PushTask(std::move(task), name);
     }

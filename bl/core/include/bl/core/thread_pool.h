@@ -1,4 +1,4 @@
-// The module runs no threads of its own: the host lends them.
+// Runs tasks on thread pools of the host.
 #pragma once
 
 #include <functional>
@@ -11,10 +11,10 @@ namespace product_platform {
 tuva::InterfacePtr<tuva::IThreadPool> CreateThreadPool(tuva::IServiceLocator& locator,
                                                        const tuva::ThreadPoolParameters& parameters);
 
-// What a task throws is traced, and goes no further.
+// Creates a task that catches and traces all exceptions.
 tuva::InterfacePtr<tuva::IRunnable> MakeTask(std::function<int()> task);
 
-// The pool of all logics; closed when the product stops.
+// The thread pool that all logics share. Closed when the product stops.
 class ThreadPoolImpl final : public tuva::Implements<ILogicThreadPool> {
 public:
     ThreadPoolImpl(tuva::IServiceLocator& locator, std::uint32_t maximumThreads, std::uint32_t idleTimeout);
@@ -22,13 +22,13 @@ public:
     tuva::result_t AddTask(std::function<int()> task) override;
     tuva::result_t AddTask(tuva::IRunnable* task) override;
 
-    // Refuses tasks from now on, and returns when those that were taken have run.
+    // Refuses new tasks, and waits until the accepted ones have run.
     tuva::result_t WaitForAllTasks();
 
 private:
     const tuva::ObjectEnvironment environment_;
     const tuva::InterfacePtr<tuva::IThreadPool> pool_;
-    std::mutex mutex_;  // orders adding against closing
+    std::mutex mutex_;  // prevents adding a task after closing
     bool closed_ = false;
 };
 

@@ -1,5 +1,4 @@
-// What the host's task manager tells and asks, as events for every logic. Where the answer counts, the
-// comment says how those of several subscribers are joined.
+// Events that pass the task manager's notifications and questions to the logics.
 #pragma once
 
 #include "ostrel/records/profile.h"
@@ -16,10 +15,10 @@ inline bool HasFinished(const ost::cProfileBase& task) {
     return task.state == Stopped || task.state == Completed || task.state == Failed;
 }
 
-// The start information is null when the task manager gave none.
+// In the next four events, `start` may be null.
 struct ITaskStartingEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x927B0B20};
-    // The first failure refuses the start.
+    // The first failure prevents the start.
     virtual tuva::result_t OnTaskStarting(const ost::cProfileBase& task,
                                           const ost::cTaskStartInfo* start) = 0;
 };
@@ -30,7 +29,7 @@ struct ITaskStartDecidedEvent : tuva::IObject {
 };
 struct IScheduledStartEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBDF9D8BC};
-    // Everybody has to agree.
+    // The task starts only if all subscribers return true.
     virtual bool OnScheduledStart(const ost::cProfileBase& task, const ost::cTaskStartInfo* start) = 0;
 };
 struct IScheduledStartDecidedEvent : tuva::IObject {
@@ -43,7 +42,7 @@ struct ITaskStateChangedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF9783FCE};
     virtual tuva::result_t OnTaskStateChanged(const ost::cProfileBase& task) = 0;
 };
-// Stopped, completed or failed.
+// Fired when a task has stopped, completed or failed.
 struct ITaskFinishedOrBasesUpdatedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x90B9C5BA};
     virtual tuva::result_t OnTaskFinishedOrBasesUpdated(const ost::cProfileBase& task) = 0;
@@ -77,11 +76,11 @@ struct IFilterTaskMessageEvent : tuva::IObject {
 };
 struct ITmServiceRequestEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA799358A};
-    // Who doesn't know the service answers 0x80027001; the first other answer counts.
+    // Return 0x80027001 for an unknown service. The first other result counts.
     virtual ost::error_t OnServiceRequest(std::string_view service, void** out) = 0;
 };
 
-// --- Settings: subscribers may change them in place ---------------------------------------------------
+// --- Settings: subscribers may change those that aren't const -----------------------------------------
 
 struct ICustomizeSettingsEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x1089CD62};
@@ -98,7 +97,7 @@ struct ICustomizeProfileEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x9394618B};
     virtual tuva::result_t OnCustomizeProfile(ost::cProfileBase& profile) = 0;
 };
-// Before a service of the host starts with them.
+// Fired before a service of the host starts with these settings.
 struct ICustomizeServiceSettingsEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5716C89F};
     virtual tuva::result_t OnCustomizeServiceSettings(std::u16string_view service,
@@ -117,29 +116,29 @@ struct ISettingsChangedRelayEvent : tuva::IObject {
 
 struct ILegacyAskActionEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x582B0050};
-    // Who leaves it to others answers 0x80027001; the first other answer counts.
+    // Return 0x80027001 to leave the question to others. The first other result counts.
     virtual ost::error_t OnAskAction(ost::ActionId action, ost::Serializable* information) = 0;
 };
 
-// An alert goes through these in turn.
+// An alert passes through these events in this order.
 struct IAlertDefaultActionChangeEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xB4F6435D};
-    // Says whether it changed the alert's default action; then nobody else is asked.
+    // Returns true if it changed the default action; later subscribers aren't asked then.
     virtual bool OnChangeDefaultAction(ost::ActionId action, ost::Serializable& alert) = 0;
 };
 struct IAlertShowDecisionEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x728C0726};
-    // The alert is shown when everybody agrees.
+    // If a subscriber returns false, the alert is shown only if IAlertDefaultActionEvent finds no answer.
     virtual bool OnDecideToShow(ost::ActionId action, ost::Serializable& alert) = 0;
 };
 struct IAlertDefaultActionEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBE39DC0C};
-    // Says whether the alert, which shall not be shown, has its answer now.
+    // Returns true if it answered the alert, which then isn't shown.
     virtual bool OnTakeDefaultAction(ost::ActionId action, ost::Serializable& alert) = 0;
 };
 struct IAlertAppearanceEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF7C82FD3};
-    // Without a user interface `gui` is null. The alert waits for one when anybody sets the flag.
+    // `gui` is null if there is no user interface. Set `waitForGui` to make the alert wait for one.
     virtual tuva::result_t OnAdjustAppearance(ost::Serializable& alert, ost::ActionId action, ost::GuiId* gui,
                                               bool& waitForGui) = 0;
 };
@@ -149,11 +148,11 @@ struct IAlertShowingEvent : tuva::IObject {
 };
 struct IAlertShownToGuiEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA2E2F478};
-    // A cancelable alert comes as a whole here, everywhere else only the alert within it.
+    // Receives cancelable alerts as a whole. The other events receive only the alert inside.
     virtual tuva::result_t OnAlertShownToGui(ost::Serializable& alert, ost::GuiId* gui) = 0;
 };
 
-// --- For those who ask in the task manager's place ----------------------------------------------------
+// --- For callers that act in place of the task manager ------------------------------------------------
 
 struct ITmEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x21AD69B0};
@@ -163,7 +162,7 @@ struct ITmEvents : tuva::IObject {
                                             const ost::cTaskStartInfo* start) = 0;
 };
 
-// The answer of an alert that isn't shown, because it was decided already.
+// The result for an alert that isn't shown, because a subscriber answered it.
 inline constexpr tuva::result_t kAlertDecided = tuva::Result(0x21910001);
 
 struct ITmAlertCallbacks : tuva::IObject {

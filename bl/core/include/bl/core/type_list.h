@@ -1,4 +1,4 @@
-// Lists of types, for the declarations of logics.
+// Lists of types for the declarations of logics.
 #pragma once
 
 #include <type_traits>
@@ -45,12 +45,11 @@ struct Join<Found, TypeList<T...>, Lists...> {
 
 }  // namespace detail
 
-// The types of all lists, each once.
+// Joins lists, without duplicates.
 template <class... Lists>
 using Joined = typename detail::Join<TypeList<>, Lists...>::Type;
 
-// What stands in the declaration's entries of this kind: Pick<Requires, Requires<A>, Serves<B>> is
-// TypeList<A>.
+// Collects the types in all entries of one kind: Pick<Requires, Requires<A>, Serves<B>> is TypeList<A>.
 template <template <class...> class Kind, class... Entries>
 using Pick = Joined<typename detail::ContentOf<Kind, Entries>::Type...>;
 

@@ -1,4 +1,4 @@
-// The user interfaces that are connected to the product: each is a process in a session of Windows.
+// Identifies a connected user interface by its process and its Windows session.
 #pragma once
 
 #include "tuva/trace.h"

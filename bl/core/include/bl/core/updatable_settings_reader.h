@@ -1,4 +1,4 @@
-// Reads values that the server tunes:
+// Reads settings that the server can change:
 //
 //   const auto block = UpdatableSettingsReader::FromHost(locator).FindChild("HungDetectorUpdatableParams");
 //   if (block) seconds = block->ReadUInt32("HungDetectTimeoutSec", seconds);
@@ -11,10 +11,11 @@
 
 namespace product_platform {
 
-// One element. What is missing or unreadable throws, with its name and place, unless it may be missing.
+// An element of the settings. Functions throw if a value is unreadable, or missing where required, and name
+// its path.
 class UpdatableSettingsReader {
 public:
-    // The element "Settings": of what the host has got, and of the file "csprmz.xms" in a folder.
+    // Both return the element "Settings", of the host's current settings or of "csprmz.xms" in a folder.
     static UpdatableSettingsReader FromHost(tuva::IServiceLocator& locator);
     static UpdatableSettingsReader FromFolder(tuva::IServiceLocator& locator, std::u16string_view folder);
 
@@ -23,8 +24,8 @@ public:
     std::uint32_t GetChildCount() const;
     UpdatableSettingsReader GetChild(std::uint32_t index) const;
 
-    std::uint32_t ReadUInt32() const;  // the element's text
-    // That of a child, or else an attribute of this name.
+    std::uint32_t ReadUInt32() const;  // reads the element's text
+    // Reads the child with this name, or else the attribute.
     std::uint32_t ReadUInt32(std::string_view name, std::uint32_t whenMissing) const;
 
 private:
@@ -33,7 +34,7 @@ private:
     void Require(tuva::result_t result, std::string_view name) const;
 
     tuva::InterfacePtr<tuva::IStorage> node_;
-    tuva::string8_t path_;  // "Settings/Block"
+    tuva::string8_t path_;  // such as "Settings/Block"
 };
 
 }  // namespace product_platform
