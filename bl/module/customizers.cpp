@@ -28,7 +28,7 @@ using tuva::ClassId;
 template <class Record>
 constexpr auto kIdOf = static_cast<std::uint32_t>(Record::kSerId);
 
-// Hands interface I of the logic to `customize`, right after the logic's construction.
+// Passes interface I of a logic to `customize` right after the logic's construction.
 template <class I, class Customize>
 void Set(factory_container& container, ClassId clsid, Customize customize) {
     container.SetCustomizer(

@@ -1,11 +1,11 @@
-// How this product sets up logics that other products have too.
+// Sets up logics that other products have, too.
 #pragma once
 
 #include "bl/core/factory_container.h"
 
 namespace bl::module {
 
-// `logics` outlives the container's creations.
+// `logics` must exist as long as the container creates logics.
 void SetCustomizers(product_platform::factory_container& container,
                     product_platform::ILogicContainer& logics);
 

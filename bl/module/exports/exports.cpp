@@ -12,8 +12,8 @@ TUVA_EXPORT result_t tuvaGetObjectFactory(IServiceLocator* locator, ClassId clas
                                           IObjectFactory** factory) {
     if (!factory) return eInvalidArgument;
     *factory = nullptr;
-    // Without its crypto library the module hands out nothing. Loading it in a static initialiser would end
-    // the process where it is missing.
+    // The module needs its crypto library. Loading it in a static initializer would end the process if it is
+    // missing.
     try {
         huxwend_common::CryptoSslLoader::Instance()->EnsureLoaded();
     } catch (const std::exception&) {
@@ -30,7 +30,7 @@ TUVA_EXPORT ITracer* GetTracer() {
     return ModuleTracer();
 }
 
-// The older framework calls this when it loads the module as one of its plug-ins, and before it unloads it.
+// The older framework calls this when it loads the module as a plug-in, and before it unloads it.
 TUVA_EXPORT std::uint32_t DllMain(ost::Root* root, std::uint32_t reason, ost::error_t& error) {
     std::vector<ost::ClassRegistration> classes;
     for (const auto* package : product_platform::AllPackages())

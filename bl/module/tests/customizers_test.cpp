@@ -80,7 +80,7 @@ struct FakeLogic final : Logic<FakeLogic<Class, Mock>, Answers<Mock>> {
 };
 
 struct CustomizersTest : vesp::LogicTest {
-    // Registers a logic of this class that expects these calls, in this order.
+    // Creates a fake logic of this class that expects these calls in this order.
     template <std::uint32_t Class, class Mock>
     void Expect(void (*calls)(Mock&)) {
         static constexpr auto kRecord = LogicRegistryRecord::Of<FakeLogic<Class, Mock>>();
@@ -92,7 +92,7 @@ struct CustomizersTest : vesp::LogicTest {
     }
 };
 
-TEST_F(CustomizersTest, LogicsAreSetUpForThisProductAtTheirCreation) {
+TEST_F(CustomizersTest, SetsUpLogicsWhenTheyAreCreated) {
     Expect<0x288A7440, AutoUpdate>([](auto& logic) { EXPECT_CALL(logic, SetHandlesReducedBases(false)); });
     Expect<0x215A12B3, Components>(
         [](auto& logic) { EXPECT_CALL(logic, SetProductComponents(Texts{u"DOV21NTR", u"DOV21"})); });

@@ -1,4 +1,4 @@
-// The class that the host starts the product by.
+// Class ID of the service through which the host starts the product.
 #pragma once
 
 #include "tuva/object.h"
