@@ -7,7 +7,7 @@ namespace feature_availability {
 
 std::uint32_t GetProductBit(product_platform::ProductId product) {
     using enum product_platform::ProductId;
-    // In the order of their bits.
+    // Ordered by bit.
     constexpr product_platform::ProductId kProducts[] = {Dov,  Hux,  Velm, MarloPc, Zozazid, Fev,
                                                          Vire, Wend, Vesp, Bemra,   Trivo,   Snid};
     for (std::size_t bit = 0; bit < std::size(kProducts); ++bit)

@@ -1,4 +1,4 @@
-// Answers from a snapshot of the host's flags, which it replaces when the host announces new ones.
+// Reads flags from a snapshot, which is replaced when the host announces new flags.
 #include "bl/features/feature_flags.h"
 
 #include "bl/core/logic.h"
@@ -62,7 +62,7 @@ private:
         return UpdateSnapshot();
     }
 
-    // Fetches may overtake each other. The one that began last knows of every change that was announced.
+    // Fetches may finish in any order. The one that began last includes all announced changes.
     Snapshot UpdateSnapshot() {
         TUVA_TRACE(tracer(), 700) << "Update feature flags snapshot";
         const std::uint64_t fetch = ++fetches_;
@@ -86,7 +86,7 @@ private:
     }
 
     std::atomic<std::uint64_t> fetches_ = 0;
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     std::uint64_t keptFetch_ = 0;
     Snapshot snapshot_;
 };

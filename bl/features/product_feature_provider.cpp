@@ -1,8 +1,8 @@
-// The catalogue of the product's features, and the reasons for which each is blocked.
+// The catalog of the product's features, and the reasons that block each of them.
 //
-// Both are collected from other logics at the first question. The general lock is held meanwhile, so that no
-// other thread sees half of them, and while controllers are called, so that they hear of changes in their
-// order. Whoever is called may ask or block in turn.
+// Both are collected from other logics on first use. `generalLock_` is held meanwhile, so that other threads
+// see all or nothing, and while controllers are called, so that they receive changes in order. The called
+// logics may use the provider.
 #include <map>
 #include <set>
 
@@ -75,7 +75,7 @@ public:
     static constexpr char kName[] = "ProductFeatureProvider";
     using Logic::Logic;
 
-    // --- The catalogue
+    // --- The catalog
 
     result_t HasFeature(std::string_view name, bool& known) override {
         return WithCatalogue([&] { known = features_.contains(name); });
@@ -177,7 +177,7 @@ public:
     }
 
 private:
-    // Neither step is tried a second time, also after a failure.
+    // Neither step is repeated, not even after a failure.
     template <class Action>
     result_t WithCatalogue(Action action) {
         return Guarded([&] {
@@ -210,7 +210,7 @@ private:
             subscribers->FirstAnswer([](result_t answer) { return Failed(answer); }, event, arguments...);
     }
 
-    // --- The two first steps
+    // --- Initialization
 
     void LoadCatalogue() {
         TUVA_TRACE(tracer(), 700) << "Ask for features";
@@ -234,7 +234,7 @@ private:
         vector_t<BlockFeaturesRecord> blocks;
         Collect(&IInitializeBlockFeaturesEvent::OnInitializeBlockFeatures, blocks);
         for (const auto& [reason, names] : blocks) {
-            if (IsInUse(reason)) continue;  // what was set meanwhile is newer
+            if (IsInUse(reason)) continue;  // blocks that were set meanwhile are newer
             for (const ProductFeature& name : names)
                 if (FeatureEntry* const feature = FindFeature(name)) feature->reasons.insert(reason);
         }
@@ -274,7 +274,7 @@ private:
         for (const std::string_view name : names) RegisterController(name, controller);
     }
 
-    // One that throws must not leave the change half made.
+    // A controller that throws must not interrupt the change.
     void TellController(result_t (IProductFeatureController::*event)(std::string_view), std::string_view name,
                         const FeatureEntry& feature) {
         if (const auto controller = feature.controller)
@@ -317,13 +317,13 @@ private:
         });
     }
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     std::span<const FeatureAvailabilityRecord> availability_;
     std::map<string8_t, FeatureEntry, std::less<>> features_;
-    // Not yet announced. Kept here, because a controller that blocks in turn must not overtake them.
+    // Not yet announced. Changes by a controller are added here, too, so that they come last.
     vector_t<FeatureStatusChange> changes_;
     bool featuresLoaded_ = false;
-    bool catalogueIsLoading_ = false;  // a subscriber that asks now must not use up the second step
+    bool catalogueIsLoading_ = false;  // state requests don't collect block reasons meanwhile
     bool blockReasonsInitStarted_ = false;
     bool areFeatureStatesInitialized_ = false;
 };

@@ -38,7 +38,7 @@ struct FeatureFlagsTest : vesp::LogicTest {
     const tuva::InterfacePtr<Listener> listener = tuva::Make<Listener>();
 };
 
-TEST_F(FeatureFlagsTest, AnswersFromOneSnapshotUntilTheHostHasAnother) {
+TEST_F(FeatureFlagsTest, ReadsOneSnapshotUntilTheHostAnnouncesChanges) {
     ServeFlags();
     server->table = {{"a", "on"}, {"empty", ""}};
     const auto flags = Get<IFeatureFlags>();
@@ -59,7 +59,7 @@ TEST_F(FeatureFlagsTest, AnswersFromOneSnapshotUntilTheHostHasAnother) {
     EXPECT_EQ(server->fetches, 2);
 }
 
-TEST_F(FeatureFlagsTest, AFailedRefreshLeavesTheOldFlagsAndTellsNobody) {
+TEST_F(FeatureFlagsTest, KeepsTheOldFlagsAfterAFailedUpdate) {
     ServeFlags();
     Announce({{"a", "on"}});
     server->result = tuva::eOutOfMemory;
@@ -69,7 +69,7 @@ TEST_F(FeatureFlagsTest, AFailedRefreshLeavesTheOldFlagsAndTellsNobody) {
     EXPECT_THAT(Traces(), HasSubstr("FeatureFlagsUpdated failed"));
 }
 
-TEST_F(FeatureFlagsTest, ASlowFetchDoesNotBringOldFlagsBack) {
+TEST_F(FeatureFlagsTest, IgnoresOldFlagsFromASlowFetch) {
     ServeFlags();
     server->meanwhile = [&] { Announce({{"a", "on"}}); };
     EXPECT_TRUE(IsOn("a"));
@@ -78,7 +78,7 @@ TEST_F(FeatureFlagsTest, ASlowFetchDoesNotBringOldFlagsBack) {
     EXPECT_TRUE(IsOn("c"));
 }
 
-TEST_F(FeatureFlagsTest, WithoutFlagsEverythingIsOff) {
+TEST_F(FeatureFlagsTest, TreatsAllFlagsAsOffWithoutTheHost) {
     EXPECT_FALSE(IsFeatureFlagEnabled(nullptr, "a", tracer.get()));
     EXPECT_THAT(Traces(), HasSubstr("No IFeatureFlags logic, will treat a as disabled"));
 

@@ -1,4 +1,4 @@
-// The provider of product features among neighbours that do what a test tells them.
+// The provider of product features, with fake subscribers and controllers.
 #pragma once
 
 #include "bl/core/product_features.h"
@@ -22,7 +22,7 @@ struct Neighbour final
     }
     tuva::result_t OnRegisterFeatureControllers(IProductFeatureControllerRegistry& registry) override {
         registry.RegisterControllers(available, this);
-        registry.RegisterControllers(available, nullptr);  // refused
+        registry.RegisterControllers(available, nullptr);  // rejected
         registry.RegisterController("unknown", this);
         return tuva::sOk;
     }
@@ -53,7 +53,7 @@ struct Neighbour final
     std::function<void()> whenAsked, whenBlocked;
 
     int asked = 0;
-    std::string heard, controlled;  // "a-R a+ |": blocked for R, enabled, end of an event
+    std::string heard, controlled;  // "a-R a+ |": a blocked for R, a enabled, end of event
 };
 
 struct ProductFeaturesFixture : vesp::LogicTest {

@@ -31,7 +31,7 @@ constexpr FeatureAvailabilityRecord kTable[] = {
     {.name = "newer", .platforms = platform::Windows11},
 };
 
-TEST_F(ProductFeaturesTest, WhatIsUnavailableTakesItsPartsWithIt) {
+TEST_F(ProductFeaturesTest, OmitsUnavailableFeaturesWithTheirParts) {
     neighbour->available = {"b.x", "a.b.c", "a",   "a.b", "a-b", "a.bc",
                             "b",   "ba",    "c.x", "c",   "a",   "newer.part"};
     neighbour->unavailable = {"b", "a.b", "c.x"};
@@ -43,7 +43,7 @@ TEST_F(ProductFeaturesTest, WhatIsUnavailableTakesItsPartsWithIt) {
     EXPECT_EQ(neighbour->asked, 1);
 }
 
-TEST_F(ProductFeaturesTest, ASubscriberThatFailsIsTheLastToBeAsked) {
+TEST_F(ProductFeaturesTest, StopsAskingSubscribersAfterAFailure) {
     const auto second = tuva::Make<Neighbour>();
     Subscribe<IAskForFeaturesEvent>(second.get());
     neighbour->answer = tuva::eUnexpected;
@@ -51,7 +51,7 @@ TEST_F(ProductFeaturesTest, ASubscriberThatFailsIsTheLastToBeAsked) {
     EXPECT_EQ(second->asked, 0);
 }
 
-TEST_F(ProductFeaturesTest, ALoadThatFailedIsNotRepeated) {
+TEST_F(ProductFeaturesTest, DoesNotRepeatAFailedLoad) {
     environment->Set(u"ProductType", u"tarq");
     ProductFeatures names;
     EXPECT_EQ(Provider()->GetFeatures(names), tuva::eNotFound);
@@ -59,13 +59,13 @@ TEST_F(ProductFeaturesTest, ALoadThatFailedIsNotRepeated) {
     EXPECT_THAT(Catalogue(), IsEmpty());
 }
 
-TEST_F(ProductFeaturesTest, AQuestionDuringTheLoadDoesNotLoseTheFirstBlocks) {
+TEST_F(ProductFeaturesTest, KeepsInitialBlocksWhenAskedDuringTheLoad) {
     neighbour->blocks = {{"R", {"a"}}};
     neighbour->whenAsked = [&] { EXPECT_EQ(StateOf("a"), Unknown); };
     EXPECT_EQ(StateOf("a"), Blocked);
 }
 
-TEST_F(ProductFeaturesTest, AReasonBlocksTheFeaturesLastNamedForItAndTheirParts) {
+TEST_F(ProductFeaturesTest, BlocksTheFeaturesLastNamedForAReason) {
     EXPECT_EQ(StateOf("a"), Enabled);
     Block("R", {"a", "unknown"});
     EXPECT_EQ(Heard(), "a-R a.b-R a.b.c-R |");
@@ -94,7 +94,7 @@ TEST_F(ProductFeaturesTest, AReasonBlocksTheFeaturesLastNamedForItAndTheirParts)
     EXPECT_EQ(Controlled(), "a.b.c+ ");
 }
 
-TEST_F(ProductFeaturesTest, TheFirstQuestionForAStateCollectsTheFirstBlocks) {
+TEST_F(ProductFeaturesTest, CollectsInitialBlocksWhenAStateIsFirstRequested) {
     neighbour->blocks = {{"R", {"a", "unknown"}}, {"S", {"a.b"}}};
     Block("S", {"ab"});
     bool blocked = true;
@@ -106,11 +106,11 @@ TEST_F(ProductFeaturesTest, TheFirstQuestionForAStateCollectsTheFirstBlocks) {
     FeatureStatus status;
     EXPECT_EQ(Provider()->GetFeatureStatus("a", status), sOk);
     EXPECT_THAT(status, FieldsAre(Blocked, ElementsAre("R")));
-    EXPECT_EQ(StateOf("a.b"), Enabled);  // no part is blocked, and "S" was set already
+    EXPECT_EQ(StateOf("a.b"), Enabled);  // parts aren't blocked, and "S" was already set
     EXPECT_EQ(Heard() + Controlled(), "a- ab- ");
 }
 
-TEST_F(ProductFeaturesTest, AControllerThatBlocksOrThrowsConfusesNobody) {
+TEST_F(ProductFeaturesTest, AnnouncesAllChangesWhenAControllerBlocksOrThrows) {
     StateOf("a");
     neighbour->whenBlocked = [&] { Block("R", {}); };
     Block("R", {"ab"});
@@ -120,7 +120,7 @@ TEST_F(ProductFeaturesTest, AControllerThatBlocksOrThrowsConfusesNobody) {
     EXPECT_EQ(Heard(), "a.b-R a.b.c-R |");
 }
 
-TEST_F(ProductFeaturesTest, TheTableTellsOfOtherProducts) {
+TEST_F(ProductFeaturesTest, FindsFeaturesOfOtherProductsInTheTable) {
     EXPECT_EQ(Get<IProductFeatureProvider2>()->SetFeatureAvailability(kTable), sOk);
     const struct {
         const char *name, *product;
@@ -140,7 +140,7 @@ TEST_F(ProductFeaturesTest, TheTableTellsOfOtherProducts) {
     EXPECT_EQ(neighbour->asked, 0);
 }
 
-TEST(FeatureAvailability, ProductsHaveTheirBits) {
+TEST(FeatureAvailability, MapsProductsToBits) {
     const std::uint32_t bits[] = {0,    0x1, 0x2,  0x4, 0x8, 0x10,  0x20,  0x100,
                                   0x40, 0,   0x80, 0,   0,   0x400, 0x200, 0x800};
     for (std::uint32_t id = 0; id < std::size(bits); ++id) {
@@ -152,7 +152,7 @@ TEST(FeatureAvailability, ProductsHaveTheirBits) {
     }
 }
 
-TEST(FeatureAvailability, EveryWindowsHasItsBit) {
+TEST(FeatureAvailability, MapsWindowsVersionsToBits) {
     enum Kind { Workstation, Server, ServerAsClient };
     const struct {
         std::uint32_t major, minor, build;

@@ -8,7 +8,7 @@ namespace {
 
 using ProductFeaturesThreadsTest = ProductFeaturesFixture;
 
-TEST_F(ProductFeaturesThreadsTest, WhoBlocksWhileTheCatalogueIsLoadedWaitsForIt) {
+TEST_F(ProductFeaturesThreadsTest, DelaysBlockingUntilTheCatalogIsLoaded) {
     std::latch loading(1), blocking(1);
     neighbour->whenAsked = [&] {
         loading.count_down();

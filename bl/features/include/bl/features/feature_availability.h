@@ -1,4 +1,4 @@
-// Which features there are in which product, and on which Windows.
+// Defines which products and Windows versions have which features.
 #pragma once
 
 #include <span>
@@ -9,11 +9,11 @@
 namespace feature_availability {
 
 namespace product_type {
-inline constexpr std::uint32_t Vesp = 0x100;  // this one
+inline constexpr std::uint32_t Vesp = 0x100;  // this product
 inline constexpr std::uint32_t All = 0xFFF;
 }  // namespace product_type
 
-// Throws CheckResultFailedException with 0x8000004C for a product that has none.
+// Throws CheckResultFailedException with 0x8000004C for a product without a bit.
 std::uint32_t GetProductBit(product_platform::ProductId product);
 
 namespace platform {
@@ -28,10 +28,10 @@ inline constexpr std::uint32_t Server2012R2 = 0x800;
 inline constexpr std::uint32_t Server2016 = 0x1000;
 inline constexpr std::uint32_t Server2019 = 0x2000;
 inline constexpr std::uint32_t Server2022 = 0x4000;  // and later
-inline constexpr std::uint32_t All = 0x1E007C3F;     // also those that have no bit
+inline constexpr std::uint32_t All = 0x1E007C3F;     // including versions without a bit
 }  // namespace platform
 
-// Of the running system; 0 for one before Windows XP.
+// Returns the bit of the running system, or 0 before Windows XP.
 std::uint32_t GetWindowsVersionBit();
 
 constexpr bool IsForPlatform(std::uint32_t platforms, std::uint32_t versionBit) {
@@ -43,7 +43,7 @@ struct FeatureAvailabilityRecord {
 
     const char* name;
     std::uint32_t products = product_type::All;
-    std::uint32_t status = kAvailable;  // other bits don't count
+    std::uint32_t status = kAvailable;  // other bits are ignored
     std::uint32_t platforms = platform::All;
 };
 
@@ -53,7 +53,7 @@ namespace product_platform {
 
 struct IProductFeatureProvider2 : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x04AB3F50};
-    // The table is not copied. The catalogue knows of it only when it is set before the first question.
+    // Doesn't copy the table. The catalog uses it only if it is set before the first request.
     virtual tuva::result_t SetFeatureAvailability(
         std::span<const feature_availability::FeatureAvailabilityRecord> table) = 0;
 };
