@@ -1,4 +1,4 @@
-// Small files out of one folder of a cabinet. It must be linear.
+// Extracts small files from a cabinet's folder. Time must grow linearly.
 #include "winapi/machine/cabinet.h"
 
 #include <benchmark/benchmark.h>

@@ -1,4 +1,4 @@
-// News items through the content service and its decorators, while traces are off. It must be linear.
+// Sends news through the content service and its decorators, with traces off. Time must grow linearly.
 #include <benchmark/benchmark.h>
 
 #include "ipm_fixture.h"

@@ -1,4 +1,4 @@
-// One event to some sinks: the subscriber list beside plain virtual calls and Boost.Signals2.
+// Compares event lists with plain virtual calls and Boost.Signals2.
 #include <benchmark/benchmark.h>
 
 #include <boost/signals2.hpp>
@@ -38,7 +38,7 @@ void Fire(benchmark::State& state) {
     for (const auto& sink : Sinks(state)) Check(list.Subscribe(sink.get()));
     for (auto _ : state) list.Fire(&ITickEvents::OnTick, 1);
 }
-BENCHMARK(Fire<PlainEventList<ITickEvents>>)->Arg(1)->Arg(10);  // what logics fire through
+BENCHMARK(Fire<PlainEventList<ITickEvents>>)->Arg(1)->Arg(10);  // used by logics
 BENCHMARK(Fire<EventList<ITickEvents>>)->Arg(1)->Arg(10);
 
 void FireSignals2(benchmark::State& state) {

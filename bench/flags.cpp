@@ -1,4 +1,4 @@
-// What a flag costs a logic while traces are off. Both counters must be 0.
+// Measures what checking a flag costs with traces off. Both counters must be 0.
 #include <benchmark/benchmark.h>
 
 #include "bl/features/feature_flags.h"

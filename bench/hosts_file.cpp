@@ -1,4 +1,4 @@
-// Checking and curing a hosts file: the time has to grow as the file does.
+// Checks and cures a hosts file. Time must grow linearly with its size.
 #include "bl/network/hosts_file.h"
 
 #include <benchmark/benchmark.h>

@@ -1,4 +1,4 @@
-// Bodies stream both ways: the peak of memory must not grow with them.
+// Streams bodies in both directions. The peak memory must not grow with them.
 #include <benchmark/benchmark.h>
 #include <sys/resource.h>
 
@@ -14,7 +14,7 @@ namespace {
 
 using tuva::result_t;
 
-// So many bytes to read, and room for any number.
+// A file that provides `size` bytes, and accepts any number.
 class Endless final : public tuva::Implements<tuva::IIO> {
 public:
     explicit Endless(std::uint64_t size) : size_(size) {}
@@ -58,7 +58,7 @@ void Transfer(benchmark::State& state, bool upload) {
     }
     rusage usage;
     getrusage(RUSAGE_SELF, &usage);
-    state.counters["peak MB"] = usage.ru_maxrss / 1024.0;  // with the server, which keeps 4 MB of an upload
+    state.counters["peak MB"] = usage.ru_maxrss / 1024.0;  // includes the server, with 4 MB of an upload
     state.SetBytesProcessed(state.iterations() * size);
 }
 BENCHMARK_CAPTURE(Transfer, Download, false)

@@ -1,4 +1,4 @@
-// What it costs to take in a list of locations: from the client's answer until the subscribers have heard.
+// Measures how long a new list of locations takes from the client's answer to the subscribers.
 #include <benchmark/benchmark.h>
 
 #include "bl/vpn/facade.h"
@@ -15,7 +15,7 @@ namespace {
 using vpn_client_facade::IRegionsRequesterEvents;
 using vpn_client_facade::Regions;
 
-// A hundred cities a region, in no order, each in two profiles.
+// Returns 100 unsorted cities per region, each in two profiles.
 Regions MakeRegions(int count) {
     const auto text = [](const char* start, int number) {
         return tuva::string8_t(start + std::to_string(number));

@@ -1,4 +1,4 @@
-// What the core costs a logic: using another one, firing an event, and being created and wired.
+// Measures calls between logics, firing events, and creating and wiring logics.
 #include <benchmark/benchmark.h>
 
 #include "testing/logic_test.h"
@@ -39,7 +39,7 @@ private:
     int ticks_ = 0;
 };
 
-// One source and so many users, each a class of its own to the container.
+// One source and several users, each with its own class ID.
 class Product final : public vesp::LogicTest {
 public:
     explicit Product(std::size_t users) : records_(users, LogicRegistryRecord::Of<User>()) {

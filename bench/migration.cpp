@@ -1,4 +1,4 @@
-// Old settings with very many keys, applications or rules: the time has to grow no faster than their number.
+// Upgrades settings with very many keys, applications or rules. Time must grow linearly with their number.
 #include <benchmark/benchmark.h>
 
 #include "bl/migration/hips_settings.h"
@@ -10,7 +10,8 @@
 namespace bl::upgrade {
 namespace {
 
-// So many elements of a list, which are copied, and so many profiles, which the filter deletes.
+// Returns settings with `keys` list elements, which are copied, and `keys` profiles, which the filter
+// deletes.
 ost::Blob OldSettings(std::size_t keys) {
     ost::cProfileEx product;
     product.name = u"Product";
@@ -53,8 +54,8 @@ struct Calculator : tuva::Implements<tuva::IApplicationIdCalculator> {
     tuva::result_t Reset() override { return tuva::sOk; }
 };
 
-// So many applications in one group, each protected and with a rule. The user's replace all shipped ones, and
-// every fourth has the name of its neighbour, so that the repair deletes half of them.
+// Returns `count` protected applications in one group, each with a rule. The user's entries replace all
+// shipped ones, and every fourth has the name of the previous one, so the repair deletes half of them.
 ost::HipsSettings Hips(std::uint32_t count) {
     ost::HipsSettings hips;
     ost::HipsResource& group = hips.resources.children.emplace_back();

@@ -1,5 +1,5 @@
-// The news of one user, while traces are off. The first time he accepts them all, and that is stored in one
-// step; afterwards nothing is.
+// Gets a user's news with traces off. The first request accepts all items, which is stored in one step; later
+// requests store nothing.
 #include <benchmark/benchmark.h>
 
 #include "news_fixture.h"
@@ -12,7 +12,7 @@ struct Product final : NewsFixture {
         Put<tuva::ITracer>(tuva::Make<tuva::testing::RecordingTracer>(0));
         Publish(Numbered(200));
         StartDelayed();
-        engine->Tell();  // the news are dated from now on
+        engine->Tell();  // news items are dated from now on
         Settle();
     }
     void Ask(const std::string& user) {

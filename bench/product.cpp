@@ -1,5 +1,5 @@
-// What the whole product costs on a machine that has been in use for a day: its start and stop, an idle
-// service, and the way from an open Wi-Fi network to the VPN client.
+// Measures the whole product on a machine that has been used for a day: start and stop, an idle service, and
+// the way from an open Wi-Fi network to the VPN client.
 #include <benchmark/benchmark.h>
 #include <unistd.h>
 
@@ -15,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// One life of the service, as the program leads it.
+// Runs the service once, as the program does.
 class Service {
 public:
     explicit Service(World& world)
@@ -61,7 +61,7 @@ double PeakOfMemory() {  // in MB
     return 0;
 }
 
-// How often the threads have gone to sleep, but for the caller's.
+// Returns how often threads other than the caller's have gone to sleep.
 double CountSleeps() {
     double sleeps = 0;
     for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
@@ -80,7 +80,7 @@ void StartAndStop(benchmark::State& state) {
 }
 BENCHMARK(StartAndStop)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 
-// An hour after the start, when all that follows it has run.
+// Begins an hour after the start, when all delayed work has run.
 void Idle(benchmark::State& state) {
     UsedMachine used;
     Service service(used.world);

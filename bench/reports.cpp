@@ -1,4 +1,4 @@
-// Listing a full folder of report files, and the rate at which traces are packed.
+// Measures listing a full folder of report files, and packing traces.
 #include <benchmark/benchmark.h>
 
 #include "bl/error_reports/error_reports.h"

@@ -24,7 +24,7 @@ void TraceStatement(benchmark::State& state) {
             << "Connected to " << u"server" << ", attempt " << ++number;
     }
 }
-BENCHMARK(TraceStatement)->ArgName("level")->Arg(700)->Arg(300);  // off, on
+BENCHMARK(TraceStatement)->ArgName("level")->Arg(700)->Arg(300);  // disabled, enabled
 
 }  // namespace
 }  // namespace tuva

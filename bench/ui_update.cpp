@@ -1,4 +1,4 @@
-// An update of the user interface is fetched, checked and unpacked. The peak of memory must not grow with it.
+// Fetches, checks and unpacks an update of the user interface. The peak memory must not grow with its size.
 #include "testing/ui_update.h"
 
 #include <benchmark/benchmark.h>
@@ -18,7 +18,7 @@ namespace {
 
 constexpr char16_t kArchive[] = u"C:\\data.zip";
 
-// In MB, since ForgetPeak.
+// Returns MB, measured since ForgetPeak.
 double PeakOfMemory() {
     std::ifstream status("/proc/self/status");
     for (std::string line; std::getline(status, line);)
@@ -29,7 +29,7 @@ void ForgetPeak() {
     std::ofstream("/proc/self/clear_refs") << 5;
 }
 
-// Writes the archive to the disk, so that the server needs no memory for it, and answers its index.
+// Writes the archive to the disk, so that the server needs no memory for it, and returns its index.
 std::string Prepare(std::size_t size) {
     std::string content(size, '\0');
     std::independent_bits_engine<std::mt19937, 8, unsigned> random;
@@ -73,7 +73,7 @@ void FetchUpdate(benchmark::State& state) {
         downloader->DownloadIndex(offer);
         tuva::Check(end.get_future().get());
     }
-    state.counters["more MB"] = PeakOfMemory() - before;  // with the server
+    state.counters["more MB"] = PeakOfMemory() - before;  // includes the server
     state.SetBytesProcessed(state.iterations() * (state.range() << 20));
 }
 BENCHMARK(FetchUpdate)->Arg(1)->Arg(100)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
