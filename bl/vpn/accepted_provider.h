@@ -1,4 +1,4 @@
-// The provider whose statement the user has accepted.
+// Finds the VPN provider whose statement the user has accepted.
 #pragma once
 
 #include "bl/vpn_features/vpn_statements.h"
@@ -6,7 +6,7 @@
 
 namespace bl::vpn {
 
-// None too when the statements can't be read.
+// Returns `std::nullopt` also if the statements can't be read.
 inline std::optional<vpn_client_facade::VpnProvider> GetAcceptedVpnProvider(
     vesp::IVpnStatementProvider& statements, tuva::ITracer* tracer) {
     tuva::InterfacePtr<vesp::IVpnStatement> vpnStatement;

@@ -1,4 +1,4 @@
-// Callers who are answered later, through a callback.
+// Controllers for requests that are answered through a callback.
 #pragma once
 
 #include <memory>
@@ -26,7 +26,7 @@ public:
         return tuva::sOk;
     }
 
-    // What the callback throws is traced, and goes no further.
+    // Traces exceptions of the callback instead of passing them on.
     template <class Answer>
     void Complete(tuva::result_t (Callback::*receive)(const Answer&), const Answer& answer) {
         End([&](Callback& callback) {
@@ -35,7 +35,7 @@ public:
     }
 
 private:
-    // The lock is held during the call, so that who has cancelled knows that none is under way.
+    // Holds the lock during the call, so that no call is running once `Cancel` returns.
     void End(const auto& call) {
         tuva::InterfacePtr<Callback> callback;
         std::scoped_lock lock(lock_);
@@ -44,17 +44,17 @@ private:
         std::ignore = over_.Set();
     }
 
-    std::recursive_mutex lock_;  // a callback may cancel
+    std::recursive_mutex lock_;  // the callback may call `Cancel`
     tuva::InterfacePtr<Callback> callback_;
     tuva::windows::Event over_;
 };
 
-// The answering side's hold on a controller. When that ends without an answer, because the pool has closed or
-// the logic has gone, the request is cancelled: nobody waits for ever.
+// The answering side's reference to a controller. Releasing it without an answer, as when the pool has closed
+// or the logic is destroyed, cancels the request, so that no caller waits forever.
 template <class Callback>
 using Caller = std::shared_ptr<AsyncController<Callback>>;
 
-// Hands out the controller of a new request. Null for bad arguments.
+// Creates a request's controller. Returns null if an argument is invalid.
 template <class Callback>
 Caller<Callback> AdmitCaller(tuva::ITracer* tracer, Callback* callback,
                              tuva::InterfacePtr<tuva::IAsyncController>& controller) {
@@ -67,7 +67,7 @@ Caller<Callback> AdmitCaller(tuva::ITracer* tracer, Callback* callback,
     return caller;
 }
 
-// A task that answers them in their order.
+// Returns a task that answers the callers in order.
 template <class Callback, class Answer>
 auto Answering(std::vector<Caller<Callback>> callers, tuva::result_t (Callback::*receive)(const Answer&),
                Answer answer) {

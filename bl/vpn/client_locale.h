@@ -1,4 +1,4 @@
-// The product's locale, as the VPN client is told it: "sr-Latn-RS" and "x" for "sr-Latn-RS-x".
+// Splits the product's locale for the VPN client: "sr-Latn-RS-x" becomes "sr-Latn-RS" and "x".
 #pragma once
 
 #include "bl/product/locale_parts.h"
@@ -10,7 +10,7 @@ struct ClientLocale {
     tuva::string8_t variant;
 };
 
-// Throws when there is none.
+// Throws if the locale can't be read.
 inline ClientLocale GetClientLocale(tuva::IServiceLocator& locator) {
     const product_platform::LocaleParts parts(&locator);
     ClientLocale client{parts.language, parts.variant};

@@ -1,4 +1,4 @@
-// Tells the host's VPN client, before it starts, who it is and whom it talks to.
+// Sets the VPN client's installation ID and server addresses before it starts.
 #include "bl/core/logic.h"
 #include "bl/core/tm_events.h"
 #include "bl/vpn/updatable_base.h"
@@ -40,7 +40,7 @@ public:
     }
 
 private:
-    // What the three numbers mean is the client's business.
+    // Only the client knows what the three numbers mean.
     void Initialize(VpnClientSettings& client) {
         client.installationId = InstallationId();
         client.second = 1;

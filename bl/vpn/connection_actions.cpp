@@ -1,4 +1,4 @@
-// What the connection's state means for the rest of the product.
+// Adapts restarts and the proxy cache to the VPN connection's state.
 #include "bl/vpn/connection_actions.h"
 
 #include "bl/core/logic.h"
@@ -29,7 +29,7 @@ public:
             Subscribers::Fire(&IActionDecidersOnVpnConnectionEvents::OnVpnDisconnectedChanged, disconnected);
             if (now.state == before) return;
 
-            // A restart of the service would take the tunnel with it.
+            // Restarting the service would end the tunnel.
             Get<IRebootManager>().SetRebootServiceActivity(disconnected ? RebootServiceActivity::Allow
                                                                         : RebootServiceActivity::None);
             if (!disconnected && !IsConnected(now.state)) return;

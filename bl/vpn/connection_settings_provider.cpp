@@ -1,8 +1,8 @@
-// Turns a request into what the VPN client connects with. Only the location and the locale are indispensable:
-// whoever else fails leaves the default.
+// Converts a connection request to settings for the VPN client. Only the location and the locale are
+// required; settings that can't be read keep their defaults.
 //
-// It runs under the connection's lock. Nobody who is asked here may call the connection while it holds a lock
-// that its answer needs.
+// Runs under the connection's lock, so components that are called here must not need a lock that they hold
+// while calling the connection.
 #include <algorithm>
 
 #include "bl/core/autotest.h"
@@ -25,7 +25,7 @@ using tuva::result_t;
 
 using ClientSettings = vpn_client_facade::ConnectionSettings;
 
-// The client has numbers of its own for the scenarios.
+// Maps scenarios to the client's own numbers.
 std::uint32_t ConnectReasonOf(ConnectionScenario scenario) {
     using enum ConnectionScenario;
     constexpr struct Row {
@@ -53,7 +53,7 @@ std::uint32_t ConnectReasonOf(ConnectionScenario scenario) {
     return row == std::end(kReasons) ? 0 : row->reason;
 }
 
-// What the partner's suite has switched on, it does itself.
+// Returns false if the partner suite provides the protection itself.
 template <class State, tuva::InterfaceId Id>
 bool IsEnabled(IProtectionStateProvider<State, Id>& provider) {
     State state = State::Disabled;

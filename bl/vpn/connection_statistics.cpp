@@ -1,4 +1,4 @@
-// Records the connections that the user hasn't started by hand, for the statistics of the features.
+// Records connections that the user didn't start manually, for the feature statistics.
 #include "connection_statistics.h"
 
 #include "bl/core/logic.h"
@@ -17,12 +17,12 @@ using namespace vesp;
 using tuva::result_t;
 using tuva::string8_t;
 
-// The user interface's numbers for them.
+// Source and action numbers of the user interface.
 constexpr std::uint32_t kLocationGroup = 26;
 constexpr std::uint32_t kMultiHopGroup = 29;
 constexpr std::uint32_t kConnectionAction = 22;
 
-// Null for a connection that isn't recorded.
+// Returns null if the connection isn't recorded.
 const char* TriggerOf(ConnectionScenario scenario) {
     if (IsWiFiConnectionScenario(scenario)) return "WiFi";
     if (IsWebConnectionScenario(scenario)) return "Browser";
@@ -66,7 +66,7 @@ private:
         }
     }
 
-    // Empty while no statement is accepted, as on a fresh installation.
+    // Returns an empty name if no statement is accepted.
     std::string_view AcceptedProvider() {
         tuva::InterfacePtr<IVpnStatement> statement;
         tuva::Check(Get<IVpnStatementProvider>().GetAcceptedStatement(statement));

@@ -1,4 +1,4 @@
-// What the statistics record of a connection that the product has started by itself.
+// Statistics records for connections that the user didn't start manually.
 #pragma once
 
 #include "tuva/structure.h"
@@ -7,7 +7,7 @@ namespace bl::vpn {
 
 struct LocationConnectionStatistic {
     tuva::string8_t reserved1, reserved2, reserved3;
-    tuva::string8_t location;  // empty: the optimal one
+    tuva::string8_t location;  // empty: the optimal location
     tuva::string8_t profile;
     tuva::string8_t provider;
     tuva::string8_t trigger;

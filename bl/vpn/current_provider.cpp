@@ -1,5 +1,5 @@
-// Remembers the provider. The servers decide on it some time after the start, and until then all features
-// would be blocked: the first connection would run without its kill switch.
+// Remembers the VPN provider, because the servers decide on it some time after startup. Until then, all
+// features would be blocked, and the first connection would have no kill switch.
 #include "bl/vpn/current_provider.h"
 
 #include "accepted_provider.h"
@@ -54,7 +54,7 @@ public:
     }
 
 private:
-    // --- Under the general lock, so that an older reading of the statements can't be the last to count
+    // --- Called under `generalLock_`, so that an older reading of the statements can't replace a newer one
 
     KnownVpnProvider FindOut() {
         if (const VpnProvider provider = ofLastMode_; IsSupported(provider)) return provider;

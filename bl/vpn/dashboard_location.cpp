@@ -1,7 +1,7 @@
-// Reads and writes the user's standing choice, and drops a location that a new provider doesn't have.
+// Stores the user's choice of location, and clears it if a new VPN provider lacks that location.
 //
-// The general lock guards the note of a provider's switch alone. A change of the settings calls their
-// subscribers, and those ask here under locks of their own.
+// `generalLock_` only guards the tracking of provider switches. It isn't held while settings change, because
+// their subscribers call this logic under locks of their own.
 #include "bl/vpn/dashboard_location.h"
 
 #include <algorithm>
@@ -50,7 +50,7 @@ public:
         });
     }
 
-    // There may be none in between: accepting a statement revokes the old one first.
+    // `now` may be empty in between, because accepting a statement first revokes the old one.
     result_t OnCurrentVpnProviderChanged(KnownVpnProvider before, KnownVpnProvider now) override {
         std::scoped_lock lock(generalLock_);
         if (before) lastProvider_ = before;
@@ -71,7 +71,7 @@ private:
         return isAutomatic || HasFeature("PremiumLocations");
     }
 
-    // What can't be done now is tried again at the next call.
+    // If the check isn't possible now, the next call repeats it.
     void CheckAfterProviderSwitch() {
         std::unique_lock lock(generalLock_);
         if (!isProviderSwitched_) return;
@@ -89,7 +89,7 @@ private:
         if (switches_ == switches) isProviderSwitched_ = false;
     }
 
-    // The readiness requires this logic, so it is no requirement here, and isn't kept.
+    // Looks up VpnReadinessStateProvider for each call, because that logic requires this one.
     bool IsReady() {
         tuva::InterfacePtr<IVpnReadinessStateProvider> stateProvider;
         VpnReadinessState state{};
@@ -100,17 +100,17 @@ private:
 
     result_t DropLocationUnlessAmong(const Locations& locations) {
         const tuva::string8_t chosen = GetSettingsOrThrow(locator()).location.location;
-        const auto isThere = [&](const Location& location) {  // in the country, when no city was chosen
+        const auto isThere = [&](const Location& location) {  // anywhere in the country if no city was chosen
             return location.id == chosen || GetRegionId(location.id) == chosen;
         };
         if (chosen.empty() || std::ranges::any_of(locations, isThere)) return tuva::sOk;
         return UpdateProductSettings(locator(), [&](ProductSettings& settings) {
-            // Unless the user has just chosen another.
+            // The user may have just chosen another location.
             if (settings.location.location == chosen) settings.location.location.clear();
         });
     }
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     PersistentParam<bool> isProviderSwitched_{*this, "VpnProviderIsSwitched"};
     std::uint32_t switches_ = 0;
     KnownVpnProvider lastProvider_;

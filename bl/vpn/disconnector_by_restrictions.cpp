@@ -1,4 +1,4 @@
-// Ends the attempts to reach a provider that is disabled: it would refuse them all.
+// Stops connecting to a disabled VPN provider, which would refuse every attempt.
 #include "bl/core/logic.h"
 #include "bl/vpn/known_problems.h"
 #include "bl/vpn/vpn_connection.h"
@@ -19,7 +19,7 @@ public:
 
     using Logic::Logic;
 
-    // It may wait for the disconnection: this isn't the pipeline that reports it.
+    // May wait for the disconnection, because another pipeline reports it.
     result_t OnInfraProblem(InfraProblem problem) override {
         return Guarded([&] {
             if (problem != InfraProblem::VpnProviderDisabled || !IsTryingToConnect()) return;

@@ -63,7 +63,7 @@ void InfraRequestScheduler::Stop() {
     callback_.reset();
 }
 
-// In milliseconds. A clock that was set back to before its start can't tell: a new streak begins then.
+// Returns the milliseconds since the first failure. Starts again if the clock was set back before it.
 std::int64_t InfraRequestScheduler::MeasureStreak() {
     const tuva::DateTime now = tuva::DateTime::Now();
     if (!streak_.start.IsValid() || now < streak_.start) {

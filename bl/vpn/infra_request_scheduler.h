@@ -1,5 +1,5 @@
-// When a failed request is repeated: after 50 ms at most, 2.5 s, two minutes, and then after the longest
-// delay. Each delay is cut by up to a half at random, so that not all machines come back at once.
+// Schedules retries of a failed request: after up to 50 ms, 2.5 s, two minutes, and then the longest delay.
+// Delays are cut at random by up to half, so that not all machines retry at the same time.
 #pragma once
 
 #include <chrono>
@@ -10,20 +10,20 @@
 
 namespace bl::vpn {
 
-// For one thread at a time: the lock of its request guards it.
+// Not thread-safe: guarded by the lock of its request.
 class InfraRequestScheduler {
 public:
-    // Throws when there is no timer.
+    // Throws if there is no timer.
     InfraRequestScheduler(tuva::IServiceLocator& locator, tuva::ITracer* tracer, std::string_view name,
                           tuva::InterfacePtr<tuva::IRunnable> callback,
                           std::chrono::milliseconds maxRequestDelay,
                           std::chrono::milliseconds maxRetriesPeriod);
 
-    // False when no attempt will come: the failures have gone on for too long.
+    // Returns false if no retry follows, for example after failing for too long.
     bool TryToScheduleRequest();
-    // The next failure is a first one again.
+    // Cancels the next retry, and forgets earlier failures.
     void Reset();
-    // For good. Waits for an attempt that is running.
+    // Ends all retries, and waits for a running one.
     void Stop();
 
     bool HasAttempts() const { return streak_.attempts != 0; }
@@ -35,11 +35,11 @@ private:
     };
 
     std::int64_t MeasureStreak();
-    std::uint32_t NextDelay();  // 0: none
+    std::uint32_t NextDelay();  // 0: no retry
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     const std::int64_t maxRequestDelay_, maxRetriesPeriod_;  // milliseconds
-    tuva::InterfacePtr<tuva::ITimer> timer_;                 // null once stopped
+    tuva::InterfacePtr<tuva::ITimer> timer_;                 // null after `Stop`
     tuva::InterfacePtr<tuva::IRunnable> callback_;
     Streak streak_;
 };

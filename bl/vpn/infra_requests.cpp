@@ -15,12 +15,12 @@ using namespace std::chrono_literals;
 using namespace vpn_client_facade;
 using tuva::result_t;
 
-constexpr std::uint32_t kSendingToVpnService = 0x440393A6;  // the feature that the user must have agreed to
+constexpr std::uint32_t kSendingToVpnService = 0x440393A6;  // feature that the agreements must allow
 constexpr std::chrono::milliseconds kMaxRequestDelay = 10min;
 constexpr std::chrono::milliseconds kMaxRetriesPeriod = 24h;
-constexpr std::uint32_t kPatienceMs = 300'000;  // for an answer or a failure
+constexpr std::uint32_t kPatienceMs = 300'000;  // time limit for an answer
 
-// The provider in use has no such request.
+// The current provider doesn't support the request.
 bool IsTolerated(result_t refusal) {
     return refusal == eNotSupportedByVpnProvider || refusal == eUnknownVpnProvider ||
            refusal == eCantPerformRequest;
@@ -33,7 +33,7 @@ bool IsRetryable(result_t error) {
 }  // namespace
 
 struct InfraRequests::Request {
-    // Under the lock: whichever call of the client ends, the request may be made again.
+    // Requires the lock. Once any call to the client ends, the request can be sent again.
     void End(Ticket ticket) {
         unanswered.erase(ticket);
         isInFlight = false;
@@ -44,17 +44,16 @@ struct InfraRequests::Request {
     const Key key;
     std::atomic<bool> isRefused = false;
 
-    std::mutex lock;                                   // guards the rest
-    std::unique_ptr<InfraRequestScheduler> scheduler;  // from the first failure
-    std::unique_ptr<LogicTimer> patience;              // from the first call
+    std::mutex lock;                                   // guards the members below
+    std::unique_ptr<InfraRequestScheduler> scheduler;  // created at the first failure
+    std::unique_ptr<LogicTimer> patience;              // created at the first call
     bool isInFlight = false;
-    // Also calls that nobody waits for any more: the client holds their sinks until they are cancelled.
+    // Includes superseded calls, because the client holds their sinks until they're canceled.
     std::map<Ticket, Operation> unanswered;
     Ticket lastTicket = 0;
 };
 
-// Leads the answer of one call to the request that asked, whatever the answer calls itself, and tells it as
-// an event.
+// Completes the request that made the call, whatever profile the answer names, and fires an event.
 class InfraRequests::Sink final
     : public tuva::Implements<tuva::IRegionsResultSink, tuva::IProfilesResultSink, tuva::IFeaturesResultSink,
                               tuva::IKnownProblemsResultSink, tuva::IProviderSettingsResultSink> {
@@ -109,7 +108,7 @@ private:
 };
 
 struct InfraRequests::Description {
-    // By an operation of the client, which may want to hear what the request asks about.
+    // Calls an operation of the client, with the request's key if it takes one.
     template <auto kOperation, class... About>
     static result_t Ask(Client& client, const Key& key, Sink* sink, Operation& operation) {
         return (client.*kOperation)(std::get<About>(key)..., sink, operation);
@@ -117,7 +116,7 @@ struct InfraRequests::Description {
 
     Kind kind;
     result_t (*ask)(Client& client, const Key& key, Sink* sink, Operation& operation);
-    const char* scheduler;  // for traces, as the next
+    const char* scheduler;  // for traces, like the next one
     const char* repetition;
 };
 
@@ -168,7 +167,7 @@ std::vector<InfraRequests::Request*> InfraRequests::Select(Kinds kinds) {
     return selected;
 }
 
-// --- Asking -------------------------------------------------------------------------------------------
+// --- Sending ------------------------------------------------------------------------------------------
 
 result_t InfraRequests::Start(Kind kind, const Key& key) {
     if (!TUVA_EXPECT(tracer(), !IsStopping())) return tuva::eInvalidState;
@@ -189,17 +188,17 @@ bool InfraRequests::MayLeave(Kind kind) {
         TUVA_TRACE(tracer(), 500) << "GDPR: sending data to VpnService is not allowed";
         return false;
     }
-    // These two tell when the provider is back, and which others there are.
+    // These requests reveal when the provider is back, and which others there are.
     if (kind == Kind::KnownProblems || kind == Kind::VpnProviderSettings) return true;
     if ((blockReasons_ & VpnProviderIsDisabled) == 0) return true;
     TUVA_TRACE(tracer(), 500) << "Infra request [" << GetName(kind) << "] blocked. Vpn provider is disabled";
     return false;
 }
 
-// The lock is held while the client is called: its answer must find the call on record.
+// Holds the lock while calling the client, because the answer must find the call on record.
 result_t InfraRequests::Charge(Request& request) {
     std::scoped_lock lock(request.lock);
-    // The stop may have come past this request meanwhile.
+    // The stop may already have processed this request.
     if (!TUVA_EXPECT(tracer(), !IsStopping())) return tuva::eInvalidState;
     if (request.isInFlight) return tuva::sFalse;
 
@@ -228,7 +227,7 @@ result_t InfraRequests::Charge(Request& request) {
     return tuva::sOk;
 }
 
-// --- Answers and failures, on the client's threads and under the callback lock -------------------------
+// --- Answers and failures, on the client's threads and under `callbackLock_` ---------------------------
 
 void InfraRequests::Complete(Request& request, Ticket ticket) {
     std::scoped_lock lock(request.lock);
@@ -239,7 +238,7 @@ void InfraRequests::Complete(Request& request, Ticket ticket) {
 
 void InfraRequests::Fail(Request& request, Ticket ticket, result_t error) {
     bool retryScheduled = false;
-    // Without a timer there is no retry, but those who wait still hear of the failure.
+    // Without a timer there is no retry, but the failure is still published.
     std::ignore = tuva::Guarded(tracer(), [&] {
         std::scoped_lock lock(request.lock);
         request.End(ticket);
@@ -264,7 +263,7 @@ void InfraRequests::CreateScheduler(Request& request) {
 }
 
 void InfraRequests::Repeat(Request& request) {
-    // What explains a failure is of no interest later: the next failure asks anew.
+    // Known problems are requested again at the next failure, not here.
     const bool isStillWanted = request.kind != Kind::KnownProblems;
     if (Cancel(request) && !IsStopping())
         Publish(request.kind, tuva::eOperationTimeout, /*retryScheduled=*/isStillWanted);
@@ -278,7 +277,7 @@ void InfraRequests::Publish(Kind kind, result_t error, bool retryScheduled) {
     });
 }
 
-// --- Cancelling and hurrying --------------------------------------------------------------------------
+// --- Canceling and retrying ---------------------------------------------------------------------------
 
 bool InfraRequests::Cancel(Request& request) {
     std::unique_lock lock(request.lock);
@@ -286,7 +285,7 @@ bool InfraRequests::Cancel(Request& request) {
     const auto patience = std::move(request.patience);
     const auto unanswered = std::exchange(request.unanswered, {});
     const bool wasInFlight = std::exchange(request.isInFlight, false);
-    lock.unlock();  // a retry that is running needs it
+    lock.unlock();  // a running retry needs the lock
 
     if (scheduler) scheduler->Stop();
     for (const auto& [ticket, operation] : unanswered) {
@@ -313,7 +312,7 @@ void InfraRequests::RetryNow(Kinds kinds) {
         std::scoped_lock lock(request->lock);
         if (!request->scheduler || !request->scheduler->HasAttempts()) continue;
         request->scheduler->Reset();
-        request->isInFlight = false;  // that call may hang on the network that was
+        request->isInFlight = false;  // the old call may hang on the lost network
         if (tuva::Expect(tracer(), request->scheduler->TryToScheduleRequest(),
                          "request.scheduler->TryToScheduleRequest()"))
             TUVA_TRACE(tracer(), 800) << GetName(request->kind) << " request scheduled";

@@ -1,9 +1,9 @@
-// Owns the kill switch's setting, rebuilds the tunnel when it changes, and tells when traffic is blocked.
+// Manages the kill switch's setting, rebuilds the tunnel after changes, and reports when traffic is blocked.
 //
-// Without a network a lost tunnel couldn't be rebuilt, only ended. So a change waits for the network then, or
-// for the tunnel.
+// Without a network, a lost tunnel can't be rebuilt, only ended. So a changed setting waits for the network
+// or the tunnel.
 //
-// The connection asks for the setting under its lock. So that answer takes no lock of this logic.
+// The connection reads the setting under its own lock, so `IsEnabled` takes no lock of this logic.
 #include "bl/vpn/kill_switch.h"
 
 #include "bl/agreements/acceptance_events.h"
@@ -87,13 +87,13 @@ public:
         return IsEnabled() == tuva::sOk ? ApplyToTunnel() : tuva::sOk;
     }
 
-    // Who has turned it off gets his Internet back with the network, not only with the tunnel.
+    // Turning the kill switch off must free the Internet once the network is back, even without a tunnel.
     result_t OnNetworkStateChanged(NetworkState state) override {
         return state == NetworkState::Connected && isWaiting_ && IsEnabled() == tuva::sFalse ? ApplyToTunnel()
                                                                                              : tuva::sOk;
     }
 
-    // Without the licence no tunnel was rebuilt.
+    // Tunnels aren't rebuilt until the license is accepted.
     result_t OnAcceptanceFactChanged(const licensing::agreements::AgreementAcceptanceFact& fact) override {
         return fact.accepted && fact.agreementId == agreements::kEula ? ApplyToTunnel() : tuva::sOk;
     }
@@ -107,7 +107,7 @@ private:
         return info;
     }
 
-    // One that was just created counts too, though the client hasn't reported it yet.
+    // Includes a connection that was just created, even if the client hasn't reported it yet.
     bool IsTunnelOtherThan(bool enabled) {
         ConnectionSettings goal;
         bool isPlanned = false;
@@ -119,7 +119,7 @@ private:
         return Guarded([&] { PushTask([this] { RecreateTunnel(); }); });
     }
 
-    // The block that is to end may itself keep the Internet away. Then the network alone counts.
+    // When turning the kill switch off, ignore the Internet's state: the block itself may cause it.
     bool MustWait(bool enabled) {
         if (Tunnel().state != ConnectionState::Reconnecting) return false;
         NetworkState network{};
@@ -131,9 +131,9 @@ private:
 
     void RecreateTunnel() {
         const bool enabled = GetSettingsOrThrow(*context().locator).killSwitchEnabled;
-        // Without the feature no tunnel can be protected anew, but the one that there is may stay so.
+        // Without the feature, no new tunnel can be protected, but an existing protected one may stay.
         if (!IsTunnelOtherThan(enabled) || (enabled && !HasFeature())) return;
-        isWaiting_ = true;  // before the states are read, or their change could be missed
+        isWaiting_ = true;  // set before reading the states, so that no change is missed
         if (MustWait(enabled)) return;
         isWaiting_ = false;
         TUVA_TRACE(tracer(), 700) << "User " << (enabled ? "enabled" : "disabled")
@@ -144,15 +144,15 @@ private:
         if (rc != tuva::sOk && !enabled) EndBlock();
     }
 
-    // When the tunnel can't be rebuilt without it. One that is up stays: it blocks nothing.
+    // Called if rebuilding fails. A tunnel that is up stays, because it blocks nothing.
     void EndBlock() {
         if (!IsTunnelOtherThan(false) || IsConnected(Tunnel().state)) return;
         std::ignore = TUVA_TRY(tracer(), Get<IVpnConnectionController>().Disconnect(
                                              {.actionReason = ConnectionScenario::ClientRequest}));
     }
 
-    std::atomic<bool> isWaiting_ = false;  // for the network or the tunnel, with a change of the setting
-    bool blocked_ = false;                 // under the general lock
+    std::atomic<bool> isWaiting_ = false;  // a changed setting waits for the network or the tunnel
+    bool blocked_ = false;                 // guarded by `generalLock_`
 };
 
 }  // namespace

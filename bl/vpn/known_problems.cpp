@@ -1,8 +1,8 @@
-// Asks the servers for known problems when something fails, and keeps other requests from a provider that is
-// disabled.
+// Asks the servers about known problems when something fails, and blocks other requests while the VPN
+// provider is disabled.
 //
-// The general lock is held while the facade and the timer are told, so that they end up as the last report
-// wants. The timer's call is waited for under it, and so never takes it.
+// `generalLock_` is held while calling the facade and the timer, so that both follow the last report. The
+// hourly check must not take it, because canceling the timer waits for a running check.
 #include "bl/vpn/known_problems.h"
 
 #include "bl/core/lifecycle.h"
@@ -61,8 +61,8 @@ public:
             return tuva::sOk;
         }
         const bool isNews = problem != currentProblem_;
-        // The block outlasts a problem that was forgotten. It goes first: who hears that the problem is
-        // revoked asks the servers at once.
+        // The block outlasts a forgotten problem. It's lifted first, because subscribers contact the servers
+        // as soon as the problem is revoked.
         if (!problem && (isNews || areRequestsBlocked_)) LiftBlock();
         if (!isNews) return tuva::sOk;
         SetProblem(problem);
@@ -105,7 +105,7 @@ public:
     }
 
 private:
-    // No failure of another component keeps this one from going on.
+    // Calls another component and continues if that fails.
     template <class Call>
     void Try(const char* text, Call call, std::source_location where = std::source_location::current()) {
         std::ignore = TraceFailure(tracer(), Guarded(call), text, where);
@@ -131,7 +131,7 @@ private:
         SetProblem(std::nullopt);
     }
 
-    // --- Under the general lock
+    // --- Called under `generalLock_`
 
     void SetProblem(std::optional<InfraProblem> problem) {
         currentProblem_ = problem;
@@ -154,7 +154,7 @@ private:
         Try("Get<vpn_client_facade::IFacadeConfigurator>()->BlockRequests( "
             "vpn_client_facade::requests_block_reason::VpnProviderIsDisabled)",
             [&] { return Get<facade::IFacadeConfigurator>().BlockRequests(facade::VpnProviderIsDisabled); });
-        if (IsStopping()) return;  // nobody would cancel the timer
+        if (IsStopping()) return;  // the timer would never be canceled
         TUVA_TRACE(tracer(), 800) << "Schedule request infra problems";
         Try("Get<tuva::ITimer>()->SetRepeated(m_infraProblemsRequestRunnable, Every1Hour)",
             [&] { return Get<tuva::ITimer>().SetRepeated(hourlyCheck_.get(), Every1Hour); });
@@ -176,7 +176,7 @@ private:
         std::ignore = Guarded([&] { return Get<tuva::ITimer>().CancelAndWait(hourlyCheck_.get()); });
     }
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     std::optional<InfraProblem> currentProblem_;
     std::optional<facade::ReconnectionCause> reconnectionCause_;  // from the first attempt until Connected
     bool areRequestsBlocked_ = false;

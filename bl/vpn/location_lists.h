@@ -1,4 +1,4 @@
-// From the servers' regions to the product's locations. These throw for a city that is no UTF-8.
+// Converts the servers' regions to the product's locations. Throws if a city isn't valid UTF-8.
 #pragma once
 
 #include <functional>
@@ -16,7 +16,7 @@ inline vesp::Location MakeLocation(const vpn_client_facade::RegionRecord& region
             /*fromInfrastructure=*/true};
 }
 
-// In the servers' order.
+// Keeps the servers' order.
 inline vesp::Locations ListLocations(const vpn_client_facade::Regions& regions) {
     vesp::Locations locations;
     for (const auto& region : regions)
@@ -24,7 +24,7 @@ inline vesp::Locations ListLocations(const vpn_client_facade::Regions& regions) 
     return locations;
 }
 
-// For traces: "de;us_New_York", or " None".
+// For traces: returns text like "de;us_New_York", or " None".
 template <class Items, class Name>
 std::string JoinNames(const Items& items, Name name) {
     return items.empty() ? " None" : std::string(tuva::text::Join(items, ";", name));

@@ -1,8 +1,8 @@
-// Turns the servers' regions into the product's lists of locations, keeps them, and refuses a connection to a
-// place that isn't among them.
+// Converts the servers' regions to lists of locations, caches them, and refuses connections to unknown
+// locations.
 //
-// The general lock guards the lists, and is given up before anybody is asked or told: the facade, the feature
-// provider and the subscribers all call in here while they hold locks of their own.
+// `generalLock_` guards the lists. It's released before calling other components, because the facade, the
+// feature provider, and subscribers call this logic under locks of their own.
 #include "bl/vpn/locations_provider.h"
 
 #include <algorithm>
@@ -32,9 +32,9 @@ using vpn_client_facade::Regions;
 using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<ILocationsProviderEvents>>;
 using Names = tuva::vector_t<string8_t>;
 
-constexpr std::uint32_t kUltraReliable = 1;  // a type of location
+constexpr std::uint32_t kUltraReliable = 1;  // location type
 
-// Of equal ids the first stays, so that the same answer always gives the same list.
+// Keeps the first location with each ID, so that equal answers give equal lists.
 Locations ConvertRegionsToLocations(const Regions& regions) {
     Locations locations = ListLocations(regions);
     std::ranges::stable_sort(locations, {}, &Location::id);
@@ -91,7 +91,7 @@ public:
         tuva::Check(Logic::Subscribe<IRegionsRequesterEvents>());
     }
 
-    // --- Questions
+    // --- Lists
 
     result_t GetLocations(Locations& locations) override {
         return Guarded([&] {
@@ -175,7 +175,7 @@ public:
         return true;
     }
 
-    // --- Answers of the servers. What may throw comes before the first change.
+    // --- Answers from the servers. Whatever may throw comes before the first change.
 
     result_t OnRegionsReceived(const Regions& regions) override {
         TUVA_TRACE(tracer(), 700) << "All regions information received from infrastructure";
@@ -273,7 +273,7 @@ private:
 
     IRegionsRequester& Servers() { return Get<IRegionsRequester>(); }
 
-    // A request that doesn't leave changes nothing for the caller: it gets what is known.
+    // Only traces a failed request, because the caller gets the cached list anyway.
     void Note(result_t result, const char* call,
               std::source_location where = std::source_location::current()) {
         std::ignore = tuva::TraceFailure(tracer(), result, call, where);
@@ -288,7 +288,7 @@ private:
         return member;
     }
 
-    // An answer that a change has overtaken isn't kept.
+    // Doesn't cache an answer if the feature has changed meanwhile.
     bool IsEnabled(CachedFeature& feature) {
         std::unique_lock lock(generalLock_);
         if (feature.isEnabled) return *feature.isEnabled;
@@ -300,7 +300,7 @@ private:
         return isEnabled;
     }
 
-    // --- Under the general lock
+    // --- Called under `generalLock_`
 
     bool IsAvailable(const string8_t& profile) const {
         return profiles_ && std::ranges::find(*profiles_, profile) != profiles_->end();
@@ -321,7 +321,7 @@ private:
                 "m_profileLocationsProvider->GetProfileRegions(settings.profile.get(), regions)");
             if (Failed(result)) {
                 if (LocationsOf(*settings.profile).empty()) return result;
-                // The default regions have named its locations, and who waited for those connects now.
+                // Callers may have waited for these locations, which the default regions name.
                 ofProfile.reset();
             }
         }
@@ -364,7 +364,7 @@ private:
         for (const auto& [name, locations] : profiles) Announce(name, locations);
     }
 
-    // Once all is known, those who wait for a profile without locations hear so.
+    // Once all is known, reports requested profiles without locations.
     void AnswerPendingProfiles() {
         const bool hasProfiles = IsEnabled(profilesFeature_);
         Names empty;
@@ -377,11 +377,11 @@ private:
         for (const string8_t& name : empty) Announce(name, {});
     }
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     Locations locations_, ultraReliableLocations_, proxyLocations_;
-    Regions regions_, proxyRegions_;  // the last that changed the locations
-    std::optional<Names> profiles_;   // that the servers have
-    Names pendingProfiles_;           // asked for before those were known
+    Regions regions_, proxyRegions_;  // as of the last change of locations
+    std::optional<Names> profiles_;   // available on the servers
+    Names pendingProfiles_;           // requested before those were known
     CachedFeature proxyFeature_{"ProxyLocations"}, profilesFeature_{"InfraProfiles"};
     const tuva::InterfacePtr<IProfileLocationsProvider> store_ = CreateProfileLocationsProvider(tracer());
 };

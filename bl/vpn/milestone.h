@@ -1,4 +1,4 @@
-// A state that callers wait for.
+// Lets callers wait for a state.
 #pragma once
 
 #include <memory>
@@ -8,8 +8,8 @@
 
 namespace bl::vpn {
 
-// An event with manual reset that nobody can miss: who watches it while holding the owner's lock, and waits
-// after giving that up, learns of the next Set even when a Reset follows at once. All operations need that
+// A manual-reset event that callers can't miss. If they call `Watch` under the owner's lock and wait after
+// releasing it, the next `Set` wakes them even if `Reset` follows immediately. All functions require that
 // lock.
 class Milestone {
 public:
@@ -26,7 +26,7 @@ public:
         event_ = NewEvent();
         isSet_ = false;
     }
-    // Nobody waits from now on.
+    // Ends current and future waits.
     void SetForGood() {
         Set();
         isFinal_ = true;

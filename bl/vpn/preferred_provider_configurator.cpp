@@ -1,4 +1,4 @@
-// Tells the VPN client which provider to prefer: after the start, and whenever that changes.
+// Tells the VPN client which provider to prefer, at startup and after each change.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/vpn/facade.h"
@@ -32,7 +32,7 @@ public:
         });
     }
 
-    // A change may overtake this answer. Changes come in their order, so the last of them holds.
+    // A change may arrive before this answer. Changes arrive in order, so the last one takes precedence.
     result_t OnVpnProviderModeReceived(const VpnProviderMode& mode) override {
         TUVA_TRACE(tracer(), 700) << "Vpn provider mode request is completed";
         std::scoped_lock lock(generalLock_);
@@ -47,7 +47,7 @@ public:
     }
 
 private:
-    // Under the general lock, so that the client hears the last one last.
+    // Requires `generalLock_`, so that the client gets the latest mode last.
     result_t Apply(const VpnProviderMode& mode) {
         if (!mode.vpnProvider) return tuva::sOk;
         return TraceFailure(tracer(), Guarded([&] {

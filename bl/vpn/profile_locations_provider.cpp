@@ -85,7 +85,7 @@ public:
 private:
     struct Profile {
         vesp::Locations locations;
-        std::optional<Regions> regions;  // where the servers were asked for this very profile
+        std::optional<Regions> regions;  // set if the servers were asked for this profile
     };
     using Profiles = std::map<tuva::string8_t, Profile>;
 

@@ -1,4 +1,4 @@
-// The locations and regions of each profile, a named part of the VPN's servers.
+// Stores the locations and regions of profiles, which are named groups of VPN servers.
 #pragma once
 
 #include "bl/vpn/location.h"
@@ -7,21 +7,21 @@
 
 namespace bl::vpn {
 
-// The case of ASCII letters doesn't count in a name. The owner's lock guards it. Regions with a city that is
-// no UTF-8 throw, and change nothing.
+// Names ignore ASCII case. The owner's lock guards this object. A city that isn't UTF-8 throws, and changes
+// nothing.
 struct IProfileLocationsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6D5C4F4C};
-    // Replaces the profiles that these locations belong to, which lose their own regions. Others stay.
+    // Replaces the profiles that these locations name, including their own regions. Keeps other profiles.
     virtual tuva::result_t SetRegions(const vpn_client_facade::Regions& regions) = 0;
     virtual tuva::result_t SetProfileRegions(std::string_view profile,
                                              const vpn_client_facade::Regions& regions) = 0;
-    // 0x80000040 unless it has regions of its own.
+    // Returns 0x80000040 unless `SetProfileRegions` has set them.
     virtual tuva::result_t GetProfileRegions(std::string_view profile,
                                              vpn_client_facade::Regions& regions) = 0;
-    virtual tuva::result_t GetProfiles(
-        tuva::vector_t<tuva::string8_t>& profiles) = 0;  // appends, in lower case
-    // "word.word" means all profiles that have it, as it is written, in their lower-case name. 1: there are
-    // none.
+    // Appends lowercase names.
+    virtual tuva::result_t GetProfiles(tuva::vector_t<tuva::string8_t>& profiles) = 0;
+    // "word.word" stands for all profiles whose lowercase names contain exactly that text. Returns 1 if there
+    // are no locations.
     virtual tuva::result_t GetProfileLocations(std::string_view profile, vesp::Locations& locations) = 0;
     virtual tuva::result_t Clear() = 0;
 };

@@ -58,7 +58,7 @@ private:
                                    "Get<vpn_client_facade::IFeaturesRequester>()->GetFeatures()");
     }
 
-    std::optional<ProtectionFeatures> known_;  // under the general lock
+    std::optional<ProtectionFeatures> known_;  // guarded by `generalLock_`
 };
 
 }  // namespace

@@ -1,5 +1,4 @@
-// The protocols that the user may choose from, by the product's features, the provider and the server's
-// flags.
+// Determines the available protocols from the product's features, the VPN provider, and feature flags.
 #include "bl/core/logic.h"
 #include "bl/core/product_features.h"
 #include "bl/features/feature_flags.h"
@@ -16,7 +15,7 @@ using vpn_client_facade::VpnProvider;
 
 using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IVpnProtocolAvailabilityProviderEvents>>;
 
-// Empty for a provider that never has it.
+// Returns an empty name if the provider never offers AmneziaWG.
 std::string_view AmneziaFlagOf(KnownVpnProvider provider) {
     if (provider == VpnProvider::RuvuVpn) return "tolk.vpn.SupportAmneziaWgOnRuvuVpn";
     if (provider == VpnProvider::SdWanRu || provider == VpnProvider::SdWanGlobal)
@@ -45,7 +44,7 @@ public:
         if (Find<IFeatureFlags>()) tuva::Check(Logic::Subscribe<IFeatureFlagsEvents>());
     }
 
-    // The first list is computed under the lock, so that it can't replace a newer one.
+    // Computes the first list under the lock, so that it can't replace a newer one.
     result_t GetProtocols(ProtocolChoices& protocols) override {
         const auto get = [&] {
             std::scoped_lock lock(generalLock_);
@@ -94,10 +93,10 @@ private:
         return !flag.empty() && IsFeatureFlagEnabled(Find<IFeatureFlags>(), flag, tracer());
     }
 
-    // The three events come on three threads, and an older list must not be stored last. Taken before the
-    // general lock.
+    // Keeps an older list from being stored last, because the three events come on three threads. Taken
+    // before `generalLock_`.
     std::mutex recomputeLock_;
-    ProtocolChoices protocols_;  // under the general lock
+    ProtocolChoices protocols_;  // guarded by `generalLock_`
 };
 
 }  // namespace

@@ -1,5 +1,5 @@
-// Decides on the provider: the one whose statement the user has accepted, where that is on offer, and else
-// the one that is promoted.
+// Chooses the VPN provider: the one whose statement the user has accepted, if it's for sale, or else the
+// promoted one.
 #include <algorithm>
 
 #include "accepted_provider.h"
@@ -57,9 +57,9 @@ public:
         return Guarded([&] { AskForSettings(); });
     }
 
-    // Accepting one statement revokes another, and so two of these run side by side. The lock is held while
-    // the statements are read, or the older reading could be published last. Who asks meanwhile waits for the
-    // next decision, for the same reason.
+    // Accepting one statement revokes another, so two of these calls can overlap. `decisionLock_` is held
+    // while reading the statements, so that an older reading isn't published last. For the same reason,
+    // callers who arrive meanwhile wait for the next decision.
     result_t OnRegionalSettingsReceived(const RegionalSettings& settings) override {
         TUVA_TRACE(tracer(), 700) << "Regional settings request is completed";
         return Guarded([&] {
@@ -69,7 +69,7 @@ public:
         });
     }
 
-    // No decision comes any more, so who still waits is cancelled. Their callbacks may hold this logic.
+    // Cancels waiting callers, because no decision will follow. Their callbacks may hold this logic.
     void Shutdown() override {
         Logic::Shutdown();
         Callers cancelled;
@@ -119,9 +119,9 @@ private:
         });
     }
 
-    std::mutex decisionLock_;  // taken before the general one
+    std::mutex decisionLock_;  // taken before `generalLock_`
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     Callers pending_;
     std::optional<VpnProviderMode> published_;
     bool isShutDown_ = false;

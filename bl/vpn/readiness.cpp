@@ -1,7 +1,7 @@
-// Reduces the Internet, the lists of locations, known problems and the connection to one state.
+// Combines the states of the Internet, the location lists, known problems, and the connection into one.
 //
-// The general lock is held while the locations are asked for: a list that arrives meanwhile must find its
-// component waiting. The state is read without it, so that others may ask under locks of their own.
+// `generalLock_` is held while requesting lists, so that an early answer isn't overwritten with Initializing.
+// `GetState` doesn't take it, because callers may hold locks of their own.
 #include "bl/vpn/readiness.h"
 
 #include "bl/core/lifecycle.h"
@@ -29,7 +29,7 @@ using vpn_client_facade::RequestKind;
 
 using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IVpnReadinessStateProviderEvents>>;
 
-// Making and ending a tunnel upsets the network for a while.
+// Connecting and disconnecting disturb the network for a while.
 constexpr std::uint32_t kUpdateStateDelayMs = 10'000;
 
 enum class Component { Error, Ready, Initializing };
@@ -62,19 +62,19 @@ public:
         return Change([&] { AskForLists(); });
     }
 
-    // --- The product's life
+    // --- Product lifecycle
 
-    // Not the constructor's work: the known problems subscribe to this logic in theirs.
+    // Not in the constructor, because KnownInfraProblemsProvider needs this logic when it's created.
     result_t OnStartup(bool) override {
         return Guarded([&] {
-            KeepProfile();  // before an event can ask for the lists
+            KeepProfile();  // before any event can request the lists
             tuva::Check(Logic::Subscribe<ILocationsProviderEvents>());
             tuva::Check(Logic::Subscribe<IVpnConnectionEvents>());
             tuva::Check(Logic::Subscribe<IKnownInfraProblemsProviderEvents>());
             tuva::Check(Logic::Subscribe<IVpnStatementProviderEvents>());
             tuva::Check(Logic::Subscribe<IInternetStateEvents>());
             tuva::Check(Logic::Subscribe<IInfraRequestErrorPublisherEvents>());
-            std::scoped_lock lock(generalLock_);  // or this reading could overwrite a later report
+            std::scoped_lock lock(generalLock_);  // keeps this reading from replacing a later report
             return OnInternetStateChanged(ReadInternetState());
         });
     }
@@ -89,7 +89,7 @@ public:
         });
     }
 
-    // --- The components
+    // --- Components
 
     result_t OnInternetStateChanged(InternetState state) override {
         return Change([&] {
@@ -108,7 +108,7 @@ public:
         return Change([&] { proxyLocations_ = Component::Ready; });
     }
 
-    // A profile may be announced in small letters.
+    // Profile names may arrive in lowercase.
     result_t OnProfileLocationsChanged(const tuva::string8_t& profile, const Locations&) override {
         std::scoped_lock lock(generalLock_);
         if (!profile_ || !tuva::text::EqualsIgnoreCase(profile, profile_->name)) return tuva::sOk;
@@ -135,14 +135,14 @@ public:
         }
     }
 
-    // --- The provider
+    // --- VPN provider
 
     result_t OnInfraProblem(InfraProblem problem) override {
         TUVA_TRACE(tracer(), 700) << "Infra problem published";
         if (problem != InfraProblem::VpnProviderDisabled) return tuva::sOk;
         TUVA_TRACE(tracer(), 700) << "Vpn provider disabled";
         std::scoped_lock lock(generalLock_);
-        isProviderDisabled_ = true;  // counts from the next computation on
+        isProviderDisabled_ = true;  // takes effect with the next `Compute`
         return tuva::sOk;
     }
 
@@ -161,7 +161,7 @@ public:
         return Refresh();
     }
 
-    // --- The connection
+    // --- Connection
 
     result_t OnConnectionStateChanged(ConnectionState, const ConnectionInfo& now) override {
         return Guarded([&] {
@@ -212,7 +212,7 @@ private:
         return isKnown ? state : InternetState::NotAvailable;
     }
 
-    // --- Under the general lock
+    // --- Called under `generalLock_`
 
     void AskForLists() {
         TUVA_TRACE(tracer(), 800) << "Refresh state";
@@ -230,7 +230,7 @@ private:
             std::ignore = Refresh();
     }
 
-    // The component is null where nobody waits for such a list.
+    // `component` is null if the list isn't needed.
     result_t NoteError(Component* component, RequestKind request, result_t error) {
         if (!component || *component == Component::Ready) {
             TUVA_TRACE(tracer(), 800) << GetName(request) << " has already been initialized";
@@ -283,7 +283,7 @@ private:
         TUVA_TRACE(tracer(), 700) << "Charge update state timer rc = " << result;
     }
 
-    // It can't wait for a call that has begun, because that one needs the lock.
+    // Doesn't wait for a running callback, because that needs the lock.
     void CancelTimer() {
         isTimerCharged_ = false;
         const result_t result = Get<tuva::ITimer>().Cancel(updateState_.get());
@@ -297,13 +297,13 @@ private:
         });
     }
 
-    std::atomic<VpnReadinessState> state_ = VpnReadinessState::InfraError;  // changed under the general lock
+    std::atomic<VpnReadinessState> state_ = VpnReadinessState::InfraError;  // changed under `generalLock_`
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     Component internet_ = Component::Initializing;
     Component locations_ = Component::Initializing;
     Component proxyLocations_ = Component::Initializing;
-    std::optional<Profile> profile_;  // the user's, at the start
+    std::optional<Profile> profile_;  // the user's profile at startup
     bool isProviderDisabled_ = false;
     bool isUpdateAllowed_ = true;
     bool isRefreshDone_ = false;

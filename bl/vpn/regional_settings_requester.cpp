@@ -1,5 +1,5 @@
-// Asks the servers which providers are on offer for the product's locale. While they fail, their last answer
-// holds, or else the defaults.
+// Asks the servers which VPN providers are offered for the product's locale. If they fail, their last answer
+// applies, or else the defaults.
 #include <algorithm>
 
 #include "async_controller.h"
@@ -24,7 +24,7 @@ using tuva::result_t;
 using Callback = IVpnProviderRegionalSettingsCallback;
 using Callers = std::vector<Caller<Callback>>;
 
-// The first that is for sale is promoted.
+// Promotes the first provider that is for sale.
 RegionalSettings Offering(tuva::vector_t<ProviderRegionalSettings> providers) {
     RegionalSettings settings{.vpnProviderSettings = std::move(providers)};
     const auto first =
@@ -118,7 +118,7 @@ public:
         });
     }
 
-    // After a stop that nobody announced. Their callbacks may hold this logic.
+    // Releases callers after an unannounced stop. Their callbacks may hold this logic.
     void Shutdown() override {
         Callers cancelled;
         std::scoped_lock lock(generalLock_);
@@ -164,8 +164,8 @@ private:
         }
     }
 
-    // What is damaged counts as missing, or the callers would never be answered. No answer that was stored is
-    // without providers.
+    // Treats damaged settings as missing, so that callers get an answer. Valid settings always contain
+    // providers.
     std::optional<RegionalSettings> ReadStored() {
         RegionalSettings settings;
         if (isStored_) std::ignore = Guarded([&] { settings = stored_.Get(); });
@@ -173,7 +173,7 @@ private:
         return settings;
     }
 
-    // Gives up the lock: a task that is refused releases the callbacks.
+    // Unlocks `lock`, because a refused task releases the callbacks.
     void CompletePending(RegionalSettings settings, Lock& lock) {
         Callers callers = std::exchange(pending_, {});
         lock.unlock();
@@ -182,11 +182,11 @@ private:
                 Answering(std::move(callers), &Callback::OnRegionalSettingsReceived, std::move(settings)));
     }
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     PersistentParam<RegionalSettings> stored_{*this, "Settings"};
     PersistentParam<bool> isStored_{*this, "SettingsExists"};
-    std::optional<RegionalSettings> cache_;  // only what the servers have said in this run
-    Callers pending_;                        // empty while there is a cache
+    std::optional<RegionalSettings> cache_;  // the servers' last answer in this run
+    Callers pending_;                        // empty if `cache_` is set
 };
 
 }  // namespace

@@ -12,7 +12,7 @@ using namespace product_platform;
 using namespace vesp;
 using tuva::result_t;
 
-// Of the port only the leading digits count.
+// Reads only the leading digits of the port.
 ServerOverride ParseServer(std::string_view url) {
     const tuva::network::UrlParts parts = tuva::network::SplitUrl(url);
     tuva::Check(!parts.host.empty());
@@ -50,7 +50,7 @@ public:
     }
 
 private:
-    std::optional<ServerOverride> server_;  // under the general lock
+    std::optional<ServerOverride> server_;  // guarded by `generalLock_`
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Which applications use the tunnel, and whether the host can tell them apart at all.
+// Provides the user's split tunneling settings, and tells whether the host supports them.
 #include "bl/core/logic.h"
 #include "bl/core/product_features.h"
 #include "bl/vpn/tunnel_settings.h"
@@ -13,7 +13,7 @@ using namespace vesp;
 using app_ctrl::IApplicationBindingProvider;
 using tuva::result_t;
 
-// The client's modes, whose numbers are the opposite of the settings'.
+// The client's mode numbers, which are the reverse of those in the user's settings.
 constexpr std::uint32_t kListedBypass = 0;
 constexpr std::uint32_t kOnlyListed = 1;
 

@@ -1,4 +1,4 @@
-// Connects at the start and after sleep, if the user wants that: once, as soon as the VPN is ready.
+// Connects once after each startup and wake-up, as soon as the VPN is ready, if the user has enabled that.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/scheduler.h"
@@ -67,9 +67,9 @@ private:
         });
     }
 
-    // --- Under the general lock, so that an occasion ends in one of these ways only
+    // --- Called under `generalLock_`, so that each startup or wake-up has only one outcome
 
-    // Until the VPN is ready, the user may change his mind.
+    // The user may turn this off before the VPN is ready.
     bool IsStillWanted() {
         ProductSettings settings;
         return connectPending_ = connectPending_ && Succeeded(ReadProductSettings(*this, settings)) &&
@@ -100,7 +100,7 @@ private:
         connectPending_ = false;
     }
 
-    // --- In a task
+    // --- Called in a task
 
     void Connect() {
         LocationSettings location;
@@ -119,7 +119,7 @@ private:
                          ".UseProfile(location.profile) .ForbidReconnect() .InitiateAtStartup())");
     }
 
-    bool connectPending_ = false;  // under the general lock
+    bool connectPending_ = false;  // guarded by `generalLock_`
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Keeps the tunnel's library in the process from the first request on, so that the VPN client doesn't unload
+// Keeps the tunnel's library loaded after the first connection request, so that the VPN client doesn't unload
 // it between connections.
 #include "bl/core/logic.h"
 #include "bl/vpn/vpn_connection.h"

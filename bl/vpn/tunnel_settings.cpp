@@ -1,4 +1,4 @@
-// The tunnel's protocol, DNS server and MTU: one small logic each.
+// Provides the tunnel's protocol, DNS server, and MTU.
 #include "bl/vpn/tunnel_settings.h"
 
 #include <algorithm>
@@ -100,7 +100,7 @@ public:
     }
 
 private:
-    // Throws for a text that is no number, and so without the flag. A negative one counts as very large.
+    // Throws if the flag is missing or not a number. Negative numbers count as very large.
     std::uint32_t SizeByFlag() {
         IFeatureFlags* const flags = Find<IFeatureFlags>();
         if (!flags) return 0;

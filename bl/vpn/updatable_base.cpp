@@ -1,4 +1,4 @@
-// Reads the product's data file at the start and after its updates. A bad one changes nothing.
+// Reads the product's data file at startup and after updates. An invalid file changes nothing.
 #include "bl/vpn/updatable_base.h"
 
 #include "bl/core/lifecycle.h"
@@ -23,7 +23,8 @@ using tuva::VpnServiceHost;
 using Hosts = tuva::vector_t<VpnServiceHost>;
 
 constexpr std::u16string_view kPath = u"%Bases%\\vesp.xms", kComponent = u"VESP";
-// Room for thousands of hosts. A tree takes a hundred times the memory of its text, and the start waits.
+// Enough for thousands of hosts. A parsed tree takes a hundred times the memory of its text, and delays
+// startup.
 constexpr std::uint64_t kLargestText = 1 << 20;
 
 // --- The file's tree ----------------------------------------------------------------------------------
@@ -47,7 +48,7 @@ string8_t GetNodeAttributeValue(tuva::ITracer* tracer, IStorage& node, std::stri
     throw std::bad_cast();
 }
 
-// A child of another name than `itemName` gives an empty record.
+// Children whose name isn't `itemName` become empty records.
 template <class Record>
 result_t ReadStructList(tuva::ITracer* tracer, IStorage& node, std::string_view name,
                         std::string_view itemName, Record (*parse)(tuva::ITracer*, IStorage&),
@@ -146,7 +147,7 @@ public:
         return tuva::sOk;
     }
 
-    // A failure would take the component's other files back too.
+    // A failure would roll back the component's other files, too.
     result_t CheckingComponentUpdate(const ::updater::ComponentUpdate& update) override {
         TUVA_TRACE(tracer(), 700) << "Checking '" << update.componentName << "' component update...";
         if (update.componentName != kComponent) return tuva::sOk;
@@ -166,7 +167,7 @@ private:
         const auto io = ComponentFile(*context().locator, kPath, {}, LoadMode::SqueezedFile).GetIO();
         std::uint64_t size = 0;
         Check(io->GetSize(size));
-        // The storage would take a file that is cut to nothing for a document without hosts.
+        // The storage would accept an empty file as a document without hosts.
         if (size == 0) throw tuva::ResultCodeException(tuva::eInvalidSize) << kPath;
         if (size > kLargestText) throw tuva::ResultCodeException(tuva::eFileIsTooBig) << kPath;
         InterfacePtr<IStorage> root;

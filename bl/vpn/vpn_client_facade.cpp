@@ -11,7 +11,7 @@ using vesp::ConnectionState;
 
 using Kind = RequestKind;
 
-// Known problems are still asked for: they tell when the provider is back.
+// Known problems are still requested: they reveal when the provider is back.
 constexpr Kind kCancelledWithProvider[] = {Kind::Regions,  Kind::ProxyRegions,        Kind::Features,
                                            Kind::Profiles, Kind::VpnProviderSettings, Kind::ProfileRegions};
 constexpr Kind kCancelledAtStop[] = {
@@ -38,7 +38,7 @@ tuva::InterfacePtr<tuva::IVpnServiceClient> VpnClientFacade::GetClient() {
 }
 
 void VpnClientFacade::ReleaseClient() {
-    // These go after the locks, the connection first.
+    // Released after the locks, the connection first.
     tuva::InterfacePtr<tuva::IVpnServiceClient> client;
     tuva::InterfacePtr<tuva::IVpnServiceConnection> connection;
     std::scoped_lock general(generalLock_);
@@ -92,7 +92,7 @@ result_t VpnClientFacade::GetSettings(const ProviderSettingsParams& params) {
 result_t VpnClientFacade::BlockRequests(std::uint32_t reason) {
     TUVA_TRACE(tracer(), 700) << "Block requests by reason " << reason;
     requests_.Block(reason);
-    // In a task, because the caller may be handling an answer.
+    // Cancel in a task, because the caller may be handling an answer.
     if (reason == VpnProviderIsDisabled) PushTask([this] { requests_.Cancel(kCancelledWithProvider); });
     return tuva::sOk;
 }
@@ -124,7 +124,7 @@ result_t VpnClientFacade::Connect(const ConnectionSettings& settings) {
     std::scoped_lock lock(generalLock_);
     if (!TUVA_EXPECT(tracer(), EnsureDisconnectedOrTrafficLeakPreventionState())) return tuva::eAlreadyExists;
 
-    // One that blocks the traffic is used again: the block would end with it.
+    // Reuse a connection that blocks traffic: releasing it would end the block.
     if (connection_) {
         tuva::Check(connection_->ApplySettingsUpdate(UpdateFrom(settings)));
         SetSplitTunneling(settings.splitTunneling);
@@ -137,7 +137,7 @@ result_t VpnClientFacade::Connect(const ConnectionSettings& settings) {
     return tuva::sOk;
 }
 
-// Gives up a connection that has ended.
+// Releases a connection that has ended.
 bool VpnClientFacade::EnsureDisconnectedOrTrafficLeakPreventionState() {
     if (!connection_) return true;
     ConnectionInfo connectionInfo;

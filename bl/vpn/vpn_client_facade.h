@@ -1,5 +1,5 @@
-// The only logic that talks to the host's VPN client. It keeps the one connection and the requests to the
-// servers, and passes on what becomes of them.
+// The only logic that talks to the host's VPN client. It keeps the connection and the requests to the
+// servers, and reports their results.
 #pragma once
 
 #include "bl/agreements/acceptance_events.h"
@@ -17,7 +17,7 @@ using namespace product_platform;
 template <class E>
 using SourceOf = tuva::EventSource<tuva::ISubscriptionTo<E>>;
 
-// Locks nest in this order: the general one, then the client's.
+// `generalLock_` is taken before `clientLock_`.
 class VpnClientFacade final
     : public Logic<
           VpnClientFacade, Requires<vesp::IInfraRequestErrorPublisher>,
@@ -56,7 +56,7 @@ public:
     tuva::result_t BlockInternetTraffic() override;
     tuva::result_t Disconnect(vesp::ConnectionStateReason reason) override;
 
-    // On the client's thread, which must never wait for a lock of the facade.
+    // Called on the client's thread, which must never wait for a lock of the facade.
     tuva::result_t OnStateChanged(vesp::ConnectionState state, vesp::ConnectionStateReason reason,
                                   const tuva::string8_t& text) override;
     tuva::result_t OnReconnectionAttempt(const vpn_client_facade::ReconnectionAttempt& attempt) override;
@@ -66,10 +66,11 @@ public:
     tuva::result_t OnAcceptanceFactChanged(
         const licensing::agreements::AgreementAcceptanceFact& fact) override;
     tuva::result_t OnGoingToStop() override;
-    // The client and the timer hold sinks of the facade: a stop that nobody announced must part them as well.
+    // The client and the timer hold sinks of the facade, which must be released even after an unannounced
+    // stop.
     void Shutdown() override { std::ignore = OnGoingToStop(); }
 
-    // --- For its requests
+    // --- For `InfraRequests`
 
     using Logic::Get, Logic::GetWeakSelf, Logic::IsStopping;
     tuva::InterfacePtr<tuva::IVpnServiceClient> GetClient();
@@ -89,12 +90,12 @@ private:
 
     InfraRequests requests_{*this};
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     tuva::InterfacePtr<tuva::IVpnServiceConnection> connection_;
-    std::optional<vpn_client_facade::SplitTunnelingSettings> splitTunneling_;  // as accepted by the client
+    std::optional<vpn_client_facade::SplitTunnelingSettings> splitTunneling_;  // last accepted by the client
 
     std::mutex clientLock_;
-    tuva::InterfacePtr<tuva::IVpnServiceClient> client_;  // from its first use
+    tuva::InterfacePtr<tuva::IVpnServiceClient> client_;  // set at its first use
 };
 
 }  // namespace bl::vpn

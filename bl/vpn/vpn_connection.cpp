@@ -1,12 +1,11 @@
-// Decides whether a request connects, reconnects or does nothing, and keeps the product's picture of the
-// connection.
+// Decides whether a request connects, reconnects, or does nothing, and tracks the connection.
 //
-// Requests run on their callers' threads. What the facade reports goes through the pipeline, which alone
-// changes the state and tells the subscribers. The general lock is held while the facade is called, so that
-// no report is worked off before the request that caused it is on record; it is never held during a wait.
+// Requests run on their callers' threads. The facade's reports go through the pipeline, and only the pipeline
+// changes the state and notifies subscribers. `generalLock_` is held while calling the facade, so that no
+// report is processed before the request that caused it is recorded. It's never held while waiting.
 //
-// A request that has to wait for the old tunnel is planned, and no thread waits with it: every report takes
-// it as far as it can go. A newer request replaces it, a disconnection drops it.
+// A request that must wait for the old tunnel is planned, without blocking a thread. Each report advances it
+// as far as possible. A newer request replaces it, and a disconnection drops it.
 #include "bl/vpn/vpn_connection.h"
 
 #include "bl/agreements/agreements_service.h"
@@ -38,7 +37,7 @@ struct PlannedRequest {
     bool isBlockOrdered = false;
 };
 
-// `now` is the connection that there is, or the request for one.
+// `now` is the existing connection or the planned request.
 bool ShouldReconnect(const ConnectionSettings& request, const auto& now) {
     switch (request.reconnectCondition) {
         case ReconnectCondition::Force:
@@ -50,7 +49,7 @@ bool ShouldReconnect(const ConnectionSettings& request, const auto& now) {
     }
 }
 
-// A connection that only blocks the traffic meanwhile can change its locations, and little else.
+// A connection that blocks traffic meanwhile can change its locations, but little else.
 bool NeedsNewConnection(const ConnectionSettings& request, const ConnectionInfo& now) {
     return request.reconnectCondition == ReconnectCondition::Force ||
            request.proxyLocation.has_value() != now.proxyLocation.has_value();
@@ -58,7 +57,7 @@ bool NeedsNewConnection(const ConnectionSettings& request, const ConnectionInfo&
 
 void RecordRequest(ConnectionInfo& info, const ConnectionSettings& request,
                    const facade::ConnectionSettings& settings) {
-    // What a connection that blocks the traffic can't take over stays as it was made.
+    // A connection that blocks traffic keeps the settings that it can't change.
     if (!IsTrafficLeakPrevention(info.state)) {
         info.protocol = settings.vpnProtocol;
         info.trafficLeakPrevention = settings.trafficLeakPrevention;
@@ -123,7 +122,7 @@ public:
             isPlanned = planned_.has_value();
             if (!isPlanned && (IsOff() || isEnding_)) return tuva::sFalse;
             goal = isPlanned ? planned_->request : request_;
-            // Where the tunnel leads by now, unless that was left to the service.
+            // Use the current location, unless the service was to choose it.
             if (!isPlanned && !info_.isOptimalLocation) goal.location = info_.location;
             if (!isPlanned && !info_.isOptimalProxyLocation) goal.proxyLocation = info_.proxyLocation;
             return tuva::sOk;
@@ -135,12 +134,12 @@ public:
             auto request = RequestAnew();
             if (!request || !Initiate(*request)) return tuva::sFalse;
             std::scoped_lock lock(generalLock_);
-            request = RequestAnew();  // the user may have disconnected or gone elsewhere meanwhile
+            request = RequestAnew();  // the user may have disconnected or changed the location
             return request ? Reconnect(*request) : tuva::sFalse;
         });
     }
 
-    // --- Reports of the facade
+    // --- Reports from the facade
 
     result_t OnStateChanged(ConnectionState state, ConnectionStateReason reason,
                             const tuva::string8_t& text) override {
@@ -161,9 +160,9 @@ public:
         return tuva::sOk;
     }
 
-    // --- The product's life
+    // --- Product lifecycle
 
-    // The facade gives up its connection now, and will never report what callers wait for.
+    // The facade releases its connection now, so the reports that callers wait for will never come.
     result_t OnGoingToStop() override {
         std::scoped_lock lock(generalLock_);
         planned_.reset();
@@ -187,7 +186,7 @@ private:
 
     bool IsOff() const { return !info_.connectionCreated && IsDisconnected(info_.state); }
 
-    // The facade may be some reports ahead of this logic.
+    // The facade may be several reports ahead of this logic.
     std::optional<facade::ConnectionInfo> AskFacade() {
         facade::ConnectionInfo now;
         if (Failed(TraceFailure(
@@ -220,7 +219,7 @@ private:
 
     // --- Connecting
 
-    // Outside the lock, because others are asked.
+    // Calls other components, so the lock must not be held.
     bool Initiate(const ConnectionSettings& settings) {
         TUVA_TRACE(tracer(), 700) << "Initiate connection: " << settings;
         Announce(&vesp::IVpnConnectionEvents::OnConnectionInitiated, settings);
@@ -237,7 +236,7 @@ private:
                             "!Decide(&vesp::IConnectionDecider::ShouldSuppressConnection, settings)");
     }
 
-    // The provider depends on logics that depend on this one, so it is no requirement, and isn't kept.
+    // Looks up the provider for each call, because it depends on logics that require this one.
     result_t GetFacadeSettings(const ConnectionSettings& settings,
                                facade::ConnectionSettings& connectionSettings) {
         tuva::InterfacePtr<IVpnConnectionSettingsProvider> settingsProvider;
@@ -248,7 +247,7 @@ private:
         return TUVA_TRY(tracer(), settingsProvider->GetSettings(settings, connectionSettings));
     }
 
-    // Under the general lock.
+    // Requires `generalLock_`.
     result_t ConnectImpl(const ConnectionSettings& settings) {
         facade::ConnectionSettings connectionSettings;
         if (const result_t result = GetFacadeSettings(settings, connectionSettings); Failed(result))
@@ -265,7 +264,7 @@ private:
         return tuva::sOk;
     }
 
-    // --- Reconnecting, under the general lock
+    // --- Reconnecting, under `generalLock_`
 
     result_t Reconnect(const ConnectionSettings& settings) {
         if (LeadsBack(settings)) planned_.reset();
@@ -277,7 +276,7 @@ private:
         return Proceed();
     }
 
-    // From a place that is only planned to the tunnel that there is. A new connection is wanted also there.
+    // Returns whether the existing tunnel can stay because the request abandons a planned location.
     bool LeadsBack(const ConnectionSettings& request) const {
         return planned_ && !planned_->withNewConnection && !planned_->isBlockOrdered && !isEnding_ &&
                ShouldReconnect(request, planned_->request) && !ShouldReconnect(request, info_);
@@ -288,7 +287,7 @@ private:
         if (planned_) return ShouldReconnect(request, planned_->request);
         const ConnectionState state = StateOfFacade();
         if (isEnding_ || IsDisconnected(state)) return true;
-        // Blocked traffic is free again when the connection fails. Somebody must have asked for it.
+        // A failed connection would unblock traffic, which the connection at startup must not risk.
         return IsTrafficLeakPrevention(state) &&
                request.scenario != ConnectionScenario::InitiateVpnConnectionAtStartup;
     }
@@ -299,16 +298,16 @@ private:
         planned_->withNewConnection |= NeedsNewConnection(request, info_);
     }
 
-    // As far as the tunnel allows by now. A failure means that the request is given up.
+    // Advances the planned request as far as the tunnel allows now, or drops it on failure.
     result_t Proceed() {
         if (!planned_ || isEnding_) return tuva::sOk;
         const ConnectionState state = StateOfFacade();
-        if (state != info_.state) return tuva::sOk;  // the report is on its way, and leads here again
+        if (state != info_.state) return tuva::sOk;  // the next report will call this function again
 
         const bool mustHold = info_.trafficLeakPrevention && wasUp_ && !planned_->withNewConnection;
         if (IsDisconnected(state) || (mustHold && IsTrafficLeakPrevention(state))) return ConnectAsPlanned();
         if (!mustHold) return DisconnectAsPlanned();
-        // Only a tunnel that is up can be exchanged for a block. Until then the request waits.
+        // A block can only replace a tunnel that is up. Until then the request waits.
         return IsConnected(state) ? BlockAsPlanned() : tuva::sOk;
     }
 
@@ -316,7 +315,7 @@ private:
         const ConnectionSettings settings = std::exchange(planned_, std::nullopt)->request;
         const result_t result = Guarded([&] { return TUVA_TRY(tracer(), ConnectImpl(settings)); });
         if (Succeeded(result)) return result;
-        // The old tunnel is gone, and perhaps all traffic blocked: nobody would know why.
+        // The old tunnel is gone, and all traffic may be blocked, so subscribers must learn why.
         info_.stateReason = ConnectionStateReason::ServiceError;
         AnnounceState(info_.state);
         return result;
@@ -333,7 +332,7 @@ private:
     result_t BlockAsPlanned() {
         const result_t started = TraceFailure(tracer(), StartBlocking(), "Disconnect(disconnectSettings)");
         if (Succeeded(started)) planned_->isBlockOrdered = true;
-        // It may have been ordered before, or the tunnel has just been lost.
+        // Not a failure if the block was ordered before, or the tunnel has just been lost.
         if (planned_->isBlockOrdered || !IsConnected(StateOfFacade())) return tuva::sOk;
         planned_.reset();
         return started;
@@ -354,7 +353,7 @@ private:
         TUVA_TRACE(tracer(), 700) << "Disconnecting " << (isOver ? "finished" : "takes too long");
         if (isOver) return true;
         lock.lock();
-        isEnding_ = false;  // the tunnel may still be there: the next request finds out
+        isEnding_ = false;  // the tunnel may still exist; the next request finds out
         return false;
     }
 
@@ -370,7 +369,7 @@ private:
         return waited == tuva::sOk;
     }
 
-    // Under the general lock. 1: there is no connection.
+    // Requires `generalLock_`. Returns 1 if there is no connection.
     result_t StartDisconnecting(const DisconnectSettings& settings) {
         TUVA_TRACE(tracer(), 700) << "DisconnectImpl " << settings;
         if (IsOff()) {
@@ -390,7 +389,7 @@ private:
         return tuva::sOk;
     }
 
-    // Under the general lock.
+    // Requires `generalLock_`.
     result_t StartBlocking() {
         TUVA_TRACE(tracer(), 700) << "Try blocking internet traffic";
         if (!tuva::Expect(tracer(), IsConnected(info_.state), "IsConnected(m_connectionInfo)"))
@@ -399,7 +398,7 @@ private:
                             "Get<vpn_client_facade::IVpnConnectionController>()->BlockInternetTraffic()");
     }
 
-    // --- Following the facade, on the pipeline
+    // --- Reports, on the pipeline
 
     void UpdateState(ConnectionState state, ConnectionStateReason reason, const tuva::string8_t& text) {
         std::scoped_lock lock(generalLock_);
@@ -408,7 +407,7 @@ private:
         endOfLifeText_ = text;
         switch (state) {
             case ConnectionState::Connected:
-                // The tunnel is up, and subscribers must hear so, whatever its place is called.
+                // Announce the tunnel even if its location has an invalid name.
                 std::ignore = Guarded([&] { RefreshLocation(); });
                 break;
             case ConnectionState::Disconnected:
@@ -421,22 +420,22 @@ private:
                 disconnected_.Reset();
                 trafficBlocked_.Reset();
         }
-        // Every attempt that fails is news, though the state stays the same.
+        // Each failed attempt is announced, even though the state stays the same.
         if (state != previous || IsDisconnected(state)) AnnounceState(previous);
-        // Afterwards, so that subscribers can tell the first connection from a restored one.
+        // Set afterwards, so that subscribers can tell the first connection from a restored one.
         if (IsConnected(state)) info_.stateWasConnected = wasUp_ = true;
         std::ignore = Guarded([&] { return Proceed(); });
     }
 
     void EndConnection() {
         disconnected_.Set();
-        // Two callers who disconnect cause two reports, and the second may find the next connection under
-        // way already. Forgetting that one would leave a tunnel that no request knows of.
+        // Two callers who disconnect cause two reports. When the second one arrives, the next connection may
+        // exist already. Forgetting it would leave a tunnel that no request knows of.
         if (const auto now = AskFacade(); now && !IsDisconnected(now->state)) return disconnected_.Reset();
         info_.connectionCreated = wasUp_ = isEnding_ = false;
     }
 
-    // Only now is it known where "optimal" leads.
+    // The service's choice of location is known only now.
     void RefreshLocation() {
         const auto now = AskFacade();
         if (!now) return;
@@ -455,12 +454,12 @@ private:
         });
     }
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     ConnectionInfo info_;
     tuva::string8_t endOfLifeText_;
-    ConnectionSettings request_;  // the last one that was carried out
+    ConnectionSettings request_;  // the last one that was sent to the facade
     std::optional<PlannedRequest> planned_;
-    bool wasUp_ = false;     // Connected, and not Disconnected since
+    bool wasUp_ = false;     // was Connected, and not Disconnected since
     bool isEnding_ = false;  // the facade was told to disconnect
     Milestone disconnected_;
     Milestone trafficBlocked_;

@@ -1,4 +1,3 @@
-// From the data file to the settings that the VPN client starts with.
 #include "bl/core/lifecycle.h"
 #include "bl/core/tm_events.h"
 #include "bl/updater/updater_events.h"
@@ -80,7 +79,7 @@ struct ClientSettingsTest : vesp::LogicTest {
     const VpnClientSettings withHost{.serviceHosts = {{"own"}}};
 };
 
-TEST_F(ClientSettingsTest, TheClientGetsItsIdAndAddresses) {
+TEST_F(ClientSettingsTest, SetsTheInstallationIdAndAddresses) {
     environment->Set(u"ProdDiscoveryUrl", u"https://prod");
     environment->Set(u"VpnKnownProblemUrl", u"https://problems");
     const VpnClientSettings client = Customized({}, u"vesp.MacVpnClient");
@@ -94,7 +93,7 @@ TEST_F(ClientSettingsTest, TheClientGetsItsIdAndAddresses) {
     EXPECT_EQ(Customized().discoveryUrl, "");
 }
 
-TEST_F(ClientSettingsTest, TheFileIsTakenAsItIsWritten) {
+TEST_F(ClientSettingsTest, PassesOnHostsExactlyAsWrittenInTheFile) {
     StartWith(Document(Item("a", "1;;2;") + "<other><host>x</host></other>" + Item("b", "")));
     environment->Set(u"UseUpdatableDnsResolverSetting", u"1");
     EXPECT_THAT(Customized(withHost).serviceHosts,
@@ -107,7 +106,7 @@ TEST_F(ClientSettingsTest, TheFileIsTakenAsItIsWritten) {
     EXPECT_THAT(Customized().serviceHosts, IsEmpty());
 }
 
-TEST_F(ClientSettingsTest, OnlyAGoodUpdateOfTheProductsComponentReplacesTheHosts) {
+TEST_F(ClientSettingsTest, ReplacesTheHostsOnlyAfterAValidUpdate) {
     StartWith(Document(Item("old")));
     Fire(&ISetSettingsEvent::OnSetSettings, ost::cProfileBase());
     const std::string good = host::Pack(Document(Item("new")));

@@ -22,7 +22,7 @@ struct InfraRequestErrorPublisherTest : vesp::LogicTest {
     InfraRequestErrorPublisherTest() { Register(kInfraRequestErrorPublisher); }
 };
 
-TEST_F(InfraRequestErrorPublisherTest, TellsEverybodyUntilTheProductStops) {
+TEST_F(InfraRequestErrorPublisherTest, NotifiesAllSubscribersUntilTheProductStops) {
     const auto first = tuva::Make<Listener>(), second = tuva::Make<Listener>();
     Subscribe<vesp::IInfraRequestErrorPublisherEvents>(first.get());
     Subscribe<vesp::IInfraRequestErrorPublisherEvents>(second.get());

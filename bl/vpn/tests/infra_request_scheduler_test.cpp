@@ -30,14 +30,14 @@ struct InfraRequestSchedulerTest : vesp::LogicTest {
         scheduler.emplace(*locator, tracer.get(), "Locations", product_platform::MakeTask([] { return 0; }),
                           10min, 24h);
     }
-    // 0: none.
+    // Returns 0 if nothing was scheduled.
     std::uint32_t Next() { return scheduler->TryToScheduleRequest() ? fake->delay : 0; }
 
     const tuva::InterfacePtr<Timer> fake = tuva::Make<Timer>();
     std::optional<InfraRequestScheduler> scheduler;
 };
 
-TEST_F(InfraRequestSchedulerTest, DelaysGrowToTenMinutesAndDifferAtRandom) {
+TEST_F(InfraRequestSchedulerTest, IncreasesRandomDelaysUpToTenMinutes) {
     std::set<std::uint32_t> longest;
     for (int streak = 0; streak < 20; ++streak) {
         for (const std::uint32_t most : {50, 2'500, 125'000, 600'000, 600'000, 600'000})
@@ -51,7 +51,7 @@ TEST_F(InfraRequestSchedulerTest, DelaysGrowToTenMinutesAndDifferAtRandom) {
                                     "10min MaxRetriesPeriod = 1440min"));
 }
 
-TEST_F(InfraRequestSchedulerTest, GivesUpAfterADay) {
+TEST_F(InfraRequestSchedulerTest, StopsRetryingAfterADay) {
     Next();
     machine.clock().Advance(24h - 1s);
     EXPECT_EQ(Next(), 1000u);
@@ -59,7 +59,7 @@ TEST_F(InfraRequestSchedulerTest, GivesUpAfterADay) {
     EXPECT_EQ(Next(), 0u);
     EXPECT_THAT(Traces(), HasSubstr("(delay >= Base / 2 && delay <= m_maxRequestDelay),(bool) failed"));
 
-    // Also when 32 bits of milliseconds have run over.
+    // The limit must also hold for more than 32 bits of milliseconds.
     machine.clock().Advance(std::chrono::milliseconds(1LL << 32) - 12h);
     EXPECT_EQ(Next(), 0u);
     EXPECT_THAT(Traces(), HasSubstr("Maximum retries period reached"));
@@ -67,7 +67,7 @@ TEST_F(InfraRequestSchedulerTest, GivesUpAfterADay) {
     EXPECT_THAT(Next(), AllOf(Ge(25u), Le(50u)));
 }
 
-TEST_F(InfraRequestSchedulerTest, AClockThatIsSetBackBeginsANewStreak) {
+TEST_F(InfraRequestSchedulerTest, StartsOverWhenTheClockIsSetBack) {
     Next();
     Next();
     machine.clock().SetTime(tuva::DateTime::Now().ticks() - 3600 * tuva::DateTime::kPerSecond);
@@ -75,7 +75,7 @@ TEST_F(InfraRequestSchedulerTest, AClockThatIsSetBackBeginsANewStreak) {
     EXPECT_THAT(Next(), AllOf(Ge(1250u), Le(2500u)));
 }
 
-TEST_F(InfraRequestSchedulerTest, SchedulesNothingWhenTheTimerRefusesOrAfterItsStop) {
+TEST_F(InfraRequestSchedulerTest, SchedulesNothingWhenStoppedOrWhenTheTimerFails) {
     fake->result = tuva::eNotReady;
     EXPECT_EQ(Next(), 0u);
     fake->result = tuva::sOk;

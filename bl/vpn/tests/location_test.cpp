@@ -11,7 +11,7 @@ namespace {
 static_assert(product_platform::GetRegionId("us_east") == "us" &&
               product_platform::GetRegionId("de") == "de");
 
-TEST(LocationTest, IdsAreMadeOfRegionAndCity) {
+TEST(LocationTest, MakesIdsFromRegionAndCity) {
     struct {
         const char *region, *city, *id;
     } const kCases[] = {{"", "Paris", ""},

@@ -7,7 +7,7 @@
 namespace bl::vpn {
 namespace {
 
-TEST(MilestoneTest, WhoWatchesCannotMissIt) {
+TEST(MilestoneTest, WakesWatchersEvenIfResetImmediately) {
     const winapi::Machine machine;
     Milestone milestone;
     const Milestone::Watched early = milestone.Watch();

@@ -27,7 +27,7 @@ struct ProfileLocationsTest : testing::Test {
     const tuva::InterfacePtr<IProfileLocationsProvider> store = CreateProfileLocationsProvider(nullptr);
 };
 
-TEST_F(ProfileLocationsTest, WordDotWordNamesAFamilyAndAllElseOneProfile) {
+TEST_F(ProfileLocationsTest, MatchesSeveralProfilesOnlyByWordDotWord) {
     const std::pair<std::string, std::string> kCases[] = {
         {"STREAMING", "us_A;us_A"}, {"stream", " None"}, {"abc.def", "us_A;us_B;de_C"},
         {"ABC.def", " None"},       {"A.B.C", "de_C"},   {"A-B.c", "de_C"},
@@ -36,7 +36,7 @@ TEST_F(ProfileLocationsTest, WordDotWordNamesAFamilyAndAllElseOneProfile) {
     for (const auto& [profile, expected] : kCases) EXPECT_EQ(Of(profile), expected) << profile.substr(0, 20);
 }
 
-TEST_F(ProfileLocationsTest, NewRegionsReplaceTheProfilesTheyNameAndTheirOwnRegions) {
+TEST_F(ProfileLocationsTest, ReplacesOnlyProfilesThatNewRegionsName) {
     Regions regions;
     EXPECT_EQ(store->GetProfileRegions("Torrent", regions), tuva::eUnexpected);
     for (const char* name : {"Streaming", "Torrent"})

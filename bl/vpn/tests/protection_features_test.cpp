@@ -39,7 +39,7 @@ struct ProtectionFeaturesTest : LogicTest {
     const InterfacePtr<Servers> servers = tuva::Make<Servers>();
 };
 
-TEST_F(ProtectionFeaturesTest, TheLastListIsKeptAndChangesAreTold) {
+TEST_F(ProtectionFeaturesTest, KeepsTheLastListAndReportsChanges) {
     using enum ProtectionFeature;
     ProtectionFeatures features{AntiTracking};
     EXPECT_EQ(Get<IProtectionFeaturesProvider>()->GetFeatures(features), tuva::sFalse);
@@ -62,7 +62,7 @@ TEST_F(ProtectionFeaturesTest, TheLastListIsKeptAndChangesAreTold) {
     EXPECT_EQ(servers->requests, 2);
 }
 
-TEST_F(ProtectionFeaturesTest, AFeatureThatTheTunnelMissesMakesItAskAgain) {
+TEST_F(ProtectionFeaturesTest, RequestsFeaturesAgainWhenTheTunnelLacksOne) {
     for (const auto reason : {ConnectionStateReason::NetworkError, ConnectionStateReason::FeatureNotFound}) {
         EXPECT_EQ(servers->requests, 0);
         Fire(&IVpnConnectionEvents::OnConnectionStateChanged, ConnectionState::Connecting,

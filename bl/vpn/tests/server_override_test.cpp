@@ -23,7 +23,7 @@ struct ServerOverrideTest : LogicTest {
     }
 };
 
-TEST_F(ServerOverrideTest, KeepsTheHostAndPortOfTheLastGoodUrl) {
+TEST_F(ServerOverrideTest, KeepsTheHostAndPortOfTheLastValidUrl) {
     EXPECT_FALSE(Kept());
     const std::pair<const char*, ServerOverride> kCases[] = {
         {"vpn.example:8443", {"vpn.example", 8443}},

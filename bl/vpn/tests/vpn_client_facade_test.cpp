@@ -18,7 +18,7 @@ using tuva::sOk;
 using State = vesp::ConnectionState;
 using Lines = std::vector<std::string>;
 
-// What the facade asks of the host, in order. The call named `failing` fails.
+// Records the facade's calls to the host, in order. Calls that begin with `failing` fail.
 struct Calls {
     result_t Add(const std::string& call) {
         made.push_back(call);
@@ -107,7 +107,7 @@ struct VpnClientFacadeTest : vesp::LogicTest {
                                       .vpnProtocol = vesp::VpnProtocol::Hydra};
 };
 
-TEST_F(VpnClientFacadeTest, TheStateOfTheLastConnectionDecidesOnTheNext) {
+TEST_F(VpnClientFacadeTest, ReusesAConnectionOnlyIfItBlocksTraffic) {
     EXPECT_EQ(Controller()->Connect({}), sOk);
     EXPECT_THAT(calls.Take(), ElementsAre("protocol Auto", "create", "prepare", "connect"));
 
@@ -137,7 +137,7 @@ TEST_F(VpnClientFacadeTest, TheStateOfTheLastConnectionDecidesOnTheNext) {
     EXPECT_EQ(Controller()->Connect(settings), tuva::eAlreadyExists);
 }
 
-TEST_F(VpnClientFacadeTest, PassesOnlyChangesOfSplitTunnelingToAReusedConnection) {
+TEST_F(VpnClientFacadeTest, UpdatesSplitTunnelingOfAReusedConnectionOnlyIfChanged) {
     const struct {
         State state;
         ConnectionSettings settings;
@@ -169,7 +169,7 @@ TEST_F(VpnClientFacadeTest, PassesOnlyChangesOfSplitTunnelingToAReusedConnection
     }
 }
 
-TEST_F(VpnClientFacadeTest, AFailureOfTheClientIsThrownAndEndsTheAttempt) {
+TEST_F(VpnClientFacadeTest, ThrowsWhenAnyStepOfConnectingFails) {
     for (const char* step : {"protocol", "create", "split", "prepare", "connect", "update"}) {
         calls.failing = step;
         if (calls.failing == "update") calls.state = State::TrafficLeakPrevention;
@@ -180,7 +180,7 @@ TEST_F(VpnClientFacadeTest, AFailureOfTheClientIsThrownAndEndsTheAttempt) {
     }
 }
 
-TEST_F(VpnClientFacadeTest, PassesOrdersOnWhileThereIsAConnection) {
+TEST_F(VpnClientFacadeTest, ForwardsCallsOnlyWhileAConnectionExists) {
     const auto order = [&] {
         ConnectionInfo info;
         return std::vector{Controller()->GetConnectionInfo(info), Controller()->BlockInternetTraffic(),
@@ -199,7 +199,7 @@ TEST_F(VpnClientFacadeTest, PassesOrdersOnWhileThereIsAConnection) {
     EXPECT_THAT(calls.Take(), ElementsAre("info", "block", "disconnect UserSwitch", "release"));
 }
 
-TEST_F(VpnClientFacadeTest, PassesOnAnyProvider) {
+TEST_F(VpnClientFacadeTest, PassesAnyPreferredProviderToTheClient) {
     EXPECT_EQ(Configurator()->SetPreferredVpnProvider(VpnProvider{9}), sOk);
     EXPECT_THAT(calls.Take(), ElementsAre("provider 9"));
     EXPECT_THAT(Traces(), HasSubstr("Set preferred vpn provider Unknown"));
@@ -207,14 +207,14 @@ TEST_F(VpnClientFacadeTest, PassesOnAnyProvider) {
     EXPECT_THROW(std::ignore = Configurator()->SetPreferredVpnProvider({}), tuva::CheckResultFailedException);
 }
 
-TEST_F(VpnClientFacadeTest, ReasonsToBlockAreBits) {
+TEST_F(VpnClientFacadeTest, TreatsBlockReasonsAsBits) {
     EXPECT_EQ(Configurator()->BlockRequests(2), sOk);
     for (const std::uint32_t reason : {1, 6, 2}) EXPECT_EQ(Configurator()->RemoveBlockRequests(reason), sOk);
     EXPECT_THAT(Traces(), HasSubstr("Remove block requests with reason 6"));
     EXPECT_THAT(Traces(), Not(testing::ContainsRegex("Remove block requests with reason [12]")));
 }
 
-TEST_F(VpnClientFacadeTest, IsNotMadeWhenTheInternetsWatcherRefusesIt) {
+TEST_F(VpnClientFacadeTest, CannotBeCreatedWhenSubscribingFails) {
     struct Refusing final : tuva::Implements<tuva::ISubscriptionTo<IInternetStateEvents>> {
         result_t Subscribe(IInternetStateEvents*) override { return tuva::eOutOfMemory; }
         result_t Unsubscribe(IInternetStateEvents*) override { return tuva::eNotFound; }

@@ -1,4 +1,3 @@
-// The facade's requests, against the host's client and its threads.
 #include <future>
 #include <latch>
 
@@ -45,7 +44,7 @@ struct Answers final : tuva::Implements<IRegionsRequesterEvents, IFeaturesReques
     std::function<void()> meanwhile;
 };
 
-// Passes every call on to the host's client, and notes requests and their cancellation.
+// Forwards calls to the host's client, and records requests and cancellations.
 struct Spy final : tuva::Implements<tuva::IVpnServiceClient> {
     struct Operation final : tuva::Implements<tuva::IVpnServiceRequest> {
         Operation(Spy& spy, std::string name, Request real)
@@ -132,7 +131,7 @@ struct InfraRequestsTest : ServersTest {
                        "features",       "problems x",    "providers de"};
 };
 
-TEST_F(InfraRequestsTest, OneOfEachKindAndKeyIsInFlightAndItsAnswerBecomesAnEvent) {
+TEST_F(InfraRequestsTest, SendsOneRequestPerKindAndKeyAtATime) {
     SetFate({.held = true});
     EXPECT_THAT(AskAll(), Each(sOk));
     EXPECT_THAT(AskAll(), Each(sFalse));
@@ -146,7 +145,7 @@ TEST_F(InfraRequestsTest, OneOfEachKindAndKeyIsInFlightAndItsAnswerBecomesAnEven
     EXPECT_THAT(AskAll(), Each(sOk));
 }
 
-TEST_F(InfraRequestsTest, AnAnswerUnderAnotherNameCompletesTheRequestThatAsked) {
+TEST_F(InfraRequestsTest, CompletesARequestWhoseAnswerNamesAnotherProfile) {
     spy->respelt = "Torrent";
     for (int time = 0; time < 2; ++time) {
         EXPECT_EQ(Requester()->GetProfileRegions("torrent"), sOk);
@@ -154,7 +153,7 @@ TEST_F(InfraRequestsTest, AnAnswerUnderAnotherNameCompletesTheRequestThatAsked) 
     }
 }
 
-TEST_F(InfraRequestsTest, NothingLeavesWithoutConsentAndLittleWithoutTheProvider) {
+TEST_F(InfraRequestsTest, RestrictsRequestsWithoutConsentOrProvider) {
     constexpr result_t kNo = tuva::eProhibited;
     SetConsent(false);
     EXPECT_THAT(AskAll(), Each(kNo));
@@ -171,7 +170,7 @@ TEST_F(InfraRequestsTest, NothingLeavesWithoutConsentAndLittleWithoutTheProvider
     EXPECT_THAT(AskAll(), Each(sOk));
 }
 
-TEST_F(InfraRequestsTest, TheKindOfFailureDecidesWhoHearsOfItAndWhetherItIsRepeated) {
+TEST_F(InfraRequestsTest, RetriesOnlyTransientFailures) {
     const struct {
         std::uint32_t refusal, error, result;
         Lines published;
@@ -191,7 +190,7 @@ TEST_F(InfraRequestsTest, TheKindOfFailureDecidesWhoHearsOfItAndWhetherItIsRepea
         EXPECT_EQ(Code(Requester()->GetRegions()), result);
         EXPECT_EQ(Heard(errors), published);
         SetFate({});
-        Advance(1h);  // each answer makes the next failure a first one
+        Advance(1h);  // the answer resets the retry delays
         EXPECT_THAT(answers->Take(), SizeIs(repeated));
     }
     EXPECT_THAT(
@@ -199,14 +198,14 @@ TEST_F(InfraRequestsTest, TheKindOfFailureDecidesWhoHearsOfItAndWhetherItIsRepea
         HasSubstr("[Regions] request failed with rc = 0xa0010006 (CouldntConnect) | Schedule new request"));
 }
 
-TEST_F(InfraRequestsTest, RetriesWithTheSameKeysForADayAndAgainWhenTheInternetReturns) {
+TEST_F(InfraRequestsTest, RetriesForADayAndAgainWhenTheInternetReturns) {
     SetFate({.error = kCouldntConnect});
     AskAll();
     EXPECT_EQ(Asked(), all);
     Advance(50ms);
     EXPECT_THAT(Asked(), testing::UnorderedElementsAreArray(all));
 
-    // Between two retries nothing wakes.
+    // No task runs between two retries.
     const std::uint64_t tasks = pools->tasksAdded();
     Advance(1249ms);
     EXPECT_EQ(pools->tasksAdded(), tasks);
@@ -237,10 +236,10 @@ TEST_F(InfraRequestsTest, RepeatsUnansweredRequestsAfterFiveMinutes) {
     Advance(1ms);
     EXPECT_THAT(errors->Take(), testing::AllOf(SizeIs(7), Each(HasSubstr(" 80000221"))));
     EXPECT_THAT(spy->cancelled.Take(), SizeIs(7));
-    EXPECT_THAT(answers->Take(), SizeIs(6));  // known problems are no longer needed
+    EXPECT_THAT(answers->Take(), SizeIs(6));  // known problems aren't requested again
 }
 
-TEST_F(InfraRequestsTest, ARetryThatHangsIsOvertakenAndStillCancelledAtTheStop) {
+TEST_F(InfraRequestsTest, ReplacesAHangingRetryWhenTheInternetReturns) {
     const std::uint32_t objects = tuva::ModuleObject::Count();
     SetFate({.error = kCouldntConnect});
     ASSERT_EQ(Requester()->GetRegions(), sOk);
@@ -259,7 +258,7 @@ TEST_F(InfraRequestsTest, ARetryThatHangsIsOvertakenAndStillCancelledAtTheStop) 
     EXPECT_EQ(tuva::ModuleObject::Count(), objects);
 }
 
-TEST_F(InfraRequestsTest, ABlockAndTheStopCancelInTheirOrders) {
+TEST_F(InfraRequestsTest, CancelsRequestsInAFixedOrder) {
     SetFate({.held = true});
     AskAll();
     ASSERT_EQ(Get<IFacadeConfigurator>()->BlockRequests(VpnProviderIsDisabled), sOk);
@@ -276,7 +275,7 @@ TEST_F(InfraRequestsTest, ABlockAndTheStopCancelInTheirOrders) {
     EXPECT_THAT(AskAll(), Each(tuva::eInvalidState));
 }
 
-TEST_F(InfraRequestsTest, TheStopWaitsForARetryThatIsRunning) {
+TEST_F(InfraRequestsTest, WaitsForARunningRetryWhenStopping) {
     SetFate({.error = kCouldntConnect});
     ASSERT_EQ(Requester()->GetProfileRegions("Torrent"), sOk);
     Settle();
@@ -294,7 +293,7 @@ TEST_F(InfraRequestsTest, TheStopWaitsForARetryThatIsRunning) {
     EXPECT_THAT(spy->cancelled.Take(), testing::Contains("Torrent"));
 }
 
-TEST_F(InfraRequestsTest, AnswersFailuresRetriesBlocksAndTheStopMeet) {
+TEST_F(InfraRequestsTest, LeavesNothingRunningAfterConcurrentRequestsAndStop) {
     const std::uint32_t objects = tuva::ModuleObject::Count();
     const auto configurator = Get<IFacadeConfigurator>();
     answers->meanwhile = [this] { std::ignore = Get<IKnownProblemsRequester>()->GetProblems({}); };

@@ -60,7 +60,7 @@ struct LocationsProviderTest : ServersTest {
         Fire(&IProductFeatureProviderEvents::OnFeaturesStatusChanged,
              tuva::vector_t<FeatureStatusChange>{{name}});
     }
-    // "us/nyc via de/fra in Torrent", or the failure.
+    // Returns text like "us/nyc via de/fra in Torrent", or the error.
     std::string Convert(const ConnectionSettings& settings) {
         InfraLocations infra{.profile = "stale"};
         const result_t result = Get<IInfraLocationsConverter>()->GetInfraLocations(settings, infra);
@@ -77,7 +77,7 @@ struct LocationsProviderTest : ServersTest {
     Locations list;
 };
 
-TEST_F(LocationsProviderTest, AnswersFromMemoryAndTellsOfChanges) {
+TEST_F(LocationsProviderTest, ReturnsCachedListsAndReportsChanges) {
     EXPECT_EQ(Provider()->GetUltraReliableLocations(list), tuva::eNotReady);
     EXPECT_EQ(Provider()->GetLocations(list), sFalse);
     EXPECT_THAT(Heard(changes), ElementsAre("all:de_Frankfurt;us_New_York", "reliable:de_Frankfurt",
@@ -86,7 +86,7 @@ TEST_F(LocationsProviderTest, AnswersFromMemoryAndTellsOfChanges) {
     EXPECT_EQ(Provider()->GetUltraReliableLocations(list), sOk);
     EXPECT_EQ(list, (Locations{{"de_Frankfurt", true}}));
 
-    // The same locations are no news, whatever else has changed.
+    // If the locations stay the same, other changes aren't reported.
     client->Change([](VpnSetup& setup) { setup.servers[1].id = "fra2"; });
     EXPECT_EQ(Provider()->GetLocations(list), sOk);
     EXPECT_THAT(Heard(changes), IsEmpty());
@@ -104,7 +104,7 @@ TEST_F(LocationsProviderTest, AnswersFromMemoryAndTellsOfChanges) {
     EXPECT_EQ(Provider()->GetLocations(list), sFalse);
 }
 
-TEST_F(LocationsProviderTest, BadAnswersLeaveTheListsAsTheyWere) {
+TEST_F(LocationsProviderTest, KeepsTheListsAfterInvalidAnswers) {
     const auto askForAll = [&] {
         for (const auto get : {&ILocationsProvider::GetLocations, &ILocationsProvider::GetProxyLocations})
             std::ignore = (*Provider().*get)(list);
@@ -124,7 +124,7 @@ TEST_F(LocationsProviderTest, BadAnswersLeaveTheListsAsTheyWere) {
     }
 }
 
-TEST_F(LocationsProviderTest, TranslatesLocationsAndRefusesUnknownOnes) {
+TEST_F(LocationsProviderTest, ConvertsLocationsAndRefusesUnknownOnes) {
     const auto isRefused = [&](const ConnectionSettings& settings) {
         return Hub<IConnectionDecider>()
             ->FirstAnswer(std::identity(), &IConnectionDecider::ShouldSuppressConnection, settings)
@@ -155,7 +155,7 @@ TEST_F(LocationsProviderTest, TranslatesLocationsAndRefusesUnknownOnes) {
     }
 }
 
-TEST_F(LocationsProviderTest, FetchesTheLocationsOfAProfileOrSaysThatItHasNone) {
+TEST_F(LocationsProviderTest, FetchesProfileLocationsOrReportsThatThereAreNone) {
     EXPECT_EQ(Provider()->GetProfileLocations("", list), tuva::eInvalidArgument);
     client->Change([](VpnSetup& setup) { setup.profilesRequests.held = true; });
     EXPECT_EQ(Provider()->GetProfileLocations("Torrent", list), sFalse);
@@ -170,13 +170,13 @@ TEST_F(LocationsProviderTest, FetchesTheLocationsOfAProfileOrSaysThatItHasNone) 
     EXPECT_EQ(Convert({.profile = "Streaming"}), "/ in Streaming");
 
     EXPECT_EQ(Refresh().back(), "Unheard: None");
-    // The default regions have replaced its own, but they name its locations too.
+    // The default regions have replaced the profile's own, but they name its locations, too.
     EXPECT_EQ(Convert({.profile = "Streaming"}), "/ in Streaming");
     EXPECT_EQ(Provider()->GetProfileLocations("Unheard", list), sOk);
     EXPECT_THAT(list, IsEmpty());
 }
 
-TEST_F(LocationsProviderTest, FollowsTheFeaturesEvenWhenOneChangesWhileItIsAskedFor) {
+TEST_F(LocationsProviderTest, DoesNotCacheAFeatureThatChangesDuringTheQuery) {
     features->enabled = {};
     list = {{"kept"}};
     EXPECT_EQ(Provider()->GetProxyLocations(list), sOk);
@@ -194,7 +194,7 @@ TEST_F(LocationsProviderTest, FollowsTheFeaturesEvenWhenOneChangesWhileItIsAsked
     EXPECT_EQ(Provider()->GetProfileLocations("Torrent", list), sFalse);
 }
 
-TEST_F(LocationsProviderTest, ASubscriberMayWaitForAnotherThreadThatAsks) {
+TEST_F(LocationsProviderTest, HoldsNoLockWhileNotifyingSubscribers) {
     changes->meanwhile = [&] { std::async(std::launch::async, [&] { Convert({}); }).get(); };
     EXPECT_EQ(Provider()->GetProfileLocations("Unheard", list), sFalse);
     Settle();

@@ -1,4 +1,3 @@
-// From the servers' offer and the user's statement to the provider that the client prefers.
 #include "bl/core/living_logics.h"
 #include "bl/vpn/provider_mode.h"
 #include "bl/vpn/regional_settings.h"
@@ -31,7 +30,7 @@ constexpr char kSection[] = "VpnProviderRegionalSettingsRequester";
 constexpr char kDefaults[] = "SdWanGlobal: SdWanGlobal SdWanRu Pango RuvuVpn";
 constexpr char kUsualOffer[] = "SdWanGlobal: SdWanGlobal Pango";
 
-// The promoted one, then all: "-" before those that aren't for sale, "!" after the flagged ones.
+// Lists the promoted provider, then all: "-" marks those that aren't for sale, "!" flagged ones.
 std::string Describe(const RegionalSettings& settings) {
     std::string text =
         std::string(settings.promoteVpnProvider ? GetName(*settings.promoteVpnProvider) : "") + ":";
@@ -96,7 +95,7 @@ TEST_F(RegionalSettingsTest, PromotesTheFirstKnownProviderThatIsForSale) {
     EXPECT_THAT(Ask(), ElementsAre(kDefaults));
 }
 
-TEST_F(RegionalSettingsTest, WhileTheServersFailTheirLastAnswerHoldsOrTheDefaults) {
+TEST_F(RegionalSettingsTest, UsesTheLastAnswerOrDefaultsWhileTheServersFail) {
     SetFate({.error = tuva::eAccessDenied});
     EXPECT_THAT(Ask(), ElementsAre(kDefaults));
     SetConsent(false);
@@ -113,7 +112,7 @@ TEST_F(RegionalSettingsTest, WhileTheServersFailTheirLastAnswerHoldsOrTheDefault
     EXPECT_THAT(Heard(receiver), ElementsAre(kUsualOffer));
 
     SetFate({.held = true});
-    EXPECT_THAT(Ask(), ElementsAre(kUsualOffer));  // from memory
+    EXPECT_THAT(Ask(), ElementsAre(kUsualOffer));  // from the cache
     Restart();
     SetFate({.error = kCouldntConnect});
     EXPECT_THAT(Ask(), ElementsAre(kUsualOffer));
@@ -123,14 +122,14 @@ TEST_F(RegionalSettingsTest, WhileTheServersFailTheirLastAnswerHoldsOrTheDefault
                   "\n\t\t\tVpn provider: SdWanGlobal\n\t\t\tIs sales enabled: yes"));
 }
 
-TEST_F(RegionalSettingsTest, AStoredAnswerThatIsDamagedCountsAsMissing) {
+TEST_F(RegionalSettingsTest, UsesDefaultsWhenTheStoredAnswerIsDamaged) {
     Store(kSection, "SettingsExists", true);
     Store(kSection, "Settings", ProviderRegionalSettings());
     SetFate({.error = tuva::eAccessDenied});
     EXPECT_THAT(Ask(), ElementsAre(kDefaults));
 }
 
-TEST_F(RegionalSettingsTest, CallersWaitOrCancelAndNoneHindersAnother) {
+TEST_F(RegionalSettingsTest, AnswersOtherCallersWhenOneCancelsOrThrows) {
     SetFate({.held = true});
     const auto cancelling = tuva::Make<Receiver>(), throwing = tuva::Make<Receiver>();
     throwing->meanwhile = [] { throw std::runtime_error("no"); };
@@ -153,7 +152,7 @@ TEST_F(RegionalSettingsTest, CallersWaitOrCancelAndNoneHindersAnother) {
     EXPECT_FALSE(none);
 }
 
-TEST_F(RegionalSettingsTest, NobodyWaitsBeyondTheStop) {
+TEST_F(RegionalSettingsTest, ReleasesWaitingCallersWhenTheProductStops) {
     SetFate({.held = true});
     Controller controller = Request(receiver);
     stopping = true;
@@ -161,7 +160,7 @@ TEST_F(RegionalSettingsTest, NobodyWaitsBeyondTheStop) {
     EXPECT_EQ(controller->Wait(), sOk);
     EXPECT_THAT(receiver->Take(), ElementsAre(":"));
 
-    // Nor beyond one that isn't announced.
+    // An unannounced stop must release callers, too.
     Restart();
     stopping = false;
     controller = Request(receiver);
@@ -169,7 +168,7 @@ TEST_F(RegionalSettingsTest, NobodyWaitsBeyondTheStop) {
     EXPECT_EQ(controller->WaitFor(0), sOk);
 }
 
-// --- The mode -----------------------------------------------------------------------------------------
+// --- The provider mode --------------------------------------------------------------------------------
 
 struct Statement final : tuva::Implements<IVpnStatement> {
     explicit Statement(VpnProvider provider) : provider(provider) {}
@@ -220,7 +219,7 @@ struct ProviderModeTest : RegionalSettingsTest {
     const InterfacePtr<Modes> answers = tuva::Make<Modes>(), changes = tuva::Make<Modes>();
 };
 
-TEST_F(ProviderModeTest, AnAcceptedStatementCountsWhereItsProviderIsForSale) {
+TEST_F(ProviderModeTest, PrefersTheAcceptedProviderIfItIsForSale) {
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     EXPECT_EQ(Preferred(), SdWanGlobal);
     EXPECT_THAT(changes->Take(), ElementsAre("SdWanGlobal - source is RegionalSettings"));
@@ -249,7 +248,7 @@ TEST_F(ProviderModeTest, AnAcceptedStatementCountsWhereItsProviderIsForSale) {
     }
 }
 
-TEST_F(ProviderModeTest, AStatementThatChangesDuringADecisionWins) {
+TEST_F(ProviderModeTest, UsesAStatementThatChangesDuringTheDecision) {
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     Settle();
     statements->meanwhile = [&] {
@@ -260,13 +259,13 @@ TEST_F(ProviderModeTest, AStatementThatChangesDuringADecisionWins) {
     EXPECT_THAT(Heard(answers), ElementsAre("Pango - source is VpnStatement"));
     EXPECT_EQ(Preferred(), Pango);
 
-    // Also against an answer that comes late.
+    // A late answer must not replace it, either.
     const auto configurator = Get<IVpnProviderModeCallback>(kPreferredVpnProviderConfigurator.clsid);
     EXPECT_EQ(configurator->OnVpnProviderModeReceived({SdWanGlobal}), sOk);
     EXPECT_EQ(Preferred(), Pango);
 }
 
-TEST_F(ProviderModeTest, LogicsThatWaitForEachOtherEndWithAStopThatIsNotAnnounced) {
+TEST_F(ProviderModeTest, DestroysWaitingLogicsAfterAnUnannouncedStop) {
     SetFate({.held = true});
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     const auto living = context->living;
@@ -274,7 +273,7 @@ TEST_F(ProviderModeTest, LogicsThatWaitForEachOtherEndWithAStopThatIsNotAnnounce
     EXPECT_EQ(living->Count(), 0u);
 }
 
-TEST_F(ProviderModeTest, WithoutRegionalSettingsThereIsNoProvider) {
+TEST_F(ProviderModeTest, ReportsNoProviderWithoutRegionalSettings) {
     struct Refusing final : tuva::Implements<IVpnProviderRegionalSettingsRequester> {
         result_t PerformRequest(IVpnProviderRegionalSettingsCallback*, Controller&) override {
             return tuva::eNotReady;

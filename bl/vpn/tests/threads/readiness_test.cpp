@@ -1,5 +1,3 @@
-// The readiness, known problems, the user's location and the connection at the start, with the real logics
-// around them.
 #include <future>
 
 #include "bl/notifications/balloons.h"
@@ -132,9 +130,9 @@ struct ReadinessTest : VpnLogicsTest {
     const InterfacePtr<FakeFeatureUsage> usage = tuva::Make<FakeFeatureUsage>();
 };
 
-// --- The state
+// --- Readiness
 
-TEST_F(ReadinessTest, FollowsTheInternetAndTheLists) {
+TEST_F(ReadinessTest, FollowsTheInternetAndTheLocationLists) {
     EXPECT_EQ(State(), InfraError);
     HoldLists();
     Start();
@@ -146,7 +144,7 @@ TEST_F(ReadinessTest, FollowsTheInternetAndTheLists) {
     EXPECT_THAT(news->states.Take(), ElementsAre("Ready", "NetworkError", "Ready"));
 }
 
-TEST_F(ReadinessTest, OnlyFailuresOfListsThatAreMissingCount) {
+TEST_F(ReadinessTest, ReportsErrorsOnlyForMissingLists) {
     HoldLists();
     Start();
     const struct {
@@ -170,7 +168,7 @@ TEST_F(ReadinessTest, OnlyFailuresOfListsThatAreMissingCount) {
     }
 }
 
-TEST_F(ReadinessTest, StandsStillFromConnectingUntilTenSecondsAfterTheEnd) {
+TEST_F(ReadinessTest, IgnoresErrorsUntilTenSecondsAfterDisconnecting) {
     HoldLists();
     Start();
     news->states.Take();
@@ -187,7 +185,7 @@ TEST_F(ReadinessTest, StandsStillFromConnectingUntilTenSecondsAfterTheEnd) {
     EXPECT_THAT(news->states.Take(), ElementsAre("NetworkError"));
 }
 
-TEST_F(ReadinessTest, AnUnsupportedRegionRenewsTheLists) {
+TEST_F(ReadinessTest, RequestsTheListsAgainWhenTheRegionIsUnsupported) {
     Start();
     HoldLists();
     client->Change(
@@ -199,7 +197,7 @@ TEST_F(ReadinessTest, AnUnsupportedRegionRenewsTheLists) {
     EXPECT_EQ(State(), Ready);
 }
 
-TEST_F(ReadinessTest, AnAcceptedStatementAsksAgain) {
+TEST_F(ReadinessTest, RequestsTheListsAgainWhenAStatementIsAccepted) {
     consent->allowedFeatures.clear();
     Start();
     consent->allowedFeatures = {0x440393A6};
@@ -212,7 +210,7 @@ TEST_F(ReadinessTest, AnAcceptedStatementAsksAgain) {
 
 // --- Known problems
 
-TEST_F(ReadinessTest, ADisabledProviderBlocksRequestsUntilAnHourlyCheckFindsItBack) {
+TEST_F(ReadinessTest, BlocksRequestsWhileTheProviderIsDisabled) {
     HoldLists();
     SetProblem(VpnProviderDisabled);
     Start();
@@ -230,7 +228,7 @@ TEST_F(ReadinessTest, ADisabledProviderBlocksRequestsUntilAnHourlyCheckFindsItBa
     Advance(59min);
     EXPECT_EQ(State(), InfraError);
     Advance(1min);
-    EXPECT_EQ(State(), Ready);  // so the lists were asked for after the block had gone
+    EXPECT_EQ(State(), Ready);  // so the lists were requested after the block was lifted
     EXPECT_EQ(Get<IKnownInfraProblemsProvider>()->GetProblem(problem), sFalse);
 
     SetProblem(VpnProviderDisabled);
@@ -238,7 +236,7 @@ TEST_F(ReadinessTest, ADisabledProviderBlocksRequestsUntilAnHourlyCheckFindsItBa
     EXPECT_THAT(news->problems.Take(), ElementsAre("revoked"));
 }
 
-TEST_F(ReadinessTest, TheBlockOfAForgottenProblemEndsWithTheNextReportWithoutOne) {
+TEST_F(ReadinessTest, UnblocksRequestsWhenNoProblemIsReported) {
     Start();
     Report(VpnProviderDisabled);
     Connect();
@@ -252,7 +250,7 @@ TEST_F(ReadinessTest, TheBlockOfAForgottenProblemEndsWithTheNextReportWithoutOne
     EXPECT_THAT(news->problems.Take(), IsEmpty());
 }
 
-TEST_F(ReadinessTest, ALocationIsNotBlamedForAFailedRequestOfAReconnection) {
+TEST_F(ReadinessTest, IgnoresLocationProblemsAfterAFailedRequestWhileReconnecting) {
     client->Change([](VpnSetup& setup) {
         setup.reconnectionCause = vpn_client_facade::ReconnectionCause::InfraRequestError;
         setup.attemptsNeeded = 3;
@@ -262,7 +260,7 @@ TEST_F(ReadinessTest, ALocationIsNotBlamedForAFailedRequestOfAReconnection) {
     SetProblem(VpnNodeLocationUnavailableForAllUsers);
     DropUntilFirstAttempt();
     SetProblem(VpnUnavailableFromUserRegion);
-    Advance(2s);  // the second attempt asks nothing
+    Advance(2s);  // the second attempt doesn't ask for problems
     Report(VpnUnavailableForAllUsers);
     EXPECT_EQ(Info().state, ConnectionState::Reconnecting);
     EXPECT_FALSE(AreRequestsBlocked());
@@ -272,7 +270,7 @@ TEST_F(ReadinessTest, ALocationIsNotBlamedForAFailedRequestOfAReconnection) {
                 ElementsAre("VpnUnavailableForAllUsers", "revoked", "VpnNodeLocationUnavailableForAllUsers"));
 }
 
-TEST_F(ReadinessTest, ADisabledProviderEndsAReconnectionButNoTunnel) {
+TEST_F(ReadinessTest, StopsReconnectingWhenTheProviderIsDisabled) {
     Change([](auto& settings) { settings.killSwitchEnabled = true; });
     Start();
     Connect();
@@ -308,7 +306,7 @@ struct DashboardTest : ReadinessTest {
     }
 };
 
-TEST_F(DashboardTest, TheFeaturesDecideWhatIsTakenAndShown) {
+TEST_F(DashboardTest, AcceptsAndShowsOnlyWhatTheFeaturesAllow) {
     EXPECT_EQ(Choose({"us_New_York"}), tuva::Result(0x80000061));
     EXPECT_EQ(Choose({"", "de"}), tuva::Result(0x80000061));
     EXPECT_EQ(Choose({"", ""}), sOk);
@@ -326,13 +324,13 @@ TEST_F(DashboardTest, TheFeaturesDecideWhatIsTakenAndShown) {
     EXPECT_EQ(Get<IDashboardLocationSettingsManager>()->GetLocationSettings(unused), tuva::eNotFound);
 }
 
-TEST_F(DashboardTest, AfterASwitchOfTheProviderAMissingLocationIsDroppedOnce) {
+TEST_F(DashboardTest, ClearsAMissingLocationOnceAfterAProviderSwitch) {
     HoldLists();
     Start(SdWanGlobal);
     EXPECT_FALSE(IsSwitched());
     ASSERT_EQ(Choose({"is_Reykjavik", "nl", "Torrent"}), sOk);
     Use(Pango);
-    EXPECT_EQ(Shown(), "is_Reykjavik|nl|Torrent|-");  // the list isn't there yet
+    EXPECT_EQ(Shown(), "is_Reykjavik|nl|Torrent|-");  // the list hasn't arrived yet
     HoldLists(false);
     machine.Fail("CreateFileW", {.error = 5, .about = "Settings"});
     EXPECT_EQ(Shown(), "is_Reykjavik|nl|Torrent|-");
@@ -353,7 +351,7 @@ TEST_F(DashboardTest, AfterASwitchOfTheProviderAMissingLocationIsDroppedOnce) {
     EXPECT_FALSE(IsSwitched());
 }
 
-TEST_F(DashboardTest, AMomentWithoutAProviderDoesNotHideASwitch) {
+TEST_F(DashboardTest, DetectsAProviderSwitchAfterAMomentWithoutProvider) {
     Answer("PangoVpnStatement", true);
     Answer("PangoVpnStatement", false);
     Answer("PangoVpnStatement", true);
@@ -363,7 +361,7 @@ TEST_F(DashboardTest, AMomentWithoutAProviderDoesNotHideASwitch) {
     EXPECT_TRUE(IsSwitched());
 }
 
-// --- The connection at the start
+// --- The connection at startup
 
 struct StartupTest : ReadinessTest {
     StartupTest() {
@@ -372,7 +370,7 @@ struct StartupTest : ReadinessTest {
     std::uint32_t Connections() { return Settle(), client->orders().connectionsCreated; }
 };
 
-TEST_F(StartupTest, ConnectsOnceAnOccasionWhenReady) {
+TEST_F(StartupTest, ConnectsOncePerStartupWhenReady) {
     Change([](auto& settings) { settings.location = {"us_New_York", "nl"}; });
     HoldLists();
     Start();
@@ -393,7 +391,7 @@ TEST_F(StartupTest, ConnectsOnceAnOccasionWhenReady) {
     EXPECT_EQ(Connections(), 1);
 }
 
-TEST_F(StartupTest, DoesNotConnectWhoTurnsThatOffBeforeItIsReady) {
+TEST_F(StartupTest, DoesNotConnectIfTurnedOffWhileWaiting) {
     HoldLists();
     Start();
     Change([](auto& settings) { settings.appLaunchConnection.enabled = false; });
@@ -402,7 +400,7 @@ TEST_F(StartupTest, DoesNotConnectWhoTurnsThatOffBeforeItIsReady) {
     EXPECT_EQ(Connections(), 0);
 }
 
-TEST_F(StartupTest, SaysOnceThatItCannotConnectAndGivesUp) {
+TEST_F(StartupTest, NotifiesOnceAndGivesUpWhenItCannotConnect) {
     HoldLists();
     Start();
     FailRequest(RequestKind::Regions, kCouldntConnect);
@@ -414,8 +412,8 @@ TEST_F(StartupTest, SaysOnceThatItCannotConnectAndGivesUp) {
     EXPECT_EQ(Connections(), 0);
 }
 
-// The default regions name the profile in small letters, and come before its own.
-TEST_F(StartupTest, ConnectsWithAProfileWhoseOwnRegionsAreStillOnTheirWay) {
+// The default regions arrive before the profile's own, and name the profile in lowercase.
+TEST_F(StartupTest, ConnectsWithAProfileBeforeItsOwnRegionsArrive) {
     Change([](auto& settings) { settings.location = {.location = "us_New_York", .profile = "Streaming"}; });
     client->Change([](VpnSetup& setup) { setup.profilesRequests.held = true; });
     HoldLists();
@@ -428,10 +426,10 @@ TEST_F(StartupTest, ConnectsWithAProfileWhoseOwnRegionsAreStillOnTheirWay) {
     EXPECT_EQ(client->orders().connection.value().profile, "Streaming");
 }
 
-// Round by round the stop comes at another moment of a start, a drop and a disabled provider.
+// Stops the product after different numbers of wake-ups, dropped tunnels, and provider changes.
 struct StartAndStopTest : StartupTest, testing::WithParamInterface<int> {};
 
-TEST_P(StartAndStopTest, NothingRacesOrHangs) {
+TEST_P(StartAndStopTest, StopsCleanlyAtAnyTime) {
     client->Change([](VpnSetup& setup) { setup.attemptMs = 0, setup.attemptsNeeded = 3; });
     Change([](auto& settings) { settings.location = {"us_New_York", "nl", "Streaming"}; });
     Use(Pango);
@@ -466,7 +464,7 @@ INSTANTIATE_TEST_SUITE_P(Rounds, StartAndStopTest, testing::Values(0, 1, 2, 4, 2
 
 // --- Statistics
 
-TEST_F(ReadinessTest, ConnectionsThatTheUserHasNotStartedAreRecorded) {
+TEST_F(ReadinessTest, RecordsConnectionsThatWereNotStartedManually) {
     Start();
     const auto recorded = [&](ConnectionScenario scenario) {
         Connect({.scenario = scenario});

@@ -1,4 +1,4 @@
-// The facade between the logics under test and the host's VPN client.
+// Fixture with the facade and the host's VPN client.
 #pragma once
 
 #include <latch>
@@ -20,7 +20,7 @@ extern const product_platform::LogicRegistryRecord kInfraRequestErrorPublisher, 
 
 using Lines = std::vector<std::string>;
 
-// What sinks have heard, on whichever threads.
+// A thread-safe log of what sinks have received.
 class Log {
 public:
     tuva::result_t Add(std::string_view line) {
@@ -38,7 +38,7 @@ private:
     Lines lines_;
 };
 
-// "Regions a0010006 retry"
+// Logs lines such as "Regions a0010006 retry".
 struct Errors final : tuva::Implements<vesp::IInfraRequestErrorPublisherEvents>, Log {
     tuva::result_t OnInfraRequestError(const vesp::ErrorInfo& error) override {
         std::ostringstream line;
@@ -48,7 +48,7 @@ struct Errors final : tuva::Implements<vesp::IInfraRequestErrorPublisherEvents>,
     }
 };
 
-// Keeps the client's thread busy, so that its next reports are late.
+// Blocks the client's thread, so that its next reports are late.
 class Jam {
 public:
     explicit Jam(host::VpnClient& client) {
@@ -94,7 +94,7 @@ struct ServersTest : vesp::LogicTest {
     void SetConsent(bool given) {
         consent->allowedFeatures = given ? std::set{0x440393A6u} : std::set<std::uint32_t>();
     }
-    // What a sink has heard since the last time, once all has come to rest.
+    // Returns what a sink has received since the last call, after all tasks have run.
     Lines Heard(const auto& sink) { return Settle(), sink->Take(); }
 
     const tuva::InterfacePtr<host::VpnClient> client = tuva::Make<host::VpnClient>(*timer, *pools);

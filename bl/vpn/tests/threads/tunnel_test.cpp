@@ -1,4 +1,3 @@
-// From the user's settings and the provider to what the client connects with: all logics are the real ones.
 #include <future>
 
 #include "bl/vpn/kill_switch.h"
@@ -35,7 +34,7 @@ struct TunnelTest : VpnLogicsTest {
     const InterfacePtr<Listener> listener = tuva::Make<Listener>();
 };
 
-// --- The provider, and the features that follow from it
+// --- The provider and its features
 
 struct CurrentProviderTest : TunnelTest {
     CurrentProviderTest() { Subscribe<ICurrentVpnProviderEvents>(listener.get()); }
@@ -57,7 +56,7 @@ struct CurrentProviderTest : TunnelTest {
     }
 };
 
-TEST_F(CurrentProviderTest, IsThatOfTheStatementUntilAModeNamesOne) {
+TEST_F(CurrentProviderTest, UsesTheAcceptedStatementUntilAModeNamesAProvider) {
     EXPECT_FALSE(Current());
     Answer("RuvuVpnStatement", true);
     Answer("RuvuVpnStatement", false);
@@ -76,7 +75,7 @@ TEST_F(CurrentProviderTest, IsThatOfTheStatementUntilAModeNamesOne) {
     EXPECT_EQ(Stored<std::uint32_t>("CurrentVpnProvider", "VpnProvider"), 2u);
 }
 
-TEST_F(CurrentProviderTest, IsKnownAtOnceAfterARestart) {
+TEST_F(CurrentProviderTest, RemembersTheProviderAfterARestart) {
     Use(SdWanRu);
     Change([](auto& settings) { settings.killSwitchEnabled = true; });
     Restart();
@@ -88,7 +87,7 @@ TEST_F(CurrentProviderTest, IsKnownAtOnceAfterARestart) {
     EXPECT_FALSE(Current());
 }
 
-TEST_F(CurrentProviderTest, BlocksWhatItLacks) {
+TEST_F(CurrentProviderTest, BlocksFeaturesThatTheProviderLacks) {
     EXPECT_EQ(FeaturesThatAre(FeatureState::Enabled), "");
     for (const VpnProvider other : {RuvuVpn, SdWanRu, SdWanGlobal}) {
         Decide(other);
@@ -99,7 +98,7 @@ TEST_F(CurrentProviderTest, BlocksWhatItLacks) {
     EXPECT_EQ(FeaturesThatAre(FeatureState::Blocked), "AmneziaWG ");
 }
 
-TEST_F(CurrentProviderTest, AnOldWindowsLacksAmnezia) {
+TEST_F(CurrentProviderTest, OffersNoAmneziaOnOldWindowsVersions) {
     Use(SdWanGlobal);
     EXPECT_EQ(FeaturesThatAre(FeatureState::Enabled),
               "AmneziaWG KillSwitch PremiumLocations SplitTunneling Wireguard ");
@@ -109,9 +108,9 @@ TEST_F(CurrentProviderTest, AnOldWindowsLacksAmnezia) {
               "KillSwitch PremiumLocations SplitTunneling Wireguard ");
 }
 
-// --- What a connection is made with
+// --- Connection settings
 
-TEST_F(TunnelTest, LocationsAndTheLocaleAreIndispensable) {
+TEST_F(TunnelTest, FailsWhenTheLocationOrLocaleIsUnknown) {
     EXPECT_EQ(SettingsFor(), ClientSettings{.locale = "en"});
     ClientSettings settings;
     const auto provider = Get<IVpnConnectionSettingsProvider>();
@@ -135,21 +134,21 @@ TEST_F(TunnelTest, LocationsAndTheLocaleAreIndispensable) {
     EXPECT_TRUE(Failed(provider->GetSettings({}, settings)));
 }
 
-TEST_F(TunnelTest, WithoutSettingsThereAreDefaults) {
+TEST_F(TunnelTest, UsesDefaultsWithoutUserSettings) {
     Use(Pango);
     LoseSettings();
     EXPECT_EQ(SettingsFor(), ClientSettings{.locale = "en"});
     EXPECT_THAT(Traces(), HasSubstr("GetDnsServer(settings.userDnsUrl)),(TUVA_SUCCEEDED(_result)) failed"));
 }
 
-TEST_F(TunnelTest, TheClientHasItsOwnNumbersForTheScenarios) {
+TEST_F(TunnelTest, MapsScenariosToTheClientsNumbers) {
     constexpr std::uint32_t kReasons[] = {0, 0,  0, 1, 12, 13, 14, 15, 16, 17, 18,
                                           6, 11, 3, 7, 4,  8,  9,  0,  10, 0};
     for (std::uint32_t scenario = 0; scenario < std::size(kReasons); ++scenario)
         EXPECT_EQ(SettingsFor({.scenario = ConnectionScenario{scenario}}).connectReason, kReasons[scenario]);
 }
 
-TEST_F(TunnelTest, ProtectionThatIsNotOfferedIsLeftOutOnRequest) {
+TEST_F(TunnelTest, OmitsUnavailableProtectionOnRequest) {
     const ConnectionSettings modest{.connectCondition = ConnectCondition::IgnoreUnavailableFeatures};
     client->Change([](host::VpnSetup& setup) { setup.features = {"ad-block"}; });
     Change([](auto& settings) { settings.antiBannerEnabled = settings.antiTrackingEnabled = true; });
@@ -162,7 +161,7 @@ TEST_F(TunnelTest, ProtectionThatIsNotOfferedIsLeftOutOnRequest) {
     EXPECT_THAT(SettingsFor().protectionFeatures, IsEmpty());
 }
 
-TEST_F(TunnelTest, AmneziaNeedsTheFlagOfTheProvider) {
+TEST_F(TunnelTest, OffersAmneziaOnlyWithTheProvidersFlag) {
     Subscribe<IVpnProtocolAvailabilityProviderEvents>(listener.get());
     Use(SdWanGlobal);
     EXPECT_THAT(Heard(), ElementsAre("3"));
@@ -176,7 +175,7 @@ TEST_F(TunnelTest, AmneziaNeedsTheFlagOfTheProvider) {
     EXPECT_THAT(Heard(), ElementsAre("034", "3"));
 }
 
-TEST_F(TunnelTest, AProtocolThatIsNotAvailableGivesWayToTheFirstThatIs) {
+TEST_F(TunnelTest, ReplacesAnUnavailableProtocolWithTheFirstAvailable) {
     using enum VpnProtocol;
     SetFlags({{"tolk.vpn.SupportAmneziaWgOnSdWan", "on"}});
     const struct {
@@ -195,7 +194,7 @@ TEST_F(TunnelTest, AProtocolThatIsNotAvailableGivesWayToTheFirstThatIs) {
     EXPECT_THAT(Traces(), HasSubstr("Settings vpn protocol is unavailable, use 3"));
 }
 
-TEST_F(TunnelTest, TheUsersDnsServerNeedsItsSwitchAndItsFeature) {
+TEST_F(TunnelTest, UsesTheUsersDnsServerOnlyIfEnabledAndAllowed) {
     Use(Pango);
     Change([](auto& settings) { settings.userDnsServer = "https://dns.example"; });
     EXPECT_EQ(SettingsFor().userDnsUrl, "");
@@ -205,7 +204,7 @@ TEST_F(TunnelTest, TheUsersDnsServerNeedsItsSwitchAndItsFeature) {
     EXPECT_EQ(SettingsFor().userDnsUrl, "");
 }
 
-TEST_F(TunnelTest, TheMtuIsThatOfTheInstallationOrElseOfTheFlag) {
+TEST_F(TunnelTest, TakesTheMtuFromTheInstallationOrTheFlag) {
     constexpr std::uint32_t kFails = 1;
     const struct {
         const char16_t* installed;
@@ -226,7 +225,7 @@ TEST_F(TunnelTest, TheMtuIsThatOfTheInstallationOrElseOfTheFlag) {
     }
 }
 
-TEST_F(TunnelTest, SplitTunnellingNeedsAnEnabledApplicationOfItsMode) {
+TEST_F(TunnelTest, SplitsTheTunnelOnlyWithAnEnabledApplication) {
     using Split = vpn_client_facade::SplitTunnelingSettings;
     Change([](ProductSettings& settings) {
         settings.splitTunnelingEnabled = true;
@@ -260,7 +259,7 @@ struct KillSwitchTest : TunnelTest {
         Get<IVpnTrafficLeakPreventionSettings>();
 };
 
-TEST_F(KillSwitchTest, SaysWhenItsSettingWasNotStored) {
+TEST_F(KillSwitchTest, FailsWhenItsSettingCannotBeStored) {
     EXPECT_EQ(Code(killSwitch->SetEnabled(true)), 0x80000061);
     EXPECT_FALSE(Settings().killSwitchEnabled);
     Use(Pango);
@@ -274,7 +273,7 @@ TEST_F(KillSwitchTest, SaysWhenItsSettingWasNotStored) {
     EXPECT_EQ(killSwitch->IsEnabled(), tuva::eNotFound);
 }
 
-TEST_F(KillSwitchTest, RebuildsTheTunnelAtTheSamePlaces) {
+TEST_F(KillSwitchTest, RebuildsTheTunnelWithTheSameLocations) {
     Use(Pango);
     LearnLocations();
     Connect({.location = "us_New_York", .proxyLocation = ""});
@@ -293,7 +292,7 @@ TEST_F(KillSwitchTest, RebuildsTheTunnelAtTheSamePlaces) {
     EXPECT_EQ(Tunnels(), 4u);
 }
 
-TEST_F(KillSwitchTest, ReachesTheTunnelWithItsFeature) {
+TEST_F(KillSwitchTest, ProtectsAnExistingTunnelOnceTheFeatureIsAvailable) {
     Connect();
     Change([](auto& settings) { settings.killSwitchEnabled = true; });
     EXPECT_EQ(killSwitch->IsEnabled(), sFalse);
@@ -303,7 +302,7 @@ TEST_F(KillSwitchTest, ReachesTheTunnelWithItsFeature) {
     EXPECT_EQ(Tunnels(), 2u);
 }
 
-TEST_F(KillSwitchTest, WithoutItsFeatureAProtectedTunnelStaysUntilTheUserWantsItGone) {
+TEST_F(KillSwitchTest, KeepsAProtectedTunnelWhenTheFeatureIsLost) {
     Answer("RuvuVpnStatement", true);
     ASSERT_EQ(killSwitch->SetEnabled(true), sOk);
     Connect();
@@ -315,7 +314,7 @@ TEST_F(KillSwitchTest, WithoutItsFeatureAProtectedTunnelStaysUntilTheUserWantsIt
     EXPECT_FALSE(Tunnel().trafficLeakPrevention);
 }
 
-TEST_F(KillSwitchTest, LeadsToThePlaceThatWaitsForALostTunnel) {
+TEST_F(KillSwitchTest, ConnectsToThePlannedLocationWhenTurnedOff) {
     Use(Pango);
     LearnLocations();
     ASSERT_EQ(killSwitch->SetEnabled(true), sOk);
@@ -328,7 +327,7 @@ TEST_F(KillSwitchTest, LeadsToThePlaceThatWaitsForALostTunnel) {
     EXPECT_FALSE(Tunnel().trafficLeakPrevention);
 }
 
-TEST_F(KillSwitchTest, ReachesTheTunnelAlsoWhenTheUserLeavesAndComesBackMeanwhile) {
+TEST_F(KillSwitchTest, ProtectsTheTunnelEvenIfTheLocationChangesMeanwhile) {
     Use(Pango);
     LearnLocations();
     Connect({.location = "us_New_York"});
@@ -346,7 +345,7 @@ TEST_F(KillSwitchTest, ReachesTheTunnelAlsoWhenTheUserLeavesAndComesBackMeanwhil
     EXPECT_EQ(Tunnel().outLocationId, "us-nyc");
 }
 
-TEST_F(KillSwitchTest, DoesNotConnectAgainForAUserWhoDisconnectsMeanwhile) {
+TEST_F(KillSwitchTest, DoesNotReconnectIfTheUserDisconnectsMeanwhile) {
     struct Decider final : tuva::Implements<IConnectionDecider> {
         explicit Decider(std::function<void()> meanwhile) : meanwhile(std::move(meanwhile)) {}
         bool ShouldSuppressConnection(const ConnectionSettings&) override { return meanwhile(), false; }
@@ -361,7 +360,7 @@ TEST_F(KillSwitchTest, DoesNotConnectAgainForAUserWhoDisconnectsMeanwhile) {
     EXPECT_TRUE(IsDisconnected(client->tunnel()->state));
 }
 
-TEST_F(KillSwitchTest, ReachesAConnectionThatIsNotReportedYet) {
+TEST_F(KillSwitchTest, ProtectsAConnectionThatIsNotReportedYet) {
     Use(Pango);
     {
         const Jam jam(*client);
@@ -371,7 +370,7 @@ TEST_F(KillSwitchTest, ReachesAConnectionThatIsNotReportedYet) {
     EXPECT_TRUE(Tunnel().trafficLeakPrevention);
 }
 
-TEST_F(KillSwitchTest, TrafficIsBlockedOnlyWhileALostTunnelIsRestored) {
+TEST_F(KillSwitchTest, BlocksTrafficOnlyWhileRestoringALostTunnel) {
     const auto state = Get<IVpnTrafficLeakPreventionState>();
     client->Change([](host::VpnSetup& setup) { setup.attemptsNeeded = 1; });
     Use(Pango);
@@ -391,7 +390,7 @@ TEST_F(KillSwitchTest, TrafficIsBlockedOnlyWhileALostTunnelIsRestored) {
     EXPECT_EQ(state->IsInternetBlocked(), sFalse);
 }
 
-TEST_F(KillSwitchTest, TheTunnelEndsWithTheLastSettingWhateverHappensAtOnce) {
+TEST_F(KillSwitchTest, AppliesTheLastSettingDespiteConcurrentChanges) {
     Use(Pango);
     for (int round = 0; round < 30; ++round) {
         const bool last = round % 2;

@@ -1,4 +1,4 @@
-// Whole stories: the connection logic, the facade and the host's client, each on its own threads.
+// The connection logic, the facade, and the host's client run on their own threads here.
 #include "bl/vpn/vpn_connection.h"
 
 #include <future>
@@ -49,7 +49,7 @@ struct Decider final : tuva::Implements<IConnectionDecider> {
     int asked = 0;
 };
 
-// Only the pipeline calls it; tests read it when all has settled.
+// Called only by the pipeline; tests read it after all tasks have run.
 struct Listener final : tuva::Implements<IVpnConnectionEvents> {
     result_t OnConnectionStateChanged(State before, const ConnectionInfo& now) override {
         EXPECT_EQ(before, last.state);
@@ -92,7 +92,8 @@ struct VpnConnectionTest : LogicTest {
         Subscribe<IVpnConnectionEvents>(listener.get());
     }
 
-    // What the subscriber has heard since the last time, once the client has had time for one more step.
+    // Returns what the subscriber has received since the last call, after giving the client time for one more
+    // step.
     Lines Later() {
         Settle();
         Advance(5s);
@@ -111,7 +112,7 @@ struct VpnConnectionTest : LogicTest {
     std::future<result_t> DisconnectAside(DisconnectSettings settings = {}) {
         return std::async(std::launch::async, [this, settings] { return vpn->Disconnect(settings); });
     }
-    // Only the traces tell that a caller has got as far as its wait.
+    // Only the traces show that a caller has started to wait.
     void AwaitTrace(std::string_view text) {
         while (Traces().find(text) == std::string::npos) std::this_thread::yield();
     }
@@ -142,7 +143,7 @@ TEST_F(VpnConnectionTest, ConnectsAndDisconnects) {
     EXPECT_TRUE(Info().isOptimalLocation && Info().connectionCreated && Info().stateWasConnected);
 
     EXPECT_EQ(vpn->Disconnect({ConnectionScenario::PowerOff, Reason::UserSwitch}), sOk);
-    EXPECT_EQ(Info().state, State::Disconnected);  // by the time it returns
+    EXPECT_EQ(Info().state, State::Disconnected);  // already when `Disconnect` returns
     EXPECT_THAT(Later(), ElementsAre("Disconnected: UserSwitch"));
     EXPECT_EQ(listener->last.scenario, ConnectionScenario::PowerOff);
     EXPECT_FALSE(listener->last.connectionCreated);
@@ -155,7 +156,7 @@ TEST_F(VpnConnectionTest, ConnectsAndDisconnects) {
                           "\n\t\tShould hold traffic leak prevention mode: no"));
 }
 
-TEST_F(VpnConnectionTest, RemembersWhatTheConnectionWasMadeWith) {
+TEST_F(VpnConnectionTest, ReportsTheSettingsOfTheConnection) {
     provider->settings = {.trafficLeakPrevention = true,
                           .userDnsUrl = "dns.example",
                           .protectionFeatures = {"anti-tracking", "Ad-Block", "ad-block"},
@@ -191,10 +192,10 @@ TEST_F(VpnConnectionTest, RemembersWhatTheConnectionWasMadeWith) {
     const ConnectionInfo info = Info();
     EXPECT_FALSE(info.proxyLocation || info.profile || info.splitTunneling || info.trafficLeakPrevention);
     EXPECT_THAT(info.protectionFeatures, IsEmpty());
-    EXPECT_EQ(info.userDnsServer, "dns.example");  // the last one that there was
+    EXPECT_EQ(info.userDnsServer, "dns.example");  // kept from the previous connection
 }
 
-TEST_F(VpnConnectionTest, AConnectionThatFailsSaysWhyAndMakesRoomForTheNext) {
+TEST_F(VpnConnectionTest, ReportsWhyConnectingFailed) {
     client->Change([](VpnSetup& setup) {
         setup.connectFailure = Reason::EndOfLife;
         setup.endOfLifeText = "The service ends in May";
@@ -211,7 +212,7 @@ TEST_F(VpnConnectionTest, AConnectionThatFailsSaysWhyAndMakesRoomForTheNext) {
     EXPECT_EQ(notice, "");
 }
 
-TEST_F(VpnConnectionTest, FailuresBeforeTheTunnelAreTheResult) {
+TEST_F(VpnConnectionTest, ReturnsErrorsThatOccurBeforeConnecting) {
     provider->result = tuva::eNotInitialized;
     EXPECT_EQ(vpn->ConnectAsync({.location = "us"}), tuva::eNotInitialized);
     EXPECT_EQ(Info().location, "");
@@ -227,7 +228,7 @@ TEST_F(VpnConnectionTest, FailuresBeforeTheTunnelAreTheResult) {
     Connect();
 }
 
-TEST_F(VpnConnectionTest, TheLicenceAndEveryDeciderMayRefuse) {
+TEST_F(VpnConnectionTest, RefusesWithoutALicenseOrWhenADeciderObjects) {
     const auto undecided = tuva::Make<Decider>(""), strict = tuva::Make<Decider>("fr"),
                last = tuva::Make<Decider>("xx");
     for (const auto& decider : {undecided, strict, last}) Subscribe<IConnectionDecider>(decider.get());
@@ -246,24 +247,24 @@ TEST_F(VpnConnectionTest, TheLicenceAndEveryDeciderMayRefuse) {
     Connect({.location = "us"});
 }
 
-TEST_F(VpnConnectionTest, DisconnectsWhileItConnects) {
+TEST_F(VpnConnectionTest, DisconnectsWhileConnecting) {
     provider->settings.trafficLeakPrevention = true;
     ASSERT_EQ(vpn->ConnectAsync({}), sOk);
-    // There is no tunnel yet whose place a block could take.
+    // There is no tunnel yet that a block could replace.
     EXPECT_EQ(vpn->Disconnect({.holdTrafficLeakPrevention = true}), tuva::eUnspecifiedError);
     EXPECT_EQ(vpn->Disconnect({}), sOk);
     EXPECT_THAT(Later(), ElementsAre("request", "Connecting", "Disconnected"));
 }
 
-TEST_F(VpnConnectionTest, APlaceWithABrokenNameIsConnectedAllTheSame) {
+TEST_F(VpnConnectionTest, ConnectsToALocationWithAnInvalidName) {
     client->Change([](VpnSetup& setup) { setup.servers = {{"US", "us-nyc", "New \xFF"}}; });
     ASSERT_EQ(vpn->ConnectAsync({.location = "us_New_York"}), sOk);
     EXPECT_THAT(Later(), ElementsAre("request", "Connecting", "Connected to us_New_York"));
 }
 
-// --- A tunnel that drops ------------------------------------------------------------------------------
+// --- Dropped tunnels ----------------------------------------------------------------------------------
 
-TEST_F(VpnConnectionTest, ADroppedTunnelComesBackOrIsGivenUp) {
+TEST_F(VpnConnectionTest, RestoresOrAbandonsADroppedTunnel) {
     Connect({.location = "fr"});
     ASSERT_TRUE(client->RaiseEvent(0) && client->DropTunnel());
     EXPECT_THAT(Later(), testing::UnorderedElementsAre("event 0", "Reconnecting: NetworkError", "attempt 1"));
@@ -276,7 +277,7 @@ TEST_F(VpnConnectionTest, ADroppedTunnelComesBackOrIsGivenUp) {
     EXPECT_FALSE(Info().connectionCreated);
 }
 
-TEST_F(VpnConnectionTest, OfRepeatedReportsOnlyDisconnectedIsNews) {
+TEST_F(VpnConnectionTest, AnnouncesNoRepeatedStateExceptDisconnected) {
     Connect();
     const auto facade = Get<tuva::IVpnServiceConnectionEvents>();
     for (const State state : {State::Connected, State::Disconnected, State::Disconnected})
@@ -286,7 +287,7 @@ TEST_F(VpnConnectionTest, OfRepeatedReportsOnlyDisconnectedIsNews) {
 
 // --- Reconnecting -------------------------------------------------------------------------------------
 
-TEST_F(VpnConnectionTest, ASecondRequestReconnectsAsItsConditionSays) {
+TEST_F(VpnConnectionTest, ReconnectsAccordingToTheRequestsCondition) {
     constexpr auto None = ReconnectCondition::None, Force = ReconnectCondition::Force,
                    Differ = ReconnectCondition::LocationDiffer;
     const struct {
@@ -295,7 +296,7 @@ TEST_F(VpnConnectionTest, ASecondRequestReconnectsAsItsConditionSays) {
         ReconnectCondition condition;
         const char* location;
         std::optional<tuva::string8_t> proxy;
-        std::string between;  // the state between the two tunnels; empty: the first one stays
+        std::string between;  // the state between the two tunnels; empty: the first tunnel stays
     } kCases[] = {
         {true, {}, None, "us", {}, ""},
         {true, {}, Differ, "fr", {}, ""},
@@ -329,7 +330,7 @@ TEST_F(VpnConnectionTest, ASecondRequestReconnectsAsItsConditionSays) {
     }
 }
 
-TEST_F(VpnConnectionTest, WhoeverAsksIsLedOutOfBlockedTrafficButNotTheStart) {
+TEST_F(VpnConnectionTest, ReconnectsFromBlockedTrafficExceptAtStartup) {
     provider->settings.trafficLeakPrevention = true;
     Connect({.location = "fr"});
     EXPECT_EQ(vpn->Disconnect({.holdTrafficLeakPrevention = true}), sOk);
@@ -341,7 +342,7 @@ TEST_F(VpnConnectionTest, WhoeverAsksIsLedOutOfBlockedTrafficButNotTheStart) {
     EXPECT_EQ(client->orders().connectionsCreated, 1u);
 }
 
-TEST_F(VpnConnectionTest, AReconnectionThatFailsHalfwaySaysThatTheTrafficStaysBlocked) {
+TEST_F(VpnConnectionTest, ReportsBlockedTrafficWhenReconnectingFails) {
     provider->settings.trafficLeakPrevention = true;
     Connect({.location = "fr"});
     client->Change([](VpnSetup& setup) { setup.results.applySettingsUpdate = tuva::eNotReady; });
@@ -358,8 +359,8 @@ TEST_F(VpnConnectionTest, AReconnectionThatFailsHalfwaySaysThatTheTrafficStaysBl
                                      "Connecting", "Connected to us"));
 }
 
-// What it can't take over is told as it is, so that the kill switch sees what to rebuild.
-TEST_F(VpnConnectionTest, AConnectionThatIsUsedAgainKeepsWhatItWasMadeWith) {
+// The kill switch relies on this to decide whether to rebuild the tunnel.
+TEST_F(VpnConnectionTest, KeepsTheSettingsOfAReusedConnection) {
     provider->settings = {.trafficLeakPrevention = true,
                           .protectionFeatures = {"ad-block"},
                           .vpnProtocol = VpnProtocol::Wireguard};
@@ -374,25 +375,25 @@ TEST_F(VpnConnectionTest, AConnectionThatIsUsedAgainKeepsWhatItWasMadeWith) {
     ConnectionSettings goal;
     bool isPlanned = true;
     EXPECT_EQ(Get<IVpnConnectionGoal>()->GetGoal(goal, isPlanned), sOk);
-    EXPECT_FALSE(isPlanned || goal.profile);  // a new one gets what was asked for
+    EXPECT_FALSE(isPlanned || goal.profile);  // a new connection would have no profile
     EXPECT_EQ(info.userDnsServer, "dns.example");
     EXPECT_THAT(info.protectionFeatures, ElementsAre(ProtectionFeature::AntiBanner));
 }
 
-TEST_F(VpnConnectionTest, ABlockThatIsNotReportedInThirtySecondsFails) {
+TEST_F(VpnConnectionTest, FailsWhenBlockingTakesThirtySeconds) {
     provider->settings.trafficLeakPrevention = true;
     Connect();
-    Connect(
-        {.location = "us", .reconnectCondition = ReconnectCondition::LocationDiffer});  // an earlier block
+    // Passes through an earlier block, which must not count.
+    Connect({.location = "us", .reconnectCondition = ReconnectCondition::LocationDiffer});
     const Jam jam(*client);
     const auto start = machine.clock().Uptime();
     machine.clock().RunThrough(
         [&] { EXPECT_EQ(vpn->Disconnect({.holdTrafficLeakPrevention = true}), tuva::eUnspecifiedError); });
     EXPECT_EQ(machine.clock().Uptime() - start, 30s);
-    EXPECT_EQ(client->tunnel()->state, State::TrafficLeakPrevention);  // and no plain disconnection instead
+    EXPECT_EQ(client->tunnel()->state, State::TrafficLeakPrevention);  // not just disconnected
 }
 
-TEST_F(VpnConnectionTest, ADisconnectionThatIsNotReportedInAMinuteFailsAndTheTunnelCanBeReplaced) {
+TEST_F(VpnConnectionTest, FailsWhenDisconnectingTakesAMinute) {
     Connect({.location = "fr"});
     const Jam jam(*client);
     const auto start = machine.clock().Uptime();
@@ -405,7 +406,7 @@ TEST_F(VpnConnectionTest, ADisconnectionThatIsNotReportedInAMinuteFailsAndTheTun
 
 // --- Stopping -----------------------------------------------------------------------------------------
 
-TEST_F(VpnConnectionTest, StopsWhileItConnects) {
+TEST_F(VpnConnectionTest, StopsWhileConnecting) {
     ASSERT_EQ(vpn->ConnectAsync({}), sOk);
     Settle();
     GoToStop();
@@ -414,13 +415,13 @@ TEST_F(VpnConnectionTest, StopsWhileItConnects) {
     EXPECT_EQ(vpn->Disconnect({}), sOk);
 }
 
-TEST_F(VpnConnectionTest, NothingConnectsWhileTheProductStops) {
+TEST_F(VpnConnectionTest, DoesNotConnectWhileTheProductStops) {
     GoToStop();
     EXPECT_TRUE(Failed(vpn->ConnectAsync({})));
     EXPECT_EQ(client->orders().connectionsCreated, 0u);
 }
 
-TEST_F(VpnConnectionTest, TheStopEndsAWaitForTheDisconnection) {
+TEST_F(VpnConnectionTest, EndsPendingDisconnectionsWhenTheProductStops) {
     Connect();
     const Jam jam(*client);
     auto waiting = DisconnectAside();
@@ -429,9 +430,9 @@ TEST_F(VpnConnectionTest, TheStopEndsAWaitForTheDisconnection) {
     EXPECT_EQ(waiting.get(), sOk);
 }
 
-TEST_F(VpnConnectionTest, AReportAfterTheStopMakesNobodyWaitAgain) {
+TEST_F(VpnConnectionTest, DisconnectsWithoutWaitingAfterTheStop) {
     Connect();
-    // The facade hears of the stop later than the connection logic: its connection is still there.
+    // The facade is notified of the stop later than the connection logic, so its connection still exists.
     auto* const sink = dynamic_cast<product_platform::IGoingToStopEvent*>(vpn.get());
     ASSERT_EQ(sink->OnGoingToStop(), sOk);
     ASSERT_TRUE(client->DropTunnel());
@@ -443,7 +444,7 @@ TEST_F(VpnConnectionTest, AReportAfterTheStopMakesNobodyWaitAgain) {
 
 // --- Several callers ----------------------------------------------------------------------------------
 
-TEST_F(VpnConnectionTest, OfCallersWhoConnectAtOnceOneDoes) {
+TEST_F(VpnConnectionTest, ConnectsOnceForConcurrentCallers) {
     std::latch start(4);
     std::vector<std::future<result_t>> callers;
     for (int i = 0; i < 4; ++i)
@@ -457,9 +458,9 @@ TEST_F(VpnConnectionTest, OfCallersWhoConnectAtOnceOneDoes) {
     EXPECT_EQ(client->orders().connectionsCreated, 1u);
 }
 
-TEST_F(VpnConnectionTest, TheLateReportOfAnOldConnectionDoesNotEndTheNewOne) {
+TEST_F(VpnConnectionTest, KeepsTheNewConnectionDespiteALateReport) {
     Connect({.location = "fr"});
-    // The report to a second caller who disconnects arrives when a subscriber has connected anew.
+    // The report for a second caller who disconnects arrives after a subscriber has connected again.
     listener->onLine = [&, once = true](const std::string& line) mutable {
         if (line != "Disconnected" || !std::exchange(once, false)) return;
         const Jam jam(*client);
@@ -473,7 +474,7 @@ TEST_F(VpnConnectionTest, TheLateReportOfAnOldConnectionDoesNotEndTheNewOne) {
     EXPECT_EQ(vpn->ConnectAsync({}), sFalse);
 }
 
-TEST_F(VpnConnectionTest, ARequestDuringADisconnectionFollowsIt) {
+TEST_F(VpnConnectionTest, ConnectsAfterAPendingDisconnection) {
     Connect({.location = "fr"});
     std::optional<Jam> jam(*client);
     auto waiting = DisconnectAside();
@@ -484,7 +485,7 @@ TEST_F(VpnConnectionTest, ARequestDuringADisconnectionFollowsIt) {
     EXPECT_THAT(Later(), ElementsAre("request", "Disconnected", "Connecting", "Connected to us"));
 }
 
-// The tunnel to "fr" has the kill switch, and is lost. A request stays planned until it is back or given up.
+// The tunnel to "fr" was lost while the kill switch was on. Requests wait until it's restored or abandoned.
 struct LostTunnelTest : VpnConnectionTest {
     LostTunnelTest() {
         provider->settings.trafficLeakPrevention = true;
@@ -501,7 +502,7 @@ struct LostTunnelTest : VpnConnectionTest {
             request.reconnectCondition = ReconnectCondition::LocationDiffer;
         return vpn->ConnectAsync(request);
     }
-    // "us, planned"
+    // Returns text like "us, planned".
     std::string Goal() {
         ConnectionSettings goal;
         bool isPlanned = false;
@@ -517,7 +518,7 @@ struct LostTunnelTest : VpnConnectionTest {
     }
 };
 
-TEST_F(LostTunnelTest, TheNewestRequestIsCarriedOutOnceTheTunnelIsBack) {
+TEST_F(LostTunnelTest, ConnectsToTheNewLocationOnceTheTunnelIsRestored) {
     EXPECT_EQ(Goal(), "fr");
     EXPECT_EQ(Ask({.location = "nl"}), sOk);
     EXPECT_EQ(Ask({.location = "us"}), sOk);
@@ -529,33 +530,33 @@ TEST_F(LostTunnelTest, TheNewestRequestIsCarriedOutOnceTheTunnelIsBack) {
     EXPECT_EQ(client->orders().connectionsCreated, 1u);
 }
 
-TEST_F(LostTunnelTest, OrOnceItIsGivenUp) {
+TEST_F(LostTunnelTest, ConnectsToTheNewLocationWhenReconnectingFails) {
     client->Change([](VpnSetup& setup) { setup.attemptsAllowed = 1; });
     EXPECT_EQ(Ask({.location = "us"}), sOk);
     EXPECT_THAT(States(), ElementsAre("Disconnected: NetworkError", "Connecting", "Connected to us"));
 }
 
-TEST_F(LostTunnelTest, ARequestThatLeadsBackLeavesTheTunnelAlone) {
+TEST_F(LostTunnelTest, KeepsTheTunnelWhenTheUserReturnsToItsLocation) {
     EXPECT_EQ(Ask({.location = "us"}), sOk);
     EXPECT_EQ(Ask({.location = "fr"}), sFalse);
     EXPECT_THAT(States(), ElementsAre("Connected again to fr"));
 }
 
-TEST_F(LostTunnelTest, ADisconnectionDropsWhatIsPlanned) {
+TEST_F(LostTunnelTest, DropsThePlannedRequestWhenDisconnecting) {
     EXPECT_EQ(Ask({.location = "us"}), sOk);
     EXPECT_EQ(vpn->Disconnect({}), sOk);
     EXPECT_EQ(Goal(), "off");
     EXPECT_THAT(States(), ElementsAre("Disconnected"));
 }
 
-TEST_F(LostTunnelTest, TheStopDropsWhatIsPlanned) {
+TEST_F(LostTunnelTest, DropsThePlannedRequestWhenTheProductStops) {
     EXPECT_EQ(Ask({.location = "us"}), sOk);
     GoToStop();
     EXPECT_EQ(Goal(), "fr");
     EXPECT_EQ(Ask({.location = "us"}), sFalse);
 }
 
-TEST_F(LostTunnelTest, OnlyWhatNeedsANewConnectionTakesItDown) {
+TEST_F(LostTunnelTest, DisconnectsOnlyIfANewConnectionIsNeeded) {
     const ConnectionSettings kCases[] = {
         {.location = "fr", .reconnectCondition = ReconnectCondition::Force},
         {.location = "us", .proxyLocation = "nl"},
@@ -568,8 +569,8 @@ TEST_F(LostTunnelTest, OnlyWhatNeedsANewConnectionTakesItDown) {
     }
 }
 
-TEST_F(VpnConnectionTest, OfTwoRequestsInARowTheSecondCounts) {
-    provider->settings.trafficLeakPrevention = true;  // but there is no tunnel yet that it protects
+TEST_F(VpnConnectionTest, ConnectsToTheLocationOfTheSecondRequest) {
+    provider->settings.trafficLeakPrevention = true;  // has no effect until a tunnel is up
     ASSERT_EQ(vpn->ConnectAsync({.location = "fr"}), sOk);
     ASSERT_EQ(vpn->ConnectAsync({.location = "us", .reconnectCondition = ReconnectCondition::LocationDiffer}),
               sOk);
@@ -578,7 +579,7 @@ TEST_F(VpnConnectionTest, OfTwoRequestsInARowTheSecondCounts) {
     EXPECT_THAT(states, ElementsAre("Connecting", "Disconnected", "Connecting", "Connected to us"));
 }
 
-// A reconnection from "fr" to "us" waits for the old tunnel to go down; with the kill switch or without.
+// A reconnection from "fr" to "us" waits for the old tunnel to end, with or without the kill switch.
 struct OvertakenReconnectionTest : VpnConnectionTest, testing::WithParamInterface<bool> {
     OvertakenReconnectionTest() {
         provider->settings.trafficLeakPrevention = GetParam();
@@ -601,7 +602,7 @@ struct OvertakenReconnectionTest : VpnConnectionTest, testing::WithParamInterfac
 };
 INSTANTIATE_TEST_SUITE_P(KillSwitch, OvertakenReconnectionTest, testing::Bool());
 
-TEST_P(OvertakenReconnectionTest, ALaterDisconnectionKeepsTheVpnOff) {
+TEST_P(OvertakenReconnectionTest, StaysDisconnectedAfterALaterDisconnectRequest) {
     auto waiting = DisconnectAside({ConnectionScenario::PowerOff});
     AwaitTrace("Action reason: PowerOff");
     EXPECT_THAT(GoOn(), ElementsAre(down, "Disconnected"));
@@ -612,26 +613,26 @@ TEST_P(OvertakenReconnectionTest, ALaterDisconnectionKeepsTheVpnOff) {
 struct BlockingReconnectionTest : OvertakenReconnectionTest {};
 INSTANTIATE_TEST_SUITE_P(KillSwitch, BlockingReconnectionTest, testing::Values(true));
 
-TEST_P(BlockingReconnectionTest, ADisconnectionThatFailsLetsItGoOn) {
+TEST_P(BlockingReconnectionTest, ContinuesWhenDisconnectingFails) {
     EXPECT_EQ(vpn->Disconnect({.holdTrafficLeakPrevention = true}), tuva::eUnspecifiedError);
     EXPECT_THAT(GoOn(), ElementsAre(down, "Connecting", "Connected to us"));
 }
 
-TEST_P(OvertakenReconnectionTest, TheNewestRequestWinsEvenIfItLeadsBack) {
+TEST_P(OvertakenReconnectionTest, ConnectsToTheNewestLocationEvenIfUnchanged) {
     EXPECT_EQ(Ask("nl"), sOk);
     EXPECT_EQ(Ask("fr"), sOk);
     EXPECT_EQ(Ask("de", ReconnectCondition::None), sFalse);
     EXPECT_THAT(GoOn(), ElementsAre(down, "Connecting", "Connected to fr"));
 }
 
-TEST_P(OvertakenReconnectionTest, AForcedRequestGetsItsNewConnectionThoughItIsReplaced) {
+TEST_P(OvertakenReconnectionTest, CreatesANewConnectionForAReplacedForcedRequest) {
     EXPECT_EQ(Ask("de", ReconnectCondition::Force), sOk);
     EXPECT_EQ(Ask("nl"), sOk);
     EXPECT_EQ(GoOn().back(), "Connected to nl");
     EXPECT_EQ(client->orders().connectionsCreated, 2u);
 }
 
-TEST_F(VpnConnectionTest, NobodyHangsAndThePictureIsTrueWhateverCallersDo) {
+TEST_F(VpnConnectionTest, ReportsTheActualStateDespiteConcurrentCallers) {
     provider->settings.trafficLeakPrevention = true;
     client->Change([](VpnSetup& setup) { setup.connectMs = setup.attemptMs = 0; });
     const std::function<void()> kCallers[] = {
@@ -656,7 +657,7 @@ TEST_F(VpnConnectionTest, NobodyHangsAndThePictureIsTrueWhateverCallersDo) {
                     for (int i = 0; i < 5; ++i) caller();
                 });
         }
-        // A reconnection whose block was overtaken gives up after its time.
+        // Advance the clock if anything still waits for a timeout.
         while (!timer->AwaitDue(std::chrono::steady_clock::now() + 100ms)) machine.clock().Advance(30s);
         const ConnectionInfo info = Info();
         ASSERT_EQ(info.state, client->tunnel()->state);

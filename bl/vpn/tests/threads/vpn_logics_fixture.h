@@ -1,4 +1,4 @@
-// The logics that make a connection, between the user's settings and the host's VPN client.
+// Fixture with the real logics between the user's settings and the host's VPN client.
 #pragma once
 
 #include "bl/agreements/acceptance_events.h"

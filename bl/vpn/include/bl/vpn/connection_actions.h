@@ -1,11 +1,11 @@
-// For those who must not disturb a VPN that is in use.
+// Events for components that must not disturb a VPN in use.
 #pragma once
 
 #include "tuva/events.h"
 
 namespace vesp {
 
-// At every state that the connection announces, on its pipeline.
+// Fired for every state that the connection announces, on its pipeline.
 struct IActionDecidersOnVpnConnectionEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5B3A6075};
     static constexpr tuva::InterfaceId kSubscriptionIid{0xD81C12AD};

@@ -1,4 +1,4 @@
-// The names of scenarios and conditions, and what traces say of a connection.
+// Names of scenarios and conditions, and trace output for connections.
 #pragma once
 
 #include "bl/vpn/connection_types.h"

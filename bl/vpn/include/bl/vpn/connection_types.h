@@ -1,11 +1,11 @@
-// Requests to connect and to disconnect the VPN, and what is known of its connection.
+// Requests to connect and disconnect the VPN, and information about its connection.
 #pragma once
 
 #include "tuva/host/vpn_service.h"
 
 namespace vesp {
 
-// Why somebody wants the VPN on or off.
+// Reason for connecting or disconnecting the VPN.
 enum class ConnectionScenario : std::uint32_t {
     Unknown = 0,
     ExplicitClientRequest = 1,
@@ -18,7 +18,7 @@ enum class ConnectionScenario : std::uint32_t {
     UserDecisionOnWiFiNetworkWithAvailableWps = 8,
     UserDecisionOnWiFiNetworkWithoutPassword = 9,
     UserDecisionOnPublicWiFiNetwork = 10,
-    // 11, 12 and 22 are valid too, but have no names.
+    // 11, 12, and 22 are also valid but have no names.
     BankScenario = 13,
     PaymentSystemScenario = 14,
     SocialNetworkScenario = 15,
@@ -32,17 +32,17 @@ enum class ConnectionScenario : std::uint32_t {
 
 enum class ConnectCondition : std::uint32_t { Default = 0, IgnoreUnavailableFeatures = 1 };
 
-// What a request does when there is a connection already.
+// Whether a request replaces an existing connection.
 enum class ReconnectCondition : std::uint32_t {
     None = 0,
     Force = 1,
-    LocationDiffer = 2,  // reconnects only to get to another location or proxy location
+    LocationDiffer = 2,  // only if the location or proxy location differs
 };
 
 enum class ProtectionFeature : std::uint32_t { AntiBanner = 0, AntiTracking = 1 };
 
 struct ConnectionSettings {
-    tuva::string8_t location;  // empty: the optimal one
+    tuva::string8_t location;  // empty: the optimal location
     std::optional<tuva::string8_t> proxyLocation;
     std::optional<tuva::string8_t> profile;
     ConnectionScenario scenario = ConnectionScenario::ClientRequest;
@@ -81,14 +81,14 @@ private:
 struct DisconnectSettings {
     ConnectionScenario actionReason = ConnectionScenario::Unknown;
     std::optional<ConnectionStateReason> extendedReason;
-    // Blocks all traffic instead, when the connection runs with traffic leak prevention.
+    // If the connection uses traffic leak prevention, block all traffic instead of disconnecting.
     bool holdTrafficLeakPrevention = false;
 };
 
 struct ConnectionInfo {
     ConnectionState state = ConnectionState::Disconnected;
     ConnectionStateReason stateReason = ConnectionStateReason::ClientRequest;
-    // Of the last request:
+    // From the last request, with the actual locations once connected:
     VpnProtocol protocol = VpnProtocol::Auto;
     ConnectionScenario scenario = ConnectionScenario::Unknown;
     tuva::string8_t location;
@@ -99,7 +99,7 @@ struct ConnectionInfo {
     bool isOptimalProxyLocation = false;
     bool trafficLeakPrevention = false;
     bool splitTunneling = false;
-    bool connectionCreated = false;  // and not Disconnected since
+    bool connectionCreated = false;  // stays true until Disconnected
     bool stateWasConnected = false;  // since the last request
     tuva::vector_t<ProtectionFeature> protectionFeatures;
 };

@@ -1,4 +1,4 @@
-// The VPN provider that the product works with at this moment.
+// The VPN provider that the product currently works with.
 #pragma once
 
 #include <optional>
@@ -12,12 +12,12 @@ using KnownVpnProvider = std::optional<vpn_client_facade::VpnProvider>;
 
 struct ICurrentVpnProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5C0E71A9};
-    // That of the last provider mode that named one, also in an earlier run. Before any, that of the accepted
-    // statement, else none. It never waits, and so may be asked under any lock.
+    // Returns the provider of the last provider mode that had one, even in an earlier run, or else that of
+    // the accepted statement, if any. Never waits, so it can be called under any lock.
     virtual KnownVpnProvider GetProvider() = 0;
 };
 
-// Every change, in their order. What is known from the start is none.
+// Reports every change in order, but not the provider known at startup.
 struct ICurrentVpnProviderEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x9A41D3B6};
     static constexpr tuva::InterfaceId kSubscriptionIid{0x27F58C4D};

@@ -1,4 +1,4 @@
-// The product's only way to the host's VPN client.
+// The facade: the product's only access to the host's VPN client.
 #pragma once
 
 #include "tuva/events.h"
@@ -8,19 +8,19 @@ namespace vpn_client_facade {
 
 // --- The connection -----------------------------------------------------------------------------------
 
-// For the logic that keeps the VPN connection; all others ask that one.
+// Only for the VpnConnection logic. Others use `vesp::IVpnConnectionController`.
 struct IVpnConnectionController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2CBB46BB};
-    // 0x80010105 while a connection is neither Disconnected nor TrafficLeakPrevention. Throws when the client
-    // fails.
+    // Returns 0x80010105 unless the last connection is Disconnected or TrafficLeakPrevention. Throws if the
+    // client fails.
     virtual tuva::result_t Connect(const ConnectionSettings& settings) = 0;
-    // These three answer 0x8000004C when there is no connection.
+    // The next three functions return 0x8000004C without a connection.
     virtual tuva::result_t GetConnectionInfo(ConnectionInfo& info) = 0;
     virtual tuva::result_t BlockInternetTraffic() = 0;
     virtual tuva::result_t Disconnect(vesp::ConnectionStateReason reason) = 0;
 };
 
-// As the client reports them, on its own threads.
+// Passes on the client's reports, on the client's threads.
 struct IVpnConnectionEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x145E608E};
     static constexpr tuva::InterfaceId kSubscriptionIid{0x3424306B};
@@ -40,7 +40,7 @@ enum class RequestKind : std::uint32_t {
     Features = 6,
     Profiles = 7,
     ProfileRegions = 8,
-    VpnConnection = 9,  // no request: a connection that was refused
+    VpnConnection = 9,  // not a request: a refused connection
 };
 
 constexpr std::string_view GetName(RequestKind kind) {
@@ -50,8 +50,9 @@ constexpr std::string_view GetName(RequestKind kind) {
     return vesp::detail::NameIn(kNames, kind);
 }
 
-// Every operation of the requesters only starts a request; the answer comes as an event. Their results: 0
-// sent, 1 the same request is under way already, 0x80000066 it may not leave, 0x8000006A the product stops.
+// The requesters only start requests; answers arrive as events. They return 0 if a request was sent or isn't
+// supported, 1 if it's already pending, 0x80000066 if it isn't allowed, and 0x8000006A if the product is
+// stopping.
 struct IRegionsRequester : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC5B376B1};
     virtual tuva::result_t GetRegions() = 0;
@@ -100,13 +101,13 @@ struct IVpnProviderSettingsRequesterEvents : tuva::IObject {
 };
 
 enum requests_block_reason : std::uint32_t {
-    VpnProviderIsDisabled = 1,  // by a known problem
+    VpnProviderIsDisabled = 1,  // because of a known problem
 };
 
 struct IFacadeConfigurator : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x15AE7F1E};
     virtual tuva::result_t SetPreferredVpnProvider(VpnProvider provider) = 0;
-    // The reasons are bits.
+    // In both functions, `reason` is a bit mask.
     virtual tuva::result_t BlockRequests(std::uint32_t reason) = 0;
     virtual tuva::result_t RemoveBlockRequests(std::uint32_t reason) = 0;
 };

@@ -1,4 +1,4 @@
-// Failed requests to the VPN's servers, announced to whoever reacts to them.
+// Announces failed requests to the VPN's servers.
 #pragma once
 
 #include "bl/vpn/facade.h"
@@ -7,17 +7,17 @@ namespace vesp {
 
 struct ErrorInfo {
     vpn_client_facade::RequestKind request{};
-    std::uint32_t error = 0;      // a result code; for VpnConnection a ConnectionStateReason
-    bool retryScheduled = false;  // the same request will be made again
-    tuva::string8_t param;        // for VpnConnection the location
+    std::uint32_t error = 0;  // a result code, or a ConnectionStateReason for VpnConnection
+    bool retryScheduled = false;
+    tuva::string8_t param;  // the location, for VpnConnection
 };
 
 struct IInfraRequestErrorPublisher : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3A714798};
-    virtual tuva::result_t PublishError(const ErrorInfo& error) = 0;  // never waits for a subscriber
+    virtual tuva::result_t PublishError(const ErrorInfo& error) = 0;  // doesn't wait for subscribers
 };
 
-// Two errors may come in either order, and at the same time.
+// Errors can arrive in any order, and concurrently.
 struct IInfraRequestErrorPublisherEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x32CEBA24};
     static constexpr tuva::InterfaceId kSubscriptionIid{0x7B55AFED};

@@ -1,4 +1,4 @@
-// The kill switch: while a lost tunnel is being restored, no traffic goes around it.
+// The kill switch: blocks Internet traffic while a lost tunnel is being restored.
 #pragma once
 
 #include "tuva/events.h"
@@ -12,13 +12,13 @@ struct IVpnTrafficLeakPreventionState : tuva::IObject {
 
 struct IVpnTrafficLeakPreventionSettings : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x062575C0};
-    // 0x80000061 without the feature "KillSwitch". A tunnel that there is gets rebuilt, but
-    // a lost one not before there is a network.
+    // Returns 0x80000061 without the feature "KillSwitch". Rebuilds an existing tunnel, but a lost one only
+    // once there is a network.
     virtual tuva::result_t SetEnabled(bool enabled) = 0;
-    virtual tuva::result_t IsEnabled() = 0;  // 1: no, also without the feature
+    virtual tuva::result_t IsEnabled() = 0;  // 1: no, or the feature is missing
 };
 
-// Every change, in their order.
+// Reports every change in order.
 struct IVpnTrafficLeakPreventionEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xFC93232E};
     static constexpr tuva::InterfaceId kSubscriptionIid{0x0FD75D7F};

@@ -1,4 +1,4 @@
-// What the VPN's servers know to be broken on their side.
+// Problems that the VPN's servers know about.
 #pragma once
 
 #include "tuva/events.h"
@@ -10,10 +10,10 @@ using vpn_client_facade::InfraProblem;
 
 struct IKnownInfraProblemsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x43DBBF6E};
-    virtual tuva::result_t GetProblem(InfraProblem& problem) = 0;  // 1: none is known
+    virtual tuva::result_t GetProblem(InfraProblem& problem) = 0;  // 1: no known problem
 };
 
-// Every change, in their order. One problem may replace another without a revocation.
+// Reports every change in order. A problem can replace another one without a revocation.
 struct IKnownInfraProblemsProviderEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x29409E2C};
     static constexpr tuva::InterfaceId kSubscriptionIid{0x9D45C058};

@@ -1,4 +1,4 @@
-// Places that the VPN leads to, as the product knows them.
+// VPN locations as the product represents them.
 #pragma once
 
 #include "tuva/vector.h"
@@ -10,13 +10,13 @@ struct Location {
     bool infraFlag = false;
     bool fromInfrastructure = false;
 
-    // Where it comes from doesn't count.
+    // Ignores `fromInfrastructure`.
     bool operator==(const Location& other) const { return id == other.id && infraFlag == other.infraFlag; }
 };
 using Locations = tuva::vector_t<Location>;
 
-// "us_New_York" for the region "US" and its city "New York"; empty, the optimal location, without a region.
-// Throws when the city is no UTF-8.
+// Returns "us_New_York" for region "US" and city "New York", and an empty ID (the optimal location) without a
+// region. Throws if the city isn't UTF-8.
 tuva::string8_t MakeLocationId(std::string_view region, std::string_view city);
 
 }  // namespace vesp

@@ -1,11 +1,11 @@
-// Places that the VPN leads to: "us_east" lies in the region "us".
+// Parts of location IDs: "us_east" is in the region "us".
 #pragma once
 
 #include <string_view>
 
 namespace product_platform {
 
-// The whole id when it names no place within a region.
+// Returns the whole ID if it names only a region.
 constexpr std::string_view GetRegionId(std::string_view locationId) {
     return locationId.substr(0, locationId.find('_'));
 }

@@ -1,4 +1,4 @@
-// Where the VPN can lead to, as far as its servers have told.
+// VPN locations that the servers have reported.
 #pragma once
 
 #include <optional>
@@ -9,21 +9,21 @@
 
 namespace vesp {
 
-// Answers from memory, and 1 for an empty list. What the servers say then comes as an event, if it is news.
+// Returns cached lists, or 1 if a list is empty. If the servers' current list differs, an event follows.
 struct ILocationsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6DCAD8B5};
-    // Ascending by id. Every call asks the servers again.
+    // Sorted by ID. Each call requests the current list.
     virtual tuva::result_t GetLocations(Locations& locations) = 0;
-    // "word.word" means all profiles with that in their name. 0 with an empty list: there are none, and no
-    // event will come.
+    // "word.word" stands for all profiles whose names contain it. 0 with an empty list is final: no event
+    // follows.
     virtual tuva::result_t GetProfileLocations(const tuva::string8_t& profile, Locations& locations) = 0;
-    // Without the feature "ProxyLocations": 0, and the list stays as it is.
+    // Without the feature "ProxyLocations", returns 0 and leaves `locations` unchanged.
     virtual tuva::result_t GetProxyLocations(Locations& locations) = 0;
-    // 0x80000063 while no locations are known.
+    // Returns 0x80000063 if no locations are known yet.
     virtual tuva::result_t GetUltraReliableLocations(Locations& locations) = 0;
 };
 
-// Told one after the other, in the order of the changes.
+// Reports changes in order, one at a time.
 struct ILocationsProviderEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x49AF880B};
     static constexpr tuva::InterfaceId kSubscriptionIid{0x2D252BFF};
@@ -36,11 +36,11 @@ struct ILocationsProviderEvents : tuva::IObject {
 
 struct ILocationsCacheInvalidator : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3E319B28};
-    // Forgets all lists. Nobody is told, and nothing is asked for.
+    // Clears all lists without firing events or sending requests.
     virtual tuva::result_t InvalidateLocations() = 0;
 };
 
-// A location as the servers call it.
+// A location as the servers identify it.
 struct InfraLocation {
     tuva::string8_t region;    // empty: the optimal location
     tuva::string8_t location;  // empty: anywhere in the region
@@ -50,12 +50,13 @@ struct InfraLocation {
 struct InfraLocations {
     InfraLocation outLocation;
     std::optional<InfraLocation> proxyLocation;
-    tuva::string8_t profile;  // whose regions were searched; empty for the default ones
+    tuva::string8_t profile;  // the requested profile, if the servers have it
 };
 
 struct IInfraLocationsConverter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCFB3DFEB};
-    // 0x8000004C: no such place; 0x8000006B: no regions are known; 0x80000040: nothing of the profile is.
+    // Returns 0x8000004C for an unknown location, 0x8000006B if no regions are known, and 0x80000040 if the
+    // profile's aren't.
     virtual tuva::result_t GetInfraLocations(const ConnectionSettings& settings,
                                              InfraLocations& infraLocations) = 0;
 };

@@ -1,4 +1,4 @@
-// The location that the VPN service chooses itself.
+// The optimal location, which the VPN service chooses itself.
 #pragma once
 
 #include <string_view>
@@ -9,7 +9,7 @@ constexpr bool IsOptimalLocation(std::string_view location) {
     return location.empty();
 }
 
-// For traces.
+// Returns a name for traces.
 constexpr std::string_view GetLocationName(std::string_view location) {
     return IsOptimalLocation(location) ? "optimal" : location;
 }

@@ -1,4 +1,4 @@
-// Which VPN provider the product works with, and why.
+// The choice of the VPN provider, and its reason.
 #pragma once
 
 #include <string>
@@ -10,8 +10,8 @@
 namespace vesp {
 
 enum class VpnProviderModeSource : std::uint32_t {
-    VpnStatement = 1,      // the user has accepted its statement, and it is on offer
-    RegionalSettings = 2,  // it is promoted where the user lives
+    VpnStatement = 1,      // the user accepted its statement, and it's for sale
+    RegionalSettings = 2,  // it's promoted for the product's locale
 };
 
 constexpr std::string_view GetName(VpnProviderModeSource source) {
@@ -20,13 +20,13 @@ constexpr std::string_view GetName(VpnProviderModeSource source) {
 }
 
 struct VpnProviderMode {
-    std::optional<vpn_client_facade::VpnProvider> vpnProvider;  // absent: none could be decided on
+    std::optional<vpn_client_facade::VpnProvider> vpnProvider;  // empty: none could be chosen
     VpnProviderModeSource source = VpnProviderModeSource::RegionalSettings;
 
     bool operator==(const VpnProviderMode&) const = default;
 };
 
-// "Pango - source is VpnStatement"
+// Returns text like "Pango - source is VpnStatement".
 inline std::string ToString(const VpnProviderMode& mode) {
     return std::string(mode.vpnProvider ? GetName(*mode.vpnProvider) : "<None>")
         .append(" - source is ")
@@ -40,13 +40,13 @@ struct IVpnProviderModeCallback : tuva::IObject {
 
 struct IVpnProviderModeRequester : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x54BF5B6B};
-    // Decides anew. The callback is called once, on a thread of the pool, and perhaps only when the servers
-    // have answered. 0x80000046 without one, or for a controller that isn't empty.
+    // Decides again. Calls the callback once, on a pool thread, possibly only after the servers have
+    // answered. Returns 0x80000046 if `callback` is null or `controller` isn't.
     virtual tuva::result_t PerformRequest(IVpnProviderModeCallback* callback,
                                           tuva::InterfacePtr<tuva::IAsyncController>& controller) = 0;
 };
 
-// The first decision and every change, in their order.
+// Reports the first decision and every change in order.
 struct IVpnProviderModeRequesterEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x998EDEA9};
     static constexpr tuva::InterfaceId kSubscriptionIid{0x9D7B3FC8};

@@ -1,4 +1,4 @@
-// The VPN providers that the product can work with.
+// VPN providers that the product supports.
 #pragma once
 
 #include <algorithm>
@@ -8,7 +8,7 @@
 
 namespace vesp {
 
-// The most preferred one first.
+// Returns the providers in order of preference.
 constexpr std::array<vpn_client_facade::VpnProvider, 4> GetSupportedVpnProviders() {
     using enum vpn_client_facade::VpnProvider;
     return {SdWanGlobal, SdWanRu, Pango, RuvuVpn};

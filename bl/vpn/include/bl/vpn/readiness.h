@@ -1,4 +1,4 @@
-// Whether a VPN connection can be made now, and if not, why not.
+// Tells whether the VPN can connect now, and if not, why.
 #pragma once
 
 #include "tuva/object.h"
@@ -15,7 +15,7 @@ enum class VpnReadinessState : std::uint32_t {
 struct IVpnReadinessStateProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7389EEB5};
     virtual tuva::result_t GetState(VpnReadinessState& state) = 0;
-    // Asks for the lists of locations again.
+    // Requests the lists of locations again.
     virtual tuva::result_t Refresh() = 0;
 };
 

@@ -1,4 +1,4 @@
-// News of the VPN's readiness.
+// Events for the VPN's readiness.
 #pragma once
 
 #include "bl/vpn/readiness.h"
@@ -12,7 +12,7 @@ constexpr std::string_view GetName(VpnReadinessState state) {
     return detail::NameIn(kNames, state);
 }
 
-// Every change, in their order. From Connecting until ten seconds after Disconnected the only one is Ready.
+// Reports every change in order. From Connecting until ten seconds after Disconnected, reports only Ready.
 struct IVpnReadinessStateProviderEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3F5F7622};
     static constexpr tuva::InterfaceId kSubscriptionIid{0xE0FDB03A};

@@ -1,4 +1,4 @@
-// Which VPN providers are on offer where the user lives.
+// VPN providers that are offered for the product's locale.
 #pragma once
 
 #include "tuva/host/async_controller.h"
@@ -9,7 +9,7 @@ namespace vesp {
 
 struct ProviderRegionalSettings {
     vpn_client_facade::VpnProvider provider{};
-    bool flag = false;  // the servers' own
+    bool flag = false;  // sent by the servers; unused
     bool isSalesEnabled = false;
     TUVA_RECORD(ProviderRegionalSettings, 0x2909792F, provider, flag, isSalesEnabled)
 };
@@ -22,21 +22,21 @@ struct RegionalSettings {
 
 struct IVpnProviderRegionalSettingsCallback : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD53C2053};
-    // When the servers fail, their last answer or the defaults; empty when the product stops.
+    // `settings` is the last answer or the defaults if the servers fail, and empty if the product stops.
     virtual tuva::result_t OnRegionalSettingsReceived(const RegionalSettings& settings) = 0;
 };
 
 struct IVpnProviderRegionalSettingsRequester : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA6564889};
-    // The callback is called once, on a thread of the pool. 0x80000046 without one, or for a controller that
-    // isn't empty.
+    // Calls the callback once, on a pool thread. Returns 0x80000046 if `callback` is null or `controller`
+    // isn't.
     virtual tuva::result_t PerformRequest(IVpnProviderRegionalSettingsCallback* callback,
                                           tuva::InterfacePtr<tuva::IAsyncController>& controller) = 0;
 };
 
 struct IVpnProviderRegionalSettingsCacheInvalidator : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x141DA43C};
-    // The next request goes to the servers again.
+    // Makes the next request ask the servers again.
     virtual tuva::result_t InvalidateCache() = 0;
 };
 

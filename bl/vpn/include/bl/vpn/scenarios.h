@@ -1,4 +1,4 @@
-// The families of reasons for which somebody wants the VPN.
+// Groups of connection scenarios.
 #pragma once
 
 #include "bl/vpn/connection_types.h"

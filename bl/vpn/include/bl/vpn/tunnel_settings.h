@@ -1,4 +1,4 @@
-// What a tunnel is made with: the user's choices, as far as Windows and the provider allow them.
+// Settings for new tunnels: the user's choices, as far as Windows and the VPN provider allow them.
 #pragma once
 
 #include "bl/vpn_features/product_settings.h"
@@ -13,39 +13,40 @@ using ProtocolChoices = tuva::vector_t<ProtocolChoice>;
 
 struct IVpnProtocolAvailabilityProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x860A28D8};
-    // Auto is among them, and the first, when there is a choice.
+    // If there are several protocols, `Auto` comes first.
     virtual tuva::result_t GetProtocols(ProtocolChoices& protocols) = 0;
 };
 
-// Every change, in their order.
+// Reports every change in order.
 struct IVpnProtocolAvailabilityProviderEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE4CBD27F}, kSubscriptionIid = kIid;
     virtual tuva::result_t OnAvailableProtocolsChanged(const ProtocolChoices& protocols) = 0;
 };
 
-// --- Each of these three writes its answer only when the result is 0
+// --- These three interfaces set their output only if they return 0
 
 struct IVpnProtocolSettingsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2D8E7ACE};
-    // The chosen one, or else the first that is available. Fails when there is none, and for Hydra.
+    // Returns the user's choice if it's available, else the first available protocol. Fails if there is none,
+    // or if the choice is Hydra.
     virtual tuva::result_t GetProtocol(VpnProtocol& protocol) = 0;
 };
 
 struct IVpnDnsServerSettingsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF8BC222B};
-    virtual tuva::result_t GetDnsServer(tuva::string8_t& server) = 0;  // 1: none of the user's applies
+    virtual tuva::result_t GetDnsServer(tuva::string8_t& server) = 0;  // 1: the user's DNS server isn't used
 };
 
 struct IVpnMtuSettingsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6CD9EE95};
-    virtual tuva::result_t GetSize(std::uint32_t& bytes) = 0;  // 0 bytes: the client's own
+    virtual tuva::result_t GetSize(std::uint32_t& bytes) = 0;  // 0 bytes: the client's default
 };
 
-// --- Split tunnelling
+// --- Split tunneling
 
 struct ISplitTunnelingSettingsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xEFC9DF9B};
-    // Mode 0: the applications go around the tunnel; 1: only they use it. The result 1: it doesn't apply.
+    // In mode 0 the applications bypass the tunnel; in mode 1 only they use it. Returns 1 if it isn't split.
     virtual tuva::result_t GetSettings(vpn_client_facade::SplitTunnelingSettings& settings) = 0;
 };
 

@@ -1,4 +1,4 @@
-// The content of "%Bases%\vesp.xms", which the updater replaces with the component "VESP":
+// The contents of "%Bases%\vesp.xms", which the updater replaces with the component "VESP":
 //
 //   <vesp>
 //     <vpn_services>
@@ -14,11 +14,11 @@ namespace vesp {
 
 struct IVpnServicesData : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x9D8AD16B};
-    // Of the last file that could be read; none before that.
+    // Returns the hosts of the last valid file, or none before that.
     virtual tuva::result_t GetVpnServices(tuva::vector_t<tuva::VpnServiceHost>& hosts) = 0;
 };
 
-// On the updater's thread; not for the reading at the start.
+// Fired after updates, on the updater's thread, but not at startup.
 struct IUpdatableBaseEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xDDF7D653};
     virtual tuva::result_t OnBaseUpdated() = 0;
@@ -28,7 +28,7 @@ struct IUpdatableBase : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xDDF7D652};
     virtual tuva::result_t GetUpdateEventsSubscription(
         tuva::InterfacePtr<tuva::ISubscriptionTo<IUpdatableBaseEvents>>& subscription) = 0;
-    // The object follows the updates.
+    // `data` always returns the latest hosts.
     virtual tuva::result_t GetVpnServicesData(tuva::InterfacePtr<IVpnServicesData>& data) = 0;
 };
 
