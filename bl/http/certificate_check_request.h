@@ -5,10 +5,10 @@
 
 namespace bl::http {
 
-// Lives on the stack of one verification, so nobody counts its references.
+// Lives on the stack of one verification, so it needs no reference count.
 class CertificateCheckRequest final : public product_platform::ICertificateCheckRequest {
 public:
-    // Throws for a malformed URL. Tracer and chain have to live longer.
+    // Throws if the URL is malformed. `tracer` and `chain` must outlive this object.
     CertificateCheckRequest(tuva::ITracer* tracer, std::u16string_view url,
                             const product_platform::CertificateChain& chain);
 

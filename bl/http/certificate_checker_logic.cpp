@@ -1,5 +1,5 @@
-// Asks the reputation network about a certificate: by its id first, and with the whole chain only when the
-// network wants that. Checks run side by side on their callers' threads; the general lock guards the cache.
+// Asks the reputation network about a certificate: first by its ID, and with the whole chain only if the
+// network requests it. Checks run concurrently on their callers' threads; `generalLock_` guards the cache.
 #include <map>
 
 #include "bl/core/logic.h"
@@ -47,7 +47,7 @@ TraceStream& operator<<(TraceStream& out, const CertificateVerdict& verdict) {
                                         "InvalidTime",  "InvalidStructure"};
     const auto code = static_cast<std::uint32_t>(verdict.code);
     out << (verdict.verdict == Verdict::Trusted ? "Trusted" : "Untrusted") << " (";
-    // Only the network's answers and its absence are ever traced.
+    // ServiceUnavailable is the only higher code that is traced.
     return out << (code < std::size(kReasons) ? kReasons[code] : "ServiceUnavailable") << ")";
 }
 
@@ -97,7 +97,6 @@ public:
     }
 
 private:
-    // Looked up at its first use.
     struct Instance {
         Service& Get(tuva::IServiceLocator& locator) {
             std::scoped_lock lock(mutex);

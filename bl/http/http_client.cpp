@@ -18,9 +18,9 @@ using tuva::result_t;
 
 constexpr std::uint32_t kProgressPeriodMs = 1000;
 constexpr std::size_t kMostSamples = 5;
-constexpr int kLongestSilence = 300;  // periods: after the machine has slept a server still has its chance
+constexpr int kLongestSilence = 300;  // in periods, so that a sleep of the machine doesn't count
 
-// Estimates by the last few seconds, and gives a silent server up. Only the client's thread uses it.
+// Estimates the remaining time, and cancels requests to silent servers. Used only on the client's thread.
 class HttpProgressSampler {
 public:
     HttpProgressSampler(HttpClient::Progress report, IHttpRequestController& controller)
@@ -46,7 +46,7 @@ public:
 private:
     std::int32_t Estimate(std::uint64_t total) const {
         const std::uint64_t newest = samples_.front(), oldest = samples_.back();
-        // The count starts anew when a body is sent again.
+        // The byte count restarts if a body is sent again.
         const std::uint64_t rate =
             (newest - std::min(newest, oldest)) / ((samples_.size() - 1) * kProgressPeriodMs);
         if (total == 0 || rate == 0) return -1;
@@ -57,11 +57,11 @@ private:
     const HttpClient::Progress report_;
     const InterfacePtr<IHttpRequestController> controller_;
     InterfacePtr<IHttpRequestProgress> counters_;
-    std::deque<std::uint64_t> samples_{0};  // the newest first
+    std::deque<std::uint64_t> samples_{0};  // newest first
     int silence_ = 0;
 };
 
-// Ticks while it lives; none is under way afterwards.
+// Calls `tick` every second until its destructor returns.
 class HttpProgressReporter {
 public:
     HttpProgressReporter(tuva::IServiceLocator& locator, std::function<int()> tick)
@@ -77,13 +77,13 @@ private:
 
 }  // namespace
 
-// The host and the tasks hold it, so it may outlive its client.
+// The host and the tasks hold references, so it may outlive its client.
 class HttpRequestSink final : public tuva::Implements<IHttpRequestCallback> {
 public:
     explicit HttpRequestSink(tuva::IServiceLocator& locator)
         : environment_(locator), pool_(CreateThreadPool(locator, {0, 1, 0xFFFFFFFF, 0, false})) {}
 
-    // The host is called under the lock, so that the end can't come before the request is on record.
+    // Calls the host under the lock, so that the request can't end before it's recorded.
     void Start(IHttpClient& client, std::u16string_view url, const RequestParams& params, HttpMethod method,
                tuva::IIO* body, tuva::IIO* target, HttpClient::Completion completion,
                HttpClient::Progress progress) {
@@ -100,7 +100,7 @@ public:
             });
             callbacks_ = {std::move(completion), std::move(sampler)};
         } catch (...) {
-            // Its end is awaited, or it would be taken for that of the next request.
+            // Wait for its end, or it would be mistaken for that of the next request.
             lock.unlock();
             EndRequest();
             throw;
@@ -179,7 +179,7 @@ private:
         reporter_.reset();
         controller_.reset();
         Queue([=, this, callbacks = std::exchange(callbacks_, {})]() mutable {
-            // What they hold may own the client, which can end only within this task.
+            // Release the callbacks, which may own the client, while still within this task.
             const Callbacks last = std::exchange(callbacks, {});
             if (result == tuva::eOperationCancelled && last.sampler->IsSilent())
                 result = tuva::eOperationTimeout;
@@ -203,9 +203,9 @@ private:
 
     const tuva::ObjectEnvironment environment_;
     const InterfacePtr<tuva::IThreadPool> pool_;
-    std::atomic<std::thread::id> poolThread_;  // the one that runs a callback
+    std::atomic<std::thread::id> poolThread_;  // set while a callback runs
 
-    std::mutex mutex_;  // guards the rest
+    std::mutex mutex_;  // guards the members below
     bool closed_ = false;
     InterfacePtr<IHttpRequestController> controller_;  // null when idle
     std::optional<HttpProgressReporter> reporter_;

@@ -29,7 +29,7 @@ struct Free {
 template <class T>
 using Owned = std::unique_ptr<const T, Free>;
 
-// Some systems take a key on a forged curve for that of a root, so such signatures are verified again.
+// Some systems mistake a key on a forged curve for a root's key, so such signatures are verified again.
 result_t AdditionalCertificateChainCheck(const CERT_CHAIN_CONTEXT& context) {
     if (context.cChain == 0 || context.rgpChain[0]->cElement == 0) return tuva::eInvalidArgument;
     const CERT_SIMPLE_CHAIN& chain = *context.rgpChain[0];
@@ -47,7 +47,7 @@ result_t AdditionalCertificateChainCheck(const CERT_CHAIN_CONTEXT& context) {
     return tuva::sOk;
 }
 
-// True when the policy could be checked; its verdict stands in the status.
+// Returns whether the policy could be checked; `status` holds its verdict.
 bool GetAndVerifyCertificateChain(tuva::ITracer* tracer, const CERT_CONTEXT& certificate, HCERTSTORE others,
                                   const tuva::string16_t& serverName, DWORD flags,
                                   CERT_CHAIN_POLICY_STATUS& status) {

@@ -5,8 +5,8 @@
 
 namespace bl::http {
 
-// Whether the machine's certificate store trusts the chain for the URL's host. Throws for a malformed URL,
-// and when the first record is missing or no certificate.
+// Returns whether the machine's certificate store trusts the chain for the URL's host. Throws if the URL is
+// malformed, or the first record is missing or not a certificate.
 bool IsCertificateTrustedByWindowsStorage(tuva::ITracer* tracer, std::u16string_view url,
                                           const network_services::CertificateChain& chain);
 

@@ -41,7 +41,6 @@ struct Network final : tuva::Implements<tuva::ICertificateReputationService> {
     std::string asked;
 };
 
-// Shows the verifier that it is given.
 struct Client final : tuva::Implements<IHttpClientFactory, IHttpClient, IHttpClientCertificateVerification,
                                        IHttpClientOptions> {
     result_t CreateClient(tuva::ClassId, InterfacePtr<IHttpClient>& client) override {
@@ -90,7 +89,7 @@ struct CertificateCheckerTest : vesp::LogicTest {
     CertificateChain chain;
 };
 
-TEST_F(CertificateCheckerTest, TranslatesWhatTheNetworkSays) {
+TEST_F(CertificateCheckerTest, TranslatesTheNetworksVerdicts) {
     const std::pair<CertificateReputation, CertificateVerdict> cases[] = {
         {{Said::Trusted, 0}, {Verdict::Trusted, Unspecified, true}},
         {{Said::Untrusted, 1}, {Verdict::Untrusted, InvalidChain, true}},
@@ -114,7 +113,7 @@ TEST_F(CertificateCheckerTest, TranslatesWhatTheNetworkSays) {
     EXPECT_THAT(Traces(), HasSubstr("ip: []; verdict: Untrusted (InvalidChain)"));
 }
 
-TEST_F(CertificateCheckerTest, KeepsOnlyGoodVerdictsAndForFiveMinutes) {
+TEST_F(CertificateCheckerTest, CachesTrustedVerdictsForFiveMinutes) {
     const auto asks = [&](std::u16string_view url = u"https://a.example") {
         return Check(url), !Asked().empty();
     };
@@ -146,14 +145,14 @@ TEST_F(CertificateCheckerTest, IsNotCertainWithoutAnAnswer) {
 
     CertificateCheckRequest request(tracer.get(), u"https://a.example", chain);
     CertificateVerdict verdict;
-    EXPECT_TRUE(
-        Failed(Get<ICertificateChecker>()->CheckCertificate(&request, verdict)));  // it has another key
+    // This function uses another service, which is missing.
+    EXPECT_TRUE(Failed(Get<ICertificateChecker>()->CheckCertificate(&request, verdict)));
 }
 
-TEST_F(CertificateCheckerTest, TheStoreVerifiesSignaturesAgainAndFallsBackOnCachedRevocation) {
+TEST_F(CertificateCheckerTest, VerifiesSignaturesAgainAndUsesCachedRevocation) {
     chain.push_back({1, 2, 3});
     EXPECT_EQ(Validate(), sOk);
-    for (const winapi::DWORD error : {0x80090006u, 0x20000000u}) {  // also one that says no more than "false"
+    for (const winapi::DWORD error : {0x80090006u, 0x20000000u}) {  // the second error maps to success
         machine.Fail("CryptVerifyCertificateSignatureEx", {.error = error, .call = 2});
         EXPECT_EQ(Validate(), tuva::sFalse);
     }
@@ -168,7 +167,7 @@ TEST_F(CertificateCheckerTest, TheStoreVerifiesSignaturesAgainAndFallsBackOnCach
     EXPECT_THAT(machine.OpenHandles(), testing::Each(testing::Not(HasSubstr("Certificate"))));
 }
 
-TEST_F(CertificateCheckerTest, TheVerifierTrustsNobodyAfterAFailure) {
+TEST_F(CertificateCheckerTest, TrustsNoServerWhenTheCheckFails) {
     const auto client = tuva::Make<Client>();
     const auto services = tuva::Make<host::ServiceLocator>();
     services->Add<IHttpClientFactory>(client);
@@ -183,7 +182,7 @@ TEST_F(CertificateCheckerTest, TheVerifierTrustsNobodyAfterAFailure) {
     };
     constexpr std::pair kFailed(false, false);
 
-    EXPECT_EQ(verify(u"https://a.example", chain), kFailed);  // there is no checker
+    EXPECT_EQ(verify(u"https://a.example", chain), kFailed);  // the checker is missing
     services->Add(Get<ICertificateChecker>());
     EXPECT_EQ(verify(u"https://a.example", chain), std::pair(true, true));
     EXPECT_EQ(verify(u"https://b.example", chain), std::pair(true, false));

@@ -12,7 +12,7 @@ using tuva::InterfacePtr;
 using tuva::result_t;
 using tuva::sOk;
 
-// Ends on a thread of its own, as the host's does.
+// Ends on its own thread, like a transfer of the host.
 struct Transfer final : tuva::Implements<IHttpRequestController, IHttpRequestProgress, IHttpRedirectInfo> {
     ~Transfer() override { end.get_id() == std::this_thread::get_id() ? end.detach() : void(Wait()); }
 
@@ -96,7 +96,7 @@ struct HttpClientTest : vesp::LogicTest {
 
 const HttpClientTest::End kCancelled{tuva::eOperationCancelled, "", u"asked"};
 
-TEST_F(HttpClientTest, RunsOneRequestAtATimeAndTheNextFromTheCompletion) {
+TEST_F(HttpClientTest, RunsOneRequestAtATime) {
     stack->created = tuva::eClassNotFound;
     EXPECT_THROW(Start(), tuva::CheckResultFailedException);
     stack->created = sOk;
@@ -116,7 +116,7 @@ TEST_F(HttpClientTest, RunsOneRequestAtATimeAndTheNextFromTheCompletion) {
     EXPECT_EQ(stack->creations, 2);
 }
 
-TEST_F(HttpClientTest, EstimatesEverySecondByTheLastFour) {
+TEST_F(HttpClientTest, EstimatesTheTimeLeftFromTheLastFourSeconds) {
     Start();
     const auto after = [&](std::uint64_t moved, std::uint64_t total) {
         transfer().moved = moved, transfer().total = total;
@@ -136,7 +136,7 @@ TEST_F(HttpClientTest, EstimatesEverySecondByTheLastFour) {
     EXPECT_EQ(etas.size(), 9u);
 }
 
-TEST_F(HttpClientTest, AServerMayBeSlowButNotSilent) {
+TEST_F(HttpClientTest, TimesOutOnlyIfTheServerIsSilent) {
     Start();
     for (int minute = 0; minute < 14; ++minute) {
         transfer().moved = std::min(minute / 4, 2);
@@ -148,7 +148,7 @@ TEST_F(HttpClientTest, AServerMayBeSlowButNotSilent) {
     EXPECT_EQ(std::get<result_t>(ends.front()), tuva::eOperationTimeout);
 }
 
-TEST_F(HttpClientTest, AStartWithoutATimerLeavesNoRequestBehind) {
+TEST_F(HttpClientTest, LeavesNoRequestBehindWhenStartingFails) {
     struct Refusing final : tuva::Implements<tuva::ITimer> {
         result_t Set(tuva::IRunnable*, std::uint32_t) override { return tuva::eUnexpected; }
         result_t SetRepeated(tuva::IRunnable*, std::uint32_t) override { return tuva::eUnexpected; }
@@ -164,20 +164,20 @@ TEST_F(HttpClientTest, AStartWithoutATimerLeavesNoRequestBehind) {
     EXPECT_THAT(ends, ElementsAre(End(sOk, "text/xml", u"reached")));
 }
 
-TEST_F(HttpClientTest, ItsEndCancelsAndWaitsForTheCompletionWhichStartsNoOther) {
+TEST_F(HttpClientTest, CancelsTheRequestAndWaitsWhenDestroyed) {
     Start([dying = client.get()] { dying->Get(u"again", nullptr, [](auto...) {}, {}); });
     client.reset();
     EXPECT_THAT(ends, ElementsAre(kCancelled));
     EXPECT_EQ(stack->transfers.size(), 1u);
 }
 
-TEST_F(HttpClientTest, MayEndInItsCompletion) {
+TEST_F(HttpClientTest, CanBeDestroyedInItsCompletionCallback) {
     Start([&] { client.reset(); });
     Answer(200), Settle();
     EXPECT_FALSE(client);
 }
 
-TEST_F(HttpClientTest, MayEndInItsProgressAndThenCallsNobody) {
+TEST_F(HttpClientTest, CanBeDestroyedInItsProgressCallback) {
     Start([] {}, [&] { client.reset(); });
     Advance(1s), Advance(1s);
     EXPECT_EQ(etas.size(), 1u);

@@ -1,4 +1,4 @@
-// Whether a server's certificate can be trusted.
+// Checks servers' certificates.
 #pragma once
 
 #include "tuva/host/http.h"
@@ -18,7 +18,7 @@ struct ICertificateCheckRequest : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD247A30E};
     virtual tuva::result_t GetUrlInfo(CertificateUrlInfo& info) = 0;
     virtual tuva::result_t GetCertificateChain(CertificateChain& chain) = 0;
-    virtual tuva::result_t GetCertificateHash(tuva::CertificateId& hash) = 0;  // of the server's own
+    virtual tuva::result_t GetCertificateHash(tuva::CertificateId& hash) = 0;  // of the server's certificate
 };
 
 struct CertificateVerdict {
@@ -38,12 +38,12 @@ struct CertificateVerdict {
 
     Verdict verdict = Verdict::Untrusted;
     Code code = Code::Unspecified;
-    bool certain = false;  // else the machine's store has to decide
+    bool certain = false;  // false: the machine's certificate store decides
 
     bool operator==(const CertificateVerdict&) const = default;
 };
 
-// Asks the reputation network. The request is not kept.
+// Asks the reputation network. Doesn't keep the request.
 struct ICertificateChecker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF44FB957};
     virtual tuva::result_t CheckCertificate(ICertificateCheckRequest* request,
@@ -56,10 +56,10 @@ struct ICertificateChecker : tuva::IObject {
 
 namespace updater {
 
-// Asks the machine's store alone.
+// Asks only the machine's certificate store.
 struct ICertificateValidator : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x626BF7DD};
-    // Only 0 means trusted; 1 is a no.
+    // Returns 0 if the chain is trusted, else 1 or an error.
     virtual tuva::result_t ValidateCertificateChain(std::string_view url, tuva::IObject* context,
                                                     const network_services::CertificateChain& chain) = 0;
 };

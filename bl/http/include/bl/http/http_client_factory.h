@@ -8,11 +8,11 @@ namespace product_platform::HttpClientFactory {
 
 inline constexpr std::uint32_t kUsualMode = 2;
 
-// As the host makes it.
+// Uses the host's own certificate check.
 tuva::InterfacePtr<network_services::IHttpClient> GetHttpClient(tuva::IServiceLocator& locator,
                                                                 tuva::ClassId clsid);
-// It trusts a server only after the product's own check: the reputation network's verdict, and where that is
-// not certain the machine's store.
+// Uses the product's check: the reputation network decides or, if it isn't certain, the machine's certificate
+// store.
 tuva::InterfacePtr<network_services::IHttpClient> CreateHttpClient(tuva::IServiceLocator& locator,
                                                                    tuva::ClassId clsid,
                                                                    std::uint32_t mode = kUsualMode);
