@@ -1,5 +1,4 @@
-// Decides whether prices may be shown, says for whom they are asked, and keeps the answers while they are
-// fresh.
+// Requests offers if prices may be shown, and caches the answers.
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
 #include "bl/features/feature_flags.h"
@@ -58,7 +57,7 @@ public:
                                        const Params& params) {
         if (!response) throw tuva::ResultCodeException(tuva::eUnexpected, u"The answer has no body");
         OfferData data = Kind::BuildOfferPayload(*response, params, tracer_);
-        if (!HasKnownTerms(*response)) return data;  // in a product that nobody has asked for yet
+        if (!HasKnownTerms(*response)) return data;  // don't cache unknown terms of other products
 
         std::scoped_lock lock(cache_);
         Cache cache = cache_;
@@ -70,7 +69,7 @@ public:
 private:
     using Cache = typename Kind::Cache;
 
-    // Answers what stays.
+    // Returns the valid entries, and drops others.
     Cache ValidateCache() {
         const std::uint32_t periodSec = GetCachePeriodSec();
         std::scoped_lock lock(cache_);
@@ -117,10 +116,10 @@ private:
 using PurchaseOfferRequester = BaseRequester<OfferSource<Purchase>>;
 using RenewalOfferRequester = BaseRequester<OfferSource<Renewal>>;
 
-// Both are empty for a text that is no locale.
+// Returns empty texts if `locale` is invalid.
 std::pair<string8_t, string8_t> GetRegionAndLanguage(std::string_view locale) {
     if (locale.empty()) return {};
-    const LocaleParts parts(locale);  // has such a text as its language
+    const LocaleParts parts(locale);  // if `locale` is invalid, it becomes the language
     const auto isSmall = [](char c) { return c >= 'a' && c <= 'z'; };
     if (parts.language.size() != 2 || !std::ranges::all_of(parts.language, isSmall)) return {};
     return {parts.region.empty() && parts.language == "en" ? "int" : parts.region, parts.language};

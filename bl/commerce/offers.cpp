@@ -90,7 +90,7 @@ bool HasRelevantPrices(const GetOfferResponseProto& response, DateTime now) {
     });
 }
 
-// --- Purchase: the products that were asked for
+// --- Purchase: offers for the requested products
 
 void Purchase::AddQuery(tolk::RestRequest& request, const Params& params) {
     AddProduct(request, params.constraints);
@@ -130,7 +130,7 @@ TraceStream& operator<<(TraceStream& out, const Purchase::Params& params) {
     return WriteConstraints(out, params.constraints);
 }
 
-// --- Renewal: the products that the server names
+// --- Renewal: offers for the products that the server names
 
 void Renewal::AddQuery(tolk::RestRequest& request, const Params& params) {
     AddProduct(request, params.constraints);

@@ -1,4 +1,4 @@
-// What makes a purchase differ from a renewal, and what they make of the server's prices.
+// Queries and offers for purchases and renewals.
 #pragma once
 
 #include "records.h"
@@ -7,10 +7,10 @@
 namespace bl::commerce {
 
 using product_platform::OfferData;
-using OfferResponses = std::span<const GetOfferResponseProto* const>;  // at least one; the newest first
+using OfferResponses = std::span<const GetOfferResponseProto* const>;  // at least one; newest first
 
 bool HasKnownTerms(const GetOfferResponseProto& response);
-// False when some product has prices, but none for now.
+// Returns false if a product has prices, but none that are valid now.
 bool HasRelevantPrices(const GetOfferResponseProto& response, tuva::DateTime now);
 
 struct Purchase {

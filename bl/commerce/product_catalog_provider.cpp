@@ -1,4 +1,4 @@
-// Keeps the server's last catalogue for as long as the server allows, and hands out what of it is valid now.
+// Caches the server's last catalog for as long as the server allows, and returns what is valid now.
 #include <charconv>
 
 #include "bl/commerce/product_catalog.h"
@@ -29,7 +29,7 @@ const SaleItemsScheduleProto* FindActivePeriod(const AcquisitionProto& acquisiti
 
 CatalogSchedule ToSchedule(const SaleItemsScheduleProto& period, DateTime now) {
     CatalogSchedule schedule{period.date_from, period.date_to, period.estore};
-    for (const ProductProto& product : period.products)  // unlike a period, it needs no start
+    for (const ProductProto& product : period.products)  // unlike a period, it needs no start date
         if (IsActive(product.date_from.ticks() ? product.date_from : now, product.date_to, now))
             schedule.products.push_back(
                 {product.zurnProductCode, product.weight, product.date_from, product.date_to, product.tags});
@@ -78,7 +78,7 @@ std::uint32_t ParseMaxAge(std::string_view cacheControl) {
     return seconds;
 }
 
-// Empty for a tag that can't be sent back: it would fail every later request.
+// Returns an empty value for a tag that can't be sent back: it would fail every later request.
 tuva::string16_t ToHeaderValue(std::string_view eTag) {
     tuva::string16_t value;
     if (std::ranges::none_of(eTag, [](unsigned char c) { return c < ' '; }))
@@ -86,7 +86,7 @@ tuva::string16_t ToHeaderValue(std::string_view eTag) {
     return value;
 }
 
-// "sr-Latn-RS-x1" is "sr-latn-rs".
+// Converts "sr-Latn-RS-x1" to "sr-latn-rs".
 tuva::string8_t NormalizeLocale(std::string_view locale) {
     if (locale.empty()) return {};
     const LocaleParts parts(locale);
@@ -122,7 +122,7 @@ public:
         const DateTime now = DateTime::Now();
         ProductCatalog catalog;
         if (Failed(tuva::Guarded(tracer_, [&] { catalog = ToCatalog(cache.response, now); }))) {
-            cache_ = ResponseCache();  // with its tag, or the server would only confirm it
+            cache_ = ResponseCache();  // clears the tag, too, or the server would confirm it
             return std::nullopt;
         }
 
@@ -149,7 +149,7 @@ public:
         return request;
     }
 
-    // Without a response the server has confirmed what is stored.
+    // Without a response, the server has confirmed the cached one.
     ProductCatalog UpdateCacheAndGetPayload(std::optional<Response> response,
                                             const tolk::RestHeaders& headers,
                                             const RequestConstraints& constraints) {
@@ -162,7 +162,7 @@ public:
                             .eTag = tuva::string8_t(GetRequiredHeader(headers, "ETag")),
                             .cacheValidPeriodSec = ParseMaxAge(GetRequiredHeader(headers, "Cache-Control"))};
         cache.date = DateTime::Now();
-        ProductCatalog catalog = ToCatalog(cache.response, cache.date);  // what throws here is not stored
+        ProductCatalog catalog = ToCatalog(cache.response, cache.date);  // if this throws, nothing is stored
         cache_ = cache;
         return catalog;
     }

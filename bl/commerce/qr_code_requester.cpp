@@ -1,4 +1,4 @@
-// Chooses between the QR code of the user's account and the one that the product brings along.
+// Provides the QR code of the user's account, or else the product's own.
 #include "bl/commerce/qr_code.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
@@ -92,7 +92,7 @@ public:
         });
     }
 
-    // Requests take turns, so the lock is held while the portal and the callback are called.
+    // Requests run one at a time, so the lock is held while calling the portal and the callback.
     result_t AcquireQrCode(IQrCodeCallback* callback, std::uint32_t options) override {
         if (!callback) return tuva::eInvalidArgument;
         std::scoped_lock lock(generalLock_);
@@ -133,7 +133,7 @@ private:
         });
     }
 
-    // Both or none.
+    // Both are set or null.
     InterfacePtr<tolk::ITolkClient> tolkClient_;
     InterfacePtr<IQrCodeService> service_;
 };

@@ -1,26 +1,25 @@
-// What the servers answer, and what the caches keep. The names of the members are those in JSON and on the
-// disk.
+// Records for the servers' answers and the caches. Member names are also used in JSON and on disk.
 #pragma once
 
 #include "bl/commerce/acquisition_offers.h"
 
 namespace bl::commerce {
 
-// Of all three caches.
+// Storage section of all three caches.
 inline constexpr std::string_view kCacheSection = "AcquisitionOfferProvider";
 
-// The rule of sale periods and prices: without a start never, without an end for ever.
+// Sale periods and prices are never active without a start, and never end without an end date.
 inline bool IsActive(tuva::DateTime from, tuva::DateTime to, tuva::DateTime now) {
     return from.ticks() != 0 && from <= now && (to.ticks() == 0 || now <= to);
 }
 
-// What was stored while the clock was ahead would else be kept until that time comes.
+// Entries from the future have expired, too: the clock was ahead when they were stored.
 inline bool HasExpired(tuva::DateTime stored, std::uint32_t periodSec, tuva::DateTime now) {
     return stored.ticks() == 0 || stored > now ||
            now.ticks() > stored.ticks() + periodSec * tuva::DateTime::kPerSecond;
 }
 
-// The enumerator that has the text's place among the names. Throws 0x8000004C.
+// Returns the enumerator at the position of `text` in `names`. Throws 0x8000004C without one.
 template <class Enum>
 Enum FromName(std::string_view text, std::initializer_list<std::string_view> names) {
     const auto found = std::ranges::find(names, text);
@@ -89,7 +88,7 @@ struct RequestParams {
 struct ResponseCache {
     GetProductCatalogResponseProto response;
     RequestParams requestParams;
-    tuva::DateTime date;  // of the last 200 or 304
+    tuva::DateTime date;  // of the last 200 or 304 response
     tuva::string8_t eTag;
     std::uint32_t cacheValidPeriodSec = 0;
     TUVA_RECORD(ResponseCache, 0x5C4AD2FC, response, requestParams, date, eTag, cacheValidPeriodSec)
@@ -137,7 +136,7 @@ struct ResponseCacheItem {
     TUVA_RECORD(ResponseCacheItem, 0x3206CA42, response, requestParams, date)
 };
 struct ResponseCache {
-    tuva::vector_t<ResponseCacheItem> items;  // the oldest first
+    tuva::vector_t<ResponseCacheItem> items;  // oldest first
     TUVA_RECORD(ResponseCache, 0xF16F880C, items)
 };
 
@@ -164,7 +163,7 @@ struct ResponseCacheItem {
     TUVA_RECORD(ResponseCacheItem, 0x2940C179, response, requestParams, date)
 };
 struct ResponseCache {
-    tuva::vector_t<ResponseCacheItem> items;  // the oldest first
+    tuva::vector_t<ResponseCacheItem> items;  // oldest first
     TUVA_RECORD(ResponseCache, 0xD9E8CB84, items)
 };
 

@@ -1,7 +1,7 @@
-// Answers from a cache, or else with one call to a server at a time.
+// Answers requests from a cache, or else with one call to a server at a time.
 //
-// What is asked for, and how it is kept, is up to the Source. It is made from the locator and the tracer, is
-// called on any thread, and has
+// The Source defines the request and the cache. It's made from the locator and the tracer, is called on any
+// thread, and has
 //
 //   the types Params, Response and Payload; kName, for traces; kDateForm
 //   std::optional<Payload> GetFromCache(const Params&)
@@ -33,7 +33,7 @@ public:
 
     tuva::ITracer* tracer() const { return tracer_.get(); }
 
-    // When it throws, the callback is not called.
+    // If this throws, the callback isn't called.
     void Request(const Params& params, Callback* callback, product_platform::RequestHandle& handle) {
         if (!callback) throw tuva::InvalidArgumentException(u"There is no callback");
         if (const std::optional<Payload> cached = source_.GetFromCache(params)) {
@@ -84,7 +84,7 @@ private:
         return tuva::sOk;
     }
 
-    // A callback that throws has had its answer. It may also release the logic, and this object with it.
+    // The callback may throw, or release the logic and this object with it.
     static void Tell(tuva::InterfacePtr<tuva::ITracer> tracer, const auto& call) {
         std::ignore = tuva::Guarded(tracer.get(), call);
     }
@@ -111,11 +111,11 @@ private:
     Source source_;
     const tuva::InterfacePtr<CallbackProxy> proxy_ =
         tuva::Make<CallbackProxy>(static_cast<IRestResponseSink*>(this));
-    tuva::InterfacePtr<tolk::IRestClientAsync> client_;  // set once, by the one request that is active
+    tuva::InterfacePtr<tolk::IRestClientAsync> client_;  // set once, by the active request
 
-    std::mutex mutex_;     // guards the rest
-    bool active_ = false;  // until its answer is in the cache
-    Caller caller_;        // until its answer comes
+    std::mutex mutex_;     // guards the members below
+    bool active_ = false;  // until its answer is cached
+    Caller caller_;        // until its answer arrives
 };
 
 }  // namespace bl::commerce

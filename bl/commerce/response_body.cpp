@@ -14,7 +14,7 @@ using namespace tuva;
     throw ResultCodeException(eUnexpected, u"Unexpected date format");
 }
 
-// Always UTC and in whole seconds: a fraction and a zone only end the reading.
+// Reads UTC in whole seconds, and ignores fractions and time zones.
 DateTime ParseDate(std::string_view text) {
     if (text == "null") return {};
     constexpr std::string_view kEnds("Z+-\0", 4);

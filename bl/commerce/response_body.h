@@ -1,4 +1,4 @@
-// Reads what a server has answered.
+// Parses the servers' JSON responses.
 #pragma once
 
 #include "tuva/host/json.h"
@@ -7,9 +7,8 @@ namespace bl::commerce {
 
 enum class DateForm { Ticks, Text };  // Text: "2024-03-01T10:20:30Z"
 
-// The body as the host's serializer needs it for that record. The serializer knows dates as ticks only, and
-// takes a member of the wrong shape (a number for a list, a list for an object) for a missing one; here that
-// throws 0x8000005D.
+// Converts the body for the host's serializer, which reads dates only as ticks. Throws 0x8000005D for members
+// of the wrong shape, such as a number instead of a list, which the serializer would ignore.
 tuva::string8_t PrepareBody(tuva::IServiceLocator& locator, std::string_view body,
                             const tuva::SerObjDescriptor& record, DateForm dates);
 

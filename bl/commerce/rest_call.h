@@ -1,4 +1,4 @@
-// The way to a server and back, whatever is asked for.
+// Sends REST requests, and maps the responses to results.
 #pragma once
 
 #include "tuva/event_proxy.h"
@@ -7,14 +7,14 @@
 namespace bl::commerce {
 
 struct Endpoint {
-    std::u16string_view placeholder;  // by which the host may name another one
+    std::u16string_view placeholder;  // variable that replaces `byDefault`
     std::u16string_view byDefault;
 };
 inline constexpr Endpoint kCatalogEndpoint{u"%GetProductCatalogEndpointUrl%",
                                            u"https://static.norvane.example/saleitems"};
 inline constexpr Endpoint kOfferEndpoint{u"%OfferProductMethodUrl%", u"https://offers.norvane.example/api"};
 
-// With exactly one slash between the two.
+// Appends `piece` after exactly one slash.
 void AppendUrlPath(tolk::RestRequest& request, std::u16string_view piece);
 tolk::RestRequest MakeRestRequest(tuva::IServiceLocator& locator, const Endpoint& endpoint,
                                   std::u16string_view path);
@@ -23,7 +23,7 @@ tuva::InterfacePtr<tolk::IRestClientAsync> CreateRestClient(tuva::IServiceLocato
 
 struct IRestResponseSink : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6BF04620};
-    // 0 for status 200 and 1 for 304. With a failure, body and headers are empty.
+    // The result is 0 for status 200 and 1 for 304. On failure, `body` and `headers` are empty.
     virtual tuva::result_t OnRestResponse(tuva::result_t result, std::string_view body,
                                           const tolk::RestHeaders& headers) = 0;
 };
@@ -37,7 +37,7 @@ public:
     }
 };
 
-// Makes a result of the HTTP status, and tells the sink.
+// The callback maps the HTTP status to a result, and calls the sink.
 tuva::InterfacePtr<tolk::IRestResponseCallback> MakeRestResponseCallback(
     tuva::IServiceLocator& locator, tuva::InterfacePtr<tuva::ITracer> tracer,
     tuva::InterfacePtr<IRestResponseSink> sink);

@@ -46,7 +46,7 @@ struct CatalogTest : CommerceTest {
     const InterfacePtr<Heard<ProductCatalog>> heard = tuva::Make<Heard<ProductCatalog>>();
 };
 
-TEST_F(CatalogTest, GivesWhatIsValidNowAndKeepsItToTheEndOfItsPeriod) {
+TEST_F(CatalogTest, ReturnsValidItemsAndCachesThemUntilTheyExpire) {
     EXPECT_THAT(Fetch(Ok(kCatalog)), ElementsAre(sOk));
     const ProductCatalog& catalog = heard->last;
     EXPECT_EQ(catalog.schedule.estore, "now");
@@ -66,7 +66,7 @@ TEST_F(CatalogTest, GivesWhatIsValidNowAndKeepsItToTheEndOfItsPeriod) {
     EXPECT_EQ(Cache().date, tuva::DateTime::Now());
 }
 
-TEST_F(CatalogTest, ABadAnswerGivesOneErrorAndLeavesTheCache) {
+TEST_F(CatalogTest, ReportsInvalidAnswersAndKeepsTheCache) {
     Fetch(Ok(kCatalog));
     const catalog::ResponseCache before = Cache();
     Advance(2h);
@@ -107,7 +107,7 @@ TEST_F(CatalogTest, ABadAnswerGivesOneErrorAndLeavesTheCache) {
     EXPECT_TRUE(tuva::Equal(tuva::any_struct_t(before).view(), tuva::any_struct_t(Cache()).view()));
 }
 
-TEST_F(CatalogTest, DatesIgnoreFractionsAndZones) {
+TEST_F(CatalogTest, IgnoresFractionsAndTimeZonesInDates) {
     constexpr std::int64_t kDay = 1709251200, kTime = kDay + 10 * 3600 + 20 * 60 + 30;
     for (const auto& [text, seconds] : {std::pair{"2024-03-01Z", kDay},
                                         {"2024-03-01T10:20:30.999+03:00", kTime},
@@ -118,7 +118,7 @@ TEST_F(CatalogTest, DatesIgnoreFractionsAndZones) {
     }
 }
 
-TEST_F(CatalogTest, AnotherLocaleClearsTheCache) {
+TEST_F(CatalogTest, ClearsTheCacheWhenTheLocaleChanges) {
     for (const auto& [locale, sent] :
          {std::pair{u"sr-Latn-RS-x1", u"sr-latn-rs"}, {u"en_US", u"en_us"}, {u"pt", u"pt"}}) {
         environment->Set(u"Localization", locale);
@@ -128,20 +128,20 @@ TEST_F(CatalogTest, AnotherLocaleClearsTheCache) {
     }
 }
 
-TEST_F(CatalogTest, ACacheWithoutAnActivePeriodIsNotServedUnlessItHasNone) {
+TEST_F(CatalogTest, RequestsTheCatalogAgainWhenNoPeriodIsActive) {
     Fetch(From(R"("2999-01-01Z")"));
     Fetch(Ok("{}"));
     EXPECT_EQ(Ask(), sOk);
     EXPECT_EQ(rest.requests.size(), 2u);
 }
 
-TEST_F(CatalogTest, AClockThatWasAheadKeepsNoCatalogUntilThen) {
+TEST_F(CatalogTest, RequestsTheCatalogAgainWhenTheClockIsSetBack) {
     Fetch(Ok(kCatalog));
     machine.clock().SetTime(machine.clock().Now() - 1);
     EXPECT_THAT(Fetch({304}), ElementsAre(sOk));
 }
 
-TEST_F(CatalogTest, WhatIsStoredNeverBlocksLaterRequests) {
+TEST_F(CatalogTest, RecoversFromInvalidStoredData) {
     Fetch(Ok(kCatalog, "max-age=0", "\xFF\r"));
     Advance(1s);
     EXPECT_THAT(Fetch(Ok(kCatalog)), ElementsAre(sOk));
@@ -157,7 +157,7 @@ TEST_F(CatalogTest, WhatIsStoredNeverBlocksLaterRequests) {
     EXPECT_THAT(rest.requests.back().httpParams.headers, IsEmpty());
 }
 
-TEST_F(CatalogTest, OneRequestAtATimeAndOneAnswerToEach) {
+TEST_F(CatalogTest, RunsOneRequestAtATimeAndAnswersItOnce) {
     EXPECT_EQ(provider->RequestCatalog(nullptr, handle), tuva::eInvalidArgument);
     rest.refusal = tuva::eAccessDenied;
     EXPECT_EQ(Ask(), tuva::eAccessDenied);
@@ -166,7 +166,7 @@ TEST_F(CatalogTest, OneRequestAtATimeAndOneAnswerToEach) {
     EXPECT_EQ(Ask(), tuva::eNotReady);
     EXPECT_EQ(rest.requests.size(), 1u);
 
-    heard->then = [&] {  // starts the next one, and throws
+    heard->then = [&] {  // starts the next request, and throws
         EXPECT_EQ(Ask(), sOk);
         throw std::runtime_error("careless");
     };
@@ -177,7 +177,7 @@ TEST_F(CatalogTest, OneRequestAtATimeAndOneAnswerToEach) {
     EXPECT_THAT(heard->Take(), ElementsAre(sOk, tuva::eNotReady));
 }
 
-TEST(AppendUrlPath, LeavesOneSlash) {
+TEST(AppendUrlPath, JoinsPartsWithOneSlash) {
     tolk::RestRequest request;
     for (const auto& [piece, url] : {std::pair{u"/a//", u"/a//"}, {u"//b/", u"/a/b/"}, {u"/", u"/a/b"}}) {
         AppendUrlPath(request, piece);

@@ -1,4 +1,4 @@
-// The three logics before a portal whose answers the test gives.
+// Fixture with the three logics and a simulated portal.
 #pragma once
 
 #include "bl/commerce/product_catalog.h"
@@ -79,7 +79,7 @@ struct Heard final : tuva::Implements<IRequestCallback<Payload>> {
     }
     std::vector<result_t> Take() { return std::exchange(results, {}); }
 
-    std::vector<result_t> results;  // 0 for OnResult
+    std::vector<result_t> results;  // 0 means `OnResult`
     Payload last;
     std::function<void()> then;
 };

@@ -31,7 +31,7 @@ struct OffersTest : CommerceTest {
         return provider->RequestPurchaseOffer(codes, {}, {}, {}, estore, {}, {}, heard.get(), handle);
     }
     result_t Renew() { return provider->RequestRenewalOffer({}, false, {}, {}, heard.get(), handle); }
-    // Answers the request that has just been made.
+    // Answers the request that was just made.
     std::vector<result_t> Serve(result_t requested, const tolk::RestResponse& response) {
         EXPECT_EQ(requested, sOk);
         heard->Take();
@@ -57,7 +57,7 @@ struct OffersTest : CommerceTest {
     const InterfacePtr<Heard<OfferData>> heard = tuva::Make<Heard<OfferData>>();
 };
 
-TEST_F(OffersTest, QueriesHaveTheirOrder) {
+TEST_F(OffersTest, SendsQueryParametersInOrder) {
     EXPECT_EQ(
         Query(provider->RequestPurchaseOffer({2, 1}, "app", "FR", {}, "e", "c", "s", heard.get(), handle)),
         "act-pid=app region=FR language=en product-code=2 product-code=1 estore=e country=c site-id=s ");
@@ -72,7 +72,7 @@ TEST_F(OffersTest, QueriesHaveTheirOrder) {
     }
 }
 
-TEST_F(OffersTest, APurchaseIsPutTogetherFromSeveralAnswers) {
+TEST_F(OffersTest, CombinesCachedAnswersForAPurchase) {
     Serve(Buy({2, 3}), Offer(Product(2, Price(-9, -1) + "," + Price(0, 999) + R"(, {"price": 1})"), "old"));
     ASSERT_EQ(heard->last.products.size(), 2u);
     EXPECT_EQ(heard->last.products[0].priceOptions.at(0).prices.size(), 1u);
@@ -89,7 +89,7 @@ TEST_F(OffersTest, APurchaseIsPutTogetherFromSeveralAnswers) {
         return Stored<purchase::ResponseCache>("AcquisitionOfferProvider", "ResponseCache_PurchaseOffer")
             ->items.size();
     };
-    Advance(1000s);  // the price of 2 has ended
+    Advance(1000s);  // the price of product 2 has expired
     EXPECT_TRUE(IsCached(Buy({1})));
     EXPECT_EQ(countStored(), 1u);
     environment->Set(u"OfferCacheExpirationPeriodInSec", u"60");
@@ -97,7 +97,7 @@ TEST_F(OffersTest, APurchaseIsPutTogetherFromSeveralAnswers) {
     EXPECT_EQ(countStored(), 0u);
 }
 
-TEST_F(OffersTest, ARenewalIsServedOnlyWithPricesForAll) {
+TEST_F(OffersTest, UsesCachedRenewalsOnlyWithPricesForAllProducts) {
     EXPECT_THAT(Serve(Renew(), Offer(Product(1) + "," + Product(2, ""))), ElementsAre(sOk));
     Serve(Renew(), Offer(Product(1)));
     EXPECT_TRUE(IsCached(Renew()));
@@ -106,7 +106,7 @@ TEST_F(OffersTest, ARenewalIsServedOnlyWithPricesForAll) {
               2u);
 }
 
-TEST_F(OffersTest, AnUnusableAnswerIsNotKept) {
+TEST_F(OffersTest, DoesNotCacheUnusableAnswers) {
     const std::string unknownTerm = Product(1, Price(0, 9), "W");
     EXPECT_THAT(Serve(Buy({1}), Offer(unknownTerm)), ElementsAre(tuva::eNotFound));
     EXPECT_THAT(Serve(Buy({1}), {304}), ElementsAre(tuva::eUnexpected));
@@ -115,7 +115,7 @@ TEST_F(OffersTest, AnUnusableAnswerIsNotKept) {
     EXPECT_FALSE(IsCached(Buy({1})));
 }
 
-TEST_F(OffersTest, TheInstallationAndARebrandingCanForbidThem) {
+TEST_F(OffersTest, RefusesRequestsWhenInstallationOrRebrandingForbidsThem) {
     const auto allowed = [&] {
         return std::pair(provider->IsOfferRequestAllowed(AcquisitionOfferType::Purchase) == sOk,
                          provider->IsOfferRequestAllowed(AcquisitionOfferType{7}) == sOk);

@@ -19,7 +19,7 @@ struct RequesterTest : CommerceTest {
     const InterfacePtr<Heard<ProductCatalog>> heard = tuva::Make<Heard<ProductCatalog>>();
 };
 
-TEST_F(RequesterTest, NoCallbackComesAfterTheStop) {
+TEST_F(RequesterTest, CallsNoCallbackAfterTheStop) {
     Ask();
     provider.reset();
     Restart();
@@ -39,7 +39,7 @@ TEST_F(RequesterTest, NoCallbackComesAfterTheStop) {
     EXPECT_EQ(heard->Release(), 1u);
 }
 
-TEST_F(RequesterTest, ACallbackMayReleaseTheLogic) {
+TEST_F(RequesterTest, AllowsACallbackToReleaseTheLogic) {
     Ask();
     heard->then = [&] { provider.reset(), Restart(); };
     std::jthread([&] { rest.Answer(response); }).join();

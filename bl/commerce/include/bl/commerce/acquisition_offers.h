@@ -1,4 +1,4 @@
-// Offers to buy the product or to renew it.
+// Offers for buying or renewing the product.
 #pragma once
 
 #include "bl/commerce/request.h"
@@ -8,7 +8,7 @@ namespace product_platform {
 
 inline constexpr tuva::ClassId kAcquisitionOfferProviderClass{0xC024E33D};
 
-// Each takes a variable of the product's environment. Where that is "1", a link stands in for the offers.
+// Both functions take an environment variable. If it's "1", a link replaces the offers.
 struct IAcquisitionOfferConfigurator : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6994BE9F};
     virtual tuva::result_t SetPurchaseLinkParameter(std::u16string_view variable) = 0;
@@ -38,12 +38,12 @@ struct OfferPriceOption {
     TermType termType = TermType::Z;
     std::uint32_t termDuration = 0;
     std::uint32_t quantity = 0;
-    tuva::vector_t<PriceProto> prices;  // those that are valid now; never empty
+    tuva::vector_t<PriceProto> prices;  // valid now; never empty
 };
 
 struct ProductOffer {
     std::uint32_t productCode = 0;
-    bool hasActualPrices = false;  // else the rest is empty
+    bool hasActualPrices = false;  // false: the members below are empty
     tuva::string8_t selectedPriceOptionId;
     tuva::vector_t<OfferPriceOption> priceOptions;
 };
@@ -56,11 +56,11 @@ struct OfferData {
 
 enum class AcquisitionOfferType : std::uint32_t { Purchase = 0, Renewal = 1 };
 
-// After a failure the callback is not called. 0x80000042: such offers are not allowed. 0x80000063: the
-// request needs the server, and another one of its kind does.
+// If a function returns an error, the callback isn't called. 0x80000042: such offers aren't allowed. Only one
+// request of each kind can use the server at a time; others get 0x80000063.
 struct IAcquisitionOfferProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x01EBAC83};
-    using OptionalText = std::optional<std::string_view>;  // absent: the product's own
+    using OptionalText = std::optional<std::string_view>;  // missing: the product's own
 
     virtual tuva::result_t IsOfferRequestAllowed(AcquisitionOfferType type) = 0;  // 1: no
     virtual tuva::result_t RequestPurchaseOffer(const tuva::vector_t<std::uint32_t>& productCodes,

@@ -1,4 +1,4 @@
-// What the maker has on sale.
+// The vendor's products on sale.
 #pragma once
 
 #include "bl/commerce/request.h"
@@ -17,7 +17,7 @@ struct CatalogProduct {
 struct CatalogSchedule {
     tuva::DateTime dateFrom, dateTo;
     tuva::string8_t estore;
-    tuva::vector_t<CatalogProduct> products;  // those on sale now
+    tuva::vector_t<CatalogProduct> products;  // on sale now
 };
 
 struct CatalogTerm {
@@ -39,14 +39,15 @@ struct CatalogRegistryRecord {
 enum class SaleItemsPriority : std::uint32_t { MinimalPrice = 0, Explicit = 1 };
 
 struct ProductCatalog {
-    CatalogSchedule schedule;  // the first sale period that is active now; empty without one
+    CatalogSchedule schedule;  // the first sale period that is active now, if any
     SaleItemsPriority priority = SaleItemsPriority::MinimalPrice;
     tuva::vector_t<CatalogRegistryRecord> registry;
 };
 
 struct IProductCatalogProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2D02F863};
-    // After a failure the callback is not called. 0x80000063: it needs the server, and another request does.
+    // If this returns an error, the callback isn't called. Only one request can use the server at a time;
+    // others get 0x80000063.
     virtual tuva::result_t RequestCatalog(IRequestCallback<ProductCatalog>* callback,
                                           RequestHandle& handle) = 0;
 };

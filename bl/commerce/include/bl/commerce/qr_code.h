@@ -1,4 +1,4 @@
-// The QR code that leads a phone to the product.
+// QR codes that take a phone to the product.
 #pragma once
 
 #include "tuva/host/portal_qr_code.h"
@@ -11,8 +11,8 @@ struct IQrCodeCallback : tuva::IObject {
 
 struct IQrCodeRequester : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0D025C4A};
-    // The code of a named account comes later, on the portal's thread. Without one, or when the portal fails,
-    // the callback gets the product's own. `options` are for the portal.
+    // For a named account, the callback gets its code later, on the portal's thread. Otherwise, or if the
+    // portal fails, it gets the product's own code. `options` are for the portal.
     virtual tuva::result_t AcquireQrCode(IQrCodeCallback* callback, std::uint32_t options) = 0;
 };
 
