@@ -27,13 +27,13 @@ tuva::Guid ReadStrictGuid(const Element& element) {
     return tuva::GuidFromString(element.Get(kGuid).text());
 }
 
-// For what is run: a damaged text must not pass for an empty one.
+// For texts that affect what is executed: throws for damaged text instead of returning an empty one.
 tuva::string16_t ReadStrictText(const Element& parent, const char* path) {
     const auto element = parent.Find(path);
     return element ? element->GetValue() : tuva::string16_t();
 }
 
-// An entry for each item of a list that may be missing.
+// The list may be missing.
 template <class Read>
 auto ReadEntries(const std::optional<Element>& list, const char* item, const char* function, Read read) {
     tuva::vector_t<std::invoke_result_t<Read, Element>> entries;
@@ -80,7 +80,7 @@ tuva::vector_t<AdditionalPatch> ReadAdditionalPatches_1_0(const std::optional<El
                        });
 }
 
-// One name for all languages, or else one for each.
+// Returns the name for all languages or, without one, the name for each.
 LocalizedTexts ReadNames(const Element& patch) {
     const tuva::string16_t name = patch.GetString("update_name");
     if (name.empty()) return ReadUpdateNames_1_0(patch.Find("update_name_list"));
@@ -110,7 +110,7 @@ UpdaterFilter ReadFilter(const Element& filter) {
             filter.GetString("<xmlattr>.paramIndex")};
 }
 
-// Without filters of their own, older modes take those of the others.
+// Legacy modes without a filter of their own use the current filter.
 UpdaterFilter ReadFilter(const Element& parent, const char* legacy, const UpdaterFilter& current) {
     const auto filter = parent.Find(legacy);
     return filter ? ReadFilter(*filter) : current;
@@ -180,7 +180,7 @@ AdditionalInfo ReadAdditionalInfo(const Element& info) {
 PatchFamily ReadFamily(const Element& patch) {
     PatchFamily family;
     const auto text = patch.Find("<xmlattr>.family");
-    // A family that this version doesn't know is no reason to refuse the patch.
+    // Accept patches of unknown families.
     if (text && !text->text().empty())
         std::ignore = tuva::Guarded(patch.tracer(), [&] { family = ParsePatchFamily(text->text()); });
     return family;
@@ -236,8 +236,7 @@ void ReadManifest_1_0(const Element& list, PatchMetadataList& patches) {
     });
 }
 
-// A part of a manifest might be a whole one with fewer rules, so less than its size is a failure. The tracer
-// may be null.
+// Throws if the manifest is too large or can't be read completely. The tracer may be null.
 std::string ReadText(tuva::IIO& io, tuva::ITracer* tracer) {
     const auto trace = [&](const char* name, const auto& value) {
         MANIFEST_TRACE(tracer, 700, kFromIo) << name << " = " << value;
@@ -247,7 +246,6 @@ std::string ReadText(tuva::IIO& io, tuva::ITracer* tracer) {
     trace("Size of IO", size);
     if (size > kLargestManifest) throw tuva::CheckResultFailedException(tuva::eFileIsTooBig);
 
-    // Under that limit one block is all.
     std::string text(size, '\0');
     std::uint32_t read = 0;
     tuva::Check(io.Read(text.data(), static_cast<std::uint32_t>(size), read));

@@ -1,4 +1,4 @@
-// The parts that the manifest reader is made of.
+// Internal functions of the manifest reader.
 #pragma once
 
 #include "bl/patches/patch_metadata.h"
@@ -6,7 +6,7 @@
 
 namespace patch_metadata {
 
-// Throws for a time zone or a date that can't be read.
+// Throws if a time zone or the minimum date is invalid.
 TargetingRules ReadTargetingRules_1_0(const Element& rules);
 
 void TracePatchMetadata(tuva::ITracer* tracer, const PatchMetadata& patch);

@@ -17,7 +17,7 @@ using tuva::string16_t;
 constexpr std::uint32_t kLibraryLoads = 0xFFFFFFFF;
 constexpr std::uint32_t kRebootsUntilSignal = 3;
 
-// `read` gets a buffer and its size, a larger one each time until the text fits.
+// Calls `read` with a growing buffer and its size until the text fits.
 template <class Read>
 UINT ReadGrowing(string16_t& text, Read read) {
     constexpr DWORD kStep = 256;
@@ -93,7 +93,7 @@ public:
         const int level = msi.MsiSetInternalUI(INSTALLUILEVEL_NONE, nullptr);
         if (level == INSTALLUILEVEL_NOCHANGE) {
             TUVA_TRACE(tracer(), 300) << "Failed to change UILevel";
-            lastInstallerError_ = ERROR_INSTALL_FAILURE;  // callers judge the patch by it
+            lastInstallerError_ = ERROR_INSTALL_FAILURE;  // callers use it to tell whether the patch failed
             return tuva::eUnspecifiedError;
         }
         const UINT error =
@@ -128,7 +128,7 @@ private:
         return *library_;
     }
 
-    // A library that reboots don't bring back is worth a look by whoever watches the process.
+    // Alerts a debugger or monitor of this process if the library is still missing after three reboots.
     void NoteLoadFailure(DWORD error) {
         const tuva::string8_t message = "Failed to load msi.dll: error " + tuva::ToString(error);
         TUVA_TRACE(tracer(), 300) << message;
@@ -142,7 +142,7 @@ private:
     }
 
     std::atomic<std::uint32_t> lastInstallerError_ = 0;
-    std::optional<MsiLibrary> library_;  // set once, under the general lock
+    std::optional<MsiLibrary> library_;  // set once, guarded by `generalLock_`
     PersistentParam<std::uint32_t> rebootsBeforeMsiDllLoadFailure_{*this, "RebootsBeforeMsiDllLoadFailure",
                                                                    kLibraryLoads};
     std::atomic<bool> startupFlag_ = false;

@@ -1,5 +1,5 @@
-// The module's door to Windows Installer. Whatever has no result code here throws for a failure, and so does
-// every call into the installer while "msi.dll" can't be loaded.
+// Interfaces to Windows Installer. Functions without a result code throw on failure, and all calls into the
+// installer throw while "msi.dll" can't be loaded.
 #pragma once
 
 #include "tuva/object.h"
@@ -11,7 +11,7 @@ namespace bl::patches {
 struct IMsiRecord : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x94323FDB};
     virtual winapi::MSIHANDLE GetHandle() = 0;
-    // Fields count from 1.
+    // Field numbers start at 1.
     virtual std::int32_t GetInteger(std::uint32_t field) = 0;
     virtual tuva::string16_t GetString(std::uint32_t field) = 0;
     virtual void SetInteger(std::uint32_t field, std::int32_t value) = 0;
@@ -21,7 +21,7 @@ struct IMsiRecord : tuva::IObject {
 struct IMsiView : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x1136FDCB};
     virtual void Execute(IMsiRecord* parameters) = 0;
-    virtual bool Fetch(tuva::InterfacePtr<IMsiRecord>& row) = 0;  // false after the last one
+    virtual bool Fetch(tuva::InterfacePtr<IMsiRecord>& row) = 0;  // false after the last row
 };
 
 struct IMsiSummaryInfo : tuva::IObject {
@@ -37,21 +37,21 @@ struct IMsiDatabase : tuva::IObject {
 
 struct IMsiApi : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xB343B74C};
-    // The installer's own code for the latest call, whoever made it.
+    // Returns the installer's error code for the latest call by any caller.
     virtual std::uint32_t GetLastInstallerError() = 0;
-    virtual tuva::result_t MapInstallerError(std::uint32_t error) = 0;  // and it is the last one now
-    // Also the codes that ask for a reboot, although they map to failures.
+    virtual tuva::result_t MapInstallerError(std::uint32_t error) = 0;  // also stores it as the last error
+    // Also true for the codes that announce a reboot, although `MapInstallerError` maps them to failures.
     virtual bool IsSuccessCode(std::uint32_t error) = 0;
 
     virtual tuva::result_t EnableLog(std::uint32_t mode, const tuva::string16_t& path,
                                      std::uint32_t attributes) = 0;
-    // 0x8000004C after the last one.
+    // Returns 0x8000004C after the last patch.
     virtual tuva::result_t EnumPatches(const tuva::string16_t& productCode, std::uint32_t index,
                                        tuva::string16_t& patchCode) = 0;
-    // Empty when the patch is not installed.
+    // Returns an empty string if the patch isn't installed.
     virtual tuva::string16_t GetPatchInfo(const tuva::string16_t& patchCode,
                                           const tuva::string16_t& property) = 0;
-    // Without a window. The package itself says which product it is for.
+    // Shows no window. Ignores `productCode`, because the package specifies its product.
     virtual tuva::result_t ApplyPatch(const tuva::string16_t& packagePath,
                                       const tuva::string16_t& productCode,
                                       const tuva::string16_t& commandLine) = 0;

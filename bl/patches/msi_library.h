@@ -1,4 +1,4 @@
-// The loaded "msi.dll", and the objects over its handles.
+// Wrappers for the functions and handles of "msi.dll".
 #pragma once
 
 #include "msi_api.h"
@@ -7,7 +7,7 @@
 
 namespace bl::patches {
 
-// Throws when a function is missing.
+// The loaded library. The constructor throws if a function is missing.
 class MsiLibrary {
     const tuva::windows::Module module_;
 
@@ -45,7 +45,7 @@ public:
 #undef MSI_IMPORT
 };
 
-// What an object works with. Its reference to the logic keeps the library loaded.
+// What the wrapper objects need. The reference to the logic keeps the library loaded.
 struct MsiContext {
     tuva::InterfacePtr<IMsiApi> api;
     const MsiLibrary& library;

@@ -13,7 +13,7 @@ using winapi::DWORD;
 using winapi::MSIHANDLE;
 using winapi::UINT;
 
-// An object is made first and gets its handle then, so no handle is ever without an owner.
+// Objects are created before their handles, so that every handle has an owner.
 template <class I>
 class MsiObject : public tuva::Implements<I> {
 public:
@@ -28,7 +28,7 @@ protected:
     const MsiLibrary& msi() const { return context_.library; }
     result_t Map(UINT error) const { return context_.api->MapInstallerError(error); }
 
-    // `read` gets a buffer and its size, and says how long the text is.
+    // `read` receives a buffer and its size, and replaces the size with the length of the text.
     template <class Read>
     result_t ReadText(string16_t& text, Read read) const {
         for (;;) {

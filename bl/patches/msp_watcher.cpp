@@ -1,5 +1,5 @@
-// After each completed run of the updater, installs the signed patches that are newer than the product's
-// newest one. No reboot comes between the start of the updater and the end of that.
+// After each completed updater run, installs the signed patches that are newer than the newest installed one.
+// Postpones reboots from the start of the updater until then.
 #include "bl/patches/msp_watcher.h"
 
 #include "bl/core/logic.h"
@@ -43,7 +43,7 @@ Status StatusAfter(std::uint32_t installerError) {
     }
 }
 
-// "C:\Windows\Temp\vesp.21.26.1.404A_00.05_09.30_1004.apply_patches.name.log"; January is 00.
+// "C:\Windows\Temp\vesp.21.26.1.404A_00.05_09.30_1004.apply_patches.name.log"; months start at 00.
 string16_t GetLogPath(const string16_t& product, std::u16string_view packagePath) {
     string16_t folder = tuva::filesystem::GetFolderPath(winapi::CSIDL_WINDOWS);
     tuva::filesystem::PathAppend(folder, u"Temp");
@@ -56,8 +56,8 @@ string16_t GetLogPath(const string16_t& product, std::u16string_view packagePath
            u".apply_patches." + string16_t(file.substr(0, file.rfind(u'.'))) + u".log";
 }
 
-// A run from its request on. Its task owns it, so it also ends when that is refused or dropped, and perhaps
-// after the logic.
+// A requested or active run. Its task owns it, so it ends even if the task is refused or dropped, and may
+// outlive the logic.
 class PendingRun {
 public:
     using Flag = std::shared_ptr<std::atomic<bool>>;
@@ -147,7 +147,7 @@ private:
         return families;
     }
 
-    // --- A run
+    // --- Runs
 
     void RequestRun(std::uint32_t taskId) {
         IRebootManager& reboots = Get<IRebootManager>();
@@ -206,7 +206,7 @@ private:
         if (IsStopping()) throw tuva::Exception(u"The proccess is stopping.");
     }
 
-    // --- Choosing
+    // --- Selecting patches
 
     void KeepPending(std::vector<MspPatch>& patches) {
         RemoveExcluded(patches, excludePatches_.Get(), tracer());
@@ -235,9 +235,9 @@ private:
         return false;
     }
 
-    // --- Installing
+    // --- Installing patches
 
-    // Up to the first that fails; answers how many came before that.
+    // Stops at the first failure, and returns the number of patches installed before.
     std::uint32_t InstallAll(const PatchFamilyEntry& family, const FoundPatches& found,
                              std::uint32_t taskId) {
         const string16_t product = DescribeProduct();
@@ -277,7 +277,7 @@ private:
         return Succeeded(result);
     }
 
-    // "vesp.21.26.1.404A"
+    // Returns a string such as "vesp.21.26.1.404A".
     string16_t DescribeProduct() {
         string16_t hotfix;
         tuva::Check(Get<IProductHotfix>().GetLastHotfixName(hotfix));
@@ -287,7 +287,7 @@ private:
     }
 
     const PendingRun::Flag runPending_ = std::make_shared<std::atomic<bool>>(false);
-    std::uint32_t firstFailureInstallerError_ = 0;  // the run's own
+    std::uint32_t firstFailureInstallerError_ = 0;  // used only by the active run
     std::atomic<bool> rebootPostponedForUpdater_ = false;
 
     PersistentParam<Status> status_{*this, {"", "PatchInstallationStatus"}};

@@ -10,7 +10,7 @@
 namespace patch_metadata {
 namespace {
 
-// The place of a name is its id.
+// The index of a name is its ID.
 using Names = std::span<const std::string_view>;
 
 constexpr std::string_view kPatchTypes[] = {"", "minor_update", "major_update"};
@@ -22,7 +22,7 @@ constexpr std::string_view kServicePacks[] = {
     "14", "15", "16",  "17",  "18", "19", "20", "21", "22", "23", "24", "25", "26", "27", "28", "29"};
 constexpr std::string_view kMaintenanceReleases[] = {"", "0", "MR1", "MR2", "MR3", "MR4", "1", "2", "3", "4"};
 
-constexpr std::uint32_t kNone = 1;  // no service pack, no maintenance release
+constexpr std::uint32_t kNone = 1;  // no service pack or maintenance release
 constexpr std::uint32_t kFirstWithUnderscores = 4;
 
 std::uint32_t FindId(Names names, std::string_view name) {

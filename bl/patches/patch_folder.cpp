@@ -20,9 +20,9 @@ bool BeginsWithCode(std::u16string_view text) {
     return text.size() >= kCodeLength && text.front() == u'{' && text[kCodeLength - 1] == u'}';
 }
 
-// Returns no handle for a link. Throws if the package can't be opened, for example while somebody writes it.
+// Returns an empty handle for a link. Throws if the package can't be opened.
 tuva::windows::Handle HoldPackage(const string16_t& path) {
-    // Both a link and a package that can't be read are "access denied" to OpenFileWithoutLinks.
+    // OpenFileWithoutLinks also denies access to links, so rule out unreadable packages first.
     const tuva::windows::Handle itself(winapi::CreateFileW(
         path.c_str(), winapi::GENERIC_READ, winapi::FILE_SHARE_READ, nullptr, winapi::OPEN_EXISTING,
         winapi::FILE_FLAG_OPEN_REPARSE_POINT | winapi::FILE_FLAG_BACKUP_SEMANTICS, {}));
@@ -34,7 +34,7 @@ tuva::windows::Handle HoldPackage(const string16_t& path) {
     return file;
 }
 
-// Empty when the package is not of this family.
+// Returns an empty string for a package of another family.
 string16_t QuerySequence(IMsiApi& msi, IMsiDatabase& package, const PatchFamilyEntry& family) {
     string16_t query = u"SELECT Sequence FROM MsiPatchSequence WHERE PatchFamily=?";
     if (!family.productCode.empty()) query += u" AND ProductCode=?";

@@ -1,4 +1,4 @@
-// The patch packages that lie in the folder of one family.
+// Finds the patch packages in the folder of one family.
 #pragma once
 
 #include <vector>
@@ -17,18 +17,17 @@ struct PatchFamilyEntry {
     tuva::string16_t folder;
 };
 
-// Users may write to the folder. As long as this lives, nobody exchanges a package that it names.
+// Users may write to the folder, but can't replace these packages while this object exists.
 struct FoundPatches {
-    std::vector<product_platform::MspPatch> patches;  // those of the family, by their sequence
-    tuva::string16_t lastInstalledPatchCode;          // of the product; not asked for without any of those
+    std::vector<product_platform::MspPatch> patches;  // of the family, in sequence order
+    tuva::string16_t lastInstalledPatchCode;          // of the product; empty if `patches` is empty
     std::vector<tuva::windows::Handle> held;
 };
 
-// Skips links. Throws if the folder or a package can't be read, for example while somebody writes the
-// package.
+// Skips links. Throws if the folder or a package can't be read, for example during a write.
 FoundPatches ScanPatchFolder(IMsiApi& msi, const PatchFamilyEntry& family, tuva::ITracer* tracer);
 
-// Patch codes are GUIDs in braces. Throws for a list that is not made of them, without anything between.
+// Removes the patches with these codes. Throws unless `codes` consists of GUIDs in braces without separators.
 void RemoveExcluded(std::vector<product_platform::MspPatch>& patches, std::u16string_view codes,
                     tuva::ITracer* tracer);
 

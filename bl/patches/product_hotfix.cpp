@@ -1,5 +1,5 @@
-// Knows which hotfixes are in force. One that the updater has installed is pending until the machine has
-// rebooted: only then is it certain that the product runs on its binaries.
+// Tracks the active hotfixes. A new hotfix stays pending until the machine has rebooted, because only then is
+// the product certain to run its binaries.
 #include "bl/core/product_hotfix.h"
 
 #include <set>
@@ -28,7 +28,7 @@ using tuva::string16_t;
 
 constexpr std::uint32_t kOutdatedBinariesError = 0x65A07AA5;
 
-// Of a list such as "a.b".
+// Returns the names in a list such as "a.b".
 std::set<std::u16string_view> NamesIn(std::u16string_view list) {
     const auto pieces = tuva::text::Split(list, u".");
     std::set names(pieces.begin(), pieces.end());
@@ -62,7 +62,7 @@ public:
         std::ignore = Subscribe<::updater::IUpdateEvents>();
     }
 
-    // --- Questions
+    // --- Queries
 
     result_t GetFullHotfixName(string16_t& names) override {
         names.clear();
@@ -95,7 +95,7 @@ public:
         return true;
     }
 
-    // --- The product's start
+    // --- Product startup
 
     result_t OnProductReady() override {
         return Guarded([&] {
@@ -165,7 +165,7 @@ public:
     }
 
 private:
-    // Under the general lock; the lifecycle answers without one of its own.
+    // Requires `generalLock_`. This can't deadlock, because `GetStartKind` takes no lock.
     void CheckPending() {
         if (pendingProcessed_ || !serviceReady_) return;
         StartupType start = StartupType::Unknown;
@@ -177,7 +177,7 @@ private:
     void ActivatePending() {
         const string16_t old = productHotfix_, pending = productHotfixNew_;
         if (pending.empty()) return;
-        // Until the active list is stored, the pending one is all that the next start has.
+        // Keep the pending list for the next start if storing the active list fails.
         if (Succeeded(productHotfix_.Set(pending))) productHotfixNew_ = string16_t();
         TUVA_TRACE(tracer(), 700) << "New hotfix applied and active: " << pending;
         const auto known = NamesIn(old);
@@ -195,12 +195,12 @@ private:
         wasFailedByNotUsingLatestBinaries_ = false;
     }
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     bool pendingProcessed_ = false;
     bool serviceReady_ = false;
     std::vector<string16_t> newlyAppliedHotfixes_;
     PersistentParam<string16_t> productHotfix_{*this, {"", "ProductHotfix"}};
-    PersistentParam<string16_t> productHotfixNew_{*this, {"", "ProductHotfixNew"}};  // empty: none is pending
+    PersistentParam<string16_t> productHotfixNew_{*this, {"", "ProductHotfixNew"}};  // empty: none pending
 
     PersistentParam<bool> wasFailedByNotUsingLatestBinaries_{*this,
                                                              {"", "WasFailedByNotUsingLatestBinaries"}};

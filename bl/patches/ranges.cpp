@@ -16,14 +16,14 @@ bool IsDigit(char16_t unit) {
     return unit >= u'0' && unit <= u'9';
 }
 
-// 16 for what is no hexadecimal digit.
+// Returns 16 if the character isn't a hexadecimal digit.
 unsigned DigitValue(char16_t unit) {
     if (IsDigit(unit)) return unit - u'0';
     const char16_t lower = tuva::text::ToLowerAscii(unit);
     return lower >= u'a' && lower <= u'f' ? lower - u'a' + 10 : 16;
 }
 
-// The number at the front, as large as it can be held; nothing when there is none.
+// Returns the number at the start of the text, if any, capped at the largest 64-bit value.
 std::optional<std::uint64_t> LeadingNumber(std::u16string_view text, unsigned base) {
     std::optional<std::uint64_t> number;
     for (const char16_t unit : text) {
@@ -44,7 +44,7 @@ bool StartsWithDate(std::u16string_view text) {
            });
 }
 
-// Fields beyond the calendar carry over: the 31st of February is a day in March.
+// Out-of-range fields carry over: February 31 becomes a day in March.
 tuva::DateTime ParseXmlDateTime(std::u16string_view date) {
     using namespace std::chrono;
     const auto field = [&](std::size_t at, std::size_t length = 2) {
@@ -73,7 +73,7 @@ bool ParseRanges(std::u16string_view text, RangeList& ranges, RangeSyntax syntax
     while (!text.empty()) {
         const char16_t unit = text.front();
         if (DigitValue(unit) < 16) {
-            // In a decimal number the letters a to f are passed over.
+            // In a decimal number, everything from the first letter a to f on is skipped.
             *target = LeadingNumber(text, syntax.hexadecimal ? 16 : 10).value_or(*target);
             written = syntax.zeroCounts;
             const auto end = std::ranges::find_if(text, [](char16_t next) { return DigitValue(next) == 16; });
@@ -109,7 +109,7 @@ std::vector<tuva::DateTime> FindDateTimes(std::u16string_view text) {
         }
         dates.push_back(ParseXmlDateTime(text));
         text.remove_prefix(kDateForm.size());
-        // More digits of the seconds belong to this date.
+        // Additional digits still belong to the seconds.
         text.remove_prefix(std::ranges::find_if_not(text, IsDigit) - text.begin());
     }
     return dates;

@@ -33,8 +33,7 @@ tuva::vector_t<tuva::Guid> ParseGuidList(std::string_view text) {
     return guids;
 }
 
-// Between ";" or ",". A dash at the end of the whole text leaves the end of every range open, one at the
-// beginning its start.
+// Parses date ranges separated by ";" or ",". A dash at either end of the text opens that end of every range.
 bool ParseDateRanges(std::u16string_view text, RangeList& ranges) {
     const OpenSide open = text.ends_with(u'-')     ? OpenSide::End
                           : text.starts_with(u'-') ? OpenSide::Start
@@ -47,7 +46,6 @@ bool ParseDateRanges(std::u16string_view text, RangeList& ranges) {
     return true;
 }
 
-// What an element reader says about its element.
 struct Restriction {
     tuva::ITracer* tracer;
     const char* function;
@@ -204,11 +202,11 @@ RangeList ReadDateRangesElement(const Element& parent, const char* name, const c
 
 std::optional<winapi::SYSTEMTIME> ParseCalendarTime(const std::string& text) {
     int day, month, hour = 0, minute = 0;
-    long long year;  // saturates, where an int would wrap around into the calendar
+    long long year;  // saturates; an int could wrap around to a valid year
     const int read = std::sscanf(text.c_str(), " %2d.%2d.%lld %2d:%2d", &day, &month, &year, &hour, &minute);
     if (read < 3) return {};
     if (read < 5) hour = minute = 0;
-    // What doesn't fit is no date of the calendar either.
+    // Values that don't fit become 0xFFFF, which is invalid in every field.
     const auto field = [](std::uint64_t value) {
         return static_cast<winapi::WORD>(std::min<std::uint64_t>(value, 0xFFFF));
     };

@@ -11,7 +11,7 @@ using tuva::CheckFailedException;
 
 constexpr char kFunction[] = "`anonymous-namespace'::ReadTargetingRules_1_0";
 
-// Visits the items of a list, or says that it is `missing`.
+// Visits the items of a list, or traces `missing` if there is no list.
 void ForEachItem(const Element& rules, const char* list, const char* item, const char* missing,
                  const std::function<void(const Element&)>& visit) {
     if (const auto found = rules.Find(list)) return found->ForEach(item, kFunction, UnknownNode::Both, visit);
@@ -42,7 +42,7 @@ void ReadOsVersions(const Element& rules, TargetingRules& out) {
         out.os_versions2_supported ? "Patch supports OS version: " : "Patch doesn't support OS version: ");
 }
 
-// Reads "+03:00" or, without a sign, "3:00".
+// Parses "+03:00". Only an hour with one digit may omit the sign: "3:00".
 std::int32_t ParseTimeZone(const std::string& text) {
     char sign = '+';
     int hours, minutes;
@@ -66,7 +66,7 @@ void ReadTimeZones(const Element& rules, TargetingRules& out) {
                 });
 }
 
-// The manifest means the local time of each machine.
+// The manifest gives the date in local time; returns it in UTC.
 tuva::DateTime ReadMinDate(const Element& rules) {
     const auto element = rules.Find("min_date");
     if (!element) {
@@ -96,7 +96,7 @@ CryptoModuleType ReadCryptoModuleType(const Element& rules) {
     return type;
 }
 
-// "a;b" is a patch for these modes, "!a;b" one for all others.
+// "a;b" selects these modes, and "!a;b" selects all others.
 void ReadQandModes(const Element& rules, TargetingRules& out) {
     tuva::ITracer* const tracer = rules.tracer();
     const auto element = rules.Find("qand_mode");

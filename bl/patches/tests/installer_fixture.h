@@ -1,4 +1,4 @@
-// A machine whose installer knows one product, and the logic that speaks to it.
+// Fixture with one installed product, and the logic that calls Windows Installer.
 #pragma once
 
 #include "msi_api.h"
@@ -25,7 +25,7 @@ struct InstallerFixture : vesp::LogicTest {
     static std::u16string CodeOf(char16_t digit) {
         return u"{" + std::u16string(8, digit) + u"-0000-0000-0000-000000000000}";
     }
-    // Its code follows from the first character of its name.
+    // Derives the patch code from the first character of the name.
     void AddPackage(const std::u16string& name, const std::u16string& sequence,
                     const std::u16string& family = u"Main") {
         machine.files().Write(u"C:\\P\\" + name, winapi::MakePatchPackage({CodeOf(name[0]) + u"{more}",

@@ -98,7 +98,6 @@ struct ManifestTest : ::testing::Test {
     tuva::result_t Read(std::string_view text) {
         return provider->GetMetadataFromTuvaIo(tuva::CreateIOFromCopy(text).get(), patches);
     }
-    // A patch with these elements.
     tuva::result_t ReadPatch(const std::string& elements) {
         return Read("<update_metadata version='1.0'><patch_list><patch guid='" + std::string(kGuid2) + "'>" +
                     elements + "</patch></patch_list></update_metadata>");
@@ -120,7 +119,7 @@ tuva::DateTime Utc(winapi::WORD year, winapi::WORD month, winapi::WORD day, wina
         {.wYear = year, .wMonth = month, .wDay = day, .wHour = hour, .wMinute = minute});
 }
 
-TEST_F(ManifestTest, ReadsEverythingAboutAPatch) {
+TEST_F(ManifestTest, ReadsAllPropertiesOfAPatch) {
     ASSERT_EQ(Read(kManifest), tuva::sOk);
     ASSERT_EQ(patches.size(), 2);
     const PatchMetadata& patch = patches[0];
@@ -160,7 +159,7 @@ TEST_F(ManifestTest, ReadsEverythingAboutAPatch) {
     EXPECT_FALSE(patch.additional_info.use_ziva_settings_from_installed_version);
 }
 
-TEST_F(ManifestTest, LinesSayWhoWroteThem) {
+TEST_F(ManifestTest, PrefixesTraceLinesWithTheFunctionName) {
     ASSERT_EQ(Read(kManifest), tuva::sOk);
     ASSERT_EQ(ReadPatch("<eulas><x/></eulas>"), tuva::sOk);
     ASSERT_EQ(ReadRules("<product_type_list><x/></product_type_list>"), tuva::sOk);
@@ -206,12 +205,12 @@ TEST_F(ManifestTest, ReadsTargetingRules) {
                 ElementsAre(ValueRange{Utc(2023, 1, 1).ticks(), Utc(2024, 1, 1).ticks()}));
     EXPECT_EQ(rules.os_type, u"W");
     EXPECT_THAT(rules.svm_versions, ElementsAre("5"));
-    EXPECT_TRUE(rules.product_tier_ranges.empty());  // can't be read
+    EXPECT_TRUE(rules.product_tier_ranges.empty());  // "1,x" is invalid
     EXPECT_EQ(rules.system_architecture, u"x64");
     EXPECT_EQ(rules.product_architecture, u"i386");
 }
 
-TEST_F(ManifestTest, WhatIsLeftOutRestrictsNothing) {
+TEST_F(ManifestTest, UsesDefaultsForMissingElements) {
     ASSERT_EQ(ReadRules(""), tuva::sOk);
     const PatchMetadata& patch = patches[0];
     EXPECT_TRUE(patch.uninstallable);
@@ -223,7 +222,7 @@ TEST_F(ManifestTest, WhatIsLeftOutRestrictsNothing) {
     EXPECT_TRUE(patch.targeting_rules.qand_mode_included);
 }
 
-TEST_F(ManifestTest, ADashAtAnEndOpensEveryDateRange) {
+TEST_F(ManifestTest, OpensAllDateRangesWhenTheTextStartsOrEndsWithADash) {
     const std::string date = "2024-01-01T00:00:00Z", other = "2025-01-01T00:00:00Z";
     const std::uint64_t from = Utc(2024, 1, 1).ticks(), to = Utc(2025, 1, 1).ticks();
     constexpr std::uint64_t kOpen = 0x7FFFFFFFFFFFFFFF;
@@ -242,7 +241,7 @@ TEST_F(ManifestTest, ADashAtAnEndOpensEveryDateRange) {
     }
 }
 
-TEST_F(ManifestTest, FaultsEndTheRead) {
+TEST_F(ManifestTest, RejectsInvalidManifests) {
     for (const char* rules :
          {"<time_zone_list><time_zone>03:00</time_zone></time_zone_list>",
           "<time_zone_list><time_zone>UTC</time_zone></time_zone_list>", "<min_date>31.02.2024</min_date>",
@@ -267,17 +266,17 @@ TEST_F(ManifestTest, FaultsEndTheRead) {
     EXPECT_TRUE(patches.empty());
 }
 
-TEST_F(ManifestTest, ReadsFiles) {
+TEST_F(ManifestTest, ReadsManifestFiles) {
     machine.files().Write(u"C:\\Data\\manifest.xml", kManifest);
     EXPECT_EQ(provider->GetMetadata(u"C:\\Data\\manifest.xml", patches), tuva::sOk);
     EXPECT_EQ(patches.size(), 2);
-    machine.Fail("ReadFile", {.transfer = sizeof(kManifest) - 2});  // all but the last line end
+    machine.Fail("ReadFile", {.transfer = sizeof(kManifest) - 2});  // all but the final newline
     EXPECT_EQ(provider->GetMetadata(u"C:\\Data\\manifest.xml", patches), tuva::eExceptionHasNoResultCode);
     EXPECT_EQ(provider->GetMetadata(u"C:\\Data\\missing.xml", patches), tuva::sFalse);
     EXPECT_TRUE(patches.empty());
 }
 
-TEST_F(ManifestTest, DamageGivesAResultOrAnError) {
+TEST_F(ManifestTest, HandlesDamagedManifests) {
     const std::string manifest = kManifest;
     for (std::size_t length = 0; length < manifest.size() - 2; length += 97)
         EXPECT_TRUE(Failed(Read(manifest.substr(0, length)))) << length;

@@ -48,7 +48,7 @@ TEST_F(MsiApiTest, ReadsAPackage) {
     EXPECT_THAT(machine.OpenHandles(), testing::Contains(HasSubstr("Installer database C:\\P\\1.msp")));
 }
 
-TEST_F(MsiApiTest, FailuresSayWhatFailed) {
+TEST_F(MsiApiTest, DescribesFailuresInExceptions) {
     const auto package = msi()->OpenDatabase(u"C:\\P\\1.msp", 32);
     const auto record = msi()->CreateRecord(1);
     machine.files().Write(u"C:\\text.msp", "text");
@@ -74,7 +74,7 @@ TEST_F(MsiApiTest, FailuresSayWhatFailed) {
     for (const auto& [action, text] : cases) EXPECT_THAT(Thrown(action), HasSubstr(text));
 }
 
-TEST_F(MsiApiTest, AppliesPatchesWithoutAWindowAndListsThemInOrder) {
+TEST_F(MsiApiTest, AppliesPatchesSilentlyAndListsThemInOrder) {
     AddPackage(u"2.msp", u"1.0.2");
     const string16_t first(CodeOf(u'1')), second(CodeOf(u'2'));
     EXPECT_EQ(msi()->GetPatchInfo(first, u"LocalPackage"), u"");
@@ -101,7 +101,7 @@ TEST_F(MsiApiTest, AppliesPatchesWithoutAWindowAndListsThemInOrder) {
     EXPECT_EQ(msi()->GetLastInstallerError(), 1642);
 }
 
-TEST_F(MsiApiTest, ALibraryThatIsMissingForThreeRebootsIsSignalledOnce) {
+TEST_F(MsiApiTest, SignalsAMissingLibraryOnceAfterThreeReboots) {
     std::vector<std::uint32_t> signals;
     machine.processes().OnException([&](const auto&) { signals.push_back(reboots->reboots); });
     machine.Fail("LoadLibraryA", {.error = 126, .times = 10});

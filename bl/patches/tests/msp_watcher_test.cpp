@@ -25,7 +25,7 @@ using tuva::result_t;
 using tuva::string16_t;
 using Heard = std::vector<std::string>;
 
-// Counts in `held` while it lives, or until it is unlocked.
+// Adds 1 to `held` for its lifetime or, with `untilUnlock`, until it is unlocked.
 struct Hold final : tuva::Implements<installer::IHeldInstallerLock> {
     Hold(int& held, bool untilUnlock) : held(held), untilUnlock(untilUnlock) { ++held; }
     ~Hold() override { held -= !untilUnlock; }
@@ -59,7 +59,6 @@ struct Neighbours final
                                                : tuva::sOk;
     }
 
-    // Patches are told by the first digit of their code.
     static std::string Digit(std::u16string_view code) {
         return code.empty() ? "-" : std::string(1, char(code[1]));
     }
@@ -127,7 +126,7 @@ struct MspWatcherTest : InstallerFixture {
         if (state != TaskState::Running)
             Fire(&ITaskFinishedOrBasesUpdatedEvent::OnTaskFinishedOrBasesUpdated, task);
     }
-    // A run of the updater, and what follows from it. Nothing is held afterwards.
+    // Simulates an updater run, and returns the events that follow. Nothing may be held afterwards.
     Heard Update(TaskState end = TaskState::Completed) {
         Listen();
         Tell(TaskState::Running), Tell(TaskState::Running);
@@ -151,7 +150,7 @@ struct MspWatcherTest : InstallerFixture {
     bool listening = false;
 };
 
-TEST_F(MspWatcherTest, InstallsWhatIsSignedAndNewerThanTheNewestPatchInOrder) {
+TEST_F(MspWatcherTest, InstallsNewerSignedPatchesInSequence) {
     EXPECT_THAT(Update(), ElementsAre("good"));
     EXPECT_THAT(Traces(), HasSubstr("No msp files found"));
     AddPackage(u"1.msp", u"21.26.1");
@@ -187,7 +186,7 @@ TEST_F(MspWatcherTest, InstallsWhatIsSignedAndNewerThanTheNewestPatchInOrder) {
     EXPECT_EQ(Status(), 0);
 }
 
-TEST_F(MspWatcherTest, APackageStaysWhatWasCheckedUntilItIsInstalled) {
+TEST_F(MspWatcherTest, PreventsReplacementOfCheckedPackages) {
     AddPackage(u"1.msp", u"1");
     AddPackage(u"2.msp", u"2");
     std::filesystem::create_symlink(machine.files().NativePath(u"C:\\P\\1.msp"),
@@ -203,7 +202,7 @@ TEST_F(MspWatcherTest, APackageStaysWhatWasCheckedUntilItIsInstalled) {
     EXPECT_THAT(Traces(), HasSubstr("Package C:\\P\\3.msp is a link"));
 }
 
-TEST_F(MspWatcherTest, InstallsNoNewerPackageWhileOneIsInUse) {
+TEST_F(MspWatcherTest, InstallsNoPatchWhileAPackageIsBeingWritten) {
     AddPackage(u"1.msp", u"1");
     AddPackage(u"2.msp", u"2");
     const auto update = [&](winapi::DWORD access) {
@@ -218,11 +217,11 @@ TEST_F(MspWatcherTest, InstallsNoNewerPackageWhileOneIsInUse) {
                 ElementsAre("pending 2", "1 over -: 0", "2 over 1: 0", "installed 2", "good"));
 }
 
-TEST_F(MspWatcherTest, ACodeOtherThanZeroEndsTheFamilyAndIsTheStatusUntilLaterStarts) {
+TEST_F(MspWatcherTest, DerivesTheStatusFromTheInstallerErrorCode) {
     constexpr struct {
         std::uint32_t error;
         const char* result;
-        int statuses[3];  // at once, after a restart, and after a reboot
+        int statuses[3];  // immediately, after a restart, and after a reboot
     } kCases[] = {{1603, "bad", {2, 2, 2}},
                   {1641, "good", {2, 2, 2}},
                   {3010, "good", {4, 4, 1}},
@@ -244,7 +243,7 @@ TEST_F(MspWatcherTest, ACodeOtherThanZeroEndsTheFamilyAndIsTheStatusUntilLaterSt
     }
 }
 
-TEST_F(MspWatcherTest, APatchThatWasNeverAppliedHasFailed) {
+TEST_F(MspWatcherTest, ReportsFailureWhenThePatchWasNotApplied) {
     AddPackage(u"1.msp", u"1");
     machine.Fail("MsiSetInternalUI", {.error = 5});
     EXPECT_THAT(Update(), ElementsAre("pending 1", "1 over -: 1603", "installed 0", "bad"));
@@ -252,7 +251,7 @@ TEST_F(MspWatcherTest, APatchThatWasNeverAppliedHasFailed) {
     EXPECT_EQ(machine.Calls("MsiApplyPatchW"), 0);
 }
 
-TEST_F(MspWatcherTest, FamiliesAreIndependentAndTheirListEndsAtAnEmptyName) {
+TEST_F(MspWatcherTest, InstallsOtherFamiliesWhenOneFails) {
     Store("MspWatcher", "PatchFamilies", string16_t(u"NoFolder;Main;Root;;Ignored"));
     Store("MspWatcher", "NoFolder", string16_t(kProduct));
     Store("MspWatcher", "Root", string16_t(u";D:\\"));
@@ -265,7 +264,7 @@ TEST_F(MspWatcherTest, FamiliesAreIndependentAndTheirListEndsAtAnEmptyName) {
                                       "2 over -: 0", "installed 1", "bad"));
 }
 
-TEST_F(MspWatcherTest, ExcludedPatchesStayOutAndABadListEndsTheRun) {
+TEST_F(MspWatcherTest, SkipsExcludedPatches) {
     for (const auto* name : {u"1", u"2", u"3"}) AddPackage(name + std::u16string(u".msp"), name);
     Store("", "ExcludePatches", string16_t(CodeOf(u'1') + CodeOf(u'3').substr(0, 37)));
     EXPECT_THAT(Update(), ElementsAre("bad"));
@@ -274,7 +273,7 @@ TEST_F(MspWatcherTest, ExcludedPatchesStayOutAndABadListEndsTheRun) {
     EXPECT_THAT(Update(), ElementsAre("pending 1", "2 over -: 0", "installed 1", "good"));
 }
 
-TEST_F(MspWatcherTest, ABusyInstallerIsNoFailureButABrokenRunIs) {
+TEST_F(MspWatcherTest, ReportsFailureUnlessTheInstallerIsMerelyBusy) {
     AddPackage(u"1.msp", u"1");
     others->available = false;
     EXPECT_THAT(Update(), ElementsAre("good"));
@@ -298,7 +297,7 @@ TEST_F(MspWatcherTest, ABusyInstallerIsNoFailureButABrokenRunIs) {
     EXPECT_EQ(machine.Calls("MsiApplyPatchW"), 0);
 }
 
-TEST_F(MspWatcherTest, ARequestDuringARunIsDroppedAndAStopEndsItBetweenPackages) {
+TEST_F(MspWatcherTest, StopsBetweenPackagesWhenTheProductStops) {
     AddPackage(u"1.msp", u"1");
     AddPackage(u"2.msp", u"2");
     machine.Before("MsiApplyPatchW", [&] { Tell(TaskState::Completed), stopping = true; });
@@ -306,7 +305,7 @@ TEST_F(MspWatcherTest, ARequestDuringARunIsDroppedAndAStopEndsItBetweenPackages)
     EXPECT_THAT(Traces(), HasSubstr("The proccess is stopping."));
 }
 
-TEST_F(MspWatcherTest, ARunThatThePoolRefusesHoldsNoRebootBack) {
+TEST_F(MspWatcherTest, AllowsRebootsWhenTheThreadPoolRefusesTheRun) {
     Listen();
     ASSERT_EQ(static_cast<ThreadPoolImpl&>(*context->threadPool).WaitForAllTasks(), tuva::sOk);
     EXPECT_THAT(Update(), ElementsAre());

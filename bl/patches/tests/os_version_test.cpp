@@ -7,7 +7,7 @@
 namespace patch_metadata {
 namespace {
 
-TEST(OsVersionTest, StarsAreAbsentValues) {
+TEST(OsVersionTest, ReadsAsterisksAsMissingValues) {
     const OsVersion version = ParseOsVersion(u"10..0.19045abc.*.anything.-1.x64");
     EXPECT_EQ(version.major, 10);
     EXPECT_EQ(version.minor, 0);
@@ -18,7 +18,7 @@ TEST(OsVersionTest, StarsAreAbsentValues) {
     EXPECT_EQ(ParseOsVersion(u"*.*.*.*.*.*.*").text7, std::nullopt);
 }
 
-TEST(OsVersionTest, RefusesOtherTexts) {
+TEST(OsVersionTest, RejectsInvalidVersions) {
     for (const char16_t* text : {u"", u"6.1.7601", u"1.2.3.4.5.6.7.8"})
         EXPECT_THROW(ParseOsVersion(text), tuva::CheckFailedException);
     EXPECT_THROW(ParseOsVersion(u".1.2.3.4.5.6"), std::invalid_argument);

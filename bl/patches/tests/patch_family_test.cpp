@@ -7,7 +7,7 @@
 namespace patch_metadata {
 namespace {
 
-TEST(PatchFamilyTest, EachProductLineHasItsForm) {
+TEST(PatchFamilyTest, ParsesAndFormatsPatchFamilies) {
     const struct {
         const char* text;
         PatchFamily family;
@@ -16,7 +16,7 @@ TEST(PatchFamilyTest, EachProductLineHasItsForm) {
         {"WEND10", {1, 1, 1}, "WEND10"},
         {"WEND10-SP1", {1, 2, 1}, "WEND10-SP1"},
         {"wend10cm256-sp2-mr4", {3, 3, 5}, "WEND10CM256-SP2-MR4"},
-        {"WEND10-0-MR2", {1, 1, 3}, "WEND10_0_MR2"},  // its own form has no place for this
+        {"WEND10-0-MR2", {1, 1, 3}, "WEND10_0_MR2"},  // hyphens can't express this family
         {"WEND11", {4, 1, 1}, "WEND11_0_0"},
         {"WEND11_12_3", {4, 15, 8}, "WEND11_12_3"},
         {"WEND12_0_MR2", {7, 1, 3}, "WEND12_0_MR2"},
@@ -32,13 +32,13 @@ TEST(PatchFamilyTest, EachProductLineHasItsForm) {
     EXPECT_THROW(PatchFamilyToHyphenString({1, 1, 3}), tuva::CheckFailedException);
 }
 
-TEST(PatchFamilyTest, RefusesWhatNoFamilyIsCalled) {
+TEST(PatchFamilyTest, RejectsInvalidPatchFamilies) {
     for (const char* text :
          {"", "WEND10-SP3", "WEND10--SP1", "WEND10-SP1-MR1-X", "WEND10X", "WEND11_1_2_3", "WEND10-"})
         EXPECT_THROW(ParsePatchFamily(text), tuva::CheckFailedException) << text;
 }
 
-TEST(PatchFamilyTest, CryptoModules) {
+TEST(PatchFamilyTest, ConvertsCryptoModuleNames) {
     const std::pair<const char*, const char*> cases[] = {
         {"", "not specified"}, {"aes56", "aes56"}, {"aes256", "aes256"}, {"AES256", "unidentified"}};
     for (const auto& [text, name] : cases)

@@ -30,7 +30,7 @@ struct FakeStream final : tuva::Implements<tuva::IStatisticsSendChecker, tuva::I
 
 using PatchInstallStatisticsTest = vesp::LogicTest;
 
-TEST_F(PatchInstallStatisticsTest, EachAttemptIsOneRecord) {
+TEST_F(PatchInstallStatisticsTest, SendsOneRecordPerInstallationAttempt) {
     const auto stream = tuva::Make<FakeStream>();
     Put<tuva::IStatisticsSendChecker>(stream);
     Register(kPatchInstallStatisticsSender);

@@ -71,7 +71,7 @@ struct ProductHotfixTest : vesp::LogicTest {
     const tuva::InterfacePtr<Neighbours> others = tuva::Make<Neighbours>();
 };
 
-TEST_F(ProductHotfixTest, NamesArePendingUntilAStartAfterAReboot) {
+TEST_F(ProductHotfixTest, ActivatesPendingHotfixesAfterAReboot) {
     Store("", "ProductHotfix", string16_t(u"b"));
     Ready();
     Install(u"b..b");
@@ -87,7 +87,7 @@ TEST_F(ProductHotfixTest, NamesArePendingUntilAStartAfterAReboot) {
 
     others->start = StartupType::FirstStartAfterReboot;
     Restart();
-    EXPECT_EQ(Active(), u"b");  // the product isn't ready
+    EXPECT_EQ(Active(), u"b");  // the product isn't ready yet
     Ready();
     Startup();
     EXPECT_EQ(Active(), u"a.ab.b.c");
@@ -98,7 +98,7 @@ TEST_F(ProductHotfixTest, NamesArePendingUntilAStartAfterAReboot) {
     EXPECT_THAT(others->applied, ElementsAre(u"a", u"ab", u"c"));
 }
 
-TEST_F(ProductHotfixTest, NothingIsAnnouncedWhenTheStartupComesFirst) {
+TEST_F(ProductHotfixTest, AnnouncesNoHotfixWhenStartupPrecedesProductReady) {
     EXPECT_EQ(Ask(&IProductHotfix::GetLastHotfixName), u"");
     Install(u"a");
     Startup();
@@ -107,7 +107,7 @@ TEST_F(ProductHotfixTest, NothingIsAnnouncedWhenTheStartupComesFirst) {
     EXPECT_THAT(others->applied, ElementsAre());
 }
 
-TEST_F(ProductHotfixTest, ANameStaysPendingWhenTheActiveListCannotBeStored) {
+TEST_F(ProductHotfixTest, KeepsHotfixesPendingWhenTheActiveListCannotBeStored) {
     Install(u"a");
     machine.Fail("RegSetValueExW", {.error = winapi::ERROR_ACCESS_DENIED});
     Ready();
@@ -117,7 +117,7 @@ TEST_F(ProductHotfixTest, ANameStaysPendingWhenTheActiveListCannotBeStored) {
     EXPECT_EQ(Stored<string16_t>("", "ProductHotfix"), u"a");
 }
 
-TEST_F(ProductHotfixTest, OnlyABinaryOfThePatchCategoryOutdatesTheService) {
+TEST_F(ProductHotfixTest, DetectsOutdatedBinariesOnlyAfterPatchCategoryUpdates) {
     Put<qmxmain::IServiceUsingLatestBinaries>(others);
     const auto outdates = [&](const char16_t* component, std::uint32_t marker, bool binary) {
         const ::updater::FileRecord file{
@@ -137,17 +137,17 @@ TEST_F(ProductHotfixTest, OnlyABinaryOfThePatchCategoryOutdatesTheService) {
                 ::testing::HasSubstr("At least C:\\Product\\qmx.exe has been updated by NTR patch"));
 }
 
-TEST_F(ProductHotfixTest, AFailureOnOldBinariesIsReportedOnceAtTheNextStart) {
+TEST_F(ProductHotfixTest, ReportsFailuresOnOutdatedBinariesAtTheNextStart) {
     const auto check = [&] { return Get<IProductHotfix>()->CheckFailedByNotUsingLatestBinaries(); };
     const auto noted = [&] { return Stored<bool>("", "WasFailedByNotUsingLatestBinaries"); };
     others->outdated = true;
-    EXPECT_FALSE(check());  // the host doesn't say
+    EXPECT_FALSE(check());  // the host doesn't provide the service
     EXPECT_EQ(noted(), std::nullopt);
 
     Put<qmxmain::IServiceUsingLatestBinaries>(others);
     EXPECT_TRUE(check());
     EXPECT_EQ(noted(), true);
-    StartAgain();  // without a sender
+    StartAgain();  // without a statistics sender
     EXPECT_EQ(noted(), false);
 
     Put<statistics::IErrorInfoStatisticsSender>(others);

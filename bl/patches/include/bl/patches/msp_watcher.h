@@ -1,4 +1,4 @@
-// The installer's patches, which come with an update and are installed after it.
+// Status and events of the Windows Installer patches that updates deliver.
 #pragma once
 
 #include "tuva/events.h"
@@ -8,9 +8,9 @@ namespace product_platform {
 
 struct MspPatch {
     tuva::string16_t patchCode;  // a GUID in braces
-    tuva::string16_t sequence;   // "1.0.2": its place in the family
+    tuva::string16_t sequence;   // order within the family, such as "1.0.2"
     tuva::string16_t packagePath;
-    tuva::string16_t localPackage;  // the installer's copy; empty when the patch is not installed
+    tuva::string16_t localPackage;  // the installer's copy; empty if the patch isn't installed
     bool installed = false;
 };
 
@@ -27,7 +27,7 @@ struct IMspWatcher : tuva::IObject {
     virtual tuva::result_t GetPatchInstallationStatus(PatchInstallationStatus& status) = 0;
 };
 
-// At the end of every look for patches, also of one that found none.
+// Fired after every search for patches, even if it finds none.
 struct IMspWatcherEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE9C0339E};
     virtual tuva::result_t OnPatchesInstalled(tuva::result_t result) = 0;
@@ -35,15 +35,15 @@ struct IMspWatcherEvents : tuva::IObject {
 using IMspWatcherEventsSubscription = tuva::ISubscriptionTo<IMspWatcherEvents>;
 static_assert(IMspWatcherEventsSubscription::kIid == tuva::InterfaceId{0x95F3F494});
 
-// Around the packages of one family.
+// Fired before and after the packages of one family are installed.
 struct IPatchInstallationEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x91305B16};
     virtual tuva::result_t OnPatchInstallationStarted(std::uint32_t pending) = 0;
     virtual tuva::result_t OnPatchInstallationFinished(std::uint32_t installed) = 0;
 };
 
-// Around each package. The task is the updater's run that came before. The last patch code is that from
-// before this package, and empty without one.
+// These two events are fired before and after each package is installed. `taskId` identifies the preceding
+// updater run. `lastInstalledPatchCode` is the patch installed before this one, or empty.
 struct IPatchInstallStartEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA751FDC4};
     virtual tuva::result_t OnPatchInstallStart(std::uint32_t taskId, std::u16string_view packagePath,

@@ -1,4 +1,4 @@
-// What the maker hears of each patch that the product has tried to install.
+// Statistics for the vendor about each attempt to install a patch.
 #pragma once
 
 #include "tuva/guid.h"
@@ -8,9 +8,9 @@ namespace bl::patches {
 
 struct PatchInstallStatistics {
     tuva::Guid patchId{};
-    tuva::Guid previousPatchId{};  // all zero without one
+    tuva::Guid previousPatchId{};  // all zeros if there is none
     std::uint32_t installResult = 0;
-    std::uint32_t errorCode = 0;  // the installer's own
+    std::uint32_t errorCode = 0;  // from Windows Installer
     TUVA_RECORD(PatchInstallStatistics, 0xD387767F, patchId, previousPatchId, installResult, errorCode)
 };
 

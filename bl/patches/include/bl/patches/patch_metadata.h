@@ -1,4 +1,4 @@
-// The patches that a manifest lists, and the object that reads it.
+// Metadata of the patches in a manifest, and the interface that reads it.
 #pragma once
 
 #include "bl/patches/targeting_rules.h"
@@ -106,11 +106,11 @@ struct PatchMetadata {
 };
 using PatchMetadataList = tuva::vector_t<PatchMetadata>;
 
-// After a failure the list holds the patches before the fault.
+// On failure, the list contains the patches that precede the fault.
 struct IMetadataProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8FC09DBC};
     virtual tuva::result_t GetMetadata(std::u16string_view path,
-                                       PatchMetadataList& patches) = 0;  // 1: no file
+                                       PatchMetadataList& patches) = 0;  // 1: can't open the file
     virtual tuva::result_t GetMetadataFromTuvaIo(tuva::IIO* io, PatchMetadataList& patches) = 0;
 };
 

@@ -1,4 +1,4 @@
-// Which installations a patch is meant for. An empty rule restricts nothing.
+// Rules that select the installations for a patch. An empty rule restricts nothing.
 #pragma once
 
 #include "bl/patches/patch_family.h"
@@ -19,7 +19,7 @@ struct TargetingRules {
     Texts product_locales;
     bool product_locale_exact_match = false;
     CryptoModuleType crypto_module_type = CryptoModuleType::NotSpecified;
-    bool qand_mode_included = true;  // else the patch is for all other modes
+    bool qand_mode_included = true;  // if false, `qand_modes` lists the excluded modes
     Texts qand_modes;
     RangeList ziva_id_ranges;
     Texts product_types;
