@@ -15,7 +15,7 @@ using product_platform::ProductId;
 
 namespace {
 
-// "TfuAgrsShownBeforeUpgrade": what the setup had shown of them.
+// Values of "TfuAgrsShownBeforeUpgrade": which agreements the setup has shown.
 enum ShownBefore : std::uint32_t { kNothing = 0, kAll = 2, kAllButEula = 3 };
 
 constexpr std::string_view kVpnStatements[] = {kPangoVpnStatement, kRuvuVpnStatement, kSdWanRuVpnStatement,
@@ -58,7 +58,7 @@ void AfterUpgrade::Decide() {
             }
         }
         values_.wasUpgradeStartedFromNC = result && result->wasStartedFromNC;
-        values_.shouldShowUpgradeSuccess = success;  // last: without it the next start decides again
+        values_.shouldShowUpgradeSuccess = success;  // last, so that an interrupted decision is repeated
     }
     statistics_.SendDeferred();
 }
@@ -111,7 +111,7 @@ string16_t AfterUpgrade::GetProductType() const {
 }
 
 UpgradeAgreements AfterUpgrade::GetAgreements() {
-    const std::scoped_lock lock(mutex_);  // while the service is asked: the others need its answer
+    const std::scoped_lock lock(mutex_);  // other callers wait for the result
     if (!agreements_) agreements_ = FindAgreements();
     return *agreements_;
 }
@@ -156,7 +156,7 @@ UpgradeAgreements AfterUpgrade::FindAgreements() {
     return found;
 }
 
-// --- What the user had accepted: with a version that isn't known, nothing
+// --- Previously accepted agreements: none if the previous version is unknown
 
 void AfterUpgrade::KeepAnswersOfOldVersions() {
     if (GetProductId(locator_) != ProductId::Vesp) return;
@@ -169,7 +169,7 @@ void AfterUpgrade::KeepAnswersOfOldVersions() {
 }
 
 void AfterUpgrade::KeepPortalAnswers() {
-    // Once: what the user answers from then on holds.
+    // Only once, so that later answers aren't overwritten.
     if (!origin_.IsKnown() || values_.arePortalAnswersKept) return;
     const auto service = Get<IAgreementsService>(locator_);
     const bool kept = KeepPortalAgreements(*service);

@@ -1,5 +1,5 @@
-// After an upgrade the user interface tells of it, and asks for the agreements that are new. What the user
-// had accepted with the previous version stays accepted.
+// Determines what the user interface shows after an upgrade, such as new agreements, and keeps the agreements
+// that the user had accepted.
 #pragma once
 
 #include <mutex>
@@ -15,7 +15,7 @@ struct UpgradeAgreements {
     std::set<tuva::string8_t> toShow, toRead;
 };
 
-// Any thread.
+// Thread-safe.
 class AfterUpgrade {
 public:
     AfterUpgrade(UpdateValues& values, UpdateStatistics& statistics, tuva::IServiceLocator& locator,
@@ -26,7 +26,7 @@ public:
           tracer_(tracer),
           origin_(GetUpgradeOrigin(locator, tracer)) {}
 
-    // Whether this version came by an upgrade, which is decided once, and not shown yet.
+    // `Decide` detects an upgrade, once. `ShouldShow` is then true until `SetShown`.
     bool ShouldShow() const;
     void Decide();
     void SetShown();
@@ -35,19 +35,19 @@ public:
     std::uint32_t GetKind() const;
     bool ShouldShowWhatsNew() const;
     tuva::vector_t<std::uint32_t> GetWhatsNewPages() const;
-    tuva::string16_t GetPreviousVersion() const;  // "21.19"; empty when it is not known
-    tuva::string16_t GetProductType() const;      // of the previous product, if it is known
-    // Found out once. Throws without the agreements service; the next call tries again.
+    tuva::string16_t GetPreviousVersion() const;  // such as "21.19"; empty if unknown
+    tuva::string16_t GetProductType() const;      // of the previous product, or of this one if unknown
+    // Determined once. Throws without the agreements service; then the next call tries again.
     UpgradeAgreements GetAgreements();
 
-    // --- What the user had accepted
+    // --- Previously accepted agreements
     void KeepAnswersOfOldVersions();
     void KeepPortalAnswers();
 
 private:
     UpgradeAgreements FindAgreements();
     std::uint32_t GetPreviousMajor() const;
-    // False when they accept nothing.
+    // Return false if their conditions aren't met.
     bool KeepPortalAgreements(agreements::IAgreementsService& service) const;
     bool AcceptPortalUnderGdpr(agreements::IAgreementsService& service) const;
 
@@ -57,8 +57,8 @@ private:
     tuva::ITracer* const tracer_;
     const UpgradeOrigin origin_;
 
-    std::mutex decision_;  // held while the result is read: it is decided once
-    std::mutex mutex_;     // guards the agreements
+    std::mutex decision_;  // held while deciding, so that it happens only once
+    std::mutex mutex_;     // guards `agreements_`
     std::optional<UpgradeAgreements> agreements_;
 };
 

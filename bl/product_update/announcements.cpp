@@ -1,4 +1,4 @@
-// How the product hears of a new version: from messages of the maker, from his campaigns, or from a test.
+// Receives announcements of new versions from the vendor's messages and campaigns, or from a test file.
 #include "product_update_logic.h"
 #include "switches.h"
 

@@ -1,4 +1,4 @@
-// What keeps an update from going on, and since when.
+// Tracks what blocks an update, and since when.
 #pragma once
 
 #include <atomic>
@@ -12,10 +12,10 @@ namespace bl::product_update {
 
 class BlockingConditionSet;
 
-// Any thread may change and read it. The set learns of it when it first matters, not when it begins.
+// Thread-safe. A condition enters the set when `IsBlocking` finds it, not when it begins.
 class BlockingCondition {
 public:
-    // The name is a literal.
+    // `name` must be a literal.
     BlockingCondition(std::string_view name, BlockingConditionSet& listener, bool isBlocking = false);
 
     void Set(bool isBlocking);
@@ -24,15 +24,15 @@ public:
 private:
     const std::string_view name_;
     BlockingConditionSet& listener_;
-    std::atomic<tuva::DateTime> since_;  // invalid: it doesn't block
+    std::atomic<tuva::DateTime> since_;  // invalid: not blocking
 };
 
-// Those that were found to block, in the order in which that happened.
+// The blocking conditions, in the order in which they were found.
 class BlockingConditionSet {
 public:
     explicit BlockingConditionSet(tuva::ITracer* tracer) : tracer_(tracer) {}
 
-    // Of a condition that nobody keeps.
+    // For conditions without a `BlockingCondition`.
     void Report(std::string_view name, bool isBlocking);
     void Update(std::string_view name, tuva::DateTime since);
     void Clear();
@@ -51,14 +51,14 @@ private:
     std::vector<Entry> entries_;
 };
 
-// A task and an installation that must not run at once. Whoever comes first keeps the other out.
+// Prevents a task and an installation from running at the same time: the first one blocks the other.
 class ConflictTaskLock {
 public:
-    // The condition is the one that blocks the installation meanwhile.
+    // `condition` is reported as blocking the installation while the task runs.
     ConflictTaskLock(tuva::ITracer* tracer, std::string_view name, std::string_view condition)
         : condition(condition), tracer_(tracer), name_(name) {}
 
-    bool TryLock();  // for the installation; also true when it holds the lock already
+    bool TryLock();  // for the installation; also true if it already holds the lock
     void Unlock();
     bool TryStart();  // for the task
     void Stop();

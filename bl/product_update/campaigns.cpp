@@ -10,7 +10,7 @@ using patch_metadata::PatchMetadata;
 using patch_metadata::PatchMetadataList;
 using product_platform::IUpdatableSettingsFilter;
 
-constexpr std::uint64_t kLargestConfig = 16 << 20;  // its tree takes many times as much memory
+constexpr std::uint64_t kLargestConfig = 16 << 20;  // parsing takes many times as much memory
 
 PatchMetadataList ParseWdRules(tuva::IServiceLocator& locator, tuva::IIO& file) {
     PatchMetadataList patches;
@@ -53,7 +53,7 @@ IUpdatableSettingsFilter::Filters FiltersOf(const Campaign& campaign) {
     return filters;
 }
 
-// The only one that matches; null when there is none, or another one too.
+// Returns the only match, or null if there is none or more than one.
 template <class Each, class Matches>
 const Each* FindOnly(const tuva::vector_t<Each>& all, std::string_view file, tuva::ITracer* tracer,
                      Matches matches) {

@@ -1,4 +1,4 @@
-// Looks for the campaign of the maker that offers this installation a new version.
+// Finds the vendor's campaign that offers this installation a new version.
 #pragma once
 
 #include "bl/patches/patch_metadata.h"
@@ -13,17 +13,16 @@ class Campaigns {
 public:
     Campaigns(tuva::IServiceLocator& locator, tuva::ITracer* tracer);
 
-    // Of the updater.
     void OnComponentsUpdating(const updater::ComponentUpdate& update);
     void OnUpdateFinished();
 
-    // The one that applies here. When there is none, or more than one, it withdraws an earlier one; without
-    // the second file nothing changes.
+    // Returns the only campaign that applies. If none or several apply, returns an empty announcement, which
+    // withdraws an earlier one, or `std::nullopt` without the second file.
     std::optional<VersionContent> Search(product_platform::IUpdatableSettingsFilter& filter);
 
 private:
     tuva::ITracer* const tracer_;
-    ComponentConfig<patch_metadata::PatchMetadataList> wdRules_;  // a manifest of patches
+    ComponentConfig<patch_metadata::PatchMetadataList> wdRules_;  // a patch manifest
     ComponentConfig<TfuUpdatableConfig> tfuConfig_;
 };
 

@@ -1,5 +1,4 @@
-// The password manager may be offered along with a new version. What the user chooses goes to the statistics
-// of the user interface.
+// Offers the password manager along with a new version, and reports the user's choice.
 #pragma once
 
 #include <mutex>
@@ -11,15 +10,15 @@
 
 namespace bl::product_update {
 
-// Null for what the host doesn't have. Any thread.
+// Thread-safe. Pass null for services that the host doesn't provide.
 class CoInstall {
 public:
     explicit CoInstall(tuva::ITracer* tracer) : tracer_(tracer) {}
 
-    // Only to an administrator.
+    // Returns true only for administrators.
     bool IsOffered(tuva::ITarqPromoTrigger* trigger) const;
     void Choose(bool install, tuva::ITarqPromoTrigger* trigger);
-    void Report(bool install);  // with the next Send
+    void Report(bool install);  // sent by the next `Send`
     void Send(IUiStatisticsSender* sender);
 
 private:

@@ -1,4 +1,4 @@
-// A configuration that the updater delivers as a packed file of the component "HUXCFG".
+// Loads a configuration that the updater delivers as a packed file of the component "HUXCFG".
 #pragma once
 
 #include <mutex>
@@ -13,9 +13,9 @@ namespace bl::product_update {
 
 namespace detail {
 
-// This product finds such files in its data folder, others in the updater's own storage.
+// This product reads the files from its data folder, other products from the updater's storage.
 bool IsInDataFolder(tuva::IServiceLocator& locator);
-// Null when there is none.
+// Returns null if the file can't be opened.
 tuva::InterfacePtr<tuva::IIO> OpenDataFile(tuva::IServiceLocator& locator, tuva::ITracer* tracer,
                                            std::u16string_view name);
 tuva::InterfacePtr<tuva::IIO> OpenStoredFile(tuva::IServiceLocator& locator, std::u16string_view name);
@@ -23,20 +23,20 @@ bool IsOurComponent(const updater::ComponentUpdate& update);
 
 }  // namespace detail
 
-// From the updater's storage it is read when the updater brings it, and counts from the end of that run on.
-// Any thread.
+// Thread-safe. New files in the updater's storage are read when delivered, and take effect when the updater
+// run ends.
 template <class Config>
 class ComponentConfig {
 public:
-    // Throws for a damaged file.
+    // Throws if the file is damaged.
     using Parse = Config (*)(tuva::IServiceLocator& locator, tuva::IIO& file);
 
-    // The names are literals; the second one is for traces.
+    // The names must be literals. `plainName` is used in traces.
     ComponentConfig(tuva::IServiceLocator& locator, tuva::ITracer* tracer, std::u16string_view fileName,
                     std::string_view plainName, Parse parse)
         : locator_(locator), tracer_(tracer), fileName_(fileName), plainName_(plainName), parse_(parse) {}
 
-    // Empty when there is none, or only a damaged one.
+    // Returns `std::nullopt` if the file is missing or damaged.
     std::optional<Config> Get() {
         if (detail::IsInDataFolder(locator_))
             return Load([&] { return detail::OpenDataFile(locator_, tracer_, fileName_); });
@@ -79,7 +79,7 @@ private:
     const std::string_view plainName_;
     const Parse parse_;
 
-    std::mutex mutex_;  // guards the rest, also while a file is read: everybody needs what it says
+    std::mutex mutex_;  // guards the rest, also while a file is read: other callers wait for it
     bool used_ = false;
     std::optional<Config> current_, pending_;
 };

@@ -1,5 +1,5 @@
-// Keeps copies of an installation's logs until the user has said whether they may be sent. He is asked when a
-// user interface is there, and nothing else has his attention.
+// Keeps copies of installation logs until the user decides whether to send them. Asks when a user interface
+// is connected and neither silent nor full-screen mode is active.
 #include "bl/product_update/error_report.h"
 
 #include "bl/core/logic.h"
@@ -122,7 +122,7 @@ private:
         m.On<FullScreenState>(kAnyState, kSameState, kAlways,
                               [this](const FullScreenState& now) { fullScreen_ = now.fullScreen; });
         m.On<NewSubscriber>(kAnyState, kSameState, kAlways, [this] { guiSubscribed_ = true; });
-        // The user interface of the last run has gone, with the question that it may have shown.
+        // The user interface of the last run has closed, and so has any open question.
         m.On<OnStartup>(WaitShow, WaitGui);
         m.On<OnStartup>(WaitSchedule, WaitGui);
         m.On<OnStartup>(WaitDlgRes, Idle);
@@ -141,9 +141,9 @@ private:
         machine_.Post(Error());
     }
 
-    // The folder is on record before it exists: whatever happens now, somebody will delete it.
+    // Stores the path before creating the folder, so that the folder is always deleted later.
     void CopyLogs(const Start& report) {
-        DeleteCopies();  // of a start that was cut off
+        DeleteCopies();  // left by an interrupted start
         string16_t folder = tuva::GetEnvironmentString(context().environment.get(), u"%Temp%");
         tuva::Check(!folder.empty());
         filesystem::PathAppend(folder, tuva::text::Cast<string16_t>(tuva::FormatGuid(tuva::NewGuid())));
@@ -163,7 +163,7 @@ private:
 
     void DeleteCopies() {
         const string16_t folder = logsFolderPath_;
-        // Whatever else the stored text may name is not for this logic to delete.
+        // Delete only folders named by a GUID, like those that this logic creates.
         tuva::Guid name;
         if (Succeeded(tuva::GuidFromString(tuva::text::Utf16ToUtf8(filesystem::GetFileName(folder)), name)))
             std::ignore = TUVA_TRY(tracer(), filesystem::RemoveAll(folder));
@@ -201,7 +201,7 @@ private:
     PersistentParam<ErrorReportType> reportType_{*this, "ReportType"};
     PersistentParam<State> state_{*this, "State"};
 
-    // Of the machine: its rules alone use them.
+    // Used only by the rules of the machine.
     bool balloonSilent_ = false;
     bool fullScreen_ = false;
     bool guiSubscribed_ = false;

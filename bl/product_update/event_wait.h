@@ -1,4 +1,4 @@
-// For a caller who waits until his event has been processed, or dropped on its way.
+// Lets a caller wait until its event has been processed or dropped.
 //
 //   EventWait wait;
 //   machine.Post(Press{wait.Ticket()});
@@ -14,7 +14,7 @@ namespace bl::product_update {
 
 class EventWait {
 public:
-    // Goes into the event. The wait ends with the event's last copy, whoever has it.
+    // A member of the event. The wait ends when the last copy of the event is destroyed.
     using Pass = std::shared_ptr<const void>;
 
     EventWait() { tuva::Check(over_->Create(false)); }
@@ -22,7 +22,7 @@ public:
     Pass Ticket() const {
         return {over_.get(), [over = over_](const void*) { std::ignore = over->Set(); }};
     }
-    // It also ends with `orUntil`.
+    // Also returns when `orUntil` is signaled.
     void Wait(winapi::HANDLE orUntil = {}) const {
         const winapi::HANDLE events[] = {over_->get(), orUntil};
         winapi::WaitForMultipleObjects(orUntil == winapi::HANDLE() ? 1 : 2, events, winapi::FALSE,

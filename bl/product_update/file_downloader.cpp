@@ -18,7 +18,7 @@ using network_services::HttpResponse;
 
 namespace {
 
-// Read when the request has ended.
+// Read this only after the request has ended.
 struct Response final : Implements<network_services::IHttpRequestCallback> {
     result_t OnCompleted(std::u16string_view, const HttpResponse& answer) override {
         response = answer;
@@ -32,7 +32,7 @@ struct Response final : Implements<network_services::IHttpRequestCallback> {
     windows::SilenceGuard guard;
 };
 
-// The part of a file behind its present end, as a stream of its own: the client writes the body there.
+// A stream that begins at the current end of a file, so that the client appends the body.
 class OffsetStream final : public Implements<IIO> {
 public:
     OffsetStream(IIO& file, InterfacePtr<Response> response) : file_(&file), response_(std::move(response)) {
@@ -144,7 +144,7 @@ void FileDownloader::DownloadToFile(std::u16string_view url, std::uint32_t& stat
     }
     constexpr int kOk = 200, kPartialContent = 206, kNotFound = 404, kRangeNotSatisfiable = 416;
     const bool isBody = answer.status == kOk || answer.status == kPartialContent;
-    if (file && !isBody) Check(file->SetSize(sizeBefore));  // an error's page is no part of the file
+    if (file && !isBody) Check(file->SetSize(sizeBefore));  // remove the error page
     status = isBody || answer.status == kRangeNotSatisfiable ? kDownloaded
              : answer.status == kNotFound                    ? kDistributiveNotFound
                                                              : kDownloadFailed;
@@ -159,7 +159,7 @@ FileDownloader::Request FileDownloader::Send(std::u16string_view url,
                                              const network_services::RequestParams& params, IIO* target,
                                              network_services::IHttpRequestCallback& callback) {
     const HttpMethod method = target ? HttpMethod::Get : HttpMethod::Head;
-    // Held while the request starts, so that none can slip past a stop.
+    // Held while the request starts, so that `Refuse` can't miss it.
     const std::scoped_lock lock(mutex_);
     if (stopped_ || cancelled_) return nullptr;
     Check(client_->Start(url, params, &method, nullptr, target, &callback, request_));
@@ -167,7 +167,7 @@ FileDownloader::Request FileDownloader::Send(std::u16string_view url,
 }
 
 bool FileDownloader::End() {
-    Request ended;  // its last reference goes outside the lock
+    Request ended;  // destroyed after the lock is released
     const std::scoped_lock lock(mutex_);
     std::swap(ended, request_);
     ended_.notify_all();

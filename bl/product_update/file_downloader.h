@@ -1,5 +1,4 @@
-// Fetches one file, goes on where an earlier attempt broke off, and keeps the result only when the maker
-// signed it.
+// Downloads a file, resumes interrupted downloads, and keeps only files signed by the vendor.
 #pragma once
 
 #include <condition_variable>
@@ -11,14 +10,13 @@
 
 namespace bl::product_update {
 
-// What the headers of an answer say.
 struct DownloadInfo {
     std::uint32_t contentLength = 0;
     tuva::string8_t etag;
     tuva::string8_t contentType;
 };
 
-// One download at a time. The others may be called meanwhile.
+// Runs one download at a time. The other functions can be called meanwhile.
 class FileDownloader {
 public:
     FileDownloader(tuva::IServiceLocator& locator, tuva::InterfacePtr<tuva::ITracer> tracer);
@@ -26,14 +24,13 @@ public:
     FileDownloader(const FileDownloader&) = delete;
     FileDownloader& operator=(const FileDownloader&) = delete;
 
-    // The status is a DownloadStatus. A file that is there and signed is not fetched again. Throws when a
-    // file can't be written.
+    // `status` is a DownloadStatus. Keeps an existing signed file. Throws if the file can't be written.
     void Download(std::u16string_view url, const tuva::string16_t& path, std::uint32_t& status);
     tuva::result_t DownloadHeadersOnly(std::u16string_view url, std::uint32_t& status, DownloadInfo& info);
 
-    // Ends the download that runs, promptly.
+    // Promptly ends the current download.
     void CancelDownloading();
-    // The same for good. Returns when its request has ended.
+    // Also prevents later downloads. Returns when the current request has ended.
     void Stop();
 
 private:
@@ -41,8 +38,8 @@ private:
 
     void DownloadToFile(std::u16string_view url, std::uint32_t& status, tuva::IIO* file, DownloadInfo& info);
     void Begin();
-    bool End();  // answers whether it was stopped
-    // Lets nothing more leave, and cancels what has, which it answers.
+    bool End();  // returns whether `Stop` was called
+    // Prevents new requests. Cancels the current one and returns it.
     Request Refuse(const char* operation, bool& reason);
     Request Send(std::u16string_view url, const network_services::RequestParams& params, tuva::IIO* target,
                  network_services::IHttpRequestCallback& callback);
@@ -50,12 +47,12 @@ private:
     const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     const crypto::FileVerifier verifier_;
-    tuva::InterfacePtr<network_services::IHttpClient> client_;  // made for the first request
+    tuva::InterfacePtr<network_services::IHttpClient> client_;
 
     std::mutex mutex_;  // guards the rest
     std::condition_variable ended_;
     bool stopped_ = false;
-    bool cancelled_ = false;  // the download that runs
+    bool cancelled_ = false;  // applies to the current download
     Request request_;
 };
 

@@ -11,7 +11,7 @@ using tuva::DateTime;
 void InstallLogs::ReportIfDue(IErrorReportStarter& reports) {
     constexpr std::int64_t kPause = 182 * 24 * 3600;  // seconds
     const DateTime last = values_.lastErrorReportCreated, now = DateTime::Now();
-    // A date ahead of now comes from a clock that was wrong.
+    // A future date means that the clock was wrong.
     const bool isLongAgo =
         !last.IsValid() || last > now || now.ToEpochSeconds() - last.ToEpochSeconds() > kPause;
     TUVA_TRACE(tracer_, 700) << "Last error report time: " << last;

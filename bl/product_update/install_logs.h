@@ -1,4 +1,4 @@
-// The logs that a setup has written. After a failure the user may send them to the maker; else they go.
+// Deletes the logs of a setup. After a failure, it may first offer to send them to the vendor.
 #pragma once
 
 #include "bl/product_update/error_report.h"
@@ -13,9 +13,9 @@ public:
         : values_(values), locator_(locator), tracer_(tracer) {}
 
     void Keep(const tuva::vector_t<tuva::string16_t>& paths) { paths_ = paths; }
-    // Not every time, and at most twice a year: it bothers the user.
+    // Reports only a random sample, and at most twice a year, because this bothers the user.
     void ReportIfDue(IErrorReportStarter& reports);
-    // Unless somebody looks for faults here.
+    // Keeps the logs in test mode and while tracing is on.
     void Delete();
 
 private:

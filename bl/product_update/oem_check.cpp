@@ -12,8 +12,8 @@ using namespace tuva;
 
 namespace {
 
-// Fills in the number of the request and leaves the rest, which may be the user's token, to whoever asks the
-// server: the address is stored and traced.
+// Fills in only the request number. The URL is stored and traced, so it must not contain the user's token
+// yet.
 struct RequestCounter final : Implements<IParamResolver> {
     explicit RequestCounter(std::uint32_t request) : request(ToString16(request)) {}
 

@@ -1,6 +1,5 @@
-// A device may come with the product. Until its user accepts the licence agreement, the product asks a server
-// of the device's maker for a newer setup. Only the headers of the answer count: the version is known when
-// the setup is there.
+// Looks for a newer setup of a preinstalled product until the user accepts the license agreement. Requests
+// only headers, so the version is unknown until the setup is downloaded.
 #pragma once
 
 #include <memory>
@@ -14,8 +13,8 @@ namespace bl::product_update {
 
 struct OemAnswer {
     DownloadInfo setup;
-    tuva::string16_t url;       // with the user's parameters still to be filled in
-    std::uint32_t request = 0;  // its number
+    tuva::string16_t url;       // user parameters not filled in yet
+    std::uint32_t request = 0;  // request number
 };
 
 class OemCheck {
@@ -25,17 +24,18 @@ public:
         : values_(values), schedules_(schedules), locator_(locator), tracer_(tracer) {}
 
     void Schedule();
-    // When it is time. Takes as long as the server does; empty when there is nothing to go on with.
+    // Call this when the schedule fires. Waits for the server. Returns `std::nullopt` without a usable
+    // answer.
     std::optional<OemAnswer> Ask();
-    // Ends the request that runs, and allows no other. Any thread.
+    // Ends the current request and prevents others. Can be called on any thread.
     void Stop();
 
-    // False for a page about an error, and for the setup that is known already.
+    // Returns false for an error page, and for a setup that is already known.
     bool IsUsable(const OemAnswer& answer) const;
     static VersionContent Announce(const OemAnswer& answer);
 
 private:
-    std::shared_ptr<FileDownloader> Begin();  // null after the stop
+    std::shared_ptr<FileDownloader> Begin();  // null after `Stop`
 
     UpdateValues& values_;
     UpdateSchedules& schedules_;

@@ -16,7 +16,7 @@ using namespace winapi;
 
 namespace {
 
-// Far above the texts that a setup sends.
+// Far larger than the messages of a setup.
 constexpr std::uint32_t kLargestMessage = 16 << 20;
 constexpr std::uint32_t kPieceSize = 64 << 10;
 
@@ -69,7 +69,7 @@ bool PipeChannel::Connect(const tuva::windows::Handle& process) {
         if (error == ERROR_SUCCESS) return Await(connect_, ignored, process.get());
         if (error == ERROR_PIPE_CONNECTED) return true;
         if (error != ERROR_NO_DATA) ThrowError("Connect pipe", error);
-        Disconnect();  // that client has gone
+        Disconnect();  // the client has closed the pipe
     }
 }
 
@@ -122,7 +122,7 @@ Payload PipeChannel::ReadMessage() {
     ReadExact(reinterpret_cast<std::uint8_t*>(&length), sizeof(length));
     if (length > kLargestMessage) throw std::runtime_error("message too large");
     Payload payload;
-    for (std::uint32_t read = 0; read < length;) {  // no memory for what is only announced
+    for (std::uint32_t read = 0; read < length;) {  // allocate only as data arrives
         const std::uint32_t piece = std::min(length - read, kPieceSize);
         payload.resize(read + piece);
         ReadExact(payload.data() + read, piece);

@@ -1,4 +1,4 @@
-// The private pipe between the service and one setup.
+// A private pipe between the service and one setup.
 #pragma once
 
 #include <atomic>
@@ -11,10 +11,10 @@
 
 namespace bl::product_update {
 
-// One thread may read while another one writes. All of it throws.
+// One thread can read while another writes. All functions throw on failure.
 class PipeChannel {
 public:
-    // Makes the pipe, under a name that nobody can guess.
+    // Creates the pipe with an unpredictable name.
     explicit PipeChannel(const winapi::SECURITY_ATTRIBUTES& attributes);
     ~PipeChannel() { Close(); }
     PipeChannel(const PipeChannel&) = delete;
@@ -22,7 +22,7 @@ public:
 
     const tuva::string16_t& name() const { return name_; }
 
-    // Returns when there is a client. False when the process ended without becoming one.
+    // Waits for a client. Returns false if the process ends without connecting.
     bool Connect(const tuva::windows::Handle& process);
     std::uint32_t GetClientProcessId() const;
     void Disconnect();
@@ -30,11 +30,10 @@ public:
     void WriteMessage(const Payload& payload);
     Payload ReadMessage();
 
-    // What others do here ends at once, and fails.
+    // Makes the operations of other threads fail immediately.
     void Close();
 
 private:
-    // Connecting, reading or writing.
     struct Work {
         const char* name;
         std::mutex mutex;
@@ -43,9 +42,9 @@ private:
     };
     using Start = std::function<winapi::BOOL(winapi::OVERLAPPED*)>;
 
-    // The error, or 0. What goes on is none.
+    // Returns the error, or 0 if the operation is complete or pending.
     winapi::DWORD Begin(Work& work, const Start& start);
-    // False when the process ended first.
+    // Returns false if the process ends first.
     bool Await(Work& work, winapi::DWORD& transferred, winapi::HANDLE process = {});
     std::uint32_t Transfer(Work& work, const char* failure, const Start& start);
     void Write(const void* bytes, std::uint32_t size);

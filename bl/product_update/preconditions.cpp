@@ -66,7 +66,7 @@ bool Preconditions::TryLockStartInstall(product_platform::IRebootManager& reboot
     }
     const bool reboot = reboots.IsServiceRestartScheduled() || reboots.IsOsRebootRequested();
     blocking.Report("RebootScheduled", reboot);
-    // Each is asked, so that the set names all reasons.
+    // Check every condition, so that the set contains all reasons.
     const bool migrates = migrationRunning.IsBlocking(), noSpace = freeSpace.IsBlocking(),
                vetoed = startBlockedByExternalLogic.IsBlocking();
     TUVA_TRACE(tracer_, 700) << "isProductRebootSheduled == " << reboot << ", MigrationRunning: " << migrates

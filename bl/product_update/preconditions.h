@@ -1,4 +1,4 @@
-// Whether the machine is fit for a download or an installation.
+// Checks whether the machine is ready for a download or an installation.
 #pragma once
 
 #include "bl/core/reboot_manager.h"
@@ -12,24 +12,24 @@ class Preconditions {
 public:
     explicit Preconditions(tuva::ITracer* tracer) : blocking(tracer), tracer_(tracer) {}
 
-    // What can't be found out leaves the first condition as it is, and ends the second.
+    // On failure, `CheckFreeSpace` changes nothing, and `CheckBattery` assumes a sufficient charge.
     void CheckFreeSpace(std::u16string_view productRoot, std::uint64_t setupSize);
     void CheckBattery();
 
     bool HasActiveUserSessions(tuva::ISystemInfoProvider* system);
 
-    // Keeps the conflicting tasks from starting when it succeeds. A host may have no `installer`.
+    // On success, blocks conflicting tasks, unless `withoutReboot` is set. `installer` may be null.
     bool TryLockStartInstall(product_platform::IRebootManager& reboots,
                              installer::IInstallerAvailability* installer, bool withoutReboot);
     void UnlockStartInstall();
-    ConflictTaskLock* FindLock(std::string_view task);  // null for a task that may run at any time
+    ConflictTaskLock* FindLock(std::string_view task);  // null if the task never conflicts
 
     BlockingConditionSet blocking;
     BlockingCondition paidNetwork{"PaidNetwork", blocking};
     BlockingCondition silentBalloonMode{"SilentBalloonMode", blocking};
     BlockingCondition migrationRunning{"MigrationRunning", blocking};
     BlockingCondition batteryLow{"BatteryLow", blocking};
-    BlockingCondition freeSpace{"FreeSpace", blocking, true};  // until it was checked
+    BlockingCondition freeSpace{"FreeSpace", blocking, true};  // until checked
     BlockingCondition startBlockedByExternalLogic{"InstallationStartBlockedByExternalLogic", blocking};
 
 private:

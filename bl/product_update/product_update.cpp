@@ -17,7 +17,7 @@ namespace {
 
 constexpr char16_t kSwitch[] = u"IsVersionUpdateEnabled";  // in the product's environment
 
-constexpr std::uint32_t kVpnEndMs = 60'000;  // another location ends the VPN too, for a moment
+constexpr std::uint32_t kVpnEndMs = 60'000;  // a change of location disconnects only briefly
 
 result_t SetEnvironmentString(const char16_t* name, std::u16string_view value) {
     using namespace winapi;
@@ -34,8 +34,7 @@ result_t SetEnvironmentString(const char16_t* name, std::u16string_view value) {
 
 ProductUpdate::ProductUpdate(Context context) : Logic(std::move(context)) {
     tuva::Check(stop_.Create(false));
-    // The new version may find what the previous one has stored, or the user has installed it himself. The
-    // machine drops an announcement that no state follows.
+    // If the announced version is already running, the update machine drops the announcement in this state.
     if (content_.IsInstalled()) values_.state = ProductUpdateState::WaitForNewVersion;
 }
 
@@ -43,7 +42,7 @@ void ProductUpdate::Shutdown() {
     std::ignore = stop_.Set();
     oemCheck_.Stop();
     Logic::Shutdown();
-    // Now nobody else uses these.
+    // From here on, no other thread uses these.
     machine_.End();
     setups_.Release();
 }
@@ -192,7 +191,7 @@ result_t ProductUpdate::Subscribe(IProductUpdateEvents* sink) {
     return result;
 }
 
-// --- The switch
+// --- Enabling updates
 
 result_t ProductUpdate::SetVersionUpdateEnabled(bool enabled) {
     const result_t result = TUVA_TRY(tracer(), SetEnvironmentString(kSwitch, enabled ? u"1" : u"0"));
@@ -206,7 +205,7 @@ void ProductUpdate::HoldVersionUpdates(bool hold) {
     if (isHeld_.exchange(hold) != hold) std::ignore = Post(SettingsChanged());
 }
 
-// --- The product's life
+// --- Product lifecycle
 
 result_t ProductUpdate::OnProductReady() {
     return Guarded([&] {
@@ -242,7 +241,7 @@ result_t ProductUpdate::OnGoingToStop() {
     return Guarded([&] { machine_.PostStop(); });
 }
 
-// --- What an update depends on
+// --- Conditions for an update
 
 result_t ProductUpdate::OnVpnDisconnectedChanged(bool disconnected) {
     TUVA_TRACE(tracer(), 700) << "Start install allowed: " << disconnected;
@@ -255,7 +254,7 @@ result_t ProductUpdate::OnVpnDisconnectedChanged(bool disconnected) {
     });
 }
 void ProductUpdate::OnVpnEnded() {
-    // It may be beginning again, and its event come before this one.
+    // The VPN may reconnect in between, and its event may come first, so check again.
     if (vpnIsOff_) std::ignore = PostInit(InstallAllowed{true});
     if (!vpnIsOff_) std::ignore = PostInit(InstallAllowed{false});
 }
@@ -276,7 +275,7 @@ result_t ProductUpdate::OnScheduledEvent(std::uint32_t id) {
         case kReloadDistributive:
         case kStartInstall:
         case kSecondStage:
-            // On the machine's turn: what comes too late for this run has to come again.
+            // The machine removes the schedule, so that it fires again if the product stops first.
             std::ignore = Post(Work{[this, id] { schedules_.Remove(ScheduleId{id}); }});
             [[fallthrough]];
         case kSystemState:
@@ -294,7 +293,7 @@ result_t ProductUpdate::OnScheduledEvent(std::uint32_t id) {
                 coInstall_.Send(Find<IUiStatisticsSender>());
             });
         case kOemCheck:
-            // The server may take its time.
+            // The server may respond slowly.
             return Guarded([&] {
                 PushTask([this] {
                     if (const auto answer = oemCheck_.Ask()) machine_.Post(*answer);
@@ -311,7 +310,7 @@ result_t ProductUpdate::OnTaskStarting(const ost::cProfileBase& task, const ost:
     ConflictTaskLock* const lock = conditions_.FindLock(ost::ToUtf8(task.name));
     return !lock || lock->TryStart() ? tuva::sOk : tuva::eOperationCancelled;
 }
-// Somebody else may have refused the start. A task that runs already isn't asked about.
+// Releases the lock if another subscriber refused the start. This never concerns a running task.
 result_t ProductUpdate::OnTaskStartDecided(const ost::cProfileBase& task, const ost::cTaskStartInfo*,
                                            result_t decision) {
     return Failed(decision) ? OnTaskFinishedOrBasesUpdated(task) : tuva::sOk;
@@ -341,7 +340,8 @@ result_t ProductUpdate::OnPostInstall(InstallReason reason) {
         afterUpgrade_.KeepAnswersOfOldVersions();
     });
 }
-// They stay off until the reboot. Who wants them on gets them back if it brings no new version.
+// Keeps intrusion detection off until the reboot. If the user turns it on before, that takes effect
+// afterwards.
 result_t ProductUpdate::OnCustomizeSettings(std::string_view, ost::Serializable& settings, std::int32_t,
                                             ost::CustomizeReason, void*) {
     return Guarded([&] {
@@ -352,7 +352,7 @@ result_t ProductUpdate::OnCustomizeSettings(std::string_view, ost::Serializable&
     });
 }
 
-// --- The first machine
+// --- The initialization machine
 
 std::string_view ProductUpdate::GetName(InitState state) {
     constexpr std::string_view kNames[] = {"NotInitialized", "Initializing", "Initialized"};
@@ -394,7 +394,7 @@ void ProductUpdate::BuildInitMachine() {
 void ProductUpdate::Initialize() {
     if (!schedules_.Exists(kHangDetection)) ReportStandstill();
     machine_.Start(*startup_.load());
-    // From here on a failure must not lead back to this function: the machine is in use.
+    // The update machine is in use now. An exception would run this function again.
     for (const auto step : {&ProductUpdate::FollowEvents, &ProductUpdate::SubscribeToMessages,
                             &ProductUpdate::LoadVersionContent, &ProductUpdate::ScheduleRest})
         std::ignore = Guarded([&] { (this->*step)(); });
@@ -431,11 +431,11 @@ void ProductUpdate::ScheduleUiStatistics() {
     schedules_.CreateUiStatistics();
 }
 
-// --- The rest
+// --- Other actions
 
-// The new version has none of the bases' last updates.
+// The new version doesn't contain the latest bases.
 void ProductUpdate::StartUpdater() {
-    constexpr std::uint32_t kAfterUpdate = 6;  // a type of schedules
+    constexpr std::uint32_t kAfterUpdate = 6;  // schedule type
     auto* const tasks = context().container->GetTaskManager();
     ost::cTaskSchedule schedule;
     if (!tasks || Failed(tasks->GetProfileInfo(kUpdaterTask, schedule))) {
@@ -452,7 +452,7 @@ void ProductUpdate::StartUpdater() {
     std::ignore = TUVA_TRY(tracer(), Get<IUpdateController>().StartUpdater(updater_io_mode::NormalLevel));
 }
 
-// The setup of this version could not remove the previous one.
+// Offers to send the log if the setup of this version couldn't remove the previous one.
 void ProductUpdate::ReportFailedUninstallation() {
     const string16_t log = values_.prevVerUninstLogPath;
     if (!values_.isPrevVerUninstFailed || log.empty()) return;
@@ -463,7 +463,7 @@ void ProductUpdate::ReportFailedUninstallation() {
     values_.prevVerUninstLogPath = {};
 }
 
-// It must not keep the update from going on.
+// A failure must not interrupt the update.
 void ProductUpdate::ReportStandstill() {
     std::ignore = Guarded([this] { statistics_.SendCurrentState(); });
 }

@@ -1,8 +1,8 @@
-// Follows a new version of the product from its announcement on.
+// Controls the update to a new version from its announcement on.
 //
-// Two machines do so. The first one waits until the product has started and a user interface is there, on the
-// threads that tell it; then it starts the second one, the update's, on the logic's pipeline. All that
-// happens outside becomes an event of theirs.
+// Two state machines receive everything that happens as events. The initialization machine runs on the
+// calling threads. When the product has started and a user interface is ready, it starts the update machine
+// on the logic's pipeline.
 #pragma once
 
 #include "after_upgrade.h"
@@ -90,19 +90,19 @@ public:
     result_t GetPromoFlags(std::uint32_t& flags) override;
     result_t SetTarqCoInstall(std::uint32_t flags) override;
 
-    // --- The switch
+    // --- Enabling updates
     result_t SetVersionUpdateEnabled(bool enabled) override;
     bool GetVersionUpdateEnabled() override;
     void HoldVersionUpdates(bool hold) override;
 
-    // --- The product's life
+    // --- Product lifecycle
     result_t OnProductReady() override;
     result_t OnStartupDelayed() override;
     result_t OnGuiReady(std::uint32_t) override { return PostInit(GuiReady()); }
     result_t OnTracesEnabled() override;
     result_t OnGoingToStop() override;
 
-    // --- What an update depends on
+    // --- Conditions for an update
     result_t OnShouldShowNotifications(bool) override { return PostInit(SilentBalloonMode{false}); }
     result_t OnVpnDisconnectedChanged(bool disconnected) override;
     result_t OnPaidStatusChanged(PaidStatus status) override;
@@ -110,7 +110,7 @@ public:
     result_t OnAcceptanceFactChanged(const licensing::agreements::AgreementAcceptanceFact& fact) override;
     result_t OnScheduledEvent(std::uint32_t id) override;
 
-    // --- What must not run during an installation
+    // --- Tasks that must not run during an installation
     result_t OnTaskStarting(const ost::cProfileBase& task, const ost::cTaskStartInfo*) override;
     result_t OnTaskStartDecided(const ost::cProfileBase& task, const ost::cTaskStartInfo*,
                                 result_t decision) override;
@@ -134,7 +134,7 @@ private:
     enum class InitState : std::uint32_t { NotInitialized, Initializing, Initialized };
     static std::string_view GetName(InitState state);
 
-    // Before there is a machine, events are dropped.
+    // Drops events until the machine exists.
     template <class Event>
     result_t PostInit(Event event) {
         return Guarded([&] {
@@ -158,7 +158,6 @@ private:
     void EnableAp(bool enable);
     void StartUpdater();
 
-    // The announcement that is current now.
     void LoadVersionContent();
     void SubscribeToMessages();
     void SearchCampaigns();
@@ -193,7 +192,7 @@ private:
                     .life = GetWeakSelf()}};
     UpdateMachine machine_{*this};
 
-    // Of the first machine.
+    // The initialization machine.
     std::atomic<std::optional<OnStartup>> startup_;
     std::atomic<bool> guiReadySeen_ = false;
     LateMachine<InitState> init_;

@@ -23,7 +23,7 @@ string16_t KeyOfType(std::u16string_view productType) {
     return (string16_t(kProductUpdate) + u"_").append(productType);
 }
 
-// An installation may come from a product that had another type then.
+// Returns the type that this product may have had before an upgrade.
 std::u16string_view RelatedType(ProductId product) {
     switch (product) {
         case ProductId::Hux:
@@ -37,7 +37,7 @@ std::u16string_view RelatedType(ProductId product) {
     }
 }
 
-// Unknown, it is the placeholder itself.
+// Returns the placeholder itself if the type is unknown.
 string16_t GetProductType(IServiceLocator& locator) {
     string16_t type;
     std::ignore = ExpandEnvironmentString(locator, u"%ProductType%", type);

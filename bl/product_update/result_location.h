@@ -1,4 +1,4 @@
-// The registry keys where a setup leaves its result, and the arguments that a setup is started with.
+// Registry keys for the results of setups, and the arguments to start setups with.
 #pragma once
 
 #include <vector>
@@ -9,15 +9,15 @@
 namespace bl::product_update {
 
 struct UpdateRegistryLocation {
-    tuva::string16_t root;  // below HKEY_LOCAL_MACHINE
+    tuva::string16_t root;  // under HKEY_LOCAL_MACHINE
     tuva::string16_t subKey;
     tuva::InterfacePtr<tuva::IServiceLocator> m_sl;
 
     tuva::string16_t KeyPath() const;
-    // Another type gives 0x8000005D. A failure leaves `number` as it was.
+    // Returns 0x8000005D if the value has another type. On failure, `number` doesn't change.
     tuva::result_t ReadRegistryDword(std::string_view name, std::uint32_t& number) const;
     void RemoveRegistryNode() const;
-    // Tells a setup to leave its result here.
+    // The argument that makes a setup store its result here.
     tuva::string16_t RegistryKeyArgument() const;
 
 private:
@@ -25,12 +25,12 @@ private:
                                  bool create) const;
 };
 
-// Where the next setup of this product leaves its result, and a second key for that.
+// The keys in which the next setup stores its result. The second one is used for silent installations.
 UpdateRegistryLocation MakeSetupResultLocation(tuva::IServiceLocator& locator);
 UpdateRegistryLocation MakeProductRegistryLocation(tuva::IServiceLocator& locator);
-// Wherever a setup may have left one, the likeliest first. Empty when the product is not known.
+// Returns all keys that may contain a result, the most likely first, or none without product information.
 std::vector<UpdateRegistryLocation> GetSetupResultLocations(tuva::IServiceLocator& locator);
-// An empty key of MakeSetupResultLocation, into which the setup may write whoever runs it.
+// Creates an empty key at `MakeSetupResultLocation` that the setups of all users can write to.
 tuva::result_t PrepareUpdateStorageKey(tuva::IServiceLocator& locator);
 
 tuva::string16_t OldProductDataDirArgument(tuva::IServiceLocator& locator);

@@ -1,4 +1,4 @@
-// Switches the protection of the running version off while a new one is installed beside it.
+// Switches side-by-side mode: the running version's protection is off while a new version is installed.
 #pragma once
 
 #include <functional>
@@ -9,17 +9,17 @@
 
 namespace bl::product_update {
 
-// For one thread at a time.
+// Not thread-safe.
 class SbsSwitch {
 public:
     explicit SbsSwitch(tuva::ITracer* tracer);
     ~SbsSwitch();
 
-    // `done` comes once, unless it is cancelled: on a thread of the host, or at once with a failure.
+    // Calls `done` once unless canceled: on a thread of the host, or immediately if the switch can't start.
     void Start(tuva::ISideBySideProtectionSwitch& protection, tuva::SideBySide to,
                std::function<void(tuva::result_t)> done);
     void Cancel();
-    void Forget();  // it has ended
+    void Forget();  // after the switch has ended
 
 private:
     class Completion;

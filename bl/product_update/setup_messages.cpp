@@ -38,7 +38,7 @@ void MessageReader::ReadText(Text& text) {
     std::uint32_t count = 0;
     Read(count);
     const std::uint64_t size = std::uint64_t{count} * sizeof(text[0]);
-    const std::uint8_t* const bytes = Take(size);  // before any memory is taken for it
+    const std::uint8_t* const bytes = Take(size);  // checks the size before memory is allocated
     text.resize(count);
     if (size > 0) std::memcpy(text.data(), bytes, size);
 }

@@ -1,5 +1,5 @@
-// What the service and a setup say to each other: the number of the message, then its fields, all of them
-// little endian. Texts begin with their length. A setup may leave out the last fields.
+// Messages between the service and a setup: the ID of the message and its fields, all little-endian. Texts
+// begin with their length. A setup can omit the last fields.
 #pragma once
 
 #include <cstring>
@@ -33,7 +33,7 @@ struct SetupParamsMsg {
 };
 struct InstallationEventsMsg {
     static constexpr std::uint32_t kId = 9;
-    tuva::string16_t requestEvent, startedEvent;  // of the drivers' installation
+    tuva::string16_t requestEvent, startedEvent;  // for the driver installation
     bool flag1 = true, flag2 = true;
     TUVA_FIELDS(InstallationEventsMsg, requestEvent, startedEvent, flag1, flag2)
 };
@@ -76,12 +76,12 @@ struct InstallationLogsMsg {
     TUVA_FIELDS(InstallationLogsMsg, primary, secondary)
 };
 
-// --- Their bytes
+// --- Serialization
 
-// One of them holds a password, and all go the same way.
+// Memory that wipes itself, because one message contains a password.
 using Payload = tuva::SecureBytes;
 
-std::uint32_t MessageIdOf(std::span<const std::uint8_t> payload);  // throws when it has none
+std::uint32_t MessageIdOf(std::span<const std::uint8_t> payload);  // throws if the payload is too short
 
 class MessageWriter {
 public:
@@ -105,7 +105,7 @@ private:
     Payload payload_;
 };
 
-// Where the payload has ended, fields keep their values. One that is cut in the middle throws.
+// Missing fields at the end keep their values. A truncated field throws.
 class MessageReader {
 public:
     MessageReader(std::span<const std::uint8_t> payload, std::uint32_t id);

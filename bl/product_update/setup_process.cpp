@@ -46,7 +46,7 @@ void PipedSetupProcess::Start(IServiceLocator& locator, std::u16string_view prog
     detail::SharedHandle process, thread;
     Check(TUVA_TRY(tracer_.get(),
                    detail::CreateProcessW(program, commandLine, variables, processId_, process, thread)));
-    // It is suspended, and would stay so for ever.
+    // Ends the process, which would otherwise stay suspended forever.
     const auto end = [&](result_t result) {
         winapi::TerminateProcess(process->get(), Code(result));
         throw CheckResultFailedException(result);
@@ -98,7 +98,7 @@ void PipedSetupProcess::WaitConnection(PipeChannel& channel, const detail::Share
     TUVA_TRACE(tracer_.get(), 700) << "Client connected with id: " << client;
     if (client == processId) return;
     TUVA_TRACE(tracer_.get(), 300) << "Incorrect client process id " << client;
-    channel.Disconnect();  // else the setup itself could never connect
+    channel.Disconnect();  // otherwise the setup itself could never connect
     throw ResultCodeException(eProhibited);
 }
 

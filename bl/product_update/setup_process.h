@@ -1,4 +1,4 @@
-// A setup that runs as the service's child, and talks to it.
+// A setup that runs as a child process of the service and communicates with it.
 #pragma once
 
 #include <memory>
@@ -11,15 +11,15 @@ namespace bl::product_update {
 
 class PipedSetupProcess {
 public:
-    // Starts it, or throws. Whoever asks for it has checked the program.
+    // Starts the setup or throws. The caller must have verified the program.
     PipedSetupProcess(tuva::IServiceLocator& locator, tuva::InterfacePtr<tuva::ITracer> tracer,
                       std::u16string_view program, std::u16string_view arguments,
                       detail::EnvironmentMap variables, bool forInstallation);
 
-    std::uint32_t GetProcessId() const;  // 0 when it was seen to have ended
-    // At first it waits until the setup has connected. Throws when there is none any more.
+    std::uint32_t GetProcessId() const;  // 0 once `GetChannel` finds that it has ended
+    // The first call waits until the setup has connected. Throws if the setup has ended.
     std::shared_ptr<PipeChannel> GetChannel();
-    void Close();  // ends all talk; the setup runs on
+    void Close();  // ends the communication; the setup keeps running
 
 private:
     void Start(tuva::IServiceLocator& locator, std::u16string_view program,
@@ -31,7 +31,7 @@ private:
     std::shared_ptr<PipeChannel> channel_;
     detail::SharedHandle process_;
     std::uint32_t processId_ = 0;
-    std::mutex connecting_;  // held while one thread waits for the setup
+    std::mutex connecting_;  // held while waiting for the setup to connect
     bool connected_ = false;
 };
 

@@ -32,12 +32,12 @@ namespace {
 constexpr char16_t kSetupFolder[] = u"Setup";
 constexpr char16_t kSetupProgram[] = u"qmx_7D65C94A-2E46-4ABA-A075-8DB61D2FD6CD.exe";
 
-// Where a proxy is looked for after the distributive's own server.
+// Sites for which to look up a proxy if there is none for the distributive's server.
 constexpr std::u16string_view kKnownSites[] = {u"www.norvane.example", u"www.example.org"};
 constexpr std::uint32_t kProxyTimeoutMs = 30'000;
 constexpr int kProxyRetries = 3;
 
-// What a setup answers about an item.
+// A setup's status for a requested item.
 constexpr std::uint32_t kNeedsProxyLogin = 6;
 std::uint32_t ToDownloadStatus(std::uint32_t setupStatus) {
     switch (setupStatus) {
@@ -84,7 +84,7 @@ public:
 private:
     using SetupProcess = std::shared_ptr<PipedSetupProcess>;
 
-    // What has to end when somebody wants an end.
+    // What `Stop` and `CancelDownloading` must end.
     struct Running {
         void End() const;
 
@@ -113,26 +113,26 @@ private:
     void ResolveProxy(PipeChannel& channel);
     void PostDriverInstallation();
     void RunDriverInstallation();
-    Running TakeRunning(const char* operation);  // under the lock
+    Running TakeRunning(const char* operation);  // requires `mutex_`
 
     const ObjectEnvironment environment_;
     const crypto::FileVerifier verifier_;
     ISetupEventsSink* sink_ = nullptr;
-    string16_t distrUrl_;  // of the setup that was fetched
+    string16_t distrUrl_;  // source of the downloaded setup
 
     std::mutex resolverMutex_;
     InterfacePtr<IParamResolver> urlResolver_;
 
-    std::mutex mutex_;  // guards the next members, and orders the starts of setups
+    std::mutex mutex_;  // guards the next members, and starts setups one at a time
     Running running_;
     SetupInfo setupInfo_;
     bool cancelled_ = false;
-    std::atomic<bool> stopped_ = true;  // also read without the lock
+    std::atomic<bool> stopped_ = true;  // also read without `mutex_`
 
-    // The setup asks for the drivers with one event, and hears of them by the other one.
+    // The setup requests the drivers with the first event, and waits for the second one.
     string16_t requestEventName_, startedEventName_;
     Handle requestEvent_, startedEvent_;
-    std::unique_ptr<TaskQueueHolder> taskQueue_;  // runs their installation; made for the first one
+    std::unique_ptr<TaskQueueHolder> taskQueue_;  // installs the drivers; created on demand
 };
 
 void SetupProcessWrapper::Init(ISetupEventsSink* sink) {
@@ -148,7 +148,7 @@ void SetupProcessWrapper::Init(ISetupEventsSink* sink) {
     stopped_ = cancelled_ = false;
 }
 
-// --- Places and texts
+// --- Paths and parameters
 
 result_t SetupProcessWrapper::GetDistrFolder(string16_t& folder) const {
     string16_t temp;
@@ -186,12 +186,12 @@ void SetupProcessWrapper::GetSetupInfo(SetupInfo& info) {
     GetSetupExePath(info.distrPath);
 }
 
-// --- The download
+// --- Download
 
 string16_t SetupProcessWrapper::ResolveUrl(std::u16string_view url) {
     const std::scoped_lock lock(resolverMutex_);
     if (!urlResolver_) urlResolver_ = Get<IParamResolver>(locator());
-    TUVA_TRACE(tracer(), 700) << "Url: " << url;  // the template: resolved it may hold the user's token
+    TUVA_TRACE(tracer(), 700) << "Url: " << url;  // not the resolved URL, which may contain the user's token
     return ResolveUrlTemplate(tracer(), *urlResolver_, url, true);
 }
 
@@ -220,7 +220,7 @@ result_t SetupProcessWrapper::DownloadVerInfo(std::u16string_view url, bool setu
                                               std::uint32_t& status, std::uint32_t& errorCode, bool isBeta) {
     status = kNoDownloadStatus;
     return Guarded(tracer(), [&] {
-        // It was fetched days ago perhaps, and may have gone since.
+        // An earlier download may have been deleted or changed since.
         const string16_t program = GetSetupExePath();
         if (!setupPresent || !filesystem::HoldProtectedFolderOf(program) || !verifier_.VerifyFile(program)) {
             const result_t result = DownloadSetup(url, status);
@@ -311,7 +311,7 @@ void SetupProcessWrapper::ResolveProxy(PipeChannel& channel) {
     }
 }
 
-// --- The setup's process
+// --- Setup process
 
 SetupProcessWrapper::SetupProcess SetupProcessWrapper::StartSetupProcessImpl(SetupProcess Running::* slot,
                                                                              std::u16string_view arguments,
@@ -323,9 +323,9 @@ SetupProcessWrapper::SetupProcess SetupProcessWrapper::StartSetupProcessImpl(Set
     };
     std::unique_lock lock(mutex_);
     if (const SetupProcess process = find()) return process;
-    lock.unlock();  // the check takes a while
+    lock.unlock();  // the check takes time
     const string16_t program = GetSetupExePath();
-    const Handle folder = filesystem::HoldProtectedFolderOf(program);  // it also loads what lies beside it
+    const Handle folder = filesystem::HoldProtectedFolderOf(program);  // the setup loads other files from it
     Handle held;
     Check(verifier_.HoldVerified(program, held));
     lock.lock();
@@ -433,7 +433,7 @@ result_t SetupProcessWrapper::StartInteractiveSetup(std::u16string_view argument
     return result;
 }
 
-// --- The end
+// --- Stopping
 
 SetupProcessWrapper::Running SetupProcessWrapper::TakeRunning(const char* operation) {
     TUVA_TRACE(tracer(), 700) << "SetupProcessWrapper::" << operation
@@ -464,7 +464,7 @@ void SetupProcessWrapper::Stop() {
     lock.unlock();
     running.End();
     if (!queue) return;
-    winapi::SetEvent(requestEvent_.get());  // whoever waits for the setup's request sees the stop instead
+    winapi::SetEvent(requestEvent_.get());  // wakes `RunDriverInstallation`, which then sees the stop
     queue->Close();
 }
 

@@ -1,4 +1,4 @@
-// What a setup reports at its end.
+// The result that a setup reports when it ends.
 #pragma once
 
 #include <optional>
@@ -18,10 +18,10 @@ struct SetupResult {
     bool isErrorRetriable = false;
 };
 
-// For the user: what isn't among the categories 0 to 12 is kUnknown.
+// Returns the category to show to the user: kUnknown for categories above 12.
 std::uint32_t ShownCategory(std::uint32_t category);
 
-// Empty when one of the values is missing that every setup writes.
+// Returns `std::nullopt` if a value is missing that every setup writes.
 std::optional<SetupResult> ReadSetupResult(const UpdateRegistryLocation& location, tuva::ITracer* tracer);
 
 }  // namespace bl::product_update

@@ -16,7 +16,7 @@ namespace bl::product_update {
 using tuva::result_t;
 using tuva::string16_t;
 
-// What a setup says. It may do so when the logic has gone, or has given it up.
+// Forwards the events of a setup, unless the logic has been destroyed or has released the setup.
 class Setups::Events final : public ISetupEventsSink {
 public:
     Events(Setups& setups, std::uint32_t number)
@@ -49,7 +49,7 @@ private:
         }});
     }
 
-    Setups& setups_;  // as long as the logic lives
+    Setups& setups_;  // valid while the logic exists
     const std::weak_ptr<void> life_;
     const std::uint32_t number_;
 };
@@ -59,7 +59,7 @@ Setups::Setups(Owner owner)
       values_(owner_.values),
       isBeta_(tuva::GetEnvironmentStringFromLocator(&owner_.locator, u"%ProductStatus%") == u"beta") {}
 
-// --- What runs
+// --- Running setups
 
 ProductUpdateTask& Setups::GetTask() {
     if (!task_) {
@@ -71,7 +71,7 @@ ProductUpdateTask& Setups::GetTask() {
 }
 
 void Setups::StartDownload() {
-    // It is signed, so it would not be fetched anew. Until now its process may have held it.
+    // An unsuitable setup is signed, so it wouldn't be replaced. Until now, its process may have locked it.
     if (std::exchange(isFileUnfit_, false)) RemoveDistributive();
     const result_t started = tuva::Guarded(tracer(), [&] {
         return GetTask().PostDownloadVerInfoOrDistr(values_.distributiveUrl.Get(), values_.isSetupDownloaded,
@@ -81,7 +81,7 @@ void Setups::StartDownload() {
 }
 
 void Setups::ShowVersion() {
-    // What an earlier presentation left is no answer to this one.
+    // Remove the answer to an earlier presentation.
     std::ignore = PrepareUpdateStorageKey(locator());
     std::ignore = tuva::Guarded(tracer(), [&] {
         return GetTask().PostStartInteractive(values_.useSettingsFromInstalledVersion,
@@ -125,7 +125,7 @@ bool Setups::IsMissing() const {
     return tuva::filesystem::IsExists(values_.setupPath.Get()) == tuva::sFalse;
 }
 
-// --- The check of a download
+// --- Checking downloads
 
 void Setups::FinishDownload(std::uint32_t status, std::uint32_t errorCode, const SetupInfo& info) {
     TUVA_TRACE(tracer(), 700) << "OnDownloadDistributiveFinished, result: " << status;
@@ -142,7 +142,7 @@ void Setups::FinishDownload(std::uint32_t status, std::uint32_t errorCode, const
     owner_.machine.Post(DownloadFinished{status, errorCode});
 }
 
-// Whether it is the one that was announced.
+// Checks whether the downloaded setup is the announced one.
 Setups::Verdict Setups::CheckDownloaded(const string16_t& path) {
     const auto resources = tuva::Get<IStartupResourcesExtractor>(locator());
     string16_t version, product;
@@ -170,7 +170,7 @@ Setups::Verdict Setups::CheckVersion(const string16_t& version) {
     return kOtherVersion;
 }
 
-// --- The end of a setup
+// --- Waiting for setups
 
 void Setups::WatchInstallation(std::uint32_t processId) {
     Watch(processId, SetupKind::Silent);
@@ -194,7 +194,7 @@ void Setups::Watch(std::uint32_t processId, SetupKind kind, std::optional<std::u
         if (!AwaitExit(processId, givenUp.get())) return;
         owner_.machine.Post(Work{[=, this] {
             if (number && number != number_) {
-                // Of an offer that has ended nothing must be news to a later start.
+                // The next start must not process the result of an offer that has ended.
                 if (!owner_.content.Exists()) MakeSetupResultLocation(locator()).RemoveRegistryNode();
                 return;
             }
@@ -204,7 +204,7 @@ void Setups::Watch(std::uint32_t processId, SetupKind kind, std::optional<std::u
     });
 }
 
-// False when the stop comes first, or somebody gives it up.
+// Returns false if the product stops, `givenUp` is signaled, or the process can't be opened.
 bool Setups::AwaitExit(std::uint32_t processId, const Event* givenUp) const {
     using namespace winapi;
     TUVA_TRACE(tracer(), 700) << "Setup pid: " << processId;
@@ -212,7 +212,7 @@ bool Setups::AwaitExit(std::uint32_t processId, const Event* givenUp) const {
     if (!process) {
         const DWORD error = GetLastError();
         TUVA_TRACE(tracer(), 300) << "Failed to open process pid " << processId << ": " << error;
-        return error == ERROR_INVALID_PARAMETER;  // there is none any more
+        return error == ERROR_INVALID_PARAMETER;  // the process has ended
     }
     const HANDLE events[] = {process.get(), owner_.stop.get(), givenUp ? givenUp->get() : HANDLE()};
     const DWORD met = WaitForMultipleObjects(givenUp ? 3 : 2, events, FALSE, INFINITE);
@@ -224,7 +224,7 @@ bool Setups::AwaitExit(std::uint32_t processId, const Event* givenUp) const {
     return met == WAIT_OBJECT_0;
 }
 
-// --- Its result
+// --- Results
 
 bool Setups::ProcessResult(SetupKind kind) {
     return ProcessResult(kind, kind == SetupKind::Silent ? MakeProductRegistryLocation(locator())
@@ -236,7 +236,7 @@ bool Setups::ProcessResult(SetupKind kind, const UpdateRegistryLocation& locatio
     UpdateMachine& machine = owner_.machine;
     const auto result = ReadSetupResult(location, tracer());
     if (!result) return false;
-    // A later start would take the answer for a failed installation.
+    // A later start would mistake the answer for a failed installation.
     if (kind == SetupKind::Presentation) std::ignore = PrepareUpdateStorageKey(locator());
     TUVA_TRACE(tracer(), 700) << "Err cat: " << result->errorCategory << ", err code: " << result->errorCode
                               << ", was silent: " << result->wasSilent
@@ -277,7 +277,7 @@ void Setups::Report(const SetupResult& result) {
 }
 
 LastSetup Setups::FollowLastRun(SetupKind kind) {
-    // Looked for before the result is read: a setup that ends just now has left it.
+    // Look for the process before reading the result, in case the setup ends in between.
     const auto running = tuva::windows::ListProcessesByImagePath(values_.setupPath.Get());
     if (ProcessResult(kind)) return LastSetup::HasEnded;
     if (running.empty()) return LastSetup::Vanished;

@@ -1,5 +1,5 @@
-// The setups of a new version: this product fetches one, has it show the version, and installs it; the user
-// may start one too. What becomes of them are events of the update's machine.
+// Downloads the setup of a new version, and uses it to show and install the version. Also watches setups that
+// the user starts. The results are events of the update machine.
 #pragma once
 
 #include <memory>
@@ -17,22 +17,22 @@ namespace bl::product_update {
 
 class UpdateMachine;
 
-// Who started a setup. That decides where its result is, and what it means.
+// Who started a setup. This determines where its result is, and what it means.
 enum class SetupKind {
     Silent,        // the product, to install the new version
     ByUser,        // the user interface
     Presentation,  // the product, to show the new version
 };
 
-// A setup that an earlier run of the product has started.
-enum class LastSetup { Runs, HasEnded, Vanished };  // the last one without a result
+// A setup that an earlier run of the product started.
+enum class LastSetup { Runs, HasEnded, Vanished };  // Vanished: ended without a result
 
-// For the machine's thread, unless it says otherwise.
+// Call these functions on the machine's thread unless noted otherwise.
 class Setups {
 public:
-    // What they get of the logic whose part they are.
+    // What the owning logic provides.
     struct Owner {
-        UpdateMachine& machine;  // hears what becomes of them
+        UpdateMachine& machine;
         UpdateValues& values;
         const StoredContent& content;
         UpdateStatistics& statistics;
@@ -44,35 +44,35 @@ public:
     };
     explicit Setups(Owner owner);
 
-    // Each ends with an event, but a presentation may end without a choice.
+    // Downloads and installations end with an event. A presentation may end without a choice.
     void StartDownload();
     void ShowVersion();
     void StartInstallation();
 
     void CancelDownload();
-    void Stop();     // all that runs, promptly
-    void Release();  // the same, and what it still says is not heard any more
+    void Stop();     // promptly ends everything
+    void Release();  // also ignores all further events
     void RemoveDistributive();
-    bool IsMissing() const;  // what was fetched
+    bool IsMissing() const;  // the downloaded setup
 
-    // When a setup has ended its result counts, also if that was before.
+    // Processes the result when the setup ends, or immediately if it already has.
     void WatchInstallation(std::uint32_t processId);
-    // Any thread. One at a time: the numbers come from outside.
+    // Can be called on any thread. Watches only the latest process, so that callers can't use up all threads.
     void WatchUsersSetup(std::uint32_t processId);
 
-    // False when it has left none that can be read.
+    // Returns false if there is no readable result.
     bool ProcessResult(SetupKind kind);
-    // The same for a setup of the last run. One that still goes on is watched.
+    // Does the same for a setup of the last run, or watches it if it is still running.
     LastSetup FollowLastRun(SetupKind kind);
-    // Both take the result away, from which the product also learns that it was upgraded.
-    void TakePendingResult();  // of the setup that the user had started
-    void TakeStoredResult();   // of whatever setup brought this version
+    // Both remove the result, which `AfterUpgrade::Decide` must read first.
+    void TakePendingResult();  // of a setup that the user started
+    void TakeStoredResult();   // of the setup that installed this version
 
 private:
     class Events;
     using Event = tuva::windows::Event;
 
-    // What the check of a setup says that was fetched.
+    // Results of checking a downloaded setup.
     enum Verdict : std::uint32_t { kFits = 0, kOtherVersion = 4, kOtherProduct = 5, kUnreadable = 6 };
 
     tuva::ITracer* tracer() const { return owner_.tracer; }
@@ -83,7 +83,7 @@ private:
     Verdict CheckDownloaded(const tuva::string16_t& path);
     Verdict CheckVersion(const tuva::string16_t& version);
 
-    // Of a numbered setup only as long as it isn't released.
+    // With a number, ignores the result once that task is released.
     void Watch(std::uint32_t processId, SetupKind kind, std::optional<std::uint32_t> number = {},
                std::shared_ptr<Event> givenUp = nullptr);
     bool AwaitExit(std::uint32_t processId, const Event* givenUp) const;
@@ -95,10 +95,10 @@ private:
     UpdateValues& values_;
     const bool isBeta_;
     std::shared_ptr<ProductUpdateTask> task_;
-    std::uint32_t number_ = 0;  // of the task
-    bool isFileUnfit_ = false;  // the fetched one
+    std::uint32_t number_ = 0;  // of the current task
+    bool isFileUnfit_ = false;  // the downloaded setup isn't the announced one
 
-    std::mutex mutex_;  // guards the last member
+    std::mutex mutex_;  // guards `usersSetupGivenUp_`
     std::shared_ptr<Event> usersSetupGivenUp_;
 };
 

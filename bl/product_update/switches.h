@@ -1,4 +1,4 @@
-// What the environment says about updates of the product, for tests and for unusual installations.
+// Environment variables that control product updates in tests and special installations.
 #pragma once
 
 #include <chrono>
@@ -9,31 +9,31 @@
 
 namespace bl::product_update {
 
-// The value of "%Name%". 0x8000004C when there is none.
+// Gets the value of "%Name%". Returns 0x8000004C if there is none.
 tuva::result_t ExpandEnvironmentString(tuva::IServiceLocator& locator, std::u16string_view placeholder,
                                        tuva::string16_t& value);
 tuva::string16_t GetEnvironmentStringOrThrow(tuva::IServiceLocator& locator, std::u16string_view placeholder);
 bool IsEnvironmentSwitchOn(tuva::IServiceLocator& locator, std::u16string_view placeholder);
 
-// Both are read once.
+// Both are read once per process.
 bool IsProductUpdateTestMode(tuva::IServiceLocator& locator);
 bool IsSbsSwitchSkipped(tuva::IServiceLocator& locator);
 
-// A file that takes the place of the maker's announcements.
+// A test file that replaces the vendor's announcements.
 bool HasTestXmlPath(tuva::IServiceLocator& locator);
 tuva::result_t LoadTestVerCheck(tuva::IServiceLocator& locator, ipm::VerCheck& announcement);
 
-// Of the update that brought this version; empty without one.
+// Returns the campaign of the update that installed this version, or an empty string.
 tuva::string16_t GetInstalledByTfuCampaignId(tuva::IServiceLocator& locator);
 
 std::chrono::minutes GetProductUpdateStartDelay(tuva::IServiceLocator& locator);
 std::int32_t GetPcType(tuva::IServiceLocator& locator);
-std::uint32_t GetPcIdHash(tuva::IServiceLocator& locator);  // throws without "%PCID%"
+std::uint32_t GetPcIdHash(tuva::IServiceLocator& locator);  // throws if "%PCID%" is missing
 
-// Throws for an empty text. Without a fourth number that is the largest one.
+// Throws if the text is empty. A missing fourth number counts as the largest one.
 tuva::Version ParseVersion(std::u16string_view text);
 
-// One time in five; always in test mode.
+// Returns true for one call in five, and always in test mode.
 bool ShouldSendRandomSample(tuva::IServiceLocator& locator);
 
 }  // namespace bl::product_update

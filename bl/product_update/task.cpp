@@ -37,7 +37,7 @@ InterfacePtr<ISetupProcessWrapper> ProductUpdateTask::TakeWrapper() {
     return std::exchange(wrapper_, nullptr);
 }
 
-// --- The download
+// --- Download
 
 result_t ProductUpdateTask::PostDownloadVerInfoOrDistr(std::u16string_view url, bool setupPresent,
                                                        bool isBeta) {
@@ -73,7 +73,7 @@ void ProductUpdateTask::DownloadVerInfoOrDistr(std::u16string_view url, bool set
     if (status == kDownloaded) std::ignore = PrepareUpdateStorageKey(*locator_);
 }
 
-// --- The installations
+// --- Installation
 
 result_t ProductUpdateTask::PostStartInstallation(bool withOldDataDir, std::u16string_view campaignId,
                                                   bool isBeta, bool withoutReboot,
@@ -85,7 +85,7 @@ result_t ProductUpdateTask::PostStartInstallation(bool withOldDataDir, std::u16s
             return self->StartInstallation(withOldDataDir, campaignId, isBeta, withoutReboot, extraArguments,
                                            processId);
         });
-        if (processId != 0) {  // the setup leaves its own result
+        if (processId != 0) {  // the setup stores its own result
             self->sink_->OnInstallationStarted(processId);
         } else {
             self->sink_->OnInstallationStartFailed(Failed(result) ? result : eUnexpected);
@@ -136,7 +136,7 @@ void ProductUpdateTask::StartInteractive(bool withOldDataDir, std::u16string_vie
     Check(wrapper->StartInteractive(arguments));
 }
 
-// --- The end
+// --- Stopping
 
 void ProductUpdateTask::CancelDownloading() {
     if (stopped_) return;

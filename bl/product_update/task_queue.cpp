@@ -9,7 +9,7 @@ using namespace tuva;
 
 namespace {
 
-// The queue whose task the thread runs.
+// The queue whose task is running on this thread.
 thread_local const IThreadPool* runningQueue = nullptr;
 
 }  // namespace
@@ -19,12 +19,12 @@ TaskQueueHolder::TaskQueueHolder(IServiceLocator& locator)
           locator, {.maximumThreads = 1, .idleTimeout = 0xFFFFFFFF, .waitAtEnd = false})) {}
 
 result_t TaskQueueHolder::Post(std::function<void()> task) {
-    const std::scoped_lock lock(mutex_);  // to the end: Close waits for what was posted
+    const std::scoped_lock lock(mutex_);  // held to the end, because `Close` waits for posted tasks
     if (!queue_) return eInsufficientResources;
     auto run = [queue = queue_, task = std::move(task)]() mutable {
         runningQueue = queue.get();
         const tuva::AtScopeEnd end([] { runningQueue = nullptr; });
-        // What the task holds may close this very queue when it goes.
+        // Destroy the task before `runningQueue` is reset: this may close the queue.
         const std::function<void()> last = std::exchange(task, nullptr);
         last();
         return 0;

@@ -1,4 +1,4 @@
-// What the rules of an update do. The table stands in update_machine.cpp.
+// The actions of the update machine. Its rules are in update_machine.cpp.
 #include "bl/agreements/agreements_service.h"
 #include "bl/features/feature_flags.h"
 #include "bl/notifications/balloons.h"
@@ -51,7 +51,7 @@ void UpdateMachine::End() {
 void UpdateMachine::ApplyPending() {
     TUVA_TRACE(tracer_, 700) << "Content added/replaced";
     RemoveContent("content replaced");
-    setups_.RemoveDistributive();  // the previous version may have left its own
+    setups_.RemoveDistributive();  // the previous version may have left one
     content_.Store(*pending_,
                    IsFeatureFlagEnabled(logic_.Find<IFeatureFlags>(), "dovhux.bl.TfuWithoutReboot", tracer_));
     if (!pending_->IsOem()) {
@@ -71,7 +71,7 @@ void UpdateMachine::EndPending() {
     EndPreparation();
 }
 
-// Of an installation that was just to start.
+// Cancels the preparation of an installation.
 void UpdateMachine::EndPreparation() {
     conditions_.UnlockStartInstall();
     sbsSwitch_.Cancel();
@@ -82,14 +82,14 @@ void UpdateMachine::RemoveContent(std::string_view reason) {
     TUVA_TRACE(tracer_, 700) << "Content removed, reason: " << reason;
     SetNewVersionAvailable(false);
     schedules_.RemoveNotifications();
-    // What its setup has said must not be news to a later start.
+    // A later start must not process the result of this version's setup.
     MakeSetupResultLocation(*logic_.context().locator).RemoveRegistryNode();
     content_.Reset();
     setups_.Release();
     setups_.RemoveDistributive();
 }
 
-// A new version needs the licence agreement, unless it is there to be agreed to.
+// Updates require an accepted license agreement, except in the OEM scenario, which precedes it.
 bool UpdateMachine::IsSwitchedOn() {
     return !logic_.isHeld_ && logic_.GetVersionUpdateEnabled() &&
            (agreements::IsEulaAccepted(*logic_.context().locator) || IsOemScenario() ||
@@ -108,7 +108,7 @@ void UpdateMachine::CheckMachine() {
     CheckFreeSpace();
 }
 
-// Each is asked, so that the set names all reasons.
+// Check every condition, so that the set contains all reasons.
 bool UpdateMachine::MayDownload() {
     const bool isPaid = conditions_.paidNetwork.IsBlocking(),
                isSilent = conditions_.silentBalloonMode.IsBlocking(),
@@ -122,14 +122,14 @@ bool UpdateMachine::TryLockStartInstall() {
                                            values_.isTfuWithoutReboot);
 }
 
-// --- The download, and the presentation
+// --- Download and presentation
 
 void UpdateMachine::GiveUpDownload(const PaidNetwork& event) {
     SetPaid(event);
     setups_.Release();
 }
 
-// Somebody has cleaned the temporary folder, and may do so each time. Who can't wait presses the button.
+// The temporary folder may be cleaned every time, so wait before the next download. Users can skip the wait.
 void UpdateMachine::FetchAgainLater() {
     TUVA_TRACE(tracer_, 300) << "The setup isn't there any more";
     EndPreparation();
@@ -155,7 +155,7 @@ void UpdateMachine::PutOff() {
     WaitToRemind();
 }
 
-// --- The installation
+// --- Installation
 
 void UpdateMachine::StartSilentInstall() {
     sbsSwitch_.Forget();
@@ -186,7 +186,7 @@ void UpdateMachine::EndFailedInstall(const InstallFinished& event) {
     logic_.EnableAp(true);
 }
 
-// The service has ended before the protection was back. Only a reboot lets the installation be tried again.
+// The service stopped before the protection was on again. The installation is retried only after a reboot.
 void UpdateMachine::EndFailedInstallOfLastRun(const OnStartup& startup) {
     if (startup.startupFlag) SetNewVersionAvailable(true);
     const std::uint32_t category = values_.lastUpdateErrorCat;
@@ -226,7 +226,7 @@ void UpdateMachine::TakePendingResult() {
     setups_.TakePendingResult();
 }
 
-// It runs with the reboot, perhaps still after the start of this service, and brings the new version.
+// The second stage runs during the reboot, and may finish after this service has started.
 void UpdateMachine::AwaitSecondStage(const OnStartup& startup) {
     AskForReboot();
     if (startup.startupFlag) schedules_.CreateSecondStage();
@@ -243,7 +243,7 @@ void UpdateMachine::GiveUpSecondStage() {
     EndFailedInstall({.wasSilent = true});
 }
 
-// --- What an installation needs around it
+// --- Preparing and completing an installation
 
 void UpdateMachine::BlockShutdown() {
     if (!shutdownBlock_ && Failed(logic_.Get<IShutdownBlocker>().Block(shutdownBlock_, 0)))
@@ -255,7 +255,7 @@ void UpdateMachine::EnableSbs(bool withoutReboot) {
               [](result_t result) { return SbsEnableFinished{result}; });
 }
 
-// Both ways end with an event.
+// Ends with an event even if the switch is skipped.
 template <class MakeEvent>
 void UpdateMachine::SwitchSbs(tuva::SideBySide to, MakeEvent makeEvent) {
     auto* const protection = logic_.Find<tuva::ISideBySideProtectionSwitch>();
@@ -282,14 +282,14 @@ void UpdateMachine::AskForReboot() {
     tuva::Check(states->Set(kNeedReboot, IProductStateWriter::kRaise));
 }
 
-// They are off until the new version is there, or has failed to come.
+// Intrusion detection is off until the new version runs, or its installation has failed.
 void UpdateMachine::SwitchIds(bool on) {
     constexpr char kIds[] = "ids";
     auto* const tasks = logic_.context().container->GetTaskManager();
     ost::IdsSettings settings;
     if (!tasks || Failed(tasks->GetProfileInfo(kIds, settings))) return;
     if (on != (settings.enabled != 0)) {
-        if (!on) values_.areIdsDisabled = true;  // first: the service may be killed in between
+        if (!on) values_.areIdsDisabled = true;  // first, in case the service is killed in between
         settings.enabled = on;
         const result_t stored = TUVA_TRY(
             tracer_, ost_tuva::OstrelErrorToTuvaResult(tasks->SetProfileInfo(kIds, settings, nullptr, 0)));
@@ -299,7 +299,7 @@ void UpdateMachine::SwitchIds(bool on) {
     if (on) values_.areIdsDisabled = false;
 }
 
-// --- What the user and the maker learn
+// --- Notifications and statistics
 
 void UpdateMachine::ShowResult(std::uint32_t category) {
     const UpdateFinished finished{ShownCategory(category)};

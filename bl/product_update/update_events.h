@@ -1,4 +1,4 @@
-// What can happen to an update. Whatever it was outside, here it is an event of the machines.
+// The events of the machines that control an update.
 #pragma once
 
 #include <atomic>
@@ -13,7 +13,7 @@ namespace bl::product_update {
 
 struct GuiReady {};
 struct OnStartup {
-    bool startupFlag;  // the first start in this run of the system
+    bool startupFlag;  // the first start since the system booted
 };
 struct SettingsChanged {};
 struct InstallAllowed {
@@ -35,7 +35,7 @@ struct MigrationTryStart {
     EventWait::Pass waiting;
 };
 
-// --- The user
+// --- User actions
 
 struct ProblemListUpdBtn {
     std::shared_ptr<std::atomic<tuva::result_t>> answer;
@@ -44,14 +44,14 @@ struct ProblemListUpdBtn {
 struct NewVerScreenUpdBtn {};
 struct RemindMeLater {};
 
-// --- The setup
+// --- Announcements and setups
 
 struct VerCheckEvent {
     VersionContent content;
 };
 struct SetupDownloaded {};
 struct DownloadFinished {
-    std::uint32_t result;  // a DownloadStatus, or what the check of the setup says
+    std::uint32_t result;  // a DownloadStatus, or the result of checking the setup
     std::uint32_t detail;
 };
 struct InstallationLogs {
@@ -64,7 +64,7 @@ struct InstStartFailed {
     tuva::result_t result;
 };
 struct InstallFinished {
-    bool wasSilent = false;  // it was this logic's own
+    bool wasSilent = false;  // a silent installation, started by this logic
     std::uint32_t errorCategory = SetupResult::kUnknown;
     bool retryNotCounted = false;
     bool retryBySchedule = false;
@@ -76,7 +76,7 @@ struct SbsDisableFinished {
     InstallFinished installation;
 };
 
-// What takes its turn between the others.
+// A function that runs in order with the other events.
 struct Work {
     std::function<void()> run;
 };

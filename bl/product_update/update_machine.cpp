@@ -1,4 +1,4 @@
-// The table of an update. Its actions stand in update_actions.cpp.
+// The rules of the update machine. Its actions are in update_actions.cpp.
 #include "update_machine.h"
 
 #include "bl/agreements/agreements_service.h"
@@ -22,12 +22,12 @@ constexpr States kOnTheWay = {WaitFirstNtfSchedule,    WaitRemindLaterSchedule, 
 constexpr States kFailed = {Stage1Failed, Stage1FailedWaitSbs};
 constexpr States kInstalling = {WaitSilentInstRes, WaitInteractInstRes, Stage1Finished};
 
-// These lead nowhere without an announcement.
+// These states require an announcement.
 constexpr States kWaiting =
     kOnTheWay | kFailed | ShowNewVersion | WaitShowNewVersion | CheckNeedStartDownloadImmediately;
-// These end when a better one comes, or one that can't be used.
+// These end when another announcement arrives, even an unusable one.
 constexpr States kReplaceable = kOnTheWay | kFailed;
-// And these when the user switches updates off.
+// These end when updates are disabled.
 constexpr States kSwitchable = {WaitForNewVersion,   WaitFirstNtfSchedule,    WaitRemindLaterSchedule,
                                 DownloadDistrSilent, WaitReloadDistrSchedule, Stage1Failed,
                                 WaitStartDownload};
@@ -36,27 +36,27 @@ constexpr States kRunning = kIdle | kWaiting | kInstalling;
 
 }  // namespace
 
-// --- The start
+// --- Start
 
 void UpdateMachine::Start(const OnStartup& startup) {
     const State state = FindState();
     RemoveStraySchedules(state);
     SetNewVersionAvailable(values_.isNewVersionAvailable);
-    // This is the new version, or the last run could not switch them on again.
+    // This is the new version, or the last run couldn't turn intrusion detection on again.
     if (state != Stage1Finished && values_.areIdsDisabled) SwitchIds(true);
 
     Machine& m = machine_.Build(state, kRunning, tuva::InterfacePtr(tracer_));
     AddRules(m);
     values_.state = m.state();
-    // Before anybody else can post.
+    // Enqueue these before other threads can post.
     m.Enqueue(startup);
     m.Enqueue(SettingsChanged());
     machine_.Publish();
     m.ProcessQueue();
 }
 
-// The service may have been killed while it took an announcement, or dropped one. Then it forgets that one,
-// and hears of it anew. The same for one whose version runs now.
+// Drops an announcement that the service was storing or removing when it was killed; it will arrive again.
+// Also drops one whose version is already running.
 ProductUpdateState UpdateMachine::FindState() {
     const State state = values_.state;
     const bool follows = (kWaiting | kInstalling).Contains(state);
@@ -75,7 +75,7 @@ void UpdateMachine::RemoveStraySchedules(State state) {
     keep(kSecondStage, Stage1Finished);
 }
 
-// --- The table: the first rule that fits is taken, so their order counts
+// --- Rules: the first match applies, so their order matters
 
 void UpdateMachine::AddRules(Machine& m) {
     AddAnnouncementRules(m);
@@ -161,7 +161,7 @@ void UpdateMachine::AddDownloadRules(Machine& m) {
     m.On<NewVerScreenUpdBtn>(ShowNewVersion, WaitConflictTasks, kAlways,
                              [this] { SetNewVersionAvailable(false); });
     m.On<RemindMeLater>(ShowNewVersion, WaitRemindLaterSchedule, kAlways, Call(&Self::PutOff));
-    // The user waits for no schedule.
+    // The user's button overrides the schedules.
     const auto isFetchedFirst = [](const ProblemListUpdBtn& press) { press.answer->store(tuva::sFalse); };
     const auto fetch = [=, this](const ProblemListUpdBtn& press) {
         isFetchedFirst(press);
@@ -205,7 +205,7 @@ void UpdateMachine::AddInstallationRules(Machine& m) {
         TUVA_TRACE(tracer_, 300) << "OnInstallationStartFailed: " << event.result;
         Post(InstallFinished{.wasSilent = true});
     });
-    // The user interface has no say in what this logic installs.
+    // Ignore results of setups that the user interface started.
     m.On<InstallFinished>(
         WaitSilentInstRes, Stage1Finished,
         [](const InstallFinished& event) {
@@ -258,16 +258,16 @@ void UpdateMachine::AddGeneralRules(Machine& m) {
             TUVA_TRACE(tracer_, 700) << "Prepare OEM vercheck info";
             Post(VerCheckEvent{OemCheck::Announce(answer)});
         });
-    // Not while the user runs its setup.
+    // Keep the content while the user runs its setup.
     m.On<SettingsChanged>(
         kWaiting, kSameState,
         [this] { return IsOemScenario() && agreements::IsEulaAccepted(*logic_.context().locator); },
         [this] { RemoveContent("Drop OEM content if Eula accepted"); });
-    // After the stop it would be lost; so the next start does it.
+    // After the stop, the outcome would be lost, so the next start does this work.
     m.On<Work>(kRunning, kSameState, kAlways, [](const Work& work) { work.run(); });
 }
 
-// A start goes on with what the last run left.
+// Resumes where the last run ended.
 void UpdateMachine::AddStartRules(Machine& m) {
     using Self = UpdateMachine;
     const auto missing = [this](ScheduleId id) { return [this, id] { return !schedules_.Exists(id); }; };
@@ -343,7 +343,7 @@ void UpdateMachine::AddEntriesAndExits(Machine& m) {
         logic_.ReportStandstill();
         conditions_.blocking.Clear();
     };
-    // The next run goes on from the state before the stop.
+    // The next run resumes from the state before the stop.
     m.afterTransition = [this](State, State to) {
         if (to == Stopped) return;
         values_.state = to;

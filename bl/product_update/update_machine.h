@@ -1,5 +1,5 @@
-// Leads an update from state to state, from the announcement of a new version to the result of its setup. The
-// next run of the product goes on where this one ends.
+// State machine for an update, from the announcement of a new version to the result of its setup. The next
+// run of the product resumes where this one ends.
 #pragma once
 
 #include "install_logs.h"
@@ -14,7 +14,7 @@ namespace bl::product_update {
 
 class ProductUpdate;
 
-// For the end of a table: what is noted in every state.
+// Adds rules that record conditions in every state. Add them after all others.
 template <class State>
 void AddConditionRules(product_platform::StateMachine<State>& m, Preconditions& conditions) {
     using namespace product_platform;
@@ -37,16 +37,16 @@ public:
     void Start(const OnStartup& startup);
     bool IsStarted() const { return machine_.Find() != nullptr; }
 
-    // Any thread. The event is processed on the logic's pipeline; before the start it is dropped.
+    // Can be called on any thread. Events are processed on the logic's pipeline, and dropped before `Start`.
     template <class Event>
     void Post(Event event) {
         TUVA_TRACE(tracer_, 700) << "Enqueue event: " << product_platform::TypeName<Event>();
         if (auto* const machine = machine_.Find())
             Push([machine, event = std::move(event)]() mutable { machine->Post(std::move(event)); });
     }
-    // At once: the pipeline may be busy.
+    // Doesn't wait for the pipeline, which may be busy.
     void PostStop();
-    // After the last event.
+    // Call this after the last event.
     void End();
 
     void TraceState() const;
@@ -64,7 +64,7 @@ private:
     State FindState();
     void RemoveStraySchedules(State state);
 
-    // --- The table (update_machine.cpp)
+    // --- Rules (update_machine.cpp)
     void AddRules(Machine& m);
     void AddAnnouncementRules(Machine& m);
     void AddWaitingRules(Machine& m);
@@ -74,10 +74,10 @@ private:
     void AddStartRules(Machine& m);
     void AddEntriesAndExits(Machine& m);
 
-    // --- What it does (update_actions.cpp)
+    // --- Guards and actions (update_actions.cpp)
     bool IsDifferent(const VerCheckEvent& event) { return content_.IsDifferent(event.content); }
     void KeepPending(const VerCheckEvent& event) { pending_ = event.content; }
-    // Its source now says again what is stored, or nothing.
+    // The source has withdrawn the pending announcement, or repeated the stored one.
     bool IsTakenBack(const VerCheckEvent& event) {
         return pending_ && pending_->source == event.content.source;
     }
@@ -142,7 +142,7 @@ private:
     UpdateStatistics& statistics_;
     Setups& setups_;
 
-    // An announcement that waits for a state in which it can be taken.
+    // An announcement that waits for a state in which it can be accepted.
     std::optional<VersionContent> pending_;
     bool remindLaterElapsed_ = false;
     int downloadRetriesLeft_ = 2;  // in this run

@@ -10,7 +10,7 @@ using namespace std::chrono_literals;
 using product_platform::Schedule;
 using tuva::DateTime;
 
-// The days come from announcements: they must not wrap into the past, nor in the scheduler's finer units.
+// Delays come from announcements, and must not overflow here or in the scheduler's smaller units.
 DateTime After(DateTime time, Schedule::Duration delay) {
     constexpr Schedule::Duration kLongest = std::chrono::years(100);
     return DateTime(time.ticks() + std::min(delay, kLongest).count());
@@ -27,7 +27,7 @@ void UpdateSchedules::CreateFirstNotification(std::uint32_t loadBalance, std::in
     const DateTime now = DateTime::Now();
     DateTime time = After(now, Days(shift));
 
-    // A clock that was wrong then must not hold the update up for years.
+    // If the clock was wrong then, the update must not wait for years.
     const DateTime started =
         DateTime::FromEpochSeconds(std::clamp<std::int64_t>(firstStart, 0, now.ToEpochSeconds()));
     TUVA_TRACE(tracer_, 700) << "First start time: " << started << ", first ntf time: " << time;
@@ -64,7 +64,7 @@ void UpdateSchedules::CreateSystemState() {
                                      .RepeatEverySeconds(period));
 }
 
-// It is also set by the last change of state, when the product stops.
+// Persistent, because the last change of state also creates it while the product stops.
 void UpdateSchedules::CreateHangDetection() {
     if (!agreements::IsEulaAccepted(locator_)) {
         TUVA_TRACE(tracer_, 700) << "CreateHangDetectionSchedule: skip because EULA not accepted";

@@ -1,4 +1,4 @@
-// The waiting between the steps of an update.
+// Schedules for the steps of an update.
 #pragma once
 
 #include "bl/core/scheduler.h"
@@ -11,7 +11,7 @@ enum ScheduleId : std::uint32_t {
     kRemindMeLater = 0x7858E01B,
     kReloadDistributive = 0x073F0574,
     kStartInstall = 0x32B57E41,
-    kSystemState = 0x111F36DD,  // to look again whether the machine is fit; fires until it is removed
+    kSystemState = 0x111F36DD,  // checks whether the machine is ready; repeats until removed
     kHangDetection = 0x73A386F6,
     kDeferredStatistics = 0xD7BF4AEE,
     kUiStatistics = 0x172BE923,
@@ -25,20 +25,20 @@ public:
                     tuva::ITracer* tracer)
         : scheduler_(scheduler), locator_(locator), tracer_(tracer) {}
 
-    // These end every other wait. The installations spread over the days of the load balance, but none is
-    // told within a day of its first start, in seconds since 1970.
+    // These replace the first five schedules. Installations spread their first notification over
+    // `loadBalance` days, but wait at least a day after `firstStart`, in seconds since 1970.
     void CreateFirstNotification(std::uint32_t loadBalance, std::int64_t firstStart);
     void CreateRemindMeLater(std::uint32_t days);
     void CreateStartInstall();
-    // These don't.
+    // These leave other schedules alone.
     void CreateReloadDistributive();
     void CreateSystemState();
     void CreateHangDetection();
     void CreateDeferredStatistics();
     void CreateUiStatistics();
-    // One that is there stays as it is.
+    // These do nothing if their schedule exists.
     void CreateOemCheck();     // weekly
-    void CreateSecondStage();  // until the new version has to run
+    void CreateSecondStage();  // the new version must run by then
 
     void Remove(ScheduleId id) { std::ignore = scheduler_.Remove(id); }
     void RemoveNotifications();  // the first five
@@ -46,7 +46,7 @@ public:
 
 private:
     using Duration = product_platform::Schedule::Duration;
-    // Repeated, so that a run that nobody hears of is not the last one.
+    // Adds a repeating schedule, in case an event gets lost.
     void Set(ScheduleId id, std::string_view name, tuva::DateTime firstRun);
 
     product_platform::IScheduler& scheduler_;

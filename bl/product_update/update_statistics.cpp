@@ -20,10 +20,9 @@ namespace {
 
 constexpr std::uint32_t kScenarioNotCompleted = 0xE001003D;  // an error code of the setup
 
-// What kind of error a record is about.
 enum ErrorType : std::uint32_t { kFailedOperation = 1, kStandstill = 10 };
 
-// The first three groups of the text are numbers, whose bytes go the other way round in memory.
+// The first three groups of the text are numbers, which are stored in reverse byte order.
 Guid ReadCampaignId(std::u16string_view text) {
     Guid id = ParseGuidHexText(text);
     std::reverse(id.begin(), id.begin() + 4);
@@ -100,7 +99,7 @@ bool UpdateStatistics::IsWanted() const {
     InterfacePtr<IStatisticsStreamChecker> checker = TryGet<IStatisticsStreamChecker>(locator_);
     if (!checker) return false;
     if (const auto newer = checker.As<IStatisticsStreamChecker2>()) checker = newer;
-    // A checker that fails doesn't hold anything back.
+    // Send the records if the checker fails.
     return checker->NeedToSend(statistics::DefaultStreamId(ProductUpdateEvent::kSerId)) != sFalse;
 }
 
@@ -153,7 +152,7 @@ void UpdateStatistics::TraceRecord(const ProductUpdateEvent& event) const {
     TUVA_TRACE(tracer_, 700) << "ProductUpdate" << xml;
 }
 
-// --- Standstill
+// --- Stalled updates
 
 void UpdateStatistics::SendCurrentState() {
     if (content_.IsOemScenario()) {
@@ -168,7 +167,7 @@ void UpdateStatistics::SendCurrentState() {
         TUVA_TRACE(tracer_, 800) << "Skip send hang stat for 'Disabled' state";
         return;
     }
-    // Nearly all installations are there nearly always.
+    // Nearly all installations are in this state most of the time.
     constexpr std::uint32_t kOneMachineIn = 1000;
     if (state == WaitForNewVersion && GetPcIdHash(locator_) % kOneMachineIn != 0) {
         TUVA_TRACE(tracer_, 800) << "Skip send hang stat for 'WaitForNewVersion' state because of PCID";

@@ -1,5 +1,4 @@
-// What the maker learns of updates: each step of one, and where one stands still. Of an OEM scenario he
-// learns nothing.
+// Sends the vendor statistics about the steps of updates and about stalled ones, but not in the OEM scenario.
 #pragma once
 
 #include <functional>
@@ -26,7 +25,7 @@ struct UpdateReport {
     std::uint32_t errorCategory = 0;
     std::uint32_t errorCode = 0;
     std::uint32_t applicationIdTo = 0;
-    tuva::string16_t campaignId;  // empty: of the announcement that the update follows
+    tuva::string16_t campaignId;  // empty: that of the current announcement
 };
 
 struct ProductUpdateEvent {
@@ -54,7 +53,7 @@ struct ProductUpdateEvent {
                 TFUCampaignID, errorCode)
 };
 
-// Any thread.
+// Thread-safe.
 class UpdateStatistics {
 public:
     UpdateStatistics(UpdateValues& values, const StoredContent& content, const BlockingConditionSet& blocking,
@@ -68,13 +67,13 @@ public:
           locator_(locator),
           tracer_(tracer) {}
 
-    // --- Steps. They wait until the product has started, and the host wants them.
+    // --- Steps: sent when the product has started and the host accepts them
     void Send(UpdateReport report);
     void SendLaunchedOnNewVersion();
     void SendDeferred(bool force = false);
     void CompleteStartup();
 
-    // --- Standstill, before each change of the state and once a day. A final state is told once.
+    // --- Stalled updates: sent before each state change and daily, but only once for a final state
     void SendCurrentState();
 
 private:

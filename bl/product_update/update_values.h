@@ -1,5 +1,5 @@
-// What an update keeps over restarts. The setup, the user interface and other versions of the product read
-// some of it too, so names and types stay as they are.
+// Values of an update that survive restarts. The setup, the user interface, and other versions of the product
+// also read some of them, so names and types must not change.
 #pragma once
 
 #include "bl/core/persistent_param.h"
@@ -7,15 +7,15 @@
 
 namespace bl::product_update {
 
-// Where the announcement came from that the update follows. A later number never replaces an earlier one.
+// The source of the current announcement. A higher number never replaces a lower one.
 enum class ContentSource : std::uint32_t {
     None = 0,
-    Messages = 10,   // of the maker
-    TfuConfig = 20,  // also the test file, and the answer to an OEM installation
+    Messages = 10,   // from the vendor
+    TfuConfig = 20,  // also for the test file and the OEM scenario
     WdRules = 30,
 };
 
-// Whether the user is to be told of an upgrade.
+// Whether to tell the user about an upgrade.
 enum class UpgradeSuccess : std::uint32_t {
     Undecided = 0,
     ShowWithAgreements = 1,
@@ -29,7 +29,7 @@ class UpdateValues {
     template <class T>
     using Value = product_platform::PersistentParam<T>;
 
-    const product_platform::BlPersistentStorage storage_;  // first: the values are opened in it
+    const product_platform::BlPersistentStorage storage_;  // declared first, because the values use it
     static constexpr product_platform::PersistentName Own(std::string_view name) {
         return {"ProductUpdate", name};
     }
@@ -44,7 +44,7 @@ public:
 
     Value<ProductUpdateState> state{*storage_, Own("State")};
 
-    // The announcement. An empty content id says that there is none, whatever the others hold.
+    // The announcement. An empty content ID means that there is none.
     Value<Text> newVersion{*storage_, Own("NewVersion")};
     Value<Text> newProductNameInternal{*storage_, Own("NewProductNameInternal")};
     Value<std::uint32_t> loadBalance{*storage_, Own("LoadBalance")};
@@ -59,7 +59,7 @@ public:
     Value<bool> isTfuWithoutReboot{*storage_, Own("IsTfuWithoutReboot")};
     Value<tuva::string8_t> oemContentCachedEtag{*storage_, Own("OemContentCachedEtag")};
 
-    // Its setup.
+    // The setup of the new version.
     Value<bool> isNewVersionAvailable{*storage_, Own("IsNewVersionAvailable")};
     Value<bool> isSetupDownloaded{*storage_, Own("IsSetupDownloaded")};
     Value<bool> isDistributiveDownloaded{*storage_, Own("IsDistributiveDownloaded")};
@@ -73,8 +73,8 @@ public:
     Value<std::uint32_t> lastUpdateErrorCat{*storage_, Own("LastUpdateErrorCat")};
     Value<DateTime> lastErrorReportCreated{*storage_, Own("LastErrorReportCreated"), DateTime::Invalid()};
     Value<Text> isForceUpdateInProgress{*storage_, {"", "IsForceUpdateInProgress"}};  // "1" or "0"
-    // Set by the first stage. The new version has to find it, and an upgrade deletes the section
-    // "ProductUpdate".
+    // Set by the first stage for the new version. Not in the section "ProductUpdate", which an upgrade
+    // deletes.
     Value<bool> areIdsDisabled{*storage_, {"", "AreIdsDisabled"}};
 
     // After an upgrade.

@@ -44,7 +44,7 @@ result_t AppendUpgradeCfgContent(IServiceLocator& locator, ITracer* tracer, ISto
     if (Failed(result)) return result;
 
     for (const AgreementAcceptanceFact& fact : facts) {
-        string16_t path;  // stays empty for one without a text
+        string16_t path;  // stays empty if the agreement has no text
         std::ignore = paths->GetPath({AgreementFilter::ByIdAndVersion, fact.agreementId, fact.version}, path);
         result = TUVA_TRY(tracer, accepted->AppendNode("Agreement", agreement));
         if (Succeeded(result)) result = ToStorage(fact, path, tracer, *agreement);

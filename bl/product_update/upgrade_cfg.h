@@ -1,4 +1,4 @@
-// Tells the setup which agreements the user has answered already, so that it doesn't ask again.
+// Tells the setup which agreements the user has already answered, so that it doesn't ask again.
 #pragma once
 
 #include "tuva/service_locator.h"

@@ -32,7 +32,7 @@ bool IsWord(char letter) {
            letter == '_';
 }
 
-// "21.3.0.1": at least two numbers, of which two count.
+// Returns the first two numbers of a version such as "21.3.0.1".
 std::optional<std::pair<std::uint32_t, std::uint32_t>> ReadVersion(std::string_view text) {
     const auto numbers = text::Split(text, ".");
     if (numbers.size() < 2) return std::nullopt;
@@ -46,7 +46,7 @@ std::optional<std::pair<std::uint32_t, std::uint32_t>> ReadVersion(std::string_v
     return version;
 }
 
-// The first "code;version;" anywhere in the text.
+// Reads the first "code;version;" in the text.
 void ReadPreviousProduct(std::string_view text, UpgradeOrigin& origin) {
     const auto pieces = text::Split(text, ";");
     for (std::size_t i = 1; i + 1 < pieces.size(); ++i) {
@@ -60,7 +60,7 @@ void ReadPreviousProduct(std::string_view text, UpgradeOrigin& origin) {
     }
 }
 
-// Languages that have something since a version.
+// A list of languages that have had a feature since a version.
 struct LocaleListSince {
     const char16_t* placeholder;
     std::uint32_t major, minor;
@@ -70,7 +70,7 @@ constexpr LocaleListSince kGdprCompliant[] = {{u"%LocsAreGDPRComplientSince2101%
                                               {u"%LocsAreGDPRComplientSince2121%", 21, 21}};
 constexpr LocaleListSince kSeparateEulaNotice[] = {{u"%LocsWithSeparateEulaNoticeSince2123%", 21, 23}};
 
-// The first list that names the user's language.
+// Returns the first list that contains the user's language, or null.
 const LocaleListSince* FindUserLanguage(IServiceLocator& locator, ITracer* tracer,
                                         std::span<const LocaleListSince> lists) {
     const auto language =

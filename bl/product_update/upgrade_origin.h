@@ -1,4 +1,4 @@
-// Which product this installation has replaced, and what that changed for its user.
+// Determines which product this installation replaced, and what that changed for the user.
 #pragma once
 
 #include "bl/core/product_id.h"
@@ -6,10 +6,10 @@
 
 namespace bl::product_update {
 
-// What the setup has left in the environment.
+// Values that the setup stored in the environment.
 struct UpgradeOrigin {
     product_platform::ProductId product{};
-    std::uint32_t major = 0, minor = 0;  // 0.0 when it is not known
+    std::uint32_t major = 0, minor = 0;  // 0.0 if unknown
     std::uint32_t scenario = 0;
     bool useGdpr = false;
 
@@ -23,24 +23,24 @@ struct UpgradeOrigin {
 };
 UpgradeOrigin GetUpgradeOrigin(tuva::IServiceLocator& locator, tuva::ITracer* tracer);
 
-// Of the running product.
+// For the running product.
 product_platform::ProductId GetProductId(tuva::IServiceLocator& locator);
 bool UsesUnifiedAppId(tuva::IServiceLocator& locator);
 
 struct Localization {
-    tuva::string8_t language;  // "sr-Latn-RS"
+    tuva::string8_t language;  // such as "sr-Latn-RS"
     tuva::string8_t customization;
 };
 Localization GetLocalization(tuva::IServiceLocator& locator, tuva::ITracer* tracer);
 
-// Whether the user's language came under the GDPR after that version.
+// Returns whether the GDPR began to apply to the user's language after the previous version.
 bool IsGdprCompatibilityChanged(tuva::IServiceLocator& locator, tuva::ITracer* tracer,
                                 const UpgradeOrigin& origin);
 
-// Some languages have a notice beside the licence agreement.
+// Some languages have a notice in addition to the license agreement.
 struct SeparateEulaNotice {
     bool supported = false;
-    bool introduced = false;  // after that version
+    bool introduced = false;  // after the previous version
 };
 SeparateEulaNotice GetSeparateEulaNotice(tuva::IServiceLocator& locator, tuva::ITracer* tracer,
                                          const UpgradeOrigin& origin);

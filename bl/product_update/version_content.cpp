@@ -14,7 +14,7 @@ constexpr std::uint32_t kRemindInDays = 7;
 bool StoredContent::IsApplicable(const VersionContent& content) const {
     if (content.IsOem()) return !agreements::IsEulaAccepted(locator_);
     const tuva::string16_t& newVersion = content.announcement.newVersion;
-    // Without an id nobody could withdraw it.
+    // An announcement without an ID couldn't be withdrawn.
     if (newVersion.empty() || content.announcement.contentId.empty()) {
         TUVA_TRACE(tracer_, 700) << "New version is empty";
         return false;

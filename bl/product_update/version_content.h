@@ -1,4 +1,4 @@
-// The announcement of a new version: one that arrives, and the one that the update follows.
+// Announcements of new versions: received ones, and the stored one that the update follows.
 #pragma once
 
 #include "bl/ipm/ver_check.h"
@@ -8,9 +8,9 @@
 namespace bl::product_update {
 
 struct VersionContent {
-    ipm::VerCheck announcement;  // an empty content id withdraws what the source announced before
+    ipm::VerCheck announcement;  // an empty content ID withdraws the source's last announcement
     ContentSource source = ContentSource::None;
-    tuva::string8_t oemEtag;  // only of an answer to an OEM installation
+    tuva::string8_t oemEtag;  // set only in the OEM scenario
 
     bool IsOem() const { return !oemEtag.empty(); }
 };
@@ -23,15 +23,15 @@ public:
     bool Exists() const { return !values_.contentId.Get().empty(); }
     bool IsOemScenario() const { return !values_.oemContentCachedEtag.Get().empty(); }
 
-    // Whether this installation can use it, as it is now.
+    // Returns whether this installation can currently use the announcement.
     bool IsApplicable(const VersionContent& content) const;
-    // Whether it has a say in what is stored.
+    // Returns whether the announcement can replace or withdraw the stored one.
     bool IsDifferent(const VersionContent& content) const;
 
-    // Whether it is the running version that was announced, or an older one.
+    // Returns whether the running version is at least as new as the announced one.
     bool IsInstalled() const;
 
-    // The source is written first and reset last, the id the other way round: what was cut off between shows.
+    // Detects an interrupted change: the source is stored first and reset last, the ID vice versa.
     bool IsPartial() const { return !Exists() && values_.contentSource != ContentSource::None; }
     void Store(const VersionContent& content, bool withoutReboot);
     void Reset();

@@ -24,8 +24,7 @@ using windows::ResultCodeFromSystemError;
 
 namespace {
 
-// Held from the first variable until the process has them: setups that start at once must not see each
-// other's.
+// Held until the process has inherited its variables: concurrent setups must not see each other's.
 std::mutex variablesInUse;
 
 result_t SetOwnVariables(const EnvironmentMap& variables) {

@@ -1,4 +1,4 @@
-// Processes, keys and events that the setup and the service share.
+// Creates the processes, registry keys, and events that the setup and the service share.
 #pragma once
 
 #include <map>
@@ -13,23 +13,24 @@ namespace bl::product_update::detail {
 using EnvironmentMap = std::map<tuva::string16_t, tuva::string16_t>;
 using SharedHandle = std::shared_ptr<const tuva::windows::Handle>;
 
-// Starts the program as the service itself, suspended. The variables stay in the service's own environment.
+// Starts the program suspended, under the service's account. The variables stay set in the service's
+// environment.
 tuva::result_t CreateProcessW(std::u16string_view program, std::u16string_view commandLine,
                               const EnvironmentMap& variables, std::uint32_t& processId,
                               SharedHandle& process, SharedHandle& thread);
-// Starts it on the desktop of the session's user, as him.
+// Starts the program as the user of the session, on that user's desktop.
 tuva::result_t CreateInteractiveProcess(std::uint32_t session, std::u16string_view program,
                                         std::u16string_view commandLine, const EnvironmentMap& variables,
                                         std::uint32_t& processId, SharedHandle& process);
 
-// Below HKEY_LOCAL_MACHINE. With `protect` everybody may set values in it: a setup that runs as the user
-// reports there.
+// Creates a key under HKEY_LOCAL_MACHINE. With `protect`, all users can set its values, because setups that
+// run as the user store their result there.
 tuva::result_t CreateRegistryKey(std::u16string_view path, bool protect);
 
-// What an installation has changed is on the disk afterwards, as far as that can be had.
+// Tries to write all changes of an installation to the disk.
 void FlushRegistry(tuva::ITracer* tracer);
 
-// For the system only; one wait takes the signal.
+// Creates an event for the system only. A successful wait resets it.
 tuva::result_t CreateGlobalEvent(std::u16string_view name, tuva::windows::Handle& event);
 
 }  // namespace bl::product_update::detail

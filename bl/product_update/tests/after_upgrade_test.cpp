@@ -28,7 +28,7 @@ struct AfterUpgradeTest : ProductUpdateTest {
         Put<ITolkPreinstalledCredentialsRegistration>(portal);
         environment->Set(u"Localization", u"de");
     }
-    // The new version's first start, after a setup that ended like this.
+    // Simulates the first start of the new version after a setup with this result.
     tuva::InterfacePtr<IProductUpdate> Upgrade(const char16_t* from, std::uint32_t category = 0) {
         environment->Set(u"UpgradedFromProductVersion", from);
         setup->Report(MakeSetupResultLocation(*locator), category, 0, true);
@@ -38,7 +38,7 @@ struct AfterUpgradeTest : ProductUpdateTest {
     const tuva::InterfacePtr<Portal> portal = tuva::Make<Portal>();
 };
 
-TEST_F(AfterUpgradeTest, KnowsWhereTheInstallationCameFrom) {
+TEST_F(AfterUpgradeTest, ParsesThePreviousProductAndVersion) {
     const struct {
         const char16_t* text;
         ProductId product;
@@ -56,7 +56,7 @@ TEST_F(AfterUpgradeTest, KnowsWhereTheInstallationCameFrom) {
     }
 }
 
-TEST_F(AfterUpgradeTest, ALanguageCountsSinceItsFirstList) {
+TEST_F(AfterUpgradeTest, DetectsWhenGdprCompatibilityHasChanged) {
     environment->Set(u"LocsAreGDPRComplientSince2101", u"fr;;DE;en-us");
     environment->Set(u"LocsAreGDPRComplientSince2121", u"de;fr");
     const auto changed = [&](const char16_t* language, std::uint32_t major, std::uint32_t minor) {
@@ -72,7 +72,7 @@ TEST_F(AfterUpgradeTest, ALanguageCountsSinceItsFirstList) {
     EXPECT_FALSE(changed(u"", 20, 2));
 }
 
-TEST_F(AfterUpgradeTest, TheUserSeesWhatIsNewAndKeepsWhatHeAccepted) {
+TEST_F(AfterUpgradeTest, ShowsNewAgreementsAndKeepsAcceptedOnes) {
     environment->Set(u"ShouldShowNewAgreements", u"1");
     environment->Set(u"UseGDPR", u"1");
     portal->status = tolk::ConnectionStatus::Connected;
@@ -84,7 +84,7 @@ TEST_F(AfterUpgradeTest, TheUserSeesWhatIsNewAndKeepsWhatHeAccepted) {
     bool show = false;
     EXPECT_EQ(update->ShouldShowUpgradeSuccess(show), sOk);
     EXPECT_TRUE(show);
-    // These two were part of the old version's licence agreement.
+    // The old version's license agreement included these two.
     EXPECT_EQ(agreements->IsAgreementAccepted("MyNorvane"), sOk);
     EXPECT_EQ(agreements->IsAgreementAccepted("PangoVpnStatement"), sOk);
     IProductUpdate::Texts ids;
@@ -101,7 +101,7 @@ TEST_F(AfterUpgradeTest, TheUserSeesWhatIsNewAndKeepsWhatHeAccepted) {
     EXPECT_FALSE(show);
 }
 
-TEST_F(AfterUpgradeTest, AnUnknownVersionIsNoConsent) {
+TEST_F(AfterUpgradeTest, AcceptsNoAgreementsWhenThePreviousVersionIsUnknown) {
     environment->Set(u"UseGDPR", u"1");
     environment->Set(u"LocsAreGDPRComplientSince2101", u"de");
     portal->status = tolk::ConnectionStatus::Connected;
@@ -117,13 +117,13 @@ TEST_F(AfterUpgradeTest, AnUnknownVersionIsNoConsent) {
     Restart();
     Store("ProductUpdate", "ShouldShowUpgradeSuccess", 0u);
     EXPECT_TRUE(accepted(u"vesp;20.4;"));
-    agreements->Answer("MyNorvane", false);  // which the next start respects
+    agreements->Answer("MyNorvane", false);  // the next start keeps this answer
     Restart();
     Start();
     EXPECT_NE(agreements->IsAgreementAccepted("MyNorvane"), sOk);
 }
 
-TEST_F(AfterUpgradeTest, AFailedUpgradeShowsNothing) {
+TEST_F(AfterUpgradeTest, ShowsNothingAfterAFailedUpgrade) {
     const auto update = Upgrade(u"vesp;20.4;", 3);
     std::uint32_t kind = 7;
     EXPECT_EQ(update->GetUpgradeSuccessKind(kind), sOk);

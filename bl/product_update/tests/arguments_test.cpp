@@ -37,8 +37,8 @@ struct ArgumentsTest : vesp::LogicTest {
     }
 };
 
-TEST_F(ArgumentsTest, AResultMayLieUnderTheTypesThatTheProductHadBefore) {
-    EXPECT_THAT(SubKeys(), ElementsAre());  // nobody knows the product
+TEST_F(ArgumentsTest, SearchesForResultsUnderEarlierProductTypes) {
+    EXPECT_THAT(SubKeys(), ElementsAre());  // there is no product information
     const auto information = tuva::Make<Information>();
     Put<IProductInformationProvider>(information);
     environment->Set(u"ProductType", u"vesp");
@@ -56,7 +56,7 @@ TEST_F(ArgumentsTest, AResultMayLieUnderTheTypesThatTheProductHadBefore) {
     }
 }
 
-TEST_F(ArgumentsTest, ASetupOfAnyUserMayReportButOnlyTheServiceReadsAndRemoves) {
+TEST_F(ArgumentsTest, LetsUsersStoreButNotRemoveResults) {
     environment->Set(u"ProductType", u"vesp");
     const UpdateRegistryLocation location = MakeSetupResultLocation(*locator);
     ASSERT_EQ(PrepareUpdateStorageKey(*locator), tuva::sOk);
@@ -86,7 +86,7 @@ TEST_F(ArgumentsTest, ASetupOfAnyUserMayReportButOnlyTheServiceReadsAndRemoves) 
     EXPECT_FALSE(machine.registry().Exists(u"HKLM\\" + std::u16string(location.KeyPath())));
 }
 
-TEST_F(ArgumentsTest, NoTextFromOutsideLeavesItsQuotationMarks) {
+TEST_F(ArgumentsTest, EscapesQuotationMarksInArguments) {
     EXPECT_THROW(OldProductDataDirArgument(*locator), tuva::CheckResultFailedException);
     const std::pair<const char16_t*, const char16_t*> campaigns[] = {
         {u"", u" /p\"INSTALLED_BY_TFU_CAMPAIGN_ID=\" "},
@@ -101,7 +101,7 @@ TEST_F(ArgumentsTest, NoTextFromOutsideLeavesItsQuotationMarks) {
               u" -old_prod_data_dir=\"D:\\\\\" /p\"INSTALLED_BY_TFU_CAMPAIGN_ID=1\" -more ");
 }
 
-TEST_F(ArgumentsTest, TheEnvironmentChangesDelaysAndTheTestModeOnce) {
+TEST_F(ArgumentsTest, ReadsDelaysAndTestModeFromTheEnvironment) {
     const auto delay = [&](const char16_t* minutes) {
         environment->Set(u"ProductUpdateStartDelay", minutes);
         return GetProductUpdateStartDelay(*locator);
@@ -125,14 +125,14 @@ TEST_F(ArgumentsTest, TheEnvironmentChangesDelaysAndTheTestModeOnce) {
     EXPECT_EQ(GetPcIdHash(*locator), 0x1000000Fu);
 }
 
-TEST_F(ArgumentsTest, VersionsAndStatesHaveTheirTexts) {
+TEST_F(ArgumentsTest, ParsesVersionsAndFormatsStates) {
     EXPECT_LT(ParseVersion(u"21.2.0.5"), ParseVersion(u"21.2"));
     EXPECT_THROW(ParseVersion(u""), tuva::CheckFailedException);
     EXPECT_EQ(ProductUpdateStateName(ProductUpdateState::WaitSilentInstRes), "WaitSilentInstRes (5)");
     EXPECT_EQ(ProductUpdateStateName(ProductUpdateState{22}), "Unexpected ProductUpdateState (22)");
 }
 
-TEST_F(ArgumentsTest, ATestFileReplacesTheAnnouncement) {
+TEST_F(ArgumentsTest, LoadsTheAnnouncementFromATestFile) {
     Put<tuva::IXmlStorageFactory>(tuva::Make<host::XmlStorageFactory>());
     Put<tuva::IStructureXmlSerializer>(tuva::Make<host::Serializer>(tuva::Make<host::MetaInfoProvider>()));
     ipm::VerCheck announcement{.newVersion = u"1"};

@@ -12,7 +12,7 @@ namespace {
 using tuva::InterfacePtr;
 using tuva::result_t;
 
-// The filter "yes" holds, and no other.
+// Accepts only the filter "yes".
 struct Filter final : tuva::Implements<product_platform::IUpdatableSettingsFilter> {
     result_t CheckFilters(const Filters& filters) override {
         const bool holds =
@@ -67,7 +67,7 @@ struct CampaignsTest : vesp::LogicTest {
                               host::Pack("<update_metadata version=\"1.0\"><patch_list>" + patches +
                                          "</patch_list></update_metadata>"));
     }
-    // The content id; "none" for an empty announcement, "off" without a configuration.
+    // Returns the content ID, "none" for an empty announcement, or "off" without a configuration.
     std::string Search() {
         const auto content = campaigns->Search(*filter);
         if (!content) return "off";
@@ -79,7 +79,7 @@ struct CampaignsTest : vesp::LogicTest {
     std::optional<Campaigns> campaigns;
 };
 
-TEST_F(CampaignsTest, OnlyACampaignThatFitsAloneCounts) {
+TEST_F(CampaignsTest, UsesACampaignOnlyWhenNoOtherMatches) {
     EXPECT_EQ(Search(), "off");
     const std::pair<std::string, const char*> cases[] = {
         {host::Pack(Config({{"no", "A"}, {"yes", "B"}})), "B"},
@@ -96,7 +96,7 @@ TEST_F(CampaignsTest, OnlyACampaignThatFitsAloneCounts) {
     }
 }
 
-TEST_F(CampaignsTest, AManifestOfPatchesGoesFirst) {
+TEST_F(CampaignsTest, PrefersThePatchManifest) {
     machine.files().Write(u"C:\\Data\\tfucfg.xms", Config({{"yes", "A"}}));
     WriteRules(1);
     EXPECT_EQ(Search(), "A");
@@ -116,7 +116,7 @@ TEST_F(CampaignsTest, AManifestOfPatchesGoesFirst) {
     EXPECT_EQ(Search(), "A");
 }
 
-TEST_F(CampaignsTest, OtherProductsTakeNewDataAtTheEndOfARun) {
+TEST_F(CampaignsTest, AppliesNewConfigurationsAfterTheUpdaterRunInOtherProducts) {
     environment->Set(u"ProductType", u"hux");
     const auto store = [&](const char* id) {
         machine.files().Write(u"C:\\Stored\\tfucfg.xms", host::Pack(Config({{"yes", id}})));

@@ -57,7 +57,7 @@ struct ErrorReportTest : vesp::ScheduleTest {
         Register(kErrorReport);
     }
 
-    // The logs are gone afterwards, as those of an installation are.
+    // Deletes the logs afterwards, as an installation does.
     void Start(std::initializer_list<const char16_t*> names, ErrorReportType type = ErrorReportType::Update) {
         tuva::vector_t<string16_t> logs;
         for (const std::u16string name : names) {
@@ -78,13 +78,13 @@ struct ErrorReportTest : vesp::ScheduleTest {
     const tuva::InterfacePtr<Ui> ui = tuva::Make<Ui>();
 };
 
-TEST_F(ErrorReportTest, AsksTheUserBeforeItSendsTheCopies) {
+TEST_F(ErrorReportTest, AsksTheUserBeforeSendingLogs) {
     Start({u"setup.log", u"system.txt", u"more.txt"});
     Settle();
-    EXPECT_EQ(DueIn(kShowSchedule), std::nullopt);  // nobody could be asked
+    EXPECT_EQ(DueIn(kShowSchedule), std::nullopt);  // there is no user interface yet
     Connect();
     EXPECT_EQ(DueIn(kShowSchedule), 1min);
-    Start({u"other.log"});  // the first report still waits
+    Start({u"other.log"});  // ignored while the first report is pending
 
     Advance(1min);
     ASSERT_EQ(ui->folders.size(), 1);
@@ -98,7 +98,7 @@ TEST_F(ErrorReportTest, AsksTheUserBeforeItSendsTheCopies) {
     EXPECT_THAT(around->sent, ElementsAre("update: setup.log, system.txt", "cleanup: only.log, none"));
 }
 
-TEST_F(ErrorReportTest, WaitsForTheUsersAttention) {
+TEST_F(ErrorReportTest, WaitsUntilSilentAndFullScreenModesEnd) {
     around->silent = around->fullScreen = true;
     Connect();
     Start({u"setup.log"});
@@ -114,7 +114,7 @@ TEST_F(ErrorReportTest, WaitsForTheUsersAttention) {
     EXPECT_EQ(CountCopies(), 0);
 }
 
-TEST_F(ErrorReportTest, GivesUpWhenALogCannotBeCopied) {
+TEST_F(ErrorReportTest, CancelsTheReportWhenALogCannotBeCopied) {
     Connect();
     machine.Fail("CopyFileW", {.error = 5, .call = 2});
     Start({u"setup.log", u"system.txt"});
@@ -127,10 +127,10 @@ TEST_F(ErrorReportTest, GivesUpWhenALogCannotBeCopied) {
     EXPECT_EQ(ui->folders.size(), 1);
 }
 
-TEST_F(ErrorReportTest, SurvivesARestart) {
+TEST_F(ErrorReportTest, ResumesPendingReportsAfterARestart) {
     Connect();
     Start({u"setup.log"});
-    Restart();  // the schedule was set
+    Restart();  // while the schedule is set
     Get<IErrorReport>();
     Advance(1min);
     EXPECT_THAT(ui->folders, IsEmpty());
@@ -138,7 +138,7 @@ TEST_F(ErrorReportTest, SurvivesARestart) {
     Advance(1min);
     EXPECT_EQ(ui->folders.size(), 1);
 
-    Restart();  // and with it goes the question
+    Restart();  // this also closes the question
     Get<IErrorReport>();
     EXPECT_EQ(CountCopies(), 0);
     Connect();
@@ -147,7 +147,7 @@ TEST_F(ErrorReportTest, SurvivesARestart) {
     EXPECT_EQ(ui->folders.size(), 2);
 }
 
-TEST_F(ErrorReportTest, TrustsNoStoredValue) {
+TEST_F(ErrorReportTest, IgnoresInvalidStoredValues) {
     machine.files().Write(u"C:\\Documents\\letter.txt", "Dear all");
     Store("ErrorReport", "State", std::uint32_t{40});
     Store("ErrorReport", "LogsFolderPath", string16_t(u"C:\\Documents"));

@@ -1,4 +1,4 @@
-// From the download of a new version to the result of its setup.
+// Tests updates from the download of a new version to the result of its setup.
 #include "product_update_fixture.h"
 #include "setup_result.h"
 #include "winapi/machine/processes.h"
@@ -26,7 +26,7 @@ struct InstallationTest : ProductUpdateTest {
         Advance(winapi::Ticks100ns(1min));
         Settle();
     }
-    // The last run of the product ended in this state, with an announcement.
+    // Simulates a last run that ended in this state, with an announcement.
     void Leave(ProductUpdateState state, StartupType kind) {
         Restart();
         messages->contents = {
@@ -47,7 +47,7 @@ struct InstallationTest : ProductUpdateTest {
     std::int32_t Retries() { return Stored<std::int32_t>("ProductUpdate", "InstallRetryCount").value_or(2); }
 };
 
-TEST_F(InstallationTest, IsSilentWhenTheUserWantsItAndNothingSpeaksAgainstIt) {
+TEST_F(InstallationTest, InstallsSilentlyOnceTheVpnIsDisconnected) {
     Start();
     SetVpn(false);
     Offer();
@@ -56,7 +56,7 @@ TEST_F(InstallationTest, IsSilentWhenTheUserWantsItAndNothingSpeaksAgainstIt) {
     EXPECT_EQ(setup->installations, 0);
     EXPECT_EQ(DueIn(kSystemState), 1h);
 
-    SetVpn(true), SetVpn(false), AMinutePasses();  // another location
+    SetVpn(true), SetVpn(false), AMinutePasses();  // switches the location
     EXPECT_EQ(State(), WaitConflictTasks);
     SetVpn(true), AMinutePasses();
     EXPECT_EQ(State(), Stage1Finished);
@@ -77,7 +77,7 @@ TEST_F(InstallationTest, IsSilentWhenTheUserWantsItAndNothingSpeaksAgainstIt) {
     EXPECT_EQ(time.ToEpochSeconds(), tuva::DateTime::Now().ToEpochSeconds());
 }
 
-TEST_F(InstallationTest, WhatGoesWrongHasItsPlace) {
+TEST_F(InstallationTest, EntersTheExpectedStateAfterEachFailure) {
     const struct {
         const char* what;
         std::function<void(FakeSetup&)> prepare;
@@ -122,7 +122,7 @@ TEST_F(InstallationTest, WhatGoesWrongHasItsPlace) {
     }
 }
 
-TEST_F(InstallationTest, ASetupThatSomebodyDeletesIsFetchedAgain) {
+TEST_F(InstallationTest, DownloadsADeletedSetupAgain) {
     const auto cleanUp = [&] { std::filesystem::remove(machine.files().NativePath(FakeSetup::kPath)); };
     Start();
     SetVpn(false);
@@ -138,7 +138,7 @@ TEST_F(InstallationTest, ASetupThatSomebodyDeletesIsFetchedAgain) {
         [](result_t each) { return Failed(each); }, &ITaskStartingEvent::OnTaskStarting, updater, nullptr));
     Fire(&ITaskFinishedOrBasesUpdatedEvent::OnTaskFinishedOrBasesUpdated, updater);
 
-    // The user need not wait so long.
+    // The user can continue sooner.
     setup->choice = FakeSetup::kLater;
     const auto update = Get<IProductUpdate>();
     EXPECT_EQ(update->OnUiButton(UiButton::ProblemListUpdate), tuva::sFalse);
@@ -160,7 +160,7 @@ TEST_F(InstallationTest, ASetupThatSomebodyDeletesIsFetchedAgain) {
     EXPECT_EQ(State(), Stage1Finished);
 }
 
-TEST_F(InstallationTest, IgnoresTheSwitchFromTheQuestionToTheReboot) {
+TEST_F(InstallationTest, ContinuesAnInstallationWhenUpdatesAreDisabled) {
     around->userIsThere = false;
     const std::pair<ProductUpdateState, ProductUpdateState> cases[] = {
         {WaitRemindLaterSchedule, Disabled},        {Stage1Failed, Disabled},
@@ -175,8 +175,8 @@ TEST_F(InstallationTest, IgnoresTheSwitchFromTheQuestionToTheReboot) {
     }
 }
 
-// What a start does depends on whether the system has started too.
-TEST_F(InstallationTest, GoesOnWhereTheLastRunEnded) {
+// The next state depends on whether the system has rebooted.
+TEST_F(InstallationTest, ResumesFromTheStateOfTheLastRun) {
     around->silent = true;
     around->userIsThere = false;
     constexpr auto kRestart = StartupType::NotFirstStartInSession,
@@ -211,7 +211,7 @@ TEST_F(InstallationTest, GoesOnWhereTheLastRunEnded) {
     }
 }
 
-TEST_F(InstallationTest, ASetupMayOutliveTheServiceThatStartedIt) {
+TEST_F(InstallationTest, WatchesASetupThatOutlivedTheLastRun) {
     const struct {
         ProductUpdateState before;
         UpdateRegistryLocation result;
@@ -234,7 +234,7 @@ TEST_F(InstallationTest, ASetupMayOutliveTheServiceThatStartedIt) {
     }
 }
 
-TEST_F(InstallationTest, AnOfferEndsWithAllThatItsSetupSaid) {
+TEST_F(InstallationTest, DiscardsSetupResultsWhenTheOfferIsWithdrawn) {
     setup->choice = FakeSetup::kLater;
     Offer();
     Withdraw();
@@ -244,7 +244,7 @@ TEST_F(InstallationTest, AnOfferEndsWithAllThatItsSetupSaid) {
     EXPECT_EQ(Get<IProductUpdate>()->GetLastUpdateResult(category, time), tuva::sFalse);
 }
 
-TEST_F(InstallationTest, AnOfferThatIsTakenBackDuringThePresentationReplacesNothing) {
+TEST_F(InstallationTest, KeepsThePresentedVersionWhenANewerOfferIsWithdrawn) {
     setup->choice.reset();
     Offer();
     Announce("B", u"21.28");
@@ -255,7 +255,7 @@ TEST_F(InstallationTest, AnOfferThatIsTakenBackDuringThePresentationReplacesNoth
     EXPECT_EQ(ContentId(), string16_t(tuva::text::Cast<string16_t>(std::string_view(kCampaign))));
 }
 
-TEST_F(InstallationTest, AScheduleThatFiresIntoTheStopFiresAgain) {
+TEST_F(InstallationTest, RepeatsAScheduleThatFiresDuringTheStop) {
     StartIn(WaitConflictTasks, StartupType::NotFirstStartInSession);
     Fire(&IGoingToStopEvent::OnGoingToStop);
     Fire(&IScheduledEvent::OnScheduledEvent, kStartInstall);
@@ -265,7 +265,7 @@ TEST_F(InstallationTest, AScheduleThatFiresIntoTheStopFiresAgain) {
     EXPECT_TRUE(DueIn(kStartInstall));
 }
 
-TEST_F(InstallationTest, ASetupThatRunsHoldsUpNeitherQuestionsNorTheStop) {
+TEST_F(InstallationTest, AnswersQueriesAndStopsWhileASetupIsRunning) {
     StartIn(WaitInteractInstRes, StartupType::NotFirstStartInSession);
     const std::uint32_t process = machine.processes().Add({.path = u"C:\\setup.exe"});
     const auto update = Get<IProductUpdate>();
@@ -276,19 +276,19 @@ TEST_F(InstallationTest, ASetupThatRunsHoldsUpNeitherQuestionsNorTheStop) {
     EXPECT_EQ(State(), WaitInteractInstRes);
 }
 
-TEST_F(InstallationTest, TheUserInterfaceHasOneSetupAtATime) {
+TEST_F(InstallationTest, WatchesOnlyTheLatestSetupOfTheUserInterface) {
     StartIn(WaitInteractInstRes, StartupType::NotFirstStartInSession);
     const std::uint32_t process = machine.processes().Add({.path = u"C:\\setup.exe"});
     const auto update = Get<IProductUpdate>();
     for (int i = 0; i < 20; ++i)
-        EXPECT_EQ(update->OnSetupStarted(process), sOk);  // more than there are threads
+        EXPECT_EQ(update->OnSetupStarted(process), sOk);  // more often than there are threads
     setup->Report(MakeSetupResultLocation(*locator), 3, 0, false);
     EXPECT_EQ(update->OnSetupStarted(FakeSetup::kGone), sOk);
     Settle();
     EXPECT_EQ(State(), Stage1Failed);
 }
 
-TEST_F(InstallationTest, ARebootThatBringsNoNewVersionWithinADayHasFailed) {
+TEST_F(InstallationTest, RetriesWhenTheRebootBringsNoNewVersionWithinADay) {
     StartIn(Stage1Finished, StartupType::NotFirstStartInSession);
     EXPECT_FALSE(DueIn(kSecondStage));
     StartIn(Stage1Finished, StartupType::FirstStartAfterReboot);
@@ -325,7 +325,7 @@ struct IntrusionDetectionTest : InstallationTest {
     }
 };
 
-TEST_F(IntrusionDetectionTest, ComesBackWhenTheNewVersionDoesNot) {
+TEST_F(IntrusionDetectionTest, ResumesWhenTheInstallationFails) {
     RestartProduct();
     EXPECT_FALSE(IsOn());
     Advance(winapi::Ticks100ns(24h));
@@ -334,8 +334,8 @@ TEST_F(IntrusionDetectionTest, ComesBackWhenTheNewVersionDoesNot) {
     EXPECT_TRUE(IsOn());
 }
 
-TEST_F(IntrusionDetectionTest, ComesBackAlsoWhenTheServiceWasKilledMeanwhile) {
-    // Before it had noted the end of the first stage, which it notes now.
+TEST_F(IntrusionDetectionTest, ResumesWhenTheServiceWasKilledDuringTheInstallation) {
+    // The service was killed before it stored the end of the first stage, so it does that now.
     Fire(&IGoingToStopEvent::OnGoingToStop);
     Restart();
     Store("ProductUpdate", "State", static_cast<std::uint32_t>(WaitSilentInstRes));
@@ -350,7 +350,7 @@ TEST_F(IntrusionDetectionTest, ComesBackAlsoWhenTheServiceWasKilledMeanwhile) {
     EXPECT_TRUE(IsOn());
 }
 
-TEST_F(IntrusionDetectionTest, ComesBackForWhoTurnsItOnBeforeTheReboot) {
+TEST_F(IntrusionDetectionTest, ResumesWhenTheUserTurnsItOnBeforeTheReboot) {
     Fire(&IGoingToStopEvent::OnGoingToStop);
     Restart();
     Store("", "AreIdsDisabled", false);  // it was off before the installation
@@ -366,7 +366,7 @@ TEST_F(IntrusionDetectionTest, ComesBackForWhoTurnsItOnBeforeTheReboot) {
     EXPECT_TRUE(IsOn());
 }
 
-TEST_F(IntrusionDetectionTest, StaysOffForWhoTurnsItOffInTheNewVersion) {
+TEST_F(IntrusionDetectionTest, StaysOffWhenTheUserTurnsItOffInTheNewVersion) {
     Fire(&IGoingToStopEvent::OnGoingToStop);
     environment->Set(u"ProductVersion", u"21.27.0.1");
     Restart();
@@ -383,8 +383,8 @@ TEST_F(IntrusionDetectionTest, StaysOffForWhoTurnsItOffInTheNewVersion) {
     EXPECT_FALSE(IsOn());
 }
 
-// The key of a setup that runs as the user is open to him.
-TEST_F(InstallationTest, TheUserInterfaceHasNoSayInASilentInstallation) {
+// Users can write to the result key of setups that run as the user.
+TEST_F(InstallationTest, IgnoresOtherSetupResultsDuringASilentInstallation) {
     const std::uint32_t process = machine.processes().Add({.path = FakeSetup::kPath});
     Leave(WaitSilentInstRes, StartupType::NotFirstStartInSession);
     Launch();
@@ -395,7 +395,7 @@ TEST_F(InstallationTest, TheUserInterfaceHasNoSayInASilentInstallation) {
     EXPECT_EQ(State(), WaitStartInstall) << "its own setup has left no result";
 }
 
-TEST_F(InstallationTest, TheUserMayInstallTheVersionHimself) {
+TEST_F(InstallationTest, LetsTheUserRunTheSetup) {
     StartIn(Stage1Failed, StartupType::NotFirstStartInSession);
     const auto update = Get<IProductUpdate>();
     EXPECT_EQ(update->OnUiButton(UiButton::ProblemListUpdate), sOk);
@@ -416,7 +416,7 @@ TEST_F(InstallationTest, TheUserMayInstallTheVersionHimself) {
     EXPECT_EQ(arguments, u" -showUpdateProgress");
 }
 
-TEST_F(InstallationTest, TheLogsOfAFailureAreReportedBeforeTheyGo) {
+TEST_F(InstallationTest, ReportsTheLogsOfAFailedInstallation) {
     environment->Set(u"ProductUpdateTest", u"1");
     Store("ProductUpdate", "LastErrorReportCreated", tuva::DateTime::FromEpochSeconds(4'000'000'000));
     setup->category = 10;

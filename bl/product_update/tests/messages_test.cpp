@@ -14,7 +14,7 @@ Bytes Plain(const Payload& payload) {
     return {payload.begin(), payload.end()};
 }
 
-TEST(SetupMessagesTest, StandInTheirBytes) {
+TEST(SetupMessagesTest, ConvertsMessagesToAndFromBytes) {
     EXPECT_EQ(Plain(Serialize(SetupParamsMsg{.localization = u"de", .isBeta = true})),
               (Bytes{7, 0, 0, 0, 2, 0, 0, 0, 'd', 0, 'e', 0, 1, 1}));
     EXPECT_EQ(Plain(Serialize(ProxyCredentialsMsg{tuva::sensitive_string16_t(u"a"), {}})),
@@ -26,7 +26,7 @@ TEST(SetupMessagesTest, StandInTheirBytes) {
     EXPECT_TRUE(info.flag);
 }
 
-TEST(SetupMessagesTest, MayLackTheirLastFieldsButNoPartOfOne) {
+TEST(SetupMessagesTest, AcceptsMissingButNotTruncatedFields) {
     EXPECT_TRUE(Deserialize<InstallationStartedMsg>(Bytes{12, 0, 0, 0}).keep);
     EXPECT_FALSE(Deserialize<InstallationStartedMsg>(Bytes{12, 0, 0, 0, 0}).keep);
     const std::pair<Bytes, const char*> refused[] = {
@@ -43,7 +43,7 @@ TEST(SetupMessagesTest, MayLackTheirLastFieldsButNoPartOfOne) {
             EXPECT_STREQ(error.what(), reason);
         }
     }
-    // Twice this count is 0 in 32 bits.
+    // Twice this length is 0 in 32 bits.
     EXPECT_THROW(Deserialize<InstallationLogsMsg>(Bytes{14, 0, 0, 0, 0, 0, 0, 0x80, 'a', 0}),
                  std::runtime_error);
     EXPECT_THROW(MessageIdOf(Bytes{1, 2, 3}), std::runtime_error);
@@ -58,7 +58,7 @@ void ReadDamaged(Bytes payload) {
     }
 }
 
-TEST(SetupMessagesTest, DamageIsNeverMoreThanAnError) {
+TEST(SetupMessagesTest, ThrowsOnlyRuntimeErrorsForDamagedMessages) {
     std::mt19937 random(7);
     const Bytes whole{0, 0, 0, 0, 3,   0, 0,   0, 'a', 0, 'b', 0, 'c', 0,
                       2, 0, 0, 0, 'd', 0, 'e', 0, 1,   0, 0,   0, 1};

@@ -1,4 +1,4 @@
-// What only some hosts have: a protection to switch, and a password manager to offer.
+// Tests what only some hosts provide: side-by-side mode, and a password manager to offer.
 #include "bl/features/feature_flags.h"
 #include "product_update_fixture.h"
 #include "tuva/host/product_setup.h"
@@ -56,7 +56,7 @@ struct SideBySideTest : ProductUpdateTest {
     const tuva::InterfacePtr<Protection> protection = tuva::Make<Protection>();
 };
 
-TEST_F(SideBySideTest, TheProtectionIsOffOnlyDuringTheInstallation) {
+TEST_F(SideBySideTest, UsesSideBySideModeOnlyDuringTheInstallation) {
     using enum tuva::SideBySide;
     EXPECT_EQ(State(), WaitSbsEnabled);
     EXPECT_EQ(setup->installations, 0);
@@ -68,7 +68,7 @@ TEST_F(SideBySideTest, TheProtectionIsOffOnlyDuringTheInstallation) {
     EXPECT_THAT(protection->cancelled, IsEmpty());
 }
 
-TEST_F(SideBySideTest, WithoutItTheInstallationWaitsForTheReboot) {
+TEST_F(SideBySideTest, InstallsWithARebootWhenTheSwitchTimesOut) {
     EXPECT_EQ(After(tuva::eOperationTimeout), WaitStartInstall);
     EXPECT_EQ(Stored<bool>("ProductUpdate", "IsTfuWithoutReboot"), false);
     Advance(winapi::Ticks100ns(30min));
@@ -76,7 +76,7 @@ TEST_F(SideBySideTest, WithoutItTheInstallationWaitsForTheReboot) {
     EXPECT_EQ(protection->switches.size(), 1);
 }
 
-TEST_F(SideBySideTest, AnotherVersionAndTheStopEndASwitch) {
+TEST_F(SideBySideTest, CancelsTheSwitchForANewerVersionOrAStop) {
     Announce("B", u"21.28", 5);  // two days from now
     EXPECT_EQ(State(), WaitFirstNtfSchedule);
     EXPECT_THAT(protection->cancelled, ElementsAre(1));
@@ -107,7 +107,7 @@ struct Promotion final : tuva::Implements<tuva::ITarqPromoTrigger, IUiStatistics
     std::vector<std::pair<int, int>> events;
 };
 
-TEST_F(ProductUpdateTest, ThePasswordManagerIsOfferedToAnAdministrator) {
+TEST_F(ProductUpdateTest, OffersThePasswordManagerToAdministrators) {
     const auto promotion = tuva::Make<Promotion>();
     Put<IFeatureFlags>(tuva::Make<Flags>());
     Put<tuva::ITarqPromoTrigger>(promotion);
@@ -133,7 +133,7 @@ TEST_F(ProductUpdateTest, ThePasswordManagerIsOfferedToAnAdministrator) {
     EXPECT_THAT(promotion->events, ElementsAre(std::pair(1, 0), std::pair(1, 1)));
 }
 
-TEST_F(ProductUpdateTest, EachStepOfTheFlushIsTriedWhateverHappened) {
+TEST_F(ProductUpdateTest, TriesEveryFlushStepWhenOthersFail) {
     for (const char* const step : {"AdjustTokenPrivileges", "RegFlushKey", "SetSystemFileCacheSize"})
         machine.Fail(step, {.error = 5});
     detail::FlushRegistry(tracer.get());

@@ -50,8 +50,8 @@ struct PreconditionsTest : testing::Test {
     Preconditions conditions{tracer.get()};
 };
 
-TEST_F(PreconditionsTest, SetupAndItsFilesNeedSpace) {
-    EXPECT_TRUE(conditions.freeSpace.IsBlocking());  // nobody has looked
+TEST_F(PreconditionsTest, RequiresSpaceForTheSetupAndItsFiles) {
+    EXPECT_TRUE(conditions.freeSpace.IsBlocking());  // not checked yet
     machine.Fail("GetDiskFreeSpaceExW", {.error = 5});
     conditions.CheckFreeSpace(u"C:\\", 0);
     EXPECT_TRUE(conditions.freeSpace.IsBlocking());
@@ -70,11 +70,11 @@ TEST_F(PreconditionsTest, SetupAndItsFilesNeedSpace) {
     }
 }
 
-TEST_F(PreconditionsTest, AnInstallationAndItsTasksKeepEachOtherOut) {
+TEST_F(PreconditionsTest, PreventsInstallationsDuringConflictingTasksAndViceVersa) {
     conditions.freeSpace.Set(false);
     ConflictTaskLock& updater = *conditions.FindLock("Updater");
     ConflictTaskLock& disinfection = *conditions.FindLock("Active_Disinfect");
-    EXPECT_EQ(conditions.FindLock("updater"), nullptr);  // a type, not a profile
+    EXPECT_EQ(conditions.FindLock("updater"), nullptr);  // a task type, not a profile
 
     EXPECT_TRUE(TryLock());
     EXPECT_TRUE(TryLock());
@@ -86,12 +86,12 @@ TEST_F(PreconditionsTest, AnInstallationAndItsTasksKeepEachOtherOut) {
     EXPECT_EQ(conditions.blocking.FirstName(), "BasesUpdateIsRunning");
     EXPECT_TRUE(disinfection.TryStart());
     disinfection.Stop();
-    EXPECT_TRUE(TryLock(true));  // one without a reboot minds neither
+    EXPECT_TRUE(TryLock(true));  // ignores both tasks without a reboot
     updater.Stop();
     EXPECT_TRUE(TryLock());
 }
 
-TEST_F(PreconditionsTest, OneReasonIsEnoughToWait) {
+TEST_F(PreconditionsTest, BlocksInstallationsForEachCondition) {
     conditions.freeSpace.Set(false);
     SetBattery(255);
     EXPECT_TRUE(TryLock());
@@ -120,7 +120,7 @@ TEST_F(PreconditionsTest, OneReasonIsEnoughToWait) {
     EXPECT_TRUE(blocks("RebootScheduled"));
 }
 
-TEST_F(PreconditionsTest, SomebodyHasToBeThere) {
+TEST_F(PreconditionsTest, RequiresAnActiveUserSession) {
     const auto sessions = tuva::Make<Sessions>();
     EXPECT_TRUE(conditions.HasActiveUserSessions(sessions.get()));
     sessions->count = 0;

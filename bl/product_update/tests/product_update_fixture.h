@@ -1,4 +1,4 @@
-// The logic with all that it uses around it, and a setup that the test plays.
+// Fixture for the logic, with fakes of everything that it uses, including the setup.
 #pragma once
 
 #include "bl/agreements/acceptance_events.h"
@@ -45,7 +45,7 @@ using tuva::result_t;
 using tuva::sOk;
 using tuva::string16_t;
 
-// Other logics, and the host.
+// Fakes of other logics and the host.
 struct Surroundings final
     : tuva::Implements<IBl, IBalloonSilentMode, IProductStateWriter, IUpdatePatchesSwitch,
                        IErrorReportStarter, IBalloonQueue, IShutdownBlocker, IUpdateController,
@@ -121,7 +121,7 @@ struct Surroundings final
     bool userIsThere = true;
 };
 
-// Takes every record.
+// Accepts every record.
 struct FakeStatistics final : tuva::Implements<tuva::IStatisticsStreamChecker2, tuva::IStatisticsSendChecker,
                                                tuva::IStatisticsStreamSender> {
     result_t NeedToSend(std::u16string_view streamId) override {
@@ -166,7 +166,7 @@ struct Product final : tuva::Implements<IProductInformationProvider, ICustomBuil
 
 struct Ui final : tuva::Implements<IProductUpdateEvents> {};
 
-// It ends at once, and leaves its result.
+// Ends immediately, and stores its result.
 struct FakeSetup final : tuva::Implements<ISetupProcessWrapper, IStartupResourcesExtractor> {
     explicit FakeSetup(winapi::Machine& machine) : machine(machine) {}
 
@@ -220,7 +220,7 @@ struct FakeSetup final : tuva::Implements<ISetupProcessWrapper, IStartupResource
     }
 
     static constexpr char16_t kPath[] = u"C:\\Temp\\Setup\\setup.exe", kLog[] = u"C:\\Logs\\setup.log";
-    static constexpr std::uint32_t kGone = 0x7FFFFFF0;  // a process that isn't there any more
+    static constexpr std::uint32_t kGone = 0x7FFFFFF0;  // a process that has ended
     static constexpr std::uint32_t kNotInstalled = 1, kInstall = 0xE001003D, kLater = 0;
 
     winapi::Machine& machine;
@@ -229,9 +229,9 @@ struct FakeSetup final : tuva::Implements<ISetupProcessWrapper, IStartupResource
     std::uint32_t downloadStatus = kDownloaded;
     result_t readable = sOk;
     string16_t version = u"21.27.0.1", product = u"Vesp";
-    std::optional<std::uint32_t> choice = kInstall;  // of the user; empty: the window just closes
+    std::optional<std::uint32_t> choice = kInstall;  // of the user; empty: closes the window
     bool starts = true;
-    std::optional<std::uint32_t> category = 0;  // empty: it leaves no result
+    std::optional<std::uint32_t> category = 0;  // empty: stores no result
     bool retriable = false;
     int downloads = 0, presentations = 0, installations = 0;
 };

@@ -6,13 +6,13 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 
-TEST_F(ProductUpdateTest, WaitsForItsTurnOverRestarts) {
-    around->silent = true;  // nothing is fetched
+TEST_F(ProductUpdateTest, KeepsWaitingAcrossRestarts) {
+    around->silent = true;  // prevents downloads
     Start();
     Announce("A");
     EXPECT_EQ(State(), WaitFirstNtfSchedule);
     EXPECT_EQ(Stored<std::uint32_t>("ProductUpdate", "RemindInDays"), 7);
-    // Not within a day of the first start.
+    // At least a day after the first start.
     EXPECT_EQ(DueIn(kFirstNotification), 24h);
 
     Advance(winapi::Ticks100ns(1h));
@@ -23,7 +23,7 @@ TEST_F(ProductUpdateTest, WaitsForItsTurnOverRestarts) {
     EXPECT_EQ(State(), WaitStartDownload);
     EXPECT_EQ(DueIn(kSystemState), 1h);
 
-    RestartProduct();  // it may have ended in the middle of a download
+    RestartProduct();  // the last run may have ended during a download
     EXPECT_EQ(State(), WaitReloadDistrSchedule);
     EXPECT_EQ(DueIn(kReloadDistributive), 3h);
     EXPECT_EQ(DueIn(kSystemState), std::nullopt);
@@ -31,9 +31,9 @@ TEST_F(ProductUpdateTest, WaitsForItsTurnOverRestarts) {
     EXPECT_EQ(State(), WaitStartDownload);
 }
 
-TEST_F(ProductUpdateTest, SpreadsTheFirstNotificationOverTheInstallations) {
+TEST_F(ProductUpdateTest, SpreadsTheFirstNotificationAcrossInstallations) {
     Start();
-    Announce("A", u"22", 5);  // its machine number is 7
+    Announce("A", u"22", 5);  // the machine number is 7
     EXPECT_EQ(DueIn(kFirstNotification), 48h);
     Announce("B", u"22", 0xFFFFFFFF);
     EXPECT_EQ(DueIn(kFirstNotification), 7 * 24h);
@@ -50,7 +50,7 @@ TEST_F(ProductUpdateTest, FollowsOneAnnouncementAtATime) {
     machine.files().Write(u"C:\\Temp\\Setup\\setup.exe", "of the running version");
     Announce("A");
     EXPECT_FALSE(machine.files().Exists(u"C:\\Temp\\Setup"));
-    Announce("A", u"30.0");  // known already
+    Announce("A", u"30.0");  // already known
     EXPECT_EQ(Stored<string16_t>("ProductUpdate", "NewVersion"), u"21.27.0.1");
     machine.files().Write(u"C:\\Temp\\Setup\\setup.exe", "old");
     Announce("B", u"21.28");
@@ -58,7 +58,7 @@ TEST_F(ProductUpdateTest, FollowsOneAnnouncementAtATime) {
     EXPECT_FALSE(machine.files().Exists(u"C:\\Temp\\Setup"));
     EXPECT_EQ(State(), WaitFirstNtfSchedule);
 
-    // A folder of that name may lie anywhere.
+    // Other folders with this name must not be deleted.
     environment->Set(u"Temp", u"");
     machine.files().Write(u"Setup\\other.txt", "keep");
     Announce("C", u"1.0");
@@ -67,14 +67,14 @@ TEST_F(ProductUpdateTest, FollowsOneAnnouncementAtATime) {
     EXPECT_EQ(ContentId(), u"");
     EXPECT_EQ(DueIn(kFirstNotification), std::nullopt);
     Announce("D");
-    Announce("", u"22");  // without an id it can only withdraw
+    Announce("", u"22");  // without an ID, it only withdraws
     EXPECT_EQ(State(), WaitForNewVersion);
     Announce("D");
     Withdraw();
     EXPECT_EQ(State(), WaitForNewVersion);
 }
 
-TEST_F(ProductUpdateTest, CanBeSwitchedOff) {
+TEST_F(ProductUpdateTest, DropsTheAnnouncementWhenUpdatesAreDisabled) {
     Start();
     Announce("A");
     const auto control = Get<IVersionUpdateSwitch>();
@@ -89,7 +89,7 @@ TEST_F(ProductUpdateTest, CanBeSwitchedOff) {
     EXPECT_EQ(control->SetVersionUpdateEnabled(true), tuva::eAccessDenied);
     EXPECT_EQ(control->SetVersionUpdateEnabled(true), sOk);
     Settle();
-    EXPECT_EQ(State(), WaitFirstNtfSchedule);  // the announcement still stands
+    EXPECT_EQ(State(), WaitFirstNtfSchedule);  // the announcement is still valid
 
     agreements->Answer("Eula", false);
     Fire(&IProductSettingsChangedEvent::OnProductSettingsChanged, ost::cBLSettings(), ost::cBLSettings());
@@ -102,18 +102,18 @@ TEST_F(ProductUpdateTest, CanBeSwitchedOff) {
     EXPECT_EQ(State(), WaitFirstNtfSchedule);
 }
 
-// Each of these was left by a service that was killed.
-TEST_F(ProductUpdateTest, GoesOnAfterAnInterruptedChange) {
+// A killed service may leave each of these states.
+TEST_F(ProductUpdateTest, RecoversFromInterruptedChanges) {
     messages->contents = {tuva::any_struct_t(
         ::ipm::VerCheck{.contentId = "A", .newVersion = u"21.27", .distributiveUrl = u"url"})};
     struct {
         ProductUpdateState state;
         const char16_t* id;
         ContentSource source;
-    } const cases[] = {{WaitForNewVersion, u"A", ContentSource::Messages},    // taken, but not on its way
-                       {WaitForNewVersion, u"", ContentSource::Messages},     // half taken
-                       {WaitFirstNtfSchedule, u"", ContentSource::Messages},  // half dropped
-                       {WaitStartDownload, u"", ContentSource::None},         // dropped
+    } const cases[] = {{WaitForNewVersion, u"A", ContentSource::Messages},    // stored, but not started
+                       {WaitForNewVersion, u"", ContentSource::Messages},     // partly stored
+                       {WaitFirstNtfSchedule, u"", ContentSource::Messages},  // partly removed
+                       {WaitStartDownload, u"", ContentSource::None},         // removed
                        {Stopped, u"", ContentSource::None},                   // never stored
                        {ProductUpdateState{77}, u"A", ContentSource::Messages}};
     for (const auto& [state, id, source] : cases) {
@@ -136,7 +136,7 @@ TEST_F(ProductUpdateTest, GoesOnAfterAnInterruptedChange) {
     EXPECT_TRUE(DueIn(kFirstNotification));
 }
 
-TEST_F(ProductUpdateTest, AnUpdateIsOverWhenItsVersionRuns) {
+TEST_F(ProductUpdateTest, EndsTheUpdateWhenItsVersionIsRunning) {
     for (const ProductUpdateState state : {Stage1Finished, WaitStartInstall}) {
         Restart();
         Store("ProductUpdate", "State", static_cast<std::uint32_t>(state));
@@ -151,9 +151,9 @@ TEST_F(ProductUpdateTest, AnUpdateIsOverWhenItsVersionRuns) {
     }
 }
 
-TEST_F(ProductUpdateTest, AnswersWhoeverWaits) {
+TEST_F(ProductUpdateTest, AnswersCallersBeforeTheStartAndAfterTheStop) {
     const auto update = Get<IProductUpdate>();
-    EXPECT_EQ(update->CanStartMigration(), sOk);  // nothing is there yet
+    EXPECT_EQ(update->CanStartMigration(), sOk);  // before the start
     EXPECT_EQ(update->OnUiButton(UiButton::ProblemListUpdate), sOk);
     Start();
     EXPECT_EQ(update->CanStartMigration(), sOk);
@@ -162,7 +162,7 @@ TEST_F(ProductUpdateTest, AnswersWhoeverWaits) {
     EXPECT_EQ(update->CanStartMigration(), sOk);
 }
 
-TEST_F(ProductUpdateTest, ATaskThatWasRefusedDoesNotRun) {
+TEST_F(ProductUpdateTest, ReleasesTheLockWhenATaskIsRefused) {
     const auto start = [&](const char* name, result_t others) {
         ost::cProfileBase task;
         task.name = ost::String(name);
@@ -176,7 +176,7 @@ TEST_F(ProductUpdateTest, ATaskThatWasRefusedDoesNotRun) {
     EXPECT_THAT(Traces(), testing::HasSubstr("UpdaterStatus\tStop"));
 }
 
-TEST_F(ProductUpdateTest, ReportsThatThePreviousVersionIsStillThere) {
+TEST_F(ProductUpdateTest, ReportsAFailedRemovalOfThePreviousVersion) {
     machine.files().Write(u"C:\\Logs\\uninstall.log", "failed");
     Store("PreviousVersionUninstallFailedNotifier", "IsPrevVerUninstFailed", true);
     Store("PreviousVersionUninstallFailedNotifier", "PrevVerUninstLogPath",
@@ -186,7 +186,7 @@ TEST_F(ProductUpdateTest, ReportsThatThePreviousVersionIsStillThere) {
     EXPECT_THAT(around->reported, ElementsAre(u"C:\\Logs\\uninstall.log"));
     EXPECT_FALSE(machine.files().Exists(u"C:\\Logs\\uninstall.log"));
 
-    // Until the reboot the drivers stay as they are.
+    // Drivers aren't updated until the reboot.
     EXPECT_FALSE(around->ap);
     const auto isAllowed = [&](std::u16string_view name) {
         return !Hub<IComponentFilterEvent>()->FirstAnswer(std::logical_not(),

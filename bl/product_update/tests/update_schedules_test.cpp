@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 struct UpdateSchedulesTest : vesp::ScheduleTest {
     UpdateSchedulesTest() { Put<agreements::IAgreementsService>(agreements); }
 
-    // The time until each of them, after `create`.
+    // Returns the time until each schedule after `create`.
     using Due = std::map<ScheduleId, std::chrono::seconds>;
     Due After(const std::function<void(UpdateSchedules&)>& create) {
         const auto scheduler = Get<product_platform::IScheduler>();
@@ -28,7 +28,7 @@ struct UpdateSchedulesTest : vesp::ScheduleTest {
     const tuva::InterfacePtr<vesp::FakeAgreements> agreements = tuva::Make<vesp::FakeAgreements>("Eula");
 };
 
-TEST_F(UpdateSchedulesTest, WaitsAsLongAsEachStepNeeds) {
+TEST_F(UpdateSchedulesTest, SchedulesEachStepWithItsDelay) {
     EXPECT_EQ(After([](auto& s) { s.CreateSystemState(), s.CreateHangDetection(); }),
               (Due{{kSystemState, 1h}, {kHangDetection, 24h}}));
     EXPECT_EQ(After([](auto& s) { s.CreateFirstNotification(0, 0); }),
@@ -42,11 +42,11 @@ TEST_F(UpdateSchedulesTest, WaitsAsLongAsEachStepNeeds) {
 
     agreements->Answer("Eula", false);
     EXPECT_EQ(After([](auto& s) { s.RemoveNotifications(), s.CreateHangDetection(); }), Due());
-    // More than the scheduler can count.
+    // This delay exceeds the scheduler's range.
     EXPECT_GT(After([](auto& s) { s.CreateRemindMeLater(0xFFFFFFFF); })[kRemindMeLater], 365 * 24h);
 }
 
-TEST_F(UpdateSchedulesTest, HurriesInTests) {
+TEST_F(UpdateSchedulesTest, UsesShortDelaysInTestMode) {
     environment->Set(u"ProductUpdateTest", u"1");
     EXPECT_EQ(
         After([](auto& s) { s.CreateRemindMeLater(7), s.CreateReloadDistributive(), s.CreateSystemState(); }),

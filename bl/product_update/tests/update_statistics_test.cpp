@@ -23,7 +23,7 @@ struct UpdateStatisticsTest : ProductUpdateTest {
     UpdateStatistics statistics{values, content, blocking, schedules, *around, *locator, tracer.get()};
 };
 
-TEST_F(UpdateStatisticsTest, StepsWaitForTheStart) {
+TEST_F(UpdateStatisticsTest, SendsStepsOnlyAfterTheStart) {
     environment->Set(u"ZivaId", u"42");
     environment->Set(u"Localization", u"sr-Latn-RS-x1");
     values.contentId = u"{00112233-4455-6677-8899-AABBCCDDEEFF}";
@@ -43,7 +43,7 @@ TEST_F(UpdateStatisticsTest, StepsWaitForTheStart) {
     EXPECT_EQ(event.TFUCampaignID, (tuva::Guid{0x33, 0x22, 0x11, 0x00, 0x55, 0x44, 0x77, 0x66, 0x88, 0x99,
                                                0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF}));
 
-    // Not wanted, it waits for the schedule, which forces it.
+    // An unwanted record waits for the schedule, which sends it anyway.
     sent->wanted = false;
     values.shouldShowUpgradeSuccess = UpgradeSuccess::Nothing;
     statistics.Send({.step = UpdateStep::PutOff});
@@ -53,7 +53,7 @@ TEST_F(UpdateStatisticsTest, StepsWaitForTheStart) {
     EXPECT_THAT(sent->Steps(), ElementsAre(5, 3));
 }
 
-TEST_F(UpdateStatisticsTest, AFinalStateIsToldOnce) {
+TEST_F(UpdateStatisticsTest, ReportsAFinalStateOnce) {
     values.state = Stage1Finished;
     around->errorResult = tuva::eNotReady;
     statistics.SendCurrentState();
@@ -71,13 +71,13 @@ TEST_F(UpdateStatisticsTest, AFinalStateIsToldOnce) {
     }
     EXPECT_THAT(States(), ElementsAre(19, 19, 20, 11, 11));
     EXPECT_EQ(around->errors.back().error_info, u"RebootScheduled");
-    environment->Set(u"PCID", u"E8030000-0000-0000-0000-000000000000");  // one in a thousand
+    environment->Set(u"PCID", u"E8030000-0000-0000-0000-000000000000");  // this ID is in the sample
     values.state = WaitForNewVersion;
     statistics.SendCurrentState();
     EXPECT_EQ(States().back(), 0);
 }
 
-TEST_F(UpdateStatisticsTest, NothingLeavesAnOemScenario) {
+TEST_F(UpdateStatisticsTest, SendsNothingInTheOemScenario) {
     values.oemContentCachedEtag = "1";
     values.state = WaitConflictTasks;
     statistics.CompleteStartup();
@@ -88,8 +88,8 @@ TEST_F(UpdateStatisticsTest, NothingLeavesAnOemScenario) {
     EXPECT_THAT(States(), IsEmpty());
 }
 
-// The setup has noted it.
-TEST_F(UpdateStatisticsTest, AFailedOperationIsToldOnce) {
+// The setup has stored the operation.
+TEST_F(UpdateStatisticsTest, ReportsAFailedOperationOnce) {
     values.tfuFailedOpName = u"copy";
     values.tfuFailedSubOpNum = 2;
     values.tfuFailedSubOpErrCode = 5;

@@ -40,7 +40,7 @@ struct Detector final : tuva::Implements<network_services::IProxyDetector> {
     std::vector<string16_t> targets;
 };
 
-// Keeps what it hears, and may do something then.
+// Records events, and runs `then` at the next one.
 struct Sink final : ISetupEventsSink {
     void OnSetupDownloaded() override { Hear("setup"); }
     result_t OnDownloadEvent(std::uint32_t status, std::uint32_t, const SetupInfo& info) override {
@@ -71,7 +71,7 @@ struct ConversationTest : SetupTest {
     }
 };
 
-TEST_F(ConversationTest, TheSetupGetsTheProxysLoginThreeTimes) {
+TEST_F(ConversationTest, SendsTheProxyLoginAtMostThreeTimes) {
     const auto protector = tuva::Make<host::DataProtector>();
     const auto detector = tuva::Make<Detector>(*protector);
     Put<tuva::IDataProtector>(protector);
@@ -105,7 +105,7 @@ TEST_F(ConversationTest, TheSetupGetsTheProxysLoginThreeTimes) {
     EXPECT_THAT(Traces(), testing::Not(testing::HasSubstr("secret")));
 }
 
-TEST_F(ConversationTest, EveryAnswerHasItsStatusAndSenselessOnesEndTheTalk) {
+TEST_F(ConversationTest, ConvertsSetupAnswersToDownloadStatuses) {
     const struct {
         std::string bytes;
         std::uint32_t status;
@@ -114,9 +114,9 @@ TEST_F(ConversationTest, EveryAnswerHasItsStatusAndSenselessOnesEndTheTalk) {
         {Numbers({12, 4, 5, 5}), kBadSignature},
         {Numbers({12, 4, 4, 5}), kDistributiveNotFound},
         {Numbers({12, 4, 2, 5}), kNoDownloadStatus},
-        {Numbers({12, 4}), kNoDownloadStatus},                // cut
-        {Numbers({0xFFFFFFFF, 4, 0, 5}), kNoDownloadStatus},  // huge
-        {Numbers({0}), kNoDownloadStatus},                    // without a number
+        {Numbers({12, 4}), kNoDownloadStatus},                // truncated
+        {Numbers({0xFFFFFFFF, 4, 0, 5}), kNoDownloadStatus},  // too long
+        {Numbers({0}), kNoDownloadStatus},                    // without an ID
         {Numbers({12, 8, 0x80000000, 0}), kNoDownloadStatus},
     };
     for (const auto& [bytes, expected] : cases) {
@@ -130,14 +130,14 @@ TEST_F(ConversationTest, EveryAnswerHasItsStatusAndSenselessOnesEndTheTalk) {
     }
 }
 
-TEST_F(ConversationTest, NothingUnsignedIsStartedHoweverLateItCame) {
+TEST_F(ConversationTest, StartsOnlySignedSetups) {
     Play([](Client& setup) {
         setup.Await(ItemRequestMsg::kId);
         setup.Send(4, Numbers({0, 0}));
     });
     const auto wrapper = MakeWrapper();
     machine.files().Write(kProgram, "something else");
-    EXPECT_EQ(Fetch(*wrapper, true), sOk);  // not the setup that was present, but one fetched anew
+    EXPECT_EQ(Fetch(*wrapper, true), sOk);  // downloads the setup again, because the present one is invalid
     EXPECT_EQ(status, kBadSignature);
     EXPECT_EQ(Fetch(*wrapper, true), sOk);
     EXPECT_EQ(status, kDownloaded);
@@ -150,7 +150,7 @@ TEST_F(ConversationTest, NothingUnsignedIsStartedHoweverLateItCame) {
     EXPECT_EQ(process, 0u);
     EXPECT_EQ(CountStarts(), 1u);
 
-    // Nor can it change between check and start.
+    // The setup can't change between the check and the start.
     machine.files().Write(kProgram, kSetup);
     winapi::HANDLE writer{};
     machine.Before("CreateProcessW", [&] {
@@ -162,7 +162,7 @@ TEST_F(ConversationTest, NothingUnsignedIsStartedHoweverLateItCame) {
     EXPECT_EQ(CountStarts(), 2u);
 }
 
-TEST_F(ConversationTest, WhatOthersPutBesideTheSetupIsGoneBeforeItStarts) {
+TEST_F(ConversationTest, RemovesForeignFilesBeforeStartingTheSetup) {
     constexpr char16_t kPlanted[] = u"C:\\Windows\\Temp\\Setup\\version.dll";
     Play([&](Client& setup) {
         EXPECT_FALSE(machine.files().Exists(kPlanted));
@@ -180,12 +180,12 @@ TEST_F(ConversationTest, WhatOthersPutBesideTheSetupIsGoneBeforeItStarts) {
     EXPECT_EQ(CountStarts(), 2u);
 }
 
-TEST_F(ConversationTest, ASetupThatDiesOrIsSomebodyElseFails) {
+TEST_F(ConversationTest, FailsWhenTheSetupDiesOrAnotherProcessConnects) {
     machine.files().Write(kProgram, kSetup);
     machine.processes().AddProgram(kProgram, [](const winapi::Program&) { return 1; });
     EXPECT_TRUE(Failed(Fetch(*MakeWrapper(), true)));
 
-    // The first to connect is refused, and then the setup has its turn.
+    // The first client is refused, and then the setup can connect.
     std::atomic<bool> refused = false;
     machine.processes().AddProgram(kProgram, [&](const winapi::Program& program) {
         while (!refused) std::this_thread::yield();
@@ -215,7 +215,7 @@ struct Defence final : tuva::Implements<tuva::ISelfDefenceControl> {
     std::uint32_t process = 0;
 };
 
-TEST_F(ConversationTest, ASetupThatCantBeProtectedNeverRuns) {
+TEST_F(ConversationTest, TerminatesASetupThatCannotBeProtected) {
     const auto defence = tuva::Make<Defence>();
     Put<tuva::ISelfDefenceControl>(defence);
     machine.files().Write(kProgram, kSetup);
@@ -241,7 +241,7 @@ std::u16string TakeText(std::string& fields) {
     return text;
 }
 
-TEST_F(ConversationTest, TheServiceInstallsTheDriversWhenTheSetupAsks) {
+TEST_F(ConversationTest, InstallsDriversWhenTheSetupRequestsThem) {
     const auto drivers = tuva::Make<Drivers>();
     Put<tuva::IDriverInstaller>(drivers);
     machine.files().Write(kProgram, kSetup);
@@ -266,7 +266,7 @@ TEST_F(ConversationTest, TheServiceInstallsTheDriversWhenTheSetupAsks) {
     EXPECT_THAT(sink.heard, ElementsAre("logs 1"));
 }
 
-TEST_F(ConversationTest, AStopEndsEveryWaitAndLeavesNothing) {
+TEST_F(ConversationTest, EndsEveryWaitWhenStoppedOrCanceled) {
     enum Wait { Download, Connection, Reading, DriversToo };
     const std::vector<std::string> handles = machine.OpenHandles();
     for (const Wait wait : {Download, Connection, Reading, DriversToo}) {
@@ -313,7 +313,7 @@ TEST_F(ConversationTest, AStopEndsEveryWaitAndLeavesNothing) {
     while (machine.OpenHandles() != handles) std::this_thread::yield();  // the programs end by themselves
 }
 
-// --- The task
+// --- ProductUpdateTask
 
 struct TaskTest : ConversationTest {
     std::shared_ptr<ProductUpdateTask> MakeTask() {
@@ -328,7 +328,7 @@ struct TaskTest : ConversationTest {
     const std::shared_ptr<Sink> sink = std::make_shared<Sink>();
 };
 
-TEST_F(TaskTest, EveryDownloadHasOneOutcome) {
+TEST_F(TaskTest, ReportsOneResultPerDownload) {
     Play([](Client& setup) {
         while (!setup.Await(ItemRequestMsg::kId).empty()) setup.Send(4, Numbers({0, 0}));
     });
@@ -348,7 +348,7 @@ TEST_F(TaskTest, EveryDownloadHasOneOutcome) {
     EXPECT_THAT(Heard(), ElementsAre("setup", "download -1"));
 }
 
-TEST_F(TaskTest, AnInstallationHasStartedOnlyWithAProcess) {
+TEST_F(TaskTest, ReportsAStartOnlyWhenASetupProcessWasCreated) {
     auto task = MakeTask();
     const auto install = [&] {
         std::ignore = task->PostStartInstallation(false, u"7", false, true, u"");
@@ -358,7 +358,7 @@ TEST_F(TaskTest, AnInstallationHasStartedOnlyWithAProcess) {
     machine.files().Write(kProgram, winapi::MakeImageFile({}));
     EXPECT_THAT(install(), ElementsAre("failed Invalid signature"));
     machine.files().Write(kProgram, kSetup);
-    Play([](Client&) {});  // it breaks off: what it leaves in the registry decides
+    Play([](Client&) {});  // ends without an answer, so its result in the registry counts
     EXPECT_THAT(install(), ElementsAre("started"));
     EXPECT_EQ(machine.processes().Launches().back().commandLine,
               u"\"" + std::u16string(kProgram) +
@@ -368,7 +368,7 @@ TEST_F(TaskTest, AnInstallationHasStartedOnlyWithAProcess) {
     EXPECT_THAT(install(), ElementsAre("failed Operation cancelled"));
 }
 
-TEST_F(TaskTest, TheLastReferenceMayGoInItsOwnCallback) {
+TEST_F(TaskTest, AllowsDestructionInItsOwnCallback) {
     auto task = MakeTask();
     std::promise<void> posted;
     sink->then = [&] {

@@ -7,14 +7,14 @@ namespace bl::product_update {
 namespace {
 
 struct DownloaderTest : SetupTest {
-    // The status, and what is left of the file.
+    // Returns the status, and the content of the file afterwards.
     std::pair<std::uint32_t, std::string> Download() {
         FileDownloader(*locator, tracer).Download(u"https://a.example/b", kProgram, status);
         return {status, machine.files().Read(kProgram)};
     }
 };
 
-TEST_F(DownloaderTest, KeepsWhatFitsAndIsSigned) {
+TEST_F(DownloaderTest, ResumesDownloadsAndKeepsOnlySignedFiles) {
     const std::string half = kSetup.substr(0, 9), rest = kSetup.substr(9);
     const struct {
         std::string before;
@@ -44,7 +44,7 @@ TEST_F(DownloaderTest, KeepsWhatFitsAndIsSigned) {
     EXPECT_EQ(web->headers, u"Range: bytes=9-\nCache-Control: no-cache\n");
 }
 
-TEST_F(DownloaderTest, GoesOnBehindTwoGigabytes) {
+TEST_F(DownloaderTest, ResumesDownloadsBeyondTwoGigabytes) {
     machine.files().Write(kProgram, "");
     std::filesystem::resize_file(machine.files().NativePath(kProgram), 3ull << 30);
     web->response.status = 404;
@@ -53,7 +53,7 @@ TEST_F(DownloaderTest, GoesOnBehindTwoGigabytes) {
     EXPECT_EQ(std::filesystem::file_size(machine.files().NativePath(kProgram)), 3ull << 30);
 }
 
-TEST_F(DownloaderTest, ReadsHeadersInAnyCase) {
+TEST_F(DownloaderTest, IgnoresTheCaseOfHeaderNames) {
     web->response.headers = {
         {"content-LENGTH", "123 bytes"}, {"etag", "\"7\""}, {"Content-type", "text/html"}};
     DownloadInfo info;
@@ -65,7 +65,7 @@ TEST_F(DownloaderTest, ReadsHeadersInAnyCase) {
     EXPECT_EQ(info.contentType, "text/html");
 }
 
-TEST_F(DownloaderTest, ALinkDoesNotLeadItElsewhere) {
+TEST_F(DownloaderTest, ReplacesLinksInsteadOfFollowingThem) {
     machine.files().Write(u"C:\\Victim\\file", "precious");
     const std::filesystem::path victim = machine.files().NativePath(u"C:\\Victim"),
                                 folder = machine.files().NativePath(kFolder);
@@ -81,7 +81,7 @@ TEST_F(DownloaderTest, ALinkDoesNotLeadItElsewhere) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(victim), {}), 1);
 }
 
-TEST_F(DownloaderTest, EndsAtOnceWhenSomebodyWantsIt) {
+TEST_F(DownloaderTest, EndsPromptlyWhenStoppedOrCanceled) {
     web->hold = true;
     for (const bool forGood : {false, true}) {
         web->requests = 0;

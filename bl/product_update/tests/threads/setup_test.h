@@ -1,4 +1,4 @@
-// The setup runner with fake services of the host, and a setup program that the test plays.
+// Fixture for the setup runner, with fake services of the host and a scripted setup program.
 #pragma once
 
 #include <deque>
@@ -42,7 +42,7 @@ struct FileServices final : tuva::Implements<tuva::IFileFactory, tuva::IFileTrus
         if (!handle) return tuva::windows::ResultCodeFromLastError();
         return file = tuva::Make<tuva::filesystem::File>(std::move(handle)), sOk;
     }
-    // A program is signed when it says so at its end.
+    // A program counts as signed if it ends with "signed".
     result_t CheckTrust(tuva::IIO* file, std::uint32_t, tuva::vector_t<string16_t>&,
                         tuva::FileTrustInfo& trust) override {
         tuva::string8_t bytes;
@@ -51,7 +51,7 @@ struct FileServices final : tuva::Implements<tuva::IFileFactory, tuva::IFileTrus
     }
 };
 
-// Answers requests on threads of their own, or holds them until they are cancelled.
+// Answers each request on its own thread, or holds it until it is canceled.
 struct Web final : tuva::Implements<network_services::IHttpClientFactory, network_services::IHttpClient,
                                     network_services::IHttpClientCertificateVerification,
                                     network_services::IHttpClientOptions> {
@@ -121,7 +121,7 @@ struct Web final : tuva::Implements<network_services::IHttpClientFactory, networ
         changed.wait(lock, [&] { return requests > 0; });
     }
 
-    // Set before a request.
+    // Set these before a request.
     bool hold = false;
     std::string body;
     network_services::HttpResponse response{.status = 200};
@@ -141,7 +141,7 @@ struct Parameters final : tuva::Implements<IParamResolver> {
 // The setup's end of the pipe.
 class Client {
 public:
-    // Waits for its turn, as setups do.
+    // Waits while the pipe is busy, as setups do.
     explicit Client(const winapi::Program& program) : process(program.id) {
         const std::u16string& name = program.environment.at(u"VX_SETUP_CH");
         do {
@@ -161,14 +161,14 @@ public:
         std::memcpy(message.data(), &length, 4), std::memcpy(message.data() + 4, &id, 4);
         SendRaw(message.append(fields));
     }
-    // Without its length; empty at the end.
+    // Returns a message without its length, or an empty string at the end.
     std::string Receive() {
         std::uint32_t length = 0;
         if (!Read(&length, sizeof(length))) return {};
         std::string payload(length, '\0');
         return Read(payload.data(), length) ? payload : std::string();
     }
-    // Passes over all others; its fields.
+    // Skips other messages, and returns the fields of this one.
     std::string Await(std::uint32_t id) {
         for (std::string payload; !(payload = Receive()).empty();)
             if (std::memcmp(payload.data(), &id, 4) == 0) return payload.substr(4);
@@ -199,11 +199,11 @@ struct SetupTest : vesp::LogicTest {
         environment->Set(u"ProductType", u"vesp");
         Register(kPackage);
         web->body = kSetup;
-        tuva::filesystem::HoldProtectedFolderOf(kProgram);  // as an earlier download has left it
+        tuva::filesystem::HoldProtectedFolderOf(kProgram);  // as after an earlier download
     }
     ~SetupTest() override { web->threads.clear(); }
 
-    // What the program does with its end of the pipe.
+    // Sets what the setup does with its end of the pipe.
     void Play(std::function<void(Client&)> part) {
         machine.processes().AddProgram(kProgram + std::size(kFolder), [part](const winapi::Program& program) {
             Client client(program);

@@ -1,4 +1,4 @@
-// Where the update of the product stands.
+// States of the update to a new version.
 #pragma once
 
 #include <iterator>
@@ -7,7 +7,7 @@
 
 namespace bl::product_update {
 
-// Stored and sent by their numbers.
+// The numbers are stored and sent.
 enum class ProductUpdateState : std::uint32_t {
     WaitForNewVersion = 0,
     WaitFirstNtfSchedule = 1,
@@ -28,13 +28,13 @@ enum class ProductUpdateState : std::uint32_t {
     WaitSbsEnabled = 16,
     Stage1FailedWaitSbs = 17,
     CheckNeedStartDownloadImmediately = 18,
-    // Only in statistics.
+    // Used only in statistics.
     Stat_SuccessInstallWaitReboot = 19,
     Stat_SuccessIntallWaitUninstall = 20,
     Stat_LaunchedOnNewVersion = 21,
 };
 
-// With its number, for traces: "Disabled (6)".
+// Returns the name with its number for traces, such as "Disabled (6)".
 inline tuva::string8_t ProductUpdateStateName(ProductUpdateState state) {
     constexpr const char* kNames[] = {
         "WaitForNewVersion",

@@ -1,4 +1,4 @@
-// The long steps of an update, one after the other on a thread of their own: fetching the new version,
+// Runs the long steps of an update one after another on their own thread: downloading the new version,
 // installing it silently, and showing it to the user.
 #pragma once
 
@@ -10,29 +10,29 @@
 
 namespace bl::product_update {
 
-// Made by std::make_shared. What was posted holds the task, and the task its sink, until it has run. So a
-// sink that belongs to somebody else has to know when he is gone.
+// Create this with std::make_shared. Posted steps keep the task and its sink alive until they have run, so
+// the sink may outlive the objects that it uses.
 class ProductUpdateTask : public std::enable_shared_from_this<ProductUpdateTask> {
 public:
     ProductUpdateTask(std::shared_ptr<ISetupEventsSink> sink, tuva::IServiceLocator& locator,
                       tuva::InterfacePtr<tuva::ITracer> tracer);
     ~ProductUpdateTask();
 
-    // Before each of the three. Throws when there is no such service.
+    // Call this before each `Post` function. Throws if the service is missing.
     void EnsureSetupProcessWrapper();
 
-    // Ends with one OnDownloadEvent, unless it was cancelled before it began.
+    // Ends with one `OnDownloadEvent`, unless it is canceled before it begins.
     tuva::result_t PostDownloadVerInfoOrDistr(std::u16string_view url, bool setupPresent, bool isBeta);
-    // Ends with one OnInstallationStarted or OnInstallationStartFailed. With the first one there was a
-    // process, and its result is where the setup leaves it; by then it may have ended.
+    // Ends with one `OnInstallationStarted` or `OnInstallationStartFailed`. In the first case, the setup
+    // stores its own result, and may already have ended.
     tuva::result_t PostStartInstallation(bool withOldDataDir, std::u16string_view campaignId, bool isBeta,
                                          bool withoutReboot, std::u16string_view extraArguments);
-    // OnInteractiveSetupStarted follows when it does start.
+    // `OnInteractiveSetupStarted` follows if the setup starts.
     tuva::result_t PostStartInteractive(bool withOldDataDir, std::u16string_view extraArguments);
 
-    // What runs ends promptly. Afterwards a new wrapper is needed.
+    // Promptly ends the current step. Call `EnsureSetupProcessWrapper` before the next one.
     void CancelDownloading();
-    // The same for good: what is posted from now on does nothing.
+    // Also prevents all later steps.
     void Stop();
 
 private:
@@ -48,7 +48,7 @@ private:
     const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     std::atomic<bool> stopped_ = false;
-    mutable std::mutex mutex_;  // guards the wrapper
+    mutable std::mutex mutex_;  // guards `wrapper_`
     tuva::InterfacePtr<ISetupProcessWrapper> wrapper_;
     TaskQueueHolder queue_;
 };

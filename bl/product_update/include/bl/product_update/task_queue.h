@@ -1,4 +1,4 @@
-// Work that runs one piece after the other, on a thread of the host.
+// Runs tasks one after another on a thread of the host.
 #pragma once
 
 #include <functional>
@@ -16,10 +16,9 @@ public:
     TaskQueueHolder& operator=(const TaskQueueHolder&) = delete;
     ~TaskQueueHolder() { Close(); }
 
-    // What the task throws is traced. 0x8000006C after the end.
+    // Exceptions of the task are traced. Returns 0x8000006C after `Close`.
     tuva::result_t Post(std::function<void()> task);
-    // Takes nothing more, and returns when all that was posted has run. From one of its own tasks it returns
-    // at once: the others still run.
+    // Refuses new tasks, and waits until the posted ones have run, unless one of them is the caller.
     void Close();
 
 private:

@@ -1,4 +1,4 @@
-// Whether the product may update itself to new versions.
+// Controls whether the product may update to new versions.
 #pragma once
 
 #include "tuva/object.h"
@@ -8,10 +8,10 @@ namespace bl::product_update {
 struct IVersionUpdateSwitch : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xECAE6578};
     virtual tuva::result_t SetVersionUpdateEnabled(bool enabled) = 0;
-    virtual bool GetVersionUpdateEnabled() = 0;  // until somebody changes it, it may
+    virtual bool GetVersionUpdateEnabled() = 0;  // true by default
 };
 
-// Keeps new versions away for a while, whatever the user has switched. Not stored.
+// Temporarily blocks new versions, even if they are enabled. Not stored.
 struct IVersionUpdateHold : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5E1D7A36};
     virtual void HoldVersionUpdates(bool hold) = 0;
