@@ -1,5 +1,5 @@
-// There are three ways to ask a disk, and drivers that answer any of them wrongly. The buffers are those of a
-// 32-bit process, so their members are named by offsets.
+// Reads serial numbers in three ways, because drivers can answer each of them wrongly. The buffers have the
+// 32-bit layout, so their members are addressed by offset.
 #include "bl/machine/disk_serial.h"
 
 #include <algorithm>
@@ -27,10 +27,10 @@ constexpr std::size_t kAtaSerialLength = 20;
 
 struct Request {
     DWORD access, share, code;
-    DWORD inSize;  // the beginning of the buffer
+    DWORD inSize;  // size of the input in the buffer
 };
 
-// The answer replaces the buffer, which is cut to its size.
+// The answer replaces the contents of `buffer`.
 result_t Ask(const string16_t& path, const Request& request, std::string& buffer) {
     const tuva::windows::Handle device(
         CreateFileW(path.c_str(), request.access, request.share, nullptr, OPEN_EXISTING, 0, {}));
@@ -65,21 +65,21 @@ result_t ReadAtaIdentifySerial(const string16_t& drive, string8_t& serial) {
     const result_t result =
         Ask(drive, {kReadWrite, kShareReadWrite | FILE_SHARE_DELETE, SMART_RCV_DRIVE_DATA, 33}, buffer);
     if (Failed(result)) return result;
-    // The beginning of a serial number is that of a whole series.
+    // A truncated serial number would fit a whole series of disks.
     if (buffer.size() < kSerial + kAtaSerialLength) return tuva::eUnexpected;
     serial = std::string_view(buffer).substr(kSerial, kAtaSerialLength);
     SwapBytePairs(serial);
     return tuva::sOk;
 }
 
-// Some drivers give the text as hexadecimal digits.
+// Some drivers return hexadecimal digits.
 string8_t DecodeSerialNumberText(std::string_view bytes) {
     string8_t decoded;
     for (std::string_view rest = bytes;;) {
         const std::string_view pair = rest.substr(0, 2);
         std::uint8_t byte = 0;
         if (std::from_chars(pair.begin(), pair.end(), byte, 16).ptr != pair.end()) break;
-        if (pair.size() < 2) return {};  // cut off
+        if (pair.size() < 2) return {};  // truncated
         if (!IsPrintable(byte)) break;
         decoded += static_cast<char>(byte);
         rest.remove_prefix(2);
@@ -113,8 +113,8 @@ result_t ReadScsiInquirySerial(const string16_t& drive, string8_t& serial) {
         {16, 2},            // TimeOutValue
         {20, kData},        // DataBufferOffset
         {24, 48},           // SenseInfoOffset
-        {28, 0x12},         // the command: INQUIRY
-        {29, 1},            // of a page of vital product data
+        {28, 0x12},         // command: INQUIRY
+        {29, 1},            // return a page of vital product data
         {30, kSerialPage},
         {32, kDataLength},
     };

@@ -29,7 +29,7 @@ string8_t Marked(string8_t id, std::string_view mark) {
 }
 
 string8_t SerialToMachineId(std::string_view serial) {
-    // Every byte is a character, whatever it is.
+    // Widen bytes without decoding: they may not be valid text.
     std::string utf16;
     for (const char byte : serial) utf16 += {byte, '\0'};
     tuva::Guid digest;
@@ -67,7 +67,7 @@ bool IsPlaceholderDiskSerial(string8_t serial) {
     return isKnown();
 }
 
-// These two answer nothing where the hardware says nothing of its own.
+// Both functions return an empty text if there is no usable serial number.
 string8_t ReadDiskSerial(ITracer* tracer) {
     tuva::string16_t volume;
     string8_t serial;
@@ -107,7 +107,7 @@ bool EvaluateSerialQuality(std::string_view serial, SerialQuality& quality) {
     if (serial.empty()) return false;
 
     std::array<int, 256> counts{};
-    double letters = 0, runs = 0;  // of digits, and of all else
+    double letters = 0, runs = 0;  // `runs` of digits, or of other characters
     for (std::size_t i = 0; i < serial.size(); ++i) {
         const auto byte = static_cast<std::uint8_t>(serial[i]);
         const std::uint8_t lower = tuva::text::ToLowerAscii(byte);
@@ -135,7 +135,7 @@ bool IsSerialUsable(ITracer* tracer, std::string_view serial) {
 }
 
 string8_t ComputeMachineId(ITracer* tracer) {
-    // The hardware of virtual machines is the same in all of them.
+    // Virtual machines can't be told apart by their hardware.
     if (IsVirtualMachine(tracer)) {
         string8_t sid;
         const bool known = Succeeded(GetComputerAccountSid(tracer, sid));

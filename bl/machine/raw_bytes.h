@@ -1,4 +1,4 @@
-// Numbers in what firmware and drivers answer. The caller knows that the bytes are there.
+// Reads little-endian numbers. Callers check the size.
 #pragma once
 
 #include <cstdint>

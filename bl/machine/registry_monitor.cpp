@@ -17,11 +17,10 @@ namespace {
 
 using tuva::result_t;
 
-// A wait takes 64 handles; one of them wakes the thread for other work.
+// A wait takes at most 64 handles, including that of `update_`.
 constexpr std::size_t kMostObservers = 62;
 constexpr std::uint32_t kPauseAfterFailure = 1000;  // ms
 
-// Begins with the name of the function.
 #define MONITOR_TRACE(level) \
     TUVA_TRACE(tracer_.get(), level) << "[registry_monitor::RegistryMonitor::" << __func__ << "] "
 
@@ -65,12 +64,12 @@ public:
     }
 
     result_t DeleteObserverAndWait(std::uint32_t id) override {
-        Observers::node_type deleted;  // its key closes outside the lock
+        Observers::node_type deleted;  // closes its key outside the lock
         const result_t result = Guarded([&] {
             std::unique_lock lock(mutex_);
             deleted = observers_.extract(id);
             tuva::Check(deleted ? update_.Set() : tuva::eNotFound);
-            // A callback would wait for itself.
+            // A callback that deletes its own observer would wait for itself.
             if (winapi::GetCurrentThreadId() != thread_.id()) used_.wait(lock, [&] { return inUse_ != id; });
         });
         if (Failed(result)) return result;
@@ -79,7 +78,7 @@ public:
     }
 
 private:
-    // Once it is in the table, an observer is the monitoring thread's alone.
+    // Only the monitor's thread uses observers that are in the map.
     using Observers = std::map<std::uint32_t, std::shared_ptr<RegistryKeyObserver>>;
 
     template <class Action>
@@ -93,7 +92,7 @@ private:
         MONITOR_TRACE(700) << "The monitoring thread stopped successfully";
     }
 
-    // Those to wait for.
+    // Returns the observers to wait for.
     Observers BuildEventsList() {
         std::unique_lock lock(mutex_);
         Observers observers = observers_;
@@ -102,7 +101,7 @@ private:
         return observers;
     }
 
-    // Arms the new ones. One that can't be armed is deleted.
+    // Arms new observers, and deletes those that can't be armed.
     void UpdateEventsList(const Observers& observers) {
         for (const auto& entry : observers) {
             RegistryKeyObserver& observer = *entry.second;
@@ -126,7 +125,7 @@ private:
         const winapi::DWORD signalled = winapi::WaitForMultipleObjects(
             static_cast<winapi::DWORD>(events.size()), events.data(), winapi::FALSE, winapi::INFINITE);
         MONITOR_TRACE(800) << "WaitForMultipleObjects result: " << signalled;
-        if (signalled >= events.size()) std::ignore = update_.Wait(kPauseAfterFailure);  // not to spin
+        if (signalled >= events.size()) std::ignore = update_.Wait(kPauseAfterFailure);  // avoids a busy loop
         tuva::Check(signalled < events.size());
         if (signalled == observers.size()) return;
         const auto& [id, observer] = *std::next(observers.begin(), signalled);
@@ -141,7 +140,7 @@ private:
                                << ", skip processing callback " << WriteHex64(id);
             return;
         }
-        // First, so that no change is missed while the callback runs.
+        // Arm the observer before its callback runs, so that no change is missed.
         if (Failed(Guarded([&] { observer.TurnOnNotification(); }))) {
             MONITOR_TRACE(300) << "Error was occurred on setting event for '" << observer.path()
                                << "', this key is not being monitored anymore";
@@ -155,7 +154,8 @@ private:
         MONITOR_TRACE(700) << "Callback (id: " << WriteHex64(id) << ") has been successfully processed";
     }
 
-    // False for an observer that is no longer wanted. Who deletes it from now on waits for EndUse.
+    // Returns false if the observer was deleted, or the monitor is shut down. Deleting the observer waits for
+    // EndUse.
     bool BeginUse(std::uint32_t id) {
         std::scoped_lock lock(mutex_);
         if (over_ || !observers_.contains(id)) return false;
@@ -169,9 +169,9 @@ private:
     }
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
-    tuva::windows::Event update_;  // the table has changed, or all is over
-    std::mutex shutdownMutex_;     // a second caller waits for the thread, too
-    std::mutex mutex_;             // guards what follows
+    tuva::windows::Event update_;  // set when `observers_` changes, and at shutdown
+    std::mutex shutdownMutex_;     // makes a second caller of Shutdown wait, too
+    std::mutex mutex_;             // guards the members below
     std::condition_variable used_;
     Observers observers_;
     std::optional<std::uint32_t> inUse_;

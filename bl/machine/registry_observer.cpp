@@ -62,7 +62,7 @@ RegistryKeyObserver::RegistryKeyObserver(RegistryObserverParams params) : params
 }
 
 void RegistryKeyObserver::ConstructRegKey() {
-    // The old key is left behind with its notification, which its end sets off.
+    // Closing a key signals its pending notification, so reset the event.
     key_.Close();
     armed_ = keyDeleted_ = false;
     std::ignore = changed_.Reset();
@@ -99,13 +99,13 @@ void RegistryKeyObserver::TurnOnNotification() {
     keyDeleted_ = IsAwaited() && error == winapi::ERROR_KEY_DELETED;
     if (!keyDeleted_) tuva::Check(tuva::windows::ResultCodeFromSystemError(error));
     armed_ = true;
-    // Nobody would tell of an awaited key that has gone, or that came between the look for it and this.
+    // Windows doesn't report an awaited key that is already deleted, or was created just before this call.
     if (keyDeleted_ || (!targetExists_ && Exists())) std::ignore = changed_.Set();
 }
 
 void RegistryKeyObserver::ExecuteCallback(tuva::ITracer* tracer) {
     const bool existed = targetExists_;
-    // A key that was deleted and made again is another key.
+    // If the key was recreated, `key_` still refers to the deleted one.
     if (IsAwaited() && (!existed || keyDeleted_ || !Exists())) {
         std::ignore = tuva::Guarded(tracer, [&] {
             ConstructRegKey();

@@ -1,4 +1,4 @@
-// One watched registry key. Used on one thread at a time.
+// Watches one registry key. Not thread-safe.
 #pragma once
 
 #include "bl/machine/registry_monitor.h"
@@ -10,16 +10,16 @@ namespace registry_monitor {
 
 class RegistryKeyObserver {
 public:
-    // Opens the key, or while it is awaited the nearest one above it. Throws when that can't be done.
+    // Opens or creates the key, or opens the nearest ancestor of an awaited key. Throws on failure.
     explicit RegistryKeyObserver(RegistryObserverParams params);
 
     const tuva::string8_t& path() const { return params_.path; }
     winapi::HANDLE event() const { return changed_.get(); }
     bool IsNotificationOn() const { return armed_; }
 
-    // The event is set once, at the next change.
+    // Sets the event at the next change only.
     void TurnOnNotification();
-    // After a change: calls back, unless it was only about a key above the awaited one.
+    // Runs the callback, unless an awaited key was missing before and still is.
     void ExecuteCallback(tuva::ITracer* tracer);
 
 private:
@@ -33,8 +33,8 @@ private:
     tuva::windows::RegKey key_;
     tuva::windows::Event changed_;
     bool armed_ = false;
-    bool keyDeleted_ = false;   // the one behind `key_`
-    bool targetExists_ = true;  // else `key_` is one above it
+    bool keyDeleted_ = false;   // `key_` refers to a deleted key
+    bool targetExists_ = true;  // if false, `key_` is an ancestor
 };
 
 }  // namespace registry_monitor

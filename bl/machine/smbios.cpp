@@ -11,10 +11,10 @@ using namespace bl::machine;
 
 constexpr std::size_t kTableHeader = 8, kEntryHeader = 4;
 constexpr std::uint8_t kBaseboard = 2, kEndOfTable = 127;
-constexpr std::uint8_t kHostingBoard = 1;                      // a feature flag
-constexpr std::uint32_t kUnknownBoard = 1, kMotherboard = 10;  // types of boards
+constexpr std::uint8_t kHostingBoard = 1;                      // feature flag
+constexpr std::uint32_t kUnknownBoard = 1, kMotherboard = 10;  // board types
 
-// Takes the strings behind a formatted area off the rest of the table.
+// Removes the strings after a formatted area from `rest`.
 std::vector<std::string_view> TakeStrings(std::string_view& rest) {
     std::vector<std::string_view> strings;
     if (rest.size() < 2) return strings;
@@ -70,7 +70,7 @@ BaseboardInfo ReadBaseboard(const SmbiosEntry& entry, std::uint16_t version) {
     return board;
 }
 
-// The firmware of these machines doesn't know the type of its board.
+// The firmware of this model doesn't report its board type.
 bool IsKnownMotherboard(const BaseboardInfo& board) {
     return board.manufacturer == "Microsoft Corporation" && board.product == "Surface Pro 4";
 }

@@ -1,4 +1,4 @@
-// Reading the table, from the system or, where it is too old for that, from the memory of the firmware.
+// Reads the SMBIOS table from Windows or, on old versions, from physical memory.
 #include <algorithm>
 #include <memory>
 #include <numeric>
@@ -17,7 +17,7 @@ using tuva::result_t;
 
 constexpr std::size_t kMegabyte = 0x100000;
 
-// The structure that tells where the table lies.
+// Returns the structure that contains the table's address.
 std::string_view FindEntryPoint(std::string_view memory) {
     constexpr std::size_t kFirst = 0xF0000, kStep = 16, kSize = 0x1F;
     for (std::size_t at = kFirst; at + kSize <= memory.size(); at += kStep) {

@@ -1,4 +1,4 @@
-// Few signs are proof: each gives points to one kind of virtual machine, and enough points decide.
+// Most signs prove nothing alone: each adds points to one kind of virtual machine, and the total decides.
 #include "bl/machine/vm_detector.h"
 
 #include <algorithm>
@@ -39,7 +39,7 @@ struct Sign {
 using Finding = std::optional<Sign>;
 
 template <class Text>
-struct Mark {  // what a kind of machine leaves behind
+struct Mark {  // identifies a kind of virtual machine
     Text text;
     VmType type;
 };
@@ -61,7 +61,7 @@ Finding CheckVpc(ITracer*) {
 
 constexpr DWORD kHypervisorLeaf = 0x40000000;
 
-// The host's own Windows runs on that hypervisor too; it alone may create partitions.
+// The host's own Windows also runs on Hyper-V, but only the host may create partitions.
 bool IsHyperVGuest() {
     return !(Cpu::Cpuid(0x40000003).ebx & 1) && (Cpu::Cpuid(kHypervisorLeaf).eax & 0xFF) == 0x0B &&
            (Cpu::Cpuid(1).ecx >> 31);
@@ -109,7 +109,7 @@ Finding CheckPowerCapabilities(ITracer* tracer) {
     return Sign{kUndefined};
 }
 
-// --- What guests install ------------------------------------------------------------------------------
+// --- Software installed in guests ---------------------------------------------------------------------
 
 Finding CheckRegistryKeys(ITracer*) {
     static constexpr Mark<const char16_t*> kKeys[] = {
@@ -144,13 +144,12 @@ Finding CheckRegistryKeys(ITracer*) {
     for (const auto& [path, type] : kKeys) {
         tuva::windows::RegKey key;
         if (Succeeded(key.OpenForRead(HKEY_LOCAL_MACHINE, path, KEY_WOW64_64KEY)))
-            return Sign{type,
-                        type == kHyperV ? 50u : 100u};  // a host that mounts a virtual disk has these too
+            return Sign{type, type == kHyperV ? 50u : 100u};  // hosts that mount a virtual disk match, too
     }
     return {};
 }
 
-// Shows a 32-bit process the system's own System32.
+// Disables the redirection of System32 for 32-bit processes.
 class NoRedirectionScope {
 public:
     NoRedirectionScope() {
@@ -232,7 +231,7 @@ Finding ScanFirmwareTable(ITracer* tracer, std::string_view table) {
     return madeUp ? Finding(Sign{kUndefined}) : std::nullopt;
 }
 
-// Asks for the size, then for the bytes. Empty when there are none, or they have changed meanwhile.
+// Returns an empty string on failure, or if the size changes between the two calls.
 template <class Function, class... Arguments>
 std::string FetchFirmware(ITracer* tracer, const char* function, Arguments... arguments) {
     constexpr DWORD kAcpi = 0x41435049;
@@ -251,7 +250,7 @@ Finding CheckSystemFirmwareTable(ITracer* tracer) {
 
     std::string ids = FetchFirmware<decltype(EnumSystemFirmwareTables)>(tracer, "EnumSystemFirmwareTables");
     if (ids.size() % sizeof(DWORD) != 0) ids.clear();
-    ids += "DSDT";  // which is never listed
+    ids += "DSDT";  // Windows never lists this table
     for (std::size_t at = 0; at < ids.size(); at += sizeof(DWORD)) {
         table =
             FetchFirmware<decltype(GetSystemFirmwareTable)>(tracer, "GetSystemFirmwareTable", Dword(ids, at));
@@ -265,7 +264,7 @@ Finding CheckSystemFirmwareTable(ITracer* tracer) {
 
 using Scores = std::array<std::uint32_t, kTypes>;
 
-// Nothing while the signs are too few, or name no maker.
+// Returns `std::nullopt` if the total is too low, or the kind is unknown.
 std::optional<VmType> EvaluateScores(const Scores& scores) {
     const auto best =
         static_cast<VmType>(std::max_element(scores.begin() + 1, scores.end()) - scores.begin());
@@ -278,7 +277,7 @@ std::optional<VmType> EvaluateScores(const Scores& scores) {
 }  // namespace
 
 bool IsVirtualMachine(ITracer* tracer) {
-    // The cheap ones first.
+    // Cheap checks come first.
     static constexpr std::pair<Finding (*)(ITracer*), const char*> kChecks[] = {
         {CheckVmWare, "CheckVmWare"},
         {CheckVpc, "CheckVpc"},

@@ -26,7 +26,7 @@ struct DiskSerialTest : MachineFixture {
     static std::string Padded(std::string text, char fill) { return text.append(20 - text.size(), fill); }
 };
 
-TEST_F(DiskSerialTest, IsThatOfTheDiskBehindTheVolume) {
+TEST_F(DiskSerialTest, ReadsTheSerialNumberOfTheVolumesDisk) {
     string16_t volume;
     EXPECT_EQ(GetSystemVolumeName(volume), sOk);
     EXPECT_EQ(volume, u"C:");
@@ -38,7 +38,7 @@ TEST_F(DiskSerialTest, IsThatOfTheDiskBehindTheVolume) {
     EXPECT_EQ(Serial(eUnexpected), "as before");
 }
 
-TEST_F(DiskSerialTest, TheOldWayCountsUnlessTheNewOneContradictsIt) {
+TEST_F(DiskSerialTest, PrefersTheAtaSerialUnlessTheDescriptorContradictsIt) {
     machine.disks().SetSerial(0, "S12345");
     for (const char* same : {"S12345", "1S3254", "533132"}) {
         Describe(Padded(same, '\0'));
@@ -53,13 +53,13 @@ TEST_F(DiskSerialTest, TheOldWayCountsUnlessTheNewOneContradictsIt) {
     EXPECT_EQ(Serial(eAccessDenied), "");
 }
 
-TEST_F(DiskSerialTest, ADescriptorThatSaysNothingReadableLeadsToTheInquiry) {
+TEST_F(DiskSerialTest, SendsAnInquiryIfTheDescriptorIsUnreadable) {
     machine.disks().SetSerial(0, "NIUQRIY");
     machine.disks().SetAnswer(SMART_RCV_DRIVE_DATA, std::string(39, 'x'));
     const std::pair<std::string, const char*> cases[] = {
-        {Padded("3833", '\0'), "38"},       {Padded("ABCD", '\0'), "BADC"},  // would be no text
+        {Padded("3833", '\0'), "38"},       {Padded("ABCD", '\0'), "BADC"},  // not printable if decoded
         {Padded("383", '\0'), "833"},       {Padded("", '4') + "Z", "44444444444444444444Z"},
-        {Padded("", '4'), "INQUIRY"},  // digits without an end
+        {Padded("", '4'), "INQUIRY"},  // unterminated digits
         {Padded("Z\x01", '\0'), "INQUIRY"}, {"too short\0"s, "INQUIRY"},
     };
     for (const auto& [text, serial] : cases) {
@@ -72,7 +72,7 @@ TEST_F(DiskSerialTest, ADescriptorThatSaysNothingReadableLeadsToTheInquiry) {
     EXPECT_EQ(Serial(), "");
 }
 
-TEST_F(DiskSerialTest, AnAnswerThatEndsInsideTheSerialDoesNotCount) {
+TEST_F(DiskSerialTest, RejectsTruncatedSerialNumbers) {
     Refuse("2D1400");
     machine.disks().SetAnswer(SMART_RCV_DRIVE_DATA, std::string(36, '\0') + "DWW-CCN421");
     machine.disks().SetAnswer(IOCTL_SCSI_PASS_THROUGH, std::string(80, '\0') + "\0\x80\0\17WD-WCC4N12"s);

@@ -23,7 +23,7 @@ struct MachineIdentityTest : MachineFixture {
 };
 constexpr char kOfTheBoard[] = "{FFFF312C-A99E-055A-0C57-79D2C8FAAF8C}";
 
-TEST(SerialQualityTest, TellsSerialNumbersFromFillers) {
+TEST(SerialQualityTest, DistinguishesSerialNumbersFromFillers) {
     struct Case {
         const char* serial;
         bool usable;
@@ -44,17 +44,17 @@ TEST(SerialQualityTest, TellsSerialNumbersFromFillers) {
     }
 }
 
-TEST_F(MachineIdentityTest, IsMadeOfTheDiskWhoeverAsks) {
+TEST_F(MachineIdentityTest, DerivesTheIdFromTheDiskForAnyCaller) {
     machine.disks().SetSerial(0, "WD-WCC4N1234567");
     machine.accounts().RunAs(u"User", [&] { EXPECT_EQ(Id(), "{FFFFD567-64F9-3362-59E5-A981AEE37100}"); });
     EXPECT_TRUE(IsHardwareDerivedMachineId(Id()));
     machine.disks().SetSerial(0,
                               "S\xE9"
-                              "1234");  // no UTF-8
+                              "1234");  // not valid UTF-8
     EXPECT_EQ(Id(), "{FFFF533B-CA0D-885D-3BE4-37BF6F30C75D}");
 }
 
-TEST_F(MachineIdentityTest, TheBoardStandsInForAWorthlessDisk) {
+TEST_F(MachineIdentityTest, UsesTheBoardIfTheDiskSerialIsUnusable) {
     for (const char* serial : {"", "00000000000000000001", "00000000000000000010"}) {
         machine.disks().SetSerial(0, serial);
         EXPECT_EQ(Id(), kOfTheBoard) << serial;
@@ -69,7 +69,7 @@ TEST_F(MachineIdentityTest, TheBoardStandsInForAWorthlessDisk) {
     EXPECT_THAT(tracer->lines(), testing::Contains("[MachineId]\tFailed to get HD s/n, rc=0x80010102"));
 }
 
-TEST_F(MachineIdentityTest, MakesAnIdFromDamagedFirmwareTables) {
+TEST_F(MachineIdentityTest, CreatesAnIdDespiteDamagedFirmwareTables) {
     machine.disks().SetSerial(0, "");
     const std::string whole = machine.facts()->firmware[kSmbios];
     const std::size_t serial = whole.find("TB4821936");
@@ -77,7 +77,7 @@ TEST_F(MachineIdentityTest, MakesAnIdFromDamagedFirmwareTables) {
         machine.facts()->firmware[kSmbios] = whole.substr(0, length);
         ExpectRandom("F1F1");
     }
-    for (const std::size_t at : {4, 9}) {  // the length of the table, and that of the board
+    for (const std::size_t at : {4, 9}) {  // length bytes of the table and of the board
         for (int claimed = 0; claimed < 256; claimed += claimed < 80 ? 1 : 25) {
             machine.facts()->firmware[kSmbios] =
                 std::string(whole).replace(at, 1, 1, static_cast<char>(claimed));
@@ -92,7 +92,7 @@ TEST_F(MachineIdentityTest, MakesAnIdFromDamagedFirmwareTables) {
     EXPECT_THROW(Id(), tuva::Exception);
 }
 
-TEST_F(MachineIdentityTest, AVirtualMachineIsKnownByItsAccount) {
+TEST_F(MachineIdentityTest, IdentifiesVirtualMachinesByTheirAccount) {
     machine.facts()->answersPortProbe = true;
     machine.accounts().SetDomainSid("S-1-5-21-1-2-3");
     EXPECT_EQ(Id(), "{F2F22250-AD5C-4DCE-E051-A90056408B3A}");

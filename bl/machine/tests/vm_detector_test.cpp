@@ -46,7 +46,7 @@ Sign Fadt(std::size_t size, char declared, const std::string& end = "") {
     return Table(0x41435049, 0x50434146, table + end);
 }
 
-TEST(VmDetectorTest, WeighsTheSigns) {
+TEST(VmDetectorTest, AddsUpTheSignsOfAVirtualMachine) {
     const std::string real = "Virtual machine is not detected",
                       undefined = "Undefined virtual machine detected", named = "Virtual machine detected ";
     const Sign hyperVKey = Key(u"HARDWARE\\ACPI\\DSDT\\MSFTVM"), neverSleeps = Power({});
@@ -64,7 +64,7 @@ TEST(VmDetectorTest, WeighsTheSigns) {
         {{Hypervisor("Microsoft Hv"), hyperVKey, cloudName}, named + "Hyper-V in Azure Cloud"},
         {{Hypervisor("Microsoft Hv", true), hyperVKey}, real},
         {{Hypervisor("XenVMMXenVMM"), Driver(u"VBoxGuest.sys")},
-         named + "VirtualBox"},  // the first of equals
+         named + "VirtualBox"},  // the first kind wins a tie
         {{Key(u"SYSTEM\\ControlSet001\\Services\\netkvm"), neverSleeps}, named + "KVM"},
         {{neverSleeps}, real},
         {{neverSleeps, Smbios("by Xen")}, named + "Xen"},
@@ -94,7 +94,7 @@ TEST(VmDetectorTest, WeighsTheSigns) {
 
 using VmDetectorFailures = MachineFixture;
 
-TEST_F(VmDetectorFailures, ACheckThatFailsStopsNoOtherAndRestoresTheRedirection) {
+TEST_F(VmDetectorFailures, ContinuesAndRestoresTheRedirectionWhenACheckFails) {
     for (const Sign& sign : {Driver(u"xenbus.sys"), Hypervisor("VMwareVMware"), Smbios("VMware")})
         sign(machine);
     machine.Fail("FindFirstFileExW", {.error = 5});

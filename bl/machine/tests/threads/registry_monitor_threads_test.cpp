@@ -37,13 +37,13 @@ struct RegistryMonitorThreads : testing::Test {
         ++calls;
         changed.notify_all();
     }
-    // Returns when there were so many calls in all; more of them fail the test at its end.
+    // Waits for this total of calls. Fails the test if there were more.
     void Await(int wanted) {
         std::unique_lock lock(mutex);
         changed.wait(lock, [&] { return calls >= wanted; });
         EXPECT_EQ(calls, wanted);
     }
-    // The monitor arms new observers by itself: its next wait tells that it has.
+    // Waits until the monitor has armed its new observers and waits again.
     void AwaitArmings(int armings) {
         while (machine.Calls("RegNotifyChangeKeyValue") < armings ||
                tracer->lines().back().find("Starting waiting") == std::string::npos)
@@ -60,7 +60,7 @@ struct RegistryMonitorThreads : testing::Test {
     int calls = 0;
 };
 
-TEST_F(RegistryMonitorThreads, TellsOfWhatIsAskedFor) {
+TEST_F(RegistryMonitorThreads, ReportsOnlyRequestedChanges) {
     const std::uint32_t id = Watch("HKLM\\Software\\Product", KeyOperationMode::Open, NotifyValueChanges);
     machine.registry().SetNumber(u"HKLM\\Software\\Product", u"v", 1);
     Await(1);
@@ -73,7 +73,7 @@ TEST_F(RegistryMonitorThreads, TellsOfWhatIsAskedFor) {
     Await(2);
 }
 
-TEST_F(RegistryMonitorThreads, AnAwaitedKeyIsToldOfOnceWhenItComesAndGoes) {
+TEST_F(RegistryMonitorThreads, ReportsOnceWhenAnAwaitedKeyIsCreatedOrDeleted) {
     Watch("HKLM\\Software\\A\\B", KeyOperationMode::WaitForCreation, NotifyValueChanges);
     machine.registry().Create(u"HKLM\\Software\\A\\B");
     Await(1);
@@ -85,7 +85,7 @@ TEST_F(RegistryMonitorThreads, AnAwaitedKeyIsToldOfOnceWhenItComesAndGoes) {
     Await(4);
 }
 
-TEST_F(RegistryMonitorThreads, AKeyThatIsBackBeforeTheCallbackIsWatchedAgain) {
+TEST_F(RegistryMonitorThreads, WatchesAKeyThatIsRecreatedBeforeTheCallback) {
     constexpr char16_t kKey[] = u"HKLM\\Software\\Product";
     Watch("HKLM\\Software\\Product", KeyOperationMode::WaitForCreation, NotifyValueChanges);
     machine.Before("RegNotifyChangeKeyValue", [&] { machine.registry().Create(kKey); });
@@ -95,7 +95,7 @@ TEST_F(RegistryMonitorThreads, AKeyThatIsBackBeforeTheCallbackIsWatchedAgain) {
     Await(2);
 }
 
-TEST_F(RegistryMonitorThreads, AKeyThatComesWhileItsAncestorIsArmedIsNotLost) {
+TEST_F(RegistryMonitorThreads, ReportsAKeyCreatedWhileItsAncestorIsArmed) {
     machine.Before("RegNotifyChangeKeyValue", [&] { machine.registry().Create(u"HKLM\\Software\\A\\B"); });
     Watch("HKLM\\Software\\A\\B", KeyOperationMode::WaitForCreation, NotifyValueChanges);
     Await(1);
@@ -103,7 +103,7 @@ TEST_F(RegistryMonitorThreads, AKeyThatComesWhileItsAncestorIsArmedIsNotLost) {
     Await(1);
 }
 
-TEST_F(RegistryMonitorThreads, NoObserversEndHoldsUpTheOthers) {
+TEST_F(RegistryMonitorThreads, ServesTheOtherObserversWhenOneFailsOrEnds) {
     constexpr char kPath[] = "HKLM\\Software\\Product";
     std::uint32_t own = 0;
     const auto leave = [&] {
@@ -129,8 +129,8 @@ TEST_F(RegistryMonitorThreads, NoObserversEndHoldsUpTheOthers) {
     Await(4);
 }
 
-// Adding an observer wakes the thread, and may do so a second time. So its waits fail until it sleeps.
-TEST_F(RegistryMonitorThreads, AWaitThatFailsIsTriedAgainAfterASecond) {
+// Adding an observer can wake the thread twice, so its waits fail until it pauses.
+TEST_F(RegistryMonitorThreads, RetriesAFailedWaitAfterOneSecond) {
     const winapi::Fault noWait{.error = 6, .times = 1'000'000};
     machine.Fail("WaitForMultipleObjects", noWait);
     std::uint32_t id = 0;
@@ -147,7 +147,7 @@ TEST_F(RegistryMonitorThreads, AWaitThatFailsIsTriedAgainAfterASecond) {
     EXPECT_EQ(monitor->Shutdown(), tuva::sOk);
 }
 
-TEST_F(RegistryMonitorThreads, WrongObserversAreRefusedAndTheRestServed) {
+TEST_F(RegistryMonitorThreads, RefusesInvalidAndExcessObservers) {
     const auto add = [&](const char* path, std::uint32_t flags, KeyOperationMode mode) {
         return monitor->AddObserver({path, [this] { Count(); }, flags, mode}, nullptr);
     };
@@ -164,7 +164,7 @@ TEST_F(RegistryMonitorThreads, WrongObserversAreRefusedAndTheRestServed) {
     Await(62);
 }
 
-TEST_F(RegistryMonitorThreads, ObserversComeAndGoWhileKeysChange) {
+TEST_F(RegistryMonitorThreads, AddsAndDeletesObserversWhileKeysChange) {
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; ++i) {
         threads.emplace_back([&, i] {

@@ -24,7 +24,7 @@ std::string Table(const std::string& structures, char minor = 8) {
     return Header(structures.size(), minor) + structures;
 }
 
-// A baseboard in the full form.
+// A baseboard structure with all fields.
 std::string Board(const std::string& maker, const std::string& product, char flags, char type) {
     return "\2\17\1\0\1\2\0\3\0"s + flags + "\0\7\0"s + type + '\0' + maker + '\0' + product + "\0S1\0\0"s;
 }
@@ -51,7 +51,7 @@ TEST_F(SmbiosTest, ReadsBoardsWithTheirStrings) {
     EXPECT_EQ(GetMotherboardInfo().product, "TB-1");
 }
 
-TEST_F(SmbiosTest, StructuresEndWhereTheirStringsEnd) {
+TEST_F(SmbiosTest, ParsesStructuresWithTheirStrings) {
     const std::string table = Table("\1\5\1\0\7\0\0"s + "\4\4\2\0a\0b\0\0"s + "\5\4\3\0\0x\0\0"s +
                                     "\177\4\0\0\0\0"s + "rubbish behind the end");
     const SmbiosTable parsed = ParseSmbiosTable(table);
@@ -68,12 +68,12 @@ TEST_F(SmbiosTest, StructuresEndWhereTheirStringsEnd) {
     EXPECT_EQ(ParseSmbiosTable(Header(60'000) + "\4\4\2\0\0\0"s).entries.size(), 1);
 }
 
-TEST_F(SmbiosTest, DamagedTablesAreRefused) {
+TEST_F(SmbiosTest, RejectsDamagedTables) {
     const std::string board = Board("M", "P", 1, 10);
     const std::string table = Table(board + board + "\177\4\0\0\0\0"s);
     const std::size_t headers[] = {0, 8, 8 + board.size(), 8 + 2 * board.size()};
     for (std::size_t length = 0; length < table.size(); ++length) {
-        // Cut off inside its strings a structure still counts, unless they are too short to be any.
+        // A structure that is cut off inside its strings is accepted, unless only one of their bytes is left.
         const std::size_t inside = length - *std::prev(std::ranges::upper_bound(headers, length));
         const bool refused = length < 8 || (length < headers[3] ? (inside > 0 && inside < 15) || inside == 16
                                                                 : inside > 0 && inside < 4);
@@ -91,7 +91,7 @@ TEST_F(SmbiosTest, DamagedTablesAreRefused) {
     EXPECT_THROW(ReadBaseboards(), tuva::CheckFailedException);
 }
 
-TEST_F(SmbiosTest, OlderTablesSayLessOfABoard) {
+TEST_F(SmbiosTest, ReadsFewerBoardFieldsFromOlderTables) {
     for (const std::string& table :
          {Table(Board("M", "P", 1, 10), 3), Table("\2\16\1\0\1\2\0\3\0\1\0\7\0\12M\0P\0S1\0\0"s)}) {
         SetFirmware(table);
@@ -102,7 +102,7 @@ TEST_F(SmbiosTest, OlderTablesSayLessOfABoard) {
     }
 }
 
-TEST_F(SmbiosTest, OneOfSeveralBoardsIsTheMotherboard) {
+TEST_F(SmbiosTest, FindsTheMotherboardAmongSeveralBoards) {
     const std::string surface = Board("Microsoft Corporation", "Surface Pro 4", 1, 1);
     EXPECT_EQ(ChosenProduct(Board("M", "only", 0, 2)), "only");
     EXPECT_EQ(ChosenProduct(Board("M", "a", 0, 10) + Board("M", "b", 1, 10) + Board("M", "c", 1, 2)), "b");
@@ -113,7 +113,7 @@ TEST_F(SmbiosTest, OneOfSeveralBoardsIsTheMotherboard) {
         EXPECT_THROW(ChosenProduct(boards), tuva::Exception);
 }
 
-TEST_F(SmbiosTest, ATableThatKeepsGrowingIsGivenUp) {
+TEST_F(SmbiosTest, GivesUpOnATableThatKeepsGrowing) {
     std::string table;
     SetFirmware(std::string(30'000, 'x'));
     EXPECT_EQ(ReadRawSmbiosTable(table), tuva::sOk);
@@ -128,7 +128,7 @@ TEST_F(SmbiosTest, ATableThatKeepsGrowingIsGivenUp) {
     EXPECT_EQ(ReadRawSmbiosTable(table), tuva::eAccessDenied);
 }
 
-TEST_F(SmbiosTest, OldSystemsShowTheMemoryOfTheFirmware) {
+TEST_F(SmbiosTest, ReadsTheTableFromPhysicalMemoryOnOldSystems) {
     machine.modules().RemoveExport(u"kernel32.dll", "GetSystemFirmwareTable");
     std::string table;
     EXPECT_THROW(std::ignore = ReadRawSmbiosTable(table), tuva::ResultCodeException);
@@ -141,14 +141,14 @@ TEST_F(SmbiosTest, OldSystemsShowTheMemoryOfTheFirmware) {
                         "\0\0\x80\x0E\0\1\0\x27"s;
     for (const char byte : std::string(entry)) entry[4] -= byte;
     memory.replace(0xE8000, board.size(), board);
-    memory.replace(0xF0010, 8, "_SM_\0\37\2\1"s);  // a wrong sum
+    memory.replace(0xF0010, 8, "_SM_\0\37\2\1"s);  // wrong checksum
     memory.replace(0xFFFE0, entry.size(), entry);
     machine.facts()->physicalMemory = memory;
     EXPECT_EQ(ReadRawSmbiosTable(table), tuva::sOk);
     EXPECT_EQ(table, "\0\2\7\1"s + static_cast<char>(board.size()) + "\0\0\0"s + board);
     EXPECT_EQ(GetMotherboardInfo().product, "P");
 
-    memory[0xFFFE0 + 0x1A] = '\x7F';  // beyond what can be seen
+    memory[0xFFFE0 + 0x1A] = '\x7F';  // address beyond the memory
     memory[0xFFFE0 + 4] -= 0x7F - 0x0E;
     machine.facts()->physicalMemory = memory;
     EXPECT_EQ(ReadRawSmbiosTable(table), tuva::eInvalidSize);

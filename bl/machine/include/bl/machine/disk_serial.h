@@ -1,14 +1,14 @@
-// The serial numbers of disks.
+// Reads the serial numbers of disks.
 #pragma once
 
 #include "tuva/string.h"
 
-// The volume that holds Windows: "C:".
+// Gets the volume of Windows, such as "C:".
 tuva::result_t GetSystemVolumeName(tuva::string16_t& volume);
 
-// Of the disk that holds the volume: any bytes, blanks included, or none. Needs an administrator's rights.
-// `serial` stays as it was when the volume has no disk.
+// Gets the serial number of the volume's disk: any bytes, or none. Requires administrator rights. Leaves
+// `serial` unchanged if the volume has no disk.
 tuva::result_t GetDiskSerialNumber(std::u16string_view volume, tuva::string8_t& serial);
 
-// Disks keep their texts as words, and not every driver turns them round. An odd last byte stays.
+// Swaps the bytes of each pair, which not every driver does for a disk's texts. An odd last byte stays.
 void SwapBytePairs(tuva::string8_t& text);

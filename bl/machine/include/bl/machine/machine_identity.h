@@ -1,11 +1,11 @@
-// A text that tells this machine from all others: "{FFFF2A6C-0D5B-9E41-77C3-18B0E4D95F02}". Its first four
-// digits say what it was made of: FFFF hardware, F2F2 a virtual machine's account, F1F1 chance.
+// Computes an ID that is unique to this machine, such as "{FFFF2A6C-0D5B-9E41-77C3-18B0E4D95F02}". Its first
+// four digits show its source: FFFF for hardware, F2F2 for a virtual machine, F1F1 for a random ID.
 #pragma once
 
 #include "tuva/string.h"
 #include "tuva/trace.h"
 
-// Asks the hardware anew, and never answers an empty text. The product's own id is kept by IMachineId.
+// Reads the hardware on each call, and never returns an empty text. IMachineId keeps the product's own ID.
 tuva::string8_t ComputeMachineId(tuva::ITracer* tracer);
 bool IsHardwareDerivedMachineId(std::string_view id);
 
@@ -13,6 +13,6 @@ struct SerialQuality {
     double entropy = 0;
     double clusterDensity = 0;
 };
-// False for texts that many makers put in place of a serial number.
+// Both return false for fillers that manufacturers use as serial numbers.
 bool EvaluateSerialQuality(std::string_view serial, SerialQuality& quality);
 bool IsSerialUsable(tuva::ITracer* tracer, std::string_view serial);

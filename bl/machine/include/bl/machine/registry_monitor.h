@@ -1,4 +1,4 @@
-// Tells of changes in the registry, also of keys that don't exist yet.
+// Watches registry keys for changes, including keys that don't exist yet.
 #pragma once
 
 #include <functional>
@@ -27,8 +27,8 @@ struct RegistryObserverParams {
     KeyOperationMode keyOperationMode = KeyOperationMode::Open;
 };
 
-// All callbacks run on the monitor's own thread, one at a time. A callback may add and delete observers, its
-// own too. Shutdown and the last Release wait for the thread, so they are not for callbacks.
+// Callbacks run on the monitor's own thread, one at a time. They may add and delete observers, including
+// their own. They must not call Shutdown or release the last reference: both wait for the thread.
 struct IRegistryMonitor : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xFBBA7C9B};
     virtual tuva::result_t Shutdown() = 0;

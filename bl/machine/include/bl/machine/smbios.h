@@ -1,4 +1,4 @@
-// What the firmware says of the machine's boards. Every call asks it anew.
+// Reads the firmware's data about the machine's boards. Nothing is cached.
 #pragma once
 
 #include <string>
@@ -6,7 +6,7 @@
 
 #include "tuva/string.h"
 
-// The table as the firmware gives it: eight bytes about it, then its structures.
+// Reads the raw table: a header of eight bytes, then the structures.
 tuva::result_t ReadRawSmbiosTable(std::string& table);
 
 struct SmbiosEntry {  // views into the table
@@ -14,7 +14,7 @@ struct SmbiosEntry {  // views into the table
     std::vector<std::string_view> strings;
 
     std::uint8_t type() const { return static_cast<std::uint8_t>(formatted[0]); }
-    // Strings count from 1; 0 is none, and so is one that isn't there.
+    // Numbers start at 1. Returns an empty text for 0 and unknown numbers.
     tuva::string8_t GetString(std::uint8_t number) const;
 };
 
@@ -22,7 +22,7 @@ struct SmbiosTable {
     std::uint16_t version = 0;  // 0x0208 is 2.8
     std::vector<SmbiosEntry> entries;
 };
-// Throws for a table before version 2.0, and for one that ends inside a structure.
+// Throws if the version is below 2.0, or a structure's formatted area is cut off.
 SmbiosTable ParseSmbiosTable(std::string_view table);
 
 struct BaseboardInfo {
@@ -31,11 +31,11 @@ struct BaseboardInfo {
     std::uint8_t featureFlags = 0;
     std::uint32_t boardType = 0;
 };
-// Throws when the table can't be read.
+// Throws if the table can't be read.
 std::vector<BaseboardInfo> ReadBaseboards();
 
 struct MotherboardInfo {
     tuva::string8_t manufacturer, product, serialNumber;
 };
-// Throws when the boards don't tell which one it is.
+// Throws if the motherboard can't be determined.
 MotherboardInfo GetMotherboardInfo();

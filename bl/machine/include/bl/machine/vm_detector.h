@@ -1,7 +1,7 @@
-// Whether Windows runs inside a virtual machine.
+// Detects whether Windows runs in a virtual machine.
 #pragma once
 
 #include "tuva/trace.h"
 
-// Looks anew each time; which kind it found is in the trace. A check that fails is no sign of one.
+// Checks again on each call, and traces the kind. Ignores checks that fail.
 bool IsVirtualMachine(tuva::ITracer* tracer);
