@@ -12,7 +12,6 @@ using tuva_facade::PrincipalId;
 
 constexpr char kHasPermission[] = "huxwend_common::HasPermission";
 
-// Traces the begin and the end of a decision.
 class TraceScope {
 public:
     TraceScope(tuva::ITracer* tracer, const char* kind, std::optional<std::uint32_t> number = {})
@@ -44,7 +43,7 @@ bool Covers(std::uint32_t areas, std::uint32_t askedArea) {
 }
 
 PrincipalId ParsePrincipal(const ost::String& text) {
-    // Windows would read no further, and take the rest for a whole SID.
+    // Windows would stop there, and accept the beginning as a complete SID.
     tuva::Check(text.find(u'\0') == text.npos);
     winapi::PSID sid = nullptr;
     if (!winapi::ConvertStringSidToSidW(text.c_str(), &sid))
@@ -53,7 +52,7 @@ PrincipalId ParsePrincipal(const ost::String& text) {
     return PrincipalId(bytes.get(), bytes.get() + winapi::GetLengthSid(sid));
 }
 
-// A failure is not "no member": that would pass over a rule that asks for the password.
+// Throws on failure: "not a member" could skip a rule that asks for the password.
 bool IsMember(ISecurityContext& context, const PrincipalId& principal) {
     const tuva::result_t member = context.IsMemberOf(principal);
     tuva::Check(member);
@@ -127,7 +126,7 @@ bool HasPermission(tuva::IServiceLocator& locator, std::u16string_view login,
     const TraceScope scope(tracer.get(),
                            " acl and password with protection mode: ", static_cast<std::uint32_t>(mode));
     const bool systemAccountsOnly = mode == authentication::PasswordProtectionMode::SystemAccountsOnly;
-    // Hashes first, so that the time doesn't tell whether the login is right.
+    // Hash first, so that the response time doesn't reveal whether the login is correct.
     const auto matches = [&](const auto& stored) {
         const tuva::string16_t hash = CalculatePasswordHash(password.view(), stored.passwordSalt, format);
         return tuva::EqualSecrets(hash, stored.passwordHash) && stored.login.Equals(login);

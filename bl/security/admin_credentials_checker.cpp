@@ -1,4 +1,4 @@
-// Whether a Windows login and its password are those of somebody who rules this machine.
+// Checks whether a Windows login belongs to an administrator of this machine.
 #include "access_rules.h"
 #include "bl/core/package.h"
 #include "bl/crypto/operation.h"
@@ -10,7 +10,7 @@ namespace {
 using namespace huxwend_common;
 using tuva::result_t;
 
-// Of four answers that are no "yes", the last one stands.
+// Returns `sOk` if any principal matches, otherwise the last result.
 result_t IsPrivileged(tuva_facade::ISecurityContext& context) {
     using enum tuva::security::WellKnownPrincipal;
     result_t member = tuva::sFalse;

@@ -1,5 +1,5 @@
-// Makes tokens, judges them by the access rules, and reports what came of it. It keeps nothing between calls,
-// so a changed password holds at the next check.
+// Creates tokens, checks them against the access rules, and reports the results. Keeps nothing between calls,
+// so password changes apply immediately.
 #include "access_rules.h"
 #include "bl/core/package.h"
 #include "bl/crypto/operation.h"
@@ -25,7 +25,7 @@ Value Read(Kind& token, result_t (Kind::*get)(Value&)) {
     return value;
 }
 
-// That of a smart card is only what its holder claims.
+// A smart card's login is unverified, and returned only on request.
 string16_t LoginOf(const TokenPtr& token, bool ofSmartCardToo) {
     if (const auto password = token.As<IPasswordAuthenticationToken>())
         return Read(*password, &IPasswordAuthenticationToken::GetLogin);
@@ -145,7 +145,6 @@ private:
         return Operate(tracer(), "authentication::AuthenticationManagerImpl", operation, action);
     }
 
-    // `isGranted` answers yes or no, or throws.
     template <class Decision>
     result_t Decide(const char* operation, Decision&& isGranted) const {
         return Operate(tracer(), "authentication::`anonymous-namespace'", operation,
@@ -213,7 +212,7 @@ private:
         return HasPermission(*locator_, context, rules, askedArea);
     }
 
-    // Where only accounts of Windows count, the highest area is not asked for.
+    // Removes the highest area from `askedArea` if only Windows accounts are accepted.
     PasswordProtectionMode GetPasswordProtectionMode(std::uint32_t& askedArea) const {
         const auto mode =
             Read(*Get<IPasswordProtectionManager>(), &IPasswordProtectionManager::GetPasswordProtectionMode);

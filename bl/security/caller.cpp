@@ -60,7 +60,7 @@ public:
     bool IsCallerAdministrator() const override { return ActsForAdministrator(); }
 
 private:
-    const tuva::InterfacePtr<ost::IRemoteCallState> remoteCall_;  // not every host has a remote channel
+    const tuva::InterfacePtr<ost::IRemoteCallState> remoteCall_;  // null if the host has no remote channel
 };
 
 }  // namespace

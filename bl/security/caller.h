@@ -1,4 +1,4 @@
-// Who calls on this thread. Everything here throws when that can't be found out.
+// Identifies the current thread's caller. All functions throw on failure.
 #pragma once
 
 #include <memory>
@@ -11,7 +11,7 @@ struct ISecureDesktopHelpers {
     using Manager = authentication::IAuthenticationManager;
 
     virtual ~ISecureDesktopHelpers() = default;
-    // Null for an empty holder.
+    // Returns null if `credentials` is empty.
     virtual Manager::Token CreateTokenFromCredentials(Manager& manager,
                                                       const tuva::any_struct_t& credentials) const = 0;
     virtual Manager::Token GetCallerToken(Manager& manager) const = 0;
@@ -21,7 +21,7 @@ struct ISecureDesktopHelpers {
 
 std::shared_ptr<const ISecureDesktopHelpers> CreateSecureDesktopHelpers(tuva::IServiceLocator& locator);
 
-// Also true for the system, and for an administrator who goes without his rights.
+// Returns true also for system services and administrators without elevated rights.
 bool ActsForAdministrator();
 
 }  // namespace huxwend_common::secure_desktop

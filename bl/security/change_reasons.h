@@ -1,4 +1,4 @@
-// Why a change needs approval, compared with what is stored now. Both judges throw when they can't tell.
+// Finds out why a change to the stored settings needs approval. Both classes throw on failure.
 #pragma once
 
 #include <vector>
@@ -37,7 +37,7 @@ class SecurityControllerByProfile {
 public:
     explicit SecurityControllerByProfile(tuva::IServiceLocator& locator);
 
-    // Empty for a change that needs no approval. The record may be null.
+    // Returns an empty list if no approval is needed. `record` may be null.
     Reasons GetActualReasons(std::string_view name, const ost::Serializable* record) const;
     void GetActualReasonsOfProfiles(std::span<const ProfileChange> profiles, Reasons& reasons) const;
 

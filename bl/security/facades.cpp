@@ -15,7 +15,7 @@ using tuva::windows::ResultCodeFromLastError;
 
 constexpr char16_t kThisMachine[] = u".";
 
-// `domain` is null where the user's name has it.
+// `domain` is null if `user` includes the domain.
 result_t LogonUserAndLoadProfile(const string16_t& user, const char16_t* domain,
                                  const tuva::sensitive_string16_t& password, bool loadProfile,
                                  AccessToken& token) {
@@ -54,7 +54,7 @@ public:
 
     explicit Security(tuva::IServiceLocator& locator) : tracer_(tuva::Get<tuva::ITracer>(locator)) {}
 
-    // Equal SIDs have equal bytes; comparing those is safe with bytes that are no SID, too.
+    // Equal SIDs have equal bytes, and comparing bytes is safe even for invalid SIDs.
     result_t ComparePrincipals(const PrincipalId& a, const PrincipalId& b) override {
         if (a.empty() || b.empty()) return tuva::eInvalidArgument;
         return a == b ? tuva::sOk : tuva::sFalse;

@@ -13,7 +13,7 @@ struct SerStructTraverser {
 };
 
 struct Field {
-    bool IsEmbeddedStructure() const { return info->flags == tuva::kStructureField; }  // not a list of them
+    bool IsEmbeddedStructure() const { return info->flags == tuva::kStructureField; }  // false for lists
     bool IsBool() const {
         return info->flags == 0 && info->type == static_cast<std::uint32_t>(tuva::FieldType::Bool);
     }

@@ -1,16 +1,16 @@
-// Reading a structure whose type is known only at run time.
+// Reads structures whose type is known only at run time.
 #pragma once
 
 #include "bl/security/security_controller.h"
 
 namespace huxwend_common::secure_desktop {
 
-// The bool of this name, also inside a LockableValue. The structure's own fields come before those of the
-// structures embedded in it, level by level. False when there is none, or it is of another type. Throws when
-// the host doesn't know the type.
+// Returns the bool field with this name, which may be inside a LockableValue. Searches embedded structures
+// level by level. Returns false if the field is missing or of another type. Throws if the host doesn't know
+// the structure.
 bool GetBoolField(tuva::IServiceLocator& locator, std::string_view name, SettingsReference structure);
 
-// Throws 0x8000005D for another type.
+// Throws 0x8000005D if the type differs.
 const void* CheckType(SettingsReference structure, tuva::SerId expected);
 template <tuva::Serializable T>
 const T& As(SettingsReference structure) {

@@ -14,7 +14,7 @@ namespace {
 using namespace product_platform;
 using tuva::result_t;
 
-// A mutex that passes to the next in line. Of any other, who guesses again and again could keep hold.
+// A mutex that serves callers in order. Otherwise, a program that keeps guessing could shut out the rest.
 class Turn {
 public:
     void lock() {
@@ -27,7 +27,7 @@ public:
         ++current_;
         passed_.notify_all();
     }
-    // From then on it is everybody's.
+    // From now on, no caller waits.
     void End() {
         std::scoped_lock lock(mutex_);
         ended_ = true;
@@ -47,7 +47,7 @@ public:
     static constexpr char kName[] = "GuessBrake";
     using Logic::Logic;
 
-    // Early in the stop: its end waits for no caller who still holds objects of the product.
+    // Releases callers early in the stop: its end doesn't wait for those that hold objects of the product.
     result_t OnGoingToStop() override {
         callers_.End();
         atPrompts_.End();
@@ -56,7 +56,7 @@ public:
     }
     void Shutdown() override { std::ignore = OnGoingToStop(); }
 
-    // The turn is held during the check, which opens no prompt and waits for nobody's turn.
+    // Keeps the turn during the check, which must not open a prompt or wait for another turn.
     result_t Check(Guess guess, const std::function<result_t()>& check, result_t refusal) override {
         constexpr std::uint32_t kFiveSeconds = 5000;
         std::unique_lock<Turn> turn;
@@ -80,7 +80,7 @@ result_t CheckSlowly(tuva::IServiceLocator& locator, Guess guess, const std::fun
                      result_t refusal) {
     tuva::InterfacePtr<IGuessBrake> brake;
     {
-        const tuva::windows::RevertToSelfScope asService;  // the logic may be created here
+        const tuva::windows::RevertToSelfScope asService;  // the lookup may create the logic
         brake = tuva::TryGet<IGuessBrake>(locator);
     }
     return brake ? brake->Check(guess, check, refusal) : check();

@@ -1,4 +1,4 @@
-// Whether the product is behind a password, as the profile has it at the moment.
+// Reads the state of the password protection from the profile.
 #include "bl/core/package.h"
 #include "bl/security/authentication.h"
 #include "ostrel/records/bl_settings.h"

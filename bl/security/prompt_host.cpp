@@ -33,7 +33,7 @@ Handle CreateFailSafeToken(const tuva::windows::AccessToken& caller, DWORD userS
                                   SecurityImpersonation, TokenPrimary, token.Put()),
                  "::DuplicateTokenEx( context.GetHandle(), (0x0008) | (0x0002) | (0x0001), 0, "
                  "SecurityImpersonation, TokenPrimary, &hSessionTokenCorrectPermissions)");
-    // This access doesn't allow it, and the caller's token is of that session anyway.
+    // This fails for lack of access rights, but the token belongs to that session anyway.
     SetTokenInformation(token.get(), TokenSessionId, &userSessionId, sizeof(userSessionId));
     return token;
 }
@@ -86,11 +86,11 @@ void PromptHostProgram::Resume(const Process& process, const Handle& thread, std
     if (ResumeThread(thread.get()) == 0xFFFFFFFF)
         throw tuva::ResultCodeException(tuva::windows::ResultCodeFromLastError());
 } catch (...) {
-    TerminateProcess(process.get(), kTerminated);  // it would stay for ever, with the service's identity
+    TerminateProcess(process.get(), kTerminated);  // else it stays forever, with the service's identity
     throw;
 }
 
-// The service's identity without its privileges: the user's programs can't reach into that process.
+// Uses the service's identity without its privileges, so that the user's programs can't access the process.
 Handle PromptHostProgram::CreateSecureDesktopProcessToken(HANDLE serviceToken,
                                                           std::uint32_t userSessionId) const {
     Operation(tracer_, kSessionsManager, __func__).Trace("userSessionId = ", userSessionId);

@@ -1,4 +1,4 @@
-// The process that shows the prompts: the program of the user interface, started with a switch.
+// Starts and ends the prompt host: the program of the user interface, started with a switch.
 #pragma once
 
 #include "tuva/service_locator.h"
@@ -13,13 +13,13 @@ class PromptHostProgram {
 public:
     using Process = tuva::windows::WaitableHandle;
 
-    // Both outlive this object.
+    // Both must outlive this object.
     PromptHostProgram(tuva::IServiceLocator& locator, tuva::ITracer* tracer);
 
-    // The thread acts for the service. A failure throws, and leaves no process.
+    // Call this as the service. On failure, throws and leaves no process behind.
     Process CreateHostProcess(const tuva::windows::AccessToken& caller, std::uint32_t userSessionId,
                               std::uint32_t& processId) const;
-    // Gives it some time to end by itself.
+    // Terminates the process if it doesn't exit in time.
     void CloseHostProcess(const Process& process) const noexcept;
 
 private:

@@ -38,8 +38,8 @@ const PasswordProtectionSettings& PasswordProtectionOf(const cProfile& profile, 
         << "uncorrect type bl settings for " << which << " profile";
 }
 
-// Gathers the reasons of one record. The client chooses its name, its kind and how the name of the call is
-// spelt: what a change means follows from the profile that it would replace.
+// Collects the reasons for one record. The client controls its name and kind, and the spelling of the
+// profile's name, so the reasons follow from the stored profile that it would replace.
 class Judge {
 public:
     Judge(tuva::IServiceLocator& locator, tuva::ITracer* tracer)
@@ -111,7 +111,7 @@ private:
         AddChangeOfStored(name, stored);
     }
 
-    // False for a profile that anybody may change.
+    // Returns false if the profile needs no approval.
     bool AddChangeOfStored(std::string_view name, cProfile& stored) {
         if (!IsControlled(name)) return false;
         tuva::Check(Read(name, stored));

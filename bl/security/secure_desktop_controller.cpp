@@ -1,5 +1,4 @@
-// Approves by the product's policy, by the caller's own rights or by a recent yes, and only else asks the
-// user.
+// Approves by the product's policy, the caller's own rights, or a recent approval, or else asks the user.
 #include <algorithm>
 #include <mutex>
 #include <unordered_map>
@@ -157,7 +156,7 @@ private:
     bool RequestSecureDesktopImpl(SessionId id, const Request& request) {
         if (id == kNoSession) return true;
         const Operation operation(tracer_.get(), kName, __func__);
-        // For the whole prompt: a user sees one at a time. It holds up no other session.
+        // Held during the whole prompt, so that each session shows one at a time.
         const std::unique_lock turn = AwaitTurn(id);
 
         const auto extensions = tuva::Get<IProductExtensions>(*locator_);
@@ -170,7 +169,7 @@ private:
         const bool showOption = request.promptOption && !overridden;
         const bool displayOption = GetPromptDisplayOption(*extensions);
 
-        // Another process writes it: only a plain yes counts.
+        // Another process sets this value, so only exactly 1 approves.
         std::int32_t verdict = 0;
         if (request.mode == Mode::AdminPassword) {
             tuva::Check(session->RequestSecureDesktopWithAdminPassword(verdict, displayOption));
@@ -213,7 +212,7 @@ private:
         return turn;
     }
 
-    // The secure desktop of Windows 7 doesn't know the keys with which its user changes the layout.
+    // On Windows 7, the secure desktop doesn't know the user's shortcut for keyboard layouts.
     tuva::string16_t GetKeyboardLayoutToggle() const {
         constexpr std::uint32_t kWindows7 = 0x601;
         if (tuva::system::GetOsVersionCode() != kWindows7) return u"1";
@@ -238,8 +237,8 @@ private:
     const InterfacePtr<IAuthenticationManager> authentication_;
     const InterfacePtr<tuva::ISecureDesktopSupport> support_;
     const std::shared_ptr<const ISecureDesktopHelpers> helpers_;
-    std::mutex mutex_;                                 // of the map
-    std::unordered_map<SessionId, std::mutex> turns_;  // only grows
+    std::mutex mutex_;                                 // guards `turns_`
+    std::unordered_map<SessionId, std::mutex> turns_;  // never shrinks
 };
 
 }  // namespace

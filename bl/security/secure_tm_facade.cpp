@@ -13,7 +13,7 @@ using huxwend_common::secure_desktop::ISecurityController;
 using tuva::InterfacePtr;
 using tuva::result_t;
 
-// What needs no right is passed on. For the exit the host's controller is asked in there.
+// Forwards calls that need no permission. The inner facade asks for approval of the exit.
 class SecureOstrelTmFacade final : public tuva::Implements<TmFacadeProxy> {
 public:
     SecureOstrelTmFacade(tuva::IServiceLocator& locator, std::uint32_t clientProcessId,
@@ -33,7 +33,7 @@ public:
         return Implements::QueryInterface(iid, out);
     }
 
-    // --- The checks
+    // --- Checks
 
     result_t CanGetProfileInfo(std::string_view) override { return CheckAuth(RequestReason::ReadProfile); }
     result_t CanEnableProfile(std::string_view, bool, bool) override {
@@ -54,7 +54,7 @@ public:
         return reason ? TUVA_TRY(tracer(), CheckAuth(reason.value())) : tuva::sOk;
     }
 
-    // --- What they guard
+    // --- Guarded operations
 
     result_t GetProfileInfo(std::string_view profileName, Blob& info) override {
         const result_t allowed = TUVA_TRY(tracer(), CanGetProfileInfo(profileName));

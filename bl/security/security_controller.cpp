@@ -1,4 +1,4 @@
-// Finds the one reason of a change and has the secure desktop approve it. It keeps nothing between calls.
+// Finds the main reason of a change, and asks for approval. Keeps nothing between calls.
 #include <algorithm>
 
 #include "bl/core/package.h"
@@ -109,7 +109,7 @@ public:
 
     result_t IsApprovedOther(bool& approved) override { return approved = true, tuva::sOk; }
 
-    // --- For the facade of a user interface
+    // --- For facades of user interfaces
 
     result_t IsSetProfileInfoApproved(std::string_view profile, const ost::Serializable& info) override {
         const Operation operation(tracer_.get(), kName, __func__);

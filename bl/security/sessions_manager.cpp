@@ -1,6 +1,5 @@
-// Connects requests with the prompt host of their session: one request at a time, and in a local session a
-// host only while there are requests. A host is another process and may hang, so it is never called under the
-// lock.
+// Connects requests to the prompt host of their session, one at a time. A local session has a host only while
+// it has requests. The host is another process that may hang, so never call it with `mutex_` held.
 #include <algorithm>
 #include <deque>
 #include <mutex>
@@ -55,7 +54,7 @@ private:
     void EndSession(SecureDesktopSession& record, Host host);
     void CloseHost(SecureDesktopSession& record);
 
-    // Under the lock
+    // Called with `mutex_` held
     Record FindSession(SessionId id) const;
     Record AddSession(const Operation& operation, SessionId id);
     bool IsListed(const SecureDesktopSession& record) const;
@@ -87,17 +86,17 @@ public:
     }
 
     const SessionId id;
-    // Under the manager's lock
-    std::deque<const Event*> requests;  // by the events that wake them; the first may talk to the host
+    // Guarded by the manager's `mutex_`
+    std::deque<const Event*> requests;  // events that wake them; only the first may use the host
     Host host;
     std::uint32_t hostProcessId = 0;
-    Process hostProcess;  // once it has registered
+    Process hostProcess;  // set once the host has registered
 
 private:
     const InterfacePtr<Manager> manager_;
 };
 
-// One request. It leaves the queue with its last reference.
+// One request. Its last reference removes it from the queue.
 class ScopedSecureDesktopSession final : public tuva::Implements<ISecureDesktopSession> {
 public:
     explicit ScopedSecureDesktopSession(Manager& manager) : manager_(&manager) {
@@ -166,7 +165,7 @@ SecureDesktopSessionsManager::SecureDesktopSessionsManager(tuva::IServiceLocator
     const ScopedOperation operation(tracer(), kSessionsManager, __func__);
 }
 
-// --- The list -----------------------------------------------------------------------------------------
+// --- List of sessions ---------------------------------------------------------------------------------
 
 Record Manager::FindSession(SessionId id) const {
     const auto found =
@@ -189,7 +188,7 @@ void Manager::KeepAlive(SecureDesktopSession& record) {
     tuva::Check(timer_->Set(&record, record.IsLocal() ? kLocalKeepAlive : kRemoteKeepAlive));
 }
 
-// The caller holds the record, and cancels the host.
+// The caller must keep a reference to the record, and cancel the host.
 Host Manager::Remove(SecureDesktopSession& record) {
     Operation(tracer(), kSessionsManager, "RemoveSession").Trace("call");
     record.WakeFirstRequest();
@@ -197,8 +196,8 @@ Host Manager::Remove(SecureDesktopSession& record) {
     return std::move(record.host);
 }
 
-// After Remove. The timer and the process stay with the record until the host has taken its cancellation: if
-// it hangs there, the time-out ends it.
+// Call this after Remove. The timer and the process stay until the host has handled its cancellation: if it
+// hangs, the timeout terminates it.
 void Manager::EndSession(SecureDesktopSession& record, Host host) {
     Cancel(tracer(), std::move(host));
     std::ignore = timer_->CancelAndWait(&record);
@@ -250,9 +249,9 @@ Host Manager::GetSecureDesktopSession(SecureDesktopSession& record, const Event&
     Process process;
     if (record.IsLocal()) {
         const tuva::windows::RevertToSelfScope asService;
-        tuva::Check(request.Reset());  // it may have woken this request for its turn
-        // Under the lock, with the call of the product's extension: the host may register at once, and its
-        // process id has to be known by then.
+        tuva::Check(request.Reset());  // still set if this request had to wait
+        // Under the lock, including the call of the product's extension: the host may register at once, and
+        // its process ID must be known by then.
         process = program_.CreateHostProcess(asService.caller(), static_cast<std::uint32_t>(record.id),
                                              record.hostProcessId);
         operation.Trace("process attached to session: session id = ", record.id);
@@ -289,7 +288,7 @@ result_t Manager::RegisterSession(ISecureDesktopSession* host,
         if (!host) return tuva::eInvalidArgument;
         const SessionId id = helpers_->GetSessionId(false);
         operation.Trace("registering secure desktop: session = ", id);
-        Host other(host);  // then the one before it, which goes outside the lock
+        Host other(host);  // later the previous host, which is released outside the lock
         std::scoped_lock lock(mutex_);
         Record record = FindSession(id);
         if (!record && !(id & kRemoteSession)) return operation.Trace("session not found"), tuva::eNotFound;
@@ -315,7 +314,7 @@ result_t Manager::Ping(SecureDesktopSession& record) {
     });
 }
 
-// The host ends by itself; nobody waits for its process, which is making this call.
+// The host exits by itself. Don't wait for its process, which is making this call.
 result_t Manager::UnregisterSession(SecureDesktopSession& record) {
     const ScopedOperation operation(tracer(), kSessionsManager, __func__);
     return operation.Run([&] {
@@ -344,7 +343,7 @@ void Manager::OnSessionTimeout(SecureDesktopSession& record) {
     Host host;
     if (record.requests.empty()) {
         host = Remove(record);
-        std::ignore = timer_->Cancel(&record);  // a ping may just have set it again
+        std::ignore = timer_->Cancel(&record);  // a ping may have just restarted it
     } else {
         host = std::move(record.host);
         record.WakeFirstRequest();
@@ -355,7 +354,7 @@ void Manager::OnSessionTimeout(SecureDesktopSession& record) {
     if (process) program_.CloseHostProcess(process);
 }
 
-// --- For the hosting service --------------------------------------------------------------------------
+// --- Called by the hosting service --------------------------------------------------------------------
 
 result_t Manager::RemoveSession(SessionId id) {
     const ScopedOperation operation(tracer(), kSessionsManager, __func__);

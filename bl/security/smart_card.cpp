@@ -20,7 +20,7 @@ constexpr winapi::LSA_STRING kProcessName = Counted("ZEROD Permission Check");
 constexpr winapi::LSA_STRING kPackageName = Counted("Kerberos");
 constexpr std::u16string_view kProviderName = u"Microsoft Base Smart Card Crypto Provider";
 
-// The two records in their 32-bit layout, where offsets into the block stand for addresses.
+// Both records have a 32-bit layout, with offsets into the block instead of addresses.
 struct TextPlace {
     std::uint16_t bytes, maximumBytes;
     std::uint32_t offset;
@@ -37,7 +37,7 @@ struct ProviderInformation {
     std::uint64_t context = 0;
     std::uint32_t flags = 0;
     std::uint32_t keySpecification = 1;                       // key exchange
-    std::uint32_t card = 0, reader = 1, container, provider;  // in characters, into the texts that follow
+    std::uint32_t card = 0, reader = 1, container, provider;  // character offsets into the following texts
 };
 static_assert(sizeof(CertificateLogon) == 40 && sizeof(ProviderInformation) == 40);
 
@@ -64,7 +64,7 @@ private:
 };
 
 struct Attempt {
-    tuva::windows::AccessToken token;  // empty when it failed
+    tuva::windows::AccessToken token;  // empty if the logon failed
     winapi::ULONG error, subError;
 };
 
@@ -72,11 +72,11 @@ struct Attempt {
 
 tuva::SecureBytes BuildCertificateLogonRecord(std::u16string_view readerName,
                                               std::u16string_view containerName, std::u16string_view pin) {
-    constexpr std::size_t kLongestPin = 65'533;  // bytes; with its terminator it fills the 16-bit count
+    constexpr std::size_t kLongestPin = 65'533;  // bytes; maximum of the 16-bit size, less the terminator
     constexpr std::uint32_t kPinOffset = 44;
     const auto pinBytes = static_cast<std::uint16_t>(std::min(2 * pin.size(), kLongestPin));
 
-    std::u16string texts(1, u'\0');  // the card has no name
+    std::u16string texts(1, u'\0');  // empty card name
     for (const std::u16string_view text : {readerName, containerName, kProviderName})
         texts.append(text).push_back(u'\0');
 

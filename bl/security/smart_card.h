@@ -1,4 +1,4 @@
-// Logging on with the certificate on a smart card.
+// Logs users on with the certificate on a smart card.
 #pragma once
 
 #include "tuva/secure.h"
@@ -6,11 +6,11 @@
 
 namespace huxwend_common {
 
-// What the security authority is given. It holds the PIN in the clear.
+// Returns the logon record for Windows. It contains the PIN in plain text.
 tuva::SecureBytes BuildCertificateLogonRecord(std::u16string_view readerName,
                                               std::u16string_view containerName, std::u16string_view pin);
 
-// Throws when the logon fails.
+// Throws if the logon fails.
 tuva::windows::AccessToken LogonSmartCardUser(std::u16string_view readerName,
                                               std::u16string_view containerName, std::u16string_view pin,
                                               tuva::ITracer* tracer);

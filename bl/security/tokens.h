@@ -1,4 +1,4 @@
-// The three kinds of token. They never change, and hand every question to the manager.
+// Creates the three kinds of tokens. They are immutable, and leave all checks to the manager.
 #pragma once
 
 #include "bl/security/authentication.h"

@@ -46,7 +46,7 @@ public:
             Verdict verdict{now + std::min(timeToLive, std::numeric_limits<std::int64_t>::max() - now),
                             Token(token)};
             std::scoped_lock lock(mutex_);
-            std::swap(verdicts_[id], verdict);  // the old token goes outside the lock
+            std::swap(verdicts_[id], verdict);  // releases the old token outside the lock
         });
     }
 
@@ -54,7 +54,7 @@ private:
     static constexpr char kName[] = "secure_desktop::SecureDesktopVerdictsStorage";
 
     struct Verdict {
-        std::int64_t expiry = 0;  // of the uptime, so that setting the clock back prolongs none
+        std::int64_t expiry = 0;  // as uptime, so that setting the clock back extends nothing
         Token token;
     };
 

@@ -53,7 +53,7 @@ struct FacadesTest : MachineFixture {
     InterfacePtr<ISecurityContext> context;
 };
 
-TEST_F(FacadesTest, ALogonTakesEveryFormOfALogin) {
+TEST_F(FacadesTest, AcceptsAllFormatsOfALogin) {
     for (const char16_t* login : {u"bob", u".\\bob", u"TESTPC\\bob", u"bob@testpc"}) {
         ASSERT_EQ(facade->LogonDomainUser(login, Secret(u"one"), false, context), sOk);
         EXPECT_EQ(UserOfContext(), u"bob");
@@ -68,7 +68,7 @@ TEST_F(FacadesTest, ALogonTakesEveryFormOfALogin) {
     EXPECT_EQ(context, before);
 }
 
-TEST_F(FacadesTest, AProfileStaysLoadedAsLongAsItsContextLives) {
+TEST_F(FacadesTest, KeepsTheProfileLoadedUntilTheContextIsReleased) {
     ASSERT_EQ(facade->LogonDomainUser(DomainPrincipal{u"bob", u""}, Secret(u"one"), context), sOk);
     EXPECT_THAT(machine.OpenHandles(), Contains(HasSubstr("Profile of")));
     context.reset();
@@ -76,7 +76,7 @@ TEST_F(FacadesTest, AProfileStaysLoadedAsLongAsItsContextLives) {
     EXPECT_EQ(facade->LogonDomainUser(DomainPrincipal{u"bob", u""}, Secret(u"one"), context), eAccessDenied);
 }
 
-TEST_F(FacadesTest, ContextsOfThreadSessionAndProcess) {
+TEST_F(FacadesTest, OpensContextsOfThreadsSessionsAndProcesses) {
     ASSERT_EQ(facade->GetProcessSecurityContext(machine.processes().Add({u"C:\\a.exe", u"", 1}), context),
               sOk);
     EXPECT_EQ(UserOfContext(), u"User");
@@ -85,7 +85,7 @@ TEST_F(FacadesTest, ContextsOfThreadSessionAndProcess) {
 
     InterfacePtr<ISecurityContext> user;
     ASSERT_EQ(facade->GetSessionSecurityContext(1, user), sOk);
-    EXPECT_EQ(user->IsMemberOf(Known(Administrators)), sOk);  // though his token is the limited one
+    EXPECT_EQ(user->IsMemberOf(Known(Administrators)), sOk);  // even with a limited token
     EXPECT_EQ(user->IsMemberOf(Known(Guests)), sFalse);
     EXPECT_EQ(user->IsMemberOf({}), eInvalidArgument);
 
@@ -101,7 +101,7 @@ TEST_F(FacadesTest, ContextsOfThreadSessionAndProcess) {
     EXPECT_EQ(facade->ComparePrincipals({}, {}), eInvalidArgument);
 }
 
-TEST_F(FacadesTest, TheRecordOfACertificateLogon) {
+TEST_F(FacadesTest, BuildsTheRecordOfACertificateLogon) {
     const SecureBytes block = BuildCertificateLogonRecord(u"R", u"K", u"1234");
     const std::uint32_t logon[] = {13, 0x20000, 40, 0x20000, 42, 0xA0008, 44, 0, 134, 54};
     const std::uint32_t provider[] = {134, 1, 0, 0, 0, 1, 0, 1, 3, 5};
@@ -116,7 +116,7 @@ TEST_F(FacadesTest, TheRecordOfACertificateLogon) {
               94u + 65'533 + 86);
 }
 
-TEST_F(FacadesTest, TheAuthorityReadsNothingBeyondARecord) {
+TEST_F(FacadesTest, RejectsMalformedRecordsOfCertificateLogons) {
     winapi::HANDLE lsa;
     winapi::ULONG mode, package;
     const winapi::LSA_STRING kerberos{8, 9, "Kerberos"}, other{4, 5, "NTLM"};
@@ -149,7 +149,7 @@ TEST_F(FacadesTest, TheAuthorityReadsNothingBeyondARecord) {
     winapi::LsaDeregisterLogonProcess(lsa);
 }
 
-TEST_F(FacadesTest, ACardIsTriedAsALocalLogonAndThenAsARemoteOne) {
+TEST_F(FacadesTest, TriesALocalSmartCardLogonThenARemoteOne) {
     machine.accounts().InsertCard({u"R", u"Remote", u"User", {10}}, u"99");
     ASSERT_EQ(facade->LogonSmartCard(u"R", u"K", Secret(u"1234"), context), sOk);
     EXPECT_EQ(UserOfContext(), u"bob");
@@ -172,7 +172,7 @@ TEST_F(FacadesTest, ACardIsTriedAsALocalLogonAndThenAsARemoteOne) {
 struct SysInfoTest : MachineFixture, ::testing::WithParamInterface<bool> {};
 INSTANTIATE_TEST_SUITE_P(, SysInfoTest, ::testing::Bool());
 
-TEST_P(SysInfoTest, AServerThatIsInstalledAsAClientIsNoServer) {
+TEST_P(SysInfoTest, TreatsServersInstalledAsClientsAsClients) {
     const bool asClient = GetParam();
     machine.facts()->version.wProductType = 3;
     machine.registry().SetText(u"HKLM\\SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion", u"InstallationType",

@@ -9,7 +9,7 @@
 namespace bl::security {
 namespace {
 
-TEST(ProductSettingsTest, TheHostFillsThem) {
+TEST(ProductSettingsTest, LoadsTheSettingsFromTheHost) {
     winapi::Machine machine;
     const auto locator = tuva::Make<host::ServiceLocator>();
     EXPECT_THROW(LoadProductProfileSettings(*locator), tuva::GetInterfaceException);

@@ -66,7 +66,7 @@ struct SecureDesktopControllerTest : SecureDesktopFixture {
         machine.accounts().LogOn(u"Guest", 2);
     }
 
-    // Which prompt was shown, the verdict or the failure, and whose token was reported.
+    // Returns the prompt, the verdict or error, and the reported token: "confirm:1:user".
     std::string Request(Reason reason = Reason::Exit, Mode mode = Mode::Default, winapi::DWORD session = 2) {
         const winapi::ScopedRpcCall call(
             machine.processes().Add({.path = u"C:\\ui.exe", .session = session}));
@@ -84,7 +84,7 @@ struct SecureDesktopControllerTest : SecureDesktopFixture {
     FakeHost& host = *sessions->host;
 };
 
-TEST_F(SecureDesktopControllerTest, DecidesByPolicyThenByTheCallerThenByAPrompt) {
+TEST_F(SecureDesktopControllerTest, ChecksThePolicyAndTheCallerBeforePrompting) {
     constexpr winapi::DWORD kAdministrator = 1, kGuest = 2;
     const struct {
         bool passwordRequired, confirms, userMay;
@@ -120,7 +120,7 @@ TEST_F(SecureDesktopControllerTest, DecidesByPolicyThenByTheCallerThenByAPrompt)
     EXPECT_THAT(Request(), testing::Not(testing::ContainsRegex(":[01]:")));
 }
 
-TEST_F(SecureDesktopControllerTest, AYesHoldsForItsSessionUntilItsTimeIsOver) {
+TEST_F(SecureDesktopControllerTest, RemembersAnApprovalInItsSessionUntilItExpires) {
     EXPECT_EQ(Request(), "password:1:");
     host.verdict = 0;
     Advance(59s);
@@ -140,7 +140,7 @@ TEST_F(SecureDesktopControllerTest, AYesHoldsForItsSessionUntilItsTimeIsOver) {
     }
 }
 
-TEST_F(SecureDesktopControllerTest, WhatWasTypedDecidesWhereAPasswordIsRequired) {
+TEST_F(SecureDesktopControllerTest, ChecksRememberedCredentialsIfAPasswordIsRequired) {
     const std::pair<tuva::any_struct_t, const char*> cases[] = {
         {tuva::any_struct_t(tuva::SmartCardAnswer{u"R", u"C", {}, u"L"}), ":1:card"},
         {tuva::any_struct_t(tuva::PasswordAnswer{u"eve"}), "password:1:"},
@@ -157,7 +157,7 @@ TEST_F(SecureDesktopControllerTest, WhatWasTypedDecidesWhereAPasswordIsRequired)
     EXPECT_EQ(Request(), ":1:");
 }
 
-TEST_F(SecureDesktopControllerTest, OnlyAPlainYesOfThePromptHostApproves) {
+TEST_F(SecureDesktopControllerTest, ApprovesOnlyIfThePromptHostReturnsVerdictOne) {
     host.verdict = 7;
     EXPECT_EQ(Request(), "password:0:");
     host.verdict = 1;
@@ -167,7 +167,7 @@ TEST_F(SecureDesktopControllerTest, OnlyAPlainYesOfThePromptHostApproves) {
     host.credentials = tuva::any_struct_t(tuva::SingleSwitchSettings1());
     EXPECT_EQ(Request(), "password:Invalid argument:");
     host.verdict = 0;
-    EXPECT_EQ(Request(), "password:0:");  // none of them was remembered
+    EXPECT_EQ(Request(), "password:0:");  // none of these was remembered
 }
 
 TEST_F(SecureDesktopControllerTest, FindsTheSessionAndTheTokenOfARemoteCaller) {
@@ -178,7 +178,7 @@ TEST_F(SecureDesktopControllerTest, FindsTheSessionAndTheTokenOfARemoteCaller) {
     EXPECT_EQ(session(), kRemoteSession | 7);
     remote->state = tuva::sFalse;
     EXPECT_EQ(session(), 2u);
-    remote->state = tuva::eUnexpected;  // the thread's token tells
+    remote->state = tuva::eUnexpected;  // so the thread's token is used
     EXPECT_EQ(session(), 2u);
     policy->useCallContext = true;
     EXPECT_EQ(session(), 9u);
@@ -186,12 +186,12 @@ TEST_F(SecureDesktopControllerTest, FindsTheSessionAndTheTokenOfARemoteCaller) {
     EXPECT_EQ(Request(), ":1:far");
 }
 
-TEST_F(SecureDesktopControllerTest, ACallerWhoIsNobodyIsNotApproved) {
+TEST_F(SecureDesktopControllerTest, RefusesACallerWhoseSessionIsUnknown) {
     EXPECT_FALSE(ConfirmSettingsOperation(*locator, Reason::ChangeSettings, Mode::Default));
     EXPECT_EQ(host.asked, "");
 }
 
-TEST_F(SecureDesktopControllerTest, OnWindows7ThePromptLearnsTheUsersLayoutKeys) {
+TEST_F(SecureDesktopControllerTest, PassesTheKeyboardLayoutShortcutToThePromptOnWindows7) {
     machine.facts().SetVersion(6, 1, 7601);
     host.timeToLive = 0;
     Request();
@@ -206,7 +206,7 @@ TEST_F(SecureDesktopControllerTest, OnWindows7ThePromptLearnsTheUsersLayoutKeys)
 
 using UnbuiltGuardTest = SecureDesktopFixture;
 
-TEST_F(UnbuiltGuardTest, Refuses) {
+TEST_F(UnbuiltGuardTest, RefusesWhileTheControllerCantBeCreated) {
     policy->passwordRequired = false;
     EXPECT_FALSE(ConfirmSettingsOperation(*locator, Reason::ChangeSettings, Mode::Default));
     Put<tuva::ISecureDesktopSupport>(tuva::Make<FakeSessions>());

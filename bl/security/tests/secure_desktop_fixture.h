@@ -1,4 +1,4 @@
-// The module's secure desktop between a policy and prompt hosts that the test plays.
+// Runs the secure desktop with a fake policy and fake prompt hosts.
 #pragma once
 
 #include "bl/security/secure_desktop_sessions.h"
@@ -79,7 +79,7 @@ struct FakeHost final : tuva::Implements<ISecureDesktopSession> {
     std::u16string toggle;
 };
 
-// Every call comes over the remote channel, for session 7.
+// Makes every call come from session 7 over the remote channel.
 struct FakeRemoteCall final : tuva::Implements<ost::IRemoteCallState, ost::ICallerSecurityContextSource> {
     result_t GetSessionId(std::uint32_t& session) override { return session = 7, state; }
     result_t GetCallContextSessionId(std::uint32_t& session) override { return session = ofContext, sOk; }

@@ -30,7 +30,7 @@ private:
     const Answer answer_;
 };
 
-TEST(SettingsConfirmationTest, OnlyAnApprovalOrNoProtectionLetsItPass) {
+TEST(SettingsConfirmationTest, AllowsOnlyApprovedOrUnprotectedOperations) {
     const std::pair<Answer, bool> cases[] = {
         {{sOk, sOk, 1}, true},
         {{sOk, sOk, 0}, false},

@@ -32,7 +32,7 @@ struct AuthorizationEventsThreads : testing::Test {
     const AuthorizationEvent event{u"User"};
 };
 
-TEST_F(AuthorizationEventsThreads, SinksHearInOrderUntilTheyLeave) {
+TEST_F(AuthorizationEventsThreads, NotifiesSinksInOrderUntilTheyUnsubscribe) {
     std::string heard;
     first->onEvent = [&](auto&) {
         heard += subscription->Unsubscribe(first.get()) == tuva::sFalse ? "1" : "?";
@@ -45,7 +45,7 @@ TEST_F(AuthorizationEventsThreads, SinksHearInOrderUntilTheyLeave) {
     EXPECT_EQ(subscription->Unsubscribe(second.get()), tuva::sOk);
 }
 
-TEST_F(AuthorizationEventsThreads, UnsubscribeAndWaitOutlastsACall) {
+TEST_F(AuthorizationEventsThreads, WaitsForTheCurrentCallWhenUnsubscribing) {
     std::latch inside(1);
     bool returned = false;
     first->onEvent = [&](auto&) {

@@ -16,14 +16,14 @@ using namespace std::chrono_literals;
 struct GuessBrakeTest : vesp::LogicTest {
     GuessBrakeTest() { Register(kGuessBrake); }
 
-    // On a thread of its own.
+    // Runs on its own thread.
     std::future<tuva::result_t> Try(Guess guess, tuva::result_t answer) {
         return std::async(std::launch::async, [=, this, brake = Get<IGuessBrake>()] {
             const auto check = [&] { return ++checks, answer; };
             return brake->Check(guess, check, tuva::eAccessDenied);
         });
     }
-    // Returns while the refusal keeps its turn.
+    // Returns while the refusal still blocks the queue.
     std::future<tuva::result_t> Fail(Guess guess) {
         auto guessed = Try(guess, tuva::eAccessDenied);
         machine.clock().AwaitSleepers(1);
@@ -33,7 +33,7 @@ struct GuessBrakeTest : vesp::LogicTest {
     std::atomic<int> checks = 0;
 };
 
-TEST_F(GuessBrakeTest, ARefusedPasswordHoldsUpTheNextOneButNoOtherKind) {
+TEST_F(GuessBrakeTest, DelaysTheNextPasswordOfTheSameKindAfterARefusal) {
     auto wrong = Fail(Guess::OfProgram);
     auto right = Try(Guess::OfProgram, tuva::sOk);
     EXPECT_EQ(Try(Guess::AtPrompt, tuva::sOk).get(), tuva::sOk);
@@ -46,7 +46,7 @@ TEST_F(GuessBrakeTest, ARefusedPasswordHoldsUpTheNextOneButNoOtherKind) {
     EXPECT_EQ(right.get(), tuva::sOk);
 }
 
-TEST_F(GuessBrakeTest, TheStopRefusesWhoStillWaits) {
+TEST_F(GuessBrakeTest, RefusesWaitingPasswordsWhenTheProductStops) {
     std::vector<std::future<tuva::result_t>> guesses;
     guesses.push_back(Fail(Guess::OfProgram));
     for (int i = 0; i < 5; ++i) guesses.push_back(Try(Guess::OfProgram, tuva::sOk));

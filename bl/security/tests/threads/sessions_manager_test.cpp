@@ -13,7 +13,7 @@ using Session = InterfacePtr<ISecureDesktopSession>;
 using KeepAlive = InterfacePtr<ISecureDesktopSessionKeepAlive>;
 using tuva::windows::WaitableHandle;
 
-// The program does nothing but run; the test registers for it.
+// The started program only runs; the test registers for it.
 struct SessionsManagerTest : SecureDesktopFixture {
     struct Request {
         result_t result;
@@ -53,7 +53,7 @@ struct SessionsManagerTest : SecureDesktopFixture {
             return request;
         });
     }
-    // A second one; returns when it waits for its turn.
+    // Creates a second request, and returns when it waits.
     std::future<Request> Enqueue(SessionId id) {
         auto request = Create(id, [this] {
             winapi::SetThreadDescription(winapi::GetCurrentThread(), u"Second");
@@ -67,7 +67,7 @@ struct SessionsManagerTest : SecureDesktopFixture {
         const winapi::ScopedRpcCall call(process);
         return Service<ISecureDesktopSessionRegistry>()->RegisterSession(host, keepAlive);
     }
-    // The next process that is started. It ends when it is cancelled.
+    // Registers a host for the next process, which exits when the host is canceled.
     Registered RegisterNext() {
         runs.acquire();
         Registered next{.id = policy->started};
@@ -85,7 +85,7 @@ struct SessionsManagerTest : SecureDesktopFixture {
     std::counting_semaphore<> runs{0}, named{0};
 };
 
-TEST_F(SessionsManagerTest, RequestsOfASessionTakeTurnsWithOneHostWhichGoesWithTheLast) {
+TEST_F(SessionsManagerTest, SharesOneHostAmongTheRequestsOfASession) {
     auto first = Create(1);
     const Registered started = RegisterNext();
     Session session = first.get().session;
@@ -115,7 +115,7 @@ TEST_F(SessionsManagerTest, RequestsOfASessionTakeTurnsWithOneHostWhichGoesWithT
               std::tuple(0x404u, u"winsta0\\default", "S-1-5-18", 1u));
 }
 
-TEST_F(SessionsManagerTest, AfterAHostThatNeverCameTheNextRequestAwaitsItsOwn) {
+TEST_F(SessionsManagerTest, StartsAnotherHostIfTheFirstNeverRegisters) {
     auto first = Create(1);
     runs.acquire();
     const winapi::DWORD absent = policy->started;
@@ -128,7 +128,7 @@ TEST_F(SessionsManagerTest, AfterAHostThatNeverCameTheNextRequestAwaitsItsOwn) {
     EXPECT_TRUE(machine.processes().Find(absent));
 }
 
-TEST_F(SessionsManagerTest, AHostThatHangsAtItsCancellationHoldsUpNoOtherSessionAndIsEnded) {
+TEST_F(SessionsManagerTest, TerminatesAHungHostWithoutBlockingOtherSessions) {
     auto request = Create(1);
     const Registered hung = RegisterNext();
     std::binary_semaphore hangs{0};
@@ -142,14 +142,14 @@ TEST_F(SessionsManagerTest, AHostThatHangsAtItsCancellationHoldsUpNoOtherSession
     EXPECT_EQ(other.ExitCode(), 5u);
 
     machine.clock().Advance(2min);
-    machine.clock().AwaitSleepers(1);  // who gives the process its time
+    machine.clock().AwaitSleepers(1);  // gives the process time to exit
     EXPECT_EQ(hung.ExitCode(), winapi::STILL_ACTIVE);
     machine.clock().Advance(10s);
     EXPECT_EQ(hung.process.Wait(), sOk);
     EXPECT_EQ(hung.ExitCode(), 0xFFFFFFFF);
 }
 
-TEST_F(SessionsManagerTest, RemovalEndsTheHostAndEveryRequest) {
+TEST_F(SessionsManagerTest, EndsTheHostAndAllRequestsOfARemovedSession) {
     const auto sessions = Service<ISecureDesktopSessions>();
     auto request = Create(1);
     const Registered started = RegisterNext();
@@ -168,7 +168,7 @@ TEST_F(SessionsManagerTest, RemovalEndsTheHostAndEveryRequest) {
     EXPECT_EQ(unserved.get().result, tuva::eUnexpected);
 }
 
-TEST_F(SessionsManagerTest, AHostThatCantBeResumedIsNotLeftBehind) {
+TEST_F(SessionsManagerTest, TerminatesAHostThatCantBeResumed) {
     machine.Fail("ResumeThread", {.error = winapi::ERROR_ACCESS_DENIED});
     EXPECT_EQ(Create(1).get().result, tuva::eAccessDenied);
     EXPECT_FALSE(machine.processes().Find(policy->started));
@@ -180,7 +180,7 @@ TEST_F(SessionsManagerTest, AHostThatCantBeResumedIsNotLeftBehind) {
     EXPECT_FALSE(runs.try_acquire());
 }
 
-TEST_F(SessionsManagerTest, ARemoteSessionBringsItsOwnHostAndKeepsItForAnHour) {
+TEST_F(SessionsManagerTest, KeepsTheHostOfARemoteSessionForAnHour) {
     locator->Add<ost::IRemoteCallState>(tuva::Make<FakeRemoteCall>());
     constexpr SessionId kFar = kRemoteSession | 7;
     EXPECT_EQ(Create(kFar).get().result, tuva::eUnexpected);

@@ -1,10 +1,10 @@
-// Whether somebody may do what the product's password protects.
+// Checks whether a user may do what the product's password protects.
 //
 //   tuva::InterfacePtr<IAuthenticationToken> token;
 //   tuva::Check(manager->CreateToken(login, tuva::Protect(protector, password), token));
 //   tuva::Check(checker->CheckPermissionAndReport(token.get(), Reason::Exit));
 //
-// Passwords and PINs travel as blocks of tuva::IDataProtector. Every check reads the settings anew.
+// Passwords and PINs are blocks of tuva::IDataProtector. Every check reads the current settings.
 #pragma once
 
 #include "bl/security/secure_desktop.h"
@@ -19,18 +19,18 @@ namespace huxwend_common::authentication {
 using Reason = secure_desktop_request_reason;
 using ProtectedBlock = tuva::IDataProtector::Block;
 
-// --- Tokens: who asks. Each serves the first interface and one of the others.
+// --- Tokens: who is asking. Each serves IAuthenticationToken and one of the others.
 
 enum class TokenType : std::uint32_t { Password = 0, CurrentUser = 1, SmartCard = 3 };
 
 struct IAuthenticationToken : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x96849CBE};
-    virtual tuva::result_t IsValid(Reason reason) = 0;  // as IAuthenticationChecker answers
+    virtual tuva::result_t IsValid(Reason reason) = 0;  // same results as IAuthenticationChecker
     virtual tuva::result_t GetLogin(tuva::string16_t& login) = 0;
     virtual tuva::result_t GetTokenType(TokenType& type) = 0;
 };
 
-// False for null, and for the current Windows user, whose token contains no password or PIN.
+// Returns false for null, and for the current Windows user, whose token contains no password or PIN.
 inline bool IsTyped(IAuthenticationToken* token) {
     TokenType type{};
     return token && (Failed(token->GetTokenType(type)) || type != TokenType::CurrentUser);
@@ -44,7 +44,7 @@ struct IPasswordAuthenticationToken : tuva::IObject {
 
 struct ICurrentUserAuthenticationToken : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xFCDDBEB0};
-    virtual tuva_facade::ISecurityContext& GetSecurityContext() = 0;  // lives as long as the token
+    virtual tuva_facade::ISecurityContext& GetSecurityContext() = 0;  // valid as long as the token
 };
 
 struct ISmartCardAuthenticationToken : tuva::IObject {
@@ -55,31 +55,31 @@ struct ISmartCardAuthenticationToken : tuva::IObject {
     virtual tuva::result_t GetLogin(tuva::string16_t& login) = 0;
 };
 
-// --- The authentication manager. It serves these five; the locator knows it by the first three.
+// --- The authentication manager serves these five interfaces. The locator finds it by the first three.
 
-// Making a token checks nothing. `token` has to be empty, but for the current user's.
+// Creating a token doesn't check it. `token` must be empty, except for the current user's.
 struct IAuthenticationManager : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF2286D8A};
     using Token = tuva::InterfacePtr<IAuthenticationToken>;
 
     virtual tuva::result_t CreateToken(std::u16string_view login, ProtectedBlock password, Token& token) = 0;
     virtual tuva::result_t CreatePasswordToken(const tuva::any_struct_t& answer, Token& token) = 0;
-    virtual tuva::result_t CreateCurrentUserToken(Token& token) = 0;  // whom the thread acts for
+    virtual tuva::result_t CreateCurrentUserToken(Token& token) = 0;  // the thread's effective user
     virtual tuva::result_t CreateSmartCardToken(std::u16string_view readerName,
                                                 std::u16string_view containerName, ProtectedBlock pin,
                                                 std::u16string_view login, Token& token) = 0;
 };
 
-// 0 granted, 1 protection is off, 0x80000045 denied. Any other failure grants nothing either.
+// Returns 0 if granted, 1 if protection is off, and 0x80000045 if denied. Other failures don't grant access.
 struct IPermissionChecker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x474BE67E};
-    // Returns at once, so callers must slow down guesses (bl/security/guess_brake.h).
+    // Doesn't delay wrong passwords, so callers must slow down guesses (bl/security/guess_brake.h).
     virtual tuva::result_t CheckPermission(IAuthenticationToken* token, Reason reason) = 0;
-    // Only for what the user enters at a prompt. A wrong password takes five seconds.
+    // Only for input at a prompt. Takes five seconds if the password is wrong.
     virtual tuva::result_t CheckPermissionAndReport(IAuthenticationToken* token, Reason reason) = 0;
 };
 
-// A null token has an empty login.
+// The login of a null token is empty.
 struct IAuthenticationEventReporter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xEA2D7AAA};
     virtual tuva::result_t ReportAuthorizationEvent(IAuthenticationToken* token, Reason reason,
@@ -87,7 +87,8 @@ struct IAuthenticationEventReporter : tuva::IObject {
     virtual tuva::result_t ReportTokenAccessEvent(IAuthenticationToken* token, Reason reason) = 0;
 };
 
-// Judge by the stored settings, whether protection is on or not: 0 granted, 0x80000045 denied.
+// Both checkers use the stored settings, even if protection is off. They return 0 if granted, 0x80000045 if
+// denied.
 struct IAuthenticationChecker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x947A5CC0};
     virtual tuva::result_t IsTokenValid(IAuthenticationToken* token, Reason reason) = 0;
@@ -97,25 +98,25 @@ struct ISmartCardTokenChecker : tuva::IObject {
     virtual tuva::result_t IsTokenValid(IAuthenticationToken* token, Reason reason) = 0;
 };
 
-// --- Its neighbours
+// --- Related services
 
 enum class PasswordProtectionMode : std::uint32_t {
     Off = 0,
     ProductPassword = 1,
-    SystemAccountsOnly = 2,  // neither the product's password nor the extra accounts count
+    SystemAccountsOnly = 2,  // the product's password and the extra accounts don't count
 };
 
 struct IPasswordProtectionManager : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBC343113};
-    virtual tuva::result_t IsPasswordProtectionEnabled() = 0;  // 0 on, 1 off; a failure is neither
+    virtual tuva::result_t IsPasswordProtectionEnabled() = 0;  // 0: on, 1: off; a failure means neither
     virtual tuva::result_t GetPasswordProtectionMode(PasswordProtectionMode& mode) = 0;
     virtual tuva::result_t GetLogin(tuva::string16_t& login) = 0;
 };
 
 struct IAdminCredentialsChecker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3563FC3B};
-    // Logs on to Windows. 0 for an administrator or the system; 1 for others, and when the logon fails. Also
-    // only for prompts.
+    // Logs on to Windows. Returns 0 for an administrator or the system, and 1 for others or a failed logon.
+    // Only for input at a prompt.
     virtual tuva::result_t CheckAdminCredentials(std::u16string_view login, ProtectedBlock password) = 0;
 };
 

@@ -1,4 +1,4 @@
-// Who logged in to the product, or tried to.
+// Successful and failed logins to the product.
 #pragma once
 
 #include "tuva/events.h"
@@ -11,13 +11,13 @@ struct AuthorizationEvent {
     tuva::result_t result = tuva::sOk;
 };
 
-// The module serves one that passes events on to its subscribers. A subscriber that throws ends the process.
+// The module's own sink forwards events to its subscribers. A subscriber that throws terminates the process.
 struct IAuthorizationEventSink : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD4A0D10F};
     virtual tuva::result_t OnAuthorizationEvent(const AuthorizationEvent& event) = 0;
 };
 
-// Unsubscribe answers 1 while the sink is being called; it is released when that call returns.
+// Unsubscribe returns 1 while the sink is being called, and releases it after that call.
 struct IAuthorizationEventSubscription
     : tuva::ISubscription<IAuthorizationEventSink, tuva::InterfaceId{0xE7010DC5}> {
     virtual tuva::result_t UnsubscribeAndWait(IAuthorizationEventSink* sink) = 0;

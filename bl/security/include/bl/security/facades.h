@@ -1,4 +1,4 @@
-// Logons of Windows and facts about it, as services.
+// Services for Windows logons and system information.
 #pragma once
 
 #include "tuva/object.h"
@@ -15,18 +15,18 @@ struct DomainPrincipal {
     tuva::string16_t domain;  // empty: this machine
 };
 
-// A logon: its token and, where it was loaded, the user's profile. Both go with the last reference.
+// A Windows logon: its token and, if loaded, the user's profile. Both are released with it.
 struct ISecurityContext : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x62BCF120};
     virtual tuva::result_t GetPrincipal(PrincipalId& user) = 0;
-    // 0 for the user and his groups, also those that can only deny; 1 for others.
+    // Returns 0 for the user and their groups, including deny-only ones, and 1 for others.
     virtual tuva::result_t IsMemberOf(const PrincipalId& principal) = 0;
-    // Of the calling thread.
+    // Both affect the calling thread.
     virtual tuva::result_t Impersonate() = 0;
     virtual tuva::result_t RevertImpersonation() = 0;
 };
 
-// A failure leaves `context` as it was.
+// Failed calls leave `context` unchanged.
 struct ISecurityFacade : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x25121127};
     using Context = tuva::InterfacePtr<ISecurityContext>;
@@ -40,12 +40,12 @@ struct ISecurityFacade : tuva::IObject {
     virtual tuva::result_t GetSessionSecurityContext(std::uint32_t session, Context& context) = 0;
     virtual tuva::result_t GetProcessSecurityContext(std::uint32_t processId, Context& context) = 0;
 
-    // "domain\user", "user@domain" or "user". A wrong password gives 0x8007052E.
+    // `login`: "domain\user", "user@domain", or "user". Returns 0x8007052E for a wrong password.
     virtual tuva::result_t LogonDomainUser(std::u16string_view login, const Secret& password,
                                            bool loadProfile, Context& context) = 0;
     virtual tuva::result_t LogonDomainUser(const DomainPrincipal& principal, const Secret& password,
                                            bool loadProfile, Context& context) = 0;
-    // With the profile.
+    // Also loads the profile.
     virtual tuva::result_t LogonDomainUser(const DomainPrincipal& principal, const Secret& password,
                                            Context& context) = 0;
     virtual tuva::result_t LogonSmartCard(std::u16string_view readerName, std::u16string_view containerName,
@@ -54,7 +54,7 @@ struct ISecurityFacade : tuva::IObject {
 
 struct ISysInfoFacade : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC4616AA1};
-    // A server edition that is installed as a client is no server here.
+    // Server editions installed as a client don't count as servers.
     virtual tuva::result_t GetOsInfo(tuva::sys_info::OsInfo& info) = 0;
     virtual tuva::result_t IsMultiSessionClient(bool& isOne) = 0;
 };

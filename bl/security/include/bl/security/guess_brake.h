@@ -8,19 +8,19 @@
 namespace bl::security {
 
 // The kind of password that a check compares, or `None`. Each kind has its own queue, so that programs that
-// guess don't delay the user at a prompt.
+// guess don't delay prompts.
 enum class Guess { None, AtPrompt, OfProgram };
 
 struct IGuessBrake : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5E1F0B7A};
     // Returns the result of `check`; if that is `refusal`, only after five seconds or when the product stops.
-    // Passwords are checked one after the other, and a refused one delays the next, so guessing in parallel
-    // gains nothing. Passwords that are still waiting when the product stops are refused unchecked.
+    // Each refused password delays the next one, so guessing in parallel gains nothing. Passwords that still
+    // wait when the product stops are refused unchecked.
     virtual tuva::result_t Check(Guess guess, const std::function<tuva::result_t()>& check,
                                  tuva::result_t refusal) = 0;
 };
 
-// The same through the brake of the running product. Calls only `check` if the product doesn't run.
+// Calls IGuessBrake::Check, or just `check` if the product isn't running.
 tuva::result_t CheckSlowly(tuva::IServiceLocator& locator, Guess guess,
                            const std::function<tuva::result_t()>& check, tuva::result_t refusal);
 

@@ -1,4 +1,4 @@
-// For logics that other processes call.
+// Helpers for logics that other processes call.
 #pragma once
 
 #include "bl/core/logic_base.h"
@@ -6,15 +6,15 @@
 
 namespace product_platform {
 
-// Whose remote call this thread serves; outside of such calls the own process.
+// Gets the process whose remote call this thread serves, or else this process.
 tuva::result_t GetCallerProcessId(std::uint32_t& processId);
 
-// Lets a logic's callers wait until the product stops. The logic ends it in its Shutdown.
+// Delays a logic's callers, at most until the product stops. The logic calls End in its Shutdown.
 class CallerDelay {
 public:
     explicit CallerDelay(const LogicBase& logic);
 
-    // False when the product stops.
+    // Returns false if the product stops.
     bool Wait(std::uint32_t milliseconds) const;
     void End() { std::ignore = ended_.Set(); }
 

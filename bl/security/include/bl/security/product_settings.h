@@ -5,8 +5,7 @@
 
 namespace bl::security {
 
-// The settings of the profile "Product", with the password protection in them. Throws when the host can't
-// give them.
+// Loads the settings of the profile "Product", including the password protection. Throws on failure.
 ost::cBLSettings LoadProductProfileSettings(tuva::IServiceLocator& locator);
 
 }  // namespace bl::security

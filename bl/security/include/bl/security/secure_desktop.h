@@ -1,11 +1,10 @@
-// Asking the user to confirm a protected operation, where no other program can answer for him.
+// Asks the user to confirm protected operations, where no other program can answer.
 #pragma once
 
 #include "tuva/service_locator.h"
 
 namespace huxwend_common {
 
-// What the user is asked about.
 enum class secure_desktop_request_reason : std::int32_t {
     ChangeSettings = 3,
     ChangePasswordProtection = 4,
@@ -31,7 +30,7 @@ enum class secure_desktop_request_reason : std::int32_t {
 enum class secure_desktop_request_mode : std::int32_t {
     Default = 0,
     CallerIsAdministrator = 1,
-    TokenOnly = 2,  // nobody is asked: the caller's token decides
+    TokenOnly = 2,  // the caller's token decides, unless the policy demands a prompt
     AdminPassword = 3,
 };
 
@@ -39,7 +38,7 @@ namespace secure_desktop {
 
 struct ISecureDesktopController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x232E0F9C};
-    // Verdict 1 approves, 0 denies. It counts only when the answer is 0.
+    // If this returns 0, `verdict` is 1 if approved, and 0 if denied.
     virtual tuva::result_t RequestSecureDesktop(secure_desktop_request_reason reason,
                                                 secure_desktop_request_mode mode,
                                                 const char16_t* additionalInfo, std::int32_t& verdict) = 0;
@@ -47,7 +46,7 @@ struct ISecureDesktopController : tuva::IObject {
 
 }  // namespace secure_desktop
 
-// True also on a host that protects no operation. Whatever fails refuses.
+// Returns true if approved, or if the host protects no operations.
 bool ConfirmSettingsOperation(tuva::IServiceLocator& locator, secure_desktop_request_reason reason,
                               secure_desktop_request_mode mode);
 

@@ -1,4 +1,4 @@
-// Between the controller of the secure desktop and the prompt host, the process that shows its prompts.
+// Connects the secure desktop's controller to the prompt host, the process that shows the prompts.
 #pragma once
 
 #include "bl/security/authentication.h"
@@ -6,14 +6,14 @@
 
 namespace huxwend_common::secure_desktop {
 
-// The low word is a session of Windows, unless the caller came over the remote channel.
+// The ID of a Windows session or, with kRemoteSession, of a caller on the remote channel.
 using SessionId = std::uint64_t;
 inline constexpr SessionId kRemoteSession = SessionId{1} << 63;
 inline constexpr SessionId kNoSession = 0xFFFFFFFF;
 
-inline constexpr std::int64_t kTicksPerSecond = 10'000'000;  // of a time to live
+inline constexpr std::int64_t kTicksPerSecond = 10'000'000;  // unit of `timeToLive`
 
-// The prompts. Verdict 1 approves; the time to live says how long that is remembered.
+// Shows the prompts. Verdict 1 approves, and is remembered for `timeToLive`.
 struct ISecureDesktopSession : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0A324DE9};
     using Reason = secure_desktop_request_reason;
@@ -32,15 +32,15 @@ struct ISecureDesktopSession : tuva::IObject {
 
 struct ISecureDesktopSessions : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD77CC4F0};
-    // Waits for the turn of this request and for a prompt host. To release the answer ends the request.
+    // Waits for this request's turn and for a prompt host. Releasing `session` ends the request.
     virtual tuva::result_t Create(SessionId id, tuva::InterfacePtr<ISecureDesktopSession>& session) = 0;
-    // For the host: a user has logged off; the service stops.
+    // For the host, when a user logs off and when the service stops.
     virtual tuva::result_t RemoveSession(SessionId id) = 0;
     virtual tuva::result_t RemoveSessions() = 0;
 };
 
-// A prompt host that is silent for two minutes, a remote one for an hour, is dropped. Both operations answer
-// 0x8000004C once the session has been removed.
+// A prompt host is dropped after two minutes of silence, remote ones after an hour. Both functions return
+// 0x8000004C if the session was removed.
 struct ISecureDesktopSessionKeepAlive : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x116CCB93};
     virtual tuva::result_t Ping() = 0;
@@ -49,15 +49,15 @@ struct ISecureDesktopSessionKeepAlive : tuva::IObject {
 
 struct ISecureDesktopSessionRegistry : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8E9FEBA8};
-    // For the session of the caller. In a local one only the process that was started for it may.
+    // Registers a host for the caller's session. Local sessions accept only the process started for them.
     virtual tuva::result_t RegisterSession(ISecureDesktopSession* host,
                                            tuva::InterfacePtr<ISecureDesktopSessionKeepAlive>& keepAlive) = 0;
 };
 
-// The last yes of each session, with the token of what its user typed, if anything. Only in memory.
+// Keeps the last approval of each session in memory, with a token for the typed credentials, if any.
 struct ISecureDesktopVerdictsStorage : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xFB3BCA76};
-    // Writes nothing for an unknown session, and the token only while the verdict is actual.
+    // Changes nothing if there is no approval, and only `actual` if it has expired.
     virtual tuva::result_t Get(SessionId id, bool& actual,
                                tuva::InterfacePtr<authentication::IAuthenticationToken>& token) = 0;
     virtual tuva::result_t Set(SessionId id, std::int64_t timeToLive,

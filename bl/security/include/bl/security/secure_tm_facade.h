@@ -1,4 +1,4 @@
-// The task manager for programs other than the user interface: each use of a profile needs a right.
+// The task manager for programs other than the user interface. Using a profile requires a permission.
 #pragma once
 
 #include "bl/security/secure_desktop.h"
@@ -8,9 +8,9 @@ namespace secure_Ostrel_tm_facade {
 
 using RequestReason = huxwend_common::secure_desktop_request_reason;
 
-// The host's, one for each client.
+// Implemented by the host for each client.
 struct ITmFacadeAuthorizer : tuva::IObject {
-    // 0 authorises. Above 0 the call answers 0x80000066; a failure is its answer.
+    // Returns 0 to permit the operation. A positive result turns into 0x80000066, and a failure is passed on.
     virtual tuva::result_t Check(RequestReason reason) = 0;
 };
 

@@ -1,5 +1,5 @@
-// Whether a change may be made. Where the product's password protects it, the user is asked first, and the
-// call waits for his answer. A failure is no approval, and leaves `approved` as it was.
+// Checks whether a change is allowed. If the product's password protects it, the call asks the user and waits
+// for the answer. A failed call doesn't approve, and leaves `approved` unchanged.
 #pragma once
 
 #include <optional>
@@ -16,16 +16,16 @@ struct ProfileChange {
 };
 
 struct AggregatedSettingsChange {
-    // A further structure of this type asks for an administrator's password.
+    // A structure of this type in `further` requests an administrator's password.
     static constexpr tuva::SerId kForAdministrators{0x01040EF9};
 
     tuva::vector_t<ProfileChange> profiles;
-    tuva::vector_t<tuva::any_struct_t> second, third, fourth;  // the host's own; anything there is a change
+    tuva::vector_t<tuva::any_struct_t> second, third, fourth;  // defined by the host; any element is a change
     tuva::vector_t<tuva::any_struct_t> settings;
     tuva::vector_t<tuva::any_struct_t> further;
 };
 
-// A structure and the id of its type, borrowed from its owner.
+// Refers to a structure and its type ID, without owning it.
 struct SettingsReference {
     explicit SettingsReference(const tuva::any_struct_t& held) : instance(held.get()), id(held.GetSerId()) {}
     template <tuva::Serializable T>
@@ -40,11 +40,11 @@ struct ISecurityController : tuva::IObject {
     virtual tuva::result_t IsApprovedChangeSettings(SettingsReference settings, bool& approved) = 0;
     virtual tuva::result_t IsApprovedChangeAggregatedSettings(const AggregatedSettingsChange& changes,
                                                               bool& approved) = 0;
-    // Asks nobody. Leaves `reason` as it is for a change that needs no approval.
+    // Doesn't ask the user. Leaves `reason` unchanged if no approval is needed.
     virtual tuva::result_t GetReasonForChangeSettings(
         std::string_view profileName, const ost::Blob& profile,
         std::optional<secure_desktop_request_reason>& reason) = 0;
-    virtual tuva::result_t IsApprovedOther(bool& approved) = 0;  // always
+    virtual tuva::result_t IsApprovedOther(bool& approved) = 0;  // always approves
 };
 
 }  // namespace huxwend_common::secure_desktop
