@@ -20,8 +20,7 @@ bool HasName(const std::set<string16_t>& names, std::string_view name) {
     return names.contains(string16_t(ost::String(name)));
 }
 
-// An entry that is refused costs only itself. But what the disk didn't take is lost unless the caller hears
-// of it, so the first such failure is the answer, once all others are applied.
+// Remembers the first failure to store an entry, which is returned once the other entries are applied.
 void KeepStoreFailure(result_t& first, result_t result) {
     if (Succeeded(first) && IsFailureToStore(result)) first = result;
 }

@@ -1,4 +1,4 @@
-// Writes an imported configuration into the running product.
+// Applies an imported configuration to the running product.
 #pragma once
 
 #include <set>
@@ -8,14 +8,14 @@
 namespace bl::upgrade {
 
 struct EntitiesToSkip {
-    std::set<tuva::string16_t> names;  // of tasks and services
-    std::set<tuva::string8_t> types;   // of tasks
+    std::set<tuva::string16_t> names;  // names of tasks and services
+    std::set<tuva::string8_t> types;   // types of tasks
 };
 
 namespace tuva_settings_operations {
 
-// An entry that is refused is traced, and the others are applied. Answers the first failure to store one.
-// Throws when a task's profile takes no change.
+// Traces refused entries, and applies the others. Returns the first failure to store an entry. Throws if a
+// task's profile can't be changed.
 tuva::result_t ApplyProductConfig(tuva::IServiceLocator& sl, IProductConfig& productConfig,
                                   const EntitiesToSkip& tuvaEntitiesToSkip,
                                   const std::set<ost::String>& upgradedOstrelProfiles);

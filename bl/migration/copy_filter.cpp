@@ -1,4 +1,4 @@
-// Puts the copy rules in order, and deletes from an old registry what they don't keep.
+// Sorts the copy rules, and applies them to an old registry.
 #include <map>
 
 #include "old_profiles.h"
@@ -11,7 +11,8 @@ using tuva::ITracer;
 
 constexpr std::size_t kNowhere = std::u16string_view::npos;
 
-// The place of a rule. Its path ends with a separator, so it covers whole keys, not names that begin alike.
+// The key or value that a rule applies to. The path ends with a separator, so it doesn't match keys whose
+// names begin alike.
 struct RuleKey {
     RuleKey(std::u16string_view keyPath, std::u16string_view valueName = {})
         : path(keyPath), value(valueName) {
@@ -20,7 +21,7 @@ struct RuleKey {
         if (path.back() != u'\\') path += u'\\';
     }
 
-    // What lies inside a key follows it without a gap.
+    // Sorts everything inside a key directly after the key.
     bool operator<(const RuleKey& other) const {
         const int order = ost::Compare(path, other.path, ost::kIgnoreCase);
         return order ? order < 0 : NameOrder()(value, other.value);
@@ -29,7 +30,7 @@ struct RuleKey {
         if (!value.empty()) return SameName(path, other.path) && SameName(value, other.value);
         return SameName(path, std::u16string_view(other.path).substr(0, path.size()));
     }
-    // To the key of a value, or the parent of a key; false at the top.
+    // Moves to the key of a value, or the parent of a key. Returns false at the top.
     bool GoUp() {
         if (!value.empty()) return value.clear(), true;
         path.pop_back();
@@ -48,7 +49,7 @@ struct Decision {
     CopyAction action = CopyAction::Keep;
 };
 
-// The closest rule is looked up level by level: going back through the map would pass all rules of siblings.
+// Searches level by level: going back through the map would visit all rules of siblings.
 Decision Decide(const RuleMap& map, const RuleKey& key) {
     RuleKey above = key;
     RuleMap::const_iterator closest;
@@ -82,7 +83,7 @@ CopyRuleList ExpandWildcards(ITracer* tracer, const ost::RegistryKey& root, cons
     return expanded;
 }
 
-// Other versions keep a nested profile right below the top "profiles". There it is treated alike.
+// Generates the same rules for other versions, which store nested profiles directly below the top "profiles".
 void GenerateForNested(ITracer* tracer, const RuleMap& given, const CopyRule& rule, RuleMap& generated) {
     constexpr std::u16string_view kProfiles = u"/profiles/";
     const auto generate = [&](RuleKey key, CopyAction action) {
@@ -108,11 +109,11 @@ RuleMap BuildRuleMap(ITracer* tracer, const CopyRuleList& rules) {
     RuleMap given, all;
     for (const CopyRule& rule : rules) given.insert_or_assign(RuleKey(rule.path, rule.value), rule.action);
     for (const CopyRule& rule : rules) GenerateForNested(tracer, given, rule, all);
-    all.merge(given);  // where both have a rule, the generated one stays
+    all.merge(given);  // generated rules take precedence
     return all;
 }
 
-// In one pass, in their order. `stays` may change the item.
+// Keeps the order of the remaining items. `stays` may change its item.
 template <class Item, class Stays>
 void KeepOnly(tuva::vector_t<Item>& items, Stays stays) {
     auto end = items.begin();

@@ -1,4 +1,4 @@
-// What the user has set survives an upgrade. Where `second` was left at its default, it follows the new one.
+// Carries over the user's settings. If `second` had its old default, it gets the new one.
 #include "bl/core/package.h"
 #include "bl/migration/disk_space_settings.h"
 #include "tuva/host/upgrade.h"
@@ -17,7 +17,7 @@ public:
     explicit DiskSpaceNotificationSettingsUpgrader(IServiceLocator& locator)
         : tracer_(MakeComponentTracer(locator, "DiskSpaceNotificationSettingsUpgrader")) {}
 
-    // These settings aren't worth a failed upgrade: after a failure the new ones stay as they are.
+    // These settings aren't worth a failed upgrade, so failures leave the new ones unchanged.
     result_t Upgrade(ISettingsStore* oldDefaults, ISettingsStore* old, ISettingsStore* newDefaults,
                      ISettingsStore* now) override {
         std::ignore = Guarded(tracer_.get(), [&] {
@@ -50,7 +50,7 @@ private:
                       storeName + "->GetServiceSettings", settingsName);
     }
 
-    // Traces a failed call of a store.
+    // Traces failures.
     bool Worked(result_t result, const std::string& call, const char* argument) const {
         const std::string expression =
             call + "((static_cast<clsid_t>(DiskSpaceNotificationLogic::uuid)), " + argument + ")";

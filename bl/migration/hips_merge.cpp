@@ -1,5 +1,5 @@
-// A new version ships its own HIPS settings. They are the target; what the user changed in the current ones
-// is taken over into them, step by step.
+// Merges the user's HIPS settings into those that a new version ships. The shipped ones are the target, which
+// takes over the user's changes step by step.
 #include "hips_merge.h"
 
 #include <set>
@@ -18,11 +18,11 @@ namespace {
 using ost::kHipsUserPrefix;
 using tuva::trace::TraceStream;
 
-// A node goes under the parent that it names, so a flat list can ask for a tree of any depth. One that is
-// much deeper than this couldn't be stored.
+// Each node names its parent, so even a flat list can describe a tree of any depth. Much deeper ones couldn't
+// be stored.
 constexpr int kDeepest = 64;
 
-// Bit n: the system with index n has the privilege.
+// Bit n is set if the system with index n has the privilege.
 std::uint32_t SystemsWithPrivilege(std::uint32_t privilege) {
     static const struct {
         std::uint32_t systems;
@@ -65,8 +65,8 @@ bool HoldsApplication(const HipsApplication& group) {
     });
 }
 
-// Puts a copy of the item, with its branch, in the place of the node with its id. Null when it has no parent
-// to go under, or only one that would go with that node: then the tree stays as it is.
+// Adds the item and its branch to its parent, and removes the node with the same ID. Returns null and changes
+// nothing if the parent is missing, or would be removed with that node.
 template <class Item>
 typename IndexedTree<Item>::Node* Replace(IndexedTree<Item>& tree, const Item& item) {
     using Node = typename IndexedTree<Item>::Node;
@@ -83,7 +83,7 @@ typename IndexedTree<Item>::Node* Replace(IndexedTree<Item>& tree, const Item& i
     return &added;
 }
 
-// --- Forms in traces
+// --- Trace output
 
 struct General {
     const HipsSettings& settings;
@@ -178,7 +178,6 @@ private:
         }
     }
 
-    // In place of the one with its id.
     void AddResource(const HipsResource& resource) {
         if (IsRoot(resource)) {
             TakeOverRoot(resources_, resource).flags = resource.flags;
@@ -254,7 +253,6 @@ private:
                                   << ", flags: " << node.flags;
     }
 
-    // In place of the one with its id.
     void AddApplication(const char* why, const HipsApplication& node) {
         Trace(why, node);
         if (IsRoot(node)) {
@@ -269,7 +267,7 @@ private:
         Walk(parent, [this](Application& node) { names_.Add(node.name, node); });
     }
 
-    // One that lies below an application doesn't count.
+    // Ignores groups below an application.
     bool HasGroup(const ost::String& name) {
         Application& root = applications_.root();
         const Application* node = root.name == name ? &root : names_.Find(name);
@@ -318,7 +316,7 @@ private:
         });
     }
 
-    // --- Rules: they keep the user's order
+    // --- Rules keep the user's order
 
     void MergeStep_CommonRules(const HipsSettings& current) {
         tuva::vector_t<HipsRule> work = current.rules;
@@ -353,7 +351,7 @@ private:
     HipsTrees target_;
     ResourceTree& resources_ = target_.resources;
     ApplicationTree& applications_ = target_.applications;
-    NodeIndex<std::u16string_view, Application> names_;  // of all but the root, whose name may change
+    NodeIndex<std::u16string_view, Application> names_;  // all nodes but the root, whose name may change
 };
 
 std::optional<HipsSettings> LoadUpdatedSettings(tuva::IServiceLocator& locator, tuva::ITracer* tracer) try {
@@ -368,7 +366,7 @@ std::optional<HipsSettings> LoadUpdatedSettings(tuva::IServiceLocator& locator, 
     tuva::Check(tuva::filesystem::LoadFileContents(path, bytes, UINT32_MAX));
     ost::RegistryKey registry;
     tuva::Check(Succeeded(OpenRegistry(bytes, registry)));
-    // Any other registry would read as empty settings, and a merge into those would cost the user all rules.
+    // Other registries would be read as empty settings, and merging into those would delete the user's rules.
     tuva::Check(registry.Find(u"resources") != nullptr);
     HipsSettings shipped;
     tuva::Check(Succeeded(ReadRecord(shipped, registry)));

@@ -4,7 +4,7 @@
 
 namespace bl::upgrade::hips_merge {
 
-// The last step of the merge. No data makes it fail.
+// The last step of the merge. It succeeds with any data.
 void MakeConsistent(HipsTrees& target);
 
 }  // namespace bl::upgrade::hips_merge

@@ -1,18 +1,18 @@
-// Clears up after the merge, which puts the user's nodes beside the shipped ones without looking at either.
+// Cleans up after the merge, which adds the user's nodes without checking for conflicts.
 #include "hips_merge.h"
 
 namespace bl::upgrade::hips_merge {
 namespace {
 
-// The root's own children may name any parent.
+// Children of the root may name any parent.
 template <class Node>
 bool IsMisplaced(const Node& node) {
     return node.depth > 1 && node.parentId != node.parent->id;
 }
 
-// Of two nodes with one id neither survives, whatever else removes the first of them.
+// Removes all nodes with a repeated ID, even if the first is also removed for another reason.
 void MakeAppConsistent(ApplicationTree& applications) {
-    std::map<std::uint64_t, Application*> originals;  // of the ids that repeat
+    std::map<std::uint64_t, Application*> originals;  // first node of a repeated ID
     Walk(applications.root(), [&](const Application& node) {
         if (Application* const original = applications.Find(node.id); original != &node)
             originals.emplace(node.id, original);
@@ -78,7 +78,8 @@ private:
         return false;
     }
 
-    // False when a valid rule has the same id as its own: then that rule and both resources go.
+    // Gives the resource a new ID if its own is taken. Returns false if a valid rule has that ID, too: then
+    // the rule and both resources are removed.
     bool MakeUnique(Resource& resource) {
         Resource* const original = resources_.Find(resource.id);
         if (original == &resource) return true;
@@ -87,7 +88,7 @@ private:
             resources_.SetId(resource, resources_.NextFreeResourceId(ost::kHipsUserPrefix));
             return true;
         }
-        rule->second->resourceId = 0;  // goes with the other invalid ones
+        rule->second->resourceId = 0;  // invalidates the rule, which is removed later
         rules_.erase(rule);
         originals_.emplace(resource.id, original);
         return false;

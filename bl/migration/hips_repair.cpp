@@ -1,5 +1,5 @@
-// Makes one set of HIPS settings consistent in itself, and gives its applications new ids. The merge has a
-// pass of its own, which decides differently (hips_merge_consistency.cpp).
+// Repairs HIPS settings, and gives their applications new IDs. The merge has its own rules for conflicts
+// (hips_merge_consistency.cpp).
 #include <set>
 
 #include "bl/migration/hips_settings.h"
@@ -15,8 +15,8 @@ std::u16string_view GetTrustGroupName(std::size_t level) {
     return level < std::size(kNames) ? kNames[level] : u"VXAppUntrusted";
 }
 
-// Deletes applications with all that hangs on them, but for their rules: those name nothing afterwards, and
-// all go in one sweep at the end.
+// Deletes applications with everything that depends on them, except their rules: RemoveInvalidRules deletes
+// those at the end.
 class ApplicationDeleter {
 public:
     explicit ApplicationDeleter(HipsTrees& hips)
@@ -28,7 +28,7 @@ public:
         Walk(hips.applications.root(), index);
     }
 
-    // Every node with this id goes. Related ids may form long chains and rings, so nothing recurses.
+    // Deletes all nodes with this ID. Avoids recursion, because related IDs can form long chains and cycles.
     void DeleteApplication(std::uint64_t id) {
         TraceRepair("bl\tMakeAppConsistent: delete app (%I64X)", id);
         Doom(id);
@@ -74,7 +74,7 @@ private:
     std::set<std::uint64_t> doomedIds_;
 };
 
-// --- The steps; each answers whether it has changed anything
+// --- Repair steps; a bool result means that something has changed
 
 void MakeChildAppConsistent(Application& root, std::vector<std::uint64_t>& misplaced) {
     Walk(root, [&](const Application& node) {
@@ -127,7 +127,7 @@ bool MakeProtectedAppsConsistent(ResourceTree& resources) {
     return !doomed.empty();
 }
 
-// Nobody can tell which of two resources a rule means, so both go, and the rule after them.
+// A rule that names a repeated ID is ambiguous: all resources with that ID are deleted, and later the rule.
 bool MakeResConsistent(HipsTrees& hips) {
     ResourceTree& resources = hips.resources;
     std::set<std::uint32_t> named, seen, ambiguous;
@@ -172,7 +172,7 @@ bool MakeConsistent(HipsTrees& hips) {
     return changed;
 }
 
-// --- New ids
+// --- New IDs
 
 bool HasFixedId(const HipsApplication& node) {
     return !node.IsGroup() && (node.flags & HipsApplication::kFixedId);
@@ -202,7 +202,7 @@ ApplicationIdMap RecalculateIds(tuva::IApplicationIdCalculator& calculator, Hips
         if (!HasCalculatedId(node)) return;
         const std::uint64_t old = std::exchange(node.id, CalculateId(calculator, node));
         idMap[old] = node.id;
-        // They would count as misplaced, and be deleted.
+        // Otherwise, the children would be deleted as misplaced.
         for (HipsApplication& child : node.children)
             if (child.parentId == old) child.parentId = node.id;
     });
@@ -214,7 +214,7 @@ ApplicationIdMap RecalculateIds(tuva::IApplicationIdCalculator& calculator, Hips
             std::ranges::for_each(node.relatedIds, follow);
     });
     for (HipsRule& rule : settings.rules)
-        if (rule.applicationId) follow(rule.applicationId);  // "any" stays, also if an application had id 0
+        if (rule.applicationId) follow(rule.applicationId);  // 0 means "any", even if an application had ID 0
     return idMap;
 }
 

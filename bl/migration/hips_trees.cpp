@@ -109,7 +109,7 @@ NodeIndex<std::uint64_t, Application> HipsTrees::IndexRelatedIds() {
     return index;
 }
 
-// What can't be compared stays.
+// Keeps excludes that can't be compared.
 bool HipsTrees::RemoveRepeatedExcludes() {
     Resource* const group = resources.Find(HipsResource::kExcludes);
     if (!group) return false;

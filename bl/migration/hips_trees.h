@@ -1,4 +1,4 @@
-// HIPS settings while they are edited, and what the repair and the merge both ask of them.
+// Editable HIPS settings, with the checks that both the repair and the merge need.
 #pragma once
 
 #include <optional>
@@ -21,29 +21,29 @@ class ResourceTree : public IndexedTree<HipsResource> {
 public:
     using IndexedTree::IndexedTree;
 
-    static constexpr std::uint32_t kRange = 0xF0000000;  // the bits of an id that name its range
-    // One above the highest id of the range. When that is the range's last one, the lowest that is free.
+    static constexpr std::uint32_t kRange = 0xF0000000;  // bits of an ID that select its range
+    // Returns the ID after the highest one in the range or, if that is the last, the lowest free one.
     std::uint32_t NextFreeResourceId(std::uint32_t base);
 
 private:
-    std::map<std::uint32_t, std::uint32_t> lastGap_;  // by base
+    std::map<std::uint32_t, std::uint32_t> lastGap_;  // key: `base`
 };
 using Resource = ResourceTree::Node;
 
-// What two details have in common when they are equal. The hash comes first: paths mostly begin alike.
+// Equal details have equal keys. The hash comes first, because most paths begin alike.
 struct DetailsKey {
-    // None without details, and for those of an unknown type.
+    // Returns `std::nullopt` if `details` is null or of an unknown type.
     static std::optional<DetailsKey> Of(const ost::Serializable* details);
     static DetailsKey OfPath(std::u16string_view path);
     auto operator<=>(const DetailsKey&) const = default;
 
     std::uint32_t hash = 0;
     ost::TypeId type{};
-    std::u16string_view text1, text2;  // into the details
+    std::u16string_view text1, text2;  // views into the details
     std::optional<std::uint32_t> number;
 };
 
-// Named like the group of protected applications without being it, or the other way round.
+// Returns true if either the name or the ID is that of the group of protected applications, but not both.
 bool IsFalseProtectedGroup(const Resource& resource);
 bool IsEmptyGroup(const Resource& resource);
 
@@ -51,7 +51,7 @@ template <class... Arguments>
 void TraceRepair(std::string_view format, const Arguments&... arguments) {
     std::ignore = ost_FormatString(nullptr, 400, format, arguments...);
 }
-// For "%d".
+// Converts an ID for "%d".
 constexpr std::int32_t AsInt(std::uint64_t id) {
     return static_cast<std::int32_t>(id);
 }
@@ -59,25 +59,24 @@ constexpr std::int32_t AsInt(std::uint64_t id) {
 class HipsTrees {
 public:
     explicit HipsTrees(HipsSettings taken);
-    // The settings with their trees again; this object is of no use afterwards.
+    // Returns the settings with their trees. Don't use this object afterwards.
     HipsSettings Take();
 
-    // All that it names exists.
+    // Returns whether the rule's resource and all else that it names exist.
     bool IsValid(const HipsRule& rule) const;
 
-    // Of the trees as they are now. Those below the group of protected applications, by their details:
+    // Both functions index the trees as they are now.
     NodeIndex<DetailsKey, Resource> IndexProtectedApplications();
-    // Nodes by each of their related ids:
     NodeIndex<std::uint64_t, Application> IndexRelatedIds();
 
-    // These answer whether they have changed anything.
+    // These return whether anything has changed.
     bool RemoveRepeatedExcludes();
     bool MakeDefaultGroupConsistent();
     bool RemoveInvalidRules();
 
     ResourceTree resources;
     ApplicationTree applications;
-    HipsSettings settings;  // without their trees
+    HipsSettings settings;  // without the two trees
 };
 
 }  // namespace bl::upgrade

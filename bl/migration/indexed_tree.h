@@ -1,6 +1,6 @@
-// A tree of records while it is edited. Stored trees keep their children in vectors, where each edit would
-// move the nodes that an index points to. Here a node keeps its address, even after it was removed, and an
-// edit costs no more than the branch that it adds or removes.
+// An editable tree of records. In stored trees, each edit would move nodes that an index points to. Here,
+// nodes keep their addresses even after they are removed, and an edit costs no more than the branch that it
+// adds or removes.
 #pragma once
 
 #include <list>
@@ -12,8 +12,8 @@ namespace bl::upgrade {
 
 enum class Children { Visit, Skip };
 
-// All nodes below `parent`, each before its children. `visit` answers Children or nothing. It may remove the
-// node that it is given, and then answers Skip.
+// Visits all nodes below `parent`, each before its children. `visit` returns Children or void. If it removes
+// its node, it must return Children::Skip.
 template <class Node, class Visitor>
 void Walk(Node& parent, Visitor&& visit) {
     for (auto next = parent.children.begin(); next != parent.children.end();) {
@@ -27,7 +27,7 @@ void Walk(Node& parent, Visitor&& visit) {
     }
 }
 
-// Item has an `id` and `children`. Ids may repeat.
+// `Item` has an `id`, a `parentId`, and `children`. IDs may repeat.
 template <class Item>
 class IndexedTree {
 public:
@@ -37,8 +37,8 @@ public:
     public:
         explicit Node(Item&& item) : Item(std::move(item)) {}
 
-        std::list<Node> children;  // in place of the item's, which are empty meanwhile
-        Node* parent = nullptr;    // of the root: none
+        std::list<Node> children;  // replace those of Item, which are empty meanwhile
+        Node* parent = nullptr;    // null for the root
         int depth = 0;
         bool removed = false;
 
@@ -52,12 +52,12 @@ public:
     IndexedTree(const IndexedTree&) = delete;
     IndexedTree& operator=(const IndexedTree&) = delete;
 
-    // The tree as a record again; this one is of no use afterwards.
+    // Returns the tree as a record. Don't use this object afterwards.
     Item Take() { return Pack(root_); }
 
     Node& root() { return root_; }
 
-    // Of several, the one that has had the id longest.
+    // Of several nodes, returns the one that has had the ID longest.
     Node* Find(Id id) const {
         const auto entry = index_.lower_bound(id);
         return entry != index_.end() && entry->first == id ? entry->second : nullptr;
@@ -67,7 +67,7 @@ public:
         return std::ranges::subrange(first, last) | std::views::values;
     }
 
-    // With its branch, as the last child.
+    // Adds the item and its branch as the last child.
     Node& Add(Node& parent, Item item) {
         Node& node = parent.children.emplace_back(std::move(item));
         node.parent = &parent;
@@ -77,7 +77,7 @@ public:
         return node;
     }
 
-    // With its branch. The root stays, and so what is gone already.
+    // Removes the node and its branch. Ignores the root and removed nodes.
     void Remove(Node& node) {
         if (!node.parent || node.removed) return;
         removed_.splice(removed_.end(), node.parent->children, node.place_);
@@ -89,7 +89,7 @@ public:
         Walk(node, unindex);
     }
 
-    // Its children follow.
+    // Also updates `parentId` of the children.
     void SetId(Node& node, Id id) {
         const auto entry = index_.emplace(id, &node);
         index_.erase(std::exchange(node.entry_, entry));
@@ -116,20 +116,20 @@ private:
     std::list<Node> removed_;
 };
 
-// Finds nodes of an IndexedTree by something else than their id. Removed ones drop out by themselves.
+// Finds nodes of an IndexedTree by something other than their ID. Skips removed nodes.
 template <class Key, class Node>
 class NodeIndex {
 public:
     void Add(Key key, Node& node) { nodes_.emplace(std::move(key), &node); }
 
-    // Of several, the one that was added first.
+    // Of several nodes, returns the one that was added first.
     Node* Find(const Key& key) {
         auto entry = nodes_.lower_bound(key);
         for (; entry != nodes_.end() && entry->first == key; entry = nodes_.erase(entry))
             if (!entry->second->removed) return entry->second;
         return nullptr;
     }
-    // The same, and it isn't found under this key again.
+    // Like Find, but the node can't be found by this key again.
     Node* Take(const Key& key) {
         Node* const node = Find(key);
         if (node) nodes_.erase(nodes_.lower_bound(key));

@@ -1,4 +1,4 @@
-// Tells what kind of installation has happened, and ends the init mode in a task.
+// Reports what kind of installation has taken place, and ends init mode in a task.
 #include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
@@ -101,7 +101,7 @@ public:
         auto* const own = ost::Cast<ost::cBLSettingsBase>(&settings);
         if (!own || reason != ost::CustomizeReason::SettingsChange) return tuva::sOk;
         TUVA_TRACE(tracer(), 800) << "CustomizeSettings";
-        // Settings that were read earlier must not bring an ended init mode back.
+        // Settings that were read earlier must not turn init mode on again.
         if (initMode_ == 0) own->InitMode = 0;
         return tuva::sOk;
     }
@@ -193,7 +193,7 @@ private:
     std::atomic<std::uint32_t> initMode_ = 0;
     std::atomic<bool> firstWindowShown_ = false;
     std::atomic<bool> initModeAtStart_ = false;
-    tuva::windows::Event initModeResetEvent_;  // once set, it stays so
+    tuva::windows::Event initModeResetEvent_;  // stays set
 };
 
 }  // namespace

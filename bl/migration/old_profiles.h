@@ -1,4 +1,4 @@
-// The profiles and values of an old registry, and the filter that cuts it down.
+// Finds profiles and values in an old registry, and filters it.
 #pragma once
 
 #include <functional>
@@ -8,18 +8,19 @@
 
 namespace bl::upgrade {
 
-// Points into the value. A registry holds no objects, whatever a file says: there they are plain texts.
+// The result points into `value`. A registry can't contain objects, so object types are read as plain text.
 ValueRecord ViewOf(const ost::RegistryValue& value);
 
-// Every child of a key "profiles", after the profiles that it holds. Paths begin with the root's name.
+// Visits every child of a key "profiles", nested profiles before their parents. Paths begin with the root's
+// name.
 using ProfileVisitor = std::function<void(const ost::RegistryKey& profile, const ost::String& path)>;
 void VisitProfiles(const ost::RegistryKey& root, const ProfileVisitor& visit);
 
-// The paths of those whose value has this text. A value that is no text reads as an empty one.
+// Returns the paths of all profiles whose value has this text. Other types are read as empty text.
 UpgradeContext::Names FindProfiles(const ost::RegistryKey& root, std::u16string_view valueName,
                                    std::u16string_view text);
 
-// Deletes what the rules say below `key`. Wildcards stand for the profiles below `root`.
+// Deletes what the rules exclude below `key`. Wildcards match the profiles below `root`.
 void FilterKey(tuva::ITracer* tracer, const ost::RegistryKey& root, ost::RegistryKey& key,
                const CopyRuleList& rules);
 

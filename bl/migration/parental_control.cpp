@@ -24,7 +24,7 @@ NamedRecord* FindUser(ost::MultiUserSettings& settings, const ost::String& name)
     return nullptr;
 }
 
-// --- Categories of web sites
+// --- Website categories
 
 void AppendCategoryOnce(Categories& list, std::uint32_t category) {
     if (std::ranges::find(list, category) == list.end()) list.push_back(category);
@@ -76,9 +76,9 @@ void UpgradeUsersUrlCategories(ost::Serializable& settings) {
     }
 }
 
-// --- Restrictions of applications
+// --- Application restrictions
 
-// The map lacks those applications whose ids aren't calculated; they are among the `applications`.
+// `idMap` lacks applications whose ID isn't calculated, but `applications` contains them.
 void FollowNewIds(ITracer* tracer, const ApplicationIdMap& idMap, const std::set<std::uint64_t>& applications,
                   tuva::vector_t<ost::ParCtlAppEntry>& restrictions) {
     tuva::vector_t<ost::ParCtlAppEntry> kept;
@@ -169,7 +169,7 @@ NamedRecord* GetOrCreateUserItem(ost::MultiUserSettings& settings, const ost::St
     auto item = std::make_unique<NamedRecord>();
     item->name = name.empty() ? kDefaultUser : name;
     if (Failed(item->settings.Create(userType))) return nullptr;
-    // Those of another type leave the fresh ones.
+    // Settings of another type leave the new ones unchanged.
     if (const NamedRecord* const pattern = FindUser(settings, {}); pattern && pattern->settings)
         std::ignore = item->settings->Assign(*pattern->settings, true);
     return settings.users.emplace_back(std::move(item)).As<NamedRecord>();

@@ -1,6 +1,6 @@
-// A live profile as a tree: nodes are its configuration, the records in there and its children, values are
-// the plain fields. Old settings are read into the records that are there. None of them is replaced, so no
-// file decides what type a profile's settings have.
+// Shows a live profile as a tree of its configuration, records, and child profiles, with plain fields as
+// values. Old settings are read into existing records, so a file can't change the type of a profile's
+// settings.
 #include <cstring>
 #include <map>
 
@@ -19,7 +19,7 @@ using ost::Serializable;
 using ost::SerializablePtr;
 using ost::ValueType;
 
-// Flags that don't keep a field from being set.
+// Flags that don't prevent a field from being set.
 constexpr std::uint32_t kHarmlessFlags = 0x200 | 0x800 | ost::kPathField | 0x20000000;
 
 struct FieldValue {
@@ -27,14 +27,14 @@ struct FieldValue {
     void* storage;
 };
 
-// A record, a vector of records, or only a name for its children.
+// A record, a vector of records, or just a name for its children.
 struct FieldNode {
     bool Has(std::uint32_t flags) const { return field && (field->flags & flags); }
 
     ost::String name;
     const FieldInfo* field = nullptr;
-    ost::TypeId serId{};             // of the record, or of the elements
-    Serializable* record = nullptr;  // also null where none is held
+    ost::TypeId serId{};             // type of the record, or of the elements
+    Serializable* record = nullptr;  // also null if the field holds none
     void* vector = nullptr;
     std::vector<FieldValue> values;
     std::vector<FieldNode> children;
@@ -139,7 +139,7 @@ public:
     error_t GetValue(ValueRecord& value, std::u16string_view name) override {
         const FieldValue* const found = FindValue(name);
         if (!found) return ost::eNothingFound;
-        if (found->field->elements) return ost::eNotSupported;  // it would be taken for one of its elements
+        if (found->field->elements) return ost::eNotSupported;  // callers would mistake it for one element
         const ValueType type = found->field->type;
         if (type == ValueType::Bytes) {
             const auto& bytes = *static_cast<const ost::Blob*>(found->storage);
@@ -218,7 +218,7 @@ private:
         return ost::sOk;
     }
 
-    // What the key lacks stays as it is; what was read before a failure stays read.
+    // Fields that the key lacks stay unchanged. Fields that were read before a failure aren't restored.
     error_t DeserObjectFrom(const RegistryKey& key, ost::String& path, const FieldNode& node) const {
         if (node.vector) return ReadElements(*node.field, node.vector, key);
         if (node.record) {
@@ -230,7 +230,7 @@ private:
             if (const error_t error = ReadRecord(*node.record, key, ost::ReadFields::Plain); Failed(error))
                 return error;
         }
-        // Of profiles and named records there may be many on both sides.
+        // Indexed, because both sides can have many profiles and named records.
         std::map<std::u16string_view, const RegistryKey*, NameOrder> keys;
         for (const RegistryKey& child : key.keys) keys.emplace(child.name, &child);
         for (const FieldNode& child : node.children) {

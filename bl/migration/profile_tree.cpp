@@ -61,7 +61,7 @@ bool HasGuiSettings() {
            (tuva::text::LeadingNumber<std::uint32_t>(controller) & 0x10);
 }
 
-// A file that is imported must not open what the password protects, nor set what no user can choose.
+// An imported file must not weaken the password protection, or change settings that users can't choose.
 void TakeProtected(ost::cBLSettingsBase& settings, const ost::cBLSettings& live) {
     settings.selfProtection = live.selfProtection;
     settings.selfProtectionOff = live.selfProtectionOff;
@@ -180,7 +180,7 @@ ost::error_t RefreshProductSettings(cProfileEx& root, ITaskManager& tasks, std::
     if (mode == SettingsImport) TakeProtected(*settings, live);
     if (isUpgrade ? !live.text364.empty() : mode <= SettingsImport) settings->text364 = live.text364;
     if (mode != 1) {
-        // A new installation has no password yet, and the upgrade must not lose the old one.
+        // A new installation has no password yet, so an upgrade must keep the old one.
         if (!isUpgrade || !live.passwordProtection.passwordHash.empty())
             TakePassword(settings->passwordProtection, live.passwordProtection);
         settings->text240 = live.text240;

@@ -1,4 +1,4 @@
-// The settings of an older version. Their registry lies in memory, and is itself the tree that is walked.
+// Shows the settings of an older version as a tree, which is their registry itself.
 #include "bl/migration/upgrade_exception.h"
 #include "old_profiles.h"
 #include "tuva/text.h"
@@ -11,7 +11,7 @@ using ost::ValueType;
 
 constexpr char16_t kRootName[] = u"Product";
 
-// Each key must be reached by a path made of names, and no other key by the same one.
+// Returns whether the names of all keys are valid parts of a path.
 bool HasSoundNames(const RegistryKey& key) {
     return std::ranges::all_of(key.keys, [](const RegistryKey& child) {
         return !child.name.empty() && child.name.size() <= ost::kLongestKeyName &&
@@ -33,7 +33,7 @@ std::uint32_t VersionCodeOf(ValueRecord value) {
     return static_cast<std::uint32_t>(std::min<std::uint64_t>(code, UINT32_MAX));
 }
 
-// A path cut at its last separator.
+// Splits a path at its last separator.
 struct Place {
     explicit Place(std::u16string_view path) {
         const std::size_t last = path.find_last_of(u"\\/");
@@ -135,13 +135,13 @@ public:
         if (const error_t error = SelectNode(source.parent); Failed(error)) return error;
         RegistryKey* const key = Descend(*selected_, {&source.name, 1});
         if (!key) return ost::eNothingFound;
-        // The registry can't tell names apart by their case, so one of two such keys would be lost.
+        // The registry ignores case, so one of two keys whose names differ only in case would be lost.
         if (const RegistryKey* const there = newParent->Find(destination.name))
             if (there != key || there->name == destination.name) return ost::eAlreadyExists;
         if (Holds(*key, *newParent)) return ost::eInvalidArgument;
 
-        // Adding or removing a key moves its siblings, and one parent may be among those of the other: the
-        // deeper one goes first.
+        // Adding or removing a key moves its siblings, which may contain the other parent. So the deeper
+        // parent is changed first.
         RegistryKey moved = std::move(*key);
         moved.name = destination.name;
         const ost::String left = currentPath_;
@@ -235,7 +235,7 @@ public:
     error_t RearrangeProfiles(UpgradeContext& pattern) override {
         if (!selected_) return ost::eNothingFound;
         const ost::String ownRoot = currentPath_, patternRoot = pattern.currentPath();
-        // A profile waits while its new parent isn't in place yet.
+        // Profiles wait until their new parent exists.
         for (Names waiting = DistinctProfileNames(); !waiting.empty();) {
             Names next;
             for (ost::String& name : waiting) {
@@ -265,7 +265,7 @@ private:
                std::ranges::any_of(branch.keys, [&](const RegistryKey& child) { return Holds(child, key); });
     }
 
-    // With ost::kAnyType the key says what it holds.
+    // With ost::kAnyType, the key contains the type of the record.
     static error_t Read(const RegistryKey& key, ost::TypeId id, ost::SerializablePtr& out) {
         ost::SerializablePtr record;
         error_t error = id == ost::kAnyType ? ReadHeld(record, key) : record.Create(id);
@@ -285,7 +285,7 @@ private:
         }
     }
 
-    // Only the first profile of a name is ever found, and each search may cost a walk over the whole tree.
+    // Returns each name once: a search finds only the first profile with a name, and may walk the whole tree.
     Names DistinctProfileNames() const {
         Names names;
         std::set<std::u16string_view, NameOrder> seen;
@@ -295,7 +295,7 @@ private:
         return names;
     }
 
-    // ost::sFalse: not yet.
+    // Returns ost::sFalse while the new parent is missing.
     error_t MoveProfile(const ost::String& name, const ost::String& ownRoot, UpgradeContext& pattern,
                         const ost::String& patternRoot) {
         const std::u16string profile = u"profiles\\" + name;
@@ -329,7 +329,7 @@ private:
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     RegistryKey registry_;
-    ost::RegistryValue lastValue_;  // what a reader was shown, also when the tree changes
+    ost::RegistryValue lastValue_;  // last value read; stays valid when the tree changes
     std::uint32_t versionCode_ = 0;
 };
 

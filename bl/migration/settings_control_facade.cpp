@@ -1,4 +1,4 @@
-// Decides who may export, import and reset the settings. The host moves them.
+// Decides who may export, import, and reset the settings.
 #include "bl/core/logic.h"
 #include "bl/core/product_id.h"
 #include "bl/migration/settings_control.h"
@@ -40,7 +40,7 @@ public:
         Check(GetInterfaceNoThrow(locator(), settingsUpgrader_));
     }
 
-    // --- For the product
+    // --- Internal callers
 
     result_t ExportSettings(std::u16string_view path) override { return settingsControl_->Export(path); }
     result_t ExportSettingsTo(std::u16string_view path, std::uint32_t flags) override {
@@ -53,7 +53,7 @@ public:
         return Confirmed(Reason::ImportSettings, [&] { return settingsUpgrader_->Upgrade(path, mode, 0); });
     }
 
-    // --- For callers from outside
+    // --- External callers
 
     result_t ExportSettings(const char16_t* path, Token* token) override {
         if (!path) return eInvalidArgument;
@@ -82,7 +82,7 @@ public:
 
     result_t ResetToDefault() override {
         return Confirmed(Reason::ResetSettings, [&] {
-            const windows::RevertToSelfScope asService;  // the settings are not the caller's to write
+            const windows::RevertToSelfScope asService;  // callers may not write settings
             return ResetSettings(locator(), tracer());
         });
     }
@@ -101,7 +101,7 @@ private:
         return Guarded([&] { return ConfirmOperation(reason) ? operation() : eOperationCancelled; });
     }
 
-    // --- Who calls
+    // --- Kind of caller
 
     bool OpenCallersToken(AccessToken& token) const {
         return Succeeded(
@@ -137,7 +137,7 @@ private:
 
     // --- Tokens
 
-    // 0x80000045 when nobody can tell.
+    // Returns 0x80000045 if the state is unknown.
     result_t PasswordProtectionState() const {
         InterfacePtr<IShellServiceFacade> shell;
         if (Failed(TUVA_TRY(tracer(), GetInterfaceNoThrow(locator(), shell)))) return eAccessDenied;
@@ -156,7 +156,7 @@ private:
         return Failed(found) ? found : handler->CheckPassword(authToken, reason);
     }
 
-    // --- The export
+    // --- Export
 
     result_t MayExport(std::u16string_view path, Token* token) {
         if (IsSystemUser()) {
@@ -183,7 +183,7 @@ private:
     }
 
     bool IsOutFileProtected(std::u16string_view path) const {
-        const windows::RevertToSelfScope asService;  // the caller may see nothing of our folders
+        const windows::RevertToSelfScope asService;  // callers may not see the product's folders
         std::uint32_t attributes = 0;
         InterfacePtr<ISelfDefenceControl> defence;
         return Succeeded(filesystem::GetFileAttributes(path, attributes)) &&

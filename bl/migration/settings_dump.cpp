@@ -10,7 +10,7 @@ namespace {
 using ost::ValueType;
 
 constexpr std::size_t kUsualSize = 1 << 20;
-constexpr std::size_t kMostBytes = 255;  // of a name or value
+constexpr std::size_t kMostBytes = 255;  // for each name or value
 
 bool HasLoneSurrogate(std::u16string_view text) {
     bool open = false;

@@ -54,7 +54,7 @@ result_t ResetProfileToDefault(ITracer* tracer, ost::ITaskManager& tasks, ost::c
 
     std::optional<ost::PasswordProtectionSettings> kept;
     if (const auto* const protection = ProtectionOf(profile.cfg)) kept = *protection;
-    // Without its defaults the old settings would be written back, and called a reset.
+    // Without the defaults, the old settings would be written back as if they had been reset.
     result_t result = TUVA_TRY(tracer, OstrelErrorToTuvaResult(tasks.ExchangeProfileObject(
                                            profileName, kDefaultLevel, false, profile.cfg)));
     if (Failed(result)) return result;

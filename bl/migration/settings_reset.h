@@ -4,8 +4,8 @@
 
 namespace bl::migration {
 
-// Gives services and profiles their defaults, and stops at the first failure. The password protection, the
-// language and the backups stay.
+// Resets services and profiles to their defaults, and stops at the first failure. Keeps the password
+// protection, the language, and the backups.
 tuva::result_t ResetSettings(tuva::IServiceLocator& locator, tuva::ITracer* tracer);
 
 }  // namespace bl::migration

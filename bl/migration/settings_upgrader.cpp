@@ -1,4 +1,4 @@
-// This product's rules for old settings, and the object through which the host has them applied.
+// This product's rules for old settings, and the object through which the host applies them.
 #include "bl/core/package.h"
 #include "bl/migration/parental_control.h"
 #include "bl/migration/version_rule.h"
@@ -10,7 +10,7 @@ namespace {
 
 using tuva::result_t;
 
-// The versions that have rules, in their order. The last is that of the current settings.
+// Versions that have rules, in order. The last one is the version of the current settings.
 constexpr std::uint32_t kVersionChain[] = {18,    19,    20,    21,    211,   212,   213,   214,   215,
                                            216,   217,   218,   219,   21013, 21014, 21015, 21016, 21017,
                                            21018, 21019, 21020, 21021, 21022, 21023, 21024, 21025, 21026};
@@ -20,7 +20,7 @@ public:
     using SettingsUpgraderBase::SettingsUpgraderBase;
 
 private:
-    // The old tree goes along the chain in place; the step that reaches the last version copies it.
+    // Upgrades the old tree in place, version by version. The last step copies it to `current`.
     void UpgradeVersionDependent(const Tree& old, const Tree& current) override {
         std::uint32_t code = 0;
         ThrowIfFailed(old->GetVersionCode(code));

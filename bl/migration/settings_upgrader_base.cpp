@@ -18,8 +18,8 @@ using ost::cProfileEx;
 using trace::WriteHex32;
 
 constexpr std::uint32_t kOldestVersion = 18;
-constexpr std::uint32_t kLargestFile = 256 << 20;     // what the XML storage takes
-constexpr std::uint32_t kLargestUsersFile = 4 << 20;  // it may be a stranger's, and a real one has 0.3 MB
+constexpr std::uint32_t kLargestFile = 256 << 20;     // limit of the XML storage
+constexpr std::uint32_t kLargestUsersFile = 4 << 20;  // may come from a stranger; real files have 0.3 MB
 
 vector_t<std::uint8_t> ReadSettingsFile(std::u16string_view filename, ImportMode mode) try {
     vector_t<std::uint8_t> content;
@@ -30,7 +30,7 @@ vector_t<std::uint8_t> ReadSettingsFile(std::u16string_view filename, ImportMode
     throw CheckResultFailedException(eFileIsTooBig);
 }
 
-// Whether traces are on must not decide a migration.
+// A failed dump must not end the migration.
 template <class MakeText>
 void TraceDump(ITracer* tracer, MakeText text) {
     std::ignore = Guarded(tracer, [&] { TUVA_TRACE(tracer, 700) << text(); }, "Failed to dump settings: ");
@@ -54,7 +54,7 @@ result_t SettingsUpgraderBase::Upgrade(std::u16string_view filename, ImportMode 
     TUVA_TRACE(tracer(), 700) << "Phase: Start loading config from file " << filename;
 
     const Request request{filename, importMode, importFlags};
-    std::optional<windows::RevertToSelfScope> asService;  // also while the clones are removed
+    std::optional<windows::RevertToSelfScope> asService;  // needed until the clones are removed
     ProfileCloneList clones;
     try {
         const vector_t<std::uint8_t> file = ReadSettingsFile(filename, importMode);
@@ -82,7 +82,7 @@ bool SettingsUpgraderBase::IsProductTypeCompatible(std::u16string_view oldProduc
     return oldProductType == product_info::GetProductInfo().GetProductType();
 }
 
-// Answers why these settings are not taken over.
+// Returns the reason if these settings can't be used.
 result_t SettingsUpgraderBase::Load(std::span<const std::uint8_t> settingsBlob, const Request& request,
                                     OldSettings& old) {
     if (!TUVA_EXPECT(tracer(), tuva_settings_operations::IsTuvaSettingsBlob(settingsBlob)))
@@ -96,7 +96,7 @@ result_t SettingsUpgraderBase::Load(std::span<const std::uint8_t> settingsBlob, 
     ThrowIfFailed(CreateRegContext(*locator_, registry, old.tree));
     old.productType = GetOldProductType(tracer(), *old.tree);
     TraceDump(tracer(), [&] { return DumpRegistryBytes(registry); });
-    std::ignore = old.tree->GetVersionCode(old.versionCode);  // without one they count as too old
+    std::ignore = old.tree->GetVersionCode(old.versionCode);  // without a version, they count as too old
     TUVA_TRACE(tracer(), 700) << "Phase: Loaded config from file [" << request.filename
                               << "], config version: " << old.versionCode
                               << " productType: " << old.productType;
@@ -112,7 +112,7 @@ result_t SettingsUpgraderBase::Load(std::span<const std::uint8_t> settingsBlob, 
     return sOk;
 }
 
-// A copy of the live profiles, with the old settings in them.
+// Returns a copy of the live profiles that contains the old settings.
 cProfileEx SettingsUpgraderBase::UpgradeProfiles(const Request& request, const OldSettings& old) {
     cProfileEx product;
     ThrowIfFailed(tasks_.GetProfileInfo("Product", product));
@@ -129,7 +129,7 @@ cProfileEx SettingsUpgraderBase::UpgradeProfiles(const Request& request, const O
     TUVA_TRACE(tracer(), 700) << "Phase: version dependent upgrade completed";
     Dump(product, "Version dependent upgraded ostrel settings");
     if (old.versionCode < 19) UpgradeParCtlUrlCategories(*locator_, product);
-    if (request.mode == SettingsImport) {  // when and as whom it runs is not for a user's file to say
+    if (request.mode == SettingsImport) {  // a user's file must not set the schedule or the run-as account
         own.enabled = product.cfg.enabled;
         own.settings = std::move(product.cfg.settings);
         product.cfg = std::move(own);
@@ -176,7 +176,7 @@ void SettingsUpgraderBase::Apply(const Request& request, const OldSettings& old,
     if (version < 21024) SetUpdaterRunAs(tracer(), tasks_, product);
 }
 
-// Null when the host can't read the settings: the run goes on with the profiles alone.
+// Returns null if the host can't read the settings: then only the profiles are upgraded.
 InterfacePtr<IProductConfig> SettingsUpgraderBase::OstrelSettingsExporter(const OldSettings& old) {
     ost::RegistryKey registry;
     ThrowIfFailed(old.tree->SelectNode(u"Product"));

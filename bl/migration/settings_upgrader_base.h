@@ -1,4 +1,4 @@
-// One run that moves the settings of a file into the running product. The product adds its version rules.
+// One run that applies a settings file to the running product. Derived classes add the version rules.
 #pragma once
 
 #include "upgrade_steps.h"
@@ -10,7 +10,7 @@ public:
     SettingsUpgraderBase(tuva::IServiceLocator& locator, ost::ITaskManager& tasks);
     virtual ~SettingsUpgraderBase() = default;
 
-    // A failure removes the profiles that the run has cloned; its other changes stay.
+    // On failure, removes the profiles that the run has cloned. Its other changes remain.
     tuva::result_t Upgrade(std::u16string_view filename, ImportMode importMode, std::uint32_t importFlags);
 
 protected:
@@ -29,7 +29,7 @@ protected:
         std::uint32_t versionCode = 0;
     };
 
-    // These two throw UpgradeException. `productConfig` may be null.
+    // Both throw UpgradeException on failure. `productConfig` may be null.
     virtual void UpgradeVersionDependent(const Tree& old, const Tree& current) = 0;
     virtual void UpgradeVersionIndependent(ost::cProfileEx& product, IProductConfig* productConfig,
                                            const Request& request, const OldSettings& old) = 0;

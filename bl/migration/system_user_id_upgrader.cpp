@@ -1,4 +1,4 @@
-// The users of the machine keep their numbers over an upgrade.
+// Carries over the numbers of the machine's users during an upgrade.
 #include "bl/core/package.h"
 #include "bl/product/system_user_id.h"
 #include "tuva/host/storage_tree.h"
@@ -11,7 +11,7 @@ using namespace product_platform;
 using namespace tuva;
 
 constexpr std::u16string_view kSection = u"bl.SystemUserIdProvider";
-// Where older versions kept the same values.
+// Older versions stored the same values here.
 constexpr std::u16string_view kFormerSection = u"bl.product_facts.ProductFactsProviderLogic";
 
 class SystemUserIdStorageUpgrader final : public Implements<IPersistentStorageUpgrader> {

@@ -14,7 +14,7 @@ ost::error_t SplitPath(std::u16string_view path, PathTokens& names) {
 }
 
 ost::error_t ValueToText(const ValueRecord& value, ost::String& text) {
-    // To Assign, no size means "up to the NUL".
+    // For Assign, size 0 means "up to the terminating zero".
     const void* const bytes = value.size ? value.data : nullptr;
     switch (value.type) {
         case ValueType::Narrow:

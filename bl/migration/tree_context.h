@@ -1,4 +1,4 @@
-// What both kinds of settings trees share: paths, and the selection of nodes.
+// Common code of both kinds of settings trees: paths and selections.
 #pragma once
 
 #include <algorithm>
@@ -19,7 +19,7 @@ struct NameOrder {
     }
 };
 
-// Makes the path of a walk one name longer, while it lives.
+// Appends a name to the path of a walk while this object lives.
 class PathStep {
 public:
     PathStep(ost::String& path, std::u16string_view name) : path_(path), size_(path.size()) {
@@ -34,7 +34,7 @@ private:
 };
 
 // A node has a `name`, and its children in the member `kChildren`. Adding or removing children moves their
-// siblings, so whoever does that above the selected node has to select anew.
+// siblings in memory, so after doing that above the selected node, select it again.
 template <class Node, auto kChildren>
 class TreeContext : public UpgradeContext {
 public:
@@ -77,7 +77,7 @@ public:
     }
 
 protected:
-    // By exact names; null when one is missing.
+    // Follows exact names. Returns null if one is missing.
     static Node* Descend(Node& from, std::span<const std::u16string_view> names) {
         if (names.empty()) return &from;
         for (Node& child : from.*kChildren)
@@ -85,11 +85,11 @@ protected:
         return nullptr;
     }
 
-    Node* root_ = nullptr;  // until it is loaded
+    Node* root_ = nullptr;  // null until the tree is loaded
     Node* selected_ = nullptr;
 
 private:
-    using Trail = std::vector<Node*>;  // from what was found up to the root
+    using Trail = std::vector<Node*>;  // from the found node up to the root
 
     static bool BeginsChain(Node& node, std::span<const std::u16string_view> names, Trail& trail) {
         const auto goesOn = [&](Node& child) { return BeginsChain(child, names.subspan(1), trail); };

@@ -55,7 +55,6 @@ cProfileEx* FindChildProfile(ITracer* tracer, cProfileEx& parent, std::u16string
     return nullptr;
 }
 
-// Empty when there are none.
 any_struct_t FindSettings(ITracer* tracer, IProductConfig& productConfig, std::uint32_t key,
                           const char* title) {
     any_struct_t settings;

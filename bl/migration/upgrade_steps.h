@@ -1,5 +1,4 @@
-// The steps that every product's upgrade run takes. They end quietly where there is nothing to do, and throw
-// what goes wrong.
+// Upgrade steps that all products share. They do nothing if they don't apply, and throw serious failures.
 #pragma once
 
 #include "apply_product_config.h"
@@ -12,13 +11,13 @@ inline void ThrowIfFailed(ost::error_t error, std::source_location where = std::
     if (Failed(error)) throw UpgradeException(error, where);
 }
 
-// Empty when the old settings don't say.
+// Returns an empty text if the old settings don't contain it.
 tuva::string16_t GetOldProductType(tuva::ITracer* tracer, UpgradeContext& old);
 
 using ProfileCloneList = std::vector<ost::String>;
 
-// Where old settings hold clones of a profile that this product has too, it gets clones of those names. They
-// are added to `created`, also when a later one fails.
+// If the old settings contain clones of a profile of this product, clones it under the same names. Adds them
+// to `created`, even if a later clone fails.
 void PrepareProfileClones(tuva::ITracer* tracer, ost::ITaskManager& tasks, UpgradeContext& old,
                           ProfileCloneList& created);
 void RollbackProfileClones(tuva::ITracer* tracer, ost::ITaskManager& tasks, const ProfileCloneList& created);

@@ -1,5 +1,5 @@
-// Keeps the user's answers in a file of the data folder. A refresh moves that file below "Windows.old", where
-// the new installation finds it.
+// Saves the user's answers in a file, which a refresh of Windows moves below "Windows.old". The new
+// installation finds it there.
 #include "bl/migration/windows_refresh.h"
 
 #include "bl/agreements/acceptance_events.h"
@@ -25,7 +25,7 @@ using agreements::kEula;
 using agreements::kZeph;
 using licensing::agreements::IAcceptanceFactChangedEvent;
 
-constexpr std::uint64_t kLargestFile = 64 << 10;  // ours has some hundred bytes
+constexpr std::uint64_t kLargestFile = 64 << 10;  // real files have a few hundred bytes
 constexpr std::size_t kDriveLength = 2;           // "C:"
 
 bool CanBeRefreshed(const system::OsVersion& os) {
@@ -47,8 +47,8 @@ public:
         std::ignore = Subscribe<IAcceptanceFactChangedEvent>();
     }
 
-    // The logic has to listen in every run, also in those that ask for no restore: a revocation that the file
-    // has missed would be undone by the next refresh.
+    // This event only creates the logic, which must listen in every run: if the file missed a revocation, the
+    // next refresh would undo it.
     result_t OnProductReady() override { return sOk; }
 
     result_t OnPostInstall(InstallReason) override { return SaveRestorableSettings(); }
@@ -95,10 +95,10 @@ private:
 
     // --- Saving
 
-    // A failure is only traced: whoever has told of a change can't help it.
+    // Failures are only traced: the senders of these events can't handle them.
     result_t SaveRestorableSettings() {
         std::ignore = Guarded([&] {
-            // Held over the questions too, so that older answers never replace newer ones.
+            // Also held while reading the answers, so that older ones never replace newer ones.
             std::scoped_lock lock(savingLock_);
             RestorableSettings settings;
             settings.useZeph = agreements::IsNamedAgreementAccepted(locator(), kZeph);
@@ -113,7 +113,7 @@ private:
         return sOk;
     }
 
-    // The file holds its old content or the new one, and the old one is never read.
+    // Replaces the file completely or not at all, without reading the old one.
     void WriteRestorableSettings(const RestorableSettings& settings) {
         const string16_t path = SettingsPath(), fresh = path + u".new";
         try {
@@ -139,7 +139,7 @@ private:
 
     // --- Restoring
 
-    // Where the file would be; nothing without an old Windows.
+    // Returns `std::nullopt` if there is no old Windows.
     std::optional<string16_t> FindOldSettings() const {
         string16_t old;
         Check(filesystem::GetWindowsDirectory(old));
@@ -161,7 +161,7 @@ private:
         InterfacePtr<IStorage> document;
         Check(Get<IXmlStorageFactory>().CreateXmlStorageFromFile(path, true, document));
 
-        // The serializer leaves a missing field at its default, which would pass for the user's answer.
+        // The serializer leaves missing fields at their defaults, which would look like the user's answers.
         any_struct_t settings(DescriptorOf<RestorableSettings>());
         for (const SerObjFieldInfo& field : settings.descriptor()->fields)
             if (variant_t value; Failed(document->GetValue(field.name, value)))
@@ -170,8 +170,8 @@ private:
         return std::move(Cast<RestorableSettings>(settings));
     }
 
-    // The old file stays, and every boot asks again. The note comes first: a restore that can't be noted
-    // would be repeated, over whatever the user has answered since.
+    // The old file stays, so every boot requests a restore. Store `restored_` first: if that failed
+    // afterwards, the next restore would overwrite newer answers.
     result_t RestoreOnce(const RestorableSettings& settings) {
         const result_t result = Guarded([&] {
             Check(restored_.Set(true));
@@ -211,7 +211,7 @@ private:
         return sOk;
     }
 
-    PersistentParam<bool> restored_{*this, "Restored"};  // the next refresh takes it away
+    PersistentParam<bool> restored_{*this, "Restored"};  // deleted by the next refresh
     vector_t<string16_t> items_;
     std::mutex savingLock_;
 };

@@ -1,4 +1,4 @@
-// Small HIPS settings, and how they read in a test.
+// Builds small HIPS settings, and converts them to text.
 #pragma once
 
 #include <sstream>
@@ -16,7 +16,7 @@ using testing::HasSubstr;
 inline constexpr std::uint32_t kProtected = HipsResource::kProtectedApplications;
 inline constexpr char kProtectedName[] = "VXProtected applications";
 
-// Children that name no parent get this one.
+// Children without a parent ID get that of `parent`.
 template <class Item>
 Item With(Item parent, std::initializer_list<Item> children) {
     for (const Item& child : children) {
@@ -83,7 +83,7 @@ inline HipsSettings Hips(std::initializer_list<HipsApplication> applications,
     return settings;
 }
 
-// The ids in hexadecimal, children in brackets: "a(b c) d".
+// Returns hexadecimal IDs, with children in parentheses: "a(b c) d".
 template <class Item>
 std::string Ids(const tuva::vector_t<Item>& items) {
     std::ostringstream text;
@@ -94,13 +94,12 @@ std::string Ids(const tuva::vector_t<Item>& items) {
     }
     return text.str();
 }
-// Applications, resources and rules.
 inline std::string Ids(const HipsSettings& settings) {
     return Ids(settings.applications.children) + " | " + Ids(settings.resources.children) + " | " +
            Ids(settings.rules);
 }
 
-// The id of a name is its first letter: "a.exe" has 0x61.
+// Uses the first letter of a name as its ID: 0x61 for "a.exe".
 struct FakeCalculator : tuva::Implements<tuva::IApplicationIdCalculator> {
     tuva::result_t CalculateId(std::u16string_view name, std::uint64_t& id) override {
         if (name == u"unreadable") return tuva::eAccessDenied;

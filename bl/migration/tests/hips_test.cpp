@@ -54,7 +54,7 @@ struct HipsTest : MigrationTest {
 
 // --- The two passes that make settings consistent
 
-TEST_F(HipsTest, BothPassesRemoveWhatIsWrong) {
+TEST_F(HipsTest, RemovesInconsistenciesInRepairsAndMerges) {
     using Flagged = ost::HipsFlaggedTextsDetails;
     using Plain = ost::HipsTextsDetails;
     const struct {
@@ -131,7 +131,7 @@ TEST_F(HipsTest, BothPassesRemoveWhatIsWrong) {
     }
 }
 
-TEST_F(HipsTest, TheDefaultGroupIsAGroup) {
+TEST_F(HipsTest, ResetsAnInvalidDefaultGroup) {
     for (const auto& [before, after] :
          {std::pair<std::uint64_t, std::uint64_t>{3, 3}, {kGroup, kGroup}, {0xA, 1}, {kGroup2, 1}}) {
         HipsSettings settings = Hips({App(kGroup), App(0xA)});
@@ -152,13 +152,13 @@ TEST_F(HipsTest, TheDefaultGroupIsAGroup) {
     }
 }
 
-TEST_F(HipsTest, DetailsAreHashedOverTheirBytes) {
+TEST_F(HipsTest, HashesTheBytesOfDetails) {
     EXPECT_EQ(DetailsKey::OfPath(u"abc").hash, 0xD03A137C);
     EXPECT_EQ(DetailsKey::Of(Texts<ost::HipsFlaggedTextsDetails>(1, u"abc", u"de").details.get())->hash,
               0x79D433FB);
 }
 
-TEST_F(HipsTest, ALongChainOfRelatedIdsIsFollowedToItsEnd) {
+TEST_F(HipsTest, FollowsLongChainsOfRelatedIds) {
     HipsSettings settings = Hips({Under(5, App(1000))});
     for (std::uint64_t id = 1000; id < 21'000; ++id)
         settings.applications.children.push_back(
@@ -168,9 +168,9 @@ TEST_F(HipsTest, ALongChainOfRelatedIdsIsFollowedToItsEnd) {
     EXPECT_EQ(Ids(settings), " |  | ");
 }
 
-// --- New ids
+// --- New IDs
 
-TEST_F(HipsTest, RepairCarriesNewIdsEverywhere) {
+TEST_F(HipsTest, UpdatesAllReferencesToRecalculatedIds) {
     HipsSettings settings =
         Hips({With(App(kGroup), {With(App(1, "a"), {App(2, "b")}), App(3, "c", HipsApplication::kFixedId),
                                  Related(App(4, "d"), {1, 3, 2}), App(0, "e")})},
@@ -188,7 +188,7 @@ TEST_F(HipsTest, RepairCarriesNewIdsEverywhere) {
     EXPECT_EQ(calculator->resets, 1);
 }
 
-TEST_F(HipsTest, ARepairThatFailsChangesNothing) {
+TEST_F(HipsTest, ChangesNothingWhenTheRepairFails) {
     const HipsResource bare = Excludes({Folder(2, "own", HipsResource::kUserCreated)});
     for (const HipsSettings& before :
          {Hips({App(1, "a"), App(2, "unreadable")}), Hips({App(1, "a")}, {bare})}) {
@@ -202,9 +202,9 @@ TEST_F(HipsTest, ARepairThatFailsChangesNothing) {
     EXPECT_EQ(RepairHipsSettings(*tuva::Make<tuva::testing::Locator>(), settings, idMap), tuva::eNotFound);
 }
 
-// --- The merge
+// --- Merge
 
-TEST_F(HipsTest, MergeTakesTheUsersGeneralValues) {
+TEST_F(HipsTest, KeepsTheUsersGeneralValuesWhenMerging) {
     HipsSettings current, shipped;
     current.m_nFlags = 0x1'0000'0151, shipped.m_nFlags = 0x1'0000'02A2;
     current.m_AnalyzeTimeOut = 30, current.value6 = 6, current.m_uncategorizedGroupId = kGroup;
@@ -216,7 +216,7 @@ TEST_F(HipsTest, MergeTakesTheUsersGeneralValues) {
     EXPECT_THAT(Traces(), HasSubstr("Result:\nm_AnalyzeTimeOut: 30\nm_DefaultGr: 0\nm_DevicesState: 0\n"));
 }
 
-TEST_F(HipsTest, MergeKeepsTheUsersResources) {
+TEST_F(HipsTest, KeepsTheUsersResourcesWhenMerging) {
     const HipsSettings shipped =
         Hips({}, {With(Folder(2), {File(3, "on", 0x20), File(4, "off"), File(kUser + 5, "shipped")}),
                   With(Folder(7), {File(0x71)}), Protected({File(0x81)}), File(kUser + 6), File(kUser + 7)});
@@ -237,7 +237,7 @@ TEST_F(HipsTest, MergeKeepsTheUsersResources) {
     EXPECT_THAT(Traces(), HasSubstr("MergeStep_Resources(): pNewWebServ=0x0, pOldWebServ=0x0"));
 }
 
-TEST_F(HipsTest, MergeKeepsTheUsersApplications) {
+TEST_F(HipsTest, KeepsTheUsersApplicationsWhenMerging) {
     const HipsSettings shipped = Hips(
         {With(App(kGroup, "trusted"),
               {App(0xA, "shipped"), App(0xB, "shipped"), App(0xC, "shipped"), Related(App(0xD), {0x11})})},
@@ -260,7 +260,7 @@ TEST_F(HipsTest, MergeKeepsTheUsersApplications) {
         HasSubstr("Remove application from protected resources: id=2, parentId=536870912, name=entry"));
 }
 
-TEST_F(HipsTest, MergeKeepsTheUsersRulesInTheirPlaces) {
+TEST_F(HipsTest, KeepsTheUsersRulesInOrderWhenMerging) {
     constexpr std::uint64_t kCalculated = HipsApplication::kCalculated | kUser;
     const auto with = [](std::initializer_list<HipsRule> rules) {
         return Hips({App(kUser), App(kCalculated)}, {File(2), File(3), File(kUser)}, rules);
@@ -291,7 +291,7 @@ INSTANTIATE_TEST_SUITE_P(
                     System{6, 0, 0, winapi::PROCESSOR_ARCHITECTURE_AMD64, 4, "101 103 11a 132"},
                     System{5, 2, 0, winapi::PROCESSOR_ARCHITECTURE_AMD64, 1, "101 103 11a 132"}));
 
-TEST_P(HipsSystemTest, MergeRemovesThePrivilegesThatWindowsLacks) {
+TEST_P(HipsSystemTest, RemovesPrivilegesThatWindowsLacks) {
     const System system = GetParam();
     machine.facts().SetVersion(system.major, system.minor, 1000, system.servicePack);
     machine.facts()->processorArchitecture = system.architecture;
@@ -305,7 +305,7 @@ TEST_P(HipsSystemTest, MergeRemovesThePrivilegesThatWindowsLacks) {
               std::string("6(2 3 ") + system.privileges + ")");
 }
 
-TEST_F(HipsTest, TheShippedSettingsAreMadeConsistentAndMerged) {
+TEST_F(HipsTest, RepairsAndMergesTheShippedSettings) {
     Ship(Hips({Under(5, App(0xA))}, {File(2)}, {Rule(1, 0, 2), Rule(2, 0xA, 2)}));
     HipsSettings current = Hips({App(0xB)}, {}, {Rule(kUser, 0xB, 2)});
     ASSERT_TRUE(Merge(current));
@@ -317,7 +317,7 @@ TEST_F(HipsTest, TheShippedSettingsAreMadeConsistentAndMerged) {
     EXPECT_FALSE(Merge(other));
 }
 
-TEST_F(HipsTest, AMergeThatFailsChangesNothing) {
+TEST_F(HipsTest, ChangesNothingWhenTheMergeFails) {
     HipsSettings before = Hips({}, {File(2)}, {Rule(kUser, 0, 2)});
     const auto expectFailure = [&](const char* trace) {
         HipsSettings current = before;
@@ -335,13 +335,13 @@ TEST_F(HipsTest, AMergeThatFailsChangesNothing) {
     machine.Fail("IsWow64Process2", {.error = winapi::ERROR_ACCESS_DENIED});
     expectFailure("UpdateHipsSettings failed, err = 0x80000045");
 
-    // Each under the one before it: no store could take that.
+    // Each resource is below the one before it: too deep to be stored.
     for (std::uint32_t id = 0; id < 200; ++id)
         before.resources.children.push_back(Under(id ? kUser + id : 1, File(kUser + id + 1)));
     expectFailure("UpdateHipsSettings failed");
 }
 
-// --- Anything
+// --- Random settings
 
 class RandomHips {
 public:
@@ -402,7 +402,7 @@ std::set<std::uint64_t> UniqueIds(const Item& root) {
     return ids;
 }
 
-TEST_F(HipsTest, OnRandomTreesBothPassesEndAndLeaveNoRuleThatNamesNothing) {
+TEST_F(HipsTest, LeavesNoInvalidRulesInRandomSettings) {
     ost::SetRoot(nullptr);
     std::size_t rulesLeft = 0;
     const auto expectConsistent = [&](const HipsSettings& settings) {

@@ -71,7 +71,7 @@ struct InitModeResetterTest : vesp::ScheduleTest {
     const tuva::InterfacePtr<Listener> listener = tuva::Make<Listener>();
 };
 
-TEST_F(InitModeResetterTest, TellsWhatKindOfInstallationHasHappened) {
+TEST_F(InitModeResetterTest, ReportsTheKindOfInstallation) {
     const struct {
         std::uint32_t mode;
         const char16_t* silent;
@@ -99,7 +99,7 @@ TEST_F(InitModeResetterTest, TellsWhatKindOfInstallationHasHappened) {
     EXPECT_EQ(Stored<std::uint32_t>("InitModeResetter", "InstallReason"), 1);
 }
 
-TEST_F(InitModeResetterTest, EndsTheInitModeAndHasTheProductStartedAgain) {
+TEST_F(InitModeResetterTest, EndsInitModeAndStartsTheProductAgain) {
     int starts = 0;
     const auto connection = context->dispatcher->RegisterHandler(
         MessageDispatcher::Mode::Listening, MessageDispatcher::Target::Object, ost::MessageClass::Core,
@@ -125,7 +125,7 @@ TEST_F(InitModeResetterTest, EndsTheInitModeAndHasTheProductStartedAgain) {
     EXPECT_FALSE(Start());
 }
 
-TEST_F(InitModeResetterTest, AnApplicationKeepsTheInitModeButNobodyWaits) {
+TEST_F(InitModeResetterTest, KeepsInitModeWhenNotRunningAsAService) {
     control->SetRunMode(1);
     SetSettings(1);
     EXPECT_TRUE(Start());
@@ -134,7 +134,7 @@ TEST_F(InitModeResetterTest, AnApplicationKeepsTheInitModeButNobodyWaits) {
     EXPECT_THAT(listener->heard, Not(HasSubstr("reset")));
 }
 
-TEST_F(InitModeResetterTest, AStopKeepsTheInitModeForTheNextStart) {
+TEST_F(InitModeResetterTest, KeepsInitModeForTheNextStartWhenStopping) {
     stopping = true;
     SetSettings(1);
     EXPECT_TRUE(Start());
@@ -144,7 +144,7 @@ TEST_F(InitModeResetterTest, AStopKeepsTheInitModeForTheNextStart) {
     EXPECT_EQ(waiter.get(), tuva::sOk);
 }
 
-TEST_F(InitModeResetterTest, NewSettingsDoNotBringAnEndedInitModeBack) {
+TEST_F(InitModeResetterTest, KeepsInitModeOffWhenOldSettingsAreWritten) {
     const auto customized = [&](ost::CustomizeReason reason) {
         ost::cBLSettings settings;
         settings.InitMode = 0x41;
@@ -158,7 +158,7 @@ TEST_F(InitModeResetterTest, NewSettingsDoNotBringAnEndedInitModeBack) {
     EXPECT_EQ(customized(ost::CustomizeReason::SettingsChange), 0);
 }
 
-TEST_F(InitModeResetterTest, TheFirstWindowIsShownOnceInEveryRun) {
+TEST_F(InitModeResetterTest, RemembersTheFirstWindowUntilARestart) {
     bool shown = false;
     EXPECT_EQ(Get<IFirstWindowShown>()->SetFirstWindowShown(), tuva::sOk);
     EXPECT_EQ(Get<IFirstWindowShown>()->IsFirstWindowShown(shown), tuva::sOk);

@@ -109,7 +109,7 @@ TEST_F(ProfileContextTest, ReadsAndWritesPlainFields) {
     EXPECT_EQ(tree->GetValue(value, u"notes"), eNothingFound);
 }
 
-TEST_F(ProfileContextTest, HandsOutCopiesOfRecordsAndVectors) {
+TEST_F(ProfileContextTest, ReturnsCopiesOfRecordsAndVectors) {
     now.notes.emplace_back().text = u"note";
     const Tree tree = Live(live);
     SerializablePtr copy;
@@ -131,7 +131,7 @@ TEST_F(ProfileContextTest, HandsOutCopiesOfRecordsAndVectors) {
     EXPECT_EQ(records[0].As<cTaskNote>()->text, u"note");
 }
 
-TEST_F(ProfileContextTest, CopiesEveryKindOfFieldButTheUnreadOnes) {
+TEST_F(ProfileContextTest, CopiesAllFieldsExceptUnreadOnes) {
     was.port = 8080;
     was.folder = u"folder";
     was.numbers = {4, 5};
@@ -155,7 +155,7 @@ TEST_F(ProfileContextTest, CopiesEveryKindOfFieldButTheUnreadOnes) {
              "deserObjectFrom, parent ser iid: 0xe2b80200, name: 'cTaskSchedule', path: '\\schedule'"}));
 }
 
-TEST_F(ProfileContextTest, WhatIsMissingStaysAndAGapDropsTheRest) {
+TEST_F(ProfileContextTest, KeepsMissingFieldsAndStopsAtGapsInVectors) {
     now.port = 1;
     ASSERT_EQ(
         Copy(Registry({"Product\\settings:on", "Product\\settings\\notes\\0003:text=d",
@@ -167,18 +167,18 @@ TEST_F(ProfileContextTest, WhatIsMissingStaysAndAGapDropsTheRest) {
     EXPECT_EQ(now.notes[0].text + now.notes[1].text + now.notes[2].text, u"ab");
 }
 
-TEST_F(ProfileContextTest, ASelectedVectorTakesAllChildren) {
+TEST_F(ProfileContextTest, ReadsAllChildrenIntoASelectedVector) {
     const RegistryKey registry =
         Registry({"Product\\settings\\notes\\any:text=a", "Product\\settings\\held\\x"});
     ASSERT_EQ(Copy(registry, u"settings/notes"), sOk);
     ASSERT_EQ(now.notes.size(), 1);
     EXPECT_EQ(now.notes[0].text, u"a");
     EXPECT_EQ(Copy(registry, u"held"), eNotSupported);
-    EXPECT_EQ(Copy(registry), eInvalidType);  // a held record that doesn't say what it is
+    EXPECT_EQ(Copy(registry), eInvalidType);  // a held record without its type
     EXPECT_TRUE(now.held.empty());
 }
 
-TEST_F(ProfileContextTest, UsersThatBothHaveAreCopiedByName) {
+TEST_F(ProfileContextTest, CopiesOnlyUsersThatExistOnBothSides) {
     for (const char16_t* name : {u"Gone", u"", u"Ann"}) AddUser(was, name).enabled = 1;
     const IdsSettings &ann = AddUser(now, u"ann"), &added = AddUser(now, u"New"), &anyone = AddUser(now, u"");
     ASSERT_EQ(Copy(Stored()), sOk);
@@ -186,7 +186,7 @@ TEST_F(ProfileContextTest, UsersThatBothHaveAreCopiedByName) {
     EXPECT_EQ(std::tuple(ann.enabled, added.enabled, anyone.enabled), std::tuple(1, 0, 1));
 }
 
-TEST_F(ProfileContextTest, AFileNeverChangesTheTypeOfSettings) {
+TEST_F(ProfileContextTest, KeepsTheTypeOfSettingsWhenCopying) {
     auto other = std::make_unique<IdsSettings>();
     other->formatVersion = 9;
     other->extension = std::make_unique<IdsSettings>();

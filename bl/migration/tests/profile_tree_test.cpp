@@ -40,7 +40,7 @@ struct ProfileTreeTest : MigrationTest {
     ITaskManager& tasks = framework.taskManager();
 };
 
-TEST_F(ProfileTreeTest, TheNearestProfileOfANameIsFound) {
+TEST_F(ProfileTreeTest, FindsTheNearestProfileWithAName) {
     cProfileEx root = Profile(u"x", {Profile(u"a", {Profile(u"x"), Profile(u"y")}), Profile(u"X")});
     EXPECT_EQ(FindProfileByName(root, "x", true), &root);
     EXPECT_EQ(FindProfileByName(root, "x", false), &root.children[1]);
@@ -51,7 +51,7 @@ TEST_F(ProfileTreeTest, TheNearestProfileOfANameIsFound) {
     EXPECT_THAT(Traces(), HasSubstr("Failed to retrieve \"a\" profile settings"));
 }
 
-TEST_F(ProfileTreeTest, PlaceholdersLetTheOldOptionsForUnchangedObjectsIn) {
+TEST_F(ProfileTreeTest, CreatesPlaceholdersForOptionsOfUnchangedObjects) {
     ScanSettings scan, has;
     scan.options.value9 = has.options.value9 = 9;
     has.ForUnchangedObjects = ScanOptions().Clone();
@@ -86,7 +86,7 @@ TEST_F(ProfileTreeTest, PlaceholdersLetTheOldOptionsForUnchangedObjectsIn) {
     EXPECT_THAT(Traces(), HasSubstr("Scan_ContextScan/settings/ForUnchangedObjects : 0x80000043"));
 }
 
-TEST_F(ProfileTreeTest, AParentWithNothingOnIsSwitchedOff) {
+TEST_F(ProfileTreeTest, DisablesParentsWithoutEnabledChildren) {
     cProfileEx off = Profile(u"off"), onDemand = Profile(u"onDemand"), temporary = Profile(u"temporary");
     off.cfg.enabled = onDemand.persistent = 0;
     temporary.temporary = 1;
@@ -108,7 +108,7 @@ TEST_F(ProfileTreeTest, AParentWithNothingOnIsSwitchedOff) {
     }
 }
 
-TEST_F(ProfileTreeTest, FormatsAndPredefinedLevelsAreThoseOfThisVersion) {
+TEST_F(ProfileTreeTest, UpdatesFormatVersionsAndPredefinedLevels) {
     cProfileEx product = Live();
     cProfileEx &protection = product.children[0], &updater = product.children[1];
     auto& settings = *updater.cfg.settings.As<UpdaterTaskSettings>();
@@ -129,7 +129,7 @@ TEST_F(ProfileTreeTest, FormatsAndPredefinedLevelsAreThoseOfThisVersion) {
     EXPECT_THAT(Traces(), HasSubstr("for profile Updater, because level is not custom - 3"));
 }
 
-TEST_F(ProfileTreeTest, TheNamedProfilesAreWrittenWhateverIsRefused) {
+TEST_F(ProfileTreeTest, WritesNamedProfilesEvenIfOthersAreRefused) {
     cProfileEx product = Live();
     product.children.insert(product.children.begin(), Profile(u"Gone"));
     product.cfg.level = 2;
@@ -147,7 +147,7 @@ TEST_F(ProfileTreeTest, TheNamedProfilesAreWrittenWhateverIsRefused) {
     EXPECT_THAT(Traces(), HasSubstr("Failed to set schedule settings for 'Gone', err = 0x800000c5"));
 }
 
-// Every member that may be taken over says whose it is.
+// Marks every member, to show which settings it comes from.
 cBLSettings Marked(std::uint32_t mark, const char16_t* text, const char16_t* hash) {
     cBLSettings s;
     PasswordProtectionSettings& password = s.passwordProtection;
@@ -168,7 +168,7 @@ std::string Marks(const cBLSettings& s) {
     return out.str();
 }
 
-TEST_F(ProfileTreeTest, WhatBelongsToTheInstallationIsTakenFromTheLiveProduct) {
+TEST_F(ProfileTreeTest, TakesInstallationValuesFromTheLiveProduct) {
     const struct {
         std::uint32_t mode;
         const char16_t *text, *hash, *controller;
@@ -209,7 +209,7 @@ struct ParentalControlTest : ProfileTreeTest {
     HipsSettings& hips = *root.children[1].cfg.settings.As<HipsSettings>();
 };
 
-TEST_F(ParentalControlTest, ANewRestrictionHoldsAllWeek) {
+TEST_F(ParentalControlTest, AppliesNewRestrictionsAllWeek) {
     ParCtlAppEntry entry;
     EXPECT_EQ(entry.GetSize(), 392);
     EXPECT_EQ(Compare(entry.schedule.day1, entry.schedule.day7), sOk);
@@ -222,7 +222,7 @@ TEST_F(ParentalControlTest, ANewRestrictionHoldsAllWeek) {
               std::tuple(1, 0, 86400));
 }
 
-TEST_F(ParentalControlTest, OldUsersStartWithTheSettingsOfTheDefaultUser) {
+TEST_F(ParentalControlTest, CreatesOldUsersWithTheDefaultUsersSettings) {
     User(u"").urlCategories = {5};
     const Tree old =
         Old(Registry({"Product\\profiles\\ParCtl\\settings\\users\\.DEFAULT",
@@ -243,7 +243,7 @@ TEST_F(ParentalControlTest, OldUsersStartWithTheSettingsOfTheDefaultUser) {
     EXPECT_EQ(ImportOldUserNames(*locator, u"ParCtl", *old, root), eUnexpected);
 }
 
-TEST_F(ParentalControlTest, OldCategoriesBecomeTheFinerOnesUpToTheFirstBadUser) {
+TEST_F(ParentalControlTest, ConvertsCategoriesUntilTheFirstInvalidUser) {
     User(u"a").urlCategories = {9, 3, 11, 1, 2, 7, 14, 15, 39};
     parctl.users.emplace_back(TaskSettings().Clone());
     User(u"b").urlCategories = {9};
@@ -261,7 +261,7 @@ TEST_F(ParentalControlTest, OldCategoriesBecomeTheFinerOnesUpToTheFirstBadUser) 
     EXPECT_THAT(Traces(), HasSubstr("within settings with serialization id 263039744 is not supported"));
 }
 
-TEST_F(ParentalControlTest, RestrictionsFollowTheirApplications) {
+TEST_F(ParentalControlTest, UpdatesApplicationIdsInRestrictions) {
     for (const char16_t* name : {u"child", u".hidden", u""})
         for (const std::uint64_t id : {1, 2, 3, 4}) User(name).restrictions.emplace_back().id = id;
     parctl.users.emplace_back(TaskSettings().Clone());

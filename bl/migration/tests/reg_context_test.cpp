@@ -11,7 +11,7 @@ using RegContextTest = SettingsTreeTest;
 using CopyFilterTest = SettingsTreeTest;
 using VersionRuleTest = SettingsTreeTest;
 
-TEST_F(RegContextTest, TellsTheVersion) {
+TEST_F(RegContextTest, ReadsTheVersion) {
     const auto codeOf = [&](const RegistryKey& registry) {
         std::uint32_t code = 1;
         EXPECT_EQ(Old(registry)->GetVersionCode(code), sOk);
@@ -37,7 +37,7 @@ TEST_F(RegContextTest, TellsTheVersion) {
     EXPECT_EQ(codeOf(registry), 213);
 }
 
-TEST_F(RegContextTest, RefusesWhatIsNoSoundRegistry) {
+TEST_F(RegContextTest, RejectsInvalidRegistries) {
     const Tree before = Old(Registry({}));
     EXPECT_THAT(tracer->lines(), ElementsAre("[Product\\settings]"));
     Tree tree = before;
@@ -63,7 +63,7 @@ TEST_F(RegContextTest, RefusesWhatIsNoSoundRegistry) {
     EXPECT_EQ(tree, before);
 }
 
-TEST_F(RegContextTest, SelectsAnywhereWithoutCaseAndFromThereExactly) {
+TEST_F(RegContextTest, SelectsNodesAnywhereOrRelativeToTheBase) {
     const Tree tree = Old(Registry({"Product\\a\\x\\Deep\\Er:v", "Product\\x\\y"}));
     const std::pair<std::u16string_view, std::u16string_view> kCases[] = {
         {u"X", u"Product\\a\\x"},
@@ -113,7 +113,7 @@ TEST_F(RegContextTest, ReadsWritesAndDeletesValues) {
     EXPECT_EQ(tree->GetValue(value, u"none"), eUnexpected);
     ASSERT_EQ(tree->GetValue(value, u"blank"), sOk);
     EXPECT_EQ(text(), u"");
-    ASSERT_EQ(tree->GetValue(value, u"object"), sOk);  // bytes of a file are never taken for an object
+    ASSERT_EQ(tree->GetValue(value, u"object"), sOk);  // bytes from a file are never treated as an object
     EXPECT_EQ(text(), u"AAAA");
     ASSERT_EQ(tree->GetValue(value, u"short"), sOk);
     EXPECT_EQ(tree->SetValue(value, u"long"), eInvalidSize);
@@ -152,7 +152,7 @@ TEST_F(RegContextTest, CreatesDeletesAndCopiesKeys) {
     EXPECT_THAT(Leaves(*other, u"c"), ElementsAre("b:v", "d\\e"));
 }
 
-TEST_F(RegContextTest, MovesAKeyOrLeavesBothPlaces) {
+TEST_F(RegContextTest, MovesAKeyOrChangesNothing) {
     const RegistryKey registry = Registry({"Product\\r\\a\\b:v", "Product\\r\\c\\d"});
     const std::vector<std::string> untouched{"a\\b:v", "c\\d"};
     const struct {
@@ -196,7 +196,7 @@ TEST_F(RegContextTest, WritesAndReadsRecords) {
     EXPECT_THAT(Leaves(*tree, u"first"), testing::Not(Contains(":stale")));
 }
 
-TEST_F(RegContextTest, FindsProfilesInnerOnesFirst) {
+TEST_F(RegContextTest, FindsNestedProfilesFirst) {
     const Tree tree =
         Old(Registry({"Product\\profiles\\A:type=ods", "Product\\profiles\\A\\profiles\\B:type=ods",
                       "Product\\profiles\\C:type", "Product\\other\\D:type=ods"}));
@@ -208,7 +208,7 @@ TEST_F(RegContextTest, FindsProfilesInnerOnesFirst) {
     EXPECT_THAT(names, ElementsAre(u"A", u"B", u"C"));
 }
 
-TEST_F(RegContextTest, MovesProfilesToWhereTheTemplateHasThem) {
+TEST_F(RegContextTest, MovesProfilesToTheirPlacesInTheTemplate) {
     const Tree tree = Old(
         Registry({"Product\\profiles\\C:v", "Product\\profiles\\B\\profiles",
                   "Product\\profiles\\A\\profiles", "Product\\profiles\\Own", "Product\\profiles\\Orphan"}));
@@ -231,7 +231,7 @@ TEST_F(RegContextTest, MovesProfilesToWhereTheTemplateHasThem) {
     EXPECT_EQ(pair.RearrangeProfiles(), eInvalidArgument);
 }
 
-TEST_F(CopyFilterTest, TheProductsRulesKeepWhatTheyNameAlsoOfProfilesThatAreNotNested) {
+TEST_F(CopyFilterTest, AppliesRulesForNestedProfilesAtTheTopLevelToo) {
     const Tree tree = Old(Registry({
         "Product:level",
         "Product\\settings:a",
@@ -264,7 +264,7 @@ TEST_F(CopyFilterTest, TheProductsRulesKeepWhatTheyNameAlsoOfProfilesThatAreNotN
                                        R"(Deleting whole branch Product\profiles\Updater)"}));
 }
 
-TEST_F(CopyFilterTest, WildcardsStandForProfilesAndTheLaterRuleWins) {
+TEST_F(CopyFilterTest, ExpandsWildcardsAndPrefersLaterRules) {
     const Tree tree = Old(Registry({"Product\\profiles\\A:type=X", "Product\\profiles\\A\\settings:a",
                                     "Product\\profiles\\B:type=Y", "Product\\profiles\\B\\settings:a",
                                     "Product\\profiles\\C:type=X", "Product\\profiles\\C\\settings:a"}));
@@ -278,7 +278,7 @@ TEST_F(CopyFilterTest, WildcardsStandForProfilesAndTheLaterRuleWins) {
     EXPECT_THAT(tracer->lines(), Contains("\tFound matching profile at Product\\profiles\\C"));
 }
 
-TEST_F(CopyFilterTest, RefusesRulesThatDoNotFit) {
+TEST_F(CopyFilterTest, RejectsInvalidRules) {
     const Tree tree = Old(Registry({}));
     EXPECT_EQ(tree->ApplyFilter({}), eInvalidArgument);
     EXPECT_EQ(tree->ApplyFilter({{u"Product"}}), eNothingFound);
@@ -291,7 +291,7 @@ TEST_F(CopyFilterTest, RefusesRulesThatDoNotFit) {
         EXPECT_THROW(std::ignore = tree->ApplyFilter({{u"Product"}, {path}}), tuva::CheckFailedException);
 }
 
-TEST(CopyRulesTest, ExistForTheVersionsOfTheChain) {
+TEST(CopyRulesTest, ReturnsRulesOnlyForSupportedVersions) {
     for (const std::uint32_t code : {15, 21, 211, 219, 21013, 21026})
         EXPECT_EQ(GetCfgCopyRules(code).size(), 17);
     for (const std::uint32_t code : {14, 22, 210, 220, 21012, 21027})
@@ -299,7 +299,7 @@ TEST(CopyRulesTest, ExistForTheVersionsOfTheChain) {
                                                         &UpgradeException::error, eNothingFound)));
 }
 
-TEST_F(VersionRuleTest, OnOneTreeOnlyFilters) {
+TEST_F(VersionRuleTest, FiltersWithoutCopyingIfBothTreesAreTheSame) {
     const Tree tree = Old(Registry({"Product\\profiles\\Updater:a", "Product\\profiles\\Hips:level"}));
     VersionToVersionRule rule(18, 19, tree, tree, tracer);
     EXPECT_EQ(rule.Apply(), sOk);
@@ -310,7 +310,7 @@ TEST_F(VersionRuleTest, OnOneTreeOnlyFilters) {
     EXPECT_EQ(rule.GetTreePair().CopySourceToDestination(), sFalse);
 }
 
-TEST_F(VersionRuleTest, StopsAtTheStepThatFails) {
+TEST_F(VersionRuleTest, StopsAtTheFirstFailedStep) {
     const Tree source = Old(Registry({"Product\\profiles\\Updater:a"})), destination = Old(Registry({}));
     EXPECT_EQ(VersionToVersionRule(21025, 21026, source, destination, tracer).Apply(), eNothingFound);
     EXPECT_THAT(tracer->lines().back(), HasSubstr("Rule failed, err: -2147483572, file: "));

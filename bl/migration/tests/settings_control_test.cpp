@@ -85,7 +85,7 @@ struct SettingsControlTest : vesp::LogicTest {
     const InterfacePtr<FakeToken> token = Make<FakeToken>();
 };
 
-TEST_F(SettingsControlTest, TheUserConfirms) {
+TEST_F(SettingsControlTest, RequiresTheUsersConfirmation) {
     const auto facade = Get<ISettingsControlFacade>();
     for (const bool confirms : {true, false}) {
         fake->confirms = confirms;
@@ -103,8 +103,8 @@ TEST_F(SettingsControlTest, TheUserConfirms) {
     EXPECT_EQ(TakeCalls(), "ask 37;");
 }
 
-TEST_F(SettingsControlTest, ATokenCountsWhileTheProtectionIsOn) {
-    EXPECT_EQ(control()->ImportSettingsAuthenticated(u"f", token.get()), eAccessDenied);  // nobody can tell
+TEST_F(SettingsControlTest, ChecksTheTokenOnlyIfProtectionIsOn) {
+    EXPECT_EQ(control()->ImportSettingsAuthenticated(u"f", token.get()), eAccessDenied);  // state unknown
     Register(shell::kShellServiceFacade);
     const struct {
         result_t protection, permission;
@@ -129,7 +129,7 @@ TEST_F(SettingsControlTest, ATokenCountsWhileTheProtectionIsOn) {
     }
 }
 
-TEST_F(SettingsControlTest, TheSystemExportsAndOthersNeedAToken) {
+TEST_F(SettingsControlTest, ExportsWithoutATokenOnlyForTheSystem) {
     Register(shell::kShellServiceFacade);
     EXPECT_EQ(control()->ExportSettings(u"f", nullptr), sOk);
     EXPECT_EQ(TakeCalls(), "export;");

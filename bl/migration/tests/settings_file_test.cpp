@@ -23,7 +23,7 @@ struct SettingsFileTest : SettingsTreeTest {
         const std::string file = "<r><tuvaSettings/><persistentData>" + components + "</persistentData></r>";
         return LoadTuvaSettings(*locator, Bytes(file), settings, data, removeTolkData);
     }
-    // A letter a component: has it its data?
+    // Returns 'y' for each component with data, else 'n'.
     std::string WithData() {
         std::string letters;
         InterfacePtr<IStorage> component, node;
@@ -35,13 +35,13 @@ struct SettingsFileTest : SettingsTreeTest {
     InterfacePtr<IStorage> settings, data;
 };
 
-TEST_F(SettingsFileTest, TheFirstBytesTellTheForm) {
+TEST_F(SettingsFileTest, RecognizesTheFormatByItsFirstBytes) {
     EXPECT_FALSE(IsTuvaSettingsBlob(Bytes("VXsw")));
     EXPECT_TRUE(IsTuvaSettingsBlob(Bytes("VXsW")));
     EXPECT_THROW(IsTuvaSettingsBlob(Bytes("VXs")), CheckFailedException);
 }
 
-TEST_F(SettingsFileTest, TheOldRegistryIsBytesOrNothing) {
+TEST_F(SettingsFileTest, LoadsTheOldRegistryOnlyFromBytes) {
     vector_t<std::uint8_t> registry;
     const auto load = [&](std::string_view file) {
         return LoadOstrelSettings(*locator, Bytes(file), registry);
@@ -65,7 +65,7 @@ TEST_F(SettingsFileTest, TheOldRegistryIsBytesOrNothing) {
     EXPECT_THAT(registry, ElementsAre(1, 2));
 }
 
-TEST_F(SettingsFileTest, OnlyTheStoredDataMayBeMissing) {
+TEST_F(SettingsFileTest, LoadsFilesWithoutStoredData) {
     EXPECT_EQ(LoadTuvaSettings(*locator, Bytes("<r><persistentData/></r>"), settings, data, true),
               ePathNotFound);
     EXPECT_EQ(LoadTuvaSettings(*locator, Bytes("<r><tuvaSettings/></r>"), settings, data, true), sOk);
@@ -75,11 +75,11 @@ TEST_F(SettingsFileTest, OnlyTheStoredDataMayBeMissing) {
                 HasSubstr("LoadTuvaSettings: failed to load node persistentData, err: "));
 }
 
-TEST_F(SettingsFileTest, ThePortalsCredentialsAreDroppedOnRequest) {
+TEST_F(SettingsFileTest, RemovesPortalCredentialsOnRequest) {
     const std::string agent = R"(<c name="TOLK-agent"><data/></c>)";
     EXPECT_TRUE(Failed(Load(R"(<c name="1" name.type="int32"/>)" + agent, true)));
     EXPECT_EQ(Load(R"(<c name="TOLK-agent"/>)" + agent, true), ePathNotFound);
-    EXPECT_FALSE(data);  // which would still hold them
+    EXPECT_FALSE(data);  // would still contain the credentials
 
     const std::string components = agent + R"(<c name="other"><data/></c>)" + agent + "<c><data/></c>";
     ASSERT_EQ(Load(components, false), sOk);
@@ -108,7 +108,7 @@ TEST(SettingsDumpTest, WritesALineForEachKeyAndValue) {
     EXPECT_THROW(DumpRegistryBytes(Bytes("VXsw")), CheckResultFailedException);
 }
 
-TEST(SettingsDumpTest, ShowsNoSecret) {
+TEST(SettingsDumpTest, HidesSecrets) {
     auto settings = std::make_unique<ost::cBLSettings>();
     settings->proxy.password = settings->passwordProtection.passwordHash = u"secret";
     settings->passwordProtection.accounts.emplace_back().passwordSalt = u"secret";

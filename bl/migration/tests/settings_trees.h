@@ -1,4 +1,4 @@
-// Small old registries, and contexts over them.
+// Builds small old registries, and trees for them.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -17,7 +17,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using Tree = std::shared_ptr<UpgradeContext>;
 
-// "Product\a" is a key, "Product\a:x" its value x, which is 1, and "Product\a:x=text" one with a text.
+// "Product\a" adds a key, "Product\a:x" a value x with the number 1, and "Product\a:x=text" one with a text.
 inline RegistryKey Registry(std::initializer_list<std::string_view> entries) {
     RegistryKey root;
     root.Create(u"Product\\settings");
@@ -38,7 +38,7 @@ inline ost::Blob Saved(const RegistryKey& registry) {
     return bytes;
 }
 
-// All values and empty keys at a path, as "a\b:x" and "a\c".
+// Returns all values and empty keys below a path: "a\b:x" and "a\c".
 inline std::vector<std::string> Leaves(UpgradeContext& tree, std::u16string_view path) {
     RegistryKey branch;
     EXPECT_EQ(tree.SelectNode(path), ost::sOk);

@@ -28,18 +28,18 @@ struct SystemUserIdUpgraderTest : vesp::UpgraderTest {
     }
 };
 
-TEST_F(SystemUserIdUpgraderTest, TheOldSectionReplacesTheNewOne) {
+TEST_F(SystemUserIdUpgraderTest, ReplacesTheNewSectionWithTheOldOne) {
     EXPECT_EQ(Upgrade(kUpgrader), sOk);
     EXPECT_THAT(Now(kUsers), ElementsAre("Users/old"));
 }
 
-TEST_F(SystemUserIdUpgraderTest, OlderVersionsKeptItWithTheProductFacts) {
+TEST_F(SystemUserIdUpgraderTest, ReadsTheFormerSectionOfOlderVersions) {
     before->names.erase(kSection);
     EXPECT_EQ(Upgrade(kUpgrader), sOk);
     EXPECT_THAT(Now(kUsers), ElementsAre("Facts/older"));
 }
 
-TEST_F(SystemUserIdUpgraderTest, ASectionThatIsMissingOnEitherSideChangesNothing) {
+TEST_F(SystemUserIdUpgraderTest, ChangesNothingIfEitherSectionIsMissing) {
     for (vesp::StoredData* side : {before.get(), now.get()}) {
         side->missing = true;
         EXPECT_EQ(Upgrade(kUpgrader), sOk);
@@ -60,7 +60,7 @@ struct DiskSpaceUpgraderTest : vesp::LogicTest {
         store->classes[kLogic] = any_struct_t(DiskSpaceNotificationSettings{first, second});
         return store;
     }
-    // The new installation begins with 9 and 9.
+    // The new installation starts with 9 in both fields.
     Both Upgraded(const Store& oldDefaults, const Store& old, const Store& newDefaults,
                   result_t writing = sOk) {
         const Store now = With(9, 9);
@@ -73,13 +73,13 @@ struct DiskSpaceUpgraderTest : vesp::LogicTest {
     const Store none = Make<vesp::FakeSettingsStore>();
 };
 
-TEST_F(DiskSpaceUpgraderTest, OnlyASecondFieldThatWasLeftAloneFollowsTheNewDefault) {
+TEST_F(DiskSpaceUpgraderTest, UpdatesTheSecondFieldOnlyIfItHadItsDefault) {
     EXPECT_EQ(Upgraded(With(1, 2), With(1, 2), With(5, 6)), Both(1, 6));
     EXPECT_EQ(Upgraded(With(1, 2), With(3, 4), With(5, 6)), Both(3, 4));
     EXPECT_EQ(Upgraded(With(1, 2), With(3, 4), none), Both(3, 4));
 }
 
-TEST_F(DiskSpaceUpgraderTest, AfterAFailureTheNewSettingsStay) {
+TEST_F(DiskSpaceUpgraderTest, KeepsTheNewSettingsAfterAFailure) {
     const Store other = With(0, 0), empty = With(0, 0);
     other->classes[kLogic] = any_struct_t(RestorableSettings());
     empty->classes[kLogic].reset();

@@ -66,7 +66,7 @@ struct WindowsRefreshTest : vesp::LogicTest {
     const InterfacePtr<host::NumberedValueStore> values = Make<host::NumberedValueStore>(u"C:\\values.dat");
 };
 
-TEST_F(WindowsRefreshTest, EveryKindOfInstallationAndBothAgreementsAreSavedOverWhateverIsThere) {
+TEST_F(WindowsRefreshTest, SavesAfterInstallationsAndAgreementChanges) {
     const std::pair<std::function<void()>, const char*> saves[] = {
         {[&] { Fire(&IPostInstallEvent::OnPostInstall, InstallReason::Upgrade); }, R"(useZeph="false")"},
         {[&] { Fire(&IPostMigrateEvent::OnPostMigrate); }, R"(versionOfAcceptedEula="")"},
@@ -82,7 +82,7 @@ TEST_F(WindowsRefreshTest, EveryKindOfInstallationAndBothAgreementsAreSavedOverW
     }
 }
 
-TEST_F(WindowsRefreshTest, AFailedSaveLeavesTheFileAsItWas) {
+TEST_F(WindowsRefreshTest, KeepsTheOldFileWhenSavingFails) {
     Fire(&IPostMigrateEvent::OnPostMigrate);
     const std::string before = File();
     for (const char* function : {"WriteFile", "MoveFileExW"}) {
@@ -93,7 +93,7 @@ TEST_F(WindowsRefreshTest, AFailedSaveLeavesTheFileAsItWas) {
     }
 }
 
-TEST_F(WindowsRefreshTest, TheAnswersComeBackOnce) {
+TEST_F(WindowsRefreshTest, RestoresTheAnswersOnlyOnce) {
     EXPECT_EQ(Restore(), sFalse);
     EXPECT_THAT(Traces(), HasSubstr("Old settings are not found"));
     machine.files().Write(kOldFile, Saved("true"));
@@ -108,7 +108,7 @@ TEST_F(WindowsRefreshTest, TheAnswersComeBackOnce) {
     EXPECT_TRUE(machine.files().Exists(kOldFile));
 }
 
-TEST_F(WindowsRefreshTest, ANoComesBackTooButNotTheLicenceAgreementOfAnotherVersion) {
+TEST_F(WindowsRefreshTest, RestoresRefusalsButNotTheEulaOfAnotherVersion) {
     answers->Answer("Zeph", true);
     machine.files().Write(kOldFile, Saved("false", "21.2"));
     EXPECT_EQ(Restore(), sOk);
@@ -116,7 +116,7 @@ TEST_F(WindowsRefreshTest, ANoComesBackTooButNotTheLicenceAgreementOfAnotherVers
     EXPECT_THAT(Traces(), HasSubstr("eula state has not been found for current version."));
 }
 
-TEST_F(WindowsRefreshTest, TheFileOfAnotherWindowsIsDeleted) {
+TEST_F(WindowsRefreshTest, DeletesTheFileOfAnotherWindowsVersion) {
     machine.files().Write(kOldFile, Saved("true", "21.3", "6"));
     EXPECT_EQ(Restore(), sOk);
     EXPECT_FALSE(machine.files().Exists(kOldFile));
@@ -124,7 +124,7 @@ TEST_F(WindowsRefreshTest, TheFileOfAnotherWindowsIsDeleted) {
     EXPECT_THAT(answers->facts, ::testing::IsEmpty());
 }
 
-TEST_F(WindowsRefreshTest, WindowsSevenIsNeverRefreshed) {
+TEST_F(WindowsRefreshTest, RestoresNothingOnWindows7) {
     machine.facts().SetVersion(6, 1, 7601);
     Restart();
     machine.files().Write(kOldFile, Saved("true"));
@@ -132,7 +132,7 @@ TEST_F(WindowsRefreshTest, WindowsSevenIsNeverRefreshed) {
     EXPECT_TRUE(machine.files().Exists(kOldFile));
 }
 
-TEST_F(WindowsRefreshTest, ADamagedFileChangesNoAgreement) {
+TEST_F(WindowsRefreshTest, KeepsTheAgreementsIfTheFileIsDamaged) {
     answers->Answer("Zeph", true);
     const std::string whole = Saved("false");
     std::vector<std::string> files{
@@ -146,7 +146,7 @@ TEST_F(WindowsRefreshTest, ADamagedFileChangesNoAgreement) {
     }
 }
 
-TEST_F(WindowsRefreshTest, ARestoreThatFailsOrCannotBeNotedIsTriedAgain) {
+TEST_F(WindowsRefreshTest, RetriesARestoreAfterAFailure) {
     machine.files().Write(kOldFile, Saved("true"));
     Create(kRestoreAfterWindowsRefresh);
     machine.Fail("RegSetValueExW", {.error = 5});
@@ -160,10 +160,10 @@ TEST_F(WindowsRefreshTest, ARestoreThatFailsOrCannotBeNotedIsTriedAgain) {
     Subscribe<IRestoreAfterWindowsRefreshEvent>(neighbours.get());
     EXPECT_EQ(Restore(), sOk);
     EXPECT_TRUE(IsAccepted("Zeph"));
-    EXPECT_EQ(neighbours->restores, 0);  // there were no items
+    EXPECT_EQ(neighbours->restores, 0);  // there were no items to restore
 }
 
-TEST_F(WindowsRefreshTest, ItemsAreRestoredFirst) {
+TEST_F(WindowsRefreshTest, RestoresItemsBeforeAgreements) {
     machine.files().Write(kOldFile, Saved("true"));
     Subscribe<IRestoreAfterWindowsRefreshEvent>(neighbours.get());
     EXPECT_EQ(Get<IRestoreAfterWindowsRefreshItems>()->SetItems({u"a", u"b"}), sOk);

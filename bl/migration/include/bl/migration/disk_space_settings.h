@@ -1,5 +1,5 @@
-// The settings of the notification about disk space. Its logic is no part of this module, which only carries
-// them over an upgrade.
+// Settings of the notification about disk space. Its logic isn't part of this module, which only carries them
+// over in an upgrade.
 #pragma once
 
 #include "tuva/structure.h"

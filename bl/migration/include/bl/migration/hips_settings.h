@@ -1,5 +1,5 @@
-// Brings the user's HIPS settings up to this version. They are outside input: whatever is wrong in them is
-// removed, renumbered or reset. A failure leaves them as they were.
+// Upgrades the user's HIPS settings to this version. They are untrusted input: invalid parts are removed,
+// renumbered, or reset. Failed calls leave them unchanged.
 #pragma once
 
 #include <map>
@@ -10,29 +10,29 @@
 
 namespace bl::upgrade {
 
-// Merges them into those that the product ships, "hipsdb7.xml" in %Bases%. True when `current` holds the
-// result.
+// Merges the user's settings into the shipped ones, "hipsdb7.xml" in %Bases%. Returns true if `current`
+// contains the result.
 bool MergeHipsSettings(tuva::IServiceLocator& locator, tuva::ITracer* tracer, ost::Serializable& current);
 
 struct HipsMergeEnvironment {
     tuva::ITracer* tracer = nullptr;
-    bool validateByOs = false;  // removes the privileges that this Windows doesn't have
+    bool validateByOs = false;  // removes privileges that this Windows doesn't have
 };
-// Takes what the user changed in `current` over into `target`, which is of no use after a failure.
+// Carries the user's changes over from `current` to `target`. Don't use `target` after a failure.
 tuva::result_t UpdateHipsSettings(const HipsMergeEnvironment& environment, const ost::HipsSettings& current,
                                   ost::HipsSettings& target);
-// 0 to 17, by the version and architecture of Windows. Throws when they are unknown.
+// Returns 0 to 17, by version and architecture of Windows. Throws if they are unknown.
 std::uint32_t GetHipsOsIndex(const HipsMergeEnvironment& environment);
 
-using ApplicationIdMap = std::map<std::uint64_t, std::uint64_t>;  // from old ids to new ones
+using ApplicationIdMap = std::map<std::uint64_t, std::uint64_t>;  // old ID to new ID
 
 namespace settings_helpers {
 
-// True when anything has changed. Throws for an exclude without details.
+// Returns whether anything has changed. Throws if an exclude has no details.
 bool MakeConsistent(ost::HipsSettings& settings);
 
-// Gives the applications the ids that the host calculates, and makes the settings consistent. 1: all had
-// those already, and nothing has changed.
+// Gives applications the IDs that the host calculates, and makes the settings consistent. Returns 1 and
+// changes nothing if all IDs are current.
 tuva::result_t RepairHipsSettings(tuva::IServiceLocator& locator, ost::HipsSettings& settings,
                                   ApplicationIdMap& idMap);
 

@@ -1,4 +1,4 @@
-// Carries over what is set for each user, and keeps parental restrictions on their applications.
+// Carries over the settings of each user, and keeps parental restrictions linked to their applications.
 #pragma once
 
 #include "bl/migration/hips_settings.h"
@@ -9,23 +9,23 @@ namespace bl::upgrade {
 
 // --- Users
 
-// Before the copy, which only fills the users that are there: gives the profile default settings for each
-// user of the old one. 3 when either has no users to speak of.
+// Creates default settings for each user of the old profile, because the copy fills in only existing users.
+// Returns 3 if either profile has no settings for users.
 ost::error_t ImportOldUserNames(tuva::IServiceLocator& locator, const ost::String& profileName,
                                 UpgradeContext& old, ost::cProfileEx& root);
 ost::error_t CreateDefaultUserSettings(tuva::IServiceLocator& locator, const ost::String& profileName,
                                        const UpgradeContext::Names& userNames, ost::cProfileEx& root);
 
 bool IsDefaultUser(const ost::NamedRecord& item);
-// No name is the default user, whose settings a new one starts with. Null when the user's settings are of
-// another type, or can't be made.
+// An empty name is the default user, whose settings new users start with. Returns null if the settings are of
+// another type, or can't be created.
 ost::NamedRecord* GetOrCreateUserItem(ost::MultiUserSettings& settings, const ost::String& name);
 
-// --- These two trace what goes wrong, and never throw
+// --- These trace failures, and never throw
 
-// For settings before version 19, whose categories were coarser.
+// Upgrades settings from before version 19, which had fewer categories.
 void UpgradeParCtlUrlCategories(tuva::IServiceLocator& locator, ost::cProfileEx& root);
-// Repairs the settings of "hips", and lets the restrictions of "ParCtl" follow the new ids.
+// Repairs the settings of "hips", and updates the application IDs in the restrictions of "ParCtl".
 void CoordinateHipsAppIds(tuva::IServiceLocator& locator, ost::cProfileEx& root);
 
 }  // namespace bl::upgrade

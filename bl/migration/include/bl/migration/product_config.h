@@ -1,4 +1,4 @@
-// The settings of tasks and services that the host has read from a settings file, before they are applied.
+// Settings of tasks and services that the host has read from a settings file, but not yet applied.
 #pragma once
 
 #include <optional>
@@ -13,7 +13,7 @@ struct TaskConfiguration {
     bool enabled = false;
     ost::SerializablePtr settings;
     std::uint32_t level = 3;
-    std::optional<ost::cCfg> launch;  // for its schedule and its run-as account
+    std::optional<ost::cCfg> launch;  // for the schedule and the run-as account
 };
 
 struct OnDemandTaskConfig {
@@ -21,7 +21,7 @@ struct OnDemandTaskConfig {
     std::optional<ost::cTaskRunAs> credentials;
 };
 
-// In memory. An empty type means all; what is missing gives 0x8000004C.
+// Kept in memory. An empty `type` means all. Returns 0x8000004C for missing entries.
 struct IProductConfig : tuva::IObject {
     virtual tuva::result_t GetServiceList(tuva::vector_t<tuva::string16_t>& names) = 0;
     virtual tuva::result_t GetTaskList(std::string_view type,
@@ -35,10 +35,10 @@ struct IProductConfig : tuva::IObject {
     virtual tuva::result_t GetOnDemandTaskConfig(std::string_view name, OnDemandTaskConfig& config) = 0;
 };
 
-// Of the host.
+// Implemented by the host.
 struct IOstrelSettingsImporter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xAA86C9C6};
-    // `product` is the old key "Product". An entry that can't be understood is traced and left out.
+    // `product` is the old key "Product". Invalid entries are traced and left out.
     virtual tuva::result_t Import(const ost::RegistryKey& product, tuva::IStorage* settings,
                                   tuva::InterfacePtr<IProductConfig>& config) = 0;
 };

@@ -1,4 +1,4 @@
-// Takes a settings file over: that of the version which this one replaces, or one that a user has exported.
+// Applies a settings file of the version that this one replaces, or one that a user has exported.
 #pragma once
 
 #include <string_view>
@@ -10,12 +10,13 @@ namespace bl::upgrade {
 enum ImportMode : std::uint32_t { ProductUpgrade = 0, SettingsImport = 2 };
 enum ImportFlags : std::uint32_t { kImportLocalization = 0x4 };
 
-// After these nothing has changed.
+// These mean that nothing has changed.
 inline constexpr tuva::result_t eSettingsAreTooOld = tuva::Result(0xA08B0001);
 inline constexpr tuva::result_t eIncompatibleProductType = tuva::Result(0xA08B0002);
 inline constexpr tuva::result_t eBareRegistry = tuva::Result(0xA08B0003);
 
-// A full disk, or a program that holds a file: the same succeeds later. Other failures are there to stay.
+// Returns true if a later attempt can succeed: the disk was full, or a program held a file. Other failures
+// are permanent.
 inline bool IsFailureToStore(tuva::result_t result) {
     return result == tuva::eOutOfSpace || result == tuva::eAccessDenied || result == tuva::eSharingViolation;
 }
@@ -24,8 +25,8 @@ inline constexpr tuva::ClassId kProductSettingsUpgraderClass{0xEDDA2305};
 
 struct IProductSettingsUpgrader : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x078D9945};
-    // The file is read with the caller's rights. Profiles reach the disk with the task manager's next flush.
-    // What was applied before a failure stays.
+    // Reads the file with the caller's rights. The task manager's next flush stores the profiles. What was
+    // applied before a failure remains.
     virtual tuva::result_t Upgrade(std::u16string_view filename, ImportMode importMode,
                                    std::uint32_t importFlags) = 0;
 };

@@ -1,4 +1,5 @@
-// Completes the tree of profiles after old settings were copied into it, and writes it to the task manager.
+// Completes the profiles before and after old settings are copied into them, and writes them to the task
+// manager.
 #pragma once
 
 #include "bl/migration/product_settings_upgrader.h"
@@ -8,31 +9,32 @@
 
 namespace bl::upgrade {
 
-// Without regard to case, a child before the descendants of its siblings. An empty name fits every profile.
+// Ignores case, and finds children before the descendants of their siblings. An empty name matches any
+// profile.
 ost::cProfileEx* FindProfileByName(ost::cProfileEx& root, std::string_view name, bool includeRoot);
-// Traces why there are none.
+// Traces the reason if it returns null.
 ost::Serializable* FindProfileSettings(tuva::IServiceLocator& locator, ost::cProfileEx& root,
                                        std::string_view name);
 
-// --- Before the copy, which only fills the records that are there
+// --- Before the copy, which fills in only existing records
 
 ost::error_t CreateUnchangedObjectsPlaceholders(tuva::IServiceLocator& locator, UpgradeContext& old,
                                                 ost::cProfileEx& root);
 
-// --- After it
+// --- After the copy
 
-// Switches a parent off unless one of its persistent children is on. True when anything has changed.
+// Disables parents unless one of their persistent children is enabled. Returns whether anything has changed.
 bool ClearParentRunFlags(ost::cProfileEx& profile);
-// Gives all settings the format version of a fresh record. True when anything has changed.
+// Gives all settings the format version of a new record. Returns whether anything has changed.
 bool RefreshSettingsFormatWord(ost::cProfileEx& profile);
-// Descendants with a predefined level get what that level means now.
+// Gives descendants with a predefined level the current settings of that level.
 void ResetNonCustomLevels(tuva::IServiceLocator& locator, ost::cProfileEx& profile, ost::ITaskManager& tasks);
-// Takes from the live "Product" what belongs to this installation and not to the old settings.
+// Copies the values that belong to this installation from the live profile "Product".
 ost::error_t RefreshProductSettings(ost::cProfileEx& root, ost::ITaskManager& tasks, std::uint32_t mode);
 
-// --- Writing. Both go on after a profile that is refused, and leave storing to the next flush.
+// --- Writing. Both continue after a refused profile, and leave storing to the next flush.
 
-// A descendant that isn't among the names is left out with its branch.
+// Skips descendants that aren't in `names`, with their branches.
 void ApplyProfileConfigs(tuva::IServiceLocator& locator, ost::ITaskManager& tasks,
                          const ost::cProfileEx& profile, const std::set<ost::String>& names);
 void ApplyScheduleSettings(tuva::IServiceLocator& locator, ost::ITaskManager& tasks,

@@ -1,7 +1,8 @@
-// Old settings and the product's live profiles, seen as the same kind of tree: a node is selected, and the
-// other operations work on it. Codes are those of the older framework. One thread uses a context.
+// Shows old settings and the product's live profiles as the same kind of tree: a node is selected, and the
+// other operations work on it. Result codes are those of the older framework. Not thread-safe.
 //
-// In paths ',', '/' and '\' separate, an empty name ends them, and one of more than 255 units is 0x80000046.
+// In paths, ',', '/', and '\' are separators, and an empty name ends the path. Names over 255 units return
+// 0x80000046.
 #pragma once
 
 #include <memory>
@@ -13,19 +14,19 @@
 
 namespace bl::upgrade {
 
-// Somebody else's value. With the types String, String16 and String8 `data` points to an ost::String, a
-// tuva::string16_t or a tuva::string8_t, with all others to `size` bytes.
+// Refers to a value without owning it. `data` points to an ost::String, tuva::string16_t, or tuva::string8_t
+// for the types String, String16, and String8, and otherwise to `size` bytes.
 struct ValueRecord {
     const void* data = nullptr;
     ost::ValueType type = ost::ValueType::None;
     std::uint32_t size = 0;
 };
 
-// Of the types Narrow, Wide, String and String16; others give 0x8000005D and leave `text` as it is.
+// Returns 0x8000005D for types other than Narrow, Wide, String, and String16, and leaves `text` unchanged.
 ost::error_t ValueToText(const ValueRecord& value, ost::String& text);
 
-// What a context doesn't do answers 0x80000043. Without a selection the answer is 0x8000004C, that of
-// ListChildren 0x800000C2.
+// Returns 0x80000043 for unsupported operations, and mostly 0x8000004C without a selected node (ListChildren:
+// 0x800000C2).
 class UpgradeContext {
 public:
     using error_t = ost::error_t;
@@ -37,15 +38,15 @@ public:
     UpgradeContext& operator=(const UpgradeContext&) = delete;
     virtual ~UpgradeContext() = default;
 
-    // 18 for "18.0", 213 for "21.3", 21013 for "21.13"; 0 when the settings don't say.
+    // Returns 18 for "18.0", 213 for "21.3", 21013 for "21.13", and 0 without a version.
     virtual error_t GetVersionCode(std::uint32_t& /*code*/) { return ost::eNotImplemented; }
 
-    // The first chain of these names anywhere in the tree, without regard to case. Its end becomes the base.
+    // Selects the first match of the path anywhere in the tree, ignoring case. This node becomes the base.
     virtual error_t SelectNode(std::u16string_view /*path*/) { return ost::eNotImplemented; }
-    // From the base, by exact names.
+    // Selects a node by exact names from the base.
     virtual error_t SelectRelative(std::u16string_view /*path*/) { return ost::eNotImplemented; }
 
-    // What was read lasts until the next value is read.
+    // The result is valid until the next value is read.
     virtual error_t GetValue(ValueRecord&, std::u16string_view /*name*/) { return ost::eNotImplemented; }
     virtual error_t GetRootValue(ValueRecord&, std::u16string_view /*name*/) { return ost::eNotImplemented; }
     virtual error_t SetValue(const ValueRecord&, std::u16string_view /*name*/) {
@@ -53,14 +54,15 @@ public:
     }
     virtual error_t DeleteValue(std::u16string_view /*name*/) { return ost::eNotImplemented; }
 
-    // The target gets the values and keys of the selected key in place of its own.
+    // Replaces the target's values and keys with those of the selected key.
     virtual error_t ExportSelected(ost::RegistryKey& /*target*/) { return ost::eNotImplemented; }
     virtual error_t DeserializeObject(ost::SerializablePtr&, ost::TypeId) { return ost::eNotImplemented; }
     virtual error_t CopyFrom(UpgradeContext& /*source*/) { return ost::eNotImplemented; }
-    // Throws for a rule without a path, and for a malformed wildcard.
+    // Throws if a rule has no path, or a malformed wildcard.
     virtual error_t ApplyFilter(const CopyRuleList&) { return ost::eNotImplemented; }
     virtual error_t CreateKey(std::u16string_view /*relativePath*/) { return ost::eNotImplemented; }
-    // One record for each child or element. `pointerElements`: they are those of a vector of held records.
+    // Returns one record for each child or element. `pointerElements` must be true for vectors of held
+    // records.
     virtual error_t DeserializeChildren(Records&, ost::TypeId, bool /*pointerElements*/) {
         return ost::eNotImplemented;
     }
@@ -70,34 +72,35 @@ public:
     }
     virtual error_t DeleteKey(std::u16string_view /*childName*/) { return ost::eNotImplemented; }
 
-    // Moves the profiles to where they are below the node that is selected in the template. Changes the
-    // selections of both.
+    // Moves the profiles to their places below the selected node of `pattern`. Changes the selections of both
+    // trees.
     virtual error_t RearrangeProfiles(UpgradeContext& /*pattern*/) { return ost::eNotImplemented; }
     virtual error_t ListChildren(Names&) { return ost::eNotImplemented; }
-    // Adds to the names. A profile is any child of a key "profiles".
+    // Adds the names of all profiles: the children of keys named "profiles".
     virtual error_t CollectProfileNames(std::set<ost::String>&) { return ost::eNotImplemented; }
-    // Selects the key that the moved one has left.
+    // Moves a key, and selects its old parent.
     virtual error_t MoveKey(std::u16string_view /*from*/, std::u16string_view /*to*/) {
         return ost::eNotImplemented;
     }
-    // Adds to the paths, a profile after those that it holds.
+    // Adds the paths of all profiles of this type, nested ones first.
     virtual error_t FindProfilesByType(std::u16string_view /*type*/, Names& /*paths*/) {
         return ost::eNotImplemented;
     }
     virtual const char* GetTypeName() const = 0;
 
-    // Of the selected node, from the root: "Product\profiles". A copy, so that it can be selected again.
+    // Returns the selected node's path from the root: "Product\profiles". A copy, so it can be passed to
+    // SelectNode.
     ost::String currentPath() const { return currentPath_; }
 
 protected:
     ost::String currentPath_, basePath_;
 };
 
-// The tree of an old registry, with its key "Product" as the root. A failure leaves `out` as it is.
+// Creates the tree of an old registry, with its key "Product" as the root. Leaves `out` unchanged on failure.
 ost::error_t CreateRegContext(tuva::IServiceLocator& locator, std::span<const std::uint8_t> bytes,
                               std::shared_ptr<UpgradeContext>& out);
-// The tree of a live profile, which it reads and changes in place. While it is used, nobody else may add,
-// remove or replace profiles and held records there.
+// Creates the tree of a live profile, which it reads and changes in place. Meanwhile, no other code may add,
+// remove, or replace profiles and held records there.
 ost::error_t CreateProfileContext(tuva::IServiceLocator& locator, std::shared_ptr<UpgradeContext>& out,
                                   ost::cProfileEx* profile);
 

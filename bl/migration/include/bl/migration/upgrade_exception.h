@@ -5,7 +5,7 @@
 
 namespace bl::upgrade {
 
-// Ends a migration with a code of the older framework. Only the run itself catches it.
+// Ends a migration with a code of the older framework. Only SettingsUpgraderBase catches it.
 class UpgradeException : public tuva::ResultCodeException {
 public:
     explicit UpgradeException(ost::error_t error, Location where = Location::current())
@@ -15,7 +15,7 @@ public:
     tuva::string16_t GetDescription() const override { return description_; }
 };
 
-// The form in which most traces of a migration show a code.
+// Converts a code to the form in most traces.
 constexpr std::int32_t Signed(ost::error_t error) {
     return static_cast<std::int32_t>(Code(error));
 }

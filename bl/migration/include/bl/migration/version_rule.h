@@ -1,4 +1,4 @@
-// One step of old settings along the product's chain of versions.
+// Upgrades old settings by one step in the product's chain of versions.
 #pragma once
 
 #include "bl/migration/upgrade_context.h"
@@ -6,7 +6,7 @@
 
 namespace bl::upgrade {
 
-// Source and destination may be one tree; then moving and copying answer ost::sFalse.
+// Source and destination may be the same tree: moving and copying then return ost::sFalse.
 class SettingsTreePair {
 public:
     SettingsTreePair(UpgradeContext& source, UpgradeContext& destination)
@@ -25,14 +25,14 @@ private:
     UpgradeContext& destination_;
 };
 
-// Cuts the source down to what the version `toCode` takes over, and copies that into the destination.
+// Removes from the source what version `toCode` doesn't take over, and copies the rest to the destination.
 class VersionToVersionRule {
 public:
     VersionToVersionRule(std::uint32_t fromCode, std::uint32_t toCode, std::shared_ptr<UpgradeContext> source,
                          std::shared_ptr<UpgradeContext> destination,
                          tuva::InterfacePtr<tuva::ITracer> tracer);
 
-    // Throws what GetCfgCopyRules throws.
+    // Throws if GetCfgCopyRules throws.
     ost::error_t Apply();
     SettingsTreePair& GetTreePair() { return treePair_; }
 

@@ -1,14 +1,14 @@
-// A refresh of Windows takes the product's settings away; some are saved beforehand and come back.
+// Saves some settings before a refresh of Windows deletes them, and restores them afterwards.
 #pragma once
 
 #include "tuva/structure.h"
 
 namespace product_platform {
 
-// What "last_settings.xml" in the data folder holds.
+// Contents of "last_settings.xml" in the data folder.
 struct RestorableSettings {
     bool useZeph = false;
-    tuva::string8_t versionOfAcceptedEula;  // of the product; empty: not accepted
+    tuva::string8_t versionOfAcceptedEula;  // product version; empty: not accepted
     std::uint32_t osMajorVersion = 0;
     std::uint32_t osMinorVersion = 0;
     TUVA_RECORD(RestorableSettings, 0xA74AC37F, useZeph, versionOfAcceptedEula, osMajorVersion,
@@ -17,18 +17,18 @@ struct RestorableSettings {
 
 struct IRestoreAfterWindowsRefresh : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xAE37BA11};
-    // 1: there was nothing to restore, or this installation has restored it already. What was saved under
-    // another version of Windows is deleted, and that gives 0 too.
+    // Returns 1 if there is nothing to restore, or this installation has already done it. Settings that were
+    // saved under another version of Windows are deleted, which returns 0.
     virtual tuva::result_t Restore() = 0;
 };
 
 struct IRestoreAfterWindowsRefreshItems : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x57144405};
-    // What the host's secure storage shall restore. Before Restore, and never at the same time.
+    // Sets what the host's secure storage must restore. Call this before Restore, never concurrently.
     virtual tuva::result_t SetItems(tuva::vector_t<tuva::string16_t>&& items) = 0;
 };
 
-// Those items are back.
+// Fired when those items are restored.
 struct IRestoreAfterWindowsRefreshEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2D096EAC};
     virtual tuva::result_t OnRestoreAfterWindowsRefresh() = 0;
