@@ -35,7 +35,7 @@ private:
         const auto read = [&](std::u16string_view name) {
             return GetEnvironmentString(environment.get(), name);
         };
-        constexpr std::uint32_t kFeatureSet = 0;  // this product is sold in one form
+        constexpr std::uint32_t kFeatureSet = 0;  // this product has a single feature set
         return Get<IAgreementsPath>(locator, IAgreementsPath::kServiceKey)
             ->FindAgreementPath(read(u"%Doc%"), read(u"%Localization%"), agreement,
                                 FeatureSetProductType(kFeatureSet, read(u"%ProductType%")), path);

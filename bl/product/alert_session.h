@@ -1,4 +1,4 @@
-// Which user interface asks the user.
+// Chooses the user interface that shows an alert.
 #pragma once
 
 #include "bl/notifications/ui_sessions.h"
@@ -6,7 +6,7 @@
 
 namespace bl::product {
 
-// That of an administrator at the machine, else of anybody at the machine, else every one.
+// Prefers an active administrator's session, then any active session, then all sessions.
 ost::GuiId ChooseAlertSession(pp::IUiSessionsProvider& provider, tuva::ITracer* tracer);
 
 }  // namespace bl::product

@@ -1,4 +1,4 @@
-// Turns the host's messages and calls into the events of the product's life.
+// Turns the host's messages and calls into the events of the product's lifecycle.
 #include "bl/core/factory_container.h"
 #include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
@@ -24,7 +24,7 @@ using tuva::result_t;
 
 constexpr std::int64_t kLongRunSeconds = 120;
 
-// A product that has this service keeps it until its lifecycle ends. Nothing is asked of it.
+// An optional service that the product keeps until its lifecycle ends, but never calls.
 struct ILifetimeCompanion : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xFE9E2A8A};
 };
@@ -91,7 +91,7 @@ private:
         return ost_tuva::Guarded(tracer(), action, failure);
     }
 
-    // Known before any logic is told of the start.
+    // Set before any event announces the start.
     bool startAfterReboot_ = false;
     StartupType startKind_ = StartupType::Unknown;
 
@@ -100,13 +100,14 @@ private:
     std::atomic<bool> started_ = false;
     std::atomic<bool> stopRequested_ = false;
     std::atomic<bool> powerStop_ = false;
-    // Set by the end of the start and by a stop message that comes too early: who comes second stops.
+    // Set by the end of the startup and by a stop message that arrives too early. The later one stops the
+    // product.
     std::atomic<bool> stopRendezvous_ = false;
 
-    std::shared_ptr<factory_container> container_;  // under generalLock_
+    std::shared_ptr<factory_container> container_;  // guarded by generalLock_
 
     std::recursive_mutex delayedStartLock_;
-    std::recursive_mutex startupLock_;  // keeps start and stop apart; guards the rest
+    std::recursive_mutex startupLock_;  // serializes start and stop; guards the rest
     tuva::InterfacePtr<tuva::IShutdown> remoteClientShutdown_;
     std::int64_t startTime_ = 0;
 };
@@ -161,11 +162,11 @@ error_t Bl::Startup() {
     TUVA_TRACE(tracer(), 700) << "startup: entered";
     if (stopRequested_) return ost::sFalse;
     std::scoped_lock lock(startupLock_);
-    if (stopRequested_) return ost::sFalse;  // the stop had the lock first
+    if (stopRequested_) return ost::sFalse;  // the stop got the lock first
     tuva::Check(!started_);
 
     if (const error_t error = PublishSettings(); Failed(error)) return error;
-    // The task manager sends the message again when the init mode has ended.
+    // The task manager sends the start message again after the init mode has ended.
     if (Get<IInitMode>().CheckInitModeOnStart()) return ost::eUnspecifiedError;
 
     TUVA_TRACE(tracer(), 700) << "startup (default mode)";
@@ -242,12 +243,12 @@ void Bl::PrepareToStop() {
     if (stopRequested_.exchange(true)) return;
     TUVA_TRACE(tracer(), 700) << "PrepareToStop";
     std::unique_ptr<HungDetector> detector;
-    // The stop goes on without a detector that can't be armed.
+    // If the detector can't be armed, stop without it.
     if (const auto parameters = ReadHungDetectorParameters(*context().locator); parameters.timeoutMs != 0)
         std::ignore = Guarded([&] { detector.reset(new HungDetector(*context().locator, parameters)); });
 
     AnnounceStop();
-    // A delayed start that is under way ends at its next step; nobody hears of it after the stop.
+    // Wait for a running delayed start, which ends at its next step: it must not send events after the stop.
     {
         std::scoped_lock delayedStartEnded(delayedStartLock_);
     }
@@ -288,7 +289,7 @@ error_t Bl::SetSettings(const ost::Serializable& settings) {
         ost::SerializablePtr before;
         CheckError(before.Create(settings.GetTypeId()));
         {
-            // Not marked as a change: these come from the task manager, which has stored them already.
+            // Not marked as a change: the task manager has already stored these settings.
             const ProductStateWriteLock lock(Get<IProductSyncData>());
             CheckError(before->Assign(lock->settings, false));
             CheckError(lock->settings.Assign(settings, false));

@@ -67,7 +67,7 @@ private:
         return secureStorage_ ? secureStorage_.As<I>() : nullptr;
     }
 
-    tuva::InterfacePtr<tuva::INumberedValueStore> secureStorage_;  // under generalLock_
+    tuva::InterfacePtr<tuva::INumberedValueStore> secureStorage_;  // guarded by generalLock_
     std::atomic<bool> restoreTried_ = false;
     std::atomic<bool> refreshRestoreDone_ = false;
 };

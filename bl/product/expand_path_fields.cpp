@@ -1,4 +1,4 @@
-// A task gets its settings with the %placeholders% of their paths replaced.
+// Expands the %placeholders% in the paths of a task's settings before the task runs.
 #include "bl/core/logic.h"
 #include "bl/core/tm_events.h"
 #include "ostrel/record_info.h"
@@ -10,7 +10,7 @@ namespace {
 
 using namespace product_platform;
 
-// What can't be expanded, such as a text that is too long, stays as it is.
+// Leaves texts unchanged that can't be expanded, such as very long ones.
 template <class Text>
 void ExpandText(ost::Root& root, Text& field) {
     std::u16string text(field);
@@ -34,7 +34,7 @@ void Expand(ost::Root& root, ost::Serializable& record, const ost::RecordInfo& i
         } else if (field.IsRecord()) {
             Expand(root, *static_cast<ost::Serializable*>(value), field.record());
         } else if (!(field.flags & ost::kPathField)) {
-            return;  // a record has its paths before its other plain fields
+            return;  // records declare paths before other plain fields
         } else if (field.type == ost::ValueType::String) {
             ExpandText(root, *static_cast<ost::String*>(value));
         } else if (field.type == ost::ValueType::String16) {

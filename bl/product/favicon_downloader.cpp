@@ -21,7 +21,7 @@ std::string_view TrimLeft(std::string_view text) {
     return text.substr(std::min(text.find_first_not_of(kBlanks), text.size()));
 }
 
-// Takes name="value" from the front of a tag's attributes. False at their end.
+// Removes the first name="value" from a tag's attributes. Returns false if there is none.
 bool TakeAttribute(std::string_view& rest, std::string_view& name, std::string_view& value) {
     rest = TrimLeft(rest);
     if (rest.empty()) return false;
@@ -39,7 +39,7 @@ bool TakeAttribute(std::string_view& rest, std::string_view& name, std::string_v
     return true;
 }
 
-// As the page writes it; empty when it names none.
+// Returns the icon's address as written in the page, or an empty text.
 std::string_view FindIconLink(std::string_view page) {
     const string8_t lower = text::ToLowerAscii(page);
     constexpr std::string_view kTag = "<link";
@@ -61,7 +61,7 @@ std::string_view FindIconLink(std::string_view page) {
     return {};
 }
 
-// In UTF-8. Empty when the text isn't plain, and its character set unknown here.
+// Converts a link to UTF-8. Returns an empty text for non-ASCII text in an unsupported character set.
 string8_t Decode(std::string_view text, std::string_view charset) {
     string16_t wide;
     const bool isLatin =
@@ -82,14 +82,14 @@ string8_t Decode(std::string_view text, std::string_view charset) {
     return decoded;
 }
 
-// The address that a page at `base` means by `link`.
+// Returns the absolute address of a link on the page `base`.
 string8_t Resolve(std::string_view base, std::string_view link) {
     const std::size_t scheme = base.find("://"), host = scheme + 3;
     if (scheme == base.npos) throw ResultCodeException(network_services::eInvalidUrl);
     const std::size_t path = std::min(base.find_first_of("/?#", host), base.size());
     if (link.starts_with("//")) return string8_t(base.substr(0, host - 2)).append(link);
     if (link.starts_with('/')) return string8_t(base.substr(0, path)).append(link);
-    // A colon before any slash ends a scheme; the client refuses those that it doesn't speak.
+    // A colon before any slash ends a scheme. The client refuses unsupported ones.
     if (link.substr(0, link.find_first_of("/?#")).find(':') != link.npos) return string8_t(link);
     const std::string_view folders = base.substr(path, base.find_first_of("?#", path) - path);
     const std::size_t last = folders.rfind('/');
@@ -129,7 +129,7 @@ public:
                 [this, body, callback = InterfacePtr(callback)](result_t result, const string8_t& type,
                                                                 const string16_t& url) {
                     const result_t started = Guarded(tracer_.get(), [&] {
-                        // A site may have an icon even where it has no such page.
+                        // The site may have an icon even without this page.
                         if (result != eUnspecifiedError) Check(result);
                         DownloadIcon(FindIcon(text::Utf16ToUtf8(url), type, body->text), callback);
                     });
@@ -145,7 +145,7 @@ private:
         client_.Get(
             text::Cast<string16_t>(url), body.get(),
             [body, callback](result_t result, const string8_t& type, const string16_t&) {
-                if (Succeeded(result) && IsPage(type)) result = eUnspecifiedError;  // as without that file
+                if (Succeeded(result) && IsPage(type)) result = eUnspecifiedError;  // got an error page
                 vector_t<std::uint8_t> icon;
                 if (Succeeded(result)) icon.assign(body->text.begin(), body->text.end());
                 std::ignore = callback->OnFavicon(result, icon);
@@ -154,7 +154,7 @@ private:
     }
 
     const InterfacePtr<ITracer> tracer_;
-    HttpClient client_;  // the last member: its end is that of the callbacks
+    HttpClient client_;  // last member: its destructor waits for the callbacks
 };
 
 }  // namespace

@@ -28,7 +28,7 @@ using tuva::result_t;
 
 constexpr std::uint32_t kLongestIntervalMs = 10'000;
 constexpr std::uint32_t kGraceAfterActivityMs = 180'000;
-constexpr std::uint32_t kMostReservedSamples = 8640;  // those of a day
+constexpr std::uint32_t kMostReservedSamples = 8640;  // a day's worth at the longest interval
 constexpr std::uint32_t kDumpCode = 0x42849FB1;
 constexpr std::uint32_t kExitCode = 0xBAADBABE;
 constexpr std::uint32_t kDumpActivity = 6, kLastActivity = 8;
@@ -51,7 +51,7 @@ constexpr char kHeaderCommand[] =
     R"(as /ma ${/v:DisplayWaitChainDebuggerCommand} @@(ctx->m_displayWaitChainDebuggerCommandPtr); )"
     R"(.block { ${DisplayWaitChainDebuggerCommand}; }; )";
 
-// As Windows writes a pointer: all digits, and no "0x".
+// Formats an address as Windows does: all digits, no "0x".
 struct AddressText {
     explicit AddressText(const void* address) {
         std::snprintf(digits, sizeof(digits), "%0*" PRIXPTR, int{sizeof(digits) - 1},
@@ -60,7 +60,7 @@ struct AddressText {
     char digits[2 * sizeof(void*) + 1];
 };
 
-// Stands still while the system sleeps, where it can.
+// Excludes the time in which the system sleeps, if possible.
 std::uint64_t MonotonicMs() {
     const auto query = winapi::GetExport<decltype(winapi::QueryUnbiasedInterruptTime)>(
         u"kernel32.dll", "QueryUnbiasedInterruptTime");
@@ -97,7 +97,7 @@ void NotifyHostBeforeHangDumps(tuva::IServiceLocator& locator) {
         std::ignore = observer->OnBeforeHangDumps();
 }
 
-// The next run of the product tells the maker.
+// The next run of the product reports the hang to the vendor.
 void MarkHangInRegistry() {
     tuva::windows::RegKey key;
     if (Failed(key.Open(winapi::HKEY_LOCAL_MACHINE, product_info::GetProductInfo().GetProductDataKeyPath(),
@@ -130,7 +130,7 @@ HungDetectorParameters ReadHungDetectorParameters(tuva::IServiceLocator& locator
     return {};
 }
 
-// --- Arming -------------------------------------------------------------------------------------------
+// --- Setup --------------------------------------------------------------------------------------------
 
 HungDetector::Marker::Marker()
     : text_(tuva::text::Cast<tuva::string16_t>(tuva::FormatGuid(tuva::NewGuid()))) {
@@ -179,17 +179,17 @@ result_t HungDetector::ActivitySink::OnActivity(std::uint32_t kind, const void* 
     return tuva::sOk;
 }
 
-// --- The watcher --------------------------------------------------------------------------------------
+// --- Watcher thread -----------------------------------------------------------------------------------
 
 void HungDetector::Watch() try {
     watcherId_ = winapi::GetCurrentThreadId();
     if (AwaitHang()) Report(&diagnosis_);
 } catch (const std::exception&) {
-    // A detector that fails is no reason to end the product.
+    // The detector's failure must not end the product.
 }
 
 bool HungDetector::AwaitHang() {
-    bool timeJump = false;  // a system that has slept only looks slow
+    bool timeJump = false;  // after the system slept, a missed deadline proves nothing
     for (std::optional<std::int64_t> previous;;) {
         const auto now = static_cast<std::int64_t>(tuva::DateTime::Now().ticks());
         Sample();
@@ -215,7 +215,7 @@ void HungDetector::Sample() {
                   AddressText(&samples.back()).digits, unsigned{sizeof(stack)});
 }
 
-// The commands know the diagnosis as `ctx` of this frame.
+// Debugger commands refer to `ctx` in this frame.
 void HungDetector::Report(HangDiagnosis* ctx) {
     NotifyHostBeforeHangDumps(*locator_);
     ctx->waitChainText = DescribeWaitChain(threadId_, tracer_.get());
@@ -235,7 +235,7 @@ void HungDetector::Report(HangDiagnosis* ctx) {
     winapi::TerminateProcess(winapi::GetCurrentProcess(), kExitCode);
 }
 
-// Other processes learn of the hang by finding the event.
+// Other processes detect the hang by this event's existence.
 void HungDetector::SignalHang() {
     tuva::security::AclBuilder acl;
     acl.AddAllowed(tuva::security::WellKnownPrincipal::Everyone, winapi::GENERIC_ALL);

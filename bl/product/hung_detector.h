@@ -1,5 +1,5 @@
-// Watches the thread that makes it, as long as it lives. When the time is over and nothing shows progress, it
-// has dumps written and ends the process.
+// Watches the thread that creates the detector, until its destruction. If the deadline passes without any
+// activity, it has dumps written and terminates the process.
 #pragma once
 
 #include <atomic>
@@ -17,14 +17,14 @@ namespace bl::product {
 struct HungDetectorParameters {
     static constexpr std::uint32_t kNoDeadline = 0xFFFFFFFF;
 
-    bool writeLiveKernelDump = false;  // a second one
-    std::uint32_t timeoutMs = 0;       // 0: this stop isn't watched
-    float gapFactor = 1.7f;            // a pause of so many intervals is a jump of the time
+    bool writeLiveKernelDump = false;  // write a second dump
+    std::uint32_t timeoutMs = 0;       // 0: don't watch this stop
+    float gapFactor = 1.7f;            // a gap of more intervals than this is a jump in time
 };
-// The maker's server says which share of all stops is watched: every call draws anew.
+// Decides at random whether to watch this stop. The vendor's server sets the probability.
 HungDetectorParameters ReadHungDetectorParameters(tuva::IServiceLocator& locator) noexcept;
 
-// For whoever opens the dump. Debugger commands find the members by these names.
+// For debugging the dump. Debugger commands use these member names.
 struct HangDiagnosis {
     struct ThreadStacks {
         std::vector<dump_writer::ThreadStack> samples;
@@ -34,18 +34,18 @@ struct HangDiagnosis {
     const char* m_displayWaitChainDebuggerCommandPtr = nullptr;
     const void* m_creationAddress = nullptr;
     char m_creationTimestamp[30] = {};
-    char headerCommand[700] = {};  // shows all the rest
-    tuva::string16_t dumpText;     // what the dump writer said of its dump
+    char headerCommand[700] = {};  // shows everything else
+    tuva::string16_t dumpText;     // what the dump writer reported about its dump
     std::atomic<std::uint32_t> activityCount = 0;
 };
 
 class HungDetector {
 public:
-    // Not inlined: it notes who calls it.
+    // Not inlined, to record the caller's address.
     [[gnu::noinline]] HungDetector(tuva::IServiceLocator& locator, const HungDetectorParameters& parameters);
     ~HungDetector();
 
-    // Complete once the dumps are asked for.
+    // Complete once the dumps are requested.
     const HangDiagnosis& diagnosis() const { return diagnosis_; }
 
 private:
@@ -65,7 +65,7 @@ private:
         }
     };
 
-    // A text that no other process has, in pages that stay in memory: it finds this one in a kernel dump.
+    // A unique text in locked memory, which identifies this process in a kernel dump.
     class Marker {
     public:
         Marker();
@@ -88,7 +88,7 @@ private:
     const std::uint32_t intervalMs_;
     const Marker marker_;
 
-    // The watcher's, once it runs.
+    // Used only by the watcher once it runs.
     std::optional<std::uint64_t> deadline_;
     HangDiagnosis diagnosis_;
     tuva::windows::Event hangEvent_;

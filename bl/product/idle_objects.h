@@ -1,4 +1,4 @@
-// Classes and interfaces that the host may ask for, but that have nothing to do in this product.
+// Empty classes and interfaces that the host may request but this product doesn't need.
 #pragma once
 
 #include "tuva/service_locator.h"

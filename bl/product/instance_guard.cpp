@@ -28,7 +28,7 @@ Handle OpenGuardFile(std::u16string_view name, std::u16string_view salt, std::ui
                               {}));
 }
 
-// The one that an earlier holder wrote down, else a new one.
+// Returns the name in the file, or a new one if the file is empty.
 string8_t GetMutexName(const Handle& file) {
     char text[256];
     DWORD size = 0;
@@ -51,7 +51,7 @@ result_t CreateInstanceGuard(std::u16string_view name, std::u16string_view salt,
     if (!file) return tuva::sOk;
     const string8_t mutexName = GetMutexName(file);
 
-    // Programs of every user open it.
+    // Programs of all users open the mutex.
     const auto everyone = tuva::security::SecurityAttributesForWellKnownSid(WinWorldSid, GENERIC_ALL, false);
     if (!everyone.get()) return tuva::eUnexpected;
     Handle mutex(CreateMutexA(everyone.get(), TRUE, mutexName.c_str()));

@@ -1,4 +1,4 @@
-// Lets a starting program see that it runs already: a hidden file in the data folder names a global mutex.
+// Detects whether a program is already running: a hidden file in the data folder names a global mutex.
 #pragma once
 
 #include "tuva/string.h"
@@ -6,7 +6,7 @@
 
 namespace bl::product {
 
-// The file disappears with it.
+// Deletes the file when destroyed.
 struct GuiInstanceGuard {
     tuva::windows::Handle file;
     tuva::windows::Handle mutex;
@@ -16,8 +16,8 @@ struct GuiInstanceGuard {
 
 inline constexpr std::uint32_t kNoSession = 0xFFFFFFFF;
 
-// 0x80010105 when another program holds it. Where the file can't be opened the answer is 0, and the guard
-// stays empty.
+// Returns 0x80010105 if another program holds the guard, and 0 with an empty guard if the file can't be
+// opened.
 tuva::result_t CreateInstanceGuard(std::u16string_view name, std::u16string_view salt, std::uint32_t session,
                                    GuiInstanceGuard& guard);
 tuva::result_t CreateGuiInstanceGuard(std::uint32_t session, GuiInstanceGuard& guard);

@@ -6,7 +6,7 @@
 namespace product_platform {
 namespace {
 
-// 'a' for a small letter, 'A' for a capital, '0' for a digit.
+// Returns 'a' for lowercase, 'A' for uppercase, and '0' for digits.
 char KindOf(char unit) {
     if (unit >= 'a' && unit <= 'z') return 'a';
     if (unit >= 'A' && unit <= 'Z') return 'A';
@@ -33,7 +33,7 @@ tuva::string8_t ReadProductLocale(tuva::IServiceLocator* locator) {
 
 }  // namespace
 
-// By hand: a regular expression of the standard library needs stack for every letter.
+// std::regex would need stack space for every character.
 LocaleParts::LocaleParts(std::string_view locale) : language(locale) {
     tuva::Check(!locale.empty());
     const auto pieces = tuva::text::Split(locale, "-");

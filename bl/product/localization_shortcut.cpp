@@ -33,7 +33,7 @@ constexpr std::string_view kShortcuts[] = {"LaunchShortcut", "WebLinkShortcut", 
 
 constexpr char kBetweenLocales[] = "?";
 
-// Letters, and perhaps a dash with more of them: "en", "pt-BR".
+// Returns whether the text looks like "en" or "pt-BR".
 bool IsLanguage(std::u16string_view name) {
     const std::size_t dash = name.find(u'-');
     const auto isWord = [](std::u16string_view word) {
@@ -44,7 +44,7 @@ bool IsLanguage(std::u16string_view name) {
     return isWord(name.substr(0, dash)) && (dash == name.npos || isWord(name.substr(dash + 1)));
 }
 
-// From the locale to the language alone: "de-AT", then "de".
+// Returns the locale, followed by its shorter forms: "de-AT", "de".
 std::vector<tuva::string16_t> LocaleFallbacks(std::string_view locale) {
     std::vector<tuva::string16_t> languages;
     for (std::size_t end = locale.size(); end != locale.npos; end = locale.rfind('-')) {
@@ -54,7 +54,7 @@ std::vector<tuva::string16_t> LocaleFallbacks(std::string_view locale) {
     return languages;
 }
 
-// The documentation stands in one folder for each language: ...\Doc\Help\en\Guide.pdf. Other paths stay.
+// Replaces the language in paths such as ...\Doc\Help\en\Guide.pdf. Returns other paths unchanged.
 tuva::string16_t WithLanguage(const tuva::string16_t& path, std::u16string_view language) {
     for (std::size_t end = path.rfind(u'\\'); end != path.npos && end > 0;) {
         const std::size_t before = path.rfind(u'\\', end - 1);
@@ -70,8 +70,8 @@ tuva::string16_t WithLanguage(const tuva::string16_t& path, std::u16string_view 
 
 }  // namespace
 
-// Start-menu entries and the web link speak the product's language. A change that was cut short is finished
-// by the next one, or at the next start.
+// Keeps the Start menu entries and the web link in the product's language. The next change or start completes
+// an interrupted one.
 class LocalizationShortcut final
     : public Logic<LocalizationShortcut, Uses<tuva::IEnvironment, IProductLocaleManager, IParamResolver>,
                    Publishes<ILocalizationShortcut>, CreatedBy<ILocalizationChangedEvent, IStartupEvent>> {
@@ -95,19 +95,19 @@ private:
         return ResolveTemplateParameters(text);
     }
     tuva::string16_t ResolveTemplateParameters(const tuva::string16_t& text) {
-        if (text.find_first_of(u"<&") == text.npos) return text;  // plain, as most are
+        if (text.find_first_of(u"<&") == text.npos) return text;  // no placeholders
         return ResolveUrlTemplate(tracer(), Get<IParamResolver>(), text, false);
     }
 
     void ApplyLocalization(std::string_view locale);
-    bool RenameShortcuts(std::string_view locale);  // false when one of them may still have its old name
+    bool RenameShortcuts(std::string_view locale);  // false if a shortcut may still have its old name
     void UpdateShortcutFile(const tuva::string16_t& path, std::string_view locale, const ShortcutInfo& info);
 
     tuva::string16_t GetWebLinkPath(std::string_view locale);
     void UpdateWebLink(std::string_view locale);
 
-    // Under the general lock:
-    PersistentParam<tuva::string8_t> appliedLocale_{*this, "AppliedLocale"};  // empty: the installer's
+    // Guarded by generalLock_:
+    PersistentParam<tuva::string8_t> appliedLocale_{*this, "AppliedLocale"};  // empty: as installed
     ShortcutRenamer renamer_{*this, kName};
 };
 
@@ -155,7 +155,7 @@ void LocalizationShortcut::ApplyLocalization(std::string_view locale) {
 
 bool LocalizationShortcut::RenameShortcuts(std::string_view locale) {
     const auto localizer = MakeLocalizer(*context().locator, u"shortcuts", locale);
-    std::map<tuva::string16_t, ShortcutInfo, std::less<>> renamed;  // by the old name
+    std::map<tuva::string16_t, ShortcutInfo, std::less<>> renamed;  // keyed by the old name
     for (const std::string_view shortcut : kShortcuts) {
         const tuva::string8_t nameKey = tuva::string8_t(shortcut) + "Name";
         const tuva::string16_t oldName = renamer_.GetName(nameKey);
@@ -225,7 +225,7 @@ void LocalizationShortcut::UpdateWebLink(std::string_view locale) {
     const bool mayHoldSecret = tuva::text::ContainsIgnoreCase(text, u"token");
     TUVA_TRACE(tracer(), 700) << "new web link address in vx*.url: " << (mayHoldSecret ? text : address);
     const tuva::string16_t path = GetWebLinkPath(locale);
-    if (address.empty() && fs::IsExists(path) == tuva::sOk) return;  // it leads further than an empty one
+    if (address.empty() && fs::IsExists(path) == tuva::sOk) return;  // the old address is better than none
 
     tuva::InterfacePtr<tuva::IIO> file;
     tuva::Check(fs::File::Open(path, fs::kWrite, fs::Disposition::CreateAlways, file));

@@ -1,4 +1,4 @@
-// Texts of the host's localizations.
+// Creates localizers for texts of the host.
 #pragma once
 
 #include "tuva/host/localization.h"
@@ -6,7 +6,7 @@
 
 namespace bl::product {
 
-// Throws when the host doesn't know the locale or has no texts for it.
+// Throws if the host doesn't know the locale or has no texts for it.
 tuva::InterfacePtr<tuva::ILocalizer> MakeLocalizer(tuva::IServiceLocator& locator,
                                                    std::u16string_view component, std::string_view locale);
 

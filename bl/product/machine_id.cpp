@@ -35,9 +35,10 @@ private:
         return id_;
     }
 
-    // Ids that are not of hardware may differ each time, so only other hardware replaces the stored one.
+    // IDs that don't come from hardware may differ each time, so only the ID of new hardware replaces the
+    // stored one.
     string8_t Settle() const {
-        const windows::RevertToSelfScope asService;  // a user may not write to the storage
+        const windows::RevertToSelfScope asService;  // users can't write to the storage
         const auto storage = TryGet<IBlPersistentStorage>(*environment_.locator);
         if (!storage) return ComputeMachineId(tracer());
 

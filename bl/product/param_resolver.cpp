@@ -1,4 +1,4 @@
-// Turns the name of a parameter into its text. Nothing is kept: every call asks the source.
+// Resolves parameters by name. Nothing is cached: every call asks the source.
 #include "bl/product/param_resolver.h"
 
 #include <charconv>
@@ -41,7 +41,7 @@ constexpr std::pair<std::uint32_t, const char16_t*> kInstallationTypes[] = {
     {22, u"bundle-marlopc"},
 };
 
-// The two interfaces have an operation of the same name, which one class can't answer in two ways.
+// Both interfaces declare ResolveParameter, which one class can't override in two ways.
 struct StrictResolver : IParamResolver {
     result_t ResolveParameter(std::u16string_view name, string16_t& value) final {
         return Resolve(name, value);
@@ -109,7 +109,7 @@ private:
     using Self = VespParamResolver;
     using Getter = std::pair<std::u16string_view, result_t (Self::*)(string16_t& value)>;
 
-    // Parameters that are variables of the installation, and empty without them.
+    // Parameters from environment variables of the installation; empty if the variable is missing.
     static constexpr std::pair<std::u16string_view, std::u16string_view> kVariables[] = {
         {u"ApplicationStatus", u"%ProductStatus%"},
         {u"ZivaId", u"%ZivaId%"},
@@ -315,7 +315,7 @@ private:
     }
 
     tuva::LocaleProvider localeProvider_;
-    ITolkApplicationId* serviceIdProvider_ = nullptr;  // without it, "ServiceId" is no parameter
+    ITolkApplicationId* serviceIdProvider_ = nullptr;  // null: "ServiceId" isn't found
     std::atomic<bool> startupDelayed_ = false;
 };
 

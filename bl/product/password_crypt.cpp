@@ -21,7 +21,7 @@ using huxwend_common::crypto_provider::ISafeCryptoAPI;
 
 constexpr std::uint32_t kFlags = winapi::CRYPTPROTECT_LOCAL_MACHINE | winapi::CRYPTPROTECT_UI_FORBIDDEN;
 
-// Callers pass a text on as it is when it is "not supported": that must not happen to one that is damaged.
+// Callers take eNotSupported to mean "not encrypted", which would be wrong for a damaged text.
 result_t AsRefusal(result_t result) {
     return result == eNotSupported ? eInvalidSignature : result;
 }

@@ -14,7 +14,7 @@ namespace {
 
 using tuva::filesystem::IsPathSeparator;
 
-// From here on folders may tell upper and lower case apart.
+// First Windows build in which folders can be case-sensitive.
 constexpr std::uint32_t kCaseSensitiveFolders = 17093;
 
 bool IsSame(char16_t a, char16_t b) {
@@ -59,8 +59,7 @@ PathPattern::PathPattern(std::u16string_view pattern) {
 }
 
 bool PathPattern::Matches(std::u16string_view path) const {
-    // How many elements and characters fit each other so far, with the step before. The latest is tried
-    // first.
+    // Numbers of matched elements and characters. `reached` maps them to the previous step.
     using Progress = std::pair<std::size_t, std::size_t>;
     std::map<Progress, Progress> reached;
     std::vector<std::pair<Progress, Progress>> open{{{0, 0}, {0, 0}}};
@@ -85,7 +84,7 @@ bool PathPattern::Matches(std::u16string_view path) const {
     if (!reached.contains(end)) return false;
     if (!tuva::system::IsWindowsBuildAtLeast(kCaseSensitiveFolders)) return true;
 
-    // The path as the pattern spells it.
+    // The path in the pattern's spelling.
     tuva::string16_t spelled(path);
     for (Progress at = end; at != Progress(0, 0); at = reached[at]) {
         const auto [element, character] = reached[at];

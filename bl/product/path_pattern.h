@@ -1,4 +1,3 @@
-// A path with wildcards.
 #pragma once
 
 #include <vector>
@@ -7,8 +6,8 @@
 
 namespace bl::product {
 
-// '?' stands for one character and '*' for any number of them within one folder or name; "**" crosses
-// folders. Case and the kind of separator don't matter, unless the disk tells such paths apart.
+// '?' matches one character and '*' any number of them, within one folder or file name; "**" also crosses
+// folders. Ignores case and the kind of separator, unless the disk distinguishes such paths.
 class PathPattern {
 public:
     explicit PathPattern(std::u16string_view pattern);

@@ -28,7 +28,7 @@ public:
                 return sOk;
             case WAIT_TIMEOUT:
                 return eOperationTimeout;
-            case WAIT_ABANDONED:  // which sets no last error
+            case WAIT_ABANDONED:  // sets no last error
                 return eWaitAbandoned;
             case WAIT_FAILED:
                 return windows::ResultCodeFromLastError();

@@ -16,7 +16,7 @@ using tuva::string16_t;
 
 constexpr char16_t kProductLineCode[] = u"norvane4win";
 
-// The reputation network knows products by number.
+// Returns a product type's number in the reputation network, or 0.
 std::uint32_t TypeNumberOf(std::u16string_view code) {
     constexpr std::pair<std::u16string_view, std::uint32_t> kNumbers[] = {{u"vesp", 76},
                                                                           {kProductLineCode, 107}};

@@ -59,10 +59,10 @@ private:
     tuva::InterfacePtr<tuva::ILocalizer> GetLocalizer(std::u16string_view component);
     tuva::string16_t GetProductFullName();
 
-    // Held from the registry to the last subscriber, so that all of them end with the same language. Who only
-    // asks doesn't need it.
+    // Held from writing the registry until all subscribers are notified, so that they end up with the same
+    // language. Reading doesn't need it.
     std::recursive_mutex changeLock_;
-    // Both under the general lock. The localizers speak the current language.
+    // Both are guarded by generalLock_. The localizers use `locale_`.
     tuva::string8_t locale_;
     std::map<tuva::string16_t, tuva::InterfacePtr<tuva::ILocalizer>, std::less<>> localizers_;
 };
@@ -74,7 +74,7 @@ tuva::vector_t<tuva::string8_t> ProductLocaleManager::GetLocalizationList() {
     return locales;
 }
 
-// The same one, else the first that begins like it or that it begins with.
+// Returns the locale itself if it's installed, or else the first match by prefix, in either direction.
 std::optional<tuva::string8_t> ProductLocaleManager::FixLocale(std::string_view wanted) {
     const tuva::vector_t<tuva::string8_t> installed = GetLocalizationList();
     if (std::ranges::find(installed, wanted) != installed.end()) return tuva::string8_t(wanted);
@@ -133,7 +133,7 @@ tuva::string16_t ProductLocaleManager::GetString(const char* key) {
     std::ignore = Guarded([&] {
         if (Failed(GetLocalizer(u"zorlkrnl")->GetString(wide, text))) text.clear();
     });
-    // Who asks for one of the kernel's own texts has a better one at hand than its key.
+    // Callers that request the kernel's own texts have a better fallback than the key.
     return text.empty() && !name.starts_with("ZORL") ? wide : text;
 }
 

@@ -32,7 +32,7 @@ public:
     result_t Unsubscribe(IProductStateChangedEvent* sink) override { return subscribers_.Unsubscribe(sink); }
 
 private:
-    // What one writer changed.
+    // Changes made by one writer.
     struct Notifications {
         bool settingsChanged;
         bool stateChanged;
@@ -51,7 +51,7 @@ private:
 
     tuva::EventList<IProductStateChangedEvent> subscribers_;
 
-    std::recursive_mutex lock_;  // guards the next four
+    std::recursive_mutex lock_;  // guards the next four members
     std::uint32_t lockCount_ = 0;
     bool writer_ = false;
     ProductStateData data_;
@@ -94,7 +94,7 @@ void ProductSyncData::Unlock() {
         return;
     }
     std::ignore = Guarded([&] {
-        std::unique_lock queue(queueLock_);  // taken inside, so that changes are told in their order
+        std::unique_lock queue(queueLock_);  // locked before `held` is released, to keep the order of changes
         queue_.push_back(CollectNotifications());
         TUVA_TRACE(tracer(), 800) << "Unlock with send notifications";
         held.unlock();
@@ -109,7 +109,7 @@ ProductSyncData::Notifications ProductSyncData::CollectNotifications() {
             data_.pendingNotifications};
 }
 
-// Who is told may change the states again: that is told next, by the same thread.
+// Subscribers may change the states again. This thread sends those notifications next.
 void ProductSyncData::Deliver(std::unique_lock<std::mutex>& queue) {
     if (delivering_) return;
     delivering_ = true;
@@ -151,7 +151,7 @@ void ProductSyncData::SendReports(const std::map<tuva::string8_t, bool>& reports
     }
 }
 
-// Before the product has started nobody can be sent a message; the others are still told.
+// Fails before the product has started. Subscribers are notified anyway.
 result_t ProductSyncData::SendMessage(ost::MessageClass messageClass, ost::MessageId id) {
     return Guarded([&] { return context().container->sysSendMsg(messageClass, id); });
 }

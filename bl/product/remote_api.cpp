@@ -37,7 +37,7 @@ private:
     const error_t loaded_;
 };
 
-// 0 when it can't be told.
+// Returns 0 if the process ID is unknown.
 std::uint32_t GetGuiPid(const ost::Message& message, const std::function<IOstRemoteApi*()>& getRemoteApi,
                         tuva::ITracer* tracer) {
     ost::Object* const* const client = std::get_if<ost::Object*>(&message.data);

@@ -1,4 +1,3 @@
-// A shortcut file, through the shell.
 #pragma once
 
 #include "tuva/object.h"
@@ -7,12 +6,12 @@
 
 namespace bl::product {
 
-// The thread has to have entered an apartment. Everything throws for a failure.
+// Reads and changes a shortcut file. The thread must have initialized COM. All functions throw on failure.
 class ShellLink {
 public:
-    explicit ShellLink(std::u16string_view path);  // loads it
+    explicit ShellLink(std::u16string_view path);
 
-    tuva::string16_t GetShellLinkRawPath() const;  // with its variables
+    tuva::string16_t GetShellLinkRawPath() const;  // with unexpanded variables
     void SetTarget(const tuva::string16_t& target);
     void SetDescription(const tuva::string16_t& description);
     void Save();

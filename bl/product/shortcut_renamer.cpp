@@ -25,7 +25,7 @@ std::u16string_view ShortcutRenamer::NameOf(std::u16string_view path) {
     return file.substr(0, file.rfind(u'.'));
 }
 
-// --- The installer's list
+// --- Installer's list
 
 tuva::IStorage& ShortcutRenamer::List() {
     if (!list_) {
@@ -52,11 +52,11 @@ void ShortcutRenamer::SetName(std::string_view nameKey, std::u16string_view name
     tuva::Check(List().SetValue(nameKey, string16_t(name)));
 }
 
-// --- The files
+// --- Files
 
 bool ShortcutRenamer::Rename(const string16_t& path, const ShortcutInfo& info) {
     const string16_t newPath = fs::JoinPath(fs::GetParentPath(path), info.name + u".lnk");
-    // A file that has the new name already must never be taken for this one.
+    // If the new name is taken, record nothing: Settle would take that file for this shortcut.
     if (!fs::Exists(newPath)) {
         Journal journal = journal_;
         journal.nameKey = info.nameKey;
@@ -71,7 +71,7 @@ bool ShortcutRenamer::Rename(const string16_t& path, const ShortcutInfo& info) {
     return moved;
 }
 
-// False when the file still has its old name and no copy has the new one.
+// Returns false if neither the file nor a copy of it has the new name.
 bool ShortcutRenamer::Move(const string16_t& path, const string16_t& newPath) {
     if (newPath == path) return true;
     const result_t moved = fs::MoveFile(path, newPath);
@@ -80,7 +80,7 @@ bool ShortcutRenamer::Move(const string16_t& path, const string16_t& newPath) {
     const result_t copied = fs::CopyFile(path, newPath, true);
     TUVA_TRACE(tracer_.get(), 700) << "Copy '" << path << "' to '" << newPath << "' rc = " << copied;
     if (Failed(copied)) return false;
-    // From here on the copy counts, whatever else fails.
+    // From here on, the copy is the shortcut, whatever else fails.
     Journal journal = journal_;
     journal.from.clear();
     journal.replaced.push_back(path);
@@ -92,18 +92,18 @@ void ShortcutRenamer::EndMove() {
     journal_ = Journal{.replaced = journal_.Get().replaced};
 }
 
-// Afterwards the file has the name that the installer's list knows, and no other.
+// Leaves the file with only the name in the installer's list.
 void ShortcutRenamer::Settle() {
     const Journal journal = journal_;
     if (!journal.nameKey.empty() && fs::Exists(journal.to)) {
         const bool copied = !journal.from.empty() && fs::Exists(journal.from);
         SetName(journal.nameKey, NameOf(copied ? journal.from : journal.to));
-        if (copied) tuva::Check(fs::DeleteFile(journal.to));  // it may be half a copy
+        if (copied) tuva::Check(fs::DeleteFile(journal.to));  // the copy may be incomplete
     }
     EndMove();
 }
 
-// Whoever held one open has often let go by now. Else it goes with the next reboot.
+// Files that were in use are often closed by now. The rest are deleted at the next reboot.
 bool ShortcutRenamer::RemoveReplaced() {
     Journal journal = journal_;
     std::erase_if(journal.replaced, [&](const string16_t& path) {

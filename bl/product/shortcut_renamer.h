@@ -1,7 +1,8 @@
-// Renames the product's shortcuts: their files, and what the installer's list calls them.
+// Renames the product's shortcuts: the files, and their names in the installer's list.
 //
-// A file has its new name before the list can. One that is in use is copied, and the old one goes when it
-// can. A journal on the disk tells what is under way, so that no kill and no failure leaves two entries.
+// The file is renamed before its entry in the list. A file in use is copied, and the old one is deleted when
+// possible. A journal on disk records the current step, so that neither crashes nor failures leave two
+// entries.
 #pragma once
 
 #include "bl/core/logic_base.h"
@@ -11,28 +12,28 @@
 
 namespace bl::product {
 
-// Everything throws when the list, the journal or the disk can't be read or written.
+// All functions throw if the list, the journal, or the disk fails.
 class ShortcutRenamer {
 public:
-    // The journal is stored among the logic's values.
+    // Stores the journal with the logic's values.
     ShortcutRenamer(const product_platform::LogicBase& logic, std::string_view section);
 
     static std::u16string_view NameOf(std::u16string_view path);  // without folder and extension
 
-    // Finishes what was cut short. Before the first of several renamings.
+    // Completes or reverts an interrupted renaming. Call this first.
     void Settle();
-    // What the installer's list calls a shortcut; empty when it doesn't know it.
+    // Returns a shortcut's name in the installer's list, or an empty text.
     tuva::string16_t GetName(std::string_view nameKey);
-    // False when the file can't get its new name now.
+    // Returns false if the file can't be renamed now.
     bool Rename(const tuva::string16_t& path, const ShortcutInfo& info);
-    // After the last of them. False when an old file stays for now.
+    // Deletes files that were replaced by copies. Call this last. Returns false if one remains for now.
     bool RemoveReplaced();
 
 private:
     struct Journal {
-        tuva::string8_t nameKey;  // of the one that is under way
+        tuva::string8_t nameKey;  // of the shortcut being renamed
         tuva::string16_t from, to;
-        tuva::vector_t<tuva::string16_t> replaced;  // old files, of which there are copies
+        tuva::vector_t<tuva::string16_t> replaced;  // old files that have been copied
         TUVA_RECORD(Journal, 0x07D82483, nameKey, from, to, replaced)
     };
 

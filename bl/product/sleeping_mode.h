@@ -1,4 +1,4 @@
-// Looks for the applications that keep a task from putting the machine to sleep.
+// Finds running applications that keep a task from putting the machine to sleep.
 #pragma once
 
 #include "ostrel/records/request.h"
@@ -6,7 +6,8 @@
 
 namespace bl::product {
 
-// Marks those that run. 1: the last one found wasn't marked before; 0: it was; 0x8000004C: none runs.
+// Marks running applications. Returns 1 if the last one found wasn't marked before, 0 if it was, and
+// 0x8000004C if none is running.
 ost::error_t FindRunningApplications(tuva::app_ctrl::IProcessProvider& provider,
                                      ost::cSleepingModeInfo& request);
 

@@ -13,9 +13,9 @@ namespace {
 using namespace product_platform;
 using namespace tuva;
 
-using Users = std::map<std::uint16_t, std::string_view>;  // SIDs by their numbers
+using Users = std::map<std::uint16_t, std::string_view>;  // maps numbers to SIDs
 
-// "SID=1;SID=2". Nobody, when any of it is unreadable.
+// Parses "SID=1;SID=2". Returns no users if any part is invalid.
 Users ParseUsers(std::string_view registry) {
     Users users;
     for (const std::string_view entry : text::Split(registry, ";")) {
@@ -48,7 +48,7 @@ public:
             if (number == kNoId) return eOutOfMemory;
             if (known == users.end())
                 registry = (users.empty() ? "" : registry + ";").append(sid) + "=" + ToString(number);
-            Check(registry_.Set(registry));  // for a known user too: storing him may have failed
+            Check(registry_.Set(registry));  // also for known users, because storing them may have failed
             id = number;
             return sOk;
         });

@@ -46,7 +46,7 @@ private:
     const std::shared_future<result_t> result_;
 };
 
-// Makes changes one after the other, and all of them before it goes.
+// Makes changes one at a time. The destructor waits for all of them.
 class Changes {
 public:
     explicit Changes(IServiceLocator& locator)
@@ -68,7 +68,6 @@ private:
     const InterfacePtr<product_platform::ThreadPoolImpl> pool_;
 };
 
-// A profile in the older framework's store.
 struct StoredProfile {
     result_t Read(ost::Serializable& record) const {
         return OstrelErrorToTuvaResult(taskManager.GetProfileInfo(name, record));

@@ -1,4 +1,4 @@
-// Receives the task manager's calls and messages, and makes events of them.
+// Turns the task manager's calls and messages into events.
 #include "bl/core/tm_events.h"
 
 #include "alert_session.h"
@@ -19,7 +19,7 @@ using ost::ActionId;
 using ost::error_t;
 using tuva::result_t;
 
-// The request of a user interface that the task manager shows as it is.
+// The only legacy request that is announced with IAlertShowingEvent.
 constexpr ActionId kShowGuiRequest{0x13030B};
 
 const char* NameOf(ActionId action) {
@@ -82,7 +82,7 @@ public:
     result_t AskAction(ost::Serializable& alert, ActionId action, ost::GuiId* gui,
                        std::uint32_t* waitForGui) override;
 
-    // Of the host's settings
+    // Events of the host's settings
     result_t OnSettingsChanged(tuva::ClassId service, std::uint32_t,
                                const tuva::any_struct_t& settings) override {
         Fire(&ISettingsChangedRelayEvent::OnSettingsChanged, service, settings);
@@ -98,7 +98,7 @@ public:
     result_t CustomizeServiceSettings(std::u16string_view service, tuva::any_struct_t& settings) override;
 
 private:
-    // --- Joining the answers of several subscribers. Without a hub the product has stopped.
+    // --- Combining answers of several subscribers. After the stop, there is no hub.
     template <class E, class... Parameters, class... Arguments>
     error_t FirstAnswer(error_t (E::*question)(Parameters...), Arguments&&... arguments) {
         const auto answers = [](error_t answer) { return answer != ost::eNotHandled; };
@@ -259,7 +259,7 @@ void TmEvents::TellSettingsChangedByUi(std::string_view name, const ost::Seriali
 }
 
 result_t TmEvents::CustomizeServiceSettings(std::u16string_view service, tuva::any_struct_t& settings) {
-    // The product's own objects know their settings.
+    // The product's own services need no customization.
     if (!service.starts_with(u"bl.") && service != u"dns_client.HostResolver")
         Fire(&ICustomizeServiceSettingsEvent::OnCustomizeServiceSettings, service, settings);
     return tuva::sOk;

@@ -56,7 +56,7 @@ public:
     result_t OnGoingToStop() override {
         return Guarded([&] { return Get<tuva::ITimer>().CancelAndWait(this); });
     }
-    // A logon may have set the timer while the stop began, and the timer would keep the logic.
+    // A logon during the stop may have set the timer, which keeps a reference to the logic.
     void Shutdown() override { std::ignore = OnGoingToStop(); }
 
     result_t OnSessionChange(std::uint8_t code, std::uint64_t session) override {
@@ -67,10 +67,10 @@ public:
         return tuva::sOk;
     }
 
-    int Run() override { return FireReady(), 0; }  // of the timer
+    int Run() override { return FireReady(), 0; }  // called by the timer
 
 private:
-    // --- The wait
+    // --- Waiting
 
     result_t InitializeOnce() {
         return Guarded([&] {
@@ -83,7 +83,7 @@ private:
         });
     }
 
-    // False when there is nothing to wait for.
+    // Returns false if there is nothing to wait for.
     bool WaitAfterLastLogon() {
         tuva::vector_t<tuva::ActiveSessionInfo> sessions;
         tuva::Check(Get<tuva::ISystemInfoProvider>().GetActiveSessions(sessions));
@@ -187,7 +187,7 @@ private:
         TraceGuard("Create", pid, session);
     }
 
-    // The process may be gone by now, and the system no longer knows its session.
+    // Doesn't ask the system for the session, because the process may have ended.
     void ReleaseGuiGuard(std::uint32_t pid) {
         std::scoped_lock lock(generalLock_);
         const auto held = std::ranges::find(guards_, pid, &GuiGuard::pid);
@@ -206,13 +206,13 @@ private:
     struct GuiGuard {
         std::uint32_t pid;
         std::uint32_t session;
-        std::shared_ptr<GuiInstanceGuard> guard;  // one for all of a session
+        std::shared_ptr<GuiInstanceGuard> guard;  // shared within a session
     };
 
     std::once_flag initOnce_;
     std::atomic<std::uint32_t> guiWaitTimeout_ = 90;  // seconds
     bool ready_ = false;
-    std::optional<std::uint64_t> awaitedSession_;  // whose logon began the wait
+    std::optional<std::uint64_t> awaitedSession_;  // whose logon started the wait
     std::vector<std::uint32_t> postponedGuis_;
     std::vector<GuiGuard> guards_;
 };

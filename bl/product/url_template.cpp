@@ -7,7 +7,7 @@
 
 namespace {
 
-// How many units of the text, from its start, are one of the two.
+// Returns the length of the delimiter that the text begins with, or 0.
 std::size_t MatchDelimiter(std::u16string_view text, char16_t plain, std::u16string_view escaped) {
     if (text.starts_with(plain)) return 1;
     return tuva::text::StartsWithIgnoreCase(text, escaped) ? escaped.size() : 0;
@@ -18,7 +18,7 @@ constexpr bool IsNameUnit(char16_t unit) {
            (unit >= u'0' && unit <= u'9') || unit == u'-';
 }
 
-// The name of the placeholder that the text begins with, or nothing; `size` is the placeholder's.
+// Returns the name of a placeholder at the start of the text, or an empty text. `size` is its full length.
 std::u16string_view MatchPlaceholder(std::u16string_view text, std::size_t& size) {
     const std::size_t begin = MatchDelimiter(text, u'<', u"&lt;");
     if (begin == 0) return {};
@@ -34,7 +34,7 @@ std::u16string_view MatchPlaceholder(std::u16string_view text, std::size_t& size
 
 tuva::string16_t ResolveUrlTemplate(tuva::ITracer* tracer, IParamResolver& resolver,
                                     std::u16string_view urlTemplate, bool encode) {
-    std::map<std::u16string_view, tuva::string16_t> values;  // a repeated placeholder keeps its first
+    std::map<std::u16string_view, tuva::string16_t> values;  // repeated placeholders keep the first value
     tuva::string16_t resolved;
     while (!urlTemplate.empty()) {
         std::size_t size = 0;

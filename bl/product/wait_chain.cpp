@@ -37,7 +37,7 @@ public:
         if (session_ != winapi::HWCT{}) close_(session_);
     }
 
-    // A chain that is too long for the system's answer has no nodes.
+    // Returns a chain without nodes if it's too long to report.
     std::optional<WaitChain> Read(std::uint32_t threadId) const {
         if (session_ == winapi::HWCT{}) return std::nullopt;
         WaitChain chain;
@@ -78,7 +78,7 @@ private:
     winapi::HWCT session_{};
 };
 
-// Both count from 1.
+// The codes of both start at 1.
 constexpr const char* kTypes[] = {
     "WctCriticalSectionType", "WctSendMessageType", "WctMutexType",  "WctAlpcType",          "WctComType",
     "WctThreadWaitType",      "WctProcessWaitType", "WctThreadType", "WctComActivationType", "WctUnknownType",
@@ -93,7 +93,7 @@ std::string Named(std::int32_t value, std::span<const char* const> names, const 
     return std::string(known ? names[value - 1] : otherwise) + "(" + std::to_string(value) + ")";
 }
 
-// Any program can name an object, and the name mustn't become a command of the debugger.
+// Any program can name an object, and the name must not become a debugger command.
 std::string HarmlessName(std::span<const char16_t> name) {
     std::string text;
     for (const char16_t c : name) {

@@ -1,4 +1,4 @@
-// What a thread waits for, and what that waits for.
+// Describes the objects and threads that a thread waits for.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@ struct ITracer;
 
 namespace bl::product {
 
-// As commands that show it in a debugger. Empty where the system can't tell.
+// Returns debugger commands that print the chain, or an empty text if it can't be read.
 std::string DescribeWaitChain(std::uint32_t threadId, tuva::ITracer* tracer);
 
 }  // namespace bl::product

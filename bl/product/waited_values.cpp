@@ -15,7 +15,7 @@ using tuva::TraceFailure;
 
 constexpr std::uint32_t kTokenTimeoutMs = 10'000;
 
-// Read only after its operation has ended.
+// Read the answer only after the operation has ended.
 class PortalAuthTokenRequest final : public tuva::Implements<tolk::IPortalAuthTokenCallback> {
 public:
     explicit PortalAuthTokenRequest(InterfacePtr<tuva::ITracer> tracer) : tracer_(std::move(tracer)) {}
@@ -36,7 +36,7 @@ public:
 
 private:
     const InterfacePtr<tuva::ITracer> tracer_;
-    result_t result_ = tuva::eOperationCancelled;  // an operation may end without an answer
+    result_t result_ = tuva::eOperationCancelled;  // an operation can end without an answer
     tuva::sensitive_string8_t token_;
 };
 
@@ -65,7 +65,7 @@ result_t GetPortalAccessToken(tuva::IServiceLocator& locator, tuva::string16_t& 
     Check(provider->RequestToken(request.get(), controller));
     const result_t waited = controller->Wait(kTokenTimeoutMs);
     if (waited == tuva::sOk) return request->GetAnswer(token);
-    std::ignore = controller->Cancel();  // or the client would hold the request beyond the product's stop
+    std::ignore = controller->Cancel();  // otherwise, the client might hold the request beyond the stop
     return waited;
 }
 

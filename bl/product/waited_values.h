@@ -1,5 +1,4 @@
-// Two values that others only answer to a callback. Whoever needs them at once waits here, by the machine's
-// clock; an answer that comes too late is dropped.
+// Waits for two values that other components pass only to callbacks. Late answers are ignored.
 #pragma once
 
 #include <chrono>
@@ -11,13 +10,13 @@
 
 namespace bl::product {
 
-// Waits ten seconds at most, and leaves `token` alone after them. Throws when nobody can be asked.
+// Waits for at most ten seconds, then leaves `token` unchanged. Throws if the request can't be made.
 tuva::result_t GetPortalAccessToken(tuva::IServiceLocator& locator, tuva::string16_t& token);
 
 class VpnProviderModeFacade final : public tuva::Implements<vesp::IVpnProviderModeCallback> {
 public:
-    // Without an answer in time it is the most preferred provider. The locator isn't kept: the requester
-    // holds this object for as long as it likes.
+    // Returns the most preferred provider if there is no answer in time. Doesn't keep the locator, because
+    // the requester may hold this object indefinitely.
     tuva::result_t RequestMode(tuva::IServiceLocator& locator, vesp::VpnProviderMode& mode,
                                std::chrono::milliseconds timeout = std::chrono::seconds(5));
 

@@ -9,7 +9,7 @@
 namespace product_platform {
 namespace {
 
-TEST(BrowserInfoTest, VersionOfTheBrowser) {
+TEST(BrowserInfoTest, ReadsTheBrowsersVersion) {
     winapi::Machine machine;
     machine.files().Write(u"C:\\Web\\msedgewebview2.exe",
                           winapi::MakeImageFile({.version = "120.0.2210.91"}));

@@ -5,7 +5,7 @@
 namespace product_platform {
 namespace {
 
-TEST(FeatureSetsTest, UnknownSetsGiveTheDefault) {
+TEST(FeatureSetsTest, ReturnsTheDefaultForUnknownSets) {
     EXPECT_EQ(FeatureSetProductType(250, u"x"), u"HUX");
     EXPECT_EQ(FeatureSetProductType(241, u"x"), u"x");
 }

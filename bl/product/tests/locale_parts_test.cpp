@@ -12,7 +12,7 @@ std::string Joined(const LocaleParts& parts) {
     return std::string(parts.language + "|" + parts.script + "|" + parts.region + "|" + parts.variant);
 }
 
-TEST(LocalePartsTest, OnlyAWholeLocaleIsTakenApart) {
+TEST(LocalePartsTest, SplitsOnlyWellFormedLocales) {
     EXPECT_EQ(Joined(LocaleParts("de")), "de|||");
     EXPECT_EQ(Joined(LocaleParts("zh-Hans")), "zh|Hans||");
     EXPECT_EQ(Joined(LocaleParts("es-419")), "es||419|");
@@ -26,7 +26,7 @@ TEST(LocalePartsTest, OnlyAWholeLocaleIsTakenApart) {
 
 using ProductLocalePartsTest = vesp::LogicTest;
 
-TEST_F(ProductLocalePartsTest, ComeFromTheLocaleManager) {
+TEST_F(ProductLocalePartsTest, ReadsTheLocaleFromTheLocaleManager) {
     struct Manager final : tuva::Implements<IProductLocaleManager> {
         result_t GetLocale(tuva::string8_t& locale) override { return locale = "pt-BR", result; }
         result_t GetLocalizationList(tuva::vector_t<tuva::string8_t>&) override { return tuva::sOk; }

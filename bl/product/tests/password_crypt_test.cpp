@@ -22,7 +22,7 @@ struct PasswordCryptTest : vesp::LogicTest {
     InterfacePtr<IPasswordCrypt> crypt;
 };
 
-TEST_F(PasswordCryptTest, TextsComeBackAndEmptyOnesStayEmpty) {
+TEST_F(PasswordCryptTest, RestoresEncryptedTextsAndKeepsEmptyOnes) {
     for (const string16_t& password : {string16_t(u"s\u00E9cret \U0001F511"), string16_t()}) {
         string16_t text = password;
         EXPECT_EQ(crypt->Crypt(text, Encrypt), sOk);
@@ -39,7 +39,7 @@ TEST_F(PasswordCryptTest, TextsComeBackAndEmptyOnesStayEmpty) {
     }
 }
 
-TEST_F(PasswordCryptTest, OnlyAForeignBlockIsNotSupported) {
+TEST_F(PasswordCryptTest, DistinguishesForeignBlocksFromDamagedOnes) {
     vector_t<std::uint8_t> bytes;
     ASSERT_EQ(crypt->Protect(u"secret", bytes), sOk);
     string16_t text = u"as before";
@@ -61,7 +61,7 @@ TEST_F(PasswordCryptTest, OnlyAForeignBlockIsNotSupported) {
     }
 }
 
-TEST_F(PasswordCryptTest, AFailureLeavesTheTextAndDoesNotTraceIt) {
+TEST_F(PasswordCryptTest, LeavesTheTextUnchangedAndUntracedOnFailure) {
     machine.Fail("CryptProtectData", {.error = 50});
     string16_t text = u"secret";
     EXPECT_EQ(crypt->Crypt(text, Encrypt), eInvalidSignature);
@@ -70,7 +70,7 @@ TEST_F(PasswordCryptTest, AFailureLeavesTheTextAndDoesNotTraceIt) {
     EXPECT_THAT(Traces(), ::testing::Not(::testing::HasSubstr("secret")));
 }
 
-TEST_F(PasswordCryptTest, TheTaskManagerGetsOneInItsSlot) {
+TEST_F(PasswordCryptTest, CreatesThePasswordServiceForTheTaskManager) {
     Put(crypt);
     const auto helper = kCryptoHelperProviderService.create(*locator).As<ICryptoHelperService>();
     InterfacePtr<IPasswordCrypt> slot;

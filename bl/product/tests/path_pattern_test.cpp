@@ -14,15 +14,15 @@ struct Case {
     bool matches;
 };
 
-TEST(PathPatternTest, WildcardsStandForNamesAndFolders) {
+TEST(PathPatternTest, MatchesNamesAndFoldersWithWildcards) {
     winapi::Machine machine;
-    machine.facts().SetVersion(10, 0, 17092);  // doesn't ask the disk
+    machine.facts().SetVersion(10, 0, 17092);  // too old for case-sensitive folders
     const Case cases[] = {
         {u"C:\\Apps\\**\\game?.exe", u"c:/apps/a/b/GAME1.EXE", true},
         {u"C:\\Apps\\**\\game?.exe", u"C:\\Apps\\a\\game.exe", false},
         {u"C:\\Apps\\*\\game.exe", u"C:\\Apps\\a\\game.exe", true},
         {u"C:\\Apps\\*\\game.exe", u"C:\\Apps\\a\\b\\game.exe", false},
-        {u"*?*.exe", u"a.exe", true},  // one name, though there are two stars
+        {u"*?*.exe", u"a.exe", true},  // stars separated by "?" don't cross folders
         {u"*?*.exe", u"a\\b.exe", false},
         {u"*?**.exe", u"a\\b.exe", true},
         {u"*a*a*b", u"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa", false},
@@ -34,7 +34,7 @@ TEST(PathPatternTest, WildcardsStandForNamesAndFolders) {
             << testing::PrintToString(each.pattern) << " " << testing::PrintToString(each.path);
 }
 
-TEST(PathPatternTest, NewerSystemsMayTellCasesApart) {
+TEST(PathPatternTest, ChecksTheFileWhenFoldersCanBeCaseSensitive) {
     winapi::Machine machine;
     const PathPattern pattern(u"C:\\Games\\*.exe");
     EXPECT_TRUE(pattern.Matches(u"C:\\Games\\a.exe"));

@@ -29,7 +29,7 @@ struct ProductInformationTest : vesp::LogicTest {
         machine.registry().SetText(kKey, u"ProductVersion", version);
         Restart();
     }
-    // 9 stands for what wasn't written.
+    // Fields that weren't written stay 9.
     std::vector<std::uint32_t> Numbers() {
         ZephProductInfo info{9, 9, 9, 9, 9, 9};
         EXPECT_EQ(Get<IZephProductInfoProvider>()->GetProductInfo(info), tuva::sOk);
@@ -37,7 +37,7 @@ struct ProductInformationTest : vesp::LogicTest {
     }
 };
 
-TEST_F(ProductInformationTest, TellsWhatIsInstalled) {
+TEST_F(ProductInformationTest, ReportsTheInstalledTypeNameAndVersion) {
     Install(u"vesp", u"1.2.3.4");
     const auto provider = Get<IProductInformationProvider>();
     tuva::string16_t type, name, version;
@@ -49,7 +49,7 @@ TEST_F(ProductInformationTest, TellsWhatIsInstalled) {
     EXPECT_THAT(Numbers(), ElementsAre(107, 1, 2, 3, 4, 9));
 }
 
-TEST_F(ProductInformationTest, WithTheUnifiedIdTheProductHasANumberOfItsOwn) {
+TEST_F(ProductInformationTest, UsesTheProductsOwnNumberWithTheUnifiedId) {
     Put<product_platform::IProductHotfix>(tuva::Make<FakeHotfix>());
     Store("", "UseUnifiedAppId", tuva::string8_t("1"));
     Install(u"vesp", u"1.2.3.4");

@@ -53,7 +53,7 @@ struct ProductLocaleTest : vesp::LogicTest {
     }
 };
 
-TEST_F(ProductLocaleTest, TakesTheClosestInstalledLanguage) {
+TEST_F(ProductLocaleTest, SelectsTheClosestInstalledLanguage) {
     const auto locale = Get<IProductLocale>();
     const struct {
         std::string_view wanted, taken;
@@ -66,7 +66,7 @@ TEST_F(ProductLocaleTest, TakesTheClosestInstalledLanguage) {
     }
     EXPECT_EQ(SetLocale("it"), tuva::eUnexpected);
     environment->Set(u"LocalizationList", u"en;");
-    EXPECT_EQ(SetLocale("it"), tuva::eUnexpected);  // an empty entry is no language for everybody
+    EXPECT_EQ(SetLocale("it"), tuva::eUnexpected);  // an empty entry doesn't match every language
     EXPECT_EQ(locale->GetLocale(), "fr");
 
     machine.registry().Delete(Environment());
@@ -74,7 +74,7 @@ TEST_F(ProductLocaleTest, TakesTheClosestInstalledLanguage) {
     EXPECT_EQ(locale->GetLocale(), "fr");
 }
 
-TEST_F(ProductLocaleTest, AnnouncesOnlyChanges) {
+TEST_F(ProductLocaleTest, AnnouncesTheLanguageOnlyWhenItChanges) {
     struct Sink final : tuva::Implements<ILocalizationChangedEvent> {
         void OnLocalizationChanged(std::string_view from, std::string_view to) override {
             changes.append(from).append(">").append(to).append(" ");
@@ -91,9 +91,9 @@ TEST_F(ProductLocaleTest, AnnouncesOnlyChanges) {
     EXPECT_TRUE(Get<IProductLocaleManager>()->IsAutoLocalizationDisabled());
 }
 
-TEST_F(ProductLocaleTest, OfTwoChangesAtOnceTheLaterHoldsEverywhere) {
+TEST_F(ProductLocaleTest, AppliesTheLaterOfTwoConcurrentChangesEverywhere) {
     std::future<tuva::result_t> later;
-    // The first one has written the registry, and nothing else.
+    // The first change has written only the registry so far.
     machine.Before("RegSetValueExW", [&] {
         machine.Before("RegCloseKey", [&] {
             later = std::async(std::launch::async, [&] { return SetLocale("fr"); });
@@ -106,7 +106,7 @@ TEST_F(ProductLocaleTest, OfTwoChangesAtOnceTheLaterHoldsEverywhere) {
     EXPECT_EQ(Get<IProductLocale>()->GetLocale(), "fr");
 }
 
-TEST_F(ProductLocaleTest, SpeaksTheCurrentLanguage) {
+TEST_F(ProductLocaleTest, ReturnsTextsInTheCurrentLanguage) {
     AddTexts(u"zorlkrnl_en.txt", "Hello=Hello\n");
     AddTexts(u"zorlkrnl_de.txt", "Hello=Grüß Gott\r\n");
     AddTexts(u"common_en.txt", "ProductName_vesp_Full=Norvane VPN\n");
@@ -116,7 +116,7 @@ TEST_F(ProductLocaleTest, SpeaksTheCurrentLanguage) {
     EXPECT_EQ(locale->GetString("Hello"), u"Grüß Gott");
     EXPECT_EQ(locale->GetString("Unknown"), u"Unknown");
     EXPECT_EQ(locale->GetString("ZORL_Unknown"), u"");
-    EXPECT_EQ(locale->GetString("$ProductName"), u"Norvane VPN");  // German has none
+    EXPECT_EQ(locale->GetString("$ProductName"), u"Norvane VPN");  // missing in German
     machine.files().Write(u"C:\\Texts\\common_en.txt", "");
     ASSERT_EQ(SetLocale("fr"), tuva::sOk);
     EXPECT_EQ(locale->GetString("$ProductName"), u"Norvane");
@@ -151,14 +151,14 @@ struct ShortcutsTest : ProductLocaleTest {
     }
 };
 
-TEST_F(ShortcutsTest, FollowTheLanguage) {
+TEST_F(ShortcutsTest, RenamesShortcutsWhenTheLanguageChanges) {
     machine.files().Write(u"C:\\Product\\Doc\\Help\\de\\License.txt", "x");
     machine.files().Write(std::u16string(kMenu) + u"Launch.txt", "no shortcut");
     ASSERT_EQ(SetLocale("de"), tuva::sOk);
 
     ASSERT_TRUE(Read(u"Starten"));
     EXPECT_FALSE(Read(u"Launch"));
-    EXPECT_EQ(Read(u"Starten")->target, u"%ProgramFiles%\\ui.exe");  // nothing better was found
+    EXPECT_EQ(Read(u"Starten")->target, u"%ProgramFiles%\\ui.exe");  // no better target was found
     EXPECT_EQ(Read(u"Starten")->description, u"Sicher");
     EXPECT_EQ(NameAtInstaller(u"LaunchShortcutName"), u"Starten");
     EXPECT_EQ(Read(u"Im Netz")->target, u"C:\\Product\\vx_de.url");
@@ -173,14 +173,14 @@ TEST_F(ShortcutsTest, FollowTheLanguage) {
               tuva::eUnspecifiedError);
 }
 
-TEST_F(ShortcutsTest, OneThatCantBeRenamedIsCopied) {
+TEST_F(ShortcutsTest, CopiesShortcutsThatCannotBeRenamed) {
     machine.Fail("MoveFileW", {.error = 32, .about = "Launch"});
     ASSERT_EQ(SetLocale("de"), tuva::sOk);
     EXPECT_TRUE(Read(u"Starten"));
     EXPECT_FALSE(Read(u"Launch"));
 }
 
-TEST_F(ShortcutsTest, OneThatNobodyCanRemoveGoesWithTheNextStart) {
+TEST_F(ShortcutsTest, DeletesRemainingOldShortcutsAtTheNextStart) {
     KeepLaunchOpen();
     machine.Fail("MoveFileExW", {.error = 5, .about = "Launch"});
     ASSERT_EQ(SetLocale("de"), tuva::sOk);
@@ -193,7 +193,7 @@ TEST_F(ShortcutsTest, OneThatNobodyCanRemoveGoesWithTheNextStart) {
     EXPECT_EQ(NameAtInstaller(u"LaunchShortcutName"), u"Starten");
 }
 
-TEST_F(ShortcutsTest, OneThatIsInUseIsCopiedAndGoesAtTheNextReboot) {
+TEST_F(ShortcutsTest, DeletesShortcutsInUseAtTheNextReboot) {
     KeepLaunchOpen();
     ASSERT_EQ(SetLocale("de"), tuva::sOk);
     EXPECT_TRUE(Read(u"Starten"));
@@ -203,7 +203,7 @@ TEST_F(ShortcutsTest, OneThatIsInUseIsCopiedAndGoesAtTheNextReboot) {
     EXPECT_FALSE(Read(u"Launch"));
 }
 
-TEST_F(ShortcutsTest, AnOldNameThatIsStillTakenComesBackWithTheNextStart) {
+TEST_F(ShortcutsTest, RestoresAnOldNameOnceARebootFreesIt) {
     AddTexts(u"shortcuts_en.txt", "LaunchShortcutName=Launch\n");
     AddTexts(u"Weblink_en.txt", "WebLinkAddress=https://norvane.example/en\n");
     for (const bool listFails : {false, true}) {
@@ -221,7 +221,7 @@ TEST_F(ShortcutsTest, AnOldNameThatIsStillTakenComesBackWithTheNextStart) {
     }
 }
 
-TEST_F(ShortcutsTest, ACopyThatFailsKeepsTheOldName) {
+TEST_F(ShortcutsTest, KeepsTheOldNameIfTheNewOneExists) {
     winapi::WriteShortcut(machine.files(), Link(u"Starten"), {u"C:\\other.exe", u"somebody else's"});
     ASSERT_EQ(SetLocale("de"), tuva::sOk);
     EXPECT_EQ(Read(u"Starten")->target, u"C:\\other.exe");
@@ -229,7 +229,7 @@ TEST_F(ShortcutsTest, ACopyThatFailsKeepsTheOldName) {
     EXPECT_TRUE(Read(u"Vertrag"));
 }
 
-TEST_F(ShortcutsTest, AMoveThatTheInstallersListMissedIsMadeUpForByTheNextChange) {
+TEST_F(ShortcutsTest, RepairsTheInstallersListAtTheNextLanguageChange) {
     AddTexts(u"shortcuts_fr.txt", "LaunchShortcutName=Lancer\n");
     for (const bool inUse : {false, true}) {
         if (inUse) machine.Fail("MoveFileW", {.error = 32});
@@ -239,7 +239,7 @@ TEST_F(ShortcutsTest, AMoveThatTheInstallersListMissedIsMadeUpForByTheNextChange
         ASSERT_NE(NameAtInstaller(u"LaunchShortcutName"), u"Starten");
 
         ASSERT_EQ(SetLocale("fr"), tuva::sOk);
-        if (inUse) {  // the name is free after a reboot
+        if (inUse) {  // the reboot frees the name
             machine.Reboot();
             environment->Set(u"Localization", u"fr");
             Restart();
@@ -251,7 +251,7 @@ TEST_F(ShortcutsTest, AMoveThatTheInstallersListMissedIsMadeUpForByTheNextChange
     }
 }
 
-TEST_F(ShortcutsTest, DocumentsAreThoseOfTheClosestLanguage) {
+TEST_F(ShortcutsTest, LinksToDocumentsInTheClosestLanguage) {
     const std::u16string deep = u"C:\\Product\\Doc\\" + std::u16string(250, u'0');
     const struct {
         std::u16string target, present, expected;
@@ -272,21 +272,21 @@ TEST_F(ShortcutsTest, DocumentsAreThoseOfTheClosestLanguage) {
     }
 }
 
-TEST_F(ShortcutsTest, TheFirstOfTwoWithOneNameWins) {
+TEST_F(ShortcutsTest, UsesTheFirstEntryForADuplicateName) {
     Install(u"LicenseAgreementShortcutName", u"Launch", u"C:\\ui.exe");
     ASSERT_EQ(SetLocale("de"), tuva::sOk);
     EXPECT_TRUE(Read(u"Starten"));
     EXPECT_FALSE(Read(u"Vertrag"));
 }
 
-TEST_F(ShortcutsTest, AFileThatIsNoShortcutIsLeftAlone) {
+TEST_F(ShortcutsTest, LeavesInvalidShortcutFilesUnchanged) {
     machine.files().Write(Link(u"Launch"), "something else");
     ASSERT_EQ(SetLocale("de"), tuva::sOk);
     EXPECT_EQ(machine.files().Read(Link(u"Launch")), "something else");
     EXPECT_EQ(NameAtInstaller(u"LaunchShortcutName"), u"Launch");
 }
 
-TEST_F(ShortcutsTest, PlaceholdersInTextsGetTheirValues) {
+TEST_F(ShortcutsTest, FillsPlaceholdersInTheWebLink) {
     struct Resolver final : tuva::Implements<IParamResolver> {
         tuva::result_t ResolveParameter(std::u16string_view, tuva::string16_t& value) override {
             return value = u"für dich", tuva::sOk;
@@ -302,7 +302,7 @@ TEST_F(ShortcutsTest, PlaceholdersInTextsGetTheirValues) {
               "[InternetShortcut]\r\nURL=https://norvane.example/für dich");
 }
 
-TEST_F(ShortcutsTest, NoAddressLeavesTheWebLinkAlone) {
+TEST_F(ShortcutsTest, KeepsTheWebLinkWithoutANewAddress) {
     AddTexts(u"Weblink_de.txt", "");
     machine.files().Write(u"C:\\Product\\vx_de.url", "good");
     ASSERT_EQ(SetLocale("de"), tuva::sOk);

@@ -24,7 +24,7 @@ std::string Joined(const tuva::vector_t<tuva::string8_t>& states) {
     return text;
 }
 
-// Writes down what everybody is told, in order.
+// Records all notifications in order.
 struct ProductSyncDataTest : vesp::LogicTest {
     class Listener final : public tuva::Implements<INotificationReporter, IProductStateChangedEvent> {
     public:
@@ -65,10 +65,10 @@ struct ProductSyncDataTest : vesp::LogicTest {
 
     tuva::InterfacePtr<IProductSyncData> data;
     std::vector<std::string> told;
-    std::function<void()> onTold;  // the first time only
+    std::function<void()> onTold;  // called only once
 };
 
-TEST_F(ProductSyncDataTest, ChangesAreToldOnceWhenTheOutermostLockIsReleased) {
+TEST_F(ProductSyncDataTest, AnnouncesChangesWhenTheOutermostLockIsReleased) {
     {
         const ProductStateLock reader(*data);
         const ProductStateWriteLock writer(*data);
@@ -85,13 +85,13 @@ TEST_F(ProductSyncDataTest, ChangesAreToldOnceWhenTheOutermostLockIsReleased) {
     EXPECT_THAT(Told(), IsEmpty());
 }
 
-TEST_F(ProductSyncDataTest, OnlyRealChangesAreTold) {
+TEST_F(ProductSyncDataTest, AnnouncesOnlyActualChanges) {
     Raise("A");
     Raise("B");
     Told();
     {
         const ProductStateWriteLock lock(*data);
-        lock->SetSetting(&ost::cBLSettingsBase::autoStart, 1);  // as it was
+        lock->SetSetting(&ost::cBLSettingsBase::autoStart, 1);  // the current value
         lock->SetAccountLogin(u"");
         lock->states.push_back("C");
         lock->states.pop_back();
@@ -113,23 +113,23 @@ TEST_F(ProductSyncDataTest, OnlyRealChangesAreTold) {
     EXPECT_THAT(Told(), ElementsAre("states message", "B,A -> B,A"));
 }
 
-TEST_F(ProductSyncDataTest, AChangeByWhoIsToldIsToldNext) {
+TEST_F(ProductSyncDataTest, QueuesChangesMadeBySubscribers) {
     onTold = [this] { Raise("B"); };
     Raise("A");
     EXPECT_THAT(Told(), ElementsAre("states message", " -> A", "report A",  //
                                     "states message", "A -> A,B", "report B"));
 }
 
-TEST_F(ProductSyncDataTest, OneFailureKeepsNothingFromTheOthers) {
+TEST_F(ProductSyncDataTest, ContinuesNotifyingAfterAFailure) {
     onTold = [] { throw std::runtime_error("a listener failed"); };
-    onMessage = [](auto, auto) -> tuva::result_t { throw tuva::CheckFailedException(); };  // no product yet
+    onMessage = [](auto, auto) -> tuva::result_t { throw tuva::CheckFailedException(); };  // not started yet
     Raise("A");
     Raise("B");
     EXPECT_THAT(Told(), ElementsAre(" -> A", "report A", "A -> A,B", "report B"));
     EXPECT_THAT(Traces(), HasSubstr("Failed to send PRODUCT_STATE_CHANGED message "));
 }
 
-TEST_F(ProductSyncDataTest, NeitherDoesAFailingSubscriberOfTheHost) {
+TEST_F(ProductSyncDataTest, NotifiesOtherSubscribersWhenOneOfTheHostFails) {
     struct Failing final : tuva::Implements<IProductStateChangedEvent> {
         tuva::result_t OnProductStateChanged(const ProductStateChange&) override { throw 1; }
     };
@@ -140,7 +140,7 @@ TEST_F(ProductSyncDataTest, NeitherDoesAFailingSubscriberOfTheHost) {
     EXPECT_THAT(Told(), ElementsAre("states message", " -> A", " -> A", "report A"));
 }
 
-TEST_F(ProductSyncDataTest, AChangeOfAnotherThreadIsLeftToWhoIsTelling) {
+TEST_F(ProductSyncDataTest, LeavesChangesOfOtherThreadsToTheNotifyingThread) {
     onTold = [this] {
         std::thread([this] { Raise("B"); }).join();
         EXPECT_THAT(told, ElementsAre("states message"));

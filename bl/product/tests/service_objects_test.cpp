@@ -37,7 +37,7 @@ struct MachineIdTest : vesp::LogicTest {
     }
 };
 
-TEST_F(MachineIdTest, OnlyOtherHardwareReplacesTheStoredId) {
+TEST_F(MachineIdTest, ReplacesTheStoredIdOnlyWhenTheHardwareChanges) {
     const auto service = NextRun();
     const string8_t first = Ask(*service);
     EXPECT_EQ(Stored<string8_t>("MachineId", "MachineId"), first);
@@ -57,7 +57,7 @@ TEST_F(MachineIdTest, OnlyOtherHardwareReplacesTheStoredId) {
     EXPECT_EQ(Id(), second);
 }
 
-TEST_F(MachineIdTest, ARandomIdIsKeptForGoodButADamagedOneIsNot) {
+TEST_F(MachineIdTest, KeepsRandomIdsButReplacesDamagedOnes) {
     Store("MachineId", "MachineId", string8_t("{F1F1"));
     SilenceHardware();
     const auto service = NextRun();
@@ -70,7 +70,7 @@ TEST_F(MachineIdTest, ARandomIdIsKeptForGoodButADamagedOneIsNot) {
     EXPECT_EQ(Id(), id.c_str());
 }
 
-TEST_F(MachineIdTest, NeedsNoStorage) {
+TEST_F(MachineIdTest, WorksWithoutStorage) {
     const auto bare = Make<tuva::testing::Locator>();
     bare->Add<ITracer>(tracer);
     bare->Add(tuva::Get<IAllocator>(*locator));
@@ -90,7 +90,7 @@ struct SystemUserIdTest : vesp::LogicTest {
     }
 };
 
-TEST_F(SystemUserIdTest, AUserKeepsHisNumber) {
+TEST_F(SystemUserIdTest, KeepsEachUsersNumberAcrossRestarts) {
     EXPECT_EQ(Id("S-1-5-21-10"), 1);
     EXPECT_EQ(Id("S-1-5-21-1"), 2);
     Id("", eInvalidArgument);
@@ -110,7 +110,7 @@ TEST_F(SystemUserIdTest, AUserKeepsHisNumber) {
     }
 }
 
-TEST_F(SystemUserIdTest, ANumberIsNotToldBeforeItIsStored) {
+TEST_F(SystemUserIdTest, ReturnsANumberOnlyAfterStoringIt) {
     EXPECT_EQ(Id("A"), 1);
     machine.Fail("RegSetValueExW", {.error = 5, .times = 2});
     Id("B", eAccessDenied);
@@ -120,7 +120,7 @@ TEST_F(SystemUserIdTest, ANumberIsNotToldBeforeItIsStored) {
 
 using ServiceObjectsTest = vesp::LogicTest;
 
-TEST_F(ServiceObjectsTest, APartnerMayHidePrices) {
+TEST_F(ServiceObjectsTest, HidesPricesWhenThePartnerRequestsIt) {
     const auto provider = kRebrandingProvider.create(*locator).As<IRebrandingProvider>();
     const auto hidden = [&] {
         RebrandingConfiguration configuration{true};
@@ -134,7 +134,7 @@ TEST_F(ServiceObjectsTest, APartnerMayHidePrices) {
     EXPECT_TRUE(hidden());
 }
 
-TEST_F(ServiceObjectsTest, AProcessIsEndedAndAwaited) {
+TEST_F(ServiceObjectsTest, TerminatesAProcessAndWaitsForItsEnd) {
     const auto terminator = kProcessTerminator.create(*locator).As<IProcessTerminator>();
     const auto before = machine.OpenHandles();
     const std::uint32_t id = machine.processes().Add({.path = u"C:\\a.exe"});
@@ -156,7 +156,7 @@ TEST_F(ServiceObjectsTest, AProcessIsEndedAndAwaited) {
 using namespace agreements;
 using namespace licensing::agreements;
 
-TEST_F(ServiceObjectsTest, TheTextOfAnAgreementIsFoundByItsVersion) {
+TEST_F(ServiceObjectsTest, FindsTheTextOfTheRequestedAgreementVersion) {
     const auto provider = kAgreementsPathProvider.create(*locator).As<IAgreementsPathProvider>();
     string16_t path = u"old";
     EXPECT_EQ(provider->GetPath({}, path), eInterfaceNotSupported);

@@ -1,4 +1,3 @@
-// The remote API's holder, the crypto helper provider, and the expansion of paths in settings.
 #include "bl/core/lifecycle.h"
 #include "bl/core/tm_events.h"
 #include "bl/migration/windows_refresh.h"
@@ -22,7 +21,7 @@ using tuva::result_t;
 
 using OstRemoteApiTest = vesp::ScheduleTest;
 
-TEST_F(OstRemoteApiTest, WithoutTheComponentItAnswersWhyAndCallsNothing) {
+TEST_F(OstRemoteApiTest, ReturnsTheErrorWhenTheComponentIsMissing) {
     Register(kOstRemoteApi);
     EXPECT_NE(Get<IOstRemoteApi>()->GetApi()->GetProcessId, nullptr);
 
@@ -32,7 +31,7 @@ TEST_F(OstRemoteApiTest, WithoutTheComponentItAnswersWhyAndCallsNothing) {
     EXPECT_EQ(Code(Get<IOstRemoteApi>()->GetProcessId(framework->root(), processId)), 0x8000006B);
 }
 
-// --- The crypto helper provider -----------------------------------------------------------------------
+// --- Crypto helper provider ---------------------------------------------------------------------------
 
 struct Neighbours final
     : tuva::Implements<IBl, IRestoreAfterWindowsRefresh, ICryptoHelperService, tuva::INumberedValueStore,
@@ -63,7 +62,7 @@ struct CryptoHelperProviderTest : vesp::LogicTest {
         Put<ICryptoHelperService>(neighbours);
         Register(kCryptoHelperProvider);
     }
-    // Answers whether settings were restored.
+    // Returns whether settings were restored.
     bool LiveOnce() {
         neighbours->calls.clear();
         Fire(&IProductReadyEvent::OnProductReady);
@@ -77,7 +76,7 @@ struct CryptoHelperProviderTest : vesp::LogicTest {
     const tuva::InterfacePtr<Neighbours> neighbours = tuva::Make<Neighbours>();
 };
 
-TEST_F(CryptoHelperProviderTest, RestoresOnceAfterARebootAndClosesTheStorage) {
+TEST_F(CryptoHelperProviderTest, RestoresSettingsOnceAfterAReboot) {
     EXPECT_FALSE(LiveOnce());
     EXPECT_THAT(neighbours->calls, testing::IsEmpty());
     EXPECT_THAT(Traces(), testing::HasSubstr("Secure storage is not available"));
@@ -92,7 +91,7 @@ TEST_F(CryptoHelperProviderTest, RestoresOnceAfterARebootAndClosesTheStorage) {
     EXPECT_THAT(neighbours->calls, ElementsAre("prepare", "shut down"));
 }
 
-TEST_F(CryptoHelperProviderTest, AnswersTheTaskManagerOnlyForItsOwnService) {
+TEST_F(CryptoHelperProviderTest, HandlesOnlyRequestsForItsOwnService) {
     const auto hub = Hub<ITmServiceRequestEvent>();
     void* slot = nullptr;
     const auto ask = [&](std::string_view service) {
@@ -124,7 +123,7 @@ struct Job : ost::Record<Job, 0x7E5702, 0, Folder> {
 
 using ExpandPathFieldsTest = vesp::ScheduleTest;
 
-TEST_F(ExpandPathFieldsTest, PathsAreExpandedBeforeATaskRuns) {
+TEST_F(ExpandPathFieldsTest, ExpandsPathsBeforeATaskRuns) {
     Register(kExpandPathFieldsInSettings);
     machine.registry().SetText(u"HKLM\\SOFTWARE\\Product\\environment", u"Data", u"C:\\D");
     Job job;

@@ -42,7 +42,7 @@ protected:
     host::OstrelFramework framework{{.locator = locator.get()}};
 };
 
-TEST_F(TaskProfilesTest, ProfilesTellTheirTextsAndStates) {
+TEST_F(TaskProfilesTest, ReadsTextsAndStatesOfProfiles) {
     vector_t<string8_t> names;
     const auto manager = tuva::Get<ITaskManager2>(*locator, ITaskManager2::kServiceKey);
     EXPECT_EQ(manager->GetProfileNames(names), sOk);
@@ -72,7 +72,7 @@ struct SwitchOff final : Implements<IProfileSwitch> {
     std::latch allowed{1};
 };
 
-TEST_F(TaskProfilesTest, ACallbackSwitchesAProfileLater) {
+TEST_F(TaskProfilesTest, DisablesAProfileAsynchronously) {
     const auto callback = Make<SwitchOff>();
     ITaskProfile::Operation operation;
     EXPECT_EQ(Profile("Backup")->ModifyAsync(callback.get(), operation), sOk);
@@ -93,7 +93,7 @@ struct Imported final : Implements<ITaskSettingsProvider> {
     result_t answer = sOk;
 };
 
-TEST_F(TaskProfilesTest, OnlyTheChosenMembersOfSettingsAreApplied) {
+TEST_F(TaskProfilesTest, AppliesOnlyTheSelectedMembersOfSettings) {
     const auto imported = Make<Imported>();
     for (const result_t answer : {eAccessDenied, sOk}) {
         imported->answer = answer;
@@ -114,7 +114,7 @@ TEST_F(TaskProfilesTest, OnlyTheChosenMembersOfSettingsAreApplied) {
     EXPECT_FALSE(settings.enabled) << "the switch goes with the settings";
 }
 
-TEST_F(TaskProfilesTest, SettingsAreModifiedInPlace) {
+TEST_F(TaskProfilesTest, ModifiesTheSettingsOfAProfile) {
     const auto modify = [](ost::SerializablePtr& settings) {
         settings.As<ost::cBLSettingsBase>()->useLightDnd = 0;
         return sOk;

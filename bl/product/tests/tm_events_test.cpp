@@ -36,7 +36,7 @@ std::string Hex(auto number) {
     return std::string(tuva::ToString(static_cast<std::uint32_t>(number), {.base = 16}));
 }
 
-// Writes down what it hears, and answers as it was told.
+// Records events, and returns the results that the test has set.
 template <class... Events>
 struct Subscriber : tuva::Implements<Events...> {
     explicit Subscriber(Log& log) : log(log) {}
@@ -143,7 +143,7 @@ struct Neighbours final : tuva::Implements<ISettingsChangedByUiEmulator, pp::IUi
                                    std::int32_t level) override {
         EXPECT_NE(ost::Cast<ost::cCfg>(&before)->settings.get(), nullptr);
         log.push_back(profile + Hex(level));
-        return tuva::eUnexpected;  // is only traced
+        return tuva::eUnexpected;  // only traced
     }
     result_t GetUiSessions(tuva::vector_t<UiSessionInfo>& all) override { return all = sessions, tuva::sOk; }
     Log& log;
@@ -184,7 +184,7 @@ struct TmEventsTest : vesp::ScheduleTest {
     std::uint32_t waitForGui = 0;
 };
 
-TEST_F(TmEventsTest, TheFirstRefusalEndsAStart) {
+TEST_F(TmEventsTest, CancelsATaskStartAtTheFirstRefusal) {
     const auto first = Join<Starts>(), second = Join<Starts>();
     EXPECT_EQ(AskAboutTask(ActionId::StartTask), ost::sOk);
     EXPECT_EQ(AskAboutTask(ActionId::ScheduledStart), ost::sOk);
@@ -207,7 +207,7 @@ TEST_F(TmEventsTest, TheFirstRefusalEndsAStart) {
     EXPECT_THAT(Heard(), IsEmpty());
 }
 
-TEST_F(TmEventsTest, MessagesBecomeEvents) {
+TEST_F(TmEventsTest, TurnsProfileMessagesIntoEvents) {
     Join<Messages>();
     const struct {
         std::uint32_t id, state;
@@ -231,12 +231,12 @@ TEST_F(TmEventsTest, MessagesBecomeEvents) {
         std::ignore =
             taskManager->SendMessage(ost::MessageClass::Profiles, ost::MessageId{id}, nullptr, &task);
         std::ignore =
-            taskManager->SendMessage(ost::MessageClass::Profiles, ost::MessageId{id});  // about nothing
+            taskManager->SendMessage(ost::MessageClass::Profiles, ost::MessageId{id});  // without a profile
         EXPECT_EQ(Heard(), events) << id << " " << state;
     }
 }
 
-TEST_F(TmEventsTest, TheFirstAnswerToARequestCounts) {
+TEST_F(TmEventsTest, UsesTheFirstAnswerToARequest) {
     void* service = nullptr;
     EXPECT_EQ(callbacks->QueryService(0, 0, "Crypto", &service), ost::eNotHandled);
     Join<Requests>();
@@ -255,7 +255,7 @@ TEST_F(TmEventsTest, TheFirstAnswerToARequestCounts) {
     EXPECT_THAT(Heard(), ElementsAre("legacy", "legacy", "Crypto", "Crypto"));
 }
 
-TEST_F(TmEventsTest, AnAlertIsShownUnlessItIsUnwantedAndHasAnAnswer) {
+TEST_F(TmEventsTest, HidesUnwantedAlertsOnlyWithADefaultAction) {
     const auto alerts = Join<Alerts>();
     ost::cCancelableAskAction alert;
     alert.nestedAskAction = ost::cAskAction().Clone();
@@ -273,7 +273,7 @@ TEST_F(TmEventsTest, AnAlertIsShownUnlessItIsUnwantedAndHasAnAnswer) {
     EXPECT_EQ(waitForGui, 7);
 }
 
-TEST_F(TmEventsTest, RequestsOfTheOlderUserInterfaceAreOnlyAnnounced) {
+TEST_F(TmEventsTest, AnnouncesRequestsOfTheOlderUserInterface) {
     Join<Alerts>();
     ost::UserQuestion question;
     ost::ItemRequest item;
@@ -286,7 +286,7 @@ TEST_F(TmEventsTest, RequestsOfTheOlderUserInterfaceAreOnlyAnnounced) {
     EXPECT_EQ(gui, ost::kChooseGui);
 }
 
-TEST_F(TmEventsTest, AnAlertGoesToAnAdministratorWhoIsThereElseToAnybody) {
+TEST_F(TmEventsTest, PrefersActiveAdministratorsForAlerts) {
     auto& accounts = machine.accounts();
     accounts.LogOn(u"Guest", 2);
     accounts.LogOn(u"Administrator", 3);
@@ -297,7 +297,7 @@ TEST_F(TmEventsTest, AnAlertGoesToAnAdministratorWhoIsThereElseToAnybody) {
         EXPECT_EQ(AskUser(&alert), ost::eNotHandled);
         return gui;
     };
-    EXPECT_EQ(chosen(), 1);  // at the console
+    EXPECT_EQ(chosen(), 1);  // administrator at the console
     accounts.SetConsole(2);
     EXPECT_EQ(chosen(), GuiId(kAdministrator));
     accounts.SetConnected(3, false);
@@ -307,7 +307,7 @@ TEST_F(TmEventsTest, AnAlertGoesToAnAdministratorWhoIsThereElseToAnybody) {
     EXPECT_EQ(chosen(), ost::kAllGuis);
 }
 
-TEST_F(TmEventsTest, TheReasonSaysWhoCustomizesSettings) {
+TEST_F(TmEventsTest, SelectsTheCustomizationEventByReason) {
     Join<Settings>();
     ost::cCfg settings;
     ost::cProfile profile;
@@ -316,7 +316,7 @@ TEST_F(TmEventsTest, TheReasonSaysWhoCustomizesSettings) {
         Serializable& record;
         std::int32_t level;
         std::uint32_t reason;
-        Log events;  // none: refused
+        Log events;  // empty: rejected
     } cases[] = {
         {"Updater", settings, 2, 1, {"settings"}},
         {"Updater", settings, 2, 3, {"settings", "Updater2"}},
@@ -334,7 +334,7 @@ TEST_F(TmEventsTest, TheReasonSaysWhoCustomizesSettings) {
     }
 }
 
-TEST_F(TmEventsTest, SettingsOfTheHostsServicesAreHandedOnButForTheProductsOwn) {
+TEST_F(TmEventsTest, ForwardsSettingsOfServicesOutsideTheProduct) {
     Join<Settings>();
     tuva::any_struct_t settings;
     for (const auto* const service :

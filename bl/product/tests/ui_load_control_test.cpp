@@ -50,7 +50,7 @@ struct Listener final : tuva::Implements<IReadyBootCompletedEvent, IGuiReadyEven
     std::vector<std::string> heard;
 };
 
-// The user has logged on just now.
+// The user has just logged on.
 struct UiLoadControlTest : vesp::ScheduleTest {
     UiLoadControlTest() {
         machine.files().MakeFolder(u"C:\\Data");
@@ -82,7 +82,7 @@ struct UiLoadControlTest : vesp::ScheduleTest {
         Fire(&tuva::ISessionChangeEvent::OnSessionChange, code, session);
     }
     std::vector<std::string> Heard() { return std::exchange(listener->heard, {}); }
-    // Nothing happens for so long, and then this.
+    // Expects no events until `time` is over, and returns those that follow.
     std::vector<std::string> HeardAfter(std::chrono::seconds time) {
         Advance(time - 1s);
         EXPECT_THAT(Heard(), IsEmpty());
@@ -98,7 +98,7 @@ struct UiLoadControlTest : vesp::ScheduleTest {
     const tuva::InterfacePtr<Listener> listener = tuva::Make<Listener>();
 };
 
-TEST_F(UiLoadControlTest, UserInterfacesAreReadyWhenTheLastLogonHasSettled) {
+TEST_F(UiLoadControlTest, AnnouncesUserInterfacesAfterTheLastLogonHasSettled) {
     Advance(1h);
     machine.accounts().LogOn(u"Guest", 2);
     Advance(30s);
@@ -114,7 +114,7 @@ TEST_F(UiLoadControlTest, UserInterfacesAreReadyWhenTheLastLogonHasSettled) {
     EXPECT_THAT(Heard(), ElementsAre(Ready(late.pid)));
 }
 
-TEST_F(UiLoadControlTest, WithoutASessionThereIsNoWait) {
+TEST_F(UiLoadControlTest, DoesNotWaitWithoutASession) {
     machine.accounts().LogOff(1);
     Fire(&IPostInstallEvent::OnPostInstall, InstallReason::Installation);
     EXPECT_THAT(Heard(), ElementsAre("settled"));
@@ -122,14 +122,14 @@ TEST_F(UiLoadControlTest, WithoutASessionThereIsNoWait) {
     EXPECT_THAT(Heard(), IsEmpty());
 }
 
-TEST_F(UiLoadControlTest, AClockThatWasSetBackMeansAWholeWait) {
+TEST_F(UiLoadControlTest, WaitsTheFullTimeIfTheClockWasSetBack) {
     machine.clock().SetTime(machine.clock().Now() - winapi::Ticks100ns(1h).count());
     EXPECT_EQ(Get<IUiLoadControl>().As<IUiLoadControlSettings>()->SetGuiWaitTimeout(20), 20);
     Start();
     EXPECT_THAT(HeardAfter(20s), ElementsAre("settled"));
 }
 
-TEST_F(UiLoadControlTest, EveryNewLogonBeginsTheWaitAndItsLogoffEndsIt) {
+TEST_F(UiLoadControlTest, WaitsFromEachNewLogonUntilItsLogoff) {
     StartSettled();
     Change(tuva::kSessionLogon, 2);
     Advance(50s);
@@ -148,7 +148,7 @@ TEST_F(UiLoadControlTest, EveryNewLogonBeginsTheWaitAndItsLogoffEndsIt) {
     EXPECT_THAT(Heard(), ElementsAre("settled", Ready(ui.pid)));
 }
 
-TEST_F(UiLoadControlTest, NobodyWaitsInInitMode) {
+TEST_F(UiLoadControlTest, DoesNotWaitInInitMode) {
     lifecycle->initMode = true;
     Start();
     const GuiClient ui(*taskManager, 1);
@@ -158,14 +158,14 @@ TEST_F(UiLoadControlTest, NobodyWaitsInInitMode) {
     EXPECT_THAT(Heard(), ElementsAre(Ready(ui.pid)));
 }
 
-TEST_F(UiLoadControlTest, TheStopEndsTheWaitSilently) {
+TEST_F(UiLoadControlTest, CancelsTheWaitWhenTheProductStops) {
     Start();
     Fire(&IGoingToStopEvent::OnGoingToStop);
     Advance(90s);
     EXPECT_THAT(Heard(), IsEmpty());
 }
 
-TEST_F(UiLoadControlTest, SoItDoesWhenALogonSlipsIn) {
+TEST_F(UiLoadControlTest, CancelsAWaitThatBeginsDuringTheStop) {
     StartSettled();
     Fire(&IGoingToStopEvent::OnGoingToStop);
     Change(tuva::kSessionLogon, 2);
@@ -174,7 +174,7 @@ TEST_F(UiLoadControlTest, SoItDoesWhenALogonSlipsIn) {
     EXPECT_THAT(Heard(), IsEmpty());
 }
 
-TEST_F(UiLoadControlTest, ASessionIsGuardedUntilItsLastUserInterfaceIsGone) {
+TEST_F(UiLoadControlTest, GuardsASessionUntilItsLastUserInterfaceDisconnects) {
     machine.accounts().LogOn(u"Guest", 2);
     std::optional<GuiClient> first(std::in_place, *taskManager, 1), second(std::in_place, *taskManager, 1);
     const GuiClient other(*taskManager, 2);
@@ -184,13 +184,13 @@ TEST_F(UiLoadControlTest, ASessionIsGuardedUntilItsLastUserInterfaceIsGone) {
     first.reset();
     EXPECT_TRUE(machine.files().Exists(GuardFile(u"1")));
 
-    machine.processes().End(second->pid);  // nobody can tell its session now
+    machine.processes().End(second->pid);  // its session can't be looked up anymore
     second.reset();
     EXPECT_FALSE(machine.files().Exists(GuardFile(u"1")));
     EXPECT_TRUE(machine.files().Exists(GuardFile(u"2")));
 }
 
-TEST_F(UiLoadControlTest, AUserInterfaceWithoutAGuardTakesNoneAway) {
+TEST_F(UiLoadControlTest, KeepsTheGuardWhenAnUnguardedUserInterfaceDisconnects) {
     StartSettled();
     machine.Fail("CreateMutexA", {.error = winapi::ERROR_ACCESS_DENIED, .times = 2});
     const std::uint32_t alone = GuiClient(*taskManager, 1).pid;
@@ -202,7 +202,7 @@ TEST_F(UiLoadControlTest, AUserInterfaceWithoutAGuardTakesNoneAway) {
     EXPECT_TRUE(machine.files().Exists(GuardFile(u"1")));
 }
 
-TEST_F(UiLoadControlTest, AGuardHasOneHolderAndTakesOverTheNameThatWasLeft) {
+TEST_F(UiLoadControlTest, AllowsOnlyOneHolderOfAGuard) {
     machine.files().Write(GuardFile(u"1"), "Global\\Left");
     GuiInstanceGuard guard, second;
     EXPECT_EQ(CreateGuiInstanceGuard(1, guard), tuva::sOk);

@@ -11,7 +11,7 @@
 namespace product_platform {
 namespace {
 
-TEST(UiThemeTest, IsWhatTheUserOfTheSessionChose) {
+TEST(UiThemeTest, ReadsTheThemeOfTheSessionsUser) {
     winapi::Machine machine;
     const auto tracer = tuva::Make<tuva::testing::RecordingTracer>();
     winapi::HANDLE token;

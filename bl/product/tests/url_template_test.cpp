@@ -21,7 +21,7 @@ struct Resolver final : tuva::Implements<IParamResolver> {
     char16_t next = u'1';
 };
 
-TEST(UrlTemplate, ReplacesWhatItsResolverKnows) {
+TEST(UrlTemplate, ReplacesPlaceholdersWithTheirValues) {
     const auto resolver = tuva::Make<Resolver>();
     const auto tracer = tuva::Make<tuva::testing::RecordingTracer>();
     const auto resolve = [&](std::u16string_view text, bool encode = false) {

@@ -26,7 +26,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using tuva::result_t;
 
-// Everybody around the lifecycle; writes down what they are told, in order.
+// Stands in for the neighbors of `Bl`, and records their calls in order.
 struct World final : tuva::Implements<IInitMode, IProductRunInfo, tuva::IShutdown, tuva::IServiceControl,
                                       ILongRunObserver, IProductReadyEvent, ISetSettingsEvent, IStartupEvent,
                                       IInitFinishedEvent, IReadyForDelayedStartEvent, IStartupDelayedEvent,
@@ -144,7 +144,7 @@ struct BlTest : vesp::ScheduleTest {
     tuva::InterfacePtr<IBl> bl;
 };
 
-TEST_F(BlTest, AWholeLifeInOrder) {
+TEST_F(BlTest, SendsAllLifecycleEventsInOrder) {
     world->startKind = StartupType::FirstStartAfterReboot;
     MakeReady();
     EXPECT_EQ(Send(ost::kStartupFinished), ost::sOk);  // too early
@@ -175,7 +175,7 @@ TEST_F(BlTest, AWholeLifeInOrder) {
     EXPECT_THAT(world->Told(), IsEmpty());
 }
 
-TEST_F(BlTest, TheHostHearsOfARunOfMoreThanTwoMinutes) {
+TEST_F(BlTest, NotifiesTheHostAfterALongRun) {
     StartProduct();
     Advance(121s);
     EXPECT_EQ(Get<IObjectInitDone>()->Stop(), ost::sOk);
@@ -183,7 +183,7 @@ TEST_F(BlTest, TheHostHearsOfARunOfMoreThanTwoMinutes) {
                                            "clients shut down"));
 }
 
-TEST_F(BlTest, TheInitModeInterruptsTheStartAndHoldsBackTasks) {
+TEST_F(BlTest, DelaysTheStartAndTasksInInitMode) {
     world->initMode = true;
     MakeReady();
     EXPECT_EQ(Send(ost::kStart), ost::eUnspecifiedError);
@@ -198,13 +198,13 @@ TEST_F(BlTest, TheInitModeInterruptsTheStartAndHoldsBackTasks) {
     EXPECT_TRUE(MayTasksStart());
 }
 
-TEST_F(BlTest, AnUnknownKindOfStartIsAFailure) {
+TEST_F(BlTest, FailsWhenTheKindOfStartIsUnknown) {
     world->startKind = StartupType::Unknown;
     EXPECT_TRUE(Failed(Get<IObjectInitDone>()->PrepareObjectInitDone()));
     EXPECT_THAT(Traces(), HasSubstr("ObjectInitDone failed: "));
 }
 
-TEST_F(BlTest, AStopThatComesTooEarlyFollowsTheStart) {
+TEST_F(BlTest, PostponesAnEarlyStopUntilAfterTheStart) {
     ASSERT_EQ(Get<IObjectInitDone>()->PrepareObjectInitDone(), ost::sOk);
     EXPECT_EQ(Send(ost::kStop), ost::sOk);
     EXPECT_THAT(world->Told(), IsEmpty());
@@ -213,7 +213,7 @@ TEST_F(BlTest, AStopThatComesTooEarlyFollowsTheStart) {
                                            "stop message", "before stop", "stop", "clients shut down"));
 }
 
-TEST_F(BlTest, TheDelayedStartRunsThePersistentTasks) {
+TEST_F(BlTest, RunsPersistentTasksAtTheDelayedStart) {
     struct Runner final : host::TaskRunner {
         ost::error_t Run(const ost::Serializable*, std::stop_token) override {
             return ran.set_value(), ost::sOk;
@@ -231,7 +231,7 @@ TEST_F(BlTest, TheDelayedStartRunsThePersistentTasks) {
     EXPECT_EQ(runner->ran.get_future().wait_for(30s), std::future_status::ready);
 }
 
-TEST_F(BlTest, TheStopWaitsForADelayedStartAndCutsItShort) {
+TEST_F(BlTest, WaitsForARunningDelayedStartBeforeStopping) {
     StartProduct();
     std::promise<void> running, announced;
     world->on["delayed"] = [&] {
@@ -247,7 +247,7 @@ TEST_F(BlTest, TheStopWaitsForADelayedStartAndCutsItShort) {
                                            "before stop", "stop", "clients shut down"));
 }
 
-TEST_F(BlTest, OfThePowerEventsOnlyTheShutdownCountsAsStopping) {
+TEST_F(BlTest, ReportsStoppingAtSystemShutdownButNotAtSuspend) {
     StartProduct();
     Fire(&tuva::ISystemPowerEvents::OnSystemSuspending);
     Fire(&tuva::ISystemPowerEvents::OnSystemWakedUp);
@@ -259,7 +259,7 @@ TEST_F(BlTest, OfThePowerEventsOnlyTheShutdownCountsAsStopping) {
     EXPECT_THAT(world->Told(), IsEmpty());
 }
 
-TEST_F(BlTest, ChangesOfTheSettingsAreToldOnceTheSettingsAreKnown) {
+TEST_F(BlTest, AnnouncesSettingsChangesOnlyAfterTheInitialSettings) {
     const auto settings = Get<IBlSettings>();
     ost::cBLSettings record;
     record.autoStart = 0;
@@ -273,7 +273,7 @@ TEST_F(BlTest, ChangesOfTheSettingsAreToldOnceTheSettingsAreKnown) {
     ost::cProfileBase other;
     EXPECT_TRUE(Failed(settings->SetSettings(other)));
     EXPECT_EQ(settings->GetSettings(other), ost::eInvalidArgument);
-    EXPECT_THAT(world->Told(), ElementsAre("settings 0 -> 1"));  // and no message
+    EXPECT_THAT(world->Told(), ElementsAre("settings 0 -> 1"));  // without a message
 
     ost::cBLSettingsBase read;
     read.autoStart = 7;
@@ -291,7 +291,7 @@ struct WatchedStopTest : BlTest {
     }
     void LetSecondsPass(int seconds) {
         for (int i = 0; i < seconds; ++i) {
-            machine.clock().AwaitSleepers(2);  // the watcher, and the task manager's alarm
+            machine.clock().AwaitSleepers(2);  // the watcher and the task manager's alarm
             machine.clock().Advance(1s);
         }
     }
@@ -300,7 +300,7 @@ struct WatchedStopTest : BlTest {
     std::future<winapi::DWORD> exitCode = ended.get_future();
 };
 
-TEST_F(WatchedStopTest, ALogicThatHangsEndsTheProcess) {
+TEST_F(WatchedStopTest, TerminatesTheProcessWhenALogicHangs) {
     world->on["stop"] = [this] {
         LetSecondsPass(4);
         exitCode.wait();
@@ -310,7 +310,7 @@ TEST_F(WatchedStopTest, ALogicThatHangsEndsTheProcess) {
     EXPECT_EQ(exitCode.get(), 0xBAADBABE);
 }
 
-TEST_F(WatchedStopTest, ALogicThatIsOnlySlowDoesNot) {
+TEST_F(WatchedStopTest, CompletesTheStopWhenALogicIsOnlySlow) {
     world->on["stop"] = [this] { LetSecondsPass(3); };
     EXPECT_EQ(Send(ost::kStop), ost::sOk);
     Advance(1h);

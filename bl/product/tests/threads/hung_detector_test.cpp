@@ -53,7 +53,7 @@ struct HungDetectorTest : vesp::LogicTest {
             machine.clock().Advance(each);
         }
     }
-    // The watcher has had its say on the time that has passed.
+    // Lets the watcher check the elapsed time, and expects no report.
     void ExpectNoReport(std::optional<HungDetector>& detector, std::chrono::seconds last) {
         std::promise<void> woke;
         machine.clock().AwaitSleepers(1);
@@ -80,7 +80,7 @@ struct HungDetectorTest : vesp::LogicTest {
     std::promise<winapi::DWORD> ended;
 };
 
-TEST_F(HungDetectorTest, TheServerSaysWhichStopsAreWatchedAndHowLong) {
+TEST_F(HungDetectorTest, ReadsItsParametersFromTheServersSettings) {
     EXPECT_EQ(ReadHungDetectorParameters(*locator).timeoutMs, 0u);
     EXPECT_EQ(Read("Other").timeoutMs, 0u);
     const std::string always = "HungDetectorUpdatableParams ActivityProbability='1' ";
@@ -88,7 +88,7 @@ TEST_F(HungDetectorTest, TheServerSaysWhichStopsAreWatchedAndHowLong) {
         {"HungDetectorUpdatableParams ActivityProbability='0'", 0},
         {always, 3'600'000},
         {always + "HungDetectTimeoutSec='20'", 20'000},
-        {always + "HungDetectTimeoutSec='4294968'", 0xFFFFFFFF},  // not the 704 ms that 32 bits keep
+        {always + "HungDetectTimeoutSec='4294968'", 0xFFFFFFFF},  // not the 704 ms of a 32-bit overflow
         {always + "LiveKernelDumpProbability='often'", 0},
     };
     for (const auto& [block, timeoutMs] : cases) EXPECT_EQ(Read(block).timeoutMs, timeoutMs) << block;
@@ -99,7 +99,7 @@ TEST_F(HungDetectorTest, TheServerSaysWhichStopsAreWatchedAndHowLong) {
     EXPECT_TRUE(Read(always + "LiveKernelDumpProbability='0'").writeLiveKernelDump);
 }
 
-TEST_F(HungDetectorTest, AHangIsDiagnosedAndEndsTheProcess) {
+TEST_F(HungDetectorTest, DiagnosesAHangAndTerminatesTheProcess) {
     struct Observer final : tuva::Implements<tuva::IHangObserver> {
         tuva::result_t OnBeforeHangDumps() override {
             const bool marked = winapi::Machine::Current().registry().GetNumber(
@@ -138,17 +138,17 @@ TEST_F(HungDetectorTest, AHangIsDiagnosedAndEndsTheProcess) {
     EXPECT_EQ(found.dumpText, u"C:\\kernel.dmp");
 }
 
-TEST_F(HungDetectorTest, ActivityBuysThreeMinutes) {
+TEST_F(HungDetectorTest, ExtendsTheDeadlineByThreeMinutesAfterActivity) {
     const HungDetector detector(*locator, {.timeoutMs = 40'000});
     Fire(&tuva::IActivityEvent::OnActivity, 8, nullptr, u"");
     LetPass(10s, 4 + 17);
-    machine.clock().AwaitSleepers(1);  // it still watches
+    machine.clock().AwaitSleepers(1);  // still watching
     Fire(&tuva::IActivityEvent::OnActivity, 5, nullptr, u"");
     LetPass(10s, 1);
-    EXPECT_EQ(ended.get_future().get(), 0xBAADBABE);  // without a dump writer, too
+    EXPECT_EQ(ended.get_future().get(), 0xBAADBABE);  // even without a dump writer
 }
 
-TEST_F(HungDetectorTest, ASystemThatHasSleptIsNoHang) {
+TEST_F(HungDetectorTest, ReportsNoHangAfterTheSystemHasSlept) {
     std::optional<HungDetector> detector(std::in_place, *locator,
                                          HungDetectorParameters{.timeoutMs = 20'000});
     LetPass(9s, 1);
@@ -156,7 +156,7 @@ TEST_F(HungDetectorTest, ASystemThatHasSleptIsNoHang) {
     ExpectNoReport(detector, 5s);
 }
 
-TEST_F(HungDetectorTest, NothingIsReportedUnderADebuggerOrWithoutADeadline) {
+TEST_F(HungDetectorTest, ReportsNothingUnderADebuggerOrWithoutADeadline) {
     std::optional<HungDetector> detector;
     detector.emplace(*locator, HungDetectorParameters{.timeoutMs = HungDetectorParameters::kNoDeadline});
     EXPECT_LT(detector->diagnosis().m_threadStacks.samples.capacity(), 10'000u);
@@ -167,7 +167,7 @@ TEST_F(HungDetectorTest, NothingIsReportedUnderADebuggerOrWithoutADeadline) {
     ExpectNoReport(detector, 1s);
 }
 
-TEST_F(HungDetectorTest, TheRegistryCanSwitchItOff) {
+TEST_F(HungDetectorTest, StartsNoWatcherWhenDisabledInTheRegistry) {
     machine.registry().SetText(u"HKLM\\Software\\NorvaneLab\\QMX21.26\\environment",
                                u"HungDetector_IsDisabled", u"1");
     const int threads = machine.Calls("_beginthreadex");
@@ -175,7 +175,7 @@ TEST_F(HungDetectorTest, TheRegistryCanSwitchItOff) {
     EXPECT_EQ(machine.Calls("_beginthreadex"), threads);
 }
 
-TEST_F(HungDetectorTest, AWaitChainBecomesCommandsThatNoNameCanChange) {
+TEST_F(HungDetectorTest, EscapesObjectNamesInWaitChainCommands) {
     Node thread{Node::WctThreadType, Node::WctStatusBlocked};
     thread.ThreadObject = {.ThreadId = 0x1AB};
     machine.processes().SetWaitChain(
@@ -192,7 +192,7 @@ TEST_F(HungDetectorTest, AWaitChainBecomesCommandsThatNoNameCanChange) {
     EXPECT_EQ(DescribeWaitChain(7, nullptr), "");
 }
 
-TEST_F(HungDetectorTest, NewerSystemsAreNotAskedForWaitChains) {
+TEST_F(HungDetectorTest, ReturnsNoWaitChainOnNewerSystems) {
     machine.facts().SetVersion(10, 0, 22631);
     EXPECT_EQ(DescribeWaitChain(threadId, tracer.get()), "");
     EXPECT_THAT(Traces(), HasSubstr("WctHelper initialization failed, rc: 0x80000042"));

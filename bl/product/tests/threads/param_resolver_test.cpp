@@ -43,7 +43,7 @@ struct Sources final
     tuva::string16_t hotfixes;
 };
 
-// Answers both kinds of request when a test says so.
+// Answers requests only when a test says so.
 struct Servers final
     : tuva::Implements<tolk::IPortalAuthTokenProviderFactory, tolk::IPortalAuthTokenProvider,
                        tolk::IOperationController, vesp::IVpnProviderModeRequester, tuva::IAsyncController> {
@@ -103,7 +103,7 @@ struct ParamResolverTest : vesp::LogicTest {
         const result_t result = (Get<Resolver>().get()->*resolve)(name, value);
         return result == sOk ? std::string(tuva::text::Utf16ToUtf8(value)) : Failure(result);
     }
-    // `meanwhile` runs while the resolver waits.
+    // Calls `meanwhile` while the resolver waits.
     std::string ResolveWhile(std::u16string_view name, const std::function<void()>& meanwhile) {
         auto answer = std::async(std::launch::async, [&] { return Resolve(name); });
         machine.clock().AwaitSleepers(1);
@@ -119,7 +119,7 @@ struct ParamResolverTest : vesp::LogicTest {
     const InterfacePtr<Servers> servers = tuva::Make<Servers>();
 };
 
-TEST_F(ParamResolverTest, NumbersOfOthersBecomeWords) {
+TEST_F(ParamResolverTest, ConvertsSystemAndInstallationTypesToTexts) {
     const std::tuple<std::uint32_t, std::string, std::string> cases[] = {{0, "", "standalone"},
                                                                          {1, "Win", "bundle-hux"},
                                                                          {2, "Mac", "bundle-dov"},
@@ -143,7 +143,7 @@ TEST_F(ParamResolverTest, NumbersOfOthersBecomeWords) {
     EXPECT_EQ(Resolve(u"LocalProductHotfix"), "a.b");
 }
 
-TEST_F(ParamResolverTest, TheLifetimeCountsFromAnInstallDateThatMayBeAnything) {
+TEST_F(ParamResolverTest, ComputesTheLifetimeFromTheInstallDate) {
     EXPECT_EQ(Resolve(u"LifetimeValue"), Failure(tuva::eNotFound));
     const std::int64_t now = tuva::DateTime::Now().ToEpochSeconds();
     const std::pair<tuva::string16_t, std::string> cases[] = {
@@ -153,7 +153,7 @@ TEST_F(ParamResolverTest, TheLifetimeCountsFromAnInstallDateThatMayBeAnything) {
         {tuva::ToString16(now + 1), Failure(tuva::eInvalidArgument)},
         {u"abc", Failure(tuva::eInvalidArgument)},
         {u"99999999999999999999", Failure(tuva::eInvalidArgument)},
-        {u"922337203686", Failure(tuva::eInvalidArgument)},  // a number, but no time
+        {u"922337203686", Failure(tuva::eInvalidArgument)},  // out of range for a time
     };
     for (const auto& [date, lifetime] : cases) {
         SetVariable(u"InstallDate", date);
@@ -161,11 +161,11 @@ TEST_F(ParamResolverTest, TheLifetimeCountsFromAnInstallDateThatMayBeAnything) {
     }
 }
 
-TEST_F(ParamResolverTest, TheLenientResolverForgivesAllButAnUnknownName) {
+TEST_F(ParamResolverTest, ReturnsAnEmptyValueOnFailureWhenLenient) {
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     for (const auto* name :
          {u"PatchVersion", u"ZephParticipant", u"ServicePartnerName", u"token", u"UserID"}) {
-        const std::string strict = Resolve(name);  // the source fails, or is missing
+        const std::string strict = Resolve(name);  // the source fails or is missing
         EXPECT_THAT(strict, HasSubstr("failed"));
         EXPECT_EQ(Resolve<ILenientParamResolver>(name), strict == Failure(tuva::eNotFound) ? strict : "");
     }
@@ -179,14 +179,14 @@ TEST_F(ParamResolverTest, TheLenientResolverForgivesAllButAnUnknownName) {
     EXPECT_EQ(Resolve(u"SourceID"), "");
 }
 
-TEST_F(ParamResolverTest, ForAUrlAllButTheUnreservedIsEncoded) {
+TEST_F(ParamResolverTest, EncodesReservedCharactersForUrls) {
     SetVariable(u"ProductName", u"aZ9-._~ /ü&\U0001F600");
     EXPECT_EQ(Resolve(u"ProductName", &IParamResolver::ResolveUrlParameter),
               "aZ9-._~%20%2F%C3%BC%26%F0%9F%98%80");
     EXPECT_EQ(Resolve(u"Nothing", &IParamResolver::ResolveUrlParameter), Failure(tuva::eNotFound));
 }
 
-TEST_F(ParamResolverTest, TheTokenIsAwaitedForTenSecondsAndNeverTraced) {
+TEST_F(ParamResolverTest, WaitsTenSecondsForTheTokenWithoutTracingIt) {
     ServeRequests();
     EXPECT_EQ(Resolve(u"token"), Failure(tuva::eNotReady));
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
@@ -207,7 +207,7 @@ TEST_F(ParamResolverTest, TheTokenIsAwaitedForTenSecondsAndNeverTraced) {
     EXPECT_THAT(Traces(), testing::Not(HasSubstr("sesame")));
 }
 
-TEST_F(ParamResolverTest, TheProviderIsAwaitedForFiveSeconds) {
+TEST_F(ParamResolverTest, WaitsFiveSecondsForTheVpnProvider) {
     using enum vesp::VpnProviderModeSource;
     ServeRequests();
     const auto answer = [&](vesp::VpnProviderMode mode) {

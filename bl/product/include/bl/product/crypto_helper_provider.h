@@ -1,4 +1,4 @@
-// What became of the host's secure storage at this start.
+// Reports whether this start restored settings after a refresh of Windows.
 #pragma once
 
 #include "tuva/object.h"
@@ -7,7 +7,6 @@ namespace product_platform {
 
 struct ICryptoHelperProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2386B4BE};
-    // Settings that were saved before a refresh of Windows have come back.
     virtual bool IsRefreshRestoreDone() = 0;
 };
 

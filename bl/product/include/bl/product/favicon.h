@@ -1,4 +1,4 @@
-// The icon by which a web site is known.
+// Downloads icons of web sites.
 #pragma once
 
 #include "tuva/object.h"
@@ -11,10 +11,10 @@ struct IFaviconCallback : tuva::IObject {
     virtual tuva::result_t OnFavicon(tuva::result_t result, const tuva::vector_t<std::uint8_t>& icon) = 0;
 };
 
-// Each caller gets an object of his own; its end cancels the download.
+// Each caller gets its own object. Releasing it cancels the download.
 struct IFaviconDownloader : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2D813467};
-    // One at a time. Without a failure here, the callback hears of the end, on any thread.
+    // Only one download at a time. If this succeeds, the callback receives the result, on any thread.
     virtual tuva::result_t Download(std::u16string_view page, IFaviconCallback* callback) = 0;
 };
 

@@ -5,7 +5,7 @@
 
 namespace product_platform {
 
-// The product type whose documents belong to a feature set, `otherwise` for an unknown one.
+// Returns the product type whose documents belong to a feature set, or `otherwise`.
 std::u16string_view FeatureSetProductType(std::uint32_t featureSet, std::u16string_view otherwise);
 
 }  // namespace product_platform

@@ -1,4 +1,4 @@
-// A locale taken apart: "sr-Latn-RS-variant".
+// Splits a locale such as "sr-Latn-RS-x1" into its parts.
 #pragma once
 
 #include "tuva/service_locator.h"
@@ -7,15 +7,15 @@ namespace product_platform {
 
 struct LocaleParts {
     LocaleParts() = default;
-    // A text of another form is the language as a whole. Throws for an empty one.
+    // If `locale` has another form, all of it becomes the language. Throws if it's empty.
     explicit LocaleParts(std::string_view locale);
-    // Of the product. Throws when that can't be read.
+    // Reads the product's locale. Throws on failure.
     explicit LocaleParts(tuva::IServiceLocator* locator);
 
-    tuva::string8_t language;  // two small letters
-    tuva::string8_t script;    // a capital and three small letters
-    tuva::string8_t region;    // two capitals or three digits
-    tuva::string8_t variant;   // small letters and digits; only after a region
+    tuva::string8_t language;  // two lowercase letters
+    tuva::string8_t script;    // an uppercase and three lowercase letters
+    tuva::string8_t region;    // two uppercase letters or three digits
+    tuva::string8_t variant;   // lowercase letters and digits; only after a region
 };
 
 }  // namespace product_platform

@@ -1,5 +1,4 @@
-// What tells this machine from all others. It stays the same over restarts, and changes only with the
-// hardware.
+// Identifies this machine. The ID survives restarts and changes only with the hardware.
 #pragma once
 
 #include "tuva/guid.h"
@@ -15,7 +14,7 @@ struct IMachineId : tuva::IObject {
 
 struct IBinaryMachineId : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE619EE58};
-    virtual tuva::result_t GetMachineId(tuva::Guid& id) = 0;  // the same, in the order of its digits
+    virtual tuva::result_t GetMachineId(tuva::Guid& id) = 0;  // the same ID, in the order of its digits
 };
 
 }  // namespace product_platform

@@ -1,12 +1,12 @@
-// The current values of the product's parameters, by the names that links and texts know them by.
+// Current values of the parameters that links and texts refer to by name.
 #pragma once
 
 #include "bl/product/url_template.h"  // IParamResolver
 
-// Names are compared without case. "token" is a secret, and may keep the caller waiting for ten seconds;
+// Names are case-insensitive. "token" is a secret, and may block the caller for ten seconds;
 // "ServicePartnerName" for five.
 struct ILenientParamResolver : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x571E794D};
-    // 0x8000004C for a name that nobody knows. Any other failure is answered with 0 and an empty value.
+    // Returns 0x8000004C if the parameter isn't found. Any other failure returns 0 and an empty value.
     virtual tuva::result_t ResolveParameter(std::u16string_view name, tuva::string16_t& value) = 0;
 };

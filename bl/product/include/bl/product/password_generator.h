@@ -1,4 +1,4 @@
-// Makes up passwords for whoever needs a good one.
+// Generates passwords from selected character classes.
 #pragma once
 
 #include "tuva/host/password_library.h"
@@ -7,8 +7,8 @@ namespace product_platform {
 
 struct IPasswordGenerator : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6C372E37};
-    // `classes` are pwdlib::CharacterClasses, each of which occurs. 0x80000046 without any, and for a length
-    // that has no room for them.
+    // The password contains each of `classes` (pwdlib::CharacterClasses). Returns 0x80000046 if there is
+    // none, or if the length has no room for all of them.
     virtual tuva::result_t GeneratePassword(std::uint32_t length, std::uint32_t classes,
                                             tuva::sensitive_string16_t& password) = 0;
 };

@@ -1,4 +1,4 @@
-// What the product is, for other logics and for the reputation network.
+// Describes the product to other logics and to the reputation network.
 #pragma once
 
 #include "tuva/object.h"

@@ -1,4 +1,4 @@
-// The product's language.
+// The product's language and localized texts.
 #pragma once
 
 #include "tuva/vector.h"
@@ -6,13 +6,13 @@
 struct IProductLocale : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xB89061A1};
     virtual tuva::string16_t GetString(const char* key) = 0;            // in the current language
-    virtual tuva::string8_t GetLocale() = 0;                            // empty when none is set
-    virtual tuva::vector_t<tuva::string8_t> GetLocalizationList() = 0;  // the installed ones
+    virtual tuva::string8_t GetLocale() = 0;                            // empty if none is set
+    virtual tuva::vector_t<tuva::string8_t> GetLocalizationList() = 0;  // installed locales
 };
 
 struct IProductLocaleControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x65374A0B};
-    // Takes the installed localization that comes closest: "en" for "en-GB". 0x80000040 when none does.
+    // Selects the closest installed locale, such as "en" for "en-GB". Returns 0x80000040 if there is none.
     virtual tuva::result_t SetLocale(std::string_view locale) = 0;
 };
 

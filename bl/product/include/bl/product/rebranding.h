@@ -1,4 +1,4 @@
-// What a partner who sells the product under his own name has changed in it.
+// Changes by partners who sell the product under their own name.
 #pragma once
 
 #include "tuva/object.h"

@@ -1,4 +1,4 @@
-// The profiles of the older framework's task manager, as the module's own logics use them.
+// The profiles of the older framework's task manager, for the module's logics.
 #pragma once
 
 #include <functional>
@@ -10,7 +10,6 @@
 
 namespace bl::product {
 
-// States of a task's last session, and what ended it.
 struct TaskSessionState {
     enum State : std::uint32_t { kNone = 0, kRunning = 1, kOver = 6 };
     enum Reason : std::uint32_t { kStopped = 0, kFinished = 2, kMalfunction = 3 };
@@ -24,13 +23,14 @@ struct TaskProfileSettings {
     std::uint32_t level = 0;
 };
 
-// A change that was asked for. It is made whether or not anybody keeps this.
+// A requested change. It's made even if this object is released early.
 struct IProfileOperation : tuva::IObject {
     virtual tuva::result_t Wait() = 0;
-    virtual tuva::result_t GetResult() = 0;  // 0x80000063 until it is over
+    virtual tuva::result_t GetResult() = 0;  // 0x80000063 until the change is done
 };
 
-// These two are called later, on another thread, and must not own the profile or its task manager.
+// The next two interfaces are called later on another thread, and must not own the profile or its task
+// manager.
 struct IProfileSwitch : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5AE6BC1A};
     virtual tuva::result_t OnModify(bool& enabled) = 0;
@@ -43,18 +43,18 @@ struct ITaskProfile : tuva::IObject {
     using Operation = tuva::InterfacePtr<IProfileOperation>;
     using Modifier = std::function<tuva::result_t(ost::Blob& configuration)>;  // an ost::cCfg, as bytes
 
-    // 0x8000004C when the profile has no such text.
+    // Returns 0x8000004C if the profile has no such text.
     virtual tuva::result_t GetTextValue(std::string_view name, tuva::string16_t& text) = 0;
     virtual tuva::result_t GetSettings(TaskProfileSettings& settings) = 0;
     virtual tuva::result_t GetSessionStateInfo(TaskSessionState& state) = 0;
     virtual tuva::result_t RequestState(ost::TaskRequest request) = 0;
-    // Asks the callback whether the profile shall be enabled.
+    // Asks the callback whether to enable the profile.
     virtual tuva::result_t ModifyAsync(IProfileSwitch* callback, Operation& operation) = 0;
-    // The options say which members of the configuration count: ost::ConfigMember. With the settings go
-    // switch and level.
+    // `options` selects the members to apply: ost::ConfigMember. The settings include the enabled state and
+    // the level.
     virtual tuva::result_t ApplySettings(std::uint32_t options, ITaskSettingsProvider* provider,
                                          Operation& operation) = 0;
-    // At once. A modifier that fails changes nothing.
+    // Takes effect immediately. If `modify` fails, nothing changes.
     virtual tuva::result_t ModifyConfiguration(const Modifier& modify) = 0;
 };
 
@@ -66,15 +66,15 @@ struct TaskDescriptor {
 struct ITaskManager2 : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x1DD70F8C};
     static constexpr std::uint32_t kServiceKey = 0x28150FCA;
-    // Of one type; all for an empty one.
+    // Lists the tasks of one type, or all if `type` is empty.
     virtual tuva::result_t GetTaskList(std::string_view type, tuva::vector_t<TaskDescriptor>& tasks) = 0;
     virtual tuva::result_t GetProfileNames(tuva::vector_t<tuva::string8_t>& names) = 0;
-    // 0x8000004C for an unknown name.
+    // Returns 0x8000004C if the name is unknown.
     virtual tuva::result_t GetTaskProfile(std::string_view name,
                                           tuva::InterfacePtr<ITaskProfile>& profile) = 0;
 };
 
-// Changes the settings that a profile holds. Throws when there is no such service or profile.
+// Changes the settings in a profile. Throws if the service or the profile doesn't exist.
 using SettingsModifier = std::function<tuva::result_t(ost::SerializablePtr& settings)>;
 tuva::result_t ModifyProfileSettings(tuva::IServiceLocator& locator, std::string_view profile,
                                      const SettingsModifier& modify);

@@ -1,4 +1,4 @@
-// When the user interfaces count as loaded: not before the system has settled after a boot or a logon.
+// Delays the events about user interfaces until the system has settled after a boot or logon.
 #pragma once
 
 #include "tuva/events.h"
@@ -11,10 +11,10 @@ struct IUiLoadControl : tuva::IObject {
 };
 struct IUiLoadControlSettings : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF1CE2858};
-    virtual std::uint32_t SetGuiWaitTimeout(std::uint32_t seconds) = 0;  // answers them
+    virtual std::uint32_t SetGuiWaitTimeout(std::uint32_t seconds) = 0;  // returns `seconds`
 };
 
-// At the end of each wait, before the user interfaces that connected meanwhile are announced.
+// Sent at the end of each wait, before the events for user interfaces that connected meanwhile.
 struct IReadyBootCompletedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xADBE3BAF}, kSubscriptionIid = kIid;
     virtual tuva::result_t OnReadyBootCompleted() = 0;
@@ -25,7 +25,7 @@ struct IGuiReadyEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2414FBAA};
     virtual tuva::result_t OnGuiReady(std::uint32_t pid) = 0;
 };
-// Also of one that was never announced as ready.
+// Also sent for user interfaces that were never ready.
 struct IGuiDisconnectedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCB21F294};
     virtual tuva::result_t OnGuiDisconnected(std::uint32_t pid) = 0;

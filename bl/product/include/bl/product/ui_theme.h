@@ -1,4 +1,4 @@
-// How the user likes the product to look.
+// Reads the user's theme.
 #pragma once
 
 #include "tuva/object.h"
@@ -8,21 +8,21 @@ namespace product_platform {
 
 enum class UiThemeMode : std::uint32_t { Light = 0, Dark = 1 };
 
-// Light, too, for a user who never chose or can't be asked.
+// Returns Light if the user has no theme or it can't be read.
 UiThemeMode GetCurrentUiThemeMode(const tuva::InterfacePtr<tuva::ITracer>& tracer,
                                   const tuva::windows::AccessToken& user);
 
 struct IUiThemeProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6A9DA52F};
-    // Of the user for whom the thread acts.
+    // Returns the theme of the impersonated user.
     virtual tuva::result_t GetThemeMode(UiThemeMode& mode) = 0;
 };
 
 struct UserTheme {
-    tuva::string16_t currentTheme;  // what he gets by default
-    tuva::string16_t theme;         // what he chose; empty when nothing
+    tuva::string16_t currentTheme;  // the default theme
+    tuva::string16_t theme;         // the user's choice; empty if none
 };
-// Of the user whom the thread acts for. Throws when it can't be read.
+// Reads the theme of the impersonated user. Throws on failure.
 UserTheme ReadUserTheme(tuva::ITracer* tracer);
 
 }  // namespace product_platform

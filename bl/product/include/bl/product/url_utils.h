@@ -1,4 +1,4 @@
-// Texts as parts of a URL.
+// Encodes texts for use in URLs.
 #pragma once
 
 #include "tuva/exception.h"
@@ -6,7 +6,7 @@
 
 namespace pp::url_utils {
 
-// Of the text's UTF-8, letters, digits and "-._~" stay; every other byte becomes "%C3".
+// Keeps letters, digits, and "-._~". Encodes every other byte of the UTF-8 text, as in "%C3".
 inline tuva::result_t EncodeUrlUtf16(std::u16string_view text, tuva::string16_t& encoded) {
     return tuva::Guarded(tuva::ModuleTracer(), [&] {
         constexpr std::string_view kMarks = "-._~", kDigits = "0123456789ABCDEF";
