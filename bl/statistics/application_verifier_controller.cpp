@@ -1,4 +1,4 @@
-// Decides once a start whether this machine takes part in the server's trial of page-heap checks.
+// Decides at each start whether this machine takes part in the server's trial of page-heap checks.
 #include <cstdio>
 
 #include "bl/core/lifecycle.h"

@@ -40,7 +40,7 @@ result_t BrowserReporter::SendLaunch(const SafeBrowserLaunchInfo& info) const {
     return errorWatch_.SendIfWanted(launch);
 }
 
-// The bases are on this machine, and may know a URL by its query.
+// Uses the whole URL: the bases are on this machine, and may list it with its query.
 bool BrowserReporter::IsInBases(std::string_view url) const {
     tuva::IServiceLocator& locator = *logic_.context().locator;
     bool inBases = false;

@@ -18,7 +18,7 @@ result_t CrashReporter::OnNewDump(const string16_t& process, const string16_t& m
                             << ", last update time " << lastUpdate;
     if (!TUVA_EXPECT(tracer, dumpTime.IsValid() && IsWellFormed(process) && IsWellFormed(module)))
         return tuva::eInvalidArgument;
-    // Signed: a dump from before the update counts. No update at all is the time -1, long ago.
+    // Signed, to include dumps from before the update. Without any update, `lastUpdate` is -1, long ago.
     if (static_cast<std::int64_t>(dumpTime.ticks() - lastUpdate.ticks()) > kAfterUpdate.count())
         return tuva::sOk;
 

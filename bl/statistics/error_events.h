@@ -1,4 +1,4 @@
-// Reports of errors, completed by what is known of the product's updates.
+// Reports errors and crashes, with details about the product's updates.
 #pragma once
 
 #include <functional>
@@ -10,22 +10,22 @@
 
 namespace bl::statistics {
 
-// In traces a failure stands out.
+// Returns the trace level for a result.
 inline std::uint32_t LevelOf(tuva::result_t result) {
     return Failed(result) ? 300 : 700;
 }
 bool IsWellFormed(std::u16string_view text);
 
-// Results are read as codes of the older framework, where 1 is plain success.
+// Reads the result as a code of the older framework, in which 1 is plain success.
 template <class Send>
 tuva::result_t AnswerAsOstrel(tuva::ITracer* tracer, Send send) {
     return ost_tuva::OstrelErrorToTuvaResult(ost::error_t{Code(tuva::Guarded(tracer, send))});
 }
 
-// Any thread.
+// Thread-safe.
 class ErrorEvents {
 public:
-    // `lastUpdate` answers an invalid time when there was none.
+    // `lastUpdate` returns an invalid time if there was no update.
     ErrorEvents(const product_platform::LogicBase& logic, ErrorWatchCache& errorWatch,
                 std::function<tuva::DateTime()> lastUpdate)
         : logic_(logic),
@@ -34,13 +34,13 @@ public:
           installedUpdateDate_(*tuva::Get<product_platform::IBlPersistentStorage>(*logic.context().locator),
                                {"Statistics", "InstalledUpdateDate"}) {}
 
-    // As ErrorWatchCache answers.
+    // Returns the result of ErrorWatchCache.
     tuva::result_t SendInfo(const ErrorInfo& error);
-    // 1: it has gone.
+    // Return 1 if the report was sent.
     tuva::result_t Send(const ErrorInfo& error) { return AsEvent(SendInfo(error)); }
     tuva::result_t SendDump(DumpInfo dump);
 
-    // --- What the updater says of dates. They go into every later report.
+    // --- The updater's dates, which all later reports include
     void NoteFetchedUpdate(std::u16string_view date);
     void NoteServerDate(std::u16string_view date);
     void NoteEndOfUpdate();

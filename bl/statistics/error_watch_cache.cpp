@@ -13,7 +13,7 @@ constexpr char16_t kErrorStream[] = u"ErrorWatch";
 constexpr char16_t kHangStream[] = u"ErrorWatch_TfuHangReason";
 constexpr std::uint32_t kHangErrorType = 10;
 
-// Unlike the usual check, this one takes 1 for a failure.
+// Unlike the usual check, treats 1 as a failure.
 bool IsZero(result_t result, const char* expression,
             std::source_location where = std::source_location::current()) {
     if (result == tuva::sOk) return true;
@@ -92,7 +92,7 @@ CommonInfo ErrorWatchCache::GetCommonInfo() const {
             .date_time = tuva::DateTime::Now()};
 }
 
-// False: the caller sends it.
+// Returns false if the caller must send the record.
 bool ErrorWatchCache::Store(const ProductErrorInfo& record) {
     {
         std::scoped_lock lock(mutex_);

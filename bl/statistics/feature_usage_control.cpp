@@ -55,7 +55,7 @@ result_t FeatureUsageControl::Flush() {
     return dataHelper_->SendAll(name_);
 }
 
-// Of whom the thread acts for.
+// Returns the SID of the thread's effective user.
 string8_t FeatureUsageControl::GetStringSid() const {
     tuva::windows::AccessToken token;
     tuva::security::PrincipalId user;
@@ -88,7 +88,7 @@ std::uint16_t FeatureUsageControl::GetSystemUserId() const {
 
 namespace {
 
-// By the user interface's numbers.
+// Indexed by the user interface's numbers.
 // clang-format off
 constexpr const char* kUiSources[] = {
     "Alert", "Balloon", "Toast", "MessageBox", "ProductWindow", "Protection", "ScanTask", "ScanSchedule",
@@ -109,7 +109,7 @@ const char* NameOf(std::span<const char* const> names, std::uint32_t code) {
 
 const UiViewIdentity* FindViewIdentity(tuva::anydescrptr_t structure);
 
-// In one value of this field.
+// Searches one value of this field.
 const UiViewIdentity* FindViewIdentity(const tuva::SerObjFieldInfo& field, const void* item) {
     if (field.structure) return FindViewIdentity({item, &field.structure()});
     const tuva::any_struct_t* held = nullptr;
@@ -120,7 +120,7 @@ const UiViewIdentity* FindViewIdentity(const tuva::SerObjFieldInfo& field, const
     return held ? FindViewIdentity(held->view()) : nullptr;
 }
 
-// The first one, at any depth.
+// Returns the first one, at any depth.
 const UiViewIdentity* FindViewIdentity(tuva::anydescrptr_t structure) {
     if (!structure.object) return nullptr;
     if (structure.descriptor->id == UiViewIdentity::kSerId)
@@ -146,7 +146,7 @@ public:
 protected:
     tuva::ITracer* tracer() const { return control_->tracer(); }
 
-    // `add` runs only when the user allows it.
+    // Calls `add` only if the user allows it.
     template <class Add>
     result_t Record(const char* method, Add add) const {
         return GuardedMethod(tracer(), method, [&] {

@@ -1,4 +1,4 @@
-// What records the events of a feature, and the interfaces under which logics and the user interface get it.
+// Records the events of a feature, for the interfaces that logics and the user interface use.
 #pragma once
 
 #include <memory>
@@ -8,7 +8,7 @@
 
 namespace bl::statistics {
 
-// One a feature; any thread. Its holders may outlive the logic.
+// One per feature. Thread-safe. Its holders may outlive the logic.
 class FeatureUsageControl {
 public:
     FeatureUsageControl(tuva::string8_t name, std::shared_ptr<FeatureUsageDataHelper> dataHelper)
@@ -19,7 +19,7 @@ public:
     tuva::ITracer* tracer() const { return dataHelper_->tracer(); }
 
     bool IsAllowed() const { return dataHelper_->IsAllowed(name_); }
-    // These answer 1 when it is not.
+    // Both return 1 if recording isn't allowed.
     tuva::result_t Add(tuva::string8_t key, tuva::string8_t value);
     tuva::result_t AddEvent(tuva::string8_t source, tuva::string8_t action, std::u16string_view trackingId,
                             tuva::any_struct_t data);
@@ -35,11 +35,11 @@ private:
 
     const tuva::string8_t name_;
     const std::shared_ptr<FeatureUsageDataHelper> dataHelper_;
-    // Of its events after the last one was added. It only spares a look into the store.
+    // Size of the feature's events when the last one was added. Only saves reading the storage.
     std::atomic<std::uint32_t> storedSize_ = 0;
 };
 
-// As tuva::Guarded; the trace also names the method.
+// Like tuva::Guarded, but also traces the method's name.
 template <class Action>
 tuva::result_t GuardedMethod(tuva::ITracer* tracer, const char* method, Action action) {
     return tuva::Guarded(tracer, [&] {

@@ -28,7 +28,7 @@ std::optional<std::uint32_t> ParseNumber(std::string_view text) {
     return error == std::errc() && rest == text.end() ? std::optional(number) : std::nullopt;
 }
 
-// The store says "no" in two ways.
+// The storage reports failures by false or by exceptions.
 template <class Call>
 bool Worked(tuva::ITracer* tracer, Call call) {
     return tuva::Guarded(tracer, [&] { return call() ? tuva::sOk : tuva::sFalse; }) == tuva::sOk;
@@ -59,7 +59,7 @@ result_t FeatureUsageDataHelper::Append(std::string_view feature, const string8_
                                         const std::function<string8_t(std::uint32_t)>& format,
                                         std::uint32_t& size) {
     std::scoped_lock lock(mutex_);
-    // The user may have said no since the caller asked, and the history may be cleared already.
+    // The user may have refused since the caller checked, and the history may already be cleared.
     if (!IsAllowed(feature)) return tuva::sFalse;
     const string8_t text = format(sequences_[id]++);
     TUVA_TRACE(tracer(), 700) << "Add query with featureName=\"" << feature << "\" value=\"" << text << "\"";
@@ -76,7 +76,7 @@ void FeatureUsageDataHelper::ClearHistory() {
     }
 }
 
-// That there was nothing to remove is no failure.
+// Having nothing to remove isn't a failure.
 void FeatureUsageDataHelper::Remove(std::string_view feature, const char* caller) {
     if (Succeeded(tuva::Guarded(tracer(), [&] { storage_->RemoveActions(feature); }))) return;
     TUVA_TRACE(tracer(), 300) << caller << ": error by removing statistics from persistent storage, name=\""
@@ -140,7 +140,7 @@ void FeatureUsageDataHelper::SendByPartial(std::string_view feature, std::uint32
                               << feature << "\"";
 }
 
-// Answers how many events have gone. A chunk ends with the event that takes it over the limit.
+// Returns the number of events sent. A chunk ends with the event that exceeds the limit.
 std::size_t FeatureUsageDataHelper::SendChunks(std::string_view feature, Events events, std::uint32_t limit) {
     std::size_t sent = 0;
     while (sent < events.size()) {
@@ -208,7 +208,7 @@ void FeatureUsageDataHelper::ForEachFeature(
     if (std::scoped_lock lock(mutex_); IsReady("")) storage_->GetActionKeys(features);
     for (const string8_t& feature : features) {
         std::ignore = tuva::Guarded(tracer(), [&] {
-            // The store keeps a name after its events are gone.
+            // The storage keeps a feature's name after its events are removed.
             if (const std::uint32_t size = storage_->GetActionsLength(feature)) send(feature, size);
         });
     }
@@ -239,9 +239,9 @@ std::optional<std::uint32_t> FeatureUsageDataHelper::GetChunkLimit(std::string_v
     return limit != 0 ? limit : kChunkSize;
 }
 
-// --- The packet ---------------------------------------------------------------------------------------
+// --- Packets ------------------------------------------------------------------------------------------
 
-// What the server doesn't want counts as sent, and so does what the user has said no to since.
+// Events that the server doesn't want, or that the user has refused since, count as sent.
 result_t FeatureUsageDataHelper::SendRecord(std::string_view feature, Events events) {
     if (!IsAllowed(feature)) return tuva::sOk;
     const std::u16string_view streamId = GetStatisticsKind(feature).streamId;
@@ -268,7 +268,7 @@ bool FeatureUsageDataHelper::IsBlocked(std::string_view feature, std::u16string_
                                [&](std::u16string_view mask) { return tuva::WildcardMatch(name, mask); });
 }
 
-// The events go in as they were stored. Each is parsed only to be sure that the whole is JSON.
+// Inserts the events as stored. Parses each only to ensure that the result is JSON.
 string8_t FeatureUsageDataHelper::JoinEvents(Events events) const {
     const auto parser = tuva::Get<tuva::IJsonStorageFactory2>(*locator_);
     string8_t json = R"({"Context":{)";

@@ -1,4 +1,4 @@
-// Keeps the events of all features, and sends them by the rules that are stored with each.
+// Stores the events of all features, and sends them according to each feature's stored settings.
 #pragma once
 
 #include <functional>
@@ -13,8 +13,8 @@
 
 namespace bl::statistics {
 
-// Any thread. Its lock is held from reading events, through sending them, until they are removed: none is
-// sent twice, and none that comes meanwhile is lost.
+// Thread-safe. The lock is held while events are read, sent, and removed, so that none is sent twice and no
+// new one is lost.
 class FeatureUsageDataHelper {
 public:
     static constexpr std::uint32_t kChunkSize = 32768;
@@ -25,25 +25,25 @@ public:
     tuva::ITracer* tracer() const { return tracer_.get(); }
     product_platform::IFeatureUsageStatisticsStorage& storage() const { return *storage_; }
 
-    bool IsAllowed(std::string_view feature) const;  // by the user's agreements
+    bool IsAllowed(std::string_view feature) const;  // according to the user's agreements
 
     // --- Recording
     const tuva::string8_t& sessionId() const { return sessionId_; }
-    // Stores the text that `format` makes with the next number of this id; `size` is then that of all the
-    // feature's events. 1 when it is no longer allowed.
+    // Stores the text that `format` creates with the next number for `id`. `size` receives the total size of
+    // the feature's events. Returns 1 if recording is no longer allowed.
     tuva::result_t Append(std::string_view feature, const tuva::string8_t& id,
                           const std::function<tuva::string8_t(std::uint32_t sequence)>& format,
                           std::uint32_t& size);
-    void ClearHistory();  // removes the events of every feature
+    void ClearHistory();  // removes the events of all features
 
     // --- Sending
     void SetEnabled(bool enabled);
-    void SendInChunksAndDaily(std::string_view feature);  // from now on
+    void SendInChunksAndDaily(std::string_view feature);  // changes the feature's settings
 
     tuva::result_t SendAll(std::string_view feature);
     void SendByPartial(std::string_view feature, std::uint32_t limit, std::uint32_t size);
 
-    // For every feature that has events. A failure of one doesn't hinder the others.
+    // For every feature that has events, even if another one fails.
     void ResendOldData();
     void SendByTimeout();
     void SendDataByChangeLicense(const tuva::Guid& license);
@@ -56,7 +56,7 @@ private:
                                               const char* whenUnreadable);
     std::optional<std::uint32_t> GetChunkLimit(std::string_view feature);
 
-    // Under the lock:
+    // Called with the lock held:
     bool IsReady(const char* caller) const;
     std::size_t SendChunks(std::string_view feature, Events events, std::uint32_t limit);
     tuva::result_t SendRecord(std::string_view feature, Events events);

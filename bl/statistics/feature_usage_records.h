@@ -1,4 +1,4 @@
-// The events of a feature, as they are stored in JSON, and the packet that takes them to the server.
+// A feature's events as stored in JSON, and the packet that sends them to the server.
 #pragma once
 
 #include "tuva/guid.h"
@@ -6,7 +6,7 @@
 
 namespace bl::statistics {
 
-// Times are seconds since 1970. The events of one id are numbered from 0 in every run.
+// Times are seconds since 1970. In every run, the events of each ID are numbered from 0.
 struct FeatureUsageKeyValue {
     tuva::string8_t key, value;
     std::uint64_t timestamp = 0;
@@ -19,8 +19,8 @@ struct FeatureUsageEvent {
     tuva::string8_t source, action;
     std::uint64_t timestamp = 0;
     std::uint32_t sequence = 0;
-    tuva::string8_t id = {};    // the caller's tracking id, or that of this run
-    tuva::string8_t user = {};  // only with a tracking id
+    tuva::string8_t id = {};    // the caller's tracking ID, or the ID of this run
+    tuva::string8_t user = {};  // only with a tracking ID
     tuva::any_struct_t data;
     TUVA_RECORD(FeatureUsageEvent, 0x4BDCB798, source, action, timestamp, sequence, id, user, data)
 };
@@ -38,7 +38,7 @@ struct FeatureUsageStatistics {
 
 }  // namespace packet
 
-// What a feature's events are to the agreements and to the server.
+// Identifies a feature's events in the agreements and to the server.
 struct StatisticsKind {
     std::uint32_t id;
     std::u16string_view streamId;

@@ -1,5 +1,5 @@
-// Hands out the controls that record how features are used, and has their events sent: after the delayed
-// start, daily, and when the updater has named the licence.
+// Creates the controls that record feature usage, and has their events sent: after the delayed start, daily,
+// and when the updater reports the license.
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
@@ -116,7 +116,7 @@ private:
 
     const std::shared_ptr<FeatureUsageDataHelper> dataHelper_ =
         std::make_shared<FeatureUsageDataHelper>(*context().locator, tracer());
-    std::mutex controlsLock_;  // never together with the data helper's lock
+    std::mutex controlsLock_;  // never held together with the data helper's lock
     std::map<tuva::string8_t, SharedControl> controls_;
 };
 

@@ -24,7 +24,7 @@ std::string_view WithoutBraces(std::string_view object) {
 
 }  // namespace
 
-// The engine says what the members are called.
+// The engine's descriptor defines the names of the members.
 template <class Record>
 string8_t IpmStatDataFactory::Format(const Record& record) const {
     const tuva::SerObjDescriptor* descriptor = nullptr;

@@ -1,5 +1,5 @@
-// Records what becomes of in-product messages, as usage of a feature, and gathers what the user does with
-// them for their engine.
+// Records what happens to in-product messages as feature usage, and collects the user's actions on them for
+// the message engine.
 #include <map>
 #include <set>
 
@@ -78,11 +78,11 @@ Text TextOf(const std::pair<Code, Text> (&table)[kSize], Code code) {
     return row->second;
 }
 
-// --- The contents that a payload stands for. The engine's payloads are known by their descriptors alone.
+// --- Content IDs in payloads. The engine's payloads are known only by their descriptors.
 
 using ContentIds = std::vector<std::string_view>;
 
-// Null for a field that is no narrow text, or an optional one that is absent.
+// Returns null if the field isn't a narrow text, or if an optional text is missing.
 const string8_t* TextIn(tuva::anydescrptr_t payload, const tuva::SerObjFieldInfo& field) {
     if (field.structure || tuva::FieldType{field.type} != tuva::FieldType::String8) return nullptr;
     const void* const member = static_cast<const char*>(payload.object) + field.offset;
@@ -92,7 +92,7 @@ const string8_t* TextIn(tuva::anydescrptr_t payload, const tuva::SerObjFieldInfo
     return optional ? &*optional : nullptr;
 }
 
-// The first of these fields that holds a text and has "contentId" in its name.
+// Returns the first text field with "contentId" in its name.
 const string8_t* FindContentId(tuva::anydescrptr_t payload, std::span<const tuva::SerObjFieldInfo> fields) {
     for (const tuva::SerObjFieldInfo& field : fields) {
         const string8_t* const text = TextIn(payload, field);
@@ -178,7 +178,7 @@ public:
         Get<IFeatureAllowedChecker>();
     }
 
-    // --- What becomes of contents
+    // --- What happens to messages
 
     result_t SendForContent(Action action, tuva::anydescrptr_t payload) override {
         if (!payload.object || !payload.descriptor) return sOk;
@@ -195,7 +195,7 @@ public:
         return Guarded([&] { Record(place, action, contentId); });
     }
 
-    // --- What the user does with them
+    // --- The user's actions
 
     result_t SendApplicationButtonShown(std::string_view content, std::string_view button) override {
         return Gather(kButtonStream, &IpmStatDataFactory::ApplicationButtonShow, content, button);
@@ -216,7 +216,7 @@ public:
                       button);
     }
 
-    // --- The product's life
+    // --- Lifecycle
 
     result_t OnInitFinished() override {
         if (isInited_) return sOk;
@@ -250,7 +250,7 @@ public:
 
     result_t OnScheduledEvent(std::uint32_t id) override { return id == kFlushSchedule ? Flush() : sOk; }
 
-    // The engine sends nothing that is refused now. Here it would wait for the next consent.
+    // The engine drops what the user has refused. Here, it would wait for the next consent.
     result_t OnAgreementFactRegistered(const agreements::AgreementAcceptanceFact& fact) override {
         return fact.accepted ? sOk : Flush();
     }
@@ -284,7 +284,7 @@ private:
         std::ignore = technical_.Add(placeText, std::move(record));
     }
 
-    // False when it was recorded before.
+    // Returns false if it was already recorded.
     bool RecordOnce(const string8_t& contentId, Place place, Action action) {
         std::scoped_lock lock(recordedLock_);
         if (recorded_.size() >= kMostContents && !recorded_.contains(contentId)) recorded_.clear();
@@ -311,10 +311,10 @@ private:
                 TUVA_TRACE(tracer(), 700) << "IPM " << stream << " statistic gathering is disallowed";
                 return tuva::sFalse;
             }
-            std::scoped_lock lock(generalLock_);  // to the end: nothing may slip in behind the last flush
+            std::scoped_lock lock(generalLock_);  // held to the end: nothing may follow the last flush
             if (!factory_) return sOk;
             string8_t text = std::invoke(build, *factory_, arguments...);
-            std::ignore = Guarded([&] { pending_.Add(std::move(text)); });  // it is gathered, sent or not
+            std::ignore = Guarded([&] { pending_.Add(std::move(text)); });  // collected, sent or not
             return sOk;
         });
     }
@@ -324,7 +324,7 @@ private:
         return Guarded([&] { pending_.Flush(); });
     }
 
-    // These two under the general lock, so that the schedule is that of the newest period.
+    // Both need generalLock_, so that the schedule uses the latest period.
     bool StoreFlushPeriod(const ost::Serializable& record) {
         const auto* const settings = ost::Cast<ost::cBLSettingsBase>(&record);
         return settings &&
@@ -348,8 +348,8 @@ private:
     std::mutex recordedLock_;
     std::map<string8_t, std::set<std::pair<Place, Action>>> recorded_;
 
-    // Under the general lock:
-    std::optional<IpmStatDataFactory> factory_;  // from the initialisation to the stop
+    // Guarded by generalLock_:
+    std::optional<IpmStatDataFactory> factory_;  // from the initialization to the stop
     std::uint32_t flushSeconds_ = kDefaultFlushSeconds;
 };
 

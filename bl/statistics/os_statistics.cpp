@@ -10,7 +10,7 @@ namespace {
 
 using namespace tuva::sys_info;
 
-// False too while the system doesn't tell; its first answer is kept.
+// Also returns false if the query fails. Keeps the first successful result.
 bool IsHvciEnabled() {
     static winapi::PerProcess<bool> enabled;
     const auto ask = [] {

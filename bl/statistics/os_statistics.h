@@ -1,11 +1,11 @@
-// The running Windows, as statistics describe it.
+// Describes Windows for statistics.
 #pragma once
 
 #include "bl/statistics/additional_info.h"
 
 namespace bl::statistics {
 
-// Throws when the system doesn't say what it is.
+// Throws if the system can't be identified.
 OsStatisticInfo BuildOsStatisticInfo();
 
 }  // namespace bl::statistics

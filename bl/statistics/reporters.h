@@ -1,5 +1,5 @@
-// What the statistics logic tells the maker of, each kind in a file of its own. Any thread, on which it
-// sends.
+// The statistics logic's reports to the vendor, each kind in its own source file. Thread-safe; they send on
+// the calling thread.
 #pragma once
 
 #include <set>
@@ -20,7 +20,7 @@ namespace bl::statistics {
 
 struct SafeBrowserLaunchInfo;
 
-// New product states.
+// Reports new product states.
 class StateReporter {
 public:
     StateReporter(const product_platform::LogicBase& logic, ErrorEvents& events)
@@ -37,7 +37,7 @@ private:
     std::set<tuva::string8_t> known_;
 };
 
-// Tasks that fail, once until they run again.
+// Reports each failed task once, until it runs again.
 class TaskReporter {
 public:
     explicit TaskReporter(ErrorEvents& events) : events_(events) {}
@@ -49,12 +49,12 @@ private:
     std::set<tuva::string16_t> reported_;
 };
 
-// The updater's errors, and what it says of dates.
+// Reports the updater's errors, and notes its dates.
 class UpdaterReporter {
 public:
     UpdaterReporter(const product_platform::LogicBase& logic, ErrorEvents& events)
         : logic_(logic), events_(events) {}
-    void Enable(bool enabled) { enabled_ = enabled; }  // of errors
+    void Enable(bool enabled) { enabled_ = enabled; }  // error reports
     tuva::result_t OnMessage(const updater::BasesRebuildStatistics& message);
 
 private:
@@ -65,7 +65,7 @@ private:
     std::atomic<bool> enabled_ = true;
 };
 
-// Crashes on the day after an update.
+// Reports crashes until a day after an update.
 class CrashReporter {
 public:
     CrashReporter(const product_platform::LogicBase& logic, ErrorEvents& events)
@@ -78,7 +78,7 @@ private:
     ErrorEvents& events_;
 };
 
-// What other logics tell of the secure browser.
+// Reports events of the secure browser.
 class BrowserReporter {
 public:
     using Usage = std::function<product_platform::IFeatureUsageControlFactory&()>;

@@ -16,7 +16,7 @@ tuva::string16_t ScrubUrl(std::string_view url) {
     };
     const bool isFile = schemeIs("file"), isMail = schemeIs("mailto");
 
-    // "http://ann:se/cret@host" and "blob:http://ann:secret@host" would keep a password, as port or as path.
+    // These would keep a password as port or path: "http://ann:se/cret@host", "blob:http://ann:secret@host".
     if (parts.port.find_first_not_of("0123456789") != parts.port.npos)
         throw UrlSyntaxError("The port of a URL must be a number");
     if (parts.host.empty() && !isFile && !isMail && parts.path.find('@') != parts.path.npos)

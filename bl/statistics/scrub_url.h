@@ -4,7 +4,7 @@
 
 namespace bl::statistics {
 
-// Without user name, password, query and fragment. Throws for what is no URL, or no UTF-8.
+// Removes user name, password, query, and fragment. Throws if the URL or its UTF-8 is invalid.
 tuva::string16_t ScrubUrl(std::string_view url);
 
 }  // namespace bl::statistics

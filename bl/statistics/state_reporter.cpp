@@ -13,7 +13,7 @@ using product_platform::IProductStateProvider;
 using tuva::string8_t;
 using tuva::trace::WriteHex32;
 
-constexpr std::uint32_t kProductState = 1;  // the type of error
+constexpr std::uint32_t kProductState = 1;  // type of error
 constexpr ost::TaskState kSwitchedOff{0xD0};
 constexpr std::string_view kUnreportedStates[] = {"ProductGamingMode",  "ProductLightDndMode",
                                                   "ProductFullDndMode", "NotImportantTasksDisabled",

@@ -1,5 +1,5 @@
-// Brings the events of the product to the reporters, which tell its maker, and sends what other logics have
-// to report. Everything runs on the thread that brings it.
+// Passes the product's events to the reporters, which inform the vendor, and sends the reports of other
+// logics. Everything runs on the calling thread.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/message_dispatcher.h"
@@ -29,7 +29,7 @@ using tuva::trace::WriteHex32;
 
 constexpr std::uint32_t kFirstScanSchedule = 0xA30BC22A;
 constexpr Schedule::Duration kFirstScanAfterStart = 300s, kFirstScanAfterProtection = 5s;
-constexpr std::uint32_t kSafeBankingError = 6;  // the type of error
+constexpr std::uint32_t kSafeBankingError = 6;  // type of error
 
 class StatisticsLogic final
     : public Logic<StatisticsLogic, Requires<IScheduler, IUpdateState, IFeatureUsageControlFactory>,
@@ -55,7 +55,7 @@ public:
             GetWeakSelf()));
     }
 
-    // --- What other logics report
+    // --- Reports of other logics
 
     result_t SendErrorInfo(const ErrorInfo& error) override {
         return AnswerAsOstrel(tracer(), [&] { return errors_.SendInfo(error); });
@@ -102,7 +102,7 @@ public:
         });
     }
 
-    // --- The product's life
+    // --- Lifecycle
 
     result_t OnStartup(bool) override {
         std::scoped_lock lock(generalLock_);
@@ -136,10 +136,10 @@ public:
         return removed;
     }
 
-    // --- Product states. Those of the first minutes come and go, and tell nothing.
+    // --- Product states. Those of the first minutes are temporary and aren't reported.
 
     result_t OnScheduledEvent(std::uint32_t id) override {
-        // Before the initialisation it is the schedule of a run that was killed.
+        // Before the initialization, the schedule is left over from a killed run.
         if (id != kFirstScanSchedule || !initialised_ || scanning_.exchange(true)) return sOk;
         return Guarded([&] {
             TUVA_TRACE(tracer(), 700) << "StartTraceProductState: Process current product state";
@@ -156,7 +156,7 @@ public:
         return sOk;
     }
 
-    // --- The updater and crashes
+    // --- Updater and crashes
 
     result_t OnEvent(const LegacyEvent&, const LegacyEventData& data) override {
         const auto* const message = data.As<updater::BasesRebuildStatistics>();
@@ -203,7 +203,7 @@ private:
                                    }};
 
     std::atomic<bool> initialised_ = false, scanning_ = false;
-    Cookie legacyEvents_ = kNoCookie, dumpEvents_ = kNoCookie;  // under the general lock
+    Cookie legacyEvents_ = kNoCookie, dumpEvents_ = kNoCookie;  // guarded by generalLock_
 };
 
 }  // namespace

@@ -12,7 +12,7 @@ tuva::string16_t DefaultStreamId(tuva::SerId type) {
 }
 
 void StatisticsSendChecker::NeedToSend(std::u16string_view streamId) {
-    std::scoped_lock lock(mutex_);  // while the host is asked: the others need its answer
+    std::scoped_lock lock(mutex_);  // also held while asking the host: others need the result
     if (std::exchange(checked_, true)) return;
 
     const auto tracer = tuva::TryGet<tuva::ITracer>(*locator_);

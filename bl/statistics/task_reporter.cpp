@@ -4,7 +4,7 @@
 namespace bl::statistics {
 
 void TaskReporter::OnStateChanged(const ost::cProfileBase& profile) {
-    constexpr std::uint32_t kFailedProfile = 4;  // the type of error
+    constexpr std::uint32_t kFailedProfile = 4;  // type of error
     const tuva::string16_t name(profile.name.data(), profile.name.size());
     {
         std::scoped_lock lock(mutex_);

@@ -22,7 +22,8 @@ std::uint8_t ZephProductCodeOf(product_platform::ProductId product) {
     return kByProductId[id < std::size(kByProductId) ? id : 0];
 }
 
-// As with other requests, but the packet's format is older: it has no ARM, and numbers service packs.
+// As in other requests, but the format is older: it has no ARM processors, and gives service packs as
+// numbers.
 OsStatisticInfo DescribeOs() {
     constexpr std::uint8_t kOtherProcessor = 3;
     tuva::sys_info::OsInfo os;
@@ -46,7 +47,7 @@ Bytes Serialize(tuva::IServiceLocator& locator, tuva::anydescrptr_t piece) {
     return bytes;
 }
 
-// By the descriptor that the host knows it under.
+// Uses the host's descriptor of the record.
 template <class Record>
 Bytes Serialize(tuva::IServiceLocator& locator, const Record& record) {
     return Serialize(locator,

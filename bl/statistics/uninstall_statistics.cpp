@@ -1,5 +1,5 @@
-// When the product is removed, nobody is left to report it. So the reports of all outcomes lie ready for the
-// removal process, which sends the one that fits.
+// Prepares reports for all outcomes of the product's removal. The removal process sends the right one: the
+// product no longer can.
 #include <functional>
 
 #include "bl/agreements/acceptance_events.h"
@@ -34,8 +34,8 @@ constexpr struct {
     std::uint32_t category, code;
 } kOutcomes[] = {
     {"SuccessUninstallStat", 0, 0},
-    {"CancelUninstallStat", 1, 1602},  // by the user
-    {"FailUninstallStat", 9, 1603},    // a fatal error of the installer
+    {"CancelUninstallStat", 1, 1602},  // canceled by the user
+    {"FailUninstallStat", 9, 1603},    // fatal error of the installer
 };
 
 class UninstallStatisticsSaver {
@@ -46,8 +46,8 @@ public:
                              ICustomBuildInfoProvider& builds)
         : own_(locator, "uninst_stat_saver"), machineId_(machineId), builds_(builds) {}
 
-    // Throws when a packet can't be made; those before it are stored then. The lock holds from the look at
-    // the agreements on: no earlier run may put back what the user has revoked meanwhile.
+    // Throws if a packet can't be created; those before it are stored. The lock includes reading the
+    // agreements, so that no earlier run can restore what the user has revoked since.
     void Save(std::string_view localization, const ZephUninstallPacketGenerator& generator,
               const Store& store) {
         std::scoped_lock lock(mutex_);
@@ -65,7 +65,7 @@ public:
 private:
     tuva::ITracer* tracer() const { return own_.tracer.get(); }
 
-    // A detail that nobody knows stays 0 or empty.
+    // Unknown details stay 0 or empty.
     UninstallEvent Describe(std::string_view localization) const {
         const auto environment = tuva::Get<tuva::IEnvironment>(*own_.locator);
         const string8_t gdpr = tuva::GetEnvironmentString(environment.get(), "%UseGDPR%");
@@ -84,7 +84,7 @@ private:
         return event;
     }
 
-    // What tells this user from others.
+    // Adds IDs that identify the user.
     void Identify(tuva::IEnvironment& environment, UninstallEvent& event) const {
         tuva::string16_t installation;
         tuva::Check(
@@ -96,7 +96,7 @@ private:
             event.webVisitorId = tuva::GuidFromString(visitor);
     }
 
-    // Alone, unless the installation has noted another type.
+    // Returns 0, standalone, unless another type is stored.
     std::uint8_t GetBundleType() const {
         std::uint32_t type = 0;
         tuva::Get<IBundleStandaloneStorage>(*own_.locator)->GetInstallationType(type);
@@ -122,7 +122,7 @@ public:
     result_t OnAcceptanceFactChanged(const AgreementAcceptanceFact&) override {
         return Guarded([&] { Prepare(); });
     }
-    // A new installation has its agreements before this logic hears of them.
+    // In a new installation, agreements are accepted before this logic can receive the event.
     result_t OnStartupDelayed() override {
         return Guarded([&] { PushTask([this] { Prepare(); }); });
     }

@@ -11,7 +11,7 @@ using tuva::result_t;
 using tuva::trace::WriteHex32;
 using Message = updater::BasesRebuildStatistics;
 
-constexpr std::uint32_t kUpdaterError = 5;  // the type of error
+constexpr std::uint32_t kUpdaterError = 5;  // type of error
 constexpr std::uint32_t kReportedCodes[] = {0x85DC0006, 0x05DC000B, 0x05DC000C, 0x85DC000E,
                                             0x85DC0011, 0x85DC0015, 0x85DC0016, 0x85DC001C,
                                             0x85DC001D, 0x85DC001E, 0x85DC0026, 0x05DC0027};
@@ -22,7 +22,7 @@ result_t UpdaterReporter::OnMessage(const Message& message) {
     switch (message.eventCode) {
         case Message::UpdateFetched:
         case Message::ServerDateKnown:
-            // A date goes into every later report, so a malformed one would spoil them all.
+            // All later reports include these dates, so a malformed one would spoil them.
             if (!TUVA_EXPECT(logic_.tracer(), IsWellFormed(message.text))) return tuva::eInvalidArgument;
             message.eventCode == Message::UpdateFetched ? events_.NoteFetchedUpdate(message.text)
                                                         : events_.NoteServerDate(message.text);

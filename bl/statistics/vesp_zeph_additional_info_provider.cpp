@@ -37,7 +37,7 @@ public:
                     return helper_.SerializeDwelUserId(bytes);
             }
         } catch (...) {
-            // The request goes out without the record, whatever the reason.
+            // The request is sent without this record.
             std::ignore = tuva::handle_current_exception(tracer());
         }
         return tuva::eNotFound;
@@ -53,7 +53,7 @@ private:
         return helper_.Serialize(osStatistics_, bytes);
     }
 
-    // Standalone, unless the storage says otherwise.
+    // Returns 0, standalone, unless another type is stored.
     std::uint8_t ReadBundleProductType() const {
         tuva::InterfacePtr<IBundleStandaloneStorage> storage;
         if (Failed(tuva::TraceFailure(tracer(), tuva::GetInterfaceNoThrow(*environment_.locator, storage),
@@ -74,7 +74,7 @@ private:
 
 }  // namespace
 
-// Found by its class only: under the interface the host finds the platform's.
+// Registered only by class: the host finds the platform's provider by the interface.
 extern const ServiceObject kVespZephAdditionalInfoProvider{
     VespZephAdditionalInfoProvider::kClassId, {}, &ServiceObject::Create<VespZephAdditionalInfoProvider>};
 

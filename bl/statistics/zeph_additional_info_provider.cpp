@@ -1,5 +1,5 @@
-// What the reputation network's client may add to its requests. Nothing during an upgrade; during a migration
-// only the two ids, as they were noted before.
+// Provides additional data for requests to the reputation network: nothing during an upgrade, and only the
+// two cached IDs during a migration.
 #include "bl/core/init_mode.h"
 #include "bl/core/package.h"
 #include "bl/core/product_info.h"

@@ -43,7 +43,7 @@ struct Facts final : tuva::Implements<IProductFactsProvider> {
 };
 
 struct AdditionalInfoTest : vesp::LogicTest {
-    // As the host makes it. Its services come and go in `services`.
+    // Creates the provider as the host does, with `services` as its locator.
     result_t Create() {
         services->Add(tuva::Get<tuva::ITracer>(*locator));
         services->Add(tuva::Get<tuva::IAllocator>(*locator));
@@ -76,7 +76,7 @@ struct AdditionalInfoTest : vesp::LogicTest {
     tuva::InterfacePtr<IZephAdditionalInfoProvider> provider;
 };
 
-TEST_F(AdditionalInfoTest, SaysWhatItCannotAnswer) {
+TEST_F(AdditionalInfoTest, ReturnsErrorsForUnavailableRecords) {
     EXPECT_EQ(Refusal(tuva::SerId{0x0234ABCD}), tuva::eNotFound);
     EXPECT_THAT(Traces(), HasSubstr("Additional data for id: 0x0234abcd required."));
     EXPECT_EQ(Refusal(ProductFacts::kSerId), tuva::eNotFound);
@@ -103,7 +103,7 @@ TEST_F(AdditionalInfoTest, DescribesTheSystem) {
     EXPECT_EQ(os.processorType, 5);
 }
 
-TEST_F(AdditionalInfoTest, IsNotMadeOnAnUnknownSystem) {
+TEST_F(AdditionalInfoTest, RequiresAKnownSystemVersion) {
     machine.Fail("RtlGetVersion", {.error = 0xC0000001});
     EXPECT_TRUE(Failed(Create()));
     EXPECT_FALSE(provider);
@@ -133,13 +133,13 @@ TEST_F(AdditionalInfoTest, ReportsEachAnswerToAKnownAgreementOnce) {
     const auto facts = Ask<AgreementAcceptanceStatistic>().acceptanceFacts;
     ASSERT_EQ(facts.size(), 2);
     EXPECT_EQ(facts[0].agreementId, "Ads");
-    EXPECT_FALSE(facts[0].accepted);  // nobody has ever answered
+    EXPECT_FALSE(facts[0].accepted);  // never answered
     EXPECT_EQ(facts[1].version, "2");
     EXPECT_TRUE(facts[1].accepted);
     EXPECT_THAT(Traces(), HasSubstr("Add statistics Eula, accepted - 1, time - 2024-03-01T12:00:00.000Z"));
 }
 
-TEST_F(AdditionalInfoTest, TheLastUserAnswersWhileThePortalsClientIsAway) {
+TEST_F(AdditionalInfoTest, ReturnsTheLastUserIdWithoutThePortalsClient) {
     services->Add<ITolkClientInfoProvider>(portal);
     EXPECT_EQ(Ask<DwelUserId>().userId, tuva::GuidFromString(kFirst));
     portal->id = kSecond;
@@ -150,7 +150,7 @@ TEST_F(AdditionalInfoTest, TheLastUserAnswersWhileThePortalsClientIsAway) {
     EXPECT_EQ(Ask<DwelUserId>().userId, tuva::GuidFromString(kSecond));
 }
 
-TEST_F(AdditionalInfoTest, TheHardwareIdIsReadOnce) {
+TEST_F(AdditionalInfoTest, ReadsTheHardwareIdOnlyOnce) {
     services->Add<tolk::facade::IDeviceInfoProvider>(portal);
     portal->id = "no GUID";
     EXPECT_EQ(Refusal(DwelHardwareId::kSerId), tuva::eNotFound);

@@ -28,7 +28,7 @@ struct RunInfo final : tuva::Implements<IProductRunInfo> {
 
 using ApplicationVerifierTest = vesp::LogicTest;
 
-TEST_F(ApplicationVerifierTest, OnlySomeSettledMachinesTakePartUntilTheEnd) {
+TEST_F(ApplicationVerifierTest, EnablesPageHeapOnlyOnSelectedMachines) {
     const auto runInfo = tuva::Make<RunInfo>();
     Put<IProductRunInfo>(runInfo);
     Register(kApplicationVerifierController);

@@ -34,7 +34,7 @@ struct FakeUsers final : tuva::Implements<ISystemUserIdProvider> {
 };
 
 struct FeatureUsageTest : FeatureUsageFixture {
-    // As an earlier run left them: events of so many bytes.
+    // Stores events of `bytes` bytes, as an earlier run would.
     void Leave(std::string_view feature, int count = 1, std::size_t bytes = 8) {
         std::uint32_t size = 0;
         while (count-- > 0)
@@ -44,7 +44,7 @@ struct FeatureUsageTest : FeatureUsageFixture {
     void Set(std::string_view feature, const char* name, const char* value) {
         tuva::Check(Storage()->SetSetting(feature, {name, value}));
     }
-    // "feature:number of events" for each packet since the last time.
+    // Returns "feature:number of events" for each packet since the last call.
     std::vector<std::string> Sent() {
         std::vector<std::string> lines;
         for (const Packet& packet : TakePackets())
@@ -77,7 +77,7 @@ struct FeatureUsageTest : FeatureUsageFixture {
 
 // --- Recording
 
-TEST_F(FeatureUsageTest, EventsGoIntoOnePacketAsTheyWereStored) {
+TEST_F(FeatureUsageTest, SendsStoredEventsUnchangedInOnePacket) {
     environment->Set(u"ZivaId", u"4711");
     const Details details{u"t", {2, 1}};
     EXPECT_EQ(Control(u"Console")->AddEvent(u"Theme", u"dark"), sOk);
@@ -107,7 +107,7 @@ TEST_F(FeatureUsageTest, EventsGoIntoOnePacketAsTheyWereStored) {
     EXPECT_EQ(Control(u"Console")->Finish(), sFalse);
 }
 
-TEST_F(FeatureUsageTest, EachKindHasItsPermissionAndItsStream) {
+TEST_F(FeatureUsageTest, UsesThePermissionAndStreamOfEachKind) {
     StartDelayed();
     const struct {
         std::u16string_view feature;
@@ -129,7 +129,7 @@ TEST_F(FeatureUsageTest, EachKindHasItsPermissionAndItsStream) {
     }
 }
 
-TEST_F(FeatureUsageTest, NoTextSpoilsAPacket) {
+TEST_F(FeatureUsageTest, SendsValidJsonForAnyText) {
     StartDelayed();
     const tuva::string16_t odd = tuva::string16_t(u"\"},\\\n\xD800 \u00FC") + u'\0';
     const Details details{odd};
@@ -146,7 +146,7 @@ TEST_F(FeatureUsageTest, NoTextSpoilsAPacket) {
     }
 }
 
-TEST_F(FeatureUsageTest, TrackedEventsHaveTheirOwnNumbersAndNameTheUser) {
+TEST_F(FeatureUsageTest, NumbersTrackedEventsSeparatelyAndIncludesTheUser) {
     const auto control = UiControl();
     const auto users = tuva::Make<FakeUsers>();
     EXPECT_EQ(control->AddUiStatistic(0, 0, u"track", {}), sOk);
@@ -167,7 +167,7 @@ TEST_F(FeatureUsageTest, TrackedEventsHaveTheirOwnNumbersAndNameTheUser) {
     EXPECT_EQ(machine.accounts().FindSid(users->asked).value().name, u"User");
 }
 
-TEST_F(FeatureUsageTest, AnEventThatCouldNotBeStoredIsNotThere) {
+TEST_F(FeatureUsageTest, DropsEventsThatCannotBeStored) {
     const auto control = Control(u"a");
     for (const std::size_t stored : {0, 1}) {
         machine.Fail("MoveFileExW", {.error = 112});
@@ -178,7 +178,7 @@ TEST_F(FeatureUsageTest, AnEventThatCouldNotBeStoredIsNotThere) {
     EXPECT_THAT(Traces(), HasSubstr("Error on AddEvent method"));
 }
 
-TEST_F(FeatureUsageTest, ViewsAreCountedAtAnyDepthAlsoWithoutConsent) {
+TEST_F(FeatureUsageTest, CountsViewsAtAnyDepthEvenWithoutConsent) {
     installation->allowed = FakeInstallation::kNone;
     EXPECT_EQ(Views("tour"), std::pair(0u, ViewAge::Never));
     const any_struct_t view(UiViewIdentity{"tour"});
@@ -202,7 +202,7 @@ TEST_F(FeatureUsageTest, ViewsAreCountedAtAnyDepthAlsoWithoutConsent) {
     }
 }
 
-TEST_F(FeatureUsageTest, RemovesTheEventsOfAllRunsWhenZephIsDeclined) {
+TEST_F(FeatureUsageTest, RemovesAllEventsWhenZephIsDeclined) {
     Leave("earlier");
     EXPECT_EQ(Control(u"now")->AddEvent(u"k", u"v"), sOk);
     Answer("Marketing", false);
@@ -217,7 +217,7 @@ TEST_F(FeatureUsageTest, RemovesTheEventsOfAllRunsWhenZephIsDeclined) {
 
 // --- Sending
 
-TEST_F(FeatureUsageTest, SettingsSayWhatIsSentAtTheStartAndDaily) {
+TEST_F(FeatureUsageTest, SendsEventsAtTheStartAndDailyAsConfigured) {
     for (const char* feature : {"plain", "skipped", "small", "daily"}) Leave(feature, 3, 10);
     Leave("large", 3, 10);
     Set("skipped", "SkipSendByStartup", "1");
@@ -242,7 +242,7 @@ TEST_F(FeatureUsageTest, SettingsSayWhatIsSentAtTheStartAndDaily) {
     EXPECT_EQ(Control(u"plain")->Finish(), tuva::eNotReady);
 }
 
-TEST_F(FeatureUsageTest, EventsOfTheUserInterfaceGoWhenEnoughHaveGathered) {
+TEST_F(FeatureUsageTest, SendsUserInterfaceEventsOnceEnoughAreStored) {
     StartDelayed();
     const auto control = UiControl();
     const any_struct_t data(Details{tuva::string16_t(10'000, u'x')});
@@ -252,7 +252,7 @@ TEST_F(FeatureUsageTest, EventsOfTheUserInterfaceGoWhenEnoughHaveGathered) {
     EXPECT_THAT(Sent(), ElementsAre("Vpn:1"));
 }
 
-TEST_F(FeatureUsageTest, WhatCouldNotBeSentStaysAndNothingElse) {
+TEST_F(FeatureUsageTest, KeepsOnlyEventsThatCouldNotBeSent) {
     Leave("a", 5, 10);
     Set("a", "SendByPartial", "10");
     transport->answer = [&] { return transport->sent.empty() ? sOk : tuva::eNetworkError; };
@@ -270,7 +270,7 @@ TEST_F(FeatureUsageTest, WhatCouldNotBeSentStaysAndNothingElse) {
     EXPECT_EQ(Events("a").size(), 1);
 }
 
-TEST_F(FeatureUsageTest, ADamagedFeatureHindersNeitherOthersNorTheSchedule) {
+TEST_F(FeatureUsageTest, SendsOtherFeaturesWhenOneIsDamaged) {
     std::uint32_t size = 0;
     Leave("before");
     tuva::Check(Storage()->AppendAction("damaged", "{\"a\":1},\"b\":{}", size));
@@ -280,7 +280,7 @@ TEST_F(FeatureUsageTest, ADamagedFeatureHindersNeitherOthersNorTheSchedule) {
     EXPECT_EQ(DueIn(kDaily), 24h);
 }
 
-TEST_F(FeatureUsageTest, WhatTheServerFiltersOutIsDropped) {
+TEST_F(FeatureUsageTest, DropsEventsThatTheServerFiltersOut) {
     StartDelayed();
     const std::pair<const char16_t*, std::string_view> cases[] = {
         {u"a;b", "ab A "}, {u"a*", "b A "}, {u"?b;", "a b A "}};
@@ -297,7 +297,7 @@ TEST_F(FeatureUsageTest, WhatTheServerFiltersOutIsDropped) {
     }
 }
 
-TEST_F(FeatureUsageTest, AnUpdateCheckSendsEverythingAndNamesTheLicence) {
+TEST_F(FeatureUsageTest, SendsAllEventsAfterAnUpdateCheck) {
     environment->Set(u"ZivaId", u"12abc");
     installation->appIdResult = tuva::eNotFound;
     StartDelayed();

@@ -23,7 +23,7 @@ using testing::UnorderedElementsAre;
 
 constexpr std::uint32_t kFlushing = 0xEBE67C6A;
 
-// Payloads as an engine might define them.
+// Sample payloads of an engine.
 struct Offer {
     tuva::string8_t title = "title", ContentId = "offer";
     TUVA_RECORD(Offer, 0xD7CDDDFF, title, ContentId)
@@ -89,7 +89,7 @@ struct IpmStatisticsTest : StatisticsFixture {
     const InterfacePtr<vesp::FakeFeatureUsage> usage = tuva::Make<vesp::FakeFeatureUsage>();
 };
 
-TEST_F(IpmStatisticsTest, ThePayloadNamesContentAndPlace) {
+TEST_F(IpmStatisticsTest, DeterminesContentAndPlaceFromThePayload) {
     const auto news = [](const char* id, bool autoOpen) {
         return ::ipm::GenericNewsItem{.contentId = id, .isAutoOpen = autoOpen};
     };
@@ -120,7 +120,7 @@ TEST_F(IpmStatisticsTest, ThePayloadNamesContentAndPlace) {
                     "a Balloon RemovedFromUIQueue.TFU", "b Balloon RemovedFromUIQueue.TFU"));
 }
 
-TEST_F(IpmStatisticsTest, FiveHundredContentsAreRemembered) {
+TEST_F(IpmStatisticsTest, RemembersFiveHundredContents) {
     const auto send = [&](int content, Place place = Place::Balloon) {
         EXPECT_EQ(Get<IIpmStatisticsSender>()->Send(place, Action::Tfu, std::to_string(content)), sOk);
     };
@@ -134,7 +134,7 @@ TEST_F(IpmStatisticsTest, FiveHundredContentsAreRemembered) {
     EXPECT_THAT(Recorded(), SizeIs(2));
 }
 
-TEST_F(IpmStatisticsTest, EachStreamNeedsItsOwnPermission) {
+TEST_F(IpmStatisticsTest, ChecksThePermissionOfEachStream) {
     const auto statistics = Get<IIpmStatistics>();
     const auto sendAll = [&] {
         return std::vector{statistics->SendApplicationButtonShown("c", "b"),
@@ -164,7 +164,7 @@ TEST_F(IpmStatisticsTest, EachStreamNeedsItsOwnPermission) {
                     R"("ActionButtonId":"b","Action":"Click","RegionName":"","ContentId":"c")")));
 }
 
-TEST_F(IpmStatisticsTest, AHundredGoAtOnceAndFewerWithEveryPeriod) {
+TEST_F(IpmStatisticsTest, SendsFullBatchesAtOnceAndOthersPeriodically) {
     Fire(&ISetSettingsEvent::OnSetSettings, FlushingEvery(90));
     Fire(&IInitFinishedEvent::OnInitFinished);
     const auto read = [&] { EXPECT_EQ(Get<IIpmStatistics>()->SendContentRead({"c"}), sOk); };

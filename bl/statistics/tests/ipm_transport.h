@@ -4,7 +4,7 @@
 
 namespace bl::statistics {
 
-// An engine that only takes statistics.
+// Base for fake engines that only take statistics.
 struct IpmTransport : ipm_pdk::IIpmComponent {
     tuva::result_t GetContent(tuva::SerId, std::u16string_view, ipm_pdk::Contents&) override {
         return tuva::eNotImplemented;

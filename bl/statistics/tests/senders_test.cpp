@@ -10,7 +10,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// --- Any record
+// --- All records
 
 struct Note {
     TUVA_RECORD(Note, 0x0AE69AE6)
@@ -18,7 +18,7 @@ struct Note {
 
 using StatisticsSenderTest = StatisticsFixture;
 
-TEST_F(StatisticsSenderTest, AsksForEveryRecord) {
+TEST_F(StatisticsSenderTest, AsksTheHostForEachRecord) {
     const StatisticsSender sender(*locator);
     transport->answer = [] { return sFalse; };
     EXPECT_EQ(sender.Send(Note()), sOk);
@@ -36,7 +36,7 @@ TEST_F(StatisticsSenderTest, AsksForEveryRecord) {
     EXPECT_EQ(sender.Send(Note()), tuva::eOutOfMemory);
 }
 
-TEST_F(StatisticsSenderTest, ACheckerThatFailedNeverAsksAgain) {
+TEST_F(StatisticsSenderTest, DoesNotAskAgainAfterAFailure) {
     const auto bare = tuva::Make<tuva::testing::Locator>();
     bare->Add(InterfacePtr<tuva::ITracer>(tracer));
     StatisticsSendChecker checker(*bare);
@@ -70,7 +70,7 @@ struct ErrorWatchTest : StatisticsFixture {
     ErrorWatchCache cache{*locator, info};
 };
 
-TEST_F(ErrorWatchTest, ErrorsWaitUntilSendingBeginsAndGoWithTheFactsOfThen) {
+TEST_F(ErrorWatchTest, CachesErrorsUntilSendingBegins) {
     EXPECT_EQ(Report(1), tuva::eUnspecifiedError);
     EXPECT_EQ(Report(10), tuva::eUnspecifiedError);
     EXPECT_THAT(Streams(), IsEmpty());
@@ -88,7 +88,7 @@ TEST_F(ErrorWatchTest, ErrorsWaitUntilSendingBeginsAndGoWithTheFactsOfThen) {
                                    tuva::DateTime::Now()));
 }
 
-TEST_F(ErrorWatchTest, AFullCacheIsSentAtOnce) {
+TEST_F(ErrorWatchTest, SendsAFullCacheImmediately) {
     for (int i = 0; i < 1000; ++i) ASSERT_EQ(Report(1), tuva::eUnspecifiedError);
     EXPECT_THAT(Streams(), IsEmpty());
     EXPECT_EQ(Report(2), sOk);
@@ -97,7 +97,7 @@ TEST_F(ErrorWatchTest, AFullCacheIsSentAtOnce) {
     EXPECT_EQ(Report(3), sOk);
 }
 
-TEST_F(ErrorWatchTest, EachKindHasItsAnswerToRefusalsAndFailures) {
+TEST_F(ErrorWatchTest, ReturnsDifferentResultsForRefusalsAndFailures) {
     const auto all = [&] {
         return std::tuple(Report(1), cache.SendProductDump({}), cache.SendUrlChange({}));
     };
@@ -127,7 +127,7 @@ struct FakeEngine final : tuva::Implements<IpmTransport> {
 
 using IpmStatTest = StatisticsFixture;
 
-TEST_F(IpmStatTest, ObservationsBecomeJson) {
+TEST_F(IpmStatTest, FormatsUserActionsAsJson) {
     using tuva::DescriptorOf;
     Put<tuva::IMetaInfoProvider>(tuva::Make<host::MetaInfoProvider>(std::vector{
         &DescriptorOf<ipm_pdk::ApplicationButton>(), &DescriptorOf<ipm_pdk::LicenseNotification>()}));
@@ -145,7 +145,7 @@ TEST_F(IpmStatTest, ObservationsBecomeJson) {
     EXPECT_THROW(factory.ContentRead({"c"}), tuva::CheckResultFailedException);
 }
 
-TEST_F(IpmStatTest, BatchesReachTheEngineWithoutTheirBraces) {
+TEST_F(IpmStatTest, SendsBatchesToTheEngineWithoutBraces) {
     IpmStatBatch batch(IpmStatSender(*locator), 3);
     batch.Add("{lost}");
     EXPECT_THROW(batch.Flush(), tuva::CheckResultFailedException);

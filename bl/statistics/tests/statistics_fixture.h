@@ -1,4 +1,4 @@
-// A host that takes statistics, and what feature usage needs beside it.
+// A host that takes statistics, and the services that feature usage needs.
 #pragma once
 
 #include <set>
@@ -44,7 +44,7 @@ struct FakeTransport final : tuva::Implements<tuva::IStatisticsSendChecker, tuva
         const std::u16string stream;
     };
 
-    // It hands out a sender also when it refuses.
+    // Returns a sender even if it refuses the stream.
     result_t NeedToSend(std::u16string_view stream,
                         InterfacePtr<tuva::IStatisticsStreamSender>& sender) override {
         ++checks;
@@ -78,7 +78,7 @@ struct FakeInstallation final
     }
 
     static constexpr std::uint32_t kAll = 1, kNone = 0;
-    std::atomic<std::uint32_t> allowed = kAll;  // or one kind
+    std::atomic<std::uint32_t> allowed = kAll;  // or a single kind
     result_t appIdResult = sOk;
 };
 

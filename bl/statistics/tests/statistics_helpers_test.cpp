@@ -10,7 +10,7 @@ namespace {
 using namespace tuva;
 using StatisticsHelpersTest = vesp::LogicTest;
 
-TEST_F(StatisticsHelpersTest, ProductInfoFollowsTheLanguageAndOutlastsFailures) {
+TEST_F(StatisticsHelpersTest, KeepsTheLastLanguageWhenUpdatingProductInfoFails) {
     StatisticsProductInfo info(*locator);
     EXPECT_TRUE(Failed(info.Initialise()));
     const auto product = Make<FakeProduct>();
@@ -37,7 +37,7 @@ struct FakeControl final : Implements<product_platform::IStructuredFeatureUsageC
     string8_t calls;
 };
 
-TEST_F(StatisticsHelpersTest, ActionsOnMessagesReachTheControlLater) {
+TEST_F(StatisticsHelpersTest, PassesMessageActionsToTheControlAsynchronously) {
     EXPECT_EQ(IpmTechnicalUsage(nullptr, context->threadPool).Add(u"Toast", {}), sFalse);
     const auto control = Make<FakeControl>();
     EXPECT_EQ(IpmTechnicalUsage(control, context->threadPool).Add(u"Toast", {"Ready", "c1"}), sOk);

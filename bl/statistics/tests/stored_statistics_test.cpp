@@ -11,7 +11,7 @@ namespace {
 
 using tuva::sOk;
 
-// Nothing is cached: a restart leaves no more than the host's storage.
+// A restart keeps only the host's storage, so nothing comes from a cache.
 struct StoredStatisticsTest : vesp::LogicTest {
     StoredStatisticsTest() { Register(bl::statistics::kPackage); }
 
@@ -30,7 +30,7 @@ struct StoredStatisticsTest : vesp::LogicTest {
     std::uint32_t length = 0;
 };
 
-TEST_F(StoredStatisticsTest, ActionsOfFeaturesAwaitTheirSending) {
+TEST_F(StoredStatisticsTest, StoresFeatureActionsAcrossRestarts) {
     const tuva::string8_t keys[] = {"Kill Switch", "caf\u00E9\n"};
     for (const tuva::string8_t& key : keys) {
         EXPECT_EQ(features().AppendAction(key, "open", length), sOk);
@@ -58,7 +58,7 @@ TEST_F(StoredStatisticsTest, ActionsOfFeaturesAwaitTheirSending) {
     EXPECT_EQ(features().GetActionsLength(keys[1]), 0);
 }
 
-TEST_F(StoredStatisticsTest, FeaturesHaveSettings) {
+TEST_F(StoredStatisticsTest, StoresSettingsOfFeatures) {
     FeatureUsageStatisticsSettings settings;
     EXPECT_FALSE(features().LoadSettings("Ipm", settings));
     EXPECT_EQ(features().SetSetting("Ipm", {"SendByPartial", "1"}), sOk);
@@ -71,7 +71,7 @@ TEST_F(StoredStatisticsTest, FeaturesHaveSettings) {
     EXPECT_EQ(settings.settings[0].Value, "3");
 }
 
-TEST_F(StoredStatisticsTest, ViewsAreCounted) {
+TEST_F(StoredStatisticsTest, CountsViews) {
     FeatureUsageViewStatistics view{.id = "Main"};
     EXPECT_FALSE(features().LoadViewStatistics(view));
     EXPECT_EQ(features().RecordView(view), sOk);
@@ -85,7 +85,7 @@ TEST_F(StoredStatisticsTest, ViewsAreCounted) {
     EXPECT_EQ(read.timestamp, view.timestamp);
 }
 
-TEST_F(StoredStatisticsTest, ScansAreKeptBySession) {
+TEST_F(StoredStatisticsTest, StoresScansBySession) {
     EXPECT_TRUE(scans().AddItem({.session = 1, .state = 2, .timestamp = 10}));
     EXPECT_TRUE(scans().AddItem({.session = 1, .state = 1, .timestamp = 10}));
     EXPECT_FALSE(scans().AddItem({.session = 1, .state = 1, .timestamp = 10}));

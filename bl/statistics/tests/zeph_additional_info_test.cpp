@@ -33,7 +33,7 @@ struct Sources final
 
 using ZephAdditionalInfoTest = vesp::LogicTest;
 
-TEST_F(ZephAdditionalInfoTest, SaysNothingInAnUpgradeAndOnlyWhatItHasNotedInAMigration) {
+TEST_F(ZephAdditionalInfoTest, ProvidesOnlyCachedIdsDuringAMigration) {
     constexpr tuva::SerId kUser{0xEE96BDD1}, kHardware{0x224BA655}, kMeta{0x8F17F238};
     const auto sources = tuva::Make<Sources>();
     Put<ITolkClientInfoProvider>(sources);
@@ -45,7 +45,7 @@ TEST_F(ZephAdditionalInfoTest, SaysNothingInAnUpgradeAndOnlyWhatItHasNotedInAMig
         return object.As<IZephAdditionalInfoProvider>()->GetAdditionalInfo(id, bytes);
     };
 
-    // Without the logic of the init mode the registry knows it.
+    // Without IInitMode, the registry provides the mode.
     EXPECT_TRUE(Failed(ask(kUser)));
     machine.registry().SetNumber(u"HKLM\\Software\\NorvaneLab\\QMX21.26\\settings", u"Ins_InitMode", 0x400);
     EXPECT_EQ(ask(kUser), tuva::eInvalidState);

@@ -13,7 +13,7 @@ struct FeatureUsageThreadsTest : FeatureUsageFixture {
     }
 };
 
-TEST_F(FeatureUsageThreadsTest, EveryEventIsSentOnce) {
+TEST_F(FeatureUsageThreadsTest, SendsEachEventOnce) {
     StartDelayed();
     OnFourThreads([&](int) {
         for (int i = 0; i < 10; ++i) {
@@ -29,7 +29,7 @@ TEST_F(FeatureUsageThreadsTest, EveryEventIsSentOnce) {
     EXPECT_EQ(all.rfind("\"sequence\":"), at);
 }
 
-TEST_F(FeatureUsageThreadsTest, NoEventSlipsInAfterTheUserSaidNo) {
+TEST_F(FeatureUsageThreadsTest, RecordsNothingAfterConsentIsWithdrawn) {
     const auto control = Control(u"a");
     OnFourThreads([&](int thread) {
         while (control->AddEvent(u"k", u"v") == sOk && thread != 0) {
@@ -41,7 +41,7 @@ TEST_F(FeatureUsageThreadsTest, NoEventSlipsInAfterTheUserSaidNo) {
     EXPECT_THAT(Events("a"), IsEmpty());
 }
 
-TEST_F(FeatureUsageThreadsTest, AllCallersOfACheckerGetItsOneAnswer) {
+TEST_F(FeatureUsageThreadsTest, AsksTheHostOnceForAllCallers) {
     StatisticsSendChecker checker(*locator);
     OnFourThreads([&](int) {
         checker.NeedToSend(u"a");

@@ -71,7 +71,7 @@ struct StatisticsLogicTest : StatisticsFixture {
             records.push_back(tuva::Cast<Record>(sent.record));
         return records;
     }
-    // "type system detail info"
+    // Returns "type system detail info" for each error.
     std::vector<std::string> Errors() {
         std::vector<std::string> lines;
         for (const ProductErrorInfo& record : Take<ProductErrorInfo>()) {
@@ -108,7 +108,7 @@ struct StatisticsLogicTest : StatisticsFixture {
     ErrorInfo last;
 };
 
-TEST_F(StatisticsLogicTest, AnErrorWaitsForTheInitialisationAndIsCompleted) {
+TEST_F(StatisticsLogicTest, SendsCompletedErrorsAfterTheInitialization) {
     Store("Statistics", "InstalledUpdateDate", tuva::string16_t(u"01012026"));
     const auto sender = Get<IErrorInfoStatisticsSender>();
     EXPECT_EQ(sender->SendErrorInfo({9, 1, 2, u"early"}), tuva::eUnspecifiedError);
@@ -131,7 +131,7 @@ TEST_F(StatisticsLogicTest, AnErrorWaitsForTheInitialisationAndIsCompleted) {
     EXPECT_EQ(sender->SendErrorInfo({}), tuva::eNotSupported);
 }
 
-TEST_F(StatisticsLogicTest, FromTheFirstScanOnEveryNewStateIsReportedOnce) {
+TEST_F(StatisticsLogicTest, ReportsNewStatesFromTheFirstScanOn) {
     Start();
     SetStates({"Old", "AntiSpamNeedTraining", "TasksNotRunning"});
     Advance(299s);
@@ -144,7 +144,7 @@ TEST_F(StatisticsLogicTest, FromTheFirstScanOnEveryNewStateIsReportedOnce) {
     EXPECT_THAT(Errors(), ElementsAre("1 0 0 New", "1 0 0 Old"));
 }
 
-TEST_F(StatisticsLogicTest, ProtectionThatOnlyStartsIsNoFault) {
+TEST_F(StatisticsLogicTest, DoesNotReportProtectionThatIsStarting) {
     Start();
     Advance(300s);
     const auto listening = context->dispatcher->RegisterHandler(
@@ -159,7 +159,7 @@ TEST_F(StatisticsLogicTest, ProtectionThatOnlyStartsIsNoFault) {
     EXPECT_THAT(Errors(), IsEmpty());
 }
 
-TEST_F(StatisticsLogicTest, AFailedTaskIsReportedOnceUntilItRunsAgain) {
+TEST_F(StatisticsLogicTest, ReportsAFailedTaskOnceUntilItRunsAgain) {
     using enum ost::TaskState;
     Start();
     for (const auto state : {Failed, Starting, Failed, Running, Stopped, Failed})
@@ -170,7 +170,7 @@ TEST_F(StatisticsLogicTest, AFailedTaskIsReportedOnceUntilItRunsAgain) {
     EXPECT_EQ(DueIn(kFirstScan), 5s);
 }
 
-TEST_F(StatisticsLogicTest, TheUpdatersErrorsGoWithItsDates) {
+TEST_F(StatisticsLogicTest, ReportsUpdaterErrorsWithTheUpdaterDates) {
     Start();
     TellOfUpdate(kFetched, 0, u"forgotten");
     TellOfUpdate(kServerDate, 0, u"server");
@@ -194,7 +194,7 @@ TEST_F(StatisticsLogicTest, TheUpdatersErrorsGoWithItsDates) {
     EXPECT_THAT(Errors(), IsEmpty());
 }
 
-TEST_F(StatisticsLogicTest, DatesChangeWhileOthersReport) {
+TEST_F(StatisticsLogicTest, AllowsDateChangesWhileErrorsAreSent) {
     Start();
     const auto sender = Get<IErrorInfoStatisticsSender>();
     const std::jthread updater([&] {
@@ -203,7 +203,7 @@ TEST_F(StatisticsLogicTest, DatesChangeWhileOthersReport) {
     for (int i = 0; i < 50; ++i) EXPECT_EQ(sender->SendErrorInfo({}), sOk);
 }
 
-TEST_F(StatisticsLogicTest, ADumpCountsUntilADayAfterTheUpdate) {
+TEST_F(StatisticsLogicTest, ReportsDumpsUntilADayAfterTheUpdate) {
     constexpr std::uint64_t kDay = 864'000'000'000;
     const std::uint64_t now = DateTime::Now().ticks();
     Start();
@@ -223,7 +223,7 @@ TEST_F(StatisticsLogicTest, ADumpCountsUntilADayAfterTheUpdate) {
     EXPECT_EQ(dumps[1].dump_info.fault_process_name, u"before.exe");
 }
 
-TEST_F(StatisticsLogicTest, TheStopEndsScheduleAndSubscriptions) {
+TEST_F(StatisticsLogicTest, RemovesScheduleAndSubscriptionsAtTheStop) {
     neighbours->updated = DateTime::Now();
     Start();
     Fire(&IGoingToStopEvent::OnGoingToStop);
@@ -251,7 +251,7 @@ TEST(ScrubUrlTest, KeepsSchemeHostPortAndPath) {
         EXPECT_ANY_THROW(ScrubUrl(url)) << url;
 }
 
-TEST_F(StatisticsLogicTest, OnlyTheBasesSeeAWholeUrl) {
+TEST_F(StatisticsLogicTest, PassesWholeUrlsOnlyToTheBases) {
     const auto browser = Get<ISafeBrowserStatistics>();
     bases->Set({"https://ann:Secret@bank.example/In?Secret"});
     const char* const url = "HTTPS://ann:Secret@Bank.example/In?Secret#top";
@@ -278,7 +278,7 @@ TEST_F(StatisticsLogicTest, OnlyTheBasesSeeAWholeUrl) {
                     Not(HasSubstr("Secret"))));
 }
 
-TEST_F(StatisticsLogicTest, WhatNobodyWantsIsNoFailureAndStillUsage) {
+TEST_F(StatisticsLogicTest, RecordsUsageEvenIfTheStreamIsNotWanted) {
     const auto password = Get<IPasswordEventStatistics>();
     EXPECT_EQ(password->SendPasswordEvent(3), sOk);
     EXPECT_THAT(Take<PasswordEvent>(), ElementsAre(testing::FieldsAre(3)));

@@ -1,4 +1,4 @@
-// What requests to the reputation network may say about the product, its user and the machine.
+// Data about the product, its user, and the machine for requests to the reputation network.
 #pragma once
 
 #include "bl/agreements/acceptance_statistic.h"
@@ -7,9 +7,9 @@
 
 namespace bl::statistics {
 
-// The class of the product's IZephAdditionalInfoProvider. It has the records below, ProductFacts and
-// AgreementAcceptanceStatistic; 0x80000063 while the portal's ids are unknown, 0x8000004C for other types and
-// failures.
+// Class of the product's IZephAdditionalInfoProvider. It supports the records below, ProductFacts, and
+// AgreementAcceptanceStatistic. Returns 0x80000063 while the portal's IDs are unknown, and 0x8000004C for
+// other types and failures.
 inline constexpr tuva::ClassId kAdditionalInfoProviderClass{0xC024914A};
 
 struct ModuleVersionNumber {
@@ -47,8 +47,8 @@ struct OsStatisticInfo {
     std::uint32_t osMajor = 0, osMinor = 0, build = 0;
     tuva::string16_t servicePack;
     tuva::string16_t edition;
-    std::uint32_t osProperties = 0;  // 1: a hypervisor protects the integrity of code
-    std::uint8_t processorType = 3;  // 0 x86, 1 x64, 2 ia64, 3 another, 4 arm, 5 arm64
+    std::uint32_t osProperties = 0;  // 1: a hypervisor protects code integrity
+    std::uint8_t processorType = 3;  // 0 x86, 1 x64, 2 ia64, 3 other, 4 arm, 5 arm64
     TUVA_RECORD(OsStatisticInfo, 0xBD8F6221, platformId, osMajor, osMinor, build, servicePack, edition,
                 osProperties, processorType)
 };
@@ -57,14 +57,14 @@ struct OsStatisticInfo {
 
 namespace product_platform {
 
-// One more answer of the platform's IZephAdditionalInfoProvider.
+// Another record of the platform's IZephAdditionalInfoProvider.
 struct ZephMetaInformation {
     tuva::Guid userId{};
     tuva::vector_t<std::uint8_t> hardwareId;
     TUVA_RECORD(ZephMetaInformation, 0x8F17F238, userId, hardwareId)
 };
 
-// The ids of user and hardware, as that provider answers them during a migration.
+// Stores the IDs of user and hardware that this provider returns during a migration.
 struct IZephAdditionalInfoCache : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6E04C733};
     virtual tuva::result_t UpdateCache() = 0;  // 0x8000006A during an upgrade or a migration

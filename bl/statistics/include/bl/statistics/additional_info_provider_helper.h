@@ -1,4 +1,4 @@
-// The additional data that every product of the maker answers alike.
+// Serializes additional data that is the same for all of the vendor's products.
 #pragma once
 
 #include <mutex>
@@ -8,8 +8,7 @@
 
 namespace bl::statistics {
 
-// Any thread. What fails throws and leaves the bytes as they were; 0x80000063 says that an id isn't known
-// yet.
+// Thread-safe. Failures throw and leave the bytes unchanged. Returns 0x80000063 if an ID isn't known yet.
 class AdditionalInfoProviderHelper {
 public:
     using Bytes = tuva::vector_t<std::uint8_t>;
@@ -22,9 +21,9 @@ public:
     tuva::result_t SerializeDwelUserId(Bytes& bytes);
     tuva::result_t SerializeDwelHardwareId(Bytes& bytes);
 
-    // The user may change, so the last id answers only while the portal's client doesn't.
+    // The user may change, so the last ID is used only while the portal's client is missing.
     tuva::result_t GetDwelUserId(std::optional<tuva::Guid>& id);
-    // Read once.
+    // Reads the ID only once.
     tuva::result_t GetDwelHardwareId(std::optional<Bytes>& id);
 
     template <tuva::Serializable T>

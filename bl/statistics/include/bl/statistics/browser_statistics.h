@@ -12,7 +12,7 @@ struct PasswordEvent {
 
 struct IPasswordEventStatistics : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC9D53ADA};
-    virtual tuva::result_t SendPasswordEvent(std::uint8_t scenarioEvent) = 0;  // 0 also when nobody wants it
+    virtual tuva::result_t SendPasswordEvent(std::uint8_t scenarioEvent) = 0;  // 0 even if not wanted
 };
 
 struct SafeBrowserLaunchInfo {
@@ -28,7 +28,7 @@ struct SafeBrowserLaunch {
     bool isTrustedEnvironment = false;
     std::uint32_t launchDuration = 0;
     tuva::string16_t launchedFromBrowserType, safeBrowserType;
-    std::uint8_t launchType = 0;  // 2: it failed
+    std::uint8_t launchType = 0;  // 2: failed
     std::uint32_t browserLaunchResult = 0;
     std::uint8_t browserProtectionResult = 0;
     tuva::string16_t url, referer;
@@ -38,13 +38,13 @@ struct SafeBrowserLaunch {
                 wasProfileCopied)
 };
 
-// The data of the feature "Coffrel".
+// Event data of the feature "Coffrel".
 struct SafeBrowserFunnel {
     tuva::string8_t funnel;
     TUVA_RECORD(SafeBrowserFunnel, 0x18C79D61, funnel)
 };
 
-// Of a URL only scheme, host, port and path are sent or traced. With a malformed one nothing is.
+// Only scheme, host, port, and path of a URL are sent or traced. Records with malformed URLs aren't sent.
 struct ISafeBrowserStatistics : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x027E7FC0};
     virtual tuva::result_t SendSafeBankingError(std::uint32_t code, std::uint32_t detail) = 0;

@@ -1,4 +1,4 @@
-// How any logic reports an error to the statistics.
+// Lets logics report errors to the statistics.
 #pragma once
 
 #include "bl/statistics/reports.h"
@@ -7,7 +7,7 @@ namespace bl::statistics {
 
 struct IErrorInfoStatisticsSender : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xDA86D56E};
-    // The caller fills the first four fields.
+    // The caller sets the first four fields.
     virtual tuva::result_t SendErrorInfo(const ErrorInfo& error) = 0;
 };
 

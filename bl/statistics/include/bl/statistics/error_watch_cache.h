@@ -1,4 +1,4 @@
-// Sends reports of errors, dumps and edited addresses. Those of errors wait in memory until sending begins.
+// Sends reports of errors, dumps, and edited URLs. Error reports are cached until sending begins.
 #pragma once
 
 #include <functional>
@@ -11,21 +11,21 @@
 
 namespace bl::statistics {
 
-// Any thread; nothing is sent under its lock.
+// Thread-safe. Doesn't hold its lock while sending.
 class ErrorWatchCache {
 public:
-    static constexpr std::size_t kLimit = 1000;  // one more, and sending begins by itself
+    static constexpr std::size_t kLimit = 1000;  // one more report starts sending
 
     ErrorWatchCache(tuva::IServiceLocator& locator, StatisticsProductInfo& productInfo)
         : locator_(&locator), productInfo_(productInfo) {}
 
-    // 0x80000042: the stream is not wanted. 0x8000004B: not sent, also when it only waits.
+    // Return 0x80000042 if the stream isn't wanted, and 0x8000004B if the report isn't sent or only cached.
     tuva::result_t SendProductError(const std::function<void(ProductErrorInfo&)>& fill);
     tuva::result_t SendProductDump(const DumpInfo& dump);
-    // What the host answers: 1 when the stream is not wanted.
+    // Returns the host's result: 1 if the stream isn't wanted.
     tuva::result_t SendUrlChange(const UserUrlChange& change);
 
-    // A record of any other type; 0 also when its stream is not wanted.
+    // Sends a record of another type. Returns 0 even if its stream isn't wanted.
     template <tuva::Serializable Record>
     tuva::result_t SendIfWanted(const Record& record) const {
         Sender sender;
@@ -33,11 +33,11 @@ public:
         return sender->Send({&record, &tuva::DescriptorOf<Record>()});
     }
 
-    // Sends what waits. Nothing waits from now on.
+    // Sends the cached reports, and stops caching.
     void Flush();
 
 private:
-    // 0: the stream is wanted. Any other answer is traced.
+    // Returns 0 if the stream is wanted. Traces all other results.
     using Sender = tuva::InterfacePtr<tuva::IStatisticsStreamSender>;
     tuva::result_t CheckStream(std::u16string_view streamId, Sender& sender) const;
     CommonInfo GetCommonInfo() const;

@@ -1,5 +1,5 @@
-// Statistics of how the product's features are used. A control records the events of one feature; they are
-// stored, and sent at the next start at the latest. Recording answers 1 when the user has not allowed it.
+// Statistics of feature usage. A control records the events of one feature. They are stored, and sent at the
+// next start at the latest. Recording returns 1 if the user hasn't allowed it.
 #pragma once
 
 #include "tuva/structure.h"
@@ -9,7 +9,7 @@ namespace product_platform {
 struct IFeatureUsageControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xAD1A328C};
     virtual tuva::result_t AddEvent(std::u16string_view key, std::u16string_view value) = 0;
-    // Sends what was recorded. 1: there is nothing; 0x80000063: not before the delayed start.
+    // Sends the recorded events. Returns 1 if there are none, and 0x80000063 before the delayed start.
     virtual tuva::result_t Finish() = 0;
 };
 
@@ -20,16 +20,16 @@ struct IStructuredFeatureUsageControl : tuva::IObject {
     virtual tuva::result_t Finish() = 0;  // as above
 };
 
-// Its events are sent daily, and whenever 32 KB have gathered.
+// Sends its events daily, and whenever 32 KB have accumulated.
 struct IProtectionUsageControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6A8787CB};
-    // Source and action are the user interface's numbers for them. With a tracking id the event also names
-    // the calling user, by a number.
+    // `source` and `action` are the user interface's numbers. With a tracking ID, the event also contains the
+    // calling user's number.
     virtual tuva::result_t AddUiStatistic(std::uint32_t source, std::uint32_t action,
                                           std::u16string_view trackingId, const tuva::any_struct_t& data) = 0;
 };
 
-// Anywhere in the data of AddUiStatistic, it counts one more view of what it names.
+// Counts a view of the named item if it's anywhere in the data of AddUiStatistic.
 struct UiViewIdentity {
     tuva::string8_t BusinessIdentifier;
     TUVA_RECORD(UiViewIdentity, 0xF7C37626, BusinessIdentifier)
@@ -39,7 +39,7 @@ enum class ViewAge : std::uint32_t { Day = 0, Week = 1, Month = 2, Year = 3, Old
 
 struct IUiTechnicalStatisticsControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0DE09BA1};
-    virtual tuva::result_t GetViewAge(std::string_view id, ViewAge& age) = 0;  // of the last one
+    virtual tuva::result_t GetViewAge(std::string_view id, ViewAge& age) = 0;  // of the last view
     virtual tuva::result_t GetViewCounter(std::string_view id, std::uint32_t& counter) = 0;  // 1: never seen
 };
 

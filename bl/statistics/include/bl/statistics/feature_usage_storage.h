@@ -1,4 +1,4 @@
-// What is known of the use of features until the statistics are sent.
+// Stores data about feature usage until the statistics are sent.
 #pragma once
 
 #include "tuva/structure.h"
@@ -27,8 +27,8 @@ struct FeatureUsageViewStatistics {
     TUVA_RECORD(FeatureUsageViewStatistics, 0x79CEF287, id, timestamp, counter)
 };
 
-// Actions and settings have the name of their feature as key. A length is that of all actions of a feature.
-// "False" means that there is no such record, which then stays as it was. Failed writes throw.
+// Actions and settings use the name of their feature as key. A length is that of all actions of a feature.
+// Functions return false, and leave the record unchanged, if it doesn't exist. Failed writes throw.
 struct IFeatureUsageStatisticsStorage : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8F0D2A22};
 
@@ -39,7 +39,7 @@ struct IFeatureUsageStatisticsStorage : tuva::IObject {
     virtual bool SaveActions(const FeatureUsageStatisticsActions& actions, std::uint32_t& length) = 0;
     virtual tuva::result_t AppendAction(std::string_view key, std::string_view action,
                                         std::uint32_t& length) = 0;
-    virtual bool RemoveActions(std::string_view key) = 0;  // the key stays among the keys
+    virtual bool RemoveActions(std::string_view key) = 0;  // GetActionKeys still returns the key
     virtual std::uint32_t GetActionsLength(std::string_view key) = 0;
 
     virtual bool LoadSettings(std::string_view key, FeatureUsageStatisticsSettings& settings) = 0;
@@ -48,9 +48,9 @@ struct IFeatureUsageStatisticsStorage : tuva::IObject {
 
     virtual std::uint32_t NextActionSequence() = 0;
 
-    // Of the view with the id that the record has.
+    // Loads the view with the ID in the record.
     virtual bool LoadViewStatistics(FeatureUsageViewStatistics& statistics) = 0;
-    // Counts one more view, now.
+    // Counts a view at the current time.
     virtual tuva::result_t RecordView(FeatureUsageViewStatistics& statistics) = 0;
 };
 

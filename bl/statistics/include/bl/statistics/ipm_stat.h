@@ -1,4 +1,4 @@
-// What the user did with in-product messages: put into JSON, gathered, and handed to their engine.
+// Collects the user's actions on in-product messages as JSON, and passes them to the message engine.
 #pragma once
 
 #include <mutex>
@@ -9,7 +9,7 @@
 
 namespace bl::statistics {
 
-// The engine's records, under the ids that this module registers them with.
+// The engine's records, with the IDs that this module registers.
 struct ApplicationButton : ipm_pdk::ApplicationButton {
     TUVA_RECORD(ApplicationButton, 0x27E9FCAF, ActionButtonId, Action, ContentId)
 };
@@ -29,7 +29,7 @@ enum class IpmPlacement : std::uint32_t {
     MessageBox = 6,
 };
 
-// Each answers one JSON object, and throws when the host doesn't know the record.
+// All functions return a JSON object, and throw if the host doesn't know the record.
 class IpmStatDataFactory {
 public:
     explicit IpmStatDataFactory(tuva::IServiceLocator& locator)
@@ -55,26 +55,26 @@ class IpmStatSender {
 public:
     explicit IpmStatSender(tuva::IServiceLocator& locator) : locator_(&locator) {}
 
-    // Throws when there is no engine. What that answers is only traced.
+    // Throws if there is no engine. The engine's result is only traced.
     void Send(std::span<const tuva::string8_t> texts) const;
 
 private:
     tuva::InterfacePtr<tuva::IServiceLocator> locator_;
 };
 
-// Any thread. Throws what the sender throws; that batch is gone then.
+// Thread-safe. Throws what the sender throws, and then loses the batch.
 class IpmStatBatch {
 public:
     IpmStatBatch(IpmStatSender sender, std::uint32_t threshold)
         : sender_(std::move(sender)), threshold_(threshold) {}
 
-    void Add(tuva::string8_t text);  // sends when so many have gathered
-    void Flush();                    // sends what there is
+    void Add(tuva::string8_t text);  // sends a full batch
+    void Flush();                    // sends an incomplete batch
 
 private:
     const IpmStatSender sender_;
     const std::uint32_t threshold_;
-    std::mutex mutex_;  // held while sending too: batches arrive in their order
+    std::mutex mutex_;  // also held while sending, to keep batches in order
     std::vector<tuva::string8_t> items_;
 };
 

@@ -1,4 +1,4 @@
-// How logics and the user interface tell what becomes of in-product messages.
+// Reports what happens to in-product messages.
 #pragma once
 
 #include "bl/statistics/ipm_stat.h"
@@ -41,16 +41,16 @@ enum class IpmStatisticPlace : std::uint32_t {
     Statistics = 3
 };
 
-// An action is recorded once for a content and a place. 0x8000004C for an unknown action or place.
+// Records an action once for each content and place. Returns 0x8000004C if the action or place is unknown.
 struct IIpmStatisticsSender : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0F7EE5DF};
-    // Place and content id follow from the payload's type; one of another type is ignored.
+    // Determines place and content ID by the payload's type. Ignores unknown types.
     virtual tuva::result_t SendForContent(IpmStatisticAction action, tuva::anydescrptr_t payload) = 0;
     virtual tuva::result_t Send(IpmStatisticPlace place, IpmStatisticAction action,
                                 std::string_view contentId) = 0;
 };
 
-// 1: gathering is not allowed.
+// The functions return 1 if collecting isn't allowed.
 struct IIpmStatistics : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE0900287};
     virtual tuva::result_t SendApplicationButtonShown(std::string_view content, std::string_view button) = 0;

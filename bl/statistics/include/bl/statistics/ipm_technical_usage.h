@@ -1,4 +1,4 @@
-// Records what becomes of in-product messages.
+// Records what happens to in-product messages.
 #pragma once
 
 #include "bl/core/context.h"
@@ -16,14 +16,14 @@ class IpmTechnicalUsage {
 public:
     static constexpr char kFeature[] = "IPM Technical";
 
-    // The control is that of this feature, or null.
+    // `control` belongs to this feature, or is null.
     IpmTechnicalUsage(tuva::InterfacePtr<product_platform::IStructuredFeatureUsageControl> control,
                       tuva::InterfacePtr<product_platform::ILogicThreadPool> pool)
         : control_(std::move(control)), pool_(std::move(pool)) {}
 
     bool HasControl() const { return static_cast<bool>(control_); }
-    // On the pool, and handed on at once: nothing else sends such a feature before the next start. 1 without
-    // a control.
+    // Records and sends on the pool, because nothing else sends this feature's events before the next start.
+    // Returns 1 without a control.
     tuva::result_t Add(tuva::string16_t place, IpmStatisticRecord record) const;
 
 private:

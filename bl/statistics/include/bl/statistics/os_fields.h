@@ -1,4 +1,4 @@
-// The fields in which several records describe the running Windows.
+// Fills the fields in which several records describe Windows.
 #pragma once
 
 #include "tuva/host/system_info.h"
@@ -7,7 +7,7 @@
 
 namespace bl::statistics {
 
-// What can't be found out is 0.
+// Unknown values are 0, but `osBits` is 32.
 template <class Record>
 void DescribeOs(tuva::IServiceLocator& locator, tuva::ITracer* tracer, Record& record) {
     constexpr std::uint32_t kWindows = 1;

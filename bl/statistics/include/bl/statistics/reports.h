@@ -1,4 +1,4 @@
-// What the statistics send about errors, dumps and addresses that the user has edited.
+// Records for reports of errors, dumps, and edited URLs.
 #pragma once
 
 #include "tuva/structure.h"
@@ -35,7 +35,7 @@ struct UserUrlChange {
                 isPersistentChange, referer)
 };
 
-// --- What is sent around them
+// --- Complete reports
 
 struct CommonInfo {
     tuva::string8_t os_version, os_sp, product_localization;
@@ -44,7 +44,7 @@ struct CommonInfo {
     TUVA_RECORD(CommonInfo, 0xE3FEC83F, os_version, os_sp, product_localization, machine_id, date_time)
 };
 
-// This product has nothing to say in these three.
+// This product leaves these three empty.
 struct LicInfo {
     TUVA_RECORD(LicInfo, 0x5C1E7A93)
 };

@@ -1,4 +1,4 @@
-// What is known of scans until the statistics are sent, by the session that they ran in.
+// Stores the results of scans by session until the statistics are sent.
 #pragma once
 
 #include "tuva/structure.h"
@@ -13,7 +13,7 @@ struct TaskStatisticsStoreItem {
     std::uint32_t initiator = 0;
     bool isAborted = false;
     std::uint32_t resultCode = 0;
-    std::uint64_t timestamp = 0;  // the reporter chooses the unit; compared as a signed number
+    std::uint64_t timestamp = 0;  // in the reporter's unit; compared as a signed number
     TUVA_RECORD(TaskStatisticsStoreItem, 0x35EA7A59, session, name, isScan, state, initiator, isAborted,
                 resultCode, timestamp)
 
@@ -28,12 +28,12 @@ struct IScanTaskStatisticsStorage : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0EC2A67B};
     using Items = tuva::vector_t<TaskStatisticsStoreItem>;
 
-    // The sessions that have items, all of them up to this time. False, and nothing changes, when there are
-    // none.
+    // Returns the sessions whose items are all up to this time. If there are none, returns false and changes
+    // nothing.
     virtual bool GetSessionsUpTo(std::int64_t reserved, std::int64_t time,
                                  tuva::vector_t<Items>& sessions) = 0;
     virtual bool GetAllSessions(tuva::vector_t<Items>& sessions) = 0;
-    // Keeps the items of a session in the order of time and state. False when it is there already.
+    // Inserts the item into its session by time and state. Returns false if it already exists.
     virtual bool AddItem(const TaskStatisticsStoreItem& item) = 0;
     virtual bool RemoveSession(std::uint32_t session) = 0;
     virtual bool RemoveSessionsUpTo(std::int64_t time) = 0;

@@ -1,4 +1,4 @@
-// What statistics say of the machine and the product that they come from.
+// Describes machine and product in statistics.
 #pragma once
 
 #include <shared_mutex>
@@ -14,13 +14,13 @@ public:
         tuva::string16_t osVersion;  // "10.0.19045"
         tuva::string16_t servicePack;
         tuva::Guid machineId{};
-        tuva::string8_t localization;  // the dynamic part
+        tuva::string8_t localization;  // updated by UpdateDynamicData
     };
 
     explicit StatisticsProductInfo(tuva::IServiceLocator& locator) : own_(locator) {}
 
     tuva::result_t Initialise();
-    // Always 0: after a failure what was read before stays.
+    // Always returns 0. A failure keeps the previous data.
     tuva::result_t UpdateDynamicData();
     Data Get() const;
 

@@ -1,4 +1,4 @@
-// How a record leaves the product: the host is asked whether its stream is wanted, and then takes it.
+// Sends records through the host if it wants their streams.
 #pragma once
 
 #include <mutex>
@@ -8,19 +8,19 @@
 
 namespace bl::statistics {
 
-// The stream of a record that names none: "0xae69ae6", without leading zeros.
+// Returns the default stream of a record type: "0xae69ae6", without leading zeros.
 tuva::string16_t DefaultStreamId(tuva::SerId type);
 
-// Asks once in its life, whatever the answer is. Any thread: later callers wait for that answer.
+// Asks the host only once, whatever the answer. Thread-safe: later callers wait for that answer.
 class StatisticsSendChecker {
 public:
     explicit StatisticsSendChecker(tuva::IServiceLocator& locator) : locator_(&locator) {}
 
     void NeedToSend(std::u16string_view streamId);
-    // The same; an empty id stands for the stream of this type.
+    // The same; an empty ID selects the default stream of this type.
     void EnsureChecked(std::u16string_view streamId, tuva::SerId type);
 
-    // After one of these. Null: the stream is not wanted.
+    // Call one of these first. Null if the stream isn't wanted.
     tuva::IStatisticsStreamSender* sender() const { return sender_.get(); }
 
 private:
@@ -30,7 +30,7 @@ private:
     tuva::InterfacePtr<tuva::IStatisticsStreamSender> sender_;
 };
 
-// Asks anew for every record. 0x8000006B: the stream is not wanted.
+// Asks the host for every record. Returns 0x8000006B if the stream isn't wanted.
 class StatisticsSender {
 public:
     explicit StatisticsSender(tuva::IServiceLocator& locator)

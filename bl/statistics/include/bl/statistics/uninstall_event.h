@@ -1,4 +1,4 @@
-// How a removal of the product ended, as the reputation network is told.
+// Reports the result of the product's removal to the reputation network.
 #pragma once
 
 #include "tuva/guid.h"
@@ -7,8 +7,8 @@
 namespace bl::statistics {
 
 struct InstallEventBase {
-    std::uint32_t errorCategory = 0;  // 0 success, 1 cancelled, 9 failed
-    std::uint32_t errorCode = 0;      // the installer's
+    std::uint32_t errorCategory = 0;  // 0 success, 1 canceled, 9 failed
+    std::uint32_t errorCode = 0;      // of the installer
     tuva::string8_t machineId;
     std::uint32_t applicationId = 0, zivaId = 0;
     tuva::string8_t localization, localizationCustomization;
@@ -37,7 +37,7 @@ struct InstallEventBase {
                 webVisitorId)
 };
 
-// The members of its base, under an id of its own.
+// Same members as its base, with its own ID.
 struct UninstallEvent : InstallEventBase {
     static constexpr tuva::SerId kSerId{0x914BC16A};
     static constexpr char kSerName[] = "UninstallEvent";

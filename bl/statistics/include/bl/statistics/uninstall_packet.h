@@ -1,4 +1,4 @@
-// The report of the product's removal, ready for the uninstaller to deliver to the reputation network.
+// Creates the report of the product's removal, which the uninstaller sends to the reputation network.
 #pragma once
 
 #include "bl/statistics/uninstall_event.h"
@@ -9,10 +9,10 @@ namespace bl::statistics {
 
 class ZephUninstallPacketGenerator {
 public:
-    // Reads the product's type and version. Of the hotfix suffix only the first letter counts.
+    // Reads the product's type and version. Only the first letter of the hotfix suffix is used.
     ZephUninstallPacketGenerator(tuva::IServiceLocator& locator, std::u16string_view hotfixSuffix);
 
-    // Base64 in one line. Throws when any part can't be made.
+    // Returns Base64 in one line. Throws on failure.
     tuva::string8_t Generate(const statistics::UninstallEvent& event, const tuva::Guid& id,
                              std::uint8_t bundleProductType) const;
 
