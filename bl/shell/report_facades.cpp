@@ -1,5 +1,4 @@
-// The user's way to the reports. He is asked before they go, and who had it done is the first of the new
-// ones.
+// Cleans the reports if the user approves, and then reports who requested it.
 #include "bl/shell/report_facades.h"
 
 #include "bl/core/package.h"
@@ -35,7 +34,7 @@ void SetProgram(Report& report, const string16_t& path) {
     report.fileName = path.substr(folderEnd + 1);
 }
 
-// By the device that it lies on: "\Device\HarddiskVolume1\a.exe".
+// Returns a path with its device: "\Device\HarddiskVolume1\a.exe".
 string16_t GetProcessImagePath(std::uint32_t processId) {
     const auto check = [processId](bool success, std::string problem) {
         if (!success)
@@ -121,7 +120,7 @@ private:
         return verdict == 1;
     }
 
-    // What can't be found out stays empty.
+    // Unknown details stay empty.
     void SendCleanReport() const {
         constexpr std::uint32_t kReportsCleaned = 217;
         const tuva::windows::RevertToSelfScope asService;
@@ -174,7 +173,7 @@ private:
 
     const InterfacePtr<tuva::IServiceLocator> locator_;
     const InterfacePtr<tuva::ITracer> tracer_;
-    const InterfacePtr<tuva::app_ctrl::IProcessProvider> processes_;  // not every host has it
+    const InterfacePtr<tuva::app_ctrl::IProcessProvider> processes_;  // null on some hosts
     const InterfacePtr<tuva::IReportCleaner> cleaner_;
     const InterfacePtr<tuva::IEventReportWriter> reports_;
 };

@@ -1,4 +1,4 @@
-// What an administrator or a script tells the product. Callers come on threads that act for them.
+// Runs commands of administrators and scripts. The calling threads impersonate the callers.
 #include "bl/shell/shell_service_facade.h"
 
 #include "bl/bridge/profile_import.h"
@@ -61,7 +61,7 @@ public:
 
     void Shutdown() override { callers_.End(); }
 
-    // --- The password
+    // --- Password
 
     result_t IsPasswordProtected() override {
         using huxwend_common::authentication::IPasswordProtectionManager;
@@ -73,7 +73,7 @@ public:
         }
         if (Failed(found)) return tuva::TraceFailure(tracer(), found, "rc");
         const result_t enabled = protection->IsPasswordProtectionEnabled();
-        if (enabled == tuva::sOk || Failed(enabled)) return enabled;  // what can't be read may be protected
+        if (enabled == tuva::sOk || Failed(enabled)) return enabled;  // a failure doesn't mean "disabled"
         TUVA_TRACE(tracer(), 700) << "Password protection disabled";
         return PasswordProtectionDisabled;
     }
@@ -114,7 +114,7 @@ public:
         });
     }
 
-    // --- Tasks, settings and the end
+    // --- Tasks, settings, and exit
 
     result_t StopProfile(std::string_view profile) override {
         if (!TUVA_EXPECT(tracer(), !profile.empty())) return tuva::eInvalidArgument;
@@ -214,7 +214,7 @@ public:
         return CallOptional<ITolkConnect>([](auto& portal) { return portal.DisconnectFromTolk(); });
     }
 
-    // --- What the product knows of itself
+    // --- Product information
 
     result_t GetLastSuccessfulUpdate(std::uint64_t& ticks) override {
         return AsService([&] {
@@ -231,7 +231,7 @@ public:
         return CallOptional<IProductHotfix>([&](auto& hotfix) { return hotfix.GetLastHotfixName(name); });
     }
 
-    // --- Waits
+    // --- Waiting
 
     result_t WaitForBasesLoaded() override {
         TUVA_TRACE(tracer(), 700) << "WaitForBasesLoaded begin";
@@ -302,7 +302,7 @@ private:
         tuva::Check(OstrelErrorToTuvaResult(error), where);
     }
 
-    // For all but the caller's own matters: he may not write to the product's storages, nor create its
+    // Runs `action` as the service, because callers can't write to the product's storages or create its
     // logics.
     template <class Action>
     result_t AsService(Action action) const {
@@ -312,7 +312,7 @@ private:
         });
     }
 
-    // By what CheckPassword answers.
+    // Runs `action` if `checked`, the result of CheckPassword, is 0.
     template <class Action>
     result_t IfAllowed(result_t checked, Action action) {
         if (checked == tuva::sOk) return action();
@@ -332,7 +332,7 @@ private:
         });
     }
 
-    // Stores what `change` has changed, if it says so.
+    // Stores the settings if `change` returns true.
     template <class Change>
     result_t ChangeProductSettings(Change change) {
         ost::cBLSettings settings;
@@ -376,7 +376,7 @@ private:
 
 // --- Web pages ----------------------------------------------------------------------------------------
 
-// As traces may show it.
+// Removes the login, for traces.
 std::string WithoutLogin(std::string_view url) {
     const std::size_t scheme = url.find("://");
     const std::size_t begin = scheme == url.npos ? 0 : scheme + 3;

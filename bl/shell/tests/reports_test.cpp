@@ -93,7 +93,7 @@ struct ReportsTest : testing::Test {
     InterfacePtr<ui::facade::IReportCleanerFacade> facade;
 };
 
-TEST_F(ReportsTest, OnlyTheUserLetsThemGo) {
+TEST_F(ReportsTest, CleansReportsOnlyIfTheUserApproves) {
     const auto cleanAll = [&](result_t expected) {
         EXPECT_EQ(facade->Clean(1), expected);
         EXPECT_EQ(facade->CleanSync(2), expected);
@@ -115,7 +115,7 @@ TEST_F(ReportsTest, OnlyTheUserLetsThemGo) {
     EXPECT_EQ(neighbours->calls, "first5;");
 }
 
-TEST_F(ReportsTest, TheNextReportSaysWhoDidIt) {
+TEST_F(ReportsTest, ReportsWhoCleanedTheReports) {
     const auto before = Clean();
     EXPECT_EQ(before.eventId, 217);
     EXPECT_EQ(before.kind, 4);

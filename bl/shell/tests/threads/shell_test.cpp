@@ -32,7 +32,7 @@ using tuva::result_t;
 using tuva::sFalse;
 using tuva::sOk;
 
-// Takes every token, and says what it thinks of it.
+// Returns `verdict` for every token.
 struct Neighbours final
     : tuva::Implements<IPHandler, IPasswordProtectionManager, pp::IUiSessionsProvider, IExit,
                        tuva::ISettingsControl, tuva::ISelfDefenceControl, antimalware::IAVBasesInfoProvider> {
@@ -120,9 +120,9 @@ struct ShellTest : vesp::ScheduleTest {
     const InterfacePtr<Neighbours> neighbours = tuva::Make<Neighbours>();
 };
 
-// --- The password
+// --- Password
 
-TEST_F(ShellTest, ACommandNeedsTheRightToken) {
+TEST_F(ShellTest, RunsCommandsOnlyWithAValidToken) {
     const auto facade = shell();
     const struct {
         std::string calls;
@@ -142,7 +142,7 @@ TEST_F(ShellTest, ACommandNeedsTheRightToken) {
     }
 }
 
-TEST_F(ShellTest, WhatCantBeReadIsNoMissingPassword) {
+TEST_F(ShellTest, RefusesRequestsWhenPasswordProtectionIsUnknown) {
     const struct {
         result_t protection, verdict, known, sent;
         const char* calls;
@@ -165,7 +165,7 @@ TEST_F(ShellTest, WhatCantBeReadIsNoMissingPassword) {
     EXPECT_EQ(asked, 2);
 }
 
-TEST_F(ShellTest, OnlyTheRightTokenEndsTheServiceAtOnce) {
+TEST_F(ShellTest, TerminatesTheServiceOnlyWithAValidToken) {
     winapi::DWORD exitCode = 0;
     machine.processes().OnServiceEnd([&](winapi::DWORD code) { exitCode = code; });
     const auto fail = [facade = ext()] { return facade->GenerateFastFail(nullptr); };
@@ -181,7 +181,7 @@ TEST_F(ShellTest, OnlyTheRightTokenEndsTheServiceAtOnce) {
 
 // --- Tasks and settings
 
-TEST_F(ShellTest, ATaskIsStoppedAsItsKindWants) {
+TEST_F(ShellTest, DisablesPersistentTasksInsteadOfStoppingThem) {
     framework->AddProfile("Protection", Profile(u"Firewall", true));
     framework->AddProfile("Protection", Profile(u"FirewallGroup", false));
     EXPECT_EQ(ext()->StopProfile("Firewall"), sOk);
@@ -193,7 +193,7 @@ TEST_F(ShellTest, ATaskIsStoppedAsItsKindWants) {
     EXPECT_EQ(ext()->StopProfile(""), tuva::eInvalidArgument);
 }
 
-TEST_F(ShellTest, SwitchesOfTheProductAreStored) {
+TEST_F(ShellTest, StoresChangesOfProductSettings) {
     bool changed = true;
     EXPECT_EQ(ext()->EnableSelfProtection(true, changed), sFalse);
     EXPECT_FALSE(changed);
@@ -208,9 +208,9 @@ TEST_F(ShellTest, SwitchesOfTheProductAreStored) {
     EXPECT_EQ(settings.productFlag, 1);
 }
 
-// --- Questions and waits
+// --- Questions and waiting
 
-TEST_F(ShellTest, QuestionsReachTheClients) {
+TEST_F(ShellTest, ForwardsQuestionsToClients) {
     std::string asked;
     const auto user = context->dispatcher->RegisterHandler(
         MessageDispatcher::Mode::Deciding, MessageDispatcher::Target::TaskManager,
@@ -241,7 +241,7 @@ TEST_F(ShellTest, QuestionsReachTheClients) {
     EXPECT_THAT(asked, testing::EndsWith(" " + std::to_string(winapi::GetCurrentProcessId())));
 }
 
-TEST_F(ShellTest, WaitsPollOnceASecond) {
+TEST_F(ShellTest, PollsOnceASecondWhileWaiting) {
     const auto wait = [&](std::uint32_t seconds) {
         result_t result = sOk;
         machine.clock().RunThrough([&, facade = shell()] { result = facade->WaitForUiConnected(seconds); });
@@ -265,7 +265,7 @@ TEST_F(ShellTest, WaitsPollOnceASecond) {
     EXPECT_EQ(loaded.get(), tuva::eNotReady);
 }
 
-TEST_F(ShellTest, MissingNeighboursAreNoFailureOfTheFacade) {
+TEST_F(ShellTest, ReturnsErrorsForMissingServices) {
     tuva::string16_t text;
     EXPECT_EQ(shell()->ConnectToTolk("ann", "secret"), tuva::eNotSupported);
     EXPECT_EQ(ext()->GetServiceFilters(text), tuva::eNotSupported);

@@ -1,4 +1,4 @@
-// The product's reports, as its user interface reaches them.
+// Lets the user interface clean and find the product's reports.
 #pragma once
 
 #include "tuva/object.h"
@@ -6,10 +6,10 @@
 
 namespace huxwend_common::ui::facade {
 
-// Asks the user before it cleans. 1: he says no, and nothing is cleaned.
+// Asks the user before cleaning. Returns 1 without cleaning if the user refuses.
 struct IReportCleanerFacade : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6F7B98BA};
-    virtual tuva::result_t ForwardFirstOperation(std::uint32_t argument) = 0;  // asks nobody
+    virtual tuva::result_t ForwardFirstOperation(std::uint32_t argument) = 0;  // doesn't ask
     virtual tuva::result_t Clean(std::uint32_t argument) = 0;
     virtual tuva::result_t CleanSync(std::uint32_t argument) = 0;
     virtual tuva::result_t CleanViews(std::uint32_t argument) = 0;
