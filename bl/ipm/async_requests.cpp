@@ -29,9 +29,9 @@ result_t IpmContentAsyncRequestsHandler::TryInsertDelayedRequest(const Key& key,
         return TraceFailure(tracer(), found,
                             "tuva::GetInterface(GetServiceLocator(), requestInitiator.Ref())");
 
-    // Held while the controller is called, so that the end of the update finds the request.
+    // Held during UpdateContent, so that OnContentStatusChanged can't miss the new request.
     std::scoped_lock lock(mutex_);
-    if (shutDown_) return sOk;  // dropped, like those before it
+    if (shutDown_) return sOk;  // dropped, as in Shutdown
     const result_t result = controller->UpdateContent(key.first);
     TUVA_TRACE(tracer(), 700) << "Try to poke new request, rc: " << result;
     const bool waits =
@@ -42,7 +42,7 @@ result_t IpmContentAsyncRequestsHandler::TryInsertDelayedRequest(const Key& key,
     return sOk;
 }
 
-// Under the lock.
+// Requires `mutex_`.
 Status IpmContentAsyncRequestsHandler::GetContentUpdateStatus(
     const tuva::InterfacePtr<IIpmServerRequestController>& controller) {
     const auto provider = controller.As<IIpmContentUpdateStatusProvider>();
@@ -54,7 +54,7 @@ Status IpmContentAsyncRequestsHandler::GetContentUpdateStatus(
 result_t IpmContentAsyncRequestsHandler::RemoveRequest(tuva::SerId type,
                                                        const ::ipm::IContentAsyncCallback* callback) {
     TUVA_TRACE(tracer(), 700) << "RemoveRequest: serid " << InTrace(type) << ", callback " << callback;
-    tuva::InterfacePtr<::ipm::IContentAsyncCallback> removed;  // is released after the lock
+    tuva::InterfacePtr<::ipm::IContentAsyncCallback> removed;  // released after unlocking
     std::scoped_lock lock(mutex_);
     for (auto& [key, entries] : pending_) {
         if (key.first != type) continue;
@@ -78,7 +78,7 @@ void IpmContentAsyncRequestsHandler::OnContentStatusChanged(Status status) {
 
 void IpmContentAsyncRequestsHandler::Shutdown() {
     TUVA_TRACE(tracer(), 700) << "Shutdown";
-    Requests dropped;  // after the lock
+    Requests dropped;  // released after unlocking
     std::scoped_lock lock(mutex_);
     shutDown_ = true;
     dropped.swap(pending_);
@@ -102,7 +102,7 @@ void IpmContentAsyncRequestsHandler::ProcessRequest(const Key& key, std::span<co
         TUVA_TRACE(tracer(), 700) << "ProcessRequest: call "
                                   << (ready ? "OnContentReady" : "OnContentIsNotAvailable") << " to "
                                   << entry.callback.get();
-        // One that throws doesn't cost the others their answers.
+        // One callback's exception must not stop the others.
         std::ignore = tuva::Guarded(tracer(), [&] {
             return ready ? entry.callback->OnContentReady(contents.get())
                          : entry.callback->OnContentIsNotAvailable(status);

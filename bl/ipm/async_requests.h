@@ -8,21 +8,21 @@
 
 namespace bl::ipm {
 
-// Answers requests with a callback: at once, or when the server has been asked. Callbacks are called outside
-// the lock, so they may add and remove requests.
+// Answers content requests by callback: immediately, or after an update from the server. Callbacks run
+// outside the lock, so they may add and remove requests.
 class IpmContentAsyncRequestsHandler {
 public:
     explicit IpmContentAsyncRequestsHandler(tuva::IServiceLocator& locator)
         : environment_(locator, "IpmContentAsyncRequestsHandler") {}
 
-    // After 0 the callback is called once, unless the request is removed. Throws when there is no engine to
-    // ask the server with.
+    // Returns 0 if the callback will be called once, unless the request is removed or dropped. Throws if the
+    // engine is needed but unavailable.
     tuva::result_t AddRequest(tuva::SerId type, const tuva::LocalePair& locale,
                               ::ipm::IContentAsyncCallback& callback, bool updated);
-    // In every locale. 0x8000004C when there is none, or none any more.
+    // Covers all locales. Returns 0x8000004C if no such request is pending.
     tuva::result_t RemoveRequest(tuva::SerId type, const ::ipm::IContentAsyncCallback* callback);
     void OnContentStatusChanged(IpmContentUpdateStatus status);
-    void Shutdown();  // drops all requests without a word
+    void Shutdown();  // drops all requests without a callback
 
 private:
     using Key = std::pair<tuva::SerId, tuva::LocalePair>;

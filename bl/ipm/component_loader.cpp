@@ -1,7 +1,7 @@
-// Decides when the host's engine may be used: with the licence agreement, and until the product stops.
+// Provides the host's engine while the license agreement is accepted, until the product stops.
 //
-// The general lock is held while the engine is brought up or given up, so that the two never overlap, and
-// subscribers hear of them in their order.
+// `generalLock_` is held while the engine is initialized or released, so that neither overlaps the other and
+// subscribers are notified in order.
 #include "bl/agreements/acceptance_events.h"
 #include "bl/agreements/agreement_ids.h"
 #include "bl/core/lifecycle.h"
@@ -120,7 +120,7 @@ private:
         TUVA_TRACE(tracer(), 700) << "Trying to deinitialize";
         engine_.reset();
         Params().UnsubscribeFromChanges();
-        paramsAreStale_ = true;  // the engine lives on with what it knows, and hears of no change
+        paramsAreStale_ = true;  // the engine keeps its parameters, but receives no more changes
         if (notify) NotifyLater(false);
         TUVA_TRACE(tracer(), 700) << "Service successfully deinitialized";
     }

@@ -28,7 +28,7 @@ public:
         return tuva::Guarded(tracer(), [&] { Check(tuva::GuidFromString(ContentIdOf(content_), id)); });
     }
 
-    // Of an item out of a container it is the container's.
+    // Returns the container's type for an item from a container.
     result_t GetSerId(tuva::SerId& type) override {
         if (!m_originalContent) return type = content_.GetSerId(), sOk;
         any_struct_t content;
@@ -158,13 +158,13 @@ constexpr std::pair<tuva::SerId, tuva::SerId> ContentTypeIdMap[] = {
     {::ipm::UiPage::kSerId, ::ipm::UiPageContainer::kSerId},
 };
 
-// 'a', 'A' and '0' stand for their kinds of characters.
+// In `shape`, 'a' means a lowercase letter, 'A' an uppercase letter, and '0' a digit.
 bool HasShape(std::string_view text, std::string_view shape) {
     return std::ranges::equal(
         text, shape, [](char c, char kind) { return c >= kind && c < kind + (kind == '0' ? 10 : 26); });
 }
 
-// Language, perhaps a script, a region and a variant: only such a tag loses something.
+// Shortens only tags such as "de-DE-1996" and "zh-Hant-TW-x1".
 std::string_view WithoutVariant(std::string_view tag) {
     const auto parts = tuva::text::Split(tag, "-");
     if (parts.size() != 3 && (parts.size() != 4 || !HasShape(parts[1], "Aaaa"))) return tag;

@@ -1,4 +1,4 @@
-// The engine's items as logics get them.
+// Wraps the engine's content items for logics.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,7 @@
 
 namespace bl::ipm {
 
-// For the decorators. An item has no lock: they change it before anybody else sees it.
+// Lets decorators change an item. Items have no lock, so change them before logics receive them.
 struct IInternalContent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8D6A0B16};
     virtual tuva::result_t GetLocale(tuva::LocalePair& locale) = 0;
@@ -22,7 +22,7 @@ class ContentFactory {
 public:
     explicit ContentFactory(tuva::IServiceLocator& locator);
 
-    // Without a structure of its own, the item copies that of the original when it is first asked.
+    // If `content` is empty, the item copies the original's structure on first use.
     ContentPtr MakeContent(tuva::InterfacePtr<ipm_pdk::IContent> original, const tuva::LocalePair& locale,
                            tuva::any_struct_t content = {}) const;
     ContentArrayPtr Wrap(const ipm_pdk::Contents& originals, const tuva::LocalePair& locale) const;
@@ -33,18 +33,18 @@ private:
 
 ContentArrayPtr MakeContentArray(std::vector<ContentPtr> items);
 
-// --- All of these throw
+// --- These functions throw on failure
 
 std::vector<ContentPtr> ItemsOf(::ipm::IContentArray& contents);
 tuva::any_struct_t StructureOf(::ipm::IContent& item);
 tuva::InterfacePtr<IInternalContent> InternalsOf(::ipm::IContent& item);
 
-// The fields that every content begins with. The server chooses the type, so they are checked.
+// Return the first two fields of a content structure. They are checked, because the server chooses the type.
 tuva::string8_t& ContentIdOf(const tuva::any_struct_t& content);
 bool IsShowDisabled(const tuva::any_struct_t& content);
 
-// Visits the plain values of a structure and of all that lies in it: structures, vectors, optional values.
-// To answer false leaves out the rest of the structure that the value belongs to.
+// Visits all plain values of a structure, including those in nested structures, vectors, and optional values.
+// If the visitor returns false, the rest of the value's structure is skipped.
 using FieldVisitor = std::function<bool(const tuva::SerObjFieldInfo& field, void* value)>;
 void WalkFields(tuva::any_struct_t& structure, const FieldVisitor& visit);
 
@@ -52,13 +52,13 @@ inline bool IsSingle(const tuva::SerObjFieldInfo& field, tuva::FieldType type) {
     return !field.container && !field.structure && tuva::FieldType{field.type} == type;
 }
 
-// --- The engine's words for a request
+// --- Types and locales for the engine
 
-// The table ContentTypeIdMap, in both directions. A type without a container stands for itself.
+// Convert between the types of items and their containers. Other types stay the same.
 tuva::SerId ToEngineType(tuva::SerId requested);
 tuva::SerId ToRequestedType(tuva::SerId engineType);
 
-// "de-DE-1996" becomes "de-DE". What is no well-formed tag stays as it is.
+// Removes the variant: "de-DE-1996" becomes "de-DE". Other tags stay the same.
 tuva::string16_t ConvertLocale(const tuva::LocalePair& locale, tuva::ITracer* tracer);
 
 }  // namespace bl::ipm

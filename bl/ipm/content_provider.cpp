@@ -1,4 +1,4 @@
-// Where the engine's items become those of the module: checked, and passed through the decorators.
+// Checks and decorates the engine's content items for the module.
 #include <zlib.h>
 
 #include "bl/core/logic.h"
@@ -116,7 +116,7 @@ private:
     const ContentDecorator::Next chain_ = MakeDecoratorChain(*context().locator, Get<IIpmStatisticsSender>());
 };
 
-// The id of a type is the checksum of one of its texts.
+// Each version of a type has its own text. The type's ID is the CRC-32 of one of them.
 constexpr std::pair<std::string_view, SerId> kVersions[] = {
     {"F6E5B43B-1D58-4CF2-895C-E6FBA746A3D4", ::ipm::NewsContainer::kSerId},
     {"D0C8B949-41BF-4DA6-861B-5FCE9BAB9DDB", ::ipm::NewsContainer::kSerId},

@@ -1,4 +1,4 @@
-// Keeps an item of the news from being announced again while a balloon about it waits, or after it was shown.
+// Keeps news items from being announced again while their balloon waits, and after it was shown.
 #pragma once
 
 #include <memory>
@@ -13,7 +13,7 @@ class ContentTagLocks : public std::enable_shared_from_this<ContentTagLocks> {
 public:
     explicit ContentTagLocks(tuva::InterfacePtr<tuva::ITracer> tracer) : tracer_(std::move(tracer)) {}
 
-    // Null when the tag is locked already; to let go of the answer unlocks it.
+    // Returns null if the tag is already locked. Releasing the returned pointer unlocks it.
     std::shared_ptr<void> TryLock(const tuva::string8_t& tag) {
         std::unique_lock lock(mutex_);
         if (!tags_.insert(tag).second) {

@@ -9,7 +9,7 @@ using statistics::IpmStatisticAction;
 using tuva::any_struct_t;
 using tuva::Check;
 
-// Copies the engine's read state into every "isRead" of an item.
+// Copies the engine's read state to all `isRead` fields of an item.
 class ContentStateDecorator final : public ContentDecorator {
 public:
     explicit ContentStateDecorator(tuva::IServiceLocator& locator)
@@ -36,7 +36,7 @@ private:
     }
 };
 
-// Replaces containers by their items. If that fails, the containers are handed on.
+// Replaces containers with their items, or keeps them on failure.
 class EliminateContainerDecorator final : public ContentDecorator {
 public:
     EliminateContainerDecorator(tuva::IServiceLocator& locator, Next next)
@@ -76,7 +76,7 @@ private:
     const ContentFactory factory_;
 };
 
-// Drops what the maker only wants counted, and what can't be read.
+// Removes unreadable items, and those that the vendor only wants to count.
 class DisableShowContentDecorator final : public ContentDecorator {
 public:
     DisableShowContentDecorator(tuva::IServiceLocator& locator, statistics::IIpmStatisticsSender& statistics,

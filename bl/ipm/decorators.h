@@ -1,4 +1,4 @@
-// What is done to the engine's items before a logic gets them.
+// Decorators for the engine's content items.
 #pragma once
 
 #include <memory>
@@ -8,13 +8,13 @@
 
 namespace bl::ipm {
 
-// A chain acts from its end to its head. Several threads may run it at once.
+// Each decorator runs the next one first. Thread-safe.
 class ContentDecorator {
 public:
     using Next = std::unique_ptr<const ContentDecorator>;
 
     virtual ~ContentDecorator() = default;
-    // `type` is the one that was asked for. The array may be replaced by another.
+    // `type` is the requested type. May replace `contents`.
     tuva::result_t Decorate(tuva::SerId type, ContentArrayPtr& contents) const;
 
 protected:
@@ -28,11 +28,11 @@ private:
     const Next next_;
 };
 
-// Makes addresses of files out of references to pictures and pages. Throws when the system reads no cabinets.
+// Replaces references to pictures and pages with file addresses. Throws if the system can't read cabinets.
 ContentDecorator::Next MakeExpandContentResourcesDecorator(tuva::IServiceLocator& locator,
                                                            ContentDecorator::Next next);
 
-// The statistics must outlive the chain.
+// `statistics` must outlive the chain.
 ContentDecorator::Next MakeDecoratorChain(tuva::IServiceLocator& locator,
                                           statistics::IIpmStatisticsSender& statistics);
 

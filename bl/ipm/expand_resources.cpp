@@ -1,4 +1,4 @@
-// Makes addresses of files out of the content's references to pictures and pages.
+// Replaces the content's references to pictures and pages with file addresses.
 #include "bl/cabinet/cab_extractor.h"
 #include "bl/core/persistent_param.h"
 #include "decorators.h"
@@ -47,7 +47,6 @@ bool IsFolder(const string16_t& path) {
            (attributes & winapi::FILE_ATTRIBUTE_DIRECTORY);
 }
 
-// With one backslash at the end.
 string16_t AsFolder(string16_t path) {
     while (fs::EndsWithSeparator(path)) path.pop_back();
     return path + u'\\';
@@ -74,7 +73,7 @@ private:
         }
     }
 
-    // An item whose resources can't be found stays as it was.
+    // Leaves the item unchanged if expanding one of its references fails.
     result_t ProcessContent(tuva::SerId type, ::ipm::IContent* content) const {
         string16_t contentFolder;
         tuva::InterfacePtr<IInternalContent> internalContent;
@@ -104,7 +103,6 @@ private:
         return sOk;
     }
 
-    // 1: nothing to do.
     result_t ExpandResourceUri(tuva::SerId serid, const string16_t& folder, const tuva::LocalePair& locale,
                                string16_t& value) const {
         if (value.empty() || value.starts_with(kFileUrl)) return tuva::sFalse;
@@ -145,8 +143,8 @@ private:
         return sOk;
     }
 
-    // Unpacks the shipped files once per installation, even if single files fail. If the cabinet can't be
-    // read, the next reference tries again.
+    // Unpacks the shipped files once per installation, even if some files fail. If the cabinet can't be read,
+    // the next reference tries again.
     void EnsureDefaultContentEnvironment() const {
         if (isUnpacked_) return;
         const auto extractor = cabinet::CreateCabExtractor();
@@ -201,14 +199,14 @@ private:
             TUVA_TRACE(tracer(), 700) << "File '" << target << "' extracted";
             return;
         }
-        // Half a picture would go before the whole one of another locale.
+        // An incomplete picture would be preferred to a complete one in another locale.
         out.reset();
         std::ignore = fs::DeleteFile(target);
     }
 
     const tuva::InterfacePtr<tuva::IEnvironment> environment_;
     const IpmLayout layout_;
-    mutable std::mutex mutex_;  // held while the references of one item are expanded; guards the rest
+    mutable std::mutex mutex_;  // held while an item's references are expanded; guards the members below
     mutable DefaultContentTemplateBuilder templates_;
     mutable product_platform::PersistentParam<bool> isUnpacked_;
 };

@@ -1,4 +1,4 @@
-// The facts of this installation that the engine's filters speak of. Each is found anew when it is asked for.
+// Provides the facts about this installation that the engine's filters use. Nothing is cached.
 #include "bl/agreements/acceptance_events.h"
 #include "bl/agreements/agreement_ids.h"
 #include "bl/core/custom_build_info.h"
@@ -116,7 +116,7 @@ private:
         return TUVA_TRY(tracer(), PushSequentialTask([this, names] { InvalidateParams(names); }));
     }
 
-    // The loader and the controller depend on this logic, so they are no requirements.
+    // The loader and the controller depend on this logic, so they can't be in `Requires`.
     void InvalidateParams(const Names& names) {
         TUVA_TRACE(tracer(), 700) << "Going to invalidate " << tuva::text::Join(names, ", ");
         tuva::InterfacePtr<ipm_pdk::IIpmParamsManager> manager;
@@ -131,7 +131,7 @@ private:
         TUVA_TRACE(tracer(), 700) << "UpdateContent result: " << updated;
     }
 
-    // --- The parameters. An empty value is an absent one; what throws fails the whole request.
+    // --- Parameters. Empty values are omitted, and an exception fails the whole request.
 
     template <class Source>
     variant_t AbsentIfItThrows(Source source) {
@@ -249,7 +249,7 @@ private:
         std::string_view name;
         variant_t (Self::*handler)();
     };
-    // By the bytes of their names.
+    // Sorted by name, in byte order.
     static constexpr Param kParams[] = {
         {"Agreements", &Self::Agreements},
         {"ApplicationId", &Self::ApplicationId},

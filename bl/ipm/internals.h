@@ -1,4 +1,4 @@
-// How the logics behind the content service use each other.
+// Interfaces between the logics of the content service.
 #pragma once
 
 #include "bl/ipm/ipm_service.h"
@@ -11,7 +11,7 @@ using ::ipm::IpmContentUpdateStatus;
 using ContentArrayPtr = tuva::InterfacePtr<::ipm::IContentArray>;
 
 inline constexpr tuva::SerId kAllContent{0};
-inline constexpr tuva::SerId kMessageBoxType{0x68CACCE9};  // its pages are made from templates
+inline constexpr tuva::SerId kMessageBoxType{0x68CACCE9};  // its pages are created from templates
 
 inline tuva::trace::WriteHex32 InTrace(tuva::SerId type) {
     return {static_cast<std::uint32_t>(type)};
@@ -20,7 +20,7 @@ inline std::uint32_t InTrace(IpmContentUpdateStatus status) {
     return static_cast<std::uint32_t>(status);
 }
 
-// Both answer 0x80000063 without the licence agreement, and while the product stops.
+// Both functions return 0x80000063 if the license agreement isn't accepted or the product is stopping.
 struct IIpmComponentLoader : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2DDA74DD};
     virtual tuva::result_t GetIpmComponent(tuva::InterfacePtr<ipm_pdk::IIpmComponent>& engine) = 0;
@@ -29,7 +29,7 @@ struct IIpmComponentLoader : tuva::IObject {
 
 struct IStaticContentLoader : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD2A0E310};
-    virtual void LoadStaticContent() = 0;  // throws
+    virtual void LoadStaticContent() = 0;  // throws on failure
 };
 
 struct IFilteringParamsProviderControl : tuva::IObject {
@@ -39,10 +39,10 @@ struct IFilteringParamsProviderControl : tuva::IObject {
     virtual void InvalidateAllParams() = 0;
 };
 
-// The type is always the one that logics ask for, not that of its container.
+// `type` is the type that logics request, not that of its container. GetRawContent accepts both.
 struct IContentProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x950785F4};
-    // 1: no item is left.
+    // Returns 1 if no item is left after decorating.
     virtual tuva::result_t GetContent(tuva::SerId type, const tuva::LocalePair& locale,
                                       ContentArrayPtr& contents) = 0;
     virtual tuva::result_t GetRawContent(tuva::SerId type, const tuva::LocalePair& locale,
@@ -54,7 +54,7 @@ struct IContentUpdatesEventsHandler : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x28F7F980};
     virtual tuva::result_t Subscribe(tuva::SerId type, const tuva::LocalePair& locale,
                                      ::ipm::IContentUpdatesEvents* sink) = 0;
-    virtual tuva::result_t Unsubscribe(::ipm::IContentUpdatesEvents* sink) = 0;  // from every type
+    virtual tuva::result_t Unsubscribe(::ipm::IContentUpdatesEvents* sink) = 0;  // from all types
 };
 
 struct IContentStatusNotifier : tuva::IObject {
@@ -64,7 +64,8 @@ struct IContentStatusNotifier : tuva::IObject {
 
 struct IIpmServerRequestController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xEA4BFD8E};
-    // 0: started or deferred. 1: not allowed now. Throws when the engine can't be had.
+    // Returns 0 if the update was started or deferred, and 1 if it isn't allowed now. Throws if the engine is
+    // unavailable.
     virtual tuva::result_t UpdateContent(tuva::SerId type) = 0;
 };
 
@@ -73,7 +74,7 @@ struct IIpmContentUpdateStatusProvider : tuva::IObject {
     virtual tuva::result_t GetContentUpdateStatus(IpmContentUpdateStatus& status) = 0;
 };
 
-// In their order, and never from inside a call of the controller.
+// Fired in order, and never from within a call to the controller.
 struct IIpmServerRequestControllerEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF27D8039};
     static constexpr tuva::InterfaceId kSubscriptionIid{0xFE216315};

@@ -1,4 +1,4 @@
-// The one service that logics ask for content. It fills in the locale, and hands each request on.
+// The content service for logics. Fills in the locale, and forwards each request.
 #include "async_requests.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
@@ -95,7 +95,7 @@ public:
     }
 
 private:
-    // Keeps neither the service nor the callback, which may hold this handle itself.
+    // Owns neither the service nor the callback, because the callback may own this request.
     class Request final : public tuva::Implements<ICancellableRequest> {
     public:
         Request(std::weak_ptr<LogicBase> service, SerId type, const IContentAsyncCallback* callback)

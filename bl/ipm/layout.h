@@ -1,4 +1,4 @@
-// Where the content lies that the product was shipped with, and in which locale it is read.
+// Locations of the shipped content, and the locale in which it's read.
 #pragma once
 
 #include <memory>
@@ -12,17 +12,17 @@ struct IServiceLocator;
 
 namespace bl::ipm {
 
-// Worked out once in a life of the service: a new language counts from the next start on.
+// Determined once per start of the service, so a new language applies from the next start.
 class IpmLayout {
 public:
-    explicit IpmLayout(tuva::IServiceLocator& locator);  // throws when the system reads no cabinets
+    explicit IpmLayout(tuva::IServiceLocator& locator);  // throws if the system can't read cabinets
 
     const tuva::string16_t& folder() const { return places_->folder; }
     tuva::string16_t GetCabPath() const;
     tuva::string16_t GetDefaultPath() const;
     static tuva::string16_t AppendCustomFolder(tuva::string16_t path);
 
-    // The folder of the best locale, on the disk and as the cabinet names it. Both are empty when none fits.
+    // The folder of the best locale, on disk and in the cabinet. Both are empty if no locale fits.
     const tuva::string16_t& DefaultContentLocaleDirectory() const { return places_->localeFolder; }
     const tuva::string16_t& DefaultCabContentLocaleDirectory() const { return places_->cabLocaleFolder; }
 
@@ -35,12 +35,12 @@ private:
     const std::shared_ptr<const Places> places_;
 };
 
-// As all files of the cabinet begin.
+// Prefix of all file names in the cabinet.
 inline constexpr char16_t kCabDefaultFolder[] = u"\\Data\\ipm\\default";
 
 bool IsContentFile(std::u16string_view path);
 
-// The best one first: "zh-Hant-TW", "zh-Hant", "zh", "neutral".
+// Returns the locales to try, best first: "zh-Hant-TW", "zh-Hant", "zh", "neutral".
 std::vector<tuva::string16_t> LocaleCandidates(std::u16string_view locale);
 
 }  // namespace bl::ipm

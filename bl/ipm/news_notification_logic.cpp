@@ -1,5 +1,4 @@
-// Tells the users of their unread news: once by a balloon, and of urgent ones in the product's window, until
-// they are read.
+// Notifies users of unread news: once in a balloon, or hourly in the product's window if an item is urgent.
 #include <deque>
 #include <map>
 
@@ -32,7 +31,7 @@ constexpr std::uint32_t kRetrySendBalloons = 0x31AC85DB;
 constexpr std::uint32_t kUnreadNews = 0x40020;
 constexpr std::uint64_t kAutoOpenPause = 3600 * DateTime::kPerSecond;
 constexpr std::size_t kMaximumPopped = 1000;
-constexpr std::uint32_t kDashboard = 1;  // among the active windows
+constexpr std::uint32_t kDashboard = 1;  // bit in `activeWindows`
 
 string8_t ToastTagOf(std::string_view userSid) {
     return "HasUnreadNewsToast" + string8_t(userSid);
@@ -40,13 +39,12 @@ string8_t ToastTagOf(std::string_view userSid) {
 
 using TagLocks = std::vector<std::shared_ptr<void>>;
 
-// Lives as long as its balloon, and then for a while.
+// Locks a balloon's items while it waits, and then until `kMaximumPopped` more were shown.
 struct NewsBalloonOwner final : tuva::Implements<tuva::IObject> {
     explicit NewsBalloonOwner(TagLocks locks) : locks(std::move(locks)) {}
     const TagLocks locks;
 };
 
-// Null for a balloon about anything else.
 bool* SilentFlagOf(const Balloon& balloon) {
     if (auto* const one = balloon.params.As<NewsBalloonItem>()) return &one->silent;
     if (auto* const several = balloon.params.As<NewsBalloonList>()) return &several->silent;
@@ -76,7 +74,7 @@ public:
 
     explicit IpmNewsNotificationLogic(Context context);
 
-    // --- When there may be something to tell
+    // --- Triggers for notifications
 
     result_t OnStartupDelayed() override;
     result_t OnNewsChanged() override;
@@ -85,7 +83,7 @@ public:
     result_t OnUiConnected(const UiSessionInfo& ui) override;
     result_t OnUiDisconnected(const UiSessionInfo& ui) override;
 
-    // --- What the queues ask
+    // --- Queries from the notification queues
 
     bool ShouldHold(const Balloon& balloon) override;
     bool Merge(Balloon& first, std::uint32_t count, const Balloon& second) override;
@@ -102,10 +100,10 @@ private:
     void OpenInWindow(const GenericNewsItem& item);
     bool IsActual(const GenericNewsItem& item, UiSessionId ui);
 
-    // Under the general lock
-    std::map<string8_t, UiSessionId> sessions_;  // one for each user
+    // Guarded by `generalLock_`
+    std::map<string8_t, UiSessionId> sessions_;  // one per user
     bool started_ = false;
-    std::deque<tuva::InterfacePtr<tuva::IObject>> popped_;  // the owners of balloons that were shown
+    std::deque<tuva::InterfacePtr<tuva::IObject>> popped_;  // owners of balloons that were shown
 
     const std::shared_ptr<ContentTagLocks> tags_ =
         std::make_shared<ContentTagLocks>(tuva::InterfacePtr(tracer()));
@@ -113,11 +111,11 @@ private:
     DateTime lastAutoOpen_ = DateTime::Invalid();
 };
 
-// --- When there may be something to tell --------------------------------------------------------------
+// --- Triggers for notifications -----------------------------------------------------------------------
 
 IpmNewsNotificationLogic::IpmNewsNotificationLogic(Context context) : Logic(std::move(context)) {
     tuva::Check(Logic::Subscribe<IUiSessionEvents>());
-    // Those that came before this logic. Who comes or goes meanwhile is told afterwards.
+    // Add the existing sessions. Events about later changes arrive after the constructor.
     tuva::vector_t<UiSessionInfo> connected;
     tuva::Check(Get<pp::IUiSessionsProvider>().GetUiSessions(connected));
     for (const UiSessionInfo& ui : connected) sessions_.emplace(ui.userSid, ui.guiId);
@@ -174,7 +172,7 @@ void IpmNewsNotificationLogic::PostSendCycle() {
     });
 }
 
-// --- Telling ------------------------------------------------------------------------------------------
+// --- Sending notifications ----------------------------------------------------------------------------
 
 std::vector<UserNews> IpmNewsNotificationLogic::GetNewsOfUsers() {
     std::unique_lock lock(generalLock_);
@@ -183,7 +181,7 @@ std::vector<UserNews> IpmNewsNotificationLogic::GetNewsOfUsers() {
     std::vector<UserNews> users;
     for (const auto& [sid, ui] : sessions) {
         UserNews user{sid, ui, {}, {}};
-        // Damage to what is stored of one user is no reason to tell the others nothing.
+        // One user's damaged data must not keep the others from being notified.
         const result_t result = Guarded([&] {
             tuva::Check(Get<IIpmNewsProviderFactory>().GetIpmNewsProvider(sid, user.provider));
             tuva::Check(user.provider->GetNews(user.items));
@@ -213,7 +211,7 @@ void IpmNewsNotificationLogic::TellHowManyAreUnread(const std::vector<UserNews>&
         tuva::Check(center->SetNotifications(kIpmNews, notifications));
 }
 
-// True when somebody has not read news that open by themselves.
+// Returns true if any user has unread news that opens by itself.
 bool IpmNewsNotificationLogic::SendNewsBalloons(const std::vector<UserNews>& users) {
     TUVA_TRACE(tracer(), 700) << "Send news balloons";
     bool hasUnreadAutoOpen = false;
@@ -232,7 +230,7 @@ bool IpmNewsNotificationLogic::SendNewsBalloons(const std::vector<UserNews>& use
             unread.push_back(item);
             if (auto lock = tags_->TryLock(tag)) locks.push_back(std::move(lock));
         }
-        // Without a new one, all have been told.
+        // Without a new lock, there is nothing new to announce.
         if (locks.empty()) continue;
         TUVA_TRACE(tracer(), 700) << "Push unread news balloon with " << unread.size() << " news; silent: 0";
         SendBalloon(user, std::move(unread), tuva::Make<NewsBalloonOwner>(std::move(locks)).get());
@@ -278,13 +276,13 @@ void IpmNewsNotificationLogic::OpenInWindow(const GenericNewsItem& item) {
     }
     TUVA_TRACE(tracer(), 700) << "Push unread auto open notification with contentId " << item.contentId;
     const tuva::any_struct_t data(item);
-    // While the user is left in peace, the one of an hour ago still waits.
+    // Replaces the item from an hour ago, which may still be waiting in a quiet mode.
     Get<IUINotificationQueue>().PushOrReplace(data, nullptr, "", UiSessionId::Any);
     std::ignore = Get<IIpmStatisticsSender>().SendForContent(
         IpmStatisticAction::ContentQueuedInNotificationQueue, data.view());
 }
 
-// --- What the queues ask ------------------------------------------------------------------------------
+// --- Queries from the notification queues -------------------------------------------------------------
 
 bool IpmNewsNotificationLogic::ShouldHold(const Balloon& balloon) {
     const bool* const silent = SilentFlagOf(balloon);
@@ -299,14 +297,14 @@ bool IpmNewsNotificationLogic::Merge(Balloon& first, std::uint32_t, const Balloo
     return true;
 }
 
-// News that were shown are not announced again while their owner lives.
+// Shown news isn't announced again while its owner exists.
 result_t IpmNewsNotificationLogic::OnBalloonPopped(const Balloon& balloon, tuva::IObject* owner) {
     if (!SilentFlagOf(balloon)) return tuva::sOk;
     const auto* const several = balloon.params.As<NewsBalloonList>();
     TUVA_TRACE(tracer(), 700) << "Ui pop ipm balloon about " << (several ? several->items.size() : 1)
                               << " ipm news";
     return Guarded([&] {
-        tuva::InterfacePtr<tuva::IObject> oldest;  // goes after the lock
+        tuva::InterfacePtr<tuva::IObject> oldest;  // released after unlocking
         std::scoped_lock lock(generalLock_);
         popped_.emplace_back(owner);
         if (popped_.size() <= kMaximumPopped) return;
@@ -354,7 +352,7 @@ result_t IpmNewsNotificationLogic::ShouldShowNotification(const UINotification& 
     return result;
 }
 
-// Doubt counts for the item.
+// Returns true also if the user's news can't be determined.
 bool IpmNewsNotificationLogic::IsActual(const GenericNewsItem& item, UiSessionId ui) {
     string8_t sid;
     {

@@ -1,4 +1,4 @@
-// The maker's news as one Windows user gets them: what he wants, and what he has read of it.
+// Provides the vendor's news to each Windows user, according to their settings and marks.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
@@ -27,7 +27,7 @@ using tuva::datetime::FormatIso8601;
 
 constexpr std::uint32_t kTryRepeatNews = 0xFD651DAD;
 
-// The maker's item with the user's view of it.
+// The vendor's item with one user's data.
 class NewsContent final : public tuva::Implements<IContent> {
 public:
     NewsContent(ContentPtr original, GenericNewsItem item)
@@ -128,9 +128,9 @@ private:
     PersistentParam<NewsAvailability> availability_{*this, "NewsAvailability"};
 };
 
-// --- For one user -------------------------------------------------------------------------------------
+// --- One user's news ----------------------------------------------------------------------------------
 
-// User interfaces call this as their users; what follows from it is stored as the service.
+// User interfaces call this as their user, but data is stored as the service.
 class IpmNewsProvider final : public tuva::Implements<IIpmNewsProvider> {
 public:
     IpmNewsProvider(IpmNewsProviderLogic& logic, User user)
@@ -218,13 +218,13 @@ std::vector<News> IpmNewsProviderLogic::GetNews(const User& user) {
                          item.isAutoOpen,
                          isRead}});
     }
-    // A full disk is no reason to keep the news from him.
+    // Return the news even if marking it as accepted fails.
     if (!accepted.empty()) std::ignore = user.preferences->MarkAllAsAccepted(accepted);
     if (newsArrivedAfterInstall_) DateByArrival(user, news);
     return news;
 }
 
-// What the user has once got stays, unless it opens by itself.
+// News that the user has already received stays, whatever the settings, unless it opens by itself.
 bool IpmNewsProviderLogic::IsWanted(tuva::ITracer* tracer, const NewsItem& item, const IpmNewsFlags& system,
                                     const IpmNewsFlags& user, bool accepted) {
     TUVA_TRACE(tracer, 700) << "Process ipm::NewsItem with content id: " << item.contentId
@@ -244,7 +244,7 @@ bool IpmNewsProviderLogic::IsWanted(tuva::ITracer* tracer, const NewsItem& item,
     return false;
 }
 
-// News that came after the installation are as old as the user's knowledge of them.
+// Dates each item by when the user first received it.
 void IpmNewsProviderLogic::DateByArrival(const User& user, std::vector<News>& news) {
     std::scoped_lock lock(availability_);
     NewsAvailability stored = availability_;
@@ -260,7 +260,7 @@ void IpmNewsProviderLogic::DateByArrival(const User& user, std::vector<News>& ne
             FormatIso8601(tuva::datetime::ToSystemTime(entry->availabilityTimestamp)) + "Z";
     }
     std::erase_if(known, [](const NewsAvailabilityData& entry) { return !entry.isActual; });
-    // There is no content while the product stops: that says nothing about the news.
+    // While the product is stopping, content is unavailable, so keep the known items.
     if (!IsStopping()) std::ignore = availability_.Set(stored);
 }
 
@@ -281,10 +281,10 @@ void IpmNewsProviderLogic::MarkAsRead(const User& user, const GenericNewsItem& i
     std::ignore = Get<IIpmStatistics>().SendContentRead({item.contentId});
 }
 
-// --- Repeats ------------------------------------------------------------------------------------------
+// --- Repeated news ------------------------------------------------------------------------------------
 
-// Under the lock from the question to the answer's use, so that of two threads the later one knows all marks.
-// Neither of those that are asked calls this logic from inside.
+// Locked from the query to the use of its result, so that an older result can't replace a newer one. The
+// preferences and the scheduler don't call this logic from within.
 void IpmNewsProviderLogic::ArmRepeatSchedule() {
     std::scoped_lock lock(generalLock_);
     DateTime next;
@@ -292,7 +292,7 @@ void IpmNewsProviderLogic::ArmRepeatSchedule() {
     TUVA_TRACE(tracer(), 700) << "Try repeat news notifications, next repeat at " << next;
     std::ignore = Get<IScheduler>().Remove(kTryRepeatNews);
     if (!next.IsValid()) return;
-    // A mark that ends at this very moment is still answered. A second later the next one is.
+    // A mark that expires at this moment is still returned. A second later, the next one is.
     const DateTime soon(DateTime::Now().ticks() + DateTime::kPerSecond);
     tuva::Check(Get<IScheduler>().Add(Schedule(kTryRepeatNews, "product_platform.bl.TryRepeatNewsSchedule")
                                           .StartAt(std::max(next, soon))

@@ -10,7 +10,7 @@ using namespace ::ipm;
 using tuva::DateTime;
 using tuva::result_t;
 
-// The server may send any number: ten thousand years are for ever, and nothing lies before time began.
+// Limits the server's number to 10,000 years, and the result to valid times.
 DateTime InHours(std::int32_t hours) {
     constexpr std::int32_t kForAges = 10'000 * 365 * 24;
     constexpr std::int64_t kTicksPerHour = 36'000'000'000;

@@ -1,4 +1,4 @@
-// Decides when the engine may ask the server, and tells how that stands. No lock is held while the engine or
+// Decides when the engine may contact the server, and reports the status. No lock is held while the engine or
 // a subscriber is called.
 #include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
@@ -49,7 +49,7 @@ public:
         if (!IsContentUpdateAllowed()) return tuva::sFalse;
         tuva::InterfacePtr<ipm_pdk::IIpmComponent> engine;
         tuva::Check(Get<IIpmComponentLoader>().GetIpmComponent(engine));
-        // The engine may have started just now, and only that shows its address.
+        // Check again, because the server's address is known only after the engine has started.
         if (!IsContentUpdateAllowed()) return tuva::sFalse;
         return StartContentUpdate(*engine, type);
     }
@@ -131,7 +131,7 @@ private:
         return seconds(tuva::GetEnvironmentValue(context().environment.get(), name, otherwise));
     }
 
-    // --- The cost of the network
+    // --- Network cost
 
     bool DeferIfCostIsUnknown(SerId type) {
         std::scoped_lock lock(deferralLock_);
@@ -141,8 +141,8 @@ private:
         return true;
     }
 
-    // When the network has become free: what was deferred. The answer to a question may be older than an
-    // event.
+    // Returns the deferred updates if the network has just become free of charge. Ignores the result of a
+    // query after the first event, because it may be older.
     enum class Source { Question, Event };
     std::optional<std::vector<SerId>> SetCost(PaidStatus cost, Source source) {
         std::scoped_lock lock(deferralLock_);
@@ -162,7 +162,7 @@ private:
             failed |= Failed(result);
         }
         if (!isAwaited || started) return;
-        // Those who were deferred wait for the end of an update, and none has begun.
+        // Callers with deferred updates wait for an update to end, but none has started.
         std::scoped_lock lock(updateLock_);
         if (pending_.empty()) Announce(failed ? Status::UpdateError : Status::UpToDate);
     }
@@ -213,7 +213,7 @@ private:
         SetContentUpdateStatus(pending_.empty() ? ifLast : Status::Updating);
     }
 
-    // These two under the update lock, which keeps the events in order.
+    // Both functions require `updateLock_`, which keeps the events in order.
     void SetContentUpdateStatus(Status status) {
         if (std::exchange(status_, status) == status) return;
         TUVA_TRACE(tracer(), 700) << "New ipm content status: " << kStatusNames[InTrace(status)];
@@ -225,7 +225,6 @@ private:
         });
     }
 
-    // It replaces the one that there is.
     void ScheduleNextContentUpdate(seconds delay, seconds period) {
         TUVA_TRACE(tracer(), 700) << "Next update in " << delay.count() << " seconds (period "
                                   << period.count() << ")";
@@ -242,8 +241,7 @@ private:
     std::atomic<bool> nonSecureIndex_ = false;
     std::atomic<bool> migrated_ = false;
 
-    std::mutex
-        deferralLock_;  // also for changing the cost: nothing is deferred after the network has resumed
+    std::mutex deferralLock_;  // also held to change `cost_`, so that nothing is deferred too late
     std::atomic<PaidStatus> cost_ = PaidStatus::Unknown;
     bool wasTold_ = false;
     std::vector<SerId> deferred_;

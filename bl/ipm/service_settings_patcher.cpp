@@ -11,7 +11,7 @@ namespace bl::ipm {
 using namespace product_platform;
 using namespace ::ipm;
 
-// Brings flags from the maker's server into the settings of the host's services, one transaction a service.
+// Copies flags from the vendor's server to the settings of host services, in one transaction per service.
 class ServiceSettingsPatcherLogic final
     : public Logic<ServiceSettingsPatcherLogic, Requires<IIpmService>, Uses<tuva::IServiceManager>,
                    CreatedBy<IStartupDelayedEvent>, Listens<IContentUpdatesEvents>, WithPipeline> {
@@ -84,7 +84,7 @@ void ServiceSettingsPatcherLogic::Apply(const FlagsOfServices& services) {
         tuva::InterfacePtr<tuva::ISettingsTransaction> transaction;
         tuva::Check(Get<tuva::IServiceManager>().CreateTransaction(transaction));
         const tuva::result_t result = transaction->SetFlags(key, flags);
-        // The service itself refuses what it doesn't know; the rest is its new state.
+        // Commit even if SetFlags fails: the service rejects only unknown flags and keeps the others.
         tuva::Check(transaction->Commit());
         TUVA_TRACE(tracer(), 700) << "Transaction with serviceKey='" << key << "' committed with result='"
                                   << result << "'";

@@ -1,4 +1,4 @@
-// The content that the product was shipped with, as the engine gets it.
+// Provides the shipped content to the engine.
 #include "static_content.h"
 
 #include "bl/cabinet/cab_extractor.h"
@@ -22,8 +22,8 @@ using tuva::Check;
 using tuva::result_t;
 using tuva::sOk;
 
-constexpr std::size_t kLeastSize = 5;           // less is no content
-constexpr std::uint32_t kMostSize = 256 << 20;  // of a file on the disk
+constexpr std::size_t kLeastSize = 5;           // smaller files count as empty
+constexpr std::uint32_t kMostSize = 256 << 20;  // of a file on disk
 
 class StaticContent final : public tuva::Implements<ipm_pdk::IContent, ipm_pdk::IContentState> {
 public:
@@ -112,7 +112,7 @@ private:
         return records;
     }
 
-    // The first place that has files is the only one that counts.
+    // Uses only the first location that has files: the cabinet or the folder.
     Files FindFiles() {
         if (layout_.DefaultContentLocaleDirectory().empty()) return {};
         const bool folderFirst =
@@ -205,9 +205,9 @@ bool IsSameInPath(char16_t a, char16_t b) {
 
 }  // namespace
 
-// Follows all ways at once, so that the time grows only with the lengths.
+// Tracks all partial matches at once, because backtracking could take exponential time.
 bool WildcardMask(std::u16string_view name, std::u16string_view mask) {
-    // Whether the first n units of the name match the mask so far.
+    // matches[n] tells whether the first n units of the name match the mask so far.
     std::vector<bool> matches(name.size() + 1);
     matches[0] = true;
     while (!mask.empty()) {

@@ -1,4 +1,4 @@
-// The files in which content is shipped: ".cnt", in JSON.
+// The .cnt files of the shipped content, in JSON.
 //
 //   {"contents": [{"filter": "Localization=de",
 //                  "content": {"type": 210950512, "value": {"contentId": "00112233-...", "items": []}}}]}
@@ -9,7 +9,7 @@
 namespace bl::ipm {
 
 struct StaticContentRecord {
-    tuva::string8_t filter;  // for the engine
+    tuva::string8_t filter;  // evaluated by the engine
     tuva::any_struct_t content;
     TUVA_RECORD(StaticContentRecord, 0x9F596F99, filter, content)
 };
@@ -18,8 +18,8 @@ struct StaticContentFile {
     TUVA_RECORD(StaticContentFile, 0x6968246F, contents)
 };
 
-// '?' stands for one unit of a name, '*' for any number of them, and "**" also for separators. Without regard
-// to case or to the kind of separator.
+// '?' matches one unit of a name, '*' any number of them, and "**" also separators. Ignores case and the kind
+// of separator.
 bool WildcardMask(std::u16string_view name, std::u16string_view mask);
 
 }  // namespace bl::ipm

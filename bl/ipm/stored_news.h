@@ -1,4 +1,4 @@
-// What is stored about the news of each user.
+// Stored data about each user's news.
 #pragma once
 
 #include <algorithm>
@@ -7,7 +7,7 @@
 
 namespace bl::ipm {
 
-// --- What he has done with them: by IpmUserPreferencesPersistentStorageLogic
+// --- Marks on news items, stored by IpmUserPreferencesPersistentStorageLogic
 
 struct MarkedIpmContent {
     tuva::string8_t contentId;
@@ -21,7 +21,7 @@ struct MarkedIpmContentList {
 };
 struct IpmNewsUserMarksData {
     tuva::string8_t userSid;
-    tuva::vector_t<MarkedIpmContentList> markLists;  // one for each kind of mark
+    tuva::vector_t<MarkedIpmContentList> markLists;  // one per kind of mark
     TUVA_RECORD(IpmNewsUserMarksData, 0x486B31F3, userSid, markLists)
 };
 struct IpmNewsAllMarksData {
@@ -29,7 +29,7 @@ struct IpmNewsAllMarksData {
     TUVA_RECORD(IpmNewsAllMarksData, 0x6C543211, usersData)
 };
 
-// --- When he first got them: by IpmNewsProviderLogic
+// --- Times when the user first received items, stored by IpmNewsProviderLogic
 
 struct NewsAvailabilityData {
     bool isActual = false;
@@ -47,7 +47,6 @@ struct NewsAvailability {
     TUVA_RECORD(NewsAvailability, 0xFA0F634A, usersData)
 };
 
-// The user's entry, or null.
 template <class Data>
 auto FindUser(Data& data, std::string_view userSid) {
     const auto found =

@@ -28,7 +28,8 @@ struct Resource {
     std::u16string_view key, locale, subfolder;
 };
 
-// ".../ipm/default/loc/LOCALE/html/[SUBFOLDER/]KEY.html". Without a key it is no such page.
+// Parses ".../ipm/default/loc/LOCALE/html/[SUBFOLDER/]KEY.html". The key is empty for paths outside
+// ipm/default.
 Resource ParseResourcePath(std::u16string_view path) {
     const auto parts = tuva::text::Split(path, u"\\/");
     const auto fromEnd = [&](std::size_t index) {
@@ -50,7 +51,7 @@ result_t WriteFile(const string16_t& path, std::string_view content) {
     if (Failed(result)) return result;
     result = tuva::WriteAll(*file, content);
     file.reset();
-    if (Failed(result)) std::ignore = fs::DeleteFile(path);  // half of it would count as there
+    if (Failed(result)) std::ignore = fs::DeleteFile(path);  // an incomplete file would count as existing
     return result;
 }
 
@@ -60,7 +61,7 @@ void MakeFolder(const string16_t& folder) {
     }
 }
 
-// Whether the file is there now.
+// Creates the file if it doesn't exist. Returns whether it exists now.
 template <class Create>
 bool Ensure(std::string_view kind, const string16_t& path, Create create) {
     if (fs::IsExists(path) == sOk) {
@@ -84,7 +85,7 @@ tuva::string8_t GetTemplate(std::u16string_view templatesFile, std::u16string_vi
         boost::property_tree::ptree document;
         read_json(in, document);
 
-        const std::string path(tuva::text::Utf16ToUtf8(key));  // a dot in it leads to a member of a member
+        const std::string path(tuva::text::Utf16ToUtf8(key));  // dots select nested members
         for (const auto& [name, templates] : document.get_child("Contents")) {
             const auto found = templates.get_child_optional(path);
             if (!found) continue;

@@ -1,4 +1,4 @@
-// Pages that are made from templates, because the shipped content has a page for every key but no file of it.
+// Creates missing pages of the shipped content from templates.
 #pragma once
 
 #include <set>
@@ -12,15 +12,16 @@ struct IServiceLocator;
 
 namespace bl::ipm {
 
-// The template of the key as JSON; empty when the file has none.
+// Returns the key's template as JSON, or an empty string if there is none.
 tuva::string8_t GetTemplate(std::u16string_view templatesFile, std::u16string_view key);
 
-// Not for several threads at once.
+// Not thread-safe.
 class DefaultContentTemplateBuilder {
 public:
-    explicit DefaultContentTemplateBuilder(tuva::IServiceLocator& locator);  // throws
+    explicit DefaultContentTemplateBuilder(tuva::IServiceLocator& locator);  // throws on failure
 
-    // Makes the page that the path names, and its data. 1: the path names none, or one of the two is missing.
+    // Creates the page and its data file. Returns 1 if the path isn't that of a page, or if either can't be
+    // created.
     tuva::result_t CreateTemplates(std::u16string_view resourcePath);
 
 private:

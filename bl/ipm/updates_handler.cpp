@@ -1,4 +1,4 @@
-// Keeps the subscriptions to content, and turns what the engine tells into decorated items.
+// Sends the engine's content updates to subscribers, as decorated items.
 #include <map>
 
 #include "bl/core/lifecycle.h"
@@ -39,7 +39,7 @@ public:
     const tuva::SerId engineType;
     const tuva::LocalePair locale;
     const InterfacePtr<IContentUpdatesEvents> sink;
-    // A transfer may end after the agreement is gone; its items are not for the sink.
+    // A transfer may end after the agreement was revoked. The sink must not receive its items.
     std::atomic<bool> withdrawn = false;
 
 private:
@@ -73,8 +73,8 @@ public:
     static constexpr char kName[] = "ContentUpdatesEventsHandler";
     using Logic::Logic;
 
-    // The engine is called under the lock, so that the stop finds every subscription complete. It tells no
-    // subscriber from inside that call.
+    // Calls the engine under the lock, so that OnGoingToStop finds only complete subscriptions. The engine
+    // doesn't notify subscribers from within that call.
     result_t Subscribe(tuva::SerId type, const tuva::LocalePair& locale,
                        IContentUpdatesEvents* sink) override {
         if (IsStopping()) return tuva::sFalse;
@@ -96,7 +96,7 @@ public:
 
     result_t Unsubscribe(IContentUpdatesEvents* sink) override {
         return Guarded([&] {
-            Proxies removed;  // they release the sink, after the lock
+            Proxies removed;  // released after unlocking, together with the sink
             std::scoped_lock lock(generalLock_);
             if (!service_) return tuva::sFalse;
             const auto isOfSink = [&](const auto& proxy) { return proxy->sink.get() == sink; };
@@ -132,13 +132,13 @@ public:
         });
     }
 
-    // After a failed start nobody announces the stop.
+    // OnGoingToStop isn't called after a failed start.
     void Shutdown() override { std::ignore = OnGoingToStop(); }
 
 private:
     using Proxies = std::vector<InterfacePtr<SubscriptionProxy>>;
 
-    // The engine is asked once for a type, in the locale of its first subscriber.
+    // Requests each type from the engine once, in the locale of its first subscriber.
     void NotifyOfCurrentContent(const Proxies& proxies) {
         const auto provider = tuva::Get<IContentProvider>(*context().locator);
         std::map<tuva::SerId, ipm_pdk::Contents> fetched;

@@ -1,6 +1,6 @@
-// The marks that users leave on the maker's news, and their settings for them.
+// Stores users' marks on the vendor's news, and their settings for it.
 //
-// User interfaces call this as their users. What they change is stored as the service.
+// User interfaces call this as their user, but data is stored as the service.
 #include "bl/ipm/user_preferences.h"
 
 #include <set>
@@ -26,7 +26,7 @@ using tuva::windows::RevertToSelfScope;
 
 enum class MarkKind : std::uint32_t { Read = 0, Accepted = 1, NeverShowAgain = 4 };
 constexpr std::size_t kMarkKinds = 5;
-constexpr std::size_t kMaximumMarks = 100;  // in a list, before those of withdrawn contents go
+constexpr std::size_t kMaximumMarks = 100;  // per list, before marks on withdrawn items are removed
 
 using ContentIds = std::span<const string8_t>;
 
@@ -94,7 +94,6 @@ private:
     const tuva::InterfacePtr<IIpmUserPreferencesAccess> access_;
 };
 
-// Throws for a list that the stored record lacks.
 template <class User>
 auto& ListOf(User& user, MarkKind kind) {
     const auto index = static_cast<std::size_t>(kind);
@@ -112,7 +111,7 @@ bool IsSet(const MarkedIpmContent* mark) {
     return mark && (!mark->markExpirationTime.IsValid() || mark->markExpirationTime > DateTime::Now());
 }
 
-// Of all users, and of one kind of marks or all. Invalid when none will end.
+// Returns an invalid time if no mark will expire.
 DateTime FindNextExpiration(tuva::ITracer* tracer, const IpmNewsAllMarksData& data,
                             std::optional<MarkKind> kind = {}) {
     const DateTime now = DateTime::Now();
@@ -261,7 +260,7 @@ private:
         });
     }
 
-    // The stored marks, where they lie: a query asks often, and a copy is dear. The storage's lock is held.
+    // Avoids copying the marks, because queries read them often. Locks the storage.
     template <class Use>
     auto ReadMarks(Use use) const {
         std::scoped_lock lock(*marks_);
@@ -271,7 +270,6 @@ private:
                 "Got unexpected type of serializable object from persistent data");
         return use(*static_cast<const Data*>(held.object));
     }
-    // Null for a content that has no such mark.
     template <class Use>
     result_t ReadMark(std::string_view userSid, std::string_view contentId, MarkKind kind, Use use) const {
         return Guarded([&] {
@@ -282,7 +280,7 @@ private:
         });
     }
 
-    // Stores what `change` makes of the marks, or throws and leaves them as they were.
+    // Stores the marks as modified by `change`. On failure, throws and keeps the old marks.
     template <class Change>
     void ChangeMarks(Change change) {
         std::scoped_lock lock(*marks_);
@@ -298,7 +296,7 @@ private:
     void SetMarks(std::string_view userSid, ContentIds contentIds, MarkKind kind, DateTime until);
     void RemoveOldMarks(std::string_view userSid, MarkKind kind);
 
-    IpmNewsSettings settings_;  // under the general lock
+    IpmNewsSettings settings_;  // guarded by `generalLock_`
     const BlPersistentStorage storage_ = tuva::Get<IBlPersistentStorage>(*context().locator);
     const tuva::InterfacePtr<IPersistentMember> marks_ =
         storage_->OpenMember("IpmUserPreferencesPersistentStorage", "MarkedIpmNews", View({}));
@@ -348,7 +346,7 @@ void IpmUserPreferencesPersistentStorageLogic::SetMarks(std::string_view userSid
     });
     lock.unlock();
 
-    // The marks are stored, whatever comes of this.
+    // The marks are already stored, so a failure here is ignored.
     if (count > kMaximumMarks) std::ignore = Guarded([&] { RemoveOldMarks(userSid, kind); });
     if (kind != MarkKind::Read) return;
     Events::Fire(&IIpmUserPreferencesEvents::OnIpmPreferencesChanged);
@@ -357,8 +355,9 @@ void IpmUserPreferencesPersistentStorageLogic::SetMarks(std::string_view userSid
         ReadMarks([&](const Data& data) { return FindNextExpiration(tracer(), data, MarkKind::Read); }));
 }
 
-// Of news that the maker has withdrawn. The content service is asked without a lock, because its filters may
-// ask for the user's settings. What is marked meanwhile may be newer than its answer, and stays.
+// Removes marks on withdrawn news. No lock is held while the content service is called, because its filters
+// may request the user's settings. Marks set meanwhile are kept, because their items may be newer than the
+// returned content.
 void IpmUserPreferencesPersistentStorageLogic::RemoveOldMarks(std::string_view userSid, MarkKind kind) {
     std::set<string8_t> withdrawn;
     ReadMarks([&](const Data& data) {
@@ -369,8 +368,8 @@ void IpmUserPreferencesPersistentStorageLogic::RemoveOldMarks(std::string_view u
                               << " stored news contents currently";
     ContentArrayPtr contents;
     tuva::Check(Get<IIpmService>().GetCustomizableContent(NewsItem::kSerId, nullptr, contents));
-    if (!contents) return;  // without news every mark would go
-    // An item out of a container has its container's id; its own stands in the structure.
+    if (!contents) return;  // without content, every mark would be removed
+    // An item from a container returns the container's ID. Its own ID is in the structure.
     for (const ContentPtr& item : ItemsOf(*contents)) withdrawn.erase(ContentIdOf(StructureOf(*item)));
     if (withdrawn.empty()) return;
     ChangeMarks([&](Data& data) {

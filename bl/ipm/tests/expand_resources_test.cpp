@@ -36,7 +36,6 @@ struct ExpandResourcesTest : IpmFixture {
                                      u"zh-Hant\\img.png", u"neutral\\img.png", u"de\\page\\x"})
             machine.files().Write(std::u16string(u"C:\\cache\\loc\\") + file, "x");
     }
-    // As a logic gets it.
     template <class Content>
     Content Decorated(const Content& content, const tuva::LocalePair& locale = {"en-US", ""}) {
         engine->contents = {tuva::Make<EngineItem>(content, u"C:\\cache")};
@@ -59,7 +58,7 @@ struct ExpandResourcesTest : IpmFixture {
     }
 };
 
-TEST_F(ExpandResourcesTest, AReferenceLeadsToTheBestLocale) {
+TEST_F(ExpandResourcesTest, ExpandsAReferenceToTheBestLocale) {
     const struct {
         const char16_t* value;
         tuva::LocalePair locale;
@@ -79,7 +78,7 @@ TEST_F(ExpandResourcesTest, AReferenceLeadsToTheBestLocale) {
     for (const auto& [value, locale, expanded] : cases) EXPECT_EQ(Expand(value, locale), expanded);
 }
 
-TEST_F(ExpandResourcesTest, EveryReferenceInAnItemIsExpanded) {
+TEST_F(ExpandResourcesTest, ExpandsEveryReferenceInAnItem) {
     const Offer offer = Decorated(Offer{.iconUri = u"a",
                                         .extraMarketingImageList = {u"b", u"c"},
                                         .pictures = {{u"d", u"d"}},
@@ -89,11 +88,11 @@ TEST_F(ExpandResourcesTest, EveryReferenceInAnItemIsExpanded) {
     EXPECT_EQ(offer.pictures.at(0).imageUri, u"file:///C:/cache/d");
     EXPECT_EQ(offer.pictures.at(0).text, u"d");
     EXPECT_EQ(tuva::Cast<Picture>(offer.more).imageUri, u"file:///C:/cache/e");
-    // No folder is a page with a template of its own.
+    // No page can be created from a template here, so the item stays unchanged.
     EXPECT_EQ(Decorated(PageOfTemplate{.contentUri = u"loc/*/page"}, {"de", ""}).contentUri, u"loc/*/page");
 }
 
-TEST_F(ExpandResourcesTest, ShippedFilesAreUnpackedOnceAndOnlyWhereTheyBelong) {
+TEST_F(ExpandResourcesTest, UnpacksShippedFilesOnceIntoTheirFolder) {
     machine.files().Write(u"C:\\Data\\ipm\\ipm.cab", "rubbish");
     Expand(u"x");
     EXPECT_NE(Stored<bool>("Ipm", "DefaultContentEnvIsInitialized"), true);

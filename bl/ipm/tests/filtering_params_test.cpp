@@ -77,7 +77,7 @@ struct FilteringParamsTest : vesp::LogicTest {
     const InterfacePtr<vesp::FakeAgreements> agreements = tuva::Make<vesp::FakeAgreements>("Eula");
 };
 
-TEST_F(FilteringParamsTest, WhatHasNoSourceIsAbsent) {
+TEST_F(FilteringParamsTest, OmitsParametersWithoutASource) {
     agreements->agreements.push_back({"Open", "2", ""});
     tuva::vector_t<ipm_pdk::FilteringParam> params;
     ASSERT_EQ(Get<ipm_pdk::IFilteringParamsProvider>()->GetAllParams(params), sOk);
@@ -105,7 +105,7 @@ TEST_F(FilteringParamsTest, WhatHasNoSourceIsAbsent) {
     EXPECT_THAT(Structure<::ipm::Os>("OsInfo"), FieldsAre(1, 32, Field(&::ipm::OsVersion::Major, 10)));
 }
 
-TEST_F(FilteringParamsTest, TheEngineHearsOfChangesWhileItIsLoaded) {
+TEST_F(FilteringParamsTest, InvalidatesChangedParametersWhileSubscribed) {
     const auto change = [&] {
         for (const char* id : {"Eula", "Zeph"})
             Fire(&IAcceptanceFactChangedEvent::OnAcceptanceFactChanged,

@@ -1,4 +1,4 @@
-// The logics behind the content service, between a fake engine and fake neighbours.
+// Fixture with the logics of the content service and fakes of everything around them.
 #pragma once
 
 #include "bl/agreements/acceptance_events.h"
@@ -46,7 +46,7 @@ inline InterfacePtr<ipm_pdk::IContent> News(tuva::vector_t<NewsItem> items) {
     return tuva::Make<EngineItem>(NewsContainer{.items = std::move(items)});
 }
 
-// "a b ", or "none".
+// Returns the content IDs as "a b ", or "none" for null.
 inline std::string IdsOf(IContentArray* contents) {
     if (!contents) return "none";
     std::string ids;
@@ -59,7 +59,6 @@ inline std::string IdsOf(IContentArray* contents) {
     return ids;
 }
 
-// What happened, in words. Any thread.
 class Log {
 public:
     void Add(std::string line) {
@@ -111,7 +110,6 @@ struct FakeEngine final : tuva::Implements<ipm_pdk::IIpmComponent, ipm_pdk::ICon
     }
 
     void Tell() { subscribers.Fire(&ipm_pdk::IContentUpdatesSubscriber::OnContentUpdated, contents); }
-    // The oldest update; false when none runs.
     bool Complete(result_t result = sOk) {
         std::unique_lock lock(mutex);
         if (running.empty()) return false;

@@ -44,7 +44,7 @@ struct IpmTest : IpmFixture {
 
 // --- Content
 
-TEST_F(IpmTest, ContainersAreSplitAndDisabledItemsAreOnlyCounted) {
+TEST_F(IpmTest, SplitsContainersAndOmitsDisabledItems) {
     engine->contents = {News({{.contentId = "a"}, {.contentId = "b", .disableShow = true}}), News({}),
                         News({{.contentId = "c"}})};
     ASSERT_EQ(Ask(), sOk);
@@ -64,7 +64,7 @@ TEST_F(IpmTest, ContainersAreSplitAndDisabledItemsAreOnlyCounted) {
     EXPECT_EQ(IdsOf(contents.get()), "page ");
 }
 
-TEST_F(IpmTest, AnItemGetsTheEnginesIdAndReadState) {
+TEST_F(IpmTest, CopiesIdAndReadStateFromTheEngine) {
     engine->contents = {tuva::Make<EngineItem>(
         AppConfigSettings{.settings = {any_struct_t(NewsBalloonList{.items = {{}, {}}})}})};
     ASSERT_EQ(Ask(AppConfigSettings::kSerId), sOk);
@@ -73,12 +73,12 @@ TEST_F(IpmTest, AnItemGetsTheEnginesIdAndReadState) {
     EXPECT_THAT(Cast<NewsBalloonList>(settings.settings[0]).items,
                 Each(Field(&GenericNewsItem::isRead, true)));
 
-    // A structure that doesn't begin as content does is not read as if it did.
+    // Structures that don't begin with the common content fields are rejected.
     engine->contents = {tuva::Make<EngineItem>(NewsBalloonList())};
     EXPECT_EQ(Ask(NewsBalloonList::kSerId), tuva::sFalse);
 }
 
-TEST_F(IpmTest, FailuresOfTheEngineGoToTheStatistics) {
+TEST_F(IpmTest, ReportsContentErrorsToTheStatistics) {
     engine->contents = {News({}), tuva::Make<EngineItem>(UiPage()), tuva::Make<EngineItem>(UiPage())};
     EXPECT_EQ(Ask(), tuva::eNotMatched);
     engine->contentResult = tuva::eLocked;
@@ -90,7 +90,7 @@ TEST_F(IpmTest, FailuresOfTheEngineGoToTheStatistics) {
                                         {8, 0x8000004F, 1, u"3285416169"}}));
 }
 
-TEST_F(IpmTest, TheEngineGetsTheLocaleWithoutItsVariant) {
+TEST_F(IpmTest, RemovesTheLocaleVariantForTheEngine) {
     for (const auto& [tag, converted] : {std::pair("de-DE-1996", "de-DE"),
                                          {"zh-Hant-TW-x1", "zh-Hant-TW"},
                                          {"es-419-a", "es-419"},
@@ -116,7 +116,7 @@ TEST_F(IpmTest, TheEngineGetsTheLocaleWithoutItsVariant) {
     EXPECT_THAT(engine->locales.Take(), ElementsAre("en-US", "de-DE", "de-DE!"));
 }
 
-TEST_F(IpmTest, VersionsOfATypeHaveOneId) {
+TEST_F(IpmTest, ConvertsAllVersionsOfATypeToOneId) {
     Register(kContentVersionConverter);
     for (const auto& [text, id] : {std::pair("a9e644ec-64d9-4a87-9ada-1ecaf495d0a4", 0xC3D378E9u),
                                    {"3477BE55-02DB-4690-9326-76ABBF596B63", 0x68CACCE9u},
@@ -127,9 +127,9 @@ TEST_F(IpmTest, VersionsOfATypeHaveOneId) {
     }
 }
 
-// --- The engine comes and goes
+// --- Initializing and releasing the engine
 
-TEST_F(IpmTest, SubscribersFollowTheAgreement) {
+TEST_F(IpmTest, ProvidesContentOnlyWhileTheAgreementIsAccepted) {
     neighbours->accepted = false;
     const auto second = tuva::Make<Listener>();
     EXPECT_EQ(Service()->SubscribeToContentUpdates(kNews, nullptr, nullptr), tuva::eInvalidArgument);
@@ -179,7 +179,7 @@ TEST_F(IpmTest, KeepsTheLocaleOfASubscriptionWhenTheLanguageChanges) {
     EXPECT_THAT(engine->locales.Take(), ElementsAre("en-US"));
 }
 
-TEST_F(IpmTest, AFailedInitialisationLeavesNoSubscription) {
+TEST_F(IpmTest, UnsubscribesWhenInitializationFails) {
     neighbours->loadResult = tuva::eAccessDenied;
     EXPECT_EQ(Ask(), tuva::eAccessDenied);
     neighbours->loadResult = sOk;
@@ -187,7 +187,7 @@ TEST_F(IpmTest, AFailedInitialisationLeavesNoSubscription) {
     EXPECT_THAT(neighbours->params.Take(), ElementsAre("subscribe", "unsubscribe", "subscribe"));
 }
 
-TEST_F(IpmTest, TheEngineIsToldItsFolder) {
+TEST_F(IpmTest, CustomizesTheSettingsOfTheEngine) {
     EXPECT_EQ(Customize(u"http://a", u"Other").customFolder, u"");
     const auto settings = Customize(u"https://a/index.json");
     EXPECT_EQ(settings.customFolder, u"C:\\Data\\ipm\\custom");
@@ -197,9 +197,9 @@ TEST_F(IpmTest, TheEngineIsToldItsFolder) {
     EXPECT_EQ(Update(0), sOk);
 }
 
-// --- Asking the server
+// --- Updates from the server
 
-TEST_F(IpmTest, TheServerSaysWhenItIsAskedNext) {
+TEST_F(IpmTest, SchedulesTheNextUpdateAsTheServerRequests) {
     StartDelayed();
     EXPECT_EQ(DueIn(kSchedule), 1800s);
     EXPECT_THAT(engine->updates.Take(), IsEmpty());
@@ -223,16 +223,16 @@ TEST_F(IpmTest, TheServerSaysWhenItIsAskedNext) {
     EXPECT_EQ(check(1), 0u);
 }
 
-TEST_F(IpmTest, ARequestIsAnsweredWhenTheLastUpdateHasEnded) {
+TEST_F(IpmTest, AnswersRequestsWhenTheLastUpdateHasEnded) {
     StartDelayed();
     EXPECT_EQ(Service()->GetCustomizableContentAsync(kNews, nullptr, listener.get(), nullptr), sOk);
     EXPECT_THAT(listener->Take(), ElementsAre("a "));
 
     EXPECT_EQ(AskServer(), sOk);
     EXPECT_EQ(AskServer(), sOk);
-    engine->updateResult = tuva::eLocked;  // a refused start ends nobody's wait
+    engine->updateResult = tuva::eLocked;  // a failed start leaves the other requests waiting
     EXPECT_EQ(AskServer(), tuva::eLocked);
-    SetCost(PaidStatus::Paid);  // this one joins those that run
+    SetCost(PaidStatus::Paid);  // the next request waits for the running updates
     EXPECT_EQ(AskServer(), sOk);
     engine->Complete();
     EXPECT_THAT(Heard(), IsEmpty());
@@ -244,7 +244,7 @@ TEST_F(IpmTest, ARequestIsAnsweredWhenTheLastUpdateHasEnded) {
     EXPECT_THAT(engine->updates.Take(), SizeIs(2));
 }
 
-TEST_F(IpmTest, ACancelledRequestAndOneAtTheStopGetNoAnswer) {
+TEST_F(IpmTest, DropsRequestsWhenCanceledOrStopping) {
     StartDelayed();
     InterfacePtr<ICancellableRequest> request;
     EXPECT_EQ(AskServer(&request), sOk);
@@ -262,7 +262,7 @@ TEST_F(IpmTest, ACancelledRequestAndOneAtTheStopGetNoAnswer) {
     EXPECT_EQ(request->Cancel(), tuva::eInvalidState);
 }
 
-TEST_F(IpmTest, UpdatesWaitUntilTheNetworkIsKnownToBeFree) {
+TEST_F(IpmTest, DefersUpdatesUntilTheNetworkCostIsKnown) {
     for (const std::uint32_t type : {5, 0, 7}) EXPECT_EQ(Update(type), sOk);
     EXPECT_THAT(engine->updates.Take(), IsEmpty());
     StartDelayed();
@@ -275,14 +275,14 @@ TEST_F(IpmTest, UpdatesWaitUntilTheNetworkIsKnownToBeFree) {
     EXPECT_THAT(engine->updates.Take(), ElementsAre("all"));
 }
 
-// The watcher hears of a change while the product asks.
+// Reports a change of the network cost while the product queries it.
 struct BusyNetwork final : tuva::Implements<ICostAwareNetworking> {
     result_t SetSuppressedTasks(const tuva::vector_t<TaskRule>&) override { return sOk; }
     PaidStatus GetPaidStatus() override { return whenAsked(), PaidStatus::Unknown; }
     std::function<void()> whenAsked;
 };
 
-TEST_F(IpmTest, AnAnswerAboutTheNetworkNeverHidesLaterNewsOfIt) {
+TEST_F(IpmTest, IgnoresAnOutdatedAnswerAboutTheNetworkCost) {
     const auto network = tuva::Make<BusyNetwork>();
     network->whenAsked = [this] { SetCost(PaidStatus::NotPaid); };
     Put<ICostAwareNetworking>(network);
@@ -292,14 +292,14 @@ TEST_F(IpmTest, AnAnswerAboutTheNetworkNeverHidesLaterNewsOfIt) {
     EXPECT_THAT(engine->updates.Take(), ElementsAre("5"));
 }
 
-TEST_F(IpmTest, ADeferredRequestIsAnsweredAlsoWhenItsUpdateCannotBegin) {
+TEST_F(IpmTest, AnswersDeferredRequestsWhenTheUpdateCannotStart) {
     EXPECT_EQ(AskServer(), sOk);
     AnswerEula(false);
     StartDelayed();
     EXPECT_THAT(Heard(), ElementsAre("status 0"));
 }
 
-TEST_F(IpmTest, NotEvenTheFirstRequestGoesToAnAddressWithoutHttps) {
+TEST_F(IpmTest, RefusesEvenTheFirstUpdateWithoutHttps) {
     SetCost(PaidStatus::Paid);
     locator->SetStart(ipm_pdk::IIpmComponent::kIid, [&] { Customize(u"HTTPS://a/index.json"); });
     SetCost(PaidStatus::NotPaid);

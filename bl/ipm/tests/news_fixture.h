@@ -1,4 +1,4 @@
-// The real logics behind the news, over a fake engine and the host's settings.
+// Fixture with the real news logics, a fake engine, and the host's settings.
 #pragma once
 
 #include "bl/ipm/news.h"
@@ -80,7 +80,7 @@ struct NewsFixture : IpmFixture {
         tuva::Check(Get<IIpmNewsProviderFactory>()->GetIpmNewsProvider(user, provider));
         return provider;
     }
-    // The user's news; the read ones in brackets.
+    // Returns the IDs of the user's news, with read items in parentheses.
     std::string Listed(std::string_view user = kAnna) {
         tuva::vector_t<GenericNewsItem> news;
         tuva::Check(Provider(user)->GetNews(news));

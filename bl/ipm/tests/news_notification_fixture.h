@@ -1,4 +1,4 @@
-// News on their way to user interfaces: with the real queues, and silence.
+// Fixture for news notifications, with the real queues and silent mode.
 #pragma once
 
 #include "bl/core/init_mode.h"
@@ -65,7 +65,7 @@ struct NewsNotificationFixture : NewsFixture {
         Fire(&IUiSessionEvents::OnUiDisconnected, UiSessionInfo{.guiId = ui, .userSid = user});
     }
 
-    // What the balloons say that the user interface gets now: "a b; c; ".
+    // Returns the IDs in the balloons that this user interface receives now, as "a b; c; ".
     std::string PopBalloons(UiSessionId ui = kFirst) {
         std::string told;
         Balloon balloon;

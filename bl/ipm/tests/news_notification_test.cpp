@@ -33,8 +33,8 @@ struct NewsNotificationTest : NewsNotificationFixture {
     }
 };
 
-TEST_F(NewsNotificationTest, UnreadNewsAreAnnouncedOnce) {
-    Connect(kFirst, kAnna);  // before anybody tells of news
+TEST_F(NewsNotificationTest, AnnouncesUnreadNewsOnce) {
+    Connect(kFirst, kAnna);  // before the logic is created
     Publish({{.contentId = "a"}, {.contentId = "b"}});
     StartDelayed();
     EXPECT_EQ(Balloons(), "a b; ");
@@ -54,7 +54,7 @@ TEST_F(NewsNotificationTest, UnreadNewsAreAnnouncedOnce) {
     EXPECT_EQ(Balloons(), "");
 }
 
-TEST_F(NewsNotificationTest, ABalloonThatNobodySawIsSentAgain) {
+TEST_F(NewsNotificationTest, ResendsBalloonsThatWereNotShown) {
     Publish({{.contentId = "a"}});
     StartDelayed();
     Connect(kFirst, kAnna);
@@ -66,14 +66,14 @@ TEST_F(NewsNotificationTest, ABalloonThatNobodySawIsSentAgain) {
     Connect(kFirst, kAnna);
     EXPECT_EQ(Balloons(), "");
 
-    // Not even this one is remembered for ever.
+    // The balloon is forgotten after 1000 others.
     const Balloon other{.params = tuva::any_struct_t(NewsBalloonItem())};
     for (int i = 0; i < 1000; ++i) Fire(&IBalloonPoppedEvent::OnBalloonPopped, other, nullptr);
     Update({{.contentId = "a"}});
     EXPECT_EQ(Balloons(), "a; ");
 }
 
-TEST_F(NewsNotificationTest, OneUserHasOneUserInterface) {
+TEST_F(NewsNotificationTest, SendsNewsToOneUserInterfacePerUser) {
     StartDelayed();
     Connect(kFirst, kAnna);
     Connect(kSecond, kAnna);
@@ -85,7 +85,7 @@ TEST_F(NewsNotificationTest, OneUserHasOneUserInterface) {
     EXPECT_EQ(Balloons(), "");
 }
 
-TEST_F(NewsNotificationTest, SilenceOnlyDelays) {
+TEST_F(NewsNotificationTest, DelaysNewsDuringSilentMode) {
     Fire(&IPostInstallEvent::OnPostInstall, InstallReason::SilentUpdate);
     Connect(kFirst, kAnna);
     StartDelayed();
@@ -96,7 +96,7 @@ TEST_F(NewsNotificationTest, SilenceOnlyDelays) {
     EXPECT_EQ(Windows(), "urgent ");
 }
 
-TEST_F(NewsNotificationTest, UrgentNewsOpenEveryHourUntilTheyAreRead) {
+TEST_F(NewsNotificationTest, OpensUrgentNewsHourlyUntilItIsRead) {
     Connect(kFirst, kAnna);
     Publish({});
     StartDelayed();
@@ -110,7 +110,7 @@ TEST_F(NewsNotificationTest, UrgentNewsOpenEveryHourUntilTheyAreRead) {
     EXPECT_EQ(Windows(), "");
     Advance(1min);
     EXPECT_EQ(Windows(), "b ");
-    Advance(1h);  // nobody looks, and they don't pile up
+    Advance(1h);  // unseen notifications don't pile up
     Advance(1h);
     EXPECT_EQ(Windows(), "b ");
     Read({.contentId = "b"});
@@ -120,7 +120,7 @@ TEST_F(NewsNotificationTest, UrgentNewsOpenEveryHourUntilTheyAreRead) {
     EXPECT_EQ(Windows(), "");
 }
 
-TEST_F(NewsNotificationTest, AWindowShowsOnlyWhatIsStillNews) {
+TEST_F(NewsNotificationTest, DropsWithdrawnNewsFromTheWindow) {
     enum : std::uint32_t { kNoWindow = 0, kDashboard = 1, kOther = 2 };
     const struct {
         bool revoked;
@@ -143,13 +143,13 @@ TEST_F(NewsNotificationTest, AWindowShowsOnlyWhatIsStillNews) {
         EXPECT_EQ(Windows(kFirst, windows), opened);
         EXPECT_EQ(told->Take(), reported);
     }
-    engine->contentResult = tuva::eNetworkError;  // doubt counts for the item
+    engine->contentResult = tuva::eNetworkError;  // the item is shown if the current news is unknown
     Get<IUINotificationQueue>()->Push(tuva::any_struct_t(GenericNewsItem{.contentId = "a"}), nullptr, "",
                                       kFirst);
     EXPECT_EQ(Windows(), "a ");
 }
 
-TEST_F(NewsNotificationTest, DamageToOneUsersMarksSilencesNobodyElse) {
+TEST_F(NewsNotificationTest, NotifiesOtherUsersWhenOneUsersMarksAreDamaged) {
     Store("IpmUserPreferencesPersistentStorage", "MarkedIpmNews", IpmNewsAllMarksData{{{kAnna, {}}}});
     Restart();
     Connect(kFirst, kAnna);
@@ -160,7 +160,7 @@ TEST_F(NewsNotificationTest, DamageToOneUsersMarksSilencesNobodyElse) {
     EXPECT_EQ(Balloons(kSecond), "a; ");
 }
 
-TEST_F(NewsNotificationTest, BalloonsOfOneTargetMerge) {
+TEST_F(NewsNotificationTest, MergesBalloonsForTheSameTarget) {
     const auto about = [](UiSessionId ui, tuva::any_struct_t params) {
         return Balloon{.params = std::move(params), .target = ui};
     };
@@ -186,7 +186,7 @@ TEST_F(NewsNotificationTest, BalloonsOfOneTargetMerge) {
     }
 }
 
-TEST_F(NewsNotificationTest, ANotificationCenterHearsOfEveryUser) {
+TEST_F(NewsNotificationTest, ReportsEveryUsersUnreadNewsToTheNotificationCenter) {
     const auto center = tuva::Make<Center>();
     Put<INotificationCenter>(center);
     Connect(kFirst, kAnna);
@@ -199,7 +199,7 @@ TEST_F(NewsNotificationTest, ANotificationCenterHearsOfEveryUser) {
     EXPECT_EQ(center->Take().back(), "6");
 }
 
-TEST_F(NewsNotificationTest, TheSwitchTellsOnlyChanges) {
+TEST_F(NewsNotificationTest, ReportsSilentModeOnlyWhenItChanges) {
     struct Sink final : tuva::Implements<INewsNotificationsEvents>, Log {
         result_t OnShouldShowNewsNotificationsChanged(bool show) override {
             return Add(show ? "on" : "off"), sOk;

@@ -18,7 +18,6 @@ struct NewsProviderTest : NewsFixture {
         std::atomic<int> changes = 0;
     };
 
-    // How often the news were said to have changed since the last time.
     int Changes() {
         Settle();
         return sink->changes.exchange(0);
@@ -39,7 +38,7 @@ struct NewsProviderTest : NewsFixture {
     const InterfacePtr<Sink> sink = tuva::Make<Sink>();
 };
 
-TEST_F(NewsProviderTest, ListsWhatTheUserWants) {
+TEST_F(NewsProviderTest, ListsNewsAccordingToTheSettings) {
     constexpr IpmNewsFlags kOn, kNoSimple{.enableSimpleNews = false}, kOff{.enableNews = false};
     const tuva::vector_t<NewsItem> kItems = {{.contentId = "plain"},
                                              {.contentId = "auto", .isAutoOpen = true},
@@ -69,7 +68,7 @@ TEST_F(NewsProviderTest, ListsWhatTheUserWants) {
     }
 }
 
-TEST_F(NewsProviderTest, AnItemIsReadOnceOrAsOftenAsItRepeats) {
+TEST_F(NewsProviderTest, ShowsReadNewsAgainAfterItsRepeatPeriod) {
     const NewsItem once{.contentId = "once"},
         twice{.contentId = "twice", .repeatPeriod = 24, .repeatCount = 2};
     Publish({once, twice});
@@ -87,7 +86,7 @@ TEST_F(NewsProviderTest, AnItemIsReadOnceOrAsOftenAsItRepeats) {
     EXPECT_EQ(Listed(kBert), "once twice ");
     EXPECT_EQ(DueIn(kTryRepeat), 24h);
 
-    Advance(24h);  // to the very end of the mark
+    Advance(24h);  // exactly when the mark expires
     EXPECT_GT(Changes(), 0);
     EXPECT_EQ(Listed(), "(once) twice ");
     EXPECT_EQ(TagOf(news[1]), "twice#S-1-5-21-1#1");
@@ -104,7 +103,7 @@ TEST_F(NewsProviderTest, AnItemIsReadOnceOrAsOftenAsItRepeats) {
     EXPECT_EQ(DueIn(kTryRepeat), std::nullopt);
 }
 
-TEST_F(NewsProviderTest, AHostilePeriodNeitherCrashesNorRepeatsForEver) {
+TEST_F(NewsProviderTest, LimitsExtremeRepeatPeriods) {
     const std::pair<std::int32_t, const char*> cases[] = {
         {INT32_MAX, "(a) "}, {1'000'000, "(a) "}, {-1, "a "}, {INT32_MIN, "a "}};
     Publish({{.contentId = "a"}});
@@ -115,7 +114,7 @@ TEST_F(NewsProviderTest, AHostilePeriodNeitherCrashesNorRepeatsForEver) {
     }
 }
 
-TEST_F(NewsProviderTest, NewsThatComeLaterAreDatedByTheUsersFirstSight) {
+TEST_F(NewsProviderTest, DatesNewsByWhenTheUserFirstReceivedIt) {
     Publish({{.contentId = "a", .creationDate = "long ago"}});
     EXPECT_EQ(Dates(), "long ago ");
     StartDelayed();
@@ -133,14 +132,14 @@ TEST_F(NewsProviderTest, NewsThatComeLaterAreDatedByTheUsersFirstSight) {
     Publish({{.contentId = "a"}});
     EXPECT_EQ(Dates(), first);
 
-    stopping = true;  // nobody has content then
+    stopping = true;  // no content is available then
     EXPECT_EQ(Dates(), "");
     stopping = false;
     Restart();
     EXPECT_EQ(Dates(), first);
 }
 
-TEST_F(NewsProviderTest, AQueryThatChangesNothingStoresNothing) {
+TEST_F(NewsProviderTest, StoresNothingWhenAQueryChangesNothing) {
     Publish(Numbered(3));
     StartDelayed();
     engine->Tell();
@@ -151,7 +150,7 @@ TEST_F(NewsProviderTest, AQueryThatChangesNothingStoresNothing) {
     EXPECT_EQ(Traces().find("Set persistent value", before), std::string::npos);
 }
 
-TEST_F(NewsProviderTest, FailuresAreAnswered) {
+TEST_F(NewsProviderTest, ReturnsErrorsOfTheEngineAndTheStorage) {
     engine->contentResult = tuva::eNetworkError;
     tuva::vector_t<GenericNewsItem> news;
     ContentArrayPtr contents;
@@ -162,14 +161,14 @@ TEST_F(NewsProviderTest, FailuresAreAnswered) {
     EXPECT_THAT(told->Take(), ElementsAre());
 }
 
-TEST_F(NewsProviderTest, AFullDiskHidesNoNews) {
+TEST_F(NewsProviderTest, ListsNewsWhenTheDiskIsFull) {
     Publish({{.contentId = "a"}});
-    Listed(kBert);  // the logics exist
+    Listed(kBert);  // creates the logics
     machine.Fail("RegSetValueExW", {.error = 112});
     EXPECT_EQ(Listed(), "a ");
 }
 
-TEST_F(NewsProviderTest, ContentsKeepWhatTheyAreMadeOf) {
+TEST_F(NewsProviderTest, CopiesAllFieldsToNewsContents) {
     Publish({{.contentId = "a", .attribute = 7, .severity = 3, .text1 = u"1", .text2 = u"2", .text3 = u"3"}});
     ContentArrayPtr contents;
     ASSERT_EQ(Provider()->GetNewsContents(contents), sOk);

@@ -13,7 +13,7 @@ namespace {
 using namespace ::ipm;
 using tuva::result_t;
 
-// Writes down what is committed: "5: a=1 b=2".
+// Records committed transactions as "5: a=1 b=2".
 struct Services final : tuva::Implements<tuva::IServiceManager> {
     struct Transaction final : tuva::Implements<tuva::ISettingsTransaction> {
         explicit Transaction(Services& owner) : owner(owner) {}
@@ -81,7 +81,7 @@ struct ServiceSettingsPatcherTest : vesp::LogicTest {
     const tuva::InterfacePtr<Services> services = tuva::Make<Services>();
 };
 
-TEST_F(ServiceSettingsPatcherTest, SetsTheFlagsOfEachServiceAtOnce) {
+TEST_F(ServiceSettingsPatcherTest, SetsAllFlagsOfAServiceInOneTransaction) {
     Start();
     EXPECT_EQ(services->committed, (std::vector<std::string>{"5: b=2 c=3 d=4", "9: a=1", "11: e=5"}));
 
@@ -94,7 +94,7 @@ TEST_F(ServiceSettingsPatcherTest, SetsTheFlagsOfEachServiceAtOnce) {
     EXPECT_EQ(services->committed, (std::vector<std::string>{"7: x=y", "7: x=y"}));
 }
 
-TEST_F(ServiceSettingsPatcherTest, AFailureKeepsWhatWasDone) {
+TEST_F(ServiceSettingsPatcherTest, KeepsEarlierTransactionsWhenOneFails) {
     services->refused = "9";
     Start();
     EXPECT_EQ(services->committed, std::vector<std::string>{"5: b=2 c=3 d=4"});

@@ -27,7 +27,7 @@ std::string Record(const std::string& id, const std::string& filter = "") {
     return R"({"filter":")" + filter + R"(","content":{"type":)" + type + R"(,"value":{"contentId":")" + id +
            R"("}}})";
 }
-// A file with these items; each is known by the last two digits of its id.
+// Returns a file with these items, given by the last two digits of their IDs.
 std::string File(std::initializer_list<const char*> items) {
     std::string list;
     for (const char* item : items) list += (list.empty() ? "" : ",") + Record(std::string(kId) + item);
@@ -51,7 +51,7 @@ struct StaticContentTest : vesp::LogicTest {
     void Unpack(std::u16string_view name, std::string_view content) {
         machine.files().Write(std::u16string(u"C:\\Root\\Data\\ipm\\default\\loc\\").append(name), content);
     }
-    // What the engine is offered, as "01 02[FILTER] ".
+    // Returns the items offered to the engine, as "01 02[FILTER] ".
     std::string Load() {
         Get<IStaticContentLoader>()->LoadStaticContent();
         const auto holder = Get<ipm_pdk::IStaticContentHolder>();
@@ -77,7 +77,7 @@ struct StaticContentTest : vesp::LogicTest {
     }
 };
 
-TEST_F(StaticContentTest, TheBestLocaleCountsFromTheNextStartOn) {
+TEST_F(StaticContentTest, ChoosesTheBestLocaleAtEachStart) {
     Pack({{"zh-Hant\\a.cnt", File({"01"})},
           {"zh\\a.CNT", File({"02"})},
           {"neutral\\a.cnt", File({"03"})},
@@ -97,7 +97,7 @@ TEST_F(StaticContentTest, TheBestLocaleCountsFromTheNextStartOn) {
     EXPECT_EQ(IpmLayout(*locator).DefaultCabContentLocaleDirectory(), u"\\Data\\ipm\\default\\loc\\zh");
 }
 
-TEST_F(StaticContentTest, OnePlaceCountsAndABadFileIsSkipped) {
+TEST_F(StaticContentTest, LoadsOneLocationAndSkipsBadFiles) {
     const std::string empty = R"({"filter":"none"})",
                       filtered = Record(std::string(kId) + "03", "a=1\\r\\n\\t&b=2");
     Pack({{"en\\sub\\2.cnt", File({"01"})},
@@ -115,7 +115,7 @@ TEST_F(StaticContentTest, OnePlaceCountsAndABadFileIsSkipped) {
     EXPECT_EQ(LoadAnew(), "11 12 ");
     environment->Set(u"IpmDefaultContentUseUnpackedFirst", u"2");
 
-    Pack({{"en\\a.cnt", "rubbish"}});  // a file nevertheless
+    Pack({{"en\\a.cnt", "rubbish"}});  // unreadable, but the folder still isn't used
     EXPECT_EQ(LoadAnew(), "");
     machine.files().Write(u"C:\\Root\\Data\\ipm\\ipm.cab", "rubbish");
     EXPECT_EQ(LoadAnew(), "11 12 ");
@@ -124,14 +124,14 @@ TEST_F(StaticContentTest, OnePlaceCountsAndABadFileIsSkipped) {
         HasSubstr("Content files extract error: Cabinet error - native code: 0, FDI code: 2(Not a cabinet)"));
 }
 
-TEST_F(StaticContentTest, WithoutAFittingLocaleThereIsNoContent) {
+TEST_F(StaticContentTest, LoadsNothingWithoutAMatchingLocale) {
     Pack({{"de\\a.cnt", File({"01"})}});
     machine.files().Write(u"C:\\a.cnt", File({"02"}));
     EXPECT_EQ(Load(), "");
     EXPECT_THAT(Traces(), HasSubstr("Appropriate locale not found"));
 }
 
-TEST_F(StaticContentTest, AFailureIsTriedAgain) {
+TEST_F(StaticContentTest, RetriesAfterAFailure) {
     Pack({{"en\\a.cnt", File({"01", "xx"})}});
     EXPECT_THROW(Load(), std::exception);
     Pack({{"en\\a.cnt", File({"01"})}});
@@ -143,7 +143,7 @@ TEST_F(StaticContentTest, AFailureIsTriedAgain) {
     EXPECT_EQ(IpmLayout(*locator).DefaultContentLocaleDirectory(), u"C:\\Root\\Data\\ipm\\default\\loc\\en");
 }
 
-TEST(WildcardMaskTest, OneStarStopsAtSeparators) {
+TEST(WildcardMaskTest, MatchesSeparatorsOnlyWithTwoStars) {
     const struct {
         std::u16string_view name, mask;
         bool matches;
@@ -189,13 +189,13 @@ struct TemplatesTest : StaticContentTest {
     std::optional<DefaultContentTemplateBuilder> builder{*locator};
 };
 
-TEST_F(TemplatesTest, APageIsMadeOfItsTemplate) {
+TEST_F(TemplatesTest, CreatesAPageFromItsTemplate) {
     EXPECT_EQ(Create(u"de/html/promo.html"), sOk);
     EXPECT_EQ(Read(u"template\\promo.json"), "{\n    \"n\": \"1\"\n}\n");
     EXPECT_EQ(Read(u"loc\\de\\html\\promo.html"), "<html>");
     EXPECT_EQ(Create(u"de\\html\\a.b.html"), sOk);
     EXPECT_EQ(Read(u"template\\a.b.json"), "{\n    \"c\": \"d\"\n}\n");
-    // In another life of the product the files are there.
+    // After a restart, the files already exist.
     builder.emplace(*locator);
     EXPECT_EQ(Create(u"de/html/promo.html"), sOk);
     EXPECT_THAT(Traces(), AllOf(HasSubstr("Json already exists"), HasSubstr("Html already exists"),
@@ -204,7 +204,7 @@ TEST_F(TemplatesTest, APageIsMadeOfItsTemplate) {
     EXPECT_THAT(Traces(), HasSubstr("Already created"));
 }
 
-TEST_F(TemplatesTest, WithoutATemplateThereIsNoPage) {
+TEST_F(TemplatesTest, CreatesNoPageWithoutATemplate) {
     for (const char16_t* page : {u"de/html/missing.html", u"de/html/", u"../html/promo.html"})
         EXPECT_EQ(Create(page), tuva::sFalse);
     EXPECT_EQ(builder->CreateTemplates(u"C:/elsewhere/html/promo.html"), tuva::sFalse);

@@ -39,7 +39,6 @@ struct UserPreferencesTest : NewsFixture {
         EXPECT_EQ(Preferences()->GetReadRepeatCount(id, count), sOk);
         return count;
     }
-    // How many marks of a kind are stored of the first user.
     std::size_t Marks(std::size_t kind) {
         const auto data = Stored<IpmNewsAllMarksData>("IpmUserPreferencesPersistentStorage", "MarkedIpmNews");
         return data->usersData.at(0).markLists.at(kind).contentList.size();
@@ -53,7 +52,7 @@ struct UserPreferencesTest : NewsFixture {
     const InterfacePtr<Sink> sink = tuva::Make<Sink>();
 };
 
-TEST_F(UserPreferencesTest, AReadMarkCountsUntilItsEnd) {
+TEST_F(UserPreferencesTest, KeepsReadMarksUntilTheyExpire) {
     DateTime next;
     EXPECT_EQ(Get<IIpmUserPreferencesPersistentStorage>()->GetNextMarkExpirationTime(next), tuva::sFalse);
     EXPECT_FALSE(next.IsValid());
@@ -82,7 +81,7 @@ TEST_F(UserPreferencesTest, AReadMarkCountsUntilItsEnd) {
     EXPECT_THAT(sink->Take(), ElementsAre());
 }
 
-TEST_F(UserPreferencesTest, AreStoredAsTheServiceOrNotAtAll) {
+TEST_F(UserPreferencesTest, StoresChangesAsTheServiceNotAsTheCaller) {
     Preferences();
     tuva::windows::AccessToken caller;
     tuva::Check(tuva::windows::OpenEffectiveToken(caller));
@@ -100,7 +99,7 @@ TEST_F(UserPreferencesTest, AreStoredAsTheServiceOrNotAtAll) {
     EXPECT_TRUE(IsRead("a") && IsRead("b"));
 }
 
-TEST_F(UserPreferencesTest, MarksOfWithdrawnNewsGoWhenThereAreTooMany) {
+TEST_F(UserPreferencesTest, RemovesMarksOfWithdrawnNewsWhenThereAreTooMany) {
     enum : std::size_t { kRead = 0, kAccepted = 1 };
     const auto mark = [&](int count) {
         for (int id = 0; id < count; ++id) EXPECT_EQ(Preferences()->MarkAsRead(std::to_string(id)), sOk);
@@ -109,7 +108,7 @@ TEST_F(UserPreferencesTest, MarksOfWithdrawnNewsGoWhenThereAreTooMany) {
     mark(101);
     EXPECT_EQ(Marks(kRead), 101);
 
-    // Without content nobody knows what was withdrawn.
+    // Without content, the logic can't tell which items were withdrawn.
     engine->contentResult = tuva::eNetworkError;
     mark(102);
     engine->contentResult = sOk;
@@ -127,7 +126,7 @@ TEST_F(UserPreferencesTest, MarksOfWithdrawnNewsGoWhenThereAreTooMany) {
     EXPECT_EQ(Marks(kAccepted), 5);
 }
 
-TEST_F(UserPreferencesTest, DamageToOneUsersMarksLeavesThoseOfOthers) {
+TEST_F(UserPreferencesTest, KeepsOtherUsersMarksWhenOneUsersAreDamaged) {
     const tuva::vector_t<MarkedIpmContentList> read(5, {{{"a", In(1h), 1}}});
     Store("IpmUserPreferencesPersistentStorage", "MarkedIpmNews",
           IpmNewsAllMarksData{{{kAnna, {}}, {kBert, read}}});
@@ -140,7 +139,7 @@ TEST_F(UserPreferencesTest, DamageToOneUsersMarksLeavesThoseOfOthers) {
     EXPECT_EQ(Get<IIpmUserPreferencesPersistentStorage>()->GetNextMarkExpirationTime(next), sOk);
 }
 
-TEST_F(UserPreferencesTest, SettingsGoThroughTheHost) {
+TEST_F(UserPreferencesTest, StoresSettingsThroughTheHost) {
     EXPECT_EQ(Flags(), "NS");
     EXPECT_EQ(Preferences()->SetUserSettings({.enableSimpleNews = false}), sOk);
     EXPECT_EQ(Preferences()->SetUserSettings({.enableNews = false}), sOk);

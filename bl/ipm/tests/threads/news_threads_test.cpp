@@ -7,8 +7,8 @@ namespace {
 
 using NewsThreadsTest = NewsNotificationFixture;
 
-// Two users fetch, read and change their settings, while new content comes and silence ends.
-TEST_F(NewsThreadsTest, EverythingIsReadInTheEnd) {
+// Two users read news and change their settings, while new content arrives and silent mode ends.
+TEST_F(NewsThreadsTest, MarksAllNewsAsReadDuringConcurrentChanges) {
     constexpr int kItems = 25;
     StartDelayed();
     std::atomic<bool> published = false;

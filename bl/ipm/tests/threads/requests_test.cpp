@@ -11,7 +11,7 @@ struct RequestThreadsTest : IpmFixture {
         bool isOwedAnAnswer = false;
     };
 
-    // Three callers against the engine's thread and a user who can't make up his mind.
+    // Three callers race with the engine's thread, while the agreement is repeatedly accepted and revoked.
     std::vector<Request> Race(const std::function<void()>& halfway) {
         constexpr std::size_t kCallers = 3, kEach = 60;
         StartDelayed();
@@ -46,14 +46,14 @@ struct RequestThreadsTest : IpmFixture {
     }
 };
 
-TEST_F(RequestThreadsTest, EveryRequestThatStandsGetsExactlyOneAnswer) {
+TEST_F(RequestThreadsTest, AnswersEveryRemainingRequestExactlyOnce) {
     const auto requests = Race([] {});
     Finish();
     for (const Request& request : requests)
         EXPECT_EQ(request.listener->Take().size(), request.isOwedAnAnswer);
 }
 
-TEST_F(RequestThreadsTest, TheStopKeepsNoRequestAndAnswersNoneTwice) {
+TEST_F(RequestThreadsTest, ReleasesAllRequestsWhenStopping) {
     const auto requests = Race([&] { Fire(&IGoingToStopEvent::OnGoingToStop); });
     Finish();
     for (const Request& request : requests) {

@@ -1,4 +1,4 @@
-// Content that travels in containers. Logics ask for the type of the items, and get those.
+// Content that is sent in containers. Logics request the item type and receive the items.
 #pragma once
 
 #include "bl/ipm/news_items.h"
@@ -12,7 +12,6 @@ struct NewsContainer {
     TUVA_RECORD(NewsContainer, 0xC3D378E9, contentId, disableShow, items)
 };
 
-// A page of the user interface.
 struct UiPage {
     tuva::string8_t contentId;
     bool disableShow = false;

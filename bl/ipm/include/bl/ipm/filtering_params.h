@@ -1,11 +1,11 @@
-// The structures among the parameters that filters of in-product messages speak of.
+// Structured parameters for the filters of in-product messages.
 #pragma once
 
 #include "bl/agreements/agreement_fact.h"
 
 namespace ipm {
 
-// The two versions are registered with their fields in the order of the alphabet.
+// The fields of both version structures are registered in alphabetical order.
 struct OsVersion {
     std::uint32_t Major = 0, Minor = 0, Build = 0, Compilation = 0;
     TUVA_RECORD(OsVersion, 0x7CFF2EA4, Build, Compilation, Major, Minor)

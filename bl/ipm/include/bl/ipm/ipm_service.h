@@ -1,17 +1,17 @@
-// Messages and settings that the maker sends to installed products.
+// Messages and settings that the vendor sends to installed products.
 //
-// A logic gets them from IIpmService at once, later or by subscription, and only with the licence agreement.
-// A content type is a record that begins with contentId and disableShow; it and every type held inside it
-// are named in `records` of a package, or the engine skips the item. The host's engine (host/ipm/) asks the
-// server only when the module says so; host/ipm/document.h shows what a server offers.
+// Logics get them from IIpmService: immediately, later, or by subscription, and only with the license
+// agreement. A content type is a record that begins with contentId and disableShow. List it and all types
+// inside it in the `records` of a package, or the engine skips the item. The host's engine (host/ipm/)
+// contacts the server only when the module requests it; host/ipm/document.h shows the server's format.
 //
-// What the product is shipped with lies in a cabinet (host/ipm/default_content.cpp), as .cnt files
-// (static_content.h). IpmLayout knows the folders and, from each start on, the best locale. A reference such
-// as loc/*/logo.png, in a field that expand_resources.cpp lists, reaches a logic as the file:/// address of
-// the best file there is.
+// The shipped content is in a cabinet (host/ipm/default_content.cpp), as .cnt files (static_content.h).
+// IpmLayout provides the folders, and chooses the best locale at each start. In the fields that
+// expand_resources.cpp lists, a reference such as loc/*/logo.png becomes the file:/// address of the best
+// available file.
 //
-// The news among it are for users: IIpmNewsProviderFactory (news.h) gives each his own, and
-// user_preferences.h keeps what he wants and has read. Who calls for a user has checked that it is his.
+// IIpmNewsProviderFactory (news.h) provides each user's news, and user_preferences.h stores their settings
+// and read marks. Callers must have checked the user's SID.
 #pragma once
 
 #include "tuva/events.h"
@@ -40,14 +40,14 @@ struct IContentArray : tuva::IObject {
 
 struct IContentUpdatesEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC1739491};
-    // For items that travel in containers, the type is that of the container. Null when there is no content
-    // of the type any more.
+    // For items in containers, `type` is that of the container. `contents` is null if no content of the type
+    // is left.
     virtual tuva::result_t OnContentUpdated(tuva::SerId type, IContentArray* contents) = 0;
 };
 
 enum class IpmContentUpdateStatus : std::uint32_t { UpdateError = 0, UpToDate = 1, Updating = 2 };
 
-// Exactly one of them is called for a request, unless it was cancelled.
+// Exactly one function is called for each request, unless it's canceled or the product stops.
 struct IContentAsyncCallback : tuva::IObject {
     virtual tuva::result_t OnContentReady(IContentArray* contents) = 0;
     virtual tuva::result_t OnContentIsNotAvailable(IpmContentUpdateStatus status) = 0;
@@ -57,7 +57,7 @@ struct ICancellableRequest : tuva::IObject {
     virtual tuva::result_t Cancel() = 0;
 };
 
-// Without a locale the product's own is taken. 1: no content, or the product is stopping.
+// A null locale means the product's own. Returns 1 if there is no content or the product is stopping.
 struct IIpmService : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6407EB6D};
     virtual tuva::result_t GetCustomizableContent(tuva::SerId type, const tuva::LocalePair* locale,
@@ -65,7 +65,7 @@ struct IIpmService : tuva::IObject {
     virtual tuva::result_t GetCustomizableContentAsync(tuva::SerId type, const tuva::LocalePair* locale,
                                                        IContentAsyncCallback* callback,
                                                        tuva::InterfacePtr<ICancellableRequest>* request) = 0;
-    // Asks the maker's server first.
+    // Requests an update from the vendor's server first.
     virtual tuva::result_t GetUpdatedCustomizableContentAsync(
         tuva::SerId type, const tuva::LocalePair* locale, IContentAsyncCallback* callback,
         tuva::InterfacePtr<ICancellableRequest>* request) = 0;
@@ -74,7 +74,7 @@ struct IIpmService : tuva::IObject {
     virtual tuva::result_t UnsubscribeFromContentUpdates(IContentUpdatesEvents* sink) = 0;
 };
 
-// Settings for services of the host and parts of the product, each of its own type.
+// Settings for host services and parts of the product, each with its own type.
 struct AppConfigSettings {
     tuva::string8_t contentId;
     bool disableShow = false;

@@ -1,4 +1,4 @@
-// The maker's news, as each Windows user gets them, and what is told of them.
+// The vendor's news for each Windows user, and events about it.
 #pragma once
 
 #include "bl/ipm/ipm_service.h"
@@ -6,15 +6,15 @@
 
 namespace ipm {
 
-// One user's. It may be kept: every answer is made anew.
+// One user's news. Callers may keep it: every call returns the current state.
 struct IIpmNewsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD2206363};
     virtual tuva::result_t GetNews(tuva::vector_t<GenericNewsItem>& news) = 0;
-    // The same for an item until it is to be told again.
+    // The tag stays the same until the item has to be announced again.
     virtual tuva::result_t GetNewsItemTag(const GenericNewsItem& item, tuva::string8_t& tag) = 0;
     virtual tuva::result_t MarkNewsItemAsRead(const GenericNewsItem& item) = 0;
     virtual tuva::result_t GetNewsContents(
-        tuva::InterfacePtr<IContentArray>& contents) = 0;  // GenericNewsItem
+        tuva::InterfacePtr<IContentArray>& contents) = 0;  // GenericNewsItem records
 };
 
 struct IIpmNewsProviderFactory : tuva::IObject {
@@ -31,7 +31,7 @@ struct IIpmNewsProviderEvents : tuva::IObject {
 struct IIpmRepeatableContentMarker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC940D903};
     virtual tuva::result_t MarkNeverShowAgain(std::string_view contentId, std::string_view userSid) = 0;
-    // The item is unread again at nextReadTime, or never when that is invalid.
+    // The item becomes unread again at `nextReadTime`, or never if that is invalid.
     virtual tuva::result_t MarkItemAsRead(const GenericNewsItem& item, std::string_view userSid,
                                           tuva::DateTime& nextReadTime) = 0;
 };

@@ -1,4 +1,4 @@
-// News: as the maker sends them, as one user gets them, and in balloons.
+// News items as the vendor sends them, as one user receives them, and as balloons contain them.
 #pragma once
 
 #include "tuva/structure.h"

@@ -1,4 +1,4 @@
-// A place where a product may gather its notifications. This one has none.
+// Interface of an optional notification center. This product has none.
 #pragma once
 
 #include <any>
@@ -11,16 +11,16 @@ namespace product_platform {
 
 struct INotificationCenter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x922E1E4C};
-    // In place of the source's earlier ones.
+    // Replaces the source's earlier notifications.
     virtual tuva::result_t SetNotifications(std::uint32_t source,
                                             const std::vector<std::any>& notifications) = 0;
 };
 
 namespace ipm::notification_center {
 
-inline constexpr std::uint32_t kIpmNews = 6;  // the source of these
+inline constexpr std::uint32_t kIpmNews = 6;  // source of IpmNewsNotification
 
-// What the first and the third value mean is up to the notification center.
+// The notification center defines what `kind` and `values` mean.
 struct IpmNewsNotification {
     std::uint32_t kind = 1;
     std::uint32_t allRead = 0;

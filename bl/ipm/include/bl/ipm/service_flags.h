@@ -1,4 +1,4 @@
-// Values that the maker's server sets in the settings of the host's services.
+// Flags that the vendor's server sets in the settings of host services.
 #pragma once
 
 #include "tuva/structure.h"
@@ -11,7 +11,7 @@ struct NamedFlag {
     TUVA_RECORD(NamedFlag, 0xE32E5520, name, value)
 };
 
-// One of the items of AppConfigSettings.
+// An element of AppConfigSettings::settings.
 struct ServiceFlags {
     std::uint32_t serviceKey = 0;
     tuva::vector_t<NamedFlag> flags;

@@ -1,5 +1,5 @@
-// What each Windows user wants of the maker's news, and what he has done with them. Users are named by the
-// text of their security identifier; whoever calls for a user has checked that it is his.
+// Each Windows user's settings for the vendor's news, and marks on its items. Users are identified by the
+// text of their SID, which callers must have checked.
 #pragma once
 
 #include <span>
@@ -11,11 +11,11 @@
 
 namespace ipm {
 
-// The host's service manager keeps the settings under these.
+// The host's service manager stores the settings under these IDs.
 inline constexpr tuva::ClassId kUserPreferencesClass{0xB4D5A6B8};
 inline constexpr char16_t kUserPreferencesService[] = u"bl.IpmUserPreferences";
 
-// The last two are for others than this product.
+// This product doesn't use the last two flags.
 struct IpmNewsFlags {
     bool enableNews = true;
     bool enableSimpleNews = true;
@@ -32,18 +32,18 @@ struct IpmNewsUserSettings {
 
 struct IpmNewsSettings {
     tuva::vector_t<IpmNewsUserSettings> perUserSettings;
-    IpmNewsFlags defaultUserSettings;  // of users who have chosen nothing
+    IpmNewsFlags defaultUserSettings;  // for users without settings of their own
     IpmNewsFlags systemGlobalSettings;
     TUVA_RECORD(IpmNewsSettings, 0xD6EA9B48, perUserSettings, defaultUserSettings, systemGlobalSettings)
 };
 
-// One user's. A mark that has expired doesn't count any more, but its count of repeats goes on; a mark
-// without expiration has the invalid time.
+// One user's settings and marks. An expired mark counts as not set, but keeps its repeat count. A mark that
+// never expires has an invalid time.
 struct IIpmUserPreferences : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2BB30AE5};
     virtual tuva::result_t GetUserSettings(IpmNewsFlags& flags) = 0;
     virtual tuva::result_t SetUserSettings(const IpmNewsFlags& flags) = 0;
-    virtual tuva::result_t ResetUserSettings() = 0;  // to those of users who have chosen nothing
+    virtual tuva::result_t ResetUserSettings() = 0;  // to the default settings
 
     virtual tuva::result_t MarkAsRead(std::string_view contentId) = 0;
     virtual tuva::result_t MarkIpmContentAsReadUntil(std::string_view contentId, tuva::DateTime until) = 0;
@@ -57,7 +57,7 @@ struct IIpmUserPreferences : tuva::IObject {
     virtual tuva::result_t MarkAsNeverShowAgain(std::string_view contentId) = 0;
     virtual tuva::result_t IsMarkedAsNeverShowAgain(std::string_view contentId, bool& marked) = 0;
 
-    virtual tuva::result_t MarkAllAsAccepted(std::span<const tuva::string8_t> contentIds) = 0;  // in one step
+    virtual tuva::result_t MarkAllAsAccepted(std::span<const tuva::string8_t> contentIds) = 0;  // all or none
 };
 
 struct IIpmUserPreferencesPersistentStorage : tuva::IObject {
@@ -66,7 +66,7 @@ struct IIpmUserPreferencesPersistentStorage : tuva::IObject {
                                               tuva::InterfacePtr<IIpmUserPreferences>& preferences) = 0;
     virtual tuva::result_t GetSystemGlobalSettings(IpmNewsFlags& flags) = 0;
     virtual tuva::result_t SetSystemGlobalSettings(const IpmNewsFlags& flags) = 0;
-    // Of all users and kinds of marks. 1, and the invalid time: no mark will expire.
+    // Covers all users and kinds of marks. Returns 1 and an invalid time if no mark will expire.
     virtual tuva::result_t GetNextMarkExpirationTime(tuva::DateTime& next) = 0;
 };
 
@@ -76,7 +76,7 @@ struct IIpmUserPreferencesEvents : tuva::IObject {
     virtual tuva::result_t OnIpmContentReadExpirationChanged(tuva::DateTime next) = 0;
 };
 
-// How the service manager hands the record to the logic.
+// Used by the service manager to pass the settings to the logic.
 struct IIpmUserPreferencesSettingsInit : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBE3AF8B9};
     virtual tuva::result_t ConstructWithSettings(const IpmNewsSettings& settings) = 0;

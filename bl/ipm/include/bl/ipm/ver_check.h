@@ -1,4 +1,4 @@
-// The announcement of a new version of the product.
+// The vendor's announcement of a new product version.
 #pragma once
 
 #include "tuva/structure.h"
@@ -13,8 +13,8 @@ struct VerCheck {
     tuva::string16_t distributiveUrl;
     tuva::string16_t distributiveExecutionArguments;
     tuva::string16_t newProductNameInternal;
-    std::uint32_t loadBalance = 0;   // days over which the installations spread their first notification
-    std::uint32_t remindInDays = 0;  // 0: the product's own choice
+    std::uint32_t loadBalance = 0;   // days over which installations spread their first notification
+    std::uint32_t remindInDays = 0;  // 0: the product's default
     bool skipEulaAcceptance = false;
     bool useSettingsFromInstalledVersion = true;
     TUVA_RECORD(VerCheck, 0x7B173423, contentId, disableShow, appIdTo, newVersion, distributiveUrl,
