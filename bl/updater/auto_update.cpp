@@ -1,8 +1,8 @@
-// Plans the updater's next run. The task manager asks for the time whenever it arms the task's schedule; when
-// something changes that the time depends on, this logic touches the schedule, and so is asked again.
+// Plans the updater's next run. The task manager requests the time whenever it arms the task's schedule. When
+// the time has to change, this logic modifies the schedule, so that the task manager requests it again.
 //
-// That happens on one thread, perhaps under the lock of the product's states. So the general lock is held
-// around the members only.
+// That request comes on the same thread, which may hold the lock of the product's states. Therefore,
+// `generalLock_` is held only to access members.
 #include "bl/updater/auto_update.h"
 
 #include "bl/core/lifecycle.h"
@@ -32,12 +32,12 @@ using Subscribers = tuva::EventSource<IAutoUpdateEventsSubscription>;
 
 constexpr char kUpdateNotAuto[] = "UpdateNotAuto";
 constexpr std::uint32_t kDefaultStartDelay = 15;  // minutes
-constexpr std::uint32_t kTouched = 0x4;           // a flag of the schedule that means nothing
+constexpr std::uint32_t kTouched = 0x4;           // a flag of the schedule without a meaning
 
-// No 32-bit number of minutes, added to a time that has come, overflows.
+// Adding any 32-bit number of minutes to a past time doesn't overflow.
 constexpr std::uint64_t kPerMinute = 60 * DateTime::kPerSecond;
 
-// By today's offset. What a schedule can't hold becomes the nearest time that it can: 0 would mean "never".
+// Uses the current UTC offset. Limits the time to the schedule's 32 bits, in which 0 means "never".
 std::uint32_t ToLocalUnixTime(DateTime time) {
     const DateTime now = DateTime::Now();
     const std::int64_t offset =
@@ -79,8 +79,7 @@ public:
     }
     result_t SetSettings(const AutoUpdateSettings* settings) override {
         const result_t result = Construct(settings);
-        if (Succeeded(result))
-            std::ignore = RescheduleAutoUpdate();  // they are taken, whatever comes of this
+        if (Succeeded(result)) std::ignore = RescheduleAutoUpdate();  // the settings apply even if this fails
         return result;
     }
     result_t GetSettings(AutoUpdateSettings* settings) override {
@@ -89,7 +88,7 @@ public:
         return tuva::sOk;
     }
 
-    // They come back through SetSettings.
+    // Changes the stored settings, which the host then passes to SetSettings.
     result_t NotifyUpdateAutoPeriod(const UpdatePeriods& periods) override {
         TUVA_TRACE(tracer(), 700) << "NotifyUpdateAutoPeroid successPeriod: " << periods.successPeriod
                                   << " failurePeriod: " << periods.failurePeriod;
@@ -108,7 +107,7 @@ public:
         });
     }
 
-    // --- Questions
+    // --- Queries
 
     result_t GetSuccessPeriod(std::uint32_t& minutes) override {
         return minutes = Settings().successPeriod, tuva::sOk;
@@ -148,7 +147,7 @@ public:
         });
     }
 
-    // --- The task manager
+    // --- Events of the task manager
 
     result_t OnCustomizeSettings(std::string_view profile, ost::Serializable& settings, std::int32_t,
                                  ost::CustomizeReason reason, void*) override {
@@ -161,7 +160,7 @@ public:
         });
     }
 
-    // Only what the schedule starts: a user may update whenever he likes.
+    // Denies only scheduled runs; users may update at any time.
     result_t OnTaskStarting(const ost::cProfileBase& task, const ost::cTaskStartInfo* start) override {
         if (!task.name.Equals(kUpdaterTask) || !start || !start->scheduled) return tuva::sOk;
         const Power power = CurrentPower();
@@ -194,7 +193,7 @@ public:
         return Guarded([&] { RefreshAutoState(); });
     }
 
-    // --- What else moves the next run
+    // --- Other events that change the next run
 
     result_t OnStartupDelayed() override {
         if (started_.exchange(true)) return tuva::sOk;
@@ -242,7 +241,7 @@ private:
     };
     struct NextRun {
         DateTime time;
-        std::uint64_t startDelay = 0;  // not sooner after the start of the service, in ticks
+        std::uint64_t startDelay = 0;  // minimum time after the service's start, in ticks
     };
 
     AutoUpdateSettings Settings() {
@@ -264,7 +263,7 @@ private:
                kPerMinute;
     }
 
-    // --- The time of the next run
+    // --- Time of the next run
 
     void Plan(ost::cTaskSchedule& schedule) {
         const NextRun next = GetNextAutoUpdateTime();
@@ -359,7 +358,7 @@ private:
                 return;
             }
             if (schedule.mode != ScheduleMode::Automatic) return;
-            schedule.flags ^= kTouched;  // a schedule that is as it was is not armed again
+            schedule.flags ^= kTouched;  // the task manager doesn't rearm an unchanged schedule
             const ost::error_t written =
                 ost::GetTaskManager(*context().locator)
                     .SetProfileInfo(kUpdaterTask, schedule, nullptr, ost::ITaskManager::kStoreNow);
@@ -370,7 +369,7 @@ private:
         });
     }
 
-    // The product's states stay locked from the reading to the telling, so the last one to be told is true.
+    // Locks the product's states until the event is queued, so that the last event is correct.
     void RefreshAutoState() {
         TUVA_TRACE(tracer(), 700) << "Refreshing auto-update state";
         const ProductStateWriterGuard states(Get<IProductStateWriter>());
@@ -390,7 +389,7 @@ private:
         autoStateKnown_ = true;
     }
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     AutoUpdateSettings settings_;
     Power power_;
 

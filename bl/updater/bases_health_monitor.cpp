@@ -1,6 +1,6 @@
-// Counts the signs of bad bases: runs of the product that didn't end in order, and updates that fail in a way
-// that the server calls critical. A program outside the module reads the counts while the service restarts,
-// and removes the bases. This logic then keeps the protection off until an update has brought new ones.
+// Counts signs of damaged bases: abnormal exits of the product, and updates with results that the server
+// lists as critical. A program outside the module reads the counts while the service restarts, and removes
+// the bases. This logic then disables the protection until an update has installed new ones.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
@@ -71,14 +71,14 @@ public:
     static constexpr char kName[] = "BasesHealthMonitor";
 
     explicit BasesHealthMonitor(Context context) : Logic(std::move(context)) {
-        productFailCount_ = productFailCount_ + 1;  // until this run ends in order
+        productFailCount_ = productFailCount_ + 1;  // until this run ends normally
         std::ignore = Guarded([&] { LoadUpdatableParams(); });
         tuva::Check(Subscribe<tuva::ISystemPowerEvents>());
         std::ignore = Subscribe<IProductFeatureProviderEvents>();
         std::ignore = Subscribe<error_reporting::IErrorReportingEvents>();
     }
 
-    // --- Runs of the product
+    // --- Exits of the product
 
     result_t OnGoingToStop() override { return productFailCount_ = 0, tuva::sOk; }
     result_t OnSystemShutdown() override { return productFailCount_ = 0, tuva::sOk; }
@@ -88,7 +88,7 @@ public:
     result_t OnNewDump(const tuva::string16_t&, const tuva::string16_t&, bool, DateTime) override {
         return tuva::sOk;
     }
-    // A crash would have left a dump, so the earlier runs ended for other reasons.
+    // Without a dump, the earlier runs didn't crash, so only this run counts.
     result_t OnNewDumpsChecked(bool found) override {
         if (!found && !dumpWritingDisabled_) productFailCount_ = 1;
         return tuva::sOk;
@@ -178,7 +178,7 @@ private:
 
     void OnCriticalResult(std::uint32_t result) {
         updateFailCount_ = updateFailCount_ + 1;
-        // Also without one, and when the clock was ahead then.
+        // A future time is invalid (no failure yet), or comes from a wrong clock.
         if (firstUpdateFailTime_.Get() > DateTime::Now()) firstUpdateFailTime_ = DateTime::Now();
         TUVA_TRACE(tracer(), 700) << "CriticalUpdateResultCode received = " << SignExtended(result)
                                   << "; updateFailCount = " << updateFailCount_.Get()
@@ -186,7 +186,7 @@ private:
         if (ShouldRemoveBases()) PushTask([this] { RequestBasesRemoval(); });
     }
 
-    // In hours, because the server's number of them may not fit into ticks.
+    // Compares hours, because the server's limit may overflow in ticks.
     bool ShouldRemoveBases() const {
         constexpr std::int64_t kPerHour = 3600 * DateTime::kPerSecond;
         const auto failing =
@@ -203,13 +203,13 @@ private:
     void OnSuccessfulUpdate() {
         updateFailCount_ = 0;
         firstUpdateFailTime_ = DateTime::Invalid();
-        // A short update may end before the protection is off: switching it on then waits its turn.
+        // A short update may end before the protection is disabled. Enabling it is then queued behind that.
         if (isProtectionDisabled_ || statisticsPending_) SetProtectionProfileState(true);
         basesState_ = BasesState::Healthy;
         if (statisticsPending_.exchange(false)) SendStatistics();
     }
 
-    // Switches on only what it has switched off itself.
+    // Enables the protection only if this logic disabled it.
     void SetProtectionProfileState(bool enable) {
         const auto change = tuva::Make<ProfileSwitch>(GetWeakSelf(), [this, enable](bool& enabled) {
             if (enabled == enable || (enable && !isProtectionDisabled_)) return;
@@ -234,7 +234,7 @@ private:
             Get<ILegacyEventSinkStub>().SendEvent({u"Updater", u"Updater"}, LegacyEventData::Of(record));
     }
 
-    BasesHealthMonitorUpdatableParams params_;  // as the constructor leaves them
+    BasesHealthMonitorUpdatableParams params_;  // not changed after construction
 
     PersistentParam<BasesState> basesState_{*this, "BasesState", BasesState::Healthy};
     PersistentParam<std::uint32_t> productFailCount_{*this, "ProductFailCount"};

@@ -1,5 +1,5 @@
-// Tells the updater which components this installation needs, and restarts the tasks that failed for want of
-// one. The general lock guards the members; nobody else is called under it.
+// Tells the updater which components this installation needs, and restarts failed tasks after updates of
+// their components. `generalLock_` is held only to access members.
 #include "bl/updater/components_updater.h"
 
 #include <set>
@@ -32,7 +32,7 @@ using tuva::string16_t;
 using tuva::string8_t;
 
 using Components = std::set<string16_t>;
-using ProfileComponents = std::map<string8_t, Components>;  // by the profile's name in upper case
+using ProfileComponents = std::map<string8_t, Components>;  // by profile name in upper case
 
 const char* NameOf(categories_suite suite) {
     return suite == categories_suite::All ? "All" : suite == categories_suite::Used ? "Used" : "Unknown";
@@ -48,7 +48,7 @@ string8_t Describe(const ProfileComponents& profiles) {
     return text;
 }
 
-// What the properties of an offered component say of installing it by force.
+// The properties that force the installation of a component.
 struct ForceInstall {
     explicit ForceInstall(const ComponentInformation& component) {
         for (const auto& [key, value] : component.properties) {
@@ -159,7 +159,7 @@ public:
         });
     }
 
-    // --- The host's questions
+    // --- Queries from the host
 
     bool IsTaskRunNeeded(std::string_view task) override {
         if (task != kUpdaterTask || !agreements::IsEulaAccepted(*context().locator) ||
@@ -191,7 +191,7 @@ public:
                 TUVA_TRACE(tracer(), 300) << "New component check failed";
                 return tuva::sFalse;
             }
-            // This product has no reason to skip a component, so force changes only what is traced.
+            // This product never skips a readable component, so forcing changes only the trace.
             if (IsForced(component, local) || IsAlwaysUpdated(name)) {
                 TUVA_TRACE(tracer(), 700) << "Forced or always update";
             } else {
@@ -201,7 +201,7 @@ public:
         });
     }
 
-    // --- A run
+    // --- Events of a run
 
     result_t OnUpdateStarted() override {
         return Guarded([&] {
@@ -380,7 +380,7 @@ private:
     std::vector<string8_t> alwaysIncludedProfiles_{kProductProfile, kProtectionProfile};
     Components alwaysUpdateComponents_;
 
-    // Of the run that began last:
+    // Of the latest run:
     ProfileComponents profileComponents_;
     UpdateCategories updatingCategories_;
     std::set<string8_t> restartCandidates_;

@@ -1,5 +1,4 @@
-// Reads the library of custom builds, anew for every question. Without the library the product runs on, and
-// every answer is a failure.
+// Reads the library of custom builds again for every call. Without the library, only these calls fail.
 #include "bl/core/custom_build_info.h"
 
 #include "bl/core/logic.h"
@@ -23,11 +22,11 @@ string8_t TextOf(const char* text) {
     return text ? text : "";
 }
 
-// Throws for a day that the month doesn't have.
+// Throws if the month doesn't have this day.
 tuva::DateTime DateOf(const AppInfoBlock& block) {
     if (block.day < 1 || block.day > 31 || block.month < 1 || block.month > 12 || block.year < 1601)
         return {};
-    // A year too large for the field must not wrap into one that the calendar knows.
+    // Limit large years, so that they don't wrap to a valid one.
     const auto field = [](std::uint32_t value) {
         return static_cast<winapi::WORD>(std::min(value, 0xFFFFu));
     };
@@ -140,7 +139,7 @@ public:
 private:
     void Load() {
         tuva::string16_t path = tuva::GetEnvironmentString(context().environment.get(), u"%ProductFolder%");
-        // Any other name would be looked for along the search path, and run with the rights of the service.
+        // Windows would search for a relative path, and run what it finds with the service's rights.
         const bool absolute = tuva::filesystem::IsAbsolute(path);
         tuva::filesystem::PathAppend(path, kLibraryName);
         const result_t loaded = absolute ? tuva::windows::LoadModule(path, library_) : tuva::ePathNotFound;

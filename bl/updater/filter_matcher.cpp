@@ -11,7 +11,7 @@ struct FilterValue {
     bool negated = false;
 };
 
-// A lone backslash stands for the empty text.
+// A single backslash means an empty text.
 FilterValue ParseFilterValue(tuva::ITracer* tracer, std::u16string_view name, std::u16string_view value) {
     if (value.empty()) throw tuva::CheckFailedException() << "Filter '" << name << "' is empty";
     const std::u16string_view rest = value.substr(1);
@@ -28,7 +28,7 @@ FilterValue ParseFilterValue(tuva::ITracer* tracer, std::u16string_view name, st
     throw tuva::CheckFailedException();
 }
 
-// Our own exceptions keep their text in the description.
+// tuva::Exception keeps its text in the description.
 tuva::string8_t TextOf(const std::exception& error) {
     const auto* const ours = dynamic_cast<const tuva::Exception*>(&error);
     const tuva::string16_t description = ours ? ours->GetDescription() : u"";

@@ -1,4 +1,4 @@
-// The values that filters are written with.
+// Parses and compares the values of filters.
 #pragma once
 
 #include "bl/patches/ranges.h"
@@ -6,26 +6,26 @@
 
 namespace product_platform {
 
-// What is missing or no number is 0, together with all that follows.
+// A missing or invalid part and all parts after it are 0.
 tuva::Version ParseFilterVersion(std::u16string_view text);
 
-// These throw std::bad_cast for anything but a whole number that fits.
+// Both functions throw std::bad_cast unless the text is an integer that fits.
 std::int32_t ParseInt32(std::u16string_view text);
 std::int64_t ParseInt64(std::u16string_view text);
 
-// Throws RuntimeError when the text holds no ranges.
+// Throws RuntimeError if the text can't be parsed as ranges.
 bool IsInRanges(std::u16string_view text, std::uint64_t value);
 
-// Reads dates as "from-to", "from-" and "-to", between ";" or ",". Throws CheckFailedException for other
-// texts.
+// Parses date ranges "from-to", "from-" and "-to", separated by ";" or ",". Throws CheckFailedException if
+// that fails.
 patch_metadata::RangeList ParseFilterDateRanges(std::u16string_view text);
-// A range that begins and ends at the same moment lasts a day.
+// A range whose start and end are equal lasts one day.
 bool IsNowInDateRanges(std::span<const patch_metadata::ValueRange> ranges);
 
 using TextList = std::vector<std::u16string_view>;
-TextList SplitFilterList(std::u16string_view list);  // "a;b;c"; empty items count
-// Whether the item is among those of the list, in any case.
+TextList SplitFilterList(std::u16string_view list);  // splits "a;b;c"; keeps empty items
+// Ignores case.
 bool SplitListMatches(std::u16string_view list, std::u16string_view item);
-bool MatchLocalizationPatterns(std::u16string_view localization, const TextList& patterns);  // any of them
+bool MatchLocalizationPatterns(std::u16string_view localization, const TextList& patterns);  // any pattern
 
 }  // namespace product_platform

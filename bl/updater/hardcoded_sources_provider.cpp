@@ -10,7 +10,7 @@ namespace {
 using namespace product_platform;
 using namespace tuva;
 
-// The installation names the servers.
+// Environment variables with the server addresses.
 struct Servers {
     std::u16string_view https, http;
 };

@@ -33,7 +33,7 @@ bool CompareLocalizationLists(const TextList& product, const TextList& given, bo
     return exactly ? ours == listed : std::ranges::includes(listed, ours);
 }
 
-// What servers call a state, and what the product calls it.
+// Names of states in filters from servers, and in the product.
 constexpr struct {
     std::u16string_view listed;
     std::string_view state;
@@ -62,7 +62,7 @@ Installation::Installation(tuva::IServiceLocator& locator,
         TUVA_TRACE(tracer.get(), 500) << "Error getting CustomBuildInfo iface";
     }
     locale = MakeLocaleProvider(locator, tracer.get());
-    std::ignore = tuva::sys_info::GetOsInfo(os);  // an unknown system has version 0
+    std::ignore = tuva::sys_info::GetOsInfo(os);  // if this fails, the version is 0
 }
 
 string16_t Installation::GetMacroValue(std::u16string_view name) const {

@@ -1,4 +1,4 @@
-// This installation, as conditions from outside see it.
+// Facts about this installation for filters from servers.
 #pragma once
 
 #include "bl/core/custom_build_info.h"
@@ -15,15 +15,14 @@ namespace product_platform {
 struct Installation {
     Installation(tuva::IServiceLocator& locator, product_platform::IProductStateProvider* stateProvider);
 
-    // The value of "%Name%". Throws when the environment doesn't know it, or it is empty.
+    // Returns the value of "%Name%". Throws if it's unknown or empty.
     tuva::string16_t GetMacroValue(std::u16string_view name) const;
 
     tuva::string16_t GetCurrentLocalization() const;
-    // Whether the list names all languages of the product; `exactly`: and no others.
+    // Returns whether the list contains all languages of the product and, with `exactly`, no others.
     bool MatchLocalizationListRule(const TextList& list, bool exactly) const;
-    // Whether the product is in one of the listed states.
     bool MatchProductStates(const TextList& list) const;
-    // Whether one of the listed types begins with the product's.
+    // Returns whether one of the listed types begins with the product's type.
     bool IsProductTypeIn(const TextList& list) const;
     bool PcidContains(std::u16string_view part) const;
     std::uint64_t GetZivaId() const;
@@ -40,11 +39,10 @@ struct Installation {
     std::uint32_t productTier = 0;  // this product has no tiers
 };
 
-// The words for processors that servers use. The module counts as built for "i386" whatever it runs on.
-std::u16string_view GetSystemArchitecture();  // throws for processors without a word
+// Names of processor architectures in filters from servers. The module always counts as built for "i386".
+std::u16string_view GetSystemArchitecture();  // throws for other processors
 inline constexpr std::u16string_view kProductArchitecture = u"i386";
 
-// Makes the filters that every matcher knows.
 class FilterMatcher;
 void RegisterProductFilters(FilterMatcher& matcher, const Installation& installation);
 

@@ -1,4 +1,4 @@
-// Takes events in place of the older framework's sink, and relays them.
+// Forwards events to subscribers, in place of the older framework's sink.
 #include "bl/core/logic.h"
 #include "bl/updater/legacy_events.h"
 
@@ -17,7 +17,7 @@ public:
     using Logic::Logic;
 
     result_t SendEvent(const LegacyEvent& event, const LegacyEventData& data) override {
-        // Not by Fire, which would keep a subscriber's exception from the sender.
+        // Doesn't use Fire, because a subscriber's exception must reach the sender.
         for (SinkList::PlainWalk walk(subscribers_); tuva::IObject* sink = walk.Next();)
             std::ignore = static_cast<ILegacyEventSinkStubEvents*>(sink)->OnEvent(event, data);
 
@@ -61,7 +61,7 @@ private:
     template <class Change>
     result_t ChangeTypedSinks(Change change) {
         return Guarded([&] {
-            std::shared_ptr<const TypedSinks> before;  // lets go of its sinks after the lock
+            std::shared_ptr<const TypedSinks> before;  // released with its sinks after unlocking
             std::scoped_lock lock(generalLock_);
             auto sinks = std::make_shared<TypedSinks>(*typedSinks_);
             const result_t result = change(*sinks);
@@ -79,7 +79,7 @@ private:
     const tuva::InterfacePtr<tuva::IMetaInfoProvider> metaInfo_ =
         tuva::Get<tuva::IMetaInfoProvider>(*context().locator);
     SinkList subscribers_;
-    // Under the general lock; replaced, never changed.
+    // Guarded by `generalLock_`. Replaced as a whole, never modified.
     std::shared_ptr<const TypedSinks> typedSinks_ = std::make_shared<const TypedSinks>();
 };
 

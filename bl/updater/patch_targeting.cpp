@@ -1,4 +1,4 @@
-// Whether a patch is meant for this installation.
+// Checks whether a patch applies to this installation.
 #include <algorithm>
 
 #include "bl/patches/os_version.h"
@@ -16,13 +16,13 @@ TextList ToList(const Texts& texts) {
     return {texts.begin(), texts.end()};
 }
 
-// The current language has to match a pattern, and all installed ones have to be listed as they are.
+// The current language must match a pattern, and all installed languages must be listed literally.
 bool MatchProductLocales(const Installation& here, const TextList& patterns, bool exactly) {
     return MatchLocalizationPatterns(here.GetCurrentLocalization(), patterns) &&
            here.MatchLocalizationListRule(patterns, exactly);
 }
 
-// Only the build decides; the other fields have to be well-formed.
+// Compares only the build, but the other fields must be well-formed.
 bool MatchOsVersionList(const Installation& here, const Texts& versions) {
     return std::ranges::any_of(versions, [&](std::u16string_view text) {
         return patch_metadata::ParseOsVersion(text).build.value_or(here.os.build) == here.os.build;
@@ -33,7 +33,7 @@ bool MatchOsVersionList(const Installation& here, const Texts& versions) {
 
 bool FilterMatcher::CheckPatchTargetingRules(const patch_metadata::TargetingRules& rules) const {
     const Installation& here = *installation_;
-    // An empty rule restricts nothing, and its facts aren't asked for.
+    // An empty rule always passes, and its facts aren't read.
     const auto passes = [&](const char* name, const auto& rule, auto holds) {
         TUVA_TRACE(tracer_.get(), 700) << name;
         const bool passed = rule.empty() || holds();

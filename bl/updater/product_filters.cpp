@@ -1,4 +1,4 @@
-// The conditions on this installation that servers can name.
+// The filters by which servers can select installations.
 #include "bl/updater/filter_matcher.h"
 #include "installation.h"
 #include "tuva/text.h"

@@ -1,5 +1,4 @@
-// Gathers what the files of an update want restarted, and asks for each kind of restart once, at the end of
-// the run.
+// Collects the restarts that updated files require, and requests each kind once, at the end of the run.
 #include "bl/updater/reboot_after_update.h"
 
 #include "bl/core/logic.h"
@@ -21,13 +20,13 @@ enum RebootStatus : std::uint32_t { kGui = 1, kService = 2, kOs = 4, kSilent = 8
 struct RestartRequest {
     string16_t componentName;
     std::uint32_t status = 0;
-    DateTime osTime = DateTime::Invalid();  // which is later than any time
+    DateTime osTime = DateTime::Invalid();  // compares later than any time
     DateTime serviceTime = DateTime::Invalid();
 };
 
-// Of all components of a run.
+// The combined requests of a run.
 struct Summary {
-    string16_t all, gui, service, os;  // their names
+    string16_t all, gui, service, os;  // component names
     std::uint32_t status = 0;
     DateTime osMin = DateTime::Invalid();
     DateTime serviceMin = DateTime::Invalid();
@@ -41,7 +40,7 @@ std::uint32_t StatusOf(std::u16string_view actions) {
            (has(u"restart_service_silent") ? kSilent : 0u) | (has(u"restart_os") ? kOs : 0u);
 }
 
-// The delay is a server's number. It must not wrap into the past, nor in the scheduler's finer units.
+// Limits the server's delay, so that neither the sum nor the scheduler's finer units overflow.
 DateTime AfterWholeSeconds(DateTime now, std::uint64_t delay) {
     constexpr std::uint64_t kCentury = std::chrono::seconds(std::chrono::years(100)).count();
     return DateTime(now.ticks() + std::min(delay / DateTime::kPerSecond, kCentury) * DateTime::kPerSecond);
@@ -169,10 +168,10 @@ private:
         Get<IRebootManager>().SetServiceRestartTime(time);
     }
 
-    std::vector<RestartRequest> requests_;  // of this run; under the general lock
+    std::vector<RestartRequest> requests_;  // of this run; guarded by `generalLock_`
     std::atomic<bool> restartRequested_ = false;
 
-    // The last requests, for who investigates: nothing reads them.
+    // The last requests, stored only for troubleshooting.
     PersistentParam<string16_t> osComponents_{*this, "componentsWithRestartOsRequest"};
     PersistentParam<DateTime> osTime_{*this, "restartOsTime", DateTime::Invalid()};
     PersistentParam<string16_t> serviceComponents_{*this, "componentsWithRestartProductRequest"};

@@ -15,7 +15,7 @@ using namespace product_platform;
 using namespace tuva;
 
 constexpr std::u16string_view kPath = u"%Data%\\ruvedor.xms";
-constexpr std::uint64_t kLargestDocument = 16 << 20;  // its tree takes many times as much memory
+constexpr std::uint64_t kLargestDocument = 16 << 20;  // the parsed tree needs many times as much memory
 
 void Require(result_t result, const char* step) {
     if (Failed(result)) throw CheckResultFailedException(result) << step;

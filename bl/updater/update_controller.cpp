@@ -1,8 +1,8 @@
-// Admits the runs of the updater and of the rollback, one kind at a time, gives each its settings, and passes
-// on what the host's updater reports.
+// Admits runs of the updater and of the rollback, one kind at a time, provides their settings, and forwards
+// the events of the host's updater.
 //
-// The task manager calls back on the thread that calls it, perhaps under the lock of the product's states. So
-// the general lock is held around the members only.
+// The task manager calls back on the calling thread, which may hold the lock of the product's states.
+// Therefore, `generalLock_` is held only to access members.
 #include "bl/updater/update_controller.h"
 
 #include <optional>
@@ -65,7 +65,7 @@ Initiator InitiatorOf(const ost::cTaskStartInfo* start) {
     return inSession ? Initiator::UserInterface : Initiator::Unknown;
 }
 
-// A task that is meant to run has failed, or another one has since the last successful update.
+// Returns whether an enabled persistent task has failed, or another one since the last successful update.
 bool HasFailedTask(const ost::cProfileEx& profile, DateTime lastSuccess) {
     const bool counts = profile.persistent
                             ? profile.cfg.enabled != 0
@@ -95,7 +95,7 @@ public:
                                  "SubscribeTo<updater::IUpdateProcessEventsSubscription>()"));
         tuva::Check(TraceFailure(tracer(), Subscribe<::updater::IUpdateEvents>(),
                                  "SubscribeTo<updater::IUpdateEventsSubscription>()"));
-        MarkLongLiving();  // the stop ends a run only after it has released most logics
+        MarkLongLiving();  // a run may end after the stop has released most logics
     }
 
     // --- Requests
@@ -123,7 +123,7 @@ public:
         return tuva::sOk;
     }
 
-    // --- The task manager
+    // --- Events of the task manager
 
     result_t OnTaskStarting(const ost::cProfileBase& task, const ost::cTaskStartInfo* start) override {
         const UpdaterTaskKind kind = KindOf(task);
@@ -181,7 +181,7 @@ public:
             });
         if (kind == kOtherTask || !HasFinished(task)) return tuva::sOk;
 
-        // Whatever fails here, the other kind must be admitted again.
+        // Even if this fails, the other kind of run must be admitted again.
         const result_t result = Guarded([&] { kind == kUpdate ? EndUpdate(task) : EndRollback(task.state); });
         TUVA_TRACE(tracer(), 700) << "Task " << +kind << " finished";
         std::scoped_lock lock(generalLock_);
@@ -189,7 +189,7 @@ public:
         return result;
     }
 
-    // --- The updater
+    // --- Events of the updater
 
     result_t OnCustomizeServiceSettings(std::u16string_view service, tuva::any_struct_t& settings) override {
         if (service != u"UpdaterFacadeProxyFactory") return tuva::sOk;
@@ -261,7 +261,7 @@ public:
         return OstrelErrorToTuvaResult(ost::error_t{Code(result)});
     }
 
-    // --- The product
+    // --- Events of the product
 
     result_t OnProductStateChanged(const ProductStateChange&) override {
         return Guarded([&] {
@@ -276,7 +276,8 @@ public:
         return tuva::sOk;
     }
 
-    // Files that were open to others once stay suspect for this run of the product.
+    // Once self-protection was off, others may have changed files, so it counts as off until the product
+    // restarts.
     result_t OnProductSettingsChanged(const ost::Serializable& before,
                                       const ost::Serializable& now) override {
         const auto *const old = ost::Cast<ost::cBLSettingsBase>(&before), *const current =
@@ -296,7 +297,7 @@ public:
     }
 
 private:
-    // The task that runs, or is about to.
+    // The task that is running or about to start.
     struct Run {
         std::optional<UpdaterTaskKind> kind;
         Initiator initiator = Initiator::Unknown;
@@ -349,7 +350,7 @@ private:
                         facade->SetProfileState(kUpdaterTask, ost::TaskRequest::StartForUser, delay, 0));
     }
 
-    // --- The settings of a run
+    // --- Settings of a run
 
     void Customize(std::string_view profile, ost::UpdaterSettings& settings) {
         settings.verifyLocalFiles = ShouldVerifyLocalFiles();
@@ -378,7 +379,7 @@ private:
     bool ShouldVerifyLocalFiles() {
         ost::cProfileEx product;
         const DateTime last = lastSuccessfulUpdate_, crash = lastCrash_;
-        // One ahead of now says nothing of what came after it.
+        // A future time means that the clock was wrong.
         const DateTime success = last > DateTime::Now() ? DateTime::Invalid() : last;
         const bool crashed = crash.IsValid() && (!success.IsValid() || crash >= success);
         const bool verify = Succeeded(TaskManager().GetProfileInfo(kProductProfile, product)) &&
@@ -387,7 +388,7 @@ private:
         return verify;
     }
 
-    // The updater checks what it gets by its signature, so plain HTTP loses only privacy.
+    // The updater verifies the signatures of its downloads, so plain HTTP only reduces privacy.
     void SwitchProtocol(tuva::vector_t<ost::UpdateSourceRecord>& sources) {
         auto from = ost::UpdateProtocol::Plain, to = ost::UpdateProtocol::Secured;
         if (IsHostSwitchOn("dovhux.bl.httpsUpdatesDisabledByVX")) {
@@ -415,7 +416,7 @@ private:
                                   << tuva::text::Join(settings.mandatoryCategories, u",");
     }
 
-    // The task manager has the settings customised before it hands them to the task.
+    // The task manager calls OnCustomizeSettings before it passes the settings to the task.
     void SwitchToNormalSpeed() {
         RequestIoMode(updater_io_mode::NormalLevel);
         std::uint32_t taskId = 0;
@@ -423,7 +424,7 @@ private:
         tuva::Check(OstrelErrorToTuvaResult(TaskManager().SetTaskInfo(taskId, ost::UpdaterTaskSettings())));
     }
 
-    // --- The end of a run
+    // --- End of a run
 
     void EndUpdate(const ost::cProfileBase& task) {
         speedUp_.Cancel();
@@ -456,16 +457,16 @@ private:
     PersistentParam<bool> rollbackAllowed_{*this, "bRollbackAllowed"};
     PersistentParam<bool> liteCheck_{*this, "updaterLiteConsistencyCheck", true};
     PersistentParam<DateTime> lastSuccessfulUpdate_{*this, "LastSuccessfulUpdate", DateTime::Invalid()};
-    // The command line's facade looks for it in the root.
+    // The command line's facade reads this copy from the root.
     PersistentParam<DateTime> lastSuccessfulUpdateForShell_{
         *this, {"", "LastSuccessfulUpdate"}, DateTime::Invalid()};
-    const PersistentParam<DateTime> lastCrash_{*this, "LastCrash", DateTime::Invalid()};  // others write it
+    const PersistentParam<DateTime> lastCrash_{*this, "LastCrash", DateTime::Invalid()};  // written by others
     std::atomic<bool> selfProtection_ = false;
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     Run run_;
     std::optional<bool> updatePatches_;
-    std::set<tuva::string16_t> replaced_;  // the components whose binaries this run has replaced
+    std::set<tuva::string16_t> replaced_;  // components whose binaries this run has replaced
 
     LogicTimer speedUp_{Get<tuva::ITimer>(), GetWeakSelf(), [this] { SwitchToNormalSpeed(); }};
 };

@@ -13,7 +13,6 @@ using namespace product_platform;
 using tuva::result_t;
 using tuva::string16_t;
 
-// 1 when nothing was expanded.
 result_t Expand(tuva::IServiceLocator& sl, tuva::ITracer* tracer, std::u16string_view name,
                 string16_t& value) {
     value.clear();
@@ -50,7 +49,7 @@ void AppendFilter(string16_t& filters, std::u16string_view key, std::u16string_v
 
 string16_t GetOsFilterName(const tuva::sys_info::OsInfo& os) {
     const bool server = os.isServer;
-    // These systems have no service packs, whose minor number the name ends with.
+    // The last number is that of a minor service pack, which these systems don't have.
     if (os.major >= 10)
         return u"Win-" + tuva::ToString16(os.major * 100 + os.minor) + (server ? u"-S-0" : u"-W-0");
 

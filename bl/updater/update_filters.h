@@ -1,4 +1,4 @@
-// The text by which the updater chooses what to download: "key=value" items, joined by ":".
+// Builds the text by which the updater selects downloads: "key=value" items, joined by ":".
 #pragma once
 
 #include <map>
@@ -11,12 +11,12 @@ namespace bl::updater {
 
 void AppendFilter(tuva::string16_t& filters, std::u16string_view key, std::u16string_view value);
 
-// The items that describe this installation. Throws when the environment or the system can't be asked.
+// Describes this installation. Throws if the environment or the system can't be queried.
 tuva::string16_t BuildUpdateFilters(tuva::IServiceLocator& locator, tuva::ITracer* tracer);
 
 tuva::string16_t GetOsFilterName(const tuva::sys_info::OsInfo& os);  // "Win-7", "Win-1000-W-0"
 
-// What "%CategoryAlias%" says: "A=B,C D=E". All in upper case.
+// The aliases in "%CategoryAlias%", such as "A=B,C D=E", in upper case.
 using CategoryAliases = std::map<tuva::string16_t, product_platform::UpdateCategories>;
 CategoryAliases ReadCategoryAliases(tuva::IServiceLocator& locator, tuva::ITracer* tracer);
 

@@ -14,10 +14,10 @@ using namespace product_platform;
 using tuva::result_t;
 using State = UpdateHistoryState;
 using StateBytes = std::array<std::uint8_t, sizeof(State)>;
-static_assert(std::endian::native == std::endian::little, "the state is stored as it lies in memory");
+static_assert(std::endian::native == std::endian::little, "the stored state is little-endian");
 
 constexpr std::uint32_t kValueNumber = 2;
-constexpr ost::TaskState kAlsoCompleted{208};  // of other hosts
+constexpr ost::TaskState kAlsoCompleted{208};  // used by other hosts
 
 class UpdateHistory final
     : public Logic<UpdateHistory, ManagedByHost, Uses<tuva::INumberedValueStore>,
@@ -66,7 +66,7 @@ private:
 
     result_t SetState(State now, std::optional<State> onlyFrom = {}) {
         return Guarded([&] {
-            std::unique_lock lock(generalLock_);  // the store gets the changes in their order
+            std::unique_lock lock(generalLock_);  // held so that changes are stored in order
             if (state_ == now || state_ != onlyFrom.value_or(state_)) return;
             const result_t stored =
                 Get<tuva::INumberedValueStore>().Set(kValueNumber, std::bit_cast<StateBytes>(now));
@@ -80,7 +80,7 @@ private:
         });
     }
 
-    State state_;  // under the general lock
+    State state_;  // guarded by `generalLock_`
 };
 
 }  // namespace

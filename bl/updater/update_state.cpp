@@ -1,5 +1,5 @@
-// Remembers how the last run ended and which categories it brought up to date. For one that is missing it has
-// the updater run again, or else tells the user.
+// Stores how the last run ended and which categories are up to date. If a needed category is missing, starts
+// the updater again, or notifies the user.
 #include "bl/updater/update_state.h"
 
 #include <optional>
@@ -55,7 +55,7 @@ public:
         ProductStateWriteLock(Get<IProductSyncData>())->updaterRunning = running;
     }
 
-    // On the pipeline, so that the end of a run never overtakes its start.
+    // Uses sequential tasks, so that the end of a run is never processed before its start.
     result_t OnTaskStateChanged(const ost::cProfileBase& task) override {
         if (IsStopping() || task.temporary || IsAlwaysUsed(ost::ToUtf8(task.name)) ||
             !(task.type.Equals(kUpdaterTaskType) || task.type.Equals(kRollbackTaskType)))
@@ -91,7 +91,7 @@ private:
     void OnRunFinished(bool failed) {
         TUVA_TRACE(tracer(), 700) << "Updater task finished";
         const DateTime now = DateTime::Now();
-        // To the end: who finds that no update runs also finds all that the last one has left.
+        // Held to the end, so that readers who find no running update also find the last one's results.
         const ProductStateWriteLock state(Get<IProductSyncData>());
         TUVA_TRACE(tracer(), 700) << "Product lock has been acquired";
         lastUpdateFailed_ = failed;
@@ -146,7 +146,6 @@ private:
         upToDate_ = std::move(sorted);
     }
 
-    // Nothing when it can't be told.
     std::optional<bool> AreCategoriesMissed() {
         UpdateCategories used;
         if (Failed(TUVA_TRY(tracer(),
@@ -173,7 +172,7 @@ private:
     PersistentParam<DateTime> lastUpdate_{*this, "LastUpdate", DateTime::Invalid()};
     PersistentParam<bool> lastUpdateFailed_{*this, "LastUpdateFailed"};
     PersistentParam<string16_t> storedCategories_{*this, "UpToDateCategories"};
-    std::set<string16_t> upToDate_;  // under the general lock
+    std::set<string16_t> upToDate_;  // guarded by `generalLock_`
 
     LogicTimer checkCategoriesTimer_{Get<tuva::ITimer>(), GetWeakSelf(), [this] { CheckCategories(); }};
     LogicTimer runUpdaterTimer_{Get<tuva::ITimer>(), GetWeakSelf(), [this] { RunUpdater(); }};

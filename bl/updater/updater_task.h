@@ -9,9 +9,9 @@
 namespace bl::updater {
 
 inline constexpr char kProductProfile[] = "Product", kProtectionProfile[] = "Protection";
-inline constexpr char kBasesCorrupted[] = "BasesCorrupted";  // a state of the product
+inline constexpr char kBasesCorrupted[] = "BasesCorrupted";  // a product state
 
-// The type of the record says which part of the profile "Updater" is meant.
+// The type of the record determines which part of the "Updater" profile is read.
 inline tuva::result_t ReadUpdaterProfile(tuva::IServiceLocator& locator, ost::Serializable& record) {
     return ost_tuva::OstrelErrorToTuvaResult(
         ost::GetTaskManager(locator).GetProfileInfo(product_platform::kUpdaterTask, record));

@@ -1,4 +1,4 @@
-// What a run leaves behind: requests to restart, and the history.
+// Tests of restart requests and the update history.
 #include "bl/core/init_mode.h"
 #include "bl/core/tm_events.h"
 #include "bl/updater/reboot_after_update.h"
@@ -52,7 +52,7 @@ struct RebootAfterUpdateTest : vesp::LogicTest {
     const tuva::InterfacePtr<vesp::FakeRebootManager> reboots = tuva::Make<vesp::FakeRebootManager>();
 };
 
-TEST_F(RebootAfterUpdateTest, ARunAsksForEachKindOnceAtItsEarliestTime) {
+TEST_F(RebootAfterUpdateTest, RequestsEachKindOfRestartOnceAtItsEarliestTime) {
     const struct {
         std::vector<ComponentUpdate> components;
         std::vector<std::string> requests;
@@ -72,7 +72,7 @@ TEST_F(RebootAfterUpdateTest, ARunAsksForEachKindOnceAtItsEarliestTime) {
     }
 }
 
-TEST_F(RebootAfterUpdateTest, TheRequestsAreStoredWithTheirComponents) {
+TEST_F(RebootAfterUpdateTest, StoresRestartRequestsWithTheirComponents) {
     Update({{{File(u"restart_os restart_gui", 60)}, u"A"},
             {{File(u"other")}, u"B"},
             {{File(u"restart_service restart_gui", 1)}, u"C"}});
@@ -101,7 +101,7 @@ struct UpdateHistoryTest : vesp::LogicTest {
         }
         result_t OnUpdateHistoryChanged(UpdateHistoryState old, UpdateHistoryState now) override {
             UpdateHistoryState seen{};
-            std::thread([&] { std::ignore = history->GetState(seen); }).join();  // the lock is free
+            std::thread([&] { std::ignore = history->GetState(seen); }).join();  // blocks if the lock is held
             EXPECT_EQ(seen, now);
             return changes.emplace_back(static_cast<int>(old), static_cast<int>(now)), tuva::sOk;
         }
@@ -135,7 +135,7 @@ struct UpdateHistoryTest : vesp::LogicTest {
     const tuva::InterfacePtr<Others> others = tuva::Make<Others>();
 };
 
-TEST_F(UpdateHistoryTest, FollowsCompletedUpdatesAndInstallations) {
+TEST_F(UpdateHistoryTest, TracksCompletedUpdatesAndInstallations) {
     Listen();
     Fire(&IPostInstallEvent::OnPostInstall, InstallReason{});
     End(u"updater", 148), End(u"updater", 0x4000F0), End(u"rollbackupdate", 160);
@@ -150,7 +150,7 @@ TEST_F(UpdateHistoryTest, FollowsCompletedUpdatesAndInstallations) {
     EXPECT_THAT(others->changes, ElementsAre(Pair(0, 2), Pair(2, 1), Pair(1, 2), Pair(2, 1)));
 }
 
-TEST_F(UpdateHistoryTest, TakesAShortValueAndChangesThoughTheStoreRefuses) {
+TEST_F(UpdateHistoryTest, AppliesChangesThatCannotBeStored) {
     others->stored = {2};
     others->full = true;
     Listen();

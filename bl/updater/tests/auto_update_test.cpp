@@ -53,7 +53,7 @@ struct AutoUpdateTest : UpdateFixture {
              ost::CustomizeReason::Schedule, nullptr);
         return schedule;
     }
-    // From now, and the start delay.
+    // Returns the minutes until the planned run, and its start delay.
     std::pair<int, int> Planned() {
         const auto schedule = Customized();
         return {(schedule.firstRunTime - DateTime::Now().ToEpochSeconds()) / 60, schedule.startDelay};
@@ -76,7 +76,7 @@ struct AutoUpdateTest : UpdateFixture {
     const tuva::InterfacePtr<Surroundings> now = tuva::Make<Surroundings>();
 };
 
-TEST_F(AutoUpdateTest, TheNextRunFollowsTheLastByItsPeriod) {
+TEST_F(AutoUpdateTest, PlansTheNextRunOnePeriodAfterTheLast) {
     EXPECT_EQ(Planned(), std::pair(0, 15));
     now->last = DateTime::Now();
     Advance(10min);
@@ -98,7 +98,7 @@ TEST_F(AutoUpdateTest, TheNextRunFollowsTheLastByItsPeriod) {
     EXPECT_EQ(Customized(ScheduleMode::ByTime).firstRunTime, 0);
 }
 
-TEST_F(AutoUpdateTest, TimesThatAScheduleCannotHoldNeitherWrapNorEndIt) {
+TEST_F(AutoUpdateTest, LimitsTimesToWhatAScheduleCanHold) {
     now->last = DateTime(1);
     EXPECT_EQ(Customized().firstRunTime, 1);
     now->last = DateTime::Now();
@@ -111,7 +111,7 @@ TEST_F(AutoUpdateTest, TimesThatAScheduleCannotHoldNeitherWrapNorEndIt) {
     EXPECT_EQ(Get<IAutoUpdateSettings>()->GetSettings(nullptr), tuva::eInvalidArgument);
 }
 
-TEST_F(AutoUpdateTest, ReducedBasesOfANewInstallationDoNotWaitIfTheProductWantsSo) {
+TEST_F(AutoUpdateTest, SkipsTheStartDelayForReducedBasesAfterInstallation) {
     EXPECT_EQ(Get<IAutoUpdateInfo>()->SetHandlesReducedBases(true), tuva::sOk);
     EXPECT_EQ(Planned().second, 15);
     Put<tuva::IAVBasesInfoProvider2>(now);
@@ -122,7 +122,7 @@ TEST_F(AutoUpdateTest, ReducedBasesOfANewInstallationDoNotWaitIfTheProductWantsS
     EXPECT_EQ(Planned().second, 15);
 }
 
-TEST_F(AutoUpdateTest, TheScheduleWaitsForTheInternetIfAllSourcesAreThere) {
+TEST_F(AutoUpdateTest, RequiresTheInternetWhenAllSourcesAreOnline) {
     const auto needs = [&](std::initializer_list<std::pair<std::uint32_t, bool>> sources) {
         ost::UpdaterTaskSettings task;
         for (const auto& [protocol, inUse] : sources) {
@@ -141,7 +141,7 @@ TEST_F(AutoUpdateTest, TheScheduleWaitsForTheInternetIfAllSourcesAreThere) {
                                     "failed, Unknown task (0xa6410005)"));
 }
 
-TEST_F(AutoUpdateTest, NoScheduledRunDuringSleepNorSoonAfter) {
+TEST_F(AutoUpdateTest, DeniesScheduledRunsDuringAndSoonAfterSleep) {
     now->last = DateTime::Now();
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     EXPECT_EQ(Start(true), tuva::sOk);
@@ -162,7 +162,7 @@ TEST_F(AutoUpdateTest, NoScheduledRunDuringSleepNorSoonAfter) {
     EXPECT_EQ(Planned().first, 120);
 }
 
-TEST_F(AutoUpdateTest, EachCauseTouchesTheScheduleOnce) {
+TEST_F(AutoUpdateTest, ReschedulesOnEachRelevantEvent) {
     const std::function<void()> causes[] = {
         [&] { Fire(&IUpdateStateChangedEvent::OnUpdateStateChanged); },
         [&] { Fire(&IUpdaterScheduleEvent::OnUpdaterScheduleChanged); },
@@ -188,7 +188,7 @@ TEST_F(AutoUpdateTest, EachCauseTouchesTheScheduleOnce) {
     EXPECT_EQ(count(), 0);
 }
 
-TEST_F(AutoUpdateTest, UpdatesByHandRaiseAState) {
+TEST_F(AutoUpdateTest, RaisesAStateWhenUpdatesAreManual) {
     const auto info = Get<IAutoUpdateInfo>();
     EXPECT_EQ(Get<IAutoUpdateEventsSubscription>()->Subscribe(now.get()), tuva::sOk);
     SetMode(ScheduleMode::ByHand);
@@ -207,9 +207,9 @@ TEST_F(AutoUpdateTest, UpdatesByHandRaiseAState) {
     EXPECT_THAT(now->told, ElementsAre(false, false, true, false));
 }
 
-TEST_F(AutoUpdateTest, AnIdleUpdateIsNeededFromThePlannedTimeOn) {
+TEST_F(AutoUpdateTest, NeedsAnIdleUpdateFromThePlannedTime) {
     const auto info = Get<IAutoUpdateInfo>();
-    EXPECT_EQ(info->IsIdleUpdateNeeded(), tuva::eNotFound);  // nothing is armed
+    EXPECT_EQ(info->IsIdleUpdateNeeded(), tuva::eNotFound);  // no schedule is armed
     taskManager->GetService("scheduler")->SetEnabled(false);
     now->last = DateTime::Now();
     Write(Customized());

@@ -74,7 +74,7 @@ struct BasesHealthMonitorTest : UpdateFixture {
     const tuva::InterfacePtr<Neighbours> neighbours = tuva::Make<Neighbours>();
 };
 
-TEST_F(BasesHealthMonitorTest, EnoughCriticalResultsForLongEnoughRestartTheService) {
+TEST_F(BasesHealthMonitorTest, RestartsTheServiceAfterRepeatedCriticalResults) {
     Tune("<UpdateMinHoursFailPeriod>0</UpdateMinHoursFailPeriod><UpdateMaxFailCount>3</UpdateMaxFailCount>");
     Store("BasesHealthMonitor", "FirstUpdateFailTime", DateTime(DateTime::Now().ticks() + 1));
     Fail(1);
@@ -89,7 +89,7 @@ TEST_F(BasesHealthMonitorTest, EnoughCriticalResultsForLongEnoughRestartTheServi
     Advance(24h);
     Notify(Task(TaskState::Failed, 1));
     Notify(Task(TaskState::Failed, kCritical, true));
-    Notify(Task(TaskState::Completed, 5));  // critical all the same
+    Notify(Task(TaskState::Completed, 5));  // critical although it completed
     EXPECT_EQ(Number("UpdateFailCount"), 2);
     EXPECT_EQ(neighbours->restarts, 0);
     Fail(2);
@@ -104,13 +104,13 @@ TEST_F(BasesHealthMonitorTest, EnoughCriticalResultsForLongEnoughRestartTheServi
     EXPECT_EQ(neighbours->records, 0);
 }
 
-TEST_F(BasesHealthMonitorTest, AHugePeriodNeverEnds) {
+TEST_F(BasesHealthMonitorTest, NeverRestartsTheServiceWhenThePeriodIsHuge) {
     Tune("<UpdateMinHoursFailPeriod>256204779</UpdateMinHoursFailPeriod>");
     Fail(6);
     EXPECT_EQ(neighbours->restarts, 0);
 }
 
-TEST_F(BasesHealthMonitorTest, ADamagedFileMakesNothingCritical) {
+TEST_F(BasesHealthMonitorTest, TreatsNoResultAsCriticalWhenTheFileIsDamaged) {
     for (const std::string_view content : {"<Settings><BasesHe", "\x1f\x8b\x08 cut", "<Other/>",
                                            "<Settings><BasesHealthMonitorUpdatableParams/></Settings>"}) {
         machine.files().Write(u"C:\\Data\\csprmz.xms", content);
@@ -122,7 +122,7 @@ TEST_F(BasesHealthMonitorTest, ADamagedFileMakesNothingCritical) {
     EXPECT_EQ(Number("ProductFailCount"), 4);
 }
 
-TEST_F(BasesHealthMonitorTest, RunsThatDoNotEndInOrderAreCounted) {
+TEST_F(BasesHealthMonitorTest, CountsAbnormalExits) {
     const auto crashTwice = [&] {
         for (int i = 0; i < 2; ++i) Restart(), Create(kBasesHealthMonitor);
     };
@@ -145,7 +145,7 @@ TEST_F(BasesHealthMonitorTest, RunsThatDoNotEndInOrderAreCounted) {
     EXPECT_EQ(Number("ProductFailCount"), 0);
 }
 
-TEST_F(BasesHealthMonitorTest, WithoutBasesTheProtectionIsOffUntilAnUpdateSucceeds) {
+TEST_F(BasesHealthMonitorTest, DisablesProtectionUntilNewBasesAreInstalled) {
     Store("BasesHealthMonitor", "BasesState", 0u);
     Fire(&IStartupEvent::OnStartup, true);
     Notify(Task(TaskState::Stopped));
@@ -161,7 +161,7 @@ TEST_F(BasesHealthMonitorTest, WithoutBasesTheProtectionIsOffUntilAnUpdateSuccee
     EXPECT_EQ(controller->starts, 1);
 }
 
-TEST_F(BasesHealthMonitorTest, OnlyAProtectionThatItSwitchedOffIsSwitchedOn) {
+TEST_F(BasesHealthMonitorTest, EnablesOnlyProtectionThatItDisabled) {
     const auto feature = [&](FeatureState state) {
         Fire(&IProductFeatureProviderEvents::OnFeaturesStatusChanged,
              tuva::vector_t<FeatureStatusChange>{{"Other", FeatureState::Enabled, {}},

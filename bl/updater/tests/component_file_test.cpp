@@ -34,7 +34,7 @@ struct ComponentFileTest : vesp::LogicTest {
     string8_t content;
 };
 
-TEST_F(ComponentFileTest, IsUnpackedFromEachOfItsPlaces) {
+TEST_F(ComponentFileTest, UnpacksFilesFromEachLocation) {
     EXPECT_EQ(Load(u"b", u"Cfg", LoadMode::BasesStorage), sOk);
     EXPECT_EQ(content, "second");
     EXPECT_THAT(Traces(), ::testing::AllOf(HasSubstr(" GetItems: found 2 items"), HasSubstr("Item: a"),
@@ -45,7 +45,7 @@ TEST_F(ComponentFileTest, IsUnpackedFromEachOfItsPlaces) {
     EXPECT_EQ(content, "first");
 }
 
-TEST_F(ComponentFileTest, SaysWhyItCannotBeOpened) {
+TEST_F(ComponentFileTest, ReportsWhyAFileCannotBeOpened) {
     const struct {
         std::u16string_view name, storage;
         LoadMode mode;
@@ -67,7 +67,7 @@ TEST_F(ComponentFileTest, SaysWhyItCannotBeOpened) {
     }
 }
 
-TEST_F(ComponentFileTest, NoItemNameLeadsOutOfAStorage) {
+TEST_F(ComponentFileTest, RejectsItemNamesOutsideTheStorage) {
     InterfacePtr<IItemStorage> storage;
     ASSERT_EQ(storages->OpenStorage(u"C:\\Bases", storage), sOk);
     InterfacePtr<IIO> item;

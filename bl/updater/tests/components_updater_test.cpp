@@ -25,7 +25,6 @@ struct FakeHotfix final : tuva::Implements<IProductHotfix> {
     std::optional<string16_t> last = u"";
 };
 
-// Refuses "NO", and throws at "BAD".
 struct Subscriber final : tuva::Implements<ITaskUpdateCategoryFilterEvent, IComponentFilterEvent,
                                            ICollectUpdateComponentsEvent, ICollectTaskComponentsEvent> {
     bool AcceptCategory(std::string_view, std::u16string_view category) override {
@@ -76,13 +75,13 @@ struct ComponentsUpdaterTest : UpdateFixture {
     const tuva::InterfacePtr<Subscriber> subscriber = tuva::Make<Subscriber>();
 };
 
-TEST_F(ComponentsUpdaterTest, TheFiltersDescribeTheInstallationAsItWasAtTheStart) {
+TEST_F(ComponentsUpdaterTest, KeepsTheInstallationsFiltersUntilTheNextStart) {
     EXPECT_EQ(ServiceFilters(), kInstallation);
     hotfix->last = u"B";
     EXPECT_EQ(ServiceFilters(), kInstallation);
     Restart();
     EXPECT_NE(ServiceFilters().find(u":patch=B:"), string16_t::npos);
-    hotfix->last.reset();  // it throws
+    hotfix->last.reset();  // GetLastHotfixName throws
     Restart();
     EXPECT_NE(ServiceFilters().find(u":patch=:"), string16_t::npos);
 
@@ -93,7 +92,7 @@ TEST_F(ComponentsUpdaterTest, TheFiltersDescribeTheInstallationAsItWasAtTheStart
     EXPECT_EQ(filters, u"old");
 }
 
-TEST_F(ComponentsUpdaterTest, EveryWindowsHasItsName) {
+TEST_F(ComponentsUpdaterTest, NamesEveryWindowsVersion) {
     const struct {
         std::uint32_t major, minor, servicePack;
         std::u16string_view workstation, server;
@@ -121,7 +120,7 @@ TEST_F(ComponentsUpdaterTest, EveryWindowsHasItsName) {
               u"Win-2003-SP2");
 }
 
-TEST_F(ComponentsUpdaterTest, AProfileNamesItsCategories) {
+TEST_F(ComponentsUpdaterTest, ReadsTheCategoriesOfAProfile) {
     environment->Set(u"More", u"x;no");
     AddProfile(u"Scan", u"b;%More%;bad;a;");
     const auto tasks = Get<ITaskUpdateCategories>();
@@ -136,7 +135,7 @@ TEST_F(ComponentsUpdaterTest, AProfileNamesItsCategories) {
     EXPECT_THAT(categories, IsEmpty());
 }
 
-TEST_F(ComponentsUpdaterTest, TheSuiteSaysWhichProfilesCount) {
+TEST_F(ComponentsUpdaterTest, IncludesProfilesAccordingToTheSuite) {
     AddProfile(u"On", u"on;WFD");
     AddProfile(u"Off", u"off", false);
     EXPECT_EQ(taskManager->EnableProfile("Product", false, false, nullptr), ost::sOk);
@@ -149,7 +148,7 @@ TEST_F(ComponentsUpdaterTest, TheSuiteSaysWhichProfilesCount) {
     EXPECT_THAT(Categories(Used), ElementsAre(u"DOV21", u"OFF", u"ON"));
 }
 
-TEST_F(ComponentsUpdaterTest, SubscribersAddToARunAndRefuseUnlessItIsForEverything) {
+TEST_F(ComponentsUpdaterTest, LetsSubscribersAddAndRefuseComponents) {
     Subscribe<IComponentFilterEvent>(subscriber.get());
     Subscribe<ICollectUpdateComponentsEvent>(subscriber.get());
     Subscribe<ICollectTaskComponentsEvent>(subscriber.get());
@@ -161,14 +160,14 @@ TEST_F(ComponentsUpdaterTest, SubscribersAddToARunAndRefuseUnlessItIsForEverythi
     EXPECT_EQ(Get<IUpdateCategoriesProvider>()->CheckComponent(u"NO"), tuva::eProhibited);
 }
 
-TEST_F(ComponentsUpdaterTest, AliasesWidenCategories) {
+TEST_F(ComponentsUpdaterTest, ReplacesAliasesWithTheirCategories) {
     environment->Set(u"CategoryAlias", u"a=b,c  huxcfg vesp=\tx,y\t a=d =,");
     UpdateCategories categories{u"a", u"A"};
     EXPECT_EQ(Get<IUpdateCategoriesProvider>()->GetExpandedCategories(All, categories), tuva::sOk);
     EXPECT_THAT(categories, ElementsAre(u"a", u"D", u"HUXCFG", u"X", u"Y"));
 }
 
-TEST_F(ComponentsUpdaterTest, ARunIsRecordedAndFailedTasksGetANewChanceWithTheirComponent) {
+TEST_F(ComponentsUpdaterTest, RestartsFailedTasksAfterAnUpdateOfTheirComponent) {
     using Session = product::TaskSessionState;
     const auto failed = [](ost::cProfileEx& profile) {
         profile.state = TaskState::Failed, profile.persistent = 1;
@@ -199,7 +198,7 @@ TEST_F(ComponentsUpdaterTest, ARunIsRecordedAndFailedTasksGetANewChanceWithTheir
     EXPECT_THAT(updating->GetUpdatingCategories(), testing::Contains(u"OFF"));
 }
 
-TEST_F(ComponentsUpdaterTest, TheHostLearnsOfMalfunctionsAndOfTheNeedToRun) {
+TEST_F(ComponentsUpdaterTest, ReportsMalfunctionsAndNeededRunsToTheHost) {
     const auto state = Get<IProductMalfunctionState>();
     for (const char* raised : {"BasesCorrupted", "UpdateNotAuto", "TasksMalfunction"}) {
         Fire(&IProductStateChangedEvent::OnProductStateChanged,
@@ -222,7 +221,7 @@ TEST_F(ComponentsUpdaterTest, TheHostLearnsOfMalfunctionsAndOfTheNeedToRun) {
     EXPECT_FALSE(needed("Updater"));
 }
 
-TEST_F(ComponentsUpdaterTest, OnlyAComponentThatCannotBeReadIsSkipped) {
+TEST_F(ComponentsUpdaterTest, SkipsOnlyUnreadableComponents) {
     struct Source final : tuva::Implements<IComponentInformation> {
         explicit Source(std::optional<ComponentInformation> given) : known(std::move(given)) {}
         result_t GetComponentInformation(ComponentInformation& component) override {

@@ -38,7 +38,7 @@ struct CustomBuildInfoTest : vesp::LogicTest {
         return current->answers;
     }
 
-    // Before its release a build has the id 1000 higher.
+    // The application ID is higher by 1000 for unreleased builds.
     AppInfoBlock& Add(std::uint32_t id, const char* type = "vesp", const char* slot = "Primary",
                       const char* locale = "") {
         records.push_back({.productType = type,
@@ -65,7 +65,7 @@ struct CustomBuildInfoTest : vesp::LogicTest {
     vector_t<string8_t> slots;
 };
 
-TEST_F(CustomBuildInfoTest, TheCurrentBuildIsTheFirstOfTheProductsType) {
+TEST_F(CustomBuildInfoTest, ReturnsTheFirstBuildOfTheProductsType) {
     Add(1, "VESP");
     EXPECT_EQ(Provider()->GetCurrentAppInfo(info), eNotFound);
     Add(2, "vesp", "Other", "de");
@@ -76,7 +76,7 @@ TEST_F(CustomBuildInfoTest, TheCurrentBuildIsTheFirstOfTheProductsType) {
     EXPECT_EQ(dumps, 0);
 }
 
-TEST_F(CustomBuildInfoTest, ABlockIsCopiedWhole) {
+TEST_F(CustomBuildInfoTest, CopiesAllFieldsOfABlock) {
     const AppInfoBlock::Numbers numbers[] = {{1, 2}, {3, 4}};
     const AppInfoBlock::TextsWithOption two[] = {{{5, {"a", nullptr}}, 6}};
     const AppInfoBlock::Texts<6> six[] = {{7, {"1", "2", "3", "4", "5", "6"}}};
@@ -96,7 +96,7 @@ TEST_F(CustomBuildInfoTest, ABlockIsCopiedWhole) {
     EXPECT_THAT(info.list5.at(0).texts, ElementsAre("z"));
 }
 
-TEST_F(CustomBuildInfoTest, OddDatesAndKinds) {
+TEST_F(CustomBuildInfoTest, HandlesInvalidDatesAndKinds) {
     AppInfoBlock& block = Add(1);
     const struct {
         std::uint32_t year, month, day;
@@ -113,7 +113,7 @@ TEST_F(CustomBuildInfoTest, OddDatesAndKinds) {
     }
 }
 
-TEST_F(CustomBuildInfoTest, SlotsAreThoseForEveryLocaleWithThePrimaryFirst) {
+TEST_F(CustomBuildInfoTest, ListsSlotsForAllLocalesWithThePrimaryFirst) {
     Add(1, "vesp", "Second");
     Add(2, "vesp", "Primary", "de");
     Add(3, "other");
@@ -136,7 +136,7 @@ TEST_F(CustomBuildInfoTest, SlotsAreThoseForEveryLocaleWithThePrimaryFirst) {
     EXPECT_EQ(Provider()->GetAppInfos(nullptr, infos, slots), eInvalidArgument);
 }
 
-TEST_F(CustomBuildInfoTest, ALibraryOfAnotherVersionOrWithoutAnAnswer) {
+TEST_F(CustomBuildInfoTest, ReportsAnIncompatibleOrFailingLibrary) {
     Add(1);
     EXPECT_EQ(Provider()->CheckCustomBuildInfoVersion(), sOk);
     version = {21, 25};
@@ -150,7 +150,7 @@ TEST_F(CustomBuildInfoTest, ALibraryOfAnotherVersionOrWithoutAnAnswer) {
     EXPECT_THAT(Traces(), HasSubstr("Failed to get custom build info"));
 }
 
-TEST_F(CustomBuildInfoTest, WithoutTheLibraryADumpIsWrittenAndNothingIsKnown) {
+TEST_F(CustomBuildInfoTest, WritesADumpWhenTheLibraryCannotBeLoaded) {
     Add(1);
     machine.modules().Add(u"Relative\\cbi.dll", {{"GetAPIs", &Answer}});
     machine.modules().Add(u"C:\\Mute\\cbi.dll", {});
@@ -162,7 +162,7 @@ TEST_F(CustomBuildInfoTest, WithoutTheLibraryADumpIsWrittenAndNothingIsKnown) {
         EXPECT_TRUE(Failed(Provider()->GetCurrentAppInfo(info)));
         EXPECT_EQ(dumps, ++failures);
     }
-    EXPECT_EQ(machine.modules().Loads(kLibrary), 0);  // not by its bare name either
+    EXPECT_EQ(machine.modules().Loads(kLibrary), 0);  // not even by its bare name
     EXPECT_THAT(Traces(), HasSubstr("Failed to load C:\\Missing\\cbi.dll"));
     EXPECT_THAT(Traces(), HasSubstr("Failed to resolve symbol"));
 }

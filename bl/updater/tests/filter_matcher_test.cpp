@@ -87,7 +87,6 @@ struct FilterMatcherTest : ::testing::Test {
         machine.clock().SetTime(winapi::SYSTEMTIME{.wYear = 2025, .wMonth = 6, .wDay = 15, .wHour = 12});
     }
 
-    // As the caller asks: by name, with the value as the server wrote it.
     bool Matches(std::u16string_view name, std::u16string_view value) {
         FilterMatcher matcher(*locator, states.get());
         const FilterFunction* const filter = matcher.Find(name);
@@ -114,7 +113,7 @@ struct FilterCase {
     bool matches;
 };
 
-TEST_F(FilterMatcherTest, FiltersCompareTheInstallationWithTheirText) {
+TEST_F(FilterMatcherTest, MatchesFiltersAgainstTheInstallation) {
     states->names = {"BasesOldGrace", "UpdateNotAuto"};
     const FilterCase cases[] = {
         {u"Localization", u"en-*", true},
@@ -177,7 +176,7 @@ TEST_F(FilterMatcherTest, FiltersCompareTheInstallationWithTheirText) {
                                                  << testing::PrintToString(std::u16string(value));
 }
 
-TEST_F(FilterMatcherTest, MissingFactsLetTheFilterFail) {
+TEST_F(FilterMatcherTest, FailsFiltersWhenFactsAreMissing) {
     environment->values[u"%ZivaId%"] = u"none";
     environment->values[u"%ProductType%"] = u"";
     environment->values.erase(u"%PCID%");
@@ -191,7 +190,7 @@ TEST_F(FilterMatcherTest, MissingFactsLetTheFilterFail) {
         {u"ProductState", u"UpdateNotAuto", false},
         {u"ApplicationID", u"0-", false},
         {u"RebrandingCode", u"brand", false},
-        {u"RebrandingCode", u"!x", true},  // a product without a known brand isn't x
+        {u"RebrandingCode", u"!x", true},  // a product with an unknown brand isn't x
         {u"ProductState", u"!UpdateNotAuto", false},
     };
     for (const auto& [name, value, matches] : cases)
@@ -201,12 +200,12 @@ TEST_F(FilterMatcherTest, MissingFactsLetTheFilterFail) {
     EXPECT_THROW(FilterMatcher(*locator, nullptr), tuva::GetInterfaceException);
 }
 
-TEST_F(FilterMatcherTest, TheProductsOwnLanguageCountsFirst) {
+TEST_F(FilterMatcherTest, PrefersTheProductsOwnLanguage) {
     locator->Add(tuva::InterfacePtr<IProductLocale>(tuva::Make<Locale>()));
     EXPECT_TRUE(Matches(u"Localization", u"de-*"));
 }
 
-TEST_F(FilterMatcherTest, ValuesCanBeNegatedAndEscaped) {
+TEST_F(FilterMatcherTest, ParsesNegatedAndEscapedValues) {
     FilterMatcher matcher(*locator, nullptr);
     std::optional<bool> answer;
     std::u16string seen;
@@ -238,14 +237,14 @@ TEST_F(FilterMatcherTest, ValuesCanBeNegatedAndEscaped) {
     EXPECT_FALSE(matcher.MatchNamedFilter(FilterFunction(), u"F", u"x"));
 }
 
-TEST_F(FilterMatcherTest, NamesAreExactAndTheLastFilterCounts) {
+TEST_F(FilterMatcherTest, FindsFiltersByExactNameAndAllowsReplacingThem) {
     FilterMatcher matcher(*locator, nullptr);
     EXPECT_EQ(matcher.Find(u"localization"), nullptr);
     matcher[u"PCID"] = [](std::u16string_view) { return true; };
     EXPECT_TRUE(matcher.MatchNamedFilter(*matcher.Find(u"PCID"), u"PCID", u"anything"));
 }
 
-TEST_F(FilterMatcherTest, PatchesAreForWhomTheirRulesName) {
+TEST_F(FilterMatcherTest, ChecksTheTargetingRulesOfPatches) {
     states->names = {"TasksDisabled"};
     const std::uint64_t now = tuva::DateTime::Now().ticks();
     const std::pair<std::function<void(TargetingRules&)>, bool> cases[] = {
@@ -288,7 +287,7 @@ TEST_F(FilterMatcherTest, PatchesAreForWhomTheirRulesName) {
         EXPECT_EQ(Targets(cases[i].first), cases[i].second) << "case " << i;
 }
 
-TEST_F(FilterMatcherTest, PicksItsPatchesFromAManifest) {
+TEST_F(FilterMatcherTest, SelectsMatchingPatchesFromAManifest) {
     const std::pair<std::string, std::string> patches[] = {
         {"WEND10-SP1", "<product_version_list max='21.2'/>"},
         {"WEND11_12_3", "<os_type>W</os_type><ziva_id_ranges>100-</ziva_id_ranges>"},
@@ -312,7 +311,7 @@ TEST_F(FilterMatcherTest, PicksItsPatchesFromAManifest) {
     EXPECT_THAT(ours, ::testing::ElementsAre("WEND11_12_3", "WEND10_0_MR2"));
 }
 
-TEST_F(FilterMatcherTest, RulesThatCantBeReadAreNoAnswer) {
+TEST_F(FilterMatcherTest, ThrowsWhenARuleCannotBeRead) {
     EXPECT_THROW(Targets([](auto& rules) { rules.os_versions = {u"1.2.3", u"*.*.*.*.*.*.*"}; }),
                  tuva::CheckFailedException);
     environment->values[u"%ZivaId%"] = u"none";

@@ -40,7 +40,7 @@ struct LegacyEventsTest : vesp::LogicTest {
             log += name;
             view = seen;
             if (then) then();
-            return tuva::eUnexpected;  // nobody cares
+            return tuva::eUnexpected;  // ignored
         }
         std::string& log;
         const char name;
@@ -62,7 +62,6 @@ struct LegacyEventsTest : vesp::LogicTest {
     void Listen(SerId type, const tuva::InterfacePtr<Typed>& sink) {
         EXPECT_EQ(Types()->Subscribe(type, sink.get()), tuva::sOk);
     }
-    // Who got it.
     std::string Send(const LegacyEventData& data) {
         log.clear();
         EXPECT_EQ(Get<ILegacyEventSinkStub>()->SendEvent(event, data), tuva::sOk);
@@ -77,7 +76,7 @@ struct LegacyEventsTest : vesp::LogicTest {
     const tuva::InterfacePtr<Typed> a = tuva::Make<Typed>(log, 'a'), b = tuva::Make<Typed>(log, 'b');
 };
 
-TEST_F(LegacyEventsTest, GoToAllSubscribersAndThenToThoseOfTheirType) {
+TEST_F(LegacyEventsTest, NotifiesSubscribersOfAllEventsBeforeTypedOnes) {
     const auto allocator = tuva::Make<host::Allocator>();
     EXPECT_EQ(Send(LegacyEventData::Of(weather)), "*");
     Listen(Weather::kSerId, b);
@@ -100,7 +99,7 @@ TEST_F(LegacyEventsTest, GoToAllSubscribersAndThenToThoseOfTheirType) {
     EXPECT_EQ(Send(LegacyEventData::Of(weather)), "b");
 }
 
-TEST_F(LegacyEventsTest, AChangeDuringADeliveryCountsForTheNext) {
+TEST_F(LegacyEventsTest, AppliesSubscriptionChangesToTheNextEvent) {
     Listen(Weather::kSerId, a);
     a->then = [&] {
         Listen(Weather::kSerId, b);
@@ -110,7 +109,7 @@ TEST_F(LegacyEventsTest, AChangeDuringADeliveryCountsForTheNext) {
     EXPECT_EQ(Send(LegacyEventData::Of(weather)), "*b");
 }
 
-TEST_F(LegacyEventsTest, AReceiverThatThrowsEndsTheDelivery) {
+TEST_F(LegacyEventsTest, EndsTheDeliveryWhenASubscriberThrows) {
     Listen(Weather::kSerId, a);
     Listen(Weather::kSerId, b);
     a->then = [] { throw std::range_error("typed"); };

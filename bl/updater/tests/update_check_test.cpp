@@ -5,7 +5,7 @@
 namespace updater {
 namespace {
 
-TEST(UpdateCheckTest, TheResultCodeCountsOnlyWhereTheOutcomeDoesNotDecide) {
+TEST(UpdateCheckTest, UsesTheResultCodeOnlyWhenTheOutcomeIsInconclusive) {
     const auto good = [](std::uint32_t outcome, tuva::result_t code) {
         return IsSuccessfulUpdateCheck({UpdateCheckResult{outcome, code}});
     };

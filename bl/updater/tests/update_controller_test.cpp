@@ -13,7 +13,6 @@ namespace {
 using ost::UpdateProtocol;
 using ::updater::IUpdateProcessEvents;
 
-// Answers "suite/start type".
 struct FakeFilters final : tuva::Implements<IUpdateFilters> {
     result_t GetTaskFilters(categories_suite suite, UpdaterStartInitiator start,
                             tuva::string16_t& filters) override {
@@ -77,10 +76,10 @@ struct UpdateControllerTest : UpdateFixture {
     const ost::cProfileBase update = Task(TaskState::NeverRun), rollback = Rollback(TaskState::NeverRun);
 };
 
-TEST_F(UpdateControllerTest, UpdateAndRollbackExcludeEachOther) {
+TEST_F(UpdateControllerTest, AdmitsOnlyOneKindOfRunAtATime) {
     EXPECT_EQ(Start(update), tuva::sOk);
     EXPECT_EQ(Start(rollback), tuva::eNotReady);
-    EXPECT_EQ(Start(rollback), tuva::eNotReady);  // its refusal has freed nothing
+    EXPECT_EQ(Start(rollback), tuva::eNotReady);  // the refusal didn't end the update
     EXPECT_EQ(Start(update), tuva::sOk);
     Notify(Task(TaskState::Failed));
     EXPECT_EQ(Start(rollback), tuva::sOk);
@@ -89,7 +88,7 @@ TEST_F(UpdateControllerTest, UpdateAndRollbackExcludeEachOther) {
     EXPECT_EQ(Start(update), tuva::sOk);
 }
 
-TEST_F(UpdateControllerTest, WhoStartsARunDecidesItsSpeedAndItsComponents) {
+TEST_F(UpdateControllerTest, ChoosesSpeedAndComponentsByInitiator) {
     const auto run = [&](bool scheduled, ost::Object* client) {
         EXPECT_EQ(Start(update, scheduled, client), tuva::sOk);
         const auto settings = Settings();
@@ -112,7 +111,7 @@ TEST_F(UpdateControllerTest, WhoStartsARunDecidesItsSpeedAndItsComponents) {
     EXPECT_EQ(run(false, client(SessionId, ~0ull).get()), u"1/-1 slow");
 
     EXPECT_EQ(Get<IUpdateController>()->StartUpdater(updater_io_mode::NormalLevel),
-              tuva::eNotSupported);  // no runner
+              tuva::eNotSupported);  // the test has no task runner
     EXPECT_EQ(run(false, nullptr), u"1/-1");
     environment->Set(u"FastUpdate", u"yes");
     EXPECT_EQ(run(true, nullptr), u"1/0");
@@ -121,7 +120,7 @@ TEST_F(UpdateControllerTest, WhoStartsARunDecidesItsSpeedAndItsComponents) {
     EXPECT_EQ(run(false, client(ClientType, 1).get()), u"0/2 slow");
 }
 
-TEST_F(UpdateControllerTest, TheSettingsOfARunAreFilled) {
+TEST_F(UpdateControllerTest, FillsTheSettingsOfARun) {
     ost::UpdaterTaskSettings given;
     given.settings.updateBases = false;
     given.settings.useHardLinks = true;
@@ -151,7 +150,7 @@ TEST_F(UpdateControllerTest, TheSettingsOfARunAreFilled) {
     EXPECT_TRUE(Customized().lowIoMode2);
 }
 
-TEST_F(UpdateControllerTest, LocalFilesAreVerifiedAfterTrouble) {
+TEST_F(UpdateControllerTest, VerifiesLocalFilesAfterFailures) {
     const auto seconds = [] { return static_cast<std::uint32_t>(DateTime::Now().ToEpochSeconds()); };
     AddProfile(u"Off", u"", false,
                [](auto& profile) { profile.state = TaskState::Failed, profile.persistent = 1; });
@@ -160,7 +159,7 @@ TEST_F(UpdateControllerTest, LocalFilesAreVerifiedAfterTrouble) {
                [&](auto& profile) { profile.state = TaskState::Failed, profile.lastRunTime = seconds(); });
     EXPECT_TRUE(Settings().verifyLocalFiles);
     Notify(Task(TaskState::Completed));
-    EXPECT_TRUE(Settings().verifyLocalFiles);  // in the same second
+    EXPECT_TRUE(Settings().verifyLocalFiles);  // it failed in the same second
     Advance(1s);
     Notify(Task(TaskState::Completed));
     EXPECT_FALSE(Settings().verifyLocalFiles);
@@ -183,7 +182,7 @@ TEST_F(UpdateControllerTest, LocalFilesAreVerifiedAfterTrouble) {
     EXPECT_TRUE(Settings().verifyLocalFiles);
 }
 
-TEST_F(UpdateControllerTest, TheEndsOfRunsAreRemembered) {
+TEST_F(UpdateControllerTest, RemembersHowRunsEnded) {
     const auto lastSuccess = [&] {
         const auto own = Stored<DateTime>("UpdateController", "LastSuccessfulUpdate");
         EXPECT_EQ(own, Stored<DateTime>("", "LastSuccessfulUpdate"));
@@ -210,12 +209,12 @@ TEST_F(UpdateControllerTest, TheEndsOfRunsAreRemembered) {
     Fire(&IProductStateChangedEvent::OnProductStateChanged, ProductStateChange());
     Notify(Task(TaskState::Completed));
     EXPECT_FALSE(Settings().liteConsistencyCheck);
-    container().StartShutdown(false);  // which a run may outlast
+    container().StartShutdown(false);  // a run may end after this
     Notify(Rollback(TaskState::Completed));
     EXPECT_EQ(lastSuccess(), DateTime::Invalid());
 }
 
-TEST_F(UpdateControllerTest, TheSwitchToNormalSpeedEndsWithTheRunAndWithTheProduct) {
+TEST_F(UpdateControllerTest, CancelsTheSwitchToNormalSpeedWhenTheRunEnds) {
     Notify(Task(TaskState::Running));
     Advance(2h - 1s);
     EXPECT_TRUE(Settings().useLowIoMode);
@@ -235,7 +234,7 @@ TEST_F(UpdateControllerTest, TheSwitchToNormalSpeedEndsWithTheRunAndWithTheProdu
     EXPECT_TRUE(Settings().useLowIoMode);
 }
 
-TEST_F(UpdateControllerTest, ReplacedBinariesAreToldAsAHotfix) {
+TEST_F(UpdateControllerTest, ReportsReplacedBinariesAsAHotfix) {
     const auto listener = tuva::Make<Listener>();
     Subscribe<IHotfixUpdateStartedEvent>(listener.get());
     Subscribe<IHotfixUpdateFinishedEvent>(listener.get());
@@ -261,7 +260,7 @@ TEST_F(UpdateControllerTest, ReplacedBinariesAreToldAsAHotfix) {
     EXPECT_THAT(listener->heard, ElementsAre(u"hotfix", u"A.B", u"finished", u"finished"));
 }
 
-TEST_F(UpdateControllerTest, TheFirstRefusalOfAComponentCounts) {
+TEST_F(UpdateControllerTest, StopsCheckingAComponentAfterTheFirstRefusal) {
     const auto first = tuva::Make<Listener>(), second = tuva::Make<Listener>();
     Subscribe<IComponentUpdateCheckEvent>(first.get());
     Subscribe<IComponentUpdateCheckEvent>(second.get());
@@ -274,7 +273,7 @@ TEST_F(UpdateControllerTest, TheFirstRefusalOfAComponentCounts) {
     EXPECT_THAT(Traces(), HasSubstr("Checking 'B' component update done, err = 0x800000C5"));
 }
 
-TEST_F(UpdateControllerTest, TheUpdatersFoldersAreExpanded) {
+TEST_F(UpdateControllerTest, ExpandsTheFoldersOfTheUpdater) {
     for (const auto* name : {u"BaseFolder", u"DataFolder", u"Temp", u"UpdateRoot", u"UpdateConfig"})
         environment->Set(name, u"C:\\" + std::u16string(name));
     const auto customized = [&](std::u16string_view service) {

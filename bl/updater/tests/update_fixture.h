@@ -1,4 +1,4 @@
-// The host's task manager, which asks the product nothing: a test fires its events itself.
+// The host's task manager, which doesn't call the product: tests fire its events themselves.
 #pragma once
 
 #include "bl/core/tm_events.h"

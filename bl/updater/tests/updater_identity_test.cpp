@@ -1,4 +1,4 @@
-// What the host's updater asks the module before a run: who it is, and where the servers are.
+// Tests of the client's identity and the update servers.
 #include "bl/updater/updater_identity.h"
 
 #include "bl/core/custom_build_info.h"
@@ -47,7 +47,7 @@ struct UpdaterIdentityTest : vesp::LogicTest {
     tuva::any_struct_t answer;
 };
 
-TEST_F(UpdaterIdentityTest, NamesTheInstallationAndCountsItsRequests) {
+TEST_F(UpdaterIdentityTest, IdentifiesTheInstallationAndCountsRequests) {
     for (int request = 0; request <= 256; ++request) {
         ASSERT_EQ(Ask(), tuva::sOk);
         ASSERT_EQ(identity().requestNumber, request % 256);
@@ -62,7 +62,7 @@ TEST_F(UpdaterIdentityTest, NamesTheInstallationAndCountsItsRequests) {
     EXPECT_THAT(Traces(), HasSubstr("Failed to get application id"));
 }
 
-TEST_F(UpdaterIdentityTest, ABadValueIsAResultAndLeavesTheAnswer) {
+TEST_F(UpdaterIdentityTest, ReturnsAnErrorWhenAValueIsInvalid) {
     constexpr struct {
         const char16_t *pcid, *version;
         result_t result;
@@ -88,7 +88,7 @@ TEST_F(UpdaterIdentityTest, ABadValueIsAResultAndLeavesTheAnswer) {
 
 using SourcesProviderTest = vesp::LogicTest;
 
-TEST_F(SourcesProviderTest, OnlyAFlagThatIsOnChoosesTheDualStackServers) {
+TEST_F(SourcesProviderTest, UsesDualStackServersOnlyWhenTheFlagIsOn) {
     struct Flags final : tuva::Implements<product_platform::IFeatureFlags> {
         result_t IsFeatureEnabled(std::string_view name) override {
             return name == "bl.IpV6UpdateEnabled" ? answer : tuva::sFalse;

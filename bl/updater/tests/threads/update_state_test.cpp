@@ -39,7 +39,7 @@ struct UpdateStateTest : UpdateFixture {
         from.enabled = before, to.enabled = now;
         Fire(&ISettingsChangedByUIAsyncEvent::OnSettingsChangedByUIAsync, profile, from, to);
     }
-    // Whether a check and the run after it would have started the updater by now.
+    // Returns whether a check and the delay after it start the updater.
     bool StartsUpdater() {
         Advance(5s);
         Advance(20s - 1ms);
@@ -52,7 +52,7 @@ struct UpdateStateTest : UpdateFixture {
     const tuva::InterfacePtr<FakeController> controller = tuva::Make<FakeController>();
 };
 
-TEST_F(UpdateStateTest, AFailedRunIsRememberedAndTheUserTold) {
+TEST_F(UpdateStateTest, RemembersAFailedRunAndNotifiesTheUser) {
     Subscribe<IUpdateStateChangedEvent>(categories.get());
     EXPECT_EQ(Get<IUpdateState>()->GetLastUpdateTime(), DateTime::Invalid());
     Notify(Task(TaskState::Starting));
@@ -75,7 +75,7 @@ TEST_F(UpdateStateTest, AFailedRunIsRememberedAndTheUserTold) {
     EXPECT_EQ(controller->starts, 0);
 }
 
-TEST_F(UpdateStateTest, OtherTasksDoNotCount) {
+TEST_F(UpdateStateTest, IgnoresOtherTasks) {
     std::vector tasks(3, Task(TaskState::Completed));
     tasks[0].temporary = 1, tasks[1].name = u"Protection", tasks[2].type = u"Updater";
     for (const auto& task : tasks) Notify(task);
@@ -84,7 +84,7 @@ TEST_F(UpdateStateTest, OtherTasksDoNotCount) {
     EXPECT_EQ(Get<IUpdateState>()->GetLastUpdateTime(), DateTime::Invalid());
 }
 
-TEST_F(UpdateStateTest, WhatARunHasMissedIsFetchedIfUpdatesAreAutomatic) {
+TEST_F(UpdateStateTest, RunsAgainForMissedCategoriesWhenUpdatesAreAutomatic) {
     categories->updating = {u"A"};
     Notify(Task(TaskState::Completed));
     Advance(20s);
@@ -98,7 +98,7 @@ TEST_F(UpdateStateTest, WhatARunHasMissedIsFetchedIfUpdatesAreAutomatic) {
     EXPECT_TRUE(IsRaised(kNeeded));
 }
 
-TEST_F(UpdateStateTest, AProfileThatIsSwitchedOnGetsItsCategories) {
+TEST_F(UpdateStateTest, UpdatesMissingCategoriesWhenAProfileIsEnabled) {
     Store("UpdateState", "UpToDateCategories", tuva::string16_t(u";B;;A;"));
     Switch("Scan");
     EXPECT_FALSE(StartsUpdater());
@@ -120,7 +120,7 @@ TEST_F(UpdateStateTest, AProfileThatIsSwitchedOnGetsItsCategories) {
     EXPECT_TRUE(IsRaised(kNeeded));
 }
 
-TEST_F(UpdateStateTest, CategoriesThatCannotBeAskedAreNotCalledUpToDate) {
+TEST_F(UpdateStateTest, StartsNoUpdateWhenCategoriesAreUnknown) {
     categories->result = tuva::eNotReady;
     Notify(Task(TaskState::Failed));
     Switch("Scan");
@@ -128,7 +128,7 @@ TEST_F(UpdateStateTest, CategoriesThatCannotBeAskedAreNotCalledUpToDate) {
     EXPECT_THAT(Traces(), AllOf(HasSubstr("GetCategories"), Not(HasSubstr("up-to-date"))));
 }
 
-TEST_F(UpdateStateTest, NoEndOvertakesItsStartAndTheStopEndsTheTimers) {
+TEST_F(UpdateStateTest, ProcessesRunEventsInOrderAndStopsItsTimers) {
     categories->used.push_back(u"C");
     std::jthread user([&] {
         for (int i = 0; i < 20; ++i) Switch("Scan"), machine.clock().Advance(5s);

@@ -1,4 +1,4 @@
-// What the updater tells the statistics of its runs.
+// Statistics record about a run of the updater.
 #pragma once
 
 #include "tuva/structure.h"
@@ -7,12 +7,12 @@ namespace bl::updater {
 
 struct BasesRebuildStatistics {
     enum Event : std::uint32_t {
-        ServerDateKnown = 0xD3E715A6,  // text: the date of the updates that the source has
-        UpdateFetched = 0x5915EB7F,    // text: the date of those that this run has brought
-        UpdateEnded = 0x4EACFFB5,      // resultCode
-        BasesRebuilt = 0x53F2C66C,     // resultCode
+        ServerDateKnown = 0xD3E715A6,  // text: the date of the updates on the server
+        UpdateFetched = 0x5915EB7F,    // text: the date of the downloaded updates
+        UpdateEnded = 0x4EACFFB5,      // resultCode: the result
+        BasesRebuilt = 0x53F2C66C,     // resultCode: the result
     };
-    static constexpr std::uint32_t kCompleted = 0x05DCFF00;  // a resultCode
+    static constexpr std::uint32_t kCompleted = 0x05DCFF00;  // a value of resultCode
 
     std::uint32_t eventCode = 0, resultCode = 0;
     tuva::string16_t text, reservedText1, reservedText2;

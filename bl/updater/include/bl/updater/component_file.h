@@ -1,4 +1,4 @@
-// A file that the updater has delivered, unpacked.
+// Opens and unpacks a file that the updater has delivered.
 #pragma once
 
 #include "tuva/io.h"
@@ -7,14 +7,14 @@
 namespace product_platform::updatable_component {
 
 enum class LoadMode : std::uint32_t {
-    BasesStorage = 0,       // an item of the bases storage `storageName`
-    FileSystemStorage = 1,  // an item of %Data%
-    SqueezedFile = 2,       // the name is a path, which may have %Variables%
+    BasesStorage = 0,       // an item in the bases storage `storageName`
+    FileSystemStorage = 1,  // an item in the folder %Data%
+    SqueezedFile = 2,       // `name` is a path, which may contain %Variables%
 };
 
 class ComponentFile {
 public:
-    // Throws when the file can't be found, read or unpacked.
+    // Throws if the file can't be found, read or unpacked.
     ComponentFile(tuva::IServiceLocator& locator, std::u16string_view name, std::u16string_view storageName,
                   LoadMode mode);
 

@@ -1,4 +1,4 @@
-// Which components the updater fetches for this installation.
+// Controls which components the updater downloads.
 #pragma once
 
 #include <utility>
@@ -14,15 +14,15 @@ inline constexpr tuva::ClassId kComponentsUpdaterClass{0x215A12B3};
 
 struct IComponentsUpdaterSetup : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x160D15CF};
-    // They belong to every set of components.
+    // These components are always included.
     virtual tuva::result_t SetProductComponents(const tuva::vector_t<tuva::string16_t>& components) = 0;
-    // They count, enabled or not. The logic keeps copies of the names.
+    // Includes the components of these profiles even if they are disabled. Copies the names.
     virtual tuva::result_t SetAlwaysIncludedProfiles(const tuva::vector_t<const char*>& profiles) = 0;
     virtual tuva::result_t SetAlwaysUpdateComponents(const tuva::vector_t<tuva::string16_t>& components) = 0;
     virtual tuva::result_t SetFilters(std::u16string_view filters) = 0;
 };
 
-// --- What the host asks
+// --- Queries from the host
 
 struct ComponentInformation {
     tuva::DateTime releaseDate = tuva::DateTime::Invalid();
@@ -34,7 +34,7 @@ struct IComponentInformation : tuva::IObject {
 
 struct IComponentsUpdateChecker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2BD62D1A};
-    // 0: download it, 1: skip it. `local` is null when the machine has no such component yet.
+    // Returns 0 to download the component and 1 to skip it. `local` is null if it isn't installed yet.
     virtual tuva::result_t ShouldUpdateComponent(std::string_view name, IComponentInformation* local,
                                                  IComponentInformation& offered) = 0;
 };

@@ -1,5 +1,5 @@
-// What "cbi.dll" in the product's folder exports. The texts and lists that a block points to are the
-// library's.
+// Interface of "cbi.dll" in the product's folder. The library owns the texts and lists that a block points
+// to.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@ namespace custom_build {
 inline constexpr char16_t kLibraryName[] = u"cbi.dll";
 inline constexpr char kPrimarySlot[] = "Primary";
 
-// Of the layout of the records.
+// Version of the records' layout.
 struct CustomBuildInfoVersion {
     std::uint32_t major = 0, minor = 0;
 
@@ -55,7 +55,7 @@ struct AppInfoBlock {
 struct CustomBuildInfoRecord {
     tuva::string8_t productType;
     tuva::string8_t locale;  // empty: any
-    AppInfoBlock appInfo;    // for builds that aren't released
+    AppInfoBlock appInfo;    // for unreleased builds
     tuva::string8_t reserved1;
     AppInfoBlock releaseAppInfo;
     tuva::string8_t reserved2;
@@ -64,7 +64,7 @@ struct CustomBuildInfoRecord {
 };
 using Records = tuva::vector_t<CustomBuildInfoRecord>;
 
-// The export of this name.
+// Type of the exported function GetAPIs.
 using GetAPIs = bool(const tuva::string16_t* dataFolder, Records* records, CustomBuildInfoVersion* version);
 
 }  // namespace custom_build

@@ -1,4 +1,4 @@
-// Whether settings and patches that servers deliver are meant for this installation.
+// Checks whether settings and patches from servers apply to this installation.
 #pragma once
 
 #include <functional>
@@ -21,28 +21,27 @@ namespace product_platform {
 
 struct Installation;
 
-// Nothing stands for "can't tell".
+// Returns std::nullopt if the condition can't be decided.
 using FilterFunction = std::function<std::optional<bool>(std::u16string_view text)>;
 
-// The named conditions, and the facts that they ask for. It is made for one request, so that the facts are
-// those of the moment.
+// Filters by name. Create a matcher for each request, so that its facts are current.
 class FilterMatcher {
 public:
-    // Throws when the host has no environment. Without a state provider no condition on states holds.
+    // Throws if the host has no environment. If `states` is null, filters on product states never match.
     FilterMatcher(tuva::IServiceLocator& locator, product_platform::IProductStateProvider* states);
     ~FilterMatcher();
     FilterMatcher(const FilterMatcher&) = delete;
     FilterMatcher& operator=(const FilterMatcher&) = delete;
 
     FilterFunction& operator[](std::u16string_view name);
-    const FilterFunction* Find(std::u16string_view name) const;  // null for an unknown name
+    const FilterFunction* Find(std::u16string_view name) const;  // null if the name is unknown
 
-    // Whether the condition `name` holds with this value. "!" in front negates it, unless a backslash stands
-    // before it. A condition that can't be read or decided doesn't hold.
+    // A leading "!" negates the value, unless a backslash precedes it. Returns false if the value can't be
+    // parsed or the condition can't be decided.
     bool MatchNamedFilter(const FilterFunction& filter, std::u16string_view name,
                           std::u16string_view value) const;
 
-    // Throws when a rule or the fact that it asks for can't be read.
+    // Throws if a rule or the fact that it checks can't be read.
     bool CheckPatchTargetingRules(const patch_metadata::TargetingRules& rules) const;
 
 private:

@@ -1,4 +1,4 @@
-// An update that replaces binaries of the service.
+// Events of an update that replaces binaries of the service.
 #pragma once
 
 #include "tuva/object.h"

@@ -1,4 +1,4 @@
-// Events in the shape of the older framework: a header, and a structure with the event's data.
+// Events in the older framework's format: a header, and a structure with the event's data.
 #pragma once
 
 #include "tuva/events.h"
@@ -12,7 +12,7 @@ struct LegacyEvent {
     std::uint32_t taskId = 0;
 };
 
-// The structure stays the sender's.
+// The sender keeps ownership of the structure.
 struct LegacyEventData {
     const void* instance = nullptr;
     tuva::SerId id{};
@@ -22,14 +22,13 @@ struct LegacyEventData {
     static LegacyEventData Of(const T& structure) {
         return {&structure, T::kSerId};
     }
-    // Null when it is of another type.
     template <tuva::Serializable T>
     const T* As() const {
         return id == T::kSerId ? static_cast<const T*>(instance) : nullptr;
     }
 };
 
-// The same with its descriptor. All null without an instance, or when nobody knows the type.
+// The data with its descriptor. All null if there is no instance or the type is unknown.
 struct LegacyEventView {
     tuva::anydescrptr_t structure;
     tuva::InterfacePtr<tuva::IAllocator> allocator;
@@ -37,8 +36,8 @@ struct LegacyEventView {
 
 struct ILegacyEventSinkStub : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2EF12F6E};
-    // To the subscribers of all events, then to those of this type. A receiver that throws ends the delivery,
-    // and the sender gets its exception.
+    // Notifies the subscribers of all events, then those of this type. An exception from a subscriber ends
+    // the delivery and reaches the sender.
     virtual tuva::result_t SendEvent(const LegacyEvent& event, const LegacyEventData& data) = 0;
 };
 

@@ -1,14 +1,14 @@
-// The restarts that updated files ask for.
+// Restarts that updated files require.
 #pragma once
 
 #include "tuva/object.h"
 
 namespace product_platform {
 
-// The logic hears of the runs that begin after somebody has asked for this.
+// The first request for this interface creates the logic, which misses all earlier runs.
 struct IRebootAfterUpdate : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x207AA88D};
-    // By any update since the service started.
+    // Covers all updates since the service's start.
     virtual tuva::result_t IsRestartRequested(bool& requested) = 0;
 };
 

@@ -1,5 +1,5 @@
-// The content of "%Data%\ruvedor.xms", which comes with the bases. The module only hands it on. The names of
-// the members are those of the file's elements:
+// The content of "%Data%\ruvedor.xms", which is delivered with the bases. The module only passes it on. The
+// fields are named after the file's elements:
 //
 //   <ruvedor>
 //     <entries><entry><first>a</first><second>b</second><third>c</third><fourth>d</fourth></entry></entries>
@@ -29,11 +29,11 @@ struct RuvedorData {
 
 struct IRuvedorBase : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xABE770CC};
-    // The first call reads the file. If that fails, the lists are empty for the rest of the run.
+    // The first call reads the file. If that fails, the lists stay empty until the service restarts.
     virtual tuva::result_t GetData(RuvedorData& data) = 0;
 };
 
-// The data never changes within a run, so there is nothing to tell.
+// No events: the data doesn't change until the service restarts.
 struct IRuvedorBaseEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xB20DE9A9};
 };

@@ -1,4 +1,4 @@
-// The maker's own update servers.
+// The vendor's update servers.
 #pragma once
 
 #include "tuva/object.h"
@@ -9,7 +9,7 @@ namespace updater {
 
 struct ISourcesProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x1A009446};
-    // Appends one origin to each.
+    // Appends one server address to each list, if known.
     virtual tuva::result_t GetSources(tuva::vector_t<tuva::string16_t>& https,
                                       tuva::vector_t<tuva::string16_t>& http) = 0;
 };

@@ -1,4 +1,4 @@
-// The components that this installation needs from the updater, also called categories, and who has a say.
+// Determines which components, also called categories, this installation needs from the updater.
 #pragma once
 
 #include "tuva/object.h"
@@ -9,14 +9,14 @@ namespace product_platform {
 
 using UpdateCategories = tuva::vector_t<tuva::string16_t>;
 
-// Which profiles count.
+// Selects the profiles whose components are included.
 enum class categories_suite : std::uint32_t {
     All = 0,
-    Used = 1,           // the enabled ones
-    Configuration = 2,  // only for GetTaskFilters: none, the updater's own configuration instead
+    Used = 1,           // only enabled profiles
+    Configuration = 2,  // only for GetTaskFilters: no profiles, but the updater's own configuration
 };
 
-// Who started a run: the scheduler, or a client of the task manager by its type.
+// What started a run: the scheduler, or a type of task manager client.
 enum class UpdaterStartInitiator : std::int32_t {
     Unknown = -1,
     Schedule = 0,
@@ -28,35 +28,36 @@ enum class UpdaterStartInitiator : std::int32_t {
 
 struct IUpdateCategoriesProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3E132495};
-    // Both append, in ascending order. The second then replaces every alias by what it stands for.
+    // Both functions append in ascending order. GetExpandedCategories then replaces all aliases in
+    // `categories`.
     virtual tuva::result_t GetCategories(categories_suite suite, UpdateCategories& categories) = 0;
     virtual tuva::result_t GetExpandedCategories(categories_suite suite, UpdateCategories& categories) = 0;
     virtual tuva::result_t CheckComponent(
-        std::u16string_view name) = 0;  // 0x80000066: it must not be fetched
+        std::u16string_view name) = 0;  // 0x80000066: must not be downloaded
 };
 
 struct IUpdatingCategories : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCEC7466B};
-    virtual UpdateCategories GetUpdatingCategories() = 0;  // of the run that began last
+    virtual UpdateCategories GetUpdatingCategories() = 0;  // of the latest run
 };
 
-// Texts by which the updater chooses: "app=vesp 21.26.1.404:lang=en-US;de:...". 0x8000006B while there is
-// none.
+// Texts by which the updater selects downloads: "app=vesp 21.26.1.404:lang=en-US;de:...". Both functions
+// return 0x8000006B if there is none.
 struct IUpdateFilters : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD42B8CFC};
-    // The installation, and in "componentid" what one run shall fetch.
+    // Describes the installation and, in "componentid", the components for one run.
     virtual tuva::result_t GetTaskFilters(categories_suite suite, UpdaterStartInitiator startType,
                                           tuva::string16_t& filters) = 0;
-    virtual tuva::result_t GetServiceFilters(tuva::string16_t& filters) = 0;  // the installation alone
+    virtual tuva::result_t GetServiceFilters(tuva::string16_t& filters) = 0;  // only the installation
 };
 
 struct ITaskUpdateCategories : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x4CBA3126};
-    // What the profile's text "components" names, in upper case.
+    // Returns the categories in the profile's text "components", in upper case.
     virtual tuva::result_t GetCategories(std::string_view profile, UpdateCategories& categories) = 0;
 };
 
-// --- Events. Where they ask, one subscriber that says no or throws is enough.
+// --- Events. A component is refused if one subscriber returns false or throws.
 
 struct ITaskUpdateCategoryFilterEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0E930F96};
@@ -65,10 +66,10 @@ struct ITaskUpdateCategoryFilterEvent : tuva::IObject {
 
 struct IComponentFilterEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x141A8D3E};
-    virtual bool IsComponentAllowed(std::u16string_view name) = 0;  // for the run that is about to begin
+    virtual bool IsComponentAllowed(std::u16string_view name) = 0;  // for the run that is about to start
 };
 
-// Subscribers append what no profile names.
+// Subscribers append components that no profile lists.
 struct ICollectUpdateComponentsEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE831669F};
     virtual tuva::result_t OnCollectUpdateComponents(categories_suite suite,

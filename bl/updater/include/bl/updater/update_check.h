@@ -1,4 +1,4 @@
-// What the updater says when it has asked its servers.
+// Results of the updater's requests for updates.
 #pragma once
 
 #include <optional>
@@ -15,7 +15,7 @@ struct UpdateCheckResult {
 
 struct UpdateCheckInfo {
     std::optional<UpdateCheckResult> result;
-    tuva::Guid licenseId{};  // that it asked with; all zero without one
+    tuva::Guid licenseId{};  // license used for the request; all zeros if none
 };
 
 struct IUpdateCheckInfoEvents : tuva::IObject {
@@ -23,7 +23,7 @@ struct IUpdateCheckInfoEvents : tuva::IObject {
     virtual tuva::result_t OnUpdateCheckInfo(tuva::result_t result, const UpdateCheckInfo& check) = 0;
 };
 
-// Some outcomes decide, whatever their result code is.
+// Some outcomes decide regardless of the result code.
 constexpr bool IsSuccessfulUpdateCheck(const UpdateCheckInfo& check) {
     if (!check.result) return false;
     for (const std::uint32_t good : {1, 18, 19, 24})

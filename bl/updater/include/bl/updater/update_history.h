@@ -1,4 +1,4 @@
-// Whether the product was updated since it was installed or migrated.
+// Tells whether the product was updated since it was installed or migrated.
 #pragma once
 
 #include "tuva/object.h"

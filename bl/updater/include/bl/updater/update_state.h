@@ -1,4 +1,4 @@
-// How the last run of the updater went.
+// State and result of the updater's last run.
 #pragma once
 
 #include "tuva/datetime.h"
@@ -6,19 +6,19 @@
 
 namespace product_platform {
 
-// A run that was stopped, and a rollback, count as runs that did not fail.
+// Rollbacks count as runs. Runs that were stopped don't count as failed.
 struct IUpdateState : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7911C7F5};
     virtual bool IsLastUpdateFailed() = 0;
-    virtual tuva::DateTime GetLastUpdateTime() = 0;  // when it ended; all bits set before the first
-    // These two take the lock of the product's states.
+    virtual tuva::DateTime GetLastUpdateTime() = 0;  // when it ended; all bits are set before the first run
+    // Both functions lock the product's states.
     virtual bool IsUpdateRunning() = 0;
     virtual void SetUpdateRunning(bool running) = 0;
 };
 
 struct IUpdateStateChangedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x37678630};
-    // A run has ended. The lock of the product's states is held.
+    // Fired when a run has ended, while the product's states are locked.
     virtual tuva::result_t OnUpdateStateChanged() = 0;
 };
 

@@ -1,23 +1,23 @@
-// What the host's updater tells of a run.
+// Events of the host's updater about its runs.
 #pragma once
 
 #include "tuva/events.h"
 #include "tuva/vector.h"
 
 namespace bl::product {
-struct TaskSessionState;  // bl/product/task_profiles.h
+struct TaskSessionState;  // in bl/product/task_profiles.h
 }
 
 namespace updater {
 
-// The result of a run whose secured connection failed.
+// Result of a run whose TLS connection failed.
 inline constexpr tuva::result_t eTlsFailure = tuva::Result(0xA042000A);
 
 struct FileRecord {
     tuva::string16_t fileName;
     tuva::string16_t folder;
-    std::uint32_t marker = 0;        // 0: the record doesn't count
-    tuva::string16_t actions;        // what has to be restarted for this file
+    std::uint32_t marker = 0;        // 0: the record is ignored
+    tuva::string16_t actions;        // restarts that this file requires
     std::uint64_t restartDelay = 0;  // in units of 100 ns
     bool binaryReplaced = false;
     tuva::string16_t componentName;
@@ -38,7 +38,7 @@ struct IUpdateProcessEvents : tuva::IObject {
     virtual tuva::result_t OnUpdateFinished(bool success) = 0;
 };
 
-// For each component, in this order.
+// Called for each component, in this order.
 struct IUpdateEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBA5FAFC2};
     static constexpr tuva::InterfaceId kSubscriptionIid{0xF0B820EC};

@@ -1,4 +1,4 @@
-// Who asks for updates.
+// Identifies this installation to the update servers.
 #pragma once
 
 #include "tuva/guid.h"
@@ -7,7 +7,7 @@
 namespace updater {
 
 struct UpdaterClientIdentity {
-    std::uint32_t applicationId = 0;  // 0: the build isn't known
+    std::uint32_t applicationId = 0;  // 0: the build is unknown
     std::uint8_t requestNumber = 0;
     tuva::Guid installationId{};
     std::array<std::uint32_t, 4> buildNumber{};
@@ -16,7 +16,7 @@ struct UpdaterClientIdentity {
 
 struct IUpdaterIdentity : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x9C1CC97E};
-    // An UpdaterClientIdentity, with the next request number. A failure leaves the argument as it was.
+    // Returns an UpdaterClientIdentity with the next request number. On failure, `identity` stays unchanged.
     virtual tuva::result_t GetClientIdentity(tuva::any_struct_t& identity) = 0;
 };
 
