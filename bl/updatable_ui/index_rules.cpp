@@ -20,7 +20,7 @@ constexpr std::u16string_view kInstallTypes[] = {u"Install",           u"Upgrade
                                                  u"TotalForceUpgrade", u"Migration", kAnyValue};
 constexpr std::u16string_view kStartupTypes[] = {u"Unknown", u"NotFirstStartInSession",
                                                  u"FirstStartAfterReboot", u"FirstStartAfterInstall"};
-// The first one is spelled so in every index.
+// "Dayly" is spelled like this in every index.
 constexpr std::u16string_view kUsagePeriods[] = {u"Dayly",  u"Weekly",  u"Monthly",
                                                  u"Yearly", u"Forever", u"Never"};
 
@@ -42,7 +42,7 @@ bool FitsStartupType(std::u16string_view value, StartupType now) {
     return type == StartupType::Unknown || type == now;
 }
 
-// "Weekly:name": used within the last week.
+// "Weekly:name" requires that the feature was used within the last week.
 bool FitsFeatureUse(std::u16string_view value, const Circumstances& now, tuva::string16_t& error) {
     const std::size_t colon = std::min(value.find(u':'), value.size());
     const std::u16string_view feature = value.substr(std::min(colon + 1, value.size()));
@@ -60,7 +60,7 @@ bool FitsFeatureUse(std::u16string_view value, const Circumstances& now, tuva::s
 
 }  // namespace
 
-// Of the rules for the installation and of those for the start one has to fit, of the others all.
+// At least one InstallType rule and one StartupType rule must match, and all FeatureUsed rules.
 bool CheckRules(const UpdateIndex& index, const Circumstances& now, tuva::string16_t& error) {
     bool installTypeFits = false, startupTypeFits = false;
     for (const auto& [rule, value] : index.rules) {

@@ -1,4 +1,4 @@
-// Where an update may be applied.
+// Checks whether an update may be applied to this installation.
 #pragma once
 
 #include <functional>
@@ -12,14 +12,14 @@ namespace bl::updatable_ui {
 inline constexpr char16_t kInstallTypeRule[] = u"InstallType", kStartupTypeRule[] = u"StartupType",
                           kAnyValue[] = u"Any";
 
-// How the product came to this machine. The first ones are the numbers of the installation's reasons.
+// How the product was installed. All values except Any are those of InstallReason.
 enum class InstallType : std::uint32_t {
     Install = 0,
     Upgrade = 1,
     Reinstall = 2,
     TotalForceUpgrade = 3,
     Migration = 4,
-    Any = 5,  // not known in this run
+    Any = 5,  // unknown, because this isn't the first run after the installation
 };
 
 struct Circumstances {
@@ -28,8 +28,7 @@ struct Circumstances {
     std::function<product_platform::ViewAge(std::string_view feature)> getLastUse;
 };
 
-// False, with the reason, when the update is not for this installation. Throws for a rule that it doesn't
-// know.
+// Returns false and the reason if the update isn't for this installation. Throws if a rule is unknown.
 bool CheckRules(const UpdateIndex& index, const Circumstances& now, tuva::string16_t& error);
 
 }  // namespace bl::updatable_ui

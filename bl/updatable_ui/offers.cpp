@@ -19,7 +19,7 @@ winapi::WORD ReadNumber(std::string_view text) {
     return number;
 }
 
-// "2027-1-31", the beginning of that day.
+// Returns the start of the day, such as "2027-1-31".
 tuva::DateTime ReadDate(std::string_view text) {
     const auto parts = tuva::text::Split(text, "-");
     tuva::Check(parts.size() >= 3);

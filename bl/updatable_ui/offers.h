@@ -1,4 +1,4 @@
-// Updates that the maker offers in his settings for installed products.
+// Reads the vendor's offers of updates.
 #pragma once
 
 #include <vector>
@@ -8,7 +8,7 @@
 
 namespace bl::updatable_ui {
 
-// In the order of the contents. Throws when one of them can't be understood: then none is taken.
+// Keeps the order of the contents. Throws if one can't be parsed, so that none is used.
 std::vector<UiUpdateOffer> ReadOffers(::ipm::IContentArray& contents, tuva::ITracer* tracer);
 
 }  // namespace bl::updatable_ui

@@ -50,12 +50,12 @@ string8_t Sha256Hex(IIO& file) {
     return text;
 }
 
-// A file that can't be read has no checksum, and fits none.
+// An unreadable file has an empty hash, which never matches.
 bool Fits(std::string_view hash, std::string_view checksum) {
     return !hash.empty() && tuva::text::EqualsIgnoreCase(hash, checksum);
 }
 
-// Windows runs or loads it, whatever its name says.
+// Returns whether Windows could run or load the file, whatever its name is.
 bool IsProgram(std::u16string_view path) {
     InterfacePtr<IIO> file;
     char mark[2];
@@ -64,8 +64,8 @@ bool IsProgram(std::u16string_view path) {
            Succeeded(file->Read(mark, sizeof(mark), read)) && std::string_view(mark, read) == "MZ";
 }
 
-// Returns true for the files that say whom the product's programs trust, and which library they load.
-// Compares the long path, because Windows also finds a file by its short name, or with a dot at the end.
+// Returns true for files that control whom the product's programs trust and which library they load. Compares
+// the long path, because Windows also finds a file by its short name, or with a dot at the end.
 bool DecidesWhatIsTrusted(std::u16string_view path) {
     const string16_t fullPath = GetFullPath(path);
     string16_t longPath;
@@ -76,11 +76,11 @@ bool DecidesWhatIsTrusted(std::u16string_view path) {
            tuva::text::EqualsIgnoreCase(name, u"crypto_ssl.config");
 }
 
-// Whoever finds the copy finds all of it, also after a power failure.
+// Flushes the copy, so that it's complete even after a power failure.
 result_t CopyWhole(std::u16string_view from, std::u16string_view to) {
     const result_t copied = CopyFile(from, to, /*failIfExists=*/true);
     InterfacePtr<IIO> copy;
-    // A file that nobody may write to is on the disk as far as Windows sees to that.
+    // A write-protected copy can't be flushed; Windows writes it to disk in its own time.
     if (Failed(copied) || Failed(File::Open(to, kWrite, Disposition::OpenExisting, copy))) return copied;
     return copy->Flush();
 }
@@ -95,7 +95,7 @@ result_t MoveOnReboot(const string16_t& from, const string16_t* to) {
 
 string16_t GetFolder(tuva::IServiceLocator& locator, std::u16string_view variable) {
     string16_t folder = tuva::GetEnvironmentString(tuva::Get<tuva::IEnvironment>(locator).get(), variable);
-    tuva::Check(!folder.empty());  // else the names would lead into the folder in which the service runs
+    tuva::Check(!folder.empty());  // otherwise, names would be relative to the service's current folder
     return folder;
 }
 
@@ -127,7 +127,7 @@ string16_t UiUpdateStorage::InProduct(std::u16string_view name) const {
     return JoinPath(product_, name);
 }
 
-// What an earlier attempt has left must not pass for files of this one, nor what somebody else puts there.
+// Makes sure that the folder can contain only this update's files.
 void UiUpdateStorage::Create() {
     const tuva::windows::Handle updates = HoldProtectedFolderOf(root_);
     if (IsExists(root_) != tuva::sFalse) tuva::Check(tuva::filesystem::RemoveAll(root_));
@@ -139,7 +139,7 @@ void UiUpdateStorage::RemoveAll() {
     std::ignore = TUVA_TRY(tracer(), tuva::filesystem::RemoveAll(root_));
 }
 
-// --- The download
+// --- Download
 
 string8_t UiUpdateStorage::GetFileSha256Hex(std::u16string_view path) const {
     string8_t hash;
@@ -212,7 +212,7 @@ result_t UiUpdateStorage::VerifyPrograms(const tuva::vector_t<EntryFileInfo>& fi
     return tuva::sOk;
 }
 
-// --- The product's files
+// --- Product files
 
 result_t UiUpdateStorage::LockProduct(product_platform::IProductModulesUpdateLocker& locker) {
     return locker.Lock(lock_);
@@ -253,7 +253,7 @@ bool UiUpdateStorage::RestoreReplaced() {
     return Succeeded(ListRollbackFiles(names)) && (names.empty() || Restore(names));
 }
 
-// The folder gets its name when all copies are made: what stands in it can be restored.
+// The folder gets its name only when all copies are complete, so that its files can be restored.
 bool UiUpdateStorage::PrepareRollback(const FileNames& names) {
     const string16_t folder = In(kRollbackFolder), unfinished = folder + u".new";
     for (const string16_t& old : {folder, unfinished})
@@ -274,7 +274,7 @@ bool UiUpdateStorage::PrepareRollback(const FileNames& names) {
     return names.empty() || Succeeded(TUVA_TRY(tracer(), MoveFile(unfinished, folder)));
 }
 
-// Who takes a folder that can't be read for an empty one loses what is in it.
+// Fails if the folder can't be read, because treating it as empty would lose the copies.
 result_t UiUpdateStorage::ListRollbackFiles(FileNames& names) const {
     const string16_t folder = In(kRollbackFolder);
     RecursiveDirectoryIterator entry;
@@ -315,7 +315,7 @@ bool UiUpdateStorage::Replace(const FileNames& names, std::u16string_view source
 bool UiUpdateStorage::Replace(const string16_t& target, const string16_t& with, const string16_t& aside,
                               Missing missing) {
     TUVA_TRACE(tracer(), 700) << "Replacing " << target << " with " << with;
-    // Nothing is moved away for a file that won't come.
+    // Don't move the old file away if there is no new one.
     if (IsExists(with) != tuva::sOk) {
         TUVA_TRACE(tracer(), 300) << "Failed to find " << with;
         return false;

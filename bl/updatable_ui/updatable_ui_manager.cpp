@@ -1,10 +1,10 @@
-// Replaces files of the user interface by those that the maker offers, one update at a time, and takes them
-// back when the update expires, is withdrawn or replaced, or when a crash follows it.
+// Replaces files of the user interface with those that the vendor offers, one update at a time. Restores the
+// old files when the update expires, is withdrawn or replaced, or is followed by a crash.
 //
-// The stored record says how far the update has come. The general lock orders its changes, and is held while
-// files are replaced, so that nobody finds the two at odds. It is never held during a wait, nor while the
-// user interface is told to start again: so files are replaced on the pipeline alone, which waits for others
-// who do that before it takes the lock.
+// The stored record contains the update's state. `generalLock_` orders its changes, and is held while files
+// are replaced, so that the record always matches the files. It's never held during a wait, or while the user
+// interface is told to restart. Therefore, only sequential tasks replace files, and they get the product's
+// lock first.
 #include "bl/core/autotest.h"
 #include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
@@ -77,7 +77,7 @@ public:
         });
     }
 
-    // --- The product's life
+    // --- Start and stop of the product
 
     result_t OnStartup(bool firstStartInSession) override {
         std::ignore = Subscribe<IErrorReportingEvents>();
@@ -115,7 +115,7 @@ public:
         });
     }
 
-    // --- What else moves an update on, or takes it back
+    // --- Other events
 
     result_t OnScheduledEvent(std::uint32_t id) override {
         return Guarded([&] {
@@ -142,14 +142,14 @@ public:
         return Guarded([&] {
             TUVA_TRACE(tracer(), 700) << "New crash detected in " << process;
             if (IsOlderThanUpdate(time)) return;
-            // At once: the product may end before the rollback.
+            // Stored immediately, because the product may end before the rollback.
             if (NeverTakeAgain()) Queue("RollbackByDump", [this] { RollBack(u"RollbackByDump"); });
         });
     }
     result_t OnNewDumpsChecked(bool) override { return tuva::sOk; }
 
-    // Without the general lock: who asks may hold the lock of the product's states, for which a step of the
-    // update may be waiting.
+    // Doesn't take `generalLock_`: the caller may hold the lock of the product's states, for which a step of
+    // the update may be waiting.
     bool IsComponentAllowed(std::u16string_view name) override {
         if (name != product_info::GetProductInfo().updateProductId && name != kUiCategory) return true;
         const State state = StateOf(record_);
@@ -162,10 +162,10 @@ public:
 private:
     static State StateOf(const UiUpdateState& record) { return State{record.contentState}; }
 
-    // --- After a start
+    // --- Resuming after a start
 
-    // An installation has brought its own files since, and nothing is left to be taken back. Whoever else
-    // replaces them stays away while an update is applied.
+    // A new version was installed with its own files, so there is nothing to roll back. Nothing else replaces
+    // files while an update is applied.
     void ForgetUpdateOfOtherVersion() {
         UiUpdateState record = record_;
         if (StateOf(record) == State::Idle || updatedVersion_.Get() == GetVersion()) return;
@@ -176,7 +176,7 @@ private:
         std::ignore = Save(record);
     }
 
-    // Throws when it can't be read: that is no other version.
+    // Throws if the version is unknown, which must not count as another version.
     string16_t GetVersion() const {
         string16_t version = tuva::GetEnvironmentString(context().environment.get(), u"%ProductVersion%");
         tuva::Check(!version.empty());
@@ -210,7 +210,7 @@ private:
                 ScheduleRollback(record);
                 break;
             case State::RollbackWaitingReboot:
-                // The reboot has moved the files back, unless it could not be told to.
+                // The system start restored the files, unless scheduling that failed.
                 if (!startedWithSystem_ || (files && !files->RestoreReplaced())) break;
                 [[fallthrough]];
             case State::RollbackWaitingRestart:
@@ -222,7 +222,7 @@ private:
         resumed_ = true;
     }
 
-    // A record without a usable id never has.
+    // An update without a valid ID never replaces files.
     bool MayHaveReplaced(const UiUpdateState& record) const {
         return UiUpdateStorage::IsContentId(record.contentId) &&
                (StateOf(record) == State::Downloading ||
@@ -235,7 +235,7 @@ private:
         TUVA_TRACE(tracer(), 700) << "State on gui pid " << pid << " ready: " << record.contentState;
         if (StateOf(record) == State::WaitingRestart) {
             Enter(record, State::Applied, u"UpdateApplied");
-            ScheduleRollback(record);  // the date may have passed meanwhile, in vain
+            ScheduleRollback(record);  // a rollback that was due earlier was ignored
         } else if (StateOf(record) == State::RollbackWaitingRestart) {
             Report(u"RollbackDone", record.contentId);
             Clear(record);
@@ -244,7 +244,7 @@ private:
         return StateOf(record);
     }
 
-    // --- The maker's offers
+    // --- The vendor's offers
 
     void SubscribeToContent() {
         auto* const sink = SinkOf<IContentUpdatesEvents>();
@@ -288,8 +288,8 @@ private:
         Report(u"FirstStartDownloadTimeout", {});
     }
 
-    // On the pipeline, where alone a download begins. Before the delayed start the record tells of the last
-    // run; that start asks again.
+    // Runs only as a sequential task. Before the delayed startup, the record describes the last run, and the
+    // startup requests the content again.
     void ProcessContent() {
         if (!resumed_) return;
         const UiUpdateState record = record_;
@@ -303,7 +303,7 @@ private:
             return;
         }
         const std::optional<UiUpdateOffer> offer = SelectOffer(record.skippedContents);
-        if (IsStopping()) return;  // and nobody says any more what is offered
+        if (IsStopping()) return;  // offers are unavailable then
         if (!offer) {
             TUVA_TRACE(tracer(), 700) << "No update content";
             return RollBack(u"RollbackByNoContent");
@@ -334,7 +334,7 @@ private:
         return std::nullopt;
     }
 
-    // --- The download
+    // --- Download
 
     void StartDownload(const UiUpdateOffer& offer) {
         if (Get<IUpdateState>().IsUpdateRunning()) {
@@ -356,10 +356,10 @@ private:
         UiUpdateState record = record_;
         record.contentId = offer.contentId;
         record.expirationDate = offer.expirationDate;
-        record.wasTfuEnabled = false;  // the switch stays the user's
+        record.wasTfuEnabled = false;  // the user's setting isn't changed
         Enter(record, State::Downloading, u"UpdateDownloadStarted");
         tuva::Check(updatedVersion_.Set(GetVersion()));
-        tuva::Check(Save(record));  // the next start has to know of it
+        tuva::Check(Save(record));  // the next start must know of the download
     }
 
     void OnIndexDownloaded(result_t result, const UiUpdateOffer& offer, const UpdateIndex& index) {
@@ -411,7 +411,7 @@ private:
         Drop();
     }
 
-    // --- The product's files
+    // --- Product files
 
     void Apply(const UiUpdateOffer& offer, const FileNames& names) {
         if (ReplaceFiles(offer.contentId, names) && WaitForUiConnected() == tuva::sOk)
@@ -456,7 +456,7 @@ private:
 
     UiUpdateApplyResult TryApply(UiUpdateStorage& files, const string16_t& contentId,
                                  const FileNames& names) {
-        auto result = UiUpdateApplyResult::RestoreScheduledOnReboot;  // what an exception leaves to be done
+        auto result = UiUpdateApplyResult::RestoreScheduledOnReboot;  // also if Apply throws
         std::ignore = Guarded([&] { result = files.Apply(names); });
         if (result != UiUpdateApplyResult::Applied) {
             Report(u"UpdateFailed", contentId);
@@ -487,13 +487,12 @@ private:
         return tuva::sFalse;
     }
 
-    // A time in the future is that of a clock which was ahead, and tells nothing.
+    // A future time means that the clock was wrong.
     bool IsOlderThanUpdate(tuva::DateTime crash) const {
         const tuva::DateTime replaced = replacedAt_;
         return crash < replaced && replaced <= tuva::DateTime::Now();
     }
 
-    // False when there is nothing to be taken back.
     bool NeverTakeAgain() {
         std::scoped_lock lock(generalLock_);
         UiUpdateState record = record_;
@@ -521,7 +520,7 @@ private:
             record = record_;
             Report(reason, record.contentId);
             TUVA_TRACE(tracer(), 700) << "Will rollback update " << record.contentId;
-            // If the process ends in between, the next start of the system brings back the rest.
+            // If the process ends during the rollback, the next system start restores the rest.
             record.contentState = static_cast<std::uint32_t>(State::RollbackWaitingReboot);
             std::ignore = Save(record);
             if (files->Rollback() == UiUpdateRollbackResult::RolledBack) {
@@ -536,9 +535,9 @@ private:
         Get<IRebootManagerEventsSource>().FireRebootManagerEvent(kRestartUi);
     }
 
-    // --- What the steps need
+    // --- Helpers
 
-    // Nothing begins once the product stops. The next start goes on from the record.
+    // Skips the step if the product is stopping. The next start continues from the record.
     void Queue(const char* name, std::function<void()> step) {
         std::ignore = PushSequentialTask(name, [this, step = std::move(step)] {
             if (!IsStopping()) step();
@@ -556,7 +555,7 @@ private:
         return record_.Set(record);
     }
 
-    // The setup of a new version would find files that aren't its own.
+    // Blocks new versions while files are replaced, because their setup expects the original files.
     void HoldVersionUpdates(const UiUpdateState& record) {
         Get<IVersionUpdateHold>().HoldVersionUpdates(StateOf(record) == State::WaitingRestart ||
                                                      StateOf(record) == State::Applied);
@@ -579,7 +578,7 @@ private:
     UiUpdateStorage Storage(std::u16string_view contentId) const {
         return {*context().locator, tracer(), contentId};
     }
-    // Empty when the product stops meanwhile, or others go on for ever: then nothing may change.
+    // If this returns std::nullopt, nothing may be changed.
     std::optional<UiUpdateStorage> LockFiles(std::u16string_view contentId) {
         UiUpdateStorage files = Storage(contentId);
         const result_t locked = TUVA_TRY(tracer(), files.LockProduct(Get<IProductModulesUpdateLocker>()));
@@ -593,12 +592,12 @@ private:
                             .StartAt(record.expirationDate)
                             .MakePersistent());
     }
-    // In the place of one of the same id.
+    // Replaces a schedule with the same ID.
     void AddSchedule(const Schedule& schedule) {
         std::ignore = TUVA_TRY(tracer(), Get<IScheduler>().Add(schedule));
     }
 
-    // Statistics that fail leave no update half-way.
+    // Ignores failures, because statistics must not interrupt an update.
     void Report(std::u16string_view event, std::u16string_view value) {
         std::ignore = Guarded([&] { std::ignore = Usage().AddEvent(event, value); });
     }
@@ -614,12 +613,12 @@ private:
     PersistentParam<UiUpdateState> record_{*this, {UiUpdateState::kSection, UiUpdateState::kValue}};
     PersistentParam<string16_t> updatedVersion_{*this, {UiUpdateState::kSection, "ProductVersion"}};
     PersistentParam<tuva::DateTime> replacedAt_{*this, {UiUpdateState::kSection, "ReplacedAt"}};
-    // For those who warm up the files of the user interface.
+    // For components that warm up the files of the user interface.
     PersistentParam<std::uint32_t> warmUpState_{*this, {"UpdatableUiWarmUpUi", "State"}};
 
     std::atomic<InstallType> installType_ = InstallType::Any;
     std::atomic<bool> startedWithSystem_ = false, resumed_ = false;
-    InterfacePtr<IFeatureUsageControl> usage_;  // under the general lock
+    InterfacePtr<IFeatureUsageControl> usage_;  // guarded by `generalLock_`
     tuva::windows::Event stop_;
 
     LogicTimer firstStartWait_{Get<tuva::ITimer>(), GetWeakSelf(), [this] { OnFirstStartTimeout(); }};

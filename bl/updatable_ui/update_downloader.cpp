@@ -12,8 +12,7 @@ using tuva::InterfacePtr;
 using tuva::result_t;
 using tuva::string16_t;
 
-// The host may hold its reference for a moment longer than the transfer lasts, but the file has to be closed
-// before anybody reads it.
+// Closes the file at the end of the transfer, although the host may keep its reference a little longer.
 class UpdatableUiDownloader::TargetFile final : public tuva::Implements<tuva::IIO> {
 public:
     explicit TargetFile(const string16_t& path) {
@@ -65,7 +64,7 @@ void UpdatableUiDownloader::DownloadIndex(const UiUpdateOffer& offer) {
     storage_->Create();
     TUVA_TRACE(tracer_.get(), 700) << "Downloading index file for from " << offer.indexUrl << " to "
                                    << storage_->indexFile();
-    // Whether the transfer went well shows in the checksum.
+    // The checksum shows whether the transfer succeeded.
     Download(offer.indexUrl, storage_->indexFile(), [this](result_t) {
         UpdateIndex index;
         const result_t result =
@@ -89,7 +88,8 @@ void UpdatableUiDownloader::CheckRulesAndDownload(const UpdateIndex& index, cons
     });
 }
 
-// Called for the first archive, and then with the result of each. They come one after another into one file.
+// Called to start the first download, and then with the result of each. All archives use the same file, one
+// after another.
 void UpdatableUiDownloader::DownloadUpdate(result_t result, const std::shared_ptr<const UpdateIndex>& index,
                                            std::size_t done) {
     const auto& archives = index->updateFiles;
@@ -125,7 +125,7 @@ result_t UpdatableUiDownloader::VerifyAndExtract(const IndexEntry& entry) const 
     return Failed(complete) ? complete : storage_->VerifyPrograms(entry.modules);
 }
 
-// Nobody else would hear of an exception, and the update would seem to go on for ever.
+// Reports exceptions as failures, because the update would otherwise never end.
 template <class Step>
 void UpdatableUiDownloader::AnswerFailures(Step step) {
     try {

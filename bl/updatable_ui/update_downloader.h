@@ -1,4 +1,4 @@
-// Fetches what an offer names, and believes nothing before its checksum has matched.
+// Downloads the files of an offer, and uses each only after its checksum has matched.
 #pragma once
 
 #include "bl/http/http_client.h"
@@ -14,13 +14,14 @@ struct UiUpdateOffer {
     tuva::DateTime expirationDate = tuva::DateTime::Invalid();
 };
 
-// One offer at a time. The answers come on a thread of the HTTP client, or from within CheckRulesAndDownload.
+// Handles one offer at a time. The callbacks run on a thread of the HTTP client, or within
+// CheckRulesAndDownload.
 class UpdatableUiDownloader {
 public:
     struct Answers {
         std::function<void(tuva::result_t result, const UiUpdateOffer& offer, const UpdateIndex& index)>
             onIndex;
-        // On a failure the text says what failed: the address of the archive, or why no rule fits.
+        // On failure, `text` contains the archive's address or the reason.
         std::function<void(tuva::result_t result, const tuva::string16_t& text, const UiUpdateOffer& offer,
                            const FileNames& files)>
             onArchives;
@@ -28,7 +29,7 @@ public:
 
     UpdatableUiDownloader(tuva::IServiceLocator& locator, tuva::ITracer* tracer, Answers answers);
 
-    void DownloadIndex(const UiUpdateOffer& offer);  // throws when it can't begin
+    void DownloadIndex(const UiUpdateOffer& offer);  // throws if it can't start
     void CheckRulesAndDownload(const UpdateIndex& index, const Circumstances& now);
     void Cancel() { client_.Cancel(); }
 
@@ -48,12 +49,12 @@ private:
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     const Answers answers_;
 
-    // Changed only while no transfer runs.
+    // Changed only while no transfer is running.
     UiUpdateOffer offer_;
     std::optional<UiUpdateStorage> storage_;
-    FileNames files_;  // of the archives so far
+    FileNames files_;  // from the archives so far
 
-    product_platform::HttpClient client_;  // the last member: its end is that of the callbacks
+    product_platform::HttpClient client_;  // last member, because its destructor ends the callbacks
 };
 
 }  // namespace bl::updatable_ui

@@ -51,7 +51,7 @@ zlib_filefunc64_def ReadingFrom(IIO* file) {
     };
 }
 
-// The library takes an archive that begins with its end for none at all.
+// The library doesn't recognize an empty archive, which begins with its end record.
 bool HasNoEntries(IIO& file) {
     constexpr std::string_view kEmptyDirectory("PK\5\6\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0", 20);
     char start[kEmptyDirectory.size()];
@@ -98,7 +98,7 @@ private:
             PrependFolder(name, *destination);
             if (!TUVA_EXPECT(tracer(), (0) == UnzipCurrentFileToDisk(unzipFile, name))) return false;
         }
-        // Only the end tells whether these were the right bytes, and the library counts them just as little.
+        // The library checks the checksum only when it closes an entry, and never checks the size.
         return TUVA_EXPECT(tracer(), unztell64(unzipFile) == info.uncompressed_size) &&
                TUVA_EXPECT(tracer(), (0) == unzCloseCurrentFile(unzipFile));
     }

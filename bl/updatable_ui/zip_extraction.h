@@ -1,4 +1,4 @@
-// Archives that come from outside.
+// Extracts archives from untrusted sources.
 #pragma once
 
 #include <optional>
@@ -10,9 +10,9 @@ struct ITracer;
 
 namespace bl::updatable_ui {
 
-// Every entry becomes a file or a folder below the destination, where none of the files may exist yet.
-// Without a destination the entries are only read. False when one is damaged, can't be written or would lead
-// out of the destination; what came before it stays there.
+// Extracts all files and folders to the destination, where none of the files may exist yet. Without a
+// destination, only reads them. Returns false if an entry is damaged, can't be written, or would lead out of
+// the destination; earlier entries remain there.
 bool UnzipToFolder(tuva::ITracer* tracer, std::u16string_view archive,
                    std::optional<std::u16string_view> destination);
 

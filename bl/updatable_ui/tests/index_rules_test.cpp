@@ -14,7 +14,6 @@ using Rules = tuva::vector_t<Rule>;
 
 const Rule kAnyInstall{u"InstallType", u"Any"}, kAnyStart{u"StartupType", u"Any"};
 
-// "Used" was used within the last month, everything else never.
 std::string Check(Rules rules, InstallType installType = InstallType::Upgrade) {
     const Circumstances now{installType, StartupType::FirstStartAfterReboot, [](std::string_view feature) {
                                 return feature == "Used" ? ViewAge::Month : ViewAge::Never;
@@ -24,7 +23,7 @@ std::string Check(Rules rules, InstallType installType = InstallType::Upgrade) {
     return fits ? "fits" : std::string(tuva::text::Utf16ToUtf8(error));
 }
 
-TEST(IndexRulesTest, DecideByInstallationStartAndUse) {
+TEST(IndexRulesTest, ChecksInstallationStartAndFeatureUse) {
     constexpr char kInstall[] = "instal type rule check failed", kStart[] = "start type rule check failed",
                    kRule[] = "rule check failed", kFeature[] = "FeatureUsed type rule check failed";
     const auto feature = [](const char16_t* value) {
@@ -51,7 +50,7 @@ TEST(IndexRulesTest, DecideByInstallationStartAndUse) {
     EXPECT_EQ(Check({{u"InstallType", u"Install"}, kAnyStart}, InstallType::Any), kInstall);
 }
 
-TEST(IndexRulesTest, UnknownOnesAreNoSuccess) {
+TEST(IndexRulesTest, ThrowsForUnknownRulesAndValues) {
     for (const Rule& rule : {Rule{u"installtype", u"Any"}, Rule{u"InstallType", u"any"},
                              Rule{u"StartupType", u"Later"}, Rule{u"FeatureUsed", u"Daily:Used"}})
         EXPECT_THROW(Check({kAnyInstall, kAnyStart, rule}), tuva::CheckFailedException);

@@ -48,7 +48,7 @@ struct UiUpdateStorageTest : vesp::LogicTest {
         for (const auto& [name, content] : files)
             machine.files().Write(folder + tuva::text::Cast<string16_t>(name), content);
     }
-    // As the download leaves it, with the old files in the product.
+    // Creates the state after a download.
     void Prepare() {
         storage.Create();
         Put(kOld, u"C:\\Product\\");
@@ -67,14 +67,15 @@ struct UiUpdateStorageTest : vesp::LogicTest {
         return names;
     }
 
-    // Takes the step once for each of its calls, which then fails: alone, or with all that follow.
+    // Repeats the step with each of its Windows calls failing: alone, or with all later ones.
     void FailEachCall(const std::function<void()>& prepare, const std::function<void()>& step,
                       const std::function<void()>& check) {
         prepare();
         auto before = winapi::CountCalls();
         step();
         for (const auto& [function, all] : winapi::CountCalls()) {
-            if (function == "CloseHandle") continue;  // only the end of the process would close the file
+            if (function == "CloseHandle")
+                continue;  // otherwise, the file would stay open until the process ends
             for (int call = 1, count = all - before[function]; call <= count; ++call)
                 for (const int times : {1, 1000}) {
                     SCOPED_TRACE(function + " " + std::to_string(call) + ", " + std::to_string(times) +
@@ -91,7 +92,7 @@ struct UiUpdateStorageTest : vesp::LogicTest {
     UiUpdateStorage storage = MakeStorage();
 };
 
-TEST_F(UiUpdateStorageTest, ReplacesFilesAndBringsThemBack) {
+TEST_F(UiUpdateStorageTest, ReplacesAndRestoresFiles) {
     Prepare();
     UpdateIndex index;
     const std::string checksum = vesp::Sha256(machine.files().Read(storage.indexFile()));
@@ -108,7 +109,7 @@ TEST_F(UiUpdateStorageTest, ReplacesFilesAndBringsThemBack) {
     EXPECT_FALSE(machine.files().Exists(u"C:\\Product\\ui.dll.mod"));
 }
 
-TEST_F(UiUpdateStorageTest, TheProductStaysWhenOneOfTheFilesIsNotItsOwn) {
+TEST_F(UiUpdateStorageTest, ChangesNothingWhenTheProductLacksAFile) {
     Prepare();
     FileNames names = Names();
     names.push_back(u"other.dll");
@@ -118,7 +119,7 @@ TEST_F(UiUpdateStorageTest, TheProductStaysWhenOneOfTheFilesIsNotItsOwn) {
     EXPECT_EQ(storage.Apply({}), UiUpdateApplyResult::Applied);
 }
 
-TEST_F(UiUpdateStorageTest, AnApplyWithAFailingCallEndsWithAllOldFilesOrAllNewOnes) {
+TEST_F(UiUpdateStorageTest, NeverMixesOldAndNewFilesWhenApplyingFails) {
     UiUpdateApplyResult result{};
     FailEachCall([&] { Prepare(); }, [&] { result = storage.Apply(Names()); },
                  [&] {
@@ -131,7 +132,7 @@ TEST_F(UiUpdateStorageTest, AnApplyWithAFailingCallEndsWithAllOldFilesOrAllNewOn
                  });
 }
 
-TEST_F(UiUpdateStorageTest, ARollbackWithAFailingCallEndsWithAllOldFiles) {
+TEST_F(UiUpdateStorageTest, RestoresAllOldFilesWhenACallFailsDuringRollback) {
     UiUpdateRollbackResult result{};
     FailEachCall(
         [&] {
@@ -148,7 +149,7 @@ TEST_F(UiUpdateStorageTest, ARollbackWithAFailingCallEndsWithAllOldFiles) {
         });
 }
 
-TEST_F(UiUpdateStorageTest, AnApplyThatIsCutOffIsTakenBack) {
+TEST_F(UiUpdateStorageTest, RestoresOldFilesAfterAnInterruptedApply) {
     Prepare();
     auto before = winapi::CountCalls();
     EXPECT_EQ(storage.Apply(Names()), UiUpdateApplyResult::Applied);
@@ -165,7 +166,7 @@ TEST_F(UiUpdateStorageTest, AnApplyThatIsCutOffIsTakenBack) {
         }
 }
 
-TEST_F(UiUpdateStorageTest, WithoutItsIndexItGoesByTheCopies) {
+TEST_F(UiUpdateStorageTest, RollsBackFromTheCopiesWhenTheIndexIsUnreadable) {
     Prepare();
     EXPECT_EQ(storage.Apply(Names()), UiUpdateApplyResult::Applied);
     machine.files().Write(storage.indexFile(), "{");
@@ -176,7 +177,7 @@ TEST_F(UiUpdateStorageTest, WithoutItsIndexItGoesByTheCopies) {
     EXPECT_EQ(Product(), kOld);
 }
 
-TEST_F(UiUpdateStorageTest, AFileThatWasDamagedSinceIsBroughtBackToo) {
+TEST_F(UiUpdateStorageTest, RestoresFilesThatWereDamagedAfterTheUpdate) {
     Prepare();
     EXPECT_EQ(storage.Apply(Names()), UiUpdateApplyResult::Applied);
     Put({{"ui.dll", "damaged"}}, u"C:\\Product\\");
@@ -184,7 +185,7 @@ TEST_F(UiUpdateStorageTest, AFileThatWasDamagedSinceIsBroughtBackToo) {
     EXPECT_EQ(Product(), kOld);
 }
 
-TEST_F(UiUpdateStorageTest, NoNameLeadsOutOfItsFolder) {
+TEST_F(UiUpdateStorageTest, RejectsNamesOutsideTheFolder) {
     for (const char16_t* id : {u"", u".", u"..", u"a\\..\\..", u"a/b", u"C:", u"C:x"})
         EXPECT_THROW(UiUpdateStorage(*locator, tracer.get(), id), tuva::Exception);
     Prepare();
@@ -196,7 +197,7 @@ TEST_F(UiUpdateStorageTest, NoNameLeadsOutOfItsFolder) {
         }
 }
 
-TEST_F(UiUpdateStorageTest, ReadsNoIndexThatTheOfferDoesNotVouchFor) {
+TEST_F(UiUpdateStorageTest, RejectsAnIndexWithAnotherChecksum) {
     Prepare();
     UpdateIndex index;
     EXPECT_EQ(storage.ReadIndex(vesp::Sha256("another"), index), tuva::eInvalidSignature);

@@ -17,7 +17,7 @@ struct ZipExtractionTest : MachineFixture {
     }
 };
 
-TEST_F(ZipExtractionTest, UnpacksFilesAndFoldersOfAnySizeAndName) {
+TEST_F(ZipExtractionTest, ExtractsFilesAndFoldersOfAnySizeAndName) {
     const std::string large(100'000, 'x');
     EXPECT_TRUE(Unzip(vesp::MakeZip({{"UI/main.html", "new"}, {"leer/", ""}, {"\xC3\xBC.txt", large}})));
     EXPECT_EQ(Read(u"UI\\main.html"), "new");
@@ -27,7 +27,7 @@ TEST_F(ZipExtractionTest, UnpacksFilesAndFoldersOfAnySizeAndName) {
     EXPECT_EQ(Read(u"UI\\main.html"), "new");
 }
 
-TEST_F(ZipExtractionTest, TellsWhetherAnArchiveIsWhole) {
+TEST_F(ZipExtractionTest, DetectsDamagedArchives) {
     const std::string whole = vesp::MakeZip({{"a", "some content"}});
     std::string otherChecksum = whole, otherSize = whole;
     const std::size_t entry = whole.find("PK\1\2");
@@ -48,7 +48,7 @@ TEST_F(ZipExtractionTest, TellsWhetherAnArchiveIsWhole) {
     EXPECT_FALSE(Unzip(otherChecksum));
 }
 
-TEST_F(ZipExtractionTest, WritesNothingOutsideOfTheFolder) {
+TEST_F(ZipExtractionTest, WritesNothingOutsideTheFolder) {
     machine.files().MakeFolder(u"C:\\out");
     for (const char* name : {"../x.txt", "a/..\\..\\x.txt", "/x.txt", "\\x.txt", "C:x.txt", "C:\\x.txt"}) {
         EXPECT_FALSE(Unzip(vesp::MakeZip({{name, "evil"}}))) << name;
@@ -56,7 +56,7 @@ TEST_F(ZipExtractionTest, WritesNothingOutsideOfTheFolder) {
     }
 }
 
-TEST_F(ZipExtractionTest, ADiskThatIsFullIsNoSuccess) {
+TEST_F(ZipExtractionTest, FailsWhenTheDiskIsFull) {
     machine.Fail("WriteFile", {.error = 112, .about = "a"});
     EXPECT_FALSE(Unzip(vesp::MakeZip({{"a", "1"}})));
 }

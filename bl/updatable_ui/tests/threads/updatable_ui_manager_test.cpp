@@ -33,7 +33,7 @@ using tuva::sOk;
 
 constexpr std::uint32_t kRetrySchedule = 0xECA996F3;
 
-// What the maker offers, and his server.
+// Fakes the vendor's offers and server.
 struct Maker final : tuva::Implements<IIpmService, IContentArray, IHttpClientFactory, IHttpClient,
                                       IHttpClientCertificateVerification, IHttpClientOptions> {
     struct Item final : tuva::Implements<IContent> {
@@ -117,7 +117,6 @@ struct Maker final : tuva::Implements<IIpmService, IContentArray, IHttpClientFac
         return sOk;
     }
 
-    // Whether one had to be awaited since the last time.
     bool AwaitTransfers() {
         std::unique_lock lock(mutex);
         const auto all = std::exchange(transfers, {});
@@ -128,9 +127,9 @@ struct Maker final : tuva::Implements<IIpmService, IContentArray, IHttpClientFac
 
     InterfacePtr<Item> item;
     std::map<std::u16string, std::string> files;
-    bool isSilent = false;  // requests stay without an answer
+    bool isSilent = false;  // requests get no response
     std::mutex mutex;
-    std::vector<InterfacePtr<Transfer>> transfers;  // under the mutex
+    std::vector<InterfacePtr<Transfer>> transfers;  // guarded by `mutex`
 };
 
 struct Neighbours final : tuva::Implements<IBl, IUpdateState, product_update::IVersionUpdateSwitch,
@@ -226,7 +225,7 @@ struct UpdatableUiManagerTest : vesp::ScheduleTest {
     const InterfacePtr<vesp::FakeFeatureUsage> usage = tuva::Make<vesp::FakeFeatureUsage>();
 };
 
-TEST_F(UpdatableUiManagerTest, ReportsEachStepAndKeepsNewVersionsAwayMeanwhile) {
+TEST_F(UpdatableUiManagerTest, ReportsEachStepAndBlocksNewVersions) {
     Offer("first");
     Start();
     EXPECT_EQ(Page(), "new");
@@ -249,7 +248,7 @@ TEST_F(UpdatableUiManagerTest, ReportsEachStepAndKeepsNewVersionsAwayMeanwhile) 
                 IsSupersetOf({u"RollbackByNewContent", u"RollbackWaitingRestart", u"RollbackDone"}));
 }
 
-TEST_F(UpdatableUiManagerTest, ADownloadThatTheEndCutsOffIsDropped) {
+TEST_F(UpdatableUiManagerTest, DropsAnInterruptedDownloadAtTheNextStart) {
     neighbours->mayUpdate = false;
     Offer("first");
     maker->isSilent = true;
@@ -265,7 +264,7 @@ TEST_F(UpdatableUiManagerTest, ADownloadThatTheEndCutsOffIsDropped) {
     EXPECT_FALSE(machine.files().Exists(u"C:\\Data\\UpdatableUi\\first"));
 }
 
-TEST_F(UpdatableUiManagerTest, AnotherVersionOfTheProductKeepsItsOwnFiles) {
+TEST_F(UpdatableUiManagerTest, KeepsTheFilesOfANewProductVersion) {
     Offer("first");
     Start();
     environment->Set(u"ProductVersion", u"");
@@ -275,7 +274,7 @@ TEST_F(UpdatableUiManagerTest, AnotherVersionOfTheProductKeepsItsOwnFiles) {
     EXPECT_TRUE(neighbours->isHeld);
     environment->Set(u"ProductVersion", u"21.27");
     machine.files().Write(u"C:\\Product\\page", "newer");
-    // As earlier versions have left it.
+    // Restore the state that earlier versions left.
     auto record = Stored<UiUpdateState>(UiUpdateState::kSection, UiUpdateState::kValue).value();
     record.wasTfuEnabled = true;
     neighbours->mayUpdate = false;
@@ -289,7 +288,7 @@ TEST_F(UpdatableUiManagerTest, AnotherVersionOfTheProductKeepsItsOwnFiles) {
     EXPECT_FALSE(machine.files().Exists(u"C:\\Data\\UpdatableUi\\first"));
 }
 
-TEST_F(UpdatableUiManagerTest, WaitsForTheUpdaterAndForOthersWhoReplaceFiles) {
+TEST_F(UpdatableUiManagerTest, ReplacesNoFilesWhileTheUpdaterRunsOrLockingFails) {
     Offer("first");
     neighbours->updaterRuns = true;
     Start();
@@ -314,7 +313,7 @@ TEST_F(UpdatableUiManagerTest, WaitsForTheUpdaterAndForOthersWhoReplaceFiles) {
     EXPECT_EQ(Page(), "old");
 }
 
-TEST_F(UpdatableUiManagerTest, TheStopTakesNothingBackAndEndsTheWaitForAUserInterface) {
+TEST_F(UpdatableUiManagerTest, StopsWaitingForAUserInterfaceWithoutRollingBack) {
     Offer("first");
     neighbours->hasUi = false;
     Fire(&IStartupEvent::OnStartup, false);
@@ -335,7 +334,7 @@ TEST_F(UpdatableUiManagerTest, TheStopTakesNothingBackAndEndsTheWaitForAUserInte
     EXPECT_EQ(Page(), "new");
 }
 
-TEST_F(UpdatableUiManagerTest, ALockOfTheModulesIsHeldOnce) {
+TEST_F(UpdatableUiManagerTest, LetsOnlyOneCallerLockTheModules) {
     const auto locker = Get<IProductModulesUpdateLocker>();
     InterfacePtr<IProductModulesUpdateLock> lock, other;
     EXPECT_EQ(locker->Lock(lock), sOk);

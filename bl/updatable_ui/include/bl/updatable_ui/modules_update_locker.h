@@ -1,11 +1,11 @@
-// The right to replace files of the product. Two who did it at once would leave a mixture.
+// Lock for replacing files of the product, so that two updates at once can't mix their files.
 #pragma once
 
 #include "tuva/object.h"
 
 namespace product_platform {
 
-// Holds the lock until Unlock or its last reference.
+// Holds the lock until Unlock is called or the last reference is released.
 struct IProductModulesUpdateLock : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xFC3D01F6};
     virtual bool IsNotAcquired() = 0;
@@ -15,7 +15,7 @@ struct IProductModulesUpdateLock : tuva::IObject {
 struct IProductModulesUpdateLocker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x76DD9B77};
     virtual tuva::result_t Lock(tuva::InterfacePtr<IProductModulesUpdateLock>& lock) = 0;     // waits
-    virtual tuva::result_t TryLock(tuva::InterfacePtr<IProductModulesUpdateLock>& lock) = 0;  // 1: it is held
+    virtual tuva::result_t TryLock(tuva::InterfacePtr<IProductModulesUpdateLock>& lock) = 0;  // 1: locked
 };
 
 }  // namespace product_platform

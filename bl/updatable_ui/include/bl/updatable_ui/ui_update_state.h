@@ -1,4 +1,4 @@
-// How far the one update of the user interface's files has come. It is stored.
+// Stored state of the update of the user interface's files. There is only one.
 #pragma once
 
 #include "tuva/structure.h"
@@ -8,9 +8,9 @@ namespace bl::updatable_ui {
 enum class UiUpdateContentState : std::uint32_t {
     Idle = 0,
     Downloading = 1,
-    WaitingRestart = 2,          // the files are replaced, the user interface runs on the old ones
-    RollbackWaitingRestart = 3,  // the old files are back, the user interface runs on the new ones
-    RollbackWaitingReboot = 4,   // the old files come back with the next start of the system
+    WaitingRestart = 2,          // the files are replaced, but the user interface still uses the old ones
+    RollbackWaitingRestart = 3,  // the old files are restored, but the user interface still uses the new ones
+    RollbackWaitingReboot = 4,   // the next system start restores the old files
     Applied = 5,
 };
 
@@ -21,8 +21,8 @@ struct UiUpdateState {
     tuva::string16_t contentId;  // empty: no update
     tuva::DateTime expirationDate;
     std::uint32_t contentState = 0;  // a UiUpdateContentState
-    bool wasTfuEnabled = true;  // an earlier version has switched new versions off, and the next one on again
-    tuva::vector_t<tuva::string16_t> skippedContents;  // a crash followed them; never taken again
+    bool wasTfuEnabled = true;  // set by earlier versions that turned version updates off: turn them on again
+    tuva::vector_t<tuva::string16_t> skippedContents;  // never applied again, because a crash followed them
     TUVA_RECORD(UiUpdateState, 0x379D95DE, contentId, expirationDate, contentState, wasTfuEnabled,
                 skippedContents)
 };

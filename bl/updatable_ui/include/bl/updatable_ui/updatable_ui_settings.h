@@ -1,4 +1,4 @@
-// The offer of an update of the user interface's files, one of the items of ipm::AppConfigSettings.
+// Offer to update the user interface's files, an element of ipm::AppConfigSettings::settings.
 #pragma once
 
 #include "tuva/structure.h"
@@ -10,7 +10,7 @@ struct UpdatableUiSettings {
     bool disableShow = false;
     tuva::string16_t indexUrl;
     tuva::string8_t indexChecksum;   // SHA-256 in hexadecimal
-    tuva::string8_t expirationDate;  // "2027-1-31": from then on the product is as it was
+    tuva::string8_t expirationDate;  // "2027-1-31": the update is rolled back on this day
     TUVA_RECORD(UpdatableUiSettings, 0xDA99FE35, contentId, disableShow, indexUrl, indexChecksum,
                 expirationDate)
 };
