@@ -133,7 +133,7 @@ Descriptor Inherited(const Descriptor& parent, bool container) {
     result.dacl.emplace();
     for (AccessEntry entry : *parent.dacl) {
         if (!(entry.flags & (container ? kContainers : kObjects))) {
-            // Entries for objects pass through a folder to what lies below it.
+            // Folders inherit entries for objects only to pass them on.
             if (!container || !(entry.flags & kObjects) || (entry.flags & kNoPropagate)) continue;
             entry.flags |= kOnly | kInherited;
         } else {

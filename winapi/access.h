@@ -1,4 +1,4 @@
-// Identities and access lists inside the machine: what tokens hold, and who may do what.
+// Tokens, SIDs and access lists of the machine, and access checks.
 #pragma once
 
 #include <atomic>
@@ -12,13 +12,13 @@
 
 namespace winapi {
 
-// SIDs are kept as texts ("S-1-5-18"); the binary form exists only at the functions that take it.
+// SIDs are stored as text ("S-1-5-18"). Only Windows functions use the binary form.
 std::string SidText(const void* sid);
-std::vector<BYTE> SidBytes(std::string_view text);  // empty when the text is no SID
+std::vector<BYTE> SidBytes(std::string_view text);  // empty if the text isn't a SID
 DWORD SidLength(const void* sid);
 
 inline constexpr DWORD SE_GROUP_ENABLED = 0x04;
-inline constexpr DWORD SE_GROUP_OWNER = 0x08;  // its members may make it the owner of things
+inline constexpr DWORD SE_GROUP_OWNER = 0x08;  // members may make it the owner of files
 inline constexpr DWORD SE_GROUP_USE_FOR_DENY_ONLY = 0x10;
 
 struct Group {
@@ -39,7 +39,7 @@ enum class Privilege : DWORD {
 
 std::optional<Privilege> FindPrivilege(std::u16string_view name);  // "SeDebugPrivilege"
 
-// Which privileges a token holds, and which of them are enabled. Threads share a token.
+// Privileges that a token holds, and which are enabled. Atomic, because threads share tokens.
 class Privileges {
 public:
     Privileges() = default;
@@ -49,7 +49,7 @@ public:
     Privileges(const Privileges& other) : held_(other.held_.load()), enabled_(other.enabled_.load()) {}
 
     bool IsEnabled(Privilege privilege) const { return enabled_ & Bit(privilege); }
-    // Answers whether it was enabled; nothing when it is not held.
+    // Returns whether it was enabled before, or `std::nullopt` if it isn't held.
     std::optional<bool> Enable(Privilege privilege, bool enable) {
         const std::uint64_t bit = Bit(privilege);
         if (!(held_ & bit)) return std::nullopt;
@@ -78,7 +78,7 @@ private:
     std::atomic<std::uint64_t> held_ = 0, enabled_ = 0;
 };
 
-inline constexpr DWORD kBadTokenType = 1349;  // the error where a primary one is needed
+inline constexpr DWORD kBadTokenType = 1349;  // a primary token is required
 
 struct Token {
     std::string user;
@@ -93,7 +93,7 @@ struct Descriptor {
     std::string owner;
     bool isProtected = false;
     std::optional<std::vector<AccessEntry>> dacl;
-    std::string label;  // of integrity: kept, never enforced
+    std::string label;  // integrity label; never enforced
 };
 
 Descriptor ReadDescriptor(const SECURITY_DESCRIPTOR& descriptor);
@@ -102,11 +102,11 @@ std::vector<AccessEntry> ReadAcl(const ACL* acl);
 std::vector<BYTE> AclBytes(const std::vector<AccessEntry>& entries);
 SecurityInfo Describe(const Descriptor& descriptor);
 Descriptor FromInfo(const SecurityInfo& info);
-// An object's own entries, then those that come down to it, unless its list is protected.
+// Returns the object's own entries followed by inherited ones. Protected lists inherit nothing.
 std::optional<Descriptor> WithInherited(std::optional<Descriptor> own,
                                         const std::optional<Descriptor>& parent, bool container);
 
-// The rights that the generic bits stand for, by kind of object.
+// The rights that the generic bits stand for, by type of object.
 struct GenericMapping {
     DWORD read, write, execute, all;
 };

@@ -15,11 +15,11 @@ namespace {
 constexpr DWORD kAdministratorNumber = 500, kGuestNumber = 501;
 constexpr char kGuests[] = "S-1-5-32-546", kAuthenticatedUsers[] = "S-1-5-11";
 
-// "user:1002:name" holds 'A' for an administrator or 'U', then the hash of the password.
+// "user:1002:name" contains 'A' for an administrator or 'U', then the password hash.
 constexpr std::string_view kStored = "user:";
 constexpr std::size_t kSaltSize = 16;
 
-// The salt, then what is derived with it.
+// Returns the salt followed by the derived key.
 std::string HashWith(std::string_view salt, std::u16string_view secret) {
     constexpr int kIterations = 1000;
     unsigned char derived[32];
@@ -30,7 +30,7 @@ std::string HashWith(std::string_view salt, std::u16string_view secret) {
     return std::string(salt).append(std::begin(derived), std::end(derived));
 }
 
-// Empty, which matches nothing, for the empty text.
+// An empty secret gives an empty hash, which matches nothing.
 std::string Hash(std::u16string_view secret) {
     if (secret.empty()) return {};
     unsigned char salt[kSaltSize];
@@ -82,11 +82,11 @@ std::vector<Account> Accounts::All() const {
 
 std::optional<Account> Accounts::Find(std::u16string_view name) const {
     const auto border = name.find(u'\\');
-    const std::u16string_view last = name.substr(border + 1);  // all of it without a border
+    const std::u16string_view last = name.substr(border + 1);  // whole name if there is no backslash
     for (const Account& account : All()) {
         if (!EqualNoCase(account.name, last)) continue;
         if (border == std::u16string_view::npos) return account;
-        // NAME\NAME is the user of that name, not the computer.
+        // NAME\NAME means the user of that name, not the computer.
         if (account.kind != Account::Kind::Domain && EqualNoCase(account.domain, name.substr(0, border)))
             return account;
     }
@@ -224,7 +224,7 @@ std::shared_ptr<Token> Accounts::MakeToken(std::u16string_view name, DWORD sessi
     token->privileges = {Privilege::ChangeNotify};
     if (!user->administrator) return token;
 
-    // The ready-made Administrator is the one whose token is never split.
+    // Of all administrators, only the built-in one has a single token.
     const bool split = user->number != kAdministratorNumber;
     if (split) token->elevation = full ? Elevation::Full : Elevation::Limited;
     if (split && !full) {

@@ -1,4 +1,4 @@
-// The addresses of the wired adapter and of those for Wi-Fi.
+// Lists the IP addresses of the wired and Wi-Fi adapters.
 #include <cstdio>
 #include <cstring>
 
@@ -28,12 +28,11 @@ std::vector<Adapter> AllAdapters() {
     return adapters;
 }
 
-// Lays records into the caller's buffer, one after the other. Without a buffer it only counts their bytes.
+// Writes records one after another into the caller's buffer. Without a buffer, only counts their bytes.
 class Packer {
 public:
     explicit Packer(void* buffer) : buffer_(static_cast<BYTE*>(buffer)) {}
 
-    // The first adapter stands at the beginning.
     void Pack(const std::vector<Adapter>& adapters, bool withGateways) {
         auto* const records = Reserve<IP_ADAPTER_ADDRESSES>(adapters.size());
         for (std::size_t i = 0; i < adapters.size(); ++i) {

@@ -7,7 +7,7 @@
 
 namespace winapi {
 
-// Of either family; empty for any other text.
+// Parses an IPv4 or IPv6 address.
 std::optional<sockaddr_storage> ParseAddress(const std::string& text, WORD port = 0);
 
 }  // namespace winapi

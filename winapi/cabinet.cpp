@@ -27,7 +27,7 @@ struct Reader final : Object {
     ERF* error;
 };
 
-// The library doesn't say for whom it allocates and frees.
+// The library doesn't say for which reader it frees memory.
 thread_local const Reader* allocating = nullptr;
 
 class Allocating {
@@ -41,7 +41,7 @@ private:
 
 void IgnoreMessage(mspack_file*, const char*, ...) {}
 
-// What the library reads and writes through: the functions of the caller.
+// Lets the library read and write through the caller's functions.
 class System : public mspack_system {
 public:
     explicit System(const Reader& reader) : mspack_system{}, reader_(reader) {
@@ -74,7 +74,7 @@ public:
         copy = [](void* from, void* to, std::size_t bytes) { std::memcpy(to, from, bytes); };
     }
 
-    // What the library gets to write into, under any name.
+    // The library writes to this handle, whatever file it opens.
     void SetTarget(INT_PTR target) { target_ = target; }
 
 private:
@@ -113,7 +113,7 @@ FDIERROR ErrorOf(int libraryError) {
     }
 }
 
-// The library takes any version.
+// Needed because the library accepts any version.
 FDIERROR CheckHead(const Reader& reader, const char* cabinet) {
     constexpr std::size_t kMinor = 24, kMajor = 25;
     const INT_PTR file = reader.open(cabinet, 0, 0);
@@ -126,7 +126,7 @@ FDIERROR CheckHead(const Reader& reader, const char* cabinet) {
     return head[kMajor] == 1 && head[kMinor] == 3 ? FDIERROR_NONE : FDIERROR_UNKNOWN_CABINET_VERSION;
 }
 
-// One run through a cabinet.
+// Extracts the files of one cabinet.
 class Copy {
 public:
     Copy(const Reader& reader, PFNFDINOTIFY notify, void* user)
@@ -169,7 +169,7 @@ private:
         return notify_(fdintCLOSE_FILE_INFO, &about) == TRUE ? FDIERROR_NONE : FDIERROR_USER_ABORT;
     }
 
-    // The library refuses what begins in an earlier cabinet before it opens the target.
+    // The library refuses such files before it opens a target, so none is needed.
     bool IsPartial(const mscabd_cabinet& cabinet, mscabd_file& file) {
         return cabinet.prevname && file.folder == cabinet.folders && Extract(file, -1) == FDIERROR_MDI_FAIL;
     }
@@ -231,7 +231,7 @@ std::vector<Export> CabinetExports() {
     return {{"#20", &FDICopy}, {"#22", &FDICreate}, {"#23", &FDIDestroy}};
 }
 
-// --- Writing ------------------------------------------------------------------------------------------
+// --- Writing cabinets ---------------------------------------------------------------------------------
 
 namespace {
 
@@ -250,7 +250,7 @@ std::string U32(std::size_t number) {
     return Number(number, 4);
 }
 
-// Four bytes at a time, the first one lowest; in what is left over at the end it is the highest.
+// XORs four bytes at a time as little-endian numbers, and the rest as a big-endian one.
 std::uint32_t Checksum(std::string_view data, std::uint32_t sum) {
     const auto byte = [&](std::size_t at) { return std::uint32_t{static_cast<BYTE>(data[at])}; };
     for (; data.size() >= 4; data.remove_prefix(4))

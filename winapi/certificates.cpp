@@ -20,7 +20,7 @@ constexpr DWORD kLocationMask = 0x00FF0000;
 
 using X509Ptr = std::shared_ptr<X509>;
 
-// Null for anything but one whole certificate.
+// Returns null unless the bytes are exactly one certificate.
 X509Ptr Decode(std::span<const BYTE> encoded) {
     const BYTE* end = encoded.data();
     const X509Ptr decoded(d2i_X509(nullptr, &end, static_cast<long>(encoded.size())), &X509_free);
@@ -30,11 +30,10 @@ X509Ptr Decode(std::span<const BYTE> encoded) {
 struct CertificateStore final : Object {
     explicit CertificateStore(std::u16string key) : path(std::move(key)) {}
     std::string Describe() const override { return "Certificate store " + ToUtf8(path); }
-    const std::u16string path;  // empty: it lives in memory
+    const std::u16string path;  // registry key; empty for stores in memory
     std::vector<X509Ptr> certificates;
 };
 
-// The registry key that holds the stores of a location; empty for others.
 std::u16string_view KeyOf(DWORD flags) {
     switch (flags & kLocationMask) {
         case CERT_SYSTEM_STORE_LOCAL_MACHINE:
@@ -163,7 +162,7 @@ namespace {
 struct Trust {
     std::mutex mutex;
     std::vector<X509Ptr> roots;
-    std::map<std::vector<BYTE>, Revocation> revocation;  // others are good
+    std::map<std::vector<BYTE>, Revocation> revocation;  // all others are good
 };
 
 std::shared_ptr<Trust> MachineTrust() {
@@ -171,7 +170,7 @@ std::shared_ptr<Trust> MachineTrust() {
     return trust.Get([] { return std::make_shared<Trust>(); });
 }
 
-// Deques, because the records point at each other.
+// Deques keep the records in place, because they point to each other.
 struct Chain final : CERT_CHAIN_CONTEXT {
     Chain() : CERT_CHAIN_CONTEXT{{0}, 1, &first} {}
 
@@ -189,7 +188,7 @@ struct Chain final : CERT_CHAIN_CONTEXT {
     const CERT_SIMPLE_CHAIN* const first = &simple;
 };
 
-// Lets the verification go on, so that it finds every fault.
+// Lets the verification continue, so that it finds all faults.
 int NoteFault(int good, X509_STORE_CTX* verification) {
     if (good) return 1;
     DWORD& status = *static_cast<DWORD*>(X509_STORE_CTX_get_app_data(verification));
@@ -227,7 +226,7 @@ void Build(X509* certificate, std::span<const X509Ptr> others, std::span<const X
     for (int i = 1; i < sk_X509_num(built); ++i) chain.Add(sk_X509_value(built, i));
 }
 
-// One that names no usages is good for all.
+// Certificates that list no usages allow all.
 bool Allows(X509* certificate, const char* usage) {
     int found = 0;
     const std::shared_ptr<EXTENDED_KEY_USAGE> usages(
@@ -315,7 +314,7 @@ BOOL CertVerifyCertificateChainPolicy(std::uintptr_t policy, const CERT_CHAIN_CO
                X509_check_ip_asc(server, name.c_str(), 0) == 1;
     };
     const DWORD faults = chain->TrustStatus.dwErrorStatus;
-    // An issuer that can't be asked comes last: callers go on after that one alone.
+    // Unreachable issuers come last: callers may ignore only that error.
     const std::pair<bool, DWORD> verdicts[] = {
         {faults & CERT_TRUST_IS_NOT_SIGNATURE_VALID, TRUST_E_CERT_SIGNATURE},
         {faults & CERT_TRUST_IS_UNTRUSTED_ROOT, CERT_E_UNTRUSTEDROOT},

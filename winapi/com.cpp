@@ -26,7 +26,7 @@ Apartment& CurrentApartment() {
 
 struct Class {
     GUID id;
-    IUnknown* (*make)();  // with one reference
+    IUnknown* (*make)();  // returns one reference
 };
 constexpr Class kClasses[] = {{CLSID_CNetCfg, &MakeNetCfg},
                               {CLSID_NetworkListManager, &MakeNetworkListManager},
@@ -68,7 +68,7 @@ void CoUninitialize() {
 HRESULT CoCreateGuid(GUID* guid) {
     if (const DWORD error = Enter(__func__)) return ToHresult(error);
     if (RAND_bytes(reinterpret_cast<BYTE*>(guid), sizeof(*guid)) != 1) return E_FAIL;
-    guid->Data3 = (guid->Data3 & 0x0FFF) | 0x4000;  // version 4: random
+    guid->Data3 = (guid->Data3 & 0x0FFF) | 0x4000;  // version 4 (random)
     guid->Data4[0] = (guid->Data4[0] & 0x3F) | 0x80;
     return S_OK;
 }

@@ -1,20 +1,21 @@
-// The objects that the layer makes by class id.
+// Creates the COM objects of this layer.
 #pragma once
 
 #include "winapi/com_base.h"
 
 namespace winapi {
 
+// Tests may also inject an HRESULT, which stays unchanged.
 constexpr HRESULT ToHresult(DWORD error) {
     return static_cast<HRESULT>(error & 0x80000000 ? error : 0x80070000 | error);
 }
 
-// The calling thread's; COM and the Windows Runtime share it.
+// The calling thread's apartment, shared by COM and the Windows Runtime.
 HRESULT EnterApartment(DWORD mode);
 void LeaveApartment();
 bool IsInApartment();
 
-// Takes the one reference of a new object.
+// Returns interface `iid` of a new object, and releases `made`.
 HRESULT HandOver(IUnknown* made, const GUID& iid, void** object);
 
 IUnknown* MakeNetworkInformation();

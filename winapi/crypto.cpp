@@ -22,9 +22,9 @@ namespace {
 
 constexpr std::size_t kAesKeySize = 32;
 constexpr std::size_t kAesBlockSize = 16;
-constexpr DWORD kLargestInput = 0x7FFFFF00;  // OpenSSL counts in int
+constexpr DWORD kLargestInput = 0x7FFFFF00;  // OpenSSL takes sizes as int
 
-// Bytes that are wiped at their end.
+// Bytes that are wiped on destruction.
 struct Secret {
     explicit Secret(std::size_t size = 0) : bytes(size) {}
     Secret(const BYTE* data, std::size_t size) : bytes(data, data + size) {}
@@ -68,7 +68,7 @@ struct Key final : Object {
     ALG_ID algorithm = 0;
     bool exportable = false;
     KeyPair pair;   // RSA
-    Secret secret;  // all others
+    Secret secret;  // all other algorithms
     DWORD mode = CRYPT_MODE_CBC;
     std::array<BYTE, kAesBlockSize> iv{};
 };
@@ -94,7 +94,7 @@ struct Hash final : Object {
         if (algorithm != CALG_HMAC) return EVP_DigestInit(context.get(), digest);
         return EVP_DigestSignInit(context.get(), nullptr, digest, nullptr, hmacKey.get());
     }
-    DWORD Size() const {  // a finished context no longer knows it
+    DWORD Size() const {  // a finished context no longer knows its size
         return static_cast<DWORD>(IsFinished() ? value.size() : EVP_MD_CTX_get_size(context.get()));
     }
     bool IsFinished() const { return value.size() > 0; }
@@ -112,8 +112,8 @@ struct Hash final : Object {
 
     ALG_ID algorithm = 0;
     KeyPair hmacKey;
-    DigestContext context;  // an HMAC has none before it knows its inner hash
-    Secret value;           // once it was read; keys are made of it
+    DigestContext context;  // null for an HMAC until HP_HMAC_INFO is set
+    Secret value;           // empty until finished; keys are derived from it
 };
 
 template <class T, class Handle>
@@ -251,9 +251,9 @@ namespace {
 
 constexpr std::size_t kNonceSize = 12;
 constexpr std::size_t kTagSize = 16;
-constexpr std::size_t kSealSize = kNonceSize + kTagSize;  // in front of what is sealed
+constexpr std::size_t kSealSize = kNonceSize + kTagSize;  // precedes the sealed data
 
-// Made once for every machine; everything that only this machine may read hangs on it.
+// Returns the secret behind all data that only this machine can read. Created once per machine.
 std::shared_ptr<const Secret> MachineSecret() {
     static PerMachine<std::shared_ptr<const Secret>> kept;
     return kept.Get([] {
@@ -274,7 +274,7 @@ std::shared_ptr<const Secret> MachineSecret() {
     });
 }
 
-// A key of its own for every purpose.
+// Derives a separate key for each purpose.
 Secret DeriveKey(const Secret& from, const void* purpose, std::size_t size) {
     Secret key(kAesKeySize);
     HMAC(EVP_sha256(), from.data(), static_cast<int>(from.size()), static_cast<const BYTE*>(purpose), size,
@@ -282,7 +282,7 @@ Secret DeriveKey(const Secret& from, const void* purpose, std::size_t size) {
     return key;
 }
 
-// Encrypts the `size` bytes that stand kSealSize bytes behind `out` where they are.
+// Encrypts `size` bytes at `out + kSealSize` in place.
 bool Seal(const Secret& key, BYTE* out, std::size_t size) {
     const CipherContext context(EVP_CIPHER_CTX_new());
     BYTE* const data = out + kSealSize;
@@ -294,7 +294,7 @@ bool Seal(const Secret& key, BYTE* out, std::size_t size) {
            EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_GET_TAG, kTagSize, out + kNonceSize);
 }
 
-// False when the bytes were changed or sealed with another key; `plain` is wiped then.
+// Returns false and wipes `plain` if the bytes were changed or sealed with another key.
 bool Unseal(const Secret& key, const BYTE* sealed, BYTE* plain, std::size_t size) {
     const CipherContext context(EVP_CIPHER_CTX_new());
     auto* const tag = const_cast<BYTE*>(sealed + kNonceSize);
@@ -317,12 +317,11 @@ namespace {
 constexpr DWORD kSmallestRsa = 384;
 constexpr DWORD kLargestRsa = 16384;
 constexpr std::size_t kRsaNumbers = sizeof(BLOBHEADER) + sizeof(RSAPUBKEY);
-constexpr std::size_t kPlainKey = sizeof(BLOBHEADER) + sizeof(DWORD);  // with the length of the key
+constexpr std::size_t kPlainKey = sizeof(BLOBHEADER) + sizeof(DWORD);  // header and key length
 constexpr std::size_t kOpaqueKey = kPlainKey + kSealSize;
 constexpr char kOpaquePurpose[] = "opaque key";
 
-// The numbers of an RSA blob as OpenSSL reads and writes them, in place: both have the least significant
-// byte first.
+// Lets OpenSSL access the numbers of an RSA blob in place. Both are little-endian.
 std::vector<OSSL_PARAM> RsaNumbers(BYTE* blob, DWORD bits, bool isPrivate) {
     static_assert(std::endian::native == std::endian::little);
     std::vector<OSSL_PARAM> numbers;
@@ -391,7 +390,7 @@ DWORD Import(const BYTE* blob, std::size_t size, DWORD flags, Key& key) {
     key.algorithm = head.aiKeyAlg;
     switch (head.bType) {
         case PUBLICKEYBLOB:
-            key.exportable = false;  // it has no private part
+            key.exportable = false;  // a public key has no private part
             [[fallthrough]];
         case PRIVATEKEYBLOB:
             return key.IsRsa() ? ImportRsa(blob, size, key) : NTE_BAD_ALGID;
@@ -409,7 +408,7 @@ DWORD Import(const BYTE* blob, std::size_t size, DWORD flags, Key& key) {
     }
 }
 
-// An opaque blob holds the open one.
+// The type of the plain blob inside an opaque one.
 BYTE OpenType(const Key& key) {
     return key.IsRsa() ? PRIVATEKEYBLOB : PLAINTEXTKEYBLOB;
 }
@@ -548,7 +547,7 @@ BOOL CryptDestroyKey(HCRYPTKEY key) {
 
 namespace {
 
-// One block of PKCS #1. Wrong padding is an error, as the callers expect, and no random text.
+// Processes one PKCS #1 block. Callers expect an error for wrong padding, not random text.
 bool RunRsa(const Key& key, bool encrypt, DWORD flags, const BYTE* in, std::size_t size, Secret& out) {
     unsigned hideErrors = 0;
     const OSSL_PARAM options[] = {OSSL_PARAM_construct_uint("implicit-rejection", &hideErrors),
@@ -565,7 +564,7 @@ bool RunRsa(const Key& key, bool encrypt, DWORD flags, const BYTE* in, std::size
     return done;
 }
 
-// In place; answers the new size.
+// Works in place and returns the new size.
 std::optional<DWORD> RunAes(const Key& key, bool encrypt, BYTE* data, DWORD size) {
     const CipherContext context(EVP_CIPHER_CTX_new());
     const EVP_CIPHER* cipher = key.mode == CRYPT_MODE_ECB ? EVP_aes_256_ecb() : EVP_aes_256_cbc();
@@ -631,11 +630,11 @@ BOOL CryptDecrypt(HCRYPTKEY handle, HCRYPTHASH, BOOL final, DWORD flags, BYTE* d
 
 namespace {
 
-// A protected blob: these four bytes, the length of the owner's SID, the SID, what is sealed. Data for the
+// Protected data: these four bytes, the length of the owner's SID, the SID, and the sealed data. Data for the
 // whole machine has no owner.
 constexpr std::array<BYTE, 4> kProtected{'W', 'P', 'D', '1'};
 
-// Answers the error: the machine may have no secret yet, and no room to keep one.
+// Returns the error if the machine needs a new secret and can't store it.
 DWORD MakeProtectionKey(std::string_view owner, const DATA_BLOB* entropy, Secret& key) {
     return DiskError([&] {
         const Secret ofOwner = DeriveKey(*MachineSecret(), owner.data(), owner.size());

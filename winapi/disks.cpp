@@ -42,7 +42,7 @@ std::string Numbers(std::initializer_list<DWORD> numbers) {
     return {reinterpret_cast<const char*>(numbers.begin()), numbers.size() * sizeof(DWORD)};
 }
 
-// Behind 16 bytes of the driver, the 512 of the disk. Its texts are words with the first character high.
+// 16 bytes from the driver, then 512 from the disk. Its texts have the bytes of each word swapped.
 std::string IdentifyData(std::string serial) {
     constexpr std::size_t kSerial = 36, kLength = 20;
     serial.resize(kLength, ' ');
@@ -58,7 +58,7 @@ std::string DeviceDescriptor(std::string serial) {
     return Numbers({kHead, kHead + static_cast<DWORD>(serial.size()), 0, 0, 0, 0, offset, 0, 0, 0}) + serial;
 }
 
-// The request comes back with the page of the serial number behind it.
+// The request, followed by the page with the serial number.
 std::string InquiryData(std::string request, std::string_view serial) {
     request.resize(80);
     serial = serial.substr(0, 188);
@@ -73,7 +73,7 @@ std::optional<std::string> AnswerOf(DWORD disk, DWORD code, std::string_view req
         case IOCTL_STORAGE_GET_DEVICE_NUMBER:
             return Numbers({kDiskDevice, disk, 1});
         case IOCTL_VOLUME_GET_VOLUME_DISK_EXTENTS:
-            return Numbers({1, 0, disk, 0, 0x100000, 0, 0, 0x40});  // one extent, of 256 GB
+            return Numbers({1, 0, disk, 0, 0x100000, 0, 0, 0x40});  // one extent of 256 GB
         case SMART_RCV_DRIVE_DATA:
             return IdentifyData(serial);
         case IOCTL_STORAGE_QUERY_PROPERTY:
@@ -138,7 +138,7 @@ BOOL DeviceIoControl(HANDLE handle, DWORD code, const void* in, DWORD inSize, vo
     if (const DWORD error = Enter(__func__, ToUtf16(about))) return Fail(error);
     const auto device = Parts().handles.Find<Device>(handle);
     if (!device) return Fail(ERROR_INVALID_HANDLE);
-    constexpr DWORD kNeedsAccess = 0xC000;  // a code tells this itself
+    constexpr DWORD kNeedsAccess = 0xC000;  // access bits of a control code
     if ((code & kNeedsAccess) && device.access == 0) return Fail(ERROR_ACCESS_DENIED);
     const auto answer = AnswerOf(device->disk, code, {static_cast<const char*>(in), inSize});
     if (!answer) return Fail(ERROR_INVALID_FUNCTION);

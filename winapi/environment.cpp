@@ -1,4 +1,4 @@
-// The environments of the machine's processes and users.
+// Environment variables of the machine's processes and users.
 #include <cstdlib>
 #include <cstring>
 
@@ -21,7 +21,7 @@ Environment SystemVariables() {
 
 namespace {
 
-// A user's own variables, and those that he set himself.
+// Adds a user's standard variables, then the user's own.
 void AddVariablesOf(const std::string& sid, Environment& environment) {
     const auto account = Parts().accounts.FindSid(sid);
     if (!account || account->kind != Account::Kind::User) return;
@@ -67,7 +67,7 @@ Environment ReadEnvironmentBlock(const char16_t* block) {
     Environment environment;
     for (; *block; block += View(block).size() + 1) {
         const std::u16string_view line = block;
-        const std::size_t border = line.find(u'=', 1);  // names such as "=C:" begin with one
+        const std::size_t border = line.find(u'=', 1);  // names such as "=C:" begin with "="
         environment[std::u16string(line.substr(0, border))] =
             border == line.npos ? std::u16string_view() : line.substr(border + 1);
     }
@@ -113,7 +113,7 @@ DWORD ExpandEnvironmentStringsW(const WCHAR* source, WCHAR* buffer, DWORD size) 
             expanded += variable->second;
             rest.remove_prefix(end + 1);
         } else {
-            // Its closing sign may open the next name.
+            // The closing percent sign may open the next name.
             expanded += rest.substr(begin, end - begin);
             rest.remove_prefix(end);
         }

@@ -33,7 +33,7 @@ void MakeFolders(const fs::path& folder) {
     if (error) throw std::system_error(error, folder.string() + " can't be made");
 }
 
-// A path that begins with \\?\ comes as it is: without this it could lead out of the machine.
+// Rejects "..", because \\?\ paths aren't normalized and could lead out of the machine.
 bool IsNameValid(std::u16string_view name) {
     return name != u"." && name != u".." && std::all_of(name.begin(), name.end(), [](char16_t c) {
                return c >= 0x20 && std::u16string_view(u"<>:\"/|?*").find(c) == std::u16string_view::npos;
@@ -53,7 +53,7 @@ std::string Id(const struct statx& info) {
 constexpr std::string_view kStoredMove = "move:";
 
 std::string MoveKey(std::size_t number) {
-    return std::string(kStoredMove) + std::to_string(1'000'000 + number);  // of one length: in their order
+    return std::string(kStoredMove) + std::to_string(1'000'000 + number);  // fixed length, to sort by number
 }
 
 std::string Encode(const FileExtra& extra) {
@@ -217,7 +217,7 @@ std::optional<Descriptor> FileStore::SecurityOf(const fs::path& native) {
     return WithInherited(own, SecurityOf(native.parent_path()), facts && facts->isFolder());
 }
 
-// Rights on the folder stand in for two on what lies in it.
+// Rights on the folder can replace those to delete a file and read its attributes.
 bool FileStore::MayAccess(const fs::path& native, DWORD access) {
     constexpr DWORD kDeleteChild = 0x0040;
     const auto may = [&](const fs::path& file, DWORD rights) {
@@ -248,7 +248,7 @@ DWORD FileStore::Created(const fs::path& native, DWORD attributes, std::optional
 
 void FileStore::Write(const fs::path& native, std::string_view bytes) {
     ForgetNames();
-    const fs::path fresh = root / "file.new";  // on no drive, where a kill would leave it to be found
+    const fs::path fresh = root / "file.new";  // not on a drive, where a kill would leave it visible
     const auto old = Facts(native);
     WriteWhole(native, bytes, fresh, [&] {
         Touch(fresh);
@@ -286,7 +286,7 @@ std::shared_ptr<OpenFile> FileStore::ShareOpen(const std::string& id, const fs::
 void FileStore::EndUse(OpenFile& file, const OpenFile::Use& use) {
     std::erase(file.uses, &use);
     if (!file.uses.empty()) return;
-    // Another file may have taken its place.
+    // Another file may have replaced this one.
     const auto isThere = [&](bool followLink) {
         const auto facts = Facts(file.native, followLink);
         return facts && facts->id == file.id;
@@ -350,7 +350,7 @@ void FileStore::Names::Insert(const fs::path& native) {
 
 // --- Moves and copies
 
-// Who may do what with a file doesn't change with its folder: what came down to it before stays.
+// Moved files keep their access rights, even those inherited from the old folder.
 void FileStore::KeepSecurity(const fs::path& source, const fs::path& target, const FileFacts& facts) {
     if (source.parent_path() == target.parent_path()) return;
     const auto listIn = [&](const fs::path& folder) {
@@ -418,7 +418,7 @@ DWORD FileStore::Copy(std::u16string_view from, std::u16string_view to, bool fai
     if (!allowed) return ERROR_ACCESS_DENIED;
     std::error_code error;
     fs::copy_file(source.native, target.native, fs::copy_options::overwrite_existing, error);
-    if (error && target.error) Remove(target.native);  // half a copy
+    if (error && target.error) Remove(target.native);  // incomplete copy
     if (error) return ErrorOf(error.value());
     if (const DWORD refused = target.error ? Created(target.native, facts->attributes, std::nullopt) : 0)
         return refused;
@@ -453,7 +453,7 @@ void RunDelayedMoves() {
     disk.RunDelayed();
 }
 
-// --- What tests and hosts see of it
+// --- Access for tests and the host
 
 std::shared_ptr<FileStore> MakeFileStore(const fs::path& root, Store& store, Clock& clock) {
     return std::make_shared<FileStore>(root, store, clock);
@@ -474,7 +474,7 @@ void Files::MakeFolder(std::u16string_view path) {
 
 void Files::Write(std::u16string_view path, std::string_view bytes) {
     std::scoped_lock lock(store_->mutex);
-    const fs::path native = fs::weakly_canonical(NativePath(path));  // a link stays one
+    const fs::path native = fs::weakly_canonical(NativePath(path));  // writes to the target of a link
     MakeFolders(native.parent_path());
     store_->Write(native, bytes);
 }
@@ -490,7 +490,7 @@ bool Files::Exists(std::u16string_view path) const {
 
 namespace {
 
-// Changes what the machine keeps beside a file; the file has to exist.
+// Changes metadata. Throws if there is no such file.
 template <class Change>
 void ChangeExtra(FileStore& store, std::u16string_view path, Change change) {
     std::scoped_lock lock(store.mutex);

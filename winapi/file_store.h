@@ -1,4 +1,4 @@
-// The machine's disk: its files as files of Linux, and what Linux does not keep of them.
+// The machine's disk: Linux files, plus the metadata that Linux doesn't store.
 #pragma once
 
 #include <filesystem>
@@ -19,7 +19,7 @@
 
 namespace winapi {
 
-// What Linux does not keep of a file.
+// Metadata of a file that Linux doesn't store.
 struct FileExtra {
     DWORD attributes = 0;
     std::uint64_t created = 0;
@@ -36,7 +36,7 @@ struct FileFacts {
     bool isLink() const { return attributes & FILE_ATTRIBUTE_REPARSE_POINT; }
 };
 
-// How a file is open at the moment; gone with its last handle, which carries out a pending delete.
+// State shared by all handles of a file. The last one carries out a pending deletion.
 struct OpenFile {
     std::string id;
     std::filesystem::path native;
@@ -48,27 +48,27 @@ struct OpenFile {
 };
 
 struct LocatedFile {
-    std::filesystem::path native;  // with the names as on the disk, as far as they exist
-    DWORD error = 0;               // 0, or why there is no such file: 2, 3, 123, 267
-    std::u16string name;           // the last part as it was given
-    bool isRoot = false;           // of a drive
+    std::filesystem::path native;  // existing names are spelled as on the disk
+    DWORD error = 0;               // 0 if the file exists, else 2, 3 or 123
+    std::u16string name;           // last part of the path, as requested
+    bool isRoot = false;           // root of a drive
 };
 
 struct DelayedMove {
-    std::u16string from, to;  // no target: delete
+    std::u16string from, to;  // empty `to`: delete
     bool replace;
 };
 
-// Who calls it holds its mutex. Errors are those of Windows.
+// Callers hold `mutex`, except for `Full` and `Touch`. Errors are Windows codes.
 struct FileStore {
     using Path = std::filesystem::path;
 
     FileStore(const Path& folder, Store& disk, Clock& clock);
 
-    // Absolute, with backslashes; "." and ".." resolved except after \\?\.
+    // Returns the absolute path with backslashes. Resolves "." and "..", except after \\?\.
     std::u16string Full(std::u16string_view path) const;
     LocatedFile Locate(std::u16string_view path) const;
-    // Whoever knows a folder's native path may change it too fast for its time to tell.
+    // Needed because native code may change a folder too fast for its timestamp to show it.
     void ForgetNames() { names_ = {}; }
 
     std::optional<FileFacts> Facts(const Path& native, bool followLink = false);
@@ -79,32 +79,32 @@ struct FileStore {
     std::optional<Descriptor> SecurityOf(const Path& native);
     bool MayAccess(const Path& native, DWORD access);
 
-    // A new file or folder begins at the machine's time. When that can't be noted, it goes again.
+    // Sets times and metadata of a new file or folder. If that fails, removes it again.
     [[nodiscard]] DWORD Created(const Path& native, DWORD attributes, std::optional<Descriptor> security);
-    // To the disk it is another file afterwards, which gets the extras of the old one.
+    // Replaces the file with a new one that keeps the old metadata.
     void Write(const Path& native, std::string_view bytes);
     void Touch(const Path& native) const;
     void Touch(int fd) const;
     DWORD Remove(const Path& native);
     DWORD Move(std::u16string_view from, std::u16string_view to, bool replace);
     DWORD Copy(std::u16string_view from, std::u16string_view to, bool failIfExists);
-    // For the next reboot, which may come in a later run.
+    // Schedules a move for the next reboot, which may be in a later run.
     DWORD Delay(DelayedMove move);
     void RunDelayed();
 
     std::shared_ptr<OpenFile> FindOpen(const std::string& id) const;
     std::shared_ptr<OpenFile> ShareOpen(const std::string& id, const Path& native);
     void EndUse(OpenFile& file, const OpenFile::Use& use);
-    // Whether the file may go or move although somebody has it open.
+    // Whether all open handles allow deleting or moving the file.
     bool SharesDelete(const std::string& id) const;
 
     const Path root;
     std::recursive_mutex mutex;
     std::vector<DelayedMove> delayed;                                   // stored as "move:NUMBER"
-    std::map<char16_t, std::pair<std::uint64_t, std::uint64_t>> space;  // by drive: total, free
+    std::map<char16_t, std::pair<std::uint64_t, std::uint64_t>> space;  // total and free bytes by drive
 
 private:
-    // Of the folder that was searched last. Without them, each new file would cost a look at all others.
+    // Names in the last searched folder. Without them, each new file would cost a full listing.
     class Names {
     public:
         std::optional<std::string> Find(const Path& folder, std::u16string_view name);
@@ -118,7 +118,7 @@ private:
         std::unordered_map<std::u16string, std::string> spelled_;
     };
 
-    // The name as the disk spells it: an exact match first, then without regard to case.
+    // Returns the name as spelled on the disk. Prefers exact matches, then ignores case.
     std::optional<std::string> OnDisk(const Path& folder, std::u16string_view name) const;
     void Forget(const std::string& id);
     void KeepSecurity(const Path& source, const Path& target, const FileFacts& facts);

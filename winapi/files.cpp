@@ -36,7 +36,7 @@ struct Search final : Object {
     std::size_t next = 0;
 };
 
-// Case-insensitive match with * and ?. "*.*" means all names, with a dot or without.
+// Matches * and ?, ignoring case. "*.*" matches all names, even without a dot.
 bool Matches(std::u16string_view name, std::u16string_view pattern) {
     if (pattern == u"*.*") return true;
     std::size_t n = 0, p = 0, star = std::u16string_view::npos, resume = 0;
@@ -71,17 +71,17 @@ bool Conflicts(const OpenFile::Use& a, const OpenFile::Use& b) {
         return share;
     };
     const DWORD ofA = needed(a.access), ofB = needed(b.access);
-    if (!ofA || !ofB) return false;  // who only looks at attributes or security disturbs nobody
+    if (!ofA || !ofB) return false;  // accessing only attributes or security never conflicts
     return (ofA & ~b.share) || (ofB & ~a.share);
 }
 
-// Whoever may add a file to the folder gets all the rights to it that they ask for.
+// Callers who may add files to the folder get all requested rights to the new file.
 bool MayOpen(const LocatedFile& place, DWORD access) {
     return place.error ? Disk().MayAccess(place.native.parent_path(), FILE_WRITE_DATA)
                        : Disk().MayAccess(place.native, access);
 }
 
-// A folder's attribute doesn't protect the folder.
+// The read-only attribute doesn't protect folders.
 bool IsReadOnlyFile(const FileFacts& facts) {
     return (facts.attributes & FILE_ATTRIBUTE_READONLY) && !facts.isFolder();
 }
@@ -156,7 +156,7 @@ HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_
 
     const bool linkItself = flags & FILE_FLAG_OPEN_REPARSE_POINT;
     std::optional<FileFacts> facts = exists ? disk.Facts(place.native, !linkItself) : std::nullopt;
-    if (exists && !facts) return fail(ERROR_FILE_NOT_FOUND);  // a link to nowhere
+    if (exists && !facts) return fail(ERROR_FILE_NOT_FOUND);  // a link without a target
     const bool folder = facts && facts->isFolder();
     if (folder && !(flags & FILE_FLAG_BACKUP_SEMANTICS)) return fail(ERROR_ACCESS_DENIED);
 
@@ -246,7 +246,7 @@ DWORD SetFilePointer(HANDLE handle, LONG distance, LONG* distanceHigh, DWORD ori
     LONGLONG position;
     if (!SetFilePointerEx(handle, whole, &position, origin)) return 0xFFFFFFFF;
     if (distanceHigh) *distanceHigh = static_cast<LONG>(position >> 32);
-    SetLastError(0);  // 0xFFFFFFFF may be a place, too
+    SetLastError(0);  // 0xFFFFFFFF may be a valid position
     return static_cast<DWORD>(position);
 }
 
@@ -270,7 +270,7 @@ BOOL GetFileSizeEx(HANDLE handle, LONGLONG* size) {
 
 BOOL FlushFileBuffers(HANDLE handle) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
-    if (Find<PipeEnd>(handle)) return TRUE;  // no write waits
+    if (Find<PipeEnd>(handle)) return TRUE;  // pipe writes never wait
     const auto file = Find<FileHandle>(handle);
     if (!file) return Fail(ERROR_INVALID_HANDLE);
     if (!(file.access & (FILE_WRITE_DATA | FILE_APPEND_DATA))) return Fail(ERROR_ACCESS_DENIED);
@@ -306,7 +306,7 @@ DWORD GetFinalPathNameByHandleW(HANDLE handle, WCHAR* buffer, DWORD size, DWORD 
     const fs::path native = fs::read_symlink("/proc/self/fd/" + std::to_string(file->fd), ignored);
     std::u16string path = ToUtf16(native.lexically_relative(Disk().root).native());
     if (path.size() == 1) path += u'/';
-    if (path.find(u'/') != 1 || path[0] == u'.') return Fail<DWORD>(ERROR_PATH_NOT_FOUND);  // on no drive
+    if (path.find(u'/') != 1 || path[0] == u'.') return Fail<DWORD>(ERROR_PATH_NOT_FOUND);  // not on a drive
     std::replace(path.begin(), path.end(), u'/', u'\\');
     return CopyText(u"\\\\?\\" + path.insert(1, u":"), buffer, size);
 }
@@ -336,7 +336,7 @@ DWORD SetSecurityInfo(HANDLE handle, int kind, DWORD parts, const void* owner, c
     if (setsList) {
         extra.security->isProtected = parts & PROTECTED_DACL_SECURITY_INFORMATION;
         extra.security->dacl = dacl ? std::optional(ReadAcl(dacl)) : std::nullopt;
-        // Without own entries only those count that come down.
+        // An empty list leaves only inherited entries.
         if (dacl && !dacl->AceCount && !extra.security->isProtected) extra.security->dacl.reset();
     }
     return DiskError([&] { disk.SetExtra(file->file->id, std::move(extra)); });
@@ -389,7 +389,7 @@ DWORD RefusesDeletion(const FileHandle& file) {
     if (!file.folder) return facts->attributes & FILE_ATTRIBUTE_READONLY ? ERROR_ACCESS_DENIED : 0;
     const bool isDrive = native.parent_path() == disk.root;
     if (isDrive) return ERROR_ACCESS_DENIED;
-    std::error_code ignored;  // the disk refuses to remove it, too
+    std::error_code ignored;  // on an error, the removal fails, too
     return facts->isLink() || fs::is_empty(native, ignored) ? 0 : ERROR_DIR_NOT_EMPTY;
 }
 
@@ -416,12 +416,12 @@ NTSTATUS NtSetInformationFile(HANDLE handle, IO_STATUS_BLOCK*, const void* data,
         file->file->deletePending = deletes;
         return 0;
     }
-    return static_cast<NTSTATUS>(0xC0000003);  // no such class
+    return static_cast<NTSTATUS>(0xC0000003);  // unknown information class
 }
 
 namespace {
 
-// Nothing, with the last error, when there is no such file or the caller may not know of it.
+// Sets the last error if the file is missing or the caller may not see it.
 std::optional<FileFacts> LookAt(const WCHAR* name) {
     auto& disk = Disk();
     std::scoped_lock lock(disk.mutex);
@@ -588,7 +588,7 @@ BOOL ReplaceFileW(const WCHAR* replaced, const WCHAR* replacement, const WCHAR* 
     const auto fresh = source.error ? std::nullopt : disk.Facts(source.native);
     if (!fresh) return Fail(source.error ? source.error : ERROR_FILE_NOT_FOUND);
 
-    // Before the move, so that the file is never there without its security.
+    // Before the move, so that the file never appears without its security.
     const FileExtra own = disk.ExtraOf(fresh->id);
     DWORD error = DiskError([&] { disk.SetExtra(fresh->id, kept); });
     if (!error) error = disk.Move(View(replacement), View(replaced), true);
@@ -621,7 +621,7 @@ DWORD GetLongPathNameW(const WCHAR* name, WCHAR* buffer, DWORD size) {
     std::scoped_lock lock(disk.mutex);
     const LocatedFile place = disk.Locate(View(name));
     if (place.error) return Fail<DWORD>(place.error);
-    std::u16string path = ToUtf16(place.native.lexically_relative(disk.root).native());  // links stay in it
+    std::u16string path = ToUtf16(place.native.lexically_relative(disk.root).native());  // keeps links
     if (place.isRoot) path += u'/';
     std::replace(path.begin(), path.end(), u'/', u'\\');
     return CopyText(path.insert(1, u":"), buffer, size);

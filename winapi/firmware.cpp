@@ -1,4 +1,4 @@
-// Firmware tables, physical memory and the processor's instructions: what tells one machine from another.
+// Firmware tables, physical memory, and processor instructions, which identify a machine.
 #include <algorithm>
 #include <cstring>
 
@@ -22,7 +22,7 @@ struct PhysicalMemory : Object {
     std::string bytes;
 };
 
-// One board, as version 2.8 of the tables describes it, and their end.
+// Returns SMBIOS 2.8 tables that describe one board.
 std::string SmbiosWithBoard() {
     using namespace std::string_literals;
     const std::string tables =
@@ -71,7 +71,7 @@ UINT EnumSystemFirmwareTables(DWORD provider, void* buffer, DWORD size) {
     if (const DWORD error = Enter(__func__)) return Fail<UINT>(error);
     std::string ids;
     for (const auto facts = Parts().facts.Lock(); const auto& [key, content] : facts->firmware)
-        if (key.first == provider && key.second != kDsdt)  // Windows doesn't list that one
+        if (key.first == provider && key.second != kDsdt)  // Windows doesn't list the DSDT
             ids.append(reinterpret_cast<const char*>(&key.second), sizeof(key.second));
     return Answer(ids, buffer, size);
 }
@@ -87,7 +87,7 @@ NTSTATUS NtOpenSection(HANDLE* section, DWORD access, const OBJECT_ATTRIBUTES* a
     return 0;
 }
 
-// A view is a copy of its own: it outlives the handle, and a sanitizer finds one that is never unmapped.
+// Views are copies, so they outlive the handle, and sanitizers report those never unmapped.
 void* MapViewOfFile(HANDLE section, DWORD, DWORD offsetHigh, DWORD offsetLow, std::size_t bytes) {
     if (const DWORD error = Enter(__func__)) return Fail<void*>(error);
     const auto memory = Parts().handles.Find<PhysicalMemory>(section);

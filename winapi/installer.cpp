@@ -15,7 +15,7 @@ std::u16string KeyOf(std::u16string_view productCode) {
     return std::u16string(kProducts).append(u"\\").append(productCode);
 }
 
-// An entry counts once it has its upgrade code, which is written last. Empty without one.
+// The upgrade code is written last, so entries without one are incomplete.
 std::u16string UpgradeCodeOf(std::u16string_view productCode) {
     return Parts().registry.GetText(KeyOf(productCode), u"UpgradeCode").value_or(u"");
 }
@@ -31,7 +31,7 @@ std::optional<std::u16string> PropertyOf(std::u16string_view productCode, std::u
     return version.substr(0, version.find(u'.'));
 }
 
-// What a process has chosen for its own calls.
+// Settings that the process has chosen for its calls.
 struct Client {
     std::mutex mutex;
     int uiLevel = INSTALLUILEVEL_FULL;
@@ -116,7 +116,7 @@ std::vector<Export> InstallerExports() {
     return exports;
 }
 
-// --- The machine's side -------------------------------------------------------------------------------
+// --- Access for tests and the host --------------------------------------------------------------------
 
 void AddInstallerProduct(const InstallerProduct& product) {
     const std::u16string key = KeyOf(product.productCode);

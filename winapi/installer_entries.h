@@ -1,4 +1,4 @@
-// What the two halves of Windows Installer share.
+// Shared by the two halves of Windows Installer.
 #pragma once
 
 #include "winapi/machine/modules.h"
@@ -6,9 +6,9 @@
 namespace winapi {
 
 bool IsInstallerCode(std::u16string_view text);
-// The product's entry in the registry; empty when it is not installed.
+// Returns the product's registry key; empty if it isn't installed.
 std::u16string KeyOfInstalledProduct(std::u16string_view productCode);
-// The size comes in with the terminator and goes out without; a null buffer only asks for it.
+// `size` includes the terminator only on input. A null buffer only queries the size.
 UINT AnswerText(std::u16string_view text, WCHAR* buffer, DWORD* size);
 
 std::vector<Export> InstallerOrdinals();

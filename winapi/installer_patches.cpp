@@ -10,7 +10,7 @@
 namespace winapi {
 namespace {
 
-using Fields = std::vector<std::u16string>;  // an empty one is null
+using Fields = std::vector<std::u16string>;  // an empty text is null
 
 constexpr std::size_t kCodeLength = kInstallerCodeSize - 1;
 constexpr char kRevision[] = "summary.9";
@@ -46,7 +46,7 @@ struct Query final : InstallerObject {
 
     std::vector<PatchPackage::Row> rows;
     bool byProduct = false;
-    std::optional<std::deque<std::u16string>> found;  // once it was executed
+    std::optional<std::deque<std::u16string>> found;  // set when the view is executed
 };
 
 thread_local Fields lastError;
@@ -89,12 +89,12 @@ std::string RowName(std::size_t row, std::string_view column) {
     return "patch." + std::to_string(row) + "." + std::string(column);
 }
 
-// Their codes, one after the other.
+// Returns the patch codes, one after another.
 std::u16string PatchesOf(std::u16string_view productKey) {
     return Parts().registry.GetText(productKey, u"Patches").value_or(u"");
 }
 
-// A patch counts when its product lists it, so that comes last.
+// A patch counts once a product lists it, so the list is updated last.
 UINT Apply(std::u16string_view path) {
     const auto bytes = ReadFileOf(path);
     if (!bytes) return ERROR_PATCH_PACKAGE_OPEN_FAILED;
@@ -118,7 +118,7 @@ UINT Apply(std::u16string_view path) {
     return refused ? ERROR_INSTALL_FAILURE : ERROR_SUCCESS;
 }
 
-// A log that can't be written takes nothing back.
+// Failing to write the log doesn't undo the patch.
 void Log(std::u16string_view package, std::u16string_view commandLine, UINT result) {
     const std::u16string file = InstallerLogFile();
     if (file.empty()) return;
@@ -276,7 +276,7 @@ UINT MsiEnumPatchesW(const WCHAR* productCode, DWORD index, WCHAR* patchCode, WC
     const std::u16string patches = PatchesOf(product);
     if (index >= patches.size() / kCodeLength) return ERROR_NO_MORE_ITEMS;
     CopyText(patches.substr(index * kCodeLength, kCodeLength), patchCode, kInstallerCodeSize);
-    return AnswerText(u"", transforms, size);  // no package here has any
+    return AnswerText(u"", transforms, size);  // packages have no transforms
 }
 
 UINT MsiGetPatchInfoW(const WCHAR* patchCode, const WCHAR* property, WCHAR* buffer, DWORD* size) {
@@ -320,7 +320,7 @@ std::vector<Export> InstallerOrdinals() {
             {"#181", &MsiEnumPatchesW}};
 }
 
-// --- The machine's side -------------------------------------------------------------------------------
+// --- Access for tests and the host --------------------------------------------------------------------
 
 std::string MakePatchPackage(const PatchPackage& package) {
     ImageFile image{.values = {{kRevision, ToUtf8(package.revision)}}};

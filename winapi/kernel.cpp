@@ -60,7 +60,7 @@ std::shared_ptr<Object> HandleTable::Close(std::uintptr_t handle) {
     if (entry == entries_.end()) return nullptr;
     auto object = std::move(entry->second.object);
     entries_.erase(entry);
-    return object;  // the last reference goes outside the lock
+    return object;  // released by the caller, outside the lock
 }
 
 bool HandleTable::Holds(const Object& object) const {
@@ -189,10 +189,10 @@ DWORD CopyText(std::u16string_view text, WCHAR* buffer, DWORD size) {
 
 namespace {
 
-// An error that has no status of its own travels in the low half of this one.
+// Errors without their own status are stored in the lower half of this one.
 constexpr DWORD kWindowsErrors = 0xC0070000;
 
-// Where several statuses mean one error, the first one is what a failing function answers.
+// If several statuses mean the same error, failing functions return the first one.
 constexpr std::pair<DWORD, DWORD> kStatuses[] = {
     {0, 0},
     {0x80000005, ERROR_MORE_DATA},

@@ -1,4 +1,4 @@
-// What every family of the layer is written with: handles, the calling thread, faults, waits.
+// Basics that all Windows functions share: handles, the calling thread, faults and waits.
 #pragma once
 
 #include <atomic>
@@ -34,7 +34,7 @@
 
 namespace winapi {
 
-// State of the machine that only one family knows.
+// State of the machine that only one source file uses.
 template <class T>
 using PerMachine = PerGeneration<T, &Machine::Generation>;
 
@@ -43,16 +43,16 @@ using PerMachine = PerGeneration<T, &Machine::Generation>;
 class Object {
 public:
     virtual ~Object() = default;
-    virtual std::string Describe() const = 0;  // "File C:\a"
+    virtual std::string Describe() const = 0;  // such as "File C:\a"
 };
 
 struct ThreadState;
 
-// An object that threads can wait for. All of this happens under the scheduler's lock.
+// An object that threads can wait for. These functions are called under the scheduler's lock.
 class Waitable : public Object {
 public:
     virtual bool IsSignalled(const ThreadState& thread) const = 0;
-    virtual DWORD Take(ThreadState&) { return 0; }  // or 0x80 for an abandoned mutex
+    virtual DWORD Take(ThreadState&) { return 0; }  // returns 0x80 for an abandoned mutex
 };
 
 template <class T>
@@ -71,14 +71,14 @@ public:
         return static_cast<Handle>(AddNumber(std::move(object), access, opener));
     }
 
-    // Empty when the handle is closed, null or of another kind.
+    // Returns nothing if the handle is closed, null or of another kind.
     template <class T, class Handle>
     Opened<T> Find(Handle handle) const {
         const Entry entry = FindNumber(static_cast<std::uintptr_t>(handle));
         return {std::dynamic_pointer_cast<T>(entry.object), entry.access};
     }
 
-    // The object that the handle held; null when there was none.
+    // Returns the object that the handle held, if any.
     std::shared_ptr<Object> Close(std::uintptr_t handle);
     bool Holds(const Object& object) const;
     std::vector<std::shared_ptr<Object>> TakeAll();
@@ -107,15 +107,15 @@ struct Process : Waitable {
     bool IsSignalled(const ThreadState&) const override { return ended; }
 
     DWORD id = 0;
-    std::u16string path;  // of the program
+    std::u16string path;  // path of the program
     std::u16string commandLine;
     std::u16string folder = u"C:\\Windows\\System32";
     Environment environment;
     std::shared_ptr<Token> token;
     std::uint64_t created = 0;
     std::atomic<bool> ended = false;
-    std::atomic<int> threads = 0;   // that still run
-    DWORD exitCode = STILL_ACTIVE;  // under the scheduler's lock
+    std::atomic<int> threads = 0;   // number of running threads
+    DWORD exitCode = STILL_ACTIVE;  // guarded by the scheduler's lock
     std::mutex mutex;               // guards folder and environment
 };
 
@@ -125,23 +125,23 @@ struct Thread : Waitable {
 
     DWORD id = 0;
     bool ended = false;
-    bool suspended = false;  // under the scheduler's lock
+    bool suspended = false;  // guarded by the scheduler's lock
     std::atomic<int> priority = 0;
 };
 
-// Of the calling thread; starts anew with every machine.
+// State of the calling thread. Reset for every new machine.
 struct ThreadState {
-    // The layer started the thread, so it can also catch ProcessEnded. Threads of others, such as the one of
-    // a test, go on after the end of their process and can tidy up.
+    // Whether this layer started the thread, and so catches ProcessEnded. Other threads, such as a test's,
+    // continue after the end of their process to clean up.
     bool canEnd = false;
     std::uint64_t machine = 0;
     std::shared_ptr<Thread> thread;
     std::shared_ptr<Process> process;
     std::shared_ptr<Token> impersonation;
-    DWORD rpcClient = 0;  // process id of the remote call that the thread serves
+    DWORD rpcClient = 0;  // ID of the process whose remote call the thread serves
 
     const Token& EffectiveToken() const { return impersonation ? *impersonation : *process->token; }
-    // The process is over, and ProcessEnded is due; never in a destructor that runs because of it.
+    // Whether to throw ProcessEnded; never while an exception is unwinding the stack.
     bool IsOver() const { return process->ended && canEnd && std::uncaught_exceptions() == 0; }
 };
 
@@ -149,7 +149,7 @@ ThreadState& CurrentThread();
 DWORD NewThreadId();
 
 HANDLE AddToken(std::shared_ptr<Token> token, DWORD access, const char* opener);
-// Null, and the last error set, when the handle is none of a token or lacks the access.
+// Sets the last error and returns null if the handle isn't a token or lacks the access.
 std::shared_ptr<Token> UseToken(HANDLE handle, DWORD access);
 
 // --- Waits --------------------------------------------------------------------------------------------
@@ -161,11 +161,11 @@ public:
 
     std::mutex& mutex() { return mutex_; }
 
-    // Waits until `ready` answers true or the time is over. `lock` holds the scheduler's mutex.
+    // Waits until `ready` returns true. Returns false on timeout. `lock` holds the scheduler's mutex.
     bool WaitUntil(std::unique_lock<std::mutex>& lock, std::optional<Ticks100ns> timeout,
                    const std::function<bool()>& ready);
-    void WakeReady();  // after a change; with the lock held
-    void WakeAll();    // the same after the end of a process, or a jump of the clock
+    void WakeReady();  // call after a change, with the lock held
+    void WakeAll();    // call when a process ends or the clock changes, with the lock held
     void TimeMoved();
 
     void AwaitSleepers(int n);
@@ -190,7 +190,7 @@ private:
 };
 
 std::optional<Ticks100ns> Timeout(DWORD milliseconds);
-// Sets the event, which lives as long as this; empty when the handle is none of an event.
+// Returns a function that sets the event and keeps it alive; empty if the handle isn't an event.
 std::function<void()> SignalOf(HANDLE event);
 
 // --- Calls and faults ---------------------------------------------------------------------------------
@@ -202,7 +202,7 @@ public:
     int Calls(std::string_view function) const;
     std::map<std::string, int> AllCalls() const;
     void ForgetFaults();
-    // Counts a call and answers the fault that it meets.
+    // Counts a call and returns the fault that applies to it.
     std::optional<Fault> Enter(std::string_view function, std::u16string_view about);
 
 private:
@@ -220,12 +220,12 @@ private:
 };
 
 struct NamedObjects {
-    std::map<std::u16string, std::weak_ptr<Waitable>> objects;  // by full name; under the scheduler's lock
+    std::map<std::u16string, std::weak_ptr<Waitable>> objects;  // by full name; needs the scheduler's lock
     std::vector<std::shared_ptr<Waitable>> permanent;
     std::vector<std::u16string> atoms;
 };
 
-// The threads that the layer started.
+// The threads that this layer started.
 class ThreadPark {
 public:
     void Start(std::shared_ptr<Thread> thread, std::function<void()> run);
@@ -241,7 +241,7 @@ private:
 };
 
 struct Notices {
-    std::mutex mutex;  // held while one is heard, so that a listener can end
+    std::mutex mutex;  // held during `hear`, so that a listener can be destroyed
     std::vector<std::pair<std::string, NoticeKind>> unheard;
     NoticeListener::Hear hear;
 };
@@ -276,26 +276,25 @@ struct Machine::Parts {
 
 Machine::Parts& Parts();
 
-// The head of every function: counts the call, runs what a test put before it, and answers the error that
-// the call has to fail with, or 0. Functions that close or restore something, and those that date a trace,
-// never throw ProcessEnded: destructors call them.
+// Windows functions begin with one of these. Both count the call, run what a test put before it, and return
+// the error to fail with, or 0. `Enter` also throws ProcessEnded if the process has ended, so functions that
+// destructors call use `EnterClosing`.
 DWORD Enter(const char* function, std::u16string_view about = {});
 DWORD EnterClosing(const char* function);
-// The same for functions that can also be cut short.
+// Like `EnterClosing`, but can also limit the transferred bytes.
 struct Entered {
     DWORD error = 0;
     std::optional<DWORD> transfer;
 };
 Entered EnterTransfer(const char* function, std::u16string_view about);
 
-// Sets the last error and answers `result`.
 template <class Result = BOOL>
 Result Fail(DWORD error, Result result = {}) {
     SetLastError(error);
     return result;
 }
 
-// What the closing function of a family does: a handle of another kind stays open.
+// Closes a handle to a `T`. Fails for handles of other kinds.
 template <class T, class Handle>
 BOOL CloseAs(Handle handle) {
     if (!Parts().handles.Find<T>(handle)) return Fail(ERROR_INVALID_HANDLE);
@@ -303,12 +302,12 @@ BOOL CloseAs(Handle handle) {
     return TRUE;
 }
 
-// The form in which native functions fail.
+// Converts an error to a native status.
 NTSTATUS StatusOf(DWORD error);
 
-// What getters of binary data do: without a buffer they tell the size; too small a one is an error.
+// Copies data and its size. Without a buffer, only returns the size.
 BOOL AnswerData(const void* data, std::size_t needed, void* buffer, DWORD* size);
-// Copies a text with its terminator. Answers its length, or the size that is needed.
+// Copies a text with its terminator. Returns its length, or the needed size.
 DWORD CopyText(std::u16string_view text, WCHAR* buffer, DWORD size);
 
 struct WaitChain {
@@ -323,40 +322,39 @@ struct ProcessStore {
     DWORD nextId = 1004;
     std::map<std::u16string, ProgramRoutine, NoCaseLess> programs;  // by path or name
     std::vector<Program> launches;
-    std::map<DWORD, WaitChain> waitChains;  // by thread
+    std::map<DWORD, WaitChain> waitChains;  // by thread ID
     bool inJob = false;
     bool debugged = false;
     std::function<void(const RaisedException&)> onException;
     std::function<void(DWORD)> onServiceEnd;
 };
 
-// What every process finds in its environment.
+// Returns the variables that every process starts with.
 Environment SystemVariables();
 Environment ReadEnvironmentBlock(const char16_t* block);
-// Null when there is no such process.
 std::shared_ptr<Process> FindProcess(DWORD id);
-// Null, and the last error set, when the handle is none of a process or lacks the access.
+// Sets the last error and returns null if the handle isn't a process or lacks the access.
 std::shared_ptr<Process> UseProcess(HANDLE handle, DWORD access);
-// What a process started in the session runs as: its user, or the system.
+// Returns the token of the session's user, or else of the system.
 std::shared_ptr<Token> TokenOfSession(DWORD session);
 
-// Runs `routine` on a new thread of the process; a suspended one after ResumeThread. Null when the computer
-// has no more threads.
+// Runs `routine` on a new thread of the process; if suspended, after ResumeThread. Returns null if this
+// computer can't start more threads.
 std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::function<void()> routine,
                                     bool suspended = false);
 
-// False when it had ended already.
+// Returns false if it had already ended.
 bool EndProcess(Process& process, DWORD exitCode);
-// Ends the service process itself: nothing of it runs on.
+// Ends the service process, including the calling thread.
 [[noreturn]] void EndServiceProcess(DWORD exitCode);
-// Ends all but the service process, and returns when nothing of them runs any more.
+// Ends all processes except the service, and waits until their threads have ended.
 void EndPrograms();
 
 std::shared_ptr<ProcessStore> MakeProcessStore(Clock& clock);
 std::shared_ptr<FileStore> MakeFileStore(const std::filesystem::path& root, Store& store, Clock& clock);
 std::shared_ptr<RegistryStore> MakeRegistryStore(Store& store, Clock& clock);
 std::shared_ptr<ModuleStore> MakeModuleStore();
-// Answers the error; kBadImage for a file of another kind.
+// Returns 0 or the error; kBadImage if the file isn't an image file.
 inline constexpr DWORD kBadImage = 193;
 DWORD LoadImageFile(std::u16string_view path, ImageFile& image);
 std::vector<Export> OpenSslExports();
@@ -365,11 +363,11 @@ std::vector<Export> InstallerExports();
 std::vector<Export> CabinetExports();
 void RunDelayedMoves();
 
-// Volumes and disks; their paths begin with this.
+// Prefix of the paths of volumes and disks.
 inline constexpr std::u16string_view kDevices = u"\\\\.\\";
 HANDLE OpenDevice(std::u16string_view path, DWORD access);
 
-// One end of a named pipe, for the functions that read and write files.
+// One end of a named pipe, as ReadFile and WriteFile use it.
 struct PipeEnd : Object {
     virtual BOOL Read(void* buffer, DWORD bytes, DWORD* read, void* overlapped) = 0;
     virtual BOOL Write(const void* buffer, DWORD bytes, DWORD* written, void* overlapped) = 0;
@@ -382,7 +380,7 @@ DWORD SetKeySecurity(HANDLE key, DWORD parts, const ACL* dacl);
 
 IUnknown* MakeNetCfg();
 
-// Makes the registry keys of a user appear, or goes on counting who needs them.
+// Loads a user's registry keys. They stay until UnloadHive is called as often.
 void LoadHive(std::string_view sid);
 void UnloadHive(std::string_view sid);
 

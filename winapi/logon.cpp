@@ -18,11 +18,11 @@ struct LogonProcess final : Object {
 };
 
 LUID NewUniqueId() {
-    static std::atomic<DWORD> last = 1000;  // above the ids of the privileges
+    static std::atomic<DWORD> last = 1000;  // above the IDs of the privileges
     return {++last, 0};
 }
 
-// A part of the caller's record. Whatever reaches beyond it throws Malformed.
+// A part of the caller's record. Reading beyond its end throws Malformed.
 class Bytes {
 public:
     struct Malformed {};
@@ -123,7 +123,7 @@ NTSTATUS LsaLogonUser(HANDLE lsa, const LSA_STRING*, SECURITY_LOGON_TYPE type, U
     if (const DWORD error = Enter(__func__)) return StatusOf(error);
     if (!Parts().handles.Find<LogonProcess>(lsa)) return StatusOf(ERROR_INVALID_HANDLE);
     if (package != kKerberos) return StatusOf(ERROR_NO_SUCH_PACKAGE);
-    if (extraGroups) return StatusOf(ERROR_NOT_SUPPORTED);  // nobody asks for it
+    if (extraGroups) return StatusOf(ERROR_NOT_SUPPORTED);  // no caller needs them
 
     std::optional<SmartCard> card;
     try {
@@ -137,7 +137,7 @@ NTSTATUS LsaLogonUser(HANDLE lsa, const LSA_STRING*, SECURITY_LOGON_TYPE type, U
     if (!std::ranges::count(card->logonTypes, static_cast<DWORD>(type)))
         return StatusOf(ERROR_LOGON_TYPE_NOT_GRANTED);
 
-    // Of the profile there is only its type.
+    // The profile contains only its type.
     constexpr DWORD kSmartCardProfile = 4;
     *profileSize = sizeof(kSmartCardProfile);
     *profile = std::memcpy(std::malloc(*profileSize), &kSmartCardProfile, *profileSize);

@@ -58,7 +58,7 @@ Machine::Machine(const MachineOptions& options) : parts_(std::make_unique<Parts>
 Machine::~Machine() {
     EndPrograms();
     parts_->threads.JoinAll();
-    // Objects that handles still hold may ask the machine while they go.
+    // Objects that handles still hold may use the machine in their destructors.
     parts_->handles.TakeAll().clear();
     current = nullptr;
     generation = 0;

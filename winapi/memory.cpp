@@ -23,8 +23,8 @@ struct MemoryStore {
     std::mutex mutex;
     SIZE_T workingSet = 64 << 20;
     SIZE_T freePages = 1 << 16;
-    const int file = memfd_create("physical pages", MFD_CLOEXEC);  // one page after the other
-    std::set<ULONG_PTR> pages;                                     // that are in use
+    const int file = memfd_create("physical pages", MFD_CLOEXEC);  // one page after another
+    std::set<ULONG_PTR> pages;                                     // numbers of allocated pages
     std::map<std::byte*, SIZE_T> reserved;
 };
 
@@ -36,7 +36,7 @@ off_t PlaceOf(ULONG_PTR page) {
     return static_cast<off_t>(page * kPage);
 }
 
-// Maps pages, or nothing, over what is there.
+// Maps pages of the file, or inaccessible memory if `file` is negative.
 bool Map(std::byte* address, SIZE_T size, int file, ULONG_PTR page) {
     const int protection = file < 0 ? PROT_NONE : PROT_READ | PROT_WRITE;
     const int flags = MAP_FIXED | (file < 0 ? MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE : MAP_SHARED);

@@ -27,13 +27,13 @@ struct Module {
     std::u16string path;
     std::vector<Export> exports;
     int loads = 0;   // by the product
-    int loaded = 0;  // references at the moment
+    int loaded = 0;  // current references
     bool needsFile = false;
-    ImageFile image;  // as it was when the file was loaded
+    ImageFile image;  // as it was when loaded
     bool fromFile = false;
 };
 
-// The functions that are looked up by name in libraries that are no part of the product's own code.
+// Returns the functions of a library that the product looks up by name.
 std::vector<Export> KnownExports(std::u16string_view module) {
     if (module == kOpenSsl) return OpenSslExports();
     if (module == u"ntdll.dll")
@@ -114,7 +114,7 @@ struct ModuleStore {
         return entry == modules_.end() ? nullptr : &entry->second;
     }
 
-    // By path, or by file name where the wanted name has no folder.
+    // Finds a module by path, or by file name if `name` has no folder.
     HMODULE Find(std::u16string_view name) const {
         const std::u16string wanted = WithEnding(name);
         const bool bare = wanted.find_first_of(u"\\/") == std::u16string::npos;
@@ -318,7 +318,7 @@ DWORD LoadImageFile(std::u16string_view path, ImageFile& image) {
 
 namespace {
 
-// A version resource as GetFileVersionInfoW hands it out: this head, then pairs of zero-terminated texts.
+// A version resource from GetFileVersionInfoW: this head, then pairs of zero-terminated texts.
 struct VersionBlock {
     DWORD size;
     VS_FIXEDFILEINFO fixed;
@@ -342,7 +342,7 @@ std::string MakeVersionBlock(const ImageFile& image) {
     constexpr std::string_view kString = "string.";
     for (const auto& [name, value] : image.values) {
         if (!name.starts_with(kString)) continue;
-        // A text ends at its first zero; the rest would be taken for the next one.
+        // Texts end at their first zero; the rest would count as the next text.
         texts += ToUtf16(name.c_str() + kString.size()) + u'\0' + ToUtf16(value.c_str()) + u'\0';
     }
     head.size = static_cast<DWORD>(sizeof(head) + texts.size() * sizeof(WCHAR));
@@ -408,7 +408,7 @@ BOOL VerQueryValueW(const void* data, const WCHAR* name, void** value, UINT* len
     return Fail(ERROR_RESOURCE_TYPE_NOT_FOUND);
 }
 
-// --- Set-up -------------------------------------------------------------------------------------------
+// --- Access for tests and the host --------------------------------------------------------------------
 
 std::shared_ptr<ModuleStore> MakeModuleStore() {
     return std::make_shared<ModuleStore>();

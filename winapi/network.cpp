@@ -1,4 +1,4 @@
-// The state of the network, and who is told of it.
+// The state of the network, and its listeners.
 #include "winapi/network.h"
 
 #include <utility>
@@ -22,7 +22,7 @@ struct AdapterListener final : Object {
 }  // namespace
 
 struct NetworkListeners {
-    // Runs `tell` on another thread, as the system does.
+    // Runs `tell` on another thread, as Windows does.
     void Tell(const std::function<void()>& tell) {
         std::thread([&] {
             std::scoped_lock lock(mutex);
@@ -30,12 +30,12 @@ struct NetworkListeners {
         }).join();
     }
 
-    std::mutex mutex;  // also held while they are called: who leaves waits for that
+    std::mutex mutex;  // also held while listeners are called, so that unsubscribing waits for them
     std::vector<std::shared_ptr<AdapterListener>> adapters;
     std::map<DWORD, INetworkListManagerEvents*> sinks;  // by cookie, with a reference each
     DWORD lastCookie = 0;
 
-    // Those of the Windows Runtime are called from a copy: who leaves waits for nothing.
+    // Calls the Windows Runtime handlers from a copy, so that unsubscribing doesn't wait for them.
     void TellHandlers() {
         std::unique_lock lock(handlersMutex);
         const auto called = handlers;
@@ -105,7 +105,7 @@ class NetworkListManager final : public ComObject<INetworkListManager> {
     }
 };
 
-// As it was when it was asked for.
+// The cost when it was requested.
 class ConnectionCost final : public ComObject<IConnectionCost> {
     HRESULT get_NetworkCostType(NetworkCostType* type) override { return Give(__func__, cost_.type, type); }
     HRESULT get_Roaming(bool* roaming) override { return Give(__func__, cost_.roaming, roaming); }

@@ -1,5 +1,5 @@
-// What "crypto_ssl_1_1.dll" exports, taken from the installed OpenSSL.
-#define OPENSSL_SUPPRESS_DEPRECATED  // the library is of an older series
+// Exports of "crypto_ssl_1_1.dll", provided by the installed OpenSSL.
+#define OPENSSL_SUPPRESS_DEPRECATED  // the DLL exports deprecated functions
 #include <openssl/evp.h>
 #include <openssl/md5.h>
 #include <openssl/sha.h>

@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::uintptr_t kPending = 0x103;
 
-// The scheduler's lock. Events of operations that have ended are signalled when it is given back.
+// Holds the scheduler's lock, and signals the events of completed operations after releasing it.
 class PipeLock {
 public:
     PipeLock() : lock_(Parts().scheduler.mutex()) {}
@@ -28,12 +28,12 @@ private:
     std::vector<std::function<void()>> signals_;
 };
 
-// What both ends share.
+// State shared by both ends.
 struct Connection {
     std::string toServer, toClient;
     DWORD clientProcess = 0;
     bool clientGone = false;
-    DWORD serverGone = 0;  // what a client that reads or writes is told
+    DWORD serverGone = 0;  // error for a client that reads; 0 while connected
 };
 
 std::size_t Take(std::string& bytes, void* buffer, std::size_t size) {
@@ -52,11 +52,11 @@ struct Server final : PipeEnd {
         OVERLAPPED* overlapped;
         std::function<void()> signal;
         DWORD thread = 0;
-        bool connects = false;  // it waits for a client, else for bytes
+        bool connects = false;  // waits for a client instead of data
         void* buffer = nullptr;
         DWORD size = 0;
     };
-    // The rest is called under the lock.
+    // Everything below is used under the lock.
     BOOL Begin(PipeLock& lock, Operation operation);
     void Progress(PipeLock& lock);
     void Drop(DWORD told) {
@@ -113,7 +113,7 @@ struct Client final : PipeEnd {
     const std::shared_ptr<Connection> connection = std::make_shared<Connection>();
 };
 
-// Under the scheduler's lock, as all of a pipe.
+// Guarded by the scheduler's lock.
 using Names = std::map<std::u16string, std::weak_ptr<Server>, NoCaseLess>;
 Names& Pipes() {
     static PerMachine<std::shared_ptr<Names>> names;
@@ -186,7 +186,7 @@ BOOL Client::Write(const void* buffer, DWORD bytes, DWORD* written, void*) {
 HANDLE OpenPipe(std::u16string_view name, DWORD access) {
     const auto fail = [](DWORD error) { return Fail(error, INVALID_HANDLE_VALUE); };
     auto client = std::make_shared<Client>();
-    std::shared_ptr<Server> server;  // its last reference may not go under the lock
+    std::shared_ptr<Server> server;  // released after `lock`, which ~Server takes, too
     PipeLock lock;
     const auto entry = Pipes().find(std::u16string(name));
     if (entry != Pipes().end()) server = entry->second.lock();

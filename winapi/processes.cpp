@@ -29,12 +29,12 @@ ProcessStore& Table() {
     return Parts().processes.store();
 }
 
-// An ended process can be found as long as anybody holds a handle to it.
+// Ended processes can be found while a handle to them is open.
 bool IsThere(const Process& process) {
     return !process.ended || &process == Table().service.get() || Parts().handles.Holds(process);
 }
 
-// Answers the id. Under the table's lock.
+// Returns the ID. Callers hold the table's lock.
 DWORD AddProcess(std::shared_ptr<Process> process) {
     auto& processes = Table().processes;
     std::erase_if(processes, [](const auto& old) { return old->threads == 0 && !IsThere(*old); });
@@ -43,7 +43,7 @@ DWORD AddProcess(std::shared_ptr<Process> process) {
     return processes.emplace_back(std::move(process))->id;
 }
 
-// Drive C: is the first volume.
+// Drive C: is volume 1.
 std::u16string DevicePath(std::u16string_view path) {
     const std::size_t colon = path.find(u':');
     if (colon != 1) return std::u16string(path);
@@ -53,7 +53,7 @@ std::u16string DevicePath(std::u16string_view path) {
 
 // --- Starting -----------------------------------------------------------------------------------------
 
-// The program that a command line begins with: quoted, or the longest existing path up to a blank.
+// The program at the start of a command line: quoted, or the longest existing path before a space.
 std::u16string ProgramOf(std::u16string_view commandLine) {
     if (commandLine.starts_with(u'"')) {
         commandLine.remove_prefix(1);
@@ -67,14 +67,14 @@ std::u16string ProgramOf(std::u16string_view commandLine) {
     return {};
 }
 
-// A bare name is that of a program in the system's folder.
+// A name without a folder means a program in the system folder.
 std::u16string PathOfApplication(std::u16string_view name) {
     const bool isBare = name.find_first_of(u"\\/:") == std::u16string_view::npos;
     return std::u16string(isBare ? u"C:\\Windows\\System32\\" : u"").append(name);
 }
 
-// As the C runtime splits a command line. Backslashes are plain, except before a quotation mark: there each
-// pair stands for one, and a single one makes the mark plain.
+// Splits a command line like the C runtime. Backslashes are literal except before a quotation mark: there,
+// each pair means one, and a single one makes the mark literal.
 std::vector<std::u16string> SplitArguments(std::u16string_view line) {
     std::size_t at = 0;
     const auto isBlank = [&] { return line[at] == u' ' || line[at] == u'\t'; };
@@ -140,7 +140,7 @@ ProgramRoutine FindRoutine(const std::u16string& path) {
     };
 }
 
-// What a program doesn't catch ends that program, and nobody else.
+// An uncaught exception ends only the program that threw it.
 DWORD RunProgram(const ProgramRoutine& run, const Program& program) {
     constexpr DWORD kUncaught = 0xE06D7363;
     try {
@@ -266,7 +266,7 @@ void EndServiceProcess(DWORD exitCode) {
 void EndPrograms() {
     const auto own = CurrentThread().process;
     const auto isOver = [](const auto& process) { return process->ended && process->threads == 0; };
-    // One that ends may just be starting another.
+    // An ending program may just be starting another.
     for (;;) {
         std::vector<std::shared_ptr<Process>> programs;
         {
@@ -322,7 +322,7 @@ std::shared_ptr<Process> FindProcess(DWORD id) {
     return nullptr;
 }
 
-// --- Asking -------------------------------------------------------------------------------------------
+// --- Queries ------------------------------------------------------------------------------------------
 
 HANDLE OpenProcess(DWORD access, BOOL, DWORD id) {
     if (const DWORD error = Enter(__func__, ToUtf16(std::to_string(id)))) return Fail<HANDLE>(error);
@@ -484,7 +484,7 @@ void CloseThreadWaitChainSession(HWCT session) {
     Parts().handles.Close(static_cast<std::uintptr_t>(session));
 }
 
-// --- The machine's side -------------------------------------------------------------------------------
+// --- Access for tests and the host --------------------------------------------------------------------
 
 std::shared_ptr<ProcessStore> MakeProcessStore(Clock& clock) {
     auto store = std::make_shared<ProcessStore>();
@@ -530,7 +530,7 @@ void InstallCommandInterpreter() {
         if (!CreateProcessW(nullptr, line.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, nullptr,
                             &child))
             return exitCode;
-        const std::shared_ptr<void> close(nullptr, [&](void*) {  // also when this process is ended
+        const std::shared_ptr<void> close(nullptr, [&](void*) {  // also if this process is ended
             CloseHandle(child.hThread);
             CloseHandle(child.hProcess);
         });

@@ -14,14 +14,14 @@ namespace {
 using Names = NoCaseLess;
 
 struct Watch {
-    const Object* key;  // the handle's own object: closing it fires
+    const Object* key;  // the watching handle; closing it signals the event
     std::function<void()> signal;
     DWORD filter;
     bool subtree;
 };
 
 struct Value {
-    std::u16string name;  // as it was first spelled
+    std::u16string name;  // as first spelled
     RegistryValue data;
 };
 
@@ -59,7 +59,7 @@ std::vector<std::u16string_view> Split(std::u16string_view path) {
 
 }  // namespace
 
-// Keys with their values are stored as "key:PATH", single values as "value:PATH\0NAME".
+// Keys are stored as "key:PATH", and their values as "value:PATH\0NAME".
 struct RegistryStore {
     RegistryStore(Store& disk, Clock& clock) : disk_(disk), clock_(clock) {
         disk_.ForEach("key:",
@@ -72,7 +72,7 @@ struct RegistryStore {
             Make(ToUtf16(entry.substr(6, border - 6)))->values[name] = {name,
                                                                         {type, std::string(data.substr(4))}};
         });
-        // Only those who log on have their keys here.
+        // HKU contains a user's keys only while they are needed.
         unloaded_ = std::exchange(Make(u"HKU")->children, {});
         loaded_ = true;
         Preset();
@@ -87,7 +87,7 @@ struct RegistryStore {
         return key;
     }
 
-    // For keys that every run of the machine has by itself.
+    // Doesn't store the keys: each run creates them again.
     std::shared_ptr<Key> Make(std::u16string_view path) { return Make(root_, path); }
 
     std::shared_ptr<Key> Make(std::shared_ptr<Key> key, std::u16string_view path) {
@@ -107,7 +107,7 @@ struct RegistryStore {
         return key;
     }
 
-    // This and the following changes reach the disk first: one that throws has not happened.
+    // This and the following functions change the disk first. If one throws, nothing has changed.
     std::shared_ptr<Key> Create(std::u16string_view path) { return Create(root_, path); }
 
     std::shared_ptr<Key> Create(const std::shared_ptr<Key>& from, std::u16string_view path) {
@@ -144,7 +144,7 @@ struct RegistryStore {
         Changed(key, REG_NOTIFY_CHANGE_LAST_SET);
     }
 
-    // Signals the events that wait for a change of this kind here or above.
+    // Signals the events that watch this key or its parents for this kind of change.
     void Changed(Key& key, DWORD kind) {
         for (auto at = key.shared_from_this(); at; at = at->parent.lock())
             Fire(*at, [&](const Watch& watch) {
@@ -167,7 +167,7 @@ struct RegistryStore {
         return WithInherited(key.security, SecurityOf(*parent), true);
     }
 
-    // The keys of a user wait aside while nobody needs them.
+    // Other users' keys stay in `unloaded_`.
     void LoadHive(std::u16string_view user) {
         if (users_[std::u16string(user)]++ > 0) return;
         for (const std::u16string& name : {std::u16string(user), std::u16string(user) + u"_Classes"}) {
@@ -184,7 +184,7 @@ struct RegistryStore {
     }
 
     std::shared_ptr<Key> root() const { return root_; }
-    std::recursive_mutex mutex;  // signalling an event enters the scheduler only
+    std::recursive_mutex mutex;  // held while signaling events, which only locks the scheduler
 
 private:
     static std::string ValueKey(const Key& key, std::u16string_view name) {
@@ -223,7 +223,7 @@ RegistryValue NumberValue(DWORD number) {
     return {REG_DWORD, std::string(reinterpret_cast<const char*>(&number), sizeof(number))};
 }
 
-// "HKLM\a" as the tests and the host write it, or the part of a predefined key.
+// Replaces HKCU with the registry path of the process's user.
 std::u16string FullPath(std::u16string_view path) {
     const auto user = [] { return ToUtf16(CurrentThread().process->token->user); };
     if (path.starts_with(u"HKCU")) return u"HKU\\" + user() + std::u16string(path.substr(4));
@@ -290,7 +290,7 @@ LSTATUS CopyName(std::basic_string_view<Char> text, Char* buffer, DWORD* size) {
     return 0;
 }
 
-// The data of a value, or only its size where no buffer is given.
+// Copies the data, or only returns its size if there is no buffer.
 LSTATUS CopyData(const RegistryValue& value, DWORD* type, void* data, DWORD* size) {
     if (type) *type = value.type;
     if (!size) return data ? ERROR_INVALID_PARAMETER : 0;

@@ -60,13 +60,13 @@ void Scheduler::AwaitSleepers(int n) {
     waitersChanged_.wait(lock, [&] {
         const Ticks100ns now = clock_.Uptime();
         return std::count_if(waiters_.begin(), waiters_.end(), [&](const Waiter* waiter) {
-                   // One that may go on already is no sleeper, even when it hasn't woken up yet.
+                   // Threads that can already continue aren't sleepers.
                    return waiter->deadline && *waiter->deadline > now && !(*waiter->ready)();
                }) >= n;
     });
 }
 
-// One that the layer didn't start has left its entry here as the last to know it.
+// Threads that this layer didn't start have ended if only their entry here refers to them.
 static bool HasEnded(const std::shared_ptr<Thread>& thread) {
     return thread->ended || thread.use_count() == 1;
 }

@@ -23,7 +23,7 @@ struct Profile final : Object {
     const std::string user;
 };
 
-// Memory that the caller frees with LocalFree.
+// Returns a copy that the caller frees with LocalFree.
 template <class Char>
 Char* LocalText(const std::basic_string<Char>& text) {
     auto* copy = static_cast<Char*>(std::calloc(text.size() + 1, sizeof(Char)));
@@ -63,7 +63,7 @@ std::string WellKnownSid(WELL_KNOWN_SID_TYPE type, const void* domainSid) {
     return {};
 }
 
-// `size` comes with the room there is, and leaves with the room it takes.
+// `size` is the available size on input, and the needed size on output.
 bool CopySid(const std::string& text, PSID sid, DWORD* size) {
     const std::vector<BYTE> bytes = SidBytes(text);
     const DWORD room = std::exchange(*size, static_cast<DWORD>(bytes.size()));
@@ -105,7 +105,7 @@ BOOL ConvertSidToStringSidA(const void* sid, char** text) {
 
 namespace {
 
-// `size` counts the terminator only where the text does not fit.
+// On output, `size` includes the terminator only if the text doesn't fit.
 bool CopyCounted(std::u16string_view text, WCHAR* buffer, DWORD* size) {
     const DWORD room = std::exchange(*size, CopyText(text, buffer, *size));
     return text.size() < room;
@@ -160,7 +160,7 @@ NTSTATUS LsaQueryInformationPolicy(LSA_HANDLE policy, POLICY_INFORMATION_CLASS w
     if (!(opened.access & kViewLocalInformation)) return StatusOf(ERROR_ACCESS_DENIED);
     if (what != PolicyAccountDomainInformation) return StatusOf(ERROR_INVALID_PARAMETER);
 
-    // One block: the record, the SID, the name.
+    // One block holds the record, the SID and the name.
     const std::vector<BYTE> sid = SidBytes(Parts().accounts.DomainSid());
     const std::u16string name = Parts().facts->computerName;
     const std::size_t nameBytes = name.size() * sizeof(WCHAR);
@@ -195,7 +195,7 @@ ULONG LsaNtStatusToWinError(NTSTATUS status) {
 
 namespace {
 
-// The end of the entries; null when they don't fit into the list.
+// Returns the end of the entries, or null if they exceed the list.
 const BYTE* EndOfEntries(const ACL& acl) {
     const auto* at = reinterpret_cast<const BYTE*>(&acl + 1);
     const auto* const end = reinterpret_cast<const BYTE*>(&acl) + acl.AclSize;
@@ -310,7 +310,7 @@ BOOL OpenThreadToken(HANDLE handle, DWORD access, BOOL, HANDLE* token) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
     const ThreadState& current = CurrentThread();
     const auto thread = Parts().handles.Find<Thread>(handle);
-    if (thread.object != current.thread) return Fail(ERROR_INVALID_HANDLE);  // others' are never asked for
+    if (thread.object != current.thread) return Fail(ERROR_INVALID_HANDLE);  // callers only open their own
     if (!current.impersonation) return Fail(ERROR_NO_TOKEN);
     *token = AddToken(current.impersonation, access, __func__);
     return TRUE;
@@ -328,7 +328,7 @@ BOOL DuplicateTokenEx(HANDLE handle, DWORD access, const SECURITY_ATTRIBUTES*, S
 }
 
 BOOL ImpersonateLoggedOnUser(HANDLE handle) {
-    if (const DWORD error = EnterClosing(__func__)) return Fail(error);  // scopes end with it
+    if (const DWORD error = EnterClosing(__func__)) return Fail(error);  // destructors call this
     auto token = UseToken(handle, TOKEN_QUERY);
     if (!token || !UseToken(handle, token->primary ? TOKEN_DUPLICATE : TOKEN_IMPERSONATE)) return FALSE;
     if (token->primary) {
@@ -364,8 +364,8 @@ BOOL RevertToSelf() {
 
 namespace {
 
-// Lays the SIDs with their attributes behind a head of `headSize` bytes. Answers them; null when the buffer
-// is too small for all.
+// Writes the SIDs and their attributes after `headSize` bytes. Returns them, or null if the buffer is too
+// small.
 SID_AND_ATTRIBUTES* WriteSids(const std::vector<Group>& groups, std::size_t headSize, void* buffer,
                               DWORD size, DWORD* needed) {
     std::size_t total = headSize + groups.size() * sizeof(SID_AND_ATTRIBUTES);
@@ -455,7 +455,7 @@ BOOL CreateRestrictedToken(HANDLE handle, DWORD flags, DWORD disableCount, const
                            const SID_AND_ATTRIBUTES*, HANDLE* restricted) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
     if ((flags & ~DISABLE_MAX_PRIVILEGE) || disableCount || deleteCount || restrictCount)
-        return Fail(ERROR_NOT_SUPPORTED);  // nobody asks for it
+        return Fail(ERROR_NOT_SUPPORTED);  // no caller needs it
     const auto token = UseToken(handle, TOKEN_DUPLICATE);
     if (!token) return FALSE;
     auto copy = std::make_shared<Token>(*token);
@@ -475,7 +475,7 @@ BOOL LookupPrivilegeValueW(const WCHAR*, const WCHAR* name, LUID* id) {
 BOOL AdjustTokenPrivileges(HANDLE handle, BOOL disableAll, const TOKEN_PRIVILEGES* wanted, DWORD,
                            TOKEN_PRIVILEGES* previous, DWORD*) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
-    if (disableAll || previous) return Fail(ERROR_NOT_SUPPORTED);  // nobody asks for it
+    if (disableAll || previous) return Fail(ERROR_NOT_SUPPORTED);  // no caller needs it
     const auto token = UseToken(handle, TOKEN_ADJUST_PRIVILEGES);
     if (!token) return FALSE;
     bool all = true;

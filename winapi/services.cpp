@@ -12,10 +12,10 @@ namespace winapi {
 struct ServiceStore {
     struct Service : ServiceSetup {
         std::vector<std::u16string> arguments;
-        std::optional<Ticks100ns> startedAt;  // while a start is on its way
+        std::optional<Ticks100ns> startedAt;  // set while a start is pending
     };
 
-    // Null when there is none. A start that has come through by now shows.
+    // Completes a pending start whose time has come.
     Service* Find(std::u16string_view name) {
         const auto entry = services.find(name);
         if (entry == services.end()) return nullptr;
@@ -29,7 +29,7 @@ struct ServiceStore {
 
     std::mutex mutex;
     std::map<std::u16string, Service, NoCaseLess> services;
-    std::map<std::u16string, DWORD, NoCaseLess> startTypes;  // that were set
+    std::map<std::u16string, DWORD, NoCaseLess> startTypes;  // set by SetStartType
     std::set<std::u16string, NoCaseLess> networkComponents;
 };
 
@@ -48,7 +48,7 @@ struct ServiceHandle final : Object {
     const std::u16string name;
 };
 
-// Does what a function does with its service, under the lock; `use` answers the error.
+// Calls `use` with the service, under the lock. `use` returns the error or 0.
 template <class Use>
 BOOL With(SC_HANDLE handle, DWORD access, Use use) {
     const auto opened = Parts().handles.Find<ServiceHandle>(handle);
@@ -198,7 +198,7 @@ IUnknown* MakeNetCfg() {
     return new NetCfg();
 }
 
-// --- The machine's side -------------------------------------------------------------------------------
+// --- Access for tests and the host --------------------------------------------------------------------
 
 Services::Services(Store& stored) : stored_(stored), store_(std::make_shared<ServiceStore>()) {
     stored.ForEach(kStoredStartType, [&](std::string_view key, std::string_view value) {

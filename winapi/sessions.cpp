@@ -76,7 +76,7 @@ BOOL WTSEnumerateProcessesW(HANDLE, DWORD, DWORD, WTS_PROCESS_INFOW** result, DW
         std::ranges::copy_if(store.processes, std::back_inserter(processes),
                              [](const auto& process) { return !process->ended; });
     }
-    // One block: the records, then the SID and the name of each.
+    // One block: the records, then each process's SID and name.
     const std::size_t records = processes.size() * sizeof(WTS_PROCESS_INFOW);
     constexpr std::size_t kMostUnits = 260, kPerProcess = SECURITY_MAX_SID_SIZE + kMostUnits * sizeof(WCHAR);
     auto* const block = static_cast<BYTE*>(std::calloc(1, records + processes.size() * kPerProcess));

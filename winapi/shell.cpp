@@ -23,7 +23,6 @@ constexpr struct {
     {CSIDL_PROGRAM_FILESX86, &FOLDERID_ProgramFilesX86, u"C:\\Program Files (x86)"},
 };
 
-// Empty for an unknown one.
 std::u16string PathOf(const GUID& folder) {
     if (folder == FOLDERID_Desktop) {
         const auto account = Parts().accounts.FindSid(CurrentThread().EffectiveToken().user);

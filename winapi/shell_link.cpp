@@ -6,12 +6,12 @@
 namespace winapi {
 namespace {
 
-// Three lines; the last one, the description, may go on.
+// The target follows, then the description, which may have several lines.
 constexpr std::string_view kHead = "[Shortcut]\n";
 
 class ShellLink;
 
-// The second interface of a link. References count at the link.
+// The second interface of a link, which counts its references.
 class LinkFile final : public IPersistFile {
 public:
     explicit LinkFile(ShellLink& link) : link_(link) {}

@@ -1,4 +1,4 @@
-// Names and sockets. Linux only reads and writes the text of addresses here.
+// Host names and sockets. Linux functions only parse and print addresses here.
 #include <arpa/inet.h>
 
 #include <algorithm>
@@ -18,7 +18,6 @@ using Endpoint = Network::Endpoint;
 
 constexpr std::chrono::seconds kConnectTimeout{21};
 
-// Empty for another family.
 std::string Print(int family, const void* address) {
     char text[INET6_ADDRSTRLEN] = "";
     if (family == kAfInet || family == kAfInet6)
@@ -42,8 +41,8 @@ struct Socket final : Object {
 
     int family = 0;
     bool blocks = true;
-    std::optional<Endpoint> peer;  // none before `connect`
-    Ticks100ns givesUp{};          // the uptime at which a silent peer counts as refusing
+    std::optional<Endpoint> peer;  // `std::nullopt` before `connect`
+    Ticks100ns givesUp{};          // uptime at which connecting to a silent peer fails
 
     bool IsConnected() const { return peer == Endpoint::Accepts; }
     bool HasFailed() const {
@@ -64,7 +63,7 @@ std::span<const SOCKET> Members(const fd_set* set) {
     return set ? std::span(set->fd_array, set->fd_count) : std::span<const SOCKET>();
 }
 
-// Answers how many stay.
+// Returns how many stay.
 int KeepIf(fd_set* set, bool (*stays)(SOCKET)) {
     if (!set) return 0;
     const auto* const end = std::remove_if(set->fd_array, set->fd_array + set->fd_count, std::not_fn(stays));
@@ -207,7 +206,7 @@ int select(int, fd_set* readable, fd_set* writable, fd_set* failed, const timeva
     const auto connected = [](SOCKET socket) { return Find(socket)->IsConnected(); };
     const auto hasFailed = [](SOCKET socket) { return Find(socket)->HasFailed(); };
 
-    // Only time changes what a socket is.
+    // Only time can change the state of a socket.
     if (std::ranges::none_of(Members(writable), connected) &&
         std::ranges::none_of(Members(failed), hasFailed)) {
         std::optional<Ticks100ns> wait;

@@ -30,7 +30,7 @@ public:
     throw std::system_error(error, std::generic_category(), file.string() + " can't be " + how);
 }
 
-// The sizes of key and value, the two themselves, and the checksum of all that. An empty key ends the file.
+// A record contains the sizes of key and value, both texts, and their checksum. An empty key ends the file.
 constexpr std::size_t kNumber = sizeof(std::uint32_t);
 
 std::uint32_t Checksum(std::string_view bytes) {
@@ -56,7 +56,7 @@ void AppendRecord(std::string& out, std::string_view key, std::string_view value
     AppendNumber(out, Checksum(std::string_view(out).substr(begin)));
 }
 
-// False, and nothing is taken, when no sound record begins here.
+// Takes a record off `bytes`, or returns false if none is valid there.
 bool TakeRecord(std::string_view& bytes, std::string_view& key, std::string_view& value) {
     if (bytes.size() < 3 * kNumber) return false;
     const std::size_t keySize = NumberAt(bytes, 0), valueSize = NumberAt(bytes, kNumber);

@@ -43,7 +43,7 @@ struct Mutex final : Named, std::enable_shared_from_this<Mutex> {
     bool abandoned = false;
 };
 
-// The mutexes of a thread; what it still owns at its end is abandoned.
+// The mutexes that a thread owns. They are abandoned when it ends.
 struct OwnedMutexes {
     std::vector<std::shared_ptr<Mutex>> mutexes;
     std::uint64_t machine = 0;
@@ -55,7 +55,7 @@ struct OwnedMutexes {
         Abandon();
         scheduler.WakeReady();
     }
-    void Abandon() {  // under the scheduler's lock
+    void Abandon() {  // call under the scheduler's lock
         for (const auto& mutex : mutexes) {
             mutex->owner = 0;
             mutex->count = 0;
@@ -74,7 +74,7 @@ DWORD Mutex::Take(ThreadState& thread) {
     return std::exchange(abandoned, false) ? WAIT_ABANDONED : 0;
 }
 
-// Global\X is one space for the machine; plain and Local\X belong to the caller's session.
+// Global\X is shared by the whole machine. Plain names and Local\X belong to the caller's session.
 std::u16string FullName(std::u16string_view name) {
     constexpr std::u16string_view kGlobal = u"Global\\", kLocal = u"Local\\";
     if (name.starts_with(kGlobal)) return std::u16string(name);
@@ -89,7 +89,7 @@ struct Creation {
     bool existed = false;
 };
 
-// Opens the object of that name, or makes it with `make`. Under the scheduler's lock.
+// Opens the object with that name, or creates it with `make`. Callers hold the scheduler's lock.
 template <class T>
 Creation OpenOrMake(const std::u16string& name, DWORD access,
                     const std::function<std::shared_ptr<T>()>& make) {
@@ -123,7 +123,7 @@ Creation MakeEvent(const std::u16string& name, DWORD access, std::optional<Descr
     });
 }
 
-// The native calls tell a name of another kind from a bad handle.
+// Native functions tell a name of another kind from an invalid handle.
 NTSTATUS StatusOfFailed(const Creation& creation) {
     constexpr DWORD kObjectTypeMismatch = 0xC0000024;
     return creation.error == ERROR_INVALID_HANDLE ? static_cast<NTSTATUS>(kObjectTypeMismatch)
@@ -169,7 +169,8 @@ DWORD Wait(DWORD count, const HANDLE* handles, bool all, DWORD milliseconds) {
     }
 
     ThreadState& thread = CurrentThread();
-    // Whoever waits for threads is often a destructor, and they end with the process anyway.
+    // Waits for threads don't throw ProcessEnded: destructors use them, and the threads end with the process
+    // anyway.
     const bool joins =
         std::ranges::all_of(objects, [](const auto& object) { return dynamic_cast<Thread*>(object.get()); });
     struct Restore {
@@ -269,7 +270,7 @@ NTSTATUS NtCreateEvent(HANDLE* result, DWORD access, const OBJECT_ATTRIBUTES* at
         Parts().named.permanent.push_back(event.object);
     }
     *result = Parts().handles.Add(event.object, MapGeneric(access, kEventRights), __func__);
-    return event.existed ? 0x40000000 : 0;  // the object existed: a success
+    return event.existed ? 0x40000000 : 0;  // a success: the object already existed
 }
 
 NTSTATUS NtOpenEvent(HANDLE* result, DWORD access, const OBJECT_ATTRIBUTES* attributes) {
@@ -387,7 +388,7 @@ std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::funct
         } catch (const ProcessEnded&) {
         }
         std::scoped_lock lock(scheduler.mutex());
-        ownedMutexes.Abandon();  // whoever waited for the thread finds them free
+        ownedMutexes.Abandon();  // must be free when waits for this thread return
         thread->ended = true;
         --process->threads;
         scheduler.WakeReady();

@@ -89,7 +89,7 @@ NTSTATUS RtlGetVersion(OSVERSIONINFOEXW* version) {
     return 0;
 }
 
-// Of several types only the highest gets the condition.
+// If `type` has several bits, only the highest gets the condition.
 ULONGLONG VerSetConditionMask(ULONGLONG mask, DWORD type, BYTE condition) {
     return type ? mask | ULONGLONG{condition} << (3 * (std::bit_width(type) - 1)) : mask;
 }
@@ -103,7 +103,7 @@ BOOL VerifyVersionInfoW(const OSVERSIONINFOEXW* wanted, DWORD types, ULONGLONG c
     if (conditions != known) return Fail(ERROR_INVALID_PARAMETER);
     const OSVERSIONINFOEXW version = Parts().facts->version;
     if (ofType) return version.wProductType == wanted->wProductType ? TRUE : Fail(ERROR_OLD_WIN_VERSION);
-    // The parts that are asked for compare together, from the most important down.
+    // Compares the requested parts together, from the most significant down.
     const auto key = [&](const OSVERSIONINFOEXW& v) {
         return std::tuple(types & VER_MAJORVERSION ? v.dwMajorVersion : 0,
                           types & VER_MINORVERSION ? v.dwMinorVersion : 0,
@@ -154,7 +154,7 @@ BOOL IsWow64Process(HANDLE process, BOOL* wow64) {
     return TRUE;
 }
 
-// All processes see the same folders, so there is nothing to switch.
+// All processes see the same folders, so there is nothing to redirect.
 BOOL Wow64DisableWow64FsRedirection(void** old) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
     *old = nullptr;
@@ -205,7 +205,7 @@ BOOL GetComputerNameExW(int format, WCHAR* buffer, DWORD* size) {
     return AnswerName(name, buffer, size, ERROR_MORE_DATA);
 }
 
-// One region exists, the user's own, under this number.
+// ID of the only region, which is the user's.
 constexpr int kRegionId = 1;
 
 int GetUserGeoID(int geoClass) {

@@ -8,7 +8,7 @@
 namespace winapi {
 namespace {
 
-// The plain "C" locale knows no case beyond ASCII.
+// The plain "C" locale converts only ASCII letters.
 locale_t CaseLocale() {
     static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     return locale;
@@ -57,7 +57,7 @@ std::u16string ToUtf16(std::string_view text) {
         std::size_t k = 1;
         for (; k <= more && i + k < text.size() && (text[i + k] & 0xC0) == 0x80; ++k)
             c = (c << 6) | (text[i + k] & 0x3F);
-        // What follows a byte that is no UTF-8 may be sound.
+        // The bytes after an invalid one may be valid.
         if ((lead >= 0x80 && more == 0) || k <= more || c < kSmallest[more] || c > 0x10FFFF) {
             out += u'\xFFFD';
             ++i;

@@ -1,4 +1,4 @@
-// UTF-8, UTF-16 and comparing without regard to case, as the machine's parts need them.
+// UTF-8, UTF-16, and comparisons that ignore case.
 #pragma once
 
 #include <cstdint>
@@ -25,7 +25,7 @@ inline std::u16string FileName(std::u16string_view path) {
     return std::u16string(path.substr(path.find_last_of(u"\\/") + 1));
 }
 
-// Order and equality of names in maps that ignore case.
+// Orders the keys of maps that ignore case.
 struct NoCaseLess {
     using is_transparent = void;
     bool operator()(std::u16string_view a, std::u16string_view b) const;

@@ -26,7 +26,7 @@ SYSTEMTIME ToCalendar(std::uint64_t ticks) {
             static_cast<WORD>(ms % 1000)};
 }
 
-// The moment in local time at which a rule of month, weekday, week and hour changes the clock.
+// The local time at which a rule of month, weekday, week and hour changes the clock.
 std::uint64_t Transition(const SYSTEMTIME& rule, WORD year) {
     using namespace std::chrono;
     const weekday day(rule.wDayOfWeek);
@@ -110,7 +110,7 @@ BOOL FileTimeToSystemTime(const FILETIME* time, SYSTEMTIME* calendar) {
 
 BOOL FileTimeToLocalFileTime(const FILETIME* time, FILETIME* local) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
-    // The bias in force now, whatever the date.
+    // Uses the current bias, whatever the date.
     const TIME_ZONE_INFORMATION zone = Parts().clock.Zone();
     std::int64_t bias = zone.Bias;
     if (HasRules(zone)) bias += IsDaylight(zone, Parts().clock.Now()) ? zone.DaylightBias : zone.StandardBias;

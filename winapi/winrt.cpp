@@ -24,7 +24,7 @@ HRESULT WindowsCreateStringReference(const WCHAR* text, UINT length, HSTRING_HEA
     return S_OK;
 }
 
-// A reference owns nothing.
+// A string reference owns nothing.
 HRESULT WindowsDeleteString(HSTRING) {
     EnterClosing(__func__);
     return S_OK;

@@ -1,4 +1,4 @@
-// The list of Wi-Fi adapters, and what wlanapi.dll reads of it.
+// The list of Wi-Fi adapters, and the wlanapi.dll functions that read it.
 #include "winapi/wlan.h"
 
 #include <openssl/crypto.h>
@@ -21,7 +21,7 @@ std::string Hex(std::span<const BYTE> bytes) {
     return text;
 }
 
-// XML has no way to write control characters.
+// XML can't contain control characters.
 std::u16string NameOf(std::string_view ssid) {
     std::u16string name = ToUtf16(ssid);
     std::ranges::replace_if(name, [](char16_t unit) { return unit < u' '; }, u'\xFFFD');
@@ -47,7 +47,6 @@ std::string ProtectKey(std::string_view key) {
     return Hex({out.pbData, out.cbData});
 }
 
-// Writes one element a line, with a tab for each level.
 class XmlWriter {
 public:
     void Text(const std::string& name, const std::string& text) {
@@ -109,7 +108,7 @@ std::u16string MakeProfile(const WlanAdapter& adapter, std::string_view key) {
     return xml.text();
 }
 
-// A subnet of its own, in which the access point is gateway, DHCP server and the first name server.
+// A separate subnet. The access point is gateway, DHCP server and first name server.
 IpConfiguration Lease(BYTE high, BYTE low) {
     const std::string v4 = "10." + std::to_string(high) + "." + std::to_string(low) + ".";
     const std::string v6 = "fd00:" + Hex(std::array{high, low}) + "::";

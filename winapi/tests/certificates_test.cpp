@@ -22,7 +22,7 @@ BOOL Collect(const void* store, DWORD, void*, void*, void* names) {
     return static_cast<Names*>(names)->size() < 2;
 }
 
-TEST(CertificateStoresTest, AreListedByLocationUntilTheCallbackHasEnough) {
+TEST(CertificateStoresTest, ListsTheStoresOfALocationUntilTheCallbackStops) {
     Machine machine;
     machine.registry().Create(u"HKLM\\SOFTWARE\\Microsoft\\EnterpriseCertificates\\Root");
     Names names;
@@ -31,7 +31,7 @@ TEST(CertificateStoresTest, AreListedByLocationUntilTheCallbackHasEnough) {
     EXPECT_EQ(names, (Names{u"Root", u"MY"}));
 }
 
-TEST(CertificateStoresTest, TellTheirLocalizedNames) {
+TEST(CertificateStoresTest, ReturnsTheLocalizedNameOfAStore) {
     Machine machine;
     machine.registry().Create(u"HKLM\\SOFTWARE\\Microsoft\\SystemCertificates\\Plain");
     const auto open = [](const WCHAR* name) {
@@ -52,7 +52,7 @@ TEST(CertificateStoresTest, TellTheirLocalizedNames) {
     EXPECT_TRUE(machine.OpenHandles().empty());
 }
 
-// Elliptic-curve keys, from 2020 on. The server is "vpn.example" until 2040.
+// Certificates with elliptic-curve keys, valid from 2020; that of "vpn.example" until 2040.
 constexpr char16_t kRoot[] =
     u"308201213081c8a003020102020101300a06082a8648ce3d040302300f310d300b06035504030c04526f6f743020170d3230"
     u"303130313030303030305a180f32303630303130313030303030305a300f310d300b06035504030c04526f6f743059301306"
@@ -118,10 +118,10 @@ struct ChainTest : testing::Test {
     const CERT_CHAIN_CONTEXT* chain = nullptr;
 };
 
-TEST_F(ChainTest, LeadsToARootOfTheMachine) {
+TEST_F(ChainTest, TrustsOnlyValidChainsToARootOfTheMachine) {
     EXPECT_EQ(Verify(), CERT_E_UNTRUSTEDROOT);
     EXPECT_TRUE(Add(Bytes(kIssuer)) && Add(Bytes(kRoot)));
-    EXPECT_EQ(Verify(), CERT_E_UNTRUSTEDROOT);  // whoever sends a root doesn't make it one
+    EXPECT_EQ(Verify(), CERT_E_UNTRUSTEDROOT);  // a root in the store isn't trusted
     AddRootCertificate(Bytes(kRoot));
     EXPECT_EQ(Verify(), 0);
     ASSERT_EQ(chain->rgpChain[0]->cElement, 3);
@@ -138,7 +138,7 @@ TEST_F(ChainTest, LeadsToARootOfTheMachine) {
     EXPECT_EQ(Verify(), TRUST_E_CERT_SIGNATURE);
 }
 
-TEST_F(ChainTest, AsksWhetherALinkIsRevoked) {
+TEST_F(ChainTest, ReportsTheRevocationStateOfALink) {
     AddRootCertificate(Bytes(kRoot));
     Add(Bytes(kIssuer));
     const std::tuple<Revocation, DWORD, DWORD> cases[] = {
@@ -154,7 +154,7 @@ TEST_F(ChainTest, AsksWhetherALinkIsRevoked) {
     }
 }
 
-TEST_F(ChainTest, BytesAreCheckedAndHashed) {
+TEST_F(ChainTest, RejectsIncompleteCertificatesAndHashesBytes) {
     server.pop_back();
     EXPECT_FALSE(Add(server));
     EXPECT_EQ(GetLastError(), CRYPT_E_ASN1_BADTAG);

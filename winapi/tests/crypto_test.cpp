@@ -69,7 +69,7 @@ struct CryptoTest : testing::Test {
     std::vector<HCRYPTKEY> keys;
 };
 
-// A key and the same text under it, as another library made them.
+// An RSA key, and kMessage encrypted with it by another library.
 constexpr std::string_view kRsaKey =
     "0702000000a400005253413200020000010001005b0ac04fd5e8c95d9c0853ef82ff6af1ed7146798b5ff6d5cd98a136"
     "e315b5601946b240883fecd083031ef68bd47b3f2b51a6923041de87d0bad956bee6f2d26d1fff0c8979d986177cbd4f"
@@ -86,7 +86,7 @@ constexpr std::string_view kOaepCipher =
     "ba5f4c02470723691f7608e5d150bd77";
 constexpr std::string_view kMessage = "attack at dawn";
 
-TEST_F(CryptoTest, HashesGiveThePublishedValues) {
+TEST_F(CryptoTest, ComputesThePublishedHashes) {
     struct Case {
         ALG_ID algorithm;
         const char* data;
@@ -123,7 +123,7 @@ TEST_F(CryptoTest, HashesGiveThePublishedValues) {
     }
 }
 
-TEST_F(CryptoTest, AesGivesThePublishedCipherText) {
+TEST_F(CryptoTest, ComputesThePublishedAesCipherText) {
     const HCRYPTKEY key = Import(FromHex(
         "0802000010660000 20000000 603deb1015ca71be2b73aef0857d7781 1f352c073b6108d72d9810a30914dff4"));
     ASSERT_TRUE(CryptSetKeyParam(key, KP_IV, FromHex("000102030405060708090a0b0c0d0e0f").data(), 0));
@@ -143,7 +143,7 @@ TEST_F(CryptoTest, AesGivesThePublishedCipherText) {
     EXPECT_EQ(GetLastError(), NTE_BAD_DATA);
 }
 
-TEST_F(CryptoTest, RsaReadsWhatOthersWroteWithItsBytesReversed) {
+TEST_F(CryptoTest, DecryptsRsaTextFromAnotherLibrary) {
     const HCRYPTKEY key = Import(FromHex(kRsaKey));
     EXPECT_EQ(Decrypt(key, FromHex(kPkcs1Cipher)), Text(kMessage));
     EXPECT_EQ(Decrypt(key, FromHex(kOaepCipher), CRYPT_OAEP), Text(kMessage));
@@ -157,7 +157,7 @@ TEST_F(CryptoTest, RsaReadsWhatOthersWroteWithItsBytesReversed) {
     EXPECT_EQ(Encrypt(key, Bytes(23), CRYPT_OAEP), Bytes());
 }
 
-TEST_F(CryptoTest, KeysAreExportedOnlyWhereTheImportAllowedIt) {
+TEST_F(CryptoTest, ExportsPrivateKeysOnlyIfTheImportAllowedIt) {
     const Bytes blob = FromHex(kRsaKey);
     const HCRYPTKEY closed = Import(blob), open = Import(blob, CRYPT_EXPORTABLE);
     EXPECT_EQ(Export(open, PRIVATEKEYBLOB), blob);
@@ -176,7 +176,7 @@ TEST_F(CryptoTest, KeysAreExportedOnlyWhereTheImportAllowedIt) {
     }
 }
 
-TEST_F(CryptoTest, DamagedKeysAreRefused) {
+TEST_F(CryptoTest, RejectsDamagedKeys) {
     const Bytes blob = FromHex(kRsaKey);
     const auto with = [&](std::size_t at, BYTE change) {
         Bytes changed = blob;
@@ -203,7 +203,7 @@ TEST_F(CryptoTest, DamagedKeysAreRefused) {
     }
 }
 
-TEST_F(CryptoTest, ProvidersAreFoundByNameAndType) {
+TEST_F(CryptoTest, FindsProvidersByNameAndType) {
     HCRYPTPROV found;
     EXPECT_FALSE(CryptAcquireContextW(&found, nullptr, u"Other", PROV_RSA_AES, CRYPT_VERIFYCONTEXT));
     EXPECT_EQ(GetLastError(), NTE_KEYSET_NOT_DEF);
@@ -241,7 +241,7 @@ Bytes Unprotect(const Bytes& data, const Bytes& entropy) {
     return Call(CryptUnprotectData, static_cast<WCHAR**>(nullptr), data, entropy, 0);
 }
 
-TEST(ProtectedDataTest, OpensForItsUserWithItsEntropyOnly) {
+TEST(ProtectedDataTest, DecryptsOnlyForItsUserWithItsEntropy) {
     Machine machine;
     const Bytes secret = Text(kMessage), entropy = Text("salt");
     const Bytes mine = Protect(secret, entropy);
@@ -266,7 +266,7 @@ TEST(ProtectedDataTest, OpensForItsUserWithItsEntropyOnly) {
     CurrentThread().impersonation = nullptr;
 }
 
-TEST(ProtectedDataTest, OpensAfterARestartOnTheSameMachineOnly) {
+TEST(ProtectedDataTest, DecryptsAfterARestartOnlyOnTheSameMachine) {
     const std::filesystem::path root = testing::TempDir() + "vesp-protected-" + std::to_string(getpid());
     const Bytes secret = Text(kMessage);
     Bytes kept;

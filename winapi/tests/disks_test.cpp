@@ -11,7 +11,7 @@
 namespace winapi {
 namespace {
 
-TEST(DisksTest, AUserMayAskOnlyWhatNeedsNoAccess) {
+TEST(DisksTest, AllowsUsersOnlyControlCodesThatNeedNoAccess) {
     Machine machine;
     machine.disks().SetDrive(u'D', 3);
     machine.disks().SetSerial(3, "S1");

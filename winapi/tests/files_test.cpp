@@ -28,7 +28,7 @@ struct FilesTest : testing::Test {
 
 constexpr DWORD kReadWrite = GENERIC_READ | GENERIC_WRITE;
 
-TEST_F(FilesTest, TwoHandlesFitWhenEachSharesWhatTheOtherDoes) {
+TEST_F(FilesTest, AllowsTwoHandlesOnlyIfEachSharesTheOthersAccess) {
     struct Case {
         DWORD access1, share1, access2, share2, error;
     };
@@ -50,7 +50,7 @@ TEST_F(FilesTest, TwoHandlesFitWhenEachSharesWhatTheOtherDoes) {
     }
 }
 
-TEST_F(FilesTest, DispositionsDecideWhatHappensToAFile) {
+TEST_F(FilesTest, CreatesAndOpensFilesByDisposition) {
     struct Case {
         const char16_t* name;
         DWORD disposition, error;
@@ -82,7 +82,7 @@ TEST_F(FilesTest, DispositionsDecideWhatHappensToAFile) {
     }
 }
 
-TEST_F(FilesTest, NamesAreFoundInAnySpellingWhateverHappenedToTheFolder) {
+TEST_F(FilesTest, FindsNamesInAnyCaseAfterFolderChanges) {
     const auto exists = [&](const char16_t* name) { return machine.files().Exists(name); };
     const fs::path folder = machine.files().NativePath(u"C:\\Folder");
     for (const char16_t* name : {u"C:\\Folder", u"C:\\Folder\\One"})
@@ -98,13 +98,13 @@ TEST_F(FilesTest, NamesAreFoundInAnySpellingWhateverHappenedToTheFolder) {
     EXPECT_FALSE(exists(u"C:\\folder\\three"));
     machine.files().Write(u"C:\\Folder\\Four", "");
     EXPECT_TRUE(exists(u"C:\\folder\\four"));
-    fs::rename(folder / "Four", folder / "Five");  // by somebody else
+    fs::rename(folder / "Four", folder / "Five");  // changed by another program
     fs::last_write_time(folder, fs::file_time_type());
     EXPECT_FALSE(exists(u"C:\\folder\\four"));
     EXPECT_TRUE(exists(u"C:\\folder\\five"));
 }
 
-TEST_F(FilesTest, OneFileHasManyNames) {
+TEST_F(FilesTest, FindsAFileByEquivalentPaths) {
     machine.files().Write(u"C:\\Folder\\Größe.txt", "x");
     for (const auto* name :
          {u"c:/folder//GRÖSSE.txt", u"C:\\FOLDER\\GRÖßE.TXT", u"\\\\?\\C:\\Folder\\Größe.txt",
@@ -117,7 +117,7 @@ TEST_F(FilesTest, OneFileHasManyNames) {
     EXPECT_EQ(std::u16string_view(buffer), u"C:\\Folder\\Größe.txt");
 }
 
-TEST_F(FilesTest, AnOpenFileGoesWithItsLastHandle) {
+TEST_F(FilesTest, DeletesAnOpenFileWhenItsLastHandleCloses) {
     machine.files().Write(u"C:\\a", "x");
     const HANDLE file = Open(u"C:\\a", GENERIC_READ, 7);
     EXPECT_TRUE(DeleteFileW(u"C:\\a"));
@@ -128,7 +128,7 @@ TEST_F(FilesTest, AnOpenFileGoesWithItsLastHandle) {
     EXPECT_FALSE(machine.files().Exists(u"C:\\a"));
 }
 
-TEST_F(FilesTest, AHandleDeletesFilesEmptyFoldersAndLinks) {
+TEST_F(FilesTest, DeletesFilesEmptyFoldersAndLinksByHandle) {
     machine.files().Write(u"C:\\full\\file", "x");
     machine.files().Write(u"C:\\locked", "x");
     machine.files().SetAttributes(u"C:\\locked", FILE_ATTRIBUTE_READONLY);
@@ -155,7 +155,7 @@ TEST_F(FilesTest, AHandleDeletesFilesEmptyFoldersAndLinks) {
     }
 }
 
-TEST_F(FilesTest, ADeletedFileLeavesTheOneThatTookItsPlace) {
+TEST_F(FilesTest, KeepsANewFileWhenTheDeletedOneCloses) {
     machine.files().Write(u"C:\\a", "x");
     const HANDLE file = Open(u"C:\\a", GENERIC_READ, 7);
     EXPECT_TRUE(DeleteFileW(u"C:\\a"));
@@ -164,7 +164,7 @@ TEST_F(FilesTest, ADeletedFileLeavesTheOneThatTookItsPlace) {
     EXPECT_EQ(machine.files().Read(u"C:\\a"), "new");
 }
 
-TEST_F(FilesTest, NoPathLeadsOutOfTheMachine) {
+TEST_F(FilesTest, RejectsPathsThatLeadOutOfTheMachine) {
     const fs::path root = machine.files().NativePath(u"C:\\").parent_path();
     ASSERT_TRUE(fs::create_directory(root / "outside"));
     for (const auto* name :
@@ -173,7 +173,7 @@ TEST_F(FilesTest, NoPathLeadsOutOfTheMachine) {
         EXPECT_EQ(GetFileAttributesW(name), INVALID_FILE_ATTRIBUTES) << fs::path(name);
 }
 
-TEST_F(FilesTest, WhatTheDiskRefusesIsAnError) {
+TEST_F(FilesTest, ReportsErrorsOfTheRealDisk) {
     fs::create_directory_symlink("/proc/self", machine.files().NativePath(u"C:\\kept"));
     EXPECT_FALSE(DeleteFileW(u"C:\\kept\\status"));
 
@@ -187,7 +187,7 @@ TEST_F(FilesTest, WhatTheDiskRefusesIsAnError) {
     EXPECT_EQ(search, INVALID_HANDLE_VALUE);
 }
 
-TEST_F(FilesTest, MovingAndTheNextRestart) {
+TEST_F(FilesTest, MovesFilesAtOnceOrAtTheNextReboot) {
     machine.files().Write(u"C:\\a", "a");
     machine.files().Write(u"C:\\b", "b");
     EXPECT_FALSE(MoveFileW(u"C:\\a", u"C:\\b"));
@@ -200,10 +200,10 @@ TEST_F(FilesTest, MovingAndTheNextRestart) {
     EXPECT_FALSE(machine.files().Exists(u"C:\\b"));
 }
 
-TEST_F(FilesTest, AccessListsAreInherited) {
+TEST_F(FilesTest, InheritsTheAccessListOfTheFolder) {
     machine.files().Write(u"C:\\closed\\a", "a");
     machine.files().SetSecurity(u"C:\\closed", {.hasDacl = true, .entries = {{true, 3, 0x1F01FF, kUsers}}});
-    EXPECT_EQ(Open(u"C:\\closed\\a", GENERIC_READ, 7), INVALID_HANDLE_VALUE);  // the system is no user
+    EXPECT_EQ(Open(u"C:\\closed\\a", GENERIC_READ, 7), INVALID_HANDLE_VALUE);  // the system isn't a user
     EXPECT_EQ(GetLastError(), ERROR_ACCESS_DENIED);
     machine.files().SetSecurity(u"C:\\closed",
                                 {.hasDacl = true, .entries = {{true, 3, 0x1F01FF, kLocalSystem}}});
@@ -212,7 +212,7 @@ TEST_F(FilesTest, AccessListsAreInherited) {
     CloseHandle(file);
 }
 
-TEST_F(FilesTest, AClosedFolderKeepsUsersOutAndItsFilesStayClosedElsewhere) {
+TEST_F(FilesTest, KeepsUsersOutOfAClosedFolderAndItsMovedFiles) {
     machine.files().Write(u"C:\\closed\\a", "a");
     machine.files().Write(u"C:\\open\\b", "b");
     machine.files().SetSecurity(
@@ -248,7 +248,7 @@ TEST_F(FilesTest, AClosedFolderKeepsUsersOutAndItsFilesStayClosedElsewhere) {
     EXPECT_EQ(asUser([&] { return opens(u"C:\\open\\a", OPEN_EXISTING); }), 0u);
 }
 
-TEST_F(FilesTest, SearchesListFoldersInOrder) {
+TEST_F(FilesTest, ListsMatchingFilesInOrder) {
     for (const auto* name : {u"C:\\s\\b.txt", u"C:\\s\\A.TXT", u"C:\\s\\c.msp"})
         machine.files().Write(name, "");
     WIN32_FIND_DATAW data;
@@ -266,7 +266,7 @@ TEST_F(FilesTest, SearchesListFoldersInOrder) {
     }
 }
 
-TEST_F(FilesTest, TemporaryFilesGetNewNames) {
+TEST_F(FilesTest, CreatesTemporaryFilesWithNewNames) {
     WCHAR name[260];
     for (const auto* expected : {u"C:\\Windows\\Temp\\set1.tmp", u"C:\\Windows\\Temp\\set2.tmp"}) {
         EXPECT_NE(GetTempFileNameW(u"C:\\Windows\\Temp\\", u"setup", 0, name), 0u);

@@ -13,7 +13,7 @@
 namespace winapi {
 namespace {
 
-TEST(Folders, TheDesktopIsTheCallersAndTheTemporaryOneThatOfTheProcess) {
+TEST(Folders, ReturnsTheCallersDesktopAndTheProcessTempFolder) {
     Machine machine;
     machine.accounts().RunAs(u"User", [&] {
         WCHAR* desktop;
@@ -29,7 +29,7 @@ TEST(Folders, TheDesktopIsTheCallersAndTheTemporaryOneThatOfTheProcess) {
     });
 }
 
-TEST(DosTime, CountsInStepsOfTwoSecondsFrom1980) {
+TEST(DosTime, ConvertsTimesSince1980InStepsOfTwoSeconds) {
     Machine machine;
     const auto convert = [](SYSTEMTIME calendar) -> DWORD {
         FILETIME time;
@@ -41,7 +41,7 @@ TEST(DosTime, CountsInStepsOfTwoSecondsFrom1980) {
     EXPECT_EQ(convert({1979, 12, 0, 31, 23, 59, 59, 0}), 87u);
 }
 
-TEST(Owners, AreSetByWhoMayAndOnlyToHimselfOrHisGroups) {
+TEST(Owners, AcceptsOnlyTheCallerOrTheirGroupsAsNewOwner) {
     Machine machine;
     machine.accounts().AddUser(u"Anna");
     machine.files().Write(u"C:\\a", "x");
@@ -55,7 +55,7 @@ TEST(Owners, AreSetByWhoMayAndOnlyToHimselfOrHisGroups) {
         CloseHandle(file);
         return error;
     };
-    // An administrator without his rights is no better off: his group only denies.
+    // In the limited token of an administrator, the group only denies access.
     for (const char16_t* user : {u"Anna", u"User"})
         machine.accounts().RunAs(user, [&] { EXPECT_EQ(set(WRITE_DAC | WRITE_OWNER), 1307u); });
     EXPECT_EQ(set(WRITE_DAC), 5u);

@@ -38,7 +38,7 @@ TEST_F(InstallerTest, ListsTheProductsOfAnUpgradeCode) {
     EXPECT_EQ(Related(), std::vector<std::u16string>{kNew});
 }
 
-TEST_F(InstallerTest, AnswersProperties) {
+TEST_F(InstallerTest, ReturnsProductProperties) {
     struct Case {
         const WCHAR *product, *property;
         DWORD room, error, size;
@@ -64,7 +64,7 @@ TEST_F(InstallerTest, AnswersProperties) {
     }
 }
 
-TEST_F(InstallerTest, KeepsLevelAndLogForTheProcess) {
+TEST_F(InstallerTest, KeepsUiLevelAndLogFileUntilTheProcessEnds) {
     machine.Fail("MsiSetInternalUI", {.error = 5});
     EXPECT_EQ(MsiSetInternalUI(INSTALLUILEVEL_NONE, nullptr), 0);
     EXPECT_EQ(MsiSetInternalUI(INSTALLUILEVEL_NONE, nullptr), INSTALLUILEVEL_FULL);

@@ -10,7 +10,7 @@
 namespace winapi {
 namespace {
 
-TEST(LogonTest, OnlyASidsTextIsConverted) {
+TEST(LogonTest, ConvertsOnlyValidSidTexts) {
     Machine machine;
     PSID sid;
     ASSERT_TRUE(ConvertStringSidToSidW(u"S-1-5-32-544", &sid));
@@ -23,7 +23,7 @@ TEST(LogonTest, OnlyASidsTextIsConverted) {
     }
 }
 
-TEST(LogonTest, TheMachineKeepsItsAccounts) {
+TEST(LogonTest, KeepsAccountsBetweenRuns) {
     const std::filesystem::path root = testing::TempDir() + "vesp-accounts-" + std::to_string(getpid());
     std::string bob;
     {

@@ -24,7 +24,7 @@ struct MachineTest : testing::Test {
     Machine machine;
 };
 
-TEST_F(MachineTest, AFaultHitsTheCallItNames) {
+TEST_F(MachineTest, FailsOnlyTheRequestedCall) {
     HKEY key;
     ASSERT_EQ(RegCreateKeyExW(HKEY_LOCAL_MACHINE, u"SOFTWARE\\Test", 0, nullptr, 0, KEY_ALL_ACCESS, nullptr,
                               &key, nullptr),
@@ -41,7 +41,7 @@ TEST_F(MachineTest, AFaultHitsTheCallItNames) {
     RegCloseKey(key);
 }
 
-TEST_F(MachineTest, TheClockEndsWaitsWithoutSleeping) {
+TEST_F(MachineTest, EndsWaitsByAdvancingTheClock) {
     const HANDLE event = CreateEventW(nullptr, FALSE, FALSE, nullptr);
     DWORD answer = 0;
     machine.clock().RunThrough([&] { answer = WaitForSingleObject(event, 60'000); });
@@ -52,7 +52,7 @@ TEST_F(MachineTest, TheClockEndsWaitsWithoutSleeping) {
     CloseHandle(event);
 }
 
-TEST_F(MachineTest, SignalsWakeOneWaiterOfAnAutoResetEvent) {
+TEST_F(MachineTest, WakesOneWaiterOfAnAutoResetEvent) {
     const HANDLE event = CreateEventW(nullptr, FALSE, FALSE, nullptr);
     std::atomic<int> woken = 0;
     std::thread a([&] { woken += WaitForSingleObject(event, 1000) == WAIT_OBJECT_0; });
@@ -67,7 +67,7 @@ TEST_F(MachineTest, SignalsWakeOneWaiterOfAnAutoResetEvent) {
     CloseHandle(event);
 }
 
-TEST_F(MachineTest, WaitsReportTheLowestSignalledAndAbandonedObjects) {
+TEST_F(MachineTest, ReportsTheFirstSignaledObjectAndAbandonedMutexes) {
     const HANDLE first = CreateEventW(nullptr, TRUE, FALSE, nullptr);
     const HANDLE second = CreateEventW(nullptr, TRUE, TRUE, nullptr);
     const HANDLE mutex = CreateMutexA(nullptr, FALSE, "guard");
@@ -80,12 +80,12 @@ TEST_F(MachineTest, WaitsReportTheLowestSignalledAndAbandonedObjects) {
     for (const HANDLE handle : all) CloseHandle(handle);
 }
 
-TEST_F(MachineTest, NamedObjectsLiveWithTheirHandles) {
+TEST_F(MachineTest, KeepsNamedObjectsUntilTheirLastHandleCloses) {
     const HANDLE event = CreateEventW(nullptr, TRUE, TRUE, u"Global\\Ready");
     EXPECT_EQ(GetLastError(), 0);
     const HANDLE again = CreateEventW(nullptr, FALSE, FALSE, u"Global\\Ready");
     EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
-    EXPECT_EQ(WaitForSingleObject(again, 0), WAIT_OBJECT_0);  // state and mode stay
+    EXPECT_EQ(WaitForSingleObject(again, 0), WAIT_OBJECT_0);  // state and mode are unchanged
     EXPECT_EQ(machine.OpenHandles().front(), "Event Global\\Ready, opened by CreateEventW");
     EXPECT_EQ(CreateMutexA(nullptr, FALSE, "Global\\Ready"), HANDLE{});
     EXPECT_EQ(GetLastError(), ERROR_INVALID_HANDLE);
@@ -95,7 +95,7 @@ TEST_F(MachineTest, NamedObjectsLiveWithTheirHandles) {
     EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
 }
 
-TEST_F(MachineTest, NativeCallsTellThatANameIsOfAnotherKind) {
+TEST_F(MachineTest, ReportsATypeMismatchInNativeCalls) {
     const HANDLE mutex = CreateMutexA(nullptr, FALSE, "Global\\Ready");
     constexpr std::u16string_view kName = u"\\BaseNamedObjects\\Ready";
     const UNICODE_STRING name{2 * kName.size(), 2 * kName.size(), kName.data()};
@@ -108,7 +108,7 @@ TEST_F(MachineTest, NativeCallsTellThatANameIsOfAnotherKind) {
     CloseHandle(mutex);
 }
 
-TEST_F(MachineTest, RegistryWatchesFireOnceForWhatTheyAskFor) {
+TEST_F(MachineTest, SignalsARegistryWatchOnceForMatchingChanges) {
     struct Case {
         const char* name;
         DWORD filter;
@@ -147,10 +147,10 @@ TEST_F(MachineTest, RegistryWatchesFireOnceForWhatTheyAskFor) {
     CloseHandle(event);
 }
 
-TEST(MachineStateTest, WhatARunStoredTheNextOneFinds) {
+TEST(MachineStateTest, KeepsRegistryAndFilesBetweenRuns) {
     std::string folder = std::filesystem::temp_directory_path() / "state-XXXXXX";
     ASSERT_TRUE(mkdtemp(folder.data()));
-    std::u16string user;  // his part of the registry comes back with his logon
+    std::u16string user;  // a key that is loaded at the user's logon
     {
         Machine machine({.root = folder});
         user = u"HKU\\" + ToUtf16(machine.accounts().Find(u"User")->sid) + u"\\Software";

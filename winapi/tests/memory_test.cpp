@@ -22,7 +22,7 @@ void Enable(ULONG privilege) {
     EXPECT_EQ(RtlAdjustPrivilege(privilege, TRUE, FALSE, &before), 0);
 }
 
-TEST(MemoryTest, PagesKeepTheirBytesWhileTheyAreNotMapped) {
+TEST(MemoryTest, KeepsPageContentWhileUnmapped) {
     constexpr ULONG kLockMemory = 4;
     Machine machine;
     const HANDLE process = GetCurrentProcess();
@@ -52,7 +52,7 @@ TEST(MemoryTest, PagesKeepTheirBytesWhileTheyAreNotMapped) {
     EXPECT_EQ(count, 2);
 }
 
-TEST(MemoryTest, CachesAreFlushedWithTheRightPrivilege) {
+TEST(MemoryTest, FlushesCachesOnlyWithTheRightPrivileges) {
     constexpr ULONG kIncreaseQuota = 5, kProfileSingleProcess = 13;
     Machine machine;
     const auto flush = [] {

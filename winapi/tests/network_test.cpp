@@ -21,7 +21,7 @@ using Texts = std::vector<std::string>;
 struct NetworkTest : testing::Test {
     ~NetworkTest() override { EXPECT_EQ(machine.OpenHandles(), Texts()); }
 
-    // "writable", "failed" or "" after one select of that many seconds.
+    // Returns "writable", "failed" or "" after one select with this timeout.
     std::string Probe(const char* host, const char* port, LONG seconds = 30) {
         addrinfo* found = nullptr;
         EXPECT_EQ(getaddrinfo(host, port, nullptr, &found), 0);
@@ -44,7 +44,7 @@ struct NetworkTest : testing::Test {
     Network& network = machine.network();
 };
 
-TEST_F(NetworkTest, KnowsOnlyItsOwnNames) {
+TEST_F(NetworkTest, ResolvesOnlyConfiguredNames) {
     network.hosts().Set("Six.example", {"2001:db8::6", "192.0.2.6"});
     EXPECT_EQ(network.hosts().Resolve("a.b.NORVANE.example"), Texts{HostNames::kMakerAddress});
     EXPECT_EQ(network.hosts().Resolve("::1"), Texts{"::1"});
@@ -60,7 +60,7 @@ TEST_F(NetworkTest, KnowsOnlyItsOwnNames) {
     freeaddrinfo(found);
 }
 
-TEST_F(NetworkTest, AnEndpointAcceptsRefusesOrIsSilent) {
+TEST_F(NetworkTest, ConnectsOnlyToAcceptingEndpoints) {
     network.SetEndpoint("2001:db8::6", 8080, Network::Endpoint::Silent);
     const auto start = machine.clock().Uptime();
     EXPECT_EQ(Probe("www.norvane.example", "443"), "writable");
@@ -72,7 +72,7 @@ TEST_F(NetworkTest, AnEndpointAcceptsRefusesOrIsSilent) {
     EXPECT_EQ(Probe("www.norvane.example", "443"), "failed");
 }
 
-TEST_F(NetworkTest, TellsOfAdaptersUntilCancelled) {
+TEST_F(NetworkTest, ReportsAdapterChangesUntilCanceled) {
     std::vector<int> told;
     HANDLE notification;
     const auto note = [](void* list, MIB_IPINTERFACE_ROW*, MIB_NOTIFICATION_TYPE type) {
@@ -86,7 +86,7 @@ TEST_F(NetworkTest, TellsOfAdaptersUntilCancelled) {
     EXPECT_EQ(told, (std::vector{2, 1, 0}));
 }
 
-TEST_F(NetworkTest, ADescribedThreadIsIdleWhileItWaits) {
+TEST_F(NetworkTest, TreatsAWaitingOrEndedThreadAsIdle) {
     HANDLE go = CreateEventW(nullptr, FALSE, FALSE, nullptr);
     static std::atomic<bool> mayEnd;
     mayEnd = false;
@@ -106,7 +106,7 @@ TEST_F(NetworkTest, ADescribedThreadIsIdleWhileItWaits) {
     for (const HANDLE handle : {thread, go}) CloseHandle(handle);
 }
 
-TEST_F(NetworkTest, AReplacementTakesOverWhatTheFileHad) {
+TEST_F(NetworkTest, KeepsTheAttributesOfAReplacedFile) {
     Files& files = machine.files();
     files.Write(u"C:\\old", "old");
     files.Write(u"C:\\new", "new");
@@ -122,7 +122,7 @@ TEST_F(NetworkTest, AReplacementTakesOverWhatTheFileHad) {
     EXPECT_FALSE(files.Exists(u"C:\\new"));
 }
 
-TEST_F(NetworkTest, ASmallBufferForAddressesGetsTheSizeThatIsNeeded) {
+TEST_F(NetworkTest, ReturnsTheNeededSizeIfTheAddressBufferIsTooSmall) {
     ULONG size = 0;
     ASSERT_EQ(GetAdaptersAddresses(kAfUnspec, 0, nullptr, nullptr, &size), ERROR_BUFFER_OVERFLOW);
     std::vector<BYTE> buffer(size--);
@@ -140,7 +140,7 @@ TEST_F(NetworkTest, ASmallBufferForAddressesGetsTheSizeThatIsNeeded) {
     EXPECT_EQ(GetAdaptersAddresses(kAfUnspec, 0, nullptr, nullptr, &size), ERROR_NO_DATA);
 }
 
-TEST_F(NetworkTest, OnlyALocalAccountWithItsPasswordLogsOn) {
+TEST_F(NetworkTest, LogsOnOnlyLocalAccountsWithTheRightPassword) {
     machine.accounts().SetPassword(u"User", u"right");
     const struct {
         const WCHAR *user, *domain, *password;

@@ -27,7 +27,7 @@ namespace {
 struct ProcessesTest : testing::Test {
     ~ProcessesTest() override { EXPECT_EQ(machine.OpenHandles(), std::vector<std::string>()); }
 
-    // Answers the error, or 0.
+    // Returns the error, or 0.
     DWORD Start(const WCHAR* application, std::u16string commandLine) {
         if (!CreateProcessW(application, commandLine.data(), nullptr, nullptr, FALSE, CREATE_NO_WINDOW,
                             nullptr, nullptr, nullptr, &started))
@@ -40,7 +40,7 @@ struct ProcessesTest : testing::Test {
     PROCESS_INFORMATION started{};
 };
 
-TEST_F(ProcessesTest, ASuspendedProcessRunsOnlyWhenItIsResumedAlive) {
+TEST_F(ProcessesTest, ResumesASuspendedProcessUnlessItHasEnded) {
     std::atomic<int> runs = 0;
     machine.processes().AddProgram(u"C:\\a.exe", [&](const Program&) { return ++runs; });
     for (const bool ended : {true, false}) {
@@ -57,7 +57,7 @@ TEST_F(ProcessesTest, ASuspendedProcessRunsOnlyWhenItIsResumedAlive) {
     }
 }
 
-TEST_F(ProcessesTest, ARestrictedTokenLosesItsPrivilegesAndCanChangeItsSession) {
+TEST_F(ProcessesTest, RemovesPrivilegesFromARestrictedToken) {
     HANDLE own, restricted, narrow;
     ASSERT_TRUE(OpenProcessToken(GetCurrentProcess(), TOKEN_ALL_ACCESS, &own));
     ASSERT_TRUE(
@@ -82,7 +82,7 @@ TEST_F(ProcessesTest, ARestrictedTokenLosesItsPrivilegesAndCanChangeItsSession) 
     }
 }
 
-TEST_F(ProcessesTest, AProgramRunsAsItsOwnProcess) {
+TEST_F(ProcessesTest, RunsAProgramAsItsOwnProcess) {
     std::vector<std::u16string> arguments;
     DWORD id = 0;
     machine.processes().AddProgram(u"C:\\Tools\\my tool.exe", [&](const Program& program) {
@@ -99,7 +99,7 @@ TEST_F(ProcessesTest, AProgramRunsAsItsOwnProcess) {
     EXPECT_EQ(arguments, (std::vector<std::u16string>{u"a", u"b c", u"\"d\\", uR"(e\\f)", u"", u"g\"h"}));
     EXPECT_EQ(machine.processes().Launches().front().flags, CREATE_NO_WINDOW);
 
-    // It can be opened as long as somebody holds it.
+    // It can be opened while a handle to it exists.
     const HANDLE again = OpenProcess(PROCESS_QUERY_LIMITED_INFORMATION, FALSE, id);
     EXPECT_NE(again, HANDLE{});
     CloseHandle(again);
@@ -108,7 +108,7 @@ TEST_F(ProcessesTest, AProgramRunsAsItsOwnProcess) {
     EXPECT_EQ(GetLastError(), ERROR_INVALID_PARAMETER);
 }
 
-TEST_F(ProcessesTest, TheProgramIsFoundInTheCommandLine) {
+TEST_F(ProcessesTest, FindsTheProgramInTheCommandLine) {
     machine.processes().AddProgram(u"C:\\a b.exe", [](const Program&) { return 0; });
     machine.files().Write(u"C:\\text.txt", "text");
     const struct {
@@ -127,7 +127,7 @@ TEST_F(ProcessesTest, TheProgramIsFoundInTheCommandLine) {
     }
 }
 
-TEST_F(ProcessesTest, TheEndOfAProcessStopsItsThreads) {
+TEST_F(ProcessesTest, StopsTheThreadsOfAnEndedProcess) {
     std::atomic<int> unwound = 0;
     const HANDLE ready = CreateEventW(nullptr, FALSE, FALSE, nullptr);
     machine.processes().AddProgram(u"C:\\waits.exe", [&](const Program&) -> DWORD {
@@ -165,7 +165,7 @@ TEST_F(ProcessesTest, TheEndOfAProcessStopsItsThreads) {
     CloseHandle(ready);
 }
 
-TEST_F(ProcessesTest, ARebootEndsWhatAProgramWasJustStarting) {
+TEST_F(ProcessesTest, EndsAProgramThatIsStartedDuringAReboot) {
     machine.files().Write(u"C:\\child.exe", MakeImageFile({}));
     machine.processes().AddProgram(u"C:\\parent.exe", [](const Program&) {
         PROCESS_INFORMATION child{};
@@ -183,7 +183,7 @@ TEST_F(ProcessesTest, ARebootEndsWhatAProgramWasJustStarting) {
     CloseHandle(started.hProcess);
 }
 
-TEST_F(ProcessesTest, AProgramCrashesAlone) {
+TEST_F(ProcessesTest, ReportsACrashedProgramAndContinues) {
     std::vector<std::string> said;
     const NoticeListener listener([&](const std::string& line, NoticeKind) { said.push_back(line); });
     machine.processes().AddProgram(
@@ -197,7 +197,7 @@ TEST_F(ProcessesTest, AProgramCrashesAlone) {
     CloseHandle(started.hProcess);
 }
 
-TEST_F(ProcessesTest, TheServiceMayEndItself) {
+TEST_F(ProcessesTest, StopsAllThreadsWhenTheServiceEndsItself) {
     DWORD exitCode = 0;
     machine.processes().OnServiceEnd([&](DWORD code) { exitCode = code; });
     const HANDLE event = CreateEventW(nullptr, TRUE, FALSE, nullptr);
@@ -213,7 +213,7 @@ TEST_F(ProcessesTest, TheServiceMayEndItself) {
     for (const HANDLE handle : {event, threads[0], threads[1]}) CloseHandle(handle);
 }
 
-TEST_F(ProcessesTest, ListsWhatRuns) {
+TEST_F(ProcessesTest, ListsRunningProcesses) {
     const DWORD shell = machine.processes().Add({.path = u"C:\\Windows\\explorer.exe", .session = 1});
     machine.processes().End(machine.processes().Add({.path = u"C:\\gone.exe"}));
     const HANDLE snapshot = CreateToolhelp32Snapshot(TH32CS_SNAPPROCESS, 0);
@@ -243,11 +243,11 @@ TEST_F(ProcessesTest, ListsWhatRuns) {
     WCHAR name[45];
     EXPECT_EQ(GetProcessImageFileNameW(process, name, std::size(name)), 44);
     EXPECT_EQ(std::u16string(name), u"\\Device\\HarddiskVolume1\\Windows\\explorer.exe");
-    EXPECT_FALSE(TerminateProcess(process, 0));  // the handle can't
+    EXPECT_FALSE(TerminateProcess(process, 0));  // the handle lacks the access
     CloseHandle(process);
 }
 
-TEST_F(ProcessesTest, ThreadsShowWhatTheyWaitFor) {
+TEST_F(ProcessesTest, ReturnsTheWaitChainOfAThread) {
     WAITCHAIN_NODE_INFO nodes[16];
     DWORD count = 16;
     BOOL isCycle = TRUE;
@@ -269,7 +269,7 @@ TEST_F(ProcessesTest, ThreadsShowWhatTheyWaitFor) {
     CloseThreadWaitChainSession(session);
 }
 
-TEST_F(ProcessesTest, AUserGetsHisOwnProcess) {
+TEST_F(ProcessesTest, StartsAProcessWithTheUsersTokenAndEnvironment) {
     std::u16string folder, seen;
     machine.processes().AddProgram(u"C:\\ui.exe", [&](const Program& program) {
         folder = program.environment.at(u"USERPROFILE");
@@ -315,7 +315,7 @@ TEST_F(ProcessesTest, AUserGetsHisOwnProcess) {
     CloseHandle(token);
 }
 
-TEST_F(ProcessesTest, SessionsTellWhoIsThere) {
+TEST_F(ProcessesTest, ReturnsTheUserAndStateOfASession) {
     machine.accounts().AddUser(u"Guest2");
     machine.accounts().LogOn(u"Guest2", 2);
     machine.accounts().SetConnected(2, false);
@@ -347,7 +347,7 @@ TEST_F(ProcessesTest, SessionsTellWhoIsThere) {
     machine.accounts().RunAs(u"User", [&] { EXPECT_FALSE(WTSQueryUserToken(1, &token)); });
 }
 
-TEST_F(ProcessesTest, RemoteCallsActForTheirCaller) {
+TEST_F(ProcessesTest, ImpersonatesTheCallerDuringARemoteCall) {
     const DWORD shell = machine.processes().Add({.path = u"C:\\Windows\\explorer.exe", .session = 1});
     WTS_PROCESS_INFOW* processes;
     DWORD count = 0;

@@ -28,12 +28,12 @@ struct SecurityTest : testing::Test {
     Machine machine;
 };
 
-TEST_F(SecurityTest, AccountsAreFoundByNameAndBySid) {
+TEST_F(SecurityTest, FindsAccountsByNameAndSid) {
     const std::string domain = machine.accounts().DomainSid();
     machine.accounts().AddUser(u"TESTPC");
     const struct {
         std::u16string name, domain;
-        std::string sid;  // empty: unknown
+        std::string sid;  // empty: unknown account
         SID_NAME_USE use{};
     } cases[] = {
         {u"testpc", u"TESTPC", domain, SidTypeDomain},
@@ -74,7 +74,7 @@ TEST_F(SecurityTest, AccountsAreFoundByNameAndBySid) {
     }
 }
 
-TEST_F(SecurityTest, AListHoldsWhatItsSizeAllowsAndDecidesWhoOpens) {
+TEST_F(SecurityTest, GrantsAccessOnlyToUsersInTheAccessList) {
     std::array<BYTE, SECURITY_MAX_SID_SIZE> system;
     DWORD sidSize = system.size();
     ASSERT_TRUE(CreateWellKnownSid(WinLocalSystemSid, nullptr, system.data(), &sidSize));
@@ -103,7 +103,7 @@ TEST_F(SecurityTest, AListHoldsWhatItsSizeAllowsAndDecidesWhoOpens) {
     CloseHandle(event);
 }
 
-TEST_F(SecurityTest, AThreadKeepsTheIdentityItTookUntilItReverts) {
+TEST_F(SecurityTest, ImpersonatesAUserUntilTheThreadReverts) {
     const auto hive = [] {
         HKEY key;
         if (RegOpenCurrentUser(KEY_READ, &key) != 0) return std::u16string(u"none");
@@ -138,7 +138,7 @@ TEST_F(SecurityTest, AThreadKeepsTheIdentityItTookUntilItReverts) {
     EXPECT_EQ(GetLastError(), ERROR_NO_TOKEN);
 }
 
-TEST_F(SecurityTest, TheLimitedTokenOfAnAdministratorLeadsToTheFullOne) {
+TEST_F(SecurityTest, LinksTheLimitedTokenOfAnAdministratorToTheFullOne) {
     const auto administrators = [](HANDLE token) {
         DWORD size = 0;
         GetTokenInformation(token, TokenGroups, nullptr, 0, &size);
@@ -175,7 +175,7 @@ TEST_F(SecurityTest, TheLimitedTokenOfAnAdministratorLeadsToTheFullOne) {
     CloseHandle(service);
 }
 
-TEST_F(SecurityTest, OnlyHeldPrivilegesCanBeEnabled) {
+TEST_F(SecurityTest, EnablesOnlyHeldPrivileges) {
     const auto enable = [](const WCHAR* name) {
         HANDLE token;
         EXPECT_TRUE(OpenProcessToken(INVALID_HANDLE_VALUE, TOKEN_ADJUST_PRIVILEGES, &token));

@@ -20,7 +20,7 @@ struct ServicesTest : testing::Test {
     Machine machine;
 };
 
-TEST_F(ServicesTest, StartsAsTheServiceIsSetUp) {
+TEST_F(ServicesTest, StartsAServiceAccordingToItsSetup) {
     struct Case {
         const char* name;
         ServiceSetup setup;
@@ -46,7 +46,7 @@ TEST_F(ServicesTest, StartsAsTheServiceIsSetUp) {
         EXPECT_EQ(status.dwCurrentState, test.state);
         machine.clock().Advance(1min);
         EXPECT_EQ(machine.services().StateOf(u"s"), test.stateAfterAMinute);
-        EXPECT_FALSE(ControlService(service, SERVICE_CONTROL_STOP, &status));  // the handle can't
+        EXPECT_FALSE(ControlService(service, SERVICE_CONTROL_STOP, &status));  // the handle lacks the access
         EXPECT_EQ(GetLastError(), ERROR_ACCESS_DENIED);
         CloseServiceHandle(service);
     }
@@ -55,7 +55,7 @@ TEST_F(ServicesTest, StartsAsTheServiceIsSetUp) {
     CloseServiceHandle(manager);
 }
 
-TEST_F(ServicesTest, ObjectsNeedAnApartment) {
+TEST_F(ServicesTest, CreatesObjectsOnlyInAnApartment) {
     INetCfg* configuration = nullptr;
     const auto create = [&](const GUID& iid) {
         return CoCreateInstance(CLSID_CNetCfg, nullptr, CLSCTX_INPROC_SERVER, iid,
@@ -74,7 +74,7 @@ TEST_F(ServicesTest, ObjectsNeedAnApartment) {
     CoUninitialize();
 }
 
-TEST(KeptSystemTest, StartTypesAndAnUpgradeOutliveTheProgram) {
+TEST(KeptSystemTest, KeepsStartTypesAndAnUpgradeBetweenRuns) {
     const std::filesystem::path root = testing::TempDir() + "vesp-system-" + std::to_string(getpid());
     {
         Machine first({.root = root});

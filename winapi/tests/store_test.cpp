@@ -1,4 +1,4 @@
-// What the machine keeps on the real disk.
+// Tests of what the machine keeps on the real disk.
 #include "store.h"
 
 #include <gmock/gmock.h>
@@ -24,7 +24,7 @@ namespace fs = std::filesystem;
 constexpr DWORD kDiskFull = 112;
 constexpr char16_t kKey[] = u"HKLM\\SOFTWARE\\Test";
 
-// No file grows beyond a few bytes while `action` runs.
+// Runs `action` while no file can grow beyond a few bytes.
 void OnAFullDisk(const std::function<void()>& action) {
     rlimit before;
     getrlimit(RLIMIT_FSIZE, &before);
@@ -49,7 +49,7 @@ struct StoreTest : testing::Test {
     std::optional<Machine> machine;
 };
 
-TEST_F(StoreTest, WhatAFullDiskRefusesHasNotHappenedAndLaterChangesStay) {
+TEST_F(StoreTest, ChangesNothingWhenTheDiskIsFull) {
     machine->registry().SetNumber(kKey, u"Old", 1);
     machine->registry().Create(u"HKLM\\SOFTWARE\\Test\\Below");
     machine->files().Write(u"C:\\old.txt", "old");
@@ -89,7 +89,7 @@ TEST_F(StoreTest, WhatAFullDiskRefusesHasNotHappenedAndLaterChangesStay) {
     }
 }
 
-TEST_F(StoreTest, WhatWaitsForARebootOutlivesTheProgram) {
+TEST_F(StoreTest, KeepsDelayedMovesBetweenRuns) {
     for (const auto* name : {u"C:\\old.txt", u"C:\\new.txt", u"C:\\place.txt"})
         machine->files().Write(name, ToUtf8(name));
     EXPECT_TRUE(MoveFileExW(u"C:\\old.txt", nullptr, MOVEFILE_DELAY_UNTIL_REBOOT));
@@ -104,7 +104,7 @@ TEST_F(StoreTest, WhatWaitsForARebootOutlivesTheProgram) {
     EXPECT_TRUE(machine->files().DelayedMoves().empty());
 }
 
-TEST_F(StoreTest, EveryFlippedBitAndEveryCutIsNoticed) {
+TEST_F(StoreTest, DetectsFlippedBitsAndTruncation) {
     const fs::path small = root / "small";
     std::vector<std::pair<std::string, NoticeKind>> notices;
     {
@@ -133,7 +133,7 @@ TEST_F(StoreTest, EveryFlippedBitAndEveryCutIsNoticed) {
     }
 }
 
-TEST_F(StoreTest, DamageIsSaidOnceToWhoeverListensFirst) {
+TEST_F(StoreTest, ReportsDamageOnlyToTheFirstListener) {
     machine.reset();
     std::ofstream(file, std::ios::app) << "x";
     std::vector<std::string> said;
@@ -144,7 +144,7 @@ TEST_F(StoreTest, DamageIsSaidOnceToWhoeverListensFirst) {
     EXPECT_THAT(said, testing::ElementsAre(testing::EndsWith("machine.state.damaged.")));
 }
 
-TEST_F(StoreTest, AStateThatCantBeReadIsNotAnEmptyOne) {
+TEST_F(StoreTest, ThrowsIfTheStateCannotBeRead) {
     machine.reset();
     fs::remove(file);
     fs::create_symlink(file.filename(), file);

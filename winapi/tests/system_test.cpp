@@ -20,7 +20,7 @@ struct SystemTest : testing::Test {
     Machine machine;
 };
 
-TEST_F(SystemTest, NamesReportTheRoomTheyNeed) {
+TEST_F(SystemTest, ReturnsTheNeededSizeOfTheComputerName) {
     machine.facts()->dnsDomain = u"corp.example";
     WCHAR name[64];
     DWORD size = 6;
@@ -34,7 +34,7 @@ TEST_F(SystemTest, NamesReportTheRoomTheyNeed) {
     EXPECT_EQ(std::u16string_view(name, size), u"TESTPC.corp.example");
 }
 
-TEST_F(SystemTest, TheServiceIsA32BitProcess) {
+TEST_F(SystemTest, ReportsTheServiceAsA32BitProcess) {
     struct Case {
         WORD architecture, machine, own;
         BOOL wow64;
@@ -57,7 +57,7 @@ TEST_F(SystemTest, TheServiceIsA32BitProcess) {
     }
 }
 
-TEST_F(SystemTest, EnvironmentOfTheProcess) {
+TEST_F(SystemTest, ReadsSetsAndExpandsEnvironmentVariables) {
     const auto expand = [](const char16_t* text) {
         WCHAR buffer[100];
         const DWORD size = ExpandEnvironmentStringsW(text, buffer, 100);
@@ -75,7 +75,7 @@ TEST_F(SystemTest, EnvironmentOfTheProcess) {
     EXPECT_EQ(GetLastError(), ERROR_ENVVAR_NOT_FOUND);
 }
 
-TEST_F(SystemTest, FirmwareTablesAnswerTheirSize) {
+TEST_F(SystemTest, ReturnsFirmwareTablesAndTheirSizes) {
     constexpr DWORD kSmbios = 0x52534D42, kAcpi = 0x41435049, kFirmware = 0x4649524D;
     const UINT size = GetSystemFirmwareTable(kSmbios, 0, nullptr, 0);
     std::string table(size, '\0');
@@ -89,7 +89,7 @@ TEST_F(SystemTest, FirmwareTablesAnswerTheirSize) {
     EXPECT_EQ(id, 0x50434146);
 }
 
-TEST_F(SystemTest, PhysicalMemoryIsAMegabyteOrNothing) {
+TEST_F(SystemTest, MapsTheFirstMegabyteOfPhysicalMemory) {
     constexpr char16_t kName[] = u"\\Device\\PhysicalMemory";
     const UNICODE_STRING name{sizeof(kName) - 2, sizeof(kName), kName};
     const OBJECT_ATTRIBUTES attributes{.Length = sizeof(attributes), .ObjectName = &name};
@@ -103,7 +103,7 @@ TEST_F(SystemTest, PhysicalMemoryIsAMegabyteOrNothing) {
     EXPECT_TRUE(UnmapViewOfFile(view));
 }
 
-TEST_F(SystemTest, NativeAndComCallsAnswerAnInjectedErrorInTheirOwnForm) {
+TEST_F(SystemTest, ConvertsInjectedErrorsForNativeAndComCalls) {
     const UNICODE_STRING name{0, 0, u""};
     const OBJECT_ATTRIBUTES attributes{.ObjectName = &name};
     const std::pair<std::string_view, std::function<LONG()>> calls[] = {
@@ -129,7 +129,7 @@ TEST_F(SystemTest, NativeAndComCallsAnswerAnInjectedErrorInTheirOwnForm) {
     }
 }
 
-TEST_F(SystemTest, AZeroInAVersionTextEndsThatTextAlone) {
+TEST_F(SystemTest, EndsOnlyTheVersionTextThatContainsAZero) {
     machine.files().Write(
         u"C:\\a.exe", MakeImageFile({.version = "1.0",
                                      .values = {{"string.A", std::string("x\0y", 3)}, {"string.B", "b"}}}));
@@ -146,7 +146,7 @@ TEST_F(SystemTest, AZeroInAVersionTextEndsThatTextAlone) {
     EXPECT_EQ(text(u"C"), u"none");
 }
 
-TEST_F(SystemTest, CodeIntegrityWantsItsExactRecord) {
+TEST_F(SystemTest, RejectsCodeIntegrityRecordsOfTheWrongSize) {
     machine.facts()->codeIntegrity = 0x1401;
     const auto query = reinterpret_cast<decltype(&NtQuerySystemInformation)>(
         GetProcAddress(GetModuleHandleW(u"ntdll"), "NtQuerySystemInformation"));

@@ -1,4 +1,4 @@
-// Last error, handles, local memory, message texts.
+// Errors, handles, local memory and message texts.
 #pragma once
 
 #include "winapi/types.h"
@@ -58,14 +58,14 @@ ULONG RtlNtStatusToDosError(NTSTATUS status);
 
 inline constexpr UINT LPTR = 0x40;
 void* LocalAlloc(UINT flags, std::size_t bytes);  // always zeroed
-void* LocalFree(void* memory);                    // null: freed
+void* LocalFree(void* memory);                    // always returns null
 
 inline constexpr DWORD FORMAT_MESSAGE_ALLOCATE_BUFFER = 0x100;
 inline constexpr DWORD FORMAT_MESSAGE_IGNORE_INSERTS = 0x200;
 inline constexpr DWORD FORMAT_MESSAGE_FROM_SYSTEM = 0x1000;
 
-// With FORMAT_MESSAGE_ALLOCATE_BUFFER the buffer argument is the address of a WCHAR*, to be freed
-// with LocalFree.
+// With FORMAT_MESSAGE_ALLOCATE_BUFFER, `buffer` is the address of a WCHAR*. Callers free that text with
+// LocalFree.
 DWORD FormatMessageW(DWORD flags, const void* source, DWORD messageId, DWORD languageId, WCHAR* buffer,
                      DWORD size, void* arguments);
 

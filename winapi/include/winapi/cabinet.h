@@ -1,5 +1,4 @@
-// Reading cabinets. These are exports of "cabinet.dll", by their numbers: FDICopy 20, FDICreate 22,
-// FDIDestroy 23.
+// Reads cabinets. "cabinet.dll" exports these by ordinal: FDICopy 20, FDICreate 22, FDIDestroy 23.
 #pragma once
 
 #include "winapi/types.h"
@@ -27,7 +26,7 @@ struct ERF {
     BOOL fError;
 };
 
-// The caller opens, reads and writes. A handle of -1, or a result of it, is a failure.
+// The caller's memory and file functions. A handle or result of -1 means failure.
 using PFNALLOC = void* (*)(ULONG bytes);
 using PFNFREE = void (*)(void* memory);
 using PFNOPEN = INT_PTR (*)(const char* name, int flags, int mode);
@@ -37,24 +36,24 @@ using PFNCLOSE = int (*)(INT_PTR file);
 using PFNSEEK = LONG (*)(INT_PTR file, LONG distance, int origin);
 
 enum FDINOTIFICATIONTYPE {
-    fdintCABINET_INFO = 0,     // 0 goes on
-    fdintPARTIAL_FILE = 1,     // the file begins in an earlier cabinet, and is skipped
-    fdintCOPY_FILE = 2,        // 0 skips the file, -1 ends the run, any other answer is the open target
-    fdintCLOSE_FILE_INFO = 3,  // the target is whole, and the caller's to close; TRUE goes on
-    fdintNEXT_CABINET = 4,     // the file goes on there
+    fdintCABINET_INFO = 0,     // 0 continues, -1 aborts
+    fdintPARTIAL_FILE = 1,     // the file begins in an earlier cabinet and is skipped
+    fdintCOPY_FILE = 2,        // 0 skips the file, -1 aborts, any other result is the open target
+    fdintCLOSE_FILE_INFO = 3,  // the target is complete; close it and return TRUE to continue
+    fdintNEXT_CABINET = 4,     // the file continues there
     fdintENUMERATE = 5,
 };
 struct FDINOTIFICATION {
-    LONG cb;           // the size of the file
-    const char* psz1;  // its name as stored, or that of the next cabinet
-    void* pv;          // what the caller gave to FDICopy
-    INT_PTR hf;        // the target
+    LONG cb;           // size of the file
+    const char* psz1;  // stored name of the file, or name of the next cabinet
+    void* pv;          // `user` argument of FDICopy
+    INT_PTR hf;        // handle of the target
 };
 using PFNFDINOTIFY = INT_PTR (*)(FDINOTIFICATIONTYPE type, FDINOTIFICATION* about);
 
 HFDI FDICreate(PFNALLOC alloc, PFNFREE free, PFNOPEN open, PFNREAD read, PFNWRITE write, PFNCLOSE close,
                PFNSEEK seek, int processor, ERF* error);
-// A target whose file breaks off is closed by `close`.
+// If extraction fails, closes the target with `close`.
 BOOL FDICopy(HFDI reader, const char* cabinet, const char* folder, int flags, PFNFDINOTIFY notify,
              void* decrypt, void* user);
 BOOL FDIDestroy(HFDI reader);

@@ -1,6 +1,6 @@
-// Certificates, their chains and their stores. A system store is a registry key:
-// HKLM\SOFTWARE\Microsoft\SystemCertificates holds those of the machine; the value "LocalizedName" is the
-// name that people see. Whom the machine trusts is set through machine/certificates.h.
+// Certificates, chains and stores. Each system store is a registry key; those of the machine are in
+// HKLM\SOFTWARE\Microsoft\SystemCertificates. The value "LocalizedName" is the displayed name. Trusted roots
+// are set through machine/certificates.h.
 #pragma once
 
 #include "winapi/types.h"
@@ -16,7 +16,7 @@ inline constexpr DWORD CERT_SYSTEM_STORE_CURRENT_USER_GROUP_POLICY = 0x70000;
 inline constexpr DWORD CERT_SYSTEM_STORE_LOCAL_MACHINE_ENTERPRISE = 0x90000;
 inline constexpr DWORD CERT_SYSTEM_STORE_RELOCATE_FLAG = 0x80000000;
 
-// The name is UTF-16. Answering false ends the listing.
+// `store` is a UTF-16 name. Returning FALSE stops the listing.
 using CertSystemStoreCallback = BOOL(const void* store, DWORD flags, void* info, void* reserved,
                                      void* argument);
 BOOL CertEnumSystemStore(DWORD flags, void* locationParameter, void* argument,
@@ -28,11 +28,11 @@ inline constexpr DWORD CERT_STORE_SET_LOCALIZED_NAME_FLAG = 0x2;
 inline constexpr DWORD CERT_STORE_READONLY_FLAG = 0x8000;
 inline constexpr DWORD CERT_STORE_LOCALIZED_NAME_PROP_ID = 0x1000;
 
-// For a system store the parameter is its name, and the flags hold its location.
+// For a system store, `parameter` is its name, and `flags` contains its location.
 HCERTSTORE CertOpenStore(std::uintptr_t provider, DWORD encoding, std::uintptr_t cryptoProvider, DWORD flags,
                          const void* parameter);
 BOOL CertCloseStore(HCERTSTORE store, DWORD flags);
-// The size counts bytes, with the terminator.
+// `size` is in bytes and includes the terminator.
 BOOL CertGetStoreProperty(HCERTSTORE store, DWORD property, void* data, DWORD* size);
 
 // --- Certificates -------------------------------------------------------------------------------------
@@ -56,10 +56,10 @@ struct CERT_CONTEXT {
 
 const CERT_CONTEXT* CertCreateCertificateContext(DWORD encoding, const BYTE* encoded, DWORD size);
 BOOL CertFreeCertificateContext(const CERT_CONTEXT* certificate);
-// To a store in memory, always as one more.
+// Supports only stores in memory. Keeps duplicates.
 BOOL CertAddEncodedCertificateToStore(HCERTSTORE store, DWORD encoding, const BYTE* encoded, DWORD size,
                                       DWORD disposition, const CERT_CONTEXT** added);
-// By SHA-1.
+// Supports only SHA-1.
 BOOL CryptHashCertificate(std::uintptr_t provider, DWORD algorithm, DWORD flags, const BYTE* encoded,
                           DWORD size, BYTE* hash, DWORD* hashSize);
 
@@ -84,7 +84,7 @@ inline constexpr DWORD CERT_TRUST_IS_OFFLINE_REVOCATION = 0x1000000;
 struct CERT_CHAIN_PARA {
     DWORD cbSize;
     struct {
-        DWORD dwType;  // 0: all of them
+        DWORD dwType;  // 0: all usages below are required
         struct {
             DWORD cUsageIdentifier;
             const char* const* rgpszUsageIdentifier;
@@ -96,17 +96,17 @@ struct CERT_CHAIN_ELEMENT {
 };
 struct CERT_SIMPLE_CHAIN {
     DWORD cElement;
-    const CERT_CHAIN_ELEMENT* const* rgpElement;  // from the certificate up to its root
+    const CERT_CHAIN_ELEMENT* const* rgpElement;  // from the certificate up to the root
 };
 struct CERT_CHAIN_CONTEXT {
     struct {
-        DWORD dwErrorStatus;  // CERT_TRUST_...
+        DWORD dwErrorStatus;  // CERT_TRUST_... flags
     } TrustStatus;
     DWORD cChain;
     const CERT_SIMPLE_CHAIN* const* rgpChain;
 };
 
-// Of the certificate, those in the store and the machine's roots. What is wrong with it stands in its status.
+// Builds a chain from the certificate, those in the store, and the machine's roots. Faults are in its status.
 BOOL CertGetCertificateChain(std::uintptr_t engine, const CERT_CONTEXT* certificate, const FILETIME* time,
                              HCERTSTORE additionalStore, const CERT_CHAIN_PARA* parameters, DWORD flags,
                              void* reserved, const CERT_CHAIN_CONTEXT** chain);
@@ -133,7 +133,7 @@ struct CERT_CHAIN_POLICY_PARA {
 struct CERT_CHAIN_POLICY_STATUS {
     DWORD cbSize, dwError;
 };
-// True when it could be checked; the verdict stands in the status.
+// Returns TRUE if the check was possible. Its result is in `status`.
 BOOL CertVerifyCertificateChainPolicy(std::uintptr_t policy, const CERT_CHAIN_CONTEXT* chain,
                                       const CERT_CHAIN_POLICY_PARA* parameters,
                                       CERT_CHAIN_POLICY_STATUS* status);

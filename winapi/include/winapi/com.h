@@ -1,4 +1,4 @@
-// Apartments, and objects made by class id.
+// COM apartments, and creating objects by class ID.
 #pragma once
 
 #include <compare>

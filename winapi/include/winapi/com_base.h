@@ -1,4 +1,4 @@
-// Reference counting and queries of an object that serves one interface.
+// Base class for COM objects with one interface.
 #pragma once
 
 #include <atomic>
@@ -27,5 +27,4 @@ private:
     std::atomic<ULONG> references_ = 1;
 };
 
-// A test may also inject a result itself.
 }  // namespace winapi

@@ -10,7 +10,7 @@ enum class HCRYPTKEY : std::uintptr_t {};
 enum class HCRYPTHASH : std::uintptr_t {};
 using ALG_ID = DWORD;
 
-inline constexpr ALG_ID CALG_RC2 = 0x6602;  // only for the key of an HMAC
+inline constexpr ALG_ID CALG_RC2 = 0x6602;  // only for HMAC keys
 inline constexpr ALG_ID CALG_AES_256 = 0x6610;
 inline constexpr ALG_ID CALG_MD5 = 0x8003;
 inline constexpr ALG_ID CALG_SHA1 = 0x8004;
@@ -35,11 +35,11 @@ inline constexpr DWORD PROV_RSA_AES = 24;
 inline constexpr DWORD CRYPT_VERIFYCONTEXT = 0xF0000000;
 inline constexpr DWORD CRYPT_MACHINE_DEFAULT = 1;
 
-// Without a name the default provider of the type. Only contexts without stored keys are known.
+// Without a name, opens the type's default provider. Supports only contexts without stored keys.
 BOOL CryptAcquireContextW(HCRYPTPROV* provider, const WCHAR* container, const WCHAR* name, DWORD type,
                           DWORD flags);
 BOOL CryptReleaseContext(HCRYPTPROV provider, DWORD flags);
-// The size counts bytes, with the terminator.
+// `size` is in bytes and includes the terminator.
 BOOL CryptGetDefaultProviderW(DWORD type, DWORD* reserved, DWORD flags, WCHAR* name, DWORD* size);
 BOOL CryptGenRandom(HCRYPTPROV provider, DWORD size, BYTE* buffer);
 
@@ -60,7 +60,7 @@ struct HMAC_INFO {
 
 BOOL CryptCreateHash(HCRYPTPROV provider, ALG_ID algorithm, HCRYPTKEY key, DWORD flags, HCRYPTHASH* hash);
 BOOL CryptHashData(HCRYPTHASH hash, const BYTE* data, DWORD size, DWORD flags);
-// Reading the value ends the hash: it takes no more data.
+// Reading the value finishes the hash, which then takes no more data.
 BOOL CryptGetHashParam(HCRYPTHASH hash, DWORD parameter, BYTE* data, DWORD* size, DWORD flags);
 BOOL CryptSetHashParam(HCRYPTHASH hash, DWORD parameter, const BYTE* data, DWORD flags);
 BOOL CryptDestroyHash(HCRYPTHASH hash);
@@ -74,17 +74,17 @@ inline constexpr DWORD CRYPT_IPSEC_HMAC_KEY = 0x100;
 inline constexpr BYTE PUBLICKEYBLOB = 6;
 inline constexpr BYTE PRIVATEKEYBLOB = 7;
 inline constexpr BYTE PLAINTEXTKEYBLOB = 8;
-inline constexpr BYTE OPAQUEKEYBLOB = 9;  // only this machine can read it
+inline constexpr BYTE OPAQUEKEYBLOB = 9;  // readable only on this machine
 
 struct BLOBHEADER {
     BYTE bType;
-    BYTE bVersion;  // 2
+    BYTE bVersion;  // always 2
     WORD reserved;
     ALG_ID aiKeyAlg;
 };
 
-// Follows the header in blobs of RSA keys. Then come numbers, least significant byte first: the modulus,
-// and for a private key prime1, prime2, exponent1, exponent2, coefficient and the private exponent.
+// Follows the header in blobs of RSA keys. Then come little-endian numbers: the modulus, and for private keys
+// prime1, prime2, exponent1, exponent2, coefficient and the private exponent.
 struct RSAPUBKEY {
     DWORD magic;
     DWORD bitlen;
@@ -102,7 +102,7 @@ inline constexpr DWORD KP_KEYLEN = 9;    // in bits
 inline constexpr DWORD CRYPT_MODE_CBC = 1;
 inline constexpr DWORD CRYPT_MODE_ECB = 2;
 
-// The upper half of the flags is the length in bits.
+// The upper half of `flags` is the key length in bits.
 BOOL CryptGenKey(HCRYPTPROV provider, ALG_ID algorithm, DWORD flags, HCRYPTKEY* key);
 BOOL CryptDeriveKey(HCRYPTPROV provider, ALG_ID algorithm, HCRYPTHASH hash, DWORD flags, HCRYPTKEY* key);
 BOOL CryptImportKey(HCRYPTPROV provider, const BYTE* blob, DWORD size, HCRYPTKEY wrappingKey, DWORD flags,
@@ -113,8 +113,7 @@ BOOL CryptSetKeyParam(HCRYPTKEY key, DWORD parameter, const BYTE* data, DWORD fl
 BOOL CryptDuplicateKey(HCRYPTKEY key, DWORD* reserved, DWORD flags, HCRYPTKEY* copy);
 BOOL CryptDestroyKey(HCRYPTKEY key);
 
-// The whole text at once (`final`), in place. The cipher text of an RSA key has its least significant byte
-// first.
+// Both work in place, on the whole text at once (`final`). RSA cipher text is little-endian.
 BOOL CryptEncrypt(HCRYPTKEY key, HCRYPTHASH hash, BOOL final, DWORD flags, BYTE* data, DWORD* size,
                   DWORD bufferSize);
 BOOL CryptDecrypt(HCRYPTKEY key, HCRYPTHASH hash, BOOL final, DWORD flags, BYTE* data, DWORD* size);
@@ -127,9 +126,9 @@ struct DATA_BLOB {
 };
 
 inline constexpr DWORD CRYPTPROTECT_UI_FORBIDDEN = 0x1;
-inline constexpr DWORD CRYPTPROTECT_LOCAL_MACHINE = 0x4;  // for every user of the machine
+inline constexpr DWORD CRYPTPROTECT_LOCAL_MACHINE = 0x4;  // readable by all users of the machine
 
-// The output is freed with LocalFree. Descriptions are not kept.
+// Callers free the output with LocalFree. Descriptions aren't stored.
 BOOL CryptProtectData(const DATA_BLOB* data, const WCHAR* description, const DATA_BLOB* entropy,
                       void* reserved, void* prompt, DWORD flags, DATA_BLOB* out);
 BOOL CryptUnprotectData(const DATA_BLOB* data, WCHAR** description, const DATA_BLOB* entropy, void* reserved,
@@ -137,7 +136,8 @@ BOOL CryptUnprotectData(const DATA_BLOB* data, WCHAR** description, const DATA_B
 
 inline constexpr DWORD CRYPT_STRING_HEX = 4;
 
-// Size 0 takes the text up to its terminator; blanks are skipped. Without a buffer: the size needed.
+// If `textSize` is 0, the text ends at its terminator. Skips white space. Without a buffer, only returns the
+// size.
 BOOL CryptStringToBinaryW(const WCHAR* text, DWORD textSize, DWORD flags, BYTE* binary, DWORD* size,
                           DWORD* skipped, DWORD* flagsFound);
 

@@ -1,4 +1,4 @@
-// Looking into the own process.
+// Stack traces of the calling thread.
 #pragma once
 
 #include "winapi/types.h"

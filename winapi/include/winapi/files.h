@@ -73,7 +73,7 @@ struct IO_STATUS_BLOCK {
     std::uintptr_t Status;
     std::uintptr_t Information;
 };
-inline constexpr int FileDispositionInformation = 13;  // one byte: 1 deletes with the last handle
+inline constexpr int FileDispositionInformation = 13;  // 1 byte; 1 deletes the file with its last handle
 inline constexpr int FileEndOfFileInformation = 20;    // 8 bytes
 NTSTATUS NtSetInformationFile(HANDLE file, IO_STATUS_BLOCK* status, const void* data, ULONG size,
                               int informationClass);
@@ -96,7 +96,7 @@ struct WIN32_FIND_DATAW {
     FILETIME ftLastWriteTime;
     DWORD nFileSizeHigh;
     DWORD nFileSizeLow;
-    DWORD dwReserved0;  // of a reparse point: its tag
+    DWORD dwReserved0;  // tag of a reparse point
     DWORD dwReserved1;
     WCHAR cFileName[260];
     WCHAR cAlternateFileName[14];
@@ -111,17 +111,17 @@ BOOL CreateDirectoryW(const WCHAR* name, const SECURITY_ATTRIBUTES* attributes);
 BOOL DeleteFileW(const WCHAR* name);
 BOOL MoveFileW(const WCHAR* from, const WCHAR* to);
 BOOL MoveFileExW(const WCHAR* from, const WCHAR* to, DWORD flags);
-// The replacement takes the place, the attributes, the creation time and the security of the file. After a
-// failure both are as they were. No backup is made.
+// Replaces a file but keeps its attributes, creation time and security. On failure, both files stay
+// unchanged. Makes no backup.
 BOOL ReplaceFileW(const WCHAR* replaced, const WCHAR* replacement, const WCHAR* backup, DWORD flags,
                   void* exclude, void* reserved);
 BOOL CopyFileW(const WCHAR* from, const WCHAR* to, BOOL failIfExists);
 
-// These answer the length of the text, or the size that is needed with the terminator.
+// These return the length of the text, or the needed size with the terminator.
 DWORD GetFullPathNameW(const WCHAR* name, DWORD size, WCHAR* buffer, WCHAR** filePart);
 DWORD GetLongPathNameW(const WCHAR* name, WCHAR* buffer, DWORD size);
-// Only for the number 0: makes an empty file, named by up to three characters of the prefix, a number and
-// ".tmp". The buffer has room for 260 characters. 0: none could be made.
+// Creates an empty file, named by up to three characters of the prefix, a number and ".tmp". Returns the
+// number, or 0 on failure. Pass 0 as `number`, and a buffer for 260 characters.
 UINT GetTempFileNameW(const WCHAR* folder, const WCHAR* prefix, UINT number, WCHAR* name);
 DWORD GetCurrentDirectoryW(DWORD size, WCHAR* buffer);
 UINT GetWindowsDirectoryW(WCHAR* buffer, UINT size);

@@ -1,10 +1,10 @@
-// For who can't wait until the system writes by itself.
+// Writes registry changes to the disk immediately.
 #pragma once
 
 #include "winapi/registry.h"
 
 namespace winapi {
 
-LSTATUS RegFlushKey(HKEY key);  // the emulated registry has written already
+LSTATUS RegFlushKey(HKEY key);  // does nothing: changes are written at once
 
 }  // namespace winapi

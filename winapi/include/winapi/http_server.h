@@ -1,4 +1,4 @@
-// Who may listen on which URL. The functions answer the error.
+// Reserves URLs for listeners. The functions return the error code.
 #pragma once
 
 #include <map>
@@ -14,7 +14,7 @@ struct HTTPAPI_VERSION {
 inline constexpr HTTPAPI_VERSION HTTPAPI_VERSION_1{1, 0};
 inline constexpr ULONG HTTP_INITIALIZE_CONFIG = 2;
 
-// Counted: the functions below work while more were begun than ended.
+// The functions below work only between these two calls, which can be nested.
 ULONG HttpInitialize(HTTPAPI_VERSION version, ULONG flags, void* reserved);
 ULONG HttpTerminate(ULONG flags, void* reserved);
 
@@ -24,12 +24,12 @@ struct HTTP_SERVICE_CONFIG_URLACL_SET {
     const WCHAR* pStringSecurityDescriptor;
 };
 
-// For the system and administrators.
+// Only for the system and administrators.
 ULONG HttpSetServiceConfiguration(HANDLE service, int kind, const void* record, ULONG size, void* overlapped);
 ULONG HttpDeleteServiceConfiguration(HANDLE service, int kind, const void* record, ULONG size,
                                      void* overlapped);
 
-// Of the current machine: the descriptor of each reserved URL.
+// Returns the current machine's security descriptors by reserved URL.
 std::map<std::u16string, std::u16string> UrlReservations();
 
 }  // namespace winapi

@@ -1,4 +1,4 @@
-// Windows Installer: packages, and the patches of products. "msi.dll" exports these by ordinal.
+// Windows Installer functions for packages and patches, exported by "msi.dll" by ordinal.
 #pragma once
 
 #include <memory>
@@ -23,46 +23,46 @@ inline constexpr UINT ERROR_PATCH_TARGET_NOT_FOUND = 1642;
 inline constexpr UINT ERROR_SUCCESS_REBOOT_REQUIRED = 3010;
 inline constexpr UINT ERROR_SUCCESS_RESTART_REQUIRED = 3011;
 
-// Sizes of texts come in with the terminator and go out without; 234 when the buffer is too small.
+// Text sizes include the terminator only on input. If the buffer is too small, functions return 234.
 
 UINT MsiCloseHandle(MSIHANDLE handle);
 
-// Fields count from 1, and are null at first.
+// Fields are numbered from 1, and null at first.
 inline constexpr int MSI_NULL_INTEGER = static_cast<int>(0x80000000);
 MSIHANDLE MsiCreateRecord(UINT fields);
 int MsiRecordGetInteger(MSIHANDLE record, UINT field);
 UINT MsiRecordSetInteger(MSIHANDLE record, UINT field, int value);
 UINT MsiRecordGetStringW(MSIHANDLE record, UINT field, WCHAR* buffer, DWORD* size);
 UINT MsiRecordSetStringW(MSIHANDLE record, UINT field, const WCHAR* value);
-// "1: first 2: second "
+// Formats a record as "1: first 2: second ".
 UINT MsiFormatRecordW(MSIHANDLE installation, MSIHANDLE record, WCHAR* buffer, DWORD* size);
-// Why this thread's last package or view didn't open; once. Null when it did.
+// Returns why this thread's last package or view failed to open. Null if it opened, or if called again.
 MSIHANDLE MsiGetLastErrorRecord();
 
-// The mode is a number in a pointer's place. Only this one, which reads a patch, is there.
+// A number in place of the `mode` pointer. Only this mode, which reads patches, is supported.
 inline constexpr std::uintptr_t MSIDBOPEN_PATCHFILE = 32;
 UINT MsiOpenDatabaseW(const WCHAR* path, const WCHAR* mode, MSIHANDLE* database);
 
-inline constexpr UINT PID_REVNUMBER = 9;  // the one property that a package has; others are empty
+inline constexpr UINT PID_REVNUMBER = 9;  // the only property that packages have; others are empty
 UINT MsiGetSummaryInformationW(MSIHANDLE database, const WCHAR* path, UINT updates, MSIHANDLE* summary);
 UINT MsiSummaryInfoGetPropertyW(MSIHANDLE summary, UINT property, UINT* type, int* number, FILETIME* time,
                                 WCHAR* buffer, DWORD* size);
 
-// "SELECT Sequence FROM MsiPatchSequence WHERE PatchFamily=?", perhaps with " AND ProductCode=?".
+// Supports only "SELECT Sequence FROM MsiPatchSequence WHERE PatchFamily=?", perhaps followed by
+// " AND ProductCode=?".
 UINT MsiDatabaseOpenViewW(MSIHANDLE database, const WCHAR* query, MSIHANDLE* view);
 UINT MsiViewExecute(MSIHANDLE view, MSIHANDLE parameters);
-UINT MsiViewFetch(MSIHANDLE view, MSIHANDLE* record);  // 259 after the last row
+UINT MsiViewFetch(MSIHANDLE view, MSIHANDLE* record);  // returns 259 after the last row
 
-// In the order of their installation; 259 after the last one.
+// Lists patches in the order of installation. Returns 259 after the last one.
 UINT MsiEnumPatchesW(const WCHAR* productCode, DWORD index, WCHAR* patchCode, WCHAR* transforms, DWORD* size);
-// "LocalPackage": the installer's copy. 1605 when the patch is not installed.
+// Supports only "LocalPackage", the installer's copy. Returns 1605 if the patch isn't installed.
 UINT MsiGetPatchInfoW(const WCHAR* patchCode, const WCHAR* property, WCHAR* buffer, DWORD* size);
-// To the installed products that its rows name. With a fault of 1641, 3010 or 3011 it is applied all the
-// same.
+// Applies the patch to the installed products that its rows name, even if a test injects 1641, 3010 or 3011.
 inline constexpr int INSTALLTYPE_DEFAULT = 0;
 UINT MsiApplyPatchW(const WCHAR* package, const WCHAR* installPackage, int type, const WCHAR* commandLine);
 
-// --- The side of the current machine
+// --- Access for tests and the host
 
 struct PatchPackage {
     struct Row {
@@ -71,10 +71,10 @@ struct PatchPackage {
     std::u16string revision;  // begins with the patch code
     std::vector<Row> rows;
 };
-std::string MakePatchPackage(const PatchPackage& package);  // an image file
+std::string MakePatchPackage(const PatchPackage& package);  // returns an image file
 std::optional<PatchPackage> ReadPatchPackage(std::string_view bytes);
 
-// It is busy while it applies a patch, and while somebody holds the answer of the first.
+// The installer is busy while it applies a patch, and while a result of KeepInstallerBusy exists.
 [[nodiscard]] std::shared_ptr<void> KeepInstallerBusy();
 bool IsInstallerBusy();
 

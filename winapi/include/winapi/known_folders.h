@@ -1,4 +1,4 @@
-// Folders by the identifiers that newer systems know them by, and the temporary one.
+// Known folders by GUID, and the folder for temporary files.
 #pragma once
 
 #include "winapi/com.h"
@@ -22,12 +22,12 @@ inline constexpr GUID FOLDERID_Desktop{
 
 inline constexpr DWORD KF_FLAG_NO_ALIAS = 0x1000;
 
-// The path is freed with CoTaskMemFree; null after a failure. The desktop is that of the user whom the
+// Callers free the path with CoTaskMemFree; it is null on failure. The desktop belongs to the user that the
 // thread acts for.
 HRESULT SHGetKnownFolderPath(const GUID& folder, DWORD flags, HANDLE always_null, WCHAR** path);
 
-// "TEMP" of the process, with a backslash at its end; it need not exist. Answers the length, or the size that
-// is needed with the terminator.
+// Copies the process's "TEMP" with a trailing backslash; the folder may not exist. Returns the length, or the
+// needed size with the terminator.
 DWORD GetTempPathW(DWORD size, WCHAR* buffer);
 
 }  // namespace winapi

@@ -1,4 +1,4 @@
-// Logons through the local security authority, and the principals that access rules name by text.
+// Smart card logons, and converting SIDs from text.
 #pragma once
 
 #include "winapi/security.h"
@@ -8,7 +8,7 @@ namespace winapi {
 inline constexpr DWORD ERROR_NO_SUCH_PACKAGE = 1364;
 inline constexpr DWORD ERROR_LOGON_TYPE_NOT_GRANTED = 1385;
 
-// Only the form "S-1-...". The SID is freed with LocalFree.
+// Accepts only "S-1-...". Callers free the SID with LocalFree.
 BOOL ConvertStringSidToSidW(const WCHAR* text, PSID* sid);
 
 struct LSA_STRING {
@@ -32,8 +32,8 @@ BOOL AllocateLocallyUniqueId(LUID* id);
 NTSTATUS LsaRegisterLogonProcess(const LSA_STRING* name, HANDLE* lsa, ULONG* mode);
 NTSTATUS LsaDeregisterLogonProcess(HANDLE lsa);
 NTSTATUS LsaLookupAuthenticationPackage(HANDLE lsa, const LSA_STRING* name, ULONG* package);  // "Kerberos"
-// Takes the record of a certificate logon in its 32-bit layout, with offsets into it in place of all
-// addresses, and asks the machine's smart cards. The profile is freed with LsaFreeReturnBuffer.
+// Logs on with one of the machine's smart cards. `record` describes a certificate logon in the 32-bit layout,
+// with offsets instead of addresses. Callers free the profile with LsaFreeReturnBuffer.
 NTSTATUS LsaLogonUser(HANDLE lsa, const LSA_STRING* origin, SECURITY_LOGON_TYPE type, ULONG package,
                       const void* record, ULONG recordSize, const TOKEN_GROUPS* extraGroups,
                       const TOKEN_SOURCE* source, void** profile, ULONG* profileSize, LUID* logonId,

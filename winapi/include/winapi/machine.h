@@ -1,7 +1,7 @@
-// The emulated Windows machine behind the layer.
+// The emulated Windows machine.
 //
-// One machine lives at a time and serves all threads. A test makes one, sets it up through its parts
-// (winapi/machine/*.h), moves its clock, and makes single calls fail.
+// Only one machine exists at a time, and all threads share it. Tests create one, set it up through its parts
+// (winapi/machine/*.h), move its clock, and make single calls fail.
 #pragma once
 
 #include <filesystem>
@@ -31,22 +31,23 @@ class SystemFacts;
 struct SecurityInfo;
 
 enum class ClockMode {
-    Held,     // time moves when the test moves it
-    Running,  // time follows the real clocks
+    Held,     // time changes only when a test moves it
+    Running,  // time follows the real clock
 };
 
 struct MachineOptions {
-    std::filesystem::path root;  // empty: a temporary folder, removed at the end
+    std::filesystem::path root;  // empty: a temporary folder, removed with the machine
     ClockMode clock = ClockMode::Held;
 };
 
-// Makes calls of one function fail with `error`, in the function's own form and before anything happened.
+// Makes calls of a function fail with `error` before they do anything. The function reports it in its usual
+// form.
 struct Fault {
     DWORD error = 0;
-    int call = 1;                   // the call-th call from now that matches
-    int times = 1;                  // and so many in a row
-    std::string about = {};         // only calls whose path, key, name or module contains this
-    std::optional<DWORD> transfer;  // instead of failing, move only so many bytes and succeed
+    int call = 1;                   // the call-th matching call from now
+    int times = 1;                  // number of calls to fail in a row
+    std::string about = {};         // match only calls whose path, key, name or module contains this
+    std::optional<DWORD> transfer;  // succeed instead, but transfer at most this many bytes
 };
 
 class Machine {
@@ -58,9 +59,9 @@ public:
 
     static Machine& Current();
     static bool Exists();
-    // Another number for every machine that ever lived in this process; 0 when there is none.
+    // Returns another number for each machine of this process, or 0 without a machine.
     static std::uint64_t Generation();
-    // The same for the product's process: another one after EndOwnProcess, and on the next machine.
+    // Returns a number that changes with EndOwnProcess and with each new machine.
     static std::uint64_t ProcessGeneration();
 
     Accounts& accounts();
@@ -75,19 +76,20 @@ public:
     Services& services();
     SystemFacts& facts();
 
-    // The product's process has ended: the next one knows nothing of what it kept.
+    // Marks the product's process as ended: PerProcess values are computed again.
     void EndOwnProcess();
-    // Ends that and all programs, drops named objects, runs the delayed file moves and starts a new uptime.
+    // Ends the product's process and all programs, logs off all users, drops named objects, runs delayed file
+    // moves, applies an installed build of Windows, and restarts the uptime.
     void Reboot();
 
     void Fail(std::string_view function, Fault fault);
-    // Runs `action` at the head of the call-th call of the function from now.
+    // Runs `action` at the start of the function's call-th call from now.
     void Before(std::string_view function, std::function<void()> action, int call = 1);
     int Calls(std::string_view function) const;
 
-    // Of a named event or mutex, such as "Global\X"; empty without one.
+    // Returns the security of a named event or mutex, such as "Global\X"; empty if there is none.
     SecurityInfo SecurityOf(std::u16string_view object) const;
-    // One line for every handle that is still open: "Event Global\X, opened by CreateEventW".
+    // Returns a line for each open handle, such as "Event Global\X, opened by CreateEventW".
     std::vector<std::string> OpenHandles() const;
 
     struct Parts;
@@ -97,7 +99,7 @@ private:
     std::unique_ptr<Parts> parts_;
 };
 
-// A value that is worked out once, and again when kGeneration answers another number.
+// A value that is computed on first use, and again when kGeneration returns another number.
 template <class T, std::uint64_t (*kGeneration)()>
 class PerGeneration {
 public:
@@ -106,7 +108,7 @@ public:
         const auto generation = kGeneration();
         std::scoped_lock lock(mutex_);
         if (!value_ || generation_ != generation) {
-            value_.reset();  // it may hold a library that is to be loaded anew
+            value_.reset();  // released first: it may hold a library that `make` loads again
             value_ = make();
             generation_ = generation;
         }
@@ -119,7 +121,7 @@ private:
     std::uint64_t generation_ = 0;
 };
 
-// What the product keeps for the life of its process: after a restart of the service it asks again.
+// A value that lasts as long as the product's process, so a restart of the service resets it.
 template <class T>
 using PerProcess = PerGeneration<T, &Machine::ProcessGeneration>;
 

@@ -1,4 +1,4 @@
-// Working sets, the file cache, and memory pages that a process maps itself.
+// Working sets, the file cache, and physical pages that a process maps itself.
 #pragma once
 
 #include "winapi/types.h"
@@ -8,9 +8,9 @@ namespace winapi {
 using SIZE_T = std::size_t;
 using ULONG_PTR = std::uintptr_t;
 
-// Both sizes -1 empty the working set.
+// Sizes of -1 mean emptying the working set.
 BOOL SetProcessWorkingSetSize(HANDLE process, SIZE_T minimum, SIZE_T maximum);
-// Both sizes -1 empty the cache.
+// Sizes of -1 mean emptying the cache.
 BOOL SetSystemFileCacheSize(SIZE_T minimum, SIZE_T maximum, DWORD flags);
 
 enum SYSTEM_INFORMATION_CLASS : std::int32_t { SystemMemoryListInformation = 80 };
@@ -31,7 +31,7 @@ struct VM_COUNTERS {
     SIZE_T PagefileUsage;
     SIZE_T PeakPagefileUsage;
 };
-// Of the counters only the working set is known.
+// Fills in only `WorkingSetSize`.
 NTSTATUS NtQueryInformationProcess(HANDLE process, PROCESSINFOCLASS what, void* information, ULONG size,
                                    ULONG* needed);
 
@@ -40,17 +40,16 @@ inline constexpr DWORD MEM_RELEASE = 0x00008000;
 inline constexpr DWORD MEM_PHYSICAL = 0x00400000;
 inline constexpr DWORD PAGE_READWRITE = 0x04;
 
-// Only reserves addresses where physical pages can be mapped.
+// Supports only reserving addresses for physical pages.
 void* VirtualAlloc(void* address, SIZE_T size, DWORD type, DWORD protection);
 BOOL VirtualFree(void* address, SIZE_T size, DWORD type);
-// Keep pages in physical memory.
 BOOL VirtualLock(const void* address, SIZE_T size);
 BOOL VirtualUnlock(const void* address, SIZE_T size);
 
-// `count` comes with the wanted and leaves with the granted number of pages.
+// `count` is the requested number of pages on input, and the allocated one on output.
 BOOL AllocateUserPhysicalPages(HANDLE process, ULONG_PTR* count, ULONG_PTR* pages);
 BOOL FreeUserPhysicalPages(HANDLE process, ULONG_PTR* count, const ULONG_PTR* pages);
-// Without pages it unmaps what is there. Pages keep their bytes while they are not mapped.
+// Without pages, unmaps the range. Pages keep their content while unmapped.
 BOOL MapUserPhysicalPages(void* address, ULONG_PTR count, const ULONG_PTR* pages);
 
 }  // namespace winapi

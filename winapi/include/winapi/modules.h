@@ -1,4 +1,4 @@
-// Libraries, their exports, file names and version resources.
+// Libraries with their exports and file names, and version resources.
 #pragma once
 
 #include "winapi/types.h"
@@ -19,7 +19,7 @@ HMODULE LoadLibraryExW(const WCHAR* name, HANDLE reserved, DWORD flags);
 BOOL FreeLibrary(HMODULE module);
 FARPROC GetProcAddress(HMODULE module, const char* name);
 HMODULE GetModuleHandleW(const WCHAR* name);
-// With GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS the name is an address of code.
+// With GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS, `name` is a code address.
 BOOL GetModuleHandleExW(DWORD flags, const WCHAR* name, HMODULE* module);
 DWORD GetModuleFileNameW(HMODULE module, WCHAR* buffer, DWORD size);
 DWORD GetDllDirectoryW(DWORD size, WCHAR* buffer);
@@ -44,7 +44,7 @@ DWORD GetFileVersionInfoSizeW(const WCHAR* file, DWORD* always_zero);
 BOOL GetFileVersionInfoW(const WCHAR* file, DWORD reserved, DWORD size, void* data);
 BOOL VerQueryValueW(const void* data, const WCHAR* block, void** value, UINT* length);
 
-// The typed form of GetProcAddress: null when the module or the export is missing.
+// Returns null if the module or the export is missing.
 template <class Function>
 Function* GetExport(const WCHAR* module, const char* name) {
     return reinterpret_cast<Function*>(GetProcAddress(GetModuleHandleW(module), name));

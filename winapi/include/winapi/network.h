@@ -1,6 +1,6 @@
-// Names, sockets, adapters, dial-up connections and the network list manager.
+// Host names, sockets, adapters, dial-up connections and the network list manager.
 //
-// Where Linux has a macro of the Windows name, the name here is another: kAfInet for AF_INET, FdSet for
+// Windows names that are macros in Linux have other names here, such as kAfInet for AF_INET and FdSet for
 // FD_SET.
 #pragma once
 
@@ -30,7 +30,7 @@ inline constexpr int kSockStream = 1;
 
 struct sockaddr_in {
     WORD sin_family;
-    BYTE sin_port[2];  // the high byte first
+    BYTE sin_port[2];  // high byte first
     BYTE sin_addr[4];
     BYTE sin_zero[8];
 };
@@ -41,7 +41,7 @@ struct sockaddr_in6 {
     BYTE sin6_addr[16];
     ULONG sin6_scope_id;
 };
-// An address of any family.
+// An IPv4 or IPv6 address.
 union sockaddr_storage {
     BYTE bytes[128];
     sockaddr_in v4;
@@ -57,10 +57,10 @@ struct addrinfo {
     const sockaddr_storage* ai_addr;
     addrinfo* ai_next;
 };
-// The service is a decimal port. Answers the error.
+// `service` is a decimal port. Returns 0 or the error code.
 int getaddrinfo(const char* node, const char* service, const addrinfo* hints, addrinfo** found);
 void freeaddrinfo(addrinfo* found);
-// `address` is a sin_addr or a sin6_addr.
+// `address` points to a sin_addr or a sin6_addr.
 const char* inet_ntop(int family, const void* address, char* buffer, std::size_t size);
 
 // --- Sockets ------------------------------------------------------------------------------------------
@@ -86,7 +86,7 @@ struct timeval {
     LONG tv_sec;
     LONG tv_usec;
 };
-// Nobody sends data, so no socket is ever readable.
+// Peers never send data, so no socket is ever readable.
 int select(int ignored, fd_set* readable, fd_set* writable, fd_set* failed, const timeval* timeout);
 
 // --- Adapters -----------------------------------------------------------------------------------------
@@ -101,23 +101,23 @@ struct MIB_IPINTERFACE_ROW {
 };
 using PIPINTERFACE_CHANGE_CALLBACK = void (*)(void* context, MIB_IPINTERFACE_ROW* row,
                                               MIB_NOTIFICATION_TYPE type);
-// No initial notification is made.
+// Never sends an initial notification.
 DWORD NotifyIpInterfaceChange(int family, PIPINTERFACE_CHANGE_CALLBACK callback, void* context,
                               BYTE initialNotification, HANDLE* notification);
-// Waits for a running callback, so it must not come from one.
+// Waits for a running callback, so don't call it from one.
 DWORD CancelMibChangeNotify2(HANDLE notification);
 
 struct SOCKET_ADDRESS {
-    const sockaddr_storage* lpSockaddr;  // null: none
+    const sockaddr_storage* lpSockaddr;  // null: no address
 };
-// Unicast, gateway and DNS addresses are listed alike.
+// For unicast, gateway and DNS addresses.
 struct IP_ADAPTER_ADDRESS {
     const IP_ADAPTER_ADDRESS* Next;
     SOCKET_ADDRESS Address;
 };
 struct IP_ADAPTER_ADDRESSES {
     const IP_ADAPTER_ADDRESSES* Next;
-    const char* AdapterName;  // its GUID, in braces
+    const char* AdapterName;  // GUID in braces
     const IP_ADAPTER_ADDRESS* FirstUnicastAddress;
     const IP_ADAPTER_ADDRESS* FirstDnsServerAddress;
     const IP_ADAPTER_ADDRESS* FirstGatewayAddress;  // only with GAA_FLAG_INCLUDE_GATEWAYS
@@ -129,20 +129,20 @@ inline constexpr ULONG GAA_FLAG_SKIP_MULTICAST = 0x04;
 inline constexpr ULONG GAA_FLAG_INCLUDE_PREFIX = 0x10;
 inline constexpr ULONG GAA_FLAG_INCLUDE_GATEWAYS = 0x80;
 inline constexpr ULONG ERROR_NO_DATA = 232;
-// Of both families. All that it points to stands in the buffer; one that is too small gives
+// Lists addresses of both families. All pointers point into the buffer. If it is too small, returns
 // ERROR_BUFFER_OVERFLOW and the size.
 ULONG GetAdaptersAddresses(ULONG family, ULONG flags, void* reserved, IP_ADAPTER_ADDRESSES* adapters,
                            ULONG* size);
 
 struct MIB_IPADDRROW {
-    DWORD dwAddr;  // in memory the first octet comes first
+    DWORD dwAddr;  // in network byte order
     DWORD dwMask;
 };
 struct MIB_IPADDRTABLE {
     DWORD dwNumEntries;
     MIB_IPADDRROW table[];
 };
-// Never sorted. A buffer that is too small gives ERROR_INSUFFICIENT_BUFFER and the size.
+// Never sorts. If the buffer is too small, returns ERROR_INSUFFICIENT_BUFFER and the size.
 DWORD GetIpAddrTable(MIB_IPADDRTABLE* table, ULONG* size, BOOL sorted);
 
 // --- Dial-up connections ------------------------------------------------------------------------------
@@ -184,7 +184,7 @@ struct INetworkListManagerEvents : IUnknown {
 struct IConnectionPoint : IUnknown {
     static constexpr GUID kIid{0xB196B286, 0xBAB4, 0x101A, {0xB6, 0x9C, 0x00, 0xAA, 0x00, 0x34, 0x1D, 0x07}};
     virtual HRESULT Advise(IUnknown* sink, DWORD* cookie) = 0;
-    // Waits for a running call of the sink, so it must not come from one.
+    // Waits for a running call of the sink, so don't call it from one.
     virtual HRESULT Unadvise(DWORD cookie) = 0;
 };
 struct IConnectionPointContainer : IUnknown {

@@ -1,12 +1,12 @@
-// Where the handle of a file or folder leads, and who may use what a handle leads to.
+// Paths, owners and access lists of open files and registry keys.
 #pragma once
 
 #include "winapi/types.h"
 
 namespace winapi {
 
-// "\\?\C:\...", with links followed and names as the disk spells them. Answers the length; when the buffer is
-// too small, the size that is needed.
+// Copies the path as "\\?\C:\...", with links resolved and names spelled as on the disk. Returns the length,
+// or the needed size if the buffer is too small.
 DWORD GetFinalPathNameByHandleW(HANDLE file, WCHAR* buffer, DWORD size, DWORD flags);
 
 inline constexpr int SE_FILE_OBJECT = 1;
@@ -17,13 +17,13 @@ inline constexpr DWORD PROTECTED_DACL_SECURITY_INFORMATION = 0x80000000;
 inline constexpr DWORD UNPROTECTED_DACL_SECURITY_INFORMATION = 0x20000000;
 inline constexpr DWORD ERROR_INVALID_OWNER = 1307;
 
-// Sets the access list, and of files also the owner: the caller, or a group that he may make one. Without the
-// protection, the entries of the folder or key above come down to it again. Answers the error.
+// Sets the access list of a file or registry key, and the owner of a file. The owner must be the caller, or a
+// group that permits it. Unprotected objects inherit entries again. Returns the error code.
 DWORD SetSecurityInfo(HANDLE object, int kind, DWORD parts, const void* owner, const void* group,
                       const ACL* dacl, const ACL* sacl);
 
-// Owner and access list of an open file, both at once. They lie in the descriptor, which is freed with
-// LocalFree. Without a list everybody has access. Answers the error.
+// Reads the owner and access list of an open file, always both. They are part of the descriptor, which
+// callers free with LocalFree. Without a list, everyone has access. Returns the error code.
 DWORD GetSecurityInfo(HANDLE object, int kind, DWORD parts, void** owner, void** group, ACL** dacl,
                       ACL** sacl, void** descriptor);
 

@@ -1,4 +1,4 @@
-// Named pipes, and reads and writes that go on while their caller does something else.
+// Named pipes and overlapped I/O.
 #pragma once
 
 #include "winapi/types.h"
@@ -26,17 +26,17 @@ inline constexpr DWORD PIPE_ACCESS_DUPLEX = 0x00000003;
 inline constexpr DWORD FILE_FLAG_FIRST_PIPE_INSTANCE = 0x00080000;
 inline constexpr DWORD FILE_FLAG_OVERLAPPED = 0x40000000;
 
-// Makes pipes of bytes in both directions that have one server and one client at a time. The server's end
-// works with an OVERLAPPED only: it resets the event, and answers ERROR_IO_PENDING even when all is done.
-// Clients open the name with CreateFileW, and use plain ReadFile and WriteFile. What was written stays
-// readable after its writer has closed the pipe, and no write waits for its reader.
+// Creates a two-way byte pipe for one server and one client at a time. The server's end needs an OVERLAPPED:
+// operations reset its event, and return ERROR_IO_PENDING even if already complete. Clients open the name
+// with CreateFileW, and use plain ReadFile and WriteFile. Data stays readable after its writer has closed the
+// pipe, and writes never wait for the reader.
 HANDLE CreateNamedPipeW(const WCHAR* name, DWORD openMode, DWORD pipeMode, DWORD instances, DWORD outSize,
                         DWORD inSize, DWORD timeout, const SECURITY_ATTRIBUTES* attributes);
 BOOL ConnectNamedPipe(HANDLE pipe, OVERLAPPED* overlapped);
-BOOL DisconnectNamedPipe(HANDLE pipe);  // the client loses what it hasn't read
+BOOL DisconnectNamedPipe(HANDLE pipe);  // discards what the client hasn't read
 BOOL GetNamedPipeClientProcessId(HANDLE pipe, ULONG* id);
 
 BOOL GetOverlappedResult(HANDLE file, OVERLAPPED* overlapped, DWORD* transferred, BOOL wait);  // never waits
-BOOL CancelIo(HANDLE file);  // what the calling thread has started
+BOOL CancelIo(HANDLE file);  // only operations of the calling thread
 
 }  // namespace winapi

@@ -1,4 +1,4 @@
-// Which process a handle stands for.
+// Maps process handles to process IDs.
 #pragma once
 
 #include "winapi/types.h"

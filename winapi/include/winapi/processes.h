@@ -1,4 +1,4 @@
-// Starting, finding and ending processes; their environment.
+// Processes, their environment, and wait chains.
 #pragma once
 
 #include "winapi/types.h"
@@ -43,10 +43,10 @@ BOOL CreateProcessAsUserW(HANDLE token, const WCHAR* application, WCHAR* command
                           const SECURITY_ATTRIBUTES* process, const SECURITY_ATTRIBUTES* thread,
                           BOOL inheritHandles, DWORD flags, void* environment, const WCHAR* folder,
                           const STARTUPINFOW* startup, PROCESS_INFORMATION* information);
-// 1 for the thread of a process that was started suspended, 0 for one that runs; 0xFFFFFFFF on failure.
+// Returns 1 if the thread was suspended, 0 if it wasn't, or 0xFFFFFFFF on failure.
 DWORD ResumeThread(HANDLE thread);
 BOOL TerminateProcess(HANDLE process, UINT exitCode);
-// Ends the own process at once.
+// Ends the service process immediately.
 [[noreturn]] void FailFast(DWORD code);
 BOOL GetExitCodeProcess(HANDLE process, DWORD* exitCode);
 
@@ -56,9 +56,9 @@ DWORD GetCurrentProcessId();
 BOOL ProcessIdToSessionId(DWORD id, DWORD* session);
 BOOL GetProcessTimes(HANDLE process, FILETIME* created, FILETIME* ended, FILETIME* kernel, FILETIME* user);
 BOOL QueryFullProcessImageNameW(HANDLE process, DWORD flags, WCHAR* buffer, DWORD* size);
-// A name that does not fit is cut; the answer is then the size of the buffer.
+// Truncates names that don't fit, and then returns the size of the buffer.
 DWORD GetModuleFileNameExW(HANDLE process, HMODULE module, WCHAR* buffer, DWORD size);
-// The path by its device, such as \Device\HarddiskVolume3\a.exe; answers its length.
+// Copies the device path, such as \Device\HarddiskVolume3\a.exe, and returns its length.
 DWORD GetProcessImageFileNameW(HANDLE process, WCHAR* buffer, DWORD size);
 BOOL IsProcessInJob(HANDLE process, HANDLE job, BOOL* result);
 BOOL IsDebuggerPresent();
@@ -86,11 +86,11 @@ HANDLE CreateToolhelp32Snapshot(DWORD flags, DWORD id);
 BOOL Process32FirstW(HANDLE snapshot, PROCESSENTRY32W* entry);
 BOOL Process32NextW(HANDLE snapshot, PROCESSENTRY32W* entry);
 
-// NAME=value texts, each with its terminator, and one terminator more.
+// Zero-terminated NAME=value texts, followed by another terminator.
 BOOL CreateEnvironmentBlock(void** environment, HANDLE token, BOOL inherit);
 BOOL DestroyEnvironmentBlock(void* environment);
 
-// What a thread waits for, and what that waits for.
+// One link in the chain of what a thread waits for.
 struct WAITCHAIN_NODE_INFO {
     enum TYPE : std::int32_t { WctThreadType = 8 };
     enum STATUS : std::int32_t { WctStatusRunning = 2, WctStatusBlocked = 3 };

@@ -1,4 +1,4 @@
-// The registry. Keys and value names match without regard to case; there is one view.
+// The registry. Names of keys and values ignore case. 32-bit and 64-bit programs share one view.
 #pragma once
 
 #include "winapi/types.h"
@@ -55,7 +55,7 @@ inline constexpr DWORD REG_NOTIFY_CHANGE_NAME = 1;
 inline constexpr DWORD REG_NOTIFY_CHANGE_ATTRIBUTES = 2;
 inline constexpr DWORD REG_NOTIFY_CHANGE_LAST_SET = 4;
 inline constexpr DWORD REG_NOTIFY_CHANGE_SECURITY = 8;
-// Always asynchronous: signals the event once, at the first change that the filter lets through.
+// Never waits. Signals the event once, on the first change that matches the filter.
 LSTATUS RegNotifyChangeKeyValue(HKEY key, BOOL subtree, DWORD filter, HANDLE event, BOOL asynchronous);
 
 LSTATUS RegOpenCurrentUser(DWORD access, HKEY* result);

@@ -21,7 +21,7 @@ enum WELL_KNOWN_SID_TYPE : std::int32_t {
 BOOL CreateWellKnownSid(WELL_KNOWN_SID_TYPE type, const void* domainSid, PSID sid, DWORD* size);
 BOOL EqualSid(const void* a, const void* b);
 DWORD GetLengthSid(const void* sid);
-// The text is freed with LocalFree.
+// Callers free the text with LocalFree.
 BOOL ConvertSidToStringSidW(const void* sid, WCHAR** text);
 BOOL ConvertSidToStringSidA(const void* sid, char** text);
 
@@ -35,7 +35,7 @@ enum SID_NAME_USE : std::int32_t {
     SidTypeComputer = 9,
 };
 
-// The name of the computer gives the SID that those of all its users begin with.
+// For the computer's name, returns the SID that the SIDs of all its users begin with.
 BOOL LookupAccountNameW(const WCHAR* system, const WCHAR* name, PSID sid, DWORD* sidSize, WCHAR* domain,
                         DWORD* domainSize, SID_NAME_USE* use);
 BOOL LookupAccountSidW(const WCHAR* system, const void* sid, WCHAR* name, DWORD* nameSize, WCHAR* domain,
@@ -63,9 +63,9 @@ inline constexpr BYTE OBJECT_INHERIT_ACE = 1;
 inline constexpr BYTE CONTAINER_INHERIT_ACE = 2;
 inline constexpr WORD SE_DACL_PRESENT = 0x0004;
 inline constexpr WORD SE_SACL_PRESENT = 0x0010;
-inline constexpr WORD SE_DACL_PROTECTED = 0x1000;  // entries of the folder or key above don't come down
+inline constexpr WORD SE_DACL_PROTECTED = 0x1000;  // inherits no entries
 
-// An entry takes 8 bytes and the SID.
+// An entry takes 8 bytes plus the SID.
 BOOL InitializeAcl(ACL* acl, DWORD size, DWORD revision);
 BOOL AddAccessAllowedAce(ACL* acl, DWORD revision, DWORD mask, const void* sid);
 BOOL AddAccessAllowedAceEx(ACL* acl, DWORD revision, DWORD flags, DWORD mask, const void* sid);
@@ -75,7 +75,7 @@ BOOL AddMandatoryAce(ACL* acl, DWORD revision, DWORD flags, DWORD policy, const 
 BOOL InitializeSecurityDescriptor(SECURITY_DESCRIPTOR* descriptor, DWORD revision);
 BOOL SetSecurityDescriptorDacl(SECURITY_DESCRIPTOR* descriptor, BOOL present, ACL* acl, BOOL defaulted);
 BOOL SetSecurityDescriptorSacl(SECURITY_DESCRIPTOR* descriptor, BOOL present, ACL* acl, BOOL defaulted);
-// Only SE_DACL_PROTECTED.
+// Supports only SE_DACL_PROTECTED.
 BOOL SetSecurityDescriptorControl(SECURITY_DESCRIPTOR* descriptor, WORD changed, WORD set);
 
 // --- Tokens -------------------------------------------------------------------------------------------
@@ -100,8 +100,8 @@ BOOL RevertToSelf();
 
 inline constexpr DWORD LOGON32_LOGON_INTERACTIVE = 2;
 inline constexpr DWORD LOGON32_PROVIDER_DEFAULT = 0;
-// The domain is ".", the computer's name, or null with "user@domain". An administrator gets his limited
-// token.
+// `domain` is ".", the computer's name, or null if `user` is "user@domain". Users with two tokens get the
+// limited one.
 BOOL LogonUserW(const WCHAR* user, const WCHAR* domain, const WCHAR* password, DWORD type, DWORD provider,
                 HANDLE* token);
 
@@ -152,13 +152,13 @@ struct TOKEN_GROUPS_AND_PRIVILEGES {
 struct TOKEN_LINKED_TOKEN {
     HANDLE LinkedToken;
 };
-// Of TokenGroupsAndPrivileges only the groups are filled in.
+// For TokenGroupsAndPrivileges, fills in only the groups.
 BOOL GetTokenInformation(HANDLE token, TOKEN_INFORMATION_CLASS what, void* buffer, DWORD size, DWORD* needed);
-// Only TokenSessionId, and only of a primary token.
+// Supports only TokenSessionId of primary tokens.
 BOOL SetTokenInformation(HANDLE token, TOKEN_INFORMATION_CLASS what, const void* value, DWORD size);
 
-inline constexpr DWORD DISABLE_MAX_PRIVILEGE = 1;  // all but SeChangeNotifyPrivilege go
-// The lists have to be empty. The new handle has the access of the old one.
+inline constexpr DWORD DISABLE_MAX_PRIVILEGE = 1;  // keeps only SeChangeNotifyPrivilege
+// The lists must be empty. The new handle has the same access as the old one.
 BOOL CreateRestrictedToken(HANDLE token, DWORD flags, DWORD disableCount, const SID_AND_ATTRIBUTES* disable,
                            DWORD deleteCount, const LUID_AND_ATTRIBUTES* privilegesToDelete,
                            DWORD restrictCount, const SID_AND_ATTRIBUTES* restrict, HANDLE* restricted);
@@ -171,7 +171,7 @@ struct TOKEN_PRIVILEGES {
 };
 
 BOOL LookupPrivilegeValueW(const WCHAR* system, const WCHAR* name, LUID* id);
-// Succeeds with the last error ERROR_NOT_ALL_ASSIGNED when the token lacks one of the privileges.
+// If the token lacks a privilege, succeeds but sets the last error to ERROR_NOT_ALL_ASSIGNED.
 BOOL AdjustTokenPrivileges(HANDLE token, BOOL disableAll, const TOKEN_PRIVILEGES* wanted, DWORD size,
                            TOKEN_PRIVILEGES* previous, DWORD* needed);
 NTSTATUS RtlAdjustPrivilege(ULONG privilege, BYTE enable, BYTE ofThread, BYTE* wasEnabled);
@@ -189,7 +189,7 @@ struct PROFILEINFOW {
     HANDLE hProfile;
 };
 
-// Keeps the user's part of the registry loaded until UnloadUserProfile.
+// Keeps the user's registry keys loaded until UnloadUserProfile.
 BOOL LoadUserProfileW(HANDLE token, PROFILEINFOW* profile);
 BOOL UnloadUserProfile(HANDLE token, HANDLE profile);
 

@@ -1,4 +1,4 @@
-// Services of the system, and the components of its network configuration.
+// Windows services, and the components of the network configuration.
 #pragma once
 
 #include "winapi/com.h"
@@ -64,7 +64,7 @@ struct QUERY_SERVICE_CONFIGW {
     DWORD dwTagId;
     WCHAR* lpDependencies;
     WCHAR* lpServiceStartName;
-    WCHAR* lpDisplayName;  // the name, inside the buffer; the other texts are null
+    WCHAR* lpDisplayName;  // service name, stored in the buffer; the other texts are null
 };
 BOOL QueryServiceConfigW(SC_HANDLE service, QUERY_SERVICE_CONFIGW* config, DWORD size, DWORD* needed);
 
@@ -89,7 +89,7 @@ struct INetCfg : IUnknown {
     static constexpr GUID kIid{0xC0E8AE93, 0x306E, 0x11D1, {0xAA, 0xCF, 0x00, 0x80, 0x5F, 0xC1, 0x27, 0x0E}};
     virtual HRESULT Initialize(void* reserved) = 0;
     virtual HRESULT Uninitialize() = 0;
-    // S_FALSE when there is no such component.
+    // Returns S_FALSE if there is no such component.
     virtual HRESULT FindComponent(const WCHAR* id, INetCfgComponent** component) = 0;
 };
 

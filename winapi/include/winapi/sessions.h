@@ -1,4 +1,4 @@
-// Who works at the machine, and who calls the service.
+// Logon sessions, their processes, and remote callers.
 #pragma once
 
 #include "winapi/types.h"
@@ -8,9 +8,9 @@ namespace winapi {
 inline constexpr HANDLE WTS_CURRENT_SERVER_HANDLE{};
 inline constexpr DWORD RPC_S_NO_CALL_ACTIVE = 1725;
 
-// 0xFFFFFFFF when there is none.
+// Returns 0xFFFFFFFF if there is none.
 DWORD WTSGetActiveConsoleSessionId();
-// The primary token of the session's user, without an administrator's rights. Only for the system.
+// Returns the primary token of the session's user; the limited one if there are two. Only for the system.
 BOOL WTSQueryUserToken(ULONG session, HANDLE* token);
 
 enum WTS_INFO_CLASS : std::int32_t { WTSConnectState = 8, WTSSessionInfo = 24 };
@@ -25,7 +25,7 @@ struct WTSINFOW {
     WCHAR UserName[21];
     LONGLONG ConnectTime, DisconnectTime, LastInputTime, LogonTime, CurrentTime;
 };
-// What comes out of these is freed with WTSFreeMemory.
+// Callers free the results of these functions with WTSFreeMemory.
 BOOL WTSQuerySessionInformationW(HANDLE server, DWORD session, WTS_INFO_CLASS what, WCHAR** buffer,
                                  DWORD* bytes);
 struct WTS_PROCESS_INFOW {
@@ -38,7 +38,7 @@ BOOL WTSEnumerateProcessesW(HANDLE server, DWORD reserved, DWORD version, WTS_PR
                             DWORD* count);
 void WTSFreeMemory(void* memory);
 
-// The process whose remote call the calling thread serves.
+// Returns the process whose remote call this thread serves.
 LONG I_RpcBindingInqLocalClientPID(void* binding, ULONG* id);
 
 }  // namespace winapi

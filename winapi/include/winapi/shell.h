@@ -1,11 +1,11 @@
-// Folders that the shell knows by number, and shortcuts.
+// Special folders by number, and shortcuts.
 #pragma once
 
 #include "winapi/com.h"
 
 namespace winapi {
 
-inline constexpr int CSIDL_COMMON_PROGRAMS = 0x17;  // the start menu's, for all users
+inline constexpr int CSIDL_COMMON_PROGRAMS = 0x17;  // start menu folder for all users
 inline constexpr int CSIDL_COMMON_APPDATA = 0x23;
 inline constexpr int CSIDL_WINDOWS = 0x24;
 inline constexpr int CSIDL_SYSTEM = 0x25;
@@ -15,7 +15,7 @@ inline constexpr int CSIDL_PROGRAM_FILESX86 = 0x2A;
 
 inline constexpr DWORD SHGFP_TYPE_CURRENT = 0;
 
-// The buffer holds 260 units. These folders are the same for every token.
+// `path` must hold 260 characters. These folders are the same for every token.
 HRESULT SHGetFolderPathW(HANDLE window, int folder, HANDLE token, DWORD flags, WCHAR* path);
 
 inline constexpr auto E_INSUFFICIENT_BUFFER = static_cast<HRESULT>(0x8007007A);
@@ -29,7 +29,7 @@ struct IShellLinkW : IUnknown {
     virtual HRESULT SetDescription(const WCHAR* description) = 0;
     virtual HRESULT SetPath(const WCHAR* path) = 0;
 };
-struct IPersistFile : IUnknown {  // served by the same object
+struct IPersistFile : IUnknown {  // implemented by the same object
     static constexpr GUID kIid{0x0000010B, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
     virtual HRESULT Load(const WCHAR* path, DWORD mode) = 0;
     virtual HRESULT Save(const WCHAR* path, BOOL remember) = 0;

@@ -1,4 +1,4 @@
-// Texts in the files of programs.
+// Text resources of image files.
 #pragma once
 
 #include "winapi/modules.h"
@@ -7,8 +7,8 @@ namespace winapi {
 
 inline constexpr DWORD ERROR_RESOURCE_NAME_NOT_FOUND = 1814;
 
-// The value "text.ID" of the file that the module was loaded from, cut to the buffer. Answers its length, or
-// 0.
+// Copies the value "text.ID" of the module's file, truncated to the buffer. Returns its length, or 0 on
+// failure.
 int LoadStringW(HMODULE module, UINT id, WCHAR* buffer, int size);
 
 }  // namespace winapi

@@ -1,4 +1,4 @@
-// Threads, events, mutexes and waits. All time-outs count the machine's uptime.
+// Threads, events, mutexes and waits. All timeouts count the machine's uptime.
 #pragma once
 
 #include "winapi/types.h"
@@ -33,7 +33,7 @@ NTSTATUS NtCreateEvent(HANDLE* event, DWORD access, const OBJECT_ATTRIBUTES* att
                        BYTE initialState);
 NTSTATUS NtOpenEvent(HANDLE* event, DWORD access, const OBJECT_ATTRIBUTES* attributes);
 
-// Names that all programs see, until the next reboot. 0 for a failure.
+// Names that all programs share until the next reboot. 0 means failure.
 using ATOM = WORD;
 ATOM GlobalAddAtomW(const WCHAR* name);
 ATOM GlobalFindAtomW(const WCHAR* name);

@@ -1,4 +1,4 @@
-// What the system says of itself, and the environment of the process.
+// System information, and the environment of the process.
 #pragma once
 
 #include "winapi/types.h"
@@ -6,7 +6,7 @@
 namespace winapi {
 
 struct OSVERSIONINFOEXW {
-    DWORD dwOSVersionInfoSize;  // 284
+    DWORD dwOSVersionInfoSize;  // always 284
     DWORD dwMajorVersion;
     DWORD dwMinorVersion;
     DWORD dwBuildNumber;
@@ -32,10 +32,10 @@ inline constexpr BYTE VER_GREATER_EQUAL = 3;
 inline constexpr BYTE VER_NT_WORKSTATION = 1;
 
 ULONGLONG VerSetConditionMask(ULONGLONG mask, DWORD type, BYTE condition);
-// Knows what anybody asks: VER_GREATER_EQUAL of the numbers, or VER_EQUAL of the product type alone.
+// Supports only VER_GREATER_EQUAL for version numbers, or VER_EQUAL for the product type alone.
 BOOL VerifyVersionInfoW(const OSVERSIONINFOEXW* wanted, DWORD types, ULONGLONG conditions);
 
-// The edition's number; the version is that of the newest Windows that the caller knows.
+// Returns the edition. The version is the newest that the caller knows.
 BOOL GetProductInfo(DWORD major, DWORD minor, DWORD servicePackMajor, DWORD servicePackMinor, DWORD* edition);
 
 inline constexpr int SM_CLEANBOOT = 67;
@@ -45,7 +45,7 @@ inline constexpr int SM_STARTER = 88;
 inline constexpr int SM_SERVERR2 = 89;
 int GetSystemMetrics(int index);
 
-// --- Processors. The service is a 32-bit process, under WOW64 on a 64-bit system. ------------------------
+// --- Processors. The service is a 32-bit process, and uses WOW64 on 64-bit systems. ----------------------
 
 inline constexpr WORD PROCESSOR_ARCHITECTURE_INTEL = 0;
 inline constexpr WORD PROCESSOR_ARCHITECTURE_ARM = 5;
@@ -67,7 +67,7 @@ struct SYSTEM_INFO {
     WORD wProcessorRevision;
 };
 void GetNativeSystemInfo(SYSTEM_INFO* info);
-void GetSystemInfo(SYSTEM_INFO* info);  // as the process sees it
+void GetSystemInfo(SYSTEM_INFO* info);  // as a 32-bit process sees it
 
 inline constexpr WORD IMAGE_FILE_MACHINE_UNKNOWN = 0;
 inline constexpr WORD IMAGE_FILE_MACHINE_I386 = 0x014C;
@@ -82,7 +82,7 @@ BOOL Wow64RevertWow64FsRedirection(void* old);
 
 // --- Names and regions --------------------------------------------------------------------------------
 
-// The size is in units: with the terminator when it goes in or the buffer is too small, else without.
+// `size` counts characters. It includes the terminator except on output after success.
 BOOL GetComputerNameW(WCHAR* buffer, DWORD* size);
 BOOL GetComputerNameA(char* buffer, DWORD* size);
 inline constexpr int ComputerNamePhysicalDnsFullyQualified = 7;
@@ -103,10 +103,10 @@ int CompareStringW(DWORD locale, DWORD flags, const WCHAR* a, int lengthA, const
 
 // --- Environment --------------------------------------------------------------------------------------
 
-// These answer the length of the text, or the size that is needed with the terminator.
+// Returns the length of the text, or the needed size with the terminator.
 DWORD GetEnvironmentVariableW(const WCHAR* name, WCHAR* buffer, DWORD size);
 BOOL SetEnvironmentVariableW(const WCHAR* name, const WCHAR* value);
-// Always answers the size with the terminator.
+// Always returns the size with the terminator.
 DWORD ExpandEnvironmentStringsW(const WCHAR* text, WCHAR* buffer, DWORD size);
 
 // --- Power --------------------------------------------------------------------------------------------
@@ -124,30 +124,29 @@ BOOL GetSystemPowerStatus(SYSTEM_POWER_STATUS* status);
 inline constexpr int SystemPowerCapabilities = 4;  // 76 bytes
 NTSTATUS NtPowerInformation(int level, void* in, ULONG inSize, void* out, ULONG outSize);
 
-// The system waits with its shutdown while there is a reason, and shows it. Null is the process itself:
-// nothing here has windows.
+// Windows delays its shutdown while there is a reason, and shows it. `window` is null, because nothing here
+// has windows.
 enum class HWND : std::uintptr_t {};
 BOOL ShutdownBlockReasonCreate(HWND window, const WCHAR* reason);
 BOOL ShutdownBlockReasonDestroy(HWND window);
 
-// --- Code integrity, firmware, physical memory, processor instructions
-// --------------------------------------
+// --- Code integrity, firmware, physical memory, processor instructions --------------------------------
 
 struct SYSTEM_CODEINTEGRITY_INFORMATION {
-    ULONG Length;  // 8
+    ULONG Length;  // always 8
     ULONG CodeIntegrityOptions;
 };
 inline constexpr int SystemCodeIntegrityInformation = 103;
 NTSTATUS NtQuerySystemInformation(int informationClass, void* data, ULONG size, ULONG* returned);
 
-// These answer the size of the data, whether or not it fits.
+// Both return the size of the data, even if it doesn't fit.
 UINT GetSystemFirmwareTable(DWORD provider, DWORD table, void* buffer, DWORD size);
 UINT EnumSystemFirmwareTables(DWORD provider, void* buffer, DWORD size);
 
 struct OBJECT_ATTRIBUTES;
 inline constexpr DWORD SECTION_MAP_READ = 4;
 inline constexpr DWORD FILE_MAP_READ = 4;
-// Knows \Device\PhysicalMemory alone, and of it the first megabyte.
+// Supports only the first megabyte of \Device\PhysicalMemory.
 NTSTATUS NtOpenSection(HANDLE* section, DWORD access, const OBJECT_ATTRIBUTES* attributes);
 void* MapViewOfFile(HANDLE section, DWORD access, DWORD offsetHigh, DWORD offsetLow, std::size_t bytes);
 BOOL UnmapViewOfFile(const void* view);
@@ -155,11 +154,11 @@ BOOL UnmapViewOfFile(const void* view);
 struct CpuRegisters {
     DWORD eax, ebx, ecx, edx;
 };
-// Not of Windows: instructions whose outcome tells a real machine from a virtual one.
+// Processor instructions whose results tell real machines from virtual ones.
 struct Cpu {
     static CpuRegisters Cpuid(DWORD leaf);
-    static bool PortProbe();           // a hypervisor answers at its port, where a real machine faults
-    static bool IllegalOpcodeProbe();  // a hypervisor knows the instruction 0F 3F 07 0B
+    static bool PortProbe();           // whether a hypervisor answers at its port; real machines fault
+    static bool IllegalOpcodeProbe();  // whether a hypervisor handles the instruction 0F 3F 07 0B
 };
 
 }  // namespace winapi

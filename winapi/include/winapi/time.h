@@ -1,4 +1,4 @@
-// System time, uptime, calendar and time zones: all from the machine's clock.
+// System time, uptime, calendar and time zones, based on the machine's clock.
 #pragma once
 
 #include "winapi/types.h"

@@ -1,4 +1,4 @@
-// The plain types and records that every family of the layer shares.
+// Basic types and records that all parts of this layer share.
 #pragma once
 
 #include <cstddef>
@@ -22,7 +22,7 @@ using WCHAR = char16_t;
 inline constexpr BOOL FALSE = 0;
 inline constexpr BOOL TRUE = 1;
 
-// Handles are numbers of distinct types, so that one kind is never passed for another. Null is {}.
+// Each kind of handle has its own type, so that they can't be mixed up. Null is {}.
 enum class HANDLE : std::uintptr_t {};
 enum class HKEY : std::uintptr_t {};
 enum class HMODULE : std::uintptr_t {};
@@ -47,7 +47,7 @@ struct SYSTEMTIME {
 };
 
 struct UNICODE_STRING {
-    WORD Length;  // bytes
+    WORD Length;  // in bytes
     WORD MaximumLength;
     const WCHAR* Buffer;
 };

@@ -1,4 +1,4 @@
-// The Windows Runtime, with its one class that the product uses: what the connection costs.
+// The Windows Runtime, with the only class that the product uses: network information.
 #pragma once
 
 #include "winapi/com.h"
@@ -14,7 +14,7 @@ struct HSTRING_HEADER {
     UINT length;
 };
 using HSTRING = const HSTRING_HEADER*;
-// Text and header stay the caller's, and have to live as long as the string.
+// The caller owns text and header, which must outlive the string.
 HRESULT WindowsCreateStringReference(const WCHAR* text, UINT length, HSTRING_HEADER* header, HSTRING* string);
 HRESULT WindowsDeleteString(HSTRING string);
 
@@ -46,11 +46,11 @@ enum class EventRegistrationToken : std::int64_t {};
 
 struct INetworkInformationStatics : IUnknown {
     static constexpr GUID kIid{0x5074F851, 0x950D, 0x4165, {0x9C, 0x15, 0x36, 0x56, 0x19, 0x48, 0x1E, 0xEA}};
-    // Without a network it succeeds, and the profile is null.
+    // Succeeds with a null profile if there is no network.
     virtual HRESULT GetInternetConnectionProfile(IConnectionProfile** profile) = 0;
     virtual HRESULT add_NetworkStatusChanged(NetworkStatusChangedEventHandler* handler,
                                              EventRegistrationToken* token) = 0;
-    // Waits for no call: one that is under way may still reach the handler.
+    // Doesn't wait: a call in progress may still reach the handler.
     virtual HRESULT remove_NetworkStatusChanged(EventRegistrationToken token) = 0;
 };
 

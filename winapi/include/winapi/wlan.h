@@ -1,4 +1,4 @@
-// Wi-Fi adapters and their profiles. These functions are looked up in wlanapi.dll, and answer their error.
+// Wi-Fi adapters and their profiles. wlanapi.dll exports these functions, which return the error code.
 #pragma once
 
 #include "winapi/com.h"
@@ -28,7 +28,7 @@ struct WLAN_CONNECTION_ATTRIBUTES {
     WLAN_INTERFACE_STATE isState;
     DWORD wlanConnectionMode;
     WCHAR strProfileName[WLAN_MAX_NAME_LENGTH];
-    BYTE wlanAssociationAttributes[68];  // these two stay zero
+    BYTE wlanAssociationAttributes[68];  // this and the next are always zero
     BYTE wlanSecurityAttributes[16];
 };
 static_assert(sizeof(WLAN_CONNECTION_ATTRIBUTES) == 604);
@@ -36,13 +36,13 @@ static_assert(sizeof(WLAN_CONNECTION_ATTRIBUTES) == 604);
 DWORD WlanOpenHandle(DWORD version, void* reserved, DWORD* negotiatedVersion, HANDLE* client);
 DWORD WlanCloseHandle(HANDLE client, void* reserved);
 
-// What the next three hand out is the caller's to change, until he frees it.
+// Frees the results of the next three functions. Callers may change them before.
 void WlanFreeMemory(void* memory);
 DWORD WlanEnumInterfaces(HANDLE client, void* reserved, WLAN_INTERFACE_INFO_LIST** interfaces);
-// ERROR_INVALID_STATE for one that isn't connected.
+// Returns ERROR_INVALID_STATE if the adapter isn't connected.
 DWORD WlanQueryInterface(HANDLE client, const GUID* adapter, WLAN_INTF_OPCODE code, void* reserved,
                          DWORD* size, void** data, void* valueType);
-// The key is never in plain text.
+// The profile's key is never in plain text.
 DWORD WlanGetProfile(HANDLE client, const GUID* adapter, const WCHAR* name, void* reserved, WCHAR** xml,
                      DWORD* flags, DWORD* grantedAccess);
 

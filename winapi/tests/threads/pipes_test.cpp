@@ -26,7 +26,7 @@ struct PipesTest : testing::Test {
     static HANDLE Open() {
         return CreateFileW(kName, GENERIC_READ | GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, {});
     }
-    // What a call that may go on has come to: the last error, or 0.
+    // Returns 0 for a successful call, or else the last error.
     static DWORD ErrorOf(BOOL result) { return result ? 0 : GetLastError(); }
     DWORD Result(OVERLAPPED& overlapped) {
         return ErrorOf(GetOverlappedResult(server, &overlapped, &transferred, FALSE));
@@ -44,7 +44,7 @@ struct PipesTest : testing::Test {
     char buffer[8]{};
 };
 
-TEST_F(PipesTest, AnotherProgramTalksThroughItAndItsLastWordsStayReadable) {
+TEST_F(PipesTest, KeepsDataReadableAfterTheClientCloses) {
     std::string heard;
     machine.processes().AddProgram(u"C:\\client.exe", [&](const Program&) {
         const HANDLE pipe = Open();
@@ -84,7 +84,7 @@ TEST_F(PipesTest, AnotherProgramTalksThroughItAndItsLastWordsStayReadable) {
     for (const HANDLE handle : {client.hProcess, client.hThread}) CloseHandle(handle);
 }
 
-TEST_F(PipesTest, APendingReadEndsWithTheClientOrWhenItsOwnThreadCancels) {
+TEST_F(PipesTest, EndsAPendingReadWhenTheClientClosesOrItsThreadCancels) {
     HANDLE client = Open();
     EXPECT_EQ(ErrorOf(ConnectNamedPipe(server, &connect)), ERROR_PIPE_CONNECTED);
     ASSERT_EQ(Read(), ERROR_IO_PENDING);
@@ -100,7 +100,7 @@ TEST_F(PipesTest, APendingReadEndsWithTheClientOrWhenItsOwnThreadCancels) {
     EXPECT_EQ(Result(transfer), ERROR_BROKEN_PIPE);
 }
 
-TEST_F(PipesTest, OneClientAtATimeAndTheNextOneAfterTheDisconnection) {
+TEST_F(PipesTest, AcceptsTheNextClientOnlyAfterDisconnecting) {
     EXPECT_EQ(Create(), INVALID_HANDLE_VALUE);
     EXPECT_EQ(GetLastError(), ERROR_ACCESS_DENIED);
     const HANDLE first = Open();
@@ -113,7 +113,7 @@ TEST_F(PipesTest, OneClientAtATimeAndTheNextOneAfterTheDisconnection) {
     EXPECT_EQ(ErrorOf(ReadFile(first, buffer, 1, &size, nullptr)), ERROR_PIPE_NOT_CONNECTED);
     CloseHandle(first);
 
-    EXPECT_EQ(Open(), INVALID_HANDLE_VALUE);  // nobody listens
+    EXPECT_EQ(Open(), INVALID_HANDLE_VALUE);  // the server isn't listening
     ASSERT_EQ(ErrorOf(ConnectNamedPipe(server, &connect)), ERROR_IO_PENDING);
     const HANDLE second = Open();
     EXPECT_EQ(Result(connect), 0u);

@@ -11,7 +11,7 @@
 namespace winapi {
 namespace {
 
-TEST(SyncThreads, AnEventGuardsACounterAndEveryTaskIsTakenOnce) {
+TEST(SyncThreads, WakesExactlyOneWorkerForEachTask) {
     Machine machine;
     const HANDLE guard = CreateEventW(nullptr, FALSE, TRUE, nullptr);
     const HANDLE task = CreateEventW(nullptr, FALSE, FALSE, nullptr);
@@ -35,13 +35,13 @@ TEST(SyncThreads, AnEventGuardsACounterAndEveryTaskIsTakenOnce) {
         SetEvent(task);
         WaitForSingleObject(taken, INFINITE);
     }
-    SetEvent(task);  // the workers end one another
+    SetEvent(task);  // each ending worker wakes the next
     for (auto& worker : workers) worker.join();
     EXPECT_EQ(counter, kTasks + 4);
     for (const HANDLE handle : {guard, task, taken}) CloseHandle(handle);
 }
 
-TEST(SyncThreads, StartedThreadsEndWithTheMachine) {
+TEST(SyncThreads, RunsStartedThreadsToCompletion) {
     std::atomic<int> ended = 0;
     {
         Machine machine;

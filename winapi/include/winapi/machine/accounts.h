@@ -28,14 +28,14 @@ struct Account {
     Kind kind;
 };
 
-// Who is logged on in a session.
+// A logon session.
 struct Session {
     std::u16string user;
     std::uint64_t logonTime = 0;
     bool connected = true;  // to a screen
 };
 
-// A card in a reader.
+// A smart card in a reader.
 struct SmartCard {
     std::u16string reader;
     std::u16string container;
@@ -43,63 +43,62 @@ struct SmartCard {
     std::vector<DWORD> logonTypes = {2, 10};  // interactive, remote interactive
 };
 
-// The local users, and who of them is logged on. At the start "User", an administrator whose tokens come in
-// a limited and a full one, is logged on in session 1. The machine keeps its users between runs; of
-// passwords and PINs it has only salted hashes.
+// Local users and logon sessions. Initially "User", an administrator with a limited and a full token, is
+// logged on in session 1. Users are kept between runs. Passwords and PINs are kept only as salted hashes.
 class Accounts {
 public:
     explicit Accounts(Store& store);
 
-    // Answers the SID.
+    // Returns the SID.
     std::string AddUser(std::u16string_view name, bool administrator = false,
                         std::u16string_view password = {});
-    // An account without one can't log on by LogonUserW.
+    // LogonUserW rejects accounts without a password.
     void SetPassword(std::u16string_view user, std::u16string_view password);
     bool HasPassword(std::u16string_view user, std::u16string_view password) const;
     void InsertCard(SmartCard card, std::u16string_view pin);
-    // Nothing also for a wrong PIN.
+    // Returns `std::nullopt` also for a wrong PIN.
     std::optional<SmartCard> UnlockCard(std::u16string_view reader, std::u16string_view container,
                                         std::u16string_view pin) const;
-    // Of a user, a built-in group or the computer: "User", "BUILTIN\Users", "TESTPC\TESTPC".
+    // Finds a user, a built-in group or the computer: "User", "BUILTIN\Users", "TESTPC".
     std::optional<Account> Find(std::u16string_view name) const;
     std::optional<Account> FindSid(std::string_view sid) const;
 
-    // What the SIDs of all local users begin with.
+    // Returns the SID that those of all local users begin with.
     std::string DomainSid() const;
     void SetDomainSid(std::string_view sid);
 
-    // Loads the user's registry keys, too.
+    // Also loads the user's registry keys.
     void LogOn(std::u16string_view user, DWORD session);
     void LogOff(DWORD session);
     void SetConnected(DWORD session, bool connected);
     std::map<DWORD, Session> Sessions() const;
-    // The session at the machine's own screen; 0xFFFFFFFF while it changes.
+    // Returns the session at the machine's own screen, or 0xFFFFFFFF while it changes.
     DWORD Console() const;
     void SetConsole(DWORD session);
-    // Called with the session after a logon (code 5) and a logoff (code 6).
+    // Calls `handler` after each logon (code 5) and logoff (code 6).
     void OnSessionChange(std::function<void(DWORD code, DWORD session)> handler);
 
-    // The service process no longer holds the privilege, such as "SeDebugPrivilege".
+    // Removes a privilege, such as "SeDebugPrivilege", from the service process.
     void TakeFromService(std::u16string_view privilege);
 
-    // Runs `action` on the calling thread as that user: an administrator without his rights.
+    // Runs `action` on the calling thread as the user, with the limited token if the user has two.
     void RunAs(std::u16string_view user, const std::function<void()>& action) const;
 
-    // What a new process of the user has as its token; null without such a user. Only an administrator's
-    // token can be the full one.
+    // Returns the token for a new process of the user, or null if there is no such user. `full` matters only
+    // for administrators.
     std::shared_ptr<Token> MakeToken(std::u16string_view user, DWORD session, bool full = false) const;
 
 private:
     struct User {
         std::u16string name;
-        DWORD number;  // the last one of the SID
+        DWORD number;  // last part of the SID
         bool administrator;
         std::string passwordHash = {};
     };
     struct Card : SmartCard {
         std::string pinHash;
     };
-    void Keep(const User& user);  // under the lock
+    void Keep(const User& user);  // call with `mutex_` held
     std::vector<Account> All() const;
     std::optional<Account> FindUser(std::u16string_view name) const;
 

@@ -6,14 +6,14 @@
 namespace winapi {
 
 struct CabinetFile {
-    std::string name;  // with its folders, as it is stored
+    std::string name;  // stored name, including folders
     std::string bytes;
 };
 
 enum class CabinetCompression { None, MsZip };
 
-// The bytes of a cabinet that holds the files in their order. Throws std::length_error for what has no room
-// in one: 65,535 files, and 2 GB of them.
+// Returns a cabinet with the files in this order. Throws std::length_error if there are more than 65,535
+// files or 2 GB.
 std::string MakeCabinet(std::span<const CabinetFile> files,
                         CabinetCompression compression = CabinetCompression::MsZip);
 

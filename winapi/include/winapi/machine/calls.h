@@ -6,9 +6,9 @@
 
 namespace winapi {
 
-// How often each function has been called on this machine.
+// Returns the number of calls of each function on this machine.
 std::map<std::string, int> CountCalls();
-// Those that no call has met yet.
+// Removes the faults that no call has met yet.
 void ForgetFaults();
 
 }  // namespace winapi

@@ -1,4 +1,4 @@
-// Whom the current machine trusts. Certificates are given in DER.
+// Trusted roots and revoked certificates of the current machine, in DER format.
 #pragma once
 
 #include <span>
@@ -11,7 +11,7 @@ namespace winapi {
 void AddRootCertificate(std::span<const BYTE> certificate);
 std::vector<std::vector<BYTE>> RootCertificates();
 
-// What its issuer answers when asked about it.
+// The issuer's answer when asked about a certificate.
 enum class Revocation { Good, Revoked, Offline, OfflineButCached };
 void SetRevocation(std::span<const BYTE> certificate, Revocation state);
 

@@ -15,28 +15,28 @@ namespace winapi {
 
 using Ticks100ns = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
 
-// System time and uptime. Every time-out of the layer counts the uptime.
+// System time and uptime. All timeouts of this layer count uptime.
 class Clock {
 public:
     explicit Clock(ClockMode mode);
 
-    std::uint64_t Now() const;  // 100 ns since 1601, UTC
+    std::uint64_t Now() const;  // in 100 ns since 1601, UTC
     Ticks100ns Uptime() const;
 
-    // Moves both; sleepers and waiters whose time has come go on.
+    // Advances both times, and wakes threads whose timeouts have expired.
     void Advance(Ticks100ns by);
-    // Moves the system time alone.
+    // Changes only the system time.
     void SetTime(std::uint64_t now);
     void SetTime(const SYSTEMTIME& utc);
-    // Calls `action` after every jump, until the answer is released: for who reckons how long to wait.
+    // Calls `action` after every clock change until the result is released, so that it can adapt waits.
     [[nodiscard]] std::shared_ptr<void> OnJump(std::function<void()> action);
 
-    // Returns when at least n threads wait with a deadline.
+    // Waits until at least n threads wait with a deadline.
     void AwaitSleepers(int n);
-    // Returns when the threads of this SetThreadDescription have ended, or wait for what has not come yet.
-    // False when that takes longer.
+    // Waits until all threads with this SetThreadDescription have ended or are blocked. Returns false on
+    // timeout.
     bool AwaitIdle(std::u16string_view description, std::chrono::steady_clock::time_point deadline);
-    // Runs `action` on a second thread and moves the clock to each of its deadlines until it returns.
+    // Runs `action` on a second thread, and advances the clock to each of its deadlines until it returns.
     void RunThrough(const std::function<void()>& action);
 
     void SetZone(const TIME_ZONE_INFORMATION& zone);
@@ -52,7 +52,7 @@ private:
 
     const ClockMode mode_;
     mutable std::mutex mutex_;
-    std::int64_t systemOffset_ = 0;  // Held: the time itself; Running: distance from the real clocks
+    std::int64_t systemOffset_ = 0;  // Held: the time itself; Running: offset from the real clock
     std::int64_t uptimeOffset_ = 0;
     TIME_ZONE_INFORMATION zone_{};
     std::vector<std::weak_ptr<std::function<void()>>> jumpActions_;

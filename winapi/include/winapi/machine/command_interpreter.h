@@ -2,8 +2,8 @@
 
 namespace winapi {
 
-// Gives the machine a cmd.exe in its system folder. That runs the program after "/c" as its own user, and
-// ends with its exit code.
+// Installs cmd.exe in the machine's system folder. It runs the program after "/c" as its own user, and
+// returns that program's exit code.
 void InstallCommandInterpreter();
 
 }  // namespace winapi

@@ -6,7 +6,7 @@
 
 namespace winapi {
 
-// The uptime at which the next thread goes on because it has waited long enough.
+// Returns the uptime at which the next waiting thread times out.
 std::optional<Ticks100ns> NextDeadline();
 
 }  // namespace winapi

@@ -11,8 +11,8 @@ namespace winapi {
 
 class Store;
 
-// Drive C lies on disk 0, whose serial number is another one in every machine. Serial numbers are kept
-// between runs. One question fails with machine.Fail("DeviceIoControl", {.error = 1, .about = "7C088"}).
+// Initially, drive C is on disk 0, which has a random serial number. Serial numbers are kept between runs. To
+// make one control code fail: machine.Fail("DeviceIoControl", {.error = 1, .about = "7C088"}).
 class Disks {
 public:
     explicit Disks(Store& store);
@@ -20,10 +20,10 @@ public:
     void SetDrive(char16_t letter, DWORD disk);
     std::optional<DWORD> DiskOf(char16_t letter) const;
 
-    void SetSerial(DWORD disk, std::string serial);  // a disk exists when it has one
+    void SetSerial(DWORD disk, std::string serial);  // creates the disk if needed
     std::optional<std::string> Serial(DWORD disk) const;
 
-    // All devices answer the code with these bytes.
+    // All devices return these bytes for the code.
     void SetAnswer(DWORD code, std::string bytes);
     std::optional<std::string> Answer(DWORD code) const;
 

@@ -19,15 +19,15 @@ class Files {
 public:
     explicit Files(std::shared_ptr<FileStore> store);
 
-    // The Linux path of a file or folder, for libraries that read and write by themselves. Names that
-    // exist are spelled as on the disk.
+    // Returns the Linux path of a file or folder, for libraries that access files directly. Existing names
+    // are spelled as on the disk.
     std::filesystem::path NativePath(std::u16string_view path) const;
 
-    // These throw std::system_error when the disk refuses. A write is whole or not at all, and leaves those
-    // who have the file open with the old one.
-    void MakeFolder(std::u16string_view path);  // with all parents
+    // These functions throw std::system_error on disk errors. Writes are atomic, and open handles keep the
+    // old content.
+    void MakeFolder(std::u16string_view path);  // including all parents
     void Write(std::u16string_view path, std::string_view bytes);
-    std::string Read(std::u16string_view path) const;  // empty when there is none
+    std::string Read(std::u16string_view path) const;  // empty if there is no such file
     bool Exists(std::u16string_view path) const;
 
     void SetAttributes(std::u16string_view path, DWORD attributes);
@@ -36,7 +36,7 @@ public:
     SecurityInfo SecurityOf(std::u16string_view path) const;
     void SetDiskSpace(char16_t drive, std::uint64_t total, std::uint64_t free);
 
-    // The moves that the next restart carries out: {from, to}, to is empty for a delete.
+    // Returns the moves of the next reboot as {from, to}; `to` is empty for deletions.
     std::vector<std::pair<std::u16string, std::u16string>> DelayedMoves() const;
 
     FileStore& store() { return *store_; }

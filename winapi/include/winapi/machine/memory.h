@@ -13,8 +13,8 @@ public:
     Memory();
 
     void SetWorkingSet(SIZE_T bytes);  // of the service process
-    void SetFreePages(SIZE_T pages);   // physical ones that can still be had
-    // What failing memory does: changes a byte of a page that was handed out.
+    void SetFreePages(SIZE_T pages);   // physical pages that can still be allocated
+    // Changes a byte of an allocated page, as failing memory does.
     void Damage(ULONG_PTR page, SIZE_T offset);
 
     MemoryStore& store() { return *store_; }

@@ -15,20 +15,20 @@ struct Export {
     Export(std::string exportName, Result (*function)(Arguments...))
         : name(std::move(exportName)), address(reinterpret_cast<FARPROC>(function)) {}
 
-    std::string name;  // an ordinal as "#12"
+    std::string name;  // ordinals are written as "#12"
     FARPROC address;
 };
 
-// What an image file says of itself. Programs, libraries and packages are small text files in this form,
-// so that copying, zipping and downloading keep them whole.
+// The content of an image file. Programs, libraries and packages are small text files in this format, so that
+// they survive copying, zipping and downloading.
 struct ImageFile {
-    std::string version;  // "21.3.10.391", empty: no version resource
+    std::string version;  // such as "21.3.10.391"; empty: no version resource
     WORD language = 0x0409;
     WORD codePage = 1200;
-    std::map<std::string, std::string> values;  // version strings as "string.CompanyName", and others
+    std::map<std::string, std::string> values;  // version strings, such as "string.CompanyName", and others
 };
 std::string MakeImageFile(const ImageFile& image);
-// False when the bytes are no image file.
+// Returns false if the bytes aren't an image file.
 bool ReadImageFile(std::string_view bytes, ImageFile& image);
 
 struct ModuleStore;
@@ -39,16 +39,18 @@ public:
 
     // Registers a library under a bare name or a path.
     void Add(std::u16string_view name, std::vector<Export> exports);
-    // The exports of another program's library: it loads by its path only, while an image file is there.
+    // Sets the exports of another program's library, which loads only by path and only if its image file
+    // exists.
     void AddForFile(std::u16string_view path, std::vector<Export> exports);
-    // Takes one export away, of the system's libraries too.
+    // Also works for system libraries.
     void RemoveExport(std::u16string_view name, std::string_view exportName);
-    void ReplaceExport(std::u16string_view name, const Export& other);  // the one of its name
-    // The library counts as loaded by somebody else.
+    // Replaces the export with the same name.
+    void ReplaceExport(std::u16string_view name, const Export& other);
+    // Marks the library as loaded by other code.
     void SetLoaded(std::u16string_view name);
     int Loads(std::u16string_view name) const;
     bool IsLoaded(std::u16string_view name) const;
-    // The module that every code address of this process belongs to.
+    // Sets the module that all code addresses of this process belong to.
     void SetSelf(std::u16string_view path);
 
     ModuleStore& store() { return *store_; }

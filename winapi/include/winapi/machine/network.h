@@ -1,4 +1,4 @@
-// What the machine is connected to. Nothing of it touches a real socket or resolver.
+// The machine's network. Nothing here uses a real socket or resolver.
 #pragma once
 
 #include <functional>
@@ -13,14 +13,14 @@
 
 namespace winapi {
 
-// The names that exist, without regard to case. At first: "norvane.example" and all names under it.
+// The host names that exist, ignoring case. Initially "norvane.example" and all names under it.
 class HostNames {
 public:
     static constexpr char kMakerAddress[] = "192.0.2.10";
 
-    // "*.name" stands for all names under that one. Without addresses the name is gone.
+    // "*.name" means all names under that name. An empty list makes a name unknown.
     void Set(std::string_view name, std::vector<std::string> addresses);
-    // An address resolves to itself. Empty for an unknown name.
+    // Returns nothing for unknown names. An address resolves to itself.
     std::vector<std::string> Resolve(std::string_view name) const;
 
 private:
@@ -39,49 +39,49 @@ struct NetworkCost {
 struct NetworkListeners;
 class Wlan;
 
-// At first one wired adapter with Internet. Who listens to a change is called on a thread of the layer, and
-// has returned when the change returns.
+// Initially has one wired adapter with Internet access. Changes call listeners on another thread, and wait
+// for them.
 class Network {
 public:
     Network();
 
     enum class Reach {
         Off,    // the adapter is gone
-        Local,  // every endpoint refuses
+        Local,  // all endpoints refuse connections
         Internet,
     };
     Reach reach() const;
-    // Also sets the connectivity, and adds or deletes the adapter.
+    // Also updates the connectivity, and adds or deletes the adapter.
     void SetReach(Reach reach);
 
-    // What the network list manager says, be it true or not.
+    // Returns what the network list manager reports, true or not.
     DWORD connectivity() const;
     void SetConnectivity(DWORD connectivity);
-    // Tells of an adapter: 1 added, 2 deleted, 0 changed.
+    // Reports that the adapter was changed (0), added (1) or deleted (2).
     void ChangeAdapter(int notification);
 
     NetworkCost cost() const;
     void SetCost(const NetworkCost& cost);
 
     HostNames& hosts() { return hosts_; }
-    // Its adapters come and go without a change of the above.
+    // Wi-Fi adapters don't affect the states above.
     Wlan& wlan() { return *wlan_; }
 
-    // At first the maker's address accepts on ports 80 and 443, and everything else refuses.
+    // Initially, the vendor's address accepts on ports 80 and 443, and everything else refuses.
     enum class Endpoint { Refuses, Accepts, Silent };
     void SetEndpoint(std::string_view address, WORD port, Endpoint endpoint);
     Endpoint EndpointAt(std::string_view address, WORD port) const;
-    // Called on the thread that connects.
+    // Called on the connecting thread.
     using ConnectHandler = std::function<void(const std::string& address, WORD port)>;
     void OnConnect(ConnectHandler handler);
     Endpoint Connect(const std::string& address, WORD port) const;
 
-    // HTTP has no other way out than a route, to a port of the real 127.0.0.1; 0 is none. A route makes its
-    // name known, and its endpoint accept.
+    // Routes HTTP to a port of the real 127.0.0.1; 0 removes the route. HTTP reaches only routed names. A
+    // route also makes its name known and its endpoint accept.
     void SetRoute(std::string_view name, WORD port, WORD loopbackPort);
-    WORD RouteTo(std::string_view name, WORD port) const;  // 0 also while the Internet is out of reach
+    WORD RouteTo(std::string_view name, WORD port) const;  // 0 if there is no route or no Internet access
 
-    // The state of each, such as RASCS_Connected. None at first.
+    // The state of each dial-up connection, such as RASCS_Connected. Initially empty.
     std::vector<DWORD> dialUps() const;
     void SetDialUps(std::vector<DWORD> states);
 
@@ -97,7 +97,7 @@ private:
     DWORD connectivity_;
     NetworkCost cost_;
     std::map<std::pair<std::string, WORD>, Endpoint> endpoints_;
-    std::map<std::pair<std::u16string, WORD>, WORD> routes_;  // by folded name
+    std::map<std::pair<std::u16string, WORD>, WORD> routes_;  // by folded name and port
     ConnectHandler onConnect_;
     std::vector<DWORD> dialUps_;
 };

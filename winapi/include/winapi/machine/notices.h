@@ -1,4 +1,4 @@
-// What the machine's user has to hear of though no call fails for it, such as a damaged file.
+// Notices for the machine's user about events that make no call fail, such as a damaged file.
 #pragma once
 
 #include <functional>
@@ -8,10 +8,10 @@ namespace winapi {
 
 enum class NoticeKind { Complaint, News };
 
-// One plain sentence; any thread. It is kept until somebody listens.
+// Sends one plain sentence, from any thread. Kept until there is a listener.
 void Notice(std::string line, NoticeKind kind = NoticeKind::Complaint);
 
-// The newest listener hears them, one at a time.
+// Only the newest listener receives notices, one at a time.
 class NoticeListener {
 public:
     using Hear = std::function<void(const std::string& line, NoticeKind kind)>;

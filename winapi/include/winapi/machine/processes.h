@@ -20,16 +20,16 @@ struct RaisedException {
     std::vector<std::uintptr_t> arguments;
 };
 
-// Thrown by the next call of the layer on a thread whose process has ended. Not a std::exception, so that
-// nobody handles it by accident; the thread's start routine catches it.
+// Thrown by the next Windows call on a thread whose process has ended. Only the thread's start routine should
+// catch it, so it isn't a std::exception.
 struct ProcessEnded {};
 
-// A program that was started: what it was told, and by whom.
+// A started program, and how it was started.
 struct Program {
-    std::string function;  // "CreateProcessAsUserW"
+    std::string function;  // such as "CreateProcessAsUserW"
     std::u16string path;
-    std::u16string commandLine;             // as it was handed over
-    std::vector<std::u16string> arguments;  // without the first, the program's name
+    std::u16string commandLine;             // as given, or the quoted path
+    std::vector<std::u16string> arguments;  // without the program's name
     DWORD flags = 0;
     std::map<std::u16string, std::u16string> environment;
     std::u16string folder;
@@ -43,25 +43,24 @@ using ProgramRoutine = std::function<DWORD(const Program&)>;
 struct ListedProcess {
     std::u16string path;
     std::u16string commandLine = {};
-    DWORD session = 0;  // whose user it runs as; without one as the system
+    DWORD session = 0;  // runs as its user, or else as the system
 };
 
 class Processes {
 public:
     explicit Processes(std::shared_ptr<ProcessStore> store);
 
-    // The path of the process that this code runs as.
+    // Returns the path of the process that this code runs as.
     std::u16string ServicePath() const;
 
-    // What runs when a program is started: on a thread of its own, as that process; it answers the exit code.
-    // A path gets an image file if there is none; a bare name stands for such files in all folders. Programs
-    // without a routine run until somebody ends them. An image file whose "elevation" is "required" refuses
-    // limited tokens.
+    // `run` is the program: it runs on its own thread, as its own process, and returns the exit code. A path
+    // gets an image file if it has none; a bare name applies to such files in all folders. Programs without a
+    // routine run until they are ended. An image file whose "elevation" is "required" refuses limited tokens.
     void AddProgram(std::u16string_view pathOrName, ProgramRoutine run);
-    std::vector<Program> Launches(std::size_t first = 0) const;  // from that one on
-    // Lists a process that nobody started; answers its id.
+    std::vector<Program> Launches(std::size_t first = 0) const;  // from index `first` on
+    // Adds a running process without starting a program. Returns its ID.
     DWORD Add(const ListedProcess& process);
-    std::optional<Program> Find(DWORD id) const;  // path, command line and folder of one that is there
+    std::optional<Program> Find(DWORD id) const;  // has only path, command line, folder and ID
     void End(DWORD id, DWORD exitCode = 0);
 
     void SetInJob(bool inJob);
@@ -69,7 +68,7 @@ public:
     void SetWaitChain(DWORD threadId, std::vector<WAITCHAIN_NODE_INFO> nodes, bool isCycle);
 
     void OnException(std::function<void(const RaisedException&)> handler);
-    // Called at the end of the service process itself; without a handler the real process ends.
+    // Calls `handler` when the service process ends itself. Without one, the real process ends.
     void OnServiceEnd(std::function<void(DWORD exitCode)> handler);
 
     ProcessStore& store() { return *store_; }
@@ -78,7 +77,8 @@ private:
     std::shared_ptr<ProcessStore> store_;
 };
 
-// The calling thread serves a remote call of that process, and acts for its user, until the end of the scope.
+// Lets the calling thread serve a remote call of the client process, and act for its user, until the end of
+// the scope.
 class ScopedRpcCall {
 public:
     explicit ScopedRpcCall(DWORD client);

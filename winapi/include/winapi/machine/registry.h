@@ -26,7 +26,7 @@ public:
     explicit Registry(std::shared_ptr<RegistryStore> store);
 
     void Create(std::u16string_view path);
-    void Delete(std::u16string_view path);  // with everything below
+    void Delete(std::u16string_view path);  // including its subkeys
     bool Exists(std::u16string_view path) const;
     std::vector<std::u16string> Children(std::u16string_view path) const;
 

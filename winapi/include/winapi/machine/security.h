@@ -9,20 +9,20 @@ namespace winapi {
 
 struct AccessEntry {
     bool allow = true;
-    BYTE flags = 0;  // inheritance
+    BYTE flags = 0;  // inheritance flags
     DWORD mask = 0;
-    std::string sid;  // "S-1-1-0"
+    std::string sid;  // such as "S-1-1-0"
 
     bool operator==(const AccessEntry&) const = default;
 };
 
-// Owner and access list of a file, key or named object, with SIDs as texts.
+// Owner and access list of a file, key or named object, with SIDs as text.
 struct SecurityInfo {
     std::string owner;
-    bool hasDacl = false;  // without one everybody has access
+    bool hasDacl = false;  // false: everyone has access
     bool isProtected = false;
     std::vector<AccessEntry> entries;
-    std::string label;  // of integrity: kept, never enforced
+    std::string label;  // integrity label; never enforced
 };
 
 inline constexpr char kEveryone[] = "S-1-1-0";

@@ -18,8 +18,8 @@ struct ServiceSetup {
     DWORD state = SERVICE_STOPPED;
     DWORD startType = SERVICE_DEMAND_START;
     DWORD launchProtected = 0;
-    std::optional<Ticks100ns> startsAfter = Ticks100ns{};  // none: it never answers a start
-    std::function<void()> onStart = {};  // its program; called by StartServiceW when that has succeeded
+    std::optional<Ticks100ns> startsAfter = Ticks100ns{};  // `std::nullopt`: starting times out
+    std::function<void()> onStart = {};  // runs its program; called by StartServiceW after a successful start
 };
 
 struct ServiceStore;
@@ -29,13 +29,14 @@ class Services {
 public:
     explicit Services(Store& stored);
 
-    void Add(const ServiceSetup& service);  // or changes the one of that name
+    void Add(const ServiceSetup& service);  // or replaces the service with that name
     void Remove(std::u16string_view name);
     DWORD StateOf(std::u16string_view name) const;
-    // The machine keeps it, and it goes before that of any Add. Throws when the disk refuses.
+    // The start type is kept between runs, and overrides that of `Add`. Throws std::system_error on disk
+    // errors.
     void SetStartType(std::u16string_view name, DWORD startType);
     DWORD StartTypeOf(std::u16string_view name) const;
-    // Of the last start.
+    // Returns those of the last start.
     std::vector<std::u16string> ArgumentsOf(std::u16string_view name) const;
 
     void AddNetworkComponent(std::u16string_view id);

@@ -1,4 +1,4 @@
-// Shortcut files as the emulated shell writes them.
+// Shortcut files in the format of the emulated shell.
 #pragma once
 
 #include <optional>
@@ -10,11 +10,11 @@ namespace winapi {
 class Files;
 
 struct Shortcut {
-    std::u16string target;  // as it was given, with its variables
+    std::u16string target;  // as given, with unexpanded variables
     std::u16string description;
 };
 void WriteShortcut(Files& files, std::u16string_view path, const Shortcut& shortcut);
 std::optional<Shortcut> ReadShortcut(const Files& files,
-                                     std::u16string_view path);  // nothing for other files
+                                     std::u16string_view path);  // `std::nullopt` for other files
 
 }  // namespace winapi

@@ -18,24 +18,24 @@ struct FactValues {
                              .dwPlatformId = 2,
                              .wSuiteMask = 0x100,
                              .wProductType = 1};
-    DWORD edition = 48;                                         // as GetProductInfo answers it: Professional
-    WORD processorArchitecture = PROCESSOR_ARCHITECTURE_AMD64;  // of the system itself
+    DWORD edition = 48;                                         // as GetProductInfo returns it: Professional
+    WORD processorArchitecture = PROCESSOR_ARCHITECTURE_AMD64;  // native architecture
     DWORD processors = 4;
     std::u16string computerName = u"TESTPC";
-    std::u16string dnsDomain;       // empty: a member of no domain
+    std::u16string dnsDomain;       // empty: not in a domain
     std::map<int, int> metrics;     // others are 0
-    std::u16string region = u"US";  // empty: the user chose none
+    std::u16string region = u"US";  // empty: none chosen
     DWORD codeIntegrity = 1;        // CODEINTEGRITY_OPTION_...
-    ULONG globalFlags = 0;          // of every process: FLG_...
+    ULONG globalFlags = 0;          // FLG_..., for every process
 
     SYSTEM_POWER_STATUS power{.ACLineStatus = 1, .BatteryFlag = 128, .BatteryLifePercent = 255};
-    // Power button, sleep button, lid, S1 to S5 and the hibernation file: S1, S2 are what old machines have.
+    // Power button, sleep button, lid, S1 to S5, and hibernation file. Only old machines have S1 and S2.
     std::array<BYTE, 76> powerCapabilities{1, 1, 1, 0, 0, 1, 1, 1, 1};
 
-    std::u16string shutdownBlock;  // why the machine doesn't shut down yet; empty: it may
+    std::u16string shutdownBlock;  // reason that delays the shutdown; empty: none
 
     std::map<std::pair<DWORD, DWORD>, std::string> firmware;  // by provider and table
-    std::optional<std::string> physicalMemory;                // its first megabyte; none: not to be opened
+    std::optional<std::string> physicalMemory;                // first megabyte; none: can't be opened
     std::map<DWORD, CpuRegisters> cpuid;                      // by leaf, others are 0
     bool answersPortProbe = false;
     bool answersIllegalOpcode = false;
@@ -43,13 +43,13 @@ struct FactValues {
 
 class Store;
 
-// What the system says of itself. A test changes it before anybody asks:
+// System information that Windows functions return. Tests can change it:
 //   machine.facts()->computerName = u"OFFICE";
 class SystemFacts {
 public:
     explicit SystemFacts(Store& store);
 
-    // Holds the lock as long as it lives.
+    // Holds the lock for its lifetime.
     class Access {
     public:
         explicit Access(SystemFacts& facts) : lock_(facts.mutex_), values_(facts.values_) {}
@@ -64,8 +64,8 @@ public:
 
     void SetVersion(DWORD major, DWORD minor, DWORD build, WORD servicePack = 0);
 
-    // An upgrade of Windows: the build comes with the next reboot, and the machine keeps it. These throw when
-    // the disk refuses.
+    // Upgrades Windows at the next reboot. The build is kept between runs. Both throw std::system_error on
+    // disk errors.
     void InstallBuild(DWORD build);
     void OnReboot();
 

@@ -1,4 +1,4 @@
-// The machine's Wi-Fi adapters: network().wlan(). There is none at first.
+// The machine's Wi-Fi adapters: network().wlan(). Initially there are none.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@
 
 namespace winapi {
 
-// Texts of both families, in the order in which the system lists them.
+// IPv4 and IPv6 addresses as text, in the order in which the system lists them.
 struct IpConfiguration {
     std::vector<std::string> addresses, gateways, dnsServers, dhcpServers;
     std::string mask = "255.255.255.0";  // of the IPv4 addresses
@@ -19,7 +19,7 @@ struct IpConfiguration {
 
 enum class WlanSecurity { Open, Wep, Wpa, Wpa2 };
 
-// An adapter, and the one network that it sees.
+// A Wi-Fi adapter and the only network that it sees.
 struct WlanAdapter {
     GUID id{};
     bool connected = true;
@@ -29,26 +29,26 @@ struct WlanAdapter {
     DWORD signalQuality = 80;
     DWORD category = 1;  // 1 public, 2 home, 3 work
     std::u16string profileName;
-    std::u16string profileXml;  // empty: it is deleted
-    IpConfiguration ip;         // counts while it is connected
+    std::u16string profileXml;  // empty: the profile was deleted
+    IpConfiguration ip;         // used only while connected
 };
 
 class Wlan {
 public:
     static constexpr std::size_t kLongestSsid = 32;
 
-    // Adds an adapter that is connected to this network, and answers its id. The key is kept only in the
-    // profile, protected for the calling account; a closed network without one is that of an enterprise.
+    // Adds an adapter that is connected to this network, and returns its ID. The key is kept only in the
+    // profile, protected for the calling account. Protected networks without a key are enterprise networks.
     // Throws std::runtime_error.
     GUID Join(std::string_view ssid, WlanSecurity security, std::string_view key = {});
-    // These two do nothing for an unknown adapter.
+    // Both functions ignore unknown adapters.
     void Change(const GUID& id, const std::function<void(WlanAdapter&)>& change);
     void Remove(const GUID& id);
 
-    std::vector<WlanAdapter> adapters() const;  // the oldest first
+    std::vector<WlanAdapter> adapters() const;  // oldest first
 
-    // Null stands for an adapter that isn't there. The handler runs under the list's lock, so that it hears
-    // of changes in their order, and never after it was replaced.
+    // `before` is null for new adapters, `now` for removed ones. The handler runs under the list's lock, so
+    // it receives changes in order, and none after it was replaced.
     using Handler = std::function<void(const WlanAdapter* before, const WlanAdapter* now)>;
     void OnChange(Handler handler);
 
