@@ -17,7 +17,7 @@ constexpr int kDeepest = 100;
 constexpr DumpServerVersion kEarliest{}, kLatest{0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
 constexpr std::size_t kEnd = std::string_view::npos;
 
-// The declaration and the byte order mark say nothing that we don't know.
+// Skips the byte order mark and the declaration, which the parser doesn't need.
 std::string_view WithoutDeclaration(std::string_view document) {
     if (document.starts_with("\xEF\xBB\xBF")) document.remove_prefix(3);
     const std::size_t begin = std::min(document.find('<'), document.size());
@@ -26,8 +26,8 @@ std::string_view WithoutDeclaration(std::string_view document) {
     return document.substr(end == document.npos ? document.size() : end + 2);
 }
 
-// Finds the end of a text or of an attribute's value. The parser takes "&#" and everything up to the next
-// ";", even tags and quotes, for one character.
+// Returns the end of a text or an attribute's value. Like the parser, treats "&#" and everything up to the
+// next ";" as one character, even tags and quotes.
 std::size_t FindEnd(std::string_view text, char end, std::size_t at) {
     const char stops[]{end, '&'};
     while ((at = text.find_first_of({stops, 2}, at)) != kEnd && text[at] != end)
@@ -35,9 +35,9 @@ std::size_t FindEnd(std::string_view text, char end, std::size_t at) {
     return at;
 }
 
-// The parser calls itself for every level. This follows its rules, so that nothing can hide a level: what is
-// neither element, comment nor text ends with the next ">". Only the end of a second declaration would be
-// hard to tell, and no real document has one.
+// The parser recurses for each level. This follows the parser's rules, so that documents can't hide levels:
+// everything except elements, comments, and text ends at the next ">". A second declaration counts as too
+// deep, because its end is hard to find, and no real document has one.
 bool GoesDeeperThan(int limit, std::string_view text) {
     int depth = 0;
     for (std::size_t at = FindEnd(text, '<', 0); at != kEnd && depth <= limit; at = FindEnd(text, '<', at)) {
@@ -102,7 +102,7 @@ private:
 };
 using Products = std::vector<DumpServerProduct>;
 
-// Unless none of them fits.
+// Removes products that don't fit. If none fits, keeps all and returns false.
 bool KeepThose(Products& products, const std::function<bool(const DumpServerProduct&)>& fits) {
     if (std::ranges::none_of(products, fits)) return false;
     std::erase_if(products, [&](const DumpServerProduct& product) { return !fits(product); });
@@ -136,7 +136,7 @@ void ForEachChild(const TiXmlElement& parent, const char* name, Visit visit) {
         visit(*child);
 }
 
-// 0 to 32767, the same within one second.
+// Returns 0 to 32767, the same number within a second.
 int DrawNumber() {
     return static_cast<int>(
         std::mt19937(static_cast<std::uint32_t>(tuva::DateTime::Now().ToEpochSeconds()))() >> 17);
@@ -188,14 +188,14 @@ DumpServerProductDescription DescribeProduct(std::u16string_view productVersion,
 
 DumpServerConfig::DumpServerConfig(const std::string& document)
     : document_(std::make_unique<TiXmlDocument>()) {
-    // In UTF-8, the parser takes a character's length from its first byte, and so would skip a tag after a
-    // damaged character, or read beyond the end.
+    // In UTF-8, the parser trusts the length in a character's first byte. After an invalid character, it
+    // would skip a tag, or read beyond the end.
     tuva::string16_t text;
     const bool isUtf8 = Succeeded(tuva::text::Utf8ToUtf16(document, text));
-    const std::string_view content = WithoutDeclaration(document);  // to the document's end
+    const std::string_view content = WithoutDeclaration(document);  // null-terminated like `document`
     tuva::Check(!GoesDeeperThan(kDeepest, content));
     document_->Parse(content.data(), nullptr, isUtf8 ? TIXML_ENCODING_UTF8 : TIXML_ENCODING_LEGACY);
-    // A proxy or a server in maintenance answers with a page of its own.
+    // A proxy, or a server under maintenance, responds with its own web page.
     const TiXmlElement* const root = document_->RootElement();
     if (document_->Error() || !root || tuva::text::EqualsIgnoreCase(std::string_view(root->Value()), "html"))
         throw tuva::RuntimeError() << "The dump server's configuration is damaged: "

@@ -1,8 +1,7 @@
-// Owns what the product keeps for error reports: tells of new dumps, lists the files, sends them, and removes
-// old ones.
+// Manages the files for error reports: announces new dumps, lists and sends files, and removes old ones.
 //
-// The general lock guards the waiting callbacks and which settings are the current ones. Files are handled
-// without it.
+// `generalLock_` guards the waiting callbacks and the pointer to the current settings. It isn't held while
+// files are processed.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
@@ -67,7 +66,7 @@ public:
         tuva::Check(goingToStop_.Create(false));
     }
 
-    // A callback may hold this logic.
+    // Releases the callbacks, because they may hold this logic.
     void Shutdown() override {
         std::ignore = OnGoingToStop();
         Logic::Shutdown();
@@ -86,7 +85,7 @@ public:
         });
     }
 
-    // --- Finding
+    // --- Finding files
 
     result_t CheckNewDumps(IReportFilesCallback* callback) override {
         if (!callback) return tuva::eInvalidArgument;
@@ -97,7 +96,7 @@ public:
             }
             {
                 std::scoped_lock lock(generalLock_);
-                if (!IsStopping()) callbacks_.emplace_back(callback);  // else nobody would release it
+                if (!IsStopping()) callbacks_.emplace_back(callback);  // after the stop, nothing releases it
             }
             TUVA_TRACE(tracer(), 700) << "Waiting for internet available...";
             return Get<IScheduler>().Add(
@@ -142,7 +141,7 @@ public:
         });
     }
 
-    // --- Sending
+    // --- Sending files
 
     result_t SendReport(ISendReportsCallback* callback, const ErrorReportRequest& request,
                         Operation& handle) override {
@@ -154,7 +153,7 @@ public:
     }
     result_t PackReport(ISendReportsCallback* callback, const ErrorReportRequest& request,
                         std::u16string_view archivePath, Operation& handle) override {
-        if (archivePath.empty()) return tuva::eInvalidArgument;  // that would mean an upload
+        if (archivePath.empty()) return tuva::eInvalidArgument;  // an empty path would cause an upload
         return SendIfAllowed(callback, request, SendType::PackOnly, archivePath, handle);
     }
     result_t SendFeedback(ISendReportsCallback* callback, const ErrorReportRequest& request,
@@ -178,12 +177,12 @@ public:
         });
     }
 
-    // --- The product's life
+    // --- Start and stop
 
     result_t OnStartupDelayed() override {
         return Guarded([&] {
             if (tuva::GetEnvironmentValue(environment(), u"RemoveOldReportFilesBySchedule", 1) != 1) return;
-            // A schedule counts its seconds in 32 bits.
+            // Schedules store the period as seconds in 32 bits.
             constexpr std::uint32_t kLongest = 0xFFFFFFFF / (24 * 3600);
             const std::chrono::days period(std::min(
                 tuva::GetEnvironmentValue(environment(), u"RemoveOldReportFilesPeriodDays", 1), kLongest));
@@ -242,7 +241,7 @@ private:
         });
     }
 
-    // Not without who could ask the user.
+    // Throws if no secure desktop is available to ask the user.
     bool IsProtectedOperationAllowed() const {
         using namespace huxwend_common;
         std::int32_t verdict = 0;
@@ -275,7 +274,7 @@ private:
         const std::vector<Callback> callbacks = TakeCallbacks();
         TUVA_TRACE(tracer(), 700) << "Need to respond to " << callbacks.size() << " callbacks";
         const DateTime shown = lastShown_;
-        // Also when the clock was ahead then: crashes of today must not wait for that date.
+        // If the clock was ahead back then, this date would hide new crashes.
         const DateTime since = shown > DateTime::Now() ? files.GetReportFilesMinTime() : shown;
 
         CollectedFiles offered = files.CollectReportFiles(kCrashes, since);
@@ -324,18 +323,18 @@ private:
             [&](const FoundReportFile& file) { return files.IsOlderThanRetention(file); });
     }
 
-    // Invalid: never. What counts then depends on the settings.
+    // Invalid if no files were ever shown
     PersistentParam<DateTime> lastShown_{*this, "LastShownReportFilesDateTime", DateTime::Invalid()};
-    tuva::windows::Event goingToStop_;  // ends the pauses of tasks
+    tuva::windows::Event goingToStop_;  // interrupts waiting tasks
 
-    // Held while logs are taken and while their send ends, so that there is never a second one. No sender
-    // asks for it.
+    // Held while logs are moved and while their send ends, so that sends never overlap. Senders never take
+    // this lock.
     std::mutex installerLogsLock_;
     Launcher installerLogs_;
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     std::shared_ptr<const ReportFiles> files_ = std::make_shared<const ReportFiles>(tracer(), environment());
-    std::vector<Callback> callbacks_;  // of the next check
+    std::vector<Callback> callbacks_;  // for the next check
 };
 
 }  // namespace

@@ -28,7 +28,7 @@ private:
     const string16_t mask_;
 };
 
-// Where a name has its process id and its tag; 0 is no group.
+// Numbers of the groups with the process ID and the tag. 0 means none.
 struct Groups {
     int value = 0;
     int tag = 0;
@@ -37,7 +37,8 @@ struct Groups {
 
 class RegexMatcher final : public ReportFileMatcher {
 public:
-    // There are no expressions over char16_t. Widened unit by unit, a text keeps its positions.
+    // The standard library has no expressions for char16_t. Widening each unit separately keeps the
+    // positions.
     RegexMatcher(std::uint32_t type, std::u16string_view pattern, Groups groups)
         : ReportFileMatcher(type),
           expression_(std::wstring(pattern.begin(), pattern.end()),
@@ -136,7 +137,7 @@ Matchers MakeReportFileMatchers(tuva::ITracer* tracer, std::u16string_view trace
             uR"((?:\.[0-9]+){4}[^.]*(?:\.|_)([^_]*)_[0-9]+-[0-9]+-[0-9]+T[0-9]+\.([0-9]+)(?:_\d{4})?\.log$)",
         {.value = 2, .tag = 1});
     addRegex(Trace, uR"(^troubleshoot_[0-9]+\.[0-9]+\.[0-9]{4}_[0-9]+\.[0-9]+\.[0-9]+\.log$)", {});
-    // Those that could not be sent. Nobody is offered them, but they go when they are old.
+    // Unsent installer logs. They aren't offered to the user, but are removed when they are old.
     addMask(InstallerLog, string16_t(kInstallerLogPrefix) + u".*");
     addMask(InstallerCleanupLog, string16_t(kCleanupLogPrefix) + u".*");
     return matchers;

@@ -1,4 +1,4 @@
-// What a report file is, by its name, and which files belong to which crash.
+// Classifies report files by their names, and selects the files that belong to a crash.
 #pragma once
 
 #include <map>
@@ -12,14 +12,14 @@ namespace bl::error_reports {
 
 using namespace error_reporting;
 
-inline constexpr std::u16string_view kWerTag = u"WER";  // of a dump that Windows wrote
+inline constexpr std::u16string_view kWerTag = u"WER";  // for dumps written by Windows
 inline constexpr std::u16string_view kDriverTag = u"DRV";
 
 struct FoundReportFile {
     tuva::string16_t path;
     std::uint32_t type = 0;
-    tuva::string16_t tag;        // the kind of process: three letters, as a rule
-    std::uint32_t tagValue = 0;  // its id
+    tuva::string16_t tag;        // kind of process, usually three letters
+    std::uint32_t tagValue = 0;  // process ID
 };
 
 struct CollectedReportFile : ReportFileInfo {
@@ -34,23 +34,23 @@ public:
     explicit ReportFileMatcher(std::uint32_t type) : type_(type) {}
     virtual ~ReportFileMatcher() = default;
 
-    // A match fills in all but the path.
+    // On a match, sets everything in `found` except its path.
     virtual bool Match(std::u16string_view path, FoundReportFile& found) const = 0;
     std::uint32_t GetType() const { return type_; }
 
 private:
     const std::uint32_t type_;
 };
-using Matchers = std::vector<std::shared_ptr<const ReportFileMatcher>>;  // the first that fits counts
+using Matchers = std::vector<std::shared_ptr<const ReportFileMatcher>>;  // the first match counts
 
-// The prefixes become parts of regular expressions. One that is none then is traced and left out.
+// The prefixes become parts of regular expressions. Invalid expressions are traced and skipped.
 Matchers MakeReportFileMatchers(tuva::ITracer* tracer, std::u16string_view tracePrefix,
                                 std::u16string_view dumpPrefix,
                                 const tuva::vector_t<tuva::string16_t>& watchedProcesses,
                                 std::u16string_view secondDumpPrefix);
 Matchers SelectMatchers(const Matchers& matchers, std::uint32_t typeMask);
 
-// Nothing but decimal digits, and no more than the type holds.
+// Returns a number only if the text consists of decimal digits and fits the type.
 template <class Number>
 std::optional<Number> ParseDecimal(std::u16string_view text) {
     if (text.empty()) return std::nullopt;
@@ -67,11 +67,12 @@ struct DumpSummary {
         tuva::string16_t name;
         tuva::DateTime firstDump;
     };
-    std::map<std::uint32_t, Process> processes;  // by id
+    std::map<std::uint32_t, Process> processes;  // by process ID
     tuva::DateTime lastSystemDump = tuva::DateTime::Invalid();
 };
 DumpSummary SummarizeDumps(const CollectedFiles& files);
-// Keeps the files of the crashed processes, and what the others wrote last before.
+// Keeps the files of crashed processes, earlier driver traces, and the last earlier file of each other kind
+// of process. After a system crash, keeps all earlier files.
 void SelectFilesRelatedToDumps(const DumpSummary& dumps, CollectedFiles& files);
 
 }  // namespace bl::error_reports

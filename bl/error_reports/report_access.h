@@ -1,5 +1,5 @@
-// Whose rights a report file is opened and deleted with: the service's only for what the service would have
-// listed itself, else a program could have it read or delete any file.
+// Opens and deletes report files. Uses the service's rights only for files that the service itself would
+// list, and the caller's for all others, so that no program can make the service read or delete any file.
 #pragma once
 
 #include "bl/error_reports/report_types.h"
@@ -10,14 +10,14 @@ namespace bl::error_reports {
 
 class ReportFileAccess {
 public:
-    // For who asks for the send: the thread still acts for him. Throws.
+    // Stores the identity of the calling thread, which must still impersonate the caller. Throws on failure.
     explicit ReportFileAccess(tuva::ITracer* tracer);
 
-    // For reading.
+    // Opens the file for reading.
     tuva::result_t Open(const error_reporting::ReportFileToSend& file, tuva::windows::Handle& handle) const;
     tuva::result_t Delete(const error_reporting::ReportFileToSend& file) const;
 
-    // What can't be done for the caller isn't done at all.
+    // Doesn't run `action` if impersonating the caller fails.
     template <class Action>
     tuva::result_t AsCaller(Action&& action) const {
         return tuva::Guarded(tracer_.get(), [&] {

@@ -26,11 +26,11 @@ constexpr std::uint32_t kAllTypes = ~0u;
 constexpr std::uint32_t kSystemInfos = SystemInfo | ZorlSystemInfo;
 constexpr std::uint64_t kMaximum = std::numeric_limits<std::uint64_t>::max();
 
-// What is known of a crash goes together. A file may be in several archives.
+// Each archive describes one kind of crash. A file can be in several archives.
 struct PlannedArchive {
     const char16_t* name;
-    std::uint32_t reason;  // it is made for these files
-    std::uint32_t others;  // which it takes along
+    std::uint32_t reason;  // types for which the archive is created
+    std::uint32_t others;  // types that are added to it
     DumpServerReportType reportType;
 };
 constexpr PlannedArchive kCrashArchives[] = {
@@ -40,7 +40,7 @@ constexpr PlannedArchive kCrashArchives[] = {
     {u"tfu", InstallerLog | InstallerCleanupLog, 0, DumpServerReportType::Setup},
 };
 
-// The sizes in a request are the caller's word.
+// Returns the maximum on overflow, because callers choose the sizes.
 std::uint64_t AddSizes(std::uint64_t a, std::uint64_t b) {
     return a > kMaximum - b ? kMaximum : a + b;
 }
@@ -136,7 +136,7 @@ bool ReportPacker::CreateArchive(const string16_t& path, std::uint32_t mask, boo
     return true;
 }
 
-// One that is too large stays on the disk.
+// Throws if the archive is too large, but doesn't delete it.
 void ReportPacker::CheckArchiveSize(const Handle& archive) const {
     const std::uint64_t limit = settings_.archiveSizeLimit;
     if (limit == 0) return;
@@ -148,7 +148,7 @@ void ReportPacker::CheckArchiveSize(const Handle& archive) const {
     throw SendingReportException(SendResult::ArchiveSizeLimitExceeded);
 }
 
-// --- Whole reports --------------------------------------------------------------------------------------
+// --- Crash reports and support requests -----------------------------------------------------------------
 
 bool ReportPacker::PackFiles(ZipWriter& writer, std::uint32_t mask) {
     auto& files = settings_.filesToSend;
@@ -159,7 +159,7 @@ bool ReportPacker::PackFiles(ZipWriter& writer, std::uint32_t mask) {
         std::uint64_t size = 0;
         if (Failed(access_.Open(file, source)) || Failed(ReadSize(source, size))) {
             TUVA_TRACE(tracer_, 300) << "Failed to get file size [" << file.path << "], skip packing";
-            file.type = 0;  // nobody has seen it: it stays on the disk
+            file.type = 0;  // not packed, so it must not be deleted as sent
             continue;
         }
         if (!PackFile(writer, file, source, size)) {
@@ -196,7 +196,7 @@ bool ReportPacker::PackAdditionalFiles(ZipWriter& writer, const File& file) cons
     });
 }
 
-// --- Feedback, which has a budget -----------------------------------------------------------------------
+// --- Feedback, which has a size limit -------------------------------------------------------------------
 
 bool ReportPacker::PackFeedbackFiles(ZipWriter& writer) {
     auto& files = settings_.filesToSend;
@@ -224,7 +224,7 @@ bool ReportPacker::PackFeedbackFile(ZipWriter& writer, const File& file, std::ui
     return writer.AddFileChunks(source, EntryName(file), {&chunk, 1}, !isCut);
 }
 
-// A report without it is still worth sending.
+// A report is worth sending even without metadata.
 void ReportPacker::AddMetadataJson(ZipWriter& writer) const {
     std::ignore = tuva::Guarded(tracer_, [&] {
         const tuva::anydescrptr_t problem{&settings_.problem, &tuva::DescriptorOf<ProblemRecord>()};

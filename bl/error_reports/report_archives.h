@@ -1,4 +1,4 @@
-// Packs the report files into the archives of one send.
+// Packs the report files of a send into archives.
 #pragma once
 
 #include "dump_server_config.h"
@@ -10,13 +10,12 @@ namespace bl::error_reports {
 
 struct ReportArchive {
     tuva::string16_t path;
-    std::uint32_t fileTypes = 0;  // of what has gone with it
+    std::uint32_t fileTypes = 0;  // types of the files to delete after the upload
     DumpServerReportType reportType = DumpServerReportType::Product;
-    // Open from the start on, so that nobody can put another one in its place.
+    // Kept open, so that no other process can replace the file.
     tuva::InterfacePtr<tuva::filesystem::File> file = {};
 };
 
-// Both throw SendingReportException when the send can't go on.
 class ReportPacker {
 public:
     using StopQuery = std::function<bool()>;
@@ -26,7 +25,7 @@ public:
                  error_reporting::ErrorReportsSenderSettings& settings, const ReportFileAccess& access,
                  StopQuery isCancelled, Progress progress);
 
-    // Those that are to be uploaded: none when the caller has named a file for them.
+    // Returns the archives to upload: none if the caller chose the archive's path. Throws if packing fails.
     std::vector<ReportArchive> PackReports();
 
 private:

@@ -26,7 +26,7 @@ using tuva::windows::Handle;
 constexpr std::uint32_t kDefaultRetentionDays = 7;
 constexpr DateTime kBeforeAllFiles{DateTime::kUnixEpoch + 949'363'200 * DateTime::kPerSecond};  // 2000-02-01
 constexpr char16_t kMinidumps[] = u"*.dmp";
-constexpr std::size_t kLongestStatistics = 4096;  // of their first two lines
+constexpr std::size_t kLongestStatistics = 4096;  // for the first two lines
 
 DateTime DaysBefore(DateTime time, std::uint32_t days) {
     constexpr std::uint64_t kDay = 24 * 3600 * DateTime::kPerSecond;
@@ -49,7 +49,7 @@ CrashDumpLocations DefaultLocations() {
     return locations;
 }
 
-// For its size and times, which can be asked also while its writer shares nothing.
+// Opens a file to read its size and times, even if its writer doesn't share it.
 result_t OpenToAsk(const string16_t& path, Handle& file) {
     return fs::OpenFileWithoutLinks(path, winapi::FILE_READ_ATTRIBUTES, kShareAll, 0, file);
 }
@@ -63,7 +63,7 @@ result_t ReadTimes(const Handle& file, DateTime& created, DateTime& written) {
     return tuva::sOk;
 }
 
-// UTF-8, or else one byte a character.
+// Decodes invalid UTF-8 as one character per byte.
 string16_t DecodeLine(std::string_view line) {
     if (line.ends_with('\r')) line.remove_suffix(1);
     line = line.substr(0, line.find('\0'));
@@ -78,7 +78,7 @@ bool ReadTwoLines(const Handle& file, string16_t& first, string16_t& second) {
     winapi::DWORD read = 0;
     if (!winapi::ReadFile(file.get(), buffer, sizeof(buffer), &read, nullptr)) return false;
     const auto lines = tuva::text::Split(std::string_view(buffer, read), "\n");
-    // The end of the file ends the second line too; the end of the buffer doesn't.
+    // The second line may end at the end of the file, but not at the end of the buffer.
     if (lines.size() < 2 || (lines.size() == 2 && (lines[1].empty() || read == sizeof(buffer)))) return false;
     first = DecodeLine(lines[0]);
     second = DecodeLine(lines[1]);
@@ -120,7 +120,7 @@ ReportFiles::ReportFiles(tuva::ITracer* tracer, tuva::IEnvironment* environment,
 
     string16_t& root = settings_.locations->dumpRoot;
     if (!fs::IsAbsolute(root)) tuva::Check(fs::GetFullPath(root, root));
-    fs::NormalizePath(root);  // else its files would seem to lie behind a link
+    fs::NormalizePath(root);  // otherwise, its files would seem to be behind a link
 
     const CrashDumpNaming& naming = *settings_.naming;
     matchers_ = MakeReportFileMatchers(tracer, naming.productPrefix, naming.dumpPrefix,
@@ -136,7 +136,7 @@ std::uint32_t ReportFiles::retentionDays() const {
     return settings_.retentionDays.value_or(kDefaultRetentionDays);
 }
 
-// --- Finding ------------------------------------------------------------------------------------------
+// --- Finding files ------------------------------------------------------------------------------------
 
 CollectedFiles ReportFiles::CollectReportFiles(std::uint32_t typeMask, DateTime since) const {
     const FoundFiles ofSystem =
@@ -172,7 +172,7 @@ ReportFiles::FoundFiles ReportFiles::EnumerateFolder(const string16_t& folderPat
 
 ReportFiles::FoundFiles ReportFiles::CollectSystemDumps() const {
     Paths paths;
-    // A folder that can't be listed shall not hide the product's own files.
+    // If this folder can't be listed, the product's own files must still be found.
     std::ignore =
         tuva::Guarded(tracer(), [&] { paths = FindFiles(locations().minidumpFolder, {kMinidumps}); });
     const string16_t& kernelDump = locations().kernelDumpFile;
@@ -212,7 +212,7 @@ bool ReportFiles::IsReportFile(const ReportFileInfo& file) const {
 void ReportFiles::RenameNewCrashDumps(FoundFiles& files) const {
     for (FoundReportFile& file : files) {
         const auto pid = file.type == Dump ? GetRawDumpProcessId(fs::GetFileName(file.path)) : std::nullopt;
-        // Its owner may have given it a time that no calendar knows.
+        // Users can set file times that no calendar date can express.
         if (pid) std::ignore = tuva::Guarded(tracer(), [&] { RenameCrashDump(file, *pid); });
     }
 }
@@ -282,7 +282,7 @@ bool ReportFiles::LoadCrashStatistics(const string16_t& statPath, string16_t& pr
     const result_t opened = fs::OpenFileWithoutLinks(
         statPath, winapi::GENERIC_READ, winapi::FILE_SHARE_READ | winapi::FILE_SHARE_WRITE, 0, file);
     if (Failed(opened)) {
-        // A link is refused by us, not by the system.
+        // Our own check for links sets no system error.
         const auto error =
             opened == tuva::eAccessDenied ? winapi::ERROR_ACCESS_DENIED : winapi::GetLastError();
         TUVA_TRACE(tracer(), 500) << "Can't open crash statistics " << statPath << ", err = " << error;
@@ -297,7 +297,7 @@ bool ReportFiles::LoadCrashStatistics(const string16_t& statPath, string16_t& pr
     return loaded;
 }
 
-// --- Removing -----------------------------------------------------------------------------------------
+// --- Removing files -----------------------------------------------------------------------------------
 
 result_t ReportFiles::DeleteReportFile(const string16_t& path) const {
     const result_t result = DeleteFileWithoutLinks(path, tracer());
@@ -338,7 +338,7 @@ void ReportFiles::CleanupTraces() const {
         LimitTotalSize(std::move(traces), gigabytes << 30);
 }
 
-// The newest stay.
+// Keeps the newest traces that fit.
 void ReportFiles::LimitTotalSize(CollectedFiles traces, std::uint64_t limit) const {
     std::ranges::stable_sort(traces, std::greater(), &CollectedReportFile::modifyTime);
     std::uint64_t total = 0;

@@ -1,5 +1,5 @@
-// The report files under one set of settings. It never changes, so a task that holds it works with the same
-// settings from its start to its end, and needs no lock.
+// Finds and removes report files. The settings never change, so a task can use this object without a lock,
+// and with the same settings from start to end.
 #pragma once
 
 #include <functional>
@@ -14,30 +14,30 @@ std::uint64_t EstimatePackedSize(std::uint32_t type, std::uint64_t size);
 
 class ReportFiles {
 public:
-    // Without settings it knows no file.
+    // Without settings, it finds no files.
     ReportFiles(tuva::ITracer* tracer, tuva::IEnvironment* environment);
-    // What the settings leave open is taken from the installed product. Throws.
+    // Takes missing settings from the installed product. Throws if the dump folder's path is invalid.
     ReportFiles(tuva::ITracer* tracer, tuva::IEnvironment* environment, ErrorReportingSettings settings);
 
     const ErrorReportingSettings& settings() const { return settings_; }
     const CrashDumpLocations& locations() const;
     bool dumpRootIsDefault() const { return dumpRootIsDefault_; }
 
-    // Those written at `since` or later. Raw dumps get their names on the way.
+    // Returns the files written at `since` or later. Renames new dumps from Windows first.
     CollectedFiles CollectReportFiles(std::uint32_t typeMask, tuva::DateTime since) const;
-    // Whether that could have found the file, as one of this type.
+    // Returns whether `CollectReportFiles` could have found this file with this type.
     bool IsReportFile(const ReportFileInfo& file) const;
-    // The retention before the installation. Throws when its date is no number.
+    // Returns the installation date minus the retention period. Throws if the date isn't a number.
     tuva::DateTime GetReportFilesMinTime() const;
-    // Deletes the file, so that a crash is told once.
+    // Deletes the file, so that each crash is announced only once.
     bool LoadCrashStatistics(const tuva::string16_t& statPath, tuva::string16_t& process,
                              tuva::string16_t& module) const;
 
-    // Answers the last failure.
+    // Returns the last failure, if any.
     tuva::result_t RemoveOldReportFiles(
         const std::function<bool(const FoundReportFile&)>& shouldRemove) const;
     bool IsOlderThanRetention(const FoundReportFile& file) const;
-    // Where the installation asks for it, traces go sooner and have a limit of size.
+    // If enabled for this installation, removes traces earlier and limits their total size.
     void CleanupTraces() const;
 
 private:

@@ -95,7 +95,7 @@ result_t ReadSize(const tuva::windows::Handle& file, std::uint64_t& size) {
 result_t GetTemporaryFolder(string16_t& folder) {
     string16_t path;
     const result_t result = fs::GetTempFolder(path);
-    // By its long name: only that one passes for a path without links.
+    // Return the long name, because the check for links rejects short names.
     return Failed(result) ? result : fs::GetLongPath(path, folder);
 }
 

@@ -1,4 +1,4 @@
-// Files in folders that users can write to: no link is followed, and none is entered.
+// Handles files in folders that users can write to. Never follows links.
 #pragma once
 
 #include <vector>
@@ -19,25 +19,25 @@ inline constexpr winapi::DWORD kShareAll =
     winapi::FILE_SHARE_READ | winapi::FILE_SHARE_WRITE | winapi::FILE_SHARE_DELETE;
 
 tuva::result_t DeleteFileWithoutLinks(std::u16string_view path, tuva::ITracer* tracer);
-// Empty when it can't be opened. It stands in nobody's way.
+// Returns an empty handle on failure. Never blocks other processes.
 tuva::windows::Handle OpenFileForReadWrite(std::u16string_view path);
 
-// Whether there is a folder to look into. A link in its place is removed.
+// Returns whether the folder exists. Removes a link in its place, and returns false.
 bool ShouldProceedFolderRemoving(std::u16string_view folder);
 
-// The files of one folder. Throws when it can't be listed.
+// Returns the folder's own files, or none if it is missing. Throws if it can't be listed.
 Paths FindFiles(std::u16string_view folder, const Paths& masks);
-// Those of a tree, level by level; what can't be listed is left out. Throws when the folder is missing.
+// Returns the files of a folder and its subfolders, level by level. Skips folders that can't be listed.
+// Throws if `folder` is missing.
 Paths FindFilesRecursive(std::u16string_view folder, const Paths& masks);
 
 tuva::result_t ReadSize(const tuva::windows::Handle& file, std::uint64_t& size);
 
-// That of the process, which has to exist.
+// Returns the process's temporary folder, which must exist.
 tuva::result_t GetTemporaryFolder(tuva::string16_t& folder);
-// A new name in it, such as "dw00112233-4455-6677-8899-AABBCCDDEEFF". There is no such file yet.
+// Returns an unused path there, such as "dw00112233-4455-6677-8899-AABBCCDDEEFF". Doesn't create the file.
 tuva::result_t MakeTempFilePath(std::u16string_view prefix, tuva::string16_t& path);
 
-// For time limits.
 std::uint64_t MonotonicNowMs();
 
 }  // namespace bl::error_reports

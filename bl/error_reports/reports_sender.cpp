@@ -24,7 +24,7 @@ using tuva::string16_t;
 constexpr std::uint64_t MaximumPackedDetectsFilesSize = 0x180000;
 constexpr std::uint32_t kNeverRemoved = ZorlSystemInfo | Detects | 0x2000 | 0x100;
 
-// Where a stage begins and how far it leads, in percent of the whole.
+// Start and share of a stage in the total progress, in percent.
 struct StageRange {
     std::uint32_t base, width;
 };
@@ -141,8 +141,8 @@ void ErrorReportsSender::SendAll() {
         for (const ReportArchive& archive : archives)
             if (SendArchive(archive)) RemoveSentFiles(archive.fileTypes);
     }
-    // What hasn't gone by now isn't wanted.
     if (uploader_.IsCancelled()) throw SendingReportException(Result::Canceled);
+    // Delete the other files, too: those shared by several archives, and those that the vendor doesn't want.
     RemoveSentFiles(~0u);
 }
 
@@ -156,7 +156,7 @@ void ErrorReportsSender::CollectSystemInfo() {
     TUVA_TRACE(tracer(), 700) << "SaveSystemInfoToFile finished with code "
                               << tuva::trace::WriteHex32{Code(result)};
     if (result == tuva::eOperationCancelled) throw SendingReportException(Result::Canceled);
-    // A report is worth sending without it too.
+    // The report is worth sending even without this file.
     if (Succeeded(result))
         settings_.filesToSend.push_back({{.type = SystemInfo, .path = systemInfo_}, u"sysinfo.txt"});
     SetProgress(Stage::CollectingSystemInfo, 100);
@@ -166,7 +166,7 @@ void ErrorReportsSender::CollectSystemInfo() {
         settings_.filesToSend.push_back({{.type = ZorlSystemInfo, .path = analysis}});
 }
 
-// All of them, or none.
+// Adds either all files of the detections database or none.
 void ErrorReportsSender::CollectDetects() {
     if (!settings_.shouldSendDetects) return;
     const bool hasDump =
@@ -212,7 +212,7 @@ bool ErrorReportsSender::SendArchive(const ReportArchive& archive) {
     }
 }
 
-// Archives among the report files go as they are.
+// Uploads archives among the report files without repacking them.
 void ErrorReportsSender::SendPackedEarlier() {
     for (const ReportFileToSend& file : settings_.filesToSend) {
         if (file.type != ReportArchiveFile) continue;

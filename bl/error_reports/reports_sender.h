@@ -1,4 +1,4 @@
-// Packs and uploads the files of one request, on the thread that runs it.
+// Packs and uploads the files of a single request, on the thread that calls `Run`.
 #pragma once
 
 #include "bl/core/product_hotfix.h"
@@ -10,13 +10,13 @@ class ErrorReportsSender : tuva::ModuleObject {
 public:
     using Callback = tuva::InterfacePtr<error_reporting::ISendReportsCallback>;
 
-    // On the thread of the caller, whose rights count for the files that he alone has named. Throws.
+    // Stores the identity of the calling thread, for files that aren't known report files. Throws on failure.
     ErrorReportsSender(tuva::IServiceLocator& locator, Callback callback,
                        product_platform::IProductHotfix& hotfix,
                        error_reporting::ErrorReportsSenderSettings settings);
 
-    void Run();     // once; ends with the one result
-    void Cancel();  // from any thread; Run ends soon
+    void Run();     // call only once; reports one result
+    void Cancel();  // callable on any thread; ends `Run` soon
 
 private:
     using Result = error_reporting::SendResult;
@@ -39,9 +39,9 @@ private:
     const Callback callback_;
     const ReportFileAccess access_;
     error_reporting::ErrorReportsSenderSettings settings_;
-    tuva::string16_t systemInfo_;  // our own file of it
+    tuva::string16_t systemInfo_;  // path of the temporary file
 
-    // As they were told.
+    // Last reported values
     Stage stage_ = Stage::Done;
     std::uint32_t percent_ = 0;
 

@@ -63,7 +63,7 @@ bool ErrorReportsUploader::UploadDump(const ReportArchive& archive) {
 void ErrorReportsUploader::UploadLog(const ReportArchive& archive, std::string_view baseUrl,
                                      std::u16string_view srfNumber) {
     TUVA_TRACE(tracer_.get(), 700) << "Ready to send \"" << archive.path << "\" to support...";
-    string16_t number;  // one step of the path, whatever the user has typed
+    string16_t number;  // encoded, so that the user's input stays one part of the path
     tuva::Check(pp::url_utils::EncodeUrlUtf16(srfNumber, number));
     UploadFile(tuva::text::Cast<string16_t>(baseUrl) + u"/" + number + u"/" +
                    MakeRemoteFileName(archive, u"log.zip"),
@@ -134,7 +134,7 @@ void ErrorReportsUploader::UploadFile(const string16_t& url, const ReportArchive
     TUVA_TRACE(tracer_.get(), 700) << "File upload completed";
 }
 
-// The client's threads only note what has happened.
+// The client's threads only update `state_`.
 result_t ErrorReportsUploader::Transfer(
     const std::function<void(Completion completion, ClientProgress progress)>& start,
     const Progress& progress) {

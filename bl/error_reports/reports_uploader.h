@@ -1,4 +1,4 @@
-// Sends archives to the maker, one at a time.
+// Uploads archives to the vendor, one at a time.
 #pragma once
 
 #include <condition_variable>
@@ -9,21 +9,21 @@
 
 namespace bl::error_reports {
 
-// An upload that fails throws SendingReportException, and what fails before it any other exception.
+// A failed upload throws `SendingReportException`. Earlier failures throw other exceptions.
 class ErrorReportsUploader {
 public:
     using Progress = std::function<void(std::uint64_t sent, std::uint64_t total)>;
 
-    // Progress is told on the thread that uploads.
+    // `progress` is called on the thread that uploads.
     ErrorReportsUploader(tuva::ITracer* tracer, tuva::IServiceLocator& locator, tuva::string16_t hotfix,
                          Progress progress);
 
-    // False: the maker doesn't want such reports.
+    // Returns false if the vendor doesn't want such reports.
     bool UploadDump(const ReportArchive& archive);
     void UploadLog(const ReportArchive& archive, std::string_view baseUrl, std::u16string_view srfNumber);
     void UploadFeedback(const ReportArchive& archive, std::string_view baseUrl);
 
-    // From any thread. What is under way ends at once, and nothing new begins.
+    // Callable on any thread. Aborts the current transfer and prevents new ones.
     void Cancel();
     bool IsCancelled() const;
 
@@ -52,11 +52,11 @@ private:
     const tuva::string16_t hotfix_;
     const Progress progress_;
 
-    mutable std::mutex mutex_;  // guards the state
+    mutable std::mutex mutex_;  // guards `state_`
     std::condition_variable changed_;
     State state_;
 
-    product_platform::HttpClient http_;  // the last member: its threads change the state
+    product_platform::HttpClient http_;  // must be the last member, because its threads change `state_`
 };
 
 }  // namespace bl::error_reports

@@ -1,4 +1,4 @@
-// What ends a send before its time.
+// The exception that ends a send early.
 #pragma once
 
 #include <exception>

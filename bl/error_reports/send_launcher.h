@@ -1,4 +1,4 @@
-// A send that runs: its sender on a thread of its own, and the caller's hold on it.
+// Runs a sender on its own thread, and lets the caller cancel it.
 #pragma once
 
 #include "bl/error_reports/error_reports.h"
@@ -7,8 +7,8 @@
 
 namespace bl::error_reports {
 
-// Letting it go ends the send. The sender and the caller's callback go with their thread, so a callback may
-// hold the launcher, and may let go of it too.
+// Releasing this object ends the send. The thread owns the sender and the caller's callback, so the callback
+// can hold this object, and even release it during a call.
 class ErrorReportingSendLauncher final : public tuva::Implements<error_reporting::IOperationHandle> {
 public:
     explicit ErrorReportingSendLauncher(std::shared_ptr<ErrorReportsSender> sender) : sender_(sender) {
@@ -18,7 +18,7 @@ public:
 
     tuva::result_t Cancel() override {
         if (const auto running = sender_.lock()) running->Cancel();
-        // The sender's own callbacks can't wait for it.
+        // Callbacks run on the sender's thread, so they can't wait for it.
         return thread_.id() == winapi::GetCurrentThreadId() ? tuva::sOk : thread_.handle().Wait();
     }
 

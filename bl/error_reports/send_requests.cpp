@@ -45,7 +45,7 @@ ErrorReportsSenderSettings MakeSettings(const ReportFiles& reportFiles, tuva::IE
 ErrorReportsSenderSettings MakeSenderSettings(const ReportFiles& reportFiles, tuva::IEnvironment* environment,
                                               SendType type, const ErrorReportRequest& request,
                                               std::u16string_view archivePath) {
-    const tuva::windows::RevertToSelfScope asService;  // the caller may see nothing of our folders
+    const tuva::windows::RevertToSelfScope asService;  // callers can't read the product's folders
     tuva::vector_t<ReportFileToSend> files;
     for (const ReportFileInfo& file : request.files) {
         if (!std::has_single_bit(file.type)) throw tuva::InvalidArgumentException();
@@ -57,7 +57,7 @@ ErrorReportsSenderSettings MakeSenderSettings(const ReportFiles& reportFiles, tu
     settings.shouldSendSystemInfo = request.shouldSendSystemInfo;
     settings.problem.problemDescription = request.problemDescription;
     if (type == SendType::SupportRequest) {
-        // It becomes a step of an address.
+        // The number becomes a part of the URL's path.
         if (tuva::filesystem::IsDots(request.srfNumberOrTitle)) throw tuva::InvalidArgumentException();
         settings.tracesUrl =
             tuva::GetEnvironmentString(environment, "%TechnicalSupportUploadUrl%", request.urlOrProblemType);

@@ -18,14 +18,14 @@ using tuva::result_t;
 using tuva::string16_t;
 using tuva::filesystem::JoinPath;
 
-// Callers know this code as "the archive can't be made or protected".
+// To callers, this code means that the archive can't be created or protected.
 constexpr result_t kCantCreateArchive = tuva::eUnknownException;
 
 class SupportArchive {
 public:
     SupportArchive(tuva::ITracer* tracer, tuva::IEnvironment* environment)
         : tracer_(tracer), environment_(environment), writer_(tracer) {}
-    // One that was closed well stays.
+    // Deletes the archive unless `Close` succeeded.
     ~SupportArchive() { writer_.Discard(); }
 
     result_t Create(string16_t& path) {
@@ -54,7 +54,7 @@ public:
         return true;
     }
 
-    // Only now is the archive's directory written.
+    // Writes the archive's directory, so it can fail.
     bool Close() { return tuva::Expect(tracer_, writer_.Close(), "zip.Close()"); }
 
 private:
@@ -94,7 +94,7 @@ private:
         tuva::Check(GetWellKnownPrincipalSid(WellKnownPrincipal::Administrators, administrators));
         AclBuilder list;
         list.AddAllowed(administrators, winapi::GENERIC_ALL);
-        const tuva::windows::RevertToSelfScope asService;  // a user may not give it to the administrators
+        const tuva::windows::RevertToSelfScope asService;  // users can't make administrators the owner
         const winapi::DWORD error =
             winapi::SetSecurityInfo(writer_.archive().get(), winapi::SE_FILE_OBJECT,
                                     winapi::OWNER_SECURITY_INFORMATION | winapi::DACL_SECURITY_INFORMATION |

@@ -1,4 +1,4 @@
-// Has a tool of the product describe the machine, and adds the versions of the product's files.
+// Runs the product's tool that describes the machine, and adds the versions of the product's files.
 #include "bl/core/logic.h"
 #include "bl/error_reports/system_info.h"
 #include "report_folders.h"
@@ -51,7 +51,7 @@ public:
             base = fs::JoinPath(
                 base, tuva::text::Cast<string16_t>(tuva::FormatGuidBraced(tuva::NewGuid())) + u"_~sysinfo");
             const string16_t text = base + u".txt";
-            // Nothing is left there once it has been moved.
+            // After a successful move, this file no longer exists.
             const tuva::AtScopeEnd cleanUp([&] { std::ignore = fs::DeleteFile(text); });
 
             const string16_t productExePath = fs::JoinPath(Expand(u"%ProductFolder%"), kTool);
@@ -113,7 +113,7 @@ private:
 
             TUVA_TRACE(tracer(), 300)
                 << (late ? "SYX execution timeout occured" : "SYX execution interrupted");
-            // Its file can be deleted only once it has ended.
+            // The tool's file can't be deleted while the tool runs.
             if (winapi::TerminateProcess(process.get(), kKilled)) std::ignore = process.Wait();
             return late ? tuva::eOperationTimeout : tuva::eOperationCancelled;
         }

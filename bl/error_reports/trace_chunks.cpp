@@ -39,7 +39,7 @@ std::vector<FileChunk> TraceChunker::ComputeTraceChunks(const tuva::windows::Han
     return chunks;
 }
 
-// Its lines may be of any length: nothing is kept of them but what a block may have cut in two.
+// Lines can have any length, so this keeps only text that may continue in the next block.
 void TraceChunker::CutAtSurvivedCrashes(const tuva::windows::Handle& trace, std::uint64_t size,
                                         const std::function<bool()>& shouldCancel,
                                         std::vector<FileChunk>& chunks) const {
@@ -49,11 +49,11 @@ void TraceChunker::CutAtSurvivedCrashes(const tuva::windows::Handle& trace, std:
         cut = position;
     };
     if (!winapi::SetFilePointerEx(trace.get(), 0, nullptr, winapi::FILE_BEGIN)) return;
-    bool survived = false;  // the current line says so
+    bool survived = false;  // the current line reports a survived crash
     std::string text;
     char block[0x10000];
     winapi::DWORD read = 0;
-    // What is written meanwhile doesn't count.
+    // Text that is written meanwhile is ignored.
     for (std::uint64_t position = 0; position < size && !shouldCancel(); position += read) {
         const auto wanted =
             static_cast<winapi::DWORD>(std::min<std::uint64_t>(sizeof(block), size - position));

@@ -1,4 +1,4 @@
-// Which parts of a large trace are worth sending.
+// Selects the parts of a large trace that are worth sending.
 #pragma once
 
 #include <functional>
@@ -9,14 +9,15 @@
 
 namespace bl::error_reports {
 
-// A dump that names the code of its exception: "VESP.21.3.10.391_03.07_14.05_1234.SRV.c0000005.dmp".
+// Returns whether a dump has an exception code in its name:
+// "VESP.21.3.10.391_03.07_14.05_1234.SRV.c0000005.dmp".
 bool HasCrashDumpWithCode(const tuva::vector_t<error_reporting::ReportFileToSend>& files);
 
-// Cuts a trace into head and tail or, when there is such a dump, into the times between the crashes that the
-// process has survived.
+// Cuts a trace down to its beginning and end. If there is a dump with an exception code, first divides the
+// trace at the crashes that the process survived.
 class TraceChunker {
 public:
-    // A part of at least `sizeLimit` is given by two pieces of `chunkSize`.
+    // Parts of `sizeLimit` bytes or more are reduced to their first and last `chunkSize` bytes.
     TraceChunker(std::uint64_t sizeLimit, std::uint64_t chunkSize)
         : sizeLimit_(sizeLimit), chunkSize_(chunkSize) {}
 

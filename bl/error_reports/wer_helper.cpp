@@ -25,11 +25,11 @@ using tuva::windows::RegKey;
 constexpr char16_t kLocalDumps[] = u"SOFTWARE\\Microsoft\\Windows\\Windows Error Reporting\\LocalDumps";
 constexpr std::uint32_t kCustomDump = 0;
 constexpr std::uint32_t kDumpsKept = 10;
-// All memory that can be read and its map, handles, unloaded modules, threads and tokens.
+// All accessible memory and its map, handles, unloaded modules, threads, and tokens.
 constexpr std::uint32_t kDumpContents = 0x00061926;
 
 struct ExecutableUnit {
-    std::u16string_view path;  // below the product's folder
+    std::u16string_view path;  // relative to the product's folder
     std::uint32_t protectionType;
     std::uint32_t invisibilityType;
 };
@@ -100,7 +100,7 @@ public:
             const bool enable = WritesDumps(now);
             if (enable == WritesDumps(before)) return;
             TUVA_TRACE(tracer(), 700) << "WerFault configuration changed: m_bEnableDumpWriting=" << enable;
-            const tuva::windows::RevertToSelfScope asService;  // the user may not write there
+            const tuva::windows::RevertToSelfScope asService;  // the user can't write there
             wer_helper::UpdateRegistryKeys(tracer(), GetVespExecutableUnits(tracer()),
                                            GetDumpFolder(GetProductInfo()), enable);
         });

@@ -1,4 +1,4 @@
-// Windows writes the dumps of the product's programs, where the product tells it to.
+// Configures Windows to write dumps when the product's programs crash.
 #pragma once
 
 #include "bl/core/product_info.h"
@@ -9,16 +9,17 @@ namespace bl::error_reports {
 
 using ExecutableNames = tuva::vector_t<tuva::string16_t>;
 
-// Of the installed product: one of the other two.
+// Returns the list for the installed product.
 ExecutableNames GetExecutableUnits(tuva::ITracer* tracer);
 ExecutableNames GetVespExecutableUnits(tuva::ITracer* tracer);
 ExecutableNames GetSuiteExecutableUnits(tuva::ITracer* tracer);
 
-// Without a configured folder that of the traces. The temporary folder stands in for one that is missing.
+// Returns the configured folder or, by default, that of the traces. If it is missing, returns the temporary
+// folder.
 tuva::string16_t GetDumpFolder(const product_info::ProductInfo& product, std::u16string_view configured = {});
 
 namespace wer_helper {
-// Throws; what was written by then stays.
+// If this throws, earlier changes stay.
 void UpdateRegistryKeys(tuva::ITracer* tracer, const ExecutableNames& names, const tuva::string16_t& folder,
                         bool enable);
 }  // namespace wer_helper

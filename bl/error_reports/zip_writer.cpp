@@ -23,7 +23,7 @@ constexpr int kMemoryLevel = 8;
 constexpr uLong kUtf8Names = 0x800;
 constexpr std::uint64_t kZip64From = 0xFFFFFFFF;
 
-// A surrogate without its partner becomes U+FFFD.
+// Replaces unpaired surrogates with U+FFFD.
 std::string ToUtf8(std::u16string_view name) {
     std::string text;
     char bytes[4];
@@ -32,7 +32,7 @@ std::string ToUtf8(std::u16string_view name) {
     return text;
 }
 
-// 0 for a time that the format doesn't know.
+// Returns 0 if the format can't express the time.
 uLong ToDosDate(const winapi::FILETIME& utc) {
     winapi::FILETIME local;
     winapi::WORD date, time;
@@ -49,8 +49,8 @@ std::u16string_view EntryName(std::u16string_view path, std::u16string_view chos
 
 }  // namespace
 
-// The archive's file, as the library sees it. The library forgets some failed writes and loses memory over
-// others, so it hears of none: they are noted here.
+// The archive's file, as the library uses it. The library ignores some failed writes and leaks memory after
+// others, so this class hides failures and sets `failed`.
 class ZipWriter::Output {
 public:
     Output(const string16_t& path, bool create, std::uint32_t accessToNew)
@@ -108,7 +108,7 @@ private:
 };
 
 struct ZipWriter::Facts {
-    // Those of the open file: the folder's may be stale, or a link's.
+    // Reads from the open file: the folder's entry may be outdated, or a link's.
     tuva::result_t Read(const Handle& file) {
         winapi::BY_HANDLE_FILE_INFORMATION facts;
         if (!file || !winapi::GetFileInformationByHandle(file.get(), &facts))
@@ -262,7 +262,7 @@ int ZipWriter::Write(const char* bytes, std::size_t size) {
     return Outcome(zipWriteInFileInZip(archive_, bytes, static_cast<unsigned>(size)));
 }
 
-// What the library would have answered, had it heard of the failures.
+// Returns ZIP_ERRNO if the library missed a failure.
 int ZipWriter::Outcome(int answer) const {
     return answer == ZIP_OK && output_->failed ? ZIP_ERRNO : answer;
 }

@@ -15,31 +15,32 @@ struct FileChunk {
     std::uint64_t size = 0;
 };
 
-// A file that was found in a folder may have become a link since; one that somebody named may well be one.
+// Use `Refuse` for files found in a folder, which may have been replaced by links since then.
 enum class Links { Refuse, Follow };
 
-// Failures are traced and answered with false. After the first of them no entry is taken any more.
+// All functions trace failures and return false. After a failure, the archive accepts no more entries.
 class ZipWriter {
 public:
     explicit ZipWriter(tuva::ITracer* tracer, std::function<bool()> shouldCancel = {});
     ~ZipWriter();
 
-    // Makes a new archive, or adds to the one that is there. Nobody else can open it meanwhile. `accessToNew`
-    // asks for more than writing and deleting a new archive, which a network share may refuse.
+    // Creates an archive, or adds to an existing one. No other process can open the file meanwhile.
+    // `accessToNew` contains additional access rights to a new archive, which a network share may refuse.
     bool Open(std::u16string_view archivePath, bool failIfExists, std::uint32_t accessToNew = 0);
-    // After a failure the file stays open, for Discard. Who wants to go on with the archive takes it over:
-    // nobody else has touched it then.
+    // After a failure, the file stays open for `Discard`. With `archive`, the caller takes over the open
+    // file, so that no other process can change it in between.
     bool Close(tuva::windows::Handle* archive = nullptr);
-    // As long as it is open.
+    // Valid while the archive is open.
     const tuva::windows::Handle& archive() const;
-    // Closes the archive, and deletes it if Open has made it: whoever the caller is by now, and wherever its
-    // path leads.
+    // Closes the archive, and deletes it if `Open` created it, even if the thread's user or the path's target
+    // has changed.
     void Discard();
 
-    // An empty name is the file's own. A file that isn't there is no lasting failure.
+    // An empty `nameInArchive` means the file's own name. If the file is missing, returns false, but other
+    // entries can follow.
     bool AddFile(std::u16string_view path, std::u16string_view nameInArchive, Links links = Links::Refuse);
-    // Of an open file. Unless there is a single one, the entries are called NAME.chunk0, NAME.chunk1 and so
-    // on.
+    // Adds parts of an open file. Unless `single` is set, the entries are called NAME.chunk0, NAME.chunk1,
+    // and so on.
     bool AddFileChunks(const tuva::windows::Handle& file, std::u16string_view name,
                        std::span<const FileChunk> chunks, bool single);
     bool AddText(std::u16string_view name, std::string_view text);
@@ -60,8 +61,8 @@ private:
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     const std::function<bool()> shouldCancel_;
     std::unique_ptr<Output> output_;
-    void* archive_ = nullptr;  // of the library
-    int error_ = 0;            // one of its codes
+    void* archive_ = nullptr;  // the library's object
+    int error_ = 0;            // the library's code
 };
 
 }  // namespace bl::error_reports

@@ -1,4 +1,4 @@
-// Report files on the current machine, and what archives hold.
+// Creates report files on the current machine, and reads archives.
 #pragma once
 
 #include <fcntl.h>
@@ -20,7 +20,7 @@ inline winapi::Files& Disk() {
     return winapi::Machine::Current().files();
 }
 
-// Made and written so long ago. It takes no room.
+// Creates a sparse file with this age.
 inline void PutFile(std::u16string_view path, std::uint64_t size = 2048, std::chrono::seconds age = {}) {
     Disk().Write(path, "");
     std::filesystem::resize_file(Disk().NativePath(path), size);

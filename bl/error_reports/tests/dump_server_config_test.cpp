@@ -12,7 +12,7 @@ namespace {
 using namespace std::chrono_literals;
 using Type = DumpServerReportType;
 
-// The address for a report of the product 21.0.1.5, its third hotfix; empty when it isn't wanted.
+// Returns the URL for reports from version 21.0.1.5 with its third hotfix: empty if they aren't wanted.
 std::string Choose(const std::string& products, Type type = Type::Product) {
     tuva::string16_t url;
     const DumpServerConfig config("<?xml version=\"1.0\"?><!-- <a> --><c>" + products + "</c>");
@@ -29,7 +29,7 @@ std::string Offer(const std::string& range, const std::string& url, const std::s
 
 struct DumpServerConfigTest : MachineFixture {};
 
-TEST_F(DumpServerConfigTest, TheNarrowestRangeOfVersionsCounts) {
+TEST_F(DumpServerConfigTest, SelectsTheNarrowestVersionRange) {
     EXPECT_EQ(Choose(Offer("21.0-21.0", "wide") + Offer("21.0.1.0-21.0.9.0", "narrow")), "narrow");
     EXPECT_EQ(Choose(Offer("21.0.1.5", "first") + Offer("21.0.1.5", "second")), "first");
     EXPECT_EQ(Choose(Offer("20", "wide") + Offer("20.1-21.0.1.5.2", "near") + Offer("20.1-22", "far")),
@@ -42,13 +42,13 @@ TEST_F(DumpServerConfigTest, TheNarrowestRangeOfVersionsCounts) {
     EXPECT_EQ(Choose("<Product name='VESP'><Report type='setup'><s chance='1' url='all'/></Report></Product>",
                      Type::Setup),
               "all");
-    // Only the best product is asked.
+    // Only the best match counts.
     EXPECT_EQ(
         Choose(Offer("21.0.1.5", "x") + "<Product name='VESP'><Report type='bsod'/></Product>", Type::Bsod),
         "");
 }
 
-TEST_F(DumpServerConfigTest, ServersAreChosenByTheirChancesAnewEverySecond) {
+TEST_F(DumpServerConfigTest, ChoosesAServerByItsChanceEverySecond) {
     const auto choose = [](const std::string& servers) {
         return Choose("<Product name='VESP'><Report type='product'>" + servers + "</Report></Product>");
     };
@@ -72,7 +72,7 @@ TEST_F(DumpServerConfigTest, ServersAreChosenByTheirChancesAnewEverySecond) {
     EXPECT_NEAR(counts["b"], 300, 30);
 }
 
-TEST_F(DumpServerConfigTest, DamagedAndDeepDocumentsAreRefused) {
+TEST_F(DumpServerConfigTest, RejectsDamagedAndDeeplyNestedDocuments) {
     const auto nested = [](int depth, const std::string& begin) {
         std::string text;
         for (int i = 0; i < depth; ++i) text += begin;
@@ -96,7 +96,7 @@ TEST_F(DumpServerConfigTest, ReadsDocumentsThatAreNotUtf8) {
     EXPECT_NO_THROW(DumpServerConfig{"\xEF\xBB\xBF<c>\xE4</c>"});
 }
 
-TEST_F(DumpServerConfigTest, KnowsTheProductByItsDumpsAndItsHotfix) {
+TEST_F(DumpServerConfigTest, DescribesTheInstalledVersionAndHotfix) {
     for (const auto& [hotfix, number] : {std::pair{u"", 0}, {u"C", 2}, {u"z", 25}, {u"7", 7}, {u"-", 0}}) {
         const auto product = DescribeProduct(u"21.3.10.391", hotfix);
         EXPECT_EQ(product.name, "VESP");

@@ -21,7 +21,7 @@ struct ReportNamesTest : MachineFixture {
     }
 };
 
-TEST_F(ReportNamesTest, SayWhatAFileIs) {
+TEST_F(ReportNamesTest, ClassifiesReportFilesByName) {
     const struct {
         std::u16string_view name;
         std::uint32_t type = 0;
@@ -61,14 +61,14 @@ TEST_F(ReportNamesTest, SayWhatAFileIs) {
     }
 }
 
-TEST_F(ReportNamesTest, APrefixThatSpoilsAPatternCostsOnlyThatPattern) {
+TEST_F(ReportNamesTest, SkipsOnlyPatternsWithAnInvalidPrefix) {
     const Matchers matchers = MakeReportFileMatchers(tracer.get(), u"T", u"D(", {u"qmx.exe"}, u"D");
     EXPECT_THAT(tracer->lines(), ElementsAre(testing::HasSubstr("Invalid report file pattern ^(?:D(|")));
     EXPECT_EQ(Classify(matchers, u"D.1.2.3.4_01.05_09.00_12.SRV.dmp").type, 0u);
     EXPECT_EQ(Classify(matchers, u"qmx.exe.7.dmp").type, Dump);
 }
 
-TEST_F(ReportNamesTest, OfDumpsHoldVersionHotfixAndLocalTime) {
+TEST_F(ReportNamesTest, PutsVersionHotfixAndLocalTimeIntoDumpNames) {
     machine.clock().SetZone({.Bias = -60});
     const DateTime time = tuva::datetime::FromSystemTime({2024, 3, 0, 7, 13, 5, 0, 0});
     EXPECT_EQ(BuildCrashDumpName(u"VESP", u"x", 7, {}), u"VESP.21.26.0.0_007.x");
@@ -89,7 +89,7 @@ TEST_F(ReportNamesTest, OfDumpsHoldVersionHotfixAndLocalTime) {
         EXPECT_FALSE(GetRawDumpProcessId(name));
 }
 
-TEST_F(ReportNamesTest, BeginWithTheProduct) {
+TEST_F(ReportNamesTest, DerivesPrefixesFromTheProductType) {
     for (const auto& [type, prefix] : {std::pair{u"", u"VX"}, {u"HUX", u"DOV"}, {u"vesp", u"VESP"}}) {
         SetProductValue(u"ProductType", type);
         EXPECT_EQ(DefaultProductPrefix(), prefix);
@@ -103,7 +103,7 @@ CollectedReportFile File(std::uint32_t type, const char16_t* tag, std::uint32_t 
     return {{.type = type}, DateTime(created), tag, id};
 }
 
-TEST(RelatedFiles, AreThoseOfTheProcessOfDriversAndTheLastOfEveryOtherKind) {
+TEST(RelatedFiles, IncludesTheLastEarlierTraceOfOtherProcesses) {
     const CollectedFiles traces = {
         File(Trace, u"SRV", 10, 90), File(Trace, u"SRV", 20, 11), File(Trace, u"GUI", 10, 12),
         File(Trace, u"GUI", 30, 13), File(Trace, u"GUI", 31, 50), File(Trace, u"DRV", 0, 14),

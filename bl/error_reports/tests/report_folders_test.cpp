@@ -15,7 +15,7 @@ struct ReportFoldersTest : MachineFixture {
     }
 };
 
-TEST_F(ReportFoldersTest, NothingIsDeletedThroughALink) {
+TEST_F(ReportFoldersTest, RefusesToOpenOrDeleteLinks) {
     PutLink(u"C:\\Logs\\link.log", u"C:\\Secret\\s.log");
     PutLink(u"C:\\Logs\\junction", u"C:\\Secret");
     EXPECT_EQ(DeleteFileWithoutLinks(u"C:\\Logs\\junction\\s.log", tracer.get()), tuva::eAccessDenied);
@@ -29,7 +29,7 @@ TEST_F(ReportFoldersTest, NothingIsDeletedThroughALink) {
     EXPECT_FALSE(Disk().Exists(u"C:\\Logs\\z.log"));
 }
 
-TEST_F(ReportFoldersTest, AWalkGoesLevelByLevelAndAroundLinksAndClosedFolders) {
+TEST_F(ReportFoldersTest, SkipsLinksAndInaccessibleFoldersWhenListing) {
     for (const auto* path : {u"C:\\Logs\\a\\deep\\1.log", u"C:\\Logs\\b\\2.log", u"C:\\Logs\\b\\2.txt",
                              u"C:\\Logs\\closed\\3.log"})
         Disk().Write(path, "x");

@@ -44,7 +44,7 @@ struct SupportArchiveTest : ReportingTest {
     string16_t path;
 };
 
-TEST_F(SupportArchiveTest, HoldsTracesSystemDumpsAndNamedFilesForAdministratorsOnly) {
+TEST_F(SupportArchiveTest, PacksTracesDumpsAndNamedFilesForAdministratorsOnly) {
     Set(u"TraceRoot", u"C:\\Logs\\");
     Disk().Write(u"C:\\Logs\\sub\\b.log", "b");
     PutLink(u"C:\\Logs\\link.log", u"C:\\Secret\\s.txt");
@@ -55,7 +55,7 @@ TEST_F(SupportArchiveTest, HoldsTracesSystemDumpsAndNamedFilesForAdministratorsO
 
     ASSERT_EQ(Create({u"C:\\Secret\\s.txt"}), tuva::sOk);
     EXPECT_EQ(path, kArchive);
-    EXPECT_EQ(Create(), kNotMade);  // in the same second
+    EXPECT_EQ(Create(), kNotMade);  // the name is the same within a second
     EXPECT_THAT(Unpack(kArchive),
                 ElementsAre(Pair("ProductTraces\\a.log", "a"), Pair("ProductTraces\\sub\\b.log", "b"),
                             Key("SystemDumps\\ours.DMP"), Key("SystemDumps\\MEMORY.DMP"),
@@ -68,7 +68,7 @@ TEST_F(SupportArchiveTest, HoldsTracesSystemDumpsAndNamedFilesForAdministratorsO
     machine.accounts().RunAs(u"User", [] { EXPECT_FALSE(OpenFileForReadWrite(kArchive)); });
 }
 
-TEST_F(SupportArchiveTest, OfOtherProductsHoldsTheTrafficOfAKnownFolder) {
+TEST_F(SupportArchiveTest, IncludesTrafficDumpsForOtherProducts) {
     Set(u"ProductType", u"hux");
     ASSERT_EQ(Create(), tuva::sOk);
     EXPECT_THAT(Unpack(path), ElementsAre(Key("ProductTraces\\a.log"), Pair("TrafficDumps\\t.cap", "t")));
@@ -80,7 +80,7 @@ TEST_F(SupportArchiveTest, OfOtherProductsHoldsTheTrafficOfAKnownFolder) {
     EXPECT_THAT(Unpack(path), ElementsAre(Key("ProductTraces\\a.log")));
 }
 
-TEST_F(SupportArchiveTest, ThatFailedDoesNotStay) {
+TEST_F(SupportArchiveTest, DeletesTheArchiveIfCreatingItFails) {
     machine.Fail("SHGetKnownFolderPath", {.error = 5});
     ExpectFailure(Create(), tuva::eUnspecifiedError, "failed with hresult == -2147024891");
 
@@ -92,7 +92,7 @@ TEST_F(SupportArchiveTest, ThatFailedDoesNotStay) {
     machine.Fail("RevertToSelf", {.error = 5});
     ExpectFailure(Create(), tuva::eAccessDenied, "Access denied");
 
-    // A trace becomes a link after the listing.
+    // A trace is replaced by a link after the folder was listed.
     Disk().Write(u"C:\\Logs\\b.log", "b");
     machine.Before("ReadFile", [] {
         std::filesystem::remove(Disk().NativePath(u"C:\\Logs\\b.log"));
@@ -100,7 +100,7 @@ TEST_F(SupportArchiveTest, ThatFailedDoesNotStay) {
     });
     ExpectFailure(Create(), tuva::eUnspecifiedError, "Failed to zip file C:\\Logs\\b.log");
 
-    // Without entries the first write is that of the directory.
+    // Without entries, the archive's directory is the first write.
     Set(u"TraceRoot", u"C:\\Missing");
     machine.Fail("WriteFile", {.error = 112, .about = ".zip"});
     ExpectFailure(Create(), tuva::eUnspecifiedError, "zip.Close()");

@@ -35,13 +35,13 @@ TEST_F(SystemInfoTest, AddsTheVersionsOfTheProductsFiles) {
     EXPECT_TRUE(Failed(Save())) << "the file is there already";
 }
 
-TEST_F(SystemInfoTest, AToolThatFailsLeavesNothing) {
+TEST_F(SystemInfoTest, LeavesNoFilesIfTheToolFails) {
     tool = [](const winapi::Program& program) {
         Disk().Write(program.arguments.at(1).substr(10) + u".txt", "x");
         return 1;
     };
     EXPECT_EQ(Save(), tuva::eUnspecifiedError);
-    // One that writes a part of its file, and goes on until somebody ends it.
+    // This tool writes a part of its file, and then runs until it is terminated.
     std::atomic<int> started = 0;
     tool = [&](const winapi::Program& program) {
         Disk().Write(program.arguments.at(1).substr(10) + u".txt", "A part.");

@@ -27,7 +27,7 @@ struct WerHelperTest : vesp::LogicTest {
     }
 };
 
-TEST_F(WerHelperTest, WritesOnlyWhenTheSwitchChangesAndTriesAgainAfterAFailure) {
+TEST_F(WerHelperTest, WritesTheRegistryOnlyWhenTheSettingChanges) {
     SetProductValue(u"ForceWerfaultForUI", u"1");
     Switch(true, true);
     EXPECT_FALSE(machine.registry().Exists(kLocalDumps));
@@ -41,7 +41,7 @@ TEST_F(WerHelperTest, WritesOnlyWhenTheSwitchChangesAndTriesAgainAfterAFailure) 
         EXPECT_EQ(machine.registry().GetNumber(kLocalDumps + name, u"DumpCount"), 10u);
 }
 
-TEST_F(WerHelperTest, TheFolderIsTheFirstThatIsNamedOrElseTheTemporaryOne) {
+TEST_F(WerHelperTest, UsesTheTemporaryFolderIfTheDumpFolderIsMissing) {
     const auto& product = product_info::GetProductInfo();
     const auto temporary = testing::AnyOf(u"C:\\Windows\\Temp", u"C:\\Windows\\Temp\\");
     Disk().MakeFolder(u"C:\\Data\\Own");
@@ -55,7 +55,7 @@ TEST_F(WerHelperTest, TheFolderIsTheFirstThatIsNamedOrElseTheTemporaryOne) {
     EXPECT_EQ(GetDumpFolder(product), u"C:\\Missing");
 }
 
-TEST_F(WerHelperTest, TheSuiteHasItsOwnProgramsEachOnce) {
+TEST_F(WerHelperTest, ListsEachProgramOfThePartnerSuiteOnce) {
     SetProductValue(u"ProductType", u"vesp");
     EXPECT_THAT(GetExecutableUnits(nullptr), ElementsAre(u"qmx.exe"));
     SetProductValue(u"ProductType", u"hux");

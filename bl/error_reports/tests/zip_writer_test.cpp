@@ -22,7 +22,7 @@ struct ZipWriterTest : MachineFixture {
     ZipWriter writer{tracer.get(), [this] { return cancel; }};
 };
 
-TEST_F(ZipWriterTest, WritesFilesAndChunksAndAddsToAnArchive) {
+TEST_F(ZipWriterTest, AddsFilesAndChunksToAnExistingArchive) {
     machine.clock().SetZone({.Bias = -60});
     ASSERT_TRUE(writer.Open(kArchive, false));
     EXPECT_FALSE(writer.AddFile(u"C:\\missing", {}));
@@ -46,8 +46,8 @@ TEST_F(ZipWriterTest, WritesFilesAndChunksAndAddsToAnArchive) {
     EXPECT_EQ(last.dosDate, 0x5C255000u);  // 2026-01-05 10:00
 }
 
-// A network share may refuse the right to change access.
-TEST_F(ZipWriterTest, AsksForMoreThanWritingOnlyOnRequest) {
+// A network share may refuse the right to change permissions.
+TEST_F(ZipWriterTest, RequestsExtraAccessRightsOnlyIfAsked) {
     const auto changeAccess = [&] {
         return winapi::SetSecurityInfo(writer.archive().get(), winapi::SE_FILE_OBJECT,
                                        winapi::DACL_SECURITY_INFORMATION, nullptr, nullptr, nullptr, nullptr);
@@ -59,7 +59,7 @@ TEST_F(ZipWriterTest, AsksForMoreThanWritingOnlyOnRequest) {
     EXPECT_EQ(changeAccess(), 0u);
 }
 
-TEST_F(ZipWriterTest, TakesTheLargeFormatFrom0xFFFFFFFFBytes) {
+TEST_F(ZipWriterTest, UsesZip64ForEntriesFrom0xFFFFFFFFBytes) {
     for (const auto& [size, extraBytes] : {std::pair{0xFFFFFFFEull, 0}, {0xFFFFFFFFull, 20}}) {
         const tuva::string16_t path = extraBytes ? u"C:\\large.zip" : u"C:\\small.zip";
         const FileChunk chunk{0, size};
@@ -70,7 +70,7 @@ TEST_F(ZipWriterTest, TakesTheLargeFormatFrom0xFFFFFFFFBytes) {
     }
 }
 
-TEST_F(ZipWriterTest, TakesNoMoreAfterACancelOrAFileThatCantBeOpened) {
+TEST_F(ZipWriterTest, RejectsEntriesAfterACancelOrFailure) {
     PutLink(u"C:\\Logs\\link", kSource);
     for (const bool byCancel : {true, false}) {
         ASSERT_TRUE(writer.Open(kArchive, false));
@@ -84,7 +84,7 @@ TEST_F(ZipWriterTest, TakesNoMoreAfterACancelOrAFileThatCantBeOpened) {
     EXPECT_EQ(Unpack(kArchive), (Entries{{"link", "0123456789"}, {"trace.etl", ""}, {"link", "0123456789"}}));
 }
 
-TEST_F(ZipWriterTest, NoFailedWriteOrSeekGoesUnnoticed) {
+TEST_F(ZipWriterTest, ReportsEveryFailedReadWriteAndSeek) {
     std::string noise(70'000, '\0');  // more than the library buffers
     std::ranges::generate(noise, std::minstd_rand());
     Disk().Write(kSource, noise);

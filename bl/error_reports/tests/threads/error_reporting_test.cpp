@@ -30,7 +30,7 @@ struct ErrorReportingTest : ReportingTest {
     }
 };
 
-TEST_F(ErrorReportingTest, ACrashIsToldOnceAndOfferedUntilItWasShown) {
+TEST_F(ErrorReportingTest, AnnouncesACrashOnceButOffersItsFilesUntilShown) {
     EXPECT_THAT(Check(), ElementsAre("checked 0"));
     PutFile(InLogs("qmx.exe.12.dmp"));
     Disk().Write(InLogs("qmx.exe.12.dmp.stat"),
@@ -54,7 +54,7 @@ TEST_F(ErrorReportingTest, ACrashIsToldOnceAndOfferedUntilItWasShown) {
     EXPECT_THAT(Check(), testing::Contains("checked 1"));
 }
 
-TEST_F(ErrorReportingTest, OneCheckAnswersAllWhoWaitInOrderUpToAFailure) {
+TEST_F(ErrorReportingTest, CallsWaitingCallbacksInOrderUntilOneFails) {
     PutFile(InLogs(Named("12.SRV.dmp")));
     const auto reports = Get<IErrorReports>();
     const auto skipped = tuva::Make<Listener>(), failing = tuva::Make<Listener>();
@@ -75,7 +75,7 @@ TEST_F(ErrorReportingTest, OneCheckAnswersAllWhoWaitInOrderUpToAFailure) {
     EXPECT_THAT(skipped->Take(), ElementsAre());
 }
 
-TEST_F(ErrorReportingTest, OffersAGibibyteOfDumpsAndAllArchivesAndLogs) {
+TEST_F(ErrorReportingTest, LimitsOfferedDumpsToAGibibyte) {
     PutFile(InLogs(Named("1.SRV.dmp")), 4 * 600 * kMiB);
     PutFile(InLogs(Named("2.SRV.dmp")), 4 * 424 * kMiB);
     PutFile(InLogs(Named("3.SRV.dmp")), 4 * 300 * kMiB);
@@ -86,7 +86,7 @@ TEST_F(ErrorReportingTest, OffersAGibibyteOfDumpsAndAllArchivesAndLogs) {
     EXPECT_THAT(Traces(), HasSubstr("2.SRV.dmp skipped because already collected info exceeds limits"));
 }
 
-TEST_F(ErrorReportingTest, TheDumpWriterKnowsDumpsOfTheSystemAndMakesStatistics) {
+TEST_F(ErrorReportingTest, FindsSystemDumpsWithTheDumpWriterLibrary) {
     CrashTheSystem();
     EXPECT_THAT(Check(), ElementsAre("checked 0"));
     LoadDumpWriter();
@@ -100,7 +100,7 @@ TEST_F(ErrorReportingTest, TheDumpWriterKnowsDumpsOfTheSystemAndMakesStatistics)
     EXPECT_THAT(List(), ElementsAre("kind 1", Named("1234.WER.full.dmp")));
 }
 
-TEST_F(ErrorReportingTest, ListsWhatIsLargeAndYoungEnough) {
+TEST_F(ErrorReportingTest, ListsOnlyFilesThatAreLargeAndRecentEnough) {
     PutFile(InLogs(Named("1.SRV.dmp")), 1023);
     PutFile(InLogs(Named("2.SRV.dmp")), 1024, 48h);
     PutFile(InLogs(Named("3.SRV.log")), 0);
@@ -118,7 +118,7 @@ TEST_F(ErrorReportingTest, ListsWhatIsLargeAndYoungEnough) {
     EXPECT_THAT(List(), ElementsAre());
 }
 
-TEST_F(ErrorReportingTest, WhatUsersPutIntoTheFolderEndsNoListingAndLeadsNowhere) {
+TEST_F(ErrorReportingTest, IgnoresLinksAndDamagedFilesInTheDumpFolder) {
     Disk().Write(u"C:\\Secret\\s", "first\nsecond\n" + std::string(2000, 'x'));
     PutFile(InLogs(Named("1.SRV.dmp")));
     PutLink(InLogs(Named("1.SRV.dmp.stat")), u"C:\\Secret\\s");
@@ -147,13 +147,13 @@ TEST_F(ErrorReportingTest, WhatUsersPutIntoTheFolderEndsNoListingAndLeadsNowhere
     EXPECT_THAT(FindFiles(u"C:\\Secret", {u"*"}), testing::SizeIs(2));
 }
 
-TEST_F(ErrorReportingTest, RemovesByTypeAndAlwaysTheStatistics) {
+TEST_F(ErrorReportingTest, RemovesTheSelectedTypesAndAllStatistics) {
     for (const char* end : {"1.SRV.dmp", "2.SRV.dmp.stat", "1.SRV.log"}) PutFile(InLogs(Named(end)));
     EXPECT_EQ(Get<IErrorReports>()->RemoveReportFiles(report_file_type::Dump), tuva::sOk);
     EXPECT_THAT(OnDisk(), ElementsAre(Named("1.SRV.log")));
 }
 
-TEST_F(ErrorReportingTest, RemovesOldFilesAMinuteAfterTheStartAndThenAtItsPeriod) {
+TEST_F(ErrorReportingTest, RemovesOldFilesAfterTheStartAndThenPeriodically) {
     Set(u"RemoveOldReportFilesBySchedule", u"0");
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     EXPECT_FALSE(DueIn(kRemoveOldFiles));
@@ -162,7 +162,7 @@ TEST_F(ErrorReportingTest, RemovesOldFilesAMinuteAfterTheStartAndThenAtItsPeriod
     Set(u"RemoveOldReportFilesPeriodDays", u"2");
     PutFile(InLogs(Named("1.SRV.dmp")), 1, 7 * 24h);
     PutFile(InLogs(Named("2.SRV.log")), 1, 7 * 24h - 1min);
-    PutFile(InLogs("TFUINST.1.2.3.4_01.05_09.00_012.SYSINFO.TXT"), 1, 7 * 24h);  // it was never sent
+    PutFile(InLogs("TFUINST.1.2.3.4_01.05_09.00_012.SYSINFO.TXT"), 1, 7 * 24h);  // couldn't be sent
     PutFile(InLogs("other.txt"), 1, 30 * 24h);
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     Advance(1min);
@@ -170,7 +170,7 @@ TEST_F(ErrorReportingTest, RemovesOldFilesAMinuteAfterTheStartAndThenAtItsPeriod
     EXPECT_EQ(DueIn(kRemoveOldFiles), 48h);
 }
 
-TEST_F(ErrorReportingTest, TheInstallationMayLimitAgeAndSizeOfTraces) {
+TEST_F(ErrorReportingTest, LimitsAgeAndTotalSizeOfTracesIfConfigured) {
     Set(u"CleanupTraces", u"1");
     Set(u"CleanupTracesTotalSizeLimitGb", u"1");
     PutFile(InLogs(Named("1.SRV.log")), 1, 24h - 1min);
@@ -182,7 +182,7 @@ TEST_F(ErrorReportingTest, TheInstallationMayLimitAgeAndSizeOfTraces) {
     Advance(1min);
     EXPECT_THAT(OnDisk(), ElementsAre(Named("2.SRV.log"), Named("4.SRV.log"), Named("5.SRV.dmp")));
 
-    // One that can't be deleted still takes its room.
+    // A trace that can't be deleted still counts toward the limit.
     PutFile(InLogs(Named("6.SRV.log")), 1024 * kMiB, -24h);
     PutFile(InLogs(Named("7.SRV.log")), 1, -23h);
     const auto beingWritten = Lock(Named("6.SRV.log"));
@@ -190,9 +190,9 @@ TEST_F(ErrorReportingTest, TheInstallationMayLimitAgeAndSizeOfTraces) {
     EXPECT_THAT(OnDisk(), ElementsAre(Named("5.SRV.dmp"), Named("6.SRV.log")));
 }
 
-TEST_F(ErrorReportingTest, FeedbackWaitsThreeSecondsForTracesButNotThroughTheStop) {
+TEST_F(ErrorReportingTest, WaitsUpToThreeSecondsForFeedbackTraces) {
     const auto feedback = Get<IFeedbackReports>();
-    // Answers how often it has looked into the folder.
+    // Returns how often the folder was listed.
     const auto ask = [&] {
         const auto start = machine.clock().Uptime();
         const int before = machine.Calls("FindFirstFileExW");
@@ -215,7 +215,7 @@ TEST_F(ErrorReportingTest, FeedbackWaitsThreeSecondsForTracesButNotThroughTheSto
     EXPECT_THAT(listener->Take(), testing::Contains("kind 2"));
 }
 
-TEST_F(ErrorReportingTest, ATaskKeepsItsSettingsAndAFailedInitializeChangesNothing) {
+TEST_F(ErrorReportingTest, KeepsSettingsDuringATaskAndAfterAFailedInitialize) {
     PutFile(InLogs("qmx.exe.1234.dmp"));
     PutFile(u"C:\\Windows\\System32\\Own\\own.exe.5.dmp");
     settings.naming = {u"T", u"D", {u"own.exe"}};

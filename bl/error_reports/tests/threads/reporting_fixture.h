@@ -1,4 +1,4 @@
-// The error reporting of an installed product, and who listens to it.
+// Fixture for the error reporting of an installed product.
 #pragma once
 
 #include "bl/core/lifecycle.h"
@@ -38,7 +38,8 @@ struct Neighbours final : tuva::Implements<IBl, IBalloonSilentMode, IProductHotf
     bool initMode = false, silent = false;
 };
 
-// Events as "qmx.exe/a.dll" and "checked 1"; answers as their kind, then the names of their files.
+// Records events as "qmx.exe/a.dll" and "checked 1", and lists of files as their kind, followed by their
+// names.
 struct Listener final : tuva::Implements<IErrorReportingEvents, IReportFilesCallback> {
     result_t OnNewDump(const string16_t& process, const string16_t& module, bool kernelDump,
                        tuva::DateTime) override {
@@ -93,10 +94,11 @@ struct ReportingTest : vesp::ScheduleTest {
     static string16_t InLogs(std::string_view name) {
         return u"C:\\Logs\\" + tuva::text::Cast<string16_t>(name);
     }
-    // Under the name that the product gives it at the machine's first minute.
+    // Returns the name that the product would create in the machine's first minute.
     static std::string Named(std::string_view end) { return "VESP.1.2.3.4_01.05_09.00_" + std::string(end); }
 
-    // Windows has dumps, and a library says that the product took part in those called "ours" and "MEMORY".
+    // Creates dumps of system crashes. After `LoadDumpWriter`, those called "ours" and "MEMORY" involve the
+    // product.
     void CrashTheSystem() {
         constexpr char16_t kCrashControl[] = u"HKLM\\SYSTEM\\CurrentControlSet\\Control\\CrashControl";
         machine.registry().SetText(kCrashControl, u"MinidumpDir", u"%SystemRoot%\\Minidump");

@@ -1,4 +1,4 @@
-// The sender in an installed product: the tool, the maker's servers, and a caller who listens.
+// Fixture for sends, with the product's tool, the vendor's servers, and a caller.
 #pragma once
 
 #include <condition_variable>
@@ -17,7 +17,7 @@ namespace bl::error_reports {
 
 extern const product_platform::LogicRegistryRecord kSystemInfoSaver;
 
-// Answers on threads of its own, as the host's stack does.
+// Responds on its own threads, like the host.
 class Servers final
     : public tuva::Implements<network_services::IHttpClientFactory, network_services::IHttpClient,
                               network_services::IHttpClientCertificateVerification,
@@ -25,12 +25,12 @@ class Servers final
 public:
     using IIO = tuva::IIO;
 
-    // What has been uploaded where, as "https://..." and its bytes.
+    // Returns the URL and the content of each upload.
     std::vector<std::pair<std::string, std::string>> Uploads() const {
         std::scoped_lock lock(mutex_);
         return uploads_;
     }
-    // From now on nobody is answered, or nobody who uploads.
+    // From now on, holds back no responses, those to uploads, or all.
     enum class Held { Nobody, Uploads, All };
     void Hold(Held held) { held_ = held; }
     void AwaitHeld() {
@@ -132,7 +132,7 @@ private:
     std::vector<std::pair<std::string, std::string>> uploads_;
 };
 
-// Notes stages as "stage 3", and progress as "55%".
+// Records stages as "stage 3", and progress as "55%".
 struct Caller final : tuva::Implements<ISendReportsCallback> {
     result_t OnSendStageChanged(SendStage stage) override {
         return Note("stage " + std::to_string(static_cast<int>(stage)));
@@ -212,7 +212,7 @@ struct SendingTest : ReportingTest {
         return File(type, ReportingTest::InLogs(Named(end)), content);
     }
 
-    // What became of a request, when the user asks for it.
+    // Sends a request as the user, and returns its result.
     template <class Operation, class... More>
     SendResult Send(Operation operation, const ErrorReportRequest& request, const More&... more) {
         Handle handle;
@@ -235,7 +235,6 @@ struct SendingTest : ReportingTest {
         using type = Class;
     };
 
-    // What a zip archive holds.
     static Entries Unzip(const std::string& bytes) {
         Disk().Write(u"C:\\unzip.zip", bytes);
         return Unpack(u"C:\\unzip.zip");

@@ -18,7 +18,7 @@ using testing::StartsWith;
 constexpr char16_t kReport[] = u"C:\\Users\\User\\Desktop\\report.zip";
 constexpr std::string_view kMetadata = "metadata.json";
 
-TEST_F(SendingTest, ACrashGoesWithAllThatIsKnownOfIt) {
+TEST_F(SendingTest, SendsACrashWithAllRelatedInformation) {
     Set(u"Data", u"C:\\Data");
     Disk().Write(u"C:\\Data\\detects.db", std::string(6 * 0x180000 - 24, 'd'));
     Disk().Write(u"C:\\Data\\detects.db-wal", std::string(16 + 3, 'w'));
@@ -48,7 +48,7 @@ TEST_F(SendingTest, ACrashGoesWithAllThatIsKnownOfIt) {
     EXPECT_THAT(FindFiles(u"C:\\Data", {u"*"}), SizeIs(2));
 }
 
-TEST_F(SendingTest, EveryKindOfCrashHasItsArchiveAndGoesOnceThatHas) {
+TEST_F(SendingTest, SendsEachKindOfCrashInItsOwnArchive) {
     CrashTheSystem();
     LoadDumpWriter();
     const ErrorReportRequest request{
@@ -73,7 +73,7 @@ TEST_F(SendingTest, EveryKindOfCrashHasItsArchiveAndGoesOnceThatHas) {
                                               Key(kMetadata)));
 }
 
-TEST_F(SendingTest, FilesStayUnlessTheMakerHasThemOrDoesntWantThem) {
+TEST_F(SendingTest, DeletesFilesOnlyIfSentOrUnwanted) {
     using enum SendResult;
     const struct {
         const char* config;
@@ -103,7 +103,7 @@ TEST_F(SendingTest, FilesStayUnlessTheMakerHasThemOrDoesntWantThem) {
     }
     EXPECT_THAT(servers->Uploads(), IsEmpty());
 
-    // So does one that couldn't be read.
+    // A file that couldn't be read stays, too.
     servers->config = usual;
     InLogs(Dump, "1.SRV.dmp"), InLogs(Trace, "1.SRV.log");
     machine.Fail("CreateFileW", {.error = 32, .about = "1.SRV.dmp"});
@@ -111,7 +111,7 @@ TEST_F(SendingTest, FilesStayUnlessTheMakerHasThemOrDoesntWantThem) {
     EXPECT_THAT(FindFiles(u"C:\\Logs", {u"*"}), ElementsAre(request.files[0].path));
 }
 
-TEST_F(SendingTest, OfALargeTraceGoWhatIsAroundTheCrashes) {
+TEST_F(SendingTest, SendsLargeTracesOnlyInPart) {
     const std::string survived = "Dump on non-critical (continuable) exception successfully created";
     const std::string long1(0x10000 - 20, 'a'), long2(200'000, 'b');
     settings.traceFileChunkingSizeLimit = 100;
@@ -132,7 +132,8 @@ TEST_F(SendingTest, OfALargeTraceGoWhatIsAroundTheCrashes) {
     EXPECT_THAT(send("1.SRV.dmp", std::string(99, 'x')), ElementsAre(std::string(99, 'x')));
     EXPECT_THAT(send("1.SRV.dmp", long1 + survived + "\n"),
                 ElementsAre(".chunk0" + std::string(40, 'a'), ".chunk1" + (survived + "\n").substr(26)));
-    // The dump names its code. The line that tells of a crash ends behind the block in which it began.
+    // This dump's name contains an exception code. The line about a survived crash continues in the next
+    // block.
     EXPECT_THAT(send("1.SRV.c0000005.dmp", long1 + survived + "!\nshort " + survived + "\n" + long2),
                 ElementsAre(".chunk0" + std::string(40, 'a'), ".chunk1" + (survived + "!\n").substr(27),
                             ".chunk2short " + survived + "\n", ".chunk3" + std::string(40, 'b'),
@@ -144,9 +145,9 @@ TEST_F(SendingTest, OfALargeTraceGoWhatIsAroundTheCrashes) {
     EXPECT_THAT(send("1.SRV.dmp", std::string(150, 'x')), ElementsAre(".chunk0" + std::string(150, 'x')));
 }
 
-TEST_F(SendingTest, FeedbackTakesTheNewestTracesThatItsBudgetAllows) {
+TEST_F(SendingTest, SendsTheNewestTracesWithinTheFeedbackBudget) {
     Set(u"BetaFeedbackUploadUrl", u"https://beta");
-    tool = [](const winapi::Program&) { return 1; };  // it goes without system information then
+    tool = [](const winapi::Program&) { return 1; };  // the feedback is sent without system information
     settings.feedbackSizeBudget = 100;
     Initialize();
     const auto aged = [](ReportFileInfo file, int age) {
@@ -168,17 +169,17 @@ TEST_F(SendingTest, FeedbackTakesTheNewestTracesThatItsBudgetAllows) {
                             Pair(Named("2.SRV.log.chunk0"), std::string(30, 'n')),
                             Pair(kMetadata, HasSubstr("\"slow\",\"problemTitle\":\"It is slow\""))));
 
-    // An attachment may exceed it, but then it is the last.
+    // An attachment may exceed the budget, but no file can follow it.
     request.files = {aged(InLogs(Dump, "1.SRV.dmp", std::string(101, 'x')), 0),
                      aged(InLogs(Trace, "1.SRV.log"), 1)};
     EXPECT_EQ(Send(&IFeedbackReports::PackFeedback, request, kReport), SendResult::CantCreateZipArchive);
     EXPECT_FALSE(Disk().Exists(kReport));
-    // Nor does a size that can't be true open it.
+    // An impossible size doesn't bypass the budget.
     request.files[0].size = ~0ull;
     EXPECT_EQ(Send(&IFeedbackReports::PackFeedback, request, kReport), SendResult::InsufficientDiskSpace);
 }
 
-TEST_F(SendingTest, WhatOnlyTheCallerNamesTakesHisRights) {
+TEST_F(SendingTest, AccessesUnknownFilesWithTheCallersRights) {
     const winapi::SecurityInfo closed{.hasDacl = true,
                                       .entries = {{true, 3, winapi::GENERIC_ALL, winapi::kLocalSystem}}};
     const ErrorReportRequest request{.files = {InLogs(Dump, "1.SRV.dmp"),
@@ -199,7 +200,7 @@ TEST_F(SendingTest, WhatOnlyTheCallerNamesTakesHisRights) {
     EXPECT_FALSE(Disk().Exists(u"C:\\Users\\User\\note.txt"));
     EXPECT_THAT(servers->Uploads(), IsEmpty());
 
-    // Neither does the archive get more.
+    // The archive is written with the caller's rights, too.
     EXPECT_EQ(Send(&IErrorReports::PackReport, request, u"C:\\Secret\\s.txt"),
               SendResult::CantCreateZipArchive);
     onNote = [&](const std::string& line) {
@@ -210,7 +211,7 @@ TEST_F(SendingTest, WhatOnlyTheCallerNamesTakesHisRights) {
     EXPECT_THAT(Unpack(kReport), SizeIs(4));
 }
 
-TEST_F(SendingTest, TheSupportGetsARequestUnderItsNumber) {
+TEST_F(SendingTest, UploadsASupportRequestUnderItsNumber) {
     const auto send = [&](std::string_view url, std::u16string_view number) {
         return Send(&IErrorReports::SendToSupport, {.files = {InLogs(Trace, "1.SRV.log")},
                                                     .urlOrProblemType = tuva::string8_t(url),
@@ -227,7 +228,7 @@ TEST_F(SendingTest, TheSupportGetsARequestUnderItsNumber) {
                 testing::AllOf(StartsWith("https://support/7/VESP."), EndsWith(".AB-CD.log.zip")));
 }
 
-TEST_F(SendingTest, AProtectedSendNeedsTheUsersYes) {
+TEST_F(SendingTest, RequiresApprovalIfSendingIsProtected) {
     using namespace huxwend_common;
     struct Desktop final : tuva::Implements<secure_desktop::ISecureDesktopController> {
         result_t RequestSecureDesktop(secure_desktop_request_reason reason, secure_desktop_request_mode mode,
@@ -256,7 +257,7 @@ TEST_F(SendingTest, AProtectedSendNeedsTheUsersYes) {
     EXPECT_EQ(reports->PackReport(caller.get(), {}, u"", handle), tuva::eInvalidArgument);
 }
 
-TEST_F(SendingTest, ACancelOrAStopEndsEveryStageAndDeletesNoReport) {
+TEST_F(SendingTest, KeepsReportsIfTheSendIsCanceledInAnyStage) {
     std::atomic<bool> toolRuns = false;
     tool = [&](const winapi::Program&) {
         toolRuns = true;
@@ -287,7 +288,7 @@ TEST_F(SendingTest, ACancelOrAStopEndsEveryStageAndDeletesNoReport) {
     }
 }
 
-TEST_F(SendingTest, ACallbackMayEndItsOwnSend) {
+TEST_F(SendingTest, LetsACallbackCancelItsOwnSend) {
     const ErrorReportRequest request{.files = {InLogs(Dump, "1.SRV.dmp"), InLogs(Trace, "1.SRV.log")}};
     for (const char* when : {"stage 1", "stage 3", "stage 4", "100%"}) {
         Handle handle;
@@ -305,7 +306,7 @@ TEST_F(SendingTest, ACallbackMayEndItsOwnSend) {
     }
 }
 
-TEST_F(SendingTest, InstallerLogsGoOneInstallationAtATime) {
+TEST_F(SendingTest, SendsInstallerLogsOfOneInstallationAtATime) {
     const auto reports = Get<IInstallerLogsReporter>();
     Disk().Write(u"C:\\Setup\\mini.log", "mini");
     Disk().Write(u"C:\\Setup\\info.txt", "info");
@@ -326,7 +327,7 @@ TEST_F(SendingTest, InstallerLogsGoOneInstallationAtATime) {
 
     servers->Hold(Servers::Held::Nobody);
     EXPECT_EQ(reports->SendInstallerLogs(false, {}, u"C:\\Setup\\info.txt"), tuva::sOk);
-    while (Failed(reports->SendInstallerLogs(false, {}, {}))) std::this_thread::yield();  // it has ended
+    while (Failed(reports->SendInstallerLogs(false, {}, {}))) std::this_thread::yield();  // awaits its end
     const auto uploads = servers->Uploads();
     ASSERT_THAT(uploads, SizeIs(1));
     EXPECT_THAT(uploads[0].first, StartsWith("https://tfu/"));

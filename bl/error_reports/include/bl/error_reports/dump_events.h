@@ -1,4 +1,4 @@
-// What a check for new crash dumps has found.
+// Events of the checks for new crash dumps.
 #pragma once
 
 #include "tuva/datetime.h"
@@ -7,15 +7,15 @@
 
 namespace error_reporting {
 
-// Told on a thread of the pool.
+// Called on a thread of the thread pool.
 struct IErrorReportingEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2DD1C7E5};
     static constexpr tuva::InterfaceId kSubscriptionIid{0x203E73A3};
-    // A crash of the product is told once. One of the system has neither process nor module, and is told by
-    // every check until the user has seen it.
+    // Announces each crash of the product once. System crashes have an empty process and module, and are
+    // announced by every check until the user has seen them.
     virtual tuva::result_t OnNewDump(const tuva::string16_t& process, const tuva::string16_t& module,
                                      bool kernelDump, tuva::DateTime dumpTime) = 0;
-    // Ends every check.
+    // Called at the end of every check.
     virtual tuva::result_t OnNewDumpsChecked(bool found) = 0;
 };
 using IErrorReportingEventsSubscription = tuva::ISubscriptionTo<IErrorReportingEvents>;

@@ -1,4 +1,4 @@
-// Crash dumps, traces and logs: finding, sending and removing them.
+// Finds, sends, and removes crash dumps, traces, and logs.
 #pragma once
 
 #include "bl/error_reports/dump_events.h"
@@ -12,14 +12,14 @@ inline constexpr char16_t kErrorReportingService[] =
     u"product_platform.bl.error_reporting.ErrorReportingLogic";
 
 struct CrashDumpNaming {
-    tuva::string16_t productPrefix;  // of traces
+    tuva::string16_t productPrefix;  // for trace files
     tuva::string16_t dumpPrefix;
-    tuva::vector_t<tuva::string16_t> watchedProcesses;  // those that Windows writes dumps of
+    tuva::vector_t<tuva::string16_t> watchedProcesses;  // executables for which Windows writes dumps
     TUVA_RECORD(CrashDumpNaming, 0x90934CDC, productPrefix, dumpPrefix, watchedProcesses)
 };
 
 struct CrashDumpLocations {
-    tuva::string16_t dumpRoot;  // the product's dumps, traces and archives
+    tuva::string16_t dumpRoot;  // for the product's dumps, traces, and archives
     tuva::string16_t minidumpFolder;
     tuva::string16_t kernelDumpFile;
     TUVA_RECORD(CrashDumpLocations, 0x90934CDD, dumpRoot, minidumpFolder, kernelDumpFile)
@@ -27,12 +27,12 @@ struct CrashDumpLocations {
 
 struct ErrorReportingSettings {
     tuva::vector_t<tuva::string8_t>
-        productModules;  // a crash of the system counts when one of them took part
+        productModules;  // system dumps count only if one of these modules took part in the crash
     bool collectSystemDumps = true;
     bool protectSending = false;
-    std::optional<CrashDumpNaming> naming;        // else those of the installed product
-    std::optional<CrashDumpLocations> locations;  // likewise
-    std::optional<std::uint32_t> retentionDays;   // else 7
+    std::optional<CrashDumpNaming> naming;        // default: from the installed product
+    std::optional<CrashDumpLocations> locations;  // default: from the installed product and Windows
+    std::optional<std::uint32_t> retentionDays;   // default: 7
     std::uint64_t traceFileChunkingSizeLimit = kDefaultTraceFileChunkingSizeLimit;
     std::uint64_t traceFileChunkSize = kDefaultTraceFileChunkSize;
     std::uint64_t feedbackSizeBudget = kDefaultFeedbackSizeLimit;
@@ -41,7 +41,7 @@ struct ErrorReportingSettings {
                 feedbackSizeBudget)
 };
 
-// For the host. No file is found before its first call.
+// Called by the host. Until `Initialize` has succeeded, no report files are found.
 struct IErrorReporting : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8D930BDF};
     virtual tuva::result_t Initialize(const ErrorReportingSettings* settings) = 0;
@@ -49,23 +49,24 @@ struct IErrorReporting : tuva::IObject {
 
 enum class ReportFilesKind : std::uint32_t { NewDumps = 0, AllFiles = 1, FeedbackTraces = 2 };
 
-// Called on a thread of the pool.
+// Called on a thread of the thread pool.
 struct IReportFilesCallback : tuva::IObject {
     virtual tuva::result_t OnReportFiles(ReportFilesKind kind,
                                          const tuva::vector_t<ReportFileInfo>& files) = 0;
 };
 
-// A send that runs. Cancelling it, or releasing the last reference, ends it and waits for that.
+// A running send. Canceling it, or releasing the last reference, stops the send and waits for its end.
 using IOperationHandle = ipm::ICancellableRequest;
 
 struct IErrorReports : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2DBEFFD9};
-    // Checks once the Internet is there. The callback is only called when there are dumps that the user
-    // hasn't seen. 1: no check, because the product is being set up or keeps silent.
+    // Checks for new dumps once the machine is online. Calls back only if there are dumps that the user
+    // hasn't seen. Returns 1 without checking in init mode or silent mode.
     virtual tuva::result_t CheckNewDumps(IReportFilesCallback* callback) = 0;
     virtual tuva::result_t GetReportFiles(IReportFilesCallback* callback) = 0;
-    // A send goes on after the call, as long as the handle is held. At a good end its files are deleted: also
-    // those that the maker didn't want. Of files that are no reports it takes those that the caller may open.
+    // A send continues after the call, as long as the caller holds `handle`. If it succeeds, its files are
+    // deleted, even if the vendor didn't want them. Files that aren't known report files are accessed with
+    // the caller's rights.
     virtual tuva::result_t SendReport(ISendReportsCallback* callback, const ErrorReportRequest& request,
                                       tuva::InterfacePtr<IOperationHandle>& handle) = 0;
     virtual tuva::result_t SendToSupport(ISendReportsCallback* callback, const ErrorReportRequest& request,
@@ -74,9 +75,10 @@ struct IErrorReports : tuva::IObject {
                                       std::u16string_view archivePath,
                                       tuva::InterfacePtr<IOperationHandle>& handle) = 0;
     virtual tuva::result_t MarkReportFilesShown() = 0;
-    // The ".stat" files go with every mask. 1: some file stayed.
+    // Always removes the ".stat" files, too. Returns 1 if a file couldn't be removed.
     virtual tuva::result_t RemoveReportFiles(std::uint32_t typeMask) = 0;
-    // On the caller's desktop, for administrators only. `since` chooses among the system's dumps.
+    // Saves an archive on the caller's desktop that only administrators can open. `since` limits only the
+    // system dumps.
     virtual tuva::result_t CreateSupportTracesArchive(tuva::DateTime since,
                                                       const tuva::vector_t<tuva::string16_t>& additionalFiles,
                                                       tuva::string16_t& archivePath) = 0;
@@ -84,7 +86,7 @@ struct IErrorReports : tuva::IObject {
 
 struct IFeedbackReports : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBE2A9056};
-    // Gives traces that were just switched on up to three seconds to appear.
+    // Waits up to three seconds for traces, which may have just been enabled.
     virtual tuva::result_t GetFeedbackTraces(IReportFilesCallback* callback) = 0;
     virtual tuva::result_t SendFeedback(ISendReportsCallback* callback, const ErrorReportRequest& request,
                                         tuva::InterfacePtr<IOperationHandle>& handle) = 0;
@@ -93,7 +95,7 @@ struct IFeedbackReports : tuva::IObject {
                                         tuva::InterfacePtr<IOperationHandle>& handle) = 0;
 };
 
-// After an installation that failed. An empty path is left out.
+// Sends the logs of a failed installation. Empty paths are skipped.
 struct IInstallerLogsReporter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x58CF2703};
     virtual tuva::result_t SendInstallerLogs(bool afterCleanup, std::u16string_view miniLogPath,

@@ -1,11 +1,11 @@
-// What the error reporting, its sender and their callers hand to one another.
+// Types shared by the error reporting, its callers, and its sender.
 #pragma once
 
 #include "tuva/structure.h"
 
 namespace error_reporting {
 
-// A file has exactly one of them; several make a mask.
+// Each file has exactly one type. Masks combine several.
 namespace report_file_type {
 enum : std::uint32_t {
     Dump = 0x1,  // of the product
@@ -27,21 +27,21 @@ struct ReportFileInfo {
     std::uint32_t type = report_file_type::Dump;
     tuva::string16_t path;
     std::uint64_t size = 0;
-    std::uint64_t packedSize = 0;  // an estimate
+    std::uint64_t packedSize = 0;  // estimated
     tuva::DateTime modifyTime;
 };
 
 struct ReportFileToSend : ReportFileInfo {
-    tuva::string16_t nameInArchive;  // empty: the file's own
+    tuva::string16_t nameInArchive;  // empty: the file's own name
     tuva::vector_t<tuva::string16_t> additionalFiles;
-    bool isOfCaller = false;  // he alone has named it, so it takes his rights
+    bool isOfCaller = false;  // not a known report file, so accessed with the caller's rights
 };
 
 struct ErrorReportRequest {
     tuva::vector_t<ReportFileInfo> files;
     bool shouldSendSystemInfo = false;
     tuva::string16_t problemDescription;
-    // The first for a support request, the second for feedback.
+    // Support requests use the URL and the number, feedback uses the problem type and the title.
     tuva::string8_t urlOrProblemType;
     tuva::string16_t srfNumberOrTitle;
 };
@@ -63,7 +63,7 @@ enum class SendResult : std::uint32_t {
     InsufficientDiskSpace = 11,
 };
 
-// For traces, which have no word for a lack of space.
+// Returns a name for traces. InsufficientDiskSpace has none, and becomes "Unknown".
 constexpr const char* GetName(SendResult result) {
     constexpr const char* kNames[] = {"Unknown",
                                       "Canceled",
@@ -99,7 +99,7 @@ inline constexpr std::uint64_t kDefaultTraceFileChunkingSizeLimit = 0x40000000;
 inline constexpr std::uint64_t kDefaultTraceFileChunkSize = 0x6400000;
 inline constexpr std::uint64_t kDefaultFeedbackSizeLimit = 0x80000000;
 
-// What an archive says of itself in "metadata.json".
+// Contents of "metadata.json" in an archive.
 struct ProblemRecord {
     tuva::string16_t problemDescription;
     tuva::string8_t problemType;
@@ -107,12 +107,12 @@ struct ProblemRecord {
     TUVA_RECORD(ProblemRecord, 0xFC91ABA4, problemDescription, problemType, problemTitle)
 };
 
-// One request to the sender.
+// Settings of a single send.
 struct ErrorReportsSenderSettings {
     tuva::vector_t<ReportFileToSend> filesToSend;
     SendType sendType = SendType::CrashReport;
-    tuva::string16_t reportsFileName;  // the archive is written there, and nothing is uploaded
-    tuva::string16_t srfNumber;        // of the support request
+    tuva::string16_t reportsFileName;  // if set, the archive is saved there instead of being uploaded
+    tuva::string16_t srfNumber;        // number of the support request
     tuva::string16_t dumpsFolder;
     tuva::string8_t tracesUrl;
     tuva::string8_t betaFeedbackUploadUrl;
@@ -123,7 +123,7 @@ struct ErrorReportsSenderSettings {
     std::uint64_t traceFileChunkingSizeLimit = kDefaultTraceFileChunkingSizeLimit;
     std::uint64_t traceFileChunkSize = kDefaultTraceFileChunkSize;
     std::uint64_t feedbackSizeLimit = kDefaultFeedbackSizeLimit;
-    std::uint64_t archiveSizeLimit = 0;  // none
+    std::uint64_t archiveSizeLimit = 0;  // 0: no limit
     bool continueOnPackError = false;
 };
 

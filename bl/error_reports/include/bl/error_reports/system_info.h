@@ -1,4 +1,4 @@
-// What the support wants to know of the machine, as a text file.
+// Saves a text file about the machine for technical support.
 #pragma once
 
 #include <functional>
@@ -9,8 +9,8 @@ namespace error_reporting {
 
 struct ISystemInfoSaver : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC801B5D6};
-    // Blocks for as long as the tool runs, half an hour at most. There must be no such file yet. A higher
-    // level says more. 0x80000051 within a second after `needToStop` has answered true.
+    // Blocks while the tool runs, for up to half an hour. `resultPath` must not exist yet. A higher `level`
+    // gives more details. Returns 0x80000051 if `needToStop`, which is called every second, returns true.
     virtual tuva::result_t SaveSystemInfo(std::u16string_view resultPath, std::uint32_t level,
                                           const std::function<bool()>& needToStop) = 0;
 };
