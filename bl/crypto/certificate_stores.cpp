@@ -26,7 +26,7 @@ tuva::string16_t ReadLocalizedName(const void* name, DWORD location) {
     return text.c_str();
 }
 
-// Nothing may be thrown through the system.
+// Windows calls this function, so it must not throw.
 BOOL AddStore(const void* store, DWORD flags, void*, void*, void* list) {
     if (!store || !list || (flags & CERT_SYSTEM_STORE_RELOCATE_FLAG)) return FALSE;
     return Succeeded(tuva::Guarded(tuva::ModuleTracer(), [&] {

@@ -1,11 +1,11 @@
-// The border of the crypto objects: nothing throws out of them.
+// Checks the arguments of the crypto objects. No exception leaves an operation.
 #pragma once
 
 #include "bl/crypto/operation.h"
 
 namespace huxwend_common::crypto_provider {
 
-// An argument that doesn't pass a check; the operation answers 0x80000046.
+// An invalid argument. The operation returns 0x80000046.
 struct RefusedArgument : tuva::InvalidArgumentException {
     RefusedArgument(const char* check, const char* message, Location where)
         : InvalidArgumentException({}, where), check(check), message(message) {}
@@ -18,7 +18,7 @@ inline void Require(bool condition, const char* check, const char* message = "",
     if (!condition) throw RefusedArgument(check, message, where);
 }
 
-// As Operate; a refused argument is traced with its check.
+// Like Operate, but traces the failed check of an invalid argument.
 template <class Action>
 tuva::result_t RunOperation(tuva::ITracer* tracer, const char* object, const char* operation,
                             Action&& action) noexcept {

@@ -23,7 +23,7 @@ using winapi::HCRYPTKEY;
 using winapi::HCRYPTPROV;
 using windows_helpers::CheckWindows;
 
-// --- Our numbers and those of Windows -----------------------------------------------------------------
+// --- Conversion to and from Windows values ------------------------------------------------------------
 
 template <class Ours>
 struct Row {
@@ -89,7 +89,7 @@ DWORD Size(Bytes data) {
     return static_cast<DWORD>(data.size());
 }
 
-// Asks a getter of Windows for the size first.
+// Calls a getter of Windows for the size first, and then for the data.
 template <class Container, class Getter>
 void ReadAll(Container& out, const calls::Getter& call, Getter getter) {
     DWORD size = 0;
@@ -112,7 +112,7 @@ DWORD ReadKeyNumber(HCRYPTKEY key, KeyParam parameter) {
 }
 
 DWORD GetKeyLengthFlag(asymmetricKeyAlgId algorithm) {
-    constexpr DWORD kBits = 1024;  // what stored data and peers are made for
+    constexpr DWORD kBits = 1024;  // required by stored data and peers
     Check(algorithm == asymmetricKeyAlgId::RSA);
     return kBits << 16;
 }
@@ -129,7 +129,7 @@ DWORD CryptGetCryptoProviderType(std::uint32_t osVersion) {
 
 // --- Encryption ---------------------------------------------------------------------------------------
 
-// Cipher texts are kept with the most significant byte first, the other way round than Windows has them.
+// Cipher texts are stored with the most significant byte first, but Windows uses the reverse order.
 
 DWORD PaddingFlag(std::uint32_t padding) {
     return padding == kPaddingOaep ? winapi::CRYPT_OAEP : 0;
@@ -139,8 +139,8 @@ std::size_t PaddingSize(std::uint32_t padding) {
     return padding == kPaddingOaep ? 42 : 11;
 }
 
-// Appends `size` bytes and hands them to `work`, which answers how many of them are left. When it throws they
-// are wiped and taken back.
+// Appends `size` bytes and passes them to `work`, which returns how many of them to keep. If it throws, wipes
+// and removes them.
 template <class Work>
 void AppendWith(ByteVector& out, std::size_t size, Work work) {
     const std::size_t old = out.size();
@@ -156,7 +156,7 @@ void AppendWith(ByteVector& out, std::size_t size, Work work) {
 
 void CheckPiece(Bytes piece, const ByteVector& out) {
     Check(!piece.empty());
-    // It would move away while the output grows.
+    // Input inside the output vector would move while the output grows.
     if (std::less()(piece.data(), out.data() + out.capacity()) &&
         std::less()(out.data(), piece.data() + piece.size()))
         throw tuva::InvalidArgumentException(u"The output vector is also the input");
@@ -187,7 +187,7 @@ void DecryptPiece(HCRYPTKEY key, Bytes piece, DWORD flags, ByteVector& out) {
     });
 }
 
-// Also runs for an empty text, which the pieces refuse.
+// Also calls `work` for empty data, so that empty data is rejected.
 template <class Work>
 void ForEachPiece(Bytes data, std::size_t size, Work work) {
     do {
@@ -205,7 +205,7 @@ struct ProtectionResult : winapi::DATA_BLOB {
     }
 };
 
-// --- The object ---------------------------------------------------------------------------------------
+// --- Implementation -----------------------------------------------------------------------------------
 
 class SafeCryptoAPIProxyImpl final : public tuva::Implements<ISafeCryptoAPI> {
 public:
@@ -319,7 +319,7 @@ public:
 
     result_t SetKeyParam(Handle key, KeyParam parameter, Bytes value, std::uint32_t flags) override {
         return Run(__func__, [&] {
-            DWORD number = 0;  // what Windows gets in place of the value
+            DWORD number = 0;  // if set, passed to Windows instead of `value`
             if (parameter == KeyParam::CipherMode) {
                 const CipherMode mode{ReadNumber(value)};
                 if (mode == CipherMode::None) return;
@@ -327,7 +327,7 @@ public:
             }
             if (parameter == KeyParam::Algorithm) number = ToWindows(kAlgorithms, AlgId{ReadNumber(value)});
             std::scoped_lock lock(mutex_);
-            // Windows reads a whole block, however short the value is.
+            // Windows reads a whole block, even if the value is shorter.
             if (parameter == KeyParam::InitialisationVector)
                 Check(8 * value.size() >= ReadKeyNumber(HCRYPTKEY{key}, KeyParam::BlockLength));
             const auto* const data = number ? reinterpret_cast<const winapi::BYTE*>(&number) : value.data();
@@ -378,7 +378,7 @@ public:
             Check(mode == 0 || mode == winapi::CRYPT_MODE_CBC);
             const bool inPairs = mode == winapi::CRYPT_MODE_CBC && data.size() >= 2 * block;
             CheckPiece(data, out);
-            out.reserve(out.size() + data.size());  // so that growing leaves no plain text behind
+            out.reserve(out.size() + data.size());  // growing would leave plain text in freed memory
             ForEachPiece(data, inPairs ? 2 * block : block,
                          [&](Bytes piece) { DecryptPiece(key, piece, flags | PaddingFlag(padding), out); });
         });
@@ -438,7 +438,7 @@ public:
 
     result_t ProtectData(Bytes data, Bytes entropy, std::uint32_t flags, ByteVector& out) override {
         return Locked(__func__, [&] {
-            // Vectors without memory count as the same one.
+            // Vectors without memory count as the same vector.
             Require(data.data() != out.data(), "data.begin() != outData.begin()");
             Require(entropy.data() != out.data(), "enthropy.begin() != outData.begin()");
             Protect(&winapi::CryptProtectData, data, entropy, flags, out);
@@ -459,7 +459,7 @@ private:
     template <class Function>
     static void Protect(Function* protectOrUnprotect, Bytes data, Bytes entropy, DWORD flags,
                         ByteVector& out) {
-        // Several blobs in a row could not be told apart again.
+        // Everything goes into a single blob, because several blobs in a row couldn't be separated again.
         const winapi::DATA_BLOB in{Size(data), const_cast<std::uint8_t*>(data.data())};
         const winapi::DATA_BLOB extra{Size(entropy), const_cast<std::uint8_t*>(entropy.data())};
         ProtectionResult result;

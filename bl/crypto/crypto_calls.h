@@ -1,9 +1,10 @@
-// How traces name a failed call of the crypto system. These texts are fixed: they do not follow the code.
+// Texts that identify failed calls of Windows cryptography in traces. They are fixed, and don't follow the
+// code.
 #pragma once
 
 namespace huxwend_common::crypto_provider::calls {
 
-// A getter is asked twice.
+// Getters are called for the size first, and then for the data.
 struct Getter {
     const char* size;
     const char* data;

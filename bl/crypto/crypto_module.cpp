@@ -46,7 +46,7 @@ std::string LastErrorText() {
     return "system result code: " + std::to_string(winapi::GetLastError());
 }
 
-// In UTF-8, or as the bytes of what is no UTF-16.
+// Returns UTF-8, or hexadecimal bytes if the path isn't valid UTF-16.
 std::string PathText(const string16_t& path) {
     for (tuva::text::Utf16CharConverter characters(path); !characters.AtEnd();) {
         constexpr char32_t kInvalid = 0xFFFD;
@@ -59,7 +59,7 @@ std::string PathText(const string16_t& path) {
 
 // --- The library's path -------------------------------------------------------------------------------
 
-// 0 for a plain file, 1 for a folder or a link.
+// Returns 0 for a plain file, and 1 for a folder or a link.
 result_t IsDirectoryOrReparsePoint(std::u16string_view path) {
     std::uint32_t attributes = 0;
     const result_t result = tuva::filesystem::GetFileAttributes(path, attributes);
@@ -76,7 +76,7 @@ result_t PathBesideModule(std::u16string_view name, string16_t& path) {
     return tuva::sOk;
 }
 
-// Unlike the expansion by Windows this one refuses a variable that is set but empty.
+// Unlike Windows, fails if a variable is set but empty.
 result_t ExpandEnvironmentReferences(std::u16string_view text, string16_t& expanded) {
     for (;;) {
         const std::size_t begin = text.find(u'%');
@@ -100,7 +100,7 @@ result_t ExpandEnvironmentReferences(std::u16string_view text, string16_t& expan
     return tuva::sOk;
 }
 
-// What the configuration file says, behind the place of a byte-order mark.
+// Returns the text after the configuration file's byte order mark, with expanded variables.
 string16_t ReadConfiguredFolder(std::u16string_view config) {
     constexpr std::uint64_t kMarkSize = 2, kLargest = 65536;
     using namespace tuva::filesystem;
@@ -120,7 +120,7 @@ string16_t ReadConfiguredFolder(std::u16string_view config) {
     return folder;
 }
 
-// Nothing without a configuration file.
+// Returns `std::nullopt` if there is no configuration file.
 std::optional<string16_t> ReadConfiguredPath() {
     string16_t config;
     if (Failed(PathBesideModule(kConfigName, config))) Fail("Can't get crypto_ssl module path");
@@ -152,7 +152,7 @@ std::shared_ptr<CryptoSslLoader> CryptoSslLoader::Instance() {
 CryptoSslLoader::CryptoSslLoader() : machine_(winapi::Machine::Generation()) {}
 
 CryptoSslLoader::~CryptoSslLoader() {
-    // At the end of the process the machine may be gone first, and the library with it.
+    // When the process ends, the machine may be destroyed first, together with the library.
     if (module_.load() != winapi::HMODULE{} && machine_ == winapi::Machine::Generation())
         winapi::FreeLibrary(module_);
 }
@@ -174,7 +174,7 @@ winapi::FARPROC CryptoSslLoader::Find(const char* name) noexcept {
         if (!function) Fail("Can't resolve address of '" + std::string(name) + "': " + LastErrorText());
         return function;
     } catch (const std::exception&) {
-        return nullptr;  // the text is kept
+        return nullptr;  // `LastFailure` returns the reason
     }
 }
 

@@ -18,7 +18,7 @@ using tuva::result_t;
 using tuva::TraceFailure;
 using Handle = ISafeCryptoAPI::Handle;
 
-// How traces name the steps of making a key or a hash.
+// Texts that identify the steps of creating keys and hashes in traces.
 constexpr char kGenerateKeyHandle[] =
     "generationStrategy->GenerateKeyHandle(*GetCryptoAPI(), GetProviderHandle(), keyHandle)";
 constexpr char kImportKeyPairData[] =
@@ -28,13 +28,13 @@ constexpr char kCreateHash[] = "GetCryptoAPI()->CreateHash(GetProviderHandle(), 
 constexpr char kAesKeyFactory[] = "crypto_provider::`anonymous-namespace'::AESCBCKeyFactory";
 constexpr char kRsaKeyFactory[] = "crypto_provider::`anonymous-namespace'::RSAKeyFactory";
 
-// What every object here works with.
+// Services that all objects here use.
 struct Environment {
     InterfacePtr<ISafeCryptoAPI> api;
     InterfacePtr<tuva::ITracer> tracer;
 };
 
-// Owns a key or a hash of the crypto system.
+// Owns the handle of a key or a hash.
 class OwnedHandle {
 public:
     using Destroy = result_t (ISafeCryptoAPI::*)(Handle);
@@ -73,7 +73,7 @@ private:
     const Destroy destroy_;
 };
 
-// The base of the providers: an open context of the crypto system.
+// Base class of the providers, with an open context of Windows cryptography.
 class CryptoProviderBase {
 protected:
     CryptoProviderBase(const Environment& environment, AlgId type) : environment_(environment), type_(type) {
@@ -162,7 +162,7 @@ private:
     const std::uint32_t padding_;
 };
 
-// Random AES-256 keys in CBC mode, each with a random initialisation vector.
+// Generates random AES-256 keys in CBC mode, each with a random initialization vector.
 class SymmetricKeyProvider final : public tuva::Implements<ISymmetricKeysCryptoKeyProvider>,
                                    CryptoProviderBase {
 public:
@@ -278,7 +278,7 @@ private:
 
 // --- The factory --------------------------------------------------------------------------------------
 
-// One provider for each algorithm, made when it is first asked for.
+// Creates one provider for each algorithm, when it is first requested.
 template <class Interface, class Type>
 class ProviderCache {
 public:

@@ -23,13 +23,13 @@ using tuva::SecureBytes;
 using tuva::string16_t;
 using SecureText = tuva::SecureVector<char16_t>;
 
-// --- Texts as bytes -----------------------------------------------------------------------------------
+// --- Conversion to bytes ------------------------------------------------------------------------------
 
 std::span<const std::uint8_t> Utf16Bytes(std::u16string_view text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size() * sizeof(char16_t)};
 }
 
-// A surrogate takes whatever unit follows it for its partner: stored hashes were made so.
+// Combines a surrogate with any unit that follows, because stored hashes were computed this way.
 SecureBytes Utf8Bytes(std::u16string_view text) {
     SecureBytes bytes(3 * text.size());
     std::size_t size = 0;
@@ -58,7 +58,7 @@ std::u16string_view View(const SecureText& text) {
     return {text.data(), text.size()};
 }
 
-// What the C runtime of Windows takes for a hexadecimal digit: full-width ones too.
+// Like the C runtime of Windows, also accepts full-width digits.
 bool IsHexDigit(char16_t unit) {
     if (unit >= 0xFF01 && unit <= 0xFF5E) unit -= 0xFEE0;
     const char16_t lower = tuva::text::ToLowerAscii(unit);
@@ -71,7 +71,7 @@ std::uint8_t HexValue(char16_t digit) {
                                                    : tuva::text::ToLowerAscii(digit) - u'a' + 10);
 }
 
-// A salt is written in hexadecimal, or else it is a text of characters with one byte each.
+// Decodes a hexadecimal salt. Any other salt must have one byte per character.
 SecureBytes SaltBytes(std::u16string_view salt) {
     SecureBytes bytes;
     if (std::ranges::all_of(salt, &IsHexDigit)) {
@@ -90,7 +90,7 @@ SecureBytes SaltBytes(std::u16string_view salt) {
 
 // --- Formats ------------------------------------------------------------------------------------------
 
-// A function of the crypto module.
+// Returns a function of the crypto module. Throws if it is missing.
 template <class Function>
 Function& Resolve(const std::string& name) {
     auto* const function = CryptoSslLoader::Instance()->Resolve<Function>(name.c_str());

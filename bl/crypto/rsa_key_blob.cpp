@@ -26,7 +26,7 @@ struct RsaKeyBlob {
     std::uint32_t cbPrime2;
 };
 
-// What a trace says when the bytes end before a field does.
+// Trace texts for data that ends before a field does.
 struct Missing {
     const char* check;
     const char* message;
@@ -38,7 +38,7 @@ constexpr Missing kNoPrime1{"pValue + pRsaKeyBlob->cbPrime1 <= data.end()", "No 
 constexpr Missing kNoPrime2{"pValue + pRsaKeyBlob->cbPrime2 <= data.end()", "No data for prime2"};
 constexpr Missing kCut{"size <= rest_.size()", "The key is cut off"};
 
-// Takes one field after the other.
+// Reads one field after the other.
 class Reader {
 public:
     explicit Reader(Bytes data) : rest_(data) {}
@@ -84,7 +84,7 @@ void AppendNumber(const Number& number, std::size_t size, tuva::SecureBytes& out
     out.resize(end);
 }
 
-// 0 where there is none: Windows then refuses the key.
+// Returns 0 if there is no inverse. Windows then rejects the key.
 Number Inverse(const Number& number, const Number& modulus) {
     return modulus < 2 ? Number(0) : boost::integer::mod_inverse(number, modulus);
 }

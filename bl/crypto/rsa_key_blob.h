@@ -1,6 +1,6 @@
-// RSA keys in the product's own byte form, which other machines read: 24 bytes of lengths, then the public
-// exponent with its least significant byte first, then the modulus and, of a private key, its two primes with
-// their most significant byte first.
+// Converts RSA keys from and to the product's own format, which other machines read. It consists of a 24-byte
+// header, the public exponent (least significant byte first), the modulus, and in private keys the two primes
+// (most significant byte first).
 #pragma once
 
 #include "bl/crypto/crypto_api.h"
@@ -8,14 +8,14 @@
 
 namespace huxwend_common::crypto_provider {
 
-// Whether the bytes begin as such a key does.
+// Returns whether the data begins like such a key.
 bool IsRsaKeyBlob(Bytes data);
 
-// Appends the key as Windows expects it behind a BLOBHEADER. Throws InvalidArgumentException for damaged
-// keys.
+// Appends the key in the format that Windows expects after a BLOBHEADER. Throws InvalidArgumentException if
+// the key is damaged.
 void AppendWindowsRsaKey(Bytes data, tuva::SecureBytes& blob);
 
-// The way back, from a whole key blob of Windows. `data` is replaced.
+// Converts a complete key blob of Windows. Replaces `data`.
 void WriteRsaKeyBlob(Bytes windowsBlob, ByteVector& data);
 
 }  // namespace huxwend_common::crypto_provider

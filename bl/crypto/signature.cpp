@@ -24,7 +24,7 @@ void Require(winapi::BOOL done, const char* problem) {
     throw tuva::RuntimeError() << "signature_helper " << problem << " (error " << error << ")";
 }
 
-// Windows takes the key of an HMAC of any length as one of this algorithm.
+// Windows imports HMAC keys of any length as RC2 keys.
 tuva::SecureBytes KeyBlob(std::span<const std::uint8_t> key) {
     constexpr std::size_t kPadding = 3;
     const winapi::BLOBHEADER head{winapi::PLAINTEXTKEYBLOB, 2, 0, winapi::CALG_RC2};
@@ -40,7 +40,7 @@ tuva::SecureBytes KeyBlob(std::span<const std::uint8_t> key) {
 
 tuva::string8_t GetSignatureString(std::string_view text) {
     const tuva::string8_t secret = tuva::security::GetMachineDomainSid();
-    tuva::Check(!secret.empty());  // without it the id would be another one
+    tuva::Check(!secret.empty());  // otherwise, the ID would change
     return tuva::FormatGuid(GetSignature(Bytes(text), Bytes(secret)));
 }
 

@@ -1,4 +1,4 @@
-// Owners of what the crypto system of Windows hands out.
+// Owners of the handles of Windows cryptography.
 #pragma once
 
 #include "checked_operation.h"
@@ -31,7 +31,7 @@ public:
     }
 
     Handle get() const { return handle_; }
-    Handle* Put() { return &handle_; }  // once
+    Handle* Put() { return &handle_; }  // call only once
 
 private:
     tuva::ITracer* tracer_;

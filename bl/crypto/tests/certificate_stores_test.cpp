@@ -14,7 +14,7 @@ using namespace huxwend_common;
 using CertificateStoresTest = MachineFixture;
 using ::testing::FieldsAre;
 
-TEST_F(CertificateStoresTest, EachNameIsListedOnceWhereItComesFirst) {
+TEST_F(CertificateStoresTest, ListsEachStoreNameOnce) {
     winapi::Registry& registry = machine.registry();
     const std::u16string ofMachine = u"HKLM\\SOFTWARE\\Microsoft\\SystemCertificates",
                          ofEnterprise = u"HKLM\\SOFTWARE\\Microsoft\\EnterpriseCertificates";

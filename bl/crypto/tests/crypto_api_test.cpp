@@ -45,7 +45,7 @@ struct CryptoApiTest : CryptoFixture {
     result_t result = tuva::sOk;
 };
 
-TEST_F(CryptoApiTest, RsaKeysKeepTheirBytes) {
+TEST_F(CryptoApiTest, ExportsImportedRsaKeysUnchanged) {
     const ByteVector blob = tuva::DecodeHexText(kRsaKey);
     const Handle open = Import(blob, KeyBlobType::Private, winapi::CRYPT_EXPORTABLE);
     EXPECT_EQ(Export(open, KeyBlobType::Private), blob);
@@ -65,7 +65,7 @@ TEST_F(CryptoApiTest, RsaKeysKeepTheirBytes) {
     EXPECT_EQ(machine.Calls("CryptGenKey"), 1);
 }
 
-TEST_F(CryptoApiTest, DamagedRsaKeysAreRefusedBeforeWindowsSeesThem) {
+TEST_F(CryptoApiTest, RejectsDamagedRsaKeysBeforeCallingWindows) {
     const ByteVector blob = tuva::DecodeHexText(kRsaKey);
     const auto with = [&](std::size_t at, std::uint8_t value) {
         ByteVector changed = blob;
@@ -87,7 +87,7 @@ TEST_F(CryptoApiTest, DamagedRsaKeysAreRefusedBeforeWindowsSeesThem) {
         {"No data for prime1", cut(200)},
         {"No data for prime2", cut(282)},
         {"Invalid modulus or prime numbers", with(200, static_cast<std::uint8_t>(blob[200] ^ 1))},
-        {"Invalid modulus or prime numbers", with(6, 0x40)},  // a length that the modulus does not have
+        {"Invalid modulus or prime numbers", with(6, 0x40)},  // doesn't match the length of the modulus
         {"Invalid modulus or prime numbers", tinyPrimes},
         {"(pValue == data.end()),(bool) failed: result = false Too many data passed", longer},
     };
@@ -99,7 +99,7 @@ TEST_F(CryptoApiTest, DamagedRsaKeysAreRefusedBeforeWindowsSeesThem) {
     EXPECT_EQ(machine.Calls("CryptImportKey"), 0);
 }
 
-TEST_F(CryptoApiTest, RsaCipherTextsAreThoseOfOthers) {
+TEST_F(CryptoApiTest, DecryptsRsaTextsFromAnotherLibrary) {
     const Handle key = Import(tuva::DecodeHexText(kRsaKey));
     for (const auto& [padding, cipher] :
          {std::pair(0u, kPkcs1Cipher), std::pair(kPaddingOaep, kOaepCipher)}) {
@@ -112,7 +112,7 @@ TEST_F(CryptoApiTest, RsaCipherTextsAreThoseOfOthers) {
     }
 }
 
-TEST_F(CryptoApiTest, LongTextsAreCutIntoBlocks) {
+TEST_F(CryptoApiTest, SplitsLongTextsIntoBlocks) {
     const Handle key = Import(tuva::DecodeHexText(kRsaKey));
     const ByteVector text(300, 'x');
     for (const auto& [padding, size] : {std::pair(0u, 384u), std::pair(kPaddingOaep, 512u)}) {
@@ -128,7 +128,7 @@ TEST_F(CryptoApiTest, LongTextsAreCutIntoBlocks) {
     EXPECT_TRUE(Failed(api->EncryptBlockable(Derive("small blocks"), kPaddingOaep, text, 0, out)));
 }
 
-TEST_F(CryptoApiTest, StreamsStartFromTheVectorEveryTime) {
+TEST_F(CryptoApiTest, StartsEachStreamFromTheInitializationVector) {
     const Handle key = Derive("seed"), other = Derive("other");
     ByteVector first, second, plain = Text("> ");
     EXPECT_EQ(api->EncryptStreamable(key, 0, Text(kMessage), 0, first), tuva::sOk);
@@ -146,7 +146,7 @@ TEST_F(CryptoApiTest, StreamsStartFromTheVectorEveryTime) {
     EXPECT_EQ(plain, Text("> attack at dawn"));
 }
 
-TEST_F(CryptoApiTest, NoPartOfTheOutputMayBeTheInput) {
+TEST_F(CryptoApiTest, RejectsInputInsideTheOutputVector) {
     const Handle rsa = Import(tuva::DecodeHexText(kRsaKey)), aes = Derive("seed");
     const ByteVector before(144, 'x');
     ByteVector out = before;
@@ -158,7 +158,7 @@ TEST_F(CryptoApiTest, NoPartOfTheOutputMayBeTheInput) {
     EXPECT_EQ(out, before);
 }
 
-TEST_F(CryptoApiTest, ParametersAreTranslated) {
+TEST_F(CryptoApiTest, TranslatesKeyParameters) {
     const Handle rsa = Import(tuva::DecodeHexText(kRsaKey)), aes = Derive("");
     const std::tuple<Handle, KeyParam, const char16_t*> cases[] = {
         {rsa, KeyParam::Algorithm, u"00000000"},   {aes, KeyParam::Algorithm, u"01000000"},
@@ -182,13 +182,13 @@ TEST_F(CryptoApiTest, ParametersAreTranslated) {
     EXPECT_TRUE(Failed(api->SetKeyParam(aes, KeyParam::InitialisationVector, ByteVector(15), 0)));
     EXPECT_EQ(api->SetKeyParam(aes, KeyParam{5}, value, 0), tuva::eNotFound);
 
-    // The key is the hash of nothing.
+    // The key is the hash of empty data.
     EXPECT_EQ(
         Export(aes, KeyBlobType::PlainText),
         tuva::DecodeHexText(u"20000000e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855"));
 }
 
-TEST_F(CryptoApiTest, HashesTakeDataUntilTheyAreRead) {
+TEST_F(CryptoApiTest, RejectsDataAfterTheHashWasRead) {
     Handle hash = 0;
     ByteVector value;
     ASSERT_EQ(api->CreateHash(provider, hashAlgId::SHA1, 0, hash), tuva::sOk);
@@ -208,7 +208,7 @@ TEST_F(CryptoApiTest, HashesTakeDataUntilTheyAreRead) {
     EXPECT_EQ(value.size(), 16);
 }
 
-TEST_F(CryptoApiTest, ProtectedDataOpensWithItsEntropy) {
+TEST_F(CryptoApiTest, UnprotectsDataOnlyWithItsEntropy) {
     const ByteVector data = Text(kMessage), entropy = Text("salt");
     ByteVector blob = Text("old"), plain;
     EXPECT_EQ(api->ProtectData(data, entropy, 0, blob), tuva::sOk);
@@ -224,14 +224,14 @@ TEST_F(CryptoApiTest, ProtectedDataOpensWithItsEntropy) {
     EXPECT_EQ(api->UnprotectData(blob, entropy, 0, plain), tuva::sOk);
 }
 
-TEST(CryptoApiProviderTest, DependsOnTheWindowsVersion) {
+TEST(CryptoApiProviderTest, ChoosesTheProviderForTheWindowsVersion) {
     struct Case {
         winapi::DWORD major, minor;
         const char* missing;
         bool needed;
     };
     const Case cases[] = {
-        {5, 0, "Microsoft", false},  // it takes the system's default
+        {5, 0, "Microsoft", false},  // uses the system's default provider
         {5, 1, "(Prototype)", true},
         {5, 2, "(Prototype)", false},
         {10, 0, "Microsoft Enhanced RSA and AES Cryptographic Provider", true},

@@ -1,4 +1,4 @@
-// A machine with the crypto objects, and a key that another library made.
+// Fixture with the crypto objects, and a key from another library.
 #pragma once
 
 #include <gtest/gtest.h>

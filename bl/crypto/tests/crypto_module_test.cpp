@@ -32,14 +32,14 @@ struct CryptoModuleTest : testing::Test {
     winapi::Machine machine;
 };
 
-TEST_F(CryptoModuleTest, IsLoadedOnceFromTheFolderOfTheModule) {
-    machine.files().MakeFolder(kConfig);  // no file, no configuration
+TEST_F(CryptoModuleTest, LoadsOnceFromTheModulesFolder) {
+    machine.files().MakeFolder(kConfig);  // a folder isn't a configuration
     EXPECT_EQ(Load(), "");
     EXPECT_EQ(Load(), "");
     EXPECT_EQ(machine.modules().Loads(kBeside), 1);
 }
 
-TEST_F(CryptoModuleTest, IsLoadedFromTheConfiguredFolder) {
+TEST_F(CryptoModuleTest, LoadsFromTheConfiguredFolder) {
     machine.files().Write(kOther, winapi::MakeImageFile({}));
     Configure(u"%ProgramFiles%\\Other");
     EXPECT_EQ(Load(), "");
@@ -47,7 +47,7 @@ TEST_F(CryptoModuleTest, IsLoadedFromTheConfiguredFolder) {
     EXPECT_NE(CryptoSslLoader::Instance()->Resolve<void()>("EVP_sha512"), nullptr);
 }
 
-TEST_F(CryptoModuleTest, ABadConfigurationFailsTheLoadUntilItIsMended) {
+TEST_F(CryptoModuleTest, FailsUntilTheConfigurationIsValid) {
     winapi::SetEnvironmentVariableW(u"EMPTY", u"");
     machine.files().MakeFolder(u"C:\\Folder\\crypto_ssl_1_1.dll");
     const std::pair<std::u16string, std::string> folders[] = {
@@ -67,7 +67,7 @@ TEST_F(CryptoModuleTest, ABadConfigurationFailsTheLoadUntilItIsMended) {
         Configure(folder);
         EXPECT_EQ(Load(), "CryptoSSL-loader: " + problem);
     }
-    Configure(std::u16string(32767, u'x'));  // the longest
+    Configure(std::u16string(32767, u'x'));  // the maximum length
     EXPECT_NE(Load().find("invalid path"), std::string::npos);
     machine.files().Write(kConfig, "x");
     EXPECT_EQ(Load(), "CryptoSSL-loader: Invalid config file size");
@@ -79,13 +79,13 @@ TEST_F(CryptoModuleTest, ABadConfigurationFailsTheLoadUntilItIsMended) {
     EXPECT_EQ(Load(), "");
 }
 
-TEST_F(CryptoModuleTest, IsNeverLookedForUnderItsBareName) {
+TEST_F(CryptoModuleTest, NeverLoadsTheLibraryWithoutItsPath) {
     machine.modules().SetSelf(u"C:\\" + std::u16string(5000, u'x') + u"\\bl_vesp.dll");
     EXPECT_EQ(Load(), "CryptoSSL-loader: Can't get crypto_ssl module path");
     EXPECT_EQ(machine.Calls("LoadLibraryW"), 0);
 }
 
-TEST_F(CryptoModuleTest, NamesWhatIsMissing) {
+TEST_F(CryptoModuleTest, ReportsWhyLoadingFails) {
     machine.Fail("GetModuleFileNameW", {.error = winapi::ERROR_NOT_ENOUGH_MEMORY, .call = 2});
     EXPECT_EQ(Load(), "CryptoSSL-loader: Can't get crypto_ssl module path: 0x80000041 (Out of memory)");
     machine.Fail("LoadLibraryW", {.error = winapi::ERROR_MOD_NOT_FOUND});

@@ -32,7 +32,7 @@ struct CryptoProviderTest : CryptoFixture {
     InterfacePtr<ICryptoProviderFactory> factory;
 };
 
-TEST_F(CryptoProviderTest, OneProviderServesAnAlgorithm) {
+TEST_F(CryptoProviderTest, SharesOneProviderForEachAlgorithm) {
     InterfacePtr<ICryptoHashProvider> sha256, again, sha1;
     EXPECT_EQ(factory->CreateCryptoHashProvider(hashAlgId::SHA256, sha256), tuva::sOk);
     EXPECT_EQ(factory->CreateCryptoHashProvider(hashAlgId::SHA256, again), tuva::sOk);
@@ -51,7 +51,7 @@ TEST_F(CryptoProviderTest, OneProviderServesAnAlgorithm) {
               tuva::DecodeHexText(u"ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad"));
 }
 
-TEST_F(CryptoProviderTest, EverySymmetricKeyIsAnother) {
+TEST_F(CryptoProviderTest, GeneratesDifferentSymmetricKeys) {
     InterfacePtr<ISymmetricCryptoKey> key, other;
     EXPECT_EQ(Symmetric()->GenerateKey(0, key), tuva::sOk);
     EXPECT_EQ(Symmetric()->GenerateKey(0, other), tuva::sOk);
@@ -64,7 +64,7 @@ TEST_F(CryptoProviderTest, EverySymmetricKeyIsAnother) {
     EXPECT_EQ(key->Export(RepresentationMode::Opaque, plain), tuva::eNotImplemented);
 }
 
-TEST_F(CryptoProviderTest, APublicKeyGoesToAPeer) {
+TEST_F(CryptoProviderTest, EncryptsWithAnExportedPublicKey) {
     InterfacePtr<IAsymmetricCryptoKey> key, ofPeer;
     ByteVector blob, cipher, plain;
     EXPECT_EQ(Asymmetric()->GenerateKey(kPaddingOaep, key), tuva::sOk);
@@ -78,7 +78,7 @@ TEST_F(CryptoProviderTest, APublicKeyGoesToAPeer) {
     EXPECT_TRUE(Failed(Asymmetric()->ImportKey(blob, 0, RepresentationMode{3}, ofPeer)));
 }
 
-TEST_F(CryptoProviderTest, AHalfMadeKeyIsDestroyed) {
+TEST_F(CryptoProviderTest, DestroysTheKeyIfGeneratingItFails) {
     const auto provider = Symmetric();
     const auto before = machine.OpenHandles();
     const std::pair<const char*, int> steps[] = {
@@ -92,7 +92,7 @@ TEST_F(CryptoProviderTest, AHalfMadeKeyIsDestroyed) {
     }
 }
 
-TEST_F(CryptoProviderTest, AFailureOfWindowsNamesItsCall) {
+TEST_F(CryptoProviderTest, TracesTheFailedWindowsCall) {
     InterfacePtr<ISymmetricCryptoKey> key;
     ASSERT_EQ(Symmetric()->GenerateKey(0, key), tuva::sOk);
     ByteVector cipher;

@@ -5,7 +5,7 @@
 namespace bl::crypto {
 namespace {
 
-TEST(SignersTest, TheMakersNameMayStandAmongOthers) {
+TEST(SignersTest, AcceptsSignersWithTheVendorsName) {
     for (const char16_t* const name : {u"NORVANE", u"The Norvane Lab, Inc.", u"too veldaro trading"})
         EXPECT_TRUE(IsAcceptedSigner(name));
     for (const char16_t* const name : {u"", u"Nor-vane", u"TOO VELDARO TRADING Ltd"})

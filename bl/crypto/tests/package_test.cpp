@@ -10,7 +10,7 @@ namespace {
 
 using namespace huxwend_common::crypto_provider;
 
-TEST_F(CryptoFixture, TheHostMakesTheCryptoObjectsByClassId) {
+TEST_F(CryptoFixture, CreatesTheCryptoObjectsByClassId) {
     const product_platform::Package* const packages[] = {&kPackage};
     const auto create = [&](tuva::ClassId clsid, tuva::InterfaceId iid) {
         tuva::InterfacePtr<tuva::IObjectFactory> factory;

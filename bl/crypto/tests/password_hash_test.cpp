@@ -12,8 +12,8 @@ namespace {
 
 constexpr char16_t kPassword[] = u"p\xE4ssword";
 
-// Made by another implementation.
-TEST(PasswordHashTest, StoredHashesStayValid) {
+// The expected hashes were computed with another library.
+TEST(PasswordHashTest, ComputesKnownHashesInAllFormats) {
     winapi::Machine machine;
     struct Case {
         PasswordHashFormat format;
@@ -44,7 +44,7 @@ TEST(PasswordHashTest, StoredHashesStayValid) {
     EXPECT_EQ(CalculatePasswordHash(u"", u"", PasswordHashFormat{7}), cases[0].hash);
 }
 
-TEST(PasswordHashTest, BadSaltsAreRefused) {
+TEST(PasswordHashTest, RejectsInvalidSalts) {
     winapi::Machine machine;
     const auto hash = [](std::u16string_view salt) {
         return CalculatePasswordHash(kPassword, salt, PasswordHashFormat::Pbkdf2HmacSha512);
@@ -54,7 +54,7 @@ TEST(PasswordHashTest, BadSaltsAreRefused) {
     EXPECT_THROW(hash(u"salt \x20AC"), std::bad_cast);
 }
 
-TEST(PasswordHashTest, OnlyTheNewestFormatNeedsNoCryptoModule) {
+TEST(PasswordHashTest, NeedsTheCryptoModuleExceptForTheNewestFormat) {
     winapi::Machine machine;
     for (const char* name : {"MD5_Init", "EVP_sha512"})
         machine.modules().RemoveExport(u"crypto_ssl_1_1.dll", name);
@@ -72,7 +72,7 @@ struct FormatProvider final : tuva::Implements<tuva::IPasswordHashFormatProvider
     tuva::result_t result = tuva::sOk;
 };
 
-TEST(PasswordHashTest, TheHostMayChooseTheFormat) {
+TEST(PasswordHashTest, UsesTheFormatThatTheHostChooses) {
     const auto locator = tuva::Make<tuva::testing::Locator>();
     EXPECT_EQ(GetPasswordHashFormat(*locator), PasswordHashFormat::LegacyMd5Sha256);
     const auto provider = tuva::Make<FormatProvider>();

@@ -14,7 +14,7 @@ std::span<const std::uint8_t> Bytes(std::string_view text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
-TEST(SignatureTest, IsTheHmacOfTheTextUnderTheSecretOfTheComputer) {
+TEST(SignatureTest, SignsTheTextWithTheMachinesSecret) {
     winapi::Machine machine;
     EXPECT_EQ(tuva::FormatGuid(GetSignature(Bytes("what do ya want for nothing?"), Bytes("Jefe"))),
               "750C783E-6AB0-B503-EAA8-6E310A5DB738");
@@ -25,7 +25,7 @@ TEST(SignatureTest, IsTheHmacOfTheTextUnderTheSecretOfTheComputer) {
     EXPECT_EQ(machine.OpenHandles(), std::vector<std::string>());
 }
 
-TEST(SignatureTest, TellsWhichStepFailed) {
+TEST(SignatureTest, ReportsTheFailedStep) {
     const std::pair<const char*, const char16_t*> cases[] = {
         {"CryptGetDefaultProviderW", u"signature_helper Failed to get crypt context (error 80090017)"},
         {"CryptAcquireContextW", u"signature_helper Failed to get crypt context (error 80090017)"},

@@ -10,7 +10,7 @@
 namespace huxwend_common::crypto_provider {
 namespace {
 
-TEST(CryptoThreadsTest, KeysAndTheCryptoModuleAreShared) {
+TEST(CryptoThreadsTest, SharesKeysAndTheCryptoModuleBetweenThreads) {
     winapi::Machine machine;
     const auto locator = tuva::Make<tuva::testing::Locator>();
     locator->Add<tuva::ITracer>(tuva::Make<tuva::testing::RecordingTracer>());

@@ -1,4 +1,4 @@
-// The machine's stores of certificates.
+// Lists the machine's certificate stores.
 #pragma once
 
 #include "tuva/vector.h"
@@ -7,12 +7,12 @@ namespace huxwend_common {
 
 struct SystemStoreInfo {
     tuva::string16_t name;
-    tuva::string16_t localizedName;  // empty when it has none
+    tuva::string16_t localizedName;  // empty if there is none
 };
 
 struct ISystemCertificateStores : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE76AF740};
-    // Each name once. Stores that can't be read are no failure.
+    // Lists each name once. If a store can't be opened, its localized name is empty.
     virtual tuva::result_t EnumerateSystemStores(tuva::vector_t<SystemStoreInfo>& stores) = 0;
 };
 

@@ -1,4 +1,4 @@
-// The module's way to the crypto system of Windows: keys, hashes, random bytes, encryption, protected data.
+// The module's access to Windows cryptography: keys, hashes, random bytes, encryption, and data protection.
 #pragma once
 
 #include <span>
@@ -16,13 +16,13 @@ enum class asymmetricKeyAlgId : std::uint32_t { RSA = 0 };
 enum class symmetricKeyAlgId : std::uint32_t { AES256 = 0 };
 enum class hashAlgId : std::uint32_t { SHA1 = 0, SHA256 = 1 };
 enum class randomAlgId : std::uint32_t { SecureRandom = 0 };
-// These throw CheckFailedException for a number that is none of the kind.
+// These throw CheckFailedException for unknown algorithms.
 AlgId ToAlgId(asymmetricKeyAlgId algorithm);
 AlgId ToAlgId(symmetricKeyAlgId algorithm);
 AlgId ToAlgId(hashAlgId algorithm);
 AlgId ToAlgId(randomAlgId algorithm);
 
-// Algorithm and cipher mode are AlgId and CipherMode in four bytes; lengths count bits.
+// The values of Algorithm and CipherMode are an AlgId and a CipherMode in four bytes. Lengths are in bits.
 enum class KeyParam : std::uint32_t {
     BlockLength = 0,
     Algorithm = 1,
@@ -34,10 +34,10 @@ enum class HashParam : std::uint32_t { Algorithm = 0, Size = 1, Value = 2 };
 enum class CipherMode : std::uint32_t { None = 0, ECB = 1, CBC = 2 };
 enum class KeyBlobType : std::uint32_t { Public = 0, Private = 1, PlainText = 2, Opaque = 3 };
 
-inline constexpr std::uint32_t kPaddingOaep = 2;  // every other value is PKCS #1 v1.5
+inline constexpr std::uint32_t kPaddingOaep = 2;  // all other values mean PKCS #1 v1.5
 
-// Handles of providers, keys and hashes belong to the caller, who gives them back here; 0 is none. Flags are
-// those of Windows. Calls may come from any thread; only the blockable pair must not share a key.
+// The caller must close or destroy the handles that it receives; 0 means none. Flags are those of Windows.
+// All functions are thread-safe, but calls of the blockable pair must not use the same key at the same time.
 struct ISafeCryptoAPI : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xEEE14441};
     using Handle = std::uint64_t;
@@ -48,7 +48,7 @@ struct ISafeCryptoAPI : tuva::IObject {
     virtual tuva::result_t GenerateKeyPair(Handle provider, asymmetricKeyAlgId algorithm, std::uint32_t flags,
                                            Handle& key) = 0;
     virtual tuva::result_t DestroyKey(Handle key) = 0;
-    // RSA keys have the form of rsa_key_blob.h; others that of Windows without its first eight bytes.
+    // RSA keys have the format of rsa_key_blob.h, other keys that of Windows without its eight-byte header.
     virtual tuva::result_t ImportKey(Handle provider, Bytes data, AlgId algorithm, KeyBlobType type,
                                      std::uint32_t flags, Handle& key) = 0;
     virtual tuva::result_t ExportKey(Handle key, Handle protectionKey, KeyBlobType type, std::uint32_t flags,
@@ -64,13 +64,13 @@ struct ISafeCryptoAPI : tuva::IObject {
     virtual tuva::result_t HashData(Handle hash, Bytes data, std::uint32_t flags) = 0;
     virtual tuva::result_t DestroyHash(Handle hash) = 0;
 
-    // These four append to `out`, which is another vector than the data. For RSA keys: pieces that fit one
-    // block each.
+    // The next four functions append to `out`, which must not contain `data`. These two are for RSA keys, and
+    // split the data into blocks.
     virtual tuva::result_t EncryptBlockable(Handle key, std::uint32_t padding, Bytes data,
                                             std::uint32_t flags, ByteVector& out) = 0;
     virtual tuva::result_t DecryptBlockable(Handle key, std::uint32_t padding, Bytes data,
                                             std::uint32_t flags, ByteVector& out) = 0;
-    // For symmetric keys: every call starts from the key's initialisation vector.
+    // These two are for symmetric keys. Every call starts from the key's initialization vector.
     virtual tuva::result_t EncryptStreamable(Handle key, std::uint32_t padding, Bytes data,
                                              std::uint32_t flags, ByteVector& out) = 0;
     virtual tuva::result_t DecryptStreamable(Handle key, std::uint32_t padding, Bytes data,
@@ -80,8 +80,8 @@ struct ISafeCryptoAPI : tuva::IObject {
     virtual tuva::result_t OpenAlgorithmProvider(Handle& provider) = 0;
     virtual tuva::result_t CloseAlgorithmProvider(Handle provider) = 0;
 
-    // Only the same user, or with flag 4 the same machine, can undo it, with the same entropy. `out` is
-    // another vector than data and entropy; an empty one has to hold something when those are empty.
+    // Only the same user or, with flag 4, the same machine can unprotect the data, and only with the same
+    // entropy. `out` must be a different vector than `data` and `entropy`, and not empty if one of them is.
     virtual tuva::result_t ProtectData(Bytes data, Bytes entropy, std::uint32_t flags, ByteVector& out) = 0;
     virtual tuva::result_t UnprotectData(Bytes data, Bytes entropy, std::uint32_t flags, ByteVector& out) = 0;
 };

@@ -1,5 +1,5 @@
-// The OpenSSL library that the product brings as a file of its own, "crypto_ssl_1_1.dll". It lies beside the
-// module, or in the folder that the file "crypto_ssl.config" there names.
+// Loads the product's own OpenSSL library, "crypto_ssl_1_1.dll", from the module's folder, or from the folder
+// that is named there in "crypto_ssl.config".
 #pragma once
 
 #include <atomic>
@@ -18,16 +18,16 @@ public:
     CryptoSslLoader();
     ~CryptoSslLoader();
 
-    // Throws std::runtime_error; the next call tries again.
+    // Throws std::runtime_error on failure. The next call tries again.
     void EnsureLoaded();
 
-    // Null when the library or the function is missing.
+    // Returns null if the library or the function is missing.
     template <class Function>
     Function* Resolve(const char* name) noexcept {
         return reinterpret_cast<Function*>(Find(name));
     }
 
-    // The text of the latest failure, for those who look into a report.
+    // Returns the text of the latest failure.
     static std::string LastFailure();
 
 private:

@@ -1,4 +1,4 @@
-// Keys, hashes and random bytes as objects, which free what they hold with their last reference.
+// Wraps keys, hashes, and random bytes in objects, which free their resources with the last reference.
 #pragma once
 
 #include "bl/crypto/crypto_api.h"
@@ -8,19 +8,19 @@ namespace huxwend_common::crypto_provider {
 struct ICryptoHash : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3F7968F8};
     virtual tuva::result_t HashData(Bytes data) = 0;
-    virtual tuva::result_t GetHashValue(ByteVector& value) = 0;  // no more data afterwards
+    virtual tuva::result_t GetHashValue(ByteVector& value) = 0;  // `HashData` fails afterwards
 };
 
-// The form in which a key leaves and enters; an opaque one can be read by this machine only.
+// The format of an exported key. Only the same machine can read an opaque one.
 enum class RepresentationMode : std::uint32_t { Public = 0, Private = 1, Opaque = 2 };
 
-// The results of encryption and decryption are appended to `out`.
+// Encryption and decryption append their results to `out`.
 struct ICryptoKey : tuva::IObject {
     virtual tuva::result_t Encrypt(Bytes data, ByteVector& out) = 0;
     virtual tuva::result_t Decrypt(Bytes data, ByteVector& out) = 0;
     virtual tuva::result_t Export(RepresentationMode mode, ByteVector& data) = 0;
 };
-// Lives as long as its object: its export is not implemented.
+// A key that can't be exported.
 struct ISymmetricCryptoKey : ICryptoKey {
     static constexpr tuva::InterfaceId kIid{0xABBDE3A9};
 };
@@ -50,7 +50,7 @@ struct ISecureRandomProvider : tuva::IObject {
     virtual tuva::result_t GenerateRandom(std::uint32_t length, ByteVector& bytes) = 0;
 };
 
-// Hands out one provider for each algorithm.
+// Returns the same provider whenever it is called with the same algorithm.
 struct ICryptoProviderFactory : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x734E9259};
     virtual tuva::result_t CreateSymmetricKeysCryptoKeyProvider(
@@ -63,7 +63,7 @@ struct ICryptoProviderFactory : tuva::IObject {
         randomAlgId type, tuva::InterfacePtr<ISecureRandomProvider>& provider) = 0;
 };
 
-// Works through the locator's ISafeCryptoAPI.
+// Uses the locator's ISafeCryptoAPI.
 inline constexpr tuva::ClassId kCryptoProviderFactoryClass{0x680161A1};
 tuva::InterfacePtr<ICryptoProviderFactory> MakeCryptoProviderFactory(tuva::IServiceLocator& locator);
 

@@ -1,4 +1,4 @@
-// Takes a program for the maker's only when he has signed it.
+// Checks whether programs are signed by the vendor or otherwise trusted.
 #pragma once
 
 #include "tuva/host/module_info.h"
@@ -12,7 +12,8 @@ public:
     FileVerifier(tuva::IServiceLocator& locator, tuva::InterfacePtr<tuva::ITracer> tracer);
 
     bool VerifyFile(std::u16string_view path) const;
-    // The same, for a file that is going to run. Nobody can change or replace it before the handle closes.
+    // Verifies a file that is about to run. No other process can change or replace it until the handle is
+    // closed.
     tuva::result_t HoldVerified(std::u16string_view path, tuva::windows::Handle& file) const;
 
 private:

@@ -1,4 +1,4 @@
-// The border of the security and the crypto objects: nothing throws out of them.
+// Runs and traces operations of the security and crypto objects. No exception leaves an operation.
 #pragma once
 
 #include <cstdio>
@@ -7,7 +7,7 @@
 
 namespace huxwend_common {
 
-// What the traces of an operation begin with.
+// Prefix of an operation's traces.
 struct OperationName {
     OperationName(const char* object, const char* operation) noexcept {
         std::snprintf(text, sizeof(text), "[huxwend_common::%s::%s] ", object, operation);
@@ -15,14 +15,14 @@ struct OperationName {
     char text[160];
 };
 
-// As tuva::Guarded, with that name before the trace of an exception.
+// Like tuva::Guarded, but traces exceptions with this prefix.
 template <class Action>
 tuva::result_t Operate(tuva::ITracer* tracer, const char* object, const char* operation,
                        Action&& action) noexcept {
     return tuva::Guarded(tracer, action, OperationName(object, operation).text);
 }
 
-// Traces at level 700 with the same prefix.
+// Traces with this prefix, by default at level 700.
 class Operation {
 public:
     Operation(tuva::ITracer* tracer, const char* object, const char* name)
@@ -59,7 +59,7 @@ private:
     const char *const object_, *const name_;
 };
 
-// Also traces its begin and its end.
+// Also traces the beginning and the end.
 struct ScopedOperation : Operation {
     ScopedOperation(tuva::ITracer* tracer, const char* object, const char* name)
         : Operation(tracer, object, name) {
@@ -69,12 +69,12 @@ struct ScopedOperation : Operation {
     ~ScopedOperation() { Trace(" end"); }
 };
 
-// Throws for anything but 0.
+// Throws unless the result is 0.
 inline void CheckOk(tuva::result_t result, std::source_location where = std::source_location::current()) {
     if (result != tuva::sOk) throw tuva::CheckResultFailedException(result, where);
 }
 
-// As tuva::TraceFailure, for a call that has to answer exactly 0.
+// Like tuva::TraceFailure, but for calls that must return exactly 0.
 inline tuva::result_t TraceUnlessOk(tuva::ITracer* tracer, tuva::result_t result, const char* expression,
                                     std::source_location where = std::source_location::current()) {
     if (result != tuva::sOk) {

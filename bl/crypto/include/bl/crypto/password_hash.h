@@ -1,4 +1,4 @@
-// How passwords are kept: as a salt and a hash text, never as themselves.
+// Hashes passwords, which are stored only as a salt and a hash.
 #pragma once
 
 #include "tuva/service_locator.h"
@@ -6,16 +6,16 @@
 namespace huxwend_common {
 
 enum class PasswordHashFormat : std::uint32_t {
-    LegacyMd5Sha256 = 0,   // 64 hexadecimal digits in capitals; also every unknown value
-    Pbkdf2HmacSha512 = 1,  // 128 hexadecimal digits in capitals
+    LegacyMd5Sha256 = 0,   // 64 uppercase hexadecimal digits; also used for unknown values
+    Pbkdf2HmacSha512 = 1,  // 128 uppercase hexadecimal digits
     Pbkdf2HmacSha256 = 2,  // 44 characters of Base64
 };
 
-// The text that is stored for a password, and compared with EqualSecrets. Throws when it can't be computed.
+// Returns the text to store for a password. Compare such texts with EqualSecrets. Throws on failure.
 tuva::string16_t CalculatePasswordHash(std::u16string_view password, std::u16string_view salt,
                                        PasswordHashFormat format);
 
-// What the host prescribes; the oldest format when it prescribes none.
+// Returns the format that the host chooses, or the oldest one by default.
 PasswordHashFormat GetPasswordHashFormat(tuva::IServiceLocator& locator);
 
 }  // namespace huxwend_common

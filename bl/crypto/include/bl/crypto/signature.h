@@ -1,4 +1,4 @@
-// Ids that stay the same on one computer and differ on all others.
+// Computes IDs that are constant on a machine, and different on all others.
 #pragma once
 
 #include <span>
@@ -7,10 +7,10 @@
 
 namespace signature_helper {
 
-// The text signed with the secret of this computer, in the form of a GUID in capitals. Throws.
+// Signs the text with the machine's secret. Returns an uppercase GUID, or throws.
 tuva::string8_t GetSignatureString(std::string_view text);
 
-// HMAC-MD5. Throws RuntimeError.
+// Computes an HMAC-MD5. Throws RuntimeError on failure.
 tuva::Guid GetSignature(std::span<const std::uint8_t> data, std::span<const std::uint8_t> key);
 
 }  // namespace signature_helper
