@@ -29,7 +29,7 @@ constexpr std::uint32_t kUsualMessages = 0, kProtectedMessages = 1;
 constexpr const char16_t* kMasks[] = {u"*.log", u"*.etl",        u"*.dmp",    u"*.stat",
                                       u"*.asf", u"zorl_report*", u"sys-info*"};
 
-// Empty when the attributes can't be read.
+// Returns `std::nullopt` if the attributes can't be read.
 std::optional<bool> IsLink(std::u16string_view path) {
     std::uint32_t attributes = 0;
     if (Failed(tuva_fs::GetFileAttributes(path, attributes))) return std::nullopt;
@@ -46,7 +46,7 @@ bool SessionTraces::HasEnoughFreeSpace() const {
            space.available >= kNeededSpace;
 }
 
-// --- Switching ----------------------------------------------------------------------------------------
+// --- Enabling and disabling traces --------------------------------------------------------------------
 
 result_t SessionTraces::EnableTraces(const SessionConfig& config) const {
     const ProductId productType = GetCurrentProductId();
@@ -116,7 +116,7 @@ void SessionTraces::DisableTraces() const {
         for (const std::uint32_t channel : {1, 2, 4}) disable(channel);
         if (GetCurrentProductId() == ProductId::Vesp) return;
         disable(product_platform::traces::channel_id::DriversFileChannel);
-        // Protected messages must not stay in the traces because the dumper refuses.
+        // Even if the dumper fails, protected messages must not stay in the traces.
         const result_t dumper = SetTrafficDumperEnabled(false), filter = SetTracingFilterMask(kUsualMessages);
         tuva::Check(dumper);
         tuva::Check(filter);
@@ -126,7 +126,7 @@ void SessionTraces::DisableTraces() const {
     }
 }
 
-// --- Clearing -----------------------------------------------------------------------------------------
+// --- Removing traces ----------------------------------------------------------------------------------
 
 bool SessionTraces::MayClear() const {
     if (!KeepsTraces()) return true;
@@ -138,7 +138,7 @@ bool SessionTraces::MayClearNetworkTraces() const {
     return MayClear() && GetCurrentProductId() != ProductId::Vesp;
 }
 
-// A link counts with its own time: to open it would be to follow it.
+// Uses the time of a link itself, because opening the link would follow it.
 bool SessionTraces::IsFileCreatedAfter(std::u16string_view path, tuva::DateTime threshold) const {
     using namespace winapi;
     WIN32_FILE_ATTRIBUTE_DATA data{};
@@ -152,9 +152,9 @@ bool SessionTraces::IsFileCreatedAfter(std::u16string_view path, tuva::DateTime 
     return kind != FILE_ATTRIBUTE_DIRECTORY && tuva::DateTime(Ticks(data.ftCreationTime)) > threshold;
 }
 
-// 1 for a link.
+// Returns 1 for a link.
 result_t SessionTraces::ClearFolder(const string16_t& folder, const Filter& filter) const {
-    if (folder.empty()) return tuva::ePathNotFound;  // that would be the current folder
+    if (folder.empty()) return tuva::ePathNotFound;  // an empty path means the current folder
     if (IsLink(folder) == true) return tuva::sFalse;
     return tuva_fs::RemoveDirectoryContent(tracer_, folder, filter);
 }
@@ -174,7 +174,7 @@ void SessionTraces::ClearTraces(tuva::DateTime since) const {
     std::ignore = tuva::Guarded(tracer_, [&] {
         if (!MayClear()) return;
         const tuva::DateTime threshold(since.ticks() -
-                                       kTimeTolerance);  // of no start at all: after every file
+                                       kTimeTolerance);  // without a start, later than every file
         const auto isNew = [&](std::u16string_view path) { return IsFileCreatedAfter(path, threshold); };
         tuva::StringMatcher masks;
         for (const char16_t* const mask : kMasks) masks.AddMask(mask, 0);

@@ -1,4 +1,4 @@
-// Switches the traces of a support session, and removes what it wrote.
+// Enables and disables the traces of a support session, and removes its files.
 #pragma once
 
 #include <functional>
@@ -10,20 +10,20 @@
 
 namespace bl::support {
 
-// Its owner keeps the calls apart, and makes them as the service.
+// The owner must serialize the calls, and make them as the service.
 class SessionTraces {
 public:
     SessionTraces(tuva::ITracer* tracer, tuva::IServiceLocator& locator, tuva::IEnvironment* environment)
         : tracer_(tracer), locator_(locator), environment_(environment) {}
 
     bool HasEnoughFreeSpace() const;  // for the trace folder
-    // Ends at the first failure; what is on by then stays on.
+    // Stops at the first failure, and leaves enabled traces on.
     tuva::result_t EnableTraces(const support_tools::SessionConfig& config) const;
-    // These two trace their failures, and go on.
+    // These two trace failures, and continue.
     void DisableTraces() const;
     void ClearTraces(tuva::DateTime since) const;
 
-    // False where there are none, or all traces are to be kept.
+    // Returns false if the product has no network traces, or must keep all traces.
     bool MayClearNetworkTraces() const;
     tuva::result_t ClearNetworkTraces() const;
 

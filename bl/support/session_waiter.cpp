@@ -10,7 +10,7 @@ using namespace winapi;
 using namespace support_tools;
 using tuva::result_t;
 
-// A session works without the event of its time-out, though without an end.
+// Without the timeout event, sessions work, but never time out.
 SessionWaiter::SessionWaiter(tuva::ITracer* tracer, tuva::IEnvironment* environment, Listener& listener)
     : tracer_(tracer), listener_(listener) {
     std::ignore = CreateTimeoutEvent(environment);
@@ -41,7 +41,7 @@ result_t SessionWaiter::CreateTimeoutEvent(tuva::IEnvironment* environment) {
 void SessionWaiter::Start(const Process& process, DWORD milliseconds) {
     TUVA_TRACE(tracer_, 700) << "Start waiting for troubleshoot.exe exit with timeout == " << milliseconds
                              << " milliseconds...";
-    thread_.Join();  // nothing is watched, so that one needs the owner's lock no more
+    thread_.Join();  // the old thread no longer needs the owner's lock
     tuva::Check(stop_.Reset());
     tuva::Check(newSession_.Reset());
     RestartClock();

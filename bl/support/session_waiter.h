@@ -1,4 +1,4 @@
-// Waits beside the logic for the end of the troubleshooter and of the session's time.
+// Waits on its own thread until the troubleshooter exits or the session's time is over.
 #pragma once
 
 #include "troubleshoot_runner.h"
@@ -10,16 +10,16 @@ namespace bl::support {
 inline constexpr std::uint32_t kSessionSeconds = 43'200;
 inline constexpr winapi::DWORD kSessionMilliseconds = kSessionSeconds * 1000;
 
-// Its owner keeps the calls apart by a lock of his, and joins the thread outside of it.
+// The owner must guard all calls with its own lock, except for `Join`.
 class SessionWaiter {
 public:
     using Process = TroubleshootRunner::Process;
     using DWORD = winapi::DWORD;
 
-    // On the waiter's thread.
+    // Called on the waiter's thread.
     struct Listener {
         virtual void OnTroubleshooterExit(const Process& process) = 0;
-        // After so many milliseconds; answers how many to wait next.
+        // Called after `limit` milliseconds or more. Returns how long to wait next.
         virtual DWORD OnWaitTimedOut(DWORD limit) = 0;
         virtual void OnWaitFailed() = 0;
 
@@ -33,22 +33,22 @@ public:
     bool isClosed() const { return closed_; }
 
     void Start(const Process& process, DWORD milliseconds);
-    // Tells one that waits already to count anew.
+    // Restarts the time limit of a running wait.
     void CountAnew() { tuva::Check(newSession_.Set()); }
     bool IsToCountAnew() const;
-    // False when none waited.
+    // Returns false if nothing was waiting.
     bool Stop();
-    // No waiter is started any more. False when it is so already.
+    // The owner must not start a wait afterwards. Returns false if it was closed already.
     bool Close() { return !std::exchange(closed_, true); }
     void Join() { thread_.Join(); }
 
-    // --- The time spent, since the last of these and of the starts
+    // --- The time since the last `Start` or `RestartClock`
     void RestartClock() { startTick_ = winapi::GetTickCount64(); }
     std::uint32_t SecondsSpent() const {
         return static_cast<std::uint32_t>((winapi::GetTickCount64() - startTick_) / 1000);
     }
 
-    // --- What the troubleshooter sees when the time is over
+    // --- The event that tells the troubleshooter that the time is over
     tuva::result_t TellTimeout() { return timeout_.Set(); }
     tuva::result_t TakeTimeoutBack() { return timeout_.Reset(); }
 
@@ -59,7 +59,7 @@ private:
     tuva::ITracer* const tracer_;
     Listener& listener_;
     tuva::windows::Event timeout_, stop_, newSession_;
-    std::uint64_t startTick_ = 0;  // milliseconds of uptime
+    std::uint64_t startTick_ = 0;  // uptime in milliseconds
     bool waiting_ = false, closed_ = false;
     tuva::windows::Thread thread_;
 };

@@ -1,4 +1,5 @@
-// Runs support sessions: keeps them over a reboot, watches the troubleshooter, and tells it when time is up.
+// Runs support sessions: resumes them after a reboot, watches the troubleshooter, and tells it when the time
+// is over.
 #include <algorithm>
 
 #include "bl/core/lifecycle.h"
@@ -36,7 +37,7 @@ constexpr const char16_t* kHelpParameters[] = {
 
 enum class Status : std::uint32_t { NoSession = 0, WithRecording = 1, WithoutRecording = 2 };
 
-// --- Values in traces ---------------------------------------------------------------------------------
+// --- Trace texts --------------------------------------------------------------------------------------
 
 std::string NameOf(TroubleshooterState state) {
     constexpr const char* kNames[] = {"TroubleshooterNotRunning", "TroubleshooterRunning",
@@ -79,7 +80,8 @@ PrincipalId UserOf(const AccessToken& token) {
     return sid;
 }
 
-// The lock is held while other components are called: a session starts and ends in one step.
+// `generalLock_` stays locked during calls to other components, so that a session starts and ends in one
+// step.
 class SupportToolsInfoCollector final
     : public Logic<SupportToolsInfoCollector,
                    Requires<error_reporting::IErrorReports, IParamResolver, pp::IUiSessionsProvider>,
@@ -94,7 +96,7 @@ public:
     using Logic::Logic;
     ~SupportToolsInfoCollector() override { EndWaiter(); }
 
-    // Here the storage still takes the seconds that were spent.
+    // Ends the waiter while the elapsed seconds can still be stored.
     void Shutdown() override {
         EndWaiter();
         Logic::Shutdown();
@@ -129,7 +131,7 @@ private:
     void TroubleshootProcessExitCallback(const Process& process);
     void EndWaiter();
 
-    // Under the lock.
+    // Guarded by `generalLock_`:
     bool HasSession() const { return status_.Get() != Status::NoSession; }
     TroubleshooterState StateByProcess() const {
         return runner_.TroubleshooterExists() ? TroubleshooterRunning : TroubleshooterNotRunning;
@@ -156,7 +158,7 @@ private:
     SessionWaiter waiter_{tracer(), context().environment.get(), *this};
 };
 
-// --- The state ----------------------------------------------------------------------------------------
+// --- State --------------------------------------------------------------------------------------------
 
 result_t SupportToolsInfoCollector::OnStartupDelayed() {
     TUVA_TRACE(tracer(), 700) << "Initializing troubleshooter state";
@@ -166,7 +168,7 @@ result_t SupportToolsInfoCollector::OnStartupDelayed() {
             state_ = HasSession() ? SessionInProgress : StateByProcess();
             TUVA_TRACE(tracer(), 700) << "Initial troubleshooting state is " << NameOf(state_);
         }
-        // Those that connected before this logic existed.
+        // Some user interfaces may have connected before this logic existed.
         tuva::vector_t<UiSessionInfo> connected;
         tuva::Check(Get<pp::IUiSessionsProvider>().GetUiSessions(connected));
         for (const UiSessionInfo& ui : connected) std::ignore = OnUiConnected(ui);
@@ -184,7 +186,7 @@ void SupportToolsInfoCollector::FireStateChanged(TroubleshooterState state) {
     EventSource::Fire(&ISupportToolsInfoCollectorEvents::OnTroubleshooterStateChanged, state);
 }
 
-// --- The troubleshooter's start -----------------------------------------------------------------------
+// --- Starting the troubleshooter ----------------------------------------------------------------------
 
 result_t SupportToolsInfoCollector::ShowInitialScreen() {
     TUVA_TRACE(tracer(), 700) << "Troubleshooter initial screen launch requested";
@@ -214,7 +216,7 @@ result_t SupportToolsInfoCollector::QueryStartupInfo(std::uint32_t processId,
                                       << ", using current time as creation time instead";
             info.sessionStartTime = DateTime::Now();
         }
-        ResolveHelpParameters(info);  // before the lock: the rest is one step
+        ResolveHelpParameters(info);  // needs no lock, unlike the rest
 
         std::scoped_lock lock(generalLock_);
         if (HasSession()) info.sessionStartTime = sessionStartTime_;
@@ -276,7 +278,7 @@ result_t SupportToolsInfoCollector::OnUiConnected(const UiSessionInfo& session) 
         std::scoped_lock lock(generalLock_);
         TUVA_TRACE(tracer(), 700) << "OnUiConnected";
         if (!HasSession() || waiter_.isClosed()) return;
-        const RevertToSelfScope asService;  // the event comes on the thread of the user interface's call
+        const RevertToSelfScope asService;  // the thread may impersonate the user interface's user
         AccessToken user;
         tuva::Check(GetSessionUserToken(WindowsSessionOf(session.guiId), user));
         const PrincipalId stored = sessionUser_, current = UserOf(user);
@@ -425,12 +427,12 @@ void SupportToolsInfoCollector::EnsureWatching() {
 
 void SupportToolsInfoCollector::OnWaitFailed() {
     std::scoped_lock lock(generalLock_);
-    StopWatching();  // a later call can watch again
+    StopWatching();  // so that a later call can watch again
 }
 
 DWORD SupportToolsInfoCollector::OnWaitTimedOut(DWORD limit) {
     std::scoped_lock lock(generalLock_);
-    if (waiter_.IsToCountAnew()) return kSessionMilliseconds;  // while this thread waited for the lock
+    if (waiter_.IsToCountAnew()) return kSessionMilliseconds;  // a session started before the lock was free
     if (!HasSession()) {
         TUVA_TRACE(tracer(), 700) << "Wait timeout was reached, but no session in progress. Continue waiting";
         return kSessionMilliseconds;
@@ -438,7 +440,7 @@ DWORD SupportToolsInfoCollector::OnWaitTimedOut(DWORD limit) {
     const DateTime threshold(sessionStartTime_.Get().ticks() + limit * kTicksPerMillisecond);
     const DateTime now = DateTime::Now();
     if (now < threshold && forceTimeout_ == 0u) {
-        // At least 1, or the last fraction of a millisecond would be spent spinning.
+        // Wait at least 1 ms, instead of spinning for the last fraction.
         const auto next = static_cast<DWORD>(std::clamp<std::uint64_t>(
             (threshold.ticks() - now.ticks()) / kTicksPerMillisecond, 1, winapi::INFINITE - 1));
         TUVA_TRACE(tracer(), 700) << "Timeout was reached, but current time is " << LocalTimeOf(now)
@@ -459,7 +461,7 @@ void SupportToolsInfoCollector::TroubleshootProcessExitCallback(const Process& p
     TUVA_TRACE(tracer(), 700) << "TroubleshootProcessExitCallback has just been triggered. rc == " << rc
                               << ", exitCode == " << exitCode;
     StopWatching();
-    // The user may have started another one by now, and that has the session.
+    // The user may have started another troubleshooter, which now has the session.
     if (winapi::WaitForSingleObject(runner_.process()->get(), 0) == winapi::WAIT_TIMEOUT)
         return EnsureWatching();
     if (HasSession() && std::ranges::count(kRebootExitCodes, exitCode) != 0) {
@@ -494,7 +496,7 @@ void SupportToolsInfoCollector::EndWaiter() {
         if (!waiter_.Close()) return;
         StopWatching();
     }
-    waiter_.Join();  // it may be waiting for the lock
+    waiter_.Join();  // without the lock, which its thread may need
 }
 
 }  // namespace

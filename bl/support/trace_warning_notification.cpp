@@ -1,4 +1,4 @@
-// Reminds the user of traces that are on: when a user interface connects, and every four hours.
+// Warns users that traces are enabled: when a user interface connects, and every four hours.
 #include <algorithm>
 #include <set>
 
@@ -58,8 +58,7 @@ public:
         if (std::ranges::count(kChannels, channel) == 0) return tuva::sOk;
         return PushSequentialTask([this] {
             TUVA_TRACE(tracer(), 700) << "Traces turned off";
-            if (!IsPerformanceTracesEnabled() && !IsTracesEnabled())
-                EndWarnings();  // another channel may be on
+            if (!IsPerformanceTracesEnabled() && !IsTracesEnabled()) EndWarnings();  // no other channel is on
         });
     }
     result_t OnPerformanceTracesEnabled() override {
@@ -168,7 +167,7 @@ private:
             {&report, &tuva::DescriptorOf<tuva::NotificationReport>()}));
     }
 
-    std::set<UiSessionId> uis_;  // by id: one may be both listed and announced while this is created
+    std::set<UiSessionId> uis_;  // a set, because the constructor may receive the same one twice
     std::atomic<bool> writeReport_ = false;
 };
 

@@ -1,4 +1,4 @@
-// Finds the troubleshooter, and starts it on the desktop of a user.
+// Finds the troubleshooter, and starts it on a user's desktop.
 #pragma once
 
 #include <memory>
@@ -9,10 +9,10 @@
 
 namespace bl::support {
 
-// Its owner keeps the calls apart, and makes them as the service.
+// The owner must serialize the calls, and make them as the service.
 class TroubleshootRunner {
 public:
-    // Whoever waits for the process shares its handle, so that attaching anew doesn't close it under him.
+    // Shared with those who wait for the process, so that attaching to another one doesn't close the handle.
     using Process = std::shared_ptr<const tuva::windows::Handle>;
     using AccessToken = tuva::windows::AccessToken;
 
@@ -23,9 +23,9 @@ public:
     bool TroubleshooterExists() const;
     bool IsAnotherInstanceRunning(std::uint32_t processId) const;
 
-    // Doesn't attach: the troubleshooter will ask for its startup info.
+    // Doesn't attach to the troubleshooter, which will request its startup info.
     tuva::result_t ShowInitialScreen(const AccessToken& user) const;
-    // 0x80000045 when that needs elevation.
+    // Returns 0x80000045 if this requires elevation.
     tuva::result_t StartTroubleshooter(const support_tools::SessionConfig& config,
                                        const AccessToken& securityContext);
 

@@ -52,7 +52,7 @@ struct FakeResolver final : tuva::Implements<IParamResolver> {
     }
 };
 
-// Required, but never called.
+// The logic requires this interface, but never calls it.
 struct IOnlyRequired : tuva::IObject {
     static constexpr tuva::InterfaceId kIid = error_reporting::IErrorReports::kIid;
 };
@@ -143,7 +143,7 @@ struct SupportToolsTest : vesp::LogicTest {
     const winapi::DWORD ui = processes.Add({.path = u"C:\\ui.exe", .session = 1});
 };
 
-TEST_F(SupportToolsTest, TheInitialScreenIsStartedAsTheCallerThroughTheCommandInterpreter) {
+TEST_F(SupportToolsTest, ShowsTheInitialScreenAsTheCallingUser) {
     winapi::InstallCommandInterpreter();
     std::promise<winapi::Program> started;
     processes.AddProgram(kProgram,
@@ -168,7 +168,7 @@ TEST_F(SupportToolsTest, TheInitialScreenIsStartedAsTheCallerThroughTheCommandIn
     EXPECT_EQ(winapi::GetLastError(), 6u);
 }
 
-TEST_F(SupportToolsTest, ASessionNeedsATroubleshooterAndSpaceAndTellsItsStates) {
+TEST_F(SupportToolsTest, RequiresATroubleshooterAndDiskSpaceForASession) {
     const auto states = tuva::Make<States>();
     tuva::Check(Get<ISupportToolsInfoCollectorEventsSubscription>()->Subscribe(states.get()));
     EXPECT_THAT(machine.SecurityOf(u"Global\\vesp_VXTroubleshootTimeoutEvent").entries,
@@ -200,7 +200,7 @@ TEST_F(SupportToolsTest, ASessionNeedsATroubleshooterAndSpaceAndTellsItsStates) 
                                            TroubleshooterNotRunning));
 }
 
-TEST_F(SupportToolsTest, TheEndRemovesOnlyWhatTheSessionWroteAndAsTheService) {
+TEST_F(SupportToolsTest, RemovesOnlyTheSessionsFilesAtItsEnd) {
     files.Write(u"C:\\Logs\\old.log", "");
     Advance(500ms);
     const auto process = Begin();
@@ -224,7 +224,7 @@ TEST_F(SupportToolsTest, TheEndRemovesOnlyWhatTheSessionWroteAndAsTheService) {
     EXPECT_TRUE(files.Exists(u"C:\\Outside\\a.log"));
 }
 
-TEST_F(SupportToolsTest, NothingIsClearedWithoutAFolderOrAgainstTheSwitch) {
+TEST_F(SupportToolsTest, KeepsFilesWithoutATraceFolderOrIfClearingIsDisabled) {
     auto process = Begin();
     environment->Set(u"TraceRoot", u"");
     files.Write(u"C:\\Windows\\System32\\a.log", "");
@@ -242,7 +242,7 @@ TEST_F(SupportToolsTest, NothingIsClearedWithoutAFolderOrAgainstTheSwitch) {
     EXPECT_THAT(channels->On(), ElementsAre(Pair(1, 700)));
 }
 
-TEST_F(SupportToolsTest, OtherProductsTraceDriversTrafficAndProtectedMessages) {
+TEST_F(SupportToolsTest, TracesDriversTrafficAndProtectedMessagesInOtherProducts) {
     SetProduct(u"hux");
     tuva::InterfacePtr<tuva::IPersistentStorage> storage;
     tuva::Check(settings.Open(tuva::ClassId{1}, storage));
@@ -287,7 +287,7 @@ TEST_F(SupportToolsTest, OtherProductsTraceDriversTrafficAndProtectedMessages) {
     EXPECT_TRUE(files.Exists(u"C:\\Outside\\new"));
 }
 
-TEST_F(SupportToolsTest, ASessionIsResumedForItsUserWithTheTimeThatIsLeft) {
+TEST_F(SupportToolsTest, ResumesTheUsersSessionWithTheRemainingTime) {
     const auto process = Begin({.useGdiForRecording = true});
     Advance(30'000s);
     Connect(1);
@@ -302,7 +302,7 @@ TEST_F(SupportToolsTest, ASessionIsResumedForItsUserWithTheTimeThatIsLeft) {
     EXPECT_EQ(Query(ofAnn).otherInstances, OtherInstancesState::PendingSessionOfAnotherUser);
     End(ofAnn, 0);
 
-    // Its user is there before the logic, likes it dark, and has to be elevated.
+    // The user connects before the logic exists, prefers the dark theme, and needs elevation.
     const std::string sid = machine.accounts().Find(u"User")->sid;
     machine.registry().SetText(
         u"HKU\\" + std::u16string(sid.begin(), sid.end()) + u"\\" + kProductKey + u"\\ThemeSettings",
@@ -331,10 +331,10 @@ TEST_F(SupportToolsTest, ASessionIsResumedForItsUserWithTheTimeThatIsLeft) {
     EXPECT_EQ(Value("SecondsSinceStart"), 43'200u);
 }
 
-TEST_F(SupportToolsTest, EverySessionOfOneTroubleshooterHasTwelveHours) {
+TEST_F(SupportToolsTest, AllowsTwelveHoursForEachSession) {
     Store("SupportTools", "SecondsSinceStart", std::uint32_t{50'000});
     const auto process = Launch();
-    Query(process);  // settles: the waiter doesn't spin on its time-out of 0
+    Query(process);  // settles only if the waiter doesn't spin on its timeout of 0
     for (int session = 0; session < 2; ++session) {
         Advance(1h);
         EXPECT_EQ(Call(process, &Tools::StartSession, SessionConfig()), sOk);
@@ -347,7 +347,7 @@ TEST_F(SupportToolsTest, EverySessionOfOneTroubleshooterHasTwelveHours) {
     }
 }
 
-TEST_F(SupportToolsTest, TheEndOfOneTroubleshooterIsNotThatOfTheNextOnesSession) {
+TEST_F(SupportToolsTest, KeepsTheNewSessionWhenAnOldTroubleshooterExits) {
     struct BusyListener final : tuva::Implements<ISupportToolsInfoCollectorEvents> {
         result_t OnTroubleshooterStateChanged(TroubleshooterState) override {
             return std::call_once(once, [&] { free.get_future().wait(); }), sOk;
@@ -372,7 +372,7 @@ TEST_F(SupportToolsTest, TheEndOfOneTroubleshooterIsNotThatOfTheNextOnesSession)
     EXPECT_EQ(Value("Status"), 0u);
 }
 
-TEST_F(SupportToolsTest, AClockThatWasSetBackPutsTheEndOffUnlessItIsForced) {
+TEST_F(SupportToolsTest, DelaysTheTimeoutIfTheClockWasSetBack) {
     for (const std::uint32_t forced : {0, 1}) {
         Restart();
         Store("SupportTools", "ForceTimeout", forced);
@@ -385,7 +385,7 @@ TEST_F(SupportToolsTest, AClockThatWasSetBackPutsTheEndOffUnlessItIsForced) {
     EXPECT_THAT(Traces(), HasSubstr("Continue waiting for next 4294967294 milliseconds"));
 }
 
-TEST_F(SupportToolsTest, AfterAFailedWaitTheNextCallWatchesAgain) {
+TEST_F(SupportToolsTest, WatchesAgainAfterAFailedWait) {
     const auto process = Launch();
     machine.Fail("WaitForMultipleObjects", {.error = 6});
     Query(process);
@@ -394,7 +394,7 @@ TEST_F(SupportToolsTest, AfterAFailedWaitTheNextCallWatchesAgain) {
     EXPECT_EQ(Value("Status"), 0u);
 }
 
-TEST_F(SupportToolsTest, StartStopExitAndTimeOutMeet) {
+TEST_F(SupportToolsTest, HandlesSimultaneousStartStopExitAndTimeout) {
     for (int round = 0; round < 10; ++round) {
         const auto process = Begin();
         {

@@ -72,7 +72,7 @@ struct TraceWarningTest : vesp::ScheduleTest {
     const tuva::InterfacePtr<FakeUiSessions> uis = tuva::Make<FakeUiSessions>();
 };
 
-TEST_F(TraceWarningTest, RemindsUntilTheLastKindOfTracesIsOff) {
+TEST_F(TraceWarningTest, WarnsUntilAllKindsOfTracesAreOff) {
     uis->connected = {kUi};
     Fire(&IStartupEvent::OnStartup, true);
     Switch(2, true);
@@ -99,7 +99,7 @@ TEST_F(TraceWarningTest, RemindsUntilTheLastKindOfTracesIsOff) {
     EXPECT_TRUE(around->balloons.empty());
 }
 
-TEST_F(TraceWarningTest, WarnsOnlyAUserInterfaceAndWritesAReportWhenAsked) {
+TEST_F(TraceWarningTest, WarnsOnlyIfAUserInterfaceIsConnected) {
     around->measures = true;
     Fire(&IStartupEvent::OnStartup, true);
     Fire(&IUiSessionEvents::OnUiDisconnected, kUi);

@@ -1,4 +1,4 @@
-// Support sessions: the troubleshooter has the product write traces, for twelve hours at most.
+// Support sessions, in which the product writes traces for the troubleshooter, for up to twelve hours.
 #pragma once
 
 #include <utility>
@@ -12,7 +12,7 @@ inline constexpr char16_t kTroubleshooterProgram[] = u"troubleshoot.exe";  // in
 inline constexpr char16_t kTroubleshooterLibrary[] = u"troubleshoot.dll";
 inline constexpr char16_t kWaiterThread[] = u"TroubleshooterWaiter";
 
-// Of the event that is set when the session has lasted its time.
+// Returns the name of the event that is set when the session's time is over.
 inline tuva::string16_t TimeoutEventName(const tuva::string16_t& productType) {
     return u"Global\\" + productType + u"_VXTroubleshootTimeoutEvent";
 }
@@ -45,23 +45,24 @@ enum class OtherInstancesState : std::uint32_t {
 struct TroubleshooterStartupInfo {
     tuva::vector_t<std::pair<tuva::string16_t, tuva::string16_t>> helpParameters;
     OtherInstancesState otherInstances = OtherInstancesState::NoConflict;
-    tuva::DateTime sessionStartTime;  // without a session that of the asking process
+    tuva::DateTime sessionStartTime;  // without a session, the start of the process
 };
 
-// For other processes: the calling thread acts for their user.
+// Called by other processes. The calling thread impersonates their user.
 struct ISupportToolsInfoCollector : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC2A1D914};
-    // 0x80010105 during a session, 0x8000006A without a troubleshooter, 0x80000041 with less than 2 GiB free.
+    // Returns 0x80010105 during a session, 0x8000006A without a troubleshooter, and 0x80000041 if less than 2
+    // GiB are free.
     virtual tuva::result_t StartSession(const SessionConfig& config) = 0;
-    // 0x8000004C without a session; the traces go off all the same.
+    // Returns 0x8000004C without a session, but still disables the traces.
     virtual tuva::result_t StopSession() = 0;
     virtual tuva::result_t StopSessionAndClearTraces() = 0;
-    // 0x80000063 during a session; 1 for a folder that is a link.
+    // Returns 0x80000063 during a session, and 1 if the folder is a link.
     virtual tuva::result_t ClearNetworkTraces() = 0;
     virtual tuva::result_t GetTroubleshooterState(TroubleshooterState& state) = 0;
-    // A troubleshooter that starts asks with its own id.
+    // A starting troubleshooter calls this with its own process ID.
     virtual tuva::result_t QueryStartupInfo(std::uint32_t processId, TroubleshooterStartupInfo& info) = 0;
-    // 0x80010105 when a troubleshooter runs.
+    // Returns 0x80010105 if a troubleshooter is running.
     virtual tuva::result_t ShowInitialScreen() = 0;
 };
 

@@ -1,4 +1,4 @@
-// The reminder that traces are on: they slow the product down and fill the disk.
+// Warns users that traces are enabled, because they slow the product down and fill the disk.
 #pragma once
 
 #include "tuva/object.h"
@@ -12,7 +12,7 @@ struct TracesWarningParams {
 
 struct ITraceWarningNotification : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x23A148D8};
-    // An event in the reports in place of the balloon.
+    // If true, warnings are written to the reports instead of shown as balloons.
     virtual void SetWriteReportMode(bool writeReport) = 0;
 };
 
