@@ -15,8 +15,8 @@ using tuva::result_t;
 constexpr char kMode[] = "ConnectedStandby";
 constexpr std::uint32_t kStandbyFrequencyMs = 60'000;
 
-// The reputation network counts its suspensions: this holds one at most. It is called under the lock, so that
-// a resumption never overtakes its suspension.
+// The reputation network counts suspensions, so this holds at most one. It calls the network under the lock,
+// so that resuming never overtakes suspending.
 class ZephExecutionModeHolder {
 public:
     ZephExecutionModeHolder(tuva::IServiceLocator& locator, IZephExecutionMode& mode)
@@ -27,7 +27,7 @@ public:
         if (!std::exchange(suspended_, true)) std::ignore = mode_.Suspend();
     }
 
-    // Throws when the client can't be told that the network may be another one now.
+    // Throws if IZephNetworkNotification is missing.
     void Resume() {
         {
             const std::scoped_lock lock(mutex_);
@@ -87,7 +87,7 @@ public:
             std::ignore = Tasks().EnableMode(kMode);
             zeph_.Suspend();
             powerMode_.Enter();
-            // A second suspension would take our own frequency for the one to go back to.
+            // A second suspension would save our own frequency.
             if (!inStandby_.exchange(true)) savedFrequency_ = Get<IScheduler>().GetFrequency();
             std::ignore = Get<IScheduler>().SetFrequency(kStandbyFrequencyMs);
         });
@@ -98,9 +98,9 @@ public:
             TUVA_TRACE(tracer(), 700) << "Has ended";
             EnableRemoteCalls(true);
             std::ignore = Tasks().DisableMode(kMode);
-            std::ignore = Guarded([&] { zeph_.Resume(); });  // the standby ends all the same
+            std::ignore = Guarded([&] { zeph_.Resume(); });  // the standby must end even if this fails
             powerMode_.Leave();
-            // One that somebody has chosen meanwhile stays.
+            // Keep a frequency that was set during the standby.
             if (Get<IScheduler>().GetFrequency() == kStandbyFrequencyMs)
                 std::ignore = Get<IScheduler>().SetFrequency(savedFrequency_);
             inStandby_ = false;

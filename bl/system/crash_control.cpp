@@ -1,5 +1,5 @@
-// Ends the process on purpose, for the sake of its dump: by lot, once in a hundred years, which shows the
-// maker that dumps reach him; and when the machine's memory turns out to be faulty.
+// Crashes the process on purpose to create a dump: at random, about once in a hundred years, to show the
+// vendor that dumps arrive, and whenever the machine's memory is faulty.
 #include <random>
 
 #include "bl/core/lifecycle.h"
@@ -21,11 +21,11 @@ using namespace std::chrono_literals;
 using tuva::result_t;
 
 constexpr std::uint32_t kCrashOnceSchedule = 0x84A7B94A, kMemoryIntegritySchedule = 0xE3A24C00;
-// What tells the two apart in a dump.
+// Distinguish the two causes in a dump.
 constexpr std::uint32_t kCrashOnceMark = 0x84A7B94A, kFaultyMemoryMark = 0x84A7B94B;
 
 constexpr std::uint32_t kHoursInHundredYears = 876'000;
-// As good as never, and still a time that the scheduler can hold.
+// Practically never, but the scheduler can still store this time.
 constexpr std::int32_t kLongestDelayInMinutes = kHoursInHundredYears * 60;
 constexpr std::uint32_t kPattern = 0xAAAAAAAA;
 
@@ -34,7 +34,7 @@ void RaiseAccessViolation(std::uintptr_t mark) {
     winapi::RaiseException(kAccessViolation, 0, 1, &mark);
 }
 
-// Never for 0.
+// Always returns false for 0.
 bool OneIn(std::uint32_t count) {
     std::minstd_rand generator(std::random_device{}());
     return count != 0 && std::uniform_int_distribution<std::uint32_t>(1, count)(generator) == 1;
@@ -104,7 +104,7 @@ private:
     PersistentParam<std::uint32_t> probability_{*this, {"", "CrashOnceProbability"}, kHoursInHundredYears};
     std::mutex blockLock_;
     std::unique_ptr<PhysicalMemoryBlock> block_;
-    tuva::windows::Thread crashThread_;  // under the general lock
+    tuva::windows::Thread crashThread_;  // guarded by `generalLock_`
 };
 
 }  // namespace

@@ -1,5 +1,5 @@
-// Asks the host to bring its reports to the disk, at the moments after which the service may not live long.
-// The pipeline keeps the logic until the flush of the stop has run.
+// Asks the host to write its reports to the disk whenever the service may end soon. The pipeline keeps this
+// logic alive until the last flush has run.
 #include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"

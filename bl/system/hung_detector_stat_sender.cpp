@@ -1,4 +1,4 @@
-// Tells the maker that the last run of the service hung at its stop.
+// Reports to the vendor that the last run of the service hung when it stopped.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
@@ -25,14 +25,14 @@ public:
     }
 
 private:
-    // After a failure the next start tries again.
+    // After a failure, the next start tries again.
     void Send() {
         tuva::Check(Get<IErrorInfoStatisticsSender>().SendErrorInfo(
             {.error_type = 1, .error_system = Code(tuva::eOperationTimeout), .error_info = u"ProcessHang"}));
         hasHung_ = false;
     }
 
-    // The hung detector writes it into the registry itself.
+    // Set by the hung detector, directly in the registry.
     PersistentParam<bool> hasHung_{*this, {"", "IsNeedToSendHungDetectorStat"}};
 };
 

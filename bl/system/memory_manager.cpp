@@ -1,5 +1,5 @@
-// Empties the working set once the product has loaded, after large tasks, and whenever it has grown much
-// beyond what was left the first time.
+// Trims the working set after the product has loaded, after large tasks, and whenever it has grown far beyond
+// its size after the first trim.
 #include "bl/system/memory_manager.h"
 
 #include <optional>
@@ -29,7 +29,7 @@ constexpr std::uint32_t kOsResumeDelayMs = 30'000;
 constexpr std::uint32_t kProductLoadDelayMs = 45'000;
 constexpr std::uint32_t kBasesUpdateDelayMs = 10'000;
 constexpr std::uint32_t kDefaultTrimIntervalMs = 600'000;
-// A system that starts has better things to do than to read our pages again.
+// While the system starts, reading our pages again would slow it down.
 constexpr std::uint64_t kSystemStartTime = 600 * tuva::DateTime::kPerSecond;
 
 constexpr std::u16string_view kUpdater = u"updater";
@@ -87,10 +87,10 @@ public:
     result_t OnSystemShutdown() override { return tuva::sOk; }
 
     result_t OnGoingToStop() override { return CancelTimers(), tuva::sOk; }
-    void Shutdown() override { CancelTimers(); }  // a start that fails has no going-to-stop
+    void Shutdown() override { CancelTimers(); }  // after a failed start, OnGoingToStop isn't called
 
 private:
-    // These two call the timer under the lock, so that nothing is set after the cancelling.
+    // These two call the timer under the lock, so that no timer is set after the cancellation.
     void Charge(decltype(&tuva::ITimer::Set) set, const Runnable& runnable, std::uint32_t milliseconds,
                 const char* message) {
         const std::scoped_lock lock(generalLock_);
@@ -147,7 +147,7 @@ private:
         TUVA_TRACE(tracer(), 800) << "ChargePeriodicTrimTimer";
     }
 
-    // --- The system
+    // --- System functions
 
     bool HasSystemJustStarted() {
         std::uint64_t uptime = 0;
@@ -187,7 +187,7 @@ private:
     std::atomic<bool> forceTrim_ = false;
     std::atomic<std::uint32_t> trimInterval_ = kDefaultTrimIntervalMs;
     std::atomic<std::uint64_t> limit_ = 0;  // bytes
-    bool cancelled_ = false;                // under the general lock
+    bool cancelled_ = false;                // guarded by `generalLock_`
 };
 
 }  // namespace

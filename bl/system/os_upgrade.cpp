@@ -1,5 +1,5 @@
-// Looks once a start whether the system is still supported, and finishes an adaptation to a new one that the
-// installer has marked as done.
+// Checks at each start whether Windows is still supported, and finishes an adaptation that the installer has
+// marked as done.
 #include "bl/system/os_upgrade.h"
 
 #include "bl/core/logic.h"
@@ -68,13 +68,13 @@ private:
                                   << ", is first start after install: " << YesOrNo(firstStart);
 
         if (adapted) FinishAdaptation();
-        // Who has been told, or has installed the product on such a system, isn't told again.
+        // Don't notify users again, or if they installed the product on an unsupported system.
         if (supported || adapted || (wasSupported && !firstStart)) showLimitedNotification_ = !supported;
         systemSupported_ = supported;
         if (adapted && supported && reportEnabled_) ReportAdaptation();
     }
 
-    // Unless the host says otherwise.
+    // Returns true unless the host says otherwise.
     bool IsSystemSupported() {
         auto* const support = Find<tuva::IOsSupportService>();
         std::uint32_t flags = 0;

@@ -16,7 +16,7 @@ std::unique_ptr<PhysicalMemoryBlock> PhysicalMemoryBlock::Allocate(std::uint32_t
     GetSystemInfo(&system);
     const ULONG_PTR wanted = (kSize - 1 + system.dwPageSize) / system.dwPageSize;
 
-    // Its end gives back whatever has been taken so far.
+    // The destructor releases everything that was allocated by then.
     std::unique_ptr<PhysicalMemoryBlock> block(new PhysicalMemoryBlock());
     block->pages_.resize(wanted);
     ULONG_PTR granted = wanted;

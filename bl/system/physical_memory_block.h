@@ -1,5 +1,5 @@
-// Pages that stay in the same physical memory. They are out of the process's reach but for the moments in
-// which they are mapped: what changes them in between is the machine, and no stray pointer.
+// Physical memory that the process can access only while it is mapped. If it changes in between, the machine
+// is faulty, because no stray pointer can reach it.
 #pragma once
 
 #include <memory>
@@ -14,11 +14,11 @@ class PhysicalMemoryBlock {
 public:
     static constexpr std::size_t kSize = 0x20000;
 
-    // Null when the system doesn't grant it.
+    // Returns null if Windows doesn't grant the memory.
     static std::unique_ptr<PhysicalMemoryBlock> Allocate(std::uint32_t pattern);
     ~PhysicalMemoryBlock();
 
-    std::span<const std::uint32_t> Map();  // empty when that fails
+    std::span<const std::uint32_t> Map();  // empty on failure
     void Unmap();
 
 private:

@@ -25,7 +25,7 @@ constexpr std::uint32_t ServiceRestartScheduleId = 0x7E2954AD;
 constexpr std::uint32_t ServiceRestartNoAskScheduleId = 0x02D454E9;
 constexpr std::uint32_t OsRebootScheduleId = 0x67F01BAA;
 
-// What could not be done when it was due is tried again so often.
+// Restarts that can't happen when they are due are retried at this interval.
 constexpr std::chrono::seconds kRetryPeriod{60};
 constexpr std::uint64_t kSuppressedRestartDelay = 60 * DateTime::kPerSecond;
 
@@ -33,7 +33,7 @@ RequestQueueKey QuestionKey() {
     return {u"RebootProductRequestTag", u"RebootProductRequestTag"};
 }
 
-// The answer to the question whether the system may be rebooted. It may come after the logic has gone.
+// Receives the user's answer to whether the system may be rebooted, even after the logic is destroyed.
 class RebootAnswer final : public tuva::Implements<IActionRequestCallback> {
 public:
     RebootAnswer(tuva::InterfacePtr<tuva::IServiceLocator> locator, tuva::ITracer* tracer,
@@ -68,10 +68,10 @@ public:
     static constexpr tuva::ClassId kClassId = kRebootManagerClass;
     static constexpr char kName[] = "RebootManager";
 
-    // Like every logic that others subscribe to, it goes with the last ones.
+    // Like every logic that others subscribe to, it is destroyed among the last.
     explicit RebootManager(Context context) : Logic(std::move(context)) { MarkLongLiving(); }
 
-    // --- What has happened
+    // --- Starts and reboots so far
 
     void GetStartInfo(bool& startedAfterReboot, StartupType& startupType) override;
     std::uint32_t GetRebootsSinceInstall() override { return rebootsSinceInstall_; }
@@ -86,7 +86,7 @@ public:
         rebootMarkName_ = name;
     }
 
-    // --- What is wanted
+    // --- Requested restarts and reboots
 
     void SetServiceRestartMode(ServiceRestartMode mode) override { restartMode_ = mode; }
     void SetServiceRestartTime(DateTime time) override { ScheduleRestart(ServiceRestartScheduleId, time); }
@@ -146,13 +146,13 @@ private:
     std::atomic<ServiceRestartMode> restartMode_ = ServiceRestartMode::AskUser;
     std::atomic<std::uint32_t> postponed_ = 0;
 
-    // Under the general lock, which also makes one step of looking at a schedule and setting it.
+    // Guarded by `generalLock_`, which is also held from reading a schedule to changing it.
     tuva::string8_t rebootMarkName_;
     RebootServiceActivity activity_ = RebootServiceActivity::Allow;
     bool restartSuppressed_ = false;
 };
 
-// --- The start ----------------------------------------------------------------------------------------
+// --- Start --------------------------------------------------------------------------------------------
 
 void RebootManager::GetStartInfo(bool& startedAfterReboot, StartupType& startupType) {
     const DateTime now = DateTime::Now();
@@ -171,8 +171,8 @@ void RebootManager::GetStartInfo(bool& startedAfterReboot, StartupType& startupT
     TUVA_TRACE(tracer(), 700) << "Service was running in this session: " << YesOrNo(mark.existed)
                               << ", set atom result: " << mark.error;
 
-    // The times alone would take a clock that was set forward for a reboot, and miss one after a clock that
-    // was ahead.
+    // A clock that was set forward looks like a reboot, so the marker must be missing, too. If the clock was
+    // ahead at the last start, only the marker counts.
     const bool first = !lastStart.IsValid();
     const bool isEarlier = first ? GetInstallTime() < osStart : lastStart < osStart || lastStart > now;
     startedAfterReboot = isEarlier && !mark.existed;
@@ -185,15 +185,15 @@ void RebootManager::GetStartInfo(bool& startedAfterReboot, StartupType& startupT
     startupType = first ? StartupType::FirstStartAfterInstall : later;
     TUVA_TRACE(tracer(), 700) << "There were " << rebootsSinceInstall_.Get() << " reboots since install";
     CheckRebootMark(startupType);
-    // Schedules survive a reboot, and these would ask for what it has done. At the startup event it is too
-    // late: the scheduler may have heard that first.
+    // Schedules survive a reboot, but these would request what the reboot has already done. The startup event
+    // is too late to remove them, because the scheduler may receive it first.
     if (startupType == StartupType::NotFirstStartInSession) return;
     for (const std::uint32_t id :
          {ServiceRestartScheduleId, ServiceRestartNoAskScheduleId, OsRebootScheduleId})
         RemoveSchedule(id);
 }
 
-// Invalid, and so later than any time, when it isn't known.
+// Returns Invalid, which is later than any time, if the time is unknown.
 DateTime RebootManager::GetInstallTime() const {
     const DateTime time = tuva::GetInstallTime(context().environment.get());
     TUVA_TRACE(tracer(), 700) << "Install time is " << time;
@@ -270,7 +270,7 @@ bool RebootManager::SuppressRestart(std::uint32_t id) {
     return true;
 }
 
-// Where the schedule stays, it comes here again.
+// Runs again later unless the schedule is removed.
 void RebootManager::RestartService(ServiceRestartMode mode, std::uint32_t id) {
     if (SuppressRestart(id)) return;
     TUVA_TRACE(tracer(), 700) << "Trying to reboot service...";
@@ -288,7 +288,7 @@ void RebootManager::RestartService(ServiceRestartMode mode, std::uint32_t id) {
     if (auto* const control = Find<tuva::IRestartControl>()) std::ignore = control->RestartService();
 }
 
-// Empty when the user wasn't asked.
+// Returns `std::nullopt` if the user wasn't asked.
 std::optional<bool> RebootManager::AskUserToRestartService() {
     tuva::InterfacePtr<IModernAlertsSink> requestResolver;
     if (Failed(TUVA_TRY(tracer(), tuva::GetInterfaceNoThrow(*context().locator, requestResolver)))) return {};

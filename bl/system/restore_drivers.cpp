@@ -1,5 +1,5 @@
-// Checks the network drivers after the installation, and after every upgrade of Windows. A broken one is left
-// to the next start of the service, which sets up its drivers when the system seems to be another one.
+// Checks the network drivers after the installation, and after every upgrade of Windows. To repair a broken
+// driver, restarts the service, which sets up its drivers if Windows seems to have changed.
 #include "bl/system/restore_drivers.h"
 
 #include <optional>
@@ -22,14 +22,14 @@ using namespace product_platform;
 using tuva::result_t;
 using tuva::windows::ServiceHandle;
 
-// As the version of the system at the installation: no Windows has it.
+// Stored as the installation's version of Windows. No Windows has this version.
 constexpr winapi::BYTE kOtherSystem[] = {0, 0, 0, 0, 0, 0, 1, 0};
 
 tuva::trace::WriteHex32 Traced(winapi::HRESULT result) {
     return {static_cast<std::uint32_t>(result)};
 }
 
-// For a thread that has entered COM. Where the configuration can't be had, it has no components.
+// Requires that the thread has entered COM. If the configuration isn't available, it has no components.
 class NetworkConfiguration {
 public:
     explicit NetworkConfiguration(tuva::ITracer* tracer) : tracer_(tracer) {
@@ -61,7 +61,7 @@ private:
     tuva::windows::ComPtr<winapi::INetCfg> configuration_;
 };
 
-// Opens only what the entries need, and that once.
+// Opens only what the entries need, and only once.
 class DriverCheck {
 public:
     explicit DriverCheck(tuva::ITracer* tracer) : tracer_(tracer) {}
@@ -168,8 +168,8 @@ private:
         tuva::Check(Get<tuva::IRestartControl>().RestartService());
     }
 
-    tuva::vector_t<DriverEntry> drivers_;                              // under the general lock
-    PersistentParam<bool> auditMode_{*this, {"", "auditMode"}, true};  // until the first check
+    tuva::vector_t<DriverEntry> drivers_;                              // guarded by `generalLock_`
+    PersistentParam<bool> auditMode_{*this, {"", "auditMode"}, true};  // true until the first check
     const bool auditModeAtStart_ = auditMode_;
 };
 

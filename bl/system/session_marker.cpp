@@ -36,7 +36,7 @@ DWORD AllowPermanentObjects(const Handle& token, bool allow) {
     return !adjusted || error == ERROR_NOT_ALL_ASSIGNED ? error : 0;
 }
 
-// Everybody may see the event, and nobody delete it.
+// Everyone can see the event, but can't delete it.
 DWORD CreatePermanentEvent(decltype(NtCreateEvent)& create, const string16_t& name) {
     constexpr WORD kUsualCapacity = 400;
     const auto length = static_cast<WORD>(name.size() * sizeof(char16_t));

@@ -1,4 +1,5 @@
-// A permanent event: it outlives the service but not the system, and so tells a restart from a reboot.
+// A permanent event that exists until the system stops. It distinguishes a restart of the service from a
+// reboot.
 #pragma once
 
 #include <cstdint>
@@ -7,9 +8,9 @@ namespace bl::system {
 
 struct ServiceSessionMarker {
     bool existed = false;
-    std::uint32_t error = 0;  // of making it: a Windows error or a status
+    std::uint32_t error = 0;  // Windows error or status if creating it failed
 };
-// Leaves the marker, unless it is there.
+// Creates the marker unless it exists.
 ServiceSessionMarker MarkServiceSession();
 
 }  // namespace bl::system

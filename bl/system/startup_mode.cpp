@@ -1,7 +1,7 @@
-// Lets the service start with Windows, or on demand, as the product's settings say.
+// Lets the service start with Windows or on demand, depending on the product's settings.
 //
-// The updates that events cause run on the pipeline: the stop waits for them, and a service that the user has
-// just asked for is there after the reboot.
+// Events queue their updates on the pipeline. The stop waits for them, so that a new setting applies even
+// after an immediate reboot.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/scheduler.h"
@@ -44,7 +44,8 @@ public:
         started_ = true;
         return PushSequentialTask([this] {
             {
-                // Held until the state is raised: a change of the setting, which clears it, comes afterwards.
+                // Locked until the state is raised, so that a change of the setting can only clear it
+                // afterwards.
                 const ProductStateLock product(Get<IProductSyncData>());
                 if (!product->settings.autoStart) SetNotAutoRun(true);
             }
@@ -73,8 +74,8 @@ public:
     }
 
 private:
-    // These hold the general lock from reading the setting to the schedule's change. Else the slower of two
-    // updates would put the older setting in force, or remove the schedule that the newer one needs.
+    // These hold `generalLock_` from reading the setting to changing the schedule. Otherwise, the slower of
+    // two updates could apply the older setting, or remove the schedule that the newer one needs.
 
     void UpdateOrRetry() {
         const std::scoped_lock lock(generalLock_);

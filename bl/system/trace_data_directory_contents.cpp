@@ -1,4 +1,4 @@
-// For who reads the traces of a broken installation: which of its files are there.
+// Traces which data files exist, to help diagnose broken installations.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "tuva/host/page_heap.h"
@@ -20,7 +20,7 @@ constexpr std::uint32_t kTraceChannels[] = {1, 4, 2};
 constexpr std::uint32_t kTracedLevels = 2;
 constexpr std::uint32_t kNoBasesEvent = 0;
 
-// Of a folder or a file. False also when it can't be looked at.
+// Also returns false if the file or folder can't be read.
 bool IsEmpty(std::u16string_view path) {
     std::uint32_t attributes = 0;
     if (Failed(fs::GetFileAttributes(path, attributes))) return false;

@@ -1,5 +1,5 @@
-// Brings back the pages that the start of any program needs, by letting the host check one of our own.
-// Nobody asks what it finds, and a step whose service is missing is left out.
+// Loads the pages that are needed to start programs, by letting the host check one of our own. The results
+// are ignored, and steps whose service is missing are skipped.
 #pragma once
 
 #include "bl/core/context.h"

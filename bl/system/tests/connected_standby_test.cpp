@@ -62,7 +62,7 @@ struct ConnectedStandbyTest : vesp::ScheduleTest {
     const tuva::InterfacePtr<Savers> savers = tuva::Make<Savers>();
 };
 
-TEST_F(ConnectedStandbyTest, UndoesWhatItDidHoweverOftenTheEventsCome) {
+TEST_F(ConnectedStandbyTest, RestoresEverythingAfterRepeatedEvents) {
     Put<tuva::IRemoteCallsState>(savers);
     Put<tuva::IZephNetworkNotification>(savers);
     EXPECT_EQ(Get<IConnectedStandby>()->SetTaskRules({}), tuva::Result(0xA1910008));
@@ -75,7 +75,7 @@ TEST_F(ConnectedStandbyTest, UndoesWhatItDidHoweverOftenTheEventsCome) {
     EXPECT_EQ(Frequency(), 1000);
 }
 
-TEST_F(ConnectedStandbyTest, KeepsAFrequencyThatWasChosenMeanwhile) {
+TEST_F(ConnectedStandbyTest, KeepsAFrequencyThatWasSetDuringStandby) {
     Suspend();
     std::ignore = Get<IScheduler>()->SetFrequency(5000);
     Wake();
@@ -85,7 +85,7 @@ TEST_F(ConnectedStandbyTest, KeepsAFrequencyThatWasChosenMeanwhile) {
     EXPECT_EQ(Frequency(), 5000);
 }
 
-TEST_F(ConnectedStandbyTest, EndsThoughServicesAreMissing) {
+TEST_F(ConnectedStandbyTest, EndsStandbyEvenIfServicesAreMissing) {
     Suspend();
     EXPECT_THAT(Wake(), ElementsAre("-ConnectedStandby", "resume", "leave"));
     EXPECT_EQ(Frequency(), 1000);

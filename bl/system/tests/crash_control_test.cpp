@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr std::uint32_t kDraw = 0x84A7B94A, kMemoryCheck = 0xE3A24C00;
 
-// A crash would end the tests' process. Those that are meant are in the tests of the whole product.
+// A crash would end the test process. Intended crashes are in the tests of the whole product.
 struct CrashControlTest : vesp::ScheduleTest {
     CrashControlTest() {
         Store("", "CrashOnceProbability", 0u);
@@ -27,7 +27,7 @@ struct CrashControlTest : vesp::ScheduleTest {
     }
 };
 
-TEST_F(CrashControlTest, BothChecksBeginAfterTheStoredDelayAndRepeat) {
+TEST_F(CrashControlTest, StartsBothChecksAfterTheStoredDelay) {
     StartUp();
     EXPECT_EQ(DueIn(kDraw), 10min);
     EXPECT_EQ(DueIn(kMemoryCheck), 10min);
@@ -48,7 +48,7 @@ TEST_F(CrashControlTest, BothChecksBeginAfterTheStoredDelayAndRepeat) {
     EXPECT_EQ(DueIn(kDraw), 876'000h);
 }
 
-TEST_F(CrashControlTest, ABlockThatCannotBeHadIsGivenBackAndNotChecked) {
+TEST_F(CrashControlTest, ReleasesThePagesIfAllocatingTheBlockFails) {
     machine.memory().SetFreePages(31);
     StartUp();
     machine.memory().SetFreePages(32);
@@ -63,7 +63,7 @@ TEST_F(CrashControlTest, ABlockThatCannotBeHadIsGivenBackAndNotChecked) {
     EXPECT_TRUE(DueIn(kMemoryCheck)) << "all pages were free again";
 }
 
-TEST_F(CrashControlTest, PagesThatCannotBeMappedBackAreNotRead) {
+TEST_F(CrashControlTest, SkipsTheCheckIfMappingThePagesFails) {
     StartUp();
     machine.memory().Damage(0, 0);
     machine.Fail("MapUserPhysicalPages", {.error = 8});

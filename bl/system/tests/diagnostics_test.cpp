@@ -1,4 +1,4 @@
-// The three small logics that serve diagnostics.
+// Tests of three small logics for diagnostics.
 #include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/statistics/error_info_sender.h"
@@ -38,7 +38,7 @@ struct DiagnosticsTest : vesp::LogicTest {
     const tuva::InterfacePtr<Maker> maker = tuva::Make<Maker>();
 };
 
-TEST_F(DiagnosticsTest, AHangIsReportedUntilThatHasWorked) {
+TEST_F(DiagnosticsTest, ReportsAHangUntilSendingSucceeds) {
     Put<statistics::IErrorInfoStatisticsSender>(maker);
     Register(kHungDetectorStatSender);
     machine.registry().SetNumber(u"HKLM\\Software\\NorvaneLab\\QMX21.26\\data",
@@ -50,7 +50,7 @@ TEST_F(DiagnosticsTest, AHangIsReportedUntilThatHasWorked) {
     }
 }
 
-TEST_F(DiagnosticsTest, ReportsAreFlushedAtTheirMoments) {
+TEST_F(DiagnosticsTest, FlushesReportsWhenTheServiceMayEndSoon) {
     int flushes = 0;
     onMessage = [&](ost::MessageClass messageClass, ost::MessageId id) {
         flushes += messageClass == ost::MessageClass{0x828F2F82} && id == ost::MessageId{0x6D649E90};
@@ -62,12 +62,12 @@ TEST_F(DiagnosticsTest, ReportsAreFlushedAtTheirMoments) {
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     Fire(&::updater::IUpdateProcessEvents::OnUpdateStarted);
     Fire(&::updater::IUpdateProcessEvents::OnUpdateFinished, true);
-    Fire(&IGoingToStopEvent::OnGoingToStop);  // nobody says that the system runs normally
+    Fire(&IGoingToStopEvent::OnGoingToStop);  // flushes, because the diagnostic mode is unknown
     Stop();
     EXPECT_EQ(flushes, 4);
 }
 
-TEST_F(DiagnosticsTest, MissingFilesAreTraced) {
+TEST_F(DiagnosticsTest, TracesMissingFiles) {
     Put<tuva::IPageHeapControl>(maker);
     Register(kTraceDataDirectoryContents);
     const auto traces = [&] {

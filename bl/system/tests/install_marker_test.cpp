@@ -8,7 +8,7 @@
 namespace product_platform {
 namespace {
 
-TEST(InstallMarkerTest, IsFoundBelowItsRoots) {
+TEST(InstallMarkerTest, FindsMarkersBelowTheirRoots) {
     winapi::Machine machine;
     const std::u16string key = u"\\" + std::u16string(GetInstallMarkerKeyName("Pending"));
     EXPECT_FALSE(IsInstallMarkerPresent("Pending", ""));

@@ -76,7 +76,7 @@ struct MemoryManagerTest : vesp::LogicTest {
         task.type = ost::String(type);
         Fire(&ITaskFinishedOrBasesUpdatedEvent::OnTaskFinishedOrBasesUpdated, task);
     }
-    // Since the last call.
+    // Returns the trims since the last call.
     int TrimsAfter(winapi::Ticks100ns time) {
         Advance(time);
         const int before = std::exchange(trims, machine.Calls("SetProcessWorkingSetSize"));
@@ -85,7 +85,7 @@ struct MemoryManagerTest : vesp::LogicTest {
     int trims = 0;
 };
 
-TEST_F(MemoryManagerTest, TrimsOnceLoadedAndWhenTheWorkingSetHasGrownByTwoFifths) {
+TEST_F(MemoryManagerTest, TrimsAfterLoadingAndWhenTheWorkingSetGrows) {
     StartUp();
     EXPECT_EQ(TrimsAfter(44s), 0);
     EXPECT_EQ(TrimsAfter(1s), 1);
@@ -104,7 +104,7 @@ TEST_F(MemoryManagerTest, TrimsOnceLoadedAndWhenTheWorkingSetHasGrownByTwoFifths
     EXPECT_EQ(TrimsAfter(1h), 0);
 }
 
-TEST_F(MemoryManagerTest, WithoutASizeThereAreNoPeriodicTrims) {
+TEST_F(MemoryManagerTest, SkipsPeriodicTrimsIfTheSizeIsUnknown) {
     machine.Fail("NtQueryInformationProcess", {.error = 5});
     StartUp();
     EXPECT_EQ(TrimsAfter(45s), 1);
@@ -123,7 +123,7 @@ TEST_F(MemoryManagerTest, TrimsAfterLargeTasks) {
     }
 }
 
-TEST_F(MemoryManagerTest, ASystemThatHasJustStartedGetsOnlyTheFirstAndForcedTrims) {
+TEST_F(MemoryManagerTest, SkipsOptionalTrimsWhileTheSystemStarts) {
     machine.clock().RestartUptime();
     std::ignore = Get<IMemoryManager>()->SetPeriodicTrimInterval(60'000, false);
     StartUp();

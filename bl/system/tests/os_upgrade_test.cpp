@@ -59,7 +59,7 @@ struct OsUpgradeTest : vesp::LogicTest {
     const tuva::InterfacePtr<System> system = tuva::Make<System>();
 };
 
-TEST_F(OsUpgradeTest, TheUserIsToldWhenTheSystemIsNoLongerSupported) {
+TEST_F(OsUpgradeTest, NotifiesTheUserWhenTheSystemBecomesUnsupported) {
     constexpr auto kUnchanged = std::nullopt;
     const struct {
         bool adapted, firstStart, wasSupported;
@@ -94,7 +94,7 @@ TEST_F(OsUpgradeTest, TheUserIsToldWhenTheSystemIsNoLongerSupported) {
     }
 }
 
-TEST_F(OsUpgradeTest, AnAdaptationIsFinishedOnceAndItsRebootAwaited) {
+TEST_F(OsUpgradeTest, FinishesAnAdaptationOnceAndAwaitsItsReboot) {
     Store("", "SilentAdaptationDone", true);
     Store("", "SilentAdaptationNeedReboot", true);
     Store("", "RebootsSinceInstall", 7u);

@@ -26,7 +26,7 @@ using tuva::result_t;
 
 constexpr std::uint32_t kRestart = 0x7E2954AD, kRestartNoAsk = 0x02D454E9, kOsReboot = 0x67F01BAA;
 
-// Everybody whom the manager tells or asks.
+// All services and listeners that the manager calls.
 struct World final
     : tuva::Implements<IProductStateWriter, tuva::IRestartControl, IModernAlertsSink, IRebootManagerEvents> {
     result_t Begin() override { return tuva::sOk; }
@@ -82,14 +82,14 @@ struct RebootManagerTest : vesp::ScheduleTest {
         return std::exchange(world->told, {});
     }
 
-    // As the product's lifecycle does it.
+    // Starts the product in the same order as its lifecycle.
     std::pair<bool, StartupType> StartProduct() {
         Restart();
         stopping = false;
         Manager()->SetRebootMarkName("Pending");
         std::pair<bool, StartupType> start;
         Get<IProductRunInfo>()->GetStartInfo(start.first, start.second);
-        Settle();  // the scheduler may hear of the start first
+        Settle();  // schedules may run before the startup event
         Fire(&IStartupEvent::OnStartup, start.second != StartupType::NotFirstStartInSession);
         return start;
     }
@@ -102,7 +102,7 @@ struct RebootManagerTest : vesp::ScheduleTest {
     const tuva::InterfacePtr<World> world = tuva::Make<World>();
 };
 
-TEST_F(RebootManagerTest, TellsARebootFromARestartAndFromAClockThatJumped) {
+TEST_F(RebootManagerTest, DistinguishesRebootsFromRestartsAndClockChanges) {
     EXPECT_THAT(StartProduct(), Pair(false, StartupType::FirstStartAfterInstall));
     machine.clock().SetTime(In(1000h).ticks());
     EXPECT_THAT(StartProduct(), Pair(false, StartupType::NotFirstStartInSession));
@@ -122,7 +122,7 @@ TEST_F(RebootManagerTest, TellsARebootFromARestartAndFromAClockThatJumped) {
                             winapi::AccessEntry{false, 0, winapi::DELETE, winapi::kEveryone}));
 }
 
-TEST_F(RebootManagerTest, AMarkerMayHaveALongNameOrBeRefused) {
+TEST_F(RebootManagerTest, CreatesAMarkerWithALongNameAfterAFailure) {
     SetProductType(std::u16string(200, u'x'));
     machine.Fail("AdjustTokenPrivileges", {.error = 5});
     StartProduct();
@@ -132,7 +132,7 @@ TEST_F(RebootManagerTest, AMarkerMayHaveALongNameOrBeRefused) {
     EXPECT_THAT(Traces(), HasSubstr("in this session: yes, set atom result: 0\n"));
 }
 
-TEST_F(RebootManagerTest, TheInstallersMarkStaysUntilTheReboot) {
+TEST_F(RebootManagerTest, KeepsTheInstallersMarkUntilTheReboot) {
     const std::u16string key =
         u"HKLM\\Software\\NorvaneLab\\" + std::u16string(GetInstallMarkerKeyName("Pending"));
     machine.registry().Create(key);
@@ -148,7 +148,7 @@ TEST_F(RebootManagerTest, TheInstallersMarkStaysUntilTheReboot) {
     EXPECT_EQ(Stored<bool>("", "NeedReboot"), false);
 }
 
-TEST_F(RebootManagerTest, TheVeryFirstStartMayFollowAReboot) {
+TEST_F(RebootManagerTest, RecognizesARebootBeforeTheFirstStart) {
     environment->Set(u"InstallDate", tuva::ToString16(DateTime::Now().ToEpochSeconds()));
     Store("", "NeedReboot", true);
     Reboot();
@@ -163,7 +163,7 @@ TEST_F(RebootManagerTest, TheVeryFirstStartMayFollowAReboot) {
     }
 }
 
-TEST_F(RebootManagerTest, KeepsCountersForOthers) {
+TEST_F(RebootManagerTest, StoresRebootCountersAndTheFirstStartTime) {
     const DateTime time = In(1h);
     Get<IProductRunInfo>()->SetRebootsInUserMode(4);
     Get<IProductRunInfo>()->SetFirstStartInUserMode(time);
@@ -173,7 +173,7 @@ TEST_F(RebootManagerTest, KeepsCountersForOthers) {
     EXPECT_EQ(Stored<DateTime>("", "FirstStartInUserMode"), time);
 }
 
-TEST_F(RebootManagerTest, ARestartWaitsForPostponementsAndUpdates) {
+TEST_F(RebootManagerTest, DelaysARestartDuringPostponementsAndUpdates) {
     Manager()->PostponeReboot(false);
     Manager()->PostponeReboot(true);
     Manager()->SetServiceRestartTimeNoAsk(In(10min));
@@ -190,7 +190,7 @@ TEST_F(RebootManagerTest, ARestartWaitsForPostponementsAndUpdates) {
     EXPECT_FALSE(Manager()->IsServiceRestartScheduled());
 }
 
-TEST_F(RebootManagerTest, ASuppressedRestartComesAMinuteAfterItIsAllowed) {
+TEST_F(RebootManagerTest, RestartsOneMinuteAfterTheSuppressionEnds) {
     Get<IRebootManagerSetup>()->SetServiceRestartMode(ServiceRestartMode::DoNotAsk);
     Manager()->SetRebootServiceActivity(RebootServiceActivity::None);
     Manager()->SetServiceRestartTime(In(1s));
@@ -201,7 +201,7 @@ TEST_F(RebootManagerTest, ASuppressedRestartComesAMinuteAfterItIsAllowed) {
     EXPECT_THAT(ToldWithin(1s), ElementsAre("ProductNeedRestart", "restart"));
 }
 
-TEST_F(RebootManagerTest, TheUserIsAskedAboutARestartUntilHeAnswers) {
+TEST_F(RebootManagerTest, AsksAboutARestartUntilTheUserAnswers) {
     const struct {
         std::optional<RebootRequestPayload> answer;
         bool restarts, asksAgain;
@@ -219,7 +219,7 @@ TEST_F(RebootManagerTest, TheUserIsAskedAboutARestartUntilHeAnswers) {
     }
 }
 
-TEST_F(RebootManagerTest, ARebootRequestSurvivesRestartsButNotTheReboot) {
+TEST_F(RebootManagerTest, KeepsARebootRequestUntilTheReboot) {
     StartProduct();
     Manager()->SetOsRebootTime(In(2h));
     Manager()->SetOsRebootTime(In(1h));
@@ -242,7 +242,7 @@ TEST_F(RebootManagerTest, ARebootRequestSurvivesRestartsButNotTheReboot) {
     EXPECT_THAT(ToldWithin(2h), IsEmpty());
 }
 
-TEST_F(RebootManagerTest, APostponedRebootRequestIsNotLost) {
+TEST_F(RebootManagerTest, RequestsAPostponedRebootOnceItIsAllowed) {
     Manager()->PostponeReboot(true);
     Manager()->SetOsRebootTime(In(-1h));
     EXPECT_TRUE(Manager()->IsOsRebootRequested());
@@ -251,7 +251,7 @@ TEST_F(RebootManagerTest, APostponedRebootRequestIsNotLost) {
     EXPECT_THAT(ToldWithin(1min), ElementsAre("UpdateNeedReboot"));
 }
 
-TEST_F(RebootManagerTest, RebootsOnlyWhenTheUserAgrees) {
+TEST_F(RebootManagerTest, RebootsOnlyIfTheUserAgrees) {
     tuva::InterfacePtr<IActionRequest> request;
     EXPECT_EQ(Manager()->AskUserToRebootOs(request, 7), tuva::sOk);
     auto& payload = tuva::Cast<RebootRequestPayload>(*world->asked);
@@ -267,7 +267,7 @@ TEST_F(RebootManagerTest, RebootsOnlyWhenTheUserAgrees) {
     EXPECT_THAT(answer(tuva::sOk, true), ElementsAre("reboot"));
 }
 
-TEST_F(RebootManagerTest, PassesEventsOn) {
+TEST_F(RebootManagerTest, ForwardsEventsToSubscribers) {
     Subscribe<IRebootManagerEvents>(world.get());
     Get<IRebootManagerEventsSource>()->FireRebootManagerEvent(3);
     EXPECT_THAT(world->told, ElementsAre("3"));

@@ -36,7 +36,7 @@ struct RestoreDriversTest : vesp::LogicTest {
         EXPECT_THAT(machine.OpenHandles(), testing::Not(testing::Contains(HasSubstr("Service"))));
     }
 
-    // Answers whether the first start asks for a restart.
+    // Returns whether the first start requests a restart.
     bool Install(tuva::vector_t<DriverEntry> drivers) {
         Store("", "auditMode", true);
         Restart();
@@ -48,7 +48,7 @@ struct RestoreDriversTest : vesp::LogicTest {
     const tuva::InterfacePtr<Restarts> restarts = tuva::Make<Restarts>();
 };
 
-TEST_F(RestoreDriversTest, TheFirstStartRepairsWhatIsMissing) {
+TEST_F(RestoreDriversTest, RepairsMissingDriversAtTheFirstStart) {
     EXPECT_FALSE(Install({}));
     EXPECT_EQ(Stored<bool>("", "auditMode"), true);
     EXPECT_FALSE(Install({{u"tun", u"root\\tun"}, {u"tun", u""}, {u"", u"root\\tun"}}));
@@ -63,7 +63,7 @@ TEST_F(RestoreDriversTest, TheFirstStartRepairsWhatIsMissing) {
     EXPECT_TRUE(Install({{u"tun", u"root\\tun"}}));
 }
 
-TEST_F(RestoreDriversTest, NoRestartWithoutACheckOrWithoutItsMark) {
+TEST_F(RestoreDriversTest, DoesNotRestartIfTheCheckOrItsMarkFails) {
     machine.Fail("OpenSCManagerW", {.error = 5});
     EXPECT_FALSE(Install({{u"other", u""}}));
     EXPECT_THAT(Traces(), HasSubstr("Open service manager failed, err: 5"));

@@ -10,7 +10,7 @@
 namespace product_platform {
 namespace {
 
-TEST(ServiceStartTest, InSafeModeTheProductRunsAsAProcess) {
+TEST(ServiceStartTest, StartsTheProductAsAProcessInSafeMode) {
     winapi::Machine machine;
     machine.services().Add({.name = u"qmx"});
     machine.services().Add({.name = u"other"});

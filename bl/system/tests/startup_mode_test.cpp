@@ -49,7 +49,7 @@ struct StartupModeTest : vesp::ScheduleTest {
         data->state.settings.autoStart = on;
         Fire(&IProductSettingsChangedEvent::OnProductSettingsChanged, before, data->state.settings);
     }
-    // Since the last call.
+    // Returns the modes that were set since the last call.
     std::vector<bool> Modes() {
         Settle();
         return std::exchange(service->modes, {});
@@ -59,7 +59,7 @@ struct StartupModeTest : vesp::ScheduleTest {
     const tuva::InterfacePtr<Service> service = tuva::Make<Service>();
 };
 
-TEST_F(StartupModeTest, AChangeThatFailsIsTriedEveryMinute) {
+TEST_F(StartupModeTest, RetriesAFailedChangeEveryMinute) {
     service->answer = tuva::eAccessDenied;
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     EXPECT_THAT(Modes(), ElementsAre(true));
@@ -80,7 +80,7 @@ TEST_F(StartupModeTest, AChangeThatFailsIsTriedEveryMinute) {
     EXPECT_THAT(Modes(), ElementsAre());
 }
 
-TEST_F(StartupModeTest, TheStopDoesWhatIsLeftToDo) {
+TEST_F(StartupModeTest, AppliesPendingChangesAtTheStop) {
     Fire(&IGoingToStopEvent::OnGoingToStop);  // before the delayed start
     EXPECT_THAT(Modes(), ElementsAre(true));
 

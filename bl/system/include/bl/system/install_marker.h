@@ -1,4 +1,4 @@
-// Marks that an installation leaves until the computer restarts.
+// Markers that an installation leaves in the registry until the machine restarts.
 #pragma once
 
 #include <vector>
@@ -8,19 +8,22 @@
 
 namespace product_platform {
 
-// The key of a mark, and the name of other things that it stands for: another one on every computer.
+// Returns the name of a marker's key, and of other objects that stand for it. The name differs on each
+// machine.
 tuva::string16_t GetInstallMarkerKeyName(std::string_view marker);
 
 struct InstallMarkerRoot {
     winapi::HKEY hive;
     tuva::string16_t path;
 };
-// Where marks may be: below the given key of HKEY_LOCAL_MACHINE, or where the maker's products put them.
+// Returns where markers can be: below the given key of HKEY_LOCAL_MACHINE or, by default, where the vendor's
+// products put them.
 std::vector<InstallMarkerRoot> GetInstallMarkerRoots(std::string_view registryRoot);
 
-// A mark that can't be read counts as absent.
+// Returns false if the marker can't be read.
 bool IsInstallMarkerPresent(std::string_view marker, std::string_view registryRoot);
-// From every root, until one refuses. Answers a Windows error; a mark that is absent is none.
+// Deletes the marker from all roots, but stops at the first failure. Returns the Windows error. A missing
+// marker isn't a failure.
 winapi::LSTATUS DeleteInstallMarker(std::string_view marker, std::string_view registryRoot);
 
 }  // namespace product_platform

@@ -1,4 +1,4 @@
-// What follows when Windows has been upgraded under the product.
+// Handles upgrades of Windows under the installed product.
 #pragma once
 
 #include "tuva/structure.h"
@@ -7,13 +7,13 @@ namespace product_platform {
 
 inline constexpr tuva::ClassId kOsUpgradeClass{0x0D9520ED};
 
-// Questions answer 0 for yes and 1 for no.
+// Questions return 0 for yes and 1 for no.
 struct IOsUpgrade : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3C8548F8};
-    // The installer adapts this product silently: there is never anything for the user to start.
+    // The installer adapts the product silently, so the user never has to start anything.
     virtual tuva::result_t IsAdaptationRequired() = 0;
     virtual tuva::result_t StartAdaptation() = 0;
-    // The user has to be told that the system is no longer supported.
+    // Whether to tell the user that Windows is no longer supported.
     virtual tuva::result_t IsLimitedNotificationRequired() = 0;
     virtual tuva::result_t ResetLimitedNotification() = 0;
     virtual tuva::result_t IsSilentAdaptationRebootNeeded() = 0;
@@ -21,11 +21,11 @@ struct IOsUpgrade : tuva::IObject {
 
 struct IOsUpgradeSetup : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xB592F84B};
-    // Whether it is reported that the product has adapted itself to the new system.
+    // Sets whether to report that the product has adapted itself to the new system.
     virtual tuva::result_t EnableSystemAuditReport(bool enable) = 0;
 };
 
-// The balloon that stands in for the report, where the host writes none.
+// The balloon that replaces the report if the host writes none.
 inline constexpr std::uint32_t kAdaptationFinishedNotification = 0x4002E;
 struct AdaptationFinished {
     TUVA_RECORD(AdaptationFinished, 0x01297CF5)

@@ -1,4 +1,4 @@
-// Network drivers that must still work after an upgrade of Windows.
+// Checks whether network drivers still work after an upgrade of Windows.
 #pragma once
 
 #include "tuva/object.h"
@@ -9,7 +9,7 @@ namespace product_platform {
 
 inline constexpr tuva::ClassId kRestoreDriversClass{0x0E23B064};
 
-// What is empty isn't checked.
+// Empty members aren't checked.
 struct DriverEntry {
     tuva::string16_t serviceName;
     tuva::string16_t componentId;
@@ -17,7 +17,7 @@ struct DriverEntry {
 
 struct IRestoreDrivers : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF5FF3DC9};
-    // An exchange: the caller gets the previous list.
+    // Returns the previous list in `drivers`.
     virtual tuva::result_t SetDrivers(tuva::vector_t<DriverEntry>& drivers) = 0;
 };
 

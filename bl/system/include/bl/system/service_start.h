@@ -1,4 +1,4 @@
-// Starting services, the product's own included.
+// Starts services, including the product's own.
 #pragma once
 
 #include <span>
@@ -7,8 +7,8 @@
 
 namespace product_platform {
 
-// As tuva::windows::StartService. In safe mode the system starts no service of ours: the product then runs as
-// an ordinary process.
+// Like tuva::windows::StartService. In safe mode, Windows doesn't start the product's service, so its program
+// is started as a normal process.
 bool StartService(tuva::ITracer* tracer, std::u16string_view name,
                   std::span<const tuva::string16_t> arguments = {},
                   const tuva::windows::WaitableHandle* stop = nullptr);
