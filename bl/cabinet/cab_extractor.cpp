@@ -23,7 +23,7 @@ using winapi::UINT;
 
 constexpr std::size_t kFirstCapacity = 40960;
 constexpr DWORD kOutOfMemory = 14;
-constexpr DWORD kFolderFailed = 0x20000000;  // in the error of a folder that can't be made
+constexpr DWORD kFolderFailed = 0x20000000;  // added to the error if a folder can't be created
 constexpr DWORD kUnspecified = 0x80004005;
 
 CabinetError NativeError(DWORD error) {
@@ -33,7 +33,7 @@ CabinetError LibraryError(const winapi::ERF& error) {
     return {0, error.erfOper, error.erfType, error.fError, true};
 }
 
-// --- What the library reads from and writes to. All answer 0 or an error of Windows.
+// --- Streams that the library reads and writes. All functions return 0 or a Windows error.
 
 struct CabStream {
     virtual ~CabStream() = default;
@@ -106,9 +106,9 @@ private:
     tuva::vector_t<std::uint8_t>& bytes_;
 };
 
-// --- Files below the destination
+// --- Files in the destination folder
 
-// Takes away what names another place: "\\?\", "\\server", "C:", and separators at the beginning.
+// Removes everything that refers to another place: "\\?\", "\\server", "C:", and separators at the beginning.
 std::u16string_view WithoutRoot(std::u16string_view name) {
     if (name.starts_with(u"\\\\?\\") || name.starts_with(u"\\\\.\\") || name.starts_with(u"\\??\\")) {
         name.remove_prefix(4);
@@ -125,7 +125,7 @@ DWORD CreateFile(const tuva::string16_t& path, Handle& file) {
     return file ? 0 : winapi::GetLastError();
 }
 
-// For a file that somebody has open: it makes room, and goes at the next restart.
+// Moves an open file aside until the next restart, which deletes it, and creates a new one.
 DWORD ReplaceOpenFile(const tuva::string16_t& path, const tuva::string16_t& folder, Handle& file) {
     winapi::WCHAR aside[260];
     if (!winapi::GetTempFileNameW(folder.c_str(), u"", 0, aside)) return winapi::GetLastError();
@@ -151,17 +151,18 @@ DWORD CreateWithFolders(const tuva::string16_t& path, Handle& file) {
     return error == winapi::ERROR_SHARING_VIOLATION ? ReplaceOpenFile(path, folder, file) : error;
 }
 
-// --- One run of the library
+// --- A run of the library
 
 struct Run {
     std::function<StreamPtr()> openCabinet;
-    // Answers what the library expects: 0 skips the file, -1 ends the run, anything else is its open target.
+    // Returns what the library expects: 0 skips the file, -1 ends the run, and anything else is the open
+    // target.
     std::function<INT_PTR(std::u16string_view name, std::int64_t size)> takeFile;
-    CabinetError error;  // of a callback
+    CabinetError error;  // from a callback
     std::exception_ptr thrown;
 };
 
-// The library knows a cabinet by its name only, but it stays on the thread that called it.
+// The library identifies a cabinet only by its name, but runs on the thread that called it.
 thread_local Run* currentRun = nullptr;
 
 class CurrentRun {
@@ -173,7 +174,7 @@ private:
     Run* const outer_;  // a filter may read another cabinet
 };
 
-// The library is written in C: what is thrown meanwhile waits until it has returned.
+// The library is written in C, so exceptions are kept until it has returned.
 template <class Result, class Function>
 Result Keep(Function function) {
     try {
@@ -255,7 +256,7 @@ decltype(Run::takeFile) Into(std::u16string_view folder, const CabFileFilter& fi
     };
 }
 
-// --- The operations
+// --- Operations
 
 class Extractor final : public CabExtractor {
 public:

@@ -38,7 +38,7 @@ struct CabExtractorTest : MachineFixture {
     std::string Text(const CabinetError& error) {
         return tuva::testing::Traced([&](auto& out) { out << error; });
     }
-    // The names that were extracted, or the error.
+    // Returns the names and sizes of the extracted files, or the error.
     std::string ToMemory(const CabFileFilter& filter = nullptr) {
         std::vector<CabFileEntry> files{{u"old", {}}};
         const CabinetError error = extractor->ExtractToMemory(kCab, files, filter);
@@ -58,7 +58,7 @@ struct CabExtractorTest : MachineFixture {
     const std::unique_ptr<CabExtractor> extractor = CreateCabExtractor();
 };
 
-TEST_F(CabExtractorTest, ReadsWhatOtherToolsPack) {
+TEST_F(CabExtractorTest, ExtractsCabinetsFromOtherTools) {
     const winapi::CabinetFile files[] = {{"empty", ""},
                                          {"a.txt", "hello"},
                                          {"noise.bin", Noise(100'000)},
@@ -96,7 +96,7 @@ TEST_F(CabExtractorTest, ReadsWhatOtherToolsPack) {
     }
 }
 
-TEST_F(CabExtractorTest, FiltersAndVisitorsSeeEveryFile) {
+TEST_F(CabExtractorTest, PassesEveryFileToFiltersAndVisitors) {
     Write({"\\Data\\a", "b", "\xC3\xA4"});
     EXPECT_EQ(ToMemory(), "\\Data\\a:7 b:1 \xC3\xA4:2 ");
     EXPECT_EQ(ToMemory([](auto, std::int64_t size) { return size == 1; }), "b:1 ");
@@ -116,10 +116,10 @@ TEST_F(CabExtractorTest, FiltersAndVisitorsSeeEveryFile) {
               "\\Data\\a:7 b:1 \xC3\xA4:2 ");
 }
 
-TEST_F(CabExtractorTest, NothingIsWrittenOutsideTheFolder) {
+TEST_F(CabExtractorTest, WritesNothingOutsideTheFolder) {
     const struct {
         const char* name;
-        const char16_t* path;  // null: refused
+        const char16_t* path;  // null: rejected
     } cases[] = {
         {"\\x", u"C:\\out\\x"},
         {"//a/x", u"C:\\out\\x"},
@@ -146,7 +146,7 @@ TEST_F(CabExtractorTest, NothingIsWrittenOutsideTheFolder) {
     }
 }
 
-TEST_F(CabExtractorTest, FailuresAreNamed) {
+TEST_F(CabExtractorTest, ReportsTheReasonForAFailure) {
     EXPECT_EQ(ToMemory(), "Cabinet error - native code: 2, FDI code: 0(No error)");
     machine.files().Write(kCab, "rubbish");
     EXPECT_EQ(ToMemory(), "Cabinet error - native code: 0, FDI code: 2(Not a cabinet)");
@@ -179,18 +179,18 @@ TEST_F(CabExtractorTest, FailuresAreNamed) {
     EXPECT_EQ(CreateCabExtractor(), nullptr);
 }
 
-TEST_F(CabExtractorTest, OfASetOnlyWholeFilesAreRead) {
+TEST_F(CabExtractorTest, ExtractsOnlyCompleteFilesFromASet) {
     constexpr char kHasPrevious = 1, kHasNext = 2;
     const winapi::CabinetFile files[] = {{"a", "a"}, {"b", "b"}};
     const auto read = [&](char neighbour, std::size_t folderIndexAt, std::string_view folderIndex) {
         std::string bytes = MakeCabinet(files);
         bytes.replace(folderIndexAt, 2, folderIndex);
         bytes[30] = neighbour;
-        const std::string name("x.cab\0d", 8);  // and that of its disk
+        const std::string name("x.cab\0d", 8);  // the names of the other cabinet and its disk
         bytes.insert(36, name);
         for (const std::size_t offset : {16, 44})
             bytes[offset] = static_cast<char>(bytes[offset] + name.size());
-        if (neighbour == kHasNext) bytes[72] = 1;  // more than there is here: 64 KB
+        if (neighbour == kHasNext) bytes[72] = 1;  // 64 KB more than this cabinet contains
         machine.files().Write(kCab, bytes);
         return ToMemory();
     };
@@ -198,7 +198,7 @@ TEST_F(CabExtractorTest, OfASetOnlyWholeFilesAreRead) {
     EXPECT_EQ(read(kHasPrevious, 52, "\xFD\xFF"), "");
 }
 
-TEST_F(CabExtractorTest, AFileInUseMakesRoomUntilTheRestart) {
+TEST_F(CabExtractorTest, ReplacesFilesThatAreInUse) {
     Write({"x"});
     machine.files().Write(u"C:\\out\\x", "old");
     const winapi::HANDLE reader = winapi::CreateFileW(u"C:\\out\\x", winapi::GENERIC_READ,
@@ -223,8 +223,8 @@ TEST_F(CabExtractorTest, AFileInUseMakesRoomUntilTheRestart) {
     EXPECT_EQ(count(), 1);
 }
 
-// Whatever the bytes: an error or files, and nothing outside the folder.
-TEST_F(CabExtractorTest, DamagedCabinetsDoNoHarm) {
+// Accepts any result, as long as nothing is written outside the folder.
+TEST_F(CabExtractorTest, SurvivesDamagedCabinets) {
     const winapi::CabinetFile files[] = {{"\\a\\b.txt", std::string(40'000, 'x')}, {"c", Noise(2'000)}};
     std::mt19937 random(11);
     for (const auto how : {CabinetCompression::None, CabinetCompression::MsZip}) {
@@ -232,7 +232,7 @@ TEST_F(CabExtractorTest, DamagedCabinetsDoNoHarm) {
         for (int round = 0; round < 150; ++round) {
             std::string bytes = whole;
             if (round % 4 == 0) bytes.resize(random() % bytes.size());
-            // The first bytes say how the rest is read.
+            // Damage mostly the first bytes, which determine how the rest is read.
             for (int change = round % 4; change > 0; --change)
                 bytes[random() % (change == 1 ? bytes.size() : 110)] = static_cast<char>(random());
             machine.files().Write(kCab, bytes);
