@@ -1,4 +1,4 @@
-// What the host creates of this folder.
+// Factory functions for the objects that the host creates from this folder.
 #pragma once
 
 #include "ostrel/task_manager.h"

@@ -1,4 +1,4 @@
-// Makes the facades by which clients in other processes reach the task manager.
+// Creates the facades through which clients use the task manager.
 #include "bl/core/package.h"
 #include "classes.h"
 #include "ostrel/remote_client.h"
@@ -15,7 +15,7 @@ using tuva::InterfacePtr;
 using tuva::result_t;
 using Facade = InterfacePtr<IOstrelTmFacade>;
 
-// Two interfaces have the same operation; these tell them apart.
+// Renames the function that two interfaces share, so that one class can implement both.
 struct RemoteUiFacadeFactory : IOstrelTmRemoteUiFacadeFactory {
     result_t CreateTmFacade(Facade& facade) final { return CreateRemoteUiFacade(facade); }
     virtual result_t CreateRemoteUiFacade(Facade& facade) = 0;

@@ -1,4 +1,4 @@
-// Starts programs in the sessions of their users.
+// Starts programs in their users' sessions.
 #include "tuva/exception.h"
 #include "tuva/windows/environment_block.h"
 #include "tuva/windows/filesystem.h"
@@ -30,7 +30,7 @@ Handle GetSessionTokenWithCorrectedPermissions(tuva::ITracer* tracer,
     return token;
 }
 
-// The system ends all processes of a job together; the user interface outlives the service.
+// Windows ends all processes of a job together, but the user interface must outlive the service.
 DWORD GetBreakawayFlag(tuva::ITracer* tracer) {
     BOOL inJob = FALSE;
     if (!IsProcessInJob(GetCurrentProcess(), {}, &inJob) || !inJob) return 0;
@@ -38,7 +38,7 @@ DWORD GetBreakawayFlag(tuva::ITracer* tracer) {
     return CREATE_BREAKAWAY_FROM_JOB;
 }
 
-// The service starts this program: the user's own variables must not lead it to other folders or code.
+// The service starts this program, so the user's variables must not redirect it to other folders or code.
 void CorrectFolders(EnvironmentBlock& environment) {
     tuva::sys_info::OsInfo system;
     tuva::Check(GetOsInfo(system));

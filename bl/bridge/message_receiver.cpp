@@ -17,7 +17,7 @@ WriteHex64 AsHex(Id id) {
     return {static_cast<std::uint32_t>(id)};
 }
 
-// The handler may end the client, and with it the receiver.
+// The handler may release the client, and with it the receiver.
 error_t CallHandler(const tuva::InterfacePtr<tuva::ITracer> tracer, IOstrelMessageHandler& handler,
                     bool decides, const Message& message) {
     bool decided = false;
@@ -66,7 +66,8 @@ BaseOstrelMessageReceiverImpl::~BaseOstrelMessageReceiverImpl() {
 
 void BaseOstrelMessageReceiverImpl::AttachClientObject() {
     tuva::Check(OstrelErrorToTuvaResult(client_->CompleteCreation()));
-    // The receiver itself waits for the release. Deciding, so that a handler of the client may decide, too.
+    // The receiver itself needs the release message. It subscribes as a decider, because the client's handler
+    // may be one.
     std::ignore = taskManager_->Subscribe(MessageClass::Core, true, *client_);
 }
 
@@ -89,7 +90,7 @@ error_t BaseOstrelMessageReceiverImpl::ProcessMessage(const Message& message) {
         return sOk;
     }
     Handler handler{};
-    Handlers removed;  // they are released outside the lock
+    Handlers removed;  // released after unlocking
     {
         std::scoped_lock lock(mutex_);
         const auto found = handlers_.find(message.messageClass);
@@ -126,7 +127,7 @@ error_t BaseOstrelMessageReceiverImpl::Unsubscribe(MessageClass messageClass, Ob
 
 result_t BaseOstrelMessageReceiverImpl::RegisterHandlers(std::span<const TmMessageSubscription> subscriptions,
                                                          IOstrelMessageHandler* handler, Object* source) {
-    // Both come from another process.
+    // Both pointers come from another process.
     if (!handler || !IsKnown(source)) return tuva::eInvalidArgument;
     std::scoped_lock lock(mutex_);
     for (const TmMessageSubscription& each : subscriptions) {
@@ -155,7 +156,7 @@ result_t BaseOstrelMessageReceiverImpl::RegisterHandlers(std::span<const TmMessa
 
 result_t BaseOstrelMessageReceiverImpl::UnregisterHandlers(
     std::span<const TmMessageSubscription> subscriptions, IOstrelMessageHandler* handler) {
-    Handlers removed;  // they are released outside the lock
+    Handlers removed;  // released after unlocking
     std::scoped_lock lock(mutex_);
     for (const TmMessageSubscription& each : subscriptions) {
         const auto found = handlers_.find(each.messageClass);
@@ -171,7 +172,7 @@ result_t BaseOstrelMessageReceiverImpl::UnregisterHandlers(
     result_t result = tuva::sOk;
     for (const TmMessageSubscription& each : subscriptions) {
         auto node = handlers_.extract(each.messageClass);
-        if (!node) continue;  // named twice
+        if (!node) continue;  // listed twice
         const error_t error = Unsubscribe(each.messageClass, *node.mapped().source);
         if (Failed(error)) result = OstrelErrorToTuvaResult(error);
         removed.insert(std::move(node));

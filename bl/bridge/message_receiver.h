@@ -1,4 +1,4 @@
-// Brings the older framework's messages to one client in another process.
+// Delivers the older framework's messages to a client in another process.
 #pragma once
 
 #include <map>
@@ -16,10 +16,10 @@ public:
                                   ost::FilteredClients clients);
     ~BaseOstrelMessageReceiverImpl();
 
-    // Messages come from now on. What the task manager shall know of the client stands in its object by then.
+    // Starts receiving messages. Set the properties of `client()` first.
     void AttachClientObject();
 
-    // One handler for each class: all of them are registered, or none.
+    // Each class has one handler. Registers all of them or none.
     tuva::result_t RegisterHandlers(std::span<const ost::TmMessageSubscription> subscriptions,
                                     ost::IOstrelMessageHandler* handler, ost::Object* source);
     tuva::result_t UnregisterHandlers(std::span<const ost::TmMessageSubscription> subscriptions,
@@ -55,10 +55,9 @@ private:
 
     std::mutex mutex_;
     Handlers handlers_;
-    ost::ObjectPtr client_;  // ends first: it waits for messages that are being processed
+    ost::ObjectPtr client_;  // destroyed first, because that waits for messages in progress
 };
 
-// The operations that every client has.
 template <class Interface>
 class MessageReceiver : public tuva::Implements<Interface> {
 public:

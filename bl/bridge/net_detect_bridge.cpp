@@ -1,4 +1,4 @@
-// Lets the older framework ask for the state of the network, and tells it of changes.
+// Lets the older framework query the network state, and notifies it of changes.
 #include "bl/network/net_detect.h"
 #include "classes.h"
 #include "ostrel/network_messages.h"

@@ -1,5 +1,5 @@
-// The product as the older framework's object: it starts and stops the business logic, and carries what the
-// task manager asks to it.
+// The product as an object of the older framework. Starts and stops the business logic, and forwards the task
+// manager's calls to it.
 #include <mutex>
 
 #include "bl/core/lifecycle.h"
@@ -51,7 +51,7 @@ public:
     }
 
 private:
-    // Held from the start to the stop.
+    // Held from start to stop.
     struct Core {
         InterfacePtr<IBlCoreService> service;
         InterfacePtr<ITmCallbacks> callbacks;
@@ -98,7 +98,7 @@ error_t BlOstrelProductLogic::ObjectInitDone() {
 }
 
 error_t BlOstrelProductLogic::ObjectPreClose() {
-    // The core still answers the calls that come in while it stops.
+    // The core still handles calls while it stops.
     if (const auto service = core().service) service->DestroyLogic();
     Core ended;
     std::scoped_lock lock(mutex_);

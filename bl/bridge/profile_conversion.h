@@ -1,4 +1,4 @@
-// Profiles on their way between the service and its clients: passwords travel protected.
+// Converts profiles for clients and back, so that passwords travel protected.
 #pragma once
 
 #include "ostrel/record.h"

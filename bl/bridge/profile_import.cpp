@@ -14,7 +14,7 @@ using ost::error_t;
 
 constexpr std::u16string_view kRoots[] = {u"HKEY_LOCAL_MACHINE", u"HKEY_CURRENT_USER", u"HKEY_CLASSES_ROOT"};
 
-// Answers whether it went well.
+// Returns false for failures.
 bool Trace(error_t error, std::string_view failure, std::string_view name) {
     if (Succeeded(error)) return true;
     TUVA_TRACE(tuva::ModuleTracer(), 300)
@@ -27,7 +27,7 @@ error_t ReadSettings(SerializablePtr& settings, const RegistryKey& profile) {
     return key ? ReadHeld(settings, *key) : sOk;
 }
 
-// What the key lacks stays as the task manager has it.
+// Values that the key lacks don't change.
 void ImportOneProfile(ITaskManager& tasks, const RegistryKey& key) {
     const std::string keyName = ToUtf8(key.name);
     const std::string name = key.name.Equals(product_info::GetProductInfo().productId2) ? "Product" : keyName;
@@ -60,7 +60,7 @@ void ImportProfileFromRegistry(ITaskManager& taskManager, std::u16string_view pa
 
     const std::u16string_view name = path.substr(parentEnd + 1);
     TUVA_TRACE(tuva::ModuleTracer(), 700) << "Change profile :" << name;
-    // A first name that only begins like a root will do.
+    // The path's first part only has to begin with a root's name.
     const auto root = std::ranges::find_if(
         kRoots, [&](std::u16string_view known) { return tuva::text::StartsWithIgnoreCase(path, known); });
     RegistryKey key;
@@ -77,7 +77,7 @@ void ImportProfileFromRegistry(ITaskManager& taskManager, std::u16string_view pa
     ImportOneProfile(taskManager, key);
 
     TUVA_TRACE(tuva::ModuleTracer(), 700) << "Recursing sub-profiles:";
-    if (path.starts_with(*root)) ImportSubProfiles(taskManager, key);  // in capitals
+    if (path.starts_with(*root)) ImportSubProfiles(taskManager, key);  // only if the root is in capitals
 }
 
 }  // namespace bl::bridge

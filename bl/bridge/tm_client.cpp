@@ -33,7 +33,7 @@ result_t ConvertTmResult(error_t error) {
     return (Code(result) & 0x7FFF0000) == 0x00020000 ? tuva::eUnspecifiedError : result;
 }
 
-// What a client sends may be anything. Null for an empty blob.
+// Returns null for an empty blob, and throws for an invalid one.
 SerializablePtr ReadOptional(const Blob& blob) {
     SerializablePtr record;
     if (blob.empty()) return record;
@@ -48,7 +48,7 @@ SerializablePtr Read(const Blob& blob) {
     return record;
 }
 
-// An update that shall not be fast leaves the processor to others from its start on.
+// If "FastUpdate" is 0, lowers the thread's priority while it starts an update.
 class UpdaterPriority {
 public:
     UpdaterPriority(std::string_view profile, TaskRequest request = TaskRequest::Start) {
@@ -65,7 +65,8 @@ ObjectClass ClassOf(client_type type) {
     return type == client_type::Ui ? kUiReceiverClass : kReceiverClass;
 }
 
-// A client could stop the product with them past every check, fire any schedule or forge the end of a task.
+// With these messages, a client could stop the product without any check, fire schedules, or fake the end of
+// a task.
 bool IsSentOnlyByHost(MessageClass messageClass) {
     using enum MessageClass;
     return messageClass == Core || messageClass == Schedules || messageClass == Profiles;
@@ -142,7 +143,7 @@ void RemoteOstrelClient::RequireApproval(
     if (answer != tuva::sOk) throw tuva::CheckResultFailedException(tuva::eProhibited);
 }
 
-// --- The client itself --------------------------------------------------------------------------------
+// --- Registration -------------------------------------------------------------------------------------
 
 result_t RemoteOstrelClient::RegisterTmMessageHandlers(std::span<const TmMessageSubscription> subscriptions,
                                                        IOstrelMessageHandler* handler) {
@@ -192,7 +193,7 @@ result_t RemoteOstrelClient::SetProfileInfo(std::string_view profile, const Blob
     });
 }
 
-// A list under no name sets each of its profiles.
+// Without a profile name, a list sets each of its profiles.
 error_t RemoteOstrelClient::SetProfile(std::string_view profile, const Serializable& record,
                                        std::uint32_t delay) {
     TUVA_TRACE(tracer(), 700) << "SetProfileInfoImpl: " << profile;
@@ -240,7 +241,7 @@ result_t RemoteOstrelClient::CloneProfile(std::string_view profile, std::uint32_
         RequireApproval(&IOstrelTmFacadeSecurityController::IsCloneProfileApproved, profile);
         ConvertProfileFromUi(receiver_.locator(), type_, profile, *clone);
         cCfg config = clone->cfg;
-        config.overrideMask &= kAllConfigMembers;  // nothing is stored that the answer wouldn't show
+        config.overrideMask &= kAllConfigMembers;  // store only what the returned clone shows
         tuva::Check(ConvertTmResult(
             tm().CloneProfile(profile, *clone, flags & ~(kApplyConfig | kStoreAtOnce), &client())));
 
@@ -340,7 +341,7 @@ result_t RemoteOstrelClient::SetTaskInfo(std::uint32_t taskId, const Blob& info)
     return Call([&] { return tm().SetTaskInfo(taskId, *Read(info)); });
 }
 
-// --- Questions, messages and the rest -----------------------------------------------------------------
+// --- Questions, messages, and other calls -------------------------------------------------------------
 
 result_t RemoteOstrelClient::AskAction(std::uint32_t task, ActionId id, Blob& record) {
     return Call([&] {

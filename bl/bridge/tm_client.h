@@ -1,4 +1,4 @@
-// A client's facade of the task manager.
+// The task manager's facade for one client.
 #pragma once
 
 #include "message_receiver.h"
@@ -13,11 +13,11 @@ namespace bl::bridge {
 
 class RemoteOstrelClient final : public MessageReceiver<ost::IOstrelTmFacade> {
 public:
-    // `clients` belongs to `owner`.
+    // `owner` keeps `clients` alive.
     RemoteOstrelClient(tuva::IServiceLocator& locator, client_type type, std::uint32_t processId,
                        std::uint64_t session, UiClients& clients, tuva::InterfacePtr<tuva::IObject> owner);
 
-    // A client that was refused doesn't count as one that died.
+    // Keeps a refused client from counting as one that crashed.
     void Refuse() { session_ = kNoSession; }
 
     tuva::result_t RegisterTmMessageHandlers(std::span<const ost::TmMessageSubscription> subscriptions,
@@ -56,7 +56,7 @@ public:
     tuva::result_t GetServiceProcessId(std::uint32_t& processId) override;
     tuva::result_t Exit() override;
 
-    // Whoever restricts a client puts a facade in front of this one.
+    // To restrict a client, put another facade in front of this one.
     tuva::result_t CanGetProfileInfo(std::string_view) override { return tuva::sOk; }
     tuva::result_t CanSetProfileInfo(std::string_view, const ost::Blob&, std::uint32_t) override {
         return tuva::sOk;

@@ -44,7 +44,7 @@ result_t UiClients::RegisterUiClient(std::uint32_t processId, std::uint64_t sess
             TUVA_TRACE(tracer_.get(), 500) << "Already has client " << processId << "in session " << session;
             return tuva::eAlreadyExists;
         }
-        // Under the lock, so that no second client gets into the session meanwhile.
+        // Under the lock, so that no second client can register for the session meanwhile.
         client.commandLine = GetClientCommandLine(processId, client.path);
         TUVA_TRACE(tracer_.get(), 700) << "Session info: pid " << processId << "; process [" << client.path
                                        << "]; sessionId = " << session
@@ -75,7 +75,7 @@ string16_t UiClients::GetClientCommandLine(std::uint32_t processId, std::u16stri
         commandLine.append(u"\"").append(path).append(u"\"");
         if (!arguments.empty()) commandLine.append(u" ").append(arguments);
     }
-    // A user interface that comes back doesn't greet its user again.
+    // A restarted user interface doesn't show its splash screen again.
     constexpr std::u16string_view kGreeting = u"-splash", kSilent = u"-hidden";
     for (std::size_t at = 0; (at = commandLine.find(kGreeting, at)) != commandLine.npos;)
         commandLine.replace(at, kGreeting.size(), kSilent);
@@ -111,7 +111,7 @@ void UiClients::RestartClient(std::uint32_t processId) {
             return;
         }
         const tuva::DateTime now = tuva::DateTime::Now();
-        // Also true before the first restart, and when the clock was set back.
+        // Also true before the first restart, and if the clock was set back.
         if (now.ticks() - lastRestart_.ticks() > kQuietTime) restarts_ = 0;
         if (restarts_ >= kMostRestarts) {
             TUVA_TRACE(tracer_.get(), 300) << "Has tried to restart " << restarts_ << " times. "

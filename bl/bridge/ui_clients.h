@@ -1,4 +1,4 @@
-// The processes of the user interface that are connected. One that dies is started again.
+// Connected processes of the user interface, which are restarted if they crash.
 #pragma once
 
 #include <map>
@@ -9,7 +9,7 @@
 
 namespace bl::bridge {
 
-// The low word is the Windows session.
+// No session. Otherwise, the low 32 bits are the Windows session.
 inline constexpr std::uint64_t kNoSession = ~std::uint64_t{0};
 
 struct UiClientRestartInfo {
@@ -23,12 +23,12 @@ public:
     explicit UiClients(tuva::IServiceLocator& locator)
         : locator_(locator), tracer_(tuva::Get<tuva::ITracer>(locator)) {}
 
-    // 0x80010105 when another one has the session.
+    // Returns 0x80010105 if the session already has a client.
     tuva::result_t RegisterUiClient(std::uint32_t processId, std::uint64_t session);
-    // Ends the session, so that a client counts only once.
+    // Resets `session`, so that each client disconnects only once.
     void ClientDisconnected(std::uint32_t processId, std::uint64_t& session, bool unexpected);
 
-    void Shutdown();  // nobody is started any more
+    void Shutdown();  // no client is restarted afterwards
     bool IsShutDown() const;
 
 private:
@@ -41,13 +41,13 @@ private:
     mutable std::mutex mutex_;
     std::map<std::uint32_t, UiClientRestartInfo> clients_;
     bool shutDown_ = false;
-    std::uint32_t restarts_ = 0;  // one soon after the other
+    std::uint32_t restarts_ = 0;  // in a row, at most 10 minutes apart
     tuva::DateTime lastRestart_ = tuva::DateTime::Invalid();
 };
 
 bool IsProductUi(std::u16string_view program);
 
-// Starts the program in its session. Throws when that fails.
+// Starts the program in its session. Throws on failure.
 void LaunchClient(tuva::ITracer* tracer, const UiClientRestartInfo& client);
 
 }  // namespace bl::bridge

@@ -1,4 +1,4 @@
-// The older framework with the module's classes in it, and clients of the task manager.
+// Fixture with the older framework and clients of the task manager.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -47,7 +47,7 @@ protected:
         ost::SetRoot(nullptr);
     }
 
-    // A client with all rights.
+    // Creates a client with all rights.
     tuva::InterfacePtr<ost::IOstrelTmFacade> Client() {
         tuva::InterfacePtr<ost::IOstrelTmFacade> facade;
         EXPECT_EQ(factory.As<ost::IOstrelTmShellExFacadeFactory>()->CreateTmFacade(facade), tuva::sOk);

@@ -21,7 +21,7 @@ protected:
                                           other = tuva::Make<FakeHandler>();
 };
 
-TEST_F(MessageReceiverTest, AHandlerMayDecideAndChangeTheRecord) {
+TEST_F(MessageReceiverTest, LetsHandlersDecideAndChangeTheRecord) {
     cProfile sent, changed;
     changed.name = u"changed";
     handler->answer = ToBlob(changed);
@@ -42,7 +42,7 @@ TEST_F(MessageReceiverTest, AHandlerMayDecideAndChangeTheRecord) {
     EXPECT_THAT(handler->heard, ElementsAre(1, 2, 3, 3, 4));
 }
 
-TEST_F(MessageReceiverTest, AClassHasOneHandler) {
+TEST_F(MessageReceiverTest, AllowsOneHandlerForEachClass) {
     const TmMessageSubscription kBoth[] = {{false, kSecond}, {false, kFirst}};
     EXPECT_EQ(client->RegisterTmMessageHandler(false, kFirst, handler.get()), tuva::sOk);
     EXPECT_EQ(client->RegisterTmMessageHandler(false, kFirst, other.get()), tuva::eAlreadyExists);
@@ -60,7 +60,7 @@ TEST_F(MessageReceiverTest, AClassHasOneHandler) {
     EXPECT_THAT(other->heard, ElementsAre(3));
 }
 
-TEST_F(MessageReceiverTest, WhatAClientNamesIsChecked) {
+TEST_F(MessageReceiverTest, RejectsUnknownObjectsAndNullHandlers) {
     int anything = 0;
     auto* const object = reinterpret_cast<Object*>(&anything);
     std::uint32_t value;
@@ -80,7 +80,7 @@ TEST_F(MessageReceiverTest, WhatAClientNamesIsChecked) {
     EXPECT_NE(value, 0);
 }
 
-TEST_F(MessageReceiverTest, TheReleaseOfTheProductIsTheLastMessage) {
+TEST_F(MessageReceiverTest, DeliversNoMessagesAfterTheRelease) {
     EXPECT_EQ(client->RegisterTmMessageHandler(false, MessageClass::Core, handler.get()), tuva::sOk);
     EXPECT_EQ(client->RegisterTmMessageHandler(false, kFirst, handler.get()), tuva::sOk);
     const auto release = static_cast<std::uint32_t>(kRelease);
@@ -91,7 +91,7 @@ TEST_F(MessageReceiverTest, TheReleaseOfTheProductIsTheLastMessage) {
     EXPECT_THAT(handler->heard, ElementsAre(1, release));
 }
 
-TEST_F(MessageReceiverTest, AHandlerMayEndItsClient) {
+TEST_F(MessageReceiverTest, LetsHandlersReleaseTheirClient) {
     tuva::InterfacePtr<IOstrelMessageReceiver> receiver;
     const auto receivers = factory.As<IOstrelMessageReceiverFactory>();
     ASSERT_EQ(receivers->CreateMessageReceiver(receiver), tuva::sOk);

@@ -19,7 +19,6 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using tuva::result_t;
 
-// The business logic, as far as it is asked.
 struct FakeCore final : tuva::Implements<product_platform::IBlCoreService, product_platform::IBlSettings,
                                          product_platform::ITmCallbacks> {
     error_t Start(Object* product) override {
@@ -95,7 +94,7 @@ protected:
     host::OstrelFramework framework_{{.locator = locator_.get()}};
 };
 
-TEST_F(ProductLogicTest, TheHostStartsAsksAndStopsTheBusinessLogic) {
+TEST_F(ProductLogicTest, ForwardsTheHostsCallsToTheBusinessLogic) {
     ASSERT_EQ(framework_.StartProduct(core_.get()), sOk);
     EXPECT_THAT(core_->calls, testing::Contains("settings"));
     EXPECT_EQ(core_->calls.front(), "start");
@@ -108,7 +107,7 @@ TEST_F(ProductLogicTest, TheHostStartsAsksAndStopsTheBusinessLogic) {
     EXPECT_THAT(core_->calls, ElementsAre("action", "service CryptoHelperService", "stop"));
 }
 
-TEST_F(ProductLogicTest, AFailedStartIsTheHostsAnswer) {
+TEST_F(ProductLogicTest, ReturnsTheErrorOfAFailedStart) {
     core_->startAnswer = eProhibited;
     EXPECT_EQ(framework_.StartProduct(core_.get()), eProhibited);
     framework_.StopProduct();
@@ -121,7 +120,7 @@ TEST_F(ProductLogicTest, AFailedStartIsTheHostsAnswer) {
     EXPECT_THAT(core_->calls, IsEmpty());
 }
 
-TEST_F(ProductLogicTest, KeepsTwoPropertiesAndAnswersNothingBeforeItsStart) {
+TEST_F(ProductLogicTest, RejectsInvalidPropertiesAndEarlyCalls) {
     ObjectPtr object;
     auto& logic = ImplementationOf<IProductLogic>(kProductLogicClass, object);
     void* value = this;
@@ -133,7 +132,7 @@ TEST_F(ProductLogicTest, KeepsTwoPropertiesAndAnswersNothingBeforeItsStart) {
     EXPECT_EQ(logic.AskAction(nullptr, ActionId{1}, nullptr, nullptr, nullptr), eNotReady);
 }
 
-TEST_F(ProductLogicTest, TheNetworkBridgeAnswersAndTellsOfChanges) {
+TEST_F(ProductLogicTest, ReportsTheNetworkStateAndItsChanges) {
     ObjectPtr object;
     auto& bridge = ImplementationOf<INetDetectBridge>(kNetDetectBridgeClass, object);
     ASSERT_EQ(object->CompleteCreation(), sOk);

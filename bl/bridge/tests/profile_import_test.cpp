@@ -15,7 +15,7 @@ constexpr char16_t kPath[] = u"HKEY_LOCAL_MACHINE\\Software\\X\\Protection";
 
 class ProfileImportTest : public BridgeTest {
 protected:
-    // A number of the profile whose key lies there, below the one that is imported.
+    // `key` is relative to the parent of the imported profile.
     void Store(std::u16string_view key, const std::u16string& name, std::uint32_t number) {
         machine.registry().SetNumber(u"HKLM\\Software\\X\\" + std::u16string(key), name, number);
     }
@@ -35,7 +35,7 @@ protected:
     }
 };
 
-TEST_F(ProfileImportTest, ProfilesComeWithTheirSettingsAndThoseBelow) {
+TEST_F(ProfileImportTest, ImportsProfilesWithTheirSettingsAndSubprofiles) {
     Store(u"Protection\\cfg", u"enabled", 0);
     Store(u"Protection\\profiles\\Updater\\settings", u"lowIoMode2", 1);
     Store(u"Protection\\profiles\\Unknown\\profiles\\QMX21.26\\settings", u"productFlag", 1);
@@ -46,7 +46,7 @@ TEST_F(ProfileImportTest, ProfilesComeWithTheirSettingsAndThoseBelow) {
     EXPECT_EQ(Settings<cBLSettings>("Product").productFlag, 1);
 }
 
-TEST_F(ProfileImportTest, TheRootDecidesHowFarItGoes) {
+TEST_F(ProfileImportTest, SkipsSubprofilesUnlessTheRootIsInCapitals) {
     const struct {
         const char16_t* path;
         tuva::result_t result;
@@ -69,7 +69,7 @@ TEST_F(ProfileImportTest, TheRootDecidesHowFarItGoes) {
     }
 }
 
-TEST_F(ProfileImportTest, DamageLeavesWhatIsStored) {
+TEST_F(ProfileImportTest, KeepsProfilesWhoseImportIsDamaged) {
     Store(u"Protection\\cfg", u"enabled", 0);
     Store(u"Protection\\profiles\\Updater\\cfg", u"enabled", 0);
     Store(u"Protection\\profiles\\Updater\\settings", u"iid", 0xBAD);

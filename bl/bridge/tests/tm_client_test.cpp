@@ -27,7 +27,7 @@ bool IsImpersonating() {
     return Succeeded(tuva::windows::OpenCurrentThreadToken(token));
 }
 
-// "secret" is stored as "#secret", and travels as the bytes "!secret".
+// "secret" is stored as "#secret", and sent as the bytes "!secret".
 struct FakeCrypt final : tuva::Implements<product_platform::IPasswordCrypt> {
     result_t Crypt(tuva::string16_t& text, crypt_mode mode) override {
         if (mode == crypt_mode::Encrypt) return text.insert(0, u"#"), tuva::sOk;
@@ -54,7 +54,6 @@ struct FakeCrypt final : tuva::Implements<product_platform::IPasswordCrypt> {
     std::vector<bool> impersonated;
 };
 
-// Refuses what the test names.
 struct FakeController final : tuva::Implements<IOstrelTmFacadeSecurityController> {
     result_t Answer(const char* question) { return refused == question ? answer : tuva::sOk; }
     result_t IsSetProfileInfoApproved(std::string_view, const Serializable&) override {
@@ -124,7 +123,7 @@ protected:
     const InterfacePtr<FakeCrypt> crypt = tuva::Make<FakeCrypt>();
 };
 
-TEST_F(TmClientTest, APasswordIsStoredEncryptedAndTravelsProtected) {
+TEST_F(TmClientTest, StoresPasswordsEncryptedAndSendsThemProtected) {
     const auto client = Client();
     const cCfg config = WithPassword("!secret");
     EXPECT_EQ(client->SetProfileInfo("Updater", ToBlob(config), 0), tuva::sOk);
@@ -142,14 +141,14 @@ TEST_F(TmClientTest, APasswordIsStoredEncryptedAndTravelsProtected) {
     EXPECT_EQ(blob, before);
 }
 
-TEST_F(TmClientTest, APasswordThatCannotBeDecryptedStaysInTheService) {
+TEST_F(TmClientTest, OmitsPasswordsThatCannotBeDecrypted) {
     cCfg config(kRunAsMember);
     config.runAs.password = u"damaged";
     ASSERT_EQ(framework.taskManager().SetProfileInfo("Updater", config, nullptr, 0), sOk);
     EXPECT_EQ(Get<cCfg>(*Client(), "Updater").runAs.password, u"");
 }
 
-TEST_F(TmClientTest, PasswordsAreConvertedAsTheServiceWhoeverCalls) {
+TEST_F(TmClientTest, ConvertsPasswordsWithTheServicesIdentity) {
     const auto client = Client();
     machine.accounts().RunAs(u"User", [&] {
         EXPECT_EQ(
@@ -161,7 +160,7 @@ TEST_F(TmClientTest, PasswordsAreConvertedAsTheServiceWhoeverCalls) {
     EXPECT_THAT(crypt->impersonated, testing::ElementsAre(false, false));
 }
 
-TEST_F(TmClientTest, AListSetsItsProfilesUpToTheFirstFailure) {
+TEST_F(TmClientTest, SetsTheProfilesOfAListUntilOneFails) {
     cCfgEx list;
     for (const char16_t* const name : {u"Updater", u"Missing", u"RollbackUpdate"}) {
         cCfgEx& child = list.children.emplace_back(kRunAsMember);
@@ -173,7 +172,7 @@ TEST_F(TmClientTest, AListSetsItsProfilesUpToTheFirstFailure) {
     EXPECT_EQ(Stored<cCfg>("RollbackUpdate").runAs.userName, u"");
 }
 
-TEST_F(TmClientTest, ACloneMayTakeAConfigurationOfItsOwn) {
+TEST_F(TmClientTest, ClonesAProfileWithANewConfiguration) {
     constexpr std::uint32_t kApplyConfig = 0x80000000;
     const auto client = Client();
     cProfile wanted;
@@ -186,7 +185,7 @@ TEST_F(TmClientTest, ACloneMayTakeAConfigurationOfItsOwn) {
     EXPECT_EQ(clone.cfg.runAs.password, wanted.cfg.runAs.password);
     EXPECT_EQ(Stored<cCfg>("Second").runAs.password, u"#secret");
 
-    // What fails leaves the client's record as it was: with a protected password.
+    // A failed request leaves the client's record unchanged, with its protected password.
     const Blob before = ToBlob(wanted);
     blob = before;
     EXPECT_EQ(client->CloneProfile("Updater", 0, blob), tuva::eAlreadyExists);
@@ -195,7 +194,7 @@ TEST_F(TmClientTest, ACloneMayTakeAConfigurationOfItsOwn) {
     EXPECT_EQ(client->DeleteProfile("Second"), tuva::eNotFound);
 }
 
-TEST_F(TmClientTest, ACloneIsAnsweredAsItIsStored) {
+TEST_F(TmClientTest, ReturnsClonesAsTheyAreStored) {
     constexpr std::uint32_t kApplyConfig = 0x80000000;
     cProfile wanted;
     wanted.cfg = Stored<cCfg>("Updater");
@@ -208,7 +207,7 @@ TEST_F(TmClientTest, ACloneIsAnsweredAsItIsStored) {
     EXPECT_EQ(ToBlob(FromBlob<cProfile>(blob).cfg), ToBlob(Stored<cCfg>("Updater$1")));
     EXPECT_EQ(Stored<cCfg>("Updater$1").schedule.type, 6);
 
-    // Setting a configuration, other than cloning with it, may switch the task off.
+    // Unlike cloning, setting a configuration can disable the task.
     EXPECT_EQ(Client()->SetProfileInfo("Updater$1", ToBlob(wanted.cfg), 0), tuva::sOk);
     EXPECT_EQ(ToBlob(Stored<cCfg>("Updater$1")), ToBlob(wanted.cfg));
 
@@ -221,7 +220,7 @@ TEST_F(TmClientTest, ACloneIsAnsweredAsItIsStored) {
     }
 }
 
-TEST_F(TmClientTest, MalformedRequestsGetAnErrorAndChangeNothing) {
+TEST_F(TmClientTest, RejectsMalformedRequestsWithoutChangingAnything) {
     const auto client = Client();
     const Blob good = ToBlob(cCfg()), store = ToBlob(Stored<cProfileEx>("Product"));
     Blob cut = good, tooLong = good, unknownType = good;
@@ -257,7 +256,7 @@ TEST_F(TmClientTest, MalformedRequestsGetAnErrorAndChangeNothing) {
     EXPECT_EQ(ToBlob(Stored<cProfileEx>("Product")), store);
 }
 
-TEST_F(TmClientTest, TheSecurityControllerMayRefuseAUserInterface) {
+TEST_F(TmClientTest, RefusesCallsThatTheSecurityControllerRejects) {
     const auto controller = tuva::Make<FakeController>();
     const auto exit = tuva::Make<FakeExit>();
     locator->Add<IOstrelTmFacadeSecurityController>(controller);
@@ -288,7 +287,7 @@ TEST_F(TmClientTest, TheSecurityControllerMayRefuseAUserInterface) {
     EXPECT_EQ(ui->UnregisterClient(), tuva::sOk);
 }
 
-TEST_F(TmClientTest, AnUpdateThatShallNotBeFastStartsBelowTheOthers) {
+TEST_F(TmClientTest, StartsSlowUpdatesWithLowPriority) {
     const auto client = Client();
     const auto handler = tuva::Make<FakeHandler>();
     EXPECT_EQ(client->RegisterTmMessageHandler(true, MessageClass::Profiles, handler.get()), tuva::sOk);
@@ -316,7 +315,7 @@ TEST_F(TmClientTest, AnUpdateThatShallNotBeFastStartsBelowTheOthers) {
     EXPECT_EQ(priorityOf(u"1", start), 0);
 }
 
-TEST_F(TmClientTest, AClientStartsATaskAndFollowsIt) {
+TEST_F(TmClientTest, StartsTasksAndReportsTheirState) {
     const auto client = Client();
     EXPECT_EQ(client->OpenTask(0, "Missing", 0), tuva::eNotFound);
     EXPECT_EQ(client->OpenTask(0, "Updater", 0), tuva::sOk);

@@ -46,7 +46,6 @@ protected:
             machine.processes().AddProgram(program, [](const winapi::Program&) { return 0; });
     }
 
-    // Connects, and dies.
     void Crash(std::u16string_view program = kUi) {
         const winapi::DWORD process = StartUi(1, program);
         Facade facade;
@@ -61,7 +60,7 @@ protected:
     static constexpr char16_t kOther[] = u"C:\\Program Files\\Product\\viewer.exe";
 };
 
-TEST_F(UiClientsTest, AUserInterfaceThatDiesIsStartedAgainHiddenInItsSession) {
+TEST_F(UiClientsTest, RestartsACrashedUserInterfaceHiddenInItsSession) {
     locator->Add<tuva::app_ctrl::IProcessProvider>(tuva::Make<FakeProcesses>());
     const auto user = machine.accounts().Find(u"User")->sid;
     const std::u16string key = u"HKU\\" + std::u16string(user.begin(), user.end()) + u"\\Environment";
@@ -89,7 +88,7 @@ TEST_F(UiClientsTest, AUserInterfaceThatDiesIsStartedAgainHiddenInItsSession) {
               winapi::CREATE_UNICODE_ENVIRONMENT | winapi::CREATE_BREAKAWAY_FROM_JOB);
 }
 
-TEST_F(UiClientsTest, OtherProgramsStartAsTheyAreWhenTheirSessionIsReady) {
+TEST_F(UiClientsTest, RestartsOtherProgramsWhenTheirSessionIsReady) {
     machine.Fail("CreateProcessAsUserW", {.error = 233});
     machine.clock().RunThrough([this] { Crash(kOther); });
     ASSERT_EQ(Launches(), 1);
@@ -97,7 +96,7 @@ TEST_F(UiClientsTest, OtherProgramsStartAsTheyAreWhenTheirSessionIsReady) {
     EXPECT_FALSE(Environment().contains(u"DOTNET_MULTILEVEL_LOOKUP"));
 }
 
-TEST_F(UiClientsTest, AfterThreeRestartsInARowAClientHasToWait) {
+TEST_F(UiClientsTest, PausesAfterThreeRestartsInARow) {
     for (int crash = 0; crash < 4; ++crash) {
         Crash();
         machine.clock().Advance(9min);
@@ -108,7 +107,7 @@ TEST_F(UiClientsTest, AfterThreeRestartsInARowAClientHasToWait) {
     EXPECT_EQ(Launches(), 4);
 }
 
-TEST_F(UiClientsTest, WhoeverLeavesInOrderStaysAway) {
+TEST_F(UiClientsTest, DoesNotRestartClientsThatUnregister) {
     Facade facade = Ui();
     EXPECT_EQ(facade->RegisterClient(), tuva::sOk);
     EXPECT_EQ(facade->UnregisterClient(), tuva::sOk);
@@ -116,12 +115,12 @@ TEST_F(UiClientsTest, WhoeverLeavesInOrderStaysAway) {
     EXPECT_EQ(Launches(), 0);
 }
 
-TEST_F(UiClientsTest, ASessionHasOneUserInterface) {
+TEST_F(UiClientsTest, AllowsOneUserInterfaceForEachSession) {
     const winapi::DWORD first = StartUi();
     Facade facade, refused;
     ASSERT_EQ(Connect(first, facade), tuva::sOk);
     const auto processes = tuva::Make<FakeProcesses>();
-    processes->broken = true;  // nobody needs to ask about a client that is refused
+    processes->broken = true;  // must not be queried for a refused client
     locator->Add<tuva::app_ctrl::IProcessProvider>(processes);
     EXPECT_EQ(Connect(first, refused), tuva::eAlreadyExists);
     EXPECT_EQ(Connect(StartUi(), refused), tuva::eAlreadyExists);
@@ -133,7 +132,7 @@ TEST_F(UiClientsTest, ASessionHasOneUserInterface) {
     EXPECT_EQ(Connect(12345, refused), tuva::eInvalidArgument) << "no such process";
 }
 
-TEST_F(UiClientsTest, AfterTheShutdownNoUserInterfaceIsLetInOrStarted) {
+TEST_F(UiClientsTest, RefusesUserInterfacesAfterTheShutdown) {
     Facade facade = Ui(), other;
     EXPECT_EQ(factory.As<tuva::IShutdown>()->Shutdown(), tuva::sOk);
     facade.reset();
@@ -144,7 +143,7 @@ TEST_F(UiClientsTest, AfterTheShutdownNoUserInterfaceIsLetInOrStarted) {
     EXPECT_NE(Client(), nullptr);
 }
 
-TEST_F(UiClientsTest, ARemoteUserInterfaceIsKnownByTheSessionOfItsCall) {
+TEST_F(UiClientsTest, TakesTheSessionOfARemoteClientFromItsCall) {
     const auto remote = factory.As<ost::IOstrelTmRemoteUiFacadeFactory>();
     Facade facade;
     EXPECT_EQ(remote->CreateTmFacade(facade), tuva::Result(0x80070000 | winapi::RPC_S_NO_CALL_ACTIVE));

@@ -1,13 +1,13 @@
-// Takes profiles over from the Windows registry.
+// Imports profiles from the Windows registry.
 #pragma once
 
 #include "ostrel/task_manager.h"
 
 namespace bl::bridge {
 
-// From a key such as "HKEY_LOCAL_MACHINE\Software\X\Updater", with its "settings", and all "profiles" below
-// it. Each replaces the profile of its name; one that fails is traced and skipped. Throws for a path that
-// names no key, and for a branch that can't be read.
+// Imports the profile in a key such as "HKEY_LOCAL_MACHINE\Software\X\Updater" into the existing one with its
+// name, and, if the root is in capitals, all "profiles" below it. Missing keys and failed profiles are only
+// traced. Throws if the path has no subkey, or if the key can't be read.
 void ImportProfileFromRegistry(ost::ITaskManager& taskManager, std::u16string_view path);
 
 }  // namespace bl::bridge
