@@ -1,7 +1,7 @@
-// Balloons wait here until a user interface fetches them.
+// Queues balloons until a user interface fetches them.
 //
-// Settings, subscribers and the owners of balloons are foreign code: none of it runs under the lock. So they
-// are asked about copies, and what leaves a queue goes into a list that was declared before the lock.
+// Settings, subscribers, and balloon owners are foreign code, which never runs under the lock. It gets
+// copies, and removed entries go to a list declared before the lock, to be destroyed after unlocking.
 #include <list>
 #include <map>
 
@@ -26,11 +26,11 @@ struct Entry {
     tuva::InterfacePtr<tuva::IObject> owner;
     tuva::DateTime pushed;
     std::uint64_t number = 0;  // ascending in a queue
-    bool offered = false;      // to a client, who knows of it then
+    bool offered = false;      // a client has already looked at it
 };
 using Queue = std::list<Entry>;
 
-// Beside those of the clients there are two queues, under ids that no client has.
+// Besides each client's queue, there are two queues with IDs that no client has.
 constexpr UiSessionId kCommonQueue = UiSessionId::Invalid;  // for the first active client that asks
 constexpr UiSessionId kDefaultQueue = UiSessionId::Any;     // for the first client that connects
 
@@ -66,7 +66,7 @@ public:
 
     result_t OnUiConnected(const UiSessionInfo& ui) override;
     result_t OnUiDisconnected(const UiSessionInfo& ui) override;
-    // A session that became active may fetch from the common queue now.
+    // User interfaces in this session may now fetch from the common queue.
     result_t OnSessionChange(std::uint8_t code, std::uint64_t) override {
         const bool connected = code == tuva::kSessionConsoleConnect || code == tuva::kSessionRemoteConnect;
         return connected ? AnnounceLater() : tuva::sOk;
@@ -79,7 +79,7 @@ private:
     using Clients = tuva::EventSource<IBalloonUiQueue>;
 
     [[nodiscard]] std::unique_lock<std::recursive_mutex> LockWithClients();
-    // These three under the lock.
+    // Call these three under generalLock_.
     void AddClient(UiSessionId client);
     Queue* FindQueue(UiSessionId id);
     std::vector<UiSessionId> Route(UiSessionId target);
@@ -97,16 +97,15 @@ private:
 
     result_t AnnounceLater();
 
-    std::map<UiSessionId, Queue> queues_{{kCommonQueue, {}}, {kDefaultQueue, {}}};  // none after the stop
+    std::map<UiSessionId, Queue> queues_{{kCommonQueue, {}}, {kDefaultQueue, {}}};  // empty after the stop
     std::uint64_t lastNumber_ = 0;
     std::atomic<bool> stopped_ = false;
 };
 
 // --- Clients ------------------------------------------------------------------------------------------
 
-// The event of a new client isn't enough: it may be older than this logic, and who hears it sooner may push
-// for that client at once. They are asked for under the lock, so that none leaves unnoticed between the
-// answer and its use.
+// Also finds clients that connected before this logic existed, or whose OnUiConnected is still to come. Calls
+// the provider under the lock, so that no client disconnects unnoticed before the list is used.
 std::unique_lock<std::recursive_mutex> BalloonQueue::LockWithClients() {
     auto& provider = Get<pp::IUiSessionsProvider>();
     std::unique_lock lock(generalLock_);
@@ -117,7 +116,7 @@ std::unique_lock<std::recursive_mutex> BalloonQueue::LockWithClients() {
 }
 
 void BalloonQueue::AddClient(UiSessionId client) {
-    // The default queue is empty while there is another client.
+    // Only the first client finds balloons in the default queue.
     if (Queue* const waiting = FindQueue(kDefaultQueue))
         queues_[client].splice(queues_[client].end(), *waiting);
 }
@@ -179,7 +178,7 @@ std::vector<UiSessionId> BalloonQueue::Route(UiSessionId target) {
     if (target == UiSessionId::Any)
         for (const auto& [id, queue] : queues_)
             if (IsClient(id)) queues.push_back(id);
-    // Any is also the id of the default queue, and Invalid that of the common one.
+    // Any is also the ID of the default queue, and Invalid that of the common one.
     if (queues.empty() && FindQueue(target)) queues.push_back(target);
     return queues;
 }
@@ -192,7 +191,8 @@ void BalloonQueue::Add(Entry entry) {
         entry.number = ++lastNumber_;
         for (const UiSessionId id : Route(entry.balloon.target)) {
             Queue& queue = queues_[id];
-            // Balloons that are held back don't count: this one may pass them.
+            // If clients have already seen all waiting balloons, those are held back, but this one may be
+            // shown.
             announce |= std::ranges::all_of(queue, &Entry::offered);
             queue.push_back(entry);
             if (queue.size() > kMaximumBalloons) full.push_back(id);
@@ -230,7 +230,7 @@ bool BalloonQueue::Merge(UiSessionId id, Queue neighbours) {
         std::scoped_lock lock(generalLock_);
         Queue* const queue = FindQueue(id);
         if (!queue) return false;
-        // When a client has fetched the first meanwhile, the second is needed, and there is room for it.
+        // If a client has fetched the first balloon meanwhile, keep the second, because there is room for it.
         if (const auto stored = std::ranges::find(*queue, first->number, &Entry::number);
             stored != queue->end()) {
             std::swap(stored->balloon, first->balloon);
@@ -304,7 +304,6 @@ std::optional<Entry> BalloonQueue::PopFrom(UiSessionId queue, UiSessionId client
     return std::nullopt;
 }
 
-// A copy of the next entry.
 std::optional<Entry> BalloonQueue::Offer(UiSessionId id, std::uint64_t after) {
     std::scoped_lock lock(generalLock_);
     Queue* const queue = FindQueue(id);
@@ -315,7 +314,7 @@ std::optional<Entry> BalloonQueue::Offer(UiSessionId id, std::uint64_t after) {
     return *next;
 }
 
-// The entry, if it is still there.
+// Returns the entry, if it is still in the queue.
 Queue BalloonQueue::Take(UiSessionId id, std::uint64_t number) {
     Queue taken;
     std::scoped_lock lock(generalLock_);

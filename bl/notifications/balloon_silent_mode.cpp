@@ -14,7 +14,7 @@ namespace {
 using namespace product_platform;
 using tuva::result_t;
 
-// An update that the user didn't notice shall not greet him with balloons.
+// Keeps users from being greeted with balloons after a silent update.
 class BalloonSilentMode final
     : public Logic<
           BalloonSilentMode, Uses<tuva::ITimer>, Publishes<IBalloonSilentMode, IAlertDecider>,
@@ -25,7 +25,7 @@ public:
     static constexpr char kName[] = "BalloonSilentMode";
 
     explicit BalloonSilentMode(Context context) : Logic(std::move(context)) {
-        // Of a run that didn't stop in order nobody knows the length: it doesn't count.
+        // If the last run didn't stop normally, its length is unknown and doesn't count.
         if (IsSilent()) RunClock();
     }
     void Shutdown() override {
@@ -64,7 +64,7 @@ public:
     }
 
 private:
-    // For what is left of the period.
+    // Starts the timer for the rest of the silent period.
     void RunClock() {
         silentStartTime_ = tuva::DateTime::Now();
         isStartTimeValid_ = true;
@@ -77,15 +77,15 @@ private:
     void End() {
         isSilent_ = 0;
         TUVA_TRACE(tracer(), 700) << "Silence is over";
-        // Subscribers take every call for the end, whatever its argument.
+        // Subscribers ignore the argument: every call means the end of silence.
         Fire(&IShouldShowNotificationsEvent::OnShouldShowNotifications, true);
         Fire(&IUINotificationDecisionChangedEvent::OnUINotificationDecisionChanged);
     }
 
     PersistentParam<std::uint32_t> isSilent_{*this, "IsSilent"};
-    PersistentParam<tuva::DateTime> silentStartTime_{*this, "SilentStartTime"};  // of this run's share
+    PersistentParam<tuva::DateTime> silentStartTime_{*this, "SilentStartTime"};  // in this run
     PersistentParam<bool> isStartTimeValid_{*this, "IsStartTimeValid"};
-    PersistentParam<std::uint64_t> timeBeforePowerOff_{*this, "TimeBeforePowerOff"};  // ticks of earlier runs
+    PersistentParam<std::uint64_t> timeBeforePowerOff_{*this, "TimeBeforePowerOff"};  // ticks in earlier runs
     const tuva::InterfacePtr<tuva::IRunnable> end_ = MakeCallback(GetWeakSelf(), [this] { End(); });
 };
 

@@ -1,4 +1,4 @@
-// Values that nothing outside depends on.
+// Constants that nothing outside this folder depends on.
 #pragma once
 
 #include <array>
@@ -8,13 +8,13 @@
 
 namespace bl::notifications {
 
-// A state without a row raises no balloon.
+// States that aren't listed raise no balloon.
 inline constexpr std::array<product_platform::StateNotification, 0> kStateNotifications{};
 
-// In one queue; more are merged or push the oldest out.
+// Limit for each queue. Beyond it, balloons are merged, or the oldest is dropped.
 inline constexpr std::size_t kMaximumBalloons = 100;
 
-// After a silent update. Only time counts in which the product runs.
+// After a silent update. Only counts time while the product runs.
 inline constexpr std::chrono::hours kSilentPeriod{1};
 
 }  // namespace bl::notifications

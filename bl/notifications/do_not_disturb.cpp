@@ -1,8 +1,8 @@
-// The modes that keep quiet while the user is busy. Their answers follow from what is so now; the product's
-// states follow in a task, because those who tell of a change may hold locks.
+// Modes that hold back messages while the user is busy. They decide by the current activities. A task updates
+// the product's states, because callers may hold locks.
 //
-// Every change is announced, also one that leaves the states as they were: a mode may have ended in one
-// session only, or have come and gone before the task ran.
+// Every change is announced, even if the states stay the same: a mode may have ended in only one session, or
+// may have started and ended before the task ran.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/notifications/balloons.h"
@@ -15,7 +15,7 @@ namespace {
 using namespace product_platform;
 using tuva::result_t;
 
-// A ghost disturbs nobody, and a forced one is worth it.
+// Ghosts don't pop up, and forced balloons are shown anyway.
 bool Disturbs(const Balloon& balloon) {
     return balloon.toast.displayMode == BalloonDisplayMode::Show;
 }
@@ -39,7 +39,7 @@ protected:
     }
 
 private:
-    // Called under the guard, so that of several tasks the last one writes what is so at last.
+    // Called under the guard, so that the last of several tasks writes the latest state.
     virtual void WriteStates(const ProductStateWriterGuard& states) = 0;
 
     void Update() {

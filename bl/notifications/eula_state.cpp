@@ -9,7 +9,7 @@ namespace {
 using namespace product_platform;
 using agreements::IAgreementFactRegisteredEvent;
 
-// No balloon, however urgent, comes before the licence agreement.
+// Holds back even urgent balloons until the user accepts the license agreement.
 class EulaState final
     : public Logic<EulaState, Serves<IIpmAgreementsAcceptanceFactProvider>, CreatedBy<IBalloonEvent>,
                    Listens<IAgreementFactRegisteredEvent>, Fires<IUINotificationDecisionChangedEvent>> {

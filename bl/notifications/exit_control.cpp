@@ -1,4 +1,4 @@
-// Leaving the product: the service ends, not only its user interface.
+// Exits the product by stopping its service, not only the user interface.
 #include "bl/core/logic.h"
 #include "bl/notifications/task_saving.h"
 #include "ostrel/message.h"
@@ -25,7 +25,7 @@ public:
             std::scoped_lock lock(generalLock_);
             if (exiting_) return tuva::sOk;
             if (locks_ != 0) return tuva::eLocked;
-            // The stop may wait for the caller's thread.
+            // Stopping may wait for the caller's thread.
             PushTask([this, service, reason = request->reason] { Leave(*service, reason); });
             exiting_ = true;
             return tuva::sOk;
@@ -57,7 +57,7 @@ private:
         sinks_.Fire(&IExitSink::OnExit);
         if (Succeeded(TUVA_TRY(tracer(), service.StopService()))) return;
         std::scoped_lock lock(generalLock_);
-        exiting_ = false;  // the user may try again
+        exiting_ = false;  // so that the user can try again
     }
 
     tuva::EventList<IExitSink> sinks_;

@@ -1,5 +1,5 @@
-// Questions to the user. Each goes to one user interface; when that leaves without an answer, or its user
-// leaves the screen to another one, to the next one.
+// Questions to the user. Each is shown by one user interface, and moves to another one if the first
+// disconnects, or if another user takes over the screen.
 #include <algorithm>
 #include <future>
 #include <set>
@@ -21,14 +21,14 @@ using tuva::any_struct_t;
 using tuva::InterfacePtr;
 using tuva::result_t;
 
-constexpr std::uint32_t kLongestAnswer = 0x10000;  // bytes: names, passwords and flags need far less
+constexpr std::uint32_t kLongestAnswer = 0x10000;  // bytes; names, passwords, and flags need far less
 
 struct Question {
     UiSessionId selector;
     bool wait;
     std::uint32_t kind;
     ActionRequest request;
-    any_struct_t* callersPayload;  // takes the answer; null when that is a record of its own
+    any_struct_t* callersPayload;  // receives the answer; null if the answer is a separate record
 };
 
 struct Ui {
@@ -49,7 +49,6 @@ const Ui* Choose(const std::vector<Ui>& uis, UiSessionId selector) {
     return found == uis.end() ? nullptr : &*found;
 }
 
-// Lets a thread wait for its answer.
 class Waiter final : public tuva::Implements<IActionRequestCallback> {
 public:
     result_t OnRequestCompleted(result_t result, const any_struct_t&) override {
@@ -72,7 +71,7 @@ public:
     static constexpr char kName[] = "ModernAlertsSink";
 
     explicit ModernAlertsSink(Context context) : Logic(std::move(context)) {
-        // It has to hear before this logic who left.
+        // Create the locator registry, so that it is notified of disconnections first.
         std::ignore = Get<IUiServiceLocatorProvider>();
         tuva::Check(Subscribe<IUiSessionEvents>());
         tuva::Check(Subscribe<tuva::ISessionChangeEvent>());
@@ -112,7 +111,7 @@ public:
     }
 
 private:
-    // A question, and the handle that its caller has.
+    // A question, and its caller's handle.
     class Request final : public tuva::Implements<IActionRequest> {
     public:
         Request(std::weak_ptr<LogicBase> sink, Question asked, IActionRequestCallback* callback)
@@ -140,11 +139,11 @@ private:
 
     struct Waiting {
         RequestPtr request;
-        bool isNext;   // it is its turn
-        bool isShown;  // to somebody who has left the screen
+        bool isNext;   // the first in its queue
+        bool isShown;  // to a user who has left the screen
     };
 
-    // Takes the answer of one user interface, from whatever thread.
+    // Receives the answer of one user interface, on any thread.
     class Answer final : public tuva::Implements<IActionRequestCallback> {
     public:
         Answer(std::weak_ptr<LogicBase> sink, RequestPtr request, UiSessionId ui)
@@ -186,7 +185,7 @@ private:
     }
 
     void Revoke(Request& request) {
-        // In one step, or Show could leave a handle in between that nobody revokes.
+        // Under one lock, so that Show can't store a handle in between that is never revoked.
         std::unique_lock lock(generalLock_);
         const InterfacePtr<IActionRequest> shown = TakeShown(request);
         if (!Close(request)) return;
@@ -201,7 +200,7 @@ private:
         return PushSequentialTask("ReviewRequests", [this] { Review(); });
     }
 
-    // Shows what can be shown now.
+    // Shows all questions that can be shown now.
     void Review() {
         const auto waiting = GetWaiting();
         if (waiting.empty()) return;
@@ -209,7 +208,7 @@ private:
         for (const auto& [request, isNext, isShown] : waiting) {
             const Question& question = request->question;
             const Ui* const ui = Choose(uis, question.selector);
-            if (isShown && !(ui && IsAtScreen(ui->id))) continue;  // nobody else is there
+            if (isShown && !(ui && IsAtScreen(ui->id))) continue;  // no other user is there
             if (!ui && !question.wait) Complete(*request, tuva::eNotFound, {});
             if (!ui || !isNext || ShouldHold(question, *ui)) continue;
             if (const auto shown = TakeShown(*request)) std::ignore = shown->Revoke();
@@ -227,7 +226,7 @@ private:
         return uis;
     }
 
-    // Those that nobody at a screen sees.
+    // Returns the requests that no user at a screen sees.
     std::vector<Waiting> GetWaiting() {
         std::vector<Waiting> waiting;
         std::set<std::u16string_view> queues;
@@ -264,21 +263,21 @@ private:
             std::scoped_lock lock(generalLock_);
             if (OpenRequest* const open = FindOpen(*request)) std::swap(open->shown, shown);
         }
-        if (shown) std::ignore = shown->Revoke();  // its question was revoked meanwhile
+        if (shown) std::ignore = shown->Revoke();  // the request was revoked meanwhile
     }
 
     void OnNotShown(Request& request, UiSessionId ui, result_t result) {
         if (Choose(FindUis(), ui)) return Complete(request, result, {});
-        TakeBack(ui);  // it has left since it was chosen
+        TakeBack(ui);  // disconnected after it was chosen
         std::ignore = ReviewLater();
     }
 
     void OnAnswered(Request& request, UiSessionId ui, result_t result, const any_struct_t& answer) {
-        InterfacePtr<IActionRequest> closed;  // who answers has taken the question down
+        InterfacePtr<IActionRequest> closed;  // not revoked: the user interface has closed it
         {
             std::scoped_lock lock(generalLock_);
             OpenRequest* const open = FindOpen(request);
-            if (!open || open->shownBy != ui) return;  // it had left
+            if (!open || open->shownBy != ui) return;  // ended, or moved to another user interface
             std::swap(open->shown, closed);
         }
         if (result == tuva::sOk && !IsAcceptable(request.question, answer)) result = tuva::eInvalidArgument;
@@ -297,14 +296,14 @@ private:
                size <= kLongestAnswer;
     }
 
-    // The question stays open while another process is called, so that a Revoke meanwhile still counts.
+    // The request stays open during the call to another process, so that Revoke still works.
     void Complete(Request& request, result_t result, any_struct_t answer) {
         if (const auto shown = TakeShown(request)) std::ignore = shown->Revoke();
         any_struct_t* const payload = request.question.callersPayload;
         {
             std::scoped_lock lock(generalLock_);
             if (!Close(request)) return;
-            // In place: the caller may hold a reference to its record.
+            // In place, because the caller may hold a reference to its record.
             if (payload && result == tuva::sOk)
                 payload->descriptor()->operations->Move(answer.get(), payload->get());
         }
@@ -323,7 +322,7 @@ private:
         for (const OpenRequest& open : all) Complete(*open.request, tuva::eOperationCancelled, {});
     }
 
-    // What this user interface showed waits again.
+    // Lets the questions of this user interface wait again.
     void TakeBack(UiSessionId ui) {
         std::vector<InterfacePtr<IActionRequest>> gone;
         std::scoped_lock lock(generalLock_);
@@ -336,27 +335,27 @@ private:
 
     // --- On any thread
 
-    // Under the lock; null when it has ended.
+    // Under the lock. Returns null if the request has ended.
     OpenRequest* FindOpen(const Request& request) {
         const auto found = std::ranges::find(
             open_, &request, [](const OpenRequest& open) -> const Request* { return open.request.get(); });
         return found == open_.end() ? nullptr : &*found;
     }
 
-    // The handle of the user interface that shows it, if any.
+    // Returns the handle from the user interface that shows it, or null.
     InterfacePtr<IActionRequest> TakeShown(const Request& request) {
         std::scoped_lock lock(generalLock_);
         OpenRequest* const open = FindOpen(request);
         return open ? std::move(open->shown) : nullptr;
     }
 
-    // Under the lock; false when it has ended already.
+    // Under the lock. Returns false if the request has ended.
     bool Close(const Request& request) {
         return std::erase_if(open_,
                              [&](const OpenRequest& open) { return open.request.get() == &request; }) != 0;
     }
 
-    std::vector<OpenRequest> open_;  // in the order of their arrival
+    std::vector<OpenRequest> open_;  // in order of arrival
     bool stopping_ = false;
 };
 

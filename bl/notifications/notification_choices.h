@@ -1,4 +1,4 @@
-// What the notification settings and their upgrader share.
+// Shared by the notification settings and their upgrader.
 #pragma once
 
 #include "bl/core/persistent_param.h"
@@ -6,7 +6,6 @@
 
 namespace bl::notifications {
 
-// The first entry of this id, or null.
 inline product_platform::NotificationSettingEntry* FindEntry(product_platform::NotificationSettings& settings,
                                                              std::uint32_t id) {
     const auto found =
@@ -14,7 +13,7 @@ inline product_platform::NotificationSettingEntry* FindEntry(product_platform::N
     return found == settings.entries.end() ? nullptr : &*found;
 }
 
-// What was chosen in the setup program. It counts until it has gone into the settings.
+// The setup program's sound setting, until it is stored in the notification settings.
 class EnableSounds {
 public:
     explicit EnableSounds(product_platform::IBlPersistentStorage& storage)
@@ -24,7 +23,7 @@ public:
         const std::uint32_t value = value_;
         return value == kUnset ? std::nullopt : std::optional(value != 0);
     }
-    // The same, and unsets it.
+    // Returns the choice and clears it.
     std::optional<bool> Take() {
         const std::scoped_lock lock(value_);
         const auto chosen = Get();

@@ -1,5 +1,5 @@
-// The user's choices about notifications. They belong to the host's service manager: every change goes there,
-// and comes back into the copy from which questions are answered.
+// The user's notification settings. Changes go to the host's service manager, which sends back a copy.
+// Queries are answered from this copy.
 #include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
@@ -35,7 +35,7 @@ public:
     static constexpr char kName[] = "NotificationSettingsService";
     using Logic::Logic;
 
-    // --- Questions
+    // --- Queries
 
     result_t GetAccessor(tuva::InterfacePtr<INotificationSettingsAccessor>& accessor) override {
         accessor = tuva::InterfacePtr<INotificationSettingsAccessor>(this);
@@ -113,7 +113,7 @@ public:
             const result_t result = UpdateNotificationSettings([](NotificationSettings& settings) {
                 for (Entry& entry : settings.entries) entry.trayEnabled = true;
             });
-            if (Succeeded(result))  // else nobody may tell the user that all are shown again
+            if (Succeeded(result))  // subscribers tell the user about the reset
                 PushTask([this] {
                     Subscribers::Fire(&INotificationSettingsServiceEvents::OnNotificationSettingsChanged);
                 });
@@ -154,7 +154,7 @@ public:
         });
     }
 
-    // --- These only see to it that the logic exists
+    // --- These events only create the logic
 
     result_t OnStartupDelayed() override { return tuva::sOk; }
     result_t OnSetSettings(const ost::Serializable&) override { return tuva::sOk; }
@@ -168,7 +168,7 @@ public:
     result_t OnCustomizeNamedSettings(std::string_view, ost::Serializable&) override { return tuva::sOk; }
 
 private:
-    // Under the general lock.
+    // Call under generalLock_.
     const Entry* FindCached(std::uint32_t id) {
         const Entry* const entry = FindEntry(cache_, id);
         if (!entry) {
@@ -211,7 +211,7 @@ private:
         }
     }
 
-    NotificationSettings cache_;  // under the general lock
+    NotificationSettings cache_;  // guarded by generalLock_
     EnableSounds enableSounds_{*tuva::Get<IBlPersistentStorage>(*context().locator)};
 };
 

@@ -1,5 +1,4 @@
-// The user's choices about notifications survive an upgrade. Which notifications there are is for the new
-// version to say.
+// Keeps the user's notification settings in an upgrade. The new version determines which notifications exist.
 #include "bl/core/package.h"
 #include "notification_choices.h"
 #include "ostrel/records/bl_settings.h"
@@ -104,7 +103,7 @@ private:
                                             {&settings, &tuva::DescriptorOf<NotificationSettings>()});
     }
 
-    // What the user has chosen goes before what the setup program says.
+    // The user's old settings take precedence over the setup program's.
     void ResetEnableSounds() const {
         tuva::InterfacePtr<IBlPersistentStorage> storage;
         if (Succeeded(TUVA_TRY(tracer_.get(), tuva::GetInterfaceNoThrow(*locator_, storage))))

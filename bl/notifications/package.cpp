@@ -25,7 +25,7 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kShouldShowAlert,
     &kUINotificationQueue,
     &kUserActivityBalloons,
-    // What user interfaces and tasks need
+    // For user interfaces and tasks
     &kBusyUserNotifications,
     &kExitControl,
     &kModernAlertsSink,

@@ -8,7 +8,7 @@ namespace {
 using namespace product_platform;
 using tuva::result_t;
 
-// A mode of the task manager, under the logic's own name, that lasts while the machine sleeps.
+// While the machine sleeps, enables the task manager's mode that has this logic's name.
 class PauseTasksInHibernation final
     : public Logic<PauseTasksInHibernation, Requires<IResourceSavingTaskManager>,
                    Serves<IPauseTasksInHibernation>, Follows<tuva::ISystemPowerEvents>> {

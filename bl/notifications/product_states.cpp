@@ -11,7 +11,7 @@ namespace {
 using namespace product_platform;
 using tuva::result_t;
 
-// Only changes the data. Whoever holds it tells of the changes, when the outermost lock ends.
+// Only changes the data. The changes are announced when the outermost lock is released.
 class ProductStates final : public Logic<ProductStates, Requires<IProductSyncData>,
                                          Publishes<IProductStateProvider>, Serves<IProductStateWriter>> {
 public:

@@ -1,4 +1,4 @@
-// Refuses starts of tasks while a mode wants so, and stops those that run already until it ends.
+// Refuses to start tasks that a mode suppresses, and stops running ones until the mode ends.
 #include <algorithm>
 #include <optional>
 #include <set>
@@ -106,7 +106,7 @@ private:
         return modes;
     }
 
-    // Tells of a refused start, and why it is refused.
+    // If a mode refuses the start, reports this and returns the reason.
     std::optional<result_t> FindRefusal(const ost::cProfileBase& task, std::uint32_t selector) {
         const auto modes = FindSuppressing(selector, task);
         if (modes.empty()) return {};
@@ -138,7 +138,7 @@ private:
     }
 
     std::map<string8_t, Mode> modes_;
-    std::set<std::string> stopped_;  // by this logic; only its pipeline looks at them
+    std::set<std::string> stopped_;  // tasks stopped by this logic; used only on its pipeline
 };
 
 }  // namespace

@@ -30,7 +30,7 @@ public:
         return std::ranges::all_of(
             Deciders(), [&](const auto& decider) { return decider->ShouldShowAlert(action, alert); });
     }
-    // An alert that carries no default action is shown after all, rather than lost.
+    // Alerts without a default action are shown anyway, because they would be lost.
     bool OnTakeDefaultAction(ost::ActionId action, ost::Serializable& alert) override {
         return alert.isBasedOn(ost::cAskAction::kTypeId) && !OnDecideToShow(action, alert);
     }

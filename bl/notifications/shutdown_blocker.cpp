@@ -7,9 +7,9 @@ namespace {
 
 using namespace product_platform;
 
-constexpr char16_t kReason[] = u"The product is being updated";  // Windows shows it
+constexpr char16_t kReason[] = u"The product is being updated";  // shown by Windows
 
-// Tells Windows of the first block and of the end of the last one.
+// Blocks the shutdown of Windows from the first Add to the last Remove.
 class Blocks {
 public:
     tuva::result_t Add() {
@@ -46,7 +46,7 @@ public:
     }
 
 private:
-    // It may outlive the logic.
+    // May outlive the logic.
     class Blockage final : public tuva::Implements<tuva::IObject> {
     public:
         Blockage(std::shared_ptr<Blocks> blocks, std::weak_ptr<LogicBase> logic)

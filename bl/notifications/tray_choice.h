@@ -4,7 +4,7 @@
 
 namespace bl::notifications {
 
-// Only the user's plain "no" counts: without settings, or when they fail, the notification is shown.
+// Returns true unless the user has switched the notification off, even if the settings can't be read.
 inline bool UserWants(product_platform::INotificationSettings& settings, std::uint32_t notificationId) {
     tuva::InterfacePtr<product_platform::INotificationSettingsAccessor> accessor;
     if (Failed(settings.GetAccessor(accessor)) || !accessor) return true;

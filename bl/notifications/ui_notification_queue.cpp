@@ -27,13 +27,13 @@ tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, Name name) {
     return out << "[" << tuva::trace::WriteHex32{TypeOf(data)} << "] " << data.descriptor()->name;
 }
 
-// What waits for one user interface.
+// Notifications that wait for one user interface.
 //
-// Deciders and settings are asked under its lock. So a decision that changes meanwhile finds the notification
-// among the postponed ones, and two threads of a user interface get theirs in order. Nobody who is asked
-// comes back for the lock by another thread: only user interfaces call what takes it outside the pipeline.
+// Deciders and settings are called under its lock. So a changed decision can't miss a notification that is
+// just being postponed, and several threads of a user interface get notifications in order. This can't
+// deadlock: outside the pipeline, only user interfaces call functions that take the lock.
 //
-// Handlers are foreign code as well: what leaves a queue goes into a list that was declared before the lock.
+// Handlers are foreign code, too: notifications that leave a queue go to a list declared before the lock.
 struct ClientQueue {
     UiSessionId guiId = UiSessionId::Any;
     std::recursive_mutex mutex;
@@ -106,7 +106,7 @@ private:
 
 void UINotificationQueue::Shutdown() {
     Logic::Shutdown();
-    // Now, because a handler may lead back to a logic that uses this one.
+    // Release handlers now, because they may refer to a logic that uses this one.
     decltype(clients_) gone;
     auto unclaimed = std::make_shared<ClientQueue>();
     std::scoped_lock lock(generalLock_);
@@ -116,8 +116,8 @@ void UINotificationQueue::Shutdown() {
 
 // --- Clients ------------------------------------------------------------------------------------------
 
-// They may be older than this logic. They are asked for under the lock, so that none leaves unnoticed between
-// the answer and its use.
+// Includes clients that connected before this logic existed. Calls the provider under the lock, so that no
+// client disconnects unnoticed before the list is used.
 std::unique_lock<std::recursive_mutex> UINotificationQueue::LockWithClients() {
     auto& provider = Get<pp::IUiSessionsProvider>();
     std::unique_lock lock(generalLock_);
@@ -273,11 +273,11 @@ result_t UINotificationQueue::Pop(const UiState& client, UINotification& notific
     return Guarded([&] {
         const ClientQueuePtr queue = FindClient(client.guiId);
         if (!queue) return tuva::eNotFound;
-        auto* const deciders = Hub<IUINotificationDecisionEvent>();  // creates them, so before the lock
+        auto* const deciders = Hub<IUINotificationDecisionEvent>();  // creates them, so before locking
         Notifications popped, dropped;
         std::unique_lock lock(queue->mutex);
         while (popped.empty() && !queue->ready.empty()) {
-            // It leaves first, because a decider on this thread may pop as well.
+            // Remove it first, because a decider may also call Pop on this thread.
             Notifications next;
             next.splice(next.end(), queue->ready, queue->ready.begin());
             const UINotificationAction action = Decide(deciders, next.front(), &client);

@@ -39,7 +39,7 @@ public:
                 return locators_;
             }();
             if (all.empty()) return tuva::eNotFound;
-            // These ask other processes.
+            // Calls other processes, so not under the lock.
             std::erase_if(all, [&](const UiServiceLocator& ui) {
                 tuva::InterfacePtr<tuva::IObject> offered;
                 return Failed(ui.locator->GetInterface(iid, serviceKey, offered.PutVoid()));
@@ -60,7 +60,7 @@ public:
 
 private:
     bool Remove(UiSessionId ui) {
-        UiServiceLocator removed;  // its release may reach another process
+        UiServiceLocator removed;  // releasing it may call another process
         std::scoped_lock lock(generalLock_);
         const auto found = std::ranges::find(locators_, ui, &UiServiceLocator::ui);
         if (found == locators_.end()) return false;

@@ -13,7 +13,7 @@ using namespace product_platform;
 
 using Subscription = tuva::ISubscriptionTo<IUiSessionEvents>;
 
-// Empty when the session has no user, or he can't be told.
+// Returns an empty text if the session has no user, or the user is unknown.
 tuva::string8_t GetSessionUserSid(std::uint32_t session) {
     tuva::windows::AccessToken user;
     tuva::security::PrincipalId sid;
@@ -82,7 +82,7 @@ private:
         return std::ranges::find(sessions_, process, &UiSessionInfo::uiProcessId);
     }
 
-    tuva::vector_t<UiSessionInfo> sessions_;  // as they connected
+    tuva::vector_t<UiSessionInfo> sessions_;  // in order of connection
 };
 
 }  // namespace

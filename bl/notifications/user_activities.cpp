@@ -63,7 +63,7 @@ public:
         });
     }
 
-    // Another user may sit at the screen now.
+    // Another user may be at the screen now.
     result_t OnSessionChange(std::uint8_t, std::uint64_t) override {
         return Guarded([&] {
             if (!GetFullScreenUis().empty()) TellFullScreen();
@@ -73,7 +73,7 @@ public:
 private:
     using Activity = std::pair<UiSessionId, ActivityKind>;
 
-    // Whichever process reports it, the user is busy in all of his session.
+    // Activities count for the user's whole session, whichever process reports them.
     static bool IsIn(const Activity& activity, UiSessionId session) {
         return session == UiSessionId::Any || activity.first == UiSessionId::Any ||
                WindowsSessionOf(activity.first) == WindowsSessionOf(session);
@@ -85,7 +85,7 @@ private:
         return std::ranges::any_of(activities_, matches);
     }
 
-    // Tells everybody when the action says that it changed something.
+    // `action` returns whether it changed something. If so, notifies subscribers.
     template <class Action>
     result_t Change(Action action) {
         return Guarded([&] {
@@ -97,7 +97,7 @@ private:
         });
     }
 
-    // False when this user interface had said so already.
+    // Returns false if this user interface had already reported the same.
     bool ChangeFullScreen(UiSessionId ui, bool fullScreen) {
         std::scoped_lock lock(generalLock_);
         return fullScreen ? fullScreenUis_.insert(ui).second : fullScreenUis_.erase(ui) != 0;
@@ -111,7 +111,7 @@ private:
             return tuva::windows::IsSessionActive(WindowsSessionOf(ui));
         });
     }
-    // Subscribers keep what they heard last, and the event of a later change may overtake this one.
+    // Subscribers keep the last value, but the event of a later change may overtake this one.
     void TellFullScreen() {
         bool told;
         do {

@@ -13,8 +13,8 @@ namespace {
 using namespace product_platform;
 using tuva::result_t;
 
-// The balloon queue is called under the lock, else a revocation could overtake the balloon that it means. It
-// only queues a task then.
+// Calls the balloon queue under the lock, so that revocations can't overtake their balloons. This only queues
+// a task.
 class UserActivityBalloons final
     : public Logic<UserActivityBalloons, Requires<IBalloonQueue, pp::IUiSessionsProvider>,
                    Publishes<IUserActivityBalloons>, Listens<tuva::ISessionChangeEvent, IUiSessionEvents>> {
@@ -48,7 +48,7 @@ public:
     result_t OnSessionChange(std::uint8_t code, std::uint64_t session) override {
         return Change([&] {
             if (code == tuva::kSessionLock) locked_.insert(session);
-            // Who logs on may get the number of a session that ended locked.
+            // A new session may get the number of one that ended while locked.
             if (code == tuva::kSessionUnlock || code == tuva::kSessionLogon) locked_.erase(session);
         });
     }
@@ -63,7 +63,7 @@ private:
         tuva::DateTime published;
     };
 
-    // Afterwards the balloons go out, if the user is there.
+    // Afterwards, sends the balloons if a user is present.
     template <class Action>
     result_t Change(Action action) {
         return Guarded([&] {
@@ -96,7 +96,7 @@ private:
     }
 
     std::vector<Held> held_;
-    std::set<std::uint64_t> locked_;  // sessions of Windows
+    std::set<std::uint64_t> locked_;  // Windows sessions
 };
 
 }  // namespace

@@ -13,7 +13,7 @@ public:
     static constexpr char kName[] = "ZephExecutionMode";
     using Logic::Logic;
 
-    // The client is called under the lock, so that it hears of the changes in their order.
+    // Calls the client under the lock, so that it receives the changes in order.
     tuva::result_t Suspend() override {
         std::scoped_lock lock(generalLock_);
         return suspensions_++ == 0 ? SetBackgroundActivity(false) : tuva::sOk;

@@ -28,11 +28,11 @@ struct BalloonQueueTest : BalloonsFixture {
     const tuva::InterfacePtr<Subscriber> subscriber = tuva::Make<Subscriber>();
 };
 
-TEST_F(BalloonQueueTest, RoutesByTargetAndByWhoIsConnected) {
+TEST_F(BalloonQueueTest, RoutesBalloonsByTargetAndConnectedClients) {
     enum : std::uint32_t { kForFirst = 1, kForEveryone, kForAnyOne };
     const struct {
-        std::vector<UiSessionId> connected;  // at the push; the others connect afterwards
-        Ids second, first;                   // in the order in which they ask
+        std::vector<UiSessionId> connected;  // when the balloons are pushed; the others connect later
+        Ids second, first;                   // in the order in which they fetch
     } cases[] = {
         {{}, {kForEveryone, kForAnyOne}, {}},
         {{kFirst}, {kForAnyOne}, {kForFirst, kForEveryone}},
@@ -52,8 +52,8 @@ TEST_F(BalloonQueueTest, RoutesByTargetAndByWhoIsConnected) {
     }
 }
 
-TEST_F(BalloonQueueTest, HandsOutACopyWithItsOwnerToAClientThatCameFirst) {
-    screens->connected.push_back({.guiId = kFirst});  // before the queue heard of anybody
+TEST_F(BalloonQueueTest, ReturnsBalloonsWithTheirOwnersToConnectedClients) {
+    screens->connected.push_back({.guiId = kFirst});  // the queue isn't notified
     Subscribe<IBalloonPoppedEvent>(subscriber.get());
     const auto ui = tuva::Get<IBalloonUiQueue>(*locator);
     tuva::InterfacePtr<IBalloonQueue> queue;
@@ -80,7 +80,7 @@ TEST_F(BalloonQueueTest, HandsOutACopyWithItsOwnerToAClientThatCameFirst) {
                 ElementsAre(testing::Pair(kFirst, nullptr), testing::Pair(kFirst, owner.get())));
 }
 
-TEST_F(BalloonQueueTest, KeepsAGreetingFromWhoHeardOfAClientSooner) {
+TEST_F(BalloonQueueTest, KeepsBalloonsPushedBeforeTheConnectEvent) {
     Connect(kFirst);
     screens->connected.push_back({.guiId = kSecond});
     Push(1, kSecond);
@@ -90,7 +90,7 @@ TEST_F(BalloonQueueTest, KeepsAGreetingFromWhoHeardOfAClientSooner) {
     EXPECT_EQ(Shown(kSecond), (Ids{1, 2}));
 }
 
-TEST_F(BalloonQueueTest, TheCommonQueueWaitsForAnActiveSession) {
+TEST_F(BalloonQueueTest, HoldsCommonBalloonsUntilASessionIsActive) {
     machine.accounts().SetConnected(1, false);
     Connect(kFirst);
     Push(1, kAnyOne);
@@ -103,14 +103,14 @@ TEST_F(BalloonQueueTest, TheCommonQueueWaitsForAnActiveSession) {
     EXPECT_EQ(Shown(), Ids{1});
 }
 
-TEST_F(BalloonQueueTest, DropsOnlyWhatTheUserHasSwitchedOff) {
+TEST_F(BalloonQueueTest, DropsOnlyBalloonsThatTheUserSwitchedOff) {
     choices->inTray = {{1, true}, {2, false}};
     Connect(kFirst);
     for (const std::uint32_t id : {1, 2, 3}) Push(id);
     EXPECT_EQ(Shown(), (Ids{1, 3}));
 }
 
-TEST_F(BalloonQueueTest, AFullQueueMergesNeighboursOrLosesItsOldest) {
+TEST_F(BalloonQueueTest, MergesNeighborsOrDropsTheOldestWhenFull) {
     Subscribe<IBalloonMergeEvent>(subscriber.get());
     Connect(kFirst);
     for (std::uint32_t id = 1; id <= 102; ++id) Push(id, kFirst, {id == 3 || id == 4 ? "News" : ""});
@@ -120,7 +120,7 @@ TEST_F(BalloonQueueTest, AFullQueueMergesNeighboursOrLosesItsOldest) {
     EXPECT_THAT(Traces(), HasSubstr("Balloon merged on overflow"));
 }
 
-TEST_F(BalloonQueueTest, TheOwnerIsReleasedWhateverEndsItsBalloon) {
+TEST_F(BalloonQueueTest, ReleasesTheOwnerWhenItsBalloonEnds) {
     const std::pair<const char*, std::function<void()>> ends[] = {
         {"pop", [&] { EXPECT_EQ(Shown(), Ids{1}); }},
         {"revocation", [&] { EXPECT_EQ(Get<IBalloonQueue>()->RemoveByToastTag("Tag"), tuva::sOk); }},
@@ -157,7 +157,7 @@ struct UserActivityBalloonsTest : BalloonsFixture {
     }
 };
 
-TEST_F(UserActivityBalloonsTest, WaitForAUserWhoIsThere) {
+TEST_F(UserActivityBalloonsTest, HoldsBalloonsUntilAUserIsPresent) {
     Publish(1);
     EXPECT_EQ(Announced(), 0);
     Connect(kFirst);
@@ -181,20 +181,20 @@ TEST_F(UserActivityBalloonsTest, WaitForAUserWhoIsThere) {
     EXPECT_EQ(Shown(), Ids{3});
 }
 
-TEST_F(UserActivityBalloonsTest, LiveAWeekFromTheirPublication) {
+TEST_F(UserActivityBalloonsTest, DropsBalloonsAWeekAfterTheirPublication) {
     Publish(1);
     Advance(2 * 24h);
     Publish(2);
     Advance(2 * 24h);
     Publish(3);
     Advance(4 * 24h);
-    Connect(kFirst);  // the first is too old by now, the second gets so in the queue
+    Connect(kFirst);  // the first has expired, and the second will expire in the queue
     Settle();
     Advance(2 * 24h);
     EXPECT_EQ(Shown(), Ids{3});
 }
 
-TEST_F(UserActivityBalloonsTest, OneRevocationReachesHeldQueuedAndShownOnes) {
+TEST_F(UserActivityBalloonsTest, RevokesHeldQueuedAndShownBalloons) {
     Connect(kFirst);
     Publish(1);
     EXPECT_EQ(Shown(), Ids{1});

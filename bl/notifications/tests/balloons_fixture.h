@@ -1,4 +1,4 @@
-// The real balloon queue, and user interfaces that come, go and fetch.
+// Fixture with the real balloon queue and its clients.
 #pragma once
 
 #include "bl/notifications/balloons.h"
@@ -27,7 +27,6 @@ struct Text {
     TUVA_RECORD(Text, 0x7E570001, text)
 };
 
-// Counts how often the last reference to an owner went.
 struct Owner final : tuva::Implements<tuva::IObject> {
     explicit Owner(std::atomic<int>& released) : released(released) {}
     ~Owner() override { ++released; }
@@ -96,7 +95,6 @@ struct BalloonsFixture : vesp::LogicTest {
         EXPECT_EQ(Get<IBalloonQueue>()->PushBalloon(balloon, owner), tuva::sOk);
     }
 
-    // All that the user interface gets now.
     std::vector<Balloon> PopNow(UiSessionId ui) {
         std::vector<Balloon> popped;
         Balloon balloon;
@@ -110,7 +108,7 @@ struct BalloonsFixture : vesp::LogicTest {
         for (const Balloon& balloon : PopNow(ui)) ids.push_back(balloon.notificationId);
         return ids;
     }
-    // How often the user interfaces were told since the last time.
+    // Returns the number of announcements since the last call.
     int Announced() {
         Settle();
         return screens->announcements.exchange(0);

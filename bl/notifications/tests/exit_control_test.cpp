@@ -52,12 +52,12 @@ struct ExitControlTest : vesp::LogicTest {
     tuva::InterfacePtr<IExit> control;
 };
 
-TEST_F(ExitControlTest, TellsEverybodyAndStopsTheServiceOnce) {
+TEST_F(ExitControlTest, NotifiesSubscribersAndStopsTheServiceOnce) {
     EXPECT_THAT(Exit(ExitReason::TellUiFirst), ElementsAre("message", "exit", "stop"));
     EXPECT_THAT(Exit(ExitReason::AskedByUi), IsEmpty());
 }
 
-TEST_F(ExitControlTest, RefusesOtherReasonsAndWhileAnybodyLocksIt) {
+TEST_F(ExitControlTest, RefusesToExitForUnknownReasonsOrWhileLocked) {
     EXPECT_EQ(control->Exit(nullptr), tuva::eInvalidArgument);
     EXPECT_THAT(Exit(ExitReason{3}, tuva::eInvalidArgument), IsEmpty());
 
@@ -68,7 +68,7 @@ TEST_F(ExitControlTest, RefusesOtherReasonsAndWhileAnybodyLocksIt) {
     EXPECT_THAT(Exit(ExitReason::AskedByUi), ElementsAre("exit", "stop"));
 }
 
-TEST_F(ExitControlTest, MayBeAskedAgainWhenTheHostRefused) {
+TEST_F(ExitControlTest, AllowsAnotherExitAfterTheHostRefused) {
     witness->stopped = tuva::eAccessDenied;
     Exit(ExitReason::AskedByUi);
     EXPECT_THAT(Exit(ExitReason::AskedByUi), ElementsAre("exit", "stop"));

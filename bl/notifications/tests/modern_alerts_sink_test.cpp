@@ -36,7 +36,7 @@ struct OtherRecord {
     TUVA_RECORD(OtherRecord, 0x105F1AC0, value)
 };
 
-// A user interface and its user, who answers one question after the other.
+// A user interface whose user answers one question after another.
 class Ui final : public tuva::Implements<tuva::IServiceLocator, IActionRequestResolver> {
 public:
     result_t GetInterface(tuva::InterfaceId iid, std::uint32_t, void** out) override {
@@ -54,7 +54,6 @@ public:
         return tuva::sOk;
     }
 
-    // The queues of what is shown.
     std::vector<std::u16string> Shown() {
         const std::scoped_lock lock(mutex_);
         std::vector<std::u16string> queues;
@@ -158,7 +157,7 @@ struct ModernAlertsSinkTest : vesp::LogicTest {
     const InterfacePtr<Caller> caller = tuva::Make<Caller>();
 };
 
-TEST_F(ModernAlertsSinkTest, AQuestionWaitsForAUserInterfaceAndItsTurn) {
+TEST_F(ModernAlertsSinkTest, ShowsTheQuestionsOfAQueueOneByOne) {
     Ask(u"Reboot", 1);
     Ask(u"Reboot", 2);
     Ask(u"Wifi", 3);
@@ -177,7 +176,7 @@ TEST_F(ModernAlertsSinkTest, AQuestionWaitsForAUserInterfaceAndItsTurn) {
     EXPECT_THAT(caller->Results(), ElementsAre(tuva::sOk, tuva::eOperationCancelled));
 }
 
-TEST_F(ModernAlertsSinkTest, AnAnswerOfTheWrongKindIsRefused) {
+TEST_F(ModernAlertsSinkTest, RejectsInvalidAnswers) {
     const auto ui = Connect(kFirst);
     const any_struct_t answers[] = {any_struct_t(OtherRecord{}), any_struct_t(),
                                     any_struct_t(RebootQuestion{5, tuva::string8_t(100'000, 'x')})};
@@ -192,7 +191,7 @@ TEST_F(ModernAlertsSinkTest, AnAnswerOfTheWrongKindIsRefused) {
     EXPECT_THAT(caller->Results(), ElementsAre(tuva::eNotSupported));
 }
 
-TEST_F(ModernAlertsSinkTest, AnotherUserInterfaceTakesOverWhenOneLeaves) {
+TEST_F(ModernAlertsSinkTest, MovesAQuestionWhenItsUserInterfaceDisconnects) {
     auto ui = Connect(kFirst);
     Ask(u"Reboot");
     Disconnect(kFirst);
@@ -209,7 +208,7 @@ TEST_F(ModernAlertsSinkTest, AnotherUserInterfaceTakesOverWhenOneLeaves) {
     EXPECT_THAT(caller->Results(), ElementsAre(tuva::sOk));
 }
 
-TEST_F(ModernAlertsSinkTest, AQuestionFollowsTheScreenToAnotherUser) {
+TEST_F(ModernAlertsSinkTest, MovesQuestionsToTheUserAtTheScreen) {
     const auto change = [&](std::uint32_t from, std::uint32_t to) {
         machine.accounts().SetConnected(from, false);
         machine.accounts().SetConnected(to, true);
@@ -235,7 +234,7 @@ TEST_F(ModernAlertsSinkTest, AQuestionFollowsTheScreenToAnotherUser) {
     EXPECT_THAT(caller->Results(), ElementsAre(tuva::sOk));
 }
 
-TEST_F(ModernAlertsSinkTest, AlsoWhenItDiesJustAsItIsAsked) {
+TEST_F(ModernAlertsSinkTest, AsksTheNextUserInterfaceWhenOneCrashes) {
     Connect(kFirst)->diesWhenAsked = true;
     Ask(u"Reboot");
     EXPECT_THAT(caller->Results(), IsEmpty());
@@ -243,7 +242,7 @@ TEST_F(ModernAlertsSinkTest, AlsoWhenItDiesJustAsItIsAsked) {
     EXPECT_THAT(Connect(MakeUiSessionId(1, 101))->Shown(), ElementsAre(u"Reboot"));
 }
 
-TEST_F(ModernAlertsSinkTest, ARevokedQuestionDisappearsAndIsNeverAnswered) {
+TEST_F(ModernAlertsSinkTest, RemovesRevokedQuestionsWithoutAnAnswer) {
     const auto waiting = Ask(u"Wifi");
     EXPECT_EQ(waiting->Revoke(), tuva::sOk);
     const auto ui = Connect(kFirst);
@@ -253,14 +252,14 @@ TEST_F(ModernAlertsSinkTest, ARevokedQuestionDisappearsAndIsNeverAnswered) {
     const auto next = Ask(u"Reboot");
     EXPECT_EQ(shown->Revoke(), tuva::sOk);
     Settle();
-    EXPECT_THAT(ui->Shown(), ElementsAre(u"Reboot"));  // the next one
+    EXPECT_THAT(ui->Shown(), ElementsAre(u"Reboot"));  // the second request
     EXPECT_THAT(caller->Results(), IsEmpty());
     Answer(*ui, tuva::sOk, any_struct_t(RebootQuestion{}));
     EXPECT_EQ(next->Revoke(), tuva::sOk);
     EXPECT_THAT(caller->Results(), ElementsAre(tuva::sOk));
 }
 
-TEST_F(ModernAlertsSinkTest, ARevokeOvertakesACancellationThatIsUnderWay) {
+TEST_F(ModernAlertsSinkTest, AllowsRevokingAQuestionDuringItsCancellation) {
     const auto ui = Connect(kFirst);
     const auto request = Ask(u"Reboot");
     ui->whileTakingDown = [&] { EXPECT_EQ(request->Revoke(), tuva::sOk); };
@@ -270,7 +269,7 @@ TEST_F(ModernAlertsSinkTest, ARevokeOvertakesACancellationThatIsUnderWay) {
     EXPECT_THAT(caller->Results(), IsEmpty());
 }
 
-TEST_F(ModernAlertsSinkTest, ACallerMayWaitForItsAnswer) {
+TEST_F(ModernAlertsSinkTest, ReturnsTheAnswerToAWaitingCaller) {
     any_struct_t payload(RebootQuestion{9});
     EXPECT_EQ(sink->Resolve({u"Reboot", u"Reboot"}, payload), tuva::eNotFound);
 
@@ -281,12 +280,12 @@ TEST_F(ModernAlertsSinkTest, ACallerMayWaitForItsAnswer) {
     EXPECT_EQ(tuva::Cast<RebootQuestion>(payload).answer, "no");
 }
 
-TEST_F(ModernAlertsSinkTest, TheStopCancelsWhatIsOpen) {
+TEST_F(ModernAlertsSinkTest, CancelsOpenQuestionsWhenTheProductStops) {
     const auto ui = Connect(kFirst);
     any_struct_t payload(RebootQuestion{});
     auto result = std::async([&] { return sink->Resolve({u"Reboot", u"Reboot"}, payload); });
     ui->AwaitQuestion();
-    Ask(u"Reboot");  // waits behind it
+    Ask(u"Reboot");  // waits in the same queue
     Fire(&IGoingToStopEvent::OnGoingToStop);
     Settle();
     EXPECT_EQ(result.get(), tuva::eOperationCancelled);
@@ -295,7 +294,7 @@ TEST_F(ModernAlertsSinkTest, TheStopCancelsWhatIsOpen) {
     EXPECT_EQ(sink->Resolve({u"Reboot", u"Reboot"}, payload), tuva::eNotReady);
 }
 
-TEST_F(ModernAlertsSinkTest, TheSelectorSaysWhichUserInterface) {
+TEST_F(ModernAlertsSinkTest, ChoosesTheUserInterfaceByTheSelector) {
     const auto resolver = tuva::Get<IActionRequestResolver>(*locator, IActionRequestResolver::kServiceKey);
     const auto push = [&](UiSessionId selector, bool wait) {
         InterfacePtr<IActionRequest> handle;
@@ -311,16 +310,16 @@ TEST_F(ModernAlertsSinkTest, TheSelectorSaysWhichUserInterface) {
     EXPECT_EQ(push(kSecond, false), tuva::sOk);
     EXPECT_EQ(push(UiSessionId::Any, false), tuva::sOk);
     EXPECT_EQ(inactive->Shown().size(), 2);
-    Answer(*inactive, tuva::sOk, any_struct_t(OtherRecord{}));  // of whatever type
+    Answer(*inactive, tuva::sOk, any_struct_t(OtherRecord{}));  // any type is accepted
     EXPECT_THAT(caller->Results(), ElementsAre(tuva::sOk));
     Disconnect(kSecond);
-    EXPECT_THAT(caller->Results(), ElementsAre(tuva::eNotFound));  // it was not to wait
+    EXPECT_THAT(caller->Results(), ElementsAre(tuva::eNotFound));  // pushed without `wait`
 
     EXPECT_EQ(push(UiSessionId::Invalid, true), tuva::sOk);
     EXPECT_EQ(Connect(kFirst)->Shown().size(), 1);
 }
 
-TEST_F(ModernAlertsSinkTest, ABusyUserIsAskedAfterwards) {
+TEST_F(ModernAlertsSinkTest, HoldsQuestionsWhileTheUserIsBusy) {
     const auto ui = Connect(kFirst);
     const auto activities = Get<IUserActivities>();
     std::ignore = Get<IBusyUserNotificationsControl>()->SetFirstList(

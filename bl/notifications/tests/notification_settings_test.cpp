@@ -20,7 +20,7 @@ using ::testing::HasSubstr;
 
 constexpr std::uint32_t kUnset = 0xFFFFFFFF;
 
-// "TS 1:T- 2:-S": the tray and the sound, of all and of each entry.
+// Returns "TS 1:T- 2:-S": tray and sound, in general and for each entry.
 std::string Switches(const NotificationSettings& settings) {
     const auto both = [](bool tray, bool sound) { return std::string{tray ? 'T' : '-', sound ? 'S' : '-'}; };
     std::string text = both(settings.notificationsEnabled, settings.soundEnabled);
@@ -56,7 +56,6 @@ struct NotificationSettingsTest : SoundsFixture {
         Check(Get<INotificationSettings>()->GetAccessor(accessor));
         return accessor;
     }
-    // As a mask.
     std::uint32_t ChannelsOf(std::uint32_t id) {
         std::uint32_t channels = 0;
         for (const auto channel : {kSoundChannel, kTrayChannel, kChannel4, kChannel8, kChannel16}) {
@@ -82,7 +81,7 @@ struct NotificationSettingsTest : SoundsFixture {
     InterfacePtr<host::ServiceManager> services;
 };
 
-TEST_F(NotificationSettingsTest, EachChannelHasItsSwitchAndTheTrayOneForAll) {
+TEST_F(NotificationSettingsTest, SwitchesEachChannelAndTheWholeTray) {
     for (const std::uint32_t channels : {0x1, 0x2, 0x4, 0x8, 0x10, 0x3}) {
         EXPECT_EQ(Accessor()->SetIsEnabled(1, channels, false), sOk);
         EXPECT_EQ(ChannelsOf(1), 0x1F & ~channels);
@@ -97,7 +96,7 @@ TEST_F(NotificationSettingsTest, EachChannelHasItsSwitchAndTheTrayOneForAll) {
     EXPECT_EQ(AtTheHost(), "-S 1:TS 2:TS");
 }
 
-TEST_F(NotificationSettingsTest, UnknownNotificationsAndChannels) {
+TEST_F(NotificationSettingsTest, ReportsUnknownNotificationsButIgnoresUnknownChannels) {
     bool enabled = true;
     EXPECT_EQ(Accessor()->IsEnabled(3, NotificationChannel{3}, enabled), sOk);
     EXPECT_TRUE(enabled);
@@ -112,7 +111,7 @@ TEST_F(NotificationSettingsTest, UnknownNotificationsAndChannels) {
     EXPECT_EQ(Get<IServiceSettingsInitializer>()->InitializeSettings(nullptr), eInvalidArgument);
 }
 
-TEST_F(NotificationSettingsTest, OnlyAResetThatIsStoredIsAnnounced) {
+TEST_F(NotificationSettingsTest, AnnouncesAResetOnlyAfterStoringIt) {
     struct Sink final : Implements<INotificationSettingsServiceEvents> {
         result_t OnNotificationSettingsChanged() override { return ++changes, sOk; }
         std::atomic<int> changes = 0;
@@ -134,14 +133,14 @@ TEST_F(NotificationSettingsTest, OnlyAResetThatIsStoredIsAnnounced) {
     EXPECT_EQ(AtTheHost(), "-S 1:T- 2:TS");
 }
 
-TEST_F(NotificationSettingsTest, AChangeThatTheHostCannotStoreHasNotHappened) {
+TEST_F(NotificationSettingsTest, KeepsTheOldSettingsWhenStoringFails) {
     const auto service = Service();
     machine.Fail("WriteFile", {.error = winapi::ERROR_ACCESS_DENIED});
     EXPECT_EQ(service->SetNotificationsEnabled(false), eAccessDenied);
     EXPECT_EQ(ChannelsOf(1), 0x1F);
 }
 
-TEST_F(NotificationSettingsTest, TheChoiceOfTheSetupCountsAtOnceAndIsStoredAfterTheInstallation) {
+TEST_F(NotificationSettingsTest, AppliesTheSoundChoiceOfTheSetupProgram) {
     ChooseInSetup(0);
     EXPECT_EQ(ChannelsOf(1), 0x1E);
     EXPECT_EQ(AtTheHost(), "TS 1:TS 2:TS");
@@ -173,7 +172,7 @@ struct NotificationSettingsUpgraderTest : SoundsFixture {
                                                 now = Make<vesp::FakeSettingsStore>();
 };
 
-TEST_F(NotificationSettingsUpgraderTest, TrayAndSoundAreTakenFromTheLastVersion) {
+TEST_F(NotificationSettingsUpgraderTest, TakesTrayAndSoundFromTheOldVersion) {
     old->profiles["Product"] = std::make_unique<ost::cBLSettings>();
     old->services[kService] = any_struct_t(NotificationSettings{
         false,
@@ -186,7 +185,7 @@ TEST_F(NotificationSettingsUpgraderTest, TrayAndSoundAreTakenFromTheLastVersion)
     EXPECT_EQ(ChosenInSetup(), kUnset);
 }
 
-TEST_F(NotificationSettingsUpgraderTest, TheTreeOfTheOlderFrameworkIsFlattened) {
+TEST_F(NotificationSettingsUpgraderTest, FlattensTheSettingsTreeOfTheOlderFramework) {
     const auto node = [](std::uint32_t high, std::uint32_t low, std::uint32_t tray, std::uint32_t sound) {
         ost::NotificationNode made;
         std::tie(made.highId, made.lowId, made.flagA, made.flagC) = std::tie(high, low, tray, sound);
@@ -194,7 +193,7 @@ TEST_F(NotificationSettingsUpgraderTest, TheTreeOfTheOlderFrameworkIsFlattened) 
     };
     old->profiles["Product"] = std::make_unique<ost::cBLSettings>();
     ost::cBLSettings& product = *old->profiles["Product"].As<ost::cBLSettings>();
-    product.notificationTree = node(0, 2, 1, 0);  // the root is no entry
+    product.notificationTree = node(0, 2, 1, 0);  // the root isn't an entry
     product.notificationTree.children = {node(0, 1, 0, 1), node(0, 9, 0, 0)};
     product.notificationTree.children[0].children = {node(0, 1, 1, 0), node(1, 3, 0, 5)};
     EXPECT_EQ(Upgrade(), sOk);
@@ -206,7 +205,7 @@ TEST_F(NotificationSettingsUpgraderTest, TheTreeOfTheOlderFrameworkIsFlattened) 
     EXPECT_FALSE(Upgraded().notificationsEnabled);
 }
 
-TEST_F(NotificationSettingsUpgraderTest, NothingChangesWithoutSettingsThatCanBeRead) {
+TEST_F(NotificationSettingsUpgraderTest, ChangesNothingWithoutReadableSettings) {
     EXPECT_EQ(Upgrade(), sOk);
     old->profiles["Product"] = std::make_unique<ost::NotificationNode>();
     EXPECT_TRUE(Failed(Upgrade()));

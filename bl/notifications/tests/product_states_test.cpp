@@ -44,9 +44,9 @@ struct ProductStatesTest : BalloonsFixture {
     const tuva::InterfacePtr<Product> product = tuva::Make<Product>(*context);
 };
 
-TEST_F(ProductStatesTest, WhatOneGuardChangesIsToldOnce) {
+TEST_F(ProductStatesTest, AnnouncesAllChangesOfAGuardTogether) {
     const struct {
-        std::string_view changes;  // a capital raises its state, a small letter clears it
+        std::string_view changes;  // uppercase raises the state, lowercase clears it
         const char* told;
         Ids reported;
     } steps[] = {
@@ -76,7 +76,7 @@ TEST_F(ProductStatesTest, WhatOneGuardChangesIsToldOnce) {
     }
 }
 
-TEST_F(ProductStatesTest, OnlyANewStatePopsUp) {
+TEST_F(ProductStatesTest, PopsUpBalloonsOnlyForNewStates) {
     const auto reporter = Get<INotificationReporter>();
     reporter->Report("A");
     reporter->ReportOld("B");
@@ -102,7 +102,7 @@ struct SettingsByUiTest : vesp::LogicTest {
     };
 };
 
-TEST_F(SettingsByUiTest, TellsOfBothConfigurationsLater) {
+TEST_F(SettingsByUiTest, FiresTheEventLaterWithBothConfigurations) {
     Register(kSettingsChangedByUiDispatcher);
     const auto listener = tuva::Make<Listener>();
     Subscribe<ISettingsChangedByUIAsyncEvent>(listener.get());

@@ -23,7 +23,7 @@ namespace {
 using testing::ElementsAre;
 using States = std::set<std::string>;
 
-enum : std::uint32_t { kGhost = 0, kShow = 1, kForced = 2 };  // balloons whose id is their display mode
+enum : std::uint32_t { kGhost = 0, kShow = 1, kForced = 2 };  // the IDs are also display modes
 
 struct QuietModesTest : BalloonsFixture {
     struct SilenceEnds final : tuva::Implements<IShouldShowNotificationsEvent> {
@@ -81,7 +81,7 @@ struct QuietModesTest : BalloonsFixture {
     }
 };
 
-TEST_F(QuietModesTest, EveryModeHoldsBackItsShareUntilItEnds) {
+TEST_F(QuietModesTest, HoldsBackMessagesUntilTheModeEnds) {
     const struct {
         const char* name;
         std::function<void(bool on)> set;
@@ -141,7 +141,7 @@ TEST_F(QuietModesTest, EveryModeHoldsBackItsShareUntilItEnds) {
     }
 }
 
-TEST_F(QuietModesTest, AnUrgentBalloonIsAnnouncedThoughOthersAreHeldBeforeIt) {
+TEST_F(QuietModesTest, AnnouncesUrgentBalloonsWhileOthersAreHeldBack) {
     Silence();
     Push(kShow);
     EXPECT_EQ(Shown(), Ids{});
@@ -151,13 +151,13 @@ TEST_F(QuietModesTest, AnUrgentBalloonIsAnnouncedThoughOthersAreHeldBeforeIt) {
     EXPECT_EQ(Shown(), Ids{kForced});
 }
 
-TEST_F(QuietModesTest, OnlyTheBusyUserIsLeftAlone) {
+TEST_F(QuietModesTest, HoldsBackBalloonsOnlyForTheBusyUser) {
     Connect(kSecond);
     for (const UiSessionId ui : {kFirst, kSecond}) Busy(ActivityKind::Game, true, ui);
     Push(1, kEveryone);
     EXPECT_EQ(Shown(kSecond), Ids{});
     Announced();
-    Busy(ActivityKind::Game, false, kSecond);  // no state changes: the other one plays on
+    Busy(ActivityKind::Game, false, kSecond);  // the state stays, because the other user still plays
     EXPECT_GT(Announced(), 0);
     EXPECT_EQ(Shown(kSecond), Ids{1});
     EXPECT_EQ(Shown(kFirst), Ids{});
@@ -166,7 +166,7 @@ TEST_F(QuietModesTest, OnlyTheBusyUserIsLeftAlone) {
     EXPECT_FALSE(IsPostponed(&second));
 }
 
-TEST_F(QuietModesTest, TheSettingsSwitchEachKindOfDoNotDisturb) {
+TEST_F(QuietModesTest, EnablesDoNotDisturbModesAccordingToTheSettings) {
     ost::cBLSettings atStart;
     atStart.useFullDnd = 0;
     Fire(&ISetSettingsEvent::OnSetSettings, atStart);
@@ -179,7 +179,7 @@ TEST_F(QuietModesTest, TheSettingsSwitchEachKindOfDoNotDisturb) {
     EXPECT_EQ(Raised(), States{"ProductFullDndMode"});
 }
 
-TEST_F(QuietModesTest, SilenceLastsAnHourOfRunningTime) {
+TEST_F(QuietModesTest, EndsSilentModeAfterAnHourOfRunningTime) {
     const auto restart = [&](winapi::Ticks100ns off) {
         Restart();
         Advance(off);
@@ -195,7 +195,7 @@ TEST_F(QuietModesTest, SilenceLastsAnHourOfRunningTime) {
     restart(5h);
 
     Advance(30min);
-    restart(1min);  // without a stop in order: that run is lost
+    restart(1min);  // without a normal stop, so this run doesn't count
 
     machine.clock().SetTime(tuva::DateTime::Now().ticks() - 3600 * tuva::DateTime::kPerSecond);
     Fire(&IGoingToStopEvent::OnGoingToStop);
@@ -221,12 +221,12 @@ struct EulaTest : BalloonsFixture {
     }
 };
 
-TEST_F(EulaTest, EvenAnUrgentBalloonWaitsForTheLicenceAgreement) {
+TEST_F(EulaTest, HoldsBackUrgentBalloonsUntilTheLicenseIsAccepted) {
     PutEvents<agreements::IAgreementFactRegisteredEvent>();
     Register(kEulaState);
     Connect(kFirst);
     Push(1, kAnyOne, {.displayMode = BalloonDisplayMode::ForceShow});
-    EXPECT_EQ(Shown(), Ids{});  // nobody can tell
+    EXPECT_EQ(Shown(), Ids{});  // without an agreements service
     EXPECT_EQ(agreements::SetEulaAccepted(*locator), tuva::eInterfaceNotSupported);
     Put<agreements::IAgreementsService>(tuva::Make<vesp::FakeAgreements>());
     EXPECT_EQ(Shown(), Ids{});

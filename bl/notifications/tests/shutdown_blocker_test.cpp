@@ -36,7 +36,7 @@ TEST_F(ShutdownBlockerTest, BlocksUntilTheLastBlockIsReleased) {
     }
 }
 
-TEST_F(ShutdownBlockerTest, ABlockMayOutliveTheLogic) {
+TEST_F(ShutdownBlockerTest, KeepsBlockingAfterTheLogicIsDestroyed) {
     Block block = MakeBlock();
     container().StartShutdown(false);
     container().ReleaseAllLogics();
@@ -45,7 +45,7 @@ TEST_F(ShutdownBlockerTest, ABlockMayOutliveTheLogic) {
     EXPECT_FALSE(IsBlocked());
 }
 
-TEST_F(ShutdownBlockerTest, ARefusedBlockIsAFailureAndCountsForNothing) {
+TEST_F(ShutdownBlockerTest, ReportsRefusedBlocksWithoutCountingThem) {
     machine.Fail("ShutdownBlockReasonCreate", {.error = winapi::ERROR_ACCESS_DENIED});
     Block refused;
     EXPECT_EQ(Get<IShutdownBlocker>()->Block(refused, 0), tuva::eAccessDenied);

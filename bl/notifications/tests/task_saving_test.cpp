@@ -71,7 +71,7 @@ struct TaskSavingTest : vesp::ScheduleTest {
     tuva::InterfacePtr<IResourceSavingTaskManager> saving;
 };
 
-TEST_F(TaskSavingTest, TheSelectorsSayWhichStartsAreRefused) {
+TEST_F(TaskSavingTest, RefusesStartsAccordingToTheSelectors) {
     const struct {
         std::uint32_t selectors;
         result_t demanded, scheduled;
@@ -90,7 +90,7 @@ TEST_F(TaskSavingTest, TheSelectorsSayWhichStartsAreRefused) {
     EXPECT_EQ(AskToStart("scan", false), tuva::sOk);
 }
 
-TEST_F(TaskSavingTest, OnlyARuleThatStopsMayNameAProfile) {
+TEST_F(TaskSavingTest, MatchesProfileNamesOnlyInRulesThatStopTasks) {
     Enable("Paid", {"scan", 3, 6}, kPaid);
     Enable("Standby", {"Quick", 3, 7}, kStandby);
     const auto suppressing = [&](std::uint32_t selectors) {
@@ -103,7 +103,7 @@ TEST_F(TaskSavingTest, OnlyARuleThatStopsMayNameAProfile) {
     EXPECT_EQ(suppressing(3).size(), 2);
 }
 
-TEST_F(TaskSavingTest, WhatItStoppedGoesOnWhenTheLastModeEnds) {
+TEST_F(TaskSavingTest, RestartsStoppedTasksWhenTheLastModeEnds) {
     Start("Quick", "scan");
     Start("Guard", "guard");
     framework->AddProfile("Product", Task("Full", "scan"));
@@ -117,10 +117,10 @@ TEST_F(TaskSavingTest, WhatItStoppedGoesOnWhenTheLastModeEnds) {
     EXPECT_EQ(saving->SetModeRules("Paid", {{"guard", 3, 1}}, kPaid), tuva::sOk);
     EXPECT_TRUE(Runs("Quick"));
     EXPECT_FALSE(Runs("Guard"));
-    EXPECT_FALSE(Runs("Full"));  // it did not run before
+    EXPECT_FALSE(Runs("Full"));  // wasn't running before
 }
 
-TEST_F(TaskSavingTest, TasksRestWhileTheMachineSleeps) {
+TEST_F(TaskSavingTest, StopsTasksWhileTheMachineSleeps) {
     Start("Quick", "scan");
     EXPECT_EQ(Get<IPauseTasksInHibernation>()->SetTasks({{"scan", 3, 1}}), tuva::sOk);
     Fire(&tuva::ISystemPowerEvents::OnSystemShutdown);

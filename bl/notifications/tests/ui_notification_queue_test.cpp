@@ -19,7 +19,6 @@ using testing::ElementsAre;
 using testing::Pair;
 
 struct UINotificationQueueTest : UINotificationsFixture {
-    // Answers what the notification's tag says.
     struct Decider final : tuva::Implements<IUINotificationDecisionEvent> {
         result_t ShouldShowNotification(const UINotification& notification, const UiState* ui,
                                         UINotificationAction& resultAction) override {
@@ -61,10 +60,10 @@ struct UINotificationQueueTest : UINotificationsFixture {
     const tuva::InterfacePtr<Decider> deciders[2] = {tuva::Make<Decider>(), tuva::Make<Decider>()};
 };
 
-TEST_F(UINotificationQueueTest, EachUserInterfaceGetsWhatIsForIt) {
+TEST_F(UINotificationQueueTest, RoutesNotificationsToTheirUserInterfaces) {
     PushText("early");
     PushText("lost", kSecond);
-    screens->connected.push_back({.guiId = kFirst});  // before the queue heard of anybody
+    screens->connected.push_back({.guiId = kFirst});  // the queue isn't notified
     PushText("all");
     EXPECT_EQ(Announced(), 1);
     Connect(kSecond);
@@ -89,7 +88,7 @@ TEST_F(UINotificationQueueTest, EachUserInterfaceGetsWhatIsForIt) {
     EXPECT_EQ(Shown(), "");
 }
 
-TEST_F(UINotificationQueueTest, TheStrictestDeciderCounts) {
+TEST_F(UINotificationQueueTest, FollowsTheStrictestDecider) {
     using enum UINotificationAction;
     Connect(kFirst);
     deciders[0]->actions = {{"later", Postpone}, {"never", Drop}, {"mixed", Postpone}};
@@ -150,7 +149,7 @@ TEST_F(UINotificationQueueTest, ReplacesPostponedNotificationsButRemovesOnlyRead
     EXPECT_EQ(Shown(), "text ");
 }
 
-TEST_F(UINotificationQueueTest, DropsOnlyWhatTheUserHasSwitchedOff) {
+TEST_F(UINotificationQueueTest, DropsOnlyNotificationsThatTheUserSwitchedOff) {
     Connect(kFirst);
     const auto push = [&](std::uint32_t id, std::string_view tag) {
         Get<IUINotificationQueue>()->PushWithId(id, tuva::any_struct_t(Text()), nullptr, tag, kFirst);
@@ -163,11 +162,11 @@ TEST_F(UINotificationQueueTest, DropsOnlyWhatTheUserHasSwitchedOff) {
     PushText("text");
     Get<IUINotificationQueue>()->Push({}, nullptr, "nothing", kFirst);
     EXPECT_EQ(Count(), 2);
-    choices->inTray[1] = false;  // while it waits
+    choices->inTray[1] = false;  // while the notification waits
     EXPECT_EQ(Shown(), "unknown ");
 }
 
-TEST_F(UINotificationQueueTest, TheStopReleasesWhatStillWaits) {
+TEST_F(UINotificationQueueTest, ReleasesWaitingNotificationsWhenTheProductStops) {
     std::atomic<int> released = 0;
     {
         const auto queue = Get<IUINotificationQueue>();
@@ -193,7 +192,7 @@ struct QuietWindowsTest : UINotificationsFixture {
     }
 };
 
-TEST_F(QuietWindowsTest, ShowNothingWhileTheUserIsLeftInPeace) {
+TEST_F(QuietWindowsTest, PostponesNotificationsInQuietModes) {
     const std::function<void(bool)> modes[] = {
         [&](bool on) {
             if (on) return Fire(&IPostInstallEvent::OnPostInstall, InstallReason::SilentUpdate);

@@ -1,4 +1,4 @@
-// The real notification queue, and user interfaces that fetch.
+// Fixture with the real notification queue and its clients.
 #pragma once
 
 #include "balloons_fixture.h"
@@ -36,7 +36,6 @@ struct UINotificationsFixture : BalloonsFixture {
         Get<IUINotificationQueue>()->Push(tuva::any_struct_t(Text{tuva::string8_t(tag)}), handler, tag,
                                           target);
     }
-    // The tags of all that the user interface gets now.
     std::string Popped(UiSessionId ui = kFirst) {
         std::string tags;
         UINotification notification;

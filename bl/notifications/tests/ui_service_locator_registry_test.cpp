@@ -31,7 +31,7 @@ struct RegistryTest : vesp::LogicTest {
     tuva::InterfacePtr<IUiServiceLocatorProvider> registry;
 };
 
-TEST_F(RegistryTest, FindsWhoOffersAnInterfaceTheActiveSessionFirst) {
+TEST_F(RegistryTest, ListsLocatorsOfTheActiveSessionFirst) {
     Offering(tuva::ITimer::kIid, tuva::eNotFound);
     machine.accounts().AddUser(u"Other");
     machine.accounts().LogOn(u"Other", 2);

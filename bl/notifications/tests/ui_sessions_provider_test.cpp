@@ -44,7 +44,7 @@ struct UiSessionsProviderTest : vesp::ScheduleTest {
     const tuva::InterfacePtr<Listener> listener = tuva::Make<Listener>();
 };
 
-TEST_F(UiSessionsProviderTest, KnowsEveryUserInterfaceWithItsSessionAndUser) {
+TEST_F(UiSessionsProviderTest, ListsUserInterfacesWithTheirSessionAndUser) {
     const std::string user = machine.accounts().Find(u"User")->sid,
                       other = machine.accounts().AddUser(u"Other");
     machine.accounts().LogOn(u"Other", 2);
@@ -66,7 +66,7 @@ TEST_F(UiSessionsProviderTest, KnowsEveryUserInterfaceWithItsSessionAndUser) {
     EXPECT_THAT(listener->left, ElementsAre(isFirst));
 }
 
-TEST_F(UiSessionsProviderTest, NeedsTheSessionButNotItsUser) {
+TEST_F(UiSessionsProviderTest, ListsAUserInterfaceOnlyIfItsSessionIsKnown) {
     machine.Fail("ProcessIdToSessionId", {.error = winapi::ERROR_ACCESS_DENIED});
     std::ignore = GuiClient(*taskManager, 1).pid;
     EXPECT_THAT(listener->came, IsEmpty());

@@ -40,15 +40,15 @@ struct UserActivitiesTest : vesp::LogicTest {
     tuva::InterfacePtr<IUserActivities> activities;
 };
 
-TEST_F(UserActivitiesTest, AnActivityRunsUntilItsSessionOrEverySessionEndsIt) {
+TEST_F(UserActivitiesTest, EndsActivitiesInOneSessionOrInAll) {
     using enum ActivityKind;
     EXPECT_EQ(activities->UpdateImportantActivity(UiSessionId::Invalid, Game, true), tuva::eInvalidArgument);
     EXPECT_EQ(activities->UpdateImportantActivity(kFirst, Game, true), tuva::sOk);
-    EXPECT_EQ(activities->UpdateImportantActivity(kFirst, Game, true), tuva::sOk);  // nothing new
+    EXPECT_EQ(activities->UpdateImportantActivity(kFirst, Game, true), tuva::sOk);  // already active
     EXPECT_EQ(Changes(), 1);
     EXPECT_TRUE(activities->HasImportantActivity(kFirst, Game));
     EXPECT_FALSE(activities->HasImportantActivity(kFirst, Unknown));
-    EXPECT_TRUE(activities->HasImportantActivity(MakeUiSessionId(1, 101)));  // the same user
+    EXPECT_TRUE(activities->HasImportantActivity(MakeUiSessionId(1, 101)));  // the same session
     EXPECT_FALSE(activities->HasImportantActivity(kSecond));
     EXPECT_TRUE(activities->HasImportantActivity(UiSessionId::Any));
 
@@ -65,7 +65,7 @@ TEST_F(UserActivitiesTest, AnActivityRunsUntilItsSessionOrEverySessionEndsIt) {
     EXPECT_TRUE(activities->HasImportantActivity(kSecond));
 }
 
-TEST_F(UserActivitiesTest, TellsOfTheFullScreenWheneverItIsSet) {
+TEST_F(UserActivitiesTest, AnnouncesTheFullScreenStateWheneverItIsSet) {
     bool fullScreen = true;
     for (const bool state : {false, true, true}) {
         EXPECT_EQ(activities->SetFullScreenState(kFirst, state), tuva::sOk);
@@ -75,7 +75,7 @@ TEST_F(UserActivitiesTest, TellsOfTheFullScreenWheneverItIsSet) {
     EXPECT_THAT(listener->states, ElementsAre(false, true, true));
 }
 
-TEST_F(UserActivitiesTest, TheFullScreenEndsWithTheLastUserInterfaceThatReportedIt) {
+TEST_F(UserActivitiesTest, EndsTheFullScreenStateWhenTheLastReporterDisconnects) {
     EXPECT_EQ(activities->SetFullScreenState(UiSessionId::Any, true), tuva::eInvalidArgument);
     for (const UiSessionId ui : {kFirst, kSecond})
         EXPECT_EQ(activities->SetFullScreenState(ui, true), tuva::sOk);
@@ -85,7 +85,7 @@ TEST_F(UserActivitiesTest, TheFullScreenEndsWithTheLastUserInterfaceThatReported
     EXPECT_THAT(listener->states, ElementsAre(true, false));
 }
 
-TEST_F(UserActivitiesTest, WhoLeavesTheScreenToAnotherUserFillsItNoMore) {
+TEST_F(UserActivitiesTest, IgnoresTheFullScreenStateOfInactiveSessions) {
     EXPECT_EQ(activities->SetFullScreenState(kFirst, true), tuva::sOk);
     for (const bool isThere : {false, true}) {
         machine.accounts().SetConnected(1, isThere);
@@ -94,11 +94,11 @@ TEST_F(UserActivitiesTest, WhoLeavesTheScreenToAnotherUserFillsItNoMore) {
     EXPECT_THAT(listener->states, ElementsAre(true, false, true));
 }
 
-TEST_F(UserActivitiesTest, ListedRequestsWaitForABusyUser) {
+TEST_F(UserActivitiesTest, HoldsListedRequestsWhileTheUserIsBusy) {
     const auto control = Get<IBusyUserNotificationsControl>();
     EXPECT_EQ(control->SetFirstList({1}), tuva::sOk);
     EXPECT_EQ(control->SetSecondList({2, 3}), tuva::sOk);
-    EXPECT_EQ(control->SetFirstList({4}), tuva::sOk);  // in place of the old ones
+    EXPECT_EQ(control->SetFirstList({4}), tuva::sOk);  // replaces the first list
     EXPECT_FALSE(control->ShouldHold(3, kFirst));
     std::ignore = activities->UpdateImportantActivity(kFirst, ActivityKind::Unknown, true);
     EXPECT_TRUE(control->ShouldHold(3, kFirst));

@@ -24,12 +24,12 @@ struct ZephExecutionModeTest : vesp::LogicTest {
     ZephExecutionModeTest() { Register(kZephExecutionMode); }
 };
 
-TEST_F(ZephExecutionModeTest, TheClientRestsFromTheFirstWishToTheLast) {
+TEST_F(ZephExecutionModeTest, SuspendsTheClientUntilEveryCallerResumes) {
     const auto client = tuva::Make<Client>();
     Put<tuva::IZephStatusProvider>(client);
     const auto mode = Get<IZephExecutionMode>();
 
-    EXPECT_EQ(mode->Resume(), tuva::sOk);  // nobody had suspended it
+    EXPECT_EQ(mode->Resume(), tuva::sOk);  // not suspended yet
     EXPECT_EQ(mode->Suspend(), tuva::sOk);
     EXPECT_EQ(mode->Suspend(), tuva::sOk);
     EXPECT_EQ(mode->Resume(), tuva::sOk);
@@ -38,7 +38,7 @@ TEST_F(ZephExecutionModeTest, TheClientRestsFromTheFirstWishToTheLast) {
     EXPECT_EQ(client->calls, (std::vector{false, true}));
 }
 
-TEST_F(ZephExecutionModeTest, FailsWithoutAClientAndCountsAllTheSame) {
+TEST_F(ZephExecutionModeTest, CountsSuspensionsEvenWithoutAClient) {
     const auto mode = Get<IZephExecutionMode>();
     EXPECT_EQ(mode->Suspend(), tuva::eInterfaceNotSupported);
     const auto client = tuva::Make<Client>();

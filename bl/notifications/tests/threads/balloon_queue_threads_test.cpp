@@ -7,7 +7,7 @@ namespace {
 
 using BalloonThreadsTest = BalloonsFixture;
 
-TEST_F(BalloonThreadsTest, ClientsThatPopAtOnceGetEachBalloonOnce) {
+TEST_F(BalloonThreadsTest, ReturnsEachBalloonOnceToConcurrentClients) {
     constexpr std::uint32_t kBalloons = 90;
     std::atomic<int> released = 0;
     std::array<std::atomic<int>, kBalloons> shown{};

@@ -5,7 +5,7 @@
 namespace bl::notifications::balloon_tests {
 namespace {
 
-// Holds back every third time that it is asked.
+// Postpones every third time it is asked.
 struct Fickle final : tuva::Implements<IUINotificationDecisionEvent> {
     result_t ShouldShowNotification(const UINotification&, const UiState*,
                                     UINotificationAction& resultAction) override {
@@ -17,7 +17,7 @@ struct Fickle final : tuva::Implements<IUINotificationDecisionEvent> {
 
 using UINotificationThreadsTest = UINotificationsFixture;
 
-TEST_F(UINotificationThreadsTest, NothingIsLostWhileDecisionsChange) {
+TEST_F(UINotificationThreadsTest, LosesNoNotificationsWhileDecisionsChange) {
     constexpr int kNotifications = 90;
     Subscribe<IUINotificationDecisionEvent>(tuva::Make<Fickle>().get());
     Connect(kFirst);

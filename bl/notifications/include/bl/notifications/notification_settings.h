@@ -1,4 +1,4 @@
-// Which notifications the user wants, and where.
+// The user's notification settings.
 #pragma once
 
 #include "ostrel/string.h"
@@ -7,12 +7,12 @@
 
 namespace product_platform {
 
-// The host's service manager keeps the settings under these.
+// The host's service manager stores the settings under these IDs.
 inline constexpr tuva::ClassId kNotificationSettingsClass{0x2EF97D68};
 inline constexpr tuva::ClassId kNotificationSettingsUpgraderClass{0xBAA75EE6};
 inline constexpr char16_t kNotificationSettingsService[] = u"bl.NotificationSettingsService";
 
-// What the last three mean is up to those who show the notification.
+// The component that shows a notification interprets the last three.
 enum NotificationChannel : std::uint32_t {
     kSoundChannel = 0x1,
     kTrayChannel = 0x2,
@@ -42,9 +42,9 @@ struct NotificationSettings {
 
 struct INotificationSettingsAccessor : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5E3E5217};
-    // 1 for an unknown notification.
+    // Returns 1 if the notification is unknown.
     virtual tuva::result_t SetIsEnabled(std::uint32_t id, std::uint32_t channels, bool enabled) = 0;
-    // These two answer 0x8000004C for an unknown notification.
+    // Both functions return 0x8000004C if the notification is unknown.
     virtual tuva::result_t IsEnabled(std::uint32_t id, NotificationChannel channel, bool& enabled) = 0;
     virtual tuva::result_t GetParameter(std::uint32_t id, std::uint32_t& parameter) = 0;
 };
@@ -57,7 +57,7 @@ struct INotificationSettings : tuva::IObject {
 struct INotificationSettingsService : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2CF7ABF0};
     virtual tuva::result_t SetNotificationsEnabled(bool enabled) = 0;
-    // Hidden are those that the user has taken out of the tray one by one.
+    // Counts the notifications that the user has hidden in the tray one by one.
     virtual tuva::result_t GetHiddenNotificationsCount(std::uint32_t& count) = 0;
     virtual tuva::result_t ResetAllHidden() = 0;
 };
@@ -65,11 +65,11 @@ struct INotificationSettingsService : tuva::IObject {
 struct INotificationSettingsServiceEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x9A4BD4CA};
     static constexpr tuva::InterfaceId kSubscriptionIid{0x87032094};
-    // Only for ResetAllHidden, and perhaps before its change can be read.
+    // Fired only by ResetAllHidden, perhaps before the new settings can be read.
     virtual tuva::result_t OnNotificationSettingsChanged() = 0;
 };
 
-// How the service manager hands the record to the logic. Null gives 0x80000046.
+// Both interfaces pass settings between the service manager and the logic, and return 0x80000046 for null.
 struct IServiceSettingsInitializer : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x39BC04B7};
     virtual tuva::result_t InitializeSettings(const NotificationSettings* settings) = 0;

@@ -1,4 +1,4 @@
-// Named conditions of the product, such as "BasesCorrupted", that users are told of.
+// Named conditions of the product that users are notified of, such as "BasesCorrupted".
 #pragma once
 
 #include "bl/core/product_sync_data.h"
@@ -11,10 +11,10 @@ namespace product_platform {
 struct IProductStateProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x13BDB951};
     virtual tuva::result_t GetStates(tuva::vector_t<tuva::string8_t>& names) = 0;  // in the order raised
-    virtual tuva::result_t IsStateSet(std::string_view name, bool& set) = 0;       // an unknown one isn't
+    virtual tuva::result_t IsStateSet(std::string_view name, bool& set) = 0;       // false if unknown
 };
 
-// Changes between Begin and End are told about all at once. Use the guard.
+// Changes between Begin and End are announced together. Use the guard below.
 struct IProductStateWriter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2854547B};
     static constexpr std::uint16_t kRaise = 1;
@@ -26,7 +26,7 @@ struct IProductStateWriter : tuva::IObject {
     virtual bool IsSet(std::string_view name) = 0;
 };
 
-// For one thread, begin to end; it may stand inside a ProductStateLock.
+// Must begin and end on the same thread, which may already hold a ProductStateLock.
 class ProductStateWriterGuard {
 public:
     explicit ProductStateWriterGuard(IProductStateWriter& writer) : writer_(writer) {
@@ -42,7 +42,7 @@ private:
     IProductStateWriter& writer_;
 };
 
-// Turns a state into the id of the notification that tells of it; 0 for none. Several may do so.
+// Returns the ID of the notification for a state, or 0.
 struct IStateToNotificationConverter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xFCB8FEA9};
     virtual std::uint32_t Convert(std::string_view state) = 0;

@@ -1,4 +1,4 @@
-// Times at which the user doesn't want to be disturbed.
+// Modes in which the user doesn't want to be disturbed.
 #pragma once
 
 #include "bl/core/ui_session_id.h"
@@ -17,7 +17,7 @@ struct IBalloonSilentMode : tuva::IObject {
     virtual bool IsSilent() = 0;
 };
 
-// May keep an alert from being shown. Several logics decide.
+// Implemented by several logics, each of which can prevent an alert.
 struct IAlertDecider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE23DE8EC};
     virtual bool ShouldShowAlert(ost::ActionId action, const ost::Serializable& alert) = 0;
@@ -29,18 +29,18 @@ struct IShouldShowAlert : tuva::IObject {
 
 enum class ActivityKind : std::uint32_t { Unknown = 0, Game = 1 };
 
-// Subscribed to at IUserActivities.
+// Subscribe through IUserActivities.
 struct IActivitiesSink : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x24CE22BA}, kSubscriptionIid = kIid;
     virtual tuva::result_t OnActivitiesChanged() = 0;
 };
-// What the users do that must not be disturbed.
+// Activities during which users must not be disturbed.
 struct IUserActivities : tuva::ISubscriptionTo<IActivitiesSink> {
-    // Session Any: everywhere, where inactive ends the activities of this kind in all sessions.
+    // Any: all sessions. If `active` is false, this ends all activities of this kind.
     virtual tuva::result_t UpdateImportantActivity(UiSessionId session, ActivityKind kind, bool active) = 0;
-    // The state is set while any user interface says so whose user sits at a screen.
+    // The state is on while any user interface in an active session reports it.
     virtual tuva::result_t SetFullScreenState(UiSessionId ui, bool fullScreen) = 0;
-    // Session Any: in any.
+    // Any: in any session.
     virtual bool HasImportantActivity(UiSessionId session) = 0;
     virtual bool HasImportantActivity(UiSessionId session, ActivityKind kind) = 0;
 };
@@ -49,7 +49,7 @@ struct IFullScreenStateInfo : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8796D2EA};
     virtual tuva::result_t GetFullScreenState(bool& fullScreen) = 0;
 };
-// Told whenever the state is set or users change, also when it stays as it was.
+// Fired when the state is reported or users change, even if it stays the same.
 struct IFullScreenStateEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBBBC7CAA};
     virtual tuva::result_t OnFullScreenState(bool fullScreen) = 0;

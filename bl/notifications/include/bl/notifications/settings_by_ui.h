@@ -1,4 +1,4 @@
-// Changes of task settings that a user made.
+// Changes of task settings by the user.
 #pragma once
 
 #include "ostrel/records/config.h"
@@ -8,13 +8,13 @@ namespace product_platform {
 
 struct ISettingsChangedByUiEmulator : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x34C350DB};
-    // The settings are a whole configuration, or what one holds as its settings.
+    // `settings` is a whole configuration, or only its member `settings`.
     virtual tuva::result_t OnSettingsChangedByUi(const char* profile,
                                                  const ost::Serializable& oldConfiguration,
                                                  const ost::Serializable& settings, std::int32_t level) = 0;
 };
 
-// Told later, with copies.
+// Fired later, with copies.
 struct ISettingsChangedByUIAsyncEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2ADCB7E5};
     virtual tuva::result_t OnSettingsChangedByUIAsync(std::string_view profile, const ost::cCfg& before,

@@ -1,4 +1,4 @@
-// Which notification tells of a product state. A product's IStateToNotificationConverter narrows this one.
+// Maps product states to notifications. The product's IStateToNotificationConverter filters the results.
 #pragma once
 
 #include <span>
@@ -16,7 +16,7 @@ struct StateNotification {
 class StateToNotificationConverter {
 public:
     explicit StateToNotificationConverter(const LogicContext& context);
-    // The table has to outlive the converter.
+    // The table must outlive the converter.
     StateToNotificationConverter(const LogicContext& context, std::span<const StateNotification> table);
 
     std::uint32_t Convert(std::string_view state) const;  // 0: none

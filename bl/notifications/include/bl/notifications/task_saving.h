@@ -1,4 +1,4 @@
-// Tasks that are held back to save power, and what keeps the machine or the product from ending.
+// Holds back tasks to save power, and keeps Windows or the product from ending.
 #pragma once
 
 #include <map>
@@ -18,7 +18,7 @@ enum TaskSelectors : std::uint32_t {
     kRefuseScheduledStart = 4,
 };
 
-// What a start answers that is refused because the machine sleeps, or is in standby.
+// Returned if a task isn't started because the machine sleeps or is in standby.
 inline constexpr tuva::result_t eCancelledBySleep = tuva::Result(0xA1910008);
 
 struct TaskRule {
@@ -33,7 +33,7 @@ struct IResourceSavingTaskManager : tuva::IObject {
     virtual tuva::result_t RegisterTask(std::string_view taskType, std::uint32_t value) = 0;
     virtual tuva::result_t EnableMode(std::string_view mode) = 0;
     virtual tuva::result_t DisableMode(std::string_view mode) = 0;
-    // The reason is what a refused start answers.
+    // Refused starts return `cancelReason`.
     virtual tuva::result_t SetModeRules(std::string_view mode, const tuva::vector_t<TaskRule>& rules,
                                         tuva::result_t cancelReason) = 0;
     virtual tuva::result_t GetSuppressingModes(std::uint32_t selectors, std::string_view taskType,
@@ -49,14 +49,14 @@ struct IPauseTasksInHibernation : tuva::IObject {
     virtual tuva::result_t SetTasks(const tuva::vector_t<TaskRule>& tasks) = 0;
 };
 
-// Counted: the reputation client rests while anybody wants it to.
+// Suspends the reputation client until Resume was called as often as Suspend.
 struct IZephExecutionMode : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x42500BEE};
     virtual tuva::result_t Suspend() = 0;
     virtual tuva::result_t Resume() = 0;
 };
 
-// Windows doesn't shut down while any of the objects lives that this hands out.
+// Windows doesn't shut down until all objects from Block are released.
 struct IShutdownBlocker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x308A1115};
     virtual tuva::result_t Block(tuva::InterfacePtr<tuva::IObject>& block, std::uint32_t option) = 0;
@@ -71,7 +71,7 @@ struct IExitSink : tuva::IObject {
 };
 struct IExit : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x152B3ECD};
-    virtual tuva::result_t Exit(const ExitRequest* request) = 0;  // 0x8000004F while it is locked
+    virtual tuva::result_t Exit(const ExitRequest* request) = 0;  // 0x8000004F while locked
     virtual tuva::result_t Lock() = 0;                            // counted
     virtual tuva::result_t Unlock() = 0;
     virtual tuva::result_t Subscribe(IExitSink* sink) = 0;

@@ -5,28 +5,28 @@
 
 namespace product_platform {
 
-// For logics. Data without a structure is ignored. The type of the data is the notification's id in the
-// user's settings, and the target Any means every user interface.
+// For logics. Empty data is ignored. The data's type is the notification's ID in the user's settings, and the
+// target Any means all user interfaces.
 struct IUINotificationQueue : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x40FA9818};
-    // The handler travels with the notification, to the user interface that fetches it. It may be null.
+    // The user interface that fetches the notification also gets `handler`, which may be null.
     virtual void Push(const tuva::any_struct_t& data, tuva::IObject* handler, std::string_view tag,
                       UiSessionId target) = 0;
     virtual void PushWithId(std::uint32_t effectiveId, const tuva::any_struct_t& data, tuva::IObject* handler,
                             std::string_view tag, UiSessionId target) = 0;
-    // Takes the place of one that waits with data of the same type.
+    // Replaces waiting notifications with data of the same type.
     virtual void PushOrReplace(const tuva::any_struct_t& data, tuva::IObject* handler, std::string_view tag,
                                UiSessionId target) = 0;
-    // Leaves postponed notifications in the queue.
+    // Doesn't remove postponed notifications.
     virtual void Remove(std::string_view tag, UiSessionId target) = 0;
 };
 
-// The side of the user interface. It pops until nothing is left, and is told when to begin again.
+// User interfaces call Pop until nothing is left, and again after OnQueueNotEmpty.
 struct IUINotificationClientQueues : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x284E189F};
-    // 0x8000004C when nothing is to be shown, and for an unknown client.
+    // Returns 0x8000004C if there is nothing to show, or the client is unknown.
     virtual tuva::result_t Pop(const UiState& client, UINotification& notification) = 0;
-    virtual tuva::result_t GetCount(UiSessionId client, std::uint32_t& count) = 0;  // held back or not
+    virtual tuva::result_t GetCount(UiSessionId client, std::uint32_t& count) = 0;  // includes postponed ones
 };
 
 struct IUINotificationQueueEvents : tuva::IObject {

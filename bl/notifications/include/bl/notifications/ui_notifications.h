@@ -1,4 +1,4 @@
-// Notifications inside the product's windows, and who decides when they are shown.
+// Notifications in the product's windows, and the decisions when to show them.
 #pragma once
 
 #include "bl/core/ui_session_id.h"
@@ -7,7 +7,7 @@
 
 namespace product_platform {
 
-// What a user interface says of itself when it asks for something to show.
+// State of a user interface that asks for messages.
 struct UiState {
     UiSessionId guiId = UiSessionId::Invalid;
     std::uint32_t activeWindows = 0;
@@ -20,16 +20,16 @@ struct UINotification {
     tuva::InterfacePtr<tuva::IObject> handler;
 };
 
-// Of several answers the largest counts.
+// If deciders disagree, the largest value counts.
 enum class UINotificationAction : std::uint32_t { Show = 0, Postpone = 1, Drop = 2 };
 
 struct IUINotificationDecisionEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2308A2F5};
-    // The state is null when no user interface asks, and a postponed notification is decided anew.
+    // `ui` is null if a postponed notification is decided again without a request.
     virtual tuva::result_t ShouldShowNotification(const UINotification& notification, const UiState* ui,
                                                   UINotificationAction& resultAction) = 0;
 };
-// What was held back may go out now.
+// Fired when notifications that were held back may be shown.
 struct IUINotificationDecisionChangedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x089C9215};
     virtual tuva::result_t OnUINotificationDecisionChanged() = 0;

@@ -1,4 +1,4 @@
-// The processes of the user interface that are connected, and what they offer.
+// The connected processes of the user interface, and the services that they offer.
 #pragma once
 
 #include "bl/core/ui_session_id.h"
@@ -21,18 +21,18 @@ struct IUiSessionEvents : tuva::IObject {
     virtual tuva::result_t OnUiDisconnected(const UiSessionInfo& session) = 0;
 };
 
-// Every process of the user interface has a service locator of its own.
+// Each process of the user interface has its own service locator.
 struct UiServiceLocator {
     UiSessionId ui = UiSessionId::Invalid;
     tuva::InterfacePtr<tuva::IServiceLocator> locator;
 };
 struct IUiServiceLocatorProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCCD853A8};
-    // The host's, when the process opens its connection and closes it.
+    // Called by the host when the process connects and disconnects.
     virtual tuva::result_t Register(UiSessionId ui, tuva::IServiceLocator* locator) = 0;
     virtual tuva::result_t Unregister(UiSessionId ui) = 0;
-    // Those that offer the interface, that of the active Windows session first. Without any user interface
-    // 0x8000004C; when none offers it 0x80000001.
+    // Lists the locators that offer the interface, with the active Windows session first. Returns 0x8000004C
+    // without any user interface, and 0x80000001 if none offers it.
     virtual tuva::result_t GetLocators(tuva::InterfaceId iid, std::uint32_t serviceKey,
                                        tuva::vector_t<UiServiceLocator>& locators) = 0;
 };
@@ -44,7 +44,7 @@ namespace pp {
 struct IUiSessionsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x1D1D6868};
     virtual tuva::result_t GetUiSessions(
-        tuva::vector_t<product_platform::UiSessionInfo>& sessions) = 0;  // as they connected
+        tuva::vector_t<product_platform::UiSessionInfo>& sessions) = 0;  // in order of connection
 };
 
 }  // namespace pp
