@@ -1,4 +1,4 @@
-// Knows whether a product that this one works with is installed, what it is, and whether its service runs.
+// Detects whether a compatible product is installed, what it is, and whether its service runs.
 #include <set>
 
 #include "bl/core/lifecycle.h"
@@ -26,7 +26,7 @@ using vx_product::InstallState;
 using Provider = tuva::InterfacePtr<IInstalledProductInfoProvider>;
 using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<ICompatibleBaseProductControllerEvents>>;
 
-// For a product whose library has no such text.
+// For products whose library has no registry root.
 constexpr char kDefaultRegistryRoot[] = "{A4C7E2D0-5B18-4F63-9E2A-7D31B6C85F04}";
 
 class CompatibleBaseProductController final
@@ -58,7 +58,7 @@ public:
 
     result_t IsServiceRunning() override {
         return Guarded([&] {
-            // Without a product the installer would be asked in vain for two seconds.
+            // Saves two seconds of waiting for the installer if there is no product.
             if (id productId; !GetInstalledProductInfo(productId)) return tuva::sFalse;
             return tuva::windows::IsServiceNotRunning(tracer(), ServiceName()) ? tuva::sFalse : tuva::sOk;
         });
@@ -95,7 +95,7 @@ public:
 
     result_t ForceReinit() override {
         TUVA_TRACE(tracer(), 700) << "Force reinit";
-        // What could not be read now is asked for again at the next request.
+        // Ignore failures, because the next request tries again.
         std::ignore = Guarded([&] { Reinit(true); });
         ApplyCustomization();
         return tuva::sOk;
@@ -152,9 +152,8 @@ private:
         return supported_;
     }
 
-    // --- What is installed
+    // --- Installed products
 
-    // The first of several.
     bool GetInstalledProductInfo(id& productId) {
         for (const id product : GetSupported().ids) {
             try {
@@ -186,7 +185,6 @@ private:
         return TUVA_EXPECT(tracer(), isSupportedKind);
     }
 
-    // Either product may refuse.
     bool IsIntegrationWithBaseProductSupported() {
         return OwnValue("%IsIntegrationWithBaseProductSupported%") != "0" &&
                GetProvider()->ExpandEnvironmentString("%IsVespAvailable%") != u"0";
@@ -215,7 +213,7 @@ private:
     Provider GetProvider() {
         std::scoped_lock lock(providerLock_);
         if (provider_) return provider_;
-        // Stored first: the customisation asks for it again.
+        // Store it first, because the customization calls this function again.
         const Provider created = provider_ = MakeInstalledProductInfoProvider(tracer(), stop_);
         Reinit(false);
         ApplyCustomization();
@@ -228,8 +226,8 @@ private:
             if (!provider_) provider_ = MakeInstalledProductInfoProvider(tracer(), stop_);
             provider_->SetProduct(productId, true);
         } else if (force) {
-            // The next one begins with product 0. Loading that now would hold up the news of a removal for
-            // two seconds, and fail.
+            // Don't create the next provider yet: loading its product 0 would delay the removal event by two
+            // seconds, and fail.
             provider_.reset();
         }
     }
@@ -245,9 +243,9 @@ private:
         });
     }
 
-    Supported supported_;  // under the general lock
+    Supported supported_;  // guarded by generalLock_
     tuva::windows::Event stop_;
-    // Held during calls to others, so that nobody gets a provider before it knows its product.
+    // Held during calls to other components, so that no caller gets a provider without its product.
     std::recursive_mutex providerLock_;
     Provider provider_;
 };

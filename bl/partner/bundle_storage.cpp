@@ -9,7 +9,7 @@ namespace {
 using namespace tuva;
 using storage::OpenNode;
 
-constexpr char kInstallationType[] = "BundleInstalationType";  // spelled so in existing storages
+constexpr char kInstallationType[] = "BundleInstalationType";  // existing storages use this spelling
 
 class BundleStandaloneStorageAccessor final : public Implements<IBundleStandaloneStorage> {
 public:

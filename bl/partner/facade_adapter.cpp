@@ -70,7 +70,7 @@ public:
     }
 
     result_t Shutdown() override {
-        // Released after the lock: the suite may wait for a call of its own that has led back here.
+        // Released after the lock, because the suite may wait for one of its own calls that needs it.
         InterfacePtr<IHuxPartnerFacade> facade;
         InterfacePtr<tuva::IObject> registration;
         std::scoped_lock lock(lock_);
@@ -110,7 +110,7 @@ private:
         return tuva::sOk;
     }
 
-    // Every answer of the suite but 0.
+    // Traces all results of the suite except 0.
     result_t Traced(result_t result) const {
         if (Succeeded(result))
             return tuva::Expect(tracer_.get(), result == tuva::sOk, "__callResult"), result;
@@ -119,14 +119,14 @@ private:
             result == tuva::eNotReady ? "_callResult" : "_expectRemoteCallSucceededResult");
     }
 
-    // A success without its object is none.
+    // A success without an object counts as a failure.
     template <class Interface>
     result_t Delivered(result_t result, const InterfacePtr<Interface>& object) const {
         return Failed(result) || TUVA_EXPECT(tracer_.get(), object != nullptr) ? result : tuva::eUnexpected;
     }
 
     const InterfacePtr<tuva::ITracer> tracer_;
-    tuva::RWLock lock_;  // shared during calls to the suite
+    tuva::RWLock lock_;  // held shared during calls to the suite
     InterfacePtr<IHuxPartnerFacade> facade_;
     InterfacePtr<tuva::IObject> registration_;
 };

@@ -1,9 +1,9 @@
-// Keeps the product connected to the facade of the partner's suite.
+// Keeps the product connected to the partner suite's facade.
 //
-// A connection lasts from a Start to the next Stop. Meanwhile a loop, on a thread of its own, registers with
-// the suite whenever that can be reached. The pipeline loads and unloads the suite's libraries and tells the
-// subscribers, so the suite's objects always go before their libraries. The general lock is held while the
-// suite is asked, so that no Stop comes between a registration and its record.
+// A connection lasts from Start to the next Stop. Meanwhile, a loop on its own thread registers with the
+// suite whenever it can be reached. The pipeline loads and unloads the suite's libraries and notifies
+// subscribers, so the suite's objects are always released before their libraries. generalLock_ is held during
+// calls to the suite, so that no Stop comes between a registration and its record.
 #include "bl/agreements/acceptance_events.h"
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/lifecycle.h"
@@ -47,7 +47,7 @@ public:
 
     explicit HuxVespFacadeConnection(Context context)
         : Logic(std::move(context)), remote_(MakeHuxRemoteConnection(*this->context().locator)) {
-        // Without these two the suite is still found, a minute later.
+        // Without these events, it takes up to a minute to find the suite.
         std::ignore = TUVA_TRY(tracer(), CreateNamedEvent(syncEvent_, kFacadeSyncEvent));
         std::ignore = TUVA_TRY(tracer(), CreateNamedEvent(reinitEvent_, kFacadeReinitEvent));
         tuva::Check(wakeEvent_.Create(true));
@@ -99,7 +99,7 @@ public:
                 ownReinitSignal_ = reinitEvent_ && Succeeded(reinitEvent_.Set());
                 Stop();
             }
-            Start();  // after a removal another product of the line may be left
+            Start();  // after a removal, another compatible product may be left
         });
     }
 
@@ -114,12 +114,12 @@ public:
     }
 
 private:
-    // Counts the Stops: what was begun before the last one does no more.
+    // Counts the Stops. Work that began before the last one must not continue.
     using Epoch = std::uint64_t;
 
     bool IsOver(Epoch epoch) const { return epoch != epoch_ || stoppedForGood_ || IsStopping(); }
 
-    // --- Beginning and ending
+    // --- Starting and stopping
 
     void Start() {
         std::scoped_lock lock(switchLock_);
@@ -128,7 +128,7 @@ private:
             BaseProductInfo info;
             if (Failed(Get<ICompatibleBaseProductController>().GetInfo(info))) {
                 TUVA_TRACE(tracer(), 700) << "No compatible base product detected";
-                if (suiteDecidesOnQuiet_) EndItsQuiet(SuiteLink(context()));  // it went while we didn't run
+                if (suiteDecidesOnQuiet_) EndItsQuiet(SuiteLink(context()));  // removed since the last run
                 return;
             }
             TUVA_TRACE(tracer(), 700)
@@ -141,18 +141,18 @@ private:
         }
     }
 
-    // On the pipeline.
+    // Runs on the pipeline.
     void Initialize(const BaseProductInfo& info, Epoch epoch) {
         std::unique_lock lock(generalLock_);
         if (IsOver(epoch) || remote_->IsInitialized()) return;
         lock.unlock();
-        loop_.Join();  // that of the last connection needs the lock to end
+        loop_.Join();  // the previous loop needs the lock to end
         lock.lock();
         if (IsOver(epoch)) return;
 
         TUVA_TRACE(tracer(), 700) << "Initialize facade";
         remote_->Initialize(info.installPath, info.registryRoot);
-        // Nobody may have waited for it, and it was not meant for this connection.
+        // The signal was for the previous connection, whose loop may not have consumed it.
         if (std::exchange(ownReinitSignal_, false)) std::ignore = reinitEvent_.Reset();
         const result_t started =
             loop_.Start([this, epoch] { std::ignore = Guarded([&] { RunLoop(epoch); }); });
@@ -177,7 +177,7 @@ private:
     void StopForGood() {
         if (stoppedForGood_.exchange(true)) return;
         Stop();
-        std::ignore = pipeline().WaitForAllTasks();  // no task starts a loop after these
+        std::ignore = pipeline().WaitForAllTasks();  // afterwards, no task starts a loop
         loop_.Join();
     }
 
@@ -215,7 +215,7 @@ private:
         }
     }
 
-    // Every Stop leaves the wake event set, and no wait takes it without looking at the epoch afterwards.
+    // Every Stop sets the wake event, and every wait that consumes it checks the epoch afterwards.
     FacadeEvent WaitForFacadeEvent(Epoch epoch) {
         const winapi::HANDLE signalled = WaitForAnyEvent();
         if (IsOver(epoch)) return FacadeEvent::End;
@@ -229,7 +229,6 @@ private:
         return FacadeEvent::Recheck;
     }
 
-    // Null: none came.
     winapi::HANDLE WaitForAnyEvent() {
         std::array<winapi::HANDLE, 3> events;
         winapi::DWORD count = 0;
@@ -237,15 +236,14 @@ private:
             if (*event) events[count++] = event->get();
         const winapi::DWORD woken =
             winapi::WaitForMultipleObjects(count, events.data(), winapi::FALSE, kRecheckMs);
-        // A named event is anybody's, and can be one that we may not wait for. That must not make the loop
-        // spin.
+        // Other programs may deny access to the named events. Without this wait, the loop would then spin.
         if (woken == winapi::WAIT_FAILED) std::ignore = wakeEvent_.Wait(kRecheckMs);
         return woken < count ? events[woken] : winapi::HANDLE{};
     }
 
     bool TryInitialize(Epoch epoch) {
         std::shared_ptr<SuiteLink> link;
-        InterfacePtr<tuva::IObject> registration;  // its release may wait for a call that needs the lock
+        InterfacePtr<tuva::IObject> registration;  // releasing it may wait for a call that needs the lock
         const result_t result = Guarded([&] {
             std::scoped_lock lock(generalLock_);
             if (IsOver(epoch) || !remote_->IsConnected()) return tuva::sFalse;
@@ -275,7 +273,7 @@ private:
         return result == tuva::sOk;
     }
 
-    // Answers the link that it has cut. Its suite may have crashed, and had no time to say that it goes.
+    // Returns the link that it cut, so that callers can pass it to EndItsQuiet even if the suite crashed.
     std::shared_ptr<SuiteLink> Deinitialize(bool wake) {
         std::scoped_lock lock(generalLock_);
         if (wake) std::ignore = TUVA_TRY(tracer(), wakeEvent_.Set());
@@ -293,26 +291,26 @@ private:
         return link;
     }
 
-    // It stays over a stop of the product, as the suite does.
+    // Not called when the product stops, because the suite keeps running.
     void EndItsQuiet(const SuiteLink& suite) {
         if (Succeeded(EndQuiet(suite))) suiteDecidesOnQuiet_ = false;
     }
 
-    // Before the general lock. A Start holds it while it asks others, so that what it has learnt is still
-    // true when it acts.
+    // Lock this before generalLock_. Start holds it while it queries other logics, so that the answers are
+    // still true when it acts.
     std::recursive_mutex switchLock_;
 
-    // Under the general lock:
+    // Guarded by generalLock_:
     InterfacePtr<IHuxFacade> facade_;
-    std::shared_ptr<SuiteLink> link_;  // with the facade
+    std::shared_ptr<SuiteLink> link_;  // set together with `facade_`
     InterfacePtr<IHuxRemoteConnection> remote_;
     bool ownReinitSignal_ = false;
-    std::atomic<Epoch> epoch_ = 0;  // only to change it
+    std::atomic<Epoch> epoch_ = 0;  // locked only for changes
 
     PersistentParam<bool> suiteDecidesOnQuiet_{*this, "SuiteDecidesOnQuiet"};
     std::atomic<bool> stoppedForGood_ = false;
     tuva::windows::Event syncEvent_, reinitEvent_, wakeEvent_;
-    tuva::windows::Thread loop_;  // the pipeline's, until the stop
+    tuva::windows::Thread loop_;  // used only on the pipeline, until the stop
 };
 
 }  // namespace

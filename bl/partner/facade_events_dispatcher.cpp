@@ -1,4 +1,4 @@
-// Tells the partner's suite of every change in the portal's connection, so that it reads its own state anew.
+// Notifies the partner suite when the portal connection changes, so that it reads its own state again.
 #include "bl/core/logic.h"
 #include "bl/partner/hux_facade.h"
 #include "tuva/host/portal_client.h"
@@ -21,7 +21,7 @@ public:
         return Guarded([&] {
             tuva::InterfacePtr<vesp::IHuxFacade> facade;
             if (Failed(Get<vesp::IHuxFacadeProvider>().GetFacade(facade))) return;
-            // A suite that hangs must not hold up the portal's client.
+            // A suite that hangs must not block the portal's client.
             PushTask([this, facade] {
                 TUVA_TRACE(tracer(), 700) << "Fire on tolk connected";
                 std::ignore = facade->NotifyEvent(vesp::HuxEvent::TolkConnected);

@@ -1,4 +1,4 @@
-// Libraries in the folder of another product. Failures throw, with the system's error.
+// Loads libraries from another product's folder. Failures throw the system's error.
 #pragma once
 
 #include "tuva/exception.h"
@@ -7,7 +7,7 @@
 
 namespace bl::partner {
 
-// What it depends on is looked for in that folder too.
+// Also searches this folder for the library's dependencies.
 inline tuva::windows::Module LoadFrom(std::u16string_view folder, std::u16string_view library) {
     const tuva::string16_t path = tuva::filesystem::JoinPath(folder, library);
     tuva::windows::Module module(

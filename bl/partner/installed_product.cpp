@@ -1,4 +1,4 @@
-// Finds a product through Windows Installer, and asks the library in its folder.
+// Finds a product through Windows Installer, and queries the library in its folder.
 #include "bl/partner/installed_product.h"
 
 #include "bl/core/named_objects.h"
@@ -100,7 +100,7 @@ public:
     }
 
 private:
-    // Who has one goes on with it while another one is loaded.
+    // Callers can keep using a library while another one is loaded.
     std::shared_ptr<const ProductInfoWrapper> Library() {
         std::scoped_lock lock(lock_);
         if (!library_) library_ = std::make_shared<const ProductInfoWrapper>(GetInstallLocation());
@@ -113,7 +113,7 @@ private:
         return productCode_;
     }
 
-    // During an upgrade there are two, and the newer one may still wait for a reboot.
+    // During an upgrade, there are two, and the newer one may still wait for a reboot.
     string16_t FindNewestProduct() {
         const bool rebootPending = IsInstallRebootPending();
         tuva::Version newest = kNoVersion;
@@ -139,7 +139,7 @@ private:
     }
 
     MsiHelper msi_;
-    std::recursive_mutex lock_;  // guards the rest; held while it is looked up, so that this happens once
+    std::recursive_mutex lock_;  // guards the members below; held during lookups, so that each runs once
     vx_product::id product_{};
     string16_t productCode_;
     string16_t location_;

@@ -15,11 +15,11 @@ TraceStream& Write(TraceStream& out, std::string_view name, std::uint32_t value)
     return out << name << " (" << tuva::trace::WriteHex64{value} << ")";
 }
 
-// Empty while the product has none.
+// Returns an empty text if there is none yet.
 string16_t GetInstallResult(id product, tuva::ITracer* tracer, const tuva::windows::WaitableHandle& stop) {
     constexpr std::string_view kResult = "%InstallResult%";
     if (product == id::Vesp) return product_info::GetProductInfo().GetEnvironmentString(kResult);
-    // One that can't be asked yet must not keep the detector from the others.
+    // A product that can't be queried yet must not block the detection of others.
     string16_t result;
     std::ignore = tuva::Guarded(tracer, [&] {
         const auto installed = product_platform::MakeInstalledProductInfoProvider(tracer, stop);
@@ -66,7 +66,7 @@ bool IsRegistered(id product, tuva::IServiceLocator& locator, tuva::ITracer* tra
 }
 
 bool IsInstallationFinished(id product, tuva::ITracer* tracer, const tuva::windows::WaitableHandle& stop) {
-    if (product == id::Tarq2 || product == id::Mirl1) return true;  // they keep no result
+    if (product == id::Tarq2 || product == id::Mirl1) return true;  // they store no result
     const string16_t result = GetInstallResult(product, tracer, stop);
     if (result.empty()) return false;
     TUVA_TRACE(tracer, 700) << "Product " << product << " installation result code: " << result;

@@ -1,4 +1,4 @@
-// What the registry and the products themselves say of their installation.
+// Installation states from the registry and the products themselves.
 #pragma once
 
 #include "bl/partner/product_detector.h"
@@ -9,21 +9,20 @@
 
 namespace vx_product {
 
-// "Vesp (0x3)", "Installed (0x1)"
+// Prints "Vesp (0x3)" or "Installed (0x1)".
 tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, id product);
 tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, InstallState state);
 
-// Throws InvalidArgumentException for a number that is no product's.
+// Throws InvalidArgumentException for unknown products.
 std::size_t IndexOf(id product);
 
-// Below HKEY_LOCAL_MACHINE; empty for a product that can't be detected.
+// Relative to HKEY_LOCAL_MACHINE; empty for products that can't be detected.
 tuva::string16_t GetKeyPath(id product, tuva::ITracer* tracer);
-// Throws when the key can't be read.
+// Throws if the key can't be read.
 bool IsRegistered(id product, tuva::IServiceLocator& locator, tuva::ITracer* tracer);
-// May wait for Windows Installer, until `stop` is signalled.
+// May wait for Windows Installer, until `stop` is signaled.
 bool IsInstallationFinished(id product, tuva::ITracer* tracer, const tuva::windows::WaitableHandle& stop);
 
-// The statistics of this product's own installation.
 struct InstalledStatistics {
     tuva::string8_t kind = "funnel";
     tuva::string8_t details;

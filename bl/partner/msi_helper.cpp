@@ -54,7 +54,7 @@ std::vector<string16_t> MsiHelper::GetProductCodes(const char16_t* upgradeCode) 
             continue;
         }
         CheckInstaller(error);
-        // Not within the trace: what fails must not depend on its level.
+        // Outside the trace, because failures must not depend on the trace level.
         const string16_t version = GetProductProperty(codes.emplace_back(code), u"VersionMajor");
         TUVA_TRACE(tracer_.get(), 700)
             << "GetProductCodes: productCode = " << codes.back() << ", version = " << version;

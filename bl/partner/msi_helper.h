@@ -1,4 +1,4 @@
-// Asks Windows Installer about products. Everything throws.
+// Queries Windows Installer about products. Failures throw.
 #pragma once
 
 #include <mutex>
@@ -16,7 +16,7 @@ public:
     MsiHelper(tuva::ITracer* tracer, const tuva::windows::WaitableHandle& stop)
         : tracer_(tracer), stop_(stop) {}
 
-    // One to three. An installation may still be writing its entry, so the first one is waited for.
+    // Returns one to three codes. Waits for the first one, which an installation may still be writing.
     std::vector<tuva::string16_t> GetProductCodes(const char16_t* upgradeCode);
     tuva::string16_t GetProductProperty(const tuva::string16_t& productCode, const char16_t* property);
 
@@ -27,7 +27,7 @@ private:
     const tuva::windows::WaitableHandle& stop_;
 
     std::mutex loading_;
-    tuva::windows::Module module_;  // only with all its functions
+    tuva::windows::Module module_;  // set only if it has all functions
     decltype(winapi::MsiEnumRelatedProductsW)* enumRelatedProducts_ = nullptr;
     decltype(winapi::MsiGetProductInfoW)* getProductInfo_ = nullptr;
 };

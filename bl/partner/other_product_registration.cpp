@@ -1,7 +1,7 @@
-// Offers the portal account of another product on this machine, once, and registers with it on request.
+// Offers another product's portal account until it is used, and registers with it on request.
 //
-// The general lock is held while the portal is asked, so that what was found, checked and used is the same
-// account. None of those calls comes back here.
+// generalLock_ is held during calls to the portal, so that the account stays the same from the search to its
+// use. These calls don't come back here.
 #include "bl/partner/other_product_registration.h"
 
 #include <algorithm>
@@ -24,7 +24,7 @@ using tuva::result_t;
 
 using Subscribers = tuva::EventSource<ITolkVespOtherProductRegistrationEventsSubscription>;
 
-// FNV-1a over the bytes, the low one of each character first. It is stored.
+// FNV-1a of the bytes, low byte first. Stored, so it must not change.
 std::uint64_t HashOf(std::u16string_view accountId) {
     std::uint64_t hash = 0xCBF29CE484222325;
     for (const char16_t unit : accountId)
@@ -107,7 +107,7 @@ private:
         return true;
     }
 
-    // --- Accounts that were used, under the lock
+    // --- Used accounts, guarded by generalLock_
 
     bool IsUsed(std::u16string_view accountId) const {
         return std::ranges::count(used_.Get().usedCredentials, HashOf(accountId),
@@ -172,12 +172,12 @@ private:
                                   << credentials.serviceId;
         tuva::Check(Flows().SetFlowState(kOtherProductFlow, FlowState::InProcess));
         const result_t result = provider.Register(credentials);
-        // No event of the portal will end the flow, and it would keep all others out.
+        // No portal event will end the flow, which would block all others.
         if (Failed(result)) SetIdle();
         tuva::Check(result);
     }
 
-    // The offer ends with any connection. Answers its account when that is the one that is connected.
+    // Any connection ends the offer. Returns the offered account if it is the connected one.
     std::optional<tuva::string16_t> TakeConnectedOffer() {
         std::scoped_lock lock(generalLock_);
         auto& client = Get<tolk::ITolkClient>();
@@ -190,7 +190,7 @@ private:
         return accountId;
     }
 
-    // Under the general lock:
+    // Guarded by generalLock_:
     std::optional<OtherProductCredentials> found_;
     PersistentParam<UsedAutoRegistrationCredentialsList> used_{*this, "TolkAutoRegisterCredentials"};
 };

@@ -1,5 +1,5 @@
-// Whoever holds the lock of the watchers may wait for a callback of the registry or for the wait thread, and
-// those take the general lock: never take the two the other way round.
+// Lock order: watchersLock_ before generalLock_. While holding the first, a thread may wait for a registry
+// callback or for the wait thread, which take the second.
 #include <set>
 
 #include "bl/core/init_mode.h"
@@ -26,13 +26,13 @@ using tuva::result_t;
 constexpr std::uint32_t kInstallFinishedSchedule = 0x1C5F9AF5;
 constexpr std::chrono::seconds kInstallFinishedDelay{5};
 
-// Any program of the product line signals it to have all installed products announced again.
+// The vendor's programs signal this event to have all installed products announced again.
 constexpr char16_t kProductChangeEvent[] = u"E9B547DD-257A-40D5-BB02-5808D5A12BF2";
 constexpr winapi::DWORD kSignalAndWait = winapi::EVENT_MODIFY_STATE | winapi::SYNCHRONIZE;
 
-constexpr std::uint32_t kNamesOnly = 0x1, kEveryChange = 0xF;  // what a watcher hears of
+constexpr std::uint32_t kNamesOnly = 0x1, kEveryChange = 0xF;  // types of changes to watch
 
-// Its end waits for a callback that runs.
+// The destructor waits for a running callback.
 struct RegistryWatcher {
     tuva::windows::RegKey key;
     tuva::InterfacePtr<tuva::IRegistryWatch> watch;
@@ -86,7 +86,7 @@ public:
 
     result_t Unsubscribe(IVxProductDetectorEvents* subscriber) override {
         return Guarded([&] {
-            const tuva::InterfacePtr held(subscriber);  // its last release is none for the lock
+            const tuva::InterfacePtr held(subscriber);  // the last release must not happen under the lock
             std::scoped_lock lock(watchersLock_);
             if (Failed(tuva::TraceFailure(tracer(), detectorEvents_.Unsubscribe(subscriber),
                                           "m_detectorEvents.Unsubscribe(subscriber)")))
@@ -132,7 +132,7 @@ public:
     }
 
 private:
-    // --- States, under the general lock
+    // --- States, guarded by generalLock_
 
     InstallState& Cached(id product) { return states_[IndexOf(product)]; }
 
@@ -168,7 +168,7 @@ private:
         const InstallState state = ComputeState(product);
         toAnnounce_.emplace_back(product, state);
         if (std::exchange(Cached(product), state) != NotInstalled || state == NotInstalled) return;
-        // The deleted key told late, and the product is back already: no refresh will find anything new.
+        // The key's deletion was reported late, and the product is back, so no refresh will find a change.
         toWatch_.push_back(product);
         if (state == WaitingToInstall) AwaitInstallations();
     }
@@ -202,7 +202,7 @@ private:
     }
     bool IsAnyWaiting() const { return std::ranges::count(states_, WaitingToInstall) != 0; }
 
-    // Takes the lock. What an action that fails has queued waits for the next one.
+    // Runs `action` under generalLock_. If it throws, its queued changes wait for the next call.
     template <class Action>
     void Change(Action action) {
         std::ignore = Guarded([&] {
@@ -230,7 +230,7 @@ private:
         });
     }
 
-    // --- Watching, under its own lock
+    // --- Watching, guarded by watchersLock_
 
     void StartWatching() {
         {
@@ -242,12 +242,12 @@ private:
         std::ignore = TUVA_TRY(tracer(), Watch(upgradeCodesWatcher_, kUpgradeCodesKey, false, kNamesOnly,
                                                [this] { Change([&] { Refresh(); }); }));
         for (const Product& product : kProducts) WatchProduct(product.id);
-        tuva::Check(stopEvent_.Reset());  // the last thread may have ended before it was told to
+        tuva::Check(stopEvent_.Reset());  // the last thread may have ended without consuming it
         tuva::Check(
             waitThread_.Start([this] { std::ignore = Guarded([&] { WaitOnProductChangeEvent(); }); }));
     }
 
-    // Anew every time: a key that was deleted and made again is another one.
+    // Opens the key again each time, because a recreated key is a different one.
     void WatchProduct(id product) {
         const tuva::string16_t path = GetKeyPath(product, tracer());
         if (path.empty()) return;
@@ -278,7 +278,7 @@ private:
         waitThread_.Join();
     }
 
-    // --- The event of the product line
+    // --- The event of the vendor's programs
 
     void WaitOnProductChangeEvent() {
         if (!productChangeEvent_) return;
@@ -338,7 +338,7 @@ private:
     std::atomic<bool> statisticsEnabled_ = true;
     tuva::windows::Event goingToStop_, stopEvent_, productChangeEvent_;
 
-    std::recursive_mutex watchersLock_;  // guards the rest
+    std::recursive_mutex watchersLock_;  // guards the members below
     std::set<IVxProductDetectorEvents*> subscribers_;
     bool watching_ = false;
     std::unique_ptr<RegistryWatcher> upgradeCodesWatcher_;

@@ -1,4 +1,4 @@
-// The objects that the partner's suite gets of this product.
+// Objects that this product gives to the partner suite.
 #pragma once
 
 #include <memory>
@@ -12,12 +12,12 @@ namespace vesp {
 
 struct IVespFacadeControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x097B78C1};
-    // The suite is going away, and what it has said of the user's quiet with it. Any thread.
+    // Called on any thread when the suite disconnects. Also calls EndQuiet.
     virtual tuva::result_t NotifyDisconnecting() = 0;
 };
 
-// What all objects of one registration share. The suite may keep them for longer, but they reach the product
-// only through this.
+// Shared by all objects of a registration. The suite may keep them longer, but they can reach the product
+// only through this link.
 class SuiteLink {
 public:
     explicit SuiteLink(const product_platform::LogicContext& context)
@@ -32,10 +32,10 @@ public:
         std::ignore = TUVA_TRY(tracer(), cutEvent_.Set());
     }
     bool IsOpen() const { return !cut_ && !container_->IsStopping(); }
-    // For calls that wait.
+    // Signaled by Cut, to end waiting calls.
     winapi::HANDLE cutEvent() const { return cutEvent_.get(); }
 
-    // The border of every call from the suite.
+    // All calls from the suite must go through this function.
     template <class Call>
     tuva::result_t Serve(Call&& call) const {
         return TUVA_EXPECT(tracer(), IsOpen()) ? tuva::Guarded(tracer(), call) : tuva::eNotReady;
@@ -53,11 +53,11 @@ private:
 };
 using Link = std::shared_ptr<const SuiteLink>;
 
-// Takes back what the suite has said of the user's quiet.
+// Resets the user activity and do-not-disturb settings that the suite has reported.
 tuva::result_t EndQuiet(const SuiteLink& link);
 
 tuva::InterfacePtr<IVespFacade> MakeVespFacade(Link link, IVespFacadeControl* control);
-// Throws when a logic that it needs is missing.
+// Throws if a required logic is missing.
 tuva::InterfacePtr<IVpnControl> MakeVpnClientController(Link link);
 tuva::InterfacePtr<IVpnCapability> MakeVpnClientCapability(Link link);
 

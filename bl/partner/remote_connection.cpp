@@ -18,7 +18,7 @@ using tuva::Check;
 using tuva::InterfacePtr;
 using tuva::result_t;
 
-// The suite's objects come from outside: a success without one is none.
+// Also checks for null, because the suite isn't trusted.
 template <class Source>
 InterfacePtr<tuva::IServiceLocator> LocatorOf(Source& source) {
     InterfacePtr<tuva::IServiceLocator> locator;
@@ -27,7 +27,7 @@ InterfacePtr<tuva::IServiceLocator> LocatorOf(Source& source) {
     return locator;
 }
 
-// The loaded libraries, each before the objects that come from it.
+// The loaded libraries. Each is declared before its objects, and so outlives them.
 class RemoteServices {
 public:
     RemoteServices(const tuva::ObjectEnvironment& own, std::u16string_view folder,
@@ -69,13 +69,13 @@ public:
 private:
     tuva::ITracer* tracer() const { return own_.tracer.get(); }
 
-    // A secret: not for traces.
+    // Secret: don't trace it.
     tuva::string8_t AuthorizationData() const {
         return tuva::GetEnvironmentString(tuva::TryGet<tuva::IEnvironment>(*own_.locator).get(),
                                           "HuxRemoteAuthorizationData", kDefaultAuthorizationData);
     }
 
-    // The loader's traces go where the product's go.
+    // Sends the loader's traces to the product's channel.
     result_t ConfigureTracing() {
         InterfacePtr<tuva::ITracer> remoteTracer;
         result_t rc = TUVA_TRY(tracer(), tuva::GetInterfaceNoThrow(*LocatorOf(*loader_), remoteTracer));
@@ -112,7 +112,7 @@ private:
     InterfacePtr<IRemoteTuvaLoader> loader_;
     tuva::windows::Module servicesModule_;
     InterfacePtr<IRemoteTaskManager> taskManager_;
-    OSTGetConnectionByPublishedObjectName* connect_ = nullptr;  // where the loader gave no task manager
+    OSTGetConnectionByPublishedObjectName* connect_ = nullptr;  // if the loader published no task manager
     std::optional<MetaModuleRegistrar> metaModule_;
 };
 
@@ -155,7 +155,7 @@ public:
 
 private:
     const tuva::ObjectEnvironment own_;
-    std::mutex lock_;  // held during calls to the suite: its libraries must stay
+    std::mutex lock_;  // held during calls to the suite, whose libraries must stay loaded
     std::unique_ptr<RemoteServices> services_;
 };
 

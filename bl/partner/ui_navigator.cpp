@@ -1,4 +1,4 @@
-// Opens windows of the partner's suite, and starts the suite for that when its service is stopped.
+// Opens windows of the partner suite, and starts the suite if its service is stopped.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/partner/base_product.h"
@@ -15,7 +15,7 @@ using namespace product_platform;
 using namespace vesp;
 using tuva::result_t;
 
-// Under these checks everything is slower.
+// With these checks, everything is slower.
 std::uint32_t WaitLimitMs() {
     constexpr winapi::ULONG kChecks = winapi::FLG_APPLICATION_VERIFIER | winapi::FLG_HEAP_PAGE_ALLOCS;
     return winapi::RtlGetNtGlobalFlags() & kChecks ? 270'000 : 90'000;
@@ -47,7 +47,7 @@ public:
     }
 
     result_t OnFacadeConnected(IHuxFacade*) override { return facadeReady_.Set(); }
-    // The stop disconnects too, and must not take back its own signal.
+    // The stop also disconnects the suite, but must not reset its own signal.
     result_t OnFacadeDisconnected() override {
         return IsStopping() ? facadeReady_.Set() : facadeReady_.Reset();
     }
@@ -60,7 +60,7 @@ private:
         return facade;
     }
 
-    // The stop's signal reaches one caller only: the others must see for themselves.
+    // The stop's signal wakes only one caller, so the others check for themselves.
     bool IsAlive() { return TUVA_EXPECT(tracer(), !IsStopping()); }
 
     bool StartSuite() {
@@ -88,8 +88,7 @@ private:
     }
 
     tuva::windows::Event facadeReady_;
-    std::mutex
-        navigationLock_;  // held during calls and the wait: one caller starts the suite, the others follow
+    std::mutex navigationLock_;  // held while waiting, so that only one caller starts the suite
 };
 
 }  // namespace

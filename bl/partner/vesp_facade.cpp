@@ -1,4 +1,4 @@
-// The object that is registered with the partner's suite, and the two small ones that it hands out.
+// The facade that the partner suite gets, and two of the objects that it returns.
 #include <map>
 
 #include "bl/core/product_features.h"
@@ -107,7 +107,6 @@ result_t SetDndMode(const SuiteLink& link, const DndModeSettings& mode) {
     return TUVA_TRY(link.tracer(), bl::product::ModifyProfileSettings(link.locator(), "Product", modify));
 }
 
-// Null for a payload of another type.
 template <class Record>
 const Record* PayloadAs(tuva::anydescrptr_t payload) {
     return payload.descriptor->id == Record::kSerId ? static_cast<const Record*>(payload.object) : nullptr;

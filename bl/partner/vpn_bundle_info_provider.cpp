@@ -21,7 +21,7 @@ constexpr struct {
     {ProductId::Fev, 65}, {ProductId::Vire, 81}, {ProductId::Norvane4win, 107},
 };
 
-// Finds out once, after the installation, which product this one came with.
+// Determines once, after the installation, which product this one came with.
 class VpnBundleInfoProvider final
     : public Logic<VpnBundleInfoProvider, ManagedByHost,
                    Requires<ICompatibleBaseProductController, vesp::IHuxFacadeProvider>,
@@ -90,7 +90,7 @@ private:
         return kUnknownBundleType;
     }
 
-    // Only read: the bundle storage has taken its place.
+    // Only read: replaced by the bundle storage.
     PersistentParam<std::uint32_t> persistedType_{*this, {"", "BundleProductType"}, kUnknownBundleType};
 };
 

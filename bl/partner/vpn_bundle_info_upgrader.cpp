@@ -9,7 +9,7 @@ namespace {
 using namespace product_platform;
 using namespace tuva;
 
-// How the old version was installed replaces what the new one says.
+// Replaces the new version's bundle information with the old version's.
 class VpnBundleInfoUpgrader final : public Implements<IPersistentStorageUpgrader> {
 public:
     static constexpr ClassId kClassId = kBundleInfoUpgraderClass;

@@ -1,4 +1,4 @@
-// How the partner's suite turns the VPN on and off, and has its say in the Wi-Fi protection.
+// Lets the partner suite control the VPN, and allow or forbid the Wi-Fi protection.
 #include "bl/vpn/location_id.h"
 #include "bl/vpn/readiness.h"
 #include "bl/vpn/vpn_connection.h"
@@ -16,11 +16,11 @@ using tuva::InterfacePtr;
 using tuva::result_t;
 using tuva::YesOrNo;
 
-constexpr std::uint32_t kSyncConnectTimeoutMs = 120'000;  // twice what the VPN client takes at most
+constexpr std::uint32_t kSyncConnectTimeoutMs = 120'000;  // twice the VPN client's longest connection time
 
-// --- Events come through proxies: the suite releases these objects whenever it likes
+// --- Proxies for events, because the suite may release these objects at any time
 
-// A sink of IVpnConnectionEvents that hears only of states.
+// A sink of IVpnConnectionEvents that handles only state changes.
 template <class Sink>
 struct OnlyStates : Sink {
     using Sink::Sink;
@@ -48,13 +48,13 @@ public:
     }
 };
 
-// Each is the last member of its owner: no event may find the others gone.
+// Must be the last members, so that no event arrives after the others are destroyed.
 using ConnectionStates =
     tuva::ProxiedSubscription<tuva::ISubscriptionTo<IVpnConnectionEvents>, ConnectionStateProxy>;
 using WiFiStates =
     tuva::ProxiedSubscription<tuva::ISubscriptionTo<IWiFiProtectionStateEvents>, WiFiStateProxy>;
 
-// --- One request whose caller waits
+// --- Synchronous requests
 
 class SyncConnection final : public tuva::Implements<OnlyStates<IVpnConnectionEvents>> {
 public:
@@ -84,7 +84,7 @@ public:
         return result;
     }
 
-    // The VPN's controller does the waiting.
+    // The VPN's own Disconnect waits for the result.
     result_t Disconnect(const DisconnectSettings& settings) {
         TUVA_TRACE(tracer_.get(), 700) << "Synchronous disconnect begins";
         Expect(ConnectionState::Disconnected);
@@ -101,7 +101,7 @@ public:
             TUVA_TRACE(tracer_.get(), 700) << "Connected event set";
             return wake_.Set();
         }
-        // The old tunnel made way, and the new one failed: the traffic stays blocked.
+        // The old tunnel was closed for the new one, which failed. The traffic stays blocked.
         if (connects && IsTrafficLeakPrevention(now.state) &&
             now.stateReason == ConnectionStateReason::ServiceError)
             return wake_.Set();
@@ -144,7 +144,7 @@ private:
 
 // --- The controller
 
-// What the other side doesn't know counts as "off", and as "by the settings".
+// Other states count as "off", and other reasons as "by the settings".
 WiFiProtectionStatus ForSuite(const WiFiProtectionStateInfo& info) {
     return {.state = info.state == ProtectionState::Enable ? 0u : 1u,
             .reason = info.reason == ProtectionStateReason::ByOtherProduct ? 1u : 0u};
@@ -248,7 +248,7 @@ public:
         return HandOut(subscription, "subscriptionIface");
     }
 
-    // --- The Wi-Fi protection
+    // --- Wi-Fi protection
 
     result_t SetAllowableStateByOtherProduct(const std::uint32_t* state) override {
         if (!TUVA_EXPECT(tracer(), state != nullptr)) return tuva::eInvalidArgument;
@@ -271,7 +271,7 @@ public:
         return HandOut(subscription, "!!subscriptionIface");
     }
 
-    // --- Events. A subscriber may release this object, so telling them comes last.
+    // --- Events. Fired last, because a subscriber may release this object.
 
     result_t OnConnectionStateChanged(ConnectionState, const ConnectionInfo& now) override {
         if (!link_->IsOpen()) return tuva::sOk;

@@ -37,7 +37,7 @@ struct BaseProductTest : SuiteFixture {
     BaseProductInfo info;
 };
 
-TEST_F(BaseProductTest, WithoutAProductNobodyIsAsked) {
+TEST_F(BaseProductTest, QueriesNothingWithoutAnInstalledProduct) {
     Start();
     Settle();
     bool completed = true;
@@ -50,7 +50,7 @@ TEST_F(BaseProductTest, WithoutAProductNobodyIsAsked) {
     EXPECT_EQ(machine.Calls("_beginthreadex"), 0);
 }
 
-TEST_F(BaseProductTest, DescribesTheFirstProduct) {
+TEST_F(BaseProductTest, DescribesTheFirstInstalledProduct) {
     Install(id::Velto);
     Install(id::Hux);
     SetProductValue(id::Hux, u"Localization", u"de");
@@ -58,12 +58,12 @@ TEST_F(BaseProductTest, DescribesTheFirstProduct) {
     EXPECT_THAT(info, testing::FieldsAre("hux", "de", u"C:\\Program Files\\NorvaneLab\\Hux",
                                          "{3D9A6E15-C472-4B8F-A05D-E81F27C6B943}", u"Hux"));
     Remove(id::Hux);
-    SetProductValue(id::Velto, u"ProductType", u"hux");  // only the kind is compared
+    SetProductValue(id::Velto, u"ProductType", u"hux");  // only the product type is compared
     ASSERT_EQ(Controller()->GetInfo(info), tuva::sOk);
     EXPECT_TRUE(info.info5 == u"Velto");
 }
 
-TEST_F(BaseProductTest, RefusesWhatIsOldUnfinishedOrUnwilling) {
+TEST_F(BaseProductTest, RejectsOldUnfinishedOrUnwillingProducts) {
     const std::u16string marker = u"HKLM\\Software\\NorvaneLab\\" +
                                   std::u16string(GetInstallMarkerKeyName("DovhuxInstallRebootPending"));
     const auto theirs = [](auto name, auto value) { return [=] { SetProductValue(id::Hux, name, value); }; };
@@ -116,11 +116,11 @@ TEST_F(BaseProductTest, AnnouncesSupportedProductsEvenWhenTheyCannotBeRead) {
     EXPECT_FALSE(machine.modules().IsLoaded(PathOf(u"product_info.dll")));
 }
 
-TEST_F(BaseProductTest, TheCustomizationHearsOfEveryProduct) {
+TEST_F(BaseProductTest, PassesEveryProductToTheCustomization) {
     Put<IHuxVespCustomization>(listener);
     SetOwnValue(u"Localization", u"fr");
     Install();
-    EXPECT_EQ(Controller()->GetInfo(info), tuva::sOk);  // it asks back while the provider is made
+    EXPECT_EQ(Controller()->GetInfo(info), tuva::sOk);  // calls itself through the customization
     Remove();
     EXPECT_EQ(listener->customized, "fr:hux fr: ");
 }

@@ -43,7 +43,7 @@ struct Partner final
     result_t NotifyEvent(vesp::HuxEvent) override { return tuva::eNotSupported; }
 
     tuva::string8_t code = "hux";
-    std::uint32_t tier = 0;  // not connected
+    std::uint32_t tier = 0;  // 0: not connected
     result_t result = tuva::sOk;
 };
 
@@ -64,7 +64,7 @@ struct BundleInfoTest : vesp::LogicTest {
     const tuva::InterfacePtr<Partner> partner = tuva::Make<Partner>();
 };
 
-TEST_F(BundleInfoTest, TheBaseProductNamesTheBundle) {
+TEST_F(BundleInfoTest, DerivesTheBundleTypeFromTheBaseProduct) {
     std::uint32_t type = 0;
     EXPECT_EQ(Get<IVpnBundleInfoProvider>()->GetBundleProductType(type), tuva::sFalse);
     EXPECT_EQ(type, kUnknownBundleType);
@@ -81,7 +81,7 @@ TEST_F(BundleInfoTest, TheBaseProductNamesTheBundle) {
     EXPECT_THAT(Traces(), testing::HasSubstr("Unknown bundleProductType: wend"));
 }
 
-TEST_F(BundleInfoTest, WhoCameAloneStaysSo) {
+TEST_F(BundleInfoTest, StaysStandaloneWhenABaseProductIsInstalledLater) {
     partner->result = tuva::eNotSupported;
     EXPECT_EQ(TypeAfterInstallation(), kStandaloneBundleType);
     Restart();
@@ -89,12 +89,12 @@ TEST_F(BundleInfoTest, WhoCameAloneStaysSo) {
     EXPECT_EQ(TypeAfterInstallation(), kStandaloneBundleType);
 }
 
-TEST_F(BundleInfoTest, ThePersistedTypeComesFirst) {
+TEST_F(BundleInfoTest, PrefersThePersistedType) {
     Store<std::uint32_t>("", "BundleProductType", 22);
     EXPECT_EQ(TypeAfterInstallation(), 22);
 }
 
-TEST_F(BundleInfoTest, KnowsTwoTiersOfTheSuite) {
+TEST_F(BundleInfoTest, AcceptsTwoTiersOfTheSuite) {
     const auto provider = Get<IVpnBundleInfoProvider>();
     for (const std::uint32_t tier : {0, 291, 290, 236}) {
         partner->tier = tier;

@@ -14,7 +14,7 @@ struct BundleStorageTest : vesp::LogicTest {
     BundleStorageTest() { Register(kPackage); }
 };
 
-TEST_F(BundleStorageTest, TheBundleKnowsHowItWasInstalled) {
+TEST_F(BundleStorageTest, KeepsTheInstallationTypeAfterARestart) {
     std::uint32_t type = 7;
     EXPECT_FALSE(tuva::Get<IBundleStandaloneStorage>(*locator)->GetInstallationType(type));
     EXPECT_EQ(type, 7);

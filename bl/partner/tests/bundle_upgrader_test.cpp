@@ -15,14 +15,14 @@ struct BundleUpgraderTest : vesp::UpgraderTest {
     BundleUpgraderTest() { Register(kPackage); }
 };
 
-TEST_F(BundleUpgraderTest, TheOldBundleReplacesTheNewOne) {
+TEST_F(BundleUpgraderTest, ReplacesTheNewBundleDataWithTheOld) {
     Fill(*before, kBundle, {"A/x", "z"});
     Fill(*now, kBundle, {"A/new", "C/c", "own"});
     EXPECT_EQ(Upgrade(kBundleUpgrader), sOk);
     EXPECT_THAT(Now(kBundle), ElementsAre("own", "z", "A/x"));
 }
 
-TEST_F(BundleUpgraderTest, NothingToUpgradeIsNoFailure) {
+TEST_F(BundleUpgraderTest, SucceedsWhenThereIsNothingToUpgrade) {
     for (const auto& installation : {before, now}) {
         installation->missing = true;
         EXPECT_EQ(Upgrade(kBundleUpgrader), sOk);

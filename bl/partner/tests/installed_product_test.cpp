@@ -14,7 +14,7 @@ namespace {
 using namespace std::chrono_literals;
 using vx_product::id;
 
-// Answers all questions with one digit; '!' fills the buffer to its end, and '-' refuses.
+// Returns the same character for all queries; '!' fills the whole buffer, and '-' fails.
 struct Library final : ISetupProductInfo {
     explicit Library(char16_t answer) : answer(answer) {}
     void Release() override { delete this; }
@@ -35,7 +35,7 @@ void Create(ISetupProductInfo** info) {
 struct InstalledProductTest : MachineFixture {
     InstalledProductTest() { tuva::Check(stop.Create(false)); }
 
-    // The n-th entry lives in C:\n. Without a function it has no library.
+    // Adds an entry whose folder is C:\n. Without `create`, it has no library.
     void Add(char16_t n, std::u16string version, CreateSetupProductInfo3* create = Create<u'0'>) {
         const std::u16string folder = u"C:\\" + std::u16string{n};
         winapi::AddInstallerProduct({CodeOf(n), UpgradeCodeOf(id::Hux), version, folder});
@@ -47,7 +47,7 @@ struct InstalledProductTest : MachineFixture {
     static std::u16string CodeOf(char16_t n) {
         return u"{0000000" + (n + std::u16string(u"-0000-0000-0000-000000000000}"));
     }
-    // The digit of the folder that is found; '?' for a failure.
+    // Returns the digit of the found folder, or '?' on failure.
     char Find() {
         const auto found = tuva::Guarded(nullptr, [&] { provider->SetProduct(id::Hux, true); });
         return Failed(found) ? '?' : static_cast<char>(provider->GetInstallLocation().back());
@@ -58,12 +58,12 @@ struct InstalledProductTest : MachineFixture {
         MakeInstalledProductInfoProvider(tracer.get(), stop);
 };
 
-TEST_F(InstalledProductTest, UpgradeCodesAreUnpacked) {
+TEST_F(InstalledProductTest, UnpacksUpgradeCodes) {
     EXPECT_TRUE(UpgradeCodeOf(id::Hux) == u"{0C5A18E3-B2D7-4F49-8BC6-D1907E3FA542}");
     EXPECT_TRUE(UpgradeCodeOf(id::Yorv).empty());
 }
 
-TEST_F(InstalledProductTest, TheNewestOfTheFirstThreeWins) {
+TEST_F(InstalledProductTest, ChoosesTheNewestOfTheFirstThreeProducts) {
     Add('1', u"0.0.7.7");
     EXPECT_EQ(Find(), '?');
     Add('2', u"21.10.3.4");
@@ -80,10 +80,10 @@ TEST_F(InstalledProductTest, TheNewestOfTheFirstThreeWins) {
     EXPECT_EQ(Find(), '3');
     Add('2', u"1.0", nullptr);
     tuva::Check(tuva::filesystem::RemoveAll(u"C:\\2"));
-    EXPECT_EQ(Find(), '?');  // one library that can't be loaded ends the search
+    EXPECT_EQ(Find(), '?');  // a library that can't be loaded ends the search
 }
 
-TEST_F(InstalledProductTest, AnUnfinishedOneIsSkippedWhileARebootIsPending) {
+TEST_F(InstalledProductTest, SkipsUnfinishedInstallationsWhileARebootIsPending) {
     Add('1', u"20.0");
     Add('2', u"21.0", Create<u'1'>);
     EXPECT_EQ(Find(), '2');
@@ -92,7 +92,7 @@ TEST_F(InstalledProductTest, AnUnfinishedOneIsSkippedWhileARebootIsPending) {
     EXPECT_EQ(Find(), '1');
 }
 
-TEST_F(InstalledProductTest, AnEntryIsAwaitedForTwoSecondsOrUntilTheStop) {
+TEST_F(InstalledProductTest, WaitsTwoSecondsForTheInstallersEntry) {
     const auto waited = [&](char expected) {
         const auto before = machine.clock().Uptime();
         machine.clock().RunThrough([&] { EXPECT_EQ(Find(), expected); });
@@ -109,7 +109,7 @@ TEST_F(InstalledProductTest, AnEntryIsAwaitedForTwoSecondsOrUntilTheStop) {
     EXPECT_EQ(provider->GetProductId(), id::Marlo);
 }
 
-TEST_F(InstalledProductTest, KeepsWhatItKnowsWhileTheFolderIsThere) {
+TEST_F(InstalledProductTest, KeepsCachedInformationWhileTheFolderExists) {
     Add('1', u"20.0");
     EXPECT_EQ(Find(), '1');
     Add('2', u"21.0", Create<u'2'>);
@@ -121,7 +121,7 @@ TEST_F(InstalledProductTest, KeepsWhatItKnowsWhileTheFolderIsThere) {
     EXPECT_EQ(provider->GetRegistryRoot(), "2");
 }
 
-TEST_F(InstalledProductTest, LibrariesAreNotTrusted) {
+TEST_F(InstalledProductTest, RejectsInvalidResultsOfLibraries) {
     for (auto* const create : {Create<u'!'>, Create<0>}) {
         Add('1', u"21.0", create);
         EXPECT_EQ(Find(), '?');
@@ -132,7 +132,7 @@ TEST_F(InstalledProductTest, LibrariesAreNotTrusted) {
     EXPECT_THROW(provider->GetProductInfoText(ProductInfoText::ProductType), tuva::CheckFailedException);
 }
 
-TEST_F(InstalledProductTest, AnInstallerThatLacksAFunctionIsNeverUsed) {
+TEST_F(InstalledProductTest, FailsWhenTheInstallerLibraryLacksAFunction) {
     Add('1', u"21.0");
     machine.modules().RemoveExport(u"msi.dll", "MsiEnableLogW");
     EXPECT_EQ(Find(), '?');

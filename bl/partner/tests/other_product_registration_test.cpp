@@ -84,7 +84,7 @@ struct OtherProductRegistrationTest : vesp::LogicTest {
     const InterfacePtr<vesp::FakeProductSyncData> state = Make<vesp::FakeProductSyncData>();
 };
 
-TEST_F(OtherProductRegistrationTest, RegistersWithTheAccountThatItHasFound) {
+TEST_F(OtherProductRegistrationTest, RegistersOnlyWithTheFoundAccount) {
     tuva::string16_t account;
     EXPECT_EQ(Registration()->RegisterWithOtherProductAccount(u"ann"), tuva::eNotFound);
     EXPECT_EQ(Registration()->GetCompatibleProductAccount(account), tuva::sFalse);
@@ -108,9 +108,9 @@ TEST_F(OtherProductRegistrationTest, RegistersWithTheAccountThatItHasFound) {
     EXPECT_EQ(Flow(), FlowState::Idle);
 }
 
-TEST_F(OtherProductRegistrationTest, AnAccountThatWasUsedIsNeverOfferedAgain) {
+TEST_F(OtherProductRegistrationTest, NeverOffersAUsedAccountAgain) {
     EXPECT_EQ(Search(), u"ann");
-    ConnectAs(u"\u0141a");  // by the user himself
+    ConnectAs(u"\u0141a");  // the user signed in manually
     EXPECT_EQ(Registration()->RegisterWithOtherProductAccount(u"ann"), tuva::eNotFound);
     EXPECT_EQ(Registration()->MarkAccountUsed(u""), tuva::sOk);
     EXPECT_THAT(Stored<UsedAutoRegistrationCredentialsList>("TolkVespOtherProductRegistration",
@@ -127,7 +127,7 @@ TEST_F(OtherProductRegistrationTest, AnAccountThatWasUsedIsNeverOfferedAgain) {
     EXPECT_EQ(Search(), u"");
 }
 
-TEST_F(OtherProductRegistrationTest, NothingIsOfferedWhileSomethingStandsInTheWay) {
+TEST_F(OtherProductRegistrationTest, OffersNoAccountWhileRegistrationIsImpossible) {
     automatic->flows["TolkPreinstalledCredentialsRegistration"] = FlowState::Planned;
     EXPECT_EQ(Search(), u"");
     automatic->flows["TolkPreinstalledCredentialsRegistration"] = FlowState::Idle;
@@ -142,7 +142,7 @@ TEST_F(OtherProductRegistrationTest, NothingIsOfferedWhileSomethingStandsInTheWa
     EXPECT_EQ(Search(), u"");
 }
 
-TEST_F(OtherProductRegistrationTest, ARefusalLeavesNoFlowInProcess) {
+TEST_F(OtherProductRegistrationTest, ResetsTheFlowWhenRegistrationFails) {
     EXPECT_EQ(Search(), u"ann");
     EXPECT_CALL(*others, Register).WillOnce(Return(tuva::eInvalidState));
     EXPECT_EQ(Registration()->RegisterWithOtherProductAccount(u"ann"), tuva::eInvalidState);

@@ -1,4 +1,4 @@
-// The product detector on a machine where installations come and go.
+// Fixture for the product detector.
 #pragma once
 
 #include <condition_variable>
@@ -26,7 +26,7 @@ struct ProductDetectorFixture : vesp::ScheduleTest {
             changed_.notify_all();
             return tuva::sOk;
         }
-        // What it has heard since the last time, as soon as that is so much.
+        // Waits for at least `count` changes, and returns all since the last call.
         std::vector<Change> Take(std::size_t count = 0) {
             std::unique_lock lock(mutex_);
             changed_.wait(lock, [&] { return changes_.size() >= count; });

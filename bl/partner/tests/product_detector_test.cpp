@@ -19,7 +19,7 @@ using tuva::result_t;
 
 constexpr std::uint32_t kInstallFinished = 0x1C5F9AF5;
 
-// Tells of changes when the test says so.
+// Lets tests report registry changes.
 struct Notifier final : tuva::Implements<tuva::IRegistryChangeNotifier> {
     struct Watched final : tuva::Implements<tuva::IRegistryWatch> {
         std::shared_ptr<std::function<void()>> callback;
@@ -40,7 +40,7 @@ struct Notifier final : tuva::Implements<tuva::IRegistryChangeNotifier> {
 struct ProductDetectorTest : ProductDetectorFixture {
     ProductDetectorTest() {
         Put<tuva::IRegistryChangeNotifier>(notifier);
-        for (const id product : {id::Hux, id::Velto, id::Marlo}) {  // all but their keys and their results
+        for (const id product : {id::Hux, id::Velto, id::Marlo}) {  // everything but their keys and results
             host::partner::Install(world, product);
             machine.registry().Delete(KeyOf(product));
             SetResult(product, u"");
@@ -91,7 +91,7 @@ struct ProductDetectorTest : ProductDetectorFixture {
     int statistics = 0;
 };
 
-TEST_F(ProductDetectorTest, AProductIsInstalledWithItsKeyAndTheResultZero) {
+TEST_F(ProductDetectorTest, DetectsInstalledProductsByTheirKeyAndResult) {
     SetResult(id::Hux, u"0");
     SetResult(id::Velto, u"1603");
     SetResult(id::Marlo, u"0");
@@ -104,7 +104,7 @@ TEST_F(ProductDetectorTest, AProductIsInstalledWithItsKeyAndTheResultZero) {
     EXPECT_THAT(Traces(), HasSubstr("Velto (0x4) state is WaitingToInstall (0x2)"));
 }
 
-TEST_F(ProductDetectorTest, AProductThatCannotBeAskedWaits) {
+TEST_F(ProductDetectorTest, RetriesProductsThatCannotBeQueried) {
     SetResult(id::Hux, u"0");
     machine.registry().Create(KeyOf(id::Hux));
     machine.Fail("LoadLibraryExW", {.error = winapi::ERROR_ACCESS_DENIED, .about = "Hux"});
@@ -114,7 +114,7 @@ TEST_F(ProductDetectorTest, AProductThatCannotBeAskedWaits) {
     EXPECT_EQ(StateOf(id::Hux), Installed);
 }
 
-TEST_F(ProductDetectorTest, AStateThatCannotBeToldIsAFailure) {
+TEST_F(ProductDetectorTest, ReportsUnreadableStatesAsFailures) {
     InstallState state = Installed;
     EXPECT_EQ(Detector()->GetState(id{8}, state), tuva::eInvalidArgument);
     MakeUnreadable(id::Hux);
@@ -129,7 +129,7 @@ TEST_F(ProductDetectorTest, AStateThatCannotBeToldIsAFailure) {
     EXPECT_EQ(Stored<bool>("VESPUsageStat", "VESPInstalled"), true);
 }
 
-TEST_F(ProductDetectorTest, AnInstallationIsAnnouncedWhenItHasFinished) {
+TEST_F(ProductDetectorTest, AnnouncesInstallationsWhenTheyFinish) {
     Listen();
     EXPECT_THAT(Install(id::Hux), IsEmpty());
     EXPECT_EQ(DueIn(kInstallFinished), 5s);
@@ -143,11 +143,11 @@ TEST_F(ProductDetectorTest, AnInstallationIsAnnouncedWhenItHasFinished) {
     EXPECT_EQ(DueIn(kInstallFinished), std::nullopt);
 
     SetResult(id::Hux, u"");
-    EXPECT_THAT(Tell(notifier->lastProduct), ElementsAre(Pair(id::Hux, Installed)));  // and it stays so
+    EXPECT_THAT(Tell(notifier->lastProduct), ElementsAre(Pair(id::Hux, Installed)));  // stays installed
     EXPECT_THAT(Remove(id::Hux), ElementsAre(Pair(id::Hux, NotInstalled)));
 }
 
-TEST_F(ProductDetectorTest, SoIsOneThatBeganBeforeTheWatch) {
+TEST_F(ProductDetectorTest, AnnouncesInstallationsThatBeganBeforeWatching) {
     machine.registry().Create(KeyOf(id::Hux));
     Listen();
     SetResult(id::Hux, u"0");
@@ -155,14 +155,14 @@ TEST_F(ProductDetectorTest, SoIsOneThatBeganBeforeTheWatch) {
     EXPECT_THAT(listener->Take(), ElementsAre(Pair(id::Hux, Installed)));
 }
 
-TEST_F(ProductDetectorTest, ChangesBeforeAnUnreadableKeyWaitForTheNextRefresh) {
+TEST_F(ProductDetectorTest, AnnouncesChangesLaterWhenAKeyIsUnreadable) {
     Listen();
     MakeUnreadable(id::Marlo);
     EXPECT_THAT(Install(id::Mirl1), IsEmpty());
     EXPECT_THAT(Install(id::Tarq2), ElementsAre(Pair(id::Mirl1, Installed), Pair(id::Tarq2, Installed)));
 }
 
-TEST_F(ProductDetectorTest, WatchesFromTheFirstSubscriberToTheLast) {
+TEST_F(ProductDetectorTest, WatchesTheRegistryOnlyWhileItHasSubscribers) {
     MakeUnreadable(id::Hux);
     EXPECT_EQ(Detector()->Subscribe(listener.get()), tuva::eAccessDenied);
     EXPECT_EQ(Detector()->Unsubscribe(listener.get()), tuva::sFalse);
@@ -182,7 +182,7 @@ TEST_F(ProductDetectorTest, WatchesFromTheFirstSubscriberToTheLast) {
     EXPECT_TRUE(notifier->upgradeCodes.expired() && notifier->lastProduct.expired());
 }
 
-TEST_F(ProductDetectorTest, ItsOwnInstallationIsReportedOnce) {
+TEST_F(ProductDetectorTest, ReportsTheProductsOwnInstallationOnce) {
     machine.registry().Create(KeyOf(id::Vesp));
     for (int start = 0; start < 2; ++start) {
         Restart();

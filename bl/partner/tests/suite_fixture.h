@@ -1,4 +1,4 @@
-// The partner's logics beside the emulated suite. The test says what the product detector knows.
+// Fixture with the partner logics, the emulated suite, and a fake product detector.
 #pragma once
 
 #include <future>
@@ -39,7 +39,6 @@ struct SuiteFixture : vesp::LogicTest {
         tuva::EventList<Sink> sinks;
     };
 
-    // "+" for a connection, "-" for its end.
     struct Witness final : tuva::Implements<vesp::IHuxVespFacadeConnectionEvents> {
         result_t OnFacadeConnected(vesp::IHuxFacade* connected) override {
             return facade = tuva::InterfacePtr(connected), heard += '+', tuva::sOk;
@@ -104,7 +103,7 @@ struct SuiteFixture : vesp::LogicTest {
         host::partner::Remove(world, product);
         detector->Announce(product);
     }
-    // Since the last time.
+    // Returns the events since the last call.
     std::string Heard() { return Settle(), std::exchange(witness->heard, {}); }
     static std::u16string PathOf(std::u16string_view library) {
         return host::partner::FolderOf(id::Hux).append(u"\\").append(library);

@@ -32,9 +32,9 @@ struct FacadeConnectionTest : SuiteFixture {
     }
 };
 
-// --- Its life
+// --- Connecting and disconnecting
 
-TEST_F(FacadeConnectionTest, FollowsTheSuiteThroughItsLife) {
+TEST_F(FacadeConnectionTest, ConnectsWheneverTheSuiteRuns) {
     Start();
     EXPECT_EQ(Heard(), "");
     EXPECT_EQ(Facade(), nullptr);
@@ -62,11 +62,11 @@ TEST_F(FacadeConnectionTest, FollowsTheSuiteThroughItsLife) {
     EXPECT_EQ(machine.Calls("WaitForMultipleObjects"), waits);
 }
 
-TEST_F(FacadeConnectionTest, WaitsForTheLicenceAgreement) {
+TEST_F(FacadeConnectionTest, ConnectsOnlyAfterTheLicenseIsAccepted) {
     agreements->Answer("Eula", false);
     Start();
     Install();
-    Remove();  // nobody takes this signal
+    Remove();  // no loop consumes this signal
     Install();
     Accept("Zeph", true);
     Accept("Eula", false);
@@ -75,7 +75,7 @@ TEST_F(FacadeConnectionTest, WaitsForTheLicenceAgreement) {
     EXPECT_EQ(Heard(), "+");
 }
 
-TEST_F(FacadeConnectionTest, ACrashIsNoticedWithinAMinute) {
+TEST_F(FacadeConnectionTest, DetectsCrashesWithinAMinute) {
     StartConnected();
     suite.Vanish();
     EXPECT_EQ(After(59s), "");
@@ -83,13 +83,13 @@ TEST_F(FacadeConnectionTest, ACrashIsNoticedWithinAMinute) {
     suite.Start();
     EXPECT_EQ(Heard(), "+");
 
-    suite.Vanish();  // and is back before that
+    suite.Vanish();  // restarts before the next check
     suite.Start();
     EXPECT_EQ(Heard(), "-+");
     EXPECT_TRUE(suite.IsProductRegistered());
 }
 
-TEST_F(FacadeConnectionTest, AReinitLoadsEverythingAnew) {
+TEST_F(FacadeConnectionTest, ReloadsTheLibrariesWhenTheSuiteRequestsIt) {
     StartConnected();
     suite.RequestReinit();
     EXPECT_EQ(Heard(), "-+");
@@ -100,11 +100,11 @@ TEST_F(FacadeConnectionTest, AReinitLoadsEverythingAnew) {
     EXPECT_EQ(machine.modules().Loads(PathOf(kRemoteLoaderLibrary)), 3);
 }
 
-TEST_F(FacadeConnectionTest, ThereIsNeverMoreThanOneLoop) {
+TEST_F(FacadeConnectionTest, NeverRunsMoreThanOneLoop) {
     StartConnected();
     for (int round = 0; round < 20; ++round) {
         agreements->Answer("Eula", false);
-        detector->Announce(id::Hux);  // a Start that fails is a Stop
+        detector->Announce(id::Hux);  // a Start that fails acts as a Stop
         Accept("Eula", true);
         if (round % 2) suite.RequestReinit();
     }
@@ -122,7 +122,7 @@ struct SlowListener final : tuva::Implements<IHuxVespFacadeConnectionEvents> {
     tuva::windows::Event released;
 };
 
-TEST_F(FacadeConnectionTest, StaysWithTheSuiteWhenAnotherProductGoes) {
+TEST_F(FacadeConnectionTest, ReconnectsToTheSuiteWhenAnotherProductIsRemoved) {
     StartConnected();
     Install(id::Velto);
     const auto listener = tuva::Make<SlowListener>();
@@ -130,12 +130,12 @@ TEST_F(FacadeConnectionTest, StaysWithTheSuiteWhenAnotherProductGoes) {
     Subscribe<IHuxVespFacadeConnectionEvents>(listener.get());
     Remove(id::Velto);
     ASSERT_TRUE(suite.AwaitIdle(std::chrono::steady_clock::now() + 1min));
-    detector->Announce(id::Velto);  // once more, before the new connection has begun
+    detector->Announce(id::Velto);  // again, before the new connection begins
     tuva::Check(listener->released.Set());
     EXPECT_EQ(Heard(), "-+");
 }
 
-TEST_F(FacadeConnectionTest, TheStopLeavesNothingWithTheSuite) {
+TEST_F(FacadeConnectionTest, DisconnectsCompletelyWhenTheProductStops) {
     StartConnected();
     tuva::InterfacePtr<IVespFacade> kept;
     EXPECT_EQ(suite.CallProduct(
@@ -150,7 +150,7 @@ TEST_F(FacadeConnectionTest, TheStopLeavesNothingWithTheSuite) {
     EXPECT_THAT(Heard(), testing::EndsWith("-"));
 }
 
-TEST_F(FacadeConnectionTest, AnOldFacadeCannotEndTheNewConnection) {
+TEST_F(FacadeConnectionTest, RejectsCallsThroughAnOldFacade) {
     StartConnected();
     tuva::InterfacePtr<IVespFacade> old;
     std::ignore = suite.CallProduct(
@@ -161,9 +161,9 @@ TEST_F(FacadeConnectionTest, AnOldFacadeCannotEndTheNewConnection) {
     EXPECT_EQ(Heard(), "");
 }
 
-// --- What goes wrong on the way
+// --- Failures
 
-TEST_F(FacadeConnectionTest, WithoutNamedEventsItLooksOnceAMinute) {
+TEST_F(FacadeConnectionTest, ChecksOnceAMinuteWithoutNamedEvents) {
     machine.Fail("CreateEventW", {.error = winapi::ERROR_NOT_ENOUGH_MEMORY, .times = 2, .about = "Global"});
     Install();
     suite.Stop();
@@ -176,7 +176,7 @@ TEST_F(FacadeConnectionTest, WithoutNamedEventsItLooksOnceAMinute) {
     EXPECT_EQ(machine.Calls("WaitForMultipleObjects"), 2);
 }
 
-TEST_F(FacadeConnectionTest, AFailedInitializationLeavesNothingAndIsTriedAgain) {
+TEST_F(FacadeConnectionTest, CleansUpAndRetriesAfterAFailedInitialization) {
     const auto damage = [&](auto library) {
         return [=, this] { machine.files().Write(PathOf(library), "text"); };
     };
@@ -202,7 +202,7 @@ TEST_F(FacadeConnectionTest, AFailedInitializationLeavesNothingAndIsTriedAgain) 
     }
 }
 
-TEST_F(FacadeConnectionTest, ARefusedRegistrationIsTriedAgain) {
+TEST_F(FacadeConnectionTest, RetriesRefusedRegistrations) {
     suite.Change([](SuiteSetup& setup) { setup.registration = tuva::eAccessDenied; });
     Install();
     Start();
@@ -211,7 +211,7 @@ TEST_F(FacadeConnectionTest, ARefusedRegistrationIsTriedAgain) {
     EXPECT_EQ(After(60s), "+");
 }
 
-TEST_F(FacadeConnectionTest, TheAuthorizationDataIsASettingAndASecret) {
+TEST_F(FacadeConnectionTest, UsesTheAuthorizationDataWithoutTracingIt) {
     suite.Change([](SuiteSetup& setup) { setup.authorizationData = "{sesame}"; });
     Install();
     Start();
@@ -223,13 +223,13 @@ TEST_F(FacadeConnectionTest, TheAuthorizationDataIsASettingAndASecret) {
     EXPECT_THAT(Traces(), Not(testing::AnyOf(HasSubstr("sesame"), HasSubstr(kDefaultAuthorizationData))));
 }
 
-TEST_F(FacadeConnectionTest, ALoaderMayHandOutTheTaskManagerItself) {
+TEST_F(FacadeConnectionTest, UsesTheTaskManagerThatTheLoaderPublishes) {
     suite.Change([](SuiteSetup& setup) { setup.loaderPublishesObjects = true; });
     machine.modules().RemoveExport(PathOf(kRemoteServicesLibrary), "OSTGetConnectionByPublishedObjectName");
     StartConnected();
 }
 
-TEST_F(FacadeConnectionTest, TheRemoteConnectionTakesFoldersAndGuidsAsTheyCome) {
+TEST_F(FacadeConnectionTest, AcceptsTrailingBackslashesAndGuidsWithoutBraces) {
     Install();
     const std::u16string folder = host::partner::FolderOf(id::Hux);
     const auto remote = MakeHuxRemoteConnection(*locator);
@@ -254,7 +254,7 @@ struct StateSink final : tuva::Implements<IHuxAntiBannerEvents, IHuxAntiTracking
     std::string heard;
 };
 
-TEST_F(FacadeConnectionTest, TheFacadeForwardsToTheSuite) {
+TEST_F(FacadeConnectionTest, ForwardsCallsToTheSuite) {
     StartConnected();
     const auto facade = Facade();
     const auto sink = tuva::Make<StateSink>();
@@ -287,7 +287,7 @@ TEST_F(FacadeConnectionTest, TheFacadeForwardsToTheSuite) {
     EXPECT_EQ(facade->Navigate(1), tuva::eNotReady);
 }
 
-TEST_F(FacadeConnectionTest, AnOlderSuiteKnowsNoMonitoring) {
+TEST_F(FacadeConnectionTest, ReportsMonitoringAsDisabledForOlderSuites) {
     using enum HuxAntiTrackingState;
     StartConnected();
     HuxAntiTrackingState state{};

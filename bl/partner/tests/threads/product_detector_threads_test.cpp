@@ -16,7 +16,7 @@ struct ProductDetectorThreadsTest : ProductDetectorFixture {
     ProductDetectorThreadsTest() {
         Put<tuva::IRegistryChangeNotifier>(tuva::Make<host::RegistryChangeNotifier>());
     }
-    // A thread that has announced something holds the lock of the states until it has done the rest.
+    // An announcing thread holds the lock of the states until it has finished.
     void AwaitIdle() {
         InstallState state;
         EXPECT_EQ(Detector()->GetState(id::Hux, state), tuva::sOk);
@@ -24,11 +24,11 @@ struct ProductDetectorThreadsTest : ProductDetectorFixture {
     }
 };
 
-TEST_F(ProductDetectorThreadsTest, FollowsTheRegistry) {
+TEST_F(ProductDetectorThreadsTest, AnnouncesChangesOfTheRegistry) {
     EXPECT_EQ(Detector()->Subscribe(listener.get()), tuva::sOk);
     for (int installation = 0; installation < 2; ++installation) {
         machine.registry().Create(KeyOf(id::Tarq2));
-        while (listener->Take(1).back().second != Installed) continue;  // a removal may be told twice
+        while (listener->Take(1).back().second != Installed) continue;  // a removal may be announced twice
         AwaitIdle();
         machine.registry().SetText(KeyOf(id::Tarq2), u"Product", u"");
         EXPECT_THAT(listener->Take(1), Each(Pair(id::Tarq2, Installed)));
@@ -37,18 +37,18 @@ TEST_F(ProductDetectorThreadsTest, FollowsTheRegistry) {
     }
 }
 
-TEST_F(ProductDetectorThreadsTest, AMigrationAnnouncesWhatIsInstalled) {
+TEST_F(ProductDetectorThreadsTest, AnnouncesInstalledProductsAfterAMigration) {
     for (const id product : {id::Tarq2, id::Mirl1}) machine.registry().Create(KeyOf(product));
     const auto announced = ElementsAre(Pair(id::Tarq2, Installed), Pair(id::Mirl1, Installed));
 
-    // The wait thread ends by itself, and never takes the signal to stop.
+    // The wait thread ends by itself, without consuming the stop signal.
     machine.Fail("ResetEvent", {.error = winapi::ERROR_INVALID_HANDLE, .call = 2});
     EXPECT_EQ(Detector()->Subscribe(listener.get()), tuva::sOk);
     Fire(&IPostMigrateEvent::OnPostMigrate);
     EXPECT_THAT(listener->Take(2), announced);
     EXPECT_EQ(Detector()->Unsubscribe(listener.get()), tuva::sOk);
 
-    EXPECT_EQ(Detector()->Subscribe(listener.get()), tuva::sOk);  // the event is still signalled
+    EXPECT_EQ(Detector()->Subscribe(listener.get()), tuva::sOk);  // the event is still signaled
     EXPECT_THAT(listener->Take(2), announced);
     AwaitIdle();
     Fire(&IPostMigrateEvent::OnPostMigrate);

@@ -15,21 +15,21 @@ struct UiNavigatorTest : SuiteFixture {
         return std::async(std::launch::async,
                           [navigator = Navigator(), window] { return navigator->Navigate(window); });
     }
-    // Its service starts, but its program doesn't answer.
+    // The suite's service starts, but its program doesn't respond.
     void StartWithMuteSuite(std::optional<winapi::Ticks100ns> startsAfter = 0s) {
         StartConnected();
         suite.Stop();
         Settle();
         machine.services().Add({.name = host::partner::kSuiteService, .startsAfter = startsAfter});
     }
-    // The loop of the connection is always one of the sleepers.
+    // One of the sleepers is always the connection's loop.
     void Pass(winapi::Ticks100ns time) {
         machine.clock().AwaitSleepers(2);
         machine.clock().Advance(time);
     }
 };
 
-TEST_F(UiNavigatorTest, OnlyAStoppedSuiteIsStarted) {
+TEST_F(UiNavigatorTest, StartsTheSuiteOnlyIfItIsStopped) {
     Start();
     EXPECT_EQ(Navigator()->Navigate(1), tuva::eNotReady);
     Install();
@@ -43,7 +43,7 @@ TEST_F(UiNavigatorTest, OnlyAStoppedSuiteIsStarted) {
     EXPECT_EQ(machine.Calls("StartServiceW"), 0);
 }
 
-TEST_F(UiNavigatorTest, CallersWaitForTheSuiteThatTheFirstHasStarted) {
+TEST_F(UiNavigatorTest, StartsTheSuiteOnceForConcurrentCallers) {
     StartWithMuteSuite();
     auto first = Open(1);
     Pass(500ms);
@@ -56,7 +56,7 @@ TEST_F(UiNavigatorTest, CallersWaitForTheSuiteThatTheFirstHasStarted) {
     EXPECT_EQ(machine.Calls("StartServiceW"), 1);
 }
 
-TEST_F(UiNavigatorTest, GivesUpAfterItsLimit) {
+TEST_F(UiNavigatorTest, StopsWaitingAfterTheTimeLimit) {
     StartWithMuteSuite();
     for (const auto [flags, limit] : {std::pair{0x200u, 90s}, {0x100, 270s}, {0x2000000, 270s}}) {
         machine.facts()->globalFlags = flags;
@@ -67,7 +67,7 @@ TEST_F(UiNavigatorTest, GivesUpAfterItsLimit) {
     }
 }
 
-TEST_F(UiNavigatorTest, TheStopEndsTheWaitOfAllCallers) {
+TEST_F(UiNavigatorTest, EndsAllWaitsWhenTheProductStops) {
     StartWithMuteSuite();
     auto first = Open(1), second = Open(2);
     Pass(500ms);
@@ -79,7 +79,7 @@ TEST_F(UiNavigatorTest, TheStopEndsTheWaitOfAllCallers) {
     EXPECT_EQ(machine.Calls("StartServiceW"), 1);
 }
 
-TEST_F(UiNavigatorTest, AndThatForAServiceThatDoesNotStart) {
+TEST_F(UiNavigatorTest, StopsWaitingForAServiceWhenTheProductStops) {
     StartWithMuteSuite(std::nullopt);
     auto call = Open(1);
     machine.clock().AwaitSleepers(2);

@@ -22,7 +22,6 @@ using tuva::result_t;
 using tuva::sFalse;
 using tuva::sOk;
 
-// All logics that the suite reaches.
 struct Product final
     : tuva::Implements<IVpnConnectionController, ILocationsProvider, IVpnReadinessStateProvider,
                        IWiFiProtectionState, IUiWindowNavigator, IOtherProductConnectedNotification> {
@@ -82,7 +81,7 @@ struct SuiteSink final : tuva::Implements<IVpnStateEvents, IWiFiProtectionEvents
     result_t Hear(const std::string& what) { return heard.push_back(what), held.reset(), sOk; }
 
     std::vector<std::string> heard;
-    InterfacePtr<IVpnControl> held;  // until the first event
+    InterfacePtr<IVpnControl> held;  // released at the first event
 };
 
 struct VespFacadeTest : LogicTest {
@@ -113,7 +112,7 @@ struct VespFacadeTest : LogicTest {
         tuva::Check(states->Subscribe(sink.get()));
         tuva::Check(protection->Subscribe(sink.get()));
     }
-    // Returns when it waits.
+    // Returns once the call is waiting.
     std::future<result_t> ConnectAndWait() {
         auto result =
             std::async(std::launch::async, [this] { return vpn->ConnectVpn("us", true, true, 19); });
@@ -129,7 +128,7 @@ struct VespFacadeTest : LogicTest {
     InterfacePtr<IWiFiProtectionControl> wifi;
 };
 
-TEST_F(VespFacadeTest, OffersRegionsWhoseLocationsAllHaveTheFlag) {
+TEST_F(VespFacadeTest, OffersOnlyRegionsWhoseLocationsAllHaveTheFlag) {
     InterfacePtr<IVpnCapability> capability;
     ASSERT_EQ(facade->GetCapabilityInfo(capability.Put()), sOk);
     tuva::vector_t<tuva::string8_t> regions{"before"};
@@ -155,7 +154,7 @@ TEST_F(VespFacadeTest, OffersRegionsWhoseLocationsAllHaveTheFlag) {
                 facade.As<AlsoKnownAs<0x8A2BCC3C>>());
 }
 
-TEST_F(VespFacadeTest, ASynchronousConnectThatStartsNothingAnswersAtOnce) {
+TEST_F(VespFacadeTest, ReturnsAtOnceWhenNoConnectionStarts) {
     const struct {
         result_t answer;
         ConnectionInfo now;
@@ -175,7 +174,7 @@ TEST_F(VespFacadeTest, ASynchronousConnectThatStartsNothingAnswersAtOnce) {
     }
 }
 
-TEST_F(VespFacadeTest, ASynchronousConnectWaitsForTheOutcome) {
+TEST_F(VespFacadeTest, WaitsForTheResultOfASynchronousConnection) {
     using Reason = ConnectionStateReason;
     const struct {
         ConnectionState before;
@@ -195,7 +194,7 @@ TEST_F(VespFacadeTest, ASynchronousConnectWaitsForTheOutcome) {
     for (const auto& test : cases) {
         Become({.state = test.before, .location = "us"});
         auto result = ConnectAndWait();
-        Become({.state = Disconnected});  // on the way to the new connection
+        Become({.state = Disconnected});  // an intermediate state
         machine.clock().Advance(119s);
         machine.clock().AwaitSleepers(1);
         Become(test.outcome);
@@ -218,7 +217,7 @@ TEST_F(VespFacadeTest, DisconnectsOnlySynchronously) {
                 ElementsAre(FieldsAre(ConnectionScenario::ClientRequest, std::nullopt, false)));
 }
 
-TEST_F(VespFacadeTest, TellsOfStatesInTheSuitesTerms) {
+TEST_F(VespFacadeTest, ConvertsStatesForTheSuite) {
     Listen();
     std::vector<int> states;
     for (const ConnectionState state :
@@ -235,7 +234,7 @@ TEST_F(VespFacadeTest, TellsOfStatesInTheSuitesTerms) {
     EXPECT_THAT(sink->heard, ElementsAre("on:us", "off", "wifi:00", "wifi:11", "wifi:10"));
 }
 
-TEST_F(VespFacadeTest, TheSuiteMayLetGoWithinAnEvent) {
+TEST_F(VespFacadeTest, LetsTheSuiteReleaseObjectsDuringAnEvent) {
     Listen();
     wifi.reset();
     sink->held = std::move(vpn);
@@ -244,7 +243,7 @@ TEST_F(VespFacadeTest, TheSuiteMayLetGoWithinAnEvent) {
     EXPECT_THAT(sink->heard, ElementsAre("off"));
 }
 
-TEST_F(VespFacadeTest, PassesRequestsOn) {
+TEST_F(VespFacadeTest, ForwardsRequestsToTheLogics) {
     bool ready = true;
     EXPECT_EQ(vpn->GetVpnReadiness(&ready), sOk);
     EXPECT_FALSE(ready);
@@ -273,7 +272,7 @@ TEST_F(VespFacadeTest, PassesRequestsOn) {
     EXPECT_EQ(product->signIns, 1);
 }
 
-TEST_F(VespFacadeTest, RefusesNullsAndForeignPayloads) {
+TEST_F(VespFacadeTest, RejectsNullPointersAndWrongPayloads) {
     const tuva::any_struct_t dnd{DndModeSettings()}, activity{UserImportantActivityInfo()};
     for (const result_t result : {
              facade->GetController(nullptr),
@@ -294,7 +293,7 @@ TEST_F(VespFacadeTest, RefusesNullsAndForeignPayloads) {
     EXPECT_EQ(facade->OnDisconnecting(), sOk);  // without a control
 }
 
-TEST_F(VespFacadeTest, ThereIsNoControllerWithoutItsLogics) {
+TEST_F(VespFacadeTest, CreatesNoControllerWhenALogicIsMissing) {
     const auto bare = tuva::Make<tuva::testing::Locator>();
     bare->Add<tuva::ITracer>(tracer);
     bare->Add<IVpnConnectionController>(product);
@@ -306,7 +305,7 @@ TEST_F(VespFacadeTest, ThereIsNoControllerWithoutItsLogics) {
     EXPECT_THAT(Traces(), testing::HasSubstr("Exception during object construction: "));
 }
 
-TEST_F(VespFacadeTest, NothingPassesDuringTheStopOrAfterTheDisconnection) {
+TEST_F(VespFacadeTest, RejectsCallsDuringTheStopAndAfterDisconnecting) {
     Listen();
     InterfacePtr<IVespUiControl> ui, another;
     tuva::Check(facade->GetUiControl(ui.Put()));

@@ -1,9 +1,9 @@
-// A product that this one works with is installed or removed.
+// Events when a compatible product is installed or removed.
 #pragma once
 
 #include "bl/partner/product_detector.h"
 
-// The controller knows the new state by then.
+// By then, the controller knows the new state.
 struct ICompatibleBaseProductControllerEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x90265EA9};
     static constexpr tuva::InterfaceId kSubscriptionIid{0xFCB6F629};

@@ -1,4 +1,4 @@
-// How the product was installed, where that was as a part of a bundle. It outlives the product's upgrades.
+// Stores whether the product was installed as part of a bundle. Upgrades keep this value.
 #pragma once
 
 #include "tuva/object.h"
@@ -8,10 +8,10 @@ namespace product_platform {
 inline constexpr tuva::ClassId kBundleStorageClass{0x03B5FAFC};
 inline constexpr tuva::ClassId kBundleInfoUpgraderClass{0x29E954BF};
 
-// A write that fails throws.
+// Throws if writing fails.
 struct IBundleStandaloneStorage : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x261FE434};
-    // False when nobody has said it yet; the type stays as it was then.
+    // Returns false if no type is stored, and leaves `type` unchanged.
     virtual bool GetInstallationType(std::uint32_t& type) = 0;
     virtual bool SetInstallationType(std::uint32_t type) = 0;
 };

@@ -1,4 +1,4 @@
-// Which products of the maker this one works with.
+// The vendor's products that are compatible with this one.
 #pragma once
 
 #include "bl/core/product_id.h"
@@ -16,7 +16,7 @@ struct SupportedProduct {
 
 struct ICompatibleProductsConfiguration : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x991ABF5B};
-    // Ids of an earlier list stay supported; its kinds don't.
+    // IDs from earlier lists stay supported, but not their kinds.
     virtual tuva::result_t SetSupportedProducts(const tuva::vector_t<SupportedProduct>& list) = 0;
     virtual tuva::result_t SetMinimalVersion(std::uint16_t major) = 0;
 };

@@ -1,14 +1,14 @@
-// The door to the partner's security suite.
+// The partner suite's facade.
 #pragma once
 
 #include "bl/partner/hux_protection.h"
 
 namespace vesp {
 
-enum class HuxEvent : std::uint32_t { TolkConnected = 0 };  // to the customer portal
+enum class HuxEvent : std::uint32_t { TolkConnected = 0 };  // the portal connection changed
 
-// The suite's answers come through as they are. 0x80000063: it has been disconnected since; 0x80000042: this
-// version of it lacks the operation.
+// Returns the suite's results unchanged, 0x80000063 if it has disconnected, or 0x80000042 if its version
+// lacks the function.
 struct IHuxFacade : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2886200A};
     virtual tuva::result_t GetTierInfo(std::uint32_t& tierId, std::uint32_t& featureId) = 0;
@@ -16,7 +16,7 @@ struct IHuxFacade : tuva::IObject {
     // Opens a window of the suite.
     virtual tuva::result_t Navigate(std::uint32_t controlId) = 0;
     virtual tuva::result_t GetAntiTrackingState(HuxAntiTrackingState& state) = 0;
-    // Not null on success.
+    // Never null on success.
     virtual tuva::result_t GetAntiTrackingSubscriptionIface(
         tuva::InterfacePtr<IHuxAntiTrackingSubscription>& subscription) = 0;
     virtual tuva::result_t GetAntiBannerState(HuxAntiBannerState& state) = 0;
@@ -27,7 +27,7 @@ struct IHuxFacade : tuva::IObject {
 
 struct IHuxFacadeProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2B93FDD1};
-    // 0x80000063 and null while the suite isn't connected.
+    // Returns 0x80000063 and null while the suite isn't connected.
     virtual tuva::result_t GetFacade(tuva::InterfacePtr<IHuxFacade>& facade) = 0;
 };
 

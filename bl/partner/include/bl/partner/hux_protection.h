@@ -1,4 +1,4 @@
-// Protection that the partner's suite offers too. A suite of another version may answer other numbers.
+// Protection that the partner suite offers, too. Other versions of the suite may return other values.
 #pragma once
 
 #include "tuva/events.h"
@@ -8,7 +8,7 @@ namespace vesp {
 enum class HuxAntiBannerState : std::uint32_t { Unsupported = 0, Disabled = 1, Enabled = 2 };
 enum class HuxAntiTrackingState : std::uint32_t { Unsupported = 0, Disabled = 1, Monitor = 2, Block = 3 };
 
-// Both are called on a thread of the suite.
+// The suite calls both on its own threads.
 struct IHuxAntiBannerEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0F4FDCD0};
     virtual tuva::result_t OnAntiBannerStateChanged() = 0;

@@ -1,4 +1,4 @@
-// The windows of the partner's suite.
+// Opens windows of the partner suite.
 #pragma once
 
 #include "tuva/object.h"
@@ -7,7 +7,7 @@ namespace vesp {
 
 struct IHuxUiControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD443DCE9};
-    // Starts the suite's service if need be, and then waits up to 90 seconds. 0x80000063: no suite answers.
+    // Starts the suite if necessary, and waits up to 90 seconds. Returns 0x80000063 if that fails.
     virtual tuva::result_t Navigate(std::uint32_t controlId) = 0;
 };
 

@@ -1,4 +1,4 @@
-// What another installed product of the maker says of itself.
+// Information about another installed product of the vendor.
 #pragma once
 
 #include "bl/partner/product_detector.h"
@@ -8,7 +8,7 @@
 
 namespace product_platform {
 
-// Its operations throw when the product can't be found; Windows Installer is given two seconds to list it.
+// The functions throw if the product isn't found, and give Windows Installer two seconds to list it.
 struct IInstalledProductInfoProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE8E4E284};
     virtual vx_product::id GetProductId() = 0;
@@ -16,15 +16,15 @@ struct IInstalledProductInfoProvider : tuva::IObject {
     virtual std::uint16_t GetVersionMinor() = 0;
     virtual tuva::Version GetVersion() = 0;
     virtual tuva::string16_t GetProductInfoText(ProductInfoText index) = 0;
-    // "%InstallResult%"; empty when the product has no such value.
+    // Expands, for example, "%InstallResult%". Returns an empty text if there is no such value.
     virtual tuva::string16_t ExpandEnvironmentString(std::string_view name) = 0;
     virtual tuva::string8_t GetRegistryRoot() = 0;
     virtual tuva::string16_t GetInstallLocation() = 0;
-    // With `reset` it forgets what it knew, also of the same product. The id is taken even when this throws.
+    // `reset` also discards cached information about the same product. The ID changes even if this throws.
     virtual void SetProduct(vx_product::id product, bool reset) = 0;
 };
 
-// For product 0. `stop` outlives it, and ends its waits.
+// Begins with product 0. `stop` must outlive it, and ends its waits.
 tuva::InterfacePtr<IInstalledProductInfoProvider> MakeInstalledProductInfoProvider(
     tuva::ITracer* tracer, const tuva::windows::WaitableHandle& stop);
 

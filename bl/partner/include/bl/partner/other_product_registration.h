@@ -1,4 +1,4 @@
-// Registration in the customer portal with the account of another product on this machine.
+// Registers with the customer portal, using the account of another product on this machine.
 #pragma once
 
 #include "tuva/events.h"
@@ -6,12 +6,12 @@
 
 struct ITolkVespOtherProductRegistration : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x81B867F1};
-    // Only begins. 0x80000067: the product is registered; 0x80000045: the account was used before;
-    // 0x8000004C: it isn't the one that is offered.
+    // Only starts to register. Returns 0x80000067 if already registered, 0x80000045 if the account was used
+    // before, and 0x8000004C if it isn't the offered one.
     virtual tuva::result_t RegisterWithOtherProductAccount(std::u16string_view accountId) = 0;
-    // It is never offered again. 1: it was so already.
+    // Never offers the account again. Returns 1 if it was already marked.
     virtual tuva::result_t MarkAccountUsed(std::u16string_view accountId) = 0;
-    // 1: none is known; a search begins, and the event tells what it finds.
+    // Returns 1 if none is known, and starts a search. The event reports its result.
     virtual tuva::result_t GetCompatibleProductAccount(tuva::string16_t& accountId) = 0;
 };
 
@@ -22,10 +22,10 @@ struct ITolkVespOtherProductRegistrationEvents : tuva::IObject {
 using ITolkVespOtherProductRegistrationEventsSubscription =
     tuva::ISubscriptionTo<ITolkVespOtherProductRegistrationEvents>;
 
-// Nobody has to serve it.
+// Optional interface.
 struct IHuxVespIntegrationPolicy : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0BEFE216};
-    virtual bool IsIntegrationUnsupported() = 0;  // the two products are customised differently
+    virtual bool IsIntegrationUnsupported() = 0;  // true if the two products are customized differently
 };
 
 struct UsedAutoRegistrationCredentials {

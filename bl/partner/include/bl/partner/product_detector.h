@@ -1,4 +1,4 @@
-// Which products of the maker are installed on this machine.
+// Detects which of the vendor's products are installed.
 #pragma once
 
 #include <array>
@@ -17,14 +17,14 @@ enum class InstallState : std::int32_t {
     WaitingToInstall = 2
 };
 
-// Below HKEY_LOCAL_MACHINE. Windows Installer keeps a key there for each product, named by its upgrade code.
+// Below HKEY_LOCAL_MACHINE. Contains a key for each product, named after its upgrade code.
 inline constexpr std::u16string_view kUpgradeCodesKey =
     u"SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\Installer\\UpgradeCodes";
 
 struct Product {
     vx_product::id id;
     std::string_view name;
-    std::u16string_view upgradeCode;  // packed
+    std::u16string_view upgradeCode;  // as in the registry
 };
 inline constexpr std::array<Product, 8> kProducts{{
     {id::Hux, "Hux", u"3E81A5C07D2B94F4B86C1D09E7F35A24"},
@@ -63,24 +63,24 @@ namespace product_platform {
 
 inline constexpr tuva::ClassId kVxProductDetectorClass{0x5F06ED24};
 
-// One after the other, and sometimes with the state that the product had before.
+// Fired one after another, sometimes with an unchanged state.
 struct IVxProductDetectorEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x84B379CE};
     virtual tuva::result_t OnProductStateChanged(vx_product::id product, vx_product::InstallState state) = 0;
 };
 
-// It follows the registry only while it has subscribers.
+// Watches the registry only while it has subscribers.
 struct IVxProductDetector : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xB09BB9FC};
-    // A failure leaves the state as it was.
+    // Leaves `state` unchanged on failure.
     virtual tuva::result_t GetState(vx_product::id product, vx_product::InstallState& state) = 0;
-    virtual tuva::result_t Subscribe(IVxProductDetectorEvents* subscriber) = 0;    // again: 0x80000067
-    virtual tuva::result_t Unsubscribe(IVxProductDetectorEvents* subscriber) = 0;  // an unknown one: 1
+    virtual tuva::result_t Subscribe(IVxProductDetectorEvents* subscriber) = 0;    // 0x80000067 if subscribed
+    virtual tuva::result_t Unsubscribe(IVxProductDetectorEvents* subscriber) = 0;  // 1 if not subscribed
 };
 
 struct IVxProductDetectorSettings : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0B3F9016};
-    // Whether this product's own installation is reported. Answers the value.
+    // Enables statistics about this product's own installation. Returns `enabled`.
     virtual bool SetStatisticsEnabled(bool enabled) = 0;
 };
 

@@ -1,4 +1,4 @@
-// The library in the folder of each of the maker's products that says what is installed there.
+// The library in which each of the vendor's products describes its installation.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@ inline constexpr char16_t kProductInfoLibrary[] = u"product_info.dll";
 
 enum class ProductInfoText : std::uint32_t { Info5 = 5, ProductType = 6, ServiceName = 7, RegistryRoot = 8 };
 
-// Capacities count characters; 0 is success.
+// Capacities are in characters. 0 means success.
 struct ISetupProductInfo {
     virtual void Release() = 0;
     virtual std::uint32_t GetText(ProductInfoText index, char16_t* buffer, std::uint32_t capacity) = 0;

@@ -1,4 +1,4 @@
-// The name by which Windows Installer knows all versions of a product.
+// Upgrade codes, by which Windows Installer identifies all versions of a product.
 #pragma once
 
 #include <algorithm>
@@ -7,10 +7,10 @@
 
 namespace vx_product {
 
-// In braces; empty for a product that isn't looked for there.
+// Returns the code in braces, or an empty text for products that aren't looked up by it.
 inline std::u16string UpgradeCodeOf(id product) {
     if (product != id::Hux && product != id::Vesp && product != id::Velto && product != id::Marlo) return {};
-    // In the registry the three numbers and the eight bytes of a GUID are each written backwards.
+    // The registry reverses the digits of each of a GUID's three numbers and eight bytes.
     std::u16string code(kProducts[static_cast<std::size_t>(product)].upgradeCode);
     auto part = code.begin();
     for (const int digits : {8, 4, 4, 2, 2, 2, 2, 2, 2, 2, 2}) {

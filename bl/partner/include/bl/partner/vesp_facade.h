@@ -1,13 +1,12 @@
-// What the partner's suite drives this product with, from its own process and on any thread.
+// Interfaces for the partner suite to control this product, from its own process and on any thread.
 //
-// A null pointer gives 0x80000046. Once the suite is disconnected, and while the product stops, all
-// operations give 0x80000063 and no event comes any more.
+// Calls with null pointers return 0x80000046. After the suite has disconnected, and while the product stops,
+// all functions return 0x80000063, and no events are fired.
 //
-// Every such call passes SuiteLink::Serve. The other direction: a logic asks IHuxFacadeProvider for the
-// suite's facade, which may be missing or go at any time, and hears of that by
-// IHuxVespFacadeConnectionEvents. Console and tests share one emulated suite: partner::Install(world,
-// id::Hux) installs it, and world.Get<partner::Suite>() changes it and calls the product from it
-// (host/partner/).
+// All calls go through SuiteLink::Serve. In the other direction, logics get the suite's facade from
+// IHuxFacadeProvider. It can appear and disappear at any time, as reported by IHuxVespFacadeConnectionEvents.
+// The console and the tests share an emulated suite: partner::Install(world, id::Hux) installs it, and
+// world.Get<partner::Suite>() changes it and calls the product from it (host/partner/).
 #pragma once
 
 #include "tuva/events.h"
@@ -15,7 +14,7 @@
 
 namespace vesp {
 
-// Suites of other versions ask for the same interface by this id.
+// An additional ID, under which other versions of the suite request an interface.
 template <std::uint32_t kOtherId>
 struct AlsoKnownAs : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{kOtherId};
@@ -41,13 +40,13 @@ struct IVpnStateEvents : tuva::IObject {
 };
 using IVpnStateSubscription = tuva::ISubscriptionTo<IVpnStateEvents>;
 
-// The same object answers IVpnDisconnect and IWiFiProtectionControl.
+// The object also implements IVpnDisconnect and IWiFiProtectionControl.
 struct IVpnControl : AlsoKnownAs<0x4A355A48> {
     static constexpr tuva::InterfaceId kIid{0xE5957970};
     using Extends = AlsoKnownAs;
     virtual tuva::result_t GetVpnReadiness(bool* ready) = 0;
-    // An empty region is the optimal one. With `force` a connection to another place is replaced; with
-    // `syncConnect` the answer waits up to two minutes for the tunnel. 1: nothing was started.
+    // An empty region is the optimal one. `force` replaces a connection to another location. `syncConnect`
+    // waits up to two minutes for the tunnel. Returns 1 if nothing was started.
     virtual tuva::result_t ConnectVpn(std::string_view region, bool force, bool syncConnect,
                                       std::uint32_t scenario) = 0;
     virtual tuva::result_t GetVpnState(VpnState& state) = 0;
@@ -57,7 +56,7 @@ struct IVpnControl : AlsoKnownAs<0x4A355A48> {
 
 struct IVpnDisconnect : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC24A8384};
-    virtual tuva::result_t Disconnect(bool syncConnect) = 0;  // without it: 0x80000043
+    virtual tuva::result_t Disconnect(bool syncConnect) = 0;  // if false, returns 0x80000043
 };
 
 struct RegionInfo {
@@ -65,12 +64,12 @@ struct RegionInfo {
     bool available = true;
 };
 
-// Lists are appended to, in ascending order.
+// Appends to the lists, in ascending order.
 struct IVpnCapability : AlsoKnownAs<0x7CEC533A> {
     static constexpr tuva::InterfaceId kIid{0x3FD6FDDA};
     using Extends = AlsoKnownAs;
     virtual tuva::result_t GetAvailableRegions(tuva::vector_t<tuva::string8_t>& regions) = 0;
-    virtual tuva::result_t Reserved2() = 0;  // 0x80000043, both
+    virtual tuva::result_t Reserved2() = 0;  // both return 0x80000043
     virtual tuva::result_t Reserved3() = 0;
     virtual tuva::result_t GetRegionsInfo(tuva::vector_t<RegionInfo>& regions, bool& complete) = 0;
 };
@@ -78,8 +77,8 @@ struct IVpnCapability : AlsoKnownAs<0x7CEC533A> {
 // --- Protection
 
 struct WiFiProtectionStatus {
-    std::uint32_t state = 1;   // 0: it runs, 1: it doesn't
-    std::uint32_t reason = 0;  // 0: by the settings, 1: by the suite
+    std::uint32_t state = 1;   // 0: running, 1: not running
+    std::uint32_t reason = 0;  // decided by 0: the settings, 1: the suite
 };
 
 struct IWiFiProtectionEvents : tuva::IObject {
@@ -96,7 +95,7 @@ struct IWiFiProtectionControl : tuva::IObject {
     virtual tuva::result_t GetWiFiProtectionStateSubscription(IWiFiProtectionSubscription** subscription) = 0;
 };
 
-// Both are answered by the facade: 0 yes, 1 no.
+// Implemented by the facade. Both return 0 for yes, and 1 for no.
 struct IAntiBannerQuery : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x40C92AE5};
     virtual tuva::result_t IsAntiBannerEnabled() = 0;
@@ -110,12 +109,12 @@ struct IAntiTrackingQuery : tuva::IObject {
 
 struct IVespUiControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6709ADDD};
-    virtual tuva::result_t Navigate(std::uint32_t controlId) = 0;  // an unknown one opens the main window
+    virtual tuva::result_t Navigate(std::uint32_t controlId) = 0;  // unknown IDs open the main window
 };
 
-// Others are ignored.
+// Other values are ignored.
 enum class SuiteEvent : std::uint32_t {
-    TolkConnected = 0,  // the suite, to the customer portal
+    TolkConnected = 0,  // the suite connected to the customer portal
     // With a payload:
     UserImportantActivity = 3,
     DndModeSettings = 4,
@@ -136,13 +135,13 @@ struct DndModeSettings {
 struct IVespFacade : AlsoKnownAs<0x8A2BCC3C> {
     static constexpr tuva::InterfaceId kIid{0x416FA00F};
     using Extends = AlsoKnownAs;
-    // Each time a new object.
+    // These return a new object each time.
     virtual tuva::result_t GetController(IVpnControl** controller) = 0;
     virtual tuva::result_t GetCapabilityInfo(IVpnCapability** capabilityInfo) = 0;
     virtual tuva::result_t GetUiControl(IVespUiControl** uiControl) = 0;
 
     virtual tuva::result_t OnEvent(SuiteEvent event) = 0;
-    // The suite goes away, and what it has said of the user's quiet ends.
+    // The suite disconnects, which resets its do-not-disturb state.
     virtual tuva::result_t OnDisconnecting() = 0;
     virtual tuva::result_t OnCompoundEvent(SuiteEvent event, tuva::anydescrptr_t payload) = 0;
 };
