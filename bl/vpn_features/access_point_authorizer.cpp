@@ -16,7 +16,7 @@ bool IsBelow(tuva::string16_t file, tuva::string16_t folder) {
     if (!IsAbsolute(folder)) return false;
     NormalizePath(file);
     NormalizePath(folder);
-    EnsureTrailingSeparator(folder);  // "C:\Product2" is not below "C:\Product"
+    EnsureTrailingSeparator(folder);  // "C:\Product2" isn't below "C:\Product"
     return EqualPaths(std::u16string_view(file).substr(0, folder.size()), folder);
 }
 

@@ -1,4 +1,4 @@
-// Repeated installations leave several of the product's network adapters behind. A tool removes them.
+// Runs a tool that removes duplicate network adapters, left behind by repeated installations.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "tuva/paths.h"
@@ -39,7 +39,7 @@ private:
 
         tuva::system::OsVersion windows;
         if (Failed(tuva::system::GetOsVersion(windows))) return;
-        // Without the program's name in front: the tool may rely on that.
+        // The tool may rely on a command line without the program's name.
         Start(tool, string16_t(u"deinstall-duplicated ") + (windows.major >= 10 ? u"vxtap" : u"vxtun"));
     }
 

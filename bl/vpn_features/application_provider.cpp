@@ -51,7 +51,7 @@ public:
 private:
     using ByPath = std::map<string16_t, ApplicationInfo>;
 
-    // The first process of a program speaks for it.
+    // Uses only the first process of each program.
     void Add(std::uint32_t process, ByPath& found) const {
         string16_t path;
         tuva::Check(tuva::windows::GetProcessImagePath(process, path));
@@ -66,7 +66,7 @@ private:
     }
 
     const string16_t systemMask_ = fs::JoinPath(GetSystemFilesDirectory(), u"*");
-    // The variable ends in a separator, so this is the product's folder itself.
+    // The variable ends with a separator, so its parent path is the product's folder itself.
     const string16_t productMask_ = fs::JoinPath(
         fs::GetParentPath(tuva::GetEnvironmentString(context().environment.get(), u"%ProductRoot%")), u"*");
 };

@@ -9,7 +9,7 @@ namespace {
 using namespace product_platform;
 using tuva::result_t;
 
-// The locator knows the queue only by the side of the user interface.
+// The locator provides the queue only as an IBalloonUiQueue.
 tuva::InterfacePtr<IBalloonQueue> GetBalloonQueue(tuva::IServiceLocator& locator) {
     tuva::InterfacePtr<IBalloonUiQueue> published;
     tuva::Check(tuva::GetInterfaceNoThrow(locator, published));

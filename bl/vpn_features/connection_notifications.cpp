@@ -1,4 +1,4 @@
-// Turns what happens to the VPN connection into balloons, and takes down those that are out of date.
+// Shows balloons about changes of the VPN connection, and revokes outdated ones.
 #include "bl/core/logic.h"
 #include "bl/vpn/infra_errors.h"
 #include "bl/vpn/kill_switch.h"
@@ -17,9 +17,9 @@ using tuva::result_t;
 using Reason = ConnectionStateReason;
 using Scenario = ConnectionScenario;
 
-constexpr std::uint32_t kUserDnsError = 0;  // an event of the connection
+constexpr std::uint32_t kUserDnsError = 0;  // code of a connection event
 
-// The attempt at which the user hears that reconnecting takes longer; none for the other reasons.
+// Returns the reconnection attempt at which to notify the user, if any.
 std::optional<std::uint64_t> AttemptToTellOf(Reason reason) {
     switch (reason) {
         case Reason::SystemError:
@@ -54,7 +54,7 @@ public:
             Note(reconnecting_, false);
             if (IsConnected(now.state)) OnConnected(before, now);
             if (reconnecting || IsDisconnected(now.state)) OnTunnelDown(now);
-            // A change of location blocks the traffic for a moment. Here it has failed, and the block stays.
+            // A location change blocks the traffic briefly. ServiceError means that the block stays.
             if (IsTrafficLeakPrevention(now.state) && now.stateReason == Reason::ServiceError)
                 PushSuspended();
             Note(reconnecting_, reconnecting);
@@ -123,7 +123,7 @@ private:
         return Succeeded(ReadProductSettings(*this, settings)) && settings.appLaunchConnection.notify;
     }
 
-    // Who has just asked for the connection is at the machine.
+    // Users who just requested the connection are at the machine.
     void NotifyCannotConnect(std::uint32_t id, Reason reason, const ConnectionInfo& info) {
         constexpr char kWhat[] = "vpn connection cannot establish";
         const VpnCannotConnectParams params{
@@ -135,10 +135,9 @@ private:
         PushOnActivity(kWhat, id, params);
     }
 
-    // The kill switch reports from a thread of its own, before or after this logic hears of the same drop.
-    // The balloon comes with the later of the two: earlier, the drop's revocation would take it down. It is
-    // pushed under the lock, so that it can't come after the next revocation either; the queue only plans a
-    // task.
+    // The kill switch reports from its own thread, before or after this logic is notified of the same drop.
+    // Push the balloon after the later event, or the drop's revocation would remove it. Push it under the
+    // lock, so that it can't come after the next revocation either; the queue only schedules a task.
     void Note(bool& fact, bool value) {
         std::scoped_lock lock(generalLock_);
         if (std::exchange(fact, value) != value && blocked_ && reconnecting_) PushSuspended();
@@ -159,9 +158,9 @@ private:
     }
     void Revoke() { std::ignore = RevokeBalloonsByTag(*context().locator, kVpnConnectionTag); }
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     bool blocked_ = false;
-    bool reconnecting_ = false;  // and the balloons from before are revoked
+    bool reconnecting_ = false;  // set only after the older balloons are revoked
 };
 
 }  // namespace

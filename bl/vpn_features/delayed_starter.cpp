@@ -1,4 +1,4 @@
-// This product waits for nothing else: its delayed tasks begin as soon as the lifecycle is ready for them.
+// Starts the delayed tasks as soon as the lifecycle is ready. This product has no other conditions.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 

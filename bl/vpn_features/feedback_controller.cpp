@@ -1,4 +1,4 @@
-// Counts the uses of three features, and decides when one of them asks the user for feedback.
+// Counts the uses of three features, and decides when to ask for feedback on one of them.
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
 #include "bl/core/scheduler.h"
@@ -27,7 +27,7 @@ constexpr char kWaitScheduleName[] = "bl.VpnFeedbackWaitBeforeNextActivationSche
 constexpr std::uint32_t kWaitSchedule = 0xDFEDDC8F;
 constexpr Schedule::Duration kWaitBetweenRequests = std::chrono::days(30);
 
-// By the number of the trigger.
+// Indexed by trigger.
 constexpr struct Limits {
     std::int32_t hitsThreshold, maxShows;
 } kLimits[] = {{2, 2}, {15, 2}, {2, 2}};
@@ -36,7 +36,7 @@ constexpr std::size_t IndexOf(Trigger trigger) {
     return static_cast<std::size_t>(trigger);
 }
 
-// Counts are stored without a sign, and compared with one.
+// Counts are stored as unsigned, but compared as signed numbers.
 constexpr std::int32_t Signed(std::uint32_t count) {
     return static_cast<std::int32_t>(count);
 }
@@ -45,7 +45,7 @@ std::string Shown(Trigger trigger) {
     return std::string(GetName(trigger)) + " (" + std::to_string(IndexOf(trigger)) + ")";
 }
 
-// A value that the storage refuses isn't kept in memory either.
+// Restores the previous value in memory if storing fails.
 template <class T>
 result_t Store(PersistentParam<T>& param, const T& value) {
     const T before = param;
@@ -130,7 +130,7 @@ public:
     }
 
 private:
-    // The trigger comes from the user interface.
+    // Checks the trigger, which comes from the user interface.
     template <class Action>
     result_t Change(const char* operation, Trigger trigger, Action action) {
         return Guarded([&] {
@@ -141,7 +141,7 @@ private:
         });
     }
 
-    // --- The flag. The pipeline keeps its readings in order, so they need no lock.
+    // --- The feature flag. The pipeline reads it in order, so this needs no lock.
 
     bool IsEnabledForLocale() {
         IFeatureFlags* const flags = Find<IFeatureFlags>();
@@ -173,7 +173,7 @@ private:
         ChangeActiveTrigger(Trigger::Undefined, "feature flag disabled");
     }
 
-    // --- Under the general lock
+    // --- Called with `generalLock_` held
 
     template <class Update>
     result_t UpdateTriggerInfo(Trigger trigger, Update update) {
@@ -182,7 +182,7 @@ private:
         return Store(usage_, usage);
     }
 
-    // Also without a request before, and when the clock was ahead then.
+    // Also true if there was no request yet, or if the clock was ahead at the last one.
     bool HasWaitedEnough() const {
         const DateTime last = lastCompleted_, now = DateTime::Now();
         return last > now || Schedule::Duration(now.ticks() - last.ticks()) >= kWaitBetweenRequests;
@@ -240,7 +240,7 @@ private:
         return tuva::sOk;
     }
 
-    // It replaces an older one.
+    // Replaces an existing schedule.
     void ScheduleEndOfWait(DateTime start) {
         const DateTime end(start.ticks() + kWaitBetweenRequests.count());
         std::ignore = TUVA_TRY(
@@ -248,7 +248,7 @@ private:
                           Schedule(kWaitSchedule, kWaitScheduleName).NotBefore(end).MakePersistent()));
     }
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     PersistentParam<VpnFeedbackTriggerInfoList> usage_{*this, {kSection, "TriggersUsageInfo"}};
     PersistentParam<DateTime> lastCompleted_{
         *this, {kSection, "LastFeedbackCompletedTime"}, DateTime::Invalid()};

@@ -1,4 +1,4 @@
-// How often the features that may ask for feedback were used, as it is stored.
+// Stored use counts of the features that may ask for feedback.
 #pragma once
 
 #include "tuva/structure.h"
@@ -12,7 +12,7 @@ struct VpnFeedbackTriggerInfo {
 };
 
 struct VpnFeedbackTriggerInfoList {
-    tuva::vector_t<VpnFeedbackTriggerInfo> items;  // by the number of the trigger
+    tuva::vector_t<VpnFeedbackTriggerInfo> items;  // indexed by trigger
     TUVA_RECORD(VpnFeedbackTriggerInfoList, 0xDA11F628, items)
 };
 

@@ -5,8 +5,8 @@
 namespace bl::vpn_features {
 namespace {
 
-// The library bounds the depth of brackets and the steps of a match, but not the time and the stack that it
-// takes to prepare a long expression.
+// The library limits the nesting depth and the steps of a match, but not the time and stack for compiling a
+// long expression.
 constexpr std::size_t kLongestPattern = 1024;
 
 bool Matches(std::string_view pattern, std::string_view locale, tuva::ITracer* tracer) {

@@ -1,4 +1,4 @@
-// Regular expressions for locales, as a server sends them: "en-.*;de-DE".
+// Matches locales with a server's list of regular expressions, such as "en-.*;de-DE".
 #pragma once
 
 #include <optional>
@@ -8,7 +8,7 @@
 
 namespace bl::vpn_features {
 
-// The first that matches the whole locale. One that is malformed or costs too much is traced, and skipped.
+// Returns the first pattern that matches the whole locale. Traces and skips invalid or too complex patterns.
 std::optional<std::string_view> FindMatchingPattern(std::string_view patterns, std::string_view locale,
                                                     tuva::ITracer* tracer);
 

@@ -1,5 +1,4 @@
-// Small notices: a new device in the user's account, notification settings that were reset, and a national
-// segment of the reputation network.
+// Notifications about new devices, reset notification settings, and national reputation network segments.
 #include "bl/vpn_features/notices.h"
 
 #include "bl/core/logic.h"
@@ -22,7 +21,7 @@ class NewDeviceInAccountNotification final
                    Listens<IXmppMessageHandler>> {
 public:
     static constexpr tuva::ClassId kClassId{0xC8F194A6};
-    static constexpr char kName[] = "NewDeviceInAccountNotificaiton";  // as traces have always spelt it
+    static constexpr char kName[] = "NewDeviceInAccountNotificaiton";  // misspelled in all existing traces
 
     explicit NewDeviceInAccountNotification(Context context) : Logic(std::move(context)) {
         constexpr tuva::SerId kType = NewDeviceMessage::kSerId;
@@ -65,8 +64,8 @@ public:
     }
 };
 
-// The monitor fires its event under a lock and may be asked to take its own question down, so both ways go
-// through the pipeline.
+// The monitor fires its event with a lock held, and may have to revoke its own question, so both directions
+// use the pipeline.
 class SwitchedZephSegmentNotificationsLogic final
     : public Logic<SwitchedZephSegmentNotificationsLogic, WithPipeline,
                    Requires<IUINotificationQueue, IZEPHMonitor>, Publishes<ISwitchedZephSegmentNotifications>,

@@ -1,4 +1,4 @@
-// Brings up the host's collector of unused memory when the VPN is first connected, and keeps it.
+// Creates the host's garbage collector at the first VPN connection, and keeps it.
 #include "bl/core/logic.h"
 #include "bl/vpn/vpn_connection.h"
 #include "bl/vpn_features/periodic_gc.h"
@@ -31,7 +31,7 @@ public:
     }
 
 private:
-    // The look-up stands under the lock, or two threads would each have a collector made.
+    // Get the collector under the lock, or two threads could each create one.
     void EnsureCollector() {
         std::scoped_lock lock(generalLock_);
         if (collector_) return;

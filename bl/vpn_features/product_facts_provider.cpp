@@ -1,4 +1,4 @@
-// Sums up how the product is set, for the requests to the reputation network.
+// Summarizes the product's settings for requests to the reputation network.
 #include <algorithm>
 
 #include "bl/core/logic.h"
@@ -125,7 +125,7 @@ private:
         facts.push_back({name, std::move(value)});
     }
 
-    // --- The product's
+    // --- Facts about the product
 
     void AddProductFacts(Facts& facts) {
         const auto add = [&](const char* name, auto describe) {
@@ -174,7 +174,7 @@ private:
                                      tracer()));
     }
 
-    // --- The users'
+    // --- Facts about each user
 
     void AddUserFacts(tuva::vector_t<ProductPerUserFacts>& users) {
         tuva::vector_t<UiSessionInfo> sessions;
@@ -182,7 +182,7 @@ private:
         for (const UiSessionInfo& session : sessions) {
             try {
                 users.push_back(DescribeUser(session));
-            } catch (...) {  // his interface may have ended meanwhile
+            } catch (...) {  // the user interface may have ended meanwhile
                 TUVA_TRACE(tracer(), 300) << "Exception in ui session " << session.guiId;
                 std::ignore = tuva::handle_current_exception(tracer());
             }

@@ -1,4 +1,4 @@
-// This product's own features: which there are on this Windows, and which the VPN provider lacks.
+// Provides the product's features for this Windows version, and blocks those that the VPN provider lacks.
 #include "bl/core/product_features.h"
 
 #include <algorithm>
@@ -72,7 +72,7 @@ public:
     }
 };
 
-// It needs no lock: the changes come one after the other, and so the last of them holds.
+// Needs no lock: changes arrive one at a time, so the last one wins.
 class ProductFeaturesVpnProviderRestrictor final
     : public Logic<ProductFeaturesVpnProviderRestrictor,
                    Requires<IProductFeatureBlockManager, ICurrentVpnProvider>,
@@ -83,7 +83,7 @@ public:
 
     using Logic::Logic;
 
-    // Under the lock of the feature provider.
+    // Called with the feature provider's lock held.
     result_t OnInitializeBlockFeatures(tuva::vector_t<BlockFeaturesRecord>& blocks) override {
         return Guarded([&] {
             ProductFeatures blocked = FeaturesLackedBy(Get<ICurrentVpnProvider>().GetProvider());

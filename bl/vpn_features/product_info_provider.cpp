@@ -20,7 +20,7 @@ using tuva::result_t;
 using tuva::string16_t;
 using tuva::string8_t;
 
-// Empty when it can't be read.
+// Returns an empty string on failure.
 string8_t SystemDiskSerial() {
     string16_t volume;
     string8_t serial;
@@ -37,7 +37,7 @@ public:
     static constexpr char kName[] = "ProductInfoProvider";
     using Logic::Logic;
 
-    // The VPN service knows the installation by it: no step of this may ever change.
+    // The VPN service identifies the installation by this ID: its calculation must never change.
     result_t GetInstallationId(string16_t& id) override {
         return Guarded([&] {
             string8_t machine;

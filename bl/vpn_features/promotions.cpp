@@ -1,4 +1,4 @@
-// Invites the user to use the product more: seldom, a few times at most, and when he has settled down.
+// Shows promotions of the product: rarely, at most three times each, and not right after logon.
 #include "bl/vpn_features/promotions.h"
 
 #include <algorithm>
@@ -37,7 +37,7 @@ constexpr std::chrono::days kBeforeFirst{30};
 constexpr std::chrono::days kBeforeAnother{15};
 constexpr std::chrono::days kBeforeSame{30};
 constexpr std::chrono::minutes kQuietAfterLogon{30};
-constexpr std::uint32_t kMaxShows = 3;  // of each
+constexpr std::uint32_t kMaxShows = 3;  // for each promotion
 
 constexpr std::uint32_t kMarloBundle = 22;
 
@@ -49,14 +49,14 @@ constexpr const char* NameOf(Promotion promotion) {
     return promotion == Promotion::IpProtection ? "IpProtection" : "OtherDevicesInstallation";
 }
 
-// Nothing when the clock was set back.
+// Returns zero if the clock was set back.
 Duration Since(DateTime time) {
     const DateTime now = DateTime::Now();
     return now > time ? Duration(now.ticks() - time.ticks()) : Duration::zero();
 }
 
-// The general lock holds for a whole attempt, although others are called: two events must not send two
-// promotions, and an answer that comes at once has to find its request noted.
+// `generalLock_` is held for a whole attempt, even while other components are called. Otherwise two events
+// could send two promotions, or an immediate answer could arrive before its request is stored.
 class PromotionNotifications final
     : public Logic<
           PromotionNotifications,
@@ -138,14 +138,14 @@ private:
     PersistentParam<std::uint32_t>& ShowCountOf(Promotion promotion) {
         return promotion == Promotion::IpProtection ? ipProtectionShows_ : otherDevicesShows_;
     }
-    // Any other number than the first counts as the second.
+    // Treats unknown stored numbers as OtherDevicesInstallation.
     Promotion LastShown() const {
         using enum Promotion;
         return lastShown_ == IpProtection ? IpProtection : OtherDevicesInstallation;
     }
     bool AreAllShown() const { return ipProtectionShows_ >= kMaxShows && otherDevicesShows_ >= kMaxShows; }
 
-    // --- The schedule
+    // --- Schedule
 
     void Unschedule() {
         const result_t rc = Get<IScheduler>().Remove(kSchedule);
@@ -163,7 +163,7 @@ private:
         TUVA_TRACE(tracer(), 700) << "Reschedule notification: rc = " << rc;
     }
 
-    // Of the user who came last; empty while there is none.
+    // Returns the time since the latest logon, or nothing if no session is active.
     std::optional<Duration> TimeSinceLogon() {
         auto* const system = Find<tuva::ISystemInfoProvider>();
         tuva::vector_t<tuva::ActiveSessionInfo> sessions;
@@ -181,7 +181,7 @@ private:
         return Since(logon);
     }
 
-    // --- An attempt
+    // --- Showing a promotion
 
     void TryToShow() {
         std::scoped_lock lock(generalLock_);
@@ -225,7 +225,7 @@ private:
     bool HasWaited(Promotion promotion) {
         DateTime last = lastShownTime_;
         if (!last.IsValid()) return true;
-        if (last > DateTime::Now()) lastShownTime_ = last = DateTime::Now();  // the clock was ahead then
+        if (last > DateTime::Now()) lastShownTime_ = last = DateTime::Now();  // the clock was ahead
         return Since(last) >= (promotion == LastShown() ? kBeforeSame : kBeforeAnother);
     }
 
@@ -252,7 +252,7 @@ private:
 
     void OnCompleted(const Callback& callback, result_t result) {
         std::unique_lock lock(generalLock_);
-        // A request that had ended before it was revoked leaves the next one alone.
+        // A request that ended before it was revoked must not clear the next one.
         if (pending_.callback == &callback) pending_ = {};
         lock.unlock();
         if (result == tuva::sOk) {
@@ -276,7 +276,7 @@ private:
     PersistentParam<std::uint32_t> otherDevicesShows_{*this, "OtherDevicesInstallationShowCount"};
     PersistentParam<bool> scheduleIsMissed_{*this, "ScheduleIsMissed"};
 
-    // The last question, while it is open; under the general lock. The request keeps its callback.
+    // The latest request while it is open, guarded by `generalLock_`. The request owns its callback.
     struct {
         const Callback* callback = nullptr;
         tuva::InterfacePtr<IActionRequest> request;

@@ -1,9 +1,9 @@
-// Whether the tunnel blocks advertising, and tracking: one logic, twice. While the partner's suite is
-// connected its setting leads, and is copied into ours.
+// Provides the states of ad and tracker blocking in the tunnel, with one template for both. While the partner
+// suite is connected, its setting takes precedence and is copied to the product's.
 //
-// A state is computed under the general lock, so that an older one can't be stored last. The settings are
-// changed without it: their subscribers call the connection, which asks for the state under a lock of its
-// own.
+// States are computed under `generalLock_`, so that an outdated one can't be stored last. Settings are
+// changed without it, because their subscribers call the connection, which requests the state under its own
+// lock.
 #include "bl/vpn_features/protection_states.h"
 
 #include <algorithm>
@@ -27,7 +27,7 @@ using Runnable = tuva::InterfacePtr<tuva::IRunnable>;
 
 constexpr std::uint32_t After10Seconds = 10'000;
 
-// --- What the two differ in ---------------------------------------------------------------------------
+// --- Differences between the two ----------------------------------------------------------------------
 
 struct AntiBanner {
     static constexpr tuva::ClassId kClassId{0x326F11DE};
@@ -49,7 +49,7 @@ struct AntiBanner {
         const Runnable sync;
     };
 
-    // For traces.
+    // Texts for traces.
     static constexpr std::string_view kHuxNames[] = {"Unsupported", "Disabled", "Enabled"};
     static constexpr char kStateIs[] = "Anti-banner state is ";
     static constexpr char kHuxStateIs[] = "Hux anti-abnner state is ";
@@ -159,7 +159,7 @@ public:
         StopFollowing();
         return tuva::sOk;
     }
-    // Also after a start that failed.
+    // Also needed after a failed start, which may skip OnGoingToStop().
     void Shutdown() override {
         StopFollowing();
         Base::Shutdown();
@@ -190,9 +190,9 @@ private:
         });
     }
 
-    // --- The suite
+    // --- The partner suite
 
-    // Empty when it isn't there, fails, or has no such setting.
+    // Returns nothing if the suite isn't connected, fails, or doesn't support the setting.
     std::optional<State> AskSuite() {
         tuva::InterfacePtr<IHuxFacade> huxFacade;
         std::ignore = Base::template Get<IHuxFacadeProvider>().GetFacade(huxFacade);
@@ -218,7 +218,7 @@ private:
         std::ignore = Publish();
     }
 
-    // False when the product stops. The timer is set under the lock, so that the stop finds it set.
+    // Returns false during the stop. Sets the timer under the lock, so that the stop can cancel it.
     bool Follow(const HuxSubscription& subscription) {
         auto& timer = Base::template Get<tuva::ITimer>();
         std::scoped_lock lock(generalLock_);
@@ -247,14 +247,14 @@ private:
         std::scoped_lock syncOfSuiteEnded(syncLock_);
     }
 
-    // The timer and the suite may call at once, and the older reading must not be written last. Taken before
-    // the general lock.
+    // Serializes calls from the timer and the suite, so that an outdated state isn't written last. Lock it
+    // before `generalLock_`.
     std::mutex syncLock_;
-    // Neither keeps the logic: a suite that vanishes may never release its sink.
+    // Neither object keeps the logic alive, because a suite that disappears may never release its sink.
     const Runnable sync_ = MakeCallback(this->GetWeakSelf(), [this] { Synchronize(); });
     const tuva::InterfacePtr<typename Kind::HuxSink> huxSink_ = tuva::Make<typename Kind::HuxSink>(sync_);
 
-    // Changed under the general lock:
+    // Changed only under `generalLock_`:
     std::optional<State> state_;
     HuxSubscription huxSubscription_;
     std::atomic<bool> stopped_ = false;

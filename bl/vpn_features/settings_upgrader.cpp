@@ -1,4 +1,4 @@
-// The user's settings survive an upgrade of the product.
+// Migrates the user's settings when the product is upgraded.
 #include "bl/core/package.h"
 #include "bl/vpn_features/product_settings.h"
 #include "tuva/host/upgrade.h"
@@ -33,7 +33,7 @@ public:
     }
 
 private:
-    // Older versions accepted the switch without a server, and a protocol that is no longer offered.
+    // Older versions could enable user DNS without a server, and a protocol that is no longer offered.
     static void Correct(ProductSettings& settings) {
         if (settings.userDnsServer.empty()) settings.userDnsServerEnabled = false;
         if (settings.protocol == ProtocolChoice::Hydra) settings.protocol = ProtocolChoice::Auto;

@@ -1,5 +1,5 @@
-// Switches Wi-Fi protection off when an installation finds it on without the agreement that it needs, and on
-// again when the user accepts that.
+// Switches Wi-Fi protection off after an installation without the required agreement, and on again when the
+// user accepts it.
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/init_mode.h"
 #include "bl/core/logic.h"
@@ -17,8 +17,8 @@ using namespace vesp;
 using agreements::IAgreementsService;
 using tuva::result_t;
 
-// The general lock keeps an answer of the user apart from the check, also while the services are called: none
-// of them calls back.
+// `generalLock_` separates the user's answer from the check after an installation. It is held while services
+// are called, because none of them calls back.
 class DozadIdorederizAgreementStateProvider final
     : public Logic<DozadIdorederizAgreementStateProvider, Uses<IAgreementsService>,
                    Publishes<IDozadIdorederizAgreementStateProvider>, CreatedBy<IPostInstallEvent>> {
@@ -63,7 +63,7 @@ public:
             std::scoped_lock lock(generalLock_);
             if (!GetSettingsOrThrow(*context().locator).dozadIdorederiz.enabled || IsAccepted()) return;
             TUVA_TRACE(tracer(), 700) << "Should unset smart protection settings";
-            forcedOff_ = true;  // first: a crash in between must not switch the protection off for good
+            forcedOff_ = true;  // set first, so that a crash can't leave protection off for good
             TUVA_TRACE(tracer(), 800) << "Reset smart protection";
             if (Failed(EnableProtection(false))) forcedOff_ = false;
         });

@@ -1,4 +1,4 @@
-// Of the notifications that tell of product states, this product shows only its own.
+// Converts product states to notifications, but only to the product's own ones.
 #pragma once
 
 #include "bl/core/logic.h"
@@ -16,7 +16,7 @@ public:
     static constexpr char kName[] = "VespStateToNotificationConverter";
 
     explicit VespStateToNotificationConverter(Context context);
-    // With another table than the platform's. It has to outlive the logic.
+    // Uses `table`, which must outlive the logic, instead of the platform's.
     VespStateToNotificationConverter(Context context,
                                      std::span<const product_platform::StateNotification> table);
 

@@ -1,4 +1,4 @@
-// No update is fetched before the user has accepted the licence agreement.
+// Prevents updates from starting until the user accepts the license agreement.
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/logic.h"
 #include "bl/core/tm_events.h"

@@ -1,4 +1,4 @@
-// Offers one of the maker's surveys to a user whose connections have gone well, and remembers his answers.
+// Offers one of the vendor's surveys after several successful connections, and stores the user's answers.
 #include "bl/vpn_features/user_survey.h"
 
 #include <algorithm>
@@ -40,7 +40,7 @@ constexpr Reason kUnnamedRequest{1};
 
 struct Survey {
     InterfacePtr<ipm::IContent> content;
-    string8_t id;  // empty when it can't be read
+    string8_t id;  // empty if it can't be read
 };
 
 DateTime After(std::chrono::seconds delay) {
@@ -104,7 +104,7 @@ public:
     }
 
 private:
-    // How many connections in a row the user has ended himself, with this one.
+    // Returns how many connections in a row the user has ended, including this one.
     std::uint32_t CountEnding(State before, Reason reason, bool byWakeUp) {
         const std::uint32_t endings = endingsInRow_;
         if (byWakeUp) {
@@ -122,7 +122,7 @@ private:
         return 0;
     }
 
-    // The lock holds until the survey is noted, or an answer could come before that.
+    // Holds the lock until the survey is stored, or an answer could arrive first.
     void Offer() {
         if (IsStopping()) {
             TUVA_TRACE(tracer(), 700) << "Product is stopping, survey doesn't started";
@@ -161,11 +161,11 @@ private:
     bool IsPause() {
         const DateTime next = nextTime_, latest = After(kAfterCompletion);
         if (!next.IsValid() || next <= DateTime::Now()) return false;
-        if (next > latest) nextTime_ = latest;  // the clock was ahead when it began
+        if (next > latest) nextTime_ = latest;  // the clock was ahead when the pause began
         return true;
     }
 
-    // Those that the user hasn't answered.
+    // Returns the surveys that aren't completed yet.
     std::vector<Survey> FindActualSurveys() {
         InterfacePtr<ipm::IContentArray> contents;
         std::ignore = TUVA_TRY(tracer(), Get<IIpmService>().GetCustomizableContent(
@@ -173,7 +173,7 @@ private:
         std::uint32_t count = 0;
         if (contents) std::ignore = TUVA_TRY(tracer(), contents->GetCount(count));
 
-        // Without any id that is one empty text, which an item without a readable id equals.
+        // An empty list splits into one empty ID, which matches surveys without a readable ID.
         const string8_t list = completedIds_;
         const std::vector<std::string_view> completed = tuva::text::Split(list, ";");
         std::vector<Survey> surveys;
@@ -192,7 +192,7 @@ private:
         return surveys;
     }
 
-    // What the maker published may be anything.
+    // The vendor's content can have any type.
     bool Read(ipm::IContent& content, SurveyMessageBox& messageBox) {
         tuva::any_struct_t anyContent;
         if (Failed(TUVA_TRY(tracer(), content.GetContent(anyContent)))) return false;
@@ -213,7 +213,7 @@ private:
     PersistentParam<std::uint32_t> endingsInRow_{*this, "SuccessfulVpnEndingsCountInRow"};
     std::atomic<bool> wokenUp_ = false;
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     PersistentParam<std::uint32_t> declines_{*this, "SurveyDeclineCount"};
     PersistentParam<DateTime> nextTime_{*this, "NextSurveyTime", DateTime::Invalid()};
     PersistentParam<string8_t> incompleteId_{*this, "IncompleteSurveyId"};

@@ -1,4 +1,4 @@
-// Holds the user's settings for the host's service manager.
+// Keeps the user's settings for the host's service manager.
 #include "bl/core/logic.h"
 #include "bl/vpn_features/product_settings.h"
 #include "ostrel/records/bl_settings.h"
@@ -44,7 +44,7 @@ private:
         });
     }
 
-    // It is the older framework's profile that makes the product start with Windows.
+    // The older framework's profile controls whether the product starts with Windows.
     void MirrorAutoRun(bool autoRun) {
         TUVA_TRACE(tracer(), 700) << "Sync settings tuva->Ostrel";
         ost::ITaskManager& taskManager = *context().container->GetTaskManager();

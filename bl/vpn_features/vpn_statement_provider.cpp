@@ -1,4 +1,4 @@
-// The statements of the VPN providers: ordinary agreements, of which one is accepted at a time.
+// Provides the VPN providers' statements: ordinary agreements, but accepting one revokes the others.
 #include <algorithm>
 
 #include "bl/agreements/acceptance_events.h"
@@ -28,7 +28,7 @@ struct StatementRow {
     std::string_view agreementId;
 };
 constexpr StatementRow kStatements[] = {
-    {VpnProvider::Pango, agreements::kPangoVpnStatement},  // also for an unknown provider
+    {VpnProvider::Pango, agreements::kPangoVpnStatement},  // also for unknown providers
     {VpnProvider::RuvuVpn, agreements::kRuvuVpnStatement},
     {VpnProvider::SdWanRu, agreements::kSdWanRuVpnStatement},
     {VpnProvider::SdWanGlobal, agreements::kSdWanGlobalVpnStatement},
@@ -39,8 +39,8 @@ std::string_view StatementIdOf(VpnProvider provider) {
     return (row != std::end(kStatements) ? row : kStatements)->agreementId;
 }
 
-// Reading the agreements looks for all their texts on the disk: who needs several statements passes the same
-// list, which is filled while it is empty. Throws when there is no such statement.
+// Throws if the statement doesn't exist. Fills `all` if it is empty; pass it again for the next statement,
+// because reading the agreements searches the disk for their texts.
 AgreementInfo ReadStatement(IAgreementsService& service, VpnProvider provider, Agreements& all) {
     if (all.empty()) tuva::Check(service.GetAgreements(all));
     const auto found = std::ranges::find_if(
@@ -78,7 +78,7 @@ public:
 private:
     static tuva::ITracer* tracer() { return tuva::ModuleTracer(); }
 
-    // Not this one too: until it is accepted again, there would be no provider.
+    // Keeps this statement: revoking it would leave no provider until it is accepted again.
     result_t RevokeOtherStatementsAcceptance(IAgreementsService& agreementsService) const {
         Agreements all;
         for (const VpnProvider vpnProvider : GetSupportedVpnProviders()) {

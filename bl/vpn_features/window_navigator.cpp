@@ -1,5 +1,5 @@
-// Passes requests for a window on to the user interfaces, in their order, and waits for one that isn't there
-// yet. The wait is the timer's, so it holds no thread, and nothing of the stop.
+// Forwards window requests to the user interfaces in order, and waits until a user interface is available.
+// The timer does the waiting, so that it blocks neither a thread nor the shutdown.
 #include "bl/vpn_features/window_navigator.h"
 
 #include <deque>
@@ -54,7 +54,7 @@ public:
     }
 
 private:
-    // --- The wait of the first request: on the pipeline, then on the timer's threads, one after the other
+    // --- Waiting for the first request: on the pipeline, then on the timer's threads, never concurrently
 
     void Begin() {
         attemptsLeft_ = kAttempts * (ShouldSkipRemoteConnectionCheck(context().environment.get()) ? 2 : 1);
@@ -114,10 +114,10 @@ private:
         }
     }
 
-    std::deque<UiWindow> requests_;  // on the pipeline
+    std::deque<UiWindow> requests_;  // used only on the pipeline
     int attemptsLeft_ = 0;
     result_t lastResult_ = tuva::sOk;
-    bool isShutDown_ = false;  // under the general lock
+    bool isShutDown_ = false;  // guarded by `generalLock_`
 
     const tuva::InterfacePtr<tuva::IRunnable> afterPause_ =
         MakeCallback(GetWeakSelf(), [this] { AfterPause(); });

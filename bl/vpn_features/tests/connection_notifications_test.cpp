@@ -22,8 +22,8 @@ using State = ConnectionState;
 using Reason = ConnectionStateReason;
 using Scenario = ConnectionScenario;
 
-// "revoke, 400ce/1 us" for a balloon with the display type 1; "later" stands before one that waits for the
-// user.
+// Records balloons as "revoke, 400ce/1 to us", with the display type after the slash. "later" marks balloons
+// that wait for the user.
 struct Screen final : tuva::Implements<IBalloonUiQueue, IBalloonQueue, IUserActivityBalloons> {
     result_t PushBalloon(const Balloon& balloon, tuva::IObject*) override {
         EXPECT_EQ(balloon.target, UiSessionId::Any);
@@ -105,7 +105,7 @@ struct ConnectionNotificationsTest : ProductSettingsTest {
     const tuva::InterfacePtr<Connection> connection = tuva::Make<Connection>();
 };
 
-TEST_F(ConnectionNotificationsTest, EachStateHasItsBalloon) {
+TEST_F(ConnectionNotificationsTest, ShowsBalloonsForStateChanges) {
     using enum State;
     constexpr Reason kAsked = Reason::ClientRequest, kFailed = Reason::ProxyError;
     constexpr Scenario kClient = Scenario::ClientRequest, kExplicit = Scenario::ExplicitClientRequest,
@@ -146,7 +146,7 @@ TEST_F(ConnectionNotificationsTest, EachStateHasItsBalloon) {
             << GetName(before) << " to " << GetName(now) << ", " << GetName(scenario);
 }
 
-TEST_F(ConnectionNotificationsTest, TheConnectionAtTheStartIsAnnouncedIfTheUserWants) {
+TEST_F(ConnectionNotificationsTest, AnnouncesTheStartupConnectionOnlyIfEnabled) {
     const ConnectionInfo info{.state = State::Connected,
                               .scenario = Scenario::InitiateVpnConnectionAtStartup};
     Change([](auto& settings) { settings.appLaunchConnection.notify = false; });
@@ -157,16 +157,16 @@ TEST_F(ConnectionNotificationsTest, TheConnectionAtTheStartIsAnnouncedIfTheUserW
     EXPECT_EQ(Enter(info), "revoke");
 }
 
-TEST_F(ConnectionNotificationsTest, TheEndOfLifeComesLastWithEveryState) {
+TEST_F(ConnectionNotificationsTest, ShowsTheEndOfLifeAfterEveryStateChange) {
     connection->endOfLife = "soon";
     EXPECT_EQ(Enter({.state = State::Connecting, .isOptimalLocation = true, .splitTunneling = true}),
               "later 300d6/1 [] EndOfLife split");
-    screen->revocation = tuva::eUnexpected;  // which holds up nothing
+    screen->revocation = tuva::eUnexpected;  // must not prevent new balloons
     EXPECT_EQ(Enter({.state = State::Connected, .scenario = Scenario::ClientRequest}),
               "400ce/1 to us, 300d6/0 [us] EndOfLife");
 }
 
-TEST_F(ConnectionNotificationsTest, TheBlockIsShownAfterTheRevocationOfItsDrop) {
+TEST_F(ConnectionNotificationsTest, ShowsBlockedTrafficAfterRevokingOlderBalloons) {
     const auto drop = [&] { return Enter({.state = State::Reconnecting}); };
     const auto restore = [&] { return Enter({.state = State::Connected}); };
     EXPECT_EQ(drop(), "revoke");
@@ -179,13 +179,13 @@ TEST_F(ConnectionNotificationsTest, TheBlockIsShownAfterTheRevocationOfItsDrop) 
     restore();
     EXPECT_EQ(Block(false), "");
 
-    // When the tunnel is back already, nobody would take it down.
+    // If the tunnel is already restored, no later event would revoke the balloon.
     drop();
     restore();
     EXPECT_EQ(Block(true), "");
 }
 
-TEST_F(ConnectionNotificationsTest, OneAttemptOfASeriesIsShown) {
+TEST_F(ConnectionNotificationsTest, ShowsOnlyOneReconnectionAttemptPerReason) {
     std::string seen;
     for (std::uint64_t number = 0; number <= 5; ++number)
         for (std::uint32_t reason = 0; reason <= 19; ++reason)
@@ -200,7 +200,7 @@ TEST_F(ConnectionNotificationsTest, OneAttemptOfASeriesIsShown) {
               "4: 300e1/0 VpnAuthorizationError\n");
 }
 
-TEST_F(ConnectionNotificationsTest, OfEventsAndErrorsOneEachIsShown) {
+TEST_F(ConnectionNotificationsTest, ShowsOnlyDnsAndRegionErrors) {
     EXPECT_EQ(After(&IVpnConnectionEvents::OnConnectionEvent, 0u), "300e2/0");
     EXPECT_EQ(After(&IVpnConnectionEvents::OnConnectionEvent, 1u), "");
 

@@ -21,8 +21,8 @@ struct DelayedStarterTest : vesp::LogicTest {
     const tuva::InterfacePtr<Lifecycle> lifecycle = tuva::Make<Lifecycle>();
 };
 
-TEST_F(DelayedStarterTest, TriesOnceInEachLife) {
-    Ready();  // and finds no lifecycle
+TEST_F(DelayedStarterTest, TriesToStartDelayedTasksOncePerRun) {
+    Ready();  // fails, because the lifecycle is missing
     Put<IStartDelayedTasksEvent>(lifecycle);
     Ready();
     EXPECT_EQ(lifecycle->starts, 0);

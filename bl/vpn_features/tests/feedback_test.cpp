@@ -67,7 +67,7 @@ struct FeedbackTest : ScheduleTest {
         Fire(&IFeatureFlagsEvents::OnFeatureFlagsChanged);
         Settle();
     }
-    // "hits/shown" of each trigger
+    // "hits/shown" for each trigger
     std::string Counts() {
         const auto usage = Stored<VpnFeedbackTriggerInfoList>(kSection, "TriggersUsageInfo").value();
         std::string text;
@@ -79,7 +79,7 @@ struct FeedbackTest : ScheduleTest {
     const tuva::InterfacePtr<Surroundings> around = tuva::Make<Surroundings>();
 };
 
-TEST_F(FeedbackTest, OneTriggerIsActiveAfterItsHitsAndTheOthersGoOnCounting) {
+TEST_F(FeedbackTest, ActivatesOneTriggerAndKeepsCountingTheOthers) {
     Store(kSection, "TriggersUsageInfo", VpnFeedbackTriggerInfoList{{{1, 0}}});
     Subscribe<IVpnFeedbackControllerEvents>(around.get());
     EXPECT_EQ(Counts(), "1/0 0/0 0/0 ");
@@ -96,7 +96,7 @@ TEST_F(FeedbackTest, OneTriggerIsActiveAfterItsHitsAndTheOthersGoOnCounting) {
     EXPECT_EQ(Stored<Trigger>(kSection, "ActiveTrigger"), kWiFi);
 }
 
-TEST_F(FeedbackTest, ThirtyDaysLieBetweenRequestsAndEachTriggerAsksTwiceAtMost) {
+TEST_F(FeedbackTest, WaitsThirtyDaysBetweenFeedbackRequests) {
     Advance(300ms);  // schedules count whole seconds
     EXPECT_EQ(Hit(kFavourite, 2), sOk);
     EXPECT_EQ(Feedback()->MarkFeedbackCanceled(kFavourite), sOk);
@@ -123,7 +123,7 @@ TEST_F(FeedbackTest, ThirtyDaysLieBetweenRequestsAndEachTriggerAsksTwiceAtMost) 
     EXPECT_EQ(Hit(kWiFi, 15), sOk);
 }
 
-TEST_F(FeedbackTest, TheFlagTurnsItOnAndOff) {
+TEST_F(FeedbackTest, FollowsTheFeatureFlag) {
     around->patterns.reset();
     Subscribe<IVpnFeedbackControllerEvents>(around.get());
     EXPECT_EQ(Hit(kFavourite, 2), sFalse);
@@ -140,7 +140,7 @@ TEST_F(FeedbackTest, TheFlagTurnsItOnAndOff) {
     EXPECT_EQ(Active(), kNone);
 }
 
-TEST_F(FeedbackTest, WhatIsNoTriggerChangesNothing) {
+TEST_F(FeedbackTest, RejectsInvalidTriggers) {
     EXPECT_EQ(Hit(kFavourite, 2), sOk);
     using I = IVpnFeedbackController;
     for (const auto operation :
@@ -153,7 +153,7 @@ TEST_F(FeedbackTest, WhatIsNoTriggerChangesNothing) {
     EXPECT_THAT(Traces(), HasSubstr("IncrementTrigger INVALID_TRIGGER (3)"));
 }
 
-TEST_F(FeedbackTest, PatternsMatchWholeLocalesAndBadOnesAreSkipped) {
+TEST_F(FeedbackTest, MatchesWholeLocalesAndSkipsBadPatterns) {
     const auto match = [&](const std::string& patterns, std::string_view locale) {
         return std::string(FindMatchingPattern(patterns, locale, tracer.get()).value_or("none"));
     };

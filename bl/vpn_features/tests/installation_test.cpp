@@ -1,4 +1,4 @@
-// The installation's id, its adapter tool, and the applications around it.
+// Tests for the installation ID, the list of applications, and several small logics.
 #include "bl/core/lifecycle.h"
 #include "bl/core/product_hotfix.h"
 #include "bl/core/tm_events.h"
@@ -47,7 +47,7 @@ struct ApplicationsTest : vesp::LogicTest {
     tuva::vector_t<vesp::ApplicationInfo> applications;
 };
 
-TEST_F(ApplicationsTest, AreSortedAndListedOnceWithoutTheProductsOwn) {
+TEST_F(ApplicationsTest, ListsEachProgramOnceWithoutTheProductsOwn) {
     machine.files().Write(
         u"C:\\game.exe",
         winapi::MakeImageFile({.version = "1.0.0.0", .values = {{"string.ProductName", "Game"}}}));
@@ -69,9 +69,9 @@ TEST_F(ApplicationsTest, AreSortedAndListedOnceWithoutTheProductsOwn) {
     EXPECT_THAT(applications, IsEmpty());
 }
 
-TEST_F(ApplicationsTest, AProcessThatRefusesDoesNotHideTheOthers) {
+TEST_F(ApplicationsTest, SkipsProcessesThatCannotBeRead) {
     Start(u"C:\\a.exe"), Start(u"C:\\b.exe"), Start(u"C:\\c.exe");
-    machine.Fail("QueryFullProcessImageNameW", {.error = 5, .call = 2});  // the service is the first
+    machine.Fail("QueryFullProcessImageNameW", {.error = 5, .call = 2});  // call 1 is for the service
     machine.Fail("OpenProcessToken", {.error = 5});
     ASSERT_EQ(List(), sOk);
     EXPECT_THAT(applications,
@@ -81,7 +81,7 @@ TEST_F(ApplicationsTest, AProcessThatRefusesDoesNotHideTheOthers) {
     EXPECT_EQ(List(), tuva::eAccessDenied);
 }
 
-// --- The id -------------------------------------------------------------------------------------------
+// --- Installation ID ----------------------------------------------------------------------------------
 
 struct ProductInfoTest : vesp::LogicTest {
     struct Product final : tuva::Implements<IMachineId, IProductHotfix> {
@@ -107,7 +107,7 @@ struct ProductInfoTest : vesp::LogicTest {
     const tuva::InterfacePtr<Product> product = tuva::Make<Product>();
 };
 
-TEST_F(ProductInfoTest, NoFailureGivesAnotherId) {
+TEST_F(ProductInfoTest, NeverReturnsAnotherIdAfterAFailure) {
     const string16_t id = Id();
     EXPECT_EQ(id.size(), 36);
     EXPECT_THAT(Traces(), HasSubstr("DSN: "));
@@ -124,26 +124,26 @@ TEST_F(ProductInfoTest, NoFailureGivesAnotherId) {
     EXPECT_EQ(Id(), u"none");
     product->machineId = u"{1}";
     environment->Set(u"UseAdditionalParametersForInstallationId", u"1");
-    EXPECT_EQ(Id(), u"none");  // this host has no information on the system
+    EXPECT_EQ(Id(), u"none");  // there is no ISystemInfoProvider
 }
 
-TEST_F(ProductInfoTest, TheZivaIdIsTheInstallations) {
+TEST_F(ProductInfoTest, ReturnsTheZivaIdOfTheInstallation) {
     EXPECT_EQ(vesp::GetZivaId(environment.get(), "0"), "0");
     environment->Set(u"ZivaId", u"4711");
     EXPECT_EQ(vesp::GetZivaId(environment.get(), "0"), "4711");
 }
 
-TEST_F(ProductInfoTest, TheHotfixIsTheWholeName) {
+TEST_F(ProductInfoTest, ReturnsTheFullHotfixName) {
     string16_t hotfix;
     EXPECT_EQ(Get<vesp::IVespProductInfoProvider>()->GetProductHotfix(hotfix), sOk);
     EXPECT_EQ(hotfix, u"a.b");
 }
 
-// --- The rest -----------------------------------------------------------------------------------------
+// --- Other logics -------------------------------------------------------------------------------------
 
 using InstallationTest = vesp::LogicTest;
 
-TEST_F(InstallationTest, AnOldWindowsOf32BitsHasItsOwnToolAndAdapter) {
+TEST_F(InstallationTest, RunsThe32BitAdapterToolOnOldWindows) {
     machine.facts().SetVersion(6, 3, 9600);
     machine.facts()->processorArchitecture = winapi::PROCESSOR_ARCHITECTURE_INTEL;
     Register(kDuplicatedVpnAdapterCleaner);
@@ -163,7 +163,7 @@ TEST_F(InstallationTest, AnOldWindowsOf32BitsHasItsOwnToolAndAdapter) {
     EXPECT_EQ(machine.OpenHandles(), handles);
 }
 
-TEST_F(InstallationTest, OnlyUpdatesWaitForTheLicenceAgreement) {
+TEST_F(InstallationTest, BlocksOnlyUpdatesUntilTheLicenseIsAccepted) {
     const auto decide = [&](const char16_t* type) {
         ost::cProfileBase task;
         task.type = type;
@@ -171,7 +171,7 @@ TEST_F(InstallationTest, OnlyUpdatesWaitForTheLicenceAgreement) {
                                                        &ITaskStartingEvent::OnTaskStarting, task, nullptr);
     };
     Register(kTaskStartController);
-    EXPECT_TRUE(Failed(decide(u"updater")));  // nobody can tell
+    EXPECT_TRUE(Failed(decide(u"updater")));  // the agreements service is missing
 
     const auto answers = tuva::Make<vesp::FakeAgreements>();
     Put<agreements::IAgreementsService>(answers);
@@ -181,7 +181,7 @@ TEST_F(InstallationTest, OnlyUpdatesWaitForTheLicenceAgreement) {
     EXPECT_EQ(decide(u"updater"), sOk);
 }
 
-TEST_F(InstallationTest, OnlyTheProductsOwnNotificationsTellOfStates) {
+TEST_F(InstallationTest, ConvertsStatesOnlyToTheProductsOwnNotifications) {
     static constexpr StateNotification kTable[] = {{"Shared", 0x300C7}, {"Own", 0x300C8}};
     static LogicRegistryRecord record = kVespStateToNotificationConverter;
     record.create = [](LogicBase::Context logicContext) {

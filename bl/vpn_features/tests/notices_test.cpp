@@ -79,7 +79,7 @@ struct NoticesTest : LogicTest {
     const tuva::InterfacePtr<Surroundings> around = tuva::Make<Surroundings>();
 };
 
-TEST_F(NoticesTest, EveryNewDeviceHasABalloon) {
+TEST_F(NoticesTest, ShowsABalloonForEachNewDevice) {
     Register(kNewDeviceInAccountNotification);
     auto logic = Create(kNewDeviceInAccountNotification);
     for (const std::uint64_t device : {7, 8}) {
@@ -96,7 +96,7 @@ TEST_F(NoticesTest, EveryNewDeviceHasABalloon) {
     EXPECT_FALSE(around->handler);
 }
 
-TEST_F(NoticesTest, AResetOfTheNotificationSettingsHasABalloon) {
+TEST_F(NoticesTest, ShowsABalloonWhenNotificationSettingsAreReset) {
     Register(kNotificationSettingsResetBalloon);
     const auto logic = Create(kNotificationSettingsResetBalloon);
     Fire(&INotificationSettingsServiceEvents::OnNotificationSettingsChanged);
@@ -106,7 +106,7 @@ TEST_F(NoticesTest, AResetOfTheNotificationSettingsHasABalloon) {
     EXPECT_EQ(around->balloons[0].toast.tag, "NotificationSettingsReset");
 }
 
-TEST_F(NoticesTest, ANationalSegmentIsShownUntilItIsLeft) {
+TEST_F(NoticesTest, ShowsANationalSegmentWhileItIsUsed) {
     Register(kSwitchedZephSegmentNotifications);
     using enum ZephSegmentKind;
     Fire(&ISwitchedZephSegmentEvents::OnSwitchedZephSegment, National, "north");
@@ -118,7 +118,7 @@ TEST_F(NoticesTest, ANationalSegmentIsShownUntilItIsLeft) {
                                             "accepted south"));
 }
 
-TEST_F(NoticesTest, TheCollectorIsFetchedOnceForTheFirstConnection) {
+TEST_F(NoticesTest, CreatesTheGarbageCollectorAtTheFirstConnection) {
     struct Collector final : tuva::Implements<tuva::IGarbageCollector> {
         result_t Collect() override { return sOk; }
     };
@@ -130,7 +130,7 @@ TEST_F(NoticesTest, TheCollectorIsFetchedOnceForTheFirstConnection) {
              ConnectionInfo{.state = state});
         return Traces().find("Create periodic garbage collector", before) != std::string::npos;
     };
-    EXPECT_TRUE(Failed(controller->Start()));  // there is none
+    EXPECT_TRUE(Failed(controller->Start()));  // the collector is missing
     Put<tuva::IGarbageCollector>(tuva::Make<Collector>());
     EXPECT_FALSE(change(ConnectionState::Connecting));
     EXPECT_TRUE(change(ConnectionState::Connected));

@@ -74,7 +74,7 @@ struct ProductFactsTest : ProductSettingsTest {
     const tuva::InterfacePtr<Surroundings> around = tuva::Make<Surroundings>();
 };
 
-TEST_F(ProductFactsTest, CountsAndModesAreToldRoughly) {
+TEST_F(ProductFactsTest, ReportsModesAndRoughCounts) {
     Change([](ProductSettings& settings) {
         settings.protocol = ProtocolChoice::WireGuard;
         settings.splitTunnelingEnabled = true;
@@ -100,7 +100,7 @@ TEST_F(ProductFactsTest, CountsAndModesAreToldRoughly) {
     EXPECT_THAT(Lines(), IsSupersetOf({"VPN protocol: Unknown", "Split-Tunneling applications count: 11+"}));
 }
 
-TEST_F(ProductFactsTest, AUserHasHisOwn) {
+TEST_F(ProductFactsTest, ReportsFactsForEachUser) {
     const std::string sid = machine.accounts().Find(u"User")->sid;
     const std::u16string key = u"HKU\\" + std::u16string(sid.begin(), sid.end()) +
                                u"\\Software\\NorvaneLab\\QMX21.26\\ThemeSettings";
@@ -120,7 +120,7 @@ TEST_F(ProductFactsTest, AUserHasHisOwn) {
     EXPECT_EQ(OpenCurrentThreadToken(token), tuva::eNotFound) << "the thread acts for itself again";
 }
 
-TEST_F(ProductFactsTest, WhatFailsIsUnknownAndAUserWhoIsGoneIsLeftOut) {
+TEST_F(ProductFactsTest, ReportsFailedValuesAsUnknown) {
     around->killSwitch = tuva::eNotReady;
     around->sessions = {{.uiProcessId = 0xDEAD, .guiId = UiSessionId{5}, .userSid = "S-1-5-21-1"}};
     LoseSettings();

@@ -99,7 +99,7 @@ struct PromotionsTest : ScheduleTest {
     void BecomeReady() {
         Fire(&IVpnReadinessStateProviderEvents::OnReadinessStateChanged, VpnReadinessState::Ready);
     }
-    // An installation of that age that has just become ready; what it asked.
+    // Starts the product, lets `age` pass, and returns the promotions shown once the VPN is ready.
     std::vector<std::string> AskedAfter(std::chrono::days age) {
         Start();
         machine.clock().Advance(age);
@@ -110,7 +110,7 @@ struct PromotionsTest : ScheduleTest {
     const tuva::InterfacePtr<Surroundings> around = tuva::Make<Surroundings>();
 };
 
-TEST_F(PromotionsTest, TheyTakeTurnsAndEachComesThreeTimes) {
+TEST_F(PromotionsTest, AlternatesPromotionsAndShowsEachThreeTimes) {
     machine.clock().Advance(300ms);  // schedules count whole seconds
     Start();
     EXPECT_EQ(DueIn(kSchedule), days(30));
@@ -140,7 +140,7 @@ TEST_F(PromotionsTest, TheyTakeTurnsAndEachComesThreeTimes) {
     EXPECT_EQ(around->asked.size(), 6);
 }
 
-TEST_F(PromotionsTest, OnlyWhatFitsIsAsked) {
+TEST_F(PromotionsTest, ShowsOnlySuitablePromotions) {
     EXPECT_THAT(AskedAfter(days(29)), IsEmpty());
     around->readiness = VpnReadinessState::NetworkError;
     EXPECT_THAT(AskedAfter(days(1)), IsEmpty());
@@ -161,7 +161,7 @@ TEST_F(PromotionsTest, OnlyWhatFitsIsAsked) {
     EXPECT_THAT(AskedAfter(days(1)), ElementsAre("IpProtection"));
 }
 
-TEST_F(PromotionsTest, AClockThatWasAheadHoldsTheNextOneUpForNoLongerThanUsual) {
+TEST_F(PromotionsTest, KeepsTheUsualDelayWhenTheClockWasAhead) {
     Store(kSection, "LastShownTime",
           DateTime(DateTime::Now().ticks() + winapi::Ticks100ns(days(1000)).count()));
     EXPECT_THAT(AskedAfter(days(30)), IsEmpty());
@@ -169,7 +169,7 @@ TEST_F(PromotionsTest, AClockThatWasAheadHoldsTheNextOneUpForNoLongerThanUsual) 
     EXPECT_THAT(AskedAfter(days(1)), ElementsAre("IpProtection"));
 }
 
-TEST_F(PromotionsTest, WithoutAGoodInstallDateNothingIsAskedNorCounted) {
+TEST_F(PromotionsTest, ShowsNothingWithoutAValidInstallDate) {
     const auto tomorrow = DateTime::Now().ToEpochSeconds() + 86'400 * 100;
     const std::u16string bad[] = {u"", u"yesterday", u"12.05.2020", u"99999999999999999999",
                                   std::u16string(tuva::ToString16(tomorrow))};
@@ -180,7 +180,7 @@ TEST_F(PromotionsTest, WithoutAGoodInstallDateNothingIsAskedNorCounted) {
     EXPECT_FALSE(Stored<DateTime>(kSection, "LastShownTime"));
 }
 
-TEST_F(PromotionsTest, AUserWhoHasJustComeIsLeftInPeace) {
+TEST_F(PromotionsTest, ShowsNothingForThirtyMinutesAfterLogon) {
     around->sessions.clear();
     Start();
     Advance(days(31));
@@ -211,7 +211,7 @@ TEST_F(PromotionsTest, AUserWhoHasJustComeIsLeftInPeace) {
     EXPECT_THAT(around->asked, ElementsAre("IpProtection", "OtherDevices"));
 }
 
-TEST_F(PromotionsTest, ANewQuestionTakesDownTheOldOneWhoseEndMeansNothingAnyMore) {
+TEST_F(PromotionsTest, RevokesThePreviousPromotionWhenShowingANewOne) {
     const auto end = [&](std::size_t number, result_t result) {
         Request& request = *around->requests.at(number);
         EXPECT_EQ(request.callback->OnRequestCompleted(result, {}), sOk);

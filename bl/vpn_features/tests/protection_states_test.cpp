@@ -86,7 +86,7 @@ struct ProtectionStatesTest : ProductSettingsTest {
     void SetBoth(bool on) {
         Change([&](auto& settings) { settings.antiBannerEnabled = settings.antiTrackingEnabled = on; });
     }
-    // Anti-banner, then anti-tracking; "+" after one whose setting is on.
+    // Returns the anti-banner and anti-tracking states, each with "+" if its setting is on.
     std::string States() {
         AntiBannerState banner{};
         AntiTrackingState tracking{};
@@ -103,7 +103,7 @@ struct ProtectionStatesTest : ProductSettingsTest {
     const InterfacePtr<Listener> listener = tuva::Make<Listener>();
 };
 
-TEST_F(ProtectionStatesTest, FollowTheSettingsWhereTheFeatureIs) {
+TEST_F(ProtectionStatesTest, FollowsTheSettingsIfTheFeatureIsEnabled) {
     SetBoth(true);
     Change([](auto& settings) { settings.autoRun = false; });
     EXPECT_EQ(States(), "Enabled+ Enabled+");
@@ -116,7 +116,7 @@ TEST_F(ProtectionStatesTest, FollowTheSettingsWhereTheFeatureIs) {
     EXPECT_THAT(Told(), ElementsAre(AntiBannerState::Enabled, AntiBannerState::Disabled));
 }
 
-TEST_F(ProtectionStatesTest, TheSuiteLeadsFromTenSecondsAfterItsConnectionUntilItGoes) {
+TEST_F(ProtectionStatesTest, FollowsThePartnerSuiteTenSecondsAfterItConnects) {
     Connect();
     Advance(9999ms);
     EXPECT_EQ(States(), "Disabled Disabled");
@@ -143,21 +143,21 @@ TEST_F(ProtectionStatesTest, TheSuiteLeadsFromTenSecondsAfterItsConnectionUntilI
     EXPECT_EQ(States(), "Disabled Enabled+");
 }
 
-TEST_F(ProtectionStatesTest, ASuiteThatFailsLeavesItToTheSettings) {
+TEST_F(ProtectionStatesTest, FollowsTheSettingsWhenThePartnerSuiteFails) {
     Connect();
     suite->result = tuva::eNotSupported;
     SetBoth(true);
     Advance(10s);
     EXPECT_EQ(States(), "Enabled+ Enabled+");
 
-    Connect();  // and no subscription is to be had
+    Connect();  // subscribing fails
     suite->result = sOk;
     suite->Set(1);
     Advance(10s);
     EXPECT_EQ(States(), "Enabled+ Enabled+");
 }
 
-TEST_F(ProtectionStatesTest, NothingIsCopiedOnceTheProductStops) {
+TEST_F(ProtectionStatesTest, IgnoresThePartnerSuiteOnceTheProductStops) {
     Connect();
     Fire(&IGoingToStopEvent::OnGoingToStop);
     Connect();

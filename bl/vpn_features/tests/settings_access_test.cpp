@@ -7,13 +7,13 @@ namespace {
 
 using SettingsAccessTest = LogicTest;
 
-TEST_F(SettingsAccessTest, SettingsNeedTheServiceManager) {
+TEST_F(SettingsAccessTest, FailsWithoutTheServiceManager) {
     ProductSettings settings;
     EXPECT_EQ(GetSettings(*locator, settings), tuva::eInterfaceNotSupported);
     EXPECT_EQ(UpdateProductSettings(*locator, [](auto&) {}), tuva::eInterfaceNotSupported);
 }
 
-TEST_F(ProductSettingsTest, AreTheStoredOnesOrTheDefaults) {
+TEST_F(ProductSettingsTest, ReturnsTheStoredSettingsOrTheDefaults) {
     ProductSettings settings{.autoRun = false};
     EXPECT_EQ(GetSettings(*locator, settings), tuva::sOk);
     EXPECT_TRUE(settings.autoRun);
@@ -26,7 +26,7 @@ TEST_F(ProductSettingsTest, AreTheStoredOnesOrTheDefaults) {
     EXPECT_THROW(Settings(), tuva::CheckResultFailedException);
 }
 
-TEST_F(ProductSettingsTest, ARecordOfAnotherTypeIsNotChanged) {
+TEST_F(ProductSettingsTest, RefusesToModifyARecordOfAnotherType) {
     services->Define({u"other", tuva::ClassId{2}, tuva::any_struct_t(LocationSettings())});
     EXPECT_EQ(
         tuva::ModifyServiceSettings<ProductSettings>(*services, tuva::ClassId{2}, [](auto&) { FAIL(); }),

@@ -12,7 +12,7 @@ namespace {
 using namespace tuva;
 using namespace vesp;
 
-// Settings of the product's service alone.
+// Contains only the settings of the product's service.
 struct FakeStore final : Implements<ISettingsStore> {
     result_t GetServiceSettings(ClassId service, any_struct_t& answer) override {
         if (service != ProductSettingsClsid || Failed(result)) return result;
@@ -37,7 +37,7 @@ struct SettingsUpgraderTest : vesp::LogicTest {
     const InterfacePtr<FakeStore> old = Make<FakeStore>(), now = Make<FakeStore>();
 };
 
-TEST_F(SettingsUpgraderTest, SettingsAreKeptAndCorrected) {
+TEST_F(SettingsUpgraderTest, KeepsAndCorrectsTheOldSettings) {
     const struct {
         const char* server;
         ProtocolChoice protocol, upgraded;
@@ -58,7 +58,7 @@ TEST_F(SettingsUpgraderTest, SettingsAreKeptAndCorrected) {
     }
 }
 
-TEST_F(SettingsUpgraderTest, OnlySettingsOfTheProductAreWritten) {
+TEST_F(SettingsUpgraderTest, WritesNothingWithoutValidOldSettings) {
     old->result = eNotFound;
     EXPECT_EQ(Upgrade(), sOk);
     old->result = eAccessDenied;

@@ -34,7 +34,7 @@ struct SmartProtectionTest : ProductSettingsTest {
     const tuva::InterfacePtr<FakeAgreements> agreements = tuva::Make<FakeAgreements>("Eula");
 };
 
-TEST_F(SmartProtectionTest, IsOffWhileTheAgreementIsMissing) {
+TEST_F(SmartProtectionTest, SwitchesProtectionOffUntilTheAgreementIsAccepted) {
     Install();
     EXPECT_FALSE(IsOn());
     Restart();
@@ -57,7 +57,7 @@ TEST_F(SmartProtectionTest, IsOffWhileTheAgreementIsMissing) {
     EXPECT_FALSE(IsOn());
 }
 
-TEST_F(SmartProtectionTest, NeedsNoAgreementWhereNoLawAsksForOne) {
+TEST_F(SmartProtectionTest, KeepsProtectionOnIfNoAgreementIsRequired) {
     for (const char16_t* gdpr : {u"0", u""}) {
         environment->Set(u"UseGDPR", gdpr);
         Install();
@@ -65,7 +65,7 @@ TEST_F(SmartProtectionTest, NeedsNoAgreementWhereNoLawAsksForOne) {
     }
 }
 
-TEST_F(SmartProtectionTest, AFailureLosesNothing) {
+TEST_F(SmartProtectionTest, KeepsTheForcedOffStateWhenAcceptingFails) {
     Install();
     agreements->changeResult = tuva::eAccessDenied;
     EXPECT_EQ(State()->SetAgreementAccepted(true), tuva::eAccessDenied);

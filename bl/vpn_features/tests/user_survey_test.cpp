@@ -118,7 +118,7 @@ struct UserSurveyTest : LogicTest {
         Fire(&IVpnConnectionEvents::OnConnectionStateChanged, before,
              ConnectionInfo{.state = Disconnected, .stateReason = reason});
     }
-    // What five good connections bring.
+    // Returns the surveys shown after five successful connections.
     std::vector<std::string> ShownAfterFive() {
         for (int i = 0; i < 5; ++i) End();
         return std::exchange(around->shown, {});
@@ -130,7 +130,7 @@ struct UserSurveyTest : LogicTest {
     const InterfacePtr<Surroundings> around = tuva::Make<Surroundings>();
 };
 
-TEST_F(UserSurveyTest, OnlyGoodEndingsInARowCount) {
+TEST_F(UserSurveyTest, CountsConsecutiveSuccessfulConnections) {
     around->Offer(1, "a");
     const auto survey = Survey();
     End();
@@ -165,7 +165,7 @@ TEST_F(UserSurveyTest, OnlyGoodEndingsInARowCount) {
     EXPECT_EQ(Endings(), 0);
 }
 
-TEST_F(UserSurveyTest, ADeclinedSurveyComesBackLaterAndLater) {
+TEST_F(UserSurveyTest, RepeatsADeclinedSurveyAfterIncreasingDelays) {
     around->Offer(1, "a");
     EXPECT_THAT(ShownAfterFive(), ElementsAre("a"));
     around->surveys.clear();
@@ -191,7 +191,7 @@ TEST_F(UserSurveyTest, ADeclinedSurveyComesBackLaterAndLater) {
     EXPECT_THAT(ShownAfterFive(), ElementsAre("b"));
 }
 
-TEST_F(UserSurveyTest, ACompletedSurveyNeverComesBack) {
+TEST_F(UserSurveyTest, NeverRepeatsACompletedSurvey) {
     Store(kSection, "CompletedSurveyList", "x;" + tuva::text::ToLowerAscii(IdOf(1)));
     around->Offer(1, "a");
     EXPECT_THAT(ShownAfterFive(), IsEmpty());
@@ -207,7 +207,7 @@ TEST_F(UserSurveyTest, ACompletedSurveyNeverComesBack) {
               "x;" + tuva::text::ToLowerAscii(IdOf(1)) + ";" + IdOf(2));
 }
 
-TEST_F(UserSurveyTest, WhatIsNoSurveyIsNotShownAndTakesNoTime) {
+TEST_F(UserSurveyTest, IgnoresInvalidSurveysWithoutDelayingOthers) {
     const any_struct_t bad[] = {
         any_struct_t(), any_struct_t(MessageBoxSettings()), any_struct_t(LicenseNotification()),
         any_struct_t(LicenseNotification{.messageBoxSettings = any_struct_t(LicenseNotification())})};

@@ -51,7 +51,7 @@ struct VpnStatementProviderTest : LogicTest {
     const tuva::InterfacePtr<FakeAgreements> service = tuva::Make<FakeAgreements>("Eula");
 };
 
-TEST_F(VpnStatementProviderTest, AcceptingOneRevokesTheOthers) {
+TEST_F(VpnStatementProviderTest, RevokesOtherStatementsWhenOneIsAccepted) {
     EXPECT_EQ(Accepted(), "none");
     service->Answer("PangoVpnStatement", true);
     service->Answer("SdWanRuVpnStatement", true);
@@ -67,7 +67,7 @@ TEST_F(VpnStatementProviderTest, AcceptingOneRevokesTheOthers) {
     EXPECT_EQ(Describe(*Of(VpnProvider{9})), "Unknown PangoVpnStatement");
 }
 
-TEST_F(VpnStatementProviderTest, FailuresAreAnsweredAndNotThrown) {
+TEST_F(VpnStatementProviderTest, ReturnsFailuresInsteadOfThrowing) {
     Statement statement = Of(Pango);
     EXPECT_EQ(Get<IVpnStatementProvider>()->GetStatement(RuvuVpn, statement), tuva::eInvalidArgument);
     EXPECT_EQ(Get<IVpnStatementProvider>()->GetAcceptedStatement(statement), tuva::eInvalidArgument);
@@ -82,7 +82,7 @@ TEST_F(VpnStatementProviderTest, FailuresAreAnsweredAndNotThrown) {
     EXPECT_EQ(Of(Pango)->IsAccepted(), sFalse);
 }
 
-TEST_F(VpnStatementProviderTest, TellsOfStatementsOnlyAndNotDuringTheStop) {
+TEST_F(VpnStatementProviderTest, ReportsOnlyStatementChangesUntilTheProductStops) {
     struct Listener final : tuva::Implements<IVpnStatementProviderEvents> {
         result_t OnStatementChanged(IVpnStatement* statement) override {
             return heard.push_back(Describe(*statement)), sOk;

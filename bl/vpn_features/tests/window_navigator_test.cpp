@@ -64,7 +64,7 @@ struct WindowNavigatorTest : LogicTest {
     const tuva::InterfacePtr<Uis> uis = tuva::Make<Uis>();
 };
 
-TEST_F(WindowNavigatorTest, RequestsWaitInTheirOrderAndReachEveryUserInterface) {
+TEST_F(WindowNavigatorTest, ForwardsWaitingRequestsInOrderToEveryUserInterface) {
     uis->withoutAny = tuva::eInterfaceNotSupported;
     Open(2);
     Open(5);
@@ -77,7 +77,7 @@ TEST_F(WindowNavigatorTest, RequestsWaitInTheirOrderAndReachEveryUserInterface) 
     EXPECT_THAT(Traces(), HasSubstr("GetSessionInterfaces: Failed to get interface -  "));
 }
 
-TEST_F(WindowNavigatorTest, GivesUpAfterAMinuteOrTwoInAutomatedTests) {
+TEST_F(WindowNavigatorTest, WaitsOneMinuteOrTwoInAutomatedTests) {
     Open(1);
     EXPECT_EQ(QuestionsAfter(610), 600);
     environment->Set(u"AutotestFacadeAssembly", u"x");
@@ -88,7 +88,7 @@ TEST_F(WindowNavigatorTest, GivesUpAfterAMinuteOrTwoInAutomatedTests) {
     EXPECT_EQ(QuestionsAfter(2), 1);
 }
 
-TEST_F(WindowNavigatorTest, TheStopEndsTheWait) {
+TEST_F(WindowNavigatorTest, StopsWaitingWhenTheProductStops) {
     Open(1);
     Open(2);
     stopping = true;

@@ -1,4 +1,4 @@
-// The balloons that say what becomes of the VPN connection.
+// Balloons about the state of the VPN connection.
 #pragma once
 
 #include "tuva/host/vpn_service.h"
@@ -6,13 +6,13 @@
 
 namespace vesp {
 
-inline constexpr std::string_view kVpnConnectionTag = "VpnConnection";  // of them all
+inline constexpr std::string_view kVpnConnectionTag = "VpnConnection";  // used by all these balloons
 
 inline constexpr std::uint32_t eNtfVpnConnected = 0x400CE;
 inline constexpr std::uint32_t eNtfVpnDisconnectedManually = 0x400D5;
 inline constexpr std::uint32_t eNtfVpnDisconnected = 0x300CF;
 inline constexpr std::uint32_t eNtfVpnCannotConnect = 0x300D0;
-inline constexpr std::uint32_t eNtfVpnEndOfLife = 0x300D6;  // with VpnCannotConnectParams too
+inline constexpr std::uint32_t eNtfVpnEndOfLife = 0x300D6;  // also with VpnCannotConnectParams
 inline constexpr std::uint32_t eNtfInternetTrafficSuspended = 0x300E0;
 inline constexpr std::uint32_t eNtfVpnReconnecting = 0x300E1;
 inline constexpr std::uint32_t eNtfVpnUserDnsError = 0x300E2;
@@ -36,8 +36,8 @@ struct VpnDisconnectedParams {
 
 struct VpnCannotConnectParams {
     ConnectionStateReason reason{};
-    tuva::string8_t location;  // empty: the optimal one
-    bool flag = true;          // the user interface's own
+    tuva::string8_t location;  // empty for the optimal location
+    bool flag = true;          // used only by the user interface
     bool splitTunneling = false;
     TUVA_RECORD(VpnCannotConnectParams, 0xA72E15D1, reason, location, flag, splitTunneling)
 };

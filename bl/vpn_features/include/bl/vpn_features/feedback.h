@@ -1,4 +1,4 @@
-// When to ask the user for feedback: after a feature was used several times.
+// Requests for the user's feedback after repeated use of a feature.
 #pragma once
 
 #include <string_view>
@@ -11,7 +11,7 @@ enum class VpnFeedbackTrigger : std::uint32_t {
     SplitTunnelingSettingsEntered = 0,
     WifiDozadIdorederizEnabled = 1,
     LocationAddedToFavorites = 2,
-    Undefined = 0xFFFFFFFF,  // none
+    Undefined = 0xFFFFFFFF,  // no trigger
 };
 
 constexpr std::string_view GetName(VpnFeedbackTrigger trigger) {
@@ -28,20 +28,20 @@ constexpr std::string_view GetName(VpnFeedbackTrigger trigger) {
     return "INVALID_TRIGGER";
 }
 
-// All that take a trigger answer 0x80000046 for any but the three.
+// Functions that take a trigger return 0x80000046 if it isn't one of the three.
 struct IVpnFeedbackController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x9E296925};
-    // Whose request the user interface is to show.
+    // Returns the trigger whose request the user interface must show.
     virtual tuva::result_t GetActiveTrigger(VpnFeedbackTrigger& trigger) = 0;
-    // Counts one use. 1: no trigger is active after it.
+    // Counts one use. Returns 1 if no trigger is active afterwards.
     virtual tuva::result_t IncrementTrigger(VpnFeedbackTrigger trigger) = 0;
     virtual tuva::result_t DecrementTrigger(VpnFeedbackTrigger trigger) = 0;
-    // After either, nothing asks for thirty days. A trigger asks twice at most, and never once completed.
+    // After either call, no trigger asks for 30 days. Each asks at most twice, and never after completion.
     virtual tuva::result_t MarkFeedbackCanceled(VpnFeedbackTrigger trigger) = 0;
     virtual tuva::result_t MarkFeedbackCompleted(VpnFeedbackTrigger trigger) = 0;
 };
 
-// Told one after the other, in the order of the changes.
+// Events arrive one at a time, in the order of the changes.
 struct IVpnFeedbackControllerEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBD044B74}, kSubscriptionIid = kIid;
     virtual tuva::result_t OnActiveTriggerChanged(VpnFeedbackTrigger trigger) = 0;

@@ -1,4 +1,4 @@
-// Small notices about the user's account, the reputation network and the product's own settings.
+// Notices about the user's account, the reputation network, and the product's own settings.
 #pragma once
 
 #include "bl/network/zeph.h"
@@ -7,7 +7,7 @@ namespace bl::vpn_features {
 
 inline constexpr std::uint32_t eNtfNewDeviceInAccount = 0x400DF;
 struct NewDeviceInAccountParams {
-    std::uint64_t value = 0;  // the device's id
+    std::uint64_t value = 0;  // ID of the device
     TUVA_RECORD(NewDeviceInAccountParams, 0x4A0C1D42, value)
 };
 
@@ -16,7 +16,7 @@ struct NotificationSettingsResetParams {
     TUVA_RECORD(NotificationSettingsResetParams, 0xD906C453)
 };
 
-// In the product's window, while the reputation network serves the product from a national segment.
+// Shown in the product's window while the reputation network uses a national segment.
 inline constexpr std::string_view kSwitchedZephSegmentTag =
     "SwitchedZephSegmentNotificationsLogic.SwitchedZEPHSegment";
 struct SwitchedZephSegmentParams {
@@ -27,7 +27,7 @@ struct SwitchedZephSegmentParams {
 
 struct ISwitchedZephSegmentNotifications : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x04B16AEB};
-    // The user did, in the product's window.
+    // Called when the user accepts the segment in the product's window.
     virtual tuva::result_t OnSegmentAccepted(product_platform::ZephSegmentKind kind,
                                              std::string_view name) = 0;
 };

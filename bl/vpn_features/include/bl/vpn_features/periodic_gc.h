@@ -1,4 +1,4 @@
-// Has the host free memory from time to time while the VPN is in use.
+// Starts the host's periodic release of unused memory.
 #pragma once
 
 #include "tuva/object.h"
@@ -7,7 +7,7 @@ namespace vesp {
 
 struct IPeriodicGCController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5E74101D};
-    virtual tuva::result_t Start() = 0;  // without waiting for the first connection
+    virtual tuva::result_t Start() = 0;  // doesn't wait for the first connection
 };
 
 }  // namespace vesp

@@ -1,4 +1,4 @@
-// How the product's features are set, as names and values for the maker's statistics.
+// The product's settings as names and values for the vendor's statistics.
 #pragma once
 
 #include "tuva/structure.h"
@@ -23,12 +23,12 @@ struct ProductFacts {
     TUVA_RECORD(ProductFacts, 0x333BF51D, CommonFacts, PerUserFacts, ProductTier, ProductFeatureSet)
 };
 
-// What can't be found out is "Unknown"; a user whose interface has just ended is left out.
+// Values that can't be read are "Unknown". Users whose user interface has just ended are omitted.
 struct IProductFactsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x686BB0B9};
     virtual tuva::result_t GetProductFacts(ProductFacts& facts) = 0;
 };
-// The same for other logics.
+// The same function for other logics.
 struct IProductFacts : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5383A41D};
     virtual tuva::result_t GetProductFacts(ProductFacts& facts) = 0;

@@ -1,4 +1,4 @@
-// What the user has set up. The host's service manager keeps it, as the settings of the product's service.
+// The user's settings. The host's service manager stores them as the settings of the product's service.
 #pragma once
 
 #include "ostrel/string.h"
@@ -14,7 +14,7 @@ enum class SplitTunnelingMode : std::uint32_t { OnlyIncluded = 0, AllButExcluded
 enum class ProtocolChoice : std::uint32_t { Auto = 0, OpenVpn = 1, Hydra = 2, WireGuard = 3, AmneziaWG = 4 };
 
 struct VpnAutoConnectRule {
-    tuva::string8_t location;  // empty: the best one
+    tuva::string8_t location;  // empty for the optimal location
     bool enabled = false;
     bool notify = true;
     VpnAutoConnectAction action = VpnAutoConnectAction::NotifyOnly;
@@ -32,7 +32,7 @@ struct DozadIdorederizSettings {
     bool enabled = false;
     tuva::vector_t<KnownWiFiNetwork> knownNetworks;
     VpnAutoConnectRule newNetworkRule;
-    tuva::vector_t<std::uint32_t> auxNetworks;  // the reasons for which a network counts as insecure
+    tuva::vector_t<std::uint32_t> auxNetworks;  // reasons to treat a network as insecure
     TUVA_RECORD(DozadIdorederizSettings, ost::HashName("DozadIdorederizSettings"), enabled, knownNetworks,
                 newNetworkRule, auxNetworks)
 };
@@ -79,10 +79,11 @@ struct ProductSettings {
                 reserved14, reserved7, reserved3, protocol, antiTrackingEnabled, antiBannerEnabled)
 };
 
-// What is stored, or the defaults. A failure is traced, and leaves `settings` as they were.
+// Reads the stored settings or the defaults. Traces failures, and then leaves `settings` unchanged.
 tuva::result_t GetSettings(tuva::IServiceLocator& locator, ProductSettings& settings);
 
-// How the service manager hands the record to the logic of that class id. Null gives 0x80000046.
+// The service manager uses these interfaces of the logic with the class ID ProductSettingsClsid. Both return
+// 0x80000046 for null settings.
 struct IComponentSettingsInit : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF0176A00};
     virtual tuva::result_t InitSettings(const ProductSettings* settings) = 0;

@@ -1,4 +1,4 @@
-// Promotions that user interfaces show. The type of the record is all that they need to know.
+// Promotions in user interfaces, which identify them by the type of the record.
 #pragma once
 
 #include "tuva/structure.h"

@@ -1,4 +1,4 @@
-// Advertising and tracking can be blocked inside the tunnel: whether that is wanted, and by whom it is done.
+// States of ad blocking and tracker blocking in the VPN tunnel.
 #pragma once
 
 #include "tuva/events.h"
@@ -6,7 +6,7 @@
 
 namespace vesp {
 
-// "ByDov": the partner's suite decides, and does the work itself.
+// "ByDov": the partner suite decides, and does the blocking itself.
 enum class AntiBannerState : std::uint32_t { Enabled = 0, EnabledByDov = 1, Disabled = 2, DisabledByDov = 3 };
 enum class AntiTrackingState : std::uint32_t {
     Enabled = 0,
@@ -34,7 +34,7 @@ struct IProtectionStateProvider : tuva::IObject {
 using IAntiBannerStateProvider = IProtectionStateProvider<AntiBannerState, tuva::InterfaceId{0xE64E0E6E}>;
 using IAntiTrackingStateProvider = IProtectionStateProvider<AntiTrackingState, tuva::InterfaceId{0x01F31AE1}>;
 
-// Every change, in their order.
+// Fired for every change, in order.
 template <class State, tuva::InterfaceId SubscriptionId>
 struct IProtectionStateEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid = SubscriptionId, kSubscriptionIid = SubscriptionId;

@@ -1,4 +1,4 @@
-// Reading and changing what the user has set up:
+// Functions that read and change the user's settings:
 //
 //   UpdateProductSettings(locator, [&](ProductSettings& settings) { settings.autoRun = false; });
 #pragma once
@@ -12,7 +12,7 @@
 
 namespace vesp {
 
-// A setting is refused, because the product feature that it needs isn't enabled.
+// The product feature that a setting needs isn't enabled.
 inline constexpr tuva::result_t eNeedsBlockedFeature = tuva::Result(0x80000061);
 
 inline ProductSettings GetSettingsOrThrow(tuva::IServiceLocator& locator) {
@@ -21,14 +21,15 @@ inline ProductSettings GetSettingsOrThrow(tuva::IServiceLocator& locator) {
     return settings;
 }
 
-// For a logic that goes on without them: the failure stands in its own trace too.
+// For logics that continue without the settings. Also traces a failure in the logic's own trace.
 tuva::result_t ReadProductSettings(const auto& logic, ProductSettings& settings,
                                    std::source_location where = std::source_location::current()) {
     return tuva::TraceFailure(logic.tracer(), GetSettings(*logic.context().locator, settings),
                               "GetSettings(GetServiceLocator(), settings)", where);
 }
 
-// What an ISettingsChangedEvent of ProductSettingsClsid carries. Null, and traced, for any other record.
+// Returns the settings in an ISettingsChangedEvent of ProductSettingsClsid. Traces other records and returns
+// null.
 inline const ProductSettings* ExpectProductSettings(
     tuva::ITracer* tracer, const tuva::any_struct_t& changed,
     std::source_location where = std::source_location::current()) {
@@ -40,7 +41,7 @@ inline const ProductSettings* ExpectProductSettings(
     return settings;
 }
 
-// In one transaction of the service manager, which then tells of the change. A failure is traced.
+// Changes the settings in one transaction, which fires ISettingsChangedEvent afterwards. Traces failures.
 inline tuva::result_t UpdateProductSettings(tuva::IServiceLocator& locator,
                                             const std::function<void(ProductSettings&)>& change) {
     tuva::ITracer* const tracer = tuva::ModuleTracer();

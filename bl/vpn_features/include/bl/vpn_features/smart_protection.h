@@ -1,4 +1,4 @@
-// The VPN may protect Wi-Fi by itself only with the user's agreement, where the law asks for one.
+// The user's agreement to automatic Wi-Fi protection, which some laws require.
 #pragma once
 
 #include "tuva/object.h"
@@ -7,10 +7,10 @@ namespace vesp {
 
 struct IDozadIdorederizAgreementStateProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3515EE90};
-    virtual tuva::result_t IsAgreementAccepted() = 0;  // 1: no
-    // 0: the protection was on without the agreement. It was switched off, and the user has not answered yet.
+    virtual tuva::result_t IsAgreementAccepted() = 0;  // returns 1 if not accepted
+    // Returns 0 if protection was switched off without the agreement, until the user answers.
     virtual tuva::result_t IsForcedOffScenarioActivated() = 0;
-    // Accepted, it brings back the protection that was switched off.
+    // Accepting the agreement restores protection that was switched off this way.
     virtual tuva::result_t SetAgreementAccepted(bool accepted) = 0;
 };
 

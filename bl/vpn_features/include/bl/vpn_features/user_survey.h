@@ -1,11 +1,11 @@
-// Asks a satisfied user for an opinion.
+// Surveys for satisfied users.
 #pragma once
 
 #include "tuva/structure.h"
 
 namespace ipm::license_notification {
 
-// How the user interface words the question and what it looks like. Only there do the numbers mean anything.
+// Text and appearance of the question. Only the user interface interprets the numbers.
 struct MessageBoxSettings {
     tuva::string8_t text;
     std::uint16_t number1 = 0, number2 = 0;
@@ -14,7 +14,7 @@ struct MessageBoxSettings {
     TUVA_RECORD(MessageBoxSettings, 0x26113741, text, number1, number2, number3, number4, number5, number6)
 };
 
-// A survey, as the maker publishes it.
+// A survey published by the vendor.
 struct LicenseNotification {
     tuva::string8_t contentId;
     bool disableShow = false;
@@ -26,17 +26,17 @@ struct LicenseNotification {
 
 namespace bl::vpn_features {
 
-// What the user interface shows: the members of its base, under an id of its own.
+// The question for the user interface: the members of the base, with a different record ID.
 struct SurveyMessageBox : ipm::license_notification::MessageBoxSettings {
     static constexpr tuva::SerId kSerId{0xA5539545};
     static constexpr char kSerName[] = "SurveyMessageBox";
 };
 
-// For the user interface that shows it.
+// Called by the user interface that shows the survey.
 struct IUserSurvey : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2138E56B};
-    virtual tuva::result_t OnSurveyCompleted() = 0;  // it never comes again
-    virtual tuva::result_t OnSurveyDeclined() = 0;   // it comes again, but later each time
+    virtual tuva::result_t OnSurveyCompleted() = 0;  // the survey is never shown again
+    virtual tuva::result_t OnSurveyDeclined() = 0;   // shown again later, at most five times
 };
 
 }  // namespace bl::vpn_features

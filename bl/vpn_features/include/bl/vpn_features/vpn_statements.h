@@ -1,4 +1,4 @@
-// Each VPN provider has a statement, an agreement that the user accepts before that provider is used.
+// Statements of the VPN providers, which the user must accept before using the provider.
 #pragma once
 
 #include "tuva/events.h"
@@ -10,25 +10,26 @@ struct AgreementInfo;
 
 namespace vesp {
 
-// As it was when it was handed out.
+// A snapshot: later changes don't update it.
 struct IVpnStatement : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xAC6E3350};
     virtual tuva::result_t GetProvider(vpn_client_facade::VpnProvider& provider) = 0;
-    virtual tuva::result_t IsAccepted() = 0;  // 1: no
+    virtual tuva::result_t IsAccepted() = 0;  // returns 1 if not accepted
     virtual tuva::result_t GetAgreementInfo(bl::agreements::AgreementInfo& info) = 0;
-    // Accepting one revokes all others first.
+    // Accepting a statement first revokes all others.
     virtual tuva::result_t SetAccepted(bool accepted) = 0;
 };
 
-// Both answer 0x80000046 for a statement that isn't empty.
+// Both functions return 0x80000046 if `statement` isn't null.
 struct IVpnStatementProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2036417E};
     virtual tuva::result_t GetStatement(vpn_client_facade::VpnProvider provider,
                                         tuva::InterfacePtr<IVpnStatement>& statement) = 0;
-    virtual tuva::result_t GetAcceptedStatement(tuva::InterfacePtr<IVpnStatement>& statement) = 0;  // 1: none
+    // Returns 1 if no statement is accepted.
+    virtual tuva::result_t GetAcceptedStatement(tuva::InterfacePtr<IVpnStatement>& statement) = 0;
 };
 
-// One was accepted or revoked. Told one after the other, in the order of the changes.
+// Fired when a statement is accepted or revoked, one event at a time, in order.
 struct IVpnStatementProviderEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xED9DAEA9};
     static constexpr tuva::InterfaceId kSubscriptionIid{0x028FC509};
