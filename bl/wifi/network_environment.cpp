@@ -46,7 +46,7 @@ WiFiDescriptor Describe(const WlanConnectionInfo& connection) {
             .signalQuality = static_cast<std::uint8_t>(connection.connectionAttribute)};
 }
 
-// Several adapters may see one access point.
+// Lists each access point once, even if several adapters see it.
 tuva::vector_t<WiFiDescriptor> GetAvailableNetworks(tuva::IServiceLocator& locator) {
     const auto service = tuva::TryGet<IWlanAvailableNetworks>(locator);
     WlanConnections available;
@@ -81,7 +81,7 @@ Number ReadBigEndian(const void* bytes) {
     return number;
 }
 
-// These take an address of their own family only.
+// Both functions accept only addresses of their own family.
 bool Take(SOCKET_ADDRESS from, tuva::Ipv4Address& address) {
     if (!from.lpSockaddr || from.lpSockaddr->family() != kAfInet) return false;
     address = {ReadBigEndian<std::uint32_t>(from.lpSockaddr->v4.sin_addr)};
@@ -94,7 +94,7 @@ bool Take(SOCKET_ADDRESS from, tuva::Ipv6Address& address) {
     return true;
 }
 
-// Answers the rest of the list.
+// Returns the rest of the list.
 const IP_ADAPTER_ADDRESS* TakeFirst(const IP_ADAPTER_ADDRESS* list, auto& address) {
     for (; list; list = list->Next)
         if (Take(list->Address, address)) return list->Next;
@@ -120,7 +120,7 @@ tuva::Ipv4Address GetSubnetMask(tuva::Ipv4Address local) {
     return {};
 }
 
-// Null when the system doesn't tell. Adapters may come between two calls.
+// Returns null on failure. Tries again if adapters were added between two calls.
 const IP_ADAPTER_ADDRESSES* ReadAdapters(std::vector<BYTE>& buffer) {
     constexpr ULONG kFlags =
         GAA_FLAG_SKIP_ANYCAST | GAA_FLAG_SKIP_MULTICAST | GAA_FLAG_INCLUDE_PREFIX | GAA_FLAG_INCLUDE_GATEWAYS;

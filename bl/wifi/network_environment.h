@@ -1,4 +1,4 @@
-// What the reputation network is told of a Wi-Fi network, its surroundings and the machine.
+// Describes a Wi-Fi network, its surroundings, and the machine for the reputation network.
 #pragma once
 
 #include "tuva/host/wifi_reputation.h"
@@ -6,7 +6,7 @@
 
 namespace bl::wifi {
 
-// Throws when the machine's ids can't be had, or no list of networks. Unknown addresses are 0.
+// Throws if the machine's IDs or the list of networks can't be read. Unknown addresses are 0.
 tuva::WiFiNetworkReputationRequest MakeReputationRequest(tuva::IServiceLocator& locator,
                                                          const WlanConnectionInfo& connection);
 

@@ -19,7 +19,7 @@ product_platform::Formatted Format(const Record& record) {
     return {{&record, &tuva::DescriptorOf<Record>()}};
 }
 
-// Written on the client's thread, and read when a wait for the operation has ended.
+// Written on the client's thread, and read only after waiting for the operation.
 class ZephWifiReputationCompletionCallback final
     : public tuva::Implements<tuva::IZephWifiReputationCallback> {
 public:
@@ -68,7 +68,7 @@ result_t Ask(tuva::IServiceLocator& locator, const WlanConnectionInfo& connectio
     return callback->status;
 }
 
-// Only these two add to what the product sees itself. Numbers that came later are skipped with the others.
+// Skips flaws that the product detects itself, and unknown numbers, which newer servers may send.
 std::optional<WlanSecurityFlaw> FlawOf(std::uint32_t number) {
     switch (number) {
         case 2:
@@ -89,7 +89,7 @@ ZephReputation Read(const Response& response) {
         .securingType = WlanSecuringType{security <= Response::kUnsecure ? security : 0}};
     for (const std::uint32_t number : response.networkSecurityList)
         if (const auto flaw = FlawOf(number)) reputation.flaws.push_back(*flaw);
-    // A verdict that rests only on flaws that were dropped goes with them.
+    // A verdict that is based only on skipped flaws doesn't count.
     reputation.loud = !(response.flags & Response::kNoVerdict) &&
                       (response.networkSecurityList.empty() || !reputation.flaws.empty());
     return reputation;

@@ -1,4 +1,4 @@
-// The reputation network's half of a rating.
+// The reputation network's part of a rating.
 #pragma once
 
 #include "wlan_connection.h"
@@ -6,16 +6,16 @@
 namespace bl::wifi {
 
 struct ZephReputation {
-    bool available = false;  // it has answered
-    bool loud = false;       // with a verdict that counts
-    bool overrides = false;  // even against the local one
+    bool available = false;  // the reputation network has answered
+    bool loud = false;       // the verdict counts
+    bool overrides = false;  // the verdict replaces even a local one
     std::uint32_t category = 0;
     WlanSecuringType securingType = WlanSecuringType::Unknown;
-    tuva::vector_t<WlanSecurityFlaw> flaws;  // only those that it knows better than the machine
+    tuva::vector_t<WlanSecurityFlaw> flaws;  // only kinds that the machine can't judge as well
 };
 
-// Waits for the answer, five seconds unless the product is set to wait for ever. Throws when the request
-// can't be made, or the answer names an unknown flaw.
+// Waits up to five seconds for the answer, or without a limit if the product is configured that way. Traces
+// failures and returns a reputation that isn't `available`.
 ZephReputation RequestZephReputation(tuva::IServiceLocator& locator, tuva::ITracer* tracer,
                                      const WlanConnectionInfo& connection);
 

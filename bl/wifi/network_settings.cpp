@@ -1,4 +1,4 @@
-// Keeps nothing itself, and needs no lock: it changes the settings in their transactions, and reads copies.
+// Needs no lock: settings are changed in transactions, and read as copies.
 #include "network_settings.h"
 
 #include "bl/core/logic.h"
@@ -24,18 +24,18 @@ InsecureReason ReasonOf(WlanSecurityFlaw flaw) {
             return InsecureReason::PopularSSID;
         case WlanSecurityFlaw::WPSAvailable:
             return InsecureReason::WPSAvailable;
-        default:  // a weak password is as good as none
+        default:  // a weak password counts as none
             return InsecureReason::NoPassword;
     }
 }
 
-// What a question names that the user wants in any case.
+// Returns the reason to show if the user always wants to be asked in this network.
 InsecureReason FirstReason(const WirelessNetworkInfo& network) {
     const auto& flaws = network.reputation.flaws;
     return flaws.empty() ? InsecureReason::PublicNetwork : ReasonOf(flaws.front());
 }
 
-// For an insecure network on which the user hasn't decided.
+// Returns the action for an insecure network for which the user hasn't decided.
 NetworkAction DefaultAction(const DozadIdorederizSettings& settings, const NetworkReputation& reputation) {
     NetworkAction action{settings.newNetworkRule};
     if (!action.IsProvided()) return action;

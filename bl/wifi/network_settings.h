@@ -1,4 +1,4 @@
-// The known Wi-Fi networks within the user's settings, and what is to be done in a network.
+// Known Wi-Fi networks in the user's settings, and the action to take in a network.
 #pragma once
 
 #include <algorithm>
@@ -11,10 +11,10 @@
 namespace bl::wifi {
 
 struct NetworkAction {
-    vesp::VpnAutoConnectRule rule;  // with the location of the user's standing choice
+    vesp::VpnAutoConnectRule rule;  // with the location selected on the dashboard
     std::optional<tuva::string8_t> proxyLocation;
     std::optional<tuva::string8_t> profile;
-    std::optional<InsecureReason> reason;  // none where the user has decided on the VPN
+    std::optional<InsecureReason> reason;  // empty if the user set this network to connect automatically
 
     bool IsProvided() const { return rule.action != vesp::VpnAutoConnectAction::Nothing; }
 };
@@ -23,7 +23,7 @@ inline bool IsSecureNetwork(const WirelessNetworkInfo& network) {
     return network.reputation.securingType == WlanSecuringType::Secure;
 }
 
-// The first of exactly that name, or null.
+// Returns the first network with exactly this name, or null.
 auto* FindKnownNetwork(auto& productSettings, std::u16string_view ssid) {
     auto& networks = productSettings.dozadIdorederiz.knownNetworks;
     const auto found = std::ranges::find(networks, ssid, &vesp::KnownWiFiNetwork::ssid);
@@ -32,16 +32,16 @@ auto* FindKnownNetwork(auto& productSettings, std::u16string_view ssid) {
 
 struct IWiFiNetworkActionProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x193022C8};
-    // A failure leaves `action` as it was.
+    // Leaves `action` unchanged on failure.
     virtual tuva::result_t GetInsecureNetworkAction(const WirelessNetworkInfo& network,
                                                     NetworkAction& action) = 0;
 };
 
-// Each is one transaction on the settings, whose subscribers may be called before it returns.
+// Each function is one transaction on the settings, and may call their subscribers before it returns.
 struct IWiFiNetworkSettingsManager : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD4790DCD};
-    virtual tuva::result_t AddNetwork(const WirelessNetworkInfo& network) = 0;  // unless it is known
-    // These two do nothing for an unknown one.
+    virtual tuva::result_t AddNetwork(const WirelessNetworkInfo& network) = 0;  // ignores known networks
+    // Both functions ignore unknown networks.
     virtual tuva::result_t UpdateNetwork(std::u16string_view ssid,
                                          const vesp::VpnAutoConnectRule& action) = 0;
     virtual tuva::result_t UpdateConnectionTime(const WirelessNetworkInfo& network, tuva::DateTime time) = 0;

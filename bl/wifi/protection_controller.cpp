@@ -1,7 +1,7 @@
-// Decides once for each connection to a Wi-Fi network: nothing, a balloon, a question or the VPN.
+// Decides once for each connection to a Wi-Fi network: do nothing, show a balloon, ask, or start the VPN.
 //
-// The table of networks belongs to the pipeline, so it needs no lock. The user's answer comes on the thread
-// of the questions, and brings along all that it needs.
+// Only the pipeline uses the table of networks, so it needs no lock. The user's answer arrives on another
+// thread, and contains everything needed to handle it.
 #include "protection_controller.h"
 
 #include <map>
@@ -31,7 +31,7 @@ struct ProtectedNetworkEntry {
     WirelessNetworkInfo info;
     bool processed = false;
     bool impossibleNotified = false;
-    Request request;  // the question to the user
+    Request request;  // the open question to the user
 };
 
 ConnectionScenario GetConnectionScenario(const NetworkAction& action) {
@@ -72,7 +72,7 @@ public:
 
     using Logic::Logic;
 
-    // A request leads back to this logic, also after its answer.
+    // Requests reference this logic even after their answer, so release them.
     void Shutdown() override {
         Logic::Shutdown();
         RevokeAll();
@@ -112,7 +112,7 @@ public:
         });
     }
 
-    // --- The networks
+    // --- Networks
 
     result_t OnProviderInitialized() override {
         TUVA_TRACE(tracer(), 700) << "Network info provider initialized";
@@ -139,7 +139,7 @@ public:
                                   << " reputation changed - network is "
                                   << (IsSecureNetwork(network) ? "secure" : "unsecure");
         return Later([this, network] {
-            // The VPN may not be ready now, and then the entry is decided later.
+            // The decision may have to wait until the VPN is ready.
             if (ProtectedNetworkEntry* const entry = FindEntry(network.ssid)) entry->info = network;
             Process({network});
         });
@@ -156,7 +156,7 @@ public:
         });
     }
 
-    // --- The VPN and the settings
+    // --- VPN and settings
 
     result_t OnConnectionStateChanged(ConnectionState, const ConnectionInfo& now) override {
         TUVA_TRACE(tracer(), 700) << "Vpn connection state changed: newState = " << GetName(now.state);
@@ -194,7 +194,7 @@ private:
         return tuva::sOk;
     }
 
-    // A balloon that stays is no reason to leave the table as it is.
+    // Ignores failures, because the table must be updated anyway.
     void RevokeWarnings() { std::ignore = RevokeBalloonsByTag(locator(), kInsecureWiFiTag); }
 
     void Connect(const NetworkAction& action) {
@@ -221,14 +221,14 @@ private:
                 << result;
     }
 
-    // --- Deciding, on the pipeline
+    // --- Decisions, on the pipeline
 
     void ProcessAll() {
         for (const auto& [ssid, entry] : networks_) Process(entry);
     }
 
-    // What fails for one network doesn't leave the next one unprotected. And the partner's suite gives up its
-    // veto when the product stops, which must not start the VPN.
+    // A failure must not leave other networks unprotected. During the stop, the partner suite drops its veto,
+    // which must not start the VPN.
     void Process(const ProtectedNetworkEntry& network) {
         if (protectionEnabled_ && !network.processed && !IsStopping())
             std::ignore = Guarded([&] { Decide(network); });
@@ -259,7 +259,7 @@ private:
         }
     }
 
-    // Without the settings the user is warned at least.
+    // Returns the default action if the settings can't be read: the user gets at least a warning.
     NetworkAction ActionFor(const WirelessNetworkInfo& network) {
         NetworkAction action;
         std::ignore = Get<IWiFiNetworkActionProvider>().GetInsecureNetworkAction(network, action);
@@ -322,7 +322,7 @@ private:
         entry->processed = true;
     }
 
-    // Withdraws the one before it; without an entry the new one, which nothing could withdraw later.
+    // Revokes the previous request. Without an entry, revokes the new one, which nothing could revoke later.
     void SetPendingRequest(const tuva::string16_t& ssid, Request request) {
         if (ProtectedNetworkEntry* const entry = FindEntry(ssid)) std::swap(entry->request, request);
         if (request) std::ignore = request->Revoke();
@@ -332,7 +332,7 @@ private:
         for (const auto& [ssid, entry] : networks_) SetPendingRequest(ssid, nullptr);
     }
 
-    // Not by the settings of the event: they lack the networks that have come since.
+    // Reads the settings again, because those of the event may lack newer networks.
     void CheckDeletions() {
         if (networks_.empty()) return;
         const ProductSettings settings = GetSettingsOrThrow(locator());

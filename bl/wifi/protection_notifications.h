@@ -1,4 +1,4 @@
-// How the Wi-Fi protection reaches its user: with balloons, and with a question. An object serves one call.
+// Balloons and questions of Wi-Fi protection. Create a new object for each call.
 #pragma once
 
 #include "bl/notifications/questions.h"
@@ -7,7 +7,7 @@
 
 namespace bl::wifi {
 
-// They throw when the balloon can't be published.
+// Functions throw if the balloon can't be published.
 struct IWiFiProtectionNotifications : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x291DCD69};
     using Name = const tuva::string16_t&;
@@ -21,14 +21,14 @@ tuva::InterfacePtr<IWiFiProtectionNotifications> MakeWiFiProtectionNotifications
 
 struct IInsecureWiFiRequestCallback : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x910B839D};
-    // Only 0 comes with an answer. Network and reason are always those of the question.
+    // There is an answer only if `result` is 0. The network and reason are always those of the question.
     virtual tuva::result_t OnRequestCompleted(tuva::result_t result, const InsecureWiFiDecision& decision,
                                               const NetworkAction& action) = 0;
 };
 
 struct IInsecureWiFiRequestResolver : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0A19E8B6};
-    // Throws for an action without a reason, and when nobody takes questions. The handle keeps the callback.
+    // Throws if the action has no reason, or IModernAlertsSink is missing. The handle owns the callback.
     virtual tuva::result_t SuggestVpnConnection(
         const WirelessNetworkInfo& network, const NetworkAction& action,
         IInsecureWiFiRequestCallback* callback,

@@ -1,6 +1,6 @@
-// Starts and stops the Wi-Fi protection, by the user's switch and by what the partner's suite allows.
+// Starts and stops Wi-Fi protection, as the user's setting and the partner suite allow.
 //
-// The controller is called under the general lock, so that it hears of the changes in their order.
+// The controller is called under `generalLock_`, so that it receives the changes in order.
 #include "bl/wifi/protection_state.h"
 
 #include "bl/core/lifecycle.h"
@@ -86,7 +86,7 @@ public:
         return Guarded([&] {
             const bool enabled = settings->dozadIdorederiz.enabled;
             std::scoped_lock lock(generalLock_);
-            // The settings also note each connection to a network, which must not take the suite its say.
+            // The settings also change with each network connection, which must not end this wait.
             if (awaitsSuite_ && enabled == settingEnabled_) return;
             settingEnabled_ = enabled;
             EndWait();
@@ -103,14 +103,14 @@ private:
         });
     }
 
-    // --- The suite has a protection of its own, and may want to be the only one
+    // --- Waiting for the partner suite, which may allow only its own Wi-Fi protection
 
     bool IsSuiteRunning() {
         auto* const suite = Find<ICompatibleBaseProductController>();
         return suite && suite->IsServiceRunning() == tuva::sOk;
     }
 
-    // Returns false if the timer can't be set. Then the next input starts the protection.
+    // Returns false if the timer can't be set. Then the next event starts the protection.
     bool WaitForSuite() {
         TUVA_TRACE(tracer(), 700) << "Wait Brimwel Wi-Fi protection state";
         return Succeeded(Guarded([&] {
@@ -131,7 +131,7 @@ private:
         Apply();
     }
 
-    // --- Under the general lock
+    // --- Called with `generalLock_` held
 
     void EndWait() {
         awaitsSuite_ = false;
@@ -151,7 +151,7 @@ private:
             [this, now] { Subscribers::Fire(&IWiFiProtectionStateEvents::OnProtectionStateChanged, now); });
     }
 
-    // What fails is tried again the next time.
+    // Failed calls are repeated at the next event.
     void Apply() {
         if (applied_ == current_.state) return;
         const bool start = current_.state == ProtectionState::Enable;

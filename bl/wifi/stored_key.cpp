@@ -13,7 +13,7 @@ using tuva::result_t;
 constexpr std::u16string_view kLineEnds = u"\n\r\u2028\u2029";
 constexpr std::size_t kShortestPassword = 8, kLongestPassword = 128;
 
-// In the first line that has both tags: from the first opening one to the last closing one.
+// Returns the text from the first opening to the last closing tag of the first line that has both.
 std::optional<std::u16string_view> FindKeyMaterial(std::u16string_view xml) {
     constexpr std::u16string_view kOpen = u"<keyMaterial>", kClose = u"</keyMaterial>";
     for (std::size_t open; (open = xml.find(kOpen)) != xml.npos;) {

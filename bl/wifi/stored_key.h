@@ -1,4 +1,4 @@
-// The key in a Wi-Fi profile. Neither of them is ever traced, or left in freed memory.
+// Reads the key in a Wi-Fi profile. Neither key nor profile is ever traced, or left in freed memory.
 #pragma once
 
 #include "tuva/sensitive.h"
@@ -6,11 +6,11 @@
 
 namespace bl::wifi {
 
-// 0x8000004C when the profile has none.
+// Returns 0x8000004C if the profile has no key.
 tuva::result_t GetPasswordFromXML(tuva::ITracer* tracer, std::u16string_view profileXml,
                                   tuva::sensitive_string16_t& password);
 
-// One line of 8 to 128 units, with a digit and an ASCII letter of each case.
+// Requires one line of 8 to 128 UTF-16 units, with a digit and an ASCII letter of each case.
 bool IsStrongPassword(std::u16string_view password);
 
 }  // namespace bl::wifi

@@ -1,4 +1,4 @@
-// Reads the location settings from the registry, and watches them while anybody is subscribed.
+// Reads the location settings from the registry, and watches them while there are subscribers.
 #include "bl/wifi/wlan_access_limitation.h"
 
 #include "bl/core/package.h"
@@ -44,7 +44,7 @@ public:
           pool_(CreateThreadPool(locator, {0, 1, 0xFFFFFFFF, 0, false})),
           tracer_(tuva::Get<tuva::ITracer>(locator)) {}
 
-    // The watches go first: they add the tasks.
+    // Ends the watches first, because they add the tasks.
     ~WlanAccessLimitation() override {
         watches_.clear();
         std::ignore = pool_->CancelQueuedTasks();
@@ -70,7 +70,7 @@ public:
     result_t Unsubscribe(Sink* sink) override {
         const result_t result = sinks_.Remove(sink);
         if (result != tuva::sOk) TUVA_TRACE(tracer(), 300) << "Unsubscribe: result = " << result;
-        // A sink whose call still runs has left as well; the list answers 1 for it as often as it is asked.
+        // Also removes a sink whose call is still running, for which the list returns 1 each time.
         std::scoped_lock lock(watchLock_);
         if (const auto known = std::ranges::find(subscribers_, sink); known != subscribers_.end())
             subscribers_.erase(known);
@@ -81,7 +81,7 @@ public:
 private:
     struct Watch {
         RegKey key;
-        tuva::InterfacePtr<tuva::IRegistryWatch> registration;  // ends before the key is closed
+        tuva::InterfacePtr<tuva::IRegistryWatch> registration;  // must end before the key is closed
     };
 
     tuva::ITracer* tracer() const { return tracer_.get(); }
@@ -109,7 +109,7 @@ private:
                                   std::u16string_view(u"Deny"), tuva::text::SameIgnoreAsciiCase);
     }
 
-    // What can't be read is 0 or empty.
+    // Returns 0 or an empty string on failure.
     template <class Value>
     Value Read(std::u16string_view path, std::u16string_view name,
                winapi::LSTATUS (*query)(winapi::HKEY, std::u16string_view, Value&)) {
@@ -128,9 +128,9 @@ private:
         return value;
     }
 
-    // --- Its changes
+    // --- Changes of the reason
 
-    // All or none.
+    // Watches the parent of a missing key. Throws if a watch fails, and then keeps none.
     std::vector<Watch> StartWatches() {
         std::vector<Watch> watches;
         for (const auto& [path, name] :
@@ -143,7 +143,7 @@ private:
         return watches;
     }
 
-    // False when there is no such key.
+    // Returns false if the key doesn't exist.
     bool AddWatch(std::vector<Watch>& watches, std::u16string_view path, bool subtree) {
         Watch watch;
         const result_t opened =
@@ -173,9 +173,9 @@ private:
     const tuva::InterfacePtr<tuva::IThreadPool> pool_;
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     tuva::EventList<Sink> sinks_;
-    std::optional<WlanLimitationReason> delivered_;  // of the pool's one thread
+    std::optional<WlanLimitationReason> delivered_;  // used only on the pool's single thread
 
-    // Held while watches start and end, which waits for their callbacks: those take no lock.
+    // Held while watches start and end. Ending them waits for their callbacks, which must not lock it.
     std::mutex watchLock_;
     std::vector<const Sink*> subscribers_;
     std::vector<Watch> watches_;

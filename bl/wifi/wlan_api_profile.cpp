@@ -1,4 +1,4 @@
-// Not every Windows has wlanapi.dll, so each call loads it for itself.
+// Each call loads wlanapi.dll, because some Windows versions don't have it.
 #include "bl/wifi/wlan_api_profile.h"
 
 #include "bl/core/package.h"
@@ -32,7 +32,7 @@ struct WlanSymbols {
     decltype(&WlanQueryInterface) wlanQueryInterface = nullptr;
 };
 
-// The name as it is written there: references to characters stay.
+// Returns the name as written in the XML, without resolving character references.
 result_t GetSSIDFromXML(tuva::ITracer* tracer, std::u16string_view xml, tuva::string16_t& ssid) {
     constexpr std::u16string_view kName = u"<name>";
     const std::size_t element = xml.find(u"<SSID>");
@@ -52,7 +52,7 @@ result_t GetSSIDFromXML(tuva::ITracer* tracer, std::u16string_view xml, tuva::st
     return tuva::sOk;
 }
 
-// The library and a handle of its service, for one call.
+// The library and an open handle for one call.
 class WlanClient {
 public:
     explicit WlanClient(tuva::ITracer* tracer) : tracer_(tracer) {}
@@ -179,7 +179,7 @@ private:
 
     result_t GetWlanProfile(const GUID& guid, const WCHAR* profileName, const WlanConnectionInfo& status,
                             sensitive_string16_t& profileXml) {
-        DWORD flags = 0, grantedAccess = 0;  // the key stays protected
+        DWORD flags = 0, grantedAccess = 0;  // leaves the key encrypted
         TUVA_TRACE(tracer_, 700) << "Try to get profile for profileName [" << PrintableName(profileName)
                                  << "], ssid From status: [" << PrintableName(SsidToText(status))
                                  << "], adapterId: [" << FormatAdapterId(status.adapterId) << "], handle "

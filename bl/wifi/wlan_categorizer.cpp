@@ -21,7 +21,7 @@ using tuva::result_t;
 using Flaws = tuva::vector_t<WlanSecurityFlaw>;
 using enum WlanSecurityFlaw;
 
-// In the host's numbers.
+// The host's numbers.
 constexpr std::uint32_t kOpenAuthentication = 0;
 constexpr std::uint32_t kWpaAuthentications[] = {2, 3}, kSoundAuthentications[] = {4, 5, 7, 8};
 constexpr std::uint32_t kWepCiphers[] = {1, 4, 5}, kSoundCiphers[] = {2, 3};
@@ -55,7 +55,7 @@ public:
         : tracer_(tuva::MakeComponentTracer(locator, "wlan_cat")), locator_(&locator) {
         const tuva::string16_t path =
             tuva::GetEnvironmentString(tuva::TryGet<tuva::IEnvironment>(locator).get(), u"%PopSSIDFile%");
-        std::ignore = tuva::Guarded(tracer(), [&] {  // it throws for a file that is too large
+        std::ignore = tuva::Guarded(tracer(), [&] {  // throws if the file is too large
             return tuva::filesystem::LoadFileContents(path, popularSsids_, kPopularNamesSizeLimit);
         });
         if (!HoldsPopularNames(popularSsids_.size())) popularSsids_.clear();
@@ -136,7 +136,7 @@ private:
         return WeakEncryption;
     }
 
-    // A key that can't be read is no flaw: its network must still be rated.
+    // A key that can't be read isn't a flaw: the network must still be rated.
     bool HasWeakPassword(const WlanConnectionInfo& connection) {
         tuva::sensitive_string16_t password;
         const result_t result = tuva::Guarded(tracer(), [&] { return GetStoredKey(connection, password); });
@@ -157,7 +157,7 @@ private:
 
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
-    tuva::vector_t<std::uint8_t> popularSsids_;  // the MD5 of each
+    tuva::vector_t<std::uint8_t> popularSsids_;  // their MD5 hashes
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Rates a connected network: by its algorithms, its stored key, its name, and the reputation network.
+// Rates connected networks by their algorithms, stored key, name, and reputation.
 #pragma once
 
 #include "wlan_connection.h"
@@ -7,11 +7,11 @@ namespace bl::wifi {
 
 struct IWlanCategorizer : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5B5B7A47};
-    // Waits for the reputation network. Throws when the network can't be rated.
+    // Waits for the reputation network. Throws if the network can't be rated.
     virtual NetworkReputation Categorize(const WlanConnectionInfo& connection) = 0;
 };
 
-// Reads the file of popular names. Throws when that is too big or damaged; a missing one is empty.
+// Reads the file of popular names, which counts as empty if it is missing, too large, or damaged.
 tuva::InterfacePtr<IWlanCategorizer> MakeWlanCategorizer(tuva::IServiceLocator& locator);
 
 }  // namespace bl::wifi

@@ -1,4 +1,4 @@
-// Reading the host's record of a connection, whose lengths and bytes are not to be trusted.
+// Reads the host's records of connections, whose lengths and bytes can't be trusted.
 #pragma once
 
 #include <functional>
@@ -15,24 +15,24 @@ using network_services::WlanConnectionInfo;
 std::string_view SsidBytes(const WlanConnectionInfo& connection);
 tuva::vector_t<std::uint8_t> BssidBytes(const WlanConnectionInfo& connection);
 
-// The name by which the product knows the network. One that is no UTF-8 is taken byte for byte.
+// Returns the product's name for the network. A name that isn't UTF-8 is converted byte by byte.
 tuva::string16_t GetSsidText(const WlanConnectionInfo& connection);
-// The name as a profile would have it. Empty for a hidden network; U+FFFD for what is no UTF-8.
+// Returns the name as in a profile: empty for hidden networks, and with U+FFFD for invalid UTF-8.
 tuva::string16_t SsidToText(const WlanConnectionInfo& connection);
 
-tuva::string8_t FormatAdapterId(const winapi::GUID& id);  // in capitals and braces
+tuva::string8_t FormatAdapterId(const winapi::GUID& id);  // uppercase, in braces
 
-// The system and the reputation network number their categories alike.
+// The system and the reputation network use the same category numbers.
 inline WlanNetworkType NetworkTypeOf(std::uint32_t category) {
     return category <= static_cast<std::uint32_t>(WlanNetworkType::Work) ? WlanNetworkType{category}
                                                                          : WlanNetworkType::Unknown;
 }
 
-// Throws when the host has no such service, or limits the access to it.
+// Throws if the host has no such service, or limits access to it.
 void ForEachWlanConnection(tuva::IServiceLocator& locator, network_services::WlanFilter filter,
                            const std::function<void(const WlanConnectionInfo&)>& action);
 
-// For traces: "10, 40, ".
+// Returns text for traces: "10, 40, ".
 template <class Code>
 tuva::string8_t ListCodes(const tuva::vector_t<Code>& codes) {
     tuva::string8_t text;

@@ -1,7 +1,7 @@
-// Keeps the table of connected Wi-Fi networks with their ratings, and tells of its changes.
+// Keeps a table of connected Wi-Fi networks with their ratings, and reports its changes.
 //
-// Only the pipeline changes the table. A rating may wait seconds for the reputation network, so the general
-// lock is held just while the table is read or written.
+// Only the pipeline changes the table. A rating can wait several seconds for the reputation network, so
+// `generalLock_` is held only to read or write the table.
 #include <map>
 
 #include "bl/agreements/acceptance_events.h"
@@ -27,14 +27,14 @@ using Subscribers = tuva::EventSource<IWirelessInfoEventsSubscription>;
 
 struct StoredWirelessNetwork {
     WirelessNetworkInfo info;
-    WlanConnectionInfo connection;  // the last one that the host has told of
+    WlanConnectionInfo connection;  // the latest one reported by the host
 };
 
 bool IsConnected(const WlanConnectionInfo& connection) {
     return connection.flags & WlanConnectionInfo::kConnected;
 }
 
-// Pieces of traces.
+// Text for traces.
 tuva::string8_t Bssid(const WirelessNetworkInfo& network) {
     return " bssid=[" + tuva::ToLowerHexString(network.bssid) + "]";
 }
@@ -45,7 +45,7 @@ std::string Types(const NetworkReputation& reputation) {
         .append(GetName(reputation.networkType));
 }
 
-// The reputation network's client asks a sink which events it wants, and a logic's sinks answer no queries.
+// The reputation network's client queries sinks for their events, but a logic's own sinks can't be queried.
 class StatusSink final : public tuva::Implements<IZephAvailabilityEvents> {
 public:
     explicit StatusSink(IZephAvailabilityEvents* logic) : logic_(logic) {}
@@ -155,7 +155,7 @@ private:
 
     tuva::IServiceLocator& locator() const { return *context().locator; }
 
-    // A network that fails hides no other. The stop waits for the pipeline, so nothing is begun in it.
+    // A failure must not hide other networks. The stop waits for the pipeline, so start nothing new then.
     void Attempt(const auto& step) {
         if (!IsStopping()) std::ignore = Guarded(step);
     }
@@ -164,7 +164,7 @@ private:
         return Guarded([&] { return PushSequentialTask([this, task] { Attempt(task); }); });
     }
 
-    // --- The start
+    // --- Start
 
     void Initialize() {
         categorizer_ = MakeWlanCategorizer(locator());
@@ -185,7 +185,7 @@ private:
         return false;
     }
 
-    // The service isn't kept: its own thread may be the last to hold this logic, and can't end itself.
+    // Don't keep the service: its thread may release this logic last, and would then wait for itself.
     bool IsAccessLimited() {
         const auto limitation = tuva::TryGet<IWlanAccessLimitation>(locator());
         WlanLimitationReason reason{};
@@ -193,7 +193,7 @@ private:
                reason == WlanLimitationReason::LocationDisabled;
     }
 
-    // --- Networks come and go
+    // --- Connecting and disconnecting
 
     void Enumerate(const char* announcement = "Enumerate connected networks") {
         TUVA_TRACE(tracer(), 700) << announcement;
@@ -213,7 +213,7 @@ private:
         });
     }
 
-    // A known network keeps its rating.
+    // Known networks keep their rating.
     StoredWirelessNetwork Rate(const WlanConnectionInfo& connection) {
         StoredWirelessNetwork network{Describe(connection), connection};
         const auto known = FindNetwork(network.info.ssid);
@@ -273,7 +273,7 @@ private:
             if (IsConnected(entry.second.connection)) Attempt([&] { RemoveAndNotify(entry.first); });
     }
 
-    // Without its rating.
+    // Doesn't fill in the rating.
     WirelessNetworkInfo Describe(const WlanConnectionInfo& connection) {
         return {.ssid = GetSsidText(connection),
                 .bssid = BssidBytes(connection),
@@ -293,9 +293,9 @@ private:
         return told ? category : 0;
     }
 
-    // --- Rating them anew
+    // --- Updating ratings
 
-    // Brings `network`, a copy of an entry, up to date too.
+    // Also updates `network`, which is a copy of the table's entry.
     void CheckReputation(StoredWirelessNetwork& network) {
         WirelessNetworkInfo& info = network.info;
         TUVA_TRACE(tracer(), 700) << "Check [" << PrintableName(info.ssid) << "] reputation";
@@ -353,8 +353,8 @@ private:
         return removed;
     }
 
-    // The reputation network's return matters only while a verdict is missing. Under the general lock, so
-    // that the subscription always matches the table; the client's events don't take that lock.
+    // Subscribes only while a verdict is missing. Called with `generalLock_` held, so that the subscription
+    // always matches the table; the client's events don't take that lock.
     void UpdateStatusSubscription() {
         const bool wanted = IsVerdictAbsent();
         if (wanted == (statusCookie_ != kNoCookie)) return;
@@ -375,8 +375,8 @@ private:
         TUVA_TRACE(tracer(), 700) << "Subscribed to ZEPH status events";
     }
 
-    tuva::InterfacePtr<IWlanCategorizer> categorizer_;  // of the pipeline; there before any network is
-    // Under the general lock:
+    tuva::InterfacePtr<IWlanCategorizer> categorizer_;  // set at the start; used only on the pipeline
+    // Guarded by `generalLock_`:
     Table networks_;
     Cookie statusCookie_ = kNoCookie;
 };

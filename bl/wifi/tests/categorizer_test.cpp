@@ -22,7 +22,7 @@ struct CategorizerTest : WlanFixture {
     }
 };
 
-TEST(SsidTest, EveryNameHasAText) {
+TEST(SsidTest, ConvertsEveryNameToText) {
     EXPECT_EQ(GetSsidText(Connection("Caf\xC3\xA9")), u"Café");
     EXPECT_EQ(GetSsidText(Connection("\xFF\x80\0a"sv)), u"\xFF\x80\0a"sv);
     EXPECT_EQ(SsidToText(Connection("a\xFF")), u"a\xFFFD");
@@ -37,7 +37,7 @@ TEST(SsidTest, EveryNameHasAText) {
     EXPECT_EQ(GetName(WlanNetworkType{7}), "");
 }
 
-TEST_F(CategorizerTest, JudgesTheAlgorithmsAndTheKeyOfAllButOpenNetworks) {
+TEST_F(CategorizerTest, RatesAlgorithmsAndStoredKeys) {
     WlanConnectionInfo connection = Join("Home", "weak");
     const Flaws open{NoPassword}, weak{WeakEncryption, WeakPassword}, sound{WeakPassword};
     const std::tuple<int, int, Flaws> cases[] = {
@@ -55,14 +55,14 @@ TEST_F(CategorizerTest, JudgesTheAlgorithmsAndTheKeyOfAllButOpenNetworks) {
     EXPECT_THAT(Traces(), Not(testing::ContainsRegex("Tr0ub4dor3|weak|keyMaterial")));
 }
 
-TEST(StoredKeyTest, AStrongOneHasADigitBothCasesAndEightTo128Units) {
+TEST(StoredKeyTest, RequiresADigitBothCasesAndEightTo128Units) {
     EXPECT_TRUE(IsStrongPassword(u"aB3.....") && IsStrongPassword(u"aB3" + std::u16string(125, u'.')));
     for (const std::u16string& weak : {u"aB3...."s, u"ab3....."s, u"AB3....."s, u"aBc....."s, u"äB3....."s,
                                        u"aB3.....\n"s, u"aB3" + std::u16string(126, u'.')})
         EXPECT_FALSE(IsStrongPassword(weak)) << testing::PrintToString(weak);
 }
 
-TEST(StoredKeyTest, IsFoundWithinOneLineAndInLinearTime) {
+TEST(StoredKeyTest, FindsTheKeyWithinOneLineInLinearTime) {
     std::u16string many;
     for (int i = 0; i < 100'000; ++i) many += u"<keyMaterial>";
     const std::pair<std::u16string, std::u16string> cases[] = {
@@ -77,7 +77,7 @@ TEST(StoredKeyTest, IsFoundWithinOneLineAndInLinearTime) {
     EXPECT_EQ(GetPasswordFromXML(nullptr, u"</keyMaterial><keyMaterial>a", key), tuva::eNotFound);
 }
 
-TEST_F(CategorizerTest, AKeyThatCantBeReadIsNoFlaw) {
+TEST_F(CategorizerTest, IgnoresKeysThatCannotBeRead) {
     EXPECT_EQ(Rate(Join("Enterprise", "")).securingType, kSecure);
     EXPECT_EQ(Rate(Join("Bed & Breakfast", "weak")).securingType, kSecure);
 
@@ -90,7 +90,7 @@ TEST_F(CategorizerTest, AKeyThatCantBeReadIsNoFlaw) {
     EXPECT_THAT(Traces(), HasSubstr("(PasswordToBlob(protectedString, blob))"));
 }
 
-TEST_F(CategorizerTest, KnowsPopularNamesByTheirExactBytes) {
+TEST_F(CategorizerTest, RecognizesPopularNamesByTheirExactBytes) {
     EXPECT_THAT(Rate(Connection("abc")).flaws, ElementsAre(NoPassword));
     EXPECT_THAT(Traces(), HasSubstr("wlan_cat\tPopular ssid local database has 0 entries."));
 
@@ -106,7 +106,7 @@ TEST_F(CategorizerTest, KnowsPopularNamesByTheirExactBytes) {
     }
 }
 
-TEST_F(CategorizerTest, CombinesItsOwnRatingWithThatOfTheReputationNetwork) {
+TEST_F(CategorizerTest, CombinesLocalRatingsWithTheReputationNetwork) {
     const WlanConnectionInfo good = Join("Good", kStrong), bad = Join("Bad", "weak");
     wlan->category = 3;
     const std::tuple<WlanConnectionInfo, Response, NetworkReputation> cases[] = {
@@ -116,10 +116,10 @@ TEST_F(CategorizerTest, CombinesItsOwnRatingWithThatOfTheReputationNetwork) {
         {good, {5, 3, 2, {}}, {Unknown, WlanSecuringType::Unknown, 0}},
         {bad, {2, 1, 0, {}}, {Home, kUnsecure, 2, {WeakPassword}}},
         {bad, {2, 1, 2, {2}}, {Home, kSecure, 2, {PublicNetwork, WeakPassword}}},
-        // These two aren't loud.
+        // Verdicts that don't count:
         {good, {1, 2, 2, {1}}, {Work, kSecure}},
         {good, {1, 2, 1, {2}}, {Work, kSecure, {}, {PublicNetwork}}},
-        // A number that came after this product.
+        // Unknown flaw numbers:
         {good, {1, 1, 0, {5}}, {Work, kSecure}},
         {good, {1, 2, 0, {5, 3}}, {Public, kUnsecure, 1, {PopularSSID}}},
     };
@@ -135,7 +135,7 @@ TEST_F(CategorizerTest, CombinesItsOwnRatingWithThatOfTheReputationNetwork) {
     EXPECT_EQ(Rate(good).networkType, Public);
 }
 
-TEST_F(CategorizerTest, WaitsFiveSecondsAndReadsNoAnswerThatMayStillBeWritten) {
+TEST_F(CategorizerTest, IgnoresTheAnswerAfterATimeoutOfFiveSeconds) {
     zeph->waited = tuva::eOperationTimeout;
     EXPECT_EQ(Rate(Connection("Cafe")), (NetworkReputation{Public, kUnsecure, {}, {NoPassword}}));
     EXPECT_EQ(zeph->timeout, 5000u);
@@ -176,7 +176,7 @@ TEST_F(RequestTest, DescribesTheMachineTheNetworkAndItsAdapter) {
     EXPECT_ANY_THROW(MakeReputationRequest(*locator, home));
 }
 
-TEST_F(RequestTest, HasOneBitForEachAlgorithm) {
+TEST_F(RequestTest, UsesOneBitForEachAlgorithm) {
     std::vector<std::uint32_t> authentications, ciphers;
     for (auto connection = Connection("a"); connection.authAlgorithm < 10; ++connection.authAlgorithm) {
         connection.cipherAlgorithm = connection.authAlgorithm;

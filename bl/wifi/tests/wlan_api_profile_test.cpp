@@ -28,7 +28,7 @@ struct WlanApiProfileTest : WlanFixture {
     tuva::string8_t xml;
 };
 
-TEST_F(WlanApiProfileTest, FindsTheAdapterThatIsConnectedToTheNetwork) {
+TEST_F(WlanApiProfileTest, FindsTheProfileOfTheConnectedNetwork) {
     EXPECT_EQ(Read(home), sOk);
     EXPECT_THAT(xml.c_str(),
                 AllOf(HasSubstr("<name>Home</name>"), HasSubstr("<keyMaterial>"), Not(HasSubstr("secret"))));
@@ -41,7 +41,7 @@ TEST_F(WlanApiProfileTest, FindsTheAdapterThatIsConnectedToTheNetwork) {
     EXPECT_THAT(Traces(), HasSubstr("ssidFromStatus: <a&b>, ssidFromXml: &lt;a&amp;b&gt;\n"));
 }
 
-TEST_F(WlanApiProfileTest, WantsTheNameInsideTheSsidElement) {
+TEST_F(WlanApiProfileTest, RequiresTheNameInsideTheSsidElement) {
     for (const auto* damaged : {u"", u"<name>Home</name>", u"<SSID><name>Home</name>", u"<SSID></SSID>",
                                 u"<SSID></SSID><name>Home</name>", u"<SSID><name>Home</SSID></name>"}) {
         SetProfile(home, damaged);
@@ -51,7 +51,7 @@ TEST_F(WlanApiProfileTest, WantsTheNameInsideTheSsidElement) {
                                 HasSubstr("WLANProfile: unexpected <SSID>...</SSID> content")));
 }
 
-TEST_F(WlanApiProfileTest, AnswersWhatFailsAndKeepsNothingOpen) {
+TEST_F(WlanApiProfileTest, ReturnsFailuresAndClosesAllHandles) {
     for (const char* call : {"GetSystemDirectoryW", "LoadLibraryW", "WlanOpenHandle", "WlanEnumInterfaces"}) {
         machine.Fail(call, {.error = 5});
         EXPECT_EQ(Read(home), tuva::eAccessDenied) << call;

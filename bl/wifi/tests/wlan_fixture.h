@@ -1,4 +1,4 @@
-// The host's Wi-Fi services and the reputation network as fakes, around the machine's real profiles.
+// Fakes for the host's Wi-Fi services and the reputation network. The machine's profiles are real.
 #pragma once
 
 #include "bl/product/machine_id.h"
@@ -23,7 +23,7 @@ using tuva::result_t;
 using tuva::sOk;
 using Response = tuva::WiFiNetworkReputationResponse;
 
-// An open network.
+// Returns an open network.
 inline WlanConnectionInfo Connection(std::string_view ssid, std::uint8_t accessPoint = 1) {
     WlanConnectionInfo connection{
         .flags = WlanConnectionInfo::kConnected, .bssidLength = 6, .bssid = {2, 0, 0, 0, 0xAB, accessPoint}};
@@ -46,7 +46,7 @@ struct FakeWlan final
     std::optional<std::uint32_t> category = 1;
 };
 
-// Answers at once.
+// Answers immediately.
 struct FakeZeph final
     : tuva::Implements<tuva::IZephWifiReputation, tuva::IZephOperation, tuva::IZephStatusProvider> {
     result_t SendRequest(const tuva::WiFiNetworkReputationRequest& request, std::uint32_t,
@@ -96,7 +96,7 @@ struct WlanFixture : vesp::LogicTest {
         environment->Set(u"PopSSIDFile", kPopularNames);
     }
 
-    // A WPA2 network that the machine has a profile of.
+    // Returns a WPA2 network, and adds its profile to the machine.
     WlanConnectionInfo Join(std::string_view ssid, std::string_view key) {
         WlanConnectionInfo connection = Connection(ssid);
         connection.authAlgorithm = 5;

@@ -1,4 +1,4 @@
-// The three logics of the Wi-Fi protection together, among fakes.
+// Tests the three logics of Wi-Fi protection together, with fakes for everything else.
 #include <thread>
 
 #include "bl/core/lifecycle.h"
@@ -181,9 +181,9 @@ struct WiFiProtectionTest : ProductSettingsTest {
     const InterfacePtr<Neighbours> others = tuva::Make<Neighbours>();
 };
 
-// --- The settings
+// --- Settings
 
-TEST_F(WiFiProtectionTest, TheActionFollowsFromDecisionRatingAndReasons) {
+TEST_F(WiFiProtectionTest, ChoosesTheActionForEachKindOfNetwork) {
     using enum InsecureReason;
     const struct {
         WirelessNetworkInfo network;
@@ -228,7 +228,7 @@ TEST_F(WiFiProtectionTest, TheActionFollowsFromDecisionRatingAndReasons) {
     EXPECT_FALSE(action.IsProvided());
 }
 
-TEST_F(WiFiProtectionTest, NoChangeIsLostBesideThoseOfTheUser) {
+TEST_F(WiFiProtectionTest, KeepsSettingsThatTheUserChangesAtTheSameTime) {
     const auto manager = Get<IWiFiNetworkSettingsManager>();
     std::jthread user([&] {
         for (int i = 0; i < 10; ++i) Change([](auto& settings) { ++settings.reserved3; });
@@ -241,7 +241,7 @@ TEST_F(WiFiProtectionTest, NoChangeIsLostBesideThoseOfTheUser) {
     EXPECT_EQ(Known().size(), 4);
 }
 
-TEST_F(WiFiProtectionTest, NetworksBecomeKnownAlsoWhileProtectionIsOff) {
+TEST_F(WiFiProtectionTest, StoresNetworksWhileProtectionIsOff) {
     Start(Action::Connect);
     ChangeWiFi([](auto& wifi) { wifi.enabled = false; });
     Join(Insecure(u"Cafe"));
@@ -260,9 +260,9 @@ TEST_F(WiFiProtectionTest, NetworksBecomeKnownAlsoWhileProtectionIsOff) {
     EXPECT_THAT(others->hits, ElementsAre(VpnFeedbackTrigger::WifiDozadIdorederizEnabled));
 }
 
-// --- The question
+// --- Questions
 
-TEST_F(WiFiProtectionTest, TheAnswerStartsTheVpnWithTheScenarioOfItsReason) {
+TEST_F(WiFiProtectionTest, StartsTheVpnWithTheScenarioOfTheReason) {
     const std::pair<Flaw, std::uint32_t> cases[] = {{Flaw::NoPassword, 9},
                                                     {Flaw::PublicNetwork, 10},
                                                     {Flaw::PopularSSID, 6},
@@ -279,7 +279,7 @@ TEST_F(WiFiProtectionTest, TheAnswerStartsTheVpnWithTheScenarioOfItsReason) {
     EXPECT_EQ(Known()[0].action.action, Action::NotifyOnly);
 }
 
-TEST_F(WiFiProtectionTest, OnlyAnAnswerCountsAndOnlyForItsNetwork) {
+TEST_F(WiFiProtectionTest, AppliesAnswersOnlyToTheirNetwork) {
     Start(Action::Ask);
     Join(Secure(u"Home"));
     Join(Insecure(u"Cafe"));
@@ -294,7 +294,7 @@ TEST_F(WiFiProtectionTest, OnlyAnAnswerCountsAndOnlyForItsNetwork) {
     EXPECT_THAT(others->requests, IsEmpty());
 }
 
-TEST_F(WiFiProtectionTest, AQuestionIsWithdrawnWhenItsOccasionHasGone) {
+TEST_F(WiFiProtectionTest, RevokesQuestionsThatNoLongerApply) {
     const WirelessNetworkInfo cafe = Insecure(u"Cafe");
     const std::function<void()> causes[] = {
         [&] { Tell(&IWirelessInfoEvents::OnNetworkDisconnected, cafe); },
@@ -315,7 +315,7 @@ TEST_F(WiFiProtectionTest, AQuestionIsWithdrawnWhenItsOccasionHasGone) {
     EXPECT_THAT(others->balloons, IsEmpty());
 }
 
-TEST_F(WiFiProtectionTest, TwoNetworksThatComeTogetherKeepTheirQuestions) {
+TEST_F(WiFiProtectionTest, KeepsBothQuestionsWhenTwoNetworksConnect) {
     others->networks = {Insecure(u"Bar"), Insecure(u"Cafe")};
     Start(Action::Ask);
     Tell(&IWirelessInfoEvents::OnProviderInitialized);
@@ -324,9 +324,9 @@ TEST_F(WiFiProtectionTest, TwoNetworksThatComeTogetherKeepTheirQuestions) {
     EXPECT_FALSE(others->questions[0]->revoked || others->questions[1]->revoked);
 }
 
-// --- The VPN
+// --- VPN
 
-TEST_F(WiFiProtectionTest, ANetworkWaitsForTheVpnAndIsDecidedByItsLastRating) {
+TEST_F(WiFiProtectionTest, UsesTheLatestRatingWhenTheVpnBecomesReady) {
     Start(Action::Connect);
     SetReadiness(VpnReadinessState::CheckInProgress);
     Join(Secure(u"Hotel"));
@@ -340,7 +340,7 @@ TEST_F(WiFiProtectionTest, ANetworkWaitsForTheVpnAndIsDecidedByItsLastRating) {
     EXPECT_EQ(others->requests.size(), 1);
 }
 
-TEST_F(WiFiProtectionTest, ANetworkThatFindsTheVpnOnIsLeftAlone) {
+TEST_F(WiFiProtectionTest, IgnoresNetworksWhileTheVpnIsOn) {
     Start(Action::Connect);
     others->state = ConnectionState::Connecting;
     Join(Insecure(u"Cafe"));
@@ -349,7 +349,7 @@ TEST_F(WiFiProtectionTest, ANetworkThatFindsTheVpnOnIsLeftAlone) {
     EXPECT_THAT(others->requests, IsEmpty());
 }
 
-TEST_F(WiFiProtectionTest, AnAutomaticConnectionIsToldUnlessTheUserWantsNoBalloon) {
+TEST_F(WiFiProtectionTest, AnnouncesAutomaticConnectionsUnlessDisabled) {
     Start(Action::Connect);
     Join(Secure(u"Home"));
     Join(Insecure(u"Cafe"));
@@ -359,7 +359,7 @@ TEST_F(WiFiProtectionTest, AnAutomaticConnectionIsToldUnlessTheUserWantsNoBalloo
     EXPECT_EQ(others->balloons, Ids{0x400C9});
 }
 
-TEST_F(WiFiProtectionTest, AHostMayPromptInPlaceOfTheConnection) {
+TEST_F(WiFiProtectionTest, PromptsInsteadOfConnectingUntilThePreconditionIsMet) {
     PutAll<IConnectionPrecondition, IConnectionPreconditionPrompt>();
     Start(Action::Connect);
     Join(Insecure(u"Cafe"));
@@ -369,7 +369,7 @@ TEST_F(WiFiProtectionTest, AHostMayPromptInPlaceOfTheConnection) {
     EXPECT_EQ(others->requests.size(), 1);
 }
 
-TEST_F(WiFiProtectionTest, FailingServicesCostOnlyTheirOwnStep) {
+TEST_F(WiFiProtectionTest, ContinuesWhenSingleServicesFail) {
     Start(Action::Connect);
     others->readinessResult = others->balloonResult = tuva::eUnspecifiedError;
     others->connectResult = tuva::sFalse;
@@ -398,19 +398,19 @@ TEST_F(WiFiProtectionTest, FailingServicesCostOnlyTheirOwnStep) {
     EXPECT_EQ(others->balloons, Ids{0x30065});
 }
 
-// --- The suite
+// --- Partner suite
 
-TEST_F(WiFiProtectionTest, ASilentSuiteIsAwaitedForThirtySeconds) {
+TEST_F(WiFiProtectionTest, WaitsThirtySecondsForThePartnerSuite) {
     others->suiteRuns = true;
     Start(Action::Connect);
     Advance(29s);
-    Join(Insecure(u"Cafe"));  // is noted in the settings
+    Join(Insecure(u"Cafe"));  // also changes the settings
     EXPECT_THAT(others->requests, IsEmpty());
     Advance(1s);
     EXPECT_EQ(others->requests.size(), 1);
 }
 
-TEST_F(WiFiProtectionTest, TheSwitchEndsThatWait) {
+TEST_F(WiFiProtectionTest, StopsWaitingForTheSuiteWhenTheSettingChanges) {
     others->suiteRuns = true;
     Start(Action::Connect);
     Join(Insecure(u"Cafe"));
@@ -418,7 +418,7 @@ TEST_F(WiFiProtectionTest, TheSwitchEndsThatWait) {
     EXPECT_EQ(others->requests.size(), 1);
 }
 
-TEST_F(WiFiProtectionTest, StartsWithTheNextInputWhenTheTimerOfTheWaitCantBeSet) {
+TEST_F(WiFiProtectionTest, StartsWithTheNextEventWhenTheTimerFails) {
     struct BrokenTimer final : tuva::Implements<tuva::ITimer> {
         result_t Set(tuva::IRunnable*, std::uint32_t) override { return tuva::eOutOfMemory; }
         result_t SetRepeated(tuva::IRunnable*, std::uint32_t) override { return tuva::eOutOfMemory; }
@@ -433,7 +433,7 @@ TEST_F(WiFiProtectionTest, StartsWithTheNextInputWhenTheTimerOfTheWaitCantBeSet)
     EXPECT_EQ(others->requests.size(), 1);
 }
 
-TEST_F(WiFiProtectionTest, TheSuitesVetoEndsWithItButStartsNothingAtTheStop) {
+TEST_F(WiFiProtectionTest, RespectsThePartnerSuitesVetoWhileItIsConnected) {
     struct Listener final : tuva::Implements<IWiFiProtectionStateEvents> {
         result_t OnProtectionStateChanged(const WiFiProtectionStateInfo& info) override {
             return heard.push_back(std::string(GetName(info.state)).append(" ").append(GetName(info.reason))),
@@ -466,7 +466,7 @@ TEST_F(WiFiProtectionTest, TheSuitesVetoEndsWithItButStartsNothingAtTheStop) {
     EXPECT_EQ(others->requests.size(), 1);
 }
 
-TEST_F(WiFiProtectionTest, AStartThatFailedIsTriedAgainAtTheNextInput) {
+TEST_F(WiFiProtectionTest, RetriesAFailedStartAtTheNextEvent) {
     struct Controller final : tuva::Implements<IWiFiProtectionController> {
         result_t StartProtection() override { return ++starts == 1 ? tuva::eUnspecifiedError : sOk; }
         result_t StopProtection() override { return sOk; }

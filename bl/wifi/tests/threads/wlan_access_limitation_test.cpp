@@ -73,7 +73,7 @@ struct WlanAccessLimitationTest : WlanFixture {
     const tuva::InterfacePtr<Listener> listener = tuva::Make<Listener>();
 };
 
-TEST_F(WlanAccessLimitationTest, AsksThePolicyTheConsentAndTheHost) {
+TEST_F(WlanAccessLimitationTest, ChecksThePolicyTheConsentAndTheHost) {
     wlan->enumerated = tuva::eNotReady;
     EXPECT_EQ(Reason(), None);
     wlan->enumerated = tuva::eProhibited;
@@ -88,7 +88,7 @@ TEST_F(WlanAccessLimitationTest, AsksThePolicyTheConsentAndTheHost) {
     EXPECT_EQ(Reason(), LocationDisabled);
 }
 
-TEST_F(WlanAccessLimitationTest, OlderSystemsLimitNothing) {
+TEST_F(WlanAccessLimitationTest, ReportsNoLimitationOnOlderWindows) {
     machine.facts().SetVersion(10, 0, 21999);
     SetConsent(u"Deny");
     EXPECT_EQ(Reason(), None);
@@ -96,9 +96,9 @@ TEST_F(WlanAccessLimitationTest, OlderSystemsLimitNothing) {
     EXPECT_EQ(notifier->watches, 0);
 }
 
-TEST_F(WlanAccessLimitationTest, TellsOfEachNewReasonWhileSomebodyIsSubscribed) {
+TEST_F(WlanAccessLimitationTest, ReportsNewReasonsWhileThereAreSubscribers) {
     Subscribe<IWlanAccessLimitationEvents>(listener.get());
-    EXPECT_THAT(notifier->subtrees, ElementsAre(false, true));  // the policy's parent stands in for it
+    EXPECT_THAT(notifier->subtrees, ElementsAre(false, true));  // watches the missing policy's parent
     for (const auto* consent : {u"Allow", u"Deny", u"deny"}) SetConsent(consent);
     EXPECT_THAT(listener->heard, ElementsAre(None, LocationDisabled));
 
@@ -114,7 +114,7 @@ TEST_F(WlanAccessLimitationTest, TellsOfEachNewReasonWhileSomebodyIsSubscribed) 
     EXPECT_THAT(listener->heard, ElementsAre(None, LocationDisabled, None));
 }
 
-TEST_F(WlanAccessLimitationTest, WhoLeavesDuringHisCallHasLeftOnce) {
+TEST_F(WlanAccessLimitationTest, LetsSinksUnsubscribeDuringTheirCall) {
     const auto other = tuva::Make<Listener>();
     for (Listener* sink : {listener.get(), other.get()}) {
         sink->then = [this, sink] {
@@ -130,7 +130,7 @@ TEST_F(WlanAccessLimitationTest, WhoLeavesDuringHisCallHasLeftOnce) {
     EXPECT_EQ(notifier->watches, 0);
 }
 
-TEST_F(WlanAccessLimitationTest, AWatchThatFailsUndoesTheSubscription) {
+TEST_F(WlanAccessLimitationTest, RefusesTheSubscriptionWhenAWatchFails) {
     notifier->most = 1;
     EXPECT_EQ(Events()->Subscribe(listener.get()), tuva::eInsufficientResources);
     EXPECT_EQ(notifier->watches, 0);

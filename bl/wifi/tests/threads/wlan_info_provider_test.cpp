@@ -51,7 +51,7 @@ struct WlanInfoProviderTest : WlanFixture {
         Subscribe<IWirelessInfoEvents>(listener.get());
     }
 
-    // These answer what the subscriber has heard because of them.
+    // These functions return the events that they caused.
     Lines Heard() { return Settle(), std::exchange(listener->heard, {}); }
     template <class Event, class... Arguments>
     Lines After(Event event, const Arguments&... arguments) {
@@ -78,7 +78,7 @@ struct WlanInfoProviderTest : WlanFixture {
     const tuva::InterfacePtr<Listener> listener = tuva::Make<Listener>();
 };
 
-TEST_F(WlanInfoProviderTest, ListsTheNetworksOfTheStartByTheirNames) {
+TEST_F(WlanInfoProviderTest, ListsInitialNetworksSortedByName) {
     WlanConnectionInfo home = Join("Home", "Tr0ub4dor3");
     home.connectionAttribute = 77;
     wlan->connections = {home, Connection("Cafe")};
@@ -98,7 +98,7 @@ TEST_F(WlanInfoProviderTest, ListsTheNetworksOfTheStartByTheirNames) {
                                     "securingType:Secure networkType:Home\n"));
 }
 
-TEST_F(WlanInfoProviderTest, TellsOnceOfANetworkThatComesAndGoes) {
+TEST_F(WlanInfoProviderTest, ReportsEachConnectionAndDisconnectionOnce) {
     Start();
     EXPECT_THAT(Leave("Cafe"), IsEmpty());
     EXPECT_THAT(Tell(Connection("Cafe")), ElementsAre("+Cafe"));
@@ -110,7 +110,7 @@ TEST_F(WlanInfoProviderTest, TellsOnceOfANetworkThatComesAndGoes) {
     EXPECT_THAT(Networks(), IsEmpty());
 }
 
-TEST_F(WlanInfoProviderTest, RatesANetworkAnewAtAnotherAccessPointOrInAnotherCategory) {
+TEST_F(WlanInfoProviderTest, RatesANetworkAgainWhenItsAccessPointOrCategoryChanges) {
     constexpr auto kMoved = WlanConnectionInfo::kConnected | WlanConnectionInfo::kAccessPointChanged;
     Start();
     Tell(Connection("Cafe"));
@@ -127,7 +127,7 @@ TEST_F(WlanInfoProviderTest, RatesANetworkAnewAtAnotherAccessPointOrInAnotherCat
     EXPECT_EQ(Networks().at(0).osBasedCategory, 0u);
 }
 
-TEST_F(WlanInfoProviderTest, WaitsForTheReputationNetworkExactlyWhileAVerdictIsMissing) {
+TEST_F(WlanInfoProviderTest, FollowsTheReputationNetworkOnlyWhileAVerdictIsMissing) {
     const auto agree = [&] {
         return After(&IAcceptanceFactChangedEvent::OnAcceptanceFactChanged,
                      licensing::agreements::AgreementAcceptanceFact{"Zeph"});
@@ -159,7 +159,7 @@ TEST_F(WlanInfoProviderTest, WaitsForTheReputationNetworkExactlyWhileAVerdictIsM
     EXPECT_FALSE(zeph->sink);
 }
 
-TEST_F(WlanInfoProviderTest, RatesEachNetworkOnceAndThoseWithoutAVerdictAgainWithTheOthers) {
+TEST_F(WlanInfoProviderTest, RatesAllNetworksAgainWhenTheReputationNetworkReturns) {
     wlan->connections = {Connection("A"), Connection("B")};
     zeph->waited = tuva::eOperationTimeout;
     EXPECT_THAT(Start(), ElementsAre("initialized", "+A", "+B"));
@@ -169,7 +169,7 @@ TEST_F(WlanInfoProviderTest, RatesEachNetworkOnceAndThoseWithoutAVerdictAgainWit
     EXPECT_THAT(SetAvailable(true), ElementsAre("rated A", "rated B"));
 }
 
-TEST_F(WlanInfoProviderTest, OnlyADisabledLocationTakesTheNetworksAway) {
+TEST_F(WlanInfoProviderTest, RemovesNetworksOnlyWhenTheLocationIsDisabled) {
     const auto limit = [&](WlanLimitationReason reason) {
         limitation->reason = reason;
         return After(&IWlanAccessLimitationEvents::OnFunctionalityLimitationReasonChanged, reason);
@@ -189,7 +189,7 @@ TEST_F(WlanInfoProviderTest, OnlyADisabledLocationTakesTheNetworksAway) {
     EXPECT_THAT(limit(WlanLimitationReason::None), ElementsAre("+D"));
 }
 
-TEST_F(WlanInfoProviderTest, GoesOnWithoutTheProviderOfCategories) {
+TEST_F(WlanInfoProviderTest, ReportsNetworksWithoutTheCategoryProvider) {
     locator->SetStart(INetworkCategoryProvider::kIid, [] { throw std::runtime_error("gone"); });
     wlan->connections = {Connection("Cafe")};
     EXPECT_THAT(Start(), ElementsAre("initialized", "+Cafe"));
@@ -198,7 +198,7 @@ TEST_F(WlanInfoProviderTest, GoesOnWithoutTheProviderOfCategories) {
     EXPECT_THAT(After(&tuva::ISystemPowerEvents::OnSystemSuspending), IsEmpty());
 }
 
-TEST_F(WlanInfoProviderTest, BeginsNoRatingInTheStop) {
+TEST_F(WlanInfoProviderTest, StartsNoRatingDuringTheStop) {
     Start();
     stopping = true;
     EXPECT_THAT(Tell(Connection("Cafe")), IsEmpty());

@@ -1,5 +1,5 @@
-// Two services of a host that wants something of its user before the Wi-Fi protection turns the VPN on. They
-// count only together, and a host may do without them.
+// Optional services of a host that requires something of the user before Wi-Fi protection starts the VPN.
+// Both must exist to have any effect.
 #pragma once
 
 #include "tuva/object.h"
@@ -14,7 +14,7 @@ struct IConnectionPrecondition : tuva::IObject {
 struct IConnectionPreconditionPrompt : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x4AD9B53C};
     virtual tuva::result_t Reserved1() = 0;
-    virtual tuva::result_t Show() = 0;  // in place of the connection
+    virtual tuva::result_t Show() = 0;  // called instead of connecting
 };
 
 }  // namespace bl::wifi

@@ -13,7 +13,7 @@ enum class InsecureReason : std::uint32_t {
     WPSAvailable = 4
 };
 
-// Empty for other values.
+// Returns an empty string for other values.
 inline std::string_view GetName(InsecureReason reason) {
     constexpr std::string_view kNames[] = {"NoPassword", "PublicNetwork", "PopularSSID", "WeakEncryption",
                                            "WPSAvailable"};
@@ -22,9 +22,9 @@ inline std::string_view GetName(InsecureReason reason) {
 
 struct InsecureWiFiDecision {
     tuva::string16_t ssid;
-    std::uint32_t userChoice = 0;  // 0 starts the VPN, anything else ignores the network
+    std::uint32_t userChoice = 0;  // 0 starts the VPN, all other values ignore the network
     std::uint32_t reason = 0;      // an InsecureReason
-    bool remember = false;         // the answer holds for this network from now on
+    bool remember = false;         // also use the answer for this network in the future
     TUVA_RECORD(InsecureWiFiDecision, 0xE9EB476F, ssid, userChoice, reason, remember)
 };
 

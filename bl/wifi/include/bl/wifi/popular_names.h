@@ -1,4 +1,4 @@
-// The file of popular network names: the MD5 of each, and nothing else.
+// The file of popular network names contains only their MD5 hashes.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@ namespace bl::wifi {
 
 inline constexpr std::uint32_t kPopularNameSize = 16, kPopularNamesSizeLimit = 1'600'000;
 
-// One that is damaged counts as empty.
+// Returns false for a damaged file, which counts as empty.
 constexpr bool HoldsPopularNames(std::uint64_t fileSize) {
     return fileSize % kPopularNameSize == 0 && fileSize < kPopularNamesSizeLimit;
 }

@@ -1,4 +1,4 @@
-// Whoever runs an access point chooses its name.
+// Prints names of Wi-Fi networks, which can contain anything that the access point's owner chose.
 #pragma once
 
 #include "tuva/printable_name.h"

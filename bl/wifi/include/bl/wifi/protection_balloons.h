@@ -1,4 +1,4 @@
-// The balloons of the Wi-Fi protection.
+// Balloons of Wi-Fi protection.
 #pragma once
 
 #include <optional>
@@ -7,7 +7,7 @@
 
 namespace bl::wifi {
 
-// Of the first balloon. The others have that of the VPN connection, and go with its balloons.
+// Tag of the first balloon. The others use the VPN connection's tag, and are revoked with its balloons.
 inline constexpr std::string_view kInsecureWiFiTag = "InsecureWiFi";
 
 inline constexpr std::uint32_t eNtfInsecureNetwork = 0x30065;
@@ -16,7 +16,7 @@ inline constexpr std::uint32_t eNtfVpnOnUserDefinedWiFi = 0x400DC;
 inline constexpr std::uint32_t eNtfImpossibleVpnConnection = 0x300CC;
 
 struct InsecureNetworkParams {
-    // These three are the user interface's own.
+    // These three are used only by the user interface.
     std::uint32_t reserved1 = 1;
     std::uint32_t reserved2 = 0;
     std::optional<std::uint32_t> reserved3;

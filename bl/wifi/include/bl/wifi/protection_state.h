@@ -1,4 +1,4 @@
-// Whether the product's Wi-Fi protection runs. The partner's suite, which has its own, has a say in that.
+// State of the product's Wi-Fi protection. The partner suite has its own protection, and can forbid this one.
 #pragma once
 
 #include <string_view>

@@ -1,4 +1,4 @@
-// The Wi-Fi networks that the machine is connected to, and how safe each is.
+// The connected Wi-Fi networks, and how secure they are.
 #pragma once
 
 #include <optional>
@@ -19,7 +19,7 @@ enum class WlanSecurityFlaw : std::uint32_t {
     WeakPassword = 60,
 };
 
-// Empty for other values.
+// Returns an empty string for other values.
 inline std::string_view GetName(WlanNetworkType type) {
     constexpr std::string_view kNames[] = {"Unknown", "Public", "Home", "Work"};
     return type <= WlanNetworkType::Work ? kNames[static_cast<std::size_t>(type)] : "";
@@ -38,39 +38,39 @@ inline std::string_view GetName(WlanSecurityFlaw flaw) {
 struct NetworkReputation {
     WlanNetworkType networkType = WlanNetworkType::Unknown;
     WlanSecuringType securingType = WlanSecuringType::Unknown;
-    std::optional<std::uint32_t> zephVerdict;  // the reputation network's category, 0 to 4, if it is sure
-    tuva::vector_t<WlanSecurityFlaw> flaws;    // ascending, none twice
+    std::optional<std::uint32_t> zephVerdict;  // the reputation network's category, 0 to 4, if it has one
+    tuva::vector_t<WlanSecurityFlaw> flaws;    // ascending, without duplicates
 
     bool operator==(const NetworkReputation&) const = default;
 };
 
 struct WirelessNetworkInfo {
-    tuva::string16_t ssid;  // whoever runs the access point chooses it: any units, zeros too
+    tuva::string16_t ssid;  // chosen by the access point's owner: any UTF-16 units, even zeros
     tuva::vector_t<std::uint8_t> bssid;
     tuva::string8_t adapterId;  // a GUID in braces
     std::uint32_t authAlgorithm = 0xFFFFFFFF;
     std::uint32_t cipherAlgorithm = 0xFFFFFFFF;
-    std::uint32_t osBasedCategory = 0;  // 0: the system doesn't say
+    std::uint32_t osBasedCategory = 0;  // 0 if the system doesn't know it
     std::uint32_t connectionAttribute = 0;
     NetworkReputation reputation;
 };
 
 struct IWirelessInfo : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6EC9D939};
-    // One for each name, in the order of their names. Never waits for a rating.
+    // Returns one entry for each name, sorted by name. Never waits for a rating.
     virtual tuva::result_t GetConnectedNetworks(tuva::vector_t<WirelessNetworkInfo>& networks) = 0;
 };
 
-// One at a time, on a thread of the provider.
+// Fired one at a time, on a thread of the provider.
 struct IWirelessInfoEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA5539F7E};
     static constexpr tuva::InterfaceId kSubscriptionIid{0x7900CB4D};
-    // At the delayed start. The networks that are there already are told after it.
+    // Fired at the delayed start, before the events for networks that are already connected.
     virtual tuva::result_t OnProviderInitialized() = 0;
     virtual tuva::result_t OnNetworkConnected(const WirelessNetworkInfo& network) = 0;
     virtual tuva::result_t OnNetworkReputationChanged(const WirelessNetworkInfo& network) = 0;
     virtual tuva::result_t OnAccessPointChanged(const WirelessNetworkInfo& network) = 0;
-    virtual tuva::result_t OnNetworkDisconnected(const WirelessNetworkInfo& network) = 0;  // as it was last
+    virtual tuva::result_t OnNetworkDisconnected(const WirelessNetworkInfo& network) = 0;  // its last state
 };
 using IWirelessInfoEventsSubscription = tuva::ISubscriptionTo<IWirelessInfoEvents>;
 

@@ -1,4 +1,4 @@
-// Newer systems tell of Wi-Fi networks only to who may know where the machine is.
+// Newer Windows versions list Wi-Fi networks only for programs that may use the location.
 #pragma once
 
 #include "tuva/events.h"
@@ -7,7 +7,7 @@ namespace bl::wifi {
 
 enum class WlanLimitationReason : std::uint32_t {
     None = 0,
-    LocationDisabled = 1,  // by policy, or for want of consent
+    LocationDisabled = 1,  // by policy or without consent
     WlanProhibited = 2,    // the host refuses to list the networks
 };
 
@@ -16,7 +16,7 @@ struct IWlanAccessLimitation : tuva::IObject {
     virtual tuva::result_t GetLimitationReason(WlanLimitationReason& reason) = 0;
 };
 
-// A new subscriber is told nothing. Unsubscribe answers 1 while a call of the sink has not returned.
+// New subscribers don't get the current reason. Unsubscribe returns 1 while a call to the sink is running.
 struct IWlanAccessLimitationEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xB7B2EDB7};
     static constexpr tuva::InterfaceId kSubscriptionIid{0xF12617B0};

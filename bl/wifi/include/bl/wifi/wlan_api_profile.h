@@ -1,4 +1,4 @@
-// The profile that Windows uses for a connection. It may hold the network's key.
+// Reads the profile that Windows uses for a connection. It can contain the network's key.
 #pragma once
 
 #include "tuva/host/wlan.h"
@@ -8,7 +8,7 @@ namespace bl::wifi {
 
 struct IWlanApiProfile : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xB8EDE4DC};
-    // As a block of tuva::IDataProtector. 0x8000004C: no adapter is connected by a profile of that name.
+    // Returns the profile protected by tuva::IDataProtector, or 0x8000004C if no connected adapter uses it.
     virtual tuva::result_t GetProfileXml(const network_services::WlanConnectionInfo& connection,
                                          tuva::SecureBytes& protectedXml) = 0;
 };
