@@ -1,5 +1,5 @@
-// A record is its type id, the length of the rest, and its members in order: numbers little-endian, texts and
-// vectors after their counts, a held record as a record or the type id 0.
+// Serialized records contain their type ID, the length of the rest, and their members in order: little-endian
+// numbers, strings and vectors after their counts, and held records, with the type ID 0 for none.
 #include "ostrel/blob.h"
 
 #include <bit>
@@ -16,7 +16,7 @@ static_assert(std::endian::native == std::endian::little);
 
 constexpr TypeId kNoRecord{0};
 
-// Ends reading or writing; the framework's callers see only the code.
+// Thrown to stop reading or writing. Callers of the framework receive only the code.
 struct Failure {
     error_t error;
 };
@@ -131,7 +131,7 @@ private:
             }
             const auto count = Get<std::uint32_t>();
             Check(field.elements->Resize(value, 0));
-            // One by one: a false count must not take more memory than the bytes account for.
+            // Adds elements one by one, so that a false count can't use more memory than the bytes justify.
             for (std::uint32_t i = 0; i < count; ++i) {
                 Check(field.elements->Resize(value, i + 1));
                 void* const element = field.ElementOf(value, i);

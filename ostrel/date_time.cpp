@@ -12,10 +12,10 @@ std::uint64_t Units(DateTime time) {
     return static_cast<std::uint64_t>(time);
 }
 
-// The last moment that has a place in these units, in the year 5846.
+// The latest time that these units can represent, in the year 5846.
 constexpr tuva::DateTime kLast(~std::uint64_t{0} / 10 - kEpoch);
 
-// Seconds that the local clock is ahead.
+// Returns how many seconds the local time is ahead of UTC.
 std::int64_t ZoneShift(tuva::DateTime utc) {
     bool daylight;
     const tuva::DateTime local =
@@ -52,7 +52,7 @@ DateTime LocalNow() {
 }
 
 std::int64_t SecondsBetween(DateTime from, DateTime to) {
-    // The way from now to never is too long for a signed number of units.
+    // The time from now to kNever doesn't fit into a signed number of units.
     if (to < from) return -SecondsBetween(to, from);
     return static_cast<std::int64_t>((Units(to) - Units(from)) / kUnitsPerSecond);
 }

@@ -12,7 +12,7 @@ namespace {
 using tuva::windows::RegKey;
 
 constexpr std::uint8_t kSignature[] = {'V', 'X', 's', 'w'};
-// A registry has to hold whatever a client was allowed to send, at two keys a level and below the keys of its
+// Registries must store everything that clients may send: two keys for each level, below those of the
 // profile.
 constexpr int kRegistryLevels = 256;
 
@@ -56,7 +56,7 @@ ValueType TypeOfSystemValue(winapi::DWORD type) {
 
 constexpr std::size_t kLongestName = 16384;
 
-// `list` is RegEnumValueW or RegEnumKeyExW. What goes away meanwhile is left out.
+// `list` is RegEnumValueW or RegEnumKeyExW. Skips names that disappear meanwhile.
 template <class List, class Read>
 error_t ForEachName(List list, winapi::HKEY source, Read read) {
     std::u16string name(kLongestName, 0);

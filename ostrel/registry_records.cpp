@@ -1,4 +1,4 @@
-// Records at keys of a registry.
+// Reads and writes records in registry keys.
 #include <cstdio>
 #include <cstring>
 
@@ -10,7 +10,7 @@
 namespace ost {
 namespace {
 
-constexpr char16_t kTypeValue[] = u"iid";  // beside the fields of a held record
+constexpr char16_t kTypeValue[] = u"iid";  // stored next to the fields of a held record
 
 String ElementName(std::size_t index) {
     char name[24];
@@ -65,7 +65,7 @@ void ReplaceHeld(const SerializablePtr& held, const String& name, RegistryKey& p
     if (held) WriteHeld(*held, Append(parent, name));
 }
 
-// Into an empty key, so that nothing has to be looked for.
+// `key` must be empty, so that elements can be appended without a search.
 void WriteElements(const FieldInfo& field, const void* vector, RegistryKey& key) {
     for (std::size_t i = 0, count = field.CountOf(vector); i < count; ++i) {
         const void* const element = field.ElementOf(vector, i);
@@ -108,7 +108,7 @@ void WriteConfigurations(const cProfileEx& profile, RegistryKey& parent) {
     for (const cProfileEx& child : profile.children) WriteConfigurations(child, children);
 }
 
-// What is stored in another form than the field takes is passed over, as if it were missing.
+// Ignores values whose type doesn't fit the field, as if they were missing.
 void ReadPlain(const FieldInfo& field, const RegistryValue& stored, void* value) {
     if (const std::size_t size = SizeOf(field.type)) {
         const std::optional<std::uint64_t> number = stored.Number();
@@ -131,7 +131,7 @@ void ReadPlain(const FieldInfo& field, const RegistryValue& stored, void* value)
     if (field.type == ValueType::String8) static_cast<tuva::string8_t*>(value)->assign(ToUtf8(*text));
 }
 
-// The keys or values "0000", "0001" and so on, up to the first one that is missing.
+// Returns the keys or values "0000", "0001", and so on, up to the first gap.
 template <class Item>
 std::vector<const Item*> Numbered(const tuva::vector_t<Item>& items) {
     std::vector<const Item*> numbered(items.size());
@@ -144,7 +144,7 @@ std::vector<const Item*> Numbered(const tuva::vector_t<Item>& items) {
     return numbered;
 }
 
-// A failure leaves those before it, and no empty element.
+// On failure, keeps the elements before it, and adds no empty one.
 error_t ReadHeldElements(const FieldInfo& field, void* vector, const RegistryKey& key) {
     field.Refill(vector, 0);
     for (std::size_t i = 0; i < key.keys.size(); ++i) {

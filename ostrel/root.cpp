@@ -22,7 +22,7 @@ std::uint32_t PluginEntry(Root* root, std::uint32_t reason, error_t& error,
     if (reason == kLoadPlugin) {
         SetRoot(root);
         error = sOk;
-        // A class that the host refuses is only missing; the plug-in stays loaded.
+        // If the host rejects a class, only that class is missing; the plug-in stays loaded.
         for (const ClassRegistration& registration : classes) std::ignore = root->RegisterClass(registration);
     } else if (reason == kUnloadPlugin) {
         SetRoot(nullptr);

@@ -1,4 +1,4 @@
-// The notification settings that a fresh installation hands to the other side of the framework.
+// The notification settings that a new installation passes to the other side of the framework.
 #include <charconv>
 
 #include "ostrel/records/bl_settings.h"
@@ -8,8 +8,8 @@ namespace {
 
 struct Row {
     std::uint32_t group;
-    std::uint32_t item;        // 0: the group is empty
-    std::string_view entries;  // a setting and the bits of its flags
+    std::uint32_t item;        // 0 if the group is empty
+    std::string_view entries;  // settings with the bits of their flags
 };
 
 constexpr Row kRows[] = {

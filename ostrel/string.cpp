@@ -14,7 +14,7 @@ std::basic_string_view<Char> View(const void* text, std::size_t size) {
     return size ? std::basic_string_view<Char>(units, size / sizeof(Char)) : units;
 }
 
-// Growing is the only thing that fails.
+// Only memory allocation can fail.
 template <class Action>
 error_t Guarded(Action action) {
     try {
@@ -98,7 +98,7 @@ error_t String::ReplaceAll(std::u16string_view from, std::u16string_view to) {
 
 String& String::operator+=(std::string_view utf8) {
     tuva::string16_t converted;
-    // What is no UTF-8 is taken byte by byte, so that nothing is lost.
+    // Text that isn't UTF-8 is converted byte by byte, so that nothing is lost.
     if (Failed(tuva::text::Utf8ToUtf16(utf8, converted)))
         std::transform(utf8.begin(), utf8.end(), std::back_inserter(converted),
                        [](char byte) { return static_cast<unsigned char>(byte); });

@@ -33,7 +33,7 @@ void FillValue(const FieldInfo& field, void* value, int depth) {
     }
 }
 
-// Gives every field another value than a fresh record has.
+// Changes every field from its default value.
 void FillFields(Serializable& record, const RecordInfo& info, int depth = 0) {
     for (const FieldInfo& field : info.fields) {
         void* value = field.In(record);
@@ -50,7 +50,7 @@ void FillFields(Serializable& record, const RecordInfo& info, int depth = 0) {
     }
 }
 
-TEST(RecordsTest, EveryRecordIsCopiedComparedAndStoredWhole) {
+TEST(RecordsTest, CopiesComparesAndStoresEveryRecordCompletely) {
     for (const auto& infoOf : kSharedRecords) {
         const RecordInfo& info = infoOf();
         SCOPED_TRACE(info.name);
@@ -78,7 +78,7 @@ TEST(RecordsTest, EveryRecordIsCopiedComparedAndStoredWhole) {
     }
 }
 
-TEST(RecordsTest, AssignCopiesWhatBothHave) {
+TEST(RecordsTest, AssignsTheMembersThatBothRecordsHave) {
     cBLSettings product;
     cBLSettingsBase base;
     base.autoStart = 7;
@@ -101,7 +101,7 @@ TEST(RecordsTest, AssignCopiesWhatBothHave) {
     EXPECT_TRUE(tree.children.empty());
 }
 
-TEST(RecordsTest, AFreshProductRecordHasItsDefaults) {
+TEST(RecordsTest, CreatesProductSettingsWithTheirDefaults) {
     const cBLSettings settings;
     EXPECT_EQ(settings.GetSize(), 636);
     for (const std::uint32_t id : {0x220100u, 0x220400u, 0x200u, 0x600u, 0xFFFFFFFFu})
@@ -124,7 +124,7 @@ TEST(RecordsTest, AFreshProductRecordHasItsDefaults) {
     EXPECT_EQ(group7->flags.flag0 + 2 * group7->flags.flag1 + 4 * group7->flags.flag2, 5);
 }
 
-TEST(BlobTest, DamagedBytesAreRefusedAndChangeNothing) {
+TEST(BlobTest, RejectsDamagedBytesWithoutChangingTheRecord) {
     cProfileEx profile;
     profile.name = u"Updater";
     profile.cfg.settings = std::make_unique<UpdaterTaskSettings>();
@@ -149,7 +149,7 @@ TEST(BlobTest, DamagedBytesAreRefusedAndChangeNothing) {
         Blob damaged = whole;
         std::fill_n(damaged.begin() + at, 4, 0xFF);
         SerializablePtr any;
-        static_cast<void>(Deserialize(any, damaged));  // whatever it says, it ends and stays inside the bytes
+        static_cast<void>(Deserialize(any, damaged));  // must end, and read only these bytes
     }
     ASSERT_EQ(Deserialize(holder, whole), sOk);
     EXPECT_EQ(holder.get(), object);
@@ -164,7 +164,7 @@ TEST(BlobTest, DamagedBytesAreRefusedAndChangeNothing) {
     EXPECT_EQ(Serialize(deep, whole), eInvalidSize);
 }
 
-TEST(BlobTest, AnInOutParameterGoesBackIntoTheBlob) {
+TEST(BlobTest, WritesInOutParametersBackToTheBlob) {
     Blob blob;
     {
         auto nothing = BlobObjectHolder::InOut(blob);

@@ -23,7 +23,7 @@ cProfileEx Tree() {
     return product;
 }
 
-TEST(RegistryTest, AProfileIsStoredWithItsSettingsAndChildren) {
+TEST(RegistryTest, StoresProfilesWithTheirSettingsAndChildren) {
     RegistryKey root;
     WriteProfile(Tree(), root);
     const RegistryKey* const updater = root.Find(u"product\\profiles\\UPDATER");
@@ -44,7 +44,7 @@ TEST(RegistryTest, AProfileIsStoredWithItsSettingsAndChildren) {
     EXPECT_EQ(Compare(profile, Tree()), sOk);
 }
 
-TEST(RegistryTest, WhateverAClientMaySendCanBeStored) {
+TEST(RegistryTest, StoresEverythingThatClientsMaySend) {
     cProfileEx product = Tree();
     cProfileEx& odd = product.children.front();
     odd.name = u"Updater\\profiles\\x";
@@ -65,7 +65,7 @@ TEST(RegistryTest, WhateverAClientMaySendCanBeStored) {
     EXPECT_EQ(Compare(stored, product), sOk);
 }
 
-TEST(RegistryTest, WhatIsMissingOrOfAnotherKindKeepsItsValue) {
+TEST(RegistryTest, KeepsMembersWhoseValueIsMissingOrUnsuitable) {
     RegistryKey key;
     key.SetValue({u"mode", std::u16string_view(u"a text")});
     key.SetValue({u"startDelay", 5});
@@ -80,7 +80,7 @@ TEST(RegistryTest, WhatIsMissingOrOfAnotherKindKeepsItsValue) {
     EXPECT_EQ(schedule.startDelay, 5);
     EXPECT_EQ(schedule.type, 2);
 
-    // Elements after a gap stay fresh.
+    // Elements after a gap keep their defaults.
     cTaskNotes notes;
     key.Create(u"notes\\0000").SetValue({u"text", std::u16string_view(u"first")});
     key.Create(u"notes\\0002").SetValue({u"text", std::u16string_view(u"third")});
@@ -100,7 +100,7 @@ struct Lists : Record<Lists, HashName("Lists")> {
     OST_RECORD(Lists, users, numbers, counter, cache)
 };
 
-TEST(RegistryTest, NamedRecordsStandUnderTheirNamesAndUnreadMembersStay) {
+TEST(RegistryTest, StoresNamedRecordsUnderTheirNames) {
     Lists lists;
     for (const char16_t* name : {u"Ann", u"", u"Home\\Bob"}) {
         auto user = std::make_unique<NamedRecord>();
@@ -108,7 +108,7 @@ TEST(RegistryTest, NamedRecordsStandUnderTheirNamesAndUnreadMembersStay) {
         user->settings = std::make_unique<IdsSettings>();
         lists.users.emplace_back(std::move(user));
     }
-    lists.numbers.resize(10'002);  // past four digits
+    lists.numbers.resize(10'002);  // more than four digits
     lists.numbers.back() = 7;
     lists.counter = 2;
     lists.cache.emplace_back();
@@ -130,7 +130,7 @@ TEST(RegistryTest, NamedRecordsStandUnderTheirNamesAndUnreadMembersStay) {
     EXPECT_EQ(Compare(read, lists), sOk);
 }
 
-TEST(RegistryTest, KeysAndValuesComeAndGo) {
+TEST(RegistryTest, CreatesAndDeletesKeysAndValues) {
     RegistryKey root;
     root.Create(u"a\\b").SetValue({u"x", 1});
     root.Create(u"A\\B").SetValue({u"X", 2});
@@ -143,7 +143,7 @@ TEST(RegistryTest, KeysAndValuesComeAndGo) {
     EXPECT_FALSE(root.Delete(u"c\\b"));
 }
 
-TEST(RegistryTest, ABranchOfTheWindowsRegistryIsRead) {
+TEST(RegistryTest, CopiesABranchOfTheWindowsRegistry) {
     winapi::Machine machine;
     machine.registry().SetText(u"HKLM\\Software\\X", u"name", u"text");
     machine.registry().SetNumber(u"HKLM\\Software\\X\\settings", u"number", 7);
@@ -155,7 +155,7 @@ TEST(RegistryTest, ABranchOfTheWindowsRegistryIsRead) {
     EXPECT_EQ(key.Find(u"settings")->FindValue(u"number")->Number(), 7);
 }
 
-TEST(RegistryTest, ABranchThatCantBeReadWholeIsNotRead) {
+TEST(RegistryTest, CopiesNothingWhenPartOfABranchCannotBeRead) {
     winapi::Machine machine;
     machine.registry().SetText(u"HKLM\\Software\\X", u"name", u"text");
     machine.registry().SetNumber(u"HKLM\\Software\\X\\settings", u"number", 7);

@@ -8,7 +8,7 @@
 namespace ost {
 namespace {
 
-TEST(StringTest, RangesAreCheckedAgainstWhatIsLeft) {
+TEST(StringTest, RejectsRangesBeyondTheEndOfTheString) {
     String text = u"abcdef";
     EXPECT_EQ(text.Erase(7, 1), eBadRange);
     EXPECT_EQ(text.Erase(2, 0xFFFFFFFF), eBadRange);
@@ -38,7 +38,7 @@ TEST(StringTest, SearchesReplacesAndCompares) {
     static_assert(HashName("abc") == 0xCA6598D0);
 }
 
-TEST(DateTimeTest, TheSchedulerWorksInLocalTime) {
+TEST(DateTimeTest, ConvertsBetweenUtcAndTheSchedulersLocalTime) {
     winapi::Machine machine;
     machine.clock().SetZone({.Bias = -60,
                              .StandardDate = {.wMonth = 10, .wDay = 5, .wHour = 3},
@@ -59,7 +59,7 @@ TEST(DateTimeTest, TheSchedulerWorksInLocalTime) {
     }
 }
 
-TEST(DateTimeTest, WhatLiesBeyondTheUnitsComesNever) {
+TEST(DateTimeTest, ConvertsTimesThatAreTooLateToNever) {
     winapi::Machine machine;
     constexpr std::int64_t kYear = 365 * 86400;
     const DateTime now = LocalNow();

@@ -8,7 +8,7 @@
 namespace ost {
 namespace {
 
-TEST(TextWriterTest, WritesWhatIsNotEmptyAndCountsTheRest) {
+TEST(TextWriterTest, WritesNonemptyFieldsAndCountsTheOthers) {
     EXPECT_EQ(SerializableToString(nullptr), "(null)");
     SwitchAndLimit pair;
     pair.enabled = pair.limit = 0;
@@ -24,7 +24,7 @@ TEST(TextWriterTest, WritesWhatIsNotEmptyAndCountsTheRest) {
               "reserved3[1] = 300 (0x12c)\n\tand 2 empty or null value(s)");
 }
 
-TEST(TextWriterTest, SecretsAreNeverWritten) {
+TEST(TextWriterTest, NeverWritesSecrets) {
     cBLSettings settings;
     settings.passwordProtection.passwordHash = settings.passwordProtection.passwordSalt = u"hidden";
     settings.proxy.password = u"hidden";
@@ -37,7 +37,7 @@ TEST(TextWriterTest, SecretsAreNeverWritten) {
     EXPECT_EQ(text.find("hidden"), std::string::npos);
 }
 
-TEST(TextWriterTest, NumbersThatLookLikeFlagsAreHexadecimal) {
+TEST(TextWriterTest, WritesNumbersThatLookLikeFlagsInHexadecimal) {
     EXPECT_EQ(FormatUnsigned(7, NumberForm::Both), "7");
     EXPECT_EQ(FormatUnsigned(300, NumberForm::Both), "300 (0x12c)");
     EXPECT_EQ(FormatUnsigned(65536, NumberForm::Decimal), "0x10000");

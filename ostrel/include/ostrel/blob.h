@@ -1,4 +1,4 @@
-// Records as bytes, for clients in other processes.
+// Converts records to bytes and back, for clients in other processes.
 #pragma once
 
 #include <span>
@@ -8,22 +8,21 @@
 
 namespace ost {
 
-using Blob = tuva::vector_t<std::uint8_t>;  // empty: no record
+using Blob = tuva::vector_t<std::uint8_t>;  // empty if there is no record
 
-// How deep records may lie in each other, unless the caller allows more.
+// Default limit for the nesting depth of records.
 inline constexpr int kBlobLevels = 32;
 
-// A failure leaves the target as it was.
+// Both functions leave their target unchanged on failure.
 error_t Serialize(const Serializable& record, Blob& blob, int levels = kBlobLevels);
-// The record that is held takes the new values when it is of the same type; else a new one replaces it.
+// If `record` holds a record of the same type, updates it. Otherwise a new record replaces it.
 error_t Deserialize(SerializablePtr& record, std::span<const std::uint8_t> bytes, int levels = kBlobLevels);
 
-// The same for parameters of calls: failures are only traced.
+// The same for parameters of calls, but failures are only traced.
 void PutToBlob(const Serializable& record, Blob& blob);
 void GetFromBlob(std::span<const std::uint8_t> bytes, SerializablePtr& record);
 
-// A parameter of a client while the call runs. What an in-out parameter holds at the end goes back into the
-// blob.
+// Holds a client's parameter during a call. At the end, an in-out parameter is written back to the blob.
 class BlobObjectHolder {
 public:
     static BlobObjectHolder In(const Blob& blob) { return BlobObjectHolder(blob, nullptr); }

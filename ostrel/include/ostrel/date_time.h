@@ -1,4 +1,4 @@
-// Points in time of the older framework.
+// Dates and times of the older framework.
 #pragma once
 
 #include <span>
@@ -13,7 +13,7 @@ enum class DateTime : std::uint64_t {};
 inline constexpr DateTime kNoTime{0};
 inline constexpr DateTime kNever{~std::uint64_t{0}};
 
-// None and never stay what they are.
+// Converts 0 to kNoTime, and Invalid() and times after the year 5846 to kNever.
 DateTime DateTimeFromDateTime(tuva::DateTime time);
 
 // The scheduler works in local time.

@@ -1,4 +1,4 @@
-// The step from exceptions to the older framework's result codes.
+// Converts exceptions to the older framework's result codes.
 #pragma once
 
 #include "ostrel/error.h"
@@ -6,7 +6,7 @@
 
 namespace ost_tuva {
 
-// As tuva::Guarded. `action` answers an error of the older framework, a result of tuva, or nothing.
+// Works like tuva::Guarded. `action` returns an ost::error_t, a tuva::result_t, or nothing.
 template <class Action>
 ost::error_t Guarded(tuva::ITracer* tracer, Action&& action, const char* prefix = nullptr) noexcept {
     if constexpr (std::is_same_v<std::invoke_result_t<Action>, ost::error_t>) {

@@ -1,4 +1,4 @@
-// Members of records that a registry treats in a way of their own.
+// Types of record members that registries treat specially.
 #pragma once
 
 #include "ostrel/record.h"
@@ -7,21 +7,21 @@
 
 namespace ost {
 
-// Settings under a name, such as those of one user.
+// Named settings, such as those of one user.
 struct NamedRecord : Record<NamedRecord, 0x400> {
     String name;
     SerializablePtr settings;
     OST_RECORD(NamedRecord, name, settings)
 };
 
-// What comes from outside may hold a record of another type: ask As<NamedRecord>().
+// External data can contain a record of another type, so use As<NamedRecord>().
 struct NamedRecordPtr : SerializablePtr {
     using SerializablePtr::SerializablePtr;
 };
 // Stored under their names instead of numbers.
 using NamedRecords = tuva::vector_t<NamedRecordPtr>;
 
-// Marks a member that is never read from a registry, so it keeps its value when old settings are copied.
+// Marks members that are never read from a registry, so that they keep their value when settings are copied.
 template <class T>
 struct Unread : T {
     using T::T;

@@ -11,13 +11,13 @@ class Serializable;
 
 enum class MessageClass : std::uint32_t {
     Core = 0xA4094CA0,
-    Schedules = 0x66A39C45,  // the id is that of the schedule
+    Schedules = 0x66A39C45,  // the message ID is the schedule's ID
     Profiles = 0xC5F5A72E,   // the data is a cProfile
     Product = 0x2937151D,
     Settings = 0x214EBCA6,
     Reports = 0x828F2F82,
     Network = 0xA3556212,
-    Questions = 0x00130300,  // to the clients: the id is that of the action
+    Questions = 0x00130300,  // sent to clients; the message ID is the action's ID
 };
 
 enum class MessageId : std::uint32_t {};
@@ -37,25 +37,25 @@ inline constexpr MessageId kProfileModified{0x1004};
 inline constexpr MessageId kProfileSettingsChanged{0x1005};
 inline constexpr MessageId kProfileMessage1009{0x1009};
 // Product
-inline constexpr MessageId kGoingToStop{0xCDE441E7};  // one digit away from kStop
+inline constexpr MessageId kGoingToStop{0xCDE441E7};  // differs from kStop in one digit
 inline constexpr MessageId kProductStateChanged{0xC1D5EFA5};
 // Settings
 inline constexpr MessageId kSettingsChanged{0};
 // Reports
 inline constexpr MessageId kFlushReports{0x6D649E90};
 
-// A record or an object of the sender; a receiver may change the record.
+// A record or object of the sender. Receivers may change the record.
 using MessageData = std::variant<std::monostate, Serializable*, Object*>;
 
 struct Message {
     MessageClass messageClass{};
     MessageId id{};
-    Object* object = nullptr;  // that it was sent on
+    Object* object = nullptr;  // the object on which it was sent
     Object* context = nullptr;
     std::int64_t sendPoint = 0;
     MessageData data;
 
-    // Null when the data is something else.
+    // Returns null if the data isn't a record.
     Serializable* record() const {
         auto* const* held = std::get_if<Serializable*>(&data);
         return held ? *held : nullptr;

@@ -1,4 +1,4 @@
-// Of the class Network: what the module's network detection tells the older framework.
+// Messages of the class Network, which the module's network detection sends to the older framework.
 #pragma once
 
 #include "ostrel/message.h"

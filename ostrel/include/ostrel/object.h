@@ -1,5 +1,4 @@
-// Objects of the older framework: the host's half, which everybody calls, and the half that a module
-// supplies.
+// Objects of the older framework: the host's interface, and the base of the implementations in modules.
 #pragma once
 
 #include <compare>
@@ -15,17 +14,17 @@ namespace ost {
 enum class PropertyId : std::uint32_t {
     // Client objects
     ProcessId = 0x20401FFF,   // uint32_t
-    SessionId = 0x2050100E,   // uint64_t, all ones: none
+    SessionId = 0x2050100E,   // uint64_t, all ones if there is none
     ClientType = 0x205011FF,  // uint64_t
-    Number = 0x21400080,      // uint32_t, given by the host
+    Number = 0x21400080,      // uint32_t, assigned by the host
     // Receivers
     Owner = 0x20C01001,             // void*
     MessageProcedure = 0x21F01000,  // ost::MessageProcedure
-    // The product logic
+    // Product logic
     ProductConfiguration = 0x23201000,  // void*, set by the host
     ProductReserved = 0x23201001,       // void*
-    // The task manager
-    UiArguments = 0x2090100C,  // std::u16string: what a UI client is started with
+    // Task manager
+    UiArguments = 0x2090100C,  // std::u16string: command line for a UI client
 };
 
 using MessageProcedure = error_t (*)(Object& receiver, const Message& message);
@@ -34,20 +33,19 @@ using Property =
 
 class ObjectBase;
 
-// After Close, and before CompleteCreation but for the properties, every call answers 0x800000C2.
+// Functions return 0x800000C2 after Close(), and, except for properties, before CompleteCreation().
 class Object {
 public:
-    // 0x80000180 when it is not set.
+    // Returns 0x80000180 if the property isn't set.
     virtual error_t GetProperty(PropertyId id, Property& value) = 0;
     virtual error_t SetProperty(PropertyId id, const Property& value) = 0;
-    // Calls ObjectInitDone, whose failure is the answer.
+    // Calls ObjectInitDone() and returns its failure.
     virtual error_t CompleteCreation() = 0;
-    // Calls ObjectPreClose, waits for running deliveries (but for one on this thread) and ends the
-    // implementation.
+    // Calls ObjectPreClose(), waits for running deliveries on other threads, and destroys the implementation.
     virtual error_t Close() = 0;
 
-    // To the subscribers of this object, then of its parent, up to the root. Deciding ones are asked first:
-    // a failure or sDecided ends the delivery and is the answer. Listening ones hear of what was not decided.
+    // Sends to the subscribers of this object, then of its parent, up to the root. Deciding ones come first:
+    // a failure or sDecided ends the delivery and is returned. Listening ones get only undecided messages.
     virtual error_t SendMessage(MessageClass messageClass, MessageId id, Object* context = nullptr,
                                 MessageData data = {}) = 0;
     virtual error_t Subscribe(MessageClass messageClass, bool decides, Object& receiver) = 0;
@@ -59,7 +57,7 @@ protected:
     ~Object() = default;
 };
 
-// Closes the object at the end.
+// Deleter that closes the object.
 struct ObjectCloser {
     void operator()(Object* object) const { static_cast<void>(object->Close()); }
 };
@@ -75,7 +73,7 @@ error_t GetProperty(Object& object, PropertyId id, T& value) {
     return sOk;
 }
 
-// The base of what a module implements.
+// Base of all implementations in modules.
 class ObjectBase {
 public:
     explicit ObjectBase(Object& object) : object_(object) {}
@@ -95,7 +93,7 @@ private:
     Object& object_;
 };
 
-// A class of objects: the number of its interface and that of the plug-in that implements it.
+// Identifies a class by its interface and by the plug-in that implements it.
 struct ObjectClass {
     std::uint32_t interfaceId;
     std::uint32_t pluginId;
@@ -108,7 +106,7 @@ inline constexpr ObjectClass kUiReceiverClass{9, 19};
 inline constexpr ObjectClass kReceiverClass{9, 2};
 inline constexpr ObjectClass kPlainReceiverClass{9, 0};
 
-// Null for an interface that it does not implement.
+// Returns null if the class doesn't implement the interface.
 using ObjectCreator = std::unique_ptr<ObjectBase> (*)(Object& object, std::uint32_t interfaceId);
 
 struct ClassRegistration {
@@ -121,12 +119,12 @@ std::unique_ptr<ObjectBase> CreateImplementation(Object& object, std::uint32_t r
     return requested == interfaceId ? std::make_unique<T>(object) : nullptr;
 }
 
-// Keeps the properties that its owner gives it, and hands its messages to the procedure among them.
+// Stores the properties set by its owner, and passes messages to its MessageProcedure.
 class ReceiverObject final : public ObjectBase {
 public:
     using ObjectBase::ObjectBase;
 
-    error_t OnMessage(const Message& message) override;  // 0 without a procedure
+    error_t OnMessage(const Message& message) override;  // returns 0 without a procedure
     error_t GetProperty(PropertyId id, Property& value) override;
     error_t SetProperty(PropertyId id, const Property& value) override;
 

@@ -1,4 +1,4 @@
-// Records: what the task manager, its tasks and its clients exchange. A record declares itself once:
+// Records that the task manager, its tasks, and its clients exchange. Declare a record once:
 //
 //   struct AclRule : Record<AclRule, 0x224D00, 28> {
 //       String principal;
@@ -6,7 +6,7 @@
 //       OST_RECORD(AclRule, principal, allowedAreas)
 //   };
 //
-// and stands in one table of records (ostrel/record_table.h). Copying, comparing, reading and writing follow.
+// and list it in a table of records (ostrel/record_table.h), to copy, compare, read, and write it.
 #pragma once
 
 #include <memory>
@@ -27,12 +27,12 @@ public:
     virtual ~Serializable() = default;
 
     virtual TypeId GetTypeId() const = 0;
-    // True for its own id, those of its bases and kAnyType.
+    // Returns true for the record's own ID, those of its bases, and kAnyType.
     virtual bool isBasedOn(TypeId id) const = 0;
-    // Copies what both have. Strict: only from a record based on this one's type.
+    // Copies the members that both records have. `strict` accepts only sources based on this record's type.
     virtual error_t Assign(const Serializable& source, bool strict, bool checkOnly = false) = 0;
-    virtual std::uint32_t GetSize() const = 0;  // as the framework counts it
-    virtual void Reset() = 0;                   // to a fresh record, unless it says less
+    virtual std::uint32_t GetSize() const = 0;  // as counted by the framework
+    virtual void Reset() = 0;                   // restores the defaults; some records reset less
     virtual std::unique_ptr<Serializable> Clone() const = 0;
     virtual const RecordInfo& GetInfo() const = 0;
 
@@ -42,7 +42,7 @@ protected:
     Serializable& operator=(const Serializable&) = default;
 };
 
-// The description of a type; only tables of records need its definition.
+// Returns the description of a type. Only tables of records need the definition.
 template <class T>
 const RecordInfo& InfoOf();
 
@@ -84,7 +84,7 @@ private:
     Self& self() { return static_cast<Self&>(*this); }
     const Self& self() const { return static_cast<const Self&>(*this); }
 
-    // The source may be this record, or a part of it.
+    // `source` may be this record, or a part of it.
     error_t Copy(const Self& source) try {
         Self copy(source);
         self() = std::move(copy);
@@ -94,7 +94,7 @@ private:
     }
 };
 
-// Null when the record is of another type.
+// Returns null if the record has another type.
 template <class T>
 T* Cast(Serializable* record) {
     return record && record->isBasedOn(T::kTypeId) ? static_cast<T*>(record) : nullptr;
@@ -104,11 +104,11 @@ const T* Cast(const Serializable* record) {
     return Cast<T>(const_cast<Serializable*>(record));
 }
 
-// Null for an unknown type.
+// Both functions return null for unknown types.
 std::unique_ptr<Serializable> CreateRecord(TypeId id);
 const RecordInfo* FindRecordInfo(TypeId id);
 
-// 0 when they are equal, else 0x8000004A.
+// Returns 0 if the records are equal, or else 0x8000004A.
 error_t Compare(const Serializable& a, const Serializable& b);
 
 // Owns a record of any type, or none. Copies are deep.
@@ -126,7 +126,7 @@ public:
         return *this;
     }
 
-    // A fresh record. 0x80000040 for kAnyType, 0x8000004C for an unknown type.
+    // Creates a new record. Returns 0x80000040 for kAnyType, and 0x8000004C for unknown types.
     error_t Create(TypeId id);
 
     explicit operator bool() const { return record_ != nullptr; }

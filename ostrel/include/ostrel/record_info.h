@@ -8,7 +8,7 @@
 
 namespace ost {
 
-// Types of fields and of registry values. From 66 on a field's type is the id of a record.
+// Types of fields and registry values. For fields, values from 66 are IDs of records.
 enum class ValueType : std::uint32_t {
     None = 1,
     UInt8 = 2,
@@ -26,9 +26,9 @@ enum class ValueType : std::uint32_t {
     String16 = 64,
     String8 = 65,
     FirstRecord = 66,
-    NamedRecord = 1024,  // of the elements of ost::NamedRecords
+    NamedRecord = 1024,  // for the elements of ost::NamedRecords
 };
-std::size_t SizeOf(ValueType type);  // of numbers, else 0
+std::size_t SizeOf(ValueType type);  // returns 0 if the type isn't a number
 
 enum FieldFlags : std::uint32_t {
     kHeldField = 0x10,     // a SerializablePtr
@@ -44,17 +44,17 @@ struct FieldInfo {
     std::uint32_t flags;
     bool secret;
     std::size_t offset;
-    const RecordInfo& (*record)();             // of a base, an embedded record or the elements
-    const tuva::SerObjContainerOps* elements;  // of a vector
+    const RecordInfo& (*record)();             // for a base, an embedded record, or the elements
+    const tuva::SerObjContainerOps* elements;  // for a vector
 
     bool IsRecord() const { return type >= ValueType::FirstRecord; }
     void* In(Serializable& record) const { return reinterpret_cast<char*>(&record) + offset; }
     const void* In(const Serializable& record) const { return In(const_cast<Serializable&>(record)); }
 
-    // Of a vector.
+    // For vectors only:
     std::size_t CountOf(const void* vector) const;
     void* ElementOf(const void* vector, std::size_t index) const;
-    void Refill(void* vector, std::size_t count) const;  // with fresh elements
+    void Refill(void* vector, std::size_t count) const;  // with default elements
 };
 
 struct RecordInfo {
@@ -65,6 +65,6 @@ struct RecordInfo {
 };
 
 using RecordTable = std::span<const RecordInfo& (*const)()>;
-extern const RecordTable kSharedRecords;  // those of ostrel/records
+extern const RecordTable kSharedRecords;  // all records of this library
 
 }  // namespace ost

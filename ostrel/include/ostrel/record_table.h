@@ -1,4 +1,4 @@
-// How the description of a record follows from its declaration. Include it where a table of records stands:
+// Creates descriptions of records from their declarations. Include it where you define a table of records:
 //
 //   constexpr auto kRecords = ost::RecordsOf<AclRule, PasswordAccount>();
 #pragma once
@@ -62,7 +62,7 @@ void DescribeValue(FieldInfo& field) {
     if constexpr (std::is_base_of_v<Serializable, Value>) field.record = &InfoOf<Value>;
 }
 
-// A record begins with its Serializable, so offsets and elements can be counted from either.
+// Records have the same address as their Serializable base, so offsets and elements work with both.
 template <class Self, class Member>
 FieldInfo Describe(const Self& sample, const tuva::Field<Self, Member>& member) {
     FieldInfo field{};

@@ -1,4 +1,4 @@
-// The class that lets other processes reach the task manager, until its shutdown.
+// The class through which other processes reach the task manager, until its shutdown.
 #pragma once
 
 #include "tuva/object.h"

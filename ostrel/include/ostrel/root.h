@@ -1,4 +1,4 @@
-// The root of the older framework's objects, which the host hands to its modules.
+// Root of the older framework's objects, which the host passes to its modules.
 #pragma once
 
 #include <cstdarg>
@@ -21,15 +21,15 @@ struct RemoteApi {
 class Root : public Object {
 public:
     virtual error_t RegisterClass(const ClassRegistration& registration) = 0;
-    // The caller sets properties and completes the creation.
+    // The caller must set the properties and complete the creation.
     virtual error_t CreateObject(ObjectClass objectClass, ObjectPtr& object) = 0;
     virtual bool IsValid(const Object* object) = 0;
-    // Nothing of this class is sent on the task manager any more.
+    // The task manager stops sending messages of this class.
     virtual void DropMessageClass(MessageClass messageClass) = 0;
 
     virtual error_t LoadComponent(std::string_view name, const RemoteApi*& functions) = 0;
-    virtual tuva::IServiceLocator* GetServiceLocator() = 0;  // not counted
-    // Replaces every %Name%. The text ends at its first NUL; above 65535 units it gives 0x80064001.
+    virtual tuva::IServiceLocator* GetServiceLocator() = 0;  // adds no reference
+    // Replaces every %Name% up to the first NUL. Returns 0x80064001 for more than 65535 UTF-16 units.
     virtual error_t ExpandPath(std::u16string& text) = 0;
     virtual error_t WriteTrace(Object* object, std::uint32_t level, std::string_view text) = 0;
 
@@ -37,11 +37,11 @@ protected:
     ~Root() = default;
 };
 
-// This module's pointer to the root; null while the framework isn't there.
+// This module's pointer to the root, or null while the framework isn't loaded.
 Root* GetRoot();
 void SetRoot(Root* root);
 
-// The host calls it through the library's main function: 100 loads the plug-in, 101 unloads it.
+// Called by the host through the library's main function: 100 loads the plug-in, and 101 unloads it.
 inline constexpr std::uint32_t kLoadPlugin = 100;
 inline constexpr std::uint32_t kUnloadPlugin = 101;
 std::uint32_t PluginEntry(Root* root, std::uint32_t reason, error_t& error,
@@ -50,6 +50,6 @@ std::uint32_t PluginEntry(Root* root, std::uint32_t reason, error_t& error,
 }  // namespace ost
 
 namespace ost_tuva {
-// Null without a root.
+// Returns null without a root.
 tuva::IServiceLocator* GetSL();
 }  // namespace ost_tuva

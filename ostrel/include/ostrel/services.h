@@ -1,4 +1,4 @@
-// Services of the host around the older framework.
+// The host's services for the older framework.
 #pragma once
 
 #include "ostrel/root.h"
@@ -14,7 +14,7 @@ namespace ost {
 struct cTaskRunAs;
 struct cTaskSchedule;
 
-// These two lend what they give.
+// The providers keep ownership of the returned objects.
 struct IOstrelRootProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xEF9425BB};
     virtual tuva::result_t GetRoot(Root*& root) = 0;
@@ -24,10 +24,10 @@ struct IOstrelTaskManagerProvider : tuva::IObject {
     virtual tuva::result_t GetTaskManager(ITaskManager*& taskManager) = 0;
 };
 
-// Throws when the host has none.
+// Throws if the host has no task manager.
 ITaskManager& GetTaskManager(tuva::IServiceLocator& locator);
 
-// The schedules of the module fire between start and stop; what became due before fires then.
+// The module's schedules fire only between start and stop. Those that became due earlier fire at the start.
 struct IFrameworkScheduler : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x1DAA4E9A};
     virtual tuva::result_t Start() = 0;
@@ -36,42 +36,42 @@ struct IFrameworkScheduler : tuva::IObject {
 
 inline constexpr tuva::result_t eUnknownTask = tuva::Result(0xA6410005);
 
-// Tasks that run on demand, by name; an unknown one gives 0xA6410005.
+// Tasks that run on demand. Unknown names return 0xA6410005.
 struct IOnDemandTaskManager : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6E3B94EB};
     virtual tuva::result_t GetTaskId(std::string_view name, std::uint32_t& taskId) = 0;
     virtual tuva::result_t GetTaskConfig(std::string_view name, Serializable& settings) = 0;
-    // Null leaves a part as it is.
+    // Null leaves that part unchanged.
     virtual tuva::result_t ApplyTaskConfig(std::string_view name, const cTaskSchedule* schedule,
                                            const cTaskRunAs* credentials) = 0;
 };
 
-// --- Optional ones, around the clients in other processes -----------------------------------------------
+// --- Optional services for clients in other processes ---------------------------------------------------
 
 enum class FilteredClients : std::uint32_t { None = 0, Processes = 1, UserInterfaces = 2 };
 struct IOstrelMessageFilter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x25574B87};
-    // Anything but 0: these clients don't get the message.
+    // If this doesn't return 0, these clients don't receive the message.
     virtual tuva::result_t FilterMessage(MessageClass messageClass, MessageId id,
                                          FilteredClients clients) = 0;
 };
 
 struct IRemoteCallState : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD73AB69B};
-    // The session of whoever calls on this thread from another machine; 1 when nobody does.
+    // The session of a caller on another machine. Returns 1 if this thread serves no such call.
     virtual tuva::result_t GetSessionId(std::uint32_t& session) = 0;
-    // The session of Windows that the call is made for, where that is known.
+    // The Windows session for which the call is made, if known.
     virtual tuva::result_t GetCallContextSessionId(std::uint32_t& session) = 0;
 };
-// The same object serves this one.
+// Implemented by the same object.
 struct ICallerSecurityContextSource : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x05B7B2AD};
-    // Anything but 0: it has none.
+    // Returns 0 only if there is a token.
     virtual tuva::result_t GetCallerToken(
         tuva::InterfacePtr<huxwend_common::authentication::IAuthenticationToken>& token) = 0;
 };
 
-// May look at every record of a profile that goes to a user interface or comes from one, and change it.
+// Can read and change all records of profiles that are sent to or received from a user interface.
 struct IOstrelUiProfileHook : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBFA0972C};
     virtual tuva::result_t OnProfileToUi(std::string_view profile, Serializable& node) = 0;

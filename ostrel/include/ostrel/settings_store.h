@@ -1,4 +1,4 @@
-// The profiles of the installation that an upgrade replaces. Its old tuva::ISettingsStore answers this.
+// Profiles of the installation that an upgrade replaces. The old tuva::ISettingsStore also implements this.
 #pragma once
 
 #include "ostrel/record.h"

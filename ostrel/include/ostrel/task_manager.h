@@ -1,4 +1,4 @@
-// The host's task manager: profiles with their settings, the tasks that run by them, schedules, questions.
+// The host's task manager, which handles profiles with their settings, tasks, schedules, and questions.
 #pragma once
 
 #include "ostrel/object.h"
@@ -10,7 +10,7 @@ struct cProfile;
 struct ScheduleParameters;
 struct ScheduleSettings;
 
-// What a task shall do; the low byte decides.
+// Requests to a task. The low byte determines the action.
 enum class TaskRequest : std::uint32_t {
     Start = 1,
     Restart = 2,
@@ -20,7 +20,7 @@ enum class TaskRequest : std::uint32_t {
 };
 
 enum class ActionId : std::uint32_t {
-    // Asked about a task
+    // Questions about a task
     ScheduledStart = 0x160D00,
     StartTask = 0x160D02,
     RestartTask = 0x160D03,
@@ -31,29 +31,29 @@ enum class ActionId : std::uint32_t {
 
 enum class CustomizeReason : std::uint32_t {
     Run = 1,             // a copy of the profile's settings, before its task runs
-    Schedule = 2,        // a cTaskSchedule that is set or armed again
+    Schedule = 2,        // a cTaskSchedule that is set or reactivated
     SettingsChange = 3,  // new settings, before they are stored
     Named = 4,
     Profile = 7,  // a whole profile, before it is stored
 };
 
-// Low word: the session; all ones: every session.
+// The low word is the session. All ones means every session.
 using GuiId = std::uint64_t;
 inline constexpr GuiId kAllGuis = ~GuiId{0};
 inline constexpr GuiId kChooseGui = ~GuiId{1};  // the product logic chooses one
 
-// Schedules are known by message class and id; an unknown one gives 0x800000C5.
+// Schedules are identified by message class and ID. Unknown ones return 0x800000C5.
 class ITaskScheduler {
 public:
-    // Without settings it only tells whether the schedule exists.
+    // If `settings` is null, only checks whether the schedule exists.
     virtual error_t Get(MessageClass messageClass, std::uint32_t id, ScheduleSettings* settings) = 0;
     virtual error_t GetParameters(MessageClass messageClass, std::uint32_t id,
                                   ScheduleParameters& parameters) = 0;
-    // Replaces a schedule of the same key. Without a name that of the settings stays.
+    // Replaces a schedule with the same key. If `name` is null, keeps the name in `settings`.
     virtual error_t Set(MessageClass messageClass, std::uint32_t id, const ScheduleSettings& settings,
                         const ScheduleParameters* parameters = nullptr, const char16_t* name = nullptr) = 0;
     virtual error_t Delete(MessageClass messageClass, std::uint32_t id) = 0;
-    // The schedule that follows the key, which is moved on to it. The first one follows (0, 0).
+    // Returns the schedule after the given key, and updates the key. Start with (0, 0).
     virtual error_t Next(MessageClass& messageClass, std::uint32_t& id, ScheduleSettings& settings) = 0;
 
     virtual void SetEnabled(bool enabled) = 0;
@@ -64,34 +64,32 @@ protected:
     ~ITaskScheduler() = default;
 };
 
-// Profiles are known by UTF-8 names, compared without case; an unknown one gives 0x800000C5. A client is the
-// object of whoever acts, or null.
+// Profiles are identified by UTF-8 names, compared without case. Unknown ones return 0x800000C5. `client` is
+// the caller's object, or null.
 class ITaskManager : public Object {
 public:
-    // When changed settings reach the disk: at once, after so many seconds, or with the next flush.
+    // Delay for storing changed settings: none, this number of seconds, or until the next flush.
     static constexpr std::uint32_t kStoreNow = 0;
     static constexpr std::uint32_t kStoreLater = ~0u;
 
     // Ends the first run after an installation; the host then starts the product.
     virtual error_t Initialize(std::uint32_t flags) = 0;
 
-    // The type of the record says what is meant: the profile, its configuration, its schedule or its
-    // settings.
+    // The record's type selects the data: the profile, its configuration, its schedule, or its settings.
     virtual error_t GetProfileInfo(std::string_view name, Serializable& record) = 0;
     virtual error_t SetProfileInfo(std::string_view name, const Serializable& record, Object* client,
                                    std::uint32_t delay) = 0;
     virtual error_t EnableProfile(std::string_view name, bool enabled, bool recursive, Object* client) = 0;
     virtual error_t QueryProfileFlag(std::string_view name, bool& enabled) = 0;
     virtual error_t DeleteProfile(std::string_view name, Object* client) = 0;
-    // `profile` brings the new name and takes the new profile.
+    // Takes the new name from `profile`, and returns the new profile in it.
     virtual error_t CloneProfile(std::string_view parent, cProfile& profile, std::uint32_t flags,
                                  Object* client) = 0;
     // Fills the record with the settings of a predefined level.
     virtual error_t ExchangeProfileObject(std::string_view name, std::int32_t level, bool flag,
                                           Serializable& record) = 0;
 
-    // `delay`: seconds until the request is carried out. `wait`: how many milliseconds to wait for its
-    // effect.
+    // Carries out the request after `delay` seconds, and waits up to `wait` milliseconds for its effect.
     virtual error_t SetProfileState(std::string_view name, TaskRequest request, Object* client,
                                     std::uint32_t delay, std::uint32_t wait) = 0;
     virtual error_t OpenTask(std::uint32_t first, std::string_view name, std::uint32_t third,
@@ -103,7 +101,7 @@ public:
     virtual error_t GetTaskInfo(std::uint32_t taskId, Serializable& record) = 0;
     virtual error_t SetTaskInfo(std::uint32_t taskId, const Serializable& record) = 0;
 
-    // sDecided when the product logic or a client answered in the record, else 0x80027001.
+    // Returns sDecided if the product logic or a client answered in the record, or else 0x80027001.
     virtual error_t AskAction(std::uint32_t task, ActionId id, Serializable* record) = 0;
 
     virtual error_t RegisterClient(Object& client) = 0;
@@ -113,7 +111,7 @@ public:
     virtual error_t StartDelayedTasks() = 0;
     virtual error_t TaskManagerCall() = 0;
 
-    // The service "scheduler"; null for other names. It is given back with ReleaseService.
+    // Returns the service "scheduler", or null for other names. Release it with ReleaseService().
     virtual ITaskScheduler* GetService(std::string_view name) = 0;
     virtual void ReleaseService(ITaskScheduler* service) = 0;
 
@@ -123,7 +121,7 @@ protected:
     ~ITaskManager() = default;
 };
 
-// What the task manager asks of the product.
+// Calls from the task manager to the product.
 class IProductLogic : public ObjectBase {
 public:
     using ObjectBase::ObjectBase;
@@ -134,14 +132,14 @@ public:
                                       CustomizeReason reason, void* extra) = 0;
     virtual error_t QueryService(std::uint32_t a1, std::uint32_t a2, std::string_view service,
                                  void** out) = 0;
-    // Without a task it is a question to the user.
+    // Without a task, the question is for the user.
     virtual error_t AskAction(const cProfile* task, ActionId id, Serializable* information, GuiId* gui,
                               std::uint32_t* waitForGui) = 0;
     virtual error_t FilterTaskMessage(std::uintptr_t a1, std::uintptr_t a2, std::uintptr_t a3,
                                       std::uintptr_t a4, std::uintptr_t a5) = 0;
 };
 
-// What the host asks of the module's network detection.
+// Calls from the host to the module's network detection.
 class INetDetectBridge : public ObjectBase {
 public:
     using ObjectBase::ObjectBase;

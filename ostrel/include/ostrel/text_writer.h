@@ -1,4 +1,4 @@
-// Records and numbers as trace text.
+// Converts records and numbers to text for traces.
 #pragma once
 
 #include <string>
@@ -7,11 +7,11 @@
 
 namespace ost {
 
-// "name = value" for every field that isn't empty, and how many are. Secrets count as empty. Null: "(null)".
+// Lists nonempty fields as "name = value", and counts all others, even secrets. Null becomes "(null)".
 std::string SerializableToString(const Serializable* record);
 
 enum class NumberForm { Both, Decimal, Hexadecimal };
-// Numbers that look like flags or -1 are written in hexadecimal in any form.
+// Numbers that look like flags or -1 are always written in hexadecimal.
 std::string FormatUnsigned(std::uint64_t value, NumberForm form);
 std::string FormatSigned(std::int64_t value);
 

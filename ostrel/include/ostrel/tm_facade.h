@@ -1,5 +1,5 @@
-// The task manager as clients in other processes reach it: one facade a client. Records travel as blobs; an
-// empty one is none.
+// The task manager's interface for clients in other processes, with one facade for each client. Records are
+// passed as blobs, which are empty for no record.
 #pragma once
 
 #include "ostrel/blob.h"
@@ -9,19 +9,19 @@
 
 namespace ost {
 
-// Supplied by the client. A change of the parameter reaches the sender of the message.
+// Implemented by the client. Changes of the parameter are returned to the message's sender.
 struct IOstrelMessageHandler : tuva::IObject {
     virtual tuva::result_t HandleMessage(MessageClass messageClass, MessageId id, std::int64_t sendPoint,
                                          Blob& parameter, bool& decided) = 0;
 };
 
-// One handler for each message class. A handler that doesn't only process messages may decide them.
+// Each message class has one handler, which may decide messages unless `processOnly` is set.
 struct IOstrelMessageReceiver : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x663D2118};
-    // Of messages to the client itself
+    // For messages to the client itself
     virtual tuva::result_t RegisterMessageHandler(bool processOnly, MessageClass messageClass,
                                                   IOstrelMessageHandler* handler) = 0;
-    // Of those of the task manager
+    // For messages of the task manager
     virtual tuva::result_t RegisterTmMessageHandler(bool processOnly, MessageClass messageClass,
                                                     IOstrelMessageHandler* handler) = 0;
     virtual tuva::result_t RegisterMessageHandlerFor(bool processOnly, MessageClass messageClass,
@@ -37,18 +37,18 @@ struct TmMessageSubscription {
     MessageClass messageClass;
 };
 
-// The operations that begin with Can tell whether the client may do it. They do nothing.
+// Functions that begin with Can only check whether the client may perform the operation.
 struct IOstrelTmFacade : IOstrelMessageReceiver {
     using Extends = IOstrelMessageReceiver;
     static constexpr tuva::InterfaceId kIid{0xAC94C1A7};
 
-    // All of them or none
+    // Affects all subscriptions or none
     virtual tuva::result_t RegisterTmMessageHandlers(std::span<const TmMessageSubscription> subscriptions,
                                                      IOstrelMessageHandler* handler) = 0;
     virtual tuva::result_t UnregisterTmMessageHandlers(std::span<const TmMessageSubscription> subscriptions,
                                                        IOstrelMessageHandler* handler) = 0;
     virtual tuva::result_t RegisterClient() = 0;
-    // The client ends in order. A user interface that doesn't say so is started again.
+    // Reports that the client stops normally. Otherwise, a user interface is restarted.
     virtual tuva::result_t UnregisterClient() = 0;
 
     virtual tuva::result_t GetProfileInfo(std::string_view profile, Blob& info) = 0;
@@ -61,7 +61,7 @@ struct IOstrelTmFacade : IOstrelMessageReceiver {
     virtual tuva::result_t EnableProfile(std::string_view profile, bool enabled, bool recursive) = 0;
     virtual tuva::result_t CanEnableProfile(std::string_view profile, bool enabled, bool recursive) = 0;
     virtual tuva::result_t DeleteProfile(std::string_view profile) = 0;
-    // The blob brings a cProfile with the new name and takes the new profile.
+    // Takes a cProfile with the new name from the blob, and returns the new profile in it.
     virtual tuva::result_t CloneProfile(std::string_view profile, std::uint32_t flags, Blob& clone) = 0;
     virtual tuva::result_t CanCloneProfile(std::string_view profile, std::uint32_t flags,
                                            const Blob& clone) = 0;
@@ -89,14 +89,14 @@ struct IOstrelTmFacade : IOstrelMessageReceiver {
     virtual tuva::result_t Exit() = 0;
 };
 
-// --- Who makes them -----------------------------------------------------------------------------------
+// --- Factories ----------------------------------------------------------------------------------------
 
-// For the user interface whose remote call the thread serves.
+// For the user interface whose remote call runs on this thread.
 struct IOstrelTmRemoteUiFacadeFactory : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x07F616C9};
     virtual tuva::result_t CreateTmFacade(tuva::InterfacePtr<IOstrelTmFacade>& facade) = 0;
 };
-// For a process of the user interface, which is started again when it dies. One for each session.
+// For a process of the user interface, which is restarted if it crashes. One for each session.
 struct IOstrelTmUiFacadeFactory : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7D3D1FEB};
     virtual tuva::result_t CreateTmFacade(std::uint32_t processId,
@@ -122,9 +122,9 @@ struct IOstrelMessageReceiverFactory : tuva::IObject {
     virtual tuva::result_t CreateMessageReceiver(tuva::InterfacePtr<IOstrelMessageReceiver>& receiver) = 0;
 };
 
-// --- Who may refuse a client's call -------------------------------------------------------------------
+// --- Security checks for clients ----------------------------------------------------------------------
 
-// 1 refuses the call, a failure ends it. Asked for user interfaces; where nobody serves it, all may be done.
+// Checks user interfaces: 1 refuses the call, a failure ends it. Without this service, all calls are allowed.
 struct IOstrelTmFacadeSecurityController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE4F86DBE};
     virtual tuva::result_t IsSetProfileInfoApproved(std::string_view profile, const Serializable& info) = 0;

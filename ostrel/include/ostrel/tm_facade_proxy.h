@@ -1,4 +1,4 @@
-// A facade of the task manager in front of another one. It passes on every call that its heir doesn't take.
+// Base of facades that wrap another one. Forwards every call that the derived class doesn't override.
 #pragma once
 
 #include "ostrel/tm_facade.h"

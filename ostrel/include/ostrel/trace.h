@@ -1,4 +1,4 @@
-// Trace lines through the older framework.
+// Writes trace lines through the older framework.
 #pragma once
 
 #include <array>
@@ -17,7 +17,7 @@ public:
     TraceArgument(std::string_view text) : decimal_(text) {}
     TraceArgument(std::u16string_view text) : decimal_(ToUtf8(text)) {}
 
-    // For a directive such as "08X"; texts and decimal numbers are written as they are.
+    // Supports directives such as "08X". Text and decimal numbers are written unchanged.
     std::string Format(std::string_view directive) const;
 
 private:
@@ -25,13 +25,13 @@ private:
     std::uint64_t bits_ = 0;
 };
 
-// 0x80000040 without a root.
+// Returns 0x80000040 without a root.
 error_t WriteTrace(Object* object, std::uint32_t level, std::string_view format,
                    std::span<const TraceArgument> arguments);
 
 }  // namespace ost
 
-// The format has the directives of a formatted print.
+// The format uses the directives of printf.
 template <class... Arguments>
 ost::error_t ost_FormatString(ost::Object* object, std::uint32_t level, std::string_view format,
                               const Arguments&... arguments) {

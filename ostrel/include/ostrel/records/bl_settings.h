@@ -1,5 +1,5 @@
-// The settings of the profile "Product". Members named "value" and "text" belong to the other side of the
-// framework and are only kept; the numbers in their names tell them apart.
+// Settings of the profile "Product". Members named "value" and "text" are only stored, for the other side of
+// the framework. The numbers in their names have no meaning.
 #pragma once
 
 #include "ostrel/records/config.h"
@@ -19,7 +19,7 @@ struct PasswordAccount : Record<PasswordAccount, 0x225B00, 48> {
     OST_RECORD(PasswordAccount, login, passwordHash, passwordSalt, allowedAreas)
 };
 struct PasswordProtectionSettings : Record<PasswordProtectionSettings, 0x224E00, 72> {
-    std::uint32_t protectedAreas = 0x8080D10F;  // everybody may enter the others
+    std::uint32_t protectedAreas = 0x8080D10F;  // everyone may enter all others
     Secret<String> passwordHash, passwordSalt;
     String login;
     tuva::vector_t<AclRule> aclRules;
@@ -97,7 +97,7 @@ struct cBLSettingsBase : Record<cBLSettingsBase, 0x220400, 564, TaskSettings> {
     std::uint32_t productFlag = 0;
     std::uint32_t value124 = 1;
     SwitchAndLimit value128;
-    std::uint32_t InitMode = 0;  // how the first run after an installation goes on
+    std::uint32_t InitMode = 0;  // bits that control the first run after an installation
     std::uint32_t value148 = 0;
     PasswordProtectionSettings passwordProtection;
     std::uint32_t value224 = 1, value228 = 1, value232 = 1, value236 = 1;
@@ -115,8 +115,8 @@ struct cBLSettingsBase : Record<cBLSettingsBase, 0x220400, 564, TaskSettings> {
     std::uint32_t ipmUiStatFlushing = 1800;  // seconds
     std::uint32_t sendUpdaterErrorCodes = 1;
     std::uint32_t value532 = 0, value536 = 1, value540 = 1, value544 = 1, value548 = 1;
-    std::uint32_t useLightDnd = 1;  // do not disturb during an important activity
-    std::uint32_t useFullDnd = 1;   // and while a program fills the screen
+    std::uint32_t useLightDnd = 1;  // do not disturb during important activities
+    std::uint32_t useFullDnd = 1;   // do not disturb while a program is in full screen
     std::uint32_t value560 = 0;
     OST_RECORD(cBLSettingsBase, autoStart, selfProtection, selfProtectionOff, value60, value64,
                m_bEnableDumpWriting, value72, value76, value80, value84, value88, value92, value96, value100,

@@ -1,5 +1,5 @@
-// The configuration of a task. Members named "reserved" are kept for the other side of the framework; the
-// numbers in their names only tell them apart.
+// Configuration of a task. Members named "reserved" are only stored, for the other side of the framework. The
+// numbers in their names have no meaning.
 #pragma once
 
 #include "ostrel/records/schedule.h"
@@ -13,14 +13,14 @@ struct RecordRoot : Record<RecordRoot, 0x600, 40> {
                reserved8)
 };
 
-// The base of what a profile holds as its settings.
+// Base of the settings in profiles.
 struct TaskSettings : Record<TaskSettings, 0x200, 48, RecordRoot> {
     SerializablePtr extension;
     std::uint32_t formatVersion = 1;
     OST_RECORD(TaskSettings, extension, formatVersion)
 };
 
-// The account that a task runs under; the password is stored encrypted.
+// The account of a task. The password is stored encrypted.
 struct cTaskRunAs : Record<cTaskRunAs, 0x161400, 68> {
     tuva::vector_t<std::uint8_t> reserved1, reserved2;
     std::uint32_t reserved3 = 0;
@@ -58,7 +58,7 @@ enum ConfigMember : std::uint32_t {
     kOptionsMember = 0x10,
     kNotesMember = 0x80,
     kAllConfigMembers = 0x97,
-    kSwitchAndLevel = 0x08,  // a whole profile sets them without this
+    kSwitchAndLevel = 0x08,  // not needed when a whole profile is set
 };
 
 inline constexpr std::uint32_t kCustomLevel = 1;
@@ -66,7 +66,7 @@ inline constexpr std::uint32_t kCustomLevel = 1;
 struct cCfg : Record<cCfg, 0x160A00, 512, RecordRoot> {
     explicit cCfg(std::uint32_t mask = kAllConfigMembers | kSwitchAndLevel) : overrideMask(mask) {}
 
-    std::uint32_t overrideMask;  // the members that count when the configuration is set
+    std::uint32_t overrideMask;  // the members that are applied when the configuration is set
     std::uint32_t enabled = 0;
     std::uint32_t reserved48 = 0, reserved52 = 0;
     std::uint32_t level = kCustomLevel;

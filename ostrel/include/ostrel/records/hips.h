@@ -1,15 +1,15 @@
-// The settings of the profile "hips": which applications may do what to which resources. Members named
-// "value" belong to the component that enforces them and are only kept.
+// Settings of the profile "hips", which control what applications may do with resources. Members named
+// "value" are only stored, for the component that enforces the rules.
 #pragma once
 
 #include "ostrel/records/config.h"
 
 namespace ost {
 
-// --- What a resource stands for
+// --- Details of resources
 
 struct HipsPathDetails : Record<HipsPathDetails, 0xBF8D0000> {
-    String path;  // of an application
+    String path;  // path of an application
     std::uint32_t value1 = 0, value2 = 0;
     OST_RECORD(HipsPathDetails, path, value1, value2)
 };
@@ -22,7 +22,7 @@ struct HipsTextsDetails : Record<HipsTextsDetails, 0xBF8D0A00> {
     String text1, text2;
     OST_RECORD(HipsTextsDetails, text1, text2)
 };
-// In a privilege, the number says which one it is.
+// For privileges, the number identifies the privilege.
 struct HipsNumberDetails : Record<HipsNumberDetails, 0xBF8D0C00> {
     std::uint32_t number = 0;
     OST_RECORD(HipsNumberDetails, number)
@@ -36,11 +36,11 @@ struct HipsNumberDetails3 : Record<HipsNumberDetails3, 0xBF8D1200> {
     OST_RECORD(HipsNumberDetails3, number)
 };
 
-// In the id of whatever the user made.
+// Set in the IDs of everything that the user created.
 inline constexpr std::uint32_t kHipsUserPrefix = 0x40000000;
 
 struct HipsResource : Record<HipsResource, 0xBF8D0B00> {
-    // Ids
+    // IDs
     static constexpr std::uint32_t kRoot = 1;
     static constexpr std::uint32_t kPrivileges = 6;
     static constexpr std::uint32_t kWebServices = 7;
@@ -60,10 +60,10 @@ struct HipsResource : Record<HipsResource, 0xBF8D0B00> {
     OST_RECORD(HipsResource, id, parentId, children, flags, name, details)
 };
 
-// Or a group of them.
+// An application, or a group of applications.
 struct HipsApplication : Record<HipsApplication, HashName("HipsApplication")> {
     static constexpr std::uint64_t kRoot = 0x80000001;
-    static constexpr std::uint64_t kCalculated = 1ull << 63;  // in an id whose other bits mean nothing
+    static constexpr std::uint64_t kCalculated = 1ull << 63;  // marks a hash; other bits have no meaning
     // Flags
     static constexpr std::uint64_t kUserEntry = 0x1;
     static constexpr std::uint64_t kFixedId = 0x10000;
@@ -82,12 +82,12 @@ struct HipsApplication : Record<HipsApplication, HashName("HipsApplication")> {
 };
 
 struct HipsRule : Record<HipsRule, 0xBF8D0600> {
-    static constexpr std::uint32_t kChangedByUser = 0x6;  // either flag
+    static constexpr std::uint32_t kChangedByUser = 0x6;  // either bit is enough
 
     std::uint32_t id = 0, flags = 0, type = 0;
-    std::uint64_t applicationId = 0;  // 0: any
+    std::uint64_t applicationId = 0;  // 0 for any
     std::uint32_t resourceId = 0;
-    std::uint32_t resource2Id = 0;  // 0: none
+    std::uint32_t resource2Id = 0;  // 0 for none
     std::uint32_t value = 0;
     OST_RECORD(HipsRule, id, flags, type, applicationId, resourceId, resource2Id, value)
 };
@@ -101,11 +101,11 @@ struct HipsSettings : Record<HipsSettings, 0xBF8D5000, 0, TaskSettings> {
     HipsResource resources;
     HipsApplication applications;
     tuva::vector_t<HipsRule> rules;
-    tuva::vector_t<HipsRule> shippedRules;  // as they were before the user's were merged in
+    tuva::vector_t<HipsRule> shippedRules;  // before the user's rules were merged in
     std::uint32_t value1 = 0, value2 = 0, value3 = 0, value4 = 0, value5 = 0, value6 = 0;
     std::uint32_t m_FileAndRegState = 0, m_DevicesState = 0, m_PermissionsState = 0;
     std::uint64_t m_nFlags = 0;
-    std::uint64_t m_DefaultGr = 0;  // a group's id, or one of the fixed values 0 to 3
+    std::uint64_t m_DefaultGr = 0;  // ID of a group, or one of the fixed values 0 to 3
     std::uint64_t m_uncategorizedGroupId = 0;
     std::uint32_t m_AnalyzeTimeOut = 0;
     std::uint32_t m_videoCamAccessControlMode = 0, m_audioAccessControlMode = 0;

@@ -1,5 +1,5 @@
-// The settings of the profile "ParCtl". Members named "value" belong to the component that enforces them and
-// are only kept.
+// Settings of the profile "ParCtl". Members named "value" are only stored, for the component that enforces
+// them.
 #pragma once
 
 #include "ostrel/members.h"
@@ -14,7 +14,7 @@ struct ParCtlTimeInterval : Record<ParCtlTimeInterval, 0x0FAD5D00, 20> {
 };
 
 struct ParCtlDaySchedule : Record<ParCtlDaySchedule, 0x0FAD5E00, 44> {
-    // A fresh day with one interval, from midnight to midnight.
+    // Resets the day, and adds one interval from midnight to midnight.
     void SetDefault();
 
     std::uint32_t value0 = 0;
@@ -24,20 +24,20 @@ struct ParCtlDaySchedule : Record<ParCtlDaySchedule, 0x0FAD5E00, 44> {
 };
 
 struct ParCtlWeekSchedule : Record<ParCtlWeekSchedule, 0x0FAD5F00, 316> {
-    ParCtlWeekSchedule();  // of default days
+    ParCtlWeekSchedule();  // with default days
 
     ParCtlDaySchedule day1, day2, day3, day4, day5, day6, day7;
     OST_RECORD(ParCtlWeekSchedule, day1, day2, day3, day4, day5, day6, day7)
 };
 
 struct Block16 : Record<Block16, 0xBF8B8900, 24> {
-    std::uint64_t low = 0, high = 0;  // numbers, so that no file can give it another length
+    std::uint64_t low = 0, high = 0;  // numbers, so that no file can change the length
     OST_RECORD(Block16, low, high)
 };
 
-// The restriction of one application.
+// Restrictions for one application.
 struct ParCtlAppEntry : Record<ParCtlAppEntry, 0x0FADAF00, 392> {
-    std::uint64_t id = 0;  // of a HipsApplication
+    std::uint64_t id = 0;  // ID of a HipsApplication
     Block16 block;
     String name;
     std::uint32_t value1 = 0xA7211F00, value2 = 0x563AFF9B, value3 = 0;
@@ -52,7 +52,7 @@ struct ParCtlUserSettings : Record<ParCtlUserSettings, 0x0FADAB00> {
     OST_RECORD(ParCtlUserSettings, urlCategories, restrictions)
 };
 
-// The base of settings that each user has for themselves.
+// Base of settings that are different for each user.
 struct MultiUserSettings : Record<MultiUserSettings, 0x500, 0, TaskSettings> {
     virtual TypeId GetUserSettingsType() const { return kAnyType; }
 

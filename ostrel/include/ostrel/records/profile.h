@@ -1,4 +1,4 @@
-// Profiles: the tasks and services that the task manager knows, as a tree.
+// Profiles, which form the task manager's tree of tasks and services.
 #pragma once
 
 #include "ostrel/records/config.h"
@@ -9,15 +9,15 @@ namespace ost {
 class Object;
 
 struct cProfileBase : Record<cProfileBase, 0x160C00, 92> {
-    // Leaves what the host keeps of its runs.
+    // Resets only the type, name, and state.
     void Reset() override;
 
-    std::int32_t taskId = -1;  // the running task
+    std::int32_t taskId = -1;  // ID of the running task
     String type;               // "updater"
     String name;               // "Updater"
     String reserved36;
     std::int32_t kind = -1;
-    std::uint32_t persistent = 0;  // runs until it is switched off
+    std::uint32_t persistent = 0;  // runs until it is disabled
     std::uint32_t temporary = 0;
     std::uint32_t reserved60 = 0;
     std::uint32_t result = 0;  // of the last run
@@ -47,7 +47,7 @@ struct cProfile : Record<cProfile, 0x160D00, 664, cProfileBase> {
                reserved636, reserved640, reserved644, lastRunTime, reserved652)
 };
 
-// A named text of a profile, such as "components".
+// A named string in a profile, such as "components".
 struct cProfileEntry : Record<cProfileEntry, 0x160600, 60> {
     String name, value, reserved1;
     std::int32_t reserved2 = -1;
@@ -63,10 +63,10 @@ struct cProfileEx : Record<cProfileEx, 0x160E00, 696, cProfile> {
     OST_RECORD(cProfileEx, children, entries)
 };
 
-// What comes with the question whether a task may start.
+// Information for deciding whether a task may start.
 struct cTaskStartInfo : Record<cTaskStartInfo, 0x160D02> {
     std::uint32_t scheduled = 0;
-    Object* initiator = nullptr;  // the client who asked for it; only in this process
+    Object* initiator = nullptr;  // the client that requested the start; valid only in this process
     OST_RECORD(cTaskStartInfo, scheduled)
 };
 

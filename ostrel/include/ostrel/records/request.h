@@ -1,4 +1,4 @@
-// Questions to the product logic and to the user.
+// Questions to the product logic and the user.
 #pragma once
 
 #include "ostrel/record.h"
@@ -29,8 +29,8 @@ struct ItemPairRequest : Record<ItemPairRequest, 0x130A00, 0, RequestHeader> {
 };
 
 struct UserQuestion : Record<UserQuestion, 0x130300, 80, RequestHeader> {
-    std::uint32_t kind = 8;    // 1: updates over a paid connection
-    std::uint32_t answer = 0;  // 1: yes
+    std::uint32_t kind = 8;    // 1 for updates over a paid connection
+    std::uint32_t answer = 0;  // 1 for yes
     std::uint32_t reserved5 = 0, reserved6 = 0, reserved7 = 0, reserved8 = 0;
     OST_RECORD(UserQuestion, kind, answer, reserved5, reserved6, reserved7, reserved8)
 };
@@ -49,11 +49,11 @@ struct cZephSegmentQuestion : Record<cZephSegmentQuestion, 0x130C00, 0, cAskActi
     OST_RECORD(cZephSegmentQuestion)
 };
 
-// Asks before the machine sleeps which of these applications run.
+// Asks which of these applications are running, before the machine goes to sleep.
 struct SleepingModeApplication : Record<SleepingModeApplication, HashName("SleepingModeApplication")> {
-    std::uint32_t enabled = 0;  // others aren't looked for
-    String pattern;             // of the image path
-    std::uint32_t running = 0;  // the answer
+    std::uint32_t enabled = 0;  // 0 skips this application
+    String pattern;             // for the image path
+    std::uint32_t running = 0;  // set by the answer
     OST_RECORD(SleepingModeApplication, enabled, pattern, running)
 };
 struct cSleepingModeInfo : Record<cSleepingModeInfo, 0x160D04> {

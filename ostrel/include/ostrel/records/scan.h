@@ -1,4 +1,4 @@
-// What old settings hold of the tasks that scan. Members named "value" belong to those and are only kept.
+// Old settings of scan tasks. Members named "value" are only stored.
 #pragma once
 
 #include "ostrel/records/config.h"
@@ -13,7 +13,7 @@ struct ScanOptions : Record<ScanOptions, 0xF1A00> {
 
 struct ScanSettings : Record<ScanSettings, 0xF5100, 0, TaskSettings> {
     ScanOptions options;
-    SerializablePtr ForUnchangedObjects;  // other options for what was scanned before, or none
+    SerializablePtr ForUnchangedObjects;  // options for objects that were scanned before, or null
     OST_RECORD(ScanSettings, options, ForUnchangedObjects)
 };
 
@@ -23,7 +23,7 @@ struct TrustedSite : Record<TrustedSite, 0x9C550900> {
     OST_RECORD(TrustedSite, flag, url)
 };
 
-// Of the profile "httpscan".
+// Settings of the profile "httpscan".
 struct HttpScanSettings : Record<HttpScanSettings, HashName("HttpScanSettings"), 0, TaskSettings> {
     std::uint32_t UseTrustedSites = 0;
     tuva::vector_t<TrustedSite> trustedSites;

@@ -1,4 +1,4 @@
-// Schedules: the one in a profile, and those that the scheduler keeps.
+// Schedules of profiles, and those of the scheduler.
 #pragma once
 
 #include "ostrel/date_time.h"
@@ -10,11 +10,11 @@ namespace ost {
 
 struct ScheduleSettings : Record<ScheduleSettings, 0xE2B80100> {
     std::uint32_t id = 0;
-    DateTime firstRunTime = kNoTime;  // local
+    DateTime firstRunTime = kNoTime;  // local time
     DateTime untilTime = kNoTime;
-    DateTime nextRunTime = kNoTime;                             // local, kept by the scheduler
+    DateTime nextRunTime = kNoTime;                             // local time, set by the scheduler
     std::uint32_t singleRun = 0;                                // has no effect on a schedule with a period
-    std::uint32_t reserved1 = 0, reserved2 = 0, reserved3 = 0;  // count as parts of the period
+    std::uint32_t reserved1 = 0, reserved2 = 0, reserved3 = 0;  // unused parts of the period
     std::uint32_t periodDays = 0, periodHours = 0, periodMinutes = 0, periodSeconds = 0;
     std::uint32_t repeatMinutes = 0;
     std::uint32_t waitForInternet = 0;
@@ -27,13 +27,13 @@ struct ScheduleSettings : Record<ScheduleSettings, 0xE2B80100> {
                waitForInternet, name, persistent, runMissed, reserved4, reserved5, reserved6)
 };
 
-// Of days, hours, minutes and seconds; 0 without them.
+// Returns the sum of days, hours, minutes, and seconds, or 0 without a period.
 inline std::int64_t PeriodInSeconds(const ScheduleSettings& settings) {
     const std::int64_t hours = std::int64_t{settings.periodDays} * 24 + settings.periodHours;
     return (hours * 60 + settings.periodMinutes) * 60 + settings.periodSeconds;
 }
 
-// Kept with a schedule for whoever set it.
+// Data that the scheduler stores for the owner of a schedule.
 struct ScheduleParameters : Record<ScheduleParameters, 0x162000, 36> {
     tuva::vector_t<std::uint8_t> data;
     OST_RECORD(ScheduleParameters, data)
@@ -50,7 +50,7 @@ struct cTaskSchedule : Record<cTaskSchedule, 0xE2B80200, 152> {
     std::uint32_t reserved24 = 1, reserved28 = 1, reserved32 = 1;
     std::uint32_t reserved36 = 0, reserved40 = 0, reserved44 = 0, reserved48 = 0, reserved52 = 0,
                   reserved56 = 0, reserved60 = 0, reserved64 = 1;
-    std::uint32_t firstRunTime = 0;  // local, in seconds since 1970
+    std::uint32_t firstRunTime = 0;  // local time, in seconds since 1970
     std::uint32_t reserved72 = 0, reserved76 = 0, reserved80 = 0, reserved84 = 0, reserved88 = 0;
     std::uint32_t startDelay = 0;  // minutes after the start of the service
     std::uint32_t needsInternet = 0;

@@ -21,7 +21,7 @@ struct UpdaterSettings : Record<UpdaterSettings, HashName("UpdaterSettings"), 60
 enum class UpdateProtocol : std::uint32_t {
     Folder = 1,
     Plain = 2,
-    Maker = 3,  // the servers that the product itself names
+    Maker = 3,  // servers chosen by the product
     Secured = 7,
 };
 
@@ -35,7 +35,7 @@ struct UpdateSourceRecord : Record<UpdateSourceRecord, HashName("UpdateSourceRec
 };
 
 struct UpdaterTaskSettings : Record<UpdaterTaskSettings, 0x2F6AAC48, 128, TaskSettings> {
-    void Reset() override {}  // the updater's settings are never emptied
+    void Reset() override {}  // these settings are never reset
 
     tuva::vector_t<UpdateSourceRecord> sources;
     bool lowIoMode2 = false;
