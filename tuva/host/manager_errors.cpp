@@ -80,8 +80,8 @@ constexpr std::string_view kServiceManagerFailures[] = {
 
 struct Facility {
     std::uint32_t bits;
-    std::string_view success;                    // of its code 1
-    std::span<const std::string_view> failures;  // from its code 1 on
+    std::string_view success;                    // for code 1
+    std::span<const std::string_view> failures;  // starting with code 1
     std::string_view otherwise;
 };
 constexpr Facility kFacilities[] = {

@@ -24,7 +24,7 @@ void Copy(IStorage& source, IStorage& destination) {
         Check(source.GetNode(i, from));
         Check(from->GetName(name));
         CheckName(name, nodes + values);
-        // The nodes of a list have no names: each is another one.
+        // List nodes have no names, so add each one.
         Check(name.empty() ? destination.AppendNode(name, to) : GetOrAppendNode(destination, name, to));
         Copy(*from, *to);
     }

@@ -8,7 +8,7 @@
 namespace tuva {
 namespace {
 
-TEST(ManagerErrors, CodesHaveTheirTexts) {
+TEST(ManagerErrors, ReturnsTheTextOfAHostResult) {
     const std::pair<std::uint32_t, std::string_view> kCases[] = {
         {0x26410001, "Request accepted"},
         {0xA641000A, "Task configuration error"},
@@ -27,7 +27,7 @@ TEST(ManagerErrors, CodesHaveTheirTexts) {
     for (const auto& [code, text] : kCases) EXPECT_EQ(GetHostResultText(Result(code)), text);
 }
 
-TEST(ManagerErrors, AnErrorNamesWhatFailed) {
+TEST(ManagerErrors, DescribesWhatFailedAndWhy) {
     const NamedObjectError error("Can't set service settings", u"bl.News", eServiceHasNoSettings);
     EXPECT_EQ(error.GetResultCode(), eUnspecifiedError);
     EXPECT_EQ(error.GetDescription(),

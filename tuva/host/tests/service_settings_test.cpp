@@ -32,7 +32,7 @@ public:
     MOCK_METHOD(result_t, FlushSettings, (), (override));
 };
 
-TEST(ServiceSettingsTest, AreReadWhenTheyAreOfTheRightType) {
+TEST(ServiceSettingsTest, ReadsSettingsOnlyIfTheyHaveTheExpectedType) {
     const auto manager = Make<::testing::NiceMock<ServiceManager>>();
     ON_CALL(*manager, GetServiceSettings).WillByDefault([](std::u16string_view name, any_struct_t& settings) {
         if (name != u"Updater") return eNotFound;

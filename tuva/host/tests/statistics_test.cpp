@@ -5,7 +5,7 @@
 namespace tuva {
 namespace {
 
-TEST(StatisticsStreamIdTest, ANumberStandsForItself) {
+TEST(StatisticsStreamIdTest, ParsesHexadecimalNamesAndHashesOthers) {
     EXPECT_EQ(StatisticsStreamId("0Xae69AE6"), 0xAE69AE6u);
     EXPECT_EQ(StatisticsStreamId("123456789"), 0xCBF43926u);
     EXPECT_THROW(StatisticsStreamId("ü"), std::runtime_error);

@@ -5,7 +5,7 @@
 namespace vpn_client_facade {
 namespace {
 
-TEST(VpnResultsTest, HaveTheirOwnNamesOrThoseOfTheFramework) {
+TEST(VpnResultsTest, PrintsTheCodeAndNameOfAResult) {
     for (const std::string text : {
              "0xa05d0027 (CantPerformRequest)",
              "0xa2ce000f (AgreementNotAccepted)",

@@ -1,4 +1,4 @@
-// What people and programs do at the machine.
+// Events for activity of users and programs on the machine.
 #pragma once
 
 #include <string_view>

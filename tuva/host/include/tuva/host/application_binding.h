@@ -1,4 +1,4 @@
-// The host's control of applications, which can bind them to the tunnel or keep them out of it.
+// The host's application control, which can bind applications to the tunnel or keep them out of it.
 #pragma once
 
 #include "tuva/object.h"
@@ -9,7 +9,7 @@ struct IApplicationBindingProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0B4DF026};
 };
 
-// A second interface of the provider, where it can. The module only asks whether it is there.
+// Implemented by the provider if the host supports binding. The module only checks whether it exists.
 struct IApplicationBinding : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x05F6A299};
 };

@@ -1,4 +1,4 @@
-// The ids by which settings refer to applications.
+// Calculates the IDs by which settings refer to applications.
 #pragma once
 
 #include <string_view>
@@ -11,7 +11,7 @@ struct IApplicationIdCalculator : IObject {
     static constexpr InterfaceId kIid{0xBBCD45AA};
     // `name` is the application's path or command line.
     virtual result_t CalculateId(std::u16string_view name, std::uint64_t& id) = 0;
-    // Before all ids are calculated anew.
+    // Call it before you recalculate all IDs.
     virtual result_t Reset() = 0;
 };
 

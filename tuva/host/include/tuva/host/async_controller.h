@@ -1,4 +1,4 @@
-// The hold on a request whose answer comes to a callback. Releasing it cancels nothing.
+// Controls a request that reports to a callback. Releasing the controller doesn't cancel the request.
 #pragma once
 
 #include "tuva/object.h"
@@ -7,11 +7,10 @@ namespace tuva {
 
 struct IAsyncController : IObject {
     static constexpr InterfaceId kIid{0xEF80CE2C};
-    // Until the callback has returned, or the request was cancelled.
+    // Returns after the callback has returned or the request was canceled.
     virtual result_t Wait() = 0;
     virtual result_t WaitFor(std::uint32_t milliseconds) = 0;  // 1: timed out
-    // The callback isn't called afterwards. Waits for a call that is under way, unless it is that one which
-    // asks.
+    // Prevents further calls of the callback. Waits for a running call, unless called from it.
     virtual result_t Cancel() = 0;
 };
 

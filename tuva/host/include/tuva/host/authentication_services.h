@@ -1,4 +1,4 @@
-// What the host decides about logging in to the product.
+// Host services for logging in to the product.
 #pragma once
 
 #include "tuva/sensitive.h"
@@ -13,13 +13,13 @@ struct IAuthenticationToken;
 
 namespace tuva {
 
-// Not every host has it.
+// Optional service.
 struct IPasswordHashFormatProvider : IObject {
     static constexpr InterfaceId kIid{0x3233C38F};
     virtual result_t GetHashFormat(std::uint32_t& format) = 0;
 };
 
-// The product's policy: what is protected, and when the user is asked. Look it up at each use.
+// The product's policy: what is protected, and when the user is asked. Look up the service for each use.
 struct IProductExtensions : IObject {
     static constexpr InterfaceId kIid{0xA52CC227};
     using Reason = huxwend_common::secure_desktop_request_reason;
@@ -30,48 +30,47 @@ struct IProductExtensions : IObject {
     virtual result_t IsApprovedWithoutPrompt(Reason reason, Mode mode, bool passwordRequired,
                                              bool& approved) = 0;
     virtual result_t IsPromptDenied(bool& denied) = 0;
-    virtual result_t OnPromptHostStarted(std::uint32_t processId) = 0;  // before it runs
+    virtual result_t OnPromptHostStarted(std::uint32_t processId) = 0;  // before the process runs
     virtual result_t GetPromptOverride(InterfacePtr<IObject>& object) = 0;
     virtual result_t GetPromptDisplayOption(bool& option) = 0;
     virtual result_t OnPromptHostTimeout() = 0;
-    // The protected areas that the reason touches. None would let everybody in.
+    // Returns the protected areas that the reason affects. With none, everyone would get access.
     virtual result_t GetAskPasswordMode(Reason reason, std::uint32_t& askedArea) = 0;
     virtual result_t UseCallContextSessionId(bool& use) = 0;
 };
 
-// What a user typed into a prompt.
+// Credentials that a user entered in a prompt.
 struct PasswordAnswer {
     string16_t login;
-    SecureBytes password;  // a block of IDataProtector
+    SecureBytes password;  // encrypted by IDataProtector
     TUVA_RECORD(PasswordAnswer, 0x7600440B, login, password)
 };
 struct SmartCardAnswer {
     string16_t readerName, containerName;
-    SecureBytes pin;  // a block of IDataProtector
+    SecureBytes pin;  // encrypted by IDataProtector
     string16_t login;
     TUVA_RECORD(SmartCardAnswer, 0x93F6B147, readerName, containerName, pin, login)
 };
 
-// Only a host that serves it has a secure desktop.
+// Provided only by hosts that have a secure desktop.
 struct ISecureDesktopSupport : IObject {
     static constexpr InterfaceId kIid{0xCDDAF245};
 };
 
 struct IPasswordTokenFactory : IObject {
     static constexpr InterfaceId kIid{0xDD9825E3};
-    // 0x80000046 for an answer of a type that it doesn't know.
+    // Returns 0x80000046 if the answer's type is unknown.
     virtual result_t CreatePasswordToken(
         const any_struct_t& answer,
         InterfacePtr<huxwend_common::authentication::IAuthenticationToken>& token) = 0;
 };
 
-// For tokens that the module didn't make.
+// Validates tokens that the module didn't create.
 struct IExternalTokenValidator : IObject {
     static constexpr InterfaceId kIid{0xFB84A599};
     using Token = huxwend_common::authentication::IAuthenticationToken;
 
     virtual result_t IsTokenSupported(Token* token, bool& supported) = 0;
-    // Refuses with a failure.
     virtual result_t IsTokenValid(Token* token, huxwend_common::secure_desktop_request_reason reason) = 0;
 };
 
@@ -80,7 +79,7 @@ struct IAuthenticationEventSink : IObject {
     using Reason = huxwend_common::secure_desktop_request_reason;
 
     virtual result_t OnAuthorization(Reason reason, bool succeeded, std::u16string_view login) = 0;
-    // A token was accepted in place of a prompt.
+    // A token was accepted instead of a prompt.
     virtual result_t OnTokenAccess(Reason reason, std::u16string_view login) = 0;
 };
 

@@ -1,4 +1,4 @@
-// What a host with anti-virus bases knows of them. Ours has none, and serves only the last of these.
+// Information about anti-virus bases. This host has none, and doesn't provide IAVBasesInfoProvider2.
 #pragma once
 
 #include "tuva/datetime.h"
@@ -9,7 +9,7 @@ namespace tuva {
 enum class BasesSet : std::uint32_t { Full = 0, Reduced = 1 };
 
 struct BasesInfo {
-    DateTime date;  // of their release
+    DateTime date;  // release date
     BasesSet set = BasesSet::Full;
 };
 
@@ -33,11 +33,11 @@ struct AVBasesInfo {
 
     std::uint32_t reserved1 = 0, reserved2 = 0, reserved3 = 0, reserved4 = 0;
     State state = State::NotLoaded;
-    tuva::result_t result = tuva::sOk;  // of the loading
+    tuva::result_t result = tuva::sOk;  // of loading
     std::uint32_t reserved5 = 0;
 };
 
-// Here the bases are whatever the updater brings: they are loaded unless it replaces files.
+// In this host, the bases are the files from the updater. They are loaded except while it replaces files.
 struct IAVBasesInfoProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xB44E3135};
     virtual tuva::result_t GetBasesInfo(AVBasesInfo& info) = 0;

@@ -1,4 +1,4 @@
-// The host's settings by the type of their record, and the profiles of the older framework that work by them.
+// The host's settings by record type, and the profiles of the older framework that use them.
 #pragma once
 
 #include "tuva/structure.h"
@@ -18,11 +18,11 @@ struct ICompatibilitySettingsStore : IObject {
     static constexpr std::uint32_t kStoredSettings = 5;  // the only scope that the product asks for
 
     virtual result_t GetSettingsUsage(vector_t<SettingsUsageRecord>& records, std::uint32_t scope) = 0;
-    // 0x8000004C when no record has this type.
+    // Returns 0x8000004C if no record has this type.
     virtual result_t GetSettings(SerId id, any_struct_t& settings, std::uint32_t scope) = 0;
 };
 
-// A setting that a policy may lock. Two are equal when their values are.
+// A setting that a policy can lock. Comparisons use only the value.
 template <class T>
 struct LockableValue {
     T VXOSTSS_Val{};
@@ -32,7 +32,7 @@ struct LockableValue {
     TUVA_RECORD(LockableValue, 0x4C0CAB00 + detail::TypeCode<T>(), VXOSTSS_Val, VXOSTSS_Mnd, VXOSTSS_ValLck)
 };
 
-// --- Of these records only what the product reads is declared. The numbers count the protected areas.
+// --- Only the fields that the product reads. 15 and 18 are the numbers of protected areas.
 
 struct AccountRule15 {
     vector_t<std::uint8_t> principal;

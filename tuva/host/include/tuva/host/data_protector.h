@@ -1,4 +1,4 @@
-// Secrets on their way between components, as blocks that only this machine can read.
+// Encrypts secrets that components exchange, so that only this machine can read them.
 #pragma once
 
 #include "tuva/exception.h"
@@ -6,17 +6,17 @@
 
 namespace tuva {
 
-// No bytes are the empty text. A damaged block gives 0x8000005C.
+// Empty text has an empty block. Returns 0x8000005C for damaged blocks.
 struct IDataProtector : IObject {
     static constexpr InterfaceId kIid{0x009EAFAB};
     using Block = std::span<const std::uint8_t>;
 
     virtual result_t Protect(std::u16string_view text, SecureBytes& block) = 0;
     virtual result_t Unprotect(Block block, sensitive_string16_t& text) = 0;
-    virtual result_t Equal(Block a, Block b, bool& equal) = 0;  // their texts: one text has many blocks
+    virtual result_t Equal(Block a, Block b, bool& equal) = 0;  // compares the decrypted texts
 };
 
-// The same for those who throw.
+// These functions throw on failure.
 inline SecureBytes Protect(IDataProtector& protector, std::u16string_view text) {
     SecureBytes block;
     Check(protector.Protect(text, block));

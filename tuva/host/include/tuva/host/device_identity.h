@@ -1,4 +1,4 @@
-// What the host knows of the things that tell this device from others.
+// Information that identifies this device.
 #pragma once
 
 #include "tuva/object.h"
@@ -12,5 +12,5 @@ struct ISystemInformation : tuva::IObject {
 
 struct ITestModeSettings : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCB2B0796};
-    virtual tuva::result_t AreTestValuesAllowed() = 0;  // 0 yes, 1 no
+    virtual tuva::result_t AreTestValuesAllowed() = 0;  // 0: yes, 1: no
 };

@@ -1,4 +1,4 @@
-// Installs the product's drivers while a setup runs. Hosts may do without.
+// Installs the product's drivers during setup. Optional service.
 #pragma once
 
 #include "tuva/object.h"
@@ -7,7 +7,7 @@ namespace tuva {
 
 struct IDriverInstaller : IObject {
     static constexpr InterfaceId kIid{0xCA7C3510};
-    virtual result_t InstallDrivers() = 0;  // returns at the end
+    virtual result_t InstallDrivers() = 0;  // waits until the drivers are installed
     virtual result_t NotifySetupEnded() = 0;
 };
 

@@ -1,4 +1,4 @@
-// The library of the service process that writes dumps. The module only finds it, and it may be missing.
+// Functions of the library that writes dumps, if the service process has loaded it.
 #pragma once
 
 #include "tuva/result.h"
@@ -12,13 +12,12 @@ struct ThreadStack {
 };
 static_assert(sizeof(ThreadStack) == 160);
 
-// Its exports, by their names.
 using GetThreadStack = bool(std::uint32_t threadId, ThreadStack* stack);
 using WriteLiveKernelDump = void(std::uint32_t code, std::uintptr_t, std::uintptr_t, std::uintptr_t);
-using MarkSubsequentThreadDumpsAsManual = void(std::uint32_t manual);  // of the calling thread
+using MarkSubsequentThreadDumpsAsManual = void(std::uint32_t manual);  // affects the calling thread
 using WriteFullDump = void();
 using PulseDumpWriteEventViaKldw = void();
-using GenerateStatisticsForDump = tuva::result_t(const char16_t* dump);  // into its path with ".stat"
+using GenerateStatisticsForDump = tuva::result_t(const char16_t* dump);  // writes "<dump>.stat"
 using HasAnyModuleInDumpFaultStack = bool(const char16_t* dump, const char* const* modules,
                                           std::uint32_t count);
 

@@ -1,4 +1,4 @@
-// The variables that the host defines for the product.
+// Variables that the host defines for the product.
 #pragma once
 
 #include "tuva/object.h"
@@ -8,7 +8,7 @@ namespace tuva {
 
 struct IEnvironment : IObject {
     static constexpr InterfaceId kIid{0x6DD4BCBB};
-    // Replaces every %Name%; unknown names stay.
+    // Replaces each %Name%. Unknown names remain.
     virtual result_t ExpandEnvironmentVars(std::u16string_view text, string16_t& expanded) = 0;
 };
 

@@ -1,4 +1,4 @@
-// Events that the host writes into the product's reports.
+// Events that the host adds to the product's reports.
 #pragma once
 
 #include "tuva/structure.h"
@@ -25,7 +25,7 @@ struct LoginReport : ReportHeader {
 struct SystemAuditBaseReport : ReportHeader {
     std::int32_t applicationKind = 0;
     std::uint64_t processId = 0;
-    string16_t fileName, directory, moduleText;  // of the program that caused the event
+    string16_t fileName, directory, moduleText;  // program that caused the event
     string16_t user;
     std::uint32_t initiatorKnown = 0;
     std::uint32_t reserved3 = 0, reserved4 = 0, reserved5 = 0;
@@ -39,8 +39,7 @@ struct IEventReportWriter : IObject {
     virtual result_t WriteReport(anydescrptr_t report) = 0;
 };
 
-// Our host keeps the reports in one place: the last four operations forget them all, and the first does
-// nothing.
+// In this host, the first function does nothing, and the others delete all reports.
 struct IReportCleaner : IObject {
     static constexpr InterfaceId kIid{0x62D637D8};
     virtual result_t Reserved1(std::uint32_t argument) = 0;

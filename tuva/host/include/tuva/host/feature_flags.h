@@ -1,5 +1,5 @@
-// Named switches that the maker's server sets for a machine. An unknown name is no failure: it is off, and
-// has no value.
+// Switches that the vendor's server sets for a machine. Unknown names aren't errors: they are off and have no
+// value.
 #pragma once
 
 #include <optional>
@@ -9,15 +9,15 @@
 
 namespace tuva {
 
-// The flags of one moment; it never changes.
+// The flags at one moment. Later changes don't affect it.
 struct IFeatureFlagsSnapshot : IObject {
-    virtual result_t IsEnabled(std::string_view name) = 0;                        // 0 on, 1 off
-    virtual std::optional<std::string_view> GetValue(std::string_view name) = 0;  // lives as long as this
+    virtual result_t IsEnabled(std::string_view name) = 0;                        // 0: on, 1: off
+    virtual std::optional<std::string_view> GetValue(std::string_view name) = 0;  // owned by the snapshot
 };
 
 struct IHostFeatureFlags : IObject {
     static constexpr InterfaceId kIid{0x9CAA2097};
-    virtual result_t IsEnabled(std::string_view name) = 0;  // 0 on, 1 off
+    virtual result_t IsEnabled(std::string_view name) = 0;  // 0: on, 1: off
     virtual result_t GetSwitch(std::string_view name, bool& value, bool& present) = 0;
     virtual result_t GetStringSwitch(std::string_view name, std::optional<string8_t>& value) = 0;
     virtual result_t GetSnapshot(InterfacePtr<IFeatureFlagsSnapshot>& snapshot) = 0;

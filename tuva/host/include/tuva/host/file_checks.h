@@ -1,4 +1,4 @@
-// What a host with an anti-virus does with a program that starts. Ours has none, and serves none of these.
+// Anti-virus checks of programs that start. This host doesn't provide them.
 #pragma once
 
 #include "tuva/io.h"

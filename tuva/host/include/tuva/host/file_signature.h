@@ -1,4 +1,4 @@
-// The host's check of a file's signature. Hosts may do without.
+// The host's check of file signatures. Optional service.
 #pragma once
 
 #include "tuva/object.h"
@@ -11,7 +11,7 @@ struct FileSignatureParameters {
     std::uint32_t flags = 0;
 };
 
-// The verifier's own findings; the module only hands it over to be filled.
+// Findings of the verifier, which the module ignores.
 struct FileSignatureResult {
     std::uint32_t reserved1 = 0;
     std::uint64_t reserved2 = 0;

@@ -1,4 +1,4 @@
-// Asks the host to free what nobody uses.
+// Frees objects of the host that nothing uses.
 #pragma once
 
 #include "tuva/object.h"

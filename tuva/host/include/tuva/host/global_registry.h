@@ -1,4 +1,4 @@
-// Objects of a module that the host knows for as long as the module is loaded.
+// Objects of a module that stay registered while the module is loaded.
 #pragma once
 
 #include "tuva/object.h"

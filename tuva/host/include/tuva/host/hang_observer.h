@@ -1,4 +1,4 @@
-// A host may want to know that the product hangs, while the process is still as it was found.
+// Optional service that is notified of a hang before dumps are written.
 #pragma once
 
 #include "tuva/object.h"

@@ -1,4 +1,3 @@
-// The host's control of applications.
 #pragma once
 
 #include "tuva/object.h"
@@ -7,7 +6,7 @@ namespace app_ctrl {
 
 struct IHipsServiceStateController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8B6B23EA};
-    // Whether applications are also controlled before the service runs.
+    // Sets whether applications are also controlled before the service runs.
     virtual tuva::result_t SetOfflineControl(bool enabled) = 0;
 };
 

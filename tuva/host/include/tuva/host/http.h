@@ -28,7 +28,7 @@ struct HttpHeader {
 
 struct RequestParams {
     tuva::vector_t<HttpHeader<tuva::string16_t>> headers;
-    std::uint32_t connectTimeoutMs = 0;  // for each server on the way; 0: no limit
+    std::uint32_t connectTimeoutMs = 0;  // for each server, including redirects; 0: no limit
     std::uint32_t timeoutMs = 0;         // for the whole request; 0: no limit
     std::uint16_t maxRedirects = 30;
     tuva::InterfacePtr<tuva::IObject> reservedObject;
@@ -42,25 +42,25 @@ struct HttpResponse {
     tuva::string8_t reserved;
 };
 
-// One of the two is called, once, on a thread of the client. The URL is that of the request.
+// The client calls one of these methods, once, on one of its threads. `url` is the requested URL.
 struct IHttpRequestCallback : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x880C454B};
     virtual tuva::result_t OnCompleted(std::u16string_view url,
-                                       const HttpResponse& response) = 0;  // any status
+                                       const HttpResponse& response) = 0;  // with any status
     virtual tuva::result_t OnFailed(std::u16string_view url, tuva::result_t error) = 0;
 };
 
-// Both are safe after the end. Releasing it cancels nothing.
+// Both methods are safe after the end. Releasing the controller doesn't cancel the request.
 struct IHttpRequestController : tuva::IObject {
-    // Until the callback has returned and was released; not at all when it is the callback that asks.
+    // Waits until the callback has returned and been released, unless called from the callback.
     virtual tuva::result_t Wait() = 0;
-    virtual tuva::result_t Cancel() = 0;  // OnFailed follows promptly, with 0x80000051
+    virtual tuva::result_t Cancel() = 0;  // OnFailed follows soon, with 0x80000051
 };
 
-// Two more interfaces of the controller.
+// The controller also implements the next two interfaces.
 struct IHttpRequestProgress : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC3C28966};
-    // A total that isn't known is 0.
+    // Unknown totals are 0.
     virtual tuva::result_t GetProgress(std::uint64_t& uploadTotal, std::uint64_t& uploaded,
                                        std::uint64_t& downloadTotal, std::uint64_t& downloaded) = 0;
 };
@@ -69,35 +69,34 @@ struct IHttpRedirectInfo : tuva::IObject {
     virtual tuva::result_t GetEffectiveUrl(tuva::string8_t& url) = 0;
 };
 
-// Without a method it is GET. A body is sent whole, from its start; the target, which may be null, gets the
-// body of the last answer. When the product stops, requests end with 0x80000051, and new ones are refused
-// with it.
+// The default method is GET. The client sends the whole body from its start. `target` may be null, and
+// receives the body of the final response. When the product stops, all requests fail with 0x80000051.
 struct IHttpClient : tuva::IObject {
-    // Returns at the end: 0 with any status.
+    // Returns when the request has ended, and 0 for any HTTP status.
     virtual tuva::result_t Download(std::u16string_view url, const RequestParams& params,
                                     const HttpMethod* method, tuva::IIO* body, tuva::IIO* target,
                                     HttpResponse& response) = 0;
-    // Returns at once. After a failure the callback is not called.
+    // Returns immediately. If it fails, the callback isn't called.
     virtual tuva::result_t Start(std::u16string_view url, const RequestParams& params,
                                  const HttpMethod* method, tuva::IIO* body, tuva::IIO* target,
                                  IHttpRequestCallback* callback,
                                  tuva::InterfacePtr<IHttpRequestController>& controller) = 0;
 };
 
-// In DER: the server's own certificate, then the others as it sent them.
+// DER certificates: the server's own, then the others in the order in which it sent them.
 using CertificateChain = tuva::vector_t<tuva::vector_t<std::uint8_t>>;
 
 struct IServerCertificateVerifier : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x72DFAF79};
-    // For every server on the way, before it gets anything of the request.
+    // Called for each server, including redirects, before it receives any part of the request.
     virtual tuva::result_t VerifyServerCertificate(tuva::IObject* context, std::u16string_view url,
                                                    const CertificateChain& chain, bool& trusted) = 0;
 };
 
-// Two more interfaces of the client.
+// The client also implements the next two interfaces.
 struct IHttpClientCertificateVerification : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x96242397};
-    // It replaces the client's own check against the machine's roots.
+    // Replaces the client's own check against the machine's root certificates.
     virtual tuva::result_t SetVerifier(IServerCertificateVerifier* verifier) = 0;
 };
 struct IHttpClientOptions : tuva::IObject {

@@ -1,4 +1,4 @@
-// Whether anybody works at the machine. Our host can't tell, and doesn't serve it.
+// Tells whether anyone is using the machine. This host can't tell, and doesn't provide it.
 #pragma once
 
 #include "tuva/object.h"

@@ -1,4 +1,4 @@
-// What the host knows before a package is installed.
+// Host services for installing packages.
 #pragma once
 
 #include "tuva/object.h"
@@ -6,20 +6,20 @@
 
 namespace installer {
 
-// Hosts may do without.
+// Optional service.
 struct IInstallerAvailability : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x609BA94D};
-    virtual bool IsAvailable() = 0;  // false while something else keeps the installer busy
+    virtual bool IsAvailable() = 0;  // false while the installer is busy
 };
 
-// It also ends with its last reference.
+// Releasing the last reference also unlocks.
 struct IHeldInstallerLock : tuva::IObject {
     virtual tuva::result_t Unlock() = 0;
 };
-// One for the machine. Hosts may do without.
+// One lock for the whole machine. Optional service.
 struct IInstallerLock : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x48A7CAED};
-    // 0x80000221 while somebody else holds it.
+    // Returns 0x80000221 if the lock is already held.
     virtual tuva::result_t AcquireLock(tuva::InterfacePtr<IHeldInstallerLock>& lock) = 0;
 };
 
@@ -30,13 +30,14 @@ struct SignatureResult {
     static constexpr std::uint32_t kSignedButUntrusted = 0x40, kNoTrustedCertificate = 0x100;
 
     std::uint32_t flags = 0;
-    tuva::string16_t certificate;  // its description
+    tuva::string16_t certificate;  // description
 };
 
-// Another one than tuva::IFileSignatureVerifier: this one asks for the publisher's own signature.
+// Unlike tuva::IFileSignatureVerifier, requires the publisher's own signature.
 struct IFileSignatureVerifier : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x64E12646};
-    // 0: good; 1: bad, and the flags say why. A failure when the file can't be read.
+    // Returns 0 for a good signature, and 1 for a bad one, with the reason in the flags. Fails if the file
+    // can't be read.
     virtual tuva::result_t VerifySignatureByFilename(std::u16string_view path,
                                                      const SignatureParameters& parameters,
                                                      SignatureResult& result) = 0;

@@ -8,7 +8,7 @@
 
 namespace ipm_pdk {
 
-// What the user did with messages. Action is "Show" or "Click".
+// The user's reactions to messages. Action is "Show" or "Click".
 struct ApplicationButton {
     tuva::string8_t ActionButtonId, Action, ContentId;
     TUVA_RECORD(ApplicationButton, 0x139AD078, ActionButtonId, Action, ContentId)
@@ -25,7 +25,7 @@ struct LicenseNotification {
 inline constexpr char16_t kIpmService[] = u"IpmService";
 
 struct IpmSettings {
-    tuva::string16_t customFolder;  // where the engine keeps what it has downloaded
+    tuva::string16_t customFolder;  // for downloaded content
     tuva::string16_t reserved2, reserved3;
     std::uint32_t reserved4 = 0;
     bool reserved5 = true, reserved6 = false;
@@ -39,11 +39,11 @@ struct IpmSettings {
                 reserved7, isPhysicalMachine, indexUrl, reserved10, reserved11, reserved12, reserved13)
 };
 
-// A downloaded item, or one that the product was shipped with.
+// An item that was downloaded or shipped with the product.
 struct IContent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC4E01B79};
     virtual tuva::result_t GetId(tuva::Guid& id) = 0;
-    virtual tuva::result_t GetReadState(std::uint32_t& state) = 0;  // 1: read; a default item leaves it alone
+    virtual tuva::result_t GetReadState(std::uint32_t& state) = 0;  // 1: read; shipped items don't set it
     virtual tuva::result_t GetContent(tuva::any_struct_t& content) = 0;
     virtual tuva::result_t Reserved() = 0;
     virtual tuva::result_t GetContentCacheFolder(tuva::string16_t& folder) = 0;
@@ -51,7 +51,7 @@ struct IContent : tuva::IObject {
 using Contents = tuva::vector_t<tuva::InterfacePtr<IContent>>;
 
 enum class ContentState : std::uint32_t { Downloaded = 1, Default = 2 };
-struct IContentState : tuva::IObject {  // of the same object
+struct IContentState : tuva::IObject {  // implemented by the same object
     static constexpr tuva::InterfaceId kIid{0x1164CF28};
     virtual tuva::result_t GetState(ContentState& state) = 0;
 };
@@ -61,16 +61,17 @@ struct IUpdateCallback : tuva::IObject {
     virtual tuva::result_t OnUpdateCompleted(tuva::result_t result, std::uint32_t msTillNextRequest) = 0;
 };
 
-// Its first look-up starts the engine.
+// The first lookup of this service starts the engine.
 struct IIpmComponent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x76845167};
-    // What applies to this installation now; that may be nothing.
+    // Returns the items that apply to this installation now, if any.
     virtual tuva::result_t GetContent(tuva::SerId type, std::u16string_view locale, Contents& contents) = 0;
-    // Asks the server for these types, or without any for all. After 0 the callback is called once, later.
+    // Requests these types from the server, or all if the list is empty. After success, the callback is
+    // called once, later.
     virtual tuva::result_t UpdateContent(std::uint32_t flags, std::span<const tuva::SerId> types,
                                          IUpdateCallback* callback,
                                          tuva::InterfacePtr<tuva::IObject>& handle) = 0;
-    // Each is one of the records above in JSON, without the braces around it.
+    // Items are the records above as JSON, without the enclosing braces.
     virtual tuva::result_t SendStatistics(std::span<const std::string_view> items) = 0;
 };
 
@@ -79,7 +80,7 @@ struct IContentUpdatesSubscriber : tuva::IObject {
     virtual tuva::result_t OnContentUpdated(const Contents& contents) = 0;
 };
 
-// A subscriber hears on the engine's thread when its items have changed, and only then.
+// Subscribers are called on the engine's thread, only when their items have changed.
 struct IContentUpdatesService : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3D2F83D5};
     virtual tuva::result_t SubscribeToContentUpdates(tuva::SerId type, std::u16string_view locale,

@@ -1,4 +1,4 @@
-// What the engine of in-product messages asks of the module, and how it hears that the answers have changed.
+// Data that the engine of in-product messages gets from the module, and notifications about changes.
 #pragma once
 
 #include "tuva/host/ipm_component.h"
@@ -11,21 +11,21 @@ struct FilteringParam {
     tuva::variant_t value;
 };
 
-// The facts of this installation that filters speak of.
+// Facts about this installation that filters can use.
 struct IFilteringParamsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x12716F76};
-    virtual tuva::result_t GetAllParams(
-        tuva::vector_t<FilteringParam>& params) = 0;  // those that are present
-    virtual tuva::result_t GetParam(std::string_view name, tuva::variant_t& value) = 0;  // 0x8000004C: absent
+    virtual tuva::result_t GetAllParams(tuva::vector_t<FilteringParam>& params) = 0;  // only existing ones
+    virtual tuva::result_t GetParam(std::string_view name,
+                                    tuva::variant_t& value) = 0;  // 0x8000004C: missing
 };
 
 inline constexpr char kLocalizationParam[] = "Localization";
 inline constexpr tuva::result_t sContentUpdateRequired = tuva::Result(0x300000);
 
-// Of the engine.
+// Implemented by the engine.
 struct IIpmParamsManager : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2A5F042C};
-    // 0x300000: the server may have other content for the new values.
+    // Returns 0x300000 if the server may have other content for the new values.
     virtual tuva::result_t InvalidateParams(const tuva::vector_t<tuva::string8_t>& names) = 0;
 };
 
@@ -36,14 +36,14 @@ struct StaticContentDescriptor {
     tuva::string8_t filter;
 };
 
-// The content that the product was shipped with.
+// Content that was shipped with the product.
 struct IStaticContentHolder : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xB650FD2D};
     virtual tuva::result_t GetDescriptors(tuva::vector_t<StaticContentDescriptor>& descriptors) = 0;
     virtual tuva::result_t GetContent(std::uint32_t index, tuva::InterfacePtr<IContent>& content) = 0;
 };
 
-// The versions of a content type have texts of their own, and one id.
+// Each version of a content type has its own text. All versions share one ID.
 struct IContentVersionConverter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x617EEB91};
     virtual tuva::result_t ConvertToSerId(std::string_view text, tuva::SerId& type) = 0;

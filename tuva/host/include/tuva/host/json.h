@@ -1,4 +1,4 @@
-// Structures as JSON, through the services of the host. All of these throw when one is missing or refuses.
+// Converts structures to JSON and back. All functions throw if a service of the host is missing or fails.
 #pragma once
 
 #include "tuva/host/serialization.h"
@@ -6,13 +6,13 @@
 
 namespace tuva {
 
-// Writes the structure into a storage of any kind, and flushes it.
+// Also flushes the storage.
 void SerializeToStorage(IServiceLocator& locator, IStorage& storage, anydescrptr_t structure);
 
-// One object with the structure's fields as its members, in their order.
+// Returns an object with the structure's fields in their order.
 string8_t WriteObjectAsJson(IServiceLocator& locator, anydescrptr_t structure, bool pretty = false);
 
-// Members that the text lacks stay as they are in the structure, and a failure changes nothing.
+// Fields that the text lacks keep their values. On failure, nothing changes.
 void DeserializeJson(IServiceLocator& locator, std::string_view text, any_struct_t& structure);
 template <Serializable T>
 void DeserializeJson(IServiceLocator& locator, std::string_view text, T& structure) {

@@ -1,11 +1,11 @@
-// Whether the service runs on the binaries that are on the disk.
+// Tells whether the service runs the binaries that are on disk.
 #pragma once
 
 #include "tuva/object.h"
 
 namespace qmxmain {
 
-// No host has to serve it.
+// Optional service.
 struct IServiceUsingLatestBinaries : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x011B415E};
     virtual void OnServiceUsingLatestBinaries() = 0;

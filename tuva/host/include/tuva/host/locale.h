@@ -1,4 +1,4 @@
-// The product's language, as the installation defines it.
+// The product's language, as set by the installation.
 #pragma once
 
 #include "tuva/object.h"
@@ -11,15 +11,15 @@ struct IEnvironment;
 struct IServiceLocator;
 
 struct LocalePair {
-    string8_t tag;         // "en-US", or the language alone
-    string8_t rebranding;  // code of the brand, mostly empty
+    string8_t tag;         // "en-US", or only the language
+    string8_t rebranding;  // brand code, usually empty
 
     auto operator<=>(const LocalePair&) const = default;
 };
-// Empty without a tag; else the tag, and after a dash the code where it is wanted.
+// Returns the tag, with "-" and the brand code if requested. Returns an empty text without a tag.
 string16_t LocalePairToText(const LocalePair& locale, bool withRebranding);
 
-// May give messages inside the product another tag than the product's. No host has to serve it.
+// Can choose another language tag for in-product messages. Optional service.
 struct IIpmLocaleCustomizer : IObject {
     static constexpr InterfaceId kIid{0xC87F4FC1};
     virtual result_t CustomizeLocale(const LocalePair& locale, string8_t& tag) = 0;
@@ -27,8 +27,8 @@ struct IIpmLocaleCustomizer : IObject {
 
 class LocaleProvider {
 public:
-    LocaleProvider();                                   // knows no locale
-    explicit LocaleProvider(IServiceLocator& locator);  // throws when a service is missing
+    LocaleProvider();                                   // GetLocale then fails
+    explicit LocaleProvider(IServiceLocator& locator);  // throws if a service is missing
     LocaleProvider(LocaleProvider&&) noexcept;
     LocaleProvider& operator=(LocaleProvider&&) noexcept;
     ~LocaleProvider();

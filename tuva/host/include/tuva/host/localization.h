@@ -1,4 +1,4 @@
-// Languages, and the product's texts in them.
+// Languages, and the product's localized texts.
 #pragma once
 
 #include "tuva/object.h"

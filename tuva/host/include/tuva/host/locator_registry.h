@@ -1,4 +1,4 @@
-// How a module adds its own services to those of the host.
+// Lets modules add their services to those of the host.
 #pragma once
 
 #include "tuva/service_locator.h"
@@ -8,7 +8,7 @@ namespace tuva {
 struct IServiceLocatorRegistry : IObject {
     static constexpr InterfaceId kIid{0xD7AFC705};
     virtual result_t RegisterLocator(IServiceLocator* locator) = 0;
-    // Returns when no other thread is inside the locator.
+    // Returns when no other thread is using the locator.
     virtual result_t UnregisterLocator(IServiceLocator* locator) = 0;
 };
 

@@ -1,4 +1,4 @@
-// Failures of the host's managers of tasks, settings and services, as exceptions that say what failed.
+// Exceptions that describe failures of the host's task, settings and service managers.
 #pragma once
 
 #include "tuva/exception.h"
@@ -6,10 +6,10 @@
 
 namespace tuva {
 
-// Empty for a code of the service manager that has no text.
+// Returns an empty text for codes of the service manager without a description.
 string8_t GetHostResultText(result_t result);
 
-// Its own code is 0x8000004B; the host's stands in the description:
+// The result code is always 0x8000004B. The description contains the host's code:
 //   "Can't set service settings" 'bl.News': failed, Service has no settings (0xa6440007)
 class ManagerError : public ResultCodeException {
 public:
@@ -32,8 +32,8 @@ struct SerializableObjectError : ManagerError {
                             Location where = Location::current());
 };
 
-// Has the service manager store them. Throws the last two errors; one for a type that the host doesn't know
-// and could never read again.
+// Stores the settings. Throws SerializableObjectError if the host doesn't know the type, and NamedObjectError
+// if storing fails.
 void SetServiceSettings(IServiceLocator& locator, std::u16string_view service, SerId type,
                         const void* settings);
 

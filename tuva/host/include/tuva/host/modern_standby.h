@@ -1,4 +1,4 @@
-// The machine dozes with its screen off, while programs are held still.
+// Events for modern standby: the screen is off, and programs are suspended.
 #pragma once
 
 #include "tuva/events.h"

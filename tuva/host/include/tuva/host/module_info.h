@@ -1,4 +1,4 @@
-// What the host finds out about program files: who signed them, and what their resources say.
+// Signatures and version resources of program files.
 #pragma once
 
 #include "tuva/io.h"
@@ -9,20 +9,20 @@ namespace tuva {
 
 enum SignatureFlags : std::uint32_t {
     kSignatureFitsBytes = 0x4,
-    kSignedByPublisher = 0x8,  // the certificate is the publisher's
+    kSignedByPublisher = 0x8,
     kTrustedFile = 0x400000,
 };
 
 struct ModuleSignature {
     std::uint32_t flags = 0;
-    string16_t signer;  // a name
+    string16_t signer;
 };
 struct IModuleInfo : IObject {
     virtual result_t GetSignature(ModuleSignature& signature) = 0;
 };
 struct IModuleInfoProvider : IObject {
     static constexpr InterfaceId kIid{0x3BF386B0};
-    // 0x8000006B: it isn't ready yet, so somebody else has to be asked.
+    // Returns 0x8000006B if the service isn't ready. Use IFileTrustChecker then.
     virtual result_t GetModuleInfoByPath(std::u16string_view path, InterfacePtr<IModuleInfo>& info) = 0;
 };
 
@@ -36,7 +36,7 @@ struct IFileTrustChecker : IObject {
                                 FileTrustInfo& trust) = 0;
 };
 
-// A file's version resource, in one of its languages.
+// A file's version resource in one language.
 struct ModuleVersionInfo {
     string16_t companyName, fileDescription, fileVersion, internalName, legalCopyright, originalFilename,
         productName, productVersion;

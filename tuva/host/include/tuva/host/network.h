@@ -1,4 +1,4 @@
-// The host's resolvers of names, and its news of adapters.
+// Name resolution, and events of network adapters.
 #pragma once
 
 #include "tuva/events.h"
@@ -6,7 +6,7 @@
 
 namespace tuva {
 
-// Both answer addresses as texts. An address resolves to itself; an unknown name gives 0x8000004C.
+// Both return addresses as text, and 0x8000004C for unknown names. An address resolves to itself.
 struct IHostResolver : IObject {
     static constexpr InterfaceId kIid{0x287444E6};
     virtual result_t RefreshDnsServersList() = 0;
@@ -20,7 +20,7 @@ struct ISystemHostResolver : IObject {
 struct INetworkInfoProviderEvents : IObject {
     static constexpr InterfaceId kIid{0x0CD9D143};
     static constexpr InterfaceId kSubscriptionIid{0x77EBBAC7};
-    virtual result_t OnNetworkChanged(std::uint32_t adapter) = 0;  // it came or went
+    virtual result_t OnNetworkChanged(std::uint32_t adapter) = 0;  // adapter added or removed
 };
 
 }  // namespace tuva

@@ -1,4 +1,4 @@
-// What the host can do on this version of Windows.
+// The host's support for this version of Windows.
 #pragma once
 
 #include "tuva/object.h"
@@ -7,18 +7,18 @@ namespace tuva {
 
 struct IOsSupportService : IObject {
     static constexpr InterfaceId kIid{0x9E14A5EF};
-    static constexpr std::uint32_t kSupportedMask = 3;  // either of these flags will do
+    static constexpr std::uint32_t kSupportedMask = 3;  // one of these flags is enough
     virtual result_t GetFlags(std::uint32_t& flags) = 0;
 };
 
-// Hosts may do without; ours does.
+// Optional service; this host doesn't provide it.
 struct IAdaptationObserver : IObject {
     static constexpr InterfaceId kIid{0xAC6EF4DA};
-    // The product has adapted itself to an upgraded system.
+    // The product has adapted to an upgraded system.
     virtual result_t OnAdaptationFinished() = 0;
 };
 
-// A host that has this service wants paid connections to be noticed. Nothing is asked of it.
+// The product watches for metered connections only if this service exists. It has no functions.
 struct IMeteredConnectionsSupport : IObject {
     static constexpr InterfaceId kIid{0x075D5F3A};
 };

@@ -1,12 +1,12 @@
-// Files that the updater delivers packed.
+// Files that the updater delivers compressed.
 #pragma once
 
 #include "tuva/io.h"
 
 namespace tuva {
 
-// The gzip form; data without its mark is handed on as it is. The result is read-only. A missing file gives
-// 0x80010102, damaged data 0x8000005C, more than 256 MB 0x80000078.
+// Unpacks gzip data, and returns other data unchanged. The result is read-only. Returns 0x80010102 for
+// missing files, 0x8000005C for damaged data, and 0x80000078 above 256 MB.
 struct IPackedIOFactory : IObject {
     static constexpr InterfaceId kIid{0x5FD84AFF};
     virtual result_t OpenPackedFile(std::u16string_view path, InterfacePtr<IIO>& unpacked) = 0;

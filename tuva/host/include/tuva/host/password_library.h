@@ -1,4 +1,4 @@
-// The host's library that makes up passwords.
+// The host's password generator.
 #pragma once
 
 #include "tuva/object.h"
@@ -16,7 +16,8 @@ enum CharacterClasses : std::uint32_t {
 
 struct IPasswordGenerator : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6C372E38};
-    // From a secure source; each class occurs. 0x80000046 for a length that has no room for that.
+    // Returns a secure random password with at least one character of each class, or 0x80000046 if `length`
+    // is too small for that.
     virtual tuva::result_t Generate(std::uint32_t length, std::uint32_t classes,
                                     tuva::sensitive_string16_t& password) = 0;
 };

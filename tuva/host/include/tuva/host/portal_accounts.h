@@ -1,4 +1,4 @@
-// The portal's identity service: it turns a login and a password into a token to register with.
+// The portal's identity service, which exchanges a login and password for a registration token.
 #pragma once
 
 #include "tuva/host/portal_client.h"
@@ -6,8 +6,7 @@
 namespace tolk {
 
 inline constexpr tuva::result_t eCaptchaRequired = tuva::Result(0xA2CE0038);
-inline constexpr tuva::result_t sSecretCodeRequired =
-    tuva::Result(0x22CE0001);  // Succeeded, and yet no token
+inline constexpr tuva::result_t sSecretCodeRequired = tuva::Result(0x22CE0001);  // success, but no token yet
 
 struct Credentials {
     tuva::string8_t login;
@@ -17,10 +16,10 @@ struct AuthenticationToken {
     tuva::sensitive_string8_t text, details;
 };
 struct Captcha {
-    tuva::vector_t<std::uint8_t> data;  // empty: none is demanded
+    tuva::vector_t<std::uint8_t> data;  // empty: no captcha required
 };
 
-// One of them is called for a login.
+// Each login calls one of these methods.
 struct ILoginCallback : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF5B2562E};
     virtual tuva::result_t OnLoginSucceeded(const AuthenticationToken& token) = 0;
@@ -46,7 +45,7 @@ struct ISignInSessionCallback : tuva::IObject {
 struct UisDiscoveryRequest {
     tuva::string8_t text1, text2;
 };
-// Another provider, with whose accounts a user can sign in.
+// Another provider whose accounts can sign in.
 struct ExternalIdentityProvider {
     tuva::string8_t id;
     bool isHidden = false;
@@ -65,7 +64,7 @@ struct IAccountAccessor : tuva::IObject {
     // Calls back before it returns.
     virtual tuva::result_t CreateSignInSession(ISignInSessionCallback* callback,
                                                tuva::InterfacePtr<IOperationController>& controller) = 0;
-    // Calls back later, once, unless it is cancelled.
+    // Calls back once, later, unless canceled.
     virtual tuva::result_t GetUisDiscoveryExternalIdentityProvidersAsync2(
         const UisDiscoveryRequest& request, IUisDiscoveryCallback* callback,
         tuva::InterfacePtr<IOperationController>& controller) = 0;

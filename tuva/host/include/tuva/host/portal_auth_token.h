@@ -5,10 +5,10 @@
 
 namespace tolk {
 
-// Called once for a request, unless it was cancelled; never from inside a call.
+// Called once for each request, unless canceled, and never from within a call.
 struct IPortalAuthTokenCallback : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8F75C39A};
-    // 0x80000063 while the client isn't connected. The token is a secret.
+    // `result` is 0x80000063 if the client isn't connected. The token is secret.
     virtual tuva::result_t OnCompleted(tuva::result_t result, std::string_view token) = 0;
 };
 

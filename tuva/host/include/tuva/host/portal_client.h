@@ -1,4 +1,4 @@
-// The host's client of the customer portal. Its events come in order, on a thread of its own.
+// The host's client of the customer portal. It sends events in order, on its own thread.
 #pragma once
 
 #include <optional>
@@ -12,8 +12,8 @@ namespace tolk {
 enum class ConnectionStatus : std::uint32_t {
     Unregistered = 0,
     Registering = 1,
-    Registered = 2,  // but without a connection
-    Connecting = 3,  // the portal answers; the account can't be read yet
+    Registered = 2,  // but not connected
+    Connecting = 3,  // the portal responds, but the account can't be read yet
     Connected = 4,
     Unregistering = 5,
 };
@@ -23,7 +23,7 @@ inline tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, Conne
 
 enum class AnonymousState : std::uint32_t { Anonymous = 0, NamedAccount = 1 };
 
-// What tells of the account answers 0x80000063 unless the client is Connected.
+// Functions for account data return 0x80000063 unless the client is Connected.
 struct ITolkClient : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6A96C307};
     virtual tuva::result_t GetConnectionStatus(ConnectionStatus& status) = 0;
@@ -33,8 +33,8 @@ struct ITolkClient : tuva::IObject {
     virtual tuva::result_t Reserved1() = 0;
     virtual tuva::result_t Reserved2() = 0;
     virtual tuva::result_t GetAnonymousState(AnonymousState& state) = 0;
-    // These three only begin; the events tell how it ends. 0x8000006A in the wrong status. The login may be
-    // empty.
+    // The next three functions only start an operation; events report its result. They return 0x8000006A in
+    // the wrong status. The login may be empty.
     virtual tuva::result_t RegisterByToken(std::u16string_view login, std::string_view token) = 0;
     virtual tuva::result_t RegisterByOneTimePassword(std::u16string_view login, std::string_view userId,
                                                      std::string_view oneTimePassword) = 0;
@@ -43,16 +43,16 @@ struct ITolkClient : tuva::IObject {
     virtual tuva::result_t Start() = 0;
 };
 
-// Of every call of the portal that answers to a callback.
+// Controls a portal call that reports to a callback.
 struct IOperationController : tuva::IObject {
-    virtual bool IsRunning() = 0;                                 // false once the callback has run
-    virtual tuva::result_t Wait(std::uint32_t milliseconds) = 0;  // 0x80000221: it still runs
+    virtual bool IsRunning() = 0;                                 // false after the callback has returned
+    virtual tuva::result_t Wait(std::uint32_t milliseconds) = 0;  // 0x80000221: still running
     virtual tuva::result_t Cancel() = 0;
 };
 
 }  // namespace tolk
 
-// While the client is paused its events wait.
+// Pausing the client holds back its events.
 struct ITolkControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6813CE54};
     virtual tuva::result_t Resume() = 0;
@@ -71,9 +71,9 @@ struct ITolkEntrySource : tuva::IObject {
     virtual tuva::result_t GetEntries(tuva::vector_t<TolkSourceEntry>& entries) = 0;
 };
 
-// With which another product of this machine is signed in. Only the client knows what the texts mean.
+// Credentials with which another product on this machine is signed in. Only the client knows their meaning.
 struct OtherProductCredentials {
-    std::uint32_t serviceId = 0;  // the product's portal application id
+    std::uint32_t serviceId = 0;  // the product's application ID in the portal
     std::uint32_t reserved = 0;
     tuva::string16_t accountId;
     tuva::sensitive_string8_t text1, text2;
@@ -82,7 +82,7 @@ struct OtherProductCredentials {
 struct IOtherProductCredentialsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x1F394D6A};
     virtual tuva::result_t GetCredentials(tuva::vector_t<OtherProductCredentials>& credentials) = 0;
-    virtual tuva::result_t Register(const OtherProductCredentials& credentials) = 0;  // only begins
+    virtual tuva::result_t Register(const OtherProductCredentials& credentials) = 0;  // only starts it
 };
 
 // --- Events -------------------------------------------------------------------------------------------

@@ -1,14 +1,14 @@
-// The portal's part in moving an anonymous registration into a customer's account.
+// Portal operations that move an anonymous registration to a customer's account.
 #pragma once
 
 #include "tuva/host/portal_client.h"
 
 namespace tolk {
 
-// The portal can't release the anonymous registration: the product has to leave it by itself.
+// The portal can't release the anonymous registration; the product must unregister itself.
 inline constexpr tuva::result_t eMustUnregister = tuva::Result(0xA2CE0074);
 
-// One of them is called for a start, unless it was cancelled; never from inside a call.
+// Each start calls one of these methods, unless canceled, and never from within a call.
 struct IDeanonymizationPerformerCallback : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x41273B80};
     virtual tuva::result_t OnCompleted() = 0;
@@ -20,14 +20,14 @@ struct IDeanonymizationPerformer : tuva::IObject {
                                  tuva::InterfacePtr<IOperationController>& controller) = 0;
 };
 
-// Its performers leave the anonymous registration. The token stays good for the next one.
+// Creates performers that end the anonymous registration. The token remains valid for the next one.
 struct IDeanonymizationPerformerFactory : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC38A77F1};
     virtual tuva::result_t CreatePerformer(ITolkClient* client, std::string_view token,
                                            tuva::InterfacePtr<IDeanonymizationPerformer>& performer) = 0;
 };
 
-// Its performers make the anonymous registration a named one.
+// Creates performers that turn the anonymous registration into a named one.
 struct IAnonymousIdPerformerFactory : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x4F1080AF};
     virtual tuva::result_t CreatePerformer(ITolkClient* client,

@@ -1,4 +1,4 @@
-// Plain REST calls of the portal's client.
+// REST calls through the portal client.
 #pragma once
 
 #include "tuva/host/http.h"
@@ -11,13 +11,14 @@ struct RestParameter {
 };
 struct RestArrayParameter {
     tuva::string16_t name;
-    std::uint32_t flag = 0;  // 1: the name is repeated for each value
+    std::uint32_t flag = 0;  // 1: repeat the name for each value
 };
 
 struct RestRequest {
     network_services::RequestParams httpParams;
     tuva::string16_t url;
-    // The client percent-encodes both. The first make the query, the others replace "<Name>" in the URL.
+    // The client percent-encodes both. `parameters` form the query, and `pathParameters` replace "<Name>" in
+    // the URL.
     tuva::vector_t<RestParameter> parameters, pathParameters;
     std::uint32_t checkAccess = 0;
     bool allowTolkTelemetrySending = false;
@@ -36,17 +37,17 @@ struct RestResponse {
 struct IRestResponseCallback : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3ABE6A55};
     virtual tuva::result_t OnResponse(tuva::result_t result,
-                                      const RestResponse& response) = 0;  // 0: any status
+                                      const RestResponse& response) = 0;  // 0 for any HTTP status
 };
 
 struct IRestClientAsync : tuva::IObject {
-    // Unless it fails, the callback is called exactly once, on a thread of the client. That holds for a
-    // cancel, for 30 seconds without an end, and for a body above 4 MB too.
+    // If it succeeds, the callback is called exactly once, on one of the client's threads, even if the
+    // request is canceled, takes more than 30 seconds, or returns more than 4 MB.
     virtual tuva::result_t GetAsync(const RestRequest& request, IRestResponseCallback* callback,
                                     tuva::InterfacePtr<IOperationController>& controller) = 0;
 };
 
-// An interface of the ITolkClient; it works in every status.
+// Also implemented by the ITolkClient. Works in every status.
 struct IRestClientFactory : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCFEA66BB};
     virtual tuva::result_t CreateRestClient(tuva::InterfacePtr<IRestClientAsync>& client) = 0;

@@ -1,4 +1,3 @@
-// The machine goes to sleep, wakes up or shuts down.
 #pragma once
 
 #include "tuva/events.h"

@@ -1,4 +1,4 @@
-// What the host does without while the machine is in standby.
+// Parts of the host that are switched off in standby.
 #pragma once
 
 #include "tuva/object.h"
@@ -10,7 +10,7 @@ struct IRemoteCallsState : IObject {
     virtual result_t EnableRemoteCalls(bool enable) = 0;
 };
 
-// Hosts may do without; ours does.
+// Optional service; this host doesn't provide it.
 struct IPowerMode : IObject {
     static constexpr InterfaceId kIid{0xAFECA75D};
     virtual result_t Enter() = 0;

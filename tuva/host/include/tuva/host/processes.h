@@ -1,4 +1,4 @@
-// The running processes, as the host's monitor sees them.
+// Running processes, as seen by the host's monitor.
 #pragma once
 
 #include "tuva/object.h"
@@ -33,7 +33,7 @@ struct IProcess : IObject {
 };
 struct IProcessEnumerator : IObject {
     virtual result_t Reset() = 0;
-    virtual result_t Next(InterfacePtr<IProcess>& process) = 0;  // 1 at the end
+    virtual result_t Next(InterfacePtr<IProcess>& process) = 0;  // 1: no more processes
 };
 struct IProcessProvider : IObject {
     static constexpr InterfaceId kIid{0x5553FB2B};

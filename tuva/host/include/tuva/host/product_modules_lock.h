@@ -1,4 +1,4 @@
-// Whoever replaces files of an installed product holds its lock meanwhile.
+// Hold a product's lock while you replace its files.
 #pragma once
 
 #include <string_view>
@@ -7,12 +7,12 @@
 
 namespace tuva {
 
-// One holder's access to the lock of one product. It isn't recursive. When the object goes, so does its hold.
+// One holder's access to a product's lock. It isn't recursive. Destroying the object releases the lock.
 struct IProductModulesLock : IObject {
     static constexpr std::uint32_t kAtOnce = 1;
-    virtual result_t TryAcquire(std::uint32_t mode) = 0;  // 1: somebody has it
-    virtual result_t Acquire() = 0;                       // waits; 0x80000051 when the host stops
-    virtual result_t ReleaseHold() = 0;                   // 0x8000006A without one
+    virtual result_t TryAcquire(std::uint32_t mode) = 0;  // 1: already locked
+    virtual result_t Acquire() = 0;                       // waits; 0x80000051 if the host stops
+    virtual result_t ReleaseHold() = 0;                   // 0x8000006A if not held
 };
 
 struct IProductModulesLockProvider : IObject {

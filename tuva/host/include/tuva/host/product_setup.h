@@ -1,19 +1,19 @@
-// What a host may have to do around the installation of a new version. Hosts may do without all of these.
+// Optional host services for the installation of a new version.
 #pragma once
 
 #include "tuva/object.h"
 
 namespace tuva {
 
-// The protection that lets two versions of the product stand side by side until the reboot.
+// The protection mode that allows two versions of the product side by side until the reboot.
 struct ISideBySideSwitchCallback : IObject {
-    // 0x80000051 when it was cancelled.
+    // `result` is 0x80000051 if the switch was canceled.
     virtual result_t OnSwitched(result_t result, bool hasIgnoredErrors) = 0;
 };
 enum class SideBySide : std::uint32_t { Off = 0, On = 1, OnWithoutReboot = 2 };
 struct ISideBySideProtectionSwitch : IObject {
     static constexpr InterfaceId kIid{0x96FC0392};
-    // The callback comes once, later, unless the answer is a failure.
+    // After success, the callback is called once, later.
     virtual result_t StartSwitch(SideBySide to, ISideBySideSwitchCallback* callback,
                                  std::uint32_t& cookie) = 0;
     virtual result_t CancelSwitch(std::uint32_t cookie) = 0;
@@ -28,7 +28,7 @@ struct IUpgradeNotification : IObject {
     virtual result_t OnUpgraded() = 0;
 };
 
-// Offers the password manager along with the new version.
+// Offers the password manager together with the new version.
 struct ITarqPromoTrigger : IObject {
     static constexpr InterfaceId kIid{0x66B2FFD6};
     virtual result_t IsPromoAllowed() = 0;  // 0: yes

@@ -1,4 +1,4 @@
-// The host's services that find the proxy for a target, and try a login at one.
+// Host services that find the proxy for a target, and check proxy credentials.
 #pragma once
 
 #include "tuva/sensitive.h"
@@ -15,7 +15,7 @@ struct ProxyTarget {
 struct ProxyAuth {
     std::uint32_t authType = 0;
     tuva::string16_t reserved1, reserved2;
-    tuva::SecureBytes encryptedUserName, encryptedPassword;  // of tuva::IDataProtector
+    tuva::SecureBytes encryptedUserName, encryptedPassword;  // blocks of tuva::IDataProtector
     TUVA_RECORD(ProxyAuth, 0x9B81245D, authType, reserved1, reserved2, encryptedUserName, encryptedPassword)
 };
 
@@ -29,7 +29,7 @@ struct ProxyServer {
 
 enum class ProxyMode : std::uint32_t { Direct = 0, Manual = 1, System = 3 };
 
-// What the detector works by. The module fills it in before the detector starts.
+// Settings of the proxy detector. The module provides them before the detector starts.
 inline constexpr char16_t kProxyDetectorService[] = u"network_services.ProxySettingsProvider";
 struct ProxySettingsProviderSettings {
     ProxyMode mode = ProxyMode::System;
@@ -43,14 +43,14 @@ struct ProxySettingsProviderSettings {
 
 struct IProxyDetector : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7EEC5F72};
-    // The target is a URL or "host:port". No servers: a direct connection.
+    // `target` is a URL or "host:port". No servers mean a direct connection.
     virtual tuva::result_t GetProxies(std::u16string_view target, ProxyType type, std::uint32_t timeoutMs,
                                       tuva::vector_t<ProxyServer>& servers) = 0;
-    // That server comes with these credentials for that target from now on.
+    // From now on, GetProxies returns the server with these credentials for this target.
     virtual tuva::result_t StoreSucceedProxyAuth(const ProxyTarget& target, const ProxyServer& server) = 0;
 };
 
-// Two more interfaces of the detector.
+// The detector also implements the next two interfaces.
 struct IProxyDetectorSettings : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x00BF4877};
     virtual tuva::result_t ApplySettings(const ProxySettingsProviderSettings& settings) = 0;
@@ -62,7 +62,7 @@ struct IProxyDetectorCache : tuva::IObject {
 
 struct ProxyCredentials {
     tuva::string16_t userName;
-    tuva::SecureBytes password;  // of IPasswordCrypt::Protect
+    tuva::SecureBytes password;  // block of IPasswordCrypt::Protect
 };
 enum class CredentialsVerdict : std::uint32_t {
     Valid = 0,

@@ -9,14 +9,14 @@
 
 namespace tuva {
 
-// What the client starts with. The module fills it in.
+// Start settings of the client, provided by the module.
 inline constexpr char16_t kZephClientService[] = u"ZEPH-client";
 struct ZephClientSettings {
     string16_t productHotfix;
     TUVA_RECORD(ZephClientSettings, 0x19D93583, productHotfix)
 };
 
-// --- Its state ----------------------------------------------------------------------------------------
+// --- State --------------------------------------------------------------------------------------------
 
 struct IZephAvailabilityEvents : IObject {
     static constexpr InterfaceId kIid{0x3FAA4FFA};
@@ -29,10 +29,10 @@ struct IZephPingEvents : IObject {
 
 struct IZephStatusProvider : IObject {
     static constexpr InterfaceId kIid{0x45416D49};
-    // The sink gets those of the two events above that its QueryInterface knows.
+    // The sink receives the events above that it implements.
     virtual result_t Subscribe(IObject* sink) = 0;
     virtual result_t Unsubscribe(IObject* sink) = 0;
-    // What it does without being asked.
+    // Sets whether the client may act without a request.
     virtual result_t SetBackgroundActivity(bool allowed) = 0;
 };
 
@@ -45,7 +45,7 @@ struct IZephNetworkNotification : IObject {
 
 struct ZephSegment {
     string8_t name;
-    bool notification = false;  // a national one, which the user has to accept
+    bool notification = false;  // national segment, which the user must accept
 
     bool operator==(const ZephSegment&) const = default;
 };
@@ -64,14 +64,14 @@ struct IZephSegmentEvents : IObject {
 
 // --- Certificates -------------------------------------------------------------------------------------
 
-using CertificateId = std::array<std::uint8_t, 20>;  // SHA-1 of the DER
+using CertificateId = std::array<std::uint8_t, 20>;  // SHA-1 of the DER encoding
 
 struct CertificateReputation {
     enum class Verdict : std::uint32_t { Trusted = 0, Untrusted = 1, Unknown = 2 };
-    static constexpr std::uint32_t kSendChain = 1;  // with Unknown
+    static constexpr std::uint32_t kSendChain = 1;  // with Unknown: call CheckByRawData
 
     Verdict verdict = Verdict::Unknown;
-    std::uint32_t code = 0;  // the reason, up to 14
+    std::uint32_t code = 0;  // reason, at most 14
 };
 
 struct ICertificateReputationService : IObject {
@@ -83,7 +83,7 @@ struct ICertificateReputationService : IObject {
     virtual result_t CheckByRawData(std::string_view host, std::string_view ip, std::uint16_t port,
                                     const vector_t<vector_t<std::uint8_t>>& chain,
                                     CertificateReputation& answer) = 0;
-    virtual std::uint32_t GetStatus() = 0;  // 0: it can answer
+    virtual std::uint32_t GetStatus() = 0;  // 0: available
 };
 
 }  // namespace tuva

@@ -1,11 +1,11 @@
-// The host's service that ends the product in order to start it anew.
+// Host service that restarts the product or the system.
 #pragma once
 
 #include "tuva/object.h"
 
 namespace tuva {
 
-// Both only ask for it: they return before the product stops.
+// Both functions only request the restart, and return before the product stops.
 struct IRestartControl : IObject {
     static constexpr InterfaceId kIid{0xC62F1029};
     virtual result_t RestartService() = 0;

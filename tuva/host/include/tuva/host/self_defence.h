@@ -1,4 +1,4 @@
-// The host's protection of the product's own processes and files. Hosts may do without.
+// The host's protection of the product's processes and files. Optional service.
 #pragma once
 
 #include <string_view>
@@ -10,11 +10,11 @@ namespace tuva {
 struct ISelfDefenceControl : IObject {
     static constexpr InterfaceId kIid{0x72E05CCB};
     virtual result_t RegisterInvisibleProcess(std::uint32_t processId) = 0;
-    // Nobody but the system may touch it. An unknown process is a failure.
+    // Allows only the system to access the process. Fails for unknown processes.
     virtual result_t RegisterProtectedProcess(std::uint32_t processId) = 0;
-    virtual result_t IsActive() = 0;                                 // a failure: no
-    virtual result_t IsFileProtected(std::u16string_view path) = 0;  // 0 yes, 1 no
-    // Takes over `selfProtection` from the settings of the profile "Product".
+    virtual result_t IsActive() = 0;                                 // fails if inactive
+    virtual result_t IsFileProtected(std::u16string_view path) = 0;  // 0: yes, 1: no
+    // Applies `selfProtection` from the settings of the profile "Product".
     virtual result_t FollowSettings(const bool& reserved, bool& changed) = 0;
 };
 

@@ -1,4 +1,4 @@
-// Turning structures into bytes and texts, and back.
+// Converts structures to bytes and storages, and back.
 #pragma once
 
 #include <span>
@@ -9,10 +9,10 @@ namespace tuva {
 
 struct IBinarySerializer : IObject {
     static constexpr InterfaceId kIid{0x239FC1DB};
-    // The buffer comes from `allocator`; the caller frees it there.
+    // Allocates the buffer with `allocator`; the caller frees it there.
     virtual result_t Serialize(const void* structure, const SerObjDescriptor& descriptor,
                                const abi_v1_allocator& allocator, void** buffer, std::uint32_t& size) = 0;
-    // Damaged bytes give an error and leave the structure as it was.
+    // On failure, the structure doesn't change.
     virtual result_t Deserialize(void* structure, const SerObjDescriptor& descriptor, const void* buffer,
                                  std::uint32_t size) = 0;
 };
@@ -35,23 +35,23 @@ struct ISerializerFactory : IObject {
     virtual result_t CreateSerializer(InterfacePtr<IBufferSerializer>& serializer) = 0;
 };
 
-// Where in a structure it went wrong.
+// The place in a structure where the conversion failed.
 struct SerializationError {
     string16_t object;
     string16_t field;
-    std::uint32_t index = 0;  // in a list
+    std::uint32_t index = 0;  // of a list element
 };
 
-// Fields become values and nodes of their names, in their order.
+// Fields become values and nodes with the same names, in the same order.
 struct IStorageSerializer2 : IObject {
     static constexpr InterfaceId kIid{0x7CC64BFF};
     virtual result_t Serialize(anydescrptr_t structure, IStorage* storage,
                                SerializationError* error = nullptr) = 0;
-    // What the storage lacks stays as it is in the structure. A failure changes nothing.
+    // Fields that the storage lacks keep their values. On failure, nothing changes.
     virtual result_t Deserialize(any_struct_t& structure, IStorage* storage,
                                  SerializationError* error = nullptr) = 0;
 };
-struct IStructureXmlSerializer : IStorageSerializer2 {  // the same under an older id
+struct IStructureXmlSerializer : IStorageSerializer2 {  // the same interface with an older ID
     using Extends = IStorageSerializer2;
     static constexpr InterfaceId kIid{0x16FB48D6};
 };
@@ -61,7 +61,7 @@ struct IStructureSerializerFactory : IObject {
     virtual result_t CreateSerializer(InterfacePtr<IStorageSerializer2>& serializer) = 0;
 };
 
-// Descriptors of a component library are registered here while it is loaded.
+// Component libraries register their descriptors here while they are loaded.
 struct IMetaInfoProviderRegistry : IObject {
     static constexpr InterfaceId kIid{0x9F0EFFD8};
     virtual result_t Register(IMetaInfoProviderEx* provider) = 0;

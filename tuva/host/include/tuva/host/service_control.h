@@ -1,4 +1,4 @@
-// The product as a service of Windows: how it runs, and its stop.
+// The product as a Windows service.
 #pragma once
 
 #include "tuva/object.h"
@@ -10,7 +10,7 @@ struct IServiceControl : IObject {
     virtual result_t SetAutoStartMode(bool automatic) = 0;
     virtual result_t GetRunMode(std::uint32_t& mode) = 0;  // 0: as a service
     virtual result_t ReportStopPending() = 0;
-    virtual result_t StopService() = 0;  // only asks for it: the host stops on a thread of its own
+    virtual result_t StopService() = 0;  // only requests it; another thread stops the product
 };
 
 }  // namespace tuva

@@ -1,4 +1,4 @@
-// The settings records of the host's services and of the module's settings objects.
+// Settings records of the host's services and of the module's settings objects.
 #pragma once
 
 #include "tuva/events.h"
@@ -26,18 +26,18 @@ struct ISettingsTransaction : IObject {
 
 struct IServiceManager : IObject {
     static constexpr InterfaceId kIid{0x36D8AA31};
-    // An unknown service gives 0x8000004C.
+    // Returns 0x8000004C for unknown services.
     virtual result_t GetServiceSettings(std::u16string_view name, any_struct_t& settings) = 0;
     virtual result_t SetServiceSettings(std::u16string_view name, const any_struct_t& settings) = 0;
     virtual result_t GetServiceList(vector_t<string16_t>& names) = 0;
-    // Fills the caller's structure; it keeps its defaults when nothing is stored.
+    // Fills `settings`, which keeps its defaults if nothing is stored.
     virtual result_t GetServiceSettings2(ClassId service, any_struct_t& settings,
                                          std::uint32_t& revision) = 0;
-    // Changes a copy, one caller at a time, and stores it when the modifier answers 0. Initiator 1 is the
-    // user.
+    // Passes a copy to the modifier, one caller at a time, and stores it if the modifier returns 0. Initiator
+    // 1 is the user.
     virtual result_t UpdateServiceSettings(ClassId service, std::uint32_t initiator,
                                            ISettingsModifier* modifier, std::uint32_t& revision) = 0;
-    // 0x8000004A when somebody stored another revision meanwhile.
+    // Returns 0x8000004A if another revision was stored in the meantime.
     virtual result_t TryUpdateServiceSettings(ClassId service, std::uint32_t initiator,
                                               const any_struct_t& settings, std::uint32_t revision) = 0;
     virtual result_t GetServiceConfig(std::u16string_view name, any_struct_t& defaults) = 0;
@@ -62,12 +62,12 @@ struct IServiceSettingsEvents : IObject {
     virtual result_t OnServiceStarted(std::u16string_view key) = 0;
     virtual result_t OnServiceStopped(std::u16string_view key) = 0;
     virtual result_t OnServiceSettingsNotification(std::uint32_t a, std::uint32_t b) = 0;
-    // May change the record before the service starts with it.
+    // Can change the record before the service starts with it.
     virtual result_t CustomizeServiceSettings(std::u16string_view key, any_struct_t& settings) = 0;
 };
 using IServiceSettingsSubscription = ISubscriptionTo<IServiceSettingsEvents>;
 
-// The settings of a service, which must be of the expected type. A failure is traced.
+// Reads a service's settings, which must have the expected type. Traces failures.
 result_t ReadServiceSettings(IServiceLocator& locator, std::u16string_view service,
                              const SerObjDescriptor& expected, any_struct_t& settings);
 
@@ -79,7 +79,7 @@ result_t GetServiceSettings(IServiceLocator& locator, std::u16string_view servic
     return result;
 }
 
-// Of the service "UpdaterFacadeProxyFactory".
+// Settings of the service "UpdaterFacadeProxyFactory".
 struct UpdaterFacadeSettings {
     std::uint32_t mode = 0;
     string16_t baseFolder = u"%BaseFolder%";

@@ -1,4 +1,4 @@
-// Users connect, log on, lock their session and leave.
+// Events when users connect, log on, lock their session, and log off.
 #pragma once
 
 #include "tuva/events.h"

@@ -1,4 +1,4 @@
-// Changing the settings of a service:
+// Changes the settings of a service:
 //
 //   tuva::ModifyServiceSettings<NewsSettings>(manager, kNewsClass, [&](NewsSettings& settings) { ... });
 #pragma once
@@ -9,7 +9,7 @@ namespace tuva {
 
 inline constexpr std::uint32_t kChangedByUser = 1;
 
-// `change` runs before this returns. Its work is stored when it answers 0 or nothing.
+// `change` runs before the function returns. The result is stored if `change` returns 0 or void.
 template <Serializable Settings, class Change>
 result_t ModifyServiceSettings(IServiceManager& manager, ClassId service, Change change,
                                std::uint32_t initiator = kChangedByUser) {

@@ -1,4 +1,4 @@
-// Nodes with named child nodes and named values: persistent storage, registry, XML and JSON alike.
+// Trees of nodes with named values: persistent storage, the registry, XML and JSON.
 #pragma once
 
 #include <string_view>
@@ -9,17 +9,19 @@
 namespace tuva {
 
 struct IStorage : IObject {
-    // A missing node gives 0x80010103, a missing value 0x80010102, an index past the end 0x8000005E.
+    // Returns 0x80010103 for missing nodes, 0x80010102 for missing values, and 0x8000005E for indexes past
+    // the end.
     virtual result_t GetNode(std::string_view name, InterfacePtr<IStorage>& node) = 0;
     virtual result_t GetNode(std::uint32_t index, InterfacePtr<IStorage>& node) = 0;
-    virtual result_t AppendNode(std::string_view name, InterfacePtr<IStorage>& node) = 0;  // or opens it
-    virtual result_t RemoveNode(std::string_view name) = 0;  // with everything below
+    virtual result_t AppendNode(std::string_view name,
+                                InterfacePtr<IStorage>& node) = 0;  // opens existing ones
+    virtual result_t RemoveNode(std::string_view name) = 0;         // with its subtree
     virtual result_t GetNodesCount(std::uint32_t& count) = 0;
     virtual result_t GetNodeName(std::uint32_t index, string8_t& name) = 0;
     virtual result_t GetName(string8_t& name) = 0;
 
-    // The value named "" is the node's own. An empty variant takes the stored type. One that holds or refers
-    // to something keeps its type: the value converts, or gives 0x8000005D and changes nothing.
+    // The value named "" belongs to the node itself. An empty variant receives the stored type. Others keep
+    // their type: the value is converted, or 0x8000005D is returned and nothing changes.
     virtual result_t GetValue(std::string_view name, variant_t& value) = 0;
     virtual result_t GetValue(std::uint32_t index, variant_t& value) = 0;
     virtual result_t SetValue(std::string_view name, const variant_t& value) = 0;
@@ -28,34 +30,34 @@ struct IStorage : IObject {
     virtual result_t Flush() = 0;
 };
 
-// Served by the nodes of documents. The child nodes of a list have no names: AppendNode("") adds one.
+// Implemented by nodes of documents. The child nodes of a list have no names; AppendNode("") adds one.
 struct IStorageList : IObject {
     static constexpr InterfaceId kIid{0x5E21C9A7};
     virtual result_t MakeList() = 0;
     virtual result_t IsList() = 0;  // 1: no
 };
 
-// The root node of the component that asks for it.
+// The root node of the component that requests it.
 struct IPersistentStorage : IStorage {
     static constexpr InterfaceId kIid{0x0EECD30A};
 };
 
 struct IRegistryStorageFactory : IObject {
     static constexpr InterfaceId kIid{0x65507D11};
-    // The path begins with "hklm\". Without `create` a missing key gives 0x80010103.
+    // `path` begins with "hklm\". Returns 0x80010103 if the key is missing and `create` is false.
     virtual result_t CreateRegistryStorage(std::string_view path, InterfacePtr<IStorage>& node,
                                            bool create) = 0;
 };
 
 struct IRegistryPathAccess : IObject {
     static constexpr InterfaceId kIid{0x7000CE82};
-    // The whole path, from "HKEY_LOCAL_MACHINE" on.
+    // `path` is a full path that begins with "HKEY_LOCAL_MACHINE".
     virtual result_t OpenKey(std::u16string_view path, InterfacePtr<IStorage>& key) = 0;
 };
 
-// The storage is the root element of a document: an element is a node, an attribute a named value, the text
-// of an element the value "". AppendNode always adds an element. Flush writes the document back, unless it is
-// read-only: 0x80000066. Text that is no XML gives 0x80000046.
+// The storage is a document's root element. Elements are nodes, attributes are named values, and an element's
+// text is the value "". AppendNode always adds an element. Flush writes the document back, or returns
+// 0x80000066 if it is read-only. Returns 0x80000046 for invalid XML.
 struct IXmlStorageFactory2 : IObject {
     static constexpr InterfaceId kIid{0x47EAA67D};
     virtual result_t CreateXmlStorageFromIO(IIO* io, bool readOnly, InterfacePtr<IStorage>& storage) = 0;
@@ -65,13 +67,13 @@ struct IXmlStorageFactory : IXmlStorageFactory2 {
     static constexpr InterfaceId kIid{0x570372FA};
     virtual result_t CreateXmlStorageFromFile(std::u16string_view path, bool readOnly,
                                               InterfacePtr<IStorage>& storage) = 0;
-    // The text has to live longer than the storage.
+    // The text must outlive the storage.
     virtual result_t CreateXmlStorageFromString(string16_t& text, bool readOnly,
                                                 InterfacePtr<IStorage>& storage) = 0;
 };
 
-// The storage is a document's object: a member is a value or a node, an array a list. Text that is no JSON
-// gives 0x80000046.
+// The storage is a document's top-level object. Members are values or nodes, and arrays are lists. Returns
+// 0x80000046 for invalid JSON.
 struct IJsonStorageFactory : IObject {
     static constexpr InterfaceId kIid{0x2D52630A};
     virtual result_t OpenJsonStorage(IIO* io, bool readOnly, InterfacePtr<IStorage>& storage) = 0;
@@ -79,23 +81,23 @@ struct IJsonStorageFactory : IObject {
 struct IJsonStorageFactory2 : IJsonStorageFactory {
     using Extends = IJsonStorageFactory;
     static constexpr InterfaceId kIid{0xFA2D0570};
-    // An empty document; Flush writes it into the IO.
+    // Creates an empty document. Flush writes it to `io`.
     virtual result_t CreateJsonStorage(IIO* io, bool pretty, InterfacePtr<IStorage>& storage) = 0;
 };
 
-// Values that the server tunes: node "Settings", then one node for each block.
+// Values that the server can change: a node "Settings" with one node for each block.
 struct IUpdatableSettingsSource : IObject {
     static constexpr InterfaceId kIid{0x76737806};
     virtual result_t GetSettings(InterfacePtr<IStorage>& settings) = 0;
 };
 
-// Small values under numbers, kept safe.
+// Secure storage for small values, identified by numbers.
 struct INumberedValueStore : IObject {
     static constexpr InterfaceId kIid{0xC4A51CDE};
     virtual result_t Get(std::uint32_t number, vector_t<std::uint8_t>& bytes) = 0;
     virtual result_t Set(std::uint32_t number, std::span<const std::uint8_t> bytes) = 0;
 };
-struct ISecureStorageControl : IObject {  // an interface of the same object
+struct ISecureStorageControl : IObject {  // implemented by the same object
     static constexpr InterfaceId kIid{0x6CE9DFED};
     virtual result_t RestoreItems(const vector_t<string16_t>& items, bool unifiedAppId) = 0;
     virtual result_t PrepareToStop() = 0;

@@ -1,4 +1,4 @@
-// Keeps passwords out of what is shown or handed out.
+// Hides passwords in data that is shown or exported.
 #pragma once
 
 #include <functional>
@@ -7,7 +7,7 @@
 
 namespace tuva::storage {
 
-// Replaces every value of the tree that has "assword" in its name, or stands below a node that has. Throws.
+// Replaces all values with "assword" in their name or in the name of a node above them. Throws on failure.
 void ReplacePasswords(IStorage& node, const std::function<variant_t(const variant_t& password)>& replacement);
 
 }  // namespace tuva::storage

@@ -1,20 +1,21 @@
-// Storages as whole trees.
+// Operations on whole storage trees.
 #pragma once
 
 #include "tuva/host/storage.h"
 
 namespace tuva::storage {
 
-// Opens a child node, or adds it where there is none.
+// Opens a child node, or adds it if it is missing.
 result_t GetOrAppendNode(IStorage& parent, std::string_view name, InterfacePtr<IStorage>& node);
-InterfacePtr<IStorage> OpenNode(IStorage& parent, std::string_view name);  // throws instead
+InterfacePtr<IStorage> OpenNode(IStorage& parent, std::string_view name);  // throws on failure
 
 result_t ClearChildNodes(IStorage& node);
 
-// Copies all values and child nodes. What the destination has beside them stays. A failure ends the copy;
-// what was copied by then stays too.
+// Copies all values and child nodes. Other contents of the destination remain. After a failure, the part
+// already copied remains, too.
 //
-// A name of digits alone could be taken for an index: one that is no index of the source gives 0x8000005E.
+// Returns 0x8000005E for a name of digits that isn't an index of the source, because it could be mistaken for
+// one.
 result_t CopyStorageTree(IStorage& source, IStorage& destination);
 
 }  // namespace tuva::storage

@@ -1,4 +1,3 @@
-// What the host knows of the running system.
 #pragma once
 
 #include "tuva/datetime.h"

@@ -1,4 +1,3 @@
-// Thread pools and timers of the host.
 #pragma once
 
 #include "tuva/object.h"
@@ -11,10 +10,10 @@ struct IRunnable : IObject {
 };
 
 struct IThreadPool : IObject {
-    // Tasks start in the order in which they came.
+    // Tasks start in the order in which they were added.
     virtual result_t AddTask(IRunnable* task) = 0;
     virtual result_t WaitForAllTasks() = 0;
-    // Drops what has not started.
+    // Drops tasks that haven't started.
     virtual result_t CancelQueuedTasks() = 0;
 };
 
@@ -32,14 +31,14 @@ struct IThreadPoolFactory : IObject {
                                       InterfacePtr<IThreadPool>& pool) = 0;
 };
 
-// One entry per runnable: setting it again replaces the old time. Runs on threads of the timer, never twice
-// at once for one runnable.
+// Has one entry for each runnable: setting it again replaces the old time. Runs callbacks on its own threads,
+// and never the same one twice at once.
 struct ITimer : IObject {
     static constexpr InterfaceId kIid{0xCCD50778};
     virtual result_t Set(IRunnable* callback, std::uint32_t milliseconds) = 0;
     virtual result_t SetRepeated(IRunnable* callback, std::uint32_t milliseconds) = 0;
     virtual result_t Cancel(IRunnable* callback) = 0;
-    // Also waits for a running call, unless it is called from that very call.
+    // Also waits for a running call, unless called from it.
     virtual result_t CancelAndWait(IRunnable* callback) = 0;
 };
 

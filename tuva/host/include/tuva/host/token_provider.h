@@ -1,4 +1,4 @@
-// Lets a thread of the service act for a user.
+// Lets a thread of the service act as a user.
 #pragma once
 
 #include "tuva/sensitive.h"
@@ -11,9 +11,9 @@ struct IToken : IObject {
 
 struct ITokenProvider : IObject {
     static constexpr InterfaceId kIid{0xE5DB9697};
-    // Of the user at the machine's own screen.
+    // Returns the token of the user at the machine's own screen.
     virtual result_t CreateUserToken(InterfacePtr<IToken>& token) = 0;
-    // "user", "domain\user" or "user@domain". A wrong password gives 0x80000045.
+    // `user` is "user", "domain\user" or "user@domain". Returns 0x80000045 for a wrong password.
     virtual result_t CreateThisUserToken(std::u16string_view user, const sensitive_string16_t& password,
                                          InterfacePtr<IToken>& token) = 0;
 };

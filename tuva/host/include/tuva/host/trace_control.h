@@ -1,4 +1,3 @@
-// Which channels of the host's traces are on.
 #pragma once
 
 #include <span>
@@ -25,7 +24,7 @@ struct IRotateTraceControl : IObject {
     virtual result_t SetRotation(std::uint32_t first, std::uint32_t second) = 0;
 };
 
-// False without the service, too.
+// Also returns false if the service is missing.
 bool IsTracingEnabledForAny(IServiceLocator& locator, std::span<const std::uint32_t> channels);
 
 struct IHostTracesEnabledEvent : IObject {

@@ -1,4 +1,4 @@
-// What the host tells of its trace channels and of its performance traces.
+// Events of the host's trace channels and performance traces.
 #pragma once
 
 #include <array>
@@ -14,7 +14,7 @@ struct ITraceChannelEvents : IObject {
     virtual result_t OnChannelDisabled(std::uint32_t channel) = 0;
 };
 
-using PerfmonSettings = std::array<std::uint32_t, 4>;  // the first is not 0 while it traces
+using PerfmonSettings = std::array<std::uint32_t, 4>;  // [0] != 0: traces are on
 
 struct IPerfmonLogic : IObject {
     static constexpr InterfaceId kIid{0xB7433BE6};

@@ -1,4 +1,4 @@
-// How much a tracer writes, and where to. Found by a query on the tracer.
+// Level and channel of a tracer. Query the tracer for this interface.
 #pragma once
 
 #include <string_view>
@@ -7,7 +7,7 @@
 
 namespace tuva {
 
-// Takes finished records. Several tracers may share one.
+// Receives complete records. Several tracers can share a channel.
 struct ITracerChannel : IObject {
     static constexpr InterfaceId kIid{0x2C7E90B5};
     virtual void Write(std::uint32_t level, std::string_view text) = 0;

@@ -1,4 +1,4 @@
-// The host's service that writes the network traffic into files, for support.
+// Host service that writes network traffic to files, for support.
 #pragma once
 
 #include "tuva/object.h"

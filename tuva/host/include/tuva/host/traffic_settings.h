@@ -1,4 +1,4 @@
-// Settings of the inspection of traffic. This product has none, but old settings files hold them.
+// Settings of traffic inspection, which this product doesn't have. Old settings files contain them.
 #pragma once
 
 #include "tuva/structure.h"
@@ -24,7 +24,7 @@ struct ApplicationEntry {
 };
 struct TrafficProcessingSettings {
     static constexpr std::uint32_t kKey = 0xE750E572;
-    vector_t<ApplicationEntry> exclusions1, exclusions2, exclusions3;  // their paths are masks
+    vector_t<ApplicationEntry> exclusions1, exclusions2, exclusions3;  // paths are masks
     TUVA_RECORD(TrafficProcessingSettings, 0x35A4CEF6, exclusions1, exclusions2, exclusions3)
 };
 struct TrustedApplicationsSettings {

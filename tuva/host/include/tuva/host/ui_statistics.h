@@ -1,4 +1,4 @@
-// Named events for the statistics of the user interface. No host has to serve it.
+// Named events for statistics of the user interface. Optional service.
 #pragma once
 
 #include <string_view>

@@ -1,12 +1,12 @@
-// When a new version is installed over an old one, the host has objects of the module carry the old data
-// over. It asks for them by class id.
+// When a new version replaces an old one, the host creates the module's upgraders by class ID, and they
+// migrate the old data.
 #pragma once
 
 #include "tuva/host/storage.h"
 
 namespace tuva {
 
-// What the services of one installation keep, each in a storage of its own.
+// The stored data of one installation. Each service has its own storage.
 struct IPersistentDataSet : IObject {
     virtual result_t OpenStorage(std::u16string_view service, InterfacePtr<IStorage>& storage) = 0;
     virtual result_t OpenComponentStorage(ClassId service, InterfacePtr<IStorage>& storage) = 0;
@@ -16,7 +16,7 @@ struct IPersistentStorageUpgrader : IObject {
     virtual result_t Upgrade(IPersistentDataSet* before, IPersistentDataSet* now) = 0;
 };
 
-// The settings of services. A service without settings gives 0x8000004C.
+// Service settings. Returns 0x8000004C for services without settings.
 struct ISettingsStore : IObject {
     virtual result_t GetServiceSettings(ClassId service, any_struct_t& settings) = 0;
     virtual result_t SetServiceSettings(ClassId service, anydescrptr_t settings) = 0;
@@ -26,7 +26,7 @@ struct ISettingsStore : IObject {
 };
 struct ISettingsUpgrader : IObject {
     static constexpr InterfaceId kIid{0x579C851E};
-    // The actual settings of the new installation are what it writes.
+    // Writes the settings of the new installation to `now`.
     virtual result_t Upgrade(ISettingsStore* oldDefaults, ISettingsStore* old, ISettingsStore* newDefaults,
                              ISettingsStore* now) = 0;
 };

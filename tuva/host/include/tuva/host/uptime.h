@@ -1,4 +1,4 @@
-// How long the system has been running.
+// Time since the system started.
 #pragma once
 
 #include "tuva/object.h"

@@ -1,4 +1,4 @@
-// What the host's bases know of web addresses.
+// Data about web addresses from the host's bases.
 #pragma once
 
 #include "tuva/object.h"
@@ -8,7 +8,7 @@ namespace tuva {
 
 struct IUrlCanonicalizer : IObject {
     static constexpr InterfaceId kIid{0xABA741BB};
-    static constexpr std::uint32_t kForBases = 125;  // scheme and host in lower case, no fragment
+    static constexpr std::uint32_t kForBases = 125;  // lower-case scheme and host, no fragment
 
     virtual result_t Canonicalize(std::string_view url, std::uint32_t options, string8_t& canonical) = 0;
 };

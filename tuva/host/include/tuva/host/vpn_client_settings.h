@@ -1,4 +1,4 @@
-// What the host's VPN client starts with. The module fills it in before.
+// Start settings of the host's VPN client, provided by the module.
 #pragma once
 
 #include "tuva/guid.h"

@@ -1,6 +1,6 @@
-// The host's VPN client: it keeps the tunnel, and asks the VPN's servers.
+// The host's VPN client, which maintains the tunnel and queries the VPN's servers.
 //
-// Its answers and events come on threads of its own, never within a call.
+// It delivers answers and events on its own threads, never from within a call.
 #pragma once
 
 #include <optional>
@@ -15,7 +15,7 @@ enum class ConnectionState : std::uint32_t {
     Reconnecting = 1,  // the tunnel was lost
     Connected = 2,
     Disconnected = 3,
-    TrafficLeakPrevention = 4,  // no tunnel, and no traffic around it either
+    TrafficLeakPrevention = 4,  // no tunnel, and all other traffic is blocked
 };
 
 constexpr bool IsConnected(ConnectionState state) {
@@ -53,7 +53,7 @@ enum class VpnProtocol : std::uint32_t {
     OpenVpn = 0,
     Hydra = 1,
     Wireguard = 2,
-    Auto = 3,  // the client's choice
+    Auto = 3,  // the client chooses
     AmneziaWG = 4,
 };
 
@@ -120,7 +120,7 @@ struct SplitTunnelingSettings {
     bool operator==(const SplitTunnelingSettings&) const = default;
 };
 
-// What a connection is made with. The numbers without a meaning here are the client's own.
+// Settings of a new connection. Only the client knows what the numbered fields mean.
 struct ConnectionSettings {
     tuva::string8_t outLocationRegion;  // empty: the optimal location
     tuva::string8_t outLocationId;
@@ -148,14 +148,14 @@ struct ConnectionSettings {
     std::uint32_t further1 = 0;
     std::uint32_t further2 = 0;
     std::uint32_t further3 = 0;
-    std::uint32_t overrideMtu = 0;  // 0: the client's own
+    std::uint32_t overrideMtu = 0;  // 0: the client's default
     std::optional<SplitTunnelingSettings> splitTunneling;
     vesp::VpnProtocol vpnProtocol = vesp::VpnProtocol::Auto;
 
     bool operator==(const ConnectionSettings&) const = default;
 };
 
-// What of it a connection that exists takes over before it connects anew.
+// Settings that an existing connection can adopt before it connects again.
 struct ConnectionSettingsUpdate {
     tuva::string8_t outLocationRegion;
     tuva::string8_t outLocationId;
@@ -174,7 +174,7 @@ struct ConnectionInfo {
     std::optional<tuva::string8_t> proxyLocationCity;
 };
 
-// Whose known problems are asked for. Absent: whoever it concerns.
+// Selects known problems. Absent values match everything.
 struct KnownProblemsParams {
     std::optional<tuva::string8_t> text1;
     std::optional<tuva::string8_t> text2;
@@ -186,16 +186,16 @@ struct KnownProblemsParams {
     bool operator==(const KnownProblemsParams&) const = default;
 };
 
-// The client knows more than have names here.
+// The client uses more causes than those named here.
 enum class ReconnectionCause : std::uint32_t { Unspecified = 0, InfraRequestError = 2 };
 
 struct ReconnectionAttempt {
-    std::uint64_t number = 0;  // from 1 in every reconnection
+    std::uint64_t number = 0;  // starts at 1 in each reconnection
     ReconnectionCause cause = ReconnectionCause::Unspecified;
-    KnownProblemsParams problems;  // to ask for what may be the cause
+    KnownProblemsParams problems;  // for RequestProblems
 };
 
-// --- What the servers know ----------------------------------------------------------------------------
+// --- Servers ------------------------------------------------------------------------------------------
 
 struct InfraLocationRecord {
     tuva::string8_t id;
@@ -205,7 +205,7 @@ struct InfraLocationRecord {
     bool infraFlag = false;
 };
 struct RegionRecord {
-    tuva::string8_t code;  // of the country
+    tuva::string8_t code;  // country code
     tuva::vector_t<InfraLocationRecord> locations;
 };
 using Regions = tuva::vector_t<RegionRecord>;
@@ -256,7 +256,7 @@ using ProviderSettingsList = tuva::vector_t<ProviderSettings>;
 
 namespace tuva {
 
-// The receiver of one answer: the client calls exactly one of the two, once.
+// Receives one answer: the client calls exactly one of the two methods, once.
 template <class Answer, InterfaceId Id>
 struct IVpnResultSink : IObject {
     static constexpr InterfaceId kIid = Id;
@@ -271,32 +271,32 @@ using IKnownProblemsResultSink =
 using IProviderSettingsResultSink =
     IVpnResultSink<vpn_client_facade::ProviderSettingsList, InterfaceId{0xC49DAEEA}>;
 
-// A question under way.
+// A pending request.
 struct IVpnServiceRequest : IObject {
-    virtual result_t Cancel() = 0;  // 0: no answer comes any more; 1: it was there already
+    virtual result_t Cancel() = 0;  // 0: no answer will arrive; 1: already answered
 };
 
 struct IVpnServiceConnectionEvents : IObject {
     static constexpr InterfaceId kIid{0xE6022339};
-    // The text is the service's notice of its end of life, mostly empty.
+    // `text` is the service's end-of-life notice, usually empty.
     virtual result_t OnStateChanged(vesp::ConnectionState state, vesp::ConnectionStateReason reason,
                                     const string8_t& text) = 0;
     virtual result_t OnReconnectionAttempt(const vpn_client_facade::ReconnectionAttempt& attempt) = 0;
-    // Code 0: the user's DNS server fails.
+    // Event 0: the user's DNS server fails.
     virtual result_t OnConnectionEvent(std::uint32_t event) = 0;
 };
 
-// The new state stands in its information before the event is sent. Its last release ends the tunnel, without
-// an event, and doesn't wait for one that is being delivered.
+// GetConnectionInfo returns a new state before its event is sent. Releasing the last reference ends the
+// tunnel without an event, and doesn't wait for one that is being delivered.
 struct IVpnServiceConnection : IObject {
     virtual result_t Connect() = 0;
     virtual result_t GetConnectionInfo(vpn_client_facade::ConnectionInfo& info) = 0;
     virtual result_t Disconnect(vesp::ConnectionStateReason reason) = 0;
     virtual result_t BlockInternetTraffic() = 0;
     virtual result_t ApplySettingsUpdate(const vpn_client_facade::ConnectionSettingsUpdate& update) = 0;
-    virtual result_t PrepareToConnect() = 0;  // before every Connect
+    virtual result_t PrepareToConnect() = 0;  // call it before each Connect
 };
-// A second interface of the connection.
+// Also implemented by the connection.
 struct IVpnServiceSplitTunneling : IObject {
     static constexpr InterfaceId kIid{0xA4A14F87};
     virtual result_t SetSplitTunnelingSettings(const vpn_client_facade::SplitTunnelingSettings& settings) = 0;

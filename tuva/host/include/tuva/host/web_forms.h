@@ -1,4 +1,4 @@
-// Finds the forms of web pages.
+// Finds forms in web pages.
 #pragma once
 
 #include <string_view>
@@ -10,7 +10,7 @@
 namespace tuva {
 
 struct IWebPageAnalysis : IObject {
-    // Of the fields for a password; 0x8000004C when the page has none.
+    // Returns the selectors of password fields, or 0x8000004C if there are none.
     virtual result_t GetLoginSelectors(vector_t<string8_t>& selectors) = 0;
 };
 

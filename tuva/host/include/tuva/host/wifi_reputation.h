@@ -1,4 +1,4 @@
-// Asking the reputation network about a Wi-Fi network.
+// Asks the reputation network about a Wi-Fi network.
 #pragma once
 
 #include "tuva/guid.h"
@@ -6,7 +6,7 @@
 
 namespace tuva {
 
-// Numbers whose highest byte is the first of the address. 0 is unknown.
+// Addresses as numbers, with the first byte as the highest. 0: unknown.
 struct Ipv4Address {
     std::uint32_t value = 0;
     TUVA_RECORD(Ipv4Address, 0x58E5A230, value)
@@ -32,9 +32,9 @@ struct NetworkConfig {
 };
 
 struct WiFiDescriptor {
-    string8_t ssid;  // any bytes
+    string8_t ssid;  // any bytes, not only text
     vector_t<std::uint8_t> bssid;
-    std::uint32_t authAlgorithm = 0;  // one bit each, or none for an unknown one
+    std::uint32_t authAlgorithm = 0;  // one bit for each algorithm; 0: unknown
     std::uint32_t cipherAlgorithm = 0;
     std::uint8_t signalQuality = 0;
     TUVA_RECORD(WiFiDescriptor, 0x1EA2B45A, ssid, bssid, authAlgorithm, cipherAlgorithm, signalQuality)
@@ -50,7 +50,7 @@ struct WiFiNetworkReputationRequest {
                 availableNetworks)
 };
 
-// It comes from outside: every field may hold other numbers than these.
+// The response comes from outside: every field can contain other numbers than these.
 struct WiFiNetworkReputationResponse {
     enum Category : std::uint32_t { kPublic = 1, kHome = 2, kWork = 3, kFurther = 4 };
     enum Security : std::uint32_t { kSecure = 1, kUnsecure = 2 };
@@ -60,23 +60,23 @@ struct WiFiNetworkReputationResponse {
     std::uint32_t networkCategory = 0;
     std::uint32_t networkSecurity = 0;
     std::uint32_t flags = 0;
-    vector_t<std::uint32_t> networkSecurityList;  // of flaws
+    vector_t<std::uint32_t> networkSecurityList;  // Flaw values
     TUVA_RECORD(WiFiNetworkReputationResponse, 0xC7E7A710, networkCategory, networkSecurity, flags,
                 networkSecurityList)
 };
 
-// Exactly one of the two is called, on a thread of the client.
+// The client calls exactly one of the two methods, on one of its threads.
 struct IZephWifiReputationCallback : IObject {
     static constexpr InterfaceId kIid{0xD05F7EE2};
     virtual result_t OperationCompleted(const WiFiNetworkReputationResponse& response) = 0;
     virtual result_t OperationFailed(result_t error) = 0;
 };
 
-// The waits succeed when the callback has returned.
+// Both waits succeed after the callback has returned.
 struct IZephOperation : IObject {
     virtual result_t Wait() = 0;
-    virtual result_t WaitFor(std::uint32_t milliseconds) = 0;  // else 0x80000221
-    virtual void Cancel() = 0;  // it fails with 0x80000051, unless it has ended
+    virtual result_t WaitFor(std::uint32_t milliseconds) = 0;  // 0x80000221: timed out
+    virtual void Cancel() = 0;  // the operation fails with 0x80000051, unless it has already ended
 };
 
 struct IZephWifiReputation : IObject {

@@ -1,4 +1,4 @@
-// What the host knows of Wi-Fi connections, and of the kind of network that an adapter is in.
+// Wi-Fi connections, and the network category of adapters.
 #pragma once
 
 #include <array>
@@ -20,7 +20,7 @@ struct WlanConnectionInfo {
     std::uint32_t authAlgorithm = 0;  // the host's own numbers, not those of Windows
     std::uint32_t cipherAlgorithm = 0;
     winapi::GUID adapterId{};
-    std::uint32_t connectionAttribute = 0;  // the quality of the signal
+    std::uint32_t connectionAttribute = 0;  // signal quality
     tuva::string16_t profileName;
 };
 using WlanConnections = tuva::vector_t<WlanConnectionInfo>;
@@ -29,7 +29,7 @@ enum class WlanFilter : std::uint32_t { Connected = 2, All = 3 };
 
 struct IWlanInfoProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x36EE6FAD};
-    // 0x80000066: access to Wi-Fi information is limited.
+    // Returns 0x80000066 if access to Wi-Fi information is limited.
     virtual tuva::result_t EnumerateConnections(WlanFilter filter, WlanConnections& connections) = 0;
 };
 struct IWlanConnectionEvents : tuva::IObject {
@@ -40,13 +40,13 @@ struct IWlanConnectionEvents : tuva::IObject {
 
 struct IWlanAvailableNetworks : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF23B23BA};
-    virtual tuva::result_t GetAvailableNetworks(WlanConnections& networks) = 0;  // that the adapters can see
+    virtual tuva::result_t GetAvailableNetworks(WlanConnections& networks) = 0;  // visible to the adapters
 };
 
 // Categories: 1 public, 2 home, 3 work.
 struct INetworkCategoryProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x23A10E5A};
-    // 0x8000004C for an unknown adapter.
+    // Returns 0x8000004C for unknown adapters.
     virtual tuva::result_t GetNetworkCategoryByAdapterId(const winapi::GUID& adapterId,
                                                          std::uint32_t& category) = 0;
 };

@@ -1,4 +1,4 @@
-// A request to the reputation network as bytes, for those who deliver it without the client.
+// Serialized requests to the reputation network, for senders that don't use the client.
 #pragma once
 
 #include "tuva/structure.h"
@@ -7,12 +7,12 @@ namespace tuva {
 
 struct IZephBinarySerializer : IObject {
     static constexpr InterfaceId kIid{0x08C25A9C};
-    // `size` is that of the buffer, and then that of the bytes; also with 0x80000044 for a null or small
-    // buffer.
+    // `size` is the buffer's size, and receives the size of the data, even if the function returns 0x80000044
+    // because the buffer is null or too small.
     virtual result_t Serialize(anydescrptr_t structure, std::uint8_t* buffer, std::uint32_t& size) = 0;
 };
 
-// Doing it again undoes it. It is part of the format, and protects nothing.
+// Applying it twice restores the bytes. It is part of the format, and protects nothing.
 inline void ScrambleStatisticsBytes(std::span<std::uint8_t> bytes) {
     constexpr std::size_t kKey = 0x5D;
     for (std::size_t i = 0; i < bytes.size(); ++i)
@@ -22,7 +22,7 @@ inline void ScrambleStatisticsBytes(std::span<std::uint8_t> bytes) {
 struct ClientRequestData {
     SerId type{};
     std::uint32_t version = 1;
-    vector_t<std::uint8_t> scrambled;  // a record of that type
+    vector_t<std::uint8_t> scrambled;  // a record of this type
     TUVA_RECORD(ClientRequestData, 0xAD8E88F2, type, version, scrambled)
 };
 
@@ -35,7 +35,7 @@ struct ZephInfoItem {
 
 struct ZephRequestEntry {
     std::uint32_t version = 1;
-    vector_t<std::uint8_t> request;  // a ClientRequestData
+    vector_t<std::uint8_t> request;  // a serialized ClientRequestData
     std::uint32_t reserved1 = 0xFFFFFFFF, reserved2 = 0;
     vector_t<ZephInfoItem> items;
     std::uint32_t reserved3 = 0, reserved4 = 0;
