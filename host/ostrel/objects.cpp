@@ -7,7 +7,7 @@ namespace host {
 using namespace ost;
 using ost::error_t;
 
-// A call into a receiver, from the check that it still listens to the end.
+// A call to a receiver. False if the subscription has ended in the meantime.
 class Objects::Call {
 public:
     Call(Objects& objects, const Subscription& subscription)

@@ -1,4 +1,4 @@
-// Objects of the older framework, and the delivery of messages between them.
+// Objects of the older framework, and message delivery between them.
 #pragma once
 
 #include <atomic>
@@ -14,16 +14,16 @@ namespace host {
 
 class PlainObject;
 
-// All objects that modules implement, and who listens to whom.
+// All objects that modules implement, and their subscriptions.
 class Objects {
 public:
-    using Levels = std::vector<ost::Object*>;  // an object, then those above it up to the root
+    using Levels = std::vector<ost::Object*>;  // an object and its parents, up to the root
     using Filter = std::function<bool(ost::Object& receiver)>;
 
     Objects();
     ~Objects();
 
-    // Null when nothing is made.
+    // Returns null if `make` does.
     PlainObject* Add(const Levels& above,
                      const std::function<std::unique_ptr<ost::ObjectBase>(ost::Object&)>& make);
     PlainObject* Find(const ost::Object* object);  // null for the host's own objects
@@ -33,7 +33,7 @@ public:
     ost::error_t Unsubscribe(ost::Object& source, ost::MessageClass messageClass, ost::Object& receiver);
     ost::error_t Send(const Levels& levels, const ost::Message& message, const Filter& filter = {});
 
-    // Ends the subscriptions of an object and at it, and waits for calls into it by other threads.
+    // Removes the object's subscriptions and those to it, and waits for calls to it from other threads.
     void Forget(const ost::Object& object);
 
 private:
@@ -43,7 +43,7 @@ private:
         ost::MessageClass messageClass;
         bool decides;
         ost::Object* receiver;
-        std::shared_ptr<ost::ObjectBase> implementation;  // may end itself while it is called
+        std::shared_ptr<ost::ObjectBase> implementation;  // keeps it alive if it closes during a call
     };
     class Call;
 
@@ -53,11 +53,11 @@ private:
     std::condition_variable callEnded_;
     std::uint64_t lastSubscription_ = 0;
     std::vector<Subscription> subscriptions_;
-    std::vector<std::pair<const ost::Object*, std::thread::id>> calls_;  // into receivers
+    std::vector<std::pair<const ost::Object*, std::thread::id>> calls_;  // receivers and calling threads
     std::deque<std::unique_ptr<PlainObject>> objects_;
 };
 
-// How every object treats messages.
+// Message handling that all objects share.
 template <class Interface>
 class Node : public Interface {
 public:
@@ -88,7 +88,7 @@ private:
     Objects::Levels levels_;
 };
 
-// The root and the task manager: they are there from the start to the end.
+// Base of the root and the task manager, which exist as long as the framework.
 template <class Interface>
 class PermanentNode : public Node<Interface> {
 public:
@@ -101,7 +101,7 @@ public:
     ost::ObjectBase* Implementation() override { return nullptr; }
 };
 
-// An object of a module. It outlives its implementation, so that a late caller gets an error.
+// An object of a module. It outlives its implementation, so that late callers get an error.
 class PlainObject final : public Node<ost::Object> {
 public:
     PlainObject(Objects& objects, const Objects::Levels& above, std::uint32_t number)

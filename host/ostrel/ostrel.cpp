@@ -12,7 +12,7 @@ using ost::error_t;
 
 namespace {
 
-// Schedules may wait for the Internet, which the module's bridge tells of.
+// Tells the task manager whether the Internet is available, because schedules can wait for it.
 class InternetWatch final : public ObjectBase {
 public:
     InternetWatch(Object& object, TaskManager& taskManager) : ObjectBase(object), taskManager_(taskManager) {}

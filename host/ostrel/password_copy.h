@@ -1,5 +1,5 @@
-// The product's password protection, kept a second time. Profiles that are lost, or that an upgrade can't
-// take over, start anew as after the installation, and that alone would open the product to everybody.
+// A second copy of the product's password protection. Profiles that are lost, or that an upgrade can't
+// migrate, are reset, which alone would leave the product unprotected.
 #pragma once
 
 #include "profiles.h"
@@ -8,10 +8,10 @@ namespace host {
 
 class PasswordCopy {
 public:
-    // Gives the protection back to profiles that were not `whole` and have none now. Throws when the copy is
-    // there and can't be read.
+    // Restores the protection if the profiles aren't `whole` and have none. Throws if the copy exists but
+    // can't be read.
     void Open(const tuva::string16_t& path, Profiles& profiles, bool whole);
-    // After the profiles were stored. What fails is tried again the next time.
+    // Call it after the profiles were stored. The next call retries a failed update.
     void Follow(Profiles& profiles);
 
 private:

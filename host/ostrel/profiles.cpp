@@ -12,7 +12,7 @@ using ost::error_t;
 
 namespace {
 
-constexpr std::uint32_t kFirstRun = 1;  // a bit of cBLSettings::InitMode
+constexpr std::uint32_t kFirstRun = 1;  // bit of cBLSettings::InitMode
 
 cProfileEx MakeProfile(std::u16string_view name, std::u16string_view type, bool persistent) {
     cProfileEx profile;
@@ -23,7 +23,7 @@ cProfileEx MakeProfile(std::u16string_view name, std::u16string_view type, bool 
     return profile;
 }
 
-// What the updater has to fetch for the product.
+// Sets the components that the updater must download.
 void AddComponents(cProfileEx& product) {
     constexpr char16_t kName[] = u"components";
     if (std::ranges::count(product.entries, kName, &cProfileEntry::name)) return;
@@ -75,7 +75,7 @@ void ChangeSwitchAndLevel(cCfg& config, const cCfg& wanted) {
 
 error_t ChangeConfig(cCfg& config, const cCfg& wanted) {
     if (wanted.overrideMask & kSettingsMember) {
-        // The whole object is replaced, and a task can't do with less than it has.
+        // The new object replaces the old one, so it must have the same type or a derived one.
         if (config.settings && !(wanted.settings && wanted.settings->isBasedOn(config.settings->GetTypeId())))
             return eOtherRecordType;
         config.settings = wanted.settings;
@@ -102,7 +102,8 @@ cCfg DefaultConfig(const String& type) {
     if (type == u"updater") {
         config.schedule.mode = ScheduleMode::Automatic;
         config.schedule.type = 4;
-        // The updater asks them in any case. By this the product knows that a run needs the Internet.
+        // The updater always uses the vendor's servers. This entry tells the product that updates need the
+        // Internet.
         UpdateSourceRecord& maker = config.settings.As<UpdaterTaskSettings>()->sources.emplace_back();
         maker.protocol = UpdateProtocol::Maker;
         maker.inUse = true;
@@ -131,7 +132,7 @@ void Profiles::Visit(cProfileEx& profile, const std::function<void(cProfileEx&)>
     for (cProfileEx& child : profile.children) Visit(child, action);
 }
 
-// One profile that can't be read costs no other one its settings.
+// A damaged profile doesn't reset the others.
 std::optional<cProfileEx> Profiles::Salvage(const RegistryKey& key) {
     RegistryKey own = key;
     own.Delete(u"profiles");
@@ -158,7 +159,7 @@ bool Profiles::Load(const RegistryKey& key) {
     const bool whole = Succeeded(ReadProfile(stored, key));
     product_ = whole ? std::move(stored) : Salvage(key).value();
     AddComponents(product_);
-    // What ran when the process ended doesn't run any more.
+    // Tasks that were running when the process ended have stopped.
     Visit(product_, [](cProfileEx& profile) {
         if (profile.taskId == -1) return;
         profile.taskId = -1;

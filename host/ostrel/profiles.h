@@ -8,19 +8,19 @@
 
 namespace host {
 
-// The tree of profiles, with "Product" at its top. Names are compared without case.
+// The tree of profiles, with "Product" as its root. Names ignore case.
 class Profiles {
 public:
-    Profiles();  // those of a fresh installation
+    Profiles();  // as after the installation
 
     ost::cProfileEx& product() { return product_; }
-    ost::cProfileEx* Find(std::string_view name);  // null when it is unknown
-    // Takes the profile out of the tree, with its children.
+    ost::cProfileEx* Find(std::string_view name);  // null if unknown
+    // Also removes the profile's children.
     std::optional<ost::cProfileEx> Remove(std::string_view name);
-    // False when some of it can't be understood; that part is as after the installation, or is left out.
+    // Returns false if a part can't be read; that part is reset or left out.
     bool Load(const ost::RegistryKey& key);
 
-    // Parents first.
+    // Visits parents before their children.
     static void Visit(ost::cProfileEx& profile, const std::function<void(ost::cProfileEx&)>& action);
 
 private:
@@ -29,11 +29,10 @@ private:
     ost::cProfileEx product_;
 };
 
-// What a task of this type starts from.
 ost::cCfg DefaultConfig(const ost::String& type);
 
-// Fills the record with the part of the profile that its type means, or changes that part. A profile or a
-// configuration changes the members that its masks select; the host's own members stay.
+// These functions read or change the part of the profile that the record's type selects. Profiles and
+// configurations change only the fields that their masks select, never the host's own.
 ost::error_t ReadPart(const ost::cProfileEx& profile, ost::Serializable& record);
 ost::error_t ChangePart(ost::cProfile& profile, const ost::Serializable& record);
 

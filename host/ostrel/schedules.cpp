@@ -9,7 +9,7 @@ using ost::error_t;
 
 namespace {
 
-constexpr std::int64_t kTolerance = 60;  // a clock is always corrected by some seconds
+constexpr std::int64_t kTolerance = 60;  // clocks are often corrected by a few seconds
 constexpr std::int64_t kDay = 24 * 60 * 60;
 constexpr char16_t kPlanned[] = u"plannedUtc";
 
@@ -18,7 +18,7 @@ std::int64_t PeriodOf(const ScheduleSettings& settings) {
     return seconds ? seconds : std::int64_t{settings.repeatMinutes} * 60;
 }
 
-// The first time after `now` that lies whole periods after `from`.
+// Returns the first time after `now` that is a whole number of periods after `from`.
 DateTime Following(DateTime from, std::int64_t period, DateTime now) {
     const std::int64_t passed = std::max<std::int64_t>(SecondsBetween(from, now), 0);
     return Shift(from, (passed / period + 1) * period);
@@ -28,7 +28,7 @@ DateTime FirstRun(const ScheduleSettings& settings, DateTime now) {
     const DateTime wanted = settings.nextRunTime == kNoTime ? settings.firstRunTime : settings.nextRunTime;
     const std::int64_t period = PeriodOf(settings);
     if (wanted == kNoTime) return Shift(now, period);
-    // Who asks for "now" has read the clock a moment ago, and must not wait a whole period for that.
+    // Callers that request "now" read the clock a moment ago, and shouldn't wait a whole period.
     return period && SecondsBetween(wanted, now) > 0 ? Following(wanted, period, now) : wanted;
 }
 
@@ -109,7 +109,7 @@ void Schedules::SetFrequency(std::uint32_t milliseconds) {
 std::optional<Schedules::Key> Schedules::TakeDue(DateTime& now, bool online,
                                                  const std::function<bool(const Key&)>& filter) {
     std::scoped_lock lock(mutex_);
-    // Not sooner: an entry may have come since, or the clock have been set.
+    // Read the clock under the lock: while waiting, an entry may have been added, or the clock set.
     const tuva::DateTime utc = tuva::DateTime::Now();
     now = ToSchedulerTime(utc);
     FollowClockBack(utc);
@@ -133,8 +133,8 @@ std::optional<Schedules::Key> Schedules::TakeDue(DateTime& now, bool online,
     return key;
 }
 
-// One that was planned in the future waits as long as was meant then, and not for that date. One that comes
-// every few days keeps its hour.
+// When the clock is set back, schedules keep the remaining time, not the date. Those with a period of whole
+// days keep their time of day.
 void Schedules::FollowClockBack(tuva::DateTime now) {
     for (auto& [key, entry] : entries_) {
         DateTime& next = entry.settings.nextRunTime;
@@ -154,7 +154,7 @@ tuva::DateTime Schedules::NextLook(DateTime now) {
         if (entry.settings.nextRunTime > now) next = std::min(next, entry.settings.nextRunTime);
     if (next == kNever) return tuva::DateTime::Invalid();
     const std::uint64_t grid = std::uint64_t{frequency_} * 10'000;
-    // In the hours around a change of the local clock, the time found may be late or lie behind.
+    // Around a change to or from daylight saving time, the converted time may be too late or already past.
     const tuva::DateTime found = FromSchedulerTime(next);
     const std::uint64_t late = std::max<std::int64_t>(SecondsBetween(next, ToSchedulerTime(found)), 0);
     const std::uint64_t ticks =

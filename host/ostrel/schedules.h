@@ -11,7 +11,7 @@
 
 namespace host {
 
-// The schedules of the module and of profiles.
+// Schedules of the module and of profiles.
 class Schedules final : public ost::ITaskScheduler {
 public:
     struct Key {
@@ -37,24 +37,24 @@ public:
     std::uint32_t GetFrequency() override;
     void SetFrequency(std::uint32_t milliseconds) override;
 
-    // Takes the earliest schedule that is due, and tells the local time at which it looked. One without a
-    // period is gone then. Schedules may wait for the Internet; what the filter refuses stays due.
+    // Returns the earliest due schedule, and removes it if it has no period. Sets `now` to the local time of
+    // the check. Schedules that wait for the Internet, or that the filter rejects, stay due.
     std::optional<Key> TakeDue(ost::DateTime& now, bool online,
                                const std::function<bool(const Key&)>& filter);
-    // When to look again: the next time on the grid of the frequency at which one may be due.
+    // Returns the time of the next check: the first multiple of the frequency at which a schedule may be due.
     tuva::DateTime NextLook(ost::DateTime now);
 
-    bool Load(const ost::RegistryKey& key);  // false when some can't be understood
+    bool Load(const ost::RegistryKey& key);  // false if a part can't be read
     void Save(ost::RegistryKey& key);
 
 private:
     struct Entry {
         ost::ScheduleSettings settings;
         std::optional<ost::ScheduleParameters> parameters;
-        tuva::DateTime planned;  // when its next run was
+        tuva::DateTime planned;  // when the next run was planned
     };
 
-    void FollowClockBack(tuva::DateTime now);  // under the lock
+    void FollowClockBack(tuva::DateTime now);  // needs the lock
 
     const std::function<void()> changed_;
     std::mutex mutex_;

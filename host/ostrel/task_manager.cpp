@@ -1,4 +1,4 @@
-// The task manager's profiles, clients and questions. Its tasks are in tasks.cpp.
+// Profiles, clients and questions of the task manager. Its tasks are in tasks.cpp.
 #include "task_manager.h"
 
 #include "host/framework/store.h"
@@ -13,7 +13,7 @@ namespace {
 
 constexpr char kProduct[] = "Product";
 
-// Hears what the module tells the host.
+// Receives the module's messages to the host.
 class Listener final : public ObjectBase {
 public:
     Listener(Object& object, std::function<void()> settingsChanged)
@@ -27,7 +27,7 @@ private:
     const std::function<void()> settingsChanged_;
 };
 
-// The client's process shows its windows in this session.
+// Checks whether the client shows its windows in this session.
 bool IsInSession(Object& client, GuiId gui) {
     std::uint64_t session;
     return gui >= kChooseGui || (GetProperty(client, PropertyId::SessionId, session) == sOk &&
@@ -108,7 +108,7 @@ std::shared_ptr<IProductLogic> TaskManager::logic() {
 }
 
 void TaskManager::DropMessageClass(MessageClass messageClass) {
-    // A schedule that nobody would hear of stays due for the next start.
+    // Keep schedules due until the next start, because no one receives them now.
     if (messageClass == MessageClass::Schedules) moduleSchedules_ = false;
     std::scoped_lock lock(mutex_);
     dropped_.insert(messageClass);
@@ -123,7 +123,7 @@ error_t TaskManager::SendMessage(MessageClass messageClass, MessageId id, Object
 }
 
 void TaskManager::SendProfile(MessageId id, cProfile profile) {
-    profile.cfg.runAs.password.clear();  // clients hear this, past the protection of their facade
+    profile.cfg.runAs.password.clear();  // clients would receive it unprotected
     std::ignore = SendMessage(MessageClass::Profiles, id, nullptr, &profile);
 }
 
@@ -205,7 +205,7 @@ error_t TaskManager::SetProfileInfo(std::string_view name, const Serializable& r
         if (Compare(changed, stored) == sOk) return sOk;
         if (client && changed.cfg.enabled != stored.cfg.enabled) switched = changed;
     }
-    // The module may ask for the old settings while it changes the new ones.
+    // Not under the lock: the module may ask for the old settings while it customizes the new ones.
     const SerializablePtr wanted(record.Clone());
     Customize(ownName, *wanted, level);
     std::optional<cCfg> amended;
@@ -247,7 +247,7 @@ void TaskManager::CustomizeOne(const std::string& name, Serializable& settings, 
                                CustomizeReason reason) {
     const auto product = logic();
     if (!product) return;
-    // What nobody customises is taken as it is.
+    // If customizing fails, the settings are used unchanged.
     const error_t error = product->CustomizeSettings(name, settings, level, reason, nullptr);
     if (Failed(error)) {
         TUVA_TRACE(tuva::ModuleTracer(), 300)
@@ -264,7 +264,7 @@ std::optional<cCfg> TaskManager::CustomizeSwitch(const cProfile& switched) {
     return config;
 }
 
-// Brings everything else in line with a profile that was stored.
+// Applies a stored change to everything that depends on the profile.
 void TaskManager::ProfileChanged(const cProfile& before, const cProfile& after) {
     const std::string name = ToUtf8(after.name);
     const SerializablePtr &oldSettings = before.cfg.settings, &settings = after.cfg.settings;
@@ -278,7 +278,7 @@ void TaskManager::ProfileChanged(const cProfile& before, const cProfile& after) 
     SendProfile(settingsChanged ? kProfileSettingsChanged : kProfileModified, after);
 }
 
-// The module changes them by itself, too, and may have told its old ones while it was given others.
+// The module also changes its settings by itself, and may return old ones while it receives new ones.
 bool TaskManager::TakeProductSettings() {
     std::uint64_t question;
     {
@@ -443,7 +443,7 @@ error_t TaskManager::Initialize(std::uint32_t) {
 
 error_t TaskManager::StartDelayedServices() {
     const auto product = logic();
-    tuva::InterfacePtr<tuva::IObject> service;  // no task here has a password: nobody needs it for longer
+    tuva::InterfacePtr<tuva::IObject> service;  // released at once, because no task here has a password
     const error_t error =
         product ? product->QueryService(0, 0, "CryptoHelperService", service.PutVoid()) : eNotHandled;
     return error == eNotHandled ? sOk : error;

@@ -21,13 +21,13 @@ public:
     TaskManager(Objects& objects, OstrelRoot& root, tuva::string16_t store);
     ~TaskManager();
 
-    // The host's side
+    // For the host
     void AddRunner(std::string type, std::shared_ptr<TaskRunner> runner);
     void AddProfile(std::string_view parent, ost::cProfileEx profile);
     void SetProductLogic(std::shared_ptr<ost::IProductLogic> logic);
-    void ReleaseProductLogic();   // returns when nobody asks it any more
-    ost::error_t StartProduct();  // sFalse when it goes on after Initialize
-    void StopProduct();           // ends the tasks; none starts any more
+    void ReleaseProductLogic();   // waits until no thread uses it
+    ost::error_t StartProduct();  // sFalse if it continues after Initialize
+    void StopProduct();           // ends all tasks and allows no new ones
     bool AwaitDue(Deadline deadline) { return alarm_.AwaitCall(deadline); }
     bool AwaitRuns(const TaskRunner& runner, Deadline deadline);
     ost::error_t FailTask(const std::string& name) { return Stop(name, 0, /*asFailed=*/true); }
@@ -76,8 +76,8 @@ private:
 
     // The store
     bool Load(std::string_view content);
-    ost::error_t Store(Profiles& profiles);  // under `saving_`
-    // Runs `change` on a copy, and on the profiles themselves once that copy is on the disk.
+    ost::error_t Store(Profiles& profiles);  // needs `saving_`
+    // Applies `change` to a copy, and to the profiles themselves once the copy is on disk.
     ost::error_t Commit(const std::function<ost::error_t(Profiles&)>& change, bool storeNow = true);
     Profiles CopyProfiles();
 
@@ -85,10 +85,11 @@ private:
     void Customize(const std::string& name, ost::Serializable& record, std::int32_t level);
     void CustomizeOne(const std::string& name, ost::Serializable& settings, std::int32_t level,
                       ost::CustomizeReason reason);
-    // The module hears of a client's switch with the whole new configuration. Answers that if it changed it.
+    // Lets the module customize a profile that a client turns on or off. Returns the configuration if it
+    // changed.
     std::optional<ost::cCfg> CustomizeSwitch(const ost::cProfile& switched);
     void ProfileChanged(const ost::cProfile& before, const ost::cProfile& after);
-    bool TakeProductSettings();  // true when they are others than before
+    bool TakeProductSettings();  // true if they have changed
     void StoreProductSettings();
     void SendProfile(ost::MessageId id, ost::cProfile profile);
     void Arm(const std::string& name);
@@ -103,39 +104,39 @@ private:
     void Begin(const RunPtr& run);
     void SetState(const Run& run, ost::TaskState state);
     void End(const RunPtr& run, ost::error_t result);
-    RunPtr FindRun(const std::function<bool(const Run&)>& matches);  // under the lock
+    RunPtr FindRun(const std::function<bool(const Run&)>& matches);  // needs the lock
     void JoinFinished();
-    std::string NameOf(std::uint32_t taskId);  // empty when it does not run
+    std::string NameOf(std::uint32_t taskId);  // empty if it isn't running
 
     // Time
     static std::uint32_t ScheduleId(std::string_view profile) { return ost::HashName(profile); }
-    ost::DateTime EndOfPause(const std::string& name);  // under the lock
+    ost::DateTime EndOfPause(const std::string& name);  // needs the lock
     Alarm::Delay Tick();
     void Fire(const Schedules::Key& key);
     void Later(std::uint32_t seconds, std::function<void()> action);
     void StoreWithin(std::uint32_t seconds);
-    static constexpr std::uint32_t kPauseAfterFailure = 60;  // before it is tried again
+    static constexpr std::uint32_t kPauseAfterFailure = 60;  // seconds until the next attempt
 
     const tuva::string16_t store_;
-    std::mutex saving_;          // an older state never replaces a newer one
-    ost::Blob stored_;           // what the file holds; under `saving_`
-    PasswordCopy passwordCopy_;  // under `saving_`
-    std::mutex arming_;          // an older plan never replaces a newer one
+    std::mutex saving_;          // prevents an older state from replacing a newer one
+    ost::Blob stored_;           // the file's content; guarded by `saving_`
+    PasswordCopy passwordCopy_;  // guarded by `saving_`
+    std::mutex arming_;          // prevents an older plan from replacing a newer one
     std::mutex mutex_;
     Profiles profiles_;
     std::shared_ptr<ost::IProductLogic> logic_;
-    std::future<void> logicReleased_;  // by all who were asking it
+    std::future<void> logicReleased_;  // ready when no thread uses the logic
     std::map<std::string, std::shared_ptr<TaskRunner>> runners_;
     std::vector<RunPtr> runs_;
     std::condition_variable runRemoved_;
     std::vector<std::thread> finished_;
     std::uint32_t lastTask_ = 0;
-    std::uint64_t settingsAsked_ = 0, settingsTaken_ = 0;  // the questions to the module for its settings
-    std::map<std::string, ost::DateTime> lastAttempts_;    // to start by a schedule, or the end of a run
-    std::map<std::string, std::uint64_t> plans_;           // how often each schedule was armed
+    std::uint64_t settingsAsked_ = 0, settingsTaken_ = 0;  // requests for the module's settings
+    std::map<std::string, ost::DateTime> lastAttempts_;    // scheduled starts, and ends of runs
+    std::map<std::string, std::uint64_t> plans_;           // how often each schedule was planned
     std::set<ost::Object*> clients_;
     std::set<ost::MessageClass> dropped_;
-    // By milliseconds of the machine's uptime, which nobody can set back.
+    // Keys are milliseconds of the machine's uptime, which can't be set back.
     static constexpr std::uint64_t kNotWanted = ~0ull;
     std::multimap<std::uint64_t, std::function<void()>> later_;
     std::uint64_t storeAt_ = kNotWanted;

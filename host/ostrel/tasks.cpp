@@ -1,4 +1,4 @@
-// Tasks and the times at which they run.
+// The task manager's tasks and their schedules.
 #include <algorithm>
 
 #include "task_manager.h"
@@ -12,10 +12,10 @@ using ost::error_t;
 
 namespace {
 
-// A schedule doesn't start a task again at once that was refused, or that has just ended: the module hears of
-// that end on a thread of its own, and plans by the run before until then.
+// A schedule doesn't start a task again right after a refused start or the end of a run: until the module has
+// processed the end on its own thread, it plans by the previous run.
 constexpr std::int64_t kPauseAfterAttempt = 60;
-constexpr std::int64_t kLongestStartDelay = 100 * 365 * 24 * 60;  // minutes; more would overflow
+constexpr std::int64_t kLongestStartDelay = 100 * 365 * 24 * 60;  // minutes; prevents an overflow
 
 std::uint64_t After(std::uint32_t seconds) {
     return winapi::GetTickCount64() + std::uint64_t{seconds} * 1000;
@@ -33,7 +33,7 @@ std::uint32_t UnixNow() {
 
 }  // namespace
 
-// One run of a task. Without a runner the profile only counts as running until it is stopped.
+// One run of a task. Without a runner, the profile only counts as running until it is stopped.
 struct TaskManager::Run {
     std::uint32_t id;
     std::string name;
@@ -41,12 +41,12 @@ struct TaskManager::Run {
     std::stop_source stop;
     std::thread thread;
     bool running = false, ending = false;
-    std::atomic<bool> failed = false;  // by the host's word, whatever its runner answers
+    std::atomic<bool> failed = false;  // set by the host, whatever the runner returns
     tuva::windows::Event ended;
 
     void AwaitEnd(std::uint32_t milliseconds) const {
         if (Failed(ended.Wait(milliseconds)))
-            std::ignore = ended.Wait(milliseconds);  // what it uses ends next
+            std::ignore = ended.Wait(milliseconds);  // retry: objects that the run uses are destroyed next
     }
 };
 
@@ -164,19 +164,19 @@ void TaskManager::End(const RunPtr& run, error_t result) {
             profile->lastRunTime = UnixNow();
         }
     }
-    // When the product stops, what a runner uses may end before the request reaches it.
+    // When the product stops, objects that a runner uses may end before it receives the stop request.
     const bool stopped = !failed && (run->stop.stop_requested() || result == eOperationCancelled);
     const TaskState state = stopped          ? TaskState::Stopped
                             : Failed(result) ? TaskState::Failed
                                              : TaskState::Completed;
-    // The stop waits for the run's end, so that comes whatever fails here.
+    // StopProduct waits for this run, so continue even if a step fails.
     const auto attempt = [](auto step) { return tuva::Guarded(tuva::ModuleTracer(), step); };
     std::ignore = attempt([&] {
         std::scoped_lock lock(mutex_);
         lastAttempts_[run->name] = LocalNow();
     });
     std::ignore = attempt([&] { SetState(*run, state); });
-    // Who waits for the run finds the next one planned.
+    // Plan the next run before anyone who waits for this one continues.
     if (Failed(attempt([&] { Arm(run->name); })))
         Later(kPauseAfterFailure, [this, name = run->name] { Arm(name); });
     {
@@ -239,7 +239,7 @@ error_t TaskManager::SetProfileState(std::string_view name, TaskRequest request,
     if (delay == 0 || delay == ~0u) return Request(own, request, client, wait);
     bool enabled;
     if (const error_t error = QueryProfileFlag(name, enabled); Failed(error)) return error;
-    // The client may be gone by then.
+    // The client may no longer exist then.
     Later(delay, [this, own, request] { std::ignore = Request(own, request, nullptr, 0); });
     return sOk;
 }
@@ -269,7 +269,7 @@ error_t TaskManager::GetTaskInfo(std::uint32_t taskId, Serializable& record) {
     const std::string name = NameOf(taskId);
     cProfileEx task;
     if (name.empty() || Failed(GetProfileInfo(name, task))) return eNotFound;
-    // Clients get this as it is, past the protection of their facade.
+    // Clients would receive the passwords unprotected.
     Profiles::Visit(task, [](cProfileEx& each) { each.cfg.runAs.password.clear(); });
     return ReadPart(task, record);
 }
@@ -336,14 +336,14 @@ error_t TaskManager::StartDelayedTasks() {
 
 // --- Time ---------------------------------------------------------------------------------------------
 
-// An attempt that lies ahead was made before the clock was set back.
+// A future attempt was recorded before the clock was set back.
 DateTime TaskManager::EndOfPause(const std::string& name) {
     const auto attempt = lastAttempts_.find(name);
     if (attempt == lastAttempts_.end() || attempt->second > LocalNow()) return kNoTime;
     return Shift(attempt->second, kPauseAfterAttempt);
 }
 
-// Plans the next run by the profile's schedule, as the product wants it now.
+// Plans the next run by the profile's schedule, after the product has customized it.
 void TaskManager::Arm(const std::string& name) {
     cTaskSchedule schedule;
     std::int32_t level;
@@ -430,7 +430,7 @@ Alarm::Delay TaskManager::Tick() {
     const auto mayFire = [&](const Schedules::Key& key) {
         return moduleSchedules_ || key.messageClass != MessageClass::Schedules;
     };
-    DateTime looked = LocalNow();  // what becomes due after this is for the next look
+    DateTime looked = LocalNow();  // what becomes due later is for the next check
     bool store = false;
     while (started_) {
         const auto due = schedules_.TakeDue(looked, online_, mayFire);
@@ -460,7 +460,7 @@ void TaskManager::Fire(const Schedules::Key& key) {
         return;
     }
     std::string name;
-    bool paused;  // it was planned before the last run had ended
+    bool paused;  // planned before the last run ended
     {
         std::scoped_lock lock(mutex_);
         Profiles::Visit(profiles_.product(), [&](cProfileEx& each) {

@@ -24,7 +24,7 @@ using std::chrono::minutes;
 using std::chrono::seconds;
 using testing::ElementsAre;
 
-// What the module would see and answer.
+// Records the module's calls, and sets its answers.
 struct Script {
     void Note(std::string event) {
         std::scoped_lock lock(mutex);
@@ -38,7 +38,7 @@ struct Script {
     std::mutex mutex;
     std::vector<std::string> events;
     error_t scheduledStart = sOk, startTask = sOk, question = eNotHandled, start = sOk;
-    std::uint32_t plannedRun = 0;  // what the product makes of the updater's schedule
+    std::uint32_t plannedRun = 0;  // start time that the product plans for the updater
     std::function<void()> whilePlanning, whileSetting, whileAsking;
     cBLSettings settings;
 };
@@ -85,7 +85,7 @@ struct Product final : IProductLogic {
     error_t SetProperty(PropertyId, const Property&) override { return sOk; }
 };
 
-// The updater of this test: works until it is told how to end.
+// Replaces the updater, and runs until the test ends it.
 struct Runner final : TaskRunner {
     error_t Run(const Serializable* settings, std::stop_token stop) override {
         script->Note("run " + std::to_string(settings ? settings->GetSize() : 0));
@@ -131,7 +131,7 @@ protected:
         Restart();
     }
 
-    // A new service process on the same machine.
+    // Starts a new service process on the same machine.
     void Restart() {
         receiver_.reset();
         framework_.reset();
@@ -158,13 +158,13 @@ protected:
         script_.Take();
     }
 
-    // Everything that was due has happened when the host's clock sleeps again.
+    // When the host's clock sleeps again, everything that was due has happened.
     void Advance(winapi::Ticks100ns by) {
         machine_.clock().AwaitSleepers(1);
         machine_.clock().Advance(by);
         machine_.clock().AwaitSleepers(1);
     }
-    // For what the host does at once, but on a thread of its own.
+    // For actions that the host performs immediately, but on its own thread.
     std::vector<std::string> AwaitEvents(std::size_t count) {
         std::vector<std::string> events;
         while (events.size() < count) {
@@ -193,7 +193,7 @@ protected:
     ObjectPtr receiver_;
 };
 
-TEST_F(FrameworkTest, ATaskLivesByItsProfileAndTheProfileOutlivesTheProcess) {
+TEST_F(FrameworkTest, RunsTasksAndKeepsTheirProfilesAfterRestart) {
     Start();
     EXPECT_EQ(Tm().SetProfileState("updater", TaskRequest::StartForUser, nullptr, 0, 0), sOk);
     EXPECT_EQ(Tm().SetProfileState("Updater", TaskRequest::Start, nullptr, 0, 0), sFalse);
@@ -221,7 +221,7 @@ TEST_F(FrameworkTest, ATaskLivesByItsProfileAndTheProfileOutlivesTheProcess) {
     EXPECT_EQ(Tm().GetProfileInfo("ids", profile), eNotFound);
 }
 
-TEST_F(FrameworkTest, ATaskMayBeRefusedFailOrBeStopped) {
+TEST_F(FrameworkTest, ReportsRefusedFailedAndStoppedTasks) {
     Start();
     script_.startTask = eNotReady;
     EXPECT_EQ(Tm().OpenTask(0, "Updater", 0, nullptr), eNotReady);
@@ -251,7 +251,7 @@ TEST_F(FrameworkTest, ATaskMayBeRefusedFailOrBeStopped) {
     EXPECT_EQ(Tm().SetProfileState("Updater", TaskRequest::Start, nullptr, 0, 0), eProhibited);
 }
 
-TEST_F(FrameworkTest, PersistentProfilesRunFromTheDelayedStartOn) {
+TEST_F(FrameworkTest, RunsPersistentProfilesWhileTheyAreEnabled) {
     Start();
     EXPECT_EQ(Tm().EnableProfile("Protection", false, false, nullptr), sOk);
     EXPECT_EQ(Tm().StartDelayedServices(), sOk);
@@ -264,7 +264,7 @@ TEST_F(FrameworkTest, PersistentProfilesRunFromTheDelayedStartOn) {
                             "Protection message 1004", "Protection state 94", "Protection message 1004"));
 }
 
-TEST_F(FrameworkTest, AMaskSelectsWhatAConfigurationChanges) {
+TEST_F(FrameworkTest, ChangesOnlyTheFieldsSelectedByTheMask) {
     cCfg config(kRunAsMember);
     config.runAs.userName = u"somebody";
     config.enabled = 0;
@@ -279,7 +279,7 @@ TEST_F(FrameworkTest, AMaskSelectsWhatAConfigurationChanges) {
     EXPECT_EQ(stored.runAs.userName, u"");
 }
 
-TEST_F(FrameworkTest, ProfilesAreClonedAndDeleted) {
+TEST_F(FrameworkTest, ClonesAndDeletesProfiles) {
     cProfile clone;
     EXPECT_EQ(Tm().CloneProfile("Updater", clone, 0, nullptr), sOk);
     EXPECT_EQ(clone.name, u"Updater$1");
@@ -291,7 +291,7 @@ TEST_F(FrameworkTest, ProfilesAreClonedAndDeleted) {
     EXPECT_THAT(script_.Take(), ElementsAre("Updater$1 message 1002", "Updater message 1003"));
 }
 
-TEST_F(FrameworkTest, ServicesOfTheHostLeadToTheFramework) {
+TEST_F(FrameworkTest, ProvidesTheFrameworkThroughServices) {
     const auto locator = tuva::Make<ServiceLocator>();
     framework_->AddServices(*locator);
     ost::Root* root = nullptr;
@@ -324,7 +324,7 @@ ScheduleSettings After(std::int64_t seconds, std::uint32_t everyMinutes = 0) {
     return settings;
 }
 
-TEST_F(FrameworkTest, SchedulesFireInTheOrderOfTheirTimes) {
+TEST_F(FrameworkTest, FiresSchedulesInChronologicalOrder) {
     EXPECT_EQ(Schedules().Set(MessageClass::Schedules, 1, After(7200)), sOk);
     EXPECT_EQ(Schedules().Set(MessageClass::Schedules, 2, After(60, 30)), sOk);
     Start();
@@ -345,7 +345,7 @@ TEST_F(FrameworkTest, SchedulesFireInTheOrderOfTheirTimes) {
     EXPECT_EQ(Schedules().Delete(MessageClass::Schedules, 2), eNotFound);
 }
 
-TEST_F(FrameworkTest, AScheduleThatWasPlannedInTheFutureDoesNotWaitForIt) {
+TEST_F(FrameworkTest, KeepsWaitingTimesWhenTheClockIsSetBack) {
     Start();
     for (const auto ahead : {hours(3), hours(24 * 365)}) {
         const std::uint64_t now = machine_.clock().Now();
@@ -361,7 +361,7 @@ TEST_F(FrameworkTest, AScheduleThatWasPlannedInTheFutureDoesNotWaitForIt) {
     }
 }
 
-TEST_F(FrameworkTest, ADelayedStartDoesNotWaitForAClockThatWasSetBack) {
+TEST_F(FrameworkTest, StartsDelayedTasksOnTimeWhenTheClockIsSetBack) {
     Start();
     EXPECT_EQ(Tm().SetProfileState("Updater", TaskRequest::Start, nullptr, 60, 0), sOk);
     const winapi::Ticks100ns day = hours(24);
@@ -372,7 +372,7 @@ TEST_F(FrameworkTest, ADelayedStartDoesNotWaitForAClockThatWasSetBack) {
     EXPECT_THAT(script_.Take(), testing::Contains("may start Updater"));
 }
 
-TEST_F(FrameworkTest, WhatCouldNotBeStoredIsTriedAgain) {
+TEST_F(FrameworkTest, RetriesStoringAfterAFailure) {
     const std::u16string file = u"C:\\data\\profiles.dat";
     machine_.Fail("WriteFile", {.error = 112, .about = "profiles.dat"});
     EXPECT_EQ(Schedules().Set(MessageClass::Schedules, 1, After(7200)), sOk);
@@ -382,7 +382,7 @@ TEST_F(FrameworkTest, WhatCouldNotBeStoredIsTriedAgain) {
     EXPECT_TRUE(machine_.files().Exists(file));
 }
 
-TEST_F(FrameworkTest, AScheduleOutlivesTheProcessAndWaitsForTheInternet) {
+TEST_F(FrameworkTest, KeepsSchedulesThatWaitForTheInternetAfterRestart) {
     ScheduleSettings settings = After(60);
     settings.waitForInternet = 1;
     ScheduleParameters parameters;
@@ -407,14 +407,14 @@ TEST_F(FrameworkTest, AScheduleOutlivesTheProcessAndWaitsForTheInternet) {
     EXPECT_THAT(AwaitEvents(1), ElementsAre("schedule 5"));
 }
 
-TEST_F(FrameworkTest, ADailyScheduleKeepsItsHourWhateverBecomesOfTheClock) {
+TEST_F(FrameworkTest, FiresDailySchedulesAtTheSameHourAfterClockChanges) {
     machine_.clock().SetZone({.Bias = -60,
                               .StandardDate = {.wMonth = 10, .wDay = 5, .wHour = 3},
                               .DaylightDate = {.wMonth = 3, .wDay = 5, .wHour = 2},
                               .DaylightBias = -60});
     machine_.clock().SetTime({.wYear = 2026, .wMonth = 3, .wDay = 28, .wHour = 8, .wMinute = 59});
     ScheduleSettings settings;
-    settings.firstRunTime = Shift(LocalNow(), 60);  // ten o'clock
+    settings.firstRunTime = Shift(LocalNow(), 60);  // 10 a.m.
     settings.periodDays = 1;
     EXPECT_EQ(Schedules().Set(MessageClass::Schedules, 1, settings), sOk);
     Start();
@@ -425,7 +425,7 @@ TEST_F(FrameworkTest, ADailyScheduleKeepsItsHourWhateverBecomesOfTheClock) {
     Advance(hours(1));
     EXPECT_THAT(script_.Take(), ElementsAre("schedule 1"));
 
-    machine_.clock().SetZone({.Bias = 180});  // far in the west it is five o'clock in the morning
+    machine_.clock().SetZone({.Bias = 180});  // 5 a.m. in this zone
     Advance(hours(28));
     EXPECT_THAT(script_.Take(), ElementsAre());
     Advance(hours(1));
@@ -441,7 +441,7 @@ TEST_F(FrameworkTest, ADailyScheduleKeepsItsHourWhateverBecomesOfTheClock) {
     EXPECT_THAT(script_.Take(), ElementsAre("schedule 1"));
 }
 
-TEST_F(FrameworkTest, TheUpdaterRunsWhenItsProductPlannedIt) {
+TEST_F(FrameworkTest, RunsTheUpdaterWhenTheProductPlannedIt) {
     script_.plannedRun = static_cast<std::uint32_t>(tuva::DateTime::Now().ToEpochSeconds()) + 600;
     script_.scheduledStart = eOperationCancelled;
     Start();
@@ -455,7 +455,7 @@ TEST_F(FrameworkTest, TheUpdaterRunsWhenItsProductPlannedIt) {
     EXPECT_THAT(script_.Take(), testing::Contains("Updater state a0"));
 }
 
-TEST_F(FrameworkTest, TheNewestPlanHoldsAndNoRunFollowsAnotherAtOnce) {
+TEST_F(FrameworkTest, UsesTheNewestPlanAndPausesBetweenRuns) {
     const auto now = static_cast<std::uint32_t>(tuva::DateTime::Now().ToEpochSeconds());
     const auto dueIn = [&] {
         ScheduleSettings armed;
@@ -478,7 +478,7 @@ TEST_F(FrameworkTest, TheNewestPlanHoldsAndNoRunFollowsAnotherAtOnce) {
     EXPECT_EQ(dueIn(), 60);
 }
 
-TEST_F(FrameworkTest, ATaskEndsAndIsPlannedAgainThoughTheTimeCantBeConvertedThen) {
+TEST_F(FrameworkTest, RetriesPlanningWhenTimeConversionFails) {
     Start();
     EXPECT_EQ(Tm().SetProfileState("Updater", TaskRequest::Start, nullptr, 0, 0), sOk);
     script_.plannedRun = static_cast<std::uint32_t>(tuva::DateTime::Now().ToEpochSeconds()) + 600;
@@ -492,14 +492,14 @@ TEST_F(FrameworkTest, ATaskEndsAndIsPlannedAgainThoughTheTimeCantBeConvertedThen
     EXPECT_EQ(Tm().GetProfileInfo("Updater", armed), sOk);
 }
 
-TEST_F(FrameworkTest, AfterTheStopNobodyAsksTheProduct) {
+TEST_F(FrameworkTest, WaitsForCallsToTheProductWhenStopping) {
     const auto bySchedule = [&] { machine_.clock().Advance(minutes(10)); };
     const auto byClient = [&] {
         cTaskSchedule schedule;
         schedule.mode = ScheduleMode::Automatic;
         std::ignore = Tm().SetProfileInfo("Updater", schedule, nullptr, 0);
     };
-    script_.scheduledStart = eNotReady;  // then the next run is planned at once
+    script_.scheduledStart = eNotReady;  // plans the next run immediately
     for (const std::function<void()>& ask : {std::function<void()>(bySchedule), {byClient}}) {
         script_.plannedRun = static_cast<std::uint32_t>(tuva::DateTime::Now().ToEpochSeconds()) + 600;
         Start();
@@ -520,14 +520,14 @@ TEST_F(FrameworkTest, AfterTheStopNobodyAsksTheProduct) {
     }
 }
 
-TEST_F(FrameworkTest, TheProductSeesTheWholeConfigurationWhenAClientSwitchesAProfile) {
+TEST_F(FrameworkTest, CustomizesTheConfigurationWhenAClientTogglesAProfile) {
     Start();
     const ObjectPtr client = Receiver(&OnMessage);
     EXPECT_EQ(Tm().EnableProfile("Protection", false, false, client.get()), sOk);
     EXPECT_EQ(Tm().EnableProfile("Protection", false, false, client.get()), sOk);
     cCfg config;
     EXPECT_EQ(Tm().GetProfileInfo("Protection", config), sOk);
-    EXPECT_EQ(config.level, 2);  // as the product has changed it
+    EXPECT_EQ(config.level, 2);  // changed by the product
     config.enabled = 1;
     config.overrideMask = kSwitchAndLevel;
     EXPECT_EQ(Tm().SetProfileInfo("Protection", config, client.get(), 0), sOk);
@@ -535,7 +535,7 @@ TEST_F(FrameworkTest, TheProductSeesTheWholeConfigurationWhenAClientSwitchesAPro
                                             "switch Protection 1 3", "Protection message 1004"));
 }
 
-TEST_F(FrameworkTest, TheFirstRunGoesOnWhenTheProductIsInitialised) {
+TEST_F(FrameworkTest, ContinuesTheFirstRunAfterInitialization) {
     cBLSettings settings;
     EXPECT_EQ(Tm().GetProfileInfo("Product", settings), sOk);
     EXPECT_EQ(settings.InitMode, 1);
@@ -560,7 +560,7 @@ TEST_F(FrameworkTest, TheFirstRunGoesOnWhenTheProductIsInitialised) {
     EXPECT_EQ(Tm().OpenTask(0, "Updater", 0, nullptr), eNotReady);
 }
 
-TEST_F(FrameworkTest, SettingsThatTheProductGetsOutliveAChangeOfItsOwn) {
+TEST_F(FrameworkTest, KeepsNewSettingsWhenTheProductReportsOldOnes) {
     Start();
     cBLSettings settings;
     EXPECT_EQ(Tm().GetProfileInfo("Product", settings), sOk);
@@ -574,7 +574,7 @@ TEST_F(FrameworkTest, SettingsThatTheProductGetsOutliveAChangeOfItsOwn) {
     EXPECT_EQ(settings.InitMode, 5);
 }
 
-TEST_F(FrameworkTest, AQuestionGoesToTheClientsOfTheSession) {
+TEST_F(FrameworkTest, SendsQuestionsToTheClientsOfTheSession) {
     Start();
     const ObjectPtr client = Receiver([](Object&, const Message& message) {
         Cast<UserQuestion>(message.record())->answer = 1;
@@ -589,7 +589,7 @@ TEST_F(FrameworkTest, AQuestionGoesToTheClientsOfTheSession) {
     script_.question = eProhibited;
     EXPECT_EQ(Tm().AskAction(0, ActionId{0x130314}, &question), eProhibited);
     script_.question = eNotHandled;
-    script_.whileAsking = [&] { framework_->StopProduct(); };  // which doesn't wait for the user
+    script_.whileAsking = [&] { framework_->StopProduct(); };  // must not wait for the user
     EXPECT_EQ(Tm().AskAction(0, ActionId{0x130314}, &question), sDecided);
     EXPECT_EQ(Tm().Unsubscribe(MessageClass::Questions, *client), sOk);
     EXPECT_EQ(Tm().AskAction(0, ActionId{0x130314}, &question), eNotHandled);

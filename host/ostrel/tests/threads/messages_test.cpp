@@ -20,7 +20,7 @@ constexpr MessageClass kClass{77};
 struct Receiver;
 std::vector<Receiver*> heard;
 
-// A receiver of a module, which does what the test tells it.
+// A module's receiver that does what the test tells it.
 struct Receiver {
     explicit Receiver(ost::Root& root, error_t result = sOk) : answer(result) {
         EXPECT_EQ(root.CreateObject(kReceiverClass, object), sOk);
@@ -57,7 +57,7 @@ protected:
     ITaskManager& taskManager = framework.taskManager();
 };
 
-TEST_F(MessagesTest, DecidingReceiversComeFirstAndMayEndTheDelivery) {
+TEST_F(MessagesTest, SendsMessagesToDecidingReceiversFirst) {
     Receiver listener(root, eUnspecifiedError), decider(root), above(root), source(root);
     EXPECT_EQ(taskManager.Subscribe(kClass, false, *listener.object), sOk);
     EXPECT_EQ(taskManager.Subscribe(kClass, true, *decider.object), sOk);
@@ -81,7 +81,7 @@ TEST_F(MessagesTest, DecidingReceiversComeFirstAndMayEndTheDelivery) {
     EXPECT_THAT(heard, ElementsAre());
 }
 
-TEST_F(MessagesTest, ReceiversMayGoWhileAMessageIsDelivered) {
+TEST_F(MessagesTest, AllowsReceiversToCloseDuringDelivery) {
     Receiver first(root), second(root), third(root);
     for (Receiver* each : {&first, &second, &third})
         EXPECT_EQ(root.Subscribe(kClass, false, *each->object), sOk);
@@ -95,7 +95,7 @@ TEST_F(MessagesTest, ReceiversMayGoWhileAMessageIsDelivered) {
     EXPECT_THAT(heard, ElementsAre(&third));
 }
 
-TEST_F(MessagesTest, AClosedObjectAnswersThatItIsInvalid) {
+TEST_F(MessagesTest, ReturnsAnErrorForClosedObjects) {
     Receiver receiver(root);
     Object* const object = receiver.object.get();
     EXPECT_TRUE(root.IsValid(object));
@@ -114,7 +114,7 @@ TEST_F(MessagesTest, AClosedObjectAnswersThatItIsInvalid) {
     EXPECT_EQ(root.CreateObject(kProductLogicClass, other), eNotSupported) << "its creator refuses";
 }
 
-TEST_F(MessagesTest, CloseWaitsForCallsOfOtherThreads) {
+TEST_F(MessagesTest, WaitsForCallsFromOtherThreadsWhenClosing) {
     Receiver receiver(root);
     std::atomic<bool> inside = false, leave = false, left = false;
     receiver.action = [&](const Message&) {
@@ -132,7 +132,7 @@ TEST_F(MessagesTest, CloseWaitsForCallsOfOtherThreads) {
     leave = true;
 }
 
-TEST(PluginTest, ThePluginBringsItsClassesAndTracesThroughTheRoot) {
+TEST(PluginTest, RegistersItsClassesAndTracesThroughTheRoot) {
     winapi::Machine machine;
     const auto locator = tuva::Make<tuva::testing::Locator>();
     const auto tracer = tuva::Make<tuva::testing::RecordingTracer>();
@@ -165,7 +165,7 @@ struct Environment final : tuva::Implements<tuva::IEnvironment> {
     }
 };
 
-TEST_F(MessagesTest, TheRootExpandsPathsAndKnowsProcesses) {
+TEST_F(MessagesTest, ExpandsPathsAndReturnsProcessIds) {
     locator->Add(tuva::InterfacePtr<tuva::IEnvironment>(tuva::Make<Environment>()));
     std::u16string text(u"%Bases%\0rest", 12);
     EXPECT_EQ(root.ExpandPath(text), sOk);

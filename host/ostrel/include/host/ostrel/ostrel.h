@@ -1,5 +1,5 @@
-// The older framework's side of the service process: its objects and messages, and the task manager with the
-// profiles, tasks and schedules that it keeps over restarts.
+// The older framework in the service process: objects, messages, and the task manager, which stores profiles
+// and schedules.
 #pragma once
 
 #include <memory>
@@ -18,19 +18,19 @@ namespace host {
 
 class ServiceLocator;
 
-// Carries out the tasks of one type, each on a thread of its own.
+// Runs the tasks of one type, each on its own thread.
 class TaskRunner {
 public:
     virtual ~TaskRunner() = default;
-    // A failure is the result of the task; "cancelled" counts as stopped. Ends soon after a request to stop.
+    // Returns the task's result; eOperationCancelled counts as stopped. Must end soon after a stop request.
     virtual ost::error_t Run(const ost::Serializable* settings, std::stop_token stop) = 0;
-    // Other settings for the tasks that run.
+    // Applies new settings to running tasks.
     virtual void ChangeSettings(const ost::Serializable&) {}
 };
 
 struct OstrelOptions {
-    tuva::IServiceLocator* locator = nullptr;  // lives longer
-    tuva::string16_t store;                    // the file of profiles and schedules
+    tuva::IServiceLocator* locator = nullptr;  // must outlive the framework
+    tuva::string16_t store;                    // file for profiles and schedules
 };
 
 class OstrelFramework {
@@ -41,26 +41,27 @@ public:
     ost::Root& root();
     ost::ITaskManager& taskManager();
 
-    // Before the product starts.
+    // Call these before the product starts.
     void AddRunner(std::string type, std::shared_ptr<TaskRunner> runner);
     void AddProfile(std::string_view parent, ost::cProfileEx profile);
 
-    // Makes the module's objects and tells them to start. The module has registered its classes, and its core
-    // knows the task manager. On the first run after an installation the start goes on when the product has
-    // called ITaskManager::Initialize.
+    // Creates and starts the module's objects. The module must have registered its classes, and its core must
+    // know the task manager. On the first run after an installation, the start continues after
+    // ITaskManager::Initialize.
     ost::error_t StartProduct(void* configuration);
-    // Ends tasks, then the product, and stores everything. Called by the destructor too.
+    // Ends the tasks, then the product, and stores everything. The destructor also calls it.
     void StopProduct();
 
-    // Returns when the schedules that are due have been delivered; false at the deadline.
+    // Waits until all due schedules have been delivered. Returns false at the deadline.
     bool AwaitDue(Deadline deadline = Deadline::max());
-    // The same until no task of this runner is under way, and the product has heard of its end.
+    // The same until none of this runner's tasks is running, and the product has been notified.
     bool AwaitRuns(const TaskRunner& runner, Deadline deadline);
 
-    // Stops a running task, and its end counts as a failure. sFalse: it doesn't run.
+    // Stops a running task and reports it as failed. Returns sFalse if it isn't running.
     ost::error_t FailTask(const std::string& name);
-    void EnableSchedules(bool enabled);  // those of the module
-    // The services that lead the module here; the locator is closed before the framework ends.
+    void EnableSchedules(bool enabled);  // only the module's schedules
+    // Adds the services through which the module finds the framework. Close the locator before the framework
+    // ends.
     void AddServices(ServiceLocator& locator);
 
 private:
