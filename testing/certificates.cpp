@@ -34,7 +34,7 @@ Certificate Make(const std::string& name, const CertificateTerms& terms, const C
             X509V3_EXT_conf_nid(nullptr, &context, kind, value.c_str()), X509_EXTENSION_free);
         tuva::Check(extension && X509_add_ext(x509, extension.get(), -1));
     };
-    // By these a chain tells apart roots of one name.
+    // Key IDs distinguish roots with the same name.
     extend(NID_subject_key_identifier, "hash");
     if (signer) extend(NID_authority_key_identifier, "keyid");
     extend(NID_basic_constraints, terms.authority ? "critical,CA:TRUE" : "CA:FALSE");

@@ -39,7 +39,7 @@ public:
         return logics && logics->FindOptionalInterface(iid, out, clsid);
     }
 
-    std::weak_ptr<factory_container> container;  // of its own run
+    std::weak_ptr<factory_container> container;  // of the same run
 
 private:
     bool FindFake(InterfaceId iid, void** out) {
@@ -56,7 +56,7 @@ private:
 
 namespace {
 
-// What logics publish and fire.
+// Provides the interfaces and events of the logics.
 class Decorator final : public tuva::Implements<tuva::IServiceLocator> {
 public:
     explicit Decorator(std::shared_ptr<factory_container> container) : container_(std::move(container)) {}
@@ -117,11 +117,11 @@ void LogicTest::Start() {
 
 void LogicTest::Stop() {
     if (!container_) return;
-    // As the product ends: tasks first, then the logics, then everything that they used.
+    // As when the product stops: first tasks, then logics, then everything that they used.
     Settle();
     container_->StartShutdown(false);
     container_->ReleaseAllLogics();
-    Settle();  // a task or a timer may be the last to hold a logic
+    Settle();  // a task or timer may hold the last reference to a logic
     std::ignore = locator->UnregisterLocator(decorator_.get());
     decorator_.reset();
     container_.reset();

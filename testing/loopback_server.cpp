@@ -1,6 +1,6 @@
 #include "testing/loopback_server.h"
 
-// As the library was built.
+// The library was built with these options.
 #define CPPHTTPLIB_OPENSSL_SUPPORT
 #define CPPHTTPLIB_ZLIB_SUPPORT
 #define CPPHTTPLIB_BROTLI_SUPPORT
@@ -37,8 +37,8 @@ std::unique_ptr<httplib::Server> MakeServer(const std::vector<Certificate>& chai
     });
 }
 
-// The library makes its tables at its first request. The thread sanitizer doesn't see the lock around that,
-// so it happens before there are threads that could meet there.
+// The library creates its tables at the first request. The thread sanitizer doesn't see the lock around this,
+// so send a request before there are other threads.
 void AnswerFirstRequest() {
     httplib::Server server;
     const int port = server.bind_to_any_port("127.0.0.1");
@@ -113,7 +113,7 @@ LoopbackServer::LoopbackServer(const std::string& origin, const std::vector<Cert
         .set_keep_alive_timeout(kPatience.count())
         .set_read_timeout(kPatience)
         .set_write_timeout(kPatience);
-    // The library's own options would let two servers share a port.
+    // The library's default options would let two servers share a port.
     server.set_socket_options([](socket_t) {}).set_tcp_nodelay(true);
     server.set_pre_routing_handler([&state](const httplib::Request& in, httplib::Response& out) {
         if (in.method == "POST") return httplib::Server::HandlerResponse::Unhandled;
@@ -126,12 +126,12 @@ LoopbackServer::LoopbackServer(const std::string& origin, const std::vector<Cert
     tuva::Check(server.is_valid() && port > 0);
     state.loopbackPort = port;
     state.listener = std::thread([&server] { server.listen_after_bind(); });
-    while (!server.is_running()) std::this_thread::yield();  // it can't be stopped before
+    while (!server.is_running()) std::this_thread::yield();  // can't be stopped earlier
     winapi::Machine::Current().network().SetRoute(state.name, state.port, state.loopbackPort);
 }
 
 LoopbackServer::~LoopbackServer() {
-    // Another program may get the port.
+    // Remove the route first, because another program may get the port.
     winapi::Network& network = winapi::Machine::Current().network();
     network.SetRoute(state_->name, state_->port, 0);
     {

@@ -28,7 +28,7 @@ void ScheduleTest::StartFramework() {
     std::ignore = framework->root().RegisterClass(
         {ost::kReceiverClass,
          &ost::CreateImplementation<ost::ReceiverObject, ost::kReceiverClass.interfaceId>});
-    std::ignore = taskManager->Initialize(0);  // starts it without a product
+    std::ignore = taskManager->Initialize(0);  // starts the task manager without a product
     framework->AwaitDue();
 }
 
@@ -60,10 +60,10 @@ void ScheduleTest::Restart() {
 
 void ScheduleTest::Settle() {
     if (!counting_) return LogicTest::Settle();
-    // Not before now: the test has registered its logics, and what is due finds them.
+    // Not earlier: now the test has registered its logics, so they receive due schedules.
     std::ignore = Get<product_platform::IScheduler>();
     framework->EnableSchedules(!stopping);
-    // A task may set a schedule that is due, and that push a task.
+    // A task may set a schedule that is due, and the schedule may push a task.
     for (int before = -1; before != fired_;) {
         before = fired_;
         LogicTest::Settle();

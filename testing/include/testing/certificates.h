@@ -1,4 +1,4 @@
-// Certificates with their keys, valid by the clock of the current machine.
+// Certificates with their keys, valid by the current machine's clock.
 #pragma once
 
 #include <chrono>
@@ -13,7 +13,7 @@ struct x509_st;
 namespace vesp {
 
 struct CertificateTerms {
-    std::chrono::days from{-1}, until{3650};  // counted from now
+    std::chrono::days from{-1}, until{3650};  // relative to now
     bool authority = false;
     const char* usage = "serverAuth";
 };
@@ -21,7 +21,7 @@ struct CertificateTerms {
 class Certificate {
 public:
     static Certificate MakeRoot(const std::string& name = "Test root");
-    // For a host name or an address.
+    // `name` is a host name or an address.
     Certificate Issue(const std::string& name, const CertificateTerms& terms = {}) const;
 
     void Trust() const;  // as a root of the machine

@@ -1,5 +1,5 @@
-// The agreements service and its manager, over lists that a test fills and reads. It knows every agreement
-// that is answered, and tells nobody of changes: a test fires the events itself.
+// A fake of the agreements service and its manager, with lists that tests fill and read. Answered agreements
+// become known. It sends no events; fire them in the test.
 //
 //   const auto fake = tuva::Make<vesp::FakeAgreements>("Eula", "Zeph");   // these are accepted
 //   Put<bl::agreements::IAgreementsService>(fake);
@@ -30,12 +30,12 @@ public:
 
     void Answer(std::string_view id, bool accepted) { tuva::Check(SetAgreementAccepted(id, accepted)); }
 
-    // While nobody else uses the fake.
+    // Use these only while no other thread uses the fake.
     tuva::vector_t<Description> agreements, auxiliary;
     tuva::vector_t<Fact> facts, staged;
     std::set<std::uint32_t> allowedFeatures;
-    std::set<tuva::string8_t> withText;  // the path is: documents, product type, localization, version
-    result_t changeResult = tuva::sOk;   // with a failure nothing changes
+    std::set<tuva::string8_t> withText;  // their paths are documents + product type + localization + version
+    result_t changeResult = tuva::sOk;   // on failure, nothing changes
 
     result_t RegisterScheduledAgreements() override;
     result_t ScheduleRegisterAgreement(const Fact& fact) override;

@@ -1,4 +1,4 @@
-// Feature-usage statistics that only remember: Put<IFeatureUsageControlFactory>(usage), then usage->Take().
+// Records feature usage: Put<IFeatureUsageControlFactory>(usage), then usage->Take().
 #pragma once
 
 #include <mutex>
@@ -18,7 +18,7 @@ public:
         tuva::any_struct_t data = {};
     };
 
-    // What was recorded since the last time.
+    // Returns the events since the last call.
     std::vector<Event> Take() {
         std::scoped_lock lock(mutex_);
         return std::exchange(events_, {});

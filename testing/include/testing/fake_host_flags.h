@@ -1,4 +1,4 @@
-// The host's flags, for the logic that takes snapshots of them.
+// A fake of the host's flags.
 #pragma once
 
 #include <functional>
@@ -10,7 +10,7 @@
 
 namespace vesp {
 
-// A flag is on when its value is "on".
+// A flag is on if its value is "on".
 struct FakeHostFlags final : tuva::Implements<tuva::IHostFeatureFlags> {
     using Table = std::map<std::string, std::string, std::less<>>;
 
@@ -28,7 +28,7 @@ struct FakeHostFlags final : tuva::Implements<tuva::IHostFeatureFlags> {
     };
 
     tuva::result_t GetSnapshot(tuva::InterfacePtr<tuva::IFeatureFlagsSnapshot>& snapshot) override {
-        std::unique_lock lock(mutex_);  // logics may ask at once
+        std::unique_lock lock(mutex_);  // logics may call it at the same time
         ++fetches;
         snapshot = tuva::Make<Snapshot>(table);
         const auto slow = std::exchange(meanwhile, {});
@@ -46,7 +46,7 @@ struct FakeHostFlags final : tuva::Implements<tuva::IHostFeatureFlags> {
 
     Table table;
     tuva::result_t result = tuva::sOk;
-    std::function<void()> meanwhile;  // before the next snapshot is handed out
+    std::function<void()> meanwhile;  // called before the next snapshot is returned
     int fetches = 0;
 
 private:

@@ -1,4 +1,4 @@
-// The maker's messages, which a test sets. One subscriber hears of changes when the test tells it.
+// A fake service for the vendor's messages. The test sets them, and notifies its one subscriber.
 //
 //   Put<ipm::IIpmService>(messages);
 //   messages->contents = {tuva::any_struct_t(announcement)};

@@ -1,5 +1,5 @@
-// The host's portal client and the logics around automatic registrations, for tests of their users. They tell
-// nobody of changes: a test fires the events itself.
+// Fakes of the host's portal client and the logics for automatic registration. They send no events; fire them
+// in the test.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -34,7 +34,7 @@ struct FakePortalClient
     std::atomic<tolk::ConnectionStatus> status = tolk::ConnectionStatus::Unregistered;
     tuva::string16_t login;
     tolk::facade::FacadeSettings settings;
-    result_t readResult = tuva::sOk;  // of those three
+    result_t readResult = tuva::sOk;  // of the three functions above
 };
 
 struct FakeAutomaticRegistration

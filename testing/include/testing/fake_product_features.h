@@ -1,4 +1,4 @@
-// Answers the state of single features, and tells nobody of changes: a test fires the events itself.
+// Returns the state of single features. It sends no events; fire them in the test.
 //
 //   Put<IProductFeatureProvider>(tuva::Make<vesp::FakeProductFeatures>("KillSwitch"));   // this is enabled
 #pragma once
@@ -41,9 +41,9 @@ struct FakeProductFeatures final : tuva::Implements<product_platform::IProductFe
         return tuva::eNotImplemented;
     }
 
-    // While nobody else uses the fake.
+    // Set these only while no other thread uses the fake.
     std::set<std::string, std::less<>> enabled;
-    std::function<void()> meanwhile;  // once, before the next answer arrives
+    std::function<void()> meanwhile;  // called once, before the next state is returned
 };
 
 }  // namespace vesp

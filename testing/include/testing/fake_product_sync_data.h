@@ -1,4 +1,4 @@
-// The product's states and settings, which a test sets and reads itself. It tells nobody of changes.
+// A fake of the product's states and settings, which the test sets and reads. It sends no events.
 #pragma once
 
 #include <mutex>

@@ -1,4 +1,4 @@
-// A reboot manager that only notes what it is asked for.
+// Only records requests.
 #pragma once
 
 #include <atomic>
@@ -13,7 +13,7 @@ struct FakeRebootManager final
     : tuva::Implements<product_platform::IRebootManager, product_platform::IProductRunInfo> {
     using DateTime = tuva::DateTime;
 
-    std::vector<std::string> requests;  // "service 60", in seconds from now; "silent 60", "os 60", "gui 0"
+    std::vector<std::string> requests;  // "service 60", "silent 60", "os 60": seconds from now; "gui 0"
     std::atomic<int> postponed = 0;
     std::uint32_t reboots = 0;
     bool rebootRequested = false;

@@ -1,4 +1,4 @@
-// The settings of one installation, for upgraders: services by name or class, and profiles of the older
+// One installation's settings for tests of upgraders: services by name or class, and profiles of the older
 // framework.
 #pragma once
 

@@ -1,4 +1,4 @@
-// A process of the user interface, as the task manager of a ScheduleTest knows it.
+// A process of the user interface, registered with the task manager of a ScheduleTest.
 #pragma once
 
 #include "ostrel/root.h"
@@ -9,7 +9,7 @@
 
 namespace vesp {
 
-// Connected while it lives.
+// Connected during its lifetime.
 class GuiClient {
 public:
     GuiClient(ost::ITaskManager& taskManager, std::uint32_t session)

@@ -1,8 +1,8 @@
-// A machine, a small host and the module's container around the logics under test.
+// A machine, a small host and the module's container for the logics under test.
 //
 //   struct KillSwitchTest : vesp::LogicTest {
 //       KillSwitchTest() {
-//           Put<IVpnConnectionController>(vpn);             // a fake, under the interface's id
+//           Put<IVpnConnectionController>(vpn);             // provides a fake
 //           Register(bl::vpn::kKillSwitch);
 //       }
 //       tuva::InterfacePtr<FakeVpn> vpn = tuva::Make<FakeVpn>();
@@ -10,7 +10,7 @@
 //   TEST_F(KillSwitchTest, BlocksTheInternetWhileTheVpnIsLost) {
 //       auto state = Get<IKillSwitchState>();               // creates the logic
 //       Fire(&IVpnConnectionEvents::OnConnectionStateChanged, kLost);
-//       Settle();                                           // its tasks have run
+//       Settle();                                           // waits for its tasks
 //       EXPECT_EQ(Stored<bool>("KillSwitch", "IsBlocked"), true);
 //       Restart();
 //       ...
@@ -48,15 +48,15 @@ protected:
     LogicTest();
     ~LogicTest() override;
 
-    // --- Before the logics exist
+    // --- Setup
     void Register(const product_platform::LogicRegistryRecord& record) {
         container().Register(record);
         records_.push_back(&record);
         registered_.logics = records_;
     }
-    // Lets the host make the service objects of a folder, as it does those of bl/core.
+    // Lets the host create the service objects of a folder. Those of bl/core are always included.
     void Register(const product_platform::Package& package) { packages_.push_back(&package); }
-    // Serves a fake to the logics: as another logic's interface and as a service of the host alike.
+    // Provides a fake to the logics, as another logic's interface and as a host service.
     template <class I>
     void Put(tuva::InterfacePtr<I> fake) {
         fakes_[I::kIid] = {tuva::InterfacePtr<tuva::IObject>(fake), fake.get()};
@@ -72,7 +72,7 @@ protected:
         Put<tuva::ISubscriptionTo<E>>(tuva::Make<host::Events<E>>());
     }
 
-    // What the logics find stored. Those that live don't look again.
+    // Stores a value for the logics. Existing logics don't read it again.
     template <class T>
     void Store(std::string_view section, std::string_view name, const T& value) {
         if constexpr (tuva::Serializable<T>) {
@@ -84,15 +84,15 @@ protected:
             StoreVariant(section, name, value);
         }
     }
-    // Empty when nothing is stored there.
+    // Returns `std::nullopt` if nothing is stored.
     template <class T>
     std::optional<T> Stored(std::string_view section, std::string_view name) {
         if (!IsStored(section, name)) return std::nullopt;
         return product_platform::PersistentParam<T>(*OpenStorage(), {section, name}).Get();
     }
 
-    // --- Using them
-    // An interface that a logic serves; the logic is created when there is none yet.
+    // --- Use
+    // Returns an interface that a logic serves, and creates the logic if necessary.
     template <class I>
     tuva::InterfacePtr<I> Get(tuva::ClassId clsid = {}) {
         tuva::InterfacePtr<I> found;
@@ -102,14 +102,14 @@ protected:
     tuva::InterfacePtr<product_platform::ILogic> Create(const product_platform::LogicRegistryRecord& record) {
         return Get<product_platform::ILogic>(record.clsid);
     }
-    // The subscribers of an event that logics fire, to ask them. Creates the logics that the event creates.
+    // Returns the subscribers of an event that logics fire, and creates the logics `CreatedBy` it.
     template <class E>
     tuva::InterfacePtr<product_platform::EventsHub<E>> Hub() {
         tuva::InterfacePtr<tuva::ISubscriptionTo<E>> hub;
         tuva::Check(locator->GetInterface(tuva::kFiringIid<E>, 0, hub.PutVoid()));
         return tuva::InterfacePtr(static_cast<product_platform::EventsHub<E>*>(hub.get()));
     }
-    // Fires an event of the host or of another logic, and creates the logics that it creates.
+    // Fires an event of the host or another logic, and creates the logics `CreatedBy` it.
     template <class E, class Result, class... Parameters, class... Arguments>
     void Fire(Result (E::*event)(Parameters...), Arguments&&... arguments) {
         if constexpr (requires { E::kSubscriptionIid; }) {
@@ -124,17 +124,15 @@ protected:
         tuva::Check(tuva::Get<tuva::ISubscriptionTo<E>>(*locator)->Subscribe(sink));
     }
 
-    // Returns when all tasks, pipelines and due timers have run.
+    // Returns when all tasks, pipelines and due timers have finished.
     virtual void Settle();
-    // Moves the clock, and settles.
     void Advance(winapi::Ticks100ns by);
 
-    // Stops the product, and starts it again on the same machine with the same logics and fakes.
+    // Restarts the product on the same machine with the same logics and fakes.
     virtual void Restart();
-    // Releases the logics; for a fixture with members that they use to their end.
+    // Releases the logics. Call it in the destructor of a fixture whose members they use.
     void Stop();
 
-    // What was traced, as one text.
     std::string Traces() const;
 
     product_platform::factory_container& container() { return *container_; }
@@ -148,9 +146,9 @@ protected:
     const tuva::InterfacePtr<host::ThreadPoolFactory> pools = tuva::Make<host::ThreadPoolFactory>();
     const tuva::InterfacePtr<host::Timer> timer = tuva::Make<host::Timer>(pools);
     std::shared_ptr<product_platform::LogicContext> context;
-    ost::ITaskManager* taskManager = nullptr;  // what the logics get
-    std::atomic<bool> stopping = false;        // what IsStopping answers
-    // Answers the messages that logics send from the product's object.
+    ost::ITaskManager* taskManager = nullptr;  // for the logics
+    std::atomic<bool> stopping = false;        // result of IsStopping
+    // Handles the messages that logics send from the product's object.
     std::function<tuva::result_t(ost::MessageClass, ost::MessageId)> onMessage;
 
 private:
@@ -171,7 +169,7 @@ private:
     host::PersistentStorages storages_{u"C:\\Storages", tracer};
     std::map<tuva::InterfaceId, Fake> fakes_;
     std::vector<const product_platform::LogicRegistryRecord*> records_;
-    product_platform::Package registered_;  // of these
+    product_platform::Package registered_;  // contains `records_`
     std::vector<const product_platform::Package*> packages_;
     std::shared_ptr<product_platform::factory_container> container_;
     tuva::InterfacePtr<tuva::IServiceLocator> decorator_;

@@ -20,10 +20,10 @@ public:
 
     struct Request {
         std::string method;
-        std::string path;    // a proxy gets the whole URL, or "host:port" with CONNECT
+        std::string path;    // the whole URL for a proxy, or "host:port" for CONNECT
         std::string target;  // with the query
-        Headers headers;     // by their names in lower case
-        std::string body;    // its first 4 MB
+        Headers headers;     // with names in lower case
+        std::string body;    // first 4 MB
         std::uint64_t bodySize = 0;
     };
 
@@ -32,8 +32,8 @@ public:
         std::string body;
         std::string contentType = "text/plain";
         Headers headers;
-        // Instead of the body: `length` bytes are announced, and `stream` gives those from an offset on. When
-        // it gives none, the connection is cut.
+        // Instead of `body`, `stream` returns the content from an offset on, `length` bytes in total. An
+        // empty piece cuts the connection.
         std::uint64_t length = 0;
         std::function<std::string(std::uint64_t offset)> stream;
     };
@@ -41,21 +41,22 @@ public:
         return {.status = status, .headers = {{"Location", location}}};
     }
 
-    // "http://name" or "https://name", with a port or without.
+    // `origin` is "http://name" or "https://name", with or without a port.
     explicit LoopbackServer(const std::string& origin);
-    // It shows this chain, its own certificate first. Whom the machine trusts is up to the test.
+    // Sends this chain, with its own certificate first. The test decides whom the machine trusts.
     LoopbackServer(const std::string& origin, const std::vector<Certificate>& chain);
     ~LoopbackServer();
 
-    // Handlers run on threads of the server. The path "*" gets what no other one does; else that is a 404.
+    // Handlers run on the server's threads. The path "*" handles all other requests; by default, they get a
+    // 404.
     using Handler = std::function<Reply(const Request&)>;
     void On(const std::string& path, Handler handler);
     void On(const std::string& path, Reply reply);
 
-    // For a handler or a stream: the server is silent until Release, or its end.
+    // In a handler or stream, blocks the reply until Release or the end of the server.
     void Hold();
-    void AwaitHeld();  // until one of them waits there
-    void Release();    // those that wait now
+    void AwaitHeld();  // waits until a reply is blocked
+    void Release();    // only replies that are blocked now
 
     std::vector<Request> requests() const;
     std::uint16_t port() const;

@@ -7,7 +7,7 @@
 #include "winapi/machine.h"
 #include "winapi/machine/system.h"
 
-// A machine that everybody lets go of again, and what was traced on it.
+// A machine that must have no open handles at the end, and its traces.
 struct MachineFixture : testing::Test {
     MachineFixture() { tuva::InstallModuleTracer(tracer); }
     ~MachineFixture() override {

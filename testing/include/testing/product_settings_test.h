@@ -1,4 +1,4 @@
-// A LogicTest whose host keeps the user's settings, and tells of their changes.
+// A LogicTest whose host stores the user's settings and reports their changes.
 //
 //   Change([](auto& settings) { settings.killSwitchEnabled = true; });
 #pragma once
@@ -22,7 +22,7 @@ protected:
     void Change(const std::function<void(ProductSettings&)>& change) {
         tuva::Check(UpdateProductSettings(*locator, change));
     }
-    // Reading and changing them answers 0x8000004C from now on.
+    // From now on, reading and changing settings returns 0x8000004C.
     void LoseSettings() { Put<tuva::IServiceManager>(MakeServices()); }
 
 private:

@@ -1,10 +1,10 @@
-// A LogicTest with the real scheduler and the host's task manager behind it. Schedules fire when Settle or
-// Advance finds them due, without the startup event, and survive Restart.
+// A LogicTest with the real scheduler and the host's task manager. Settle and Advance fire due schedules,
+// even without the startup event. Schedules survive Restart.
 //
 //   struct CleanUpTest : vesp::ScheduleTest { ... };
 //
 //   EXPECT_EQ(DueIn(kCleanUp), 1min);
-//   Advance(1min);                          // the logic has had its event, and its tasks have run
+//   Advance(1min);                          // fires the event, and waits for the logic's tasks
 #pragma once
 
 #include <optional>
@@ -23,7 +23,7 @@ protected:
     void Settle() override;
     void Restart() override;
 
-    // The time until its next run, in whole seconds; empty when there is no such schedule.
+    // Returns the time until the next run in whole seconds, or `std::nullopt` for unknown schedules.
     std::optional<std::chrono::seconds> DueIn(std::uint32_t id);
 
     std::optional<host::OstrelFramework> framework;

@@ -1,4 +1,4 @@
-// An update of the user interface's files, as its maker prepares it.
+// An update of the user interface's files, as the vendor prepares it.
 #pragma once
 
 #include <map>
@@ -7,16 +7,16 @@
 
 namespace vesp {
 
-using NamedFiles = std::map<std::string, std::string>;  // contents by their names
+using NamedFiles = std::map<std::string, std::string>;  // contents by name
 
 std::string MakeZip(const NamedFiles& files);
-std::string Sha256(std::string_view bytes);  // in hexadecimal, small letters
+std::string Sha256(std::string_view bytes);  // in lower-case hexadecimal
 
 struct UiUpdate {
     std::string Archive() const { return MakeZip(newFiles); }
-    std::string Index() const;  // index.json
+    std::string Index() const;  // contents of index.json
 
-    NamedFiles oldFiles;  // that it is made for
+    NamedFiles oldFiles;  // to which the update applies
     NamedFiles newFiles;
     std::string source = "https://ui.norvane.example/data.zip";
     std::string rules = "[]";

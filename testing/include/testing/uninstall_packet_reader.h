@@ -1,4 +1,4 @@
-// An uninstall packet, read as the reputation network would. Throws for what is none.
+// Reads an uninstall packet as the reputation network would. Throws if it isn't valid.
 #pragma once
 
 #include "bl/statistics/uninstall_event.h"

@@ -1,4 +1,4 @@
-// For upgraders of stored data: an old installation and a new one.
+// Fixture for upgraders, with an old and a new installation.
 #pragma once
 
 #include "bl/partner/bundle_storage.h"
@@ -8,7 +8,7 @@
 
 namespace vesp {
 
-// An installation whose storages stand in a folder.
+// An installation with its storages in a folder.
 class StoredData final : public tuva::Implements<tuva::IPersistentDataSet> {
 public:
     StoredData(const tuva::string16_t& folder, tuva::InterfacePtr<tuva::ITracer> tracer)
@@ -43,7 +43,7 @@ struct UpgraderTest : LogicTest {
             locator->GetInterface(tuva::IPersistentStorageUpgrader::kIid, Code(upgrader), object.PutVoid()));
         return object->Upgrade(before.get(), now.get());
     }
-    // "A/x" is the value x of the node A.
+    // "A/x" is the value x in the node A.
     static void Fill(StoredData& installation, tuva::ClassId service,
                      std::initializer_list<std::string_view> paths) {
         tuva::InterfacePtr<tuva::IStorage> root;

@@ -1,5 +1,5 @@
-// The story runs in a process of its own, which stands still before some of its writes. What is on the disk
-// then is what a kill would leave.
+// Runs the story in its own process, which is paused before some of its writes. What is then on disk is what
+// a kill would leave.
 #include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -61,15 +61,15 @@ struct KillTest : testing::Test {
     const fs::path folder = testing::TempDir() + "vesp-story-" + std::to_string(getpid());
 };
 
-// All moments take minutes: VESP_THOROUGH=1 asks for that.
-TEST_F(KillTest, AfterAKillAtAnyMomentTheNextStartHasAllThatWasAcknowledged) {
+// Testing every moment takes minutes, so it needs VESP_THOROUGH=1.
+TEST_F(KillTest, KeepsAcknowledgedChangesAfterAKillAtAnyMoment) {
     const int nthWrite = std::getenv("VESP_THOROUGH") ? 1 : 60;
     void* const shared =
         mmap(nullptr, sizeof(Progress), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     Progress& progress = *new (shared) Progress();
     const pid_t story = fork();
     if (story == 0) {
-        prctl(PR_SET_PDEATHSIG, SIGKILL);  // nobody else would let it go on
+        prctl(PR_SET_PDEATHSIG, SIGKILL);  // don't leave it paused if the test is killed
         Life(folder / "alive").LiveStandingStillBeforeEach(nthWrite, progress);
         _exit(HasFailure());
     }
@@ -88,7 +88,7 @@ TEST_F(KillTest, AfterAKillAtAnyMomentTheNextStartHasAllThatWasAcknowledged) {
         SCOPED_TRACE("killed at moment " + std::to_string(moment) + ", after " +
                      std::to_string(moments[moment].linesDone) + " lines");
         Life(folder / std::to_string(moment)).StartAfterKill(moments[moment]);
-        std::cout << '.' << std::flush;  // it doesn't hang
+        std::cout << '.' << std::flush;  // shows progress
     }
 }
 

@@ -1,4 +1,4 @@
-// A month on the clock, in which nobody out there answers.
+// A month in which no server responds.
 #include "story.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
@@ -31,7 +31,7 @@ struct MonthTest : StoryTest {
         for (; time.count() > 0; time -= step) {
             machine.clock().Advance(step);
             ASSERT_TRUE(host().Settle(30s));
-            std::cout << "." << std::flush;  // it doesn't hang
+            std::cout << "." << std::flush;  // shows progress
         }
     }
 
@@ -43,7 +43,7 @@ struct MonthTest : StoryTest {
     }
 };
 
-TEST_F(MonthTest, NothingGrowsAndNoServerIsAskedTooOften) {
+TEST_F(MonthTest, KeepsResourceUseConstantAndRequestsRare) {
     Start();
     for (const char* line :
          {"portal login ann open-sesame", "wifi protect ask", "wifi join Cafe open", "answer start remember"})

@@ -1,4 +1,4 @@
-// Nothing that the user keeps to himself, and no packet, gets out of the story.
+// Checks that the story leaks neither the user's secrets nor network packets.
 #include <arpa/inet.h>
 #include <net/if.h>
 #include <sched.h>
@@ -23,7 +23,8 @@ std::string Read(const fs::path& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-// As texts and files may hold it: as it is, in a link, or as a part of something longer that was encoded.
+// Returns the secret as texts and files may contain it: plain, in hexadecimal, in a link, or within longer
+// Base64.
 std::vector<std::string> FormsOf(const std::string& secret) {
     const auto units = tuva::text::Cast<tuva::string16_t>(secret);
     const std::string wide(reinterpret_cast<const char*>(units.data()), 2 * units.size());
@@ -34,7 +35,7 @@ std::vector<std::string> FormsOf(const std::string& secret) {
                             ? std::string(1, c)
                             : (std::ostringstream() << '%' << std::hex << std::uppercase << int{c}).str();
     for (const std::string& bytes : {secret, wide})
-        for (std::size_t before = 0; before < 3; ++before) {  // three bytes make four letters
+        for (std::size_t before = 0; before < 3; ++before) {  // Base64 turns three bytes into four letters
             const std::string whole = std::string(before, ' ') + bytes;
             const std::string text(tuva::text::EncodeBase64(
                 {reinterpret_cast<const std::uint8_t*>(whole.data()), whole.size() / 3 * 3}));
@@ -47,7 +48,7 @@ struct SecretsTest : StoryTest {
     SecretsTest() : StoryTest({.root = folder}) {}
     ~SecretsTest() override { fs::remove_all(folder); }
 
-    // Of the archives that the maker got, and of the one on the user's desktop.
+    // Unpacks an archive that was sent to the vendor or saved on the user's desktop.
     std::string Unpacked(const std::string& archive) {
         const fs::path file = folder / "archive.zip";
         std::ofstream(file, std::ios::binary) << archive;
@@ -63,7 +64,7 @@ struct SecretsTest : StoryTest {
     static inline const fs::path folder = testing::TempDir() + "vesp-secrets-" + std::to_string(getpid());
 };
 
-TEST_F(SecretsTest, AreInNoTraceNoReportAndNoFile) {
+TEST_F(SecretsTest, KeepsSecretsOutOfTracesReportsAndFiles) {
     std::vector<std::string> secrets{"open-sesame",  "Tr0ub4dor&3", "proxy-secret",
                                      "pa55-of-anna", "pa55-of-eve", "wr0ng=gue55"};
     Start();
@@ -99,7 +100,7 @@ TEST_F(SecretsTest, AreInNoTraceNoReportAndNoFile) {
         if (entry.path().extension() == ".zip") text = Unpacked(text);
     }
     for (auto& [where, text] : texts) {
-        std::erase(text, '\0');  // UTF-16 too
+        std::erase(text, '\0');  // also finds UTF-16
         for (const std::string& secret : secrets)
             for (const std::string& form : FormsOf(secret))
                 EXPECT_EQ(text.find(form), text.npos) << secret << " as " << form << " in " << where;
@@ -108,8 +109,8 @@ TEST_F(SecretsTest, AreInNoTraceNoReportAndNoFile) {
 
 // --- Packets
 
-// Packets for elsewhere, and datagrams, with which names would be looked up. Only of this process's own
-// network.
+// Counts packets to other computers, and all datagrams, because name lookups use them. Only in this process's
+// own network.
 int CountPacketsThatLeave() {
     std::ifstream counters("/proc/self/net/snmp");
     std::map<std::string, int> values;
@@ -122,7 +123,7 @@ int CountPacketsThatLeave() {
     return values.at("Ip:OutNoRoutes") + values.at("Udp:OutDatagrams");
 }
 
-// It has nothing but the loopback device.
+// The new network has only the loopback device.
 bool MoveIntoOwnNetwork() {
     if (unshare(CLONE_NEWNET) != 0 && unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) return false;
     ifreq loopback{};
@@ -155,7 +156,7 @@ struct Life final : StoryTest {
     }
 };
 
-TEST(PacketsTest, NoneLeavesForAnywhereButLoopback) {
+TEST(PacketsTest, SendsPacketsOnlyToLoopback) {
     constexpr int kNoNetwork = 77;
     const pid_t story = fork();
     if (story == 0) {

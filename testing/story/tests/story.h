@@ -1,4 +1,4 @@
-// One user's days with the product, told once. Each test lives them in its own way.
+// The story of one user's days with the product. Each test plays it in its own way.
 #pragma once
 
 #include <fstream>
@@ -11,8 +11,8 @@ namespace host {
 
 struct Line {
     std::string command;
-    std::string answer;  // a pattern of what the console then says
-    // From then on this command shows that, whatever happens.
+    std::string answer;  // pattern for the console's answer
+    // From then on, the command `look` must always show this pattern.
     std::string look = {}, shows = {};
 };
 
@@ -65,7 +65,7 @@ inline const std::vector<Line> kStory = {
     {"reboot", ""},
 };
 
-// What the maker has on the Internet.
+// The vendor's servers on the Internet.
 class Maker {
 public:
     Maker() {
@@ -91,13 +91,13 @@ private:
         downloads_{"https://get.norvane.example"};
 };
 
-// Without those that are on their way out: the system lists them for a moment after they were joined.
+// Ignores exiting threads, which the system still lists for a moment after they were joined.
 inline int CountThreads() {
     constexpr unsigned kExiting = 4;
     int threads = 0;
     for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
         std::ifstream file(thread.path() / "stat");
-        file.ignore(1000, ')');  // the name
+        file.ignore(1000, ')');  // skips the name
         std::string skipped;
         for (int field = 0; field < 6; ++field) file >> skipped;
         unsigned flags = kExiting;
@@ -112,9 +112,9 @@ protected:
     using ProductTest::ProductTest;
     void SetUp() override { maker.emplace(); }
 
-    // As far as the program does it: what the product wants after its stop follows at once.
+    // Runs a command, and then any restart or reboot that the product requests.
     std::string Live(const std::string& command) {
-        std::cout << "." << std::flush;  // it doesn't hang
+        std::cout << "." << std::flush;  // shows progress
         std::string said = Run(command);
         using AfterStop = ServiceControl::AfterStop;
         const AfterStop next = host().serviceControl->afterStop();
@@ -133,7 +133,7 @@ protected:
             ASSERT_THAT(Live(line.command), testing::ContainsRegex(line.answer)) << line.command;
         ExpectAllKept(kStory.size());
     }
-    // What the first lines have brought about is still so.
+    // Checks that the effects of the first lines have lasted.
     void ExpectAllKept(std::size_t lines) {
         for (const Line& line : std::span(kStory).first(lines))
             if (!line.look.empty())

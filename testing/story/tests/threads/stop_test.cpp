@@ -7,14 +7,14 @@ namespace {
 using namespace std::chrono_literals;
 
 struct StopTest : StoryTest {
-    // Lets the work of the last command go on for so many traces, or to its end.
+    // Lets the last command continue for this number of traces, or until it has finished.
     void GoOn(int traces) {
         const auto reached = std::make_shared<std::atomic<bool>>(false);
         machine.Before("GetSystemTimeAsFileTime", [reached] { *reached = true; }, traces);
         while (!*reached && !host().Settle(1ms)) std::this_thread::yield();
     }
 
-    // Machine's time: this computer may be short of processors.
+    // Measures the machine's time, because this computer may be busy.
     std::chrono::milliseconds MeasureStop() {
         auto stopped = std::async(std::launch::async, [this] { Stop(); });
         auto taken = 0ms;
@@ -24,12 +24,12 @@ struct StopTest : StoryTest {
     }
 };
 
-// After each line takes minutes: VESP_THOROUGH=1 asks for that.
-TEST_F(StopTest, AtAnyMomentItEndsInTwoSecondsAndLeavesNothing) {
+// Testing after every line takes minutes, so it needs VESP_THOROUGH=1.
+TEST_F(StopTest, StopsWithinTwoSecondsAtAnyMoment) {
     const int nthLine = std::getenv("VESP_THOROUGH") ? 1 : 5;
     Start();
     Stop();
-    const auto threads = CountThreads();  // of the maker's servers
+    const auto threads = CountThreads();  // of the vendor's servers
     Start();
     for (int number = 0; const Line& line : kStory) {
         if (++number % nthLine == 0) {

@@ -3,7 +3,7 @@
 namespace host {
 namespace {
 
-TEST_F(StoryTest, EveryDayOfItGoesWellAndNothingIsLeft) {
+TEST_F(StoryTest, PlaysTheWholeStoryAndReleasesEverything) {
     maker.reset();
     const auto threads = CountThreads();
     maker.emplace();

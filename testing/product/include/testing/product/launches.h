@@ -1,4 +1,3 @@
-// The programs that the product has started.
 #pragma once
 
 #include <ranges>
@@ -9,7 +8,8 @@
 
 namespace host {
 
-// The last one in a user's session. The service's own tools start beside those, at any time.
+// Returns the last program started for a user. The service's own tools, which can start at any time, don't
+// count.
 inline winapi::Program LastLaunchForUser(winapi::Machine& machine) {
     const std::vector<winapi::Program> launches = machine.processes().Launches();
     for (const winapi::Program& program : std::views::reverse(launches))

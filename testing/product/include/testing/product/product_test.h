@@ -1,12 +1,12 @@
-// The whole product: the real host with the real module on a fresh machine, used through its console.
+// The whole product: the real host and module on a fresh machine, controlled through the console.
 //
 //   using LocaleTest = host::ProductTest;
-//   TEST_F(LocaleTest, IsKept) {
-//       Start();                                    // before it: set up `machine`, change `host()`
-//       EXPECT_EQ(Run("locale de"), "The product speaks de.\n");
+//   TEST_F(LocaleTest, KeepsTheLanguageAfterRestart) {
+//       Start();                                    // first, set up `machine` and change `host()`
+//       EXPECT_EQ(Run("locale de"), "The product's language is de.\n");
 //       Restart();
 //       EXPECT_THAT(Run("locale"), HasSubstr("de"));
-//   }                                               // stops it, and fails if an object of the module is left
+//   }                                               // stops it, and fails if the module left objects behind
 #pragma once
 
 #include <gmock/gmock.h>
@@ -28,16 +28,16 @@ protected:
     ~ProductTest() override;
     void TearDown() override { Stop(); }
 
-    // These answer what the console said since the last of them, each line with its "\n".
-    std::string Start();                         // throws when the product doesn't
-    std::string Run(std::string_view line);      // and settles; "clock +2h" moves the time
-    std::string RunLong(std::string_view line);  // a command that takes its time, as a wrong password does
-    std::string Settle();                        // all tasks, due timers and due schedules have run
-    std::string Await(std::string_view text);    // until the console has said it: for what other threads do
+    // These functions return the console's output since the previous call, each line with its "\n".
+    std::string Start();                         // throws if the start fails
+    std::string Run(std::string_view line);      // also settles; "clock +2h" moves the time
+    std::string RunLong(std::string_view line);  // for commands that take time, such as a wrong password
+    std::string Settle();                        // waits for all tasks, due timers and due schedules
+    std::string Await(std::string_view text);    // until the console prints it; for output from other threads
     std::string Restart() { return Stop(), Start(); }
     void Stop();
 
-    // Of this run of the service process, or after Stop of the next one.
+    // Of the current run of the service process or, after Stop, the next one.
     Host& host();
     Console& console();
     template <class I>
@@ -48,7 +48,7 @@ protected:
 
     winapi::Machine machine;
     World world;
-    // A test may add one of its own, before the host is made.
+    // A test can add its own before the host is created.
     std::vector<const Package*> packages{AllPackages().begin(), AllPackages().end()};
 
 private:
