@@ -15,7 +15,7 @@ std::string_view TrimLeft(std::string_view text) {
     return text;
 }
 
-// Reads `= value` or `= "value"`; empty when there is no value.
+// Reads `= value` or `= "value"`. Empty without a value.
 std::string_view ReadValue(std::string_view text) {
     text = TrimLeft(text);
     if (!text.starts_with('=')) return {};
@@ -46,7 +46,7 @@ std::string GetCharsetFromHtmlMeta(std::string_view page) {
         const std::size_t begin = tag + 1;
         tag = lower.find('>', begin);
         if (tag == kNone) return {};
-        // The last name with a value counts: a tag may speak of character sets before it names one.
+        // Take the last `charset` with a value: earlier ones may only be part of a text.
         const std::string_view attributes = std::string_view(lower).substr(begin, tag - begin);
         for (std::size_t name = attributes.rfind(kName); name != kNone;
              name = attributes.substr(0, name).rfind(kName)) {

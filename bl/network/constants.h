@@ -1,9 +1,9 @@
-// Values of this folder that are the product's choice.
+// Values that only this folder uses.
 #pragma once
 
 namespace bl::network {
 
-// Probed where the update configuration lists no site.
+// Probed if the update configuration lists no sites.
 inline constexpr const char16_t* kDefaultPingUrls[] = {u"https://www.norvane.example",
                                                        u"http://support.norvane.example"};
 

@@ -1,5 +1,5 @@
-// Keeps the product's tasks off a paid connection, if the user wishes so. When that has let the bases grow
-// old, he is asked once whether to update them anyway.
+// Suppresses tasks on paid connections if the user wants that. If the bases become outdated, asks once
+// whether to update them anyway.
 #include "bl/network/cost_aware_networking.h"
 
 #include "bl/core/lifecycle.h"
@@ -75,7 +75,7 @@ public:
     result_t OnSetSettings(const ost::Serializable& settings) override {
         return Guarded([&] {
             const auto* const product = ost::Cast<ost::cBLSettings>(&settings);
-            if (!product) return;  // the base record alone says nothing of it
+            if (!product) return;  // the base record lacks this setting
             const bool limit = product->limitTrafficOnMeteredConnections != 0;
             TUVA_TRACE(tracer(), 700) << "Use limitTrafficOnMeteredConnections = " << limit;
             if (limitTraffic_.exchange(limit) != limit) watcher_.PushUpdate(true);
@@ -95,12 +95,12 @@ public:
     result_t OnGoingToStop() override {
         return Guarded([&] { watcher_.Stop(); });
     }
-    void Shutdown() override { watcher_.Stop(); }  // a start that fails has no going-to-stop
+    void Shutdown() override { watcher_.Stop(); }  // after a failed start, OnGoingToStop isn't called
 
 private:
     IResourceSavingTaskManager& Tasks() { return Get<IResourceSavingTaskManager>(); }
 
-    // On the watcher's thread.
+    // Called on the watcher's thread.
     void OnCost(NetworkCostType type, bool force) {
         const bool paid = type == NetworkCostType::Fixed || type == NetworkCostType::Variable;
         const PaidStatus status = paid ? PaidStatus::Paid : PaidStatus::NotPaid;
@@ -118,7 +118,7 @@ private:
         Fire(&ICostAwareNetworkingEvent::OnPaidStatusChanged, status);
     }
 
-    // Not while the update that he agrees to would be refused too.
+    // Don't ask if the update would be refused, too.
     bool ShouldAsk() {
         if (paidStatus_ == PaidStatus::NotPaid) return false;
         std::map<tuva::string8_t, result_t> modes;
@@ -127,7 +127,7 @@ private:
         return modes.empty() && IsAvBasesTooOld();
     }
 
-    // Bases without a date are.
+    // Bases without a date count as too old.
     bool IsAvBasesTooOld() {
         auto* const provider = Find<tuva::IAVBasesInfoProvider2>();
         tuva::BasesInfo bases{.date = tuva::DateTime(0)};
@@ -158,7 +158,7 @@ private:
     const bool supported_ = IsSupported(*context().locator);
     std::atomic<PaidStatus> paidStatus_ = PaidStatus::Unknown;
     std::atomic<bool> limitTraffic_ = true;
-    std::atomic<bool> asked_ = false;  // about this paid connection, or being asked
+    std::atomic<bool> asked_ = false;  // about the current paid connection
     NetworkCostWatcher watcher_{tracer(), [this](NetworkCostType type, bool force) { OnCost(type, force); }};
 };
 

@@ -1,4 +1,3 @@
-// Finds and removes the lines of the hosts file that redirect the maker's sites.
 #include <algorithm>
 
 #include "bl/core/logic.h"
@@ -22,7 +21,7 @@ using tuva::string8_t;
 constexpr char16_t kHostsFile[] = u"%SystemRoot%\\system32\\drivers\\etc\\hosts";
 constexpr char16_t kBlanks[] = u" \t";
 
-// Without scheme, port and path, in lower case.
+// Returns the host in lower case, without scheme, port, and path.
 string16_t NormalizeHost(std::u16string_view text) {
     if (const std::size_t scheme = text.find(u"://"); scheme != text.npos) text.remove_prefix(scheme + 3);
     string16_t host(text.substr(0, text.find_first_of(u"/:")));
@@ -30,7 +29,7 @@ string16_t NormalizeHost(std::u16string_view text) {
     return host;
 }
 
-// The first name after the address; empty without one.
+// Returns the first name after the address, or an empty text.
 string16_t ParseHostsLine(std::u16string_view line) {
     line = line.substr(0, line.find(u'#'));
     const std::size_t address = line.find_first_not_of(kBlanks);
@@ -40,7 +39,7 @@ string16_t ParseHostsLine(std::u16string_view line) {
     return NormalizeHost(line.substr(0, line.find_first_of(u" \t\r\n")));
 }
 
-// Also of a parent domain. A name without a dot is one of the user's own network.
+// Parent domains match, too, but a name without a dot belongs to the user's own network.
 bool Redirects(const string16_t& name, const string16_t& protectedHost) {
     return name == protectedHost || (name.find(u'.') != name.npos && protectedHost.ends_with(u'.' + name));
 }
@@ -52,7 +51,7 @@ tuva::InterfacePtr<File> Open(std::u16string_view path, std::uint32_t mode, Disp
     return tuva::Make<File>(std::move(file));
 }
 
-// Whatever fails, the file keeps its old content; the new one inherits its security.
+// If this fails, the file keeps its old content. Its permissions never change.
 void ReplaceContent(const string16_t& path, std::string_view content) {
     const string16_t fresh = path + u".cured";
     result_t result = WriteAll(*Open(fresh, kWrite, Disposition::CreateAlways), content);
@@ -92,7 +91,7 @@ private:
     struct Findings {
         string16_t path;
         tuva::vector_t<string16_t> badLines;
-        string8_t rest;  // all other lines, byte for byte
+        string8_t rest;  // all other lines, unchanged
     };
 
     Findings Examine() {
@@ -139,7 +138,7 @@ private:
         string8_t content;
         tuva::Check(file->GetSize(size));
         tuva::Check(ReadAll(*file, content));
-        tuva::Check(content.size() == size);  // a cure would cut off what was not read
+        tuva::Check(content.size() == size);  // curing would delete an unread part
         return content;
     }
 };

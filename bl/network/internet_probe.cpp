@@ -26,7 +26,7 @@ struct PingTarget {
 std::optional<PingTarget> ParsePingUrl(std::string_view url) try {
     const tuva::network::UrlParts parts = tuva::network::SplitUrl(url);
     std::string_view host = parts.host;
-    if (host.starts_with('[')) host = host.substr(1, host.size() - 2);  // no resolver takes the brackets
+    if (host.starts_with('[')) host = host.substr(1, host.size() - 2);  // resolvers reject the brackets
     if (host.empty()) return std::nullopt;
     if (parts.port.empty()) return {{host, tuva::text::EqualsIgnoreCase(parts.scheme, "https") ? 443u : 80u}};
     return {{host, tuva::text::LeadingNumber<std::uint32_t>(tuva::text::Cast<tuva::string16_t>(parts.port))}};
@@ -119,7 +119,7 @@ bool InternetProbe::PingAddress(std::string_view host, std::uint32_t port) {
     return false;
 }
 
-// --- Names --------------------------------------------------------------------------------------------
+// --- Name resolution ----------------------------------------------------------------------------------
 
 result_t InternetProbe::ResolveIpAddress(std::string_view host, Addresses& addresses) {
     if (Succeeded(ResolveHostByDnsClient(host, addresses))) return tuva::sOk;
@@ -176,7 +176,7 @@ bool InternetProbe::TryTcpConnect(const sockaddr_storage& address) const {
     const winapi::SOCKET socket = winapi::socket(address.family(), winapi::kSockStream, 0);
     if (!tuva::Expect(tracer_, socket != winapi::INVALID_SOCKET, "sock != (SOCKET)(~0)")) return false;
 
-    // A socket that blocks would hold up the stop.
+    // A blocking socket would delay the stop.
     winapi::ULONG nonBlocking = 1;
     const bool begun = winapi::ioctlsocket(socket, winapi::kFionbio, &nonBlocking) == 0 &&
                        (winapi::connect(socket, &address, sizeof(address)) == 0 ||
@@ -187,7 +187,7 @@ bool InternetProbe::TryTcpConnect(const sockaddr_storage& address) const {
     return connected;
 }
 
-// The system's own time-out ends a hopeless attempt.
+// The system ends attempts that get no response.
 bool InternetProbe::WaitForConnect(winapi::SOCKET socket) const {
     for (;;) {
         winapi::fd_set readable, writable, failed;

@@ -1,4 +1,4 @@
-// Finds out whether the Internet is there, by connecting to the maker's sites or to the proxy before them.
+// Checks the Internet connection by connecting to the vendor's sites, or to the proxy.
 #pragma once
 
 #include <atomic>
@@ -10,10 +10,11 @@
 
 namespace bl::network {
 
-// For any thread. Every probe gives up within a second after `terminate` is set.
+// Thread-safe. `terminate` ends connection attempts within a second, but not name resolution or proxy
+// detection.
 class InternetProbe {
 public:
-    // Throws when nobody serves the settings.
+    // Throws without INetDetectSettings.
     InternetProbe(tuva::IServiceLocator& locator, tuva::ITracer* tracer,
                   const tuva::windows::Event& terminate);
     ~InternetProbe();

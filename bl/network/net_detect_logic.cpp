@@ -1,4 +1,4 @@
-// Owns the network detector, and tells its news in order, off the detector's thread.
+// Owns the network detector, and reports its events in order, on another thread.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "net_detector.h"
@@ -15,7 +15,7 @@ using tuva::result_t;
 
 using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<INetDetectEvents>>;
 
-// Its Subscribe looks like that of all other subscribers; the logic needs two.
+// Renames Subscribe, because the logic has another function with this signature.
 struct OstrelSubscription : IOstrelNetDetectSubscription {
     result_t Subscribe(INetDetectEvents* sink) final { return SubscribeOstrel(sink); }
     virtual result_t SubscribeOstrel(INetDetectEvents* sink) = 0;
@@ -43,7 +43,7 @@ public:
         tuva::Check(SetNetDetect(CreateNetDetector(*this->context().locator, *tracer(), terminate_).get()));
     }
 
-    // --- The detector
+    // --- Detector
 
     result_t Subscribe(std::uint32_t type) override { return Ask(&INetDetect::Subscribe, type); }
     result_t Unsubscribe(std::uint32_t type) override { return Ask(&INetDetect::Unsubscribe, type); }
@@ -51,7 +51,7 @@ public:
 
     result_t SetNetDetect(INetDetect* replacement) override {
         return Guarded([&] {
-            InterfacePtr<INetDetect> detector(replacement);  // the old one goes in it, after the lock
+            InterfacePtr<INetDetect> detector(replacement);  // releases the old detector after the lock
             const auto notifier = detector.As<INetDetectNotifier>();
             if (!notifier) throw tuva::BadQueryInterfaceException(INetDetectNotifier::kIid);
             tuva::Check(notifier->SetNotifyCallback([weak = GetWeakSelf()](NetDetectStatus status) {
@@ -95,12 +95,12 @@ public:
         if (std::exchange(ostrelSubscribed_, false)) std::ignore = Subscribers::Unsubscribe(proxy.get());
         std::ignore = free_.Set();
         lock.unlock();
-        // It waits for a running call, which may be on its way into this logic.
+        // Outside the lock: this waits for a running call, which may need the lock.
         if (proxy) proxy->Detach();
         return tuva::sOk;
     }
 
-    // --- The product's life
+    // --- Lifecycle
 
     result_t OnGoingToStop() override {
         std::unique_lock lock(generalLock_);
@@ -111,7 +111,7 @@ public:
         return Unsubscribe();
     }
 
-    // After a failed start nobody announces the stop, and the detector holds the logic that sets it up.
+    // After a failed start, OnGoingToStop isn't called, and the detector would keep other logics alive.
     void Shutdown() override {
         std::ignore = OnGoingToStop();
         Logic::Shutdown();
@@ -132,12 +132,12 @@ private:
     }
 
     tuva::windows::Event free_;  // set while the older framework has no subscriber
-    // Of our own detector, which a caller may hold longer than this logic lives.
+    // Stops the product's own detector, which callers may hold longer than this logic lives.
     const std::shared_ptr<tuva::windows::Event> terminate_ = std::make_shared<tuva::windows::Event>();
 
-    // Under the general lock.
+    // Guarded by `generalLock_`:
     InterfacePtr<INetDetect> detector_;
-    InterfacePtr<NetDetectEventsProxy> proxy_;  // the last one stays: every Unsubscribe waits for its call
+    InterfacePtr<NetDetectEventsProxy> proxy_;  // kept, so that Unsubscribe can always wait for its call
     bool ostrelSubscribed_ = false;
     bool stopped_ = false;
 };

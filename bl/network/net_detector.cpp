@@ -1,7 +1,7 @@
-// Decides, on a thread of its own, whether there is a network and whether it reaches the Internet.
+// Checks on its own thread whether there is a network and an Internet connection.
 //
-// The thread sleeps until the system reports a change or somebody subscribes. Only while the Internet is
-// missing does a timer make it look again. While it can't ask the system, it tries to every few seconds.
+// The thread sleeps until the system reports a change or a subscriber is added. A timer repeats the check
+// only while the Internet is unavailable. Without reports from the system, the thread polls.
 #include "net_detector.h"
 
 #include <mutex>
@@ -21,7 +21,7 @@ using tuva::windows::Event;
 
 constexpr std::uint32_t kRecheckDelayMs = 180'000;
 constexpr std::uint32_t kIdentityLifeMs = 30'000;
-// Without the network list manager.
+// Polling periods without the network list manager.
 constexpr std::uint32_t kPollWithoutNetworkMs = 3000;
 constexpr std::uint32_t kPollMs = 10'000;
 
@@ -38,7 +38,7 @@ const char* NameOf(std::uint32_t type) {
     return type == INetDetect::kInternet ? "Internet" : "Net";
 }
 
-// -1 when the system can't tell.
+// Returns -1 if the system can't tell.
 int CountActiveRasConnections(tuva::ITracer* tracer) {
     using namespace winapi;
     constexpr int kRetries = 5;
@@ -118,7 +118,7 @@ public:
         return tuva::Guarded(tracer(), [&] {
             std::scoped_lock lock(lock_);
             Initialize();
-            StartThread();  // first: who gets a failure is no subscriber
+            StartThread();  // first, because this may fail
             ++SubscribersOf(type);
             TUVA_TRACE(tracer(), 700) << "New subscriber on " << NameOf(type);
             std::ignore = recheck_.Set();
@@ -144,7 +144,7 @@ public:
         return tuva::Guarded(tracer(), [&] {
             std::unique_lock lock(lock_);
             Initialize();
-            // Where nobody watches the connection, the probe alone decides.
+            // Without subscribers, only the probe decides.
             const Findings known = published_.value_or(Findings{kAvailable, kLanFlag});
             lock.unlock();
             TUVA_TRACE(tracer(), 700) << "Call to IsInetAvailable";
@@ -156,17 +156,17 @@ public:
     }
 
 private:
-    // What the detection thread keeps from one cycle to the next.
+    // The detection thread's state between cycles.
     struct Watch {
         std::optional<MultithreadedApartment> apartment;
-        std::unique_ptr<VistaNetDetector> system;  // null: the thread polls
+        std::unique_ptr<VistaNetDetector> system;  // null while the thread polls
         std::optional<winapi::DWORD> impersonatedAt;
         Findings last;
     };
 
     tuva::ITracer* tracer() const { return tracer_.get(); }
 
-    // --- Under the lock
+    // --- Callers hold `lock_`
 
     std::uint32_t& SubscribersOf(std::uint32_t type) {
         return type == kInternet ? internetSubscribers_ : networkSubscribers_;
@@ -187,7 +187,7 @@ private:
         winapi::SetThreadDescription(thread_.handle().get(), kNetDetectorThread);
     }
 
-    // Only what is watched stays true.
+    // Drops findings without subscribers: nothing updates them.
     void Publish(std::optional<Findings> findings) {
         if (findings && internetSubscribers_ == 0) findings->internet = kNotEvaluated;
         published_ = internetSubscribers_ != 0 || networkSubscribers_ != 0 ? findings : std::nullopt;
@@ -200,7 +200,7 @@ private:
         Watch watch;
         const winapi::HANDLE wanted[] = {terminate_->get(), run_.get()};
         while (winapi::WaitForMultipleObjects(2, wanted, winapi::FALSE, winapi::INFINITE) == 1) {
-            std::uint32_t pause = kPollMs;  // a cycle that failed is tried again, whatever the system reports
+            std::uint32_t pause = kPollMs;  // a failed cycle is repeated even without changes
             std::ignore = tuva::Guarded(tracer(), [&] { pause = RunCycle(watch); });
             const winapi::HANDLE news[] = {terminate_->get(), recheck_.get(),
                                            watch.system ? watch.system->changed() : winapi::HANDLE{}};
@@ -210,7 +210,7 @@ private:
         TUVA_TRACE(tracer(), 700) << "DetectionThread finished";
     }
 
-    // Answers how long to wait for news.
+    // Returns how long to wait for changes, in ms.
     std::uint32_t RunCycle(Watch& watch) {
         if (recheck_.Wait(0) == tuva::sOk) {
             std::ignore = recheck_.Reset();
@@ -228,7 +228,7 @@ private:
         const bool detectInternet = internetSubscribers_ != 0;
         lock.unlock();
         const Findings now = Evaluate(watch.system.get(), detectInternet);
-        if (IsTerminated()) return 0;  // a probe that was given up says nothing
+        if (IsTerminated()) return 0;  // an aborted probe has no valid result
         lock.lock();
         Publish(now);
         lock.unlock();
@@ -314,7 +314,7 @@ private:
         if (eventsRefused_) return true;
         InterfacePtr<tuva::IEnvironment> environment;
         if (Failed(TUVA_TRY(tracer(), GetInterfaceNoThrow(*locator_, environment)))) return false;
-        tuva::string16_t value;  // a name that the host doesn't know comes back as it is
+        tuva::string16_t value;  // unknown names are returned unchanged
         return environment->ExpandEnvironmentVars(kSwitch, value) == tuva::sOk && value != u"0" &&
                value != kSwitch;
     }
@@ -329,19 +329,19 @@ private:
     const InterfacePtr<tuva::IServiceLocator> locator_;
     const InterfacePtr<tuva::ITracer> tracer_;
     const std::shared_ptr<const Event> terminate_;
-    std::atomic<bool> eventsRefused_ = false;  // no change would be heard of: online for good
+    std::atomic<bool> eventsRefused_ = false;  // without events, always reports being online
 
-    // Set once, under the lock.
+    // Set only once, under `lock_`:
     Event run_, recheck_;
     const InterfacePtr<Recheck> onTimer_ = tuva::Make<Recheck>(tracer(), recheck_);
     InterfacePtr<tuva::ITimer> timer_;
-    std::optional<InternetProbe> probe_;  // the last step of the initialization
+    std::optional<InternetProbe> probe_;  // set last, when the rest is initialized
     tuva::windows::Thread thread_;
 
     std::mutex lock_;  // guards the rest
     std::function<void(NetDetectStatus)> callback_;
     std::uint32_t networkSubscribers_ = 0, internetSubscribers_ = 0;
-    std::optional<Findings> published_;  // by the thread's last cycle
+    std::optional<Findings> published_;  // from the thread's last cycle
 };
 
 }  // namespace

@@ -8,8 +8,8 @@
 
 namespace bl::network {
 
-// Also serves INetDetectNotifier. Its last release ends its thread, and must not come from its callback. A
-// caller that waits for a probe holds it too: he is sent home by `terminate`.
+// Also implements INetDetectNotifier. The last release waits for the detector's thread, so it must not come
+// from the callback. Callers that wait for a probe hold references; `terminate` ends their wait.
 tuva::InterfacePtr<INetDetect> CreateNetDetector(tuva::IServiceLocator& locator, tuva::ITracer& tracer,
                                                  std::shared_ptr<const tuva::windows::Event> terminate);
 

@@ -19,7 +19,6 @@ tuva::trace::WriteHex32 Traced(HRESULT result) {
     return {static_cast<std::uint32_t>(result)};
 }
 
-// Traces a call that failed.
 bool Worked(tuva::ITracer* tracer, const char* call, HRESULT result) {
     if (result >= 0) return true;
     const DWORD error = GetLastError();
@@ -27,7 +26,7 @@ bool Worked(tuva::ITracer* tracer, const char* call, HRESULT result) {
     return false;
 }
 
-// Throws when there is none.
+// Throws on failure or null.
 template <class Owner, class T>
 ComPtr<T> Fetch(tuva::ITracer* tracer, const char* call, Owner& owner, HRESULT (Owner::*get)(T**)) {
     T* object = nullptr;
@@ -48,7 +47,7 @@ HRESULT GetNetworkInformation(ComPtr<INetworkInformationStatics>& network) {
     return result;
 }
 
-// The system may call it after its removal; by then it leads nowhere.
+// The system may call the handler after its removal. Such calls do nothing.
 class NetworkStatusChangedHandler final : public ComObject<NetworkStatusChangedEventHandler> {
 public:
     explicit NetworkStatusChangedHandler(NetworkCostWatcher& watcher) : watcher_(&watcher) {}
@@ -68,7 +67,7 @@ private:
     NetworkCostWatcher* watcher_;
 };
 
-// Keeps the handler registered, where the system lets it.
+// Keeps the handler registered. A failure is only traced.
 class Registration {
 public:
     Registration(tuva::ITracer* tracer, INetworkInformationStatics& network,
@@ -100,7 +99,7 @@ result_t NetworkCostWatcher::CreateEvents() {
 void NetworkCostWatcher::Start() {
     const std::scoped_lock lock(threadLock_);
     if (thread_.handle()) return;
-    // They stay loaded.
+    // These libraries are never unloaded.
     const bool libraryLoaded = LoadLibraryW(u"api-ms-win-core-winrt-l1-1-0.dll") != HMODULE{} &&
                                LoadLibraryW(u"api-ms-win-core-winrt-string-l1-1-0.dll") != HMODULE{};
     if (!TUVA_EXPECT(tracer_, libraryLoaded)) return;
@@ -127,7 +126,7 @@ void NetworkCostWatcher::PushUpdate(bool force) {
     std::ignore = update_.Set();
 }
 
-// --- On the thread --------------------------------------------------------------------------------------
+// --- On the watcher's thread ----------------------------------------------------------------------------
 
 result_t NetworkCostWatcher::UpdateNetworkStateThread() {
     TUVA_TRACE(tracer_, 700) << "UpdateNetworkStateThread started";
@@ -153,7 +152,7 @@ result_t NetworkCostWatcher::Watch(INetworkInformationStatics& network) {
     const ComPtr<NetworkStatusChangedHandler> eventHandlerProxy(new (std::nothrow)
                                                                     NetworkStatusChangedHandler(*this));
     if (!tuva::Expect(tracer_, eventHandlerProxy != nullptr, "eventHandlerProxy")) return tuva::eOutOfMemory;
-    // Before the first reading: a change in between would go unnoticed.
+    // Register before the first reading, so that no change is missed.
     const Registration registration(tracer_, network, *eventHandlerProxy);
     UpdateNetworkState(network, false);
     return WorkOffUpdates(network);
@@ -185,7 +184,7 @@ bool NetworkCostWatcher::PopUpdate(bool& force) {
     return true;
 }
 
-// Without a network, too, nothing changes.
+// Reports nothing on failure or without a network.
 void NetworkCostWatcher::UpdateNetworkState(INetworkInformationStatics& network, bool force) {
     TUVA_TRACE(tracer_, 700) << "UpdateNetworkState started";
     forcePending_ |= force;

@@ -1,5 +1,5 @@
-// Reads what the connection costs, on a thread of its own: at its start, whenever the system reports a
-// change, and when it is asked to. In between the thread sleeps.
+// Reads the cost of the connection on its own thread: at the start, after changes that the system reports,
+// and on request.
 #pragma once
 
 #include <deque>
@@ -14,17 +14,17 @@ namespace bl::network {
 
 class NetworkCostWatcher {
 public:
-    // On the thread, after every reading that worked.
+    // Called on that thread after each successful reading.
     using OnCost = std::function<void(winapi::NetworkCostType type, bool force)>;
 
     NetworkCostWatcher(tuva::ITracer* tracer, OnCost onCost) : tracer_(tracer), onCost_(std::move(onCost)) {}
     ~NetworkCostWatcher() { Stop(); }
 
-    tuva::result_t CreateEvents();  // before all else
-    void Start();                   // failures are in the trace
-    void Stop();                    // returns when the thread has ended
+    tuva::result_t CreateEvents();  // must be called first
+    void Start();                   // traces failures
+    void Stop();                    // waits until the thread has ended
 
-    // Asks for a reading, also before the start. `force` is handed on with it.
+    // Requests a reading, even before the start, and passes `force` to the callback.
     void PushUpdate(bool force);
 
 private:
@@ -39,7 +39,7 @@ private:
     tuva::windows::Event stop_, update_;
     std::mutex queueLock_;
     std::deque<bool> queue_;
-    bool forcePending_ = false;  // of the thread: a forced reading that fails leaves that to the next
+    bool forcePending_ = false;  // used only by the thread; true until a reading succeeds
     std::mutex threadLock_;
     tuva::windows::Thread thread_;
 };

@@ -1,4 +1,4 @@
-// Keeps the states of network and Internet for everybody, and tells the detector where and as whom to probe.
+// Provides the states of the network and the Internet, and the settings of the detector.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/network/hosts_file.h"
@@ -44,7 +44,7 @@ public:
         tuva::Check(Logic::Subscribe<INetDetectEvents>());
     }
 
-    // --- The states
+    // --- States
 
     result_t GetNetworkState(NetworkState& state) override { return state = network_, tuva::sOk; }
     result_t GetInternetState(InternetState& state) override { return state = internet_, tuva::sOk; }
@@ -73,7 +73,7 @@ public:
         }
     }
 
-    // --- The product's life
+    // --- Lifecycle
 
     result_t OnStartupDelayed() override {
         return Guarded([&] {
@@ -84,7 +84,7 @@ public:
         });
     }
 
-    // One more subscription makes the detector look at once.
+    // Another subscription makes the detector check immediately.
     result_t OnNetworkChanged(std::uint32_t) override {
         TUVA_TRACE(tracer(), 700) << "Network configuration changed";
         return Guarded([&] { return Get<INetDetect>().Subscribe(INetDetect::kInternet); });
@@ -99,7 +99,7 @@ public:
         });
     }
 
-    // --- For the detector
+    // --- Settings for the detector
 
     void GetProxy(ProxyQuery& query) override {
         InterfacePtr<IProxyProvider> proxyProvider;
@@ -128,7 +128,7 @@ public:
         std::ignore = tuva::Guarded(tracer(), getUpdaterUrls, "GetUpdaterVXUrls failed");
     }
 
-    // Probes go out as updates do: a firewall may let only that user through.
+    // Probe as the user who runs updates: a firewall may allow only this user.
     void ImpersonateForDetection() override {
         InterfacePtr<tuva::ITokenProvider> tokenProvider;
         if (Failed(TUVA_TRY(tracer(), GetInterfaceNoThrow(locator(), tokenProvider)))) return;

@@ -31,7 +31,7 @@ string16_t GetRegion(tuva::IServiceLocator& locator) {
     return settings.region.empty() ? GetUserCountry() : settings.region;
 }
 
-// From 0 up to 1, without that.
+// Returns a number from 0 to 1, excluding 1.
 double Random() {
     static std::mutex mutex;
     static std::mt19937 twister(std::random_device{}());
@@ -39,7 +39,7 @@ double Random() {
     return std::uniform_real_distribution()(twister);
 }
 
-// Each place goes to one of the remaining sites, with a chance that follows its weight.
+// Shuffles the sites; those with higher weights tend to come first.
 void DrawByWeight(std::span<Site> sites) {
     std::ranges::stable_sort(sites, {}, &Site::weight);
     for (; !sites.empty(); sites = sites.subspan(1)) {

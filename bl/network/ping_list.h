@@ -1,12 +1,11 @@
-// The sites to probe, and in which order.
 #pragma once
 
 #include "site_lists.h"
 
 namespace bl::network {
 
-// In lower case: those of the user's region first, and among equals by a draw that follows their weights.
-// A configuration that can't be read, or lists none, gives the default ones.
+// Returns the URLs to probe, in lower case: first those of the user's region, then all others, each shuffled
+// by weight. Returns default URLs if the configuration can't be read or lists none.
 std::vector<tuva::string16_t> BuildPingList(tuva::IServiceLocator& locator, tuva::ITracer* tracer,
                                             std::u16string_view configPath);
 

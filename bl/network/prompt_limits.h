@@ -1,4 +1,4 @@
-// Keeps the product from asking for a proxy's password over and over.
+// Limits how often the product asks for proxy credentials.
 #pragma once
 
 #include <algorithm>
@@ -11,7 +11,7 @@ namespace bl::network {
 
 class PromptLimits {
 public:
-    // Each cancel in a row makes the quiet after it three times as long.
+    // Each further cancellation triples the quiet period, up to kLongestQuietMs.
     void OnCancelled() {
         std::scoped_lock lock(mutex_);
         quietMs_ = cancelledAt_ ? std::min(3 * quietMs_, kLongestQuietMs) : kFirstQuietMs;
@@ -26,7 +26,7 @@ public:
         return cancelledAt_ && winapi::GetTickCount() - *cancelledAt_ < quietMs_;
     }
 
-    // Answers in a row that did not prove valid.
+    // Consecutive answers that weren't confirmed as valid.
     void CountUselessAnswer() { ++uselessAnswers_; }
     void ForgetUselessAnswers() { uselessAnswers_ = 0; }
     bool IsAnnoying() const { return uselessAnswers_ >= kMostUselessAnswers; }
@@ -38,7 +38,7 @@ private:
 
     std::atomic<std::uint32_t> uselessAnswers_ = 0;
     mutable std::mutex mutex_;
-    std::optional<std::uint32_t> cancelledAt_;  // ticks, which wrap
+    std::optional<std::uint32_t> cancelledAt_;  // tick count, which wraps around
     std::uint32_t quietMs_ = 0;
 };
 

@@ -1,6 +1,6 @@
-// Requests for the credentials of a proxy wait in one queue. The stored ones answer a request that has not
-// tried them yet; otherwise the user is asked, once for all who wait at that proxy. Other proxies have their
-// turn after it: a login must not reach one that the user was not asked about.
+// Requests for proxy credentials wait in one queue. A request that hasn't tried the stored credentials gets
+// those. Otherwise, the user is asked, once for all requests for that proxy. Other proxies follow later:
+// credentials must not reach a proxy that the user wasn't asked about.
 #include <algorithm>
 
 #include "bl/product/password_crypt.h"
@@ -16,10 +16,9 @@ namespace {
 using tuva::InterfacePtr;
 using tuva::result_t;
 
-constexpr std::uint32_t kMostPrompts = 5;  // for one run of requests
+constexpr std::uint32_t kMostPrompts = 5;  // in a row, for the same proxy
 constexpr result_t kNoAnswer = tuva::Result(0x80000073);
 
-// Lets a thread wait for its credentials.
 class Waiter final : public tuva::Implements<IProxyCredentialsCallback> {
 public:
     Waiter() { tuva::Check(answered_.Create(false)); }
@@ -55,7 +54,7 @@ class ProxySettingsProvider::Request final : public tuva::Implements<IProxyCrede
 public:
     explicit Request(std::weak_ptr<LogicBase> provider) : provider_(std::move(provider)) {}
 
-    // A provider that is going answers the request itself.
+    // If the provider is gone, its shutdown has answered the request.
     result_t Cancel() override {
         const auto provider = std::static_pointer_cast<ProxySettingsProvider>(provider_.lock());
         if (!provider) return tuva::sOk;
@@ -98,7 +97,7 @@ result_t ProxySettingsProvider::RequestCredentialsAsync(std::uint32_t, const Pro
         if (IsStopping() || stopped_) return tuva::eOperationCancelled;
         TUVA_TRACE(tracer(), 700) << "Add proxy settings request: cb = " << callback;
         Waiting waiting{request, server, InterfacePtr(callback)};
-        // It joins the queue last, so a request that fails never gets an answer. The lock holds that back.
+        // Add the request last, so that a failed one never gets an answer. The lock delays answers.
         if (!Arrange(waiting)) return tuva::eOperationCancelled;
         waiting_.push_back(std::move(waiting));
         if (handle) *handle = request;
@@ -130,7 +129,7 @@ void ProxySettingsProvider::TraceCredentials(const char* what, const ProxyAuth& 
     TUVA_TRACE(tracer(), 700) << what << Presence(noUserName) << ", password " << Presence(noPassword);
 }
 
-// Under the requests lock. Sees to it that the request gets an answer; false when it can't have one now.
+// Called with `requestsLock_` held. Returns false if there can't be an answer now.
 bool ProxySettingsProvider::Arrange(const Waiting& request) {
     if (IsAskedAbout(request)) return true;
     const ProxyServer stored = StoredServer(Settings());
@@ -140,7 +139,7 @@ bool ProxySettingsProvider::Arrange(const Waiting& request) {
                           "!proxySettings.proxyAuth.encryptedUserName.empty()"))
             return false;
     } else if (!IsNewer(stored, request.server)) {
-        if (promptAttempts_ != 0) return true;  // AskNext
+        if (promptAttempts_ != 0) return true;  // left to AskNext
         if (!tuva::Expect(tracer(), PromptAuthentication(request.server, ProxyPromptHint::First),
                           "PromptAuthentication(proxy)"))
             return false;
@@ -173,7 +172,7 @@ bool ProxySettingsProvider::IsAskedAbout(const Waiting& request) const {
     return promptAttempts_ != 0 && IsSameProxy(request.server, currentServer_.address, currentServer_.port);
 }
 
-// Empty when it has had its answer. The prompt goes with the last request for it.
+// Returns `std::nullopt` if already answered. Closes the prompt if no other request needs it.
 auto ProxySettingsProvider::Withdraw(const IProxyCredentialsRequest* handle) -> std::optional<Waiting> {
     Lock lock(requestsLock_);
     const auto found = std::ranges::find_if(
@@ -188,7 +187,7 @@ auto ProxySettingsProvider::Withdraw(const IProxyCredentialsRequest* handle) -> 
 
 // --- Prompts ------------------------------------------------------------------------------------------
 
-// Under the requests lock. False when the user shall be left alone; throws when he can't be asked.
+// Called with `requestsLock_` held. Returns false if the user must not be disturbed. Throws if asking fails.
 bool ProxySettingsProvider::PromptAuthentication(const ProxyServer& server, ProxyPromptHint hint) {
     tuva::Check(!server.address.empty());
     if (!Settings().useProxy) throw tuva::CheckResultFailedException(tuva::eInvalidState);
@@ -233,7 +232,7 @@ void ProxySettingsProvider::OnPromptCompleted(PromptId prompt, result_t result,
     const bool cancelled = result == tuva::eOperationCancelled;
     if (result == tuva::sOk && !typed) result = answer ? tuva::eInvalidType : kNoAnswer;
     if (result != tuva::sOk && Succeeded(result))
-        result = tuva::eUnexpected;  // it would pass for credentials
+        result = tuva::eUnexpected;  // callers would expect credentials
     if (cancelled) {
         TUVA_TRACE(tracer(), 700) << "Proxy credentials ask action is cancelled";
     } else if (Failed(result)) {
@@ -272,7 +271,7 @@ void ProxySettingsProvider::OnPromptAnswered(PromptId prompt, const ProxyCredent
     });
 
     lock.lock();
-    if (prompt != currentPrompt_) return;  // everybody has left meanwhile
+    if (prompt != currentPrompt_) return;  // the prompt was closed meanwhile
     if (Succeeded(result) && hint != ProxyPromptHint::First && ++promptAttempts_ <= kMostPrompts) {
         result = Guarded(
             [&] { return PromptAuthentication(server, hint) ? tuva::sOk : tuva::eOperationCancelled; });
@@ -284,8 +283,8 @@ void ProxySettingsProvider::OnPromptAnswered(PromptId prompt, const ProxyCredent
     });
 }
 
-// Saves the credentials when the user wants that, unless they are wrong. Answers the hint for the next
-// prompt; First when none is needed.
+// Saves the credentials if the user wants that, unless they are wrong. Returns the hint for the next prompt,
+// or First if none is needed.
 ProxyPromptHint ProxySettingsProvider::Verify(const ProxyServer& server,
                                               const ProxyCredentialsPromptAnswer& answer) {
     TUVA_TRACE(tracer(), 700) << "Should save proxy settings: " << tuva::YesOrNo(answer.savePassword);
@@ -316,7 +315,7 @@ ProxyPromptHint ProxySettingsProvider::Verify(const ProxyServer& server,
     return hint;
 }
 
-// Of several manual proxies only the one that the user has chosen by now has a login.
+// Saves nothing if a different proxy is configured manually.
 void ProxySettingsProvider::SaveCredentials(const ProxyServer& server) {
     const ProxyInfo info = ToInfo(server);
     const tuva::string16_t encrypted = EncryptPassword(locator(), tracer(), info.password.view());
@@ -343,7 +342,8 @@ void ProxySettingsProvider::ResetPromptCounters() {
 
 // --- Answers ------------------------------------------------------------------------------------------
 
-// Takes the prompt down, gives up the lock, and tells those who waited for it. Then others have their turn.
+// Closes the prompt, releases the lock, and calls `tell` for the requests that waited for it. Then continues
+// with the others.
 void ProxySettingsProvider::EndPrompt(Lock lock, const std::function<void(const Waiting&)>& tell) {
     const auto others = std::ranges::stable_partition(
         waiting_, [&](const Waiting& request) { return stopped_ || IsAskedAbout(request); });
@@ -358,7 +358,7 @@ void ProxySettingsProvider::EndPrompt(Lock lock, const std::function<void(const 
     AskNext();
 }
 
-// Whoever can't have a prompt either is told so.
+// Fails all waiting requests that can't get an answer.
 void ProxySettingsProvider::AskNext() {
     std::vector<std::pair<Waiting, result_t>> refused;
     {

@@ -21,7 +21,7 @@ result_t CryptPassword(tuva::IServiceLocator& locator, tuva::ITracer* tracer, cr
 tuva::string16_t EncryptPassword(tuva::IServiceLocator& locator, tuva::ITracer* tracer,
                                  std::u16string_view password) {
     tuva::string16_t text(password);
-    const tuva::WipeAtEnd wipe(text);  // after a failure it is still the password
+    const tuva::WipeAtEnd wipe(text);  // still the plain password if encrypting fails
     tuva::Check(CryptPassword(locator, tracer, crypt_mode::Encrypt, text));
     return tuva::string16_t(text);
 }

@@ -1,4 +1,4 @@
-// The password of the proxy settings, which is stored encrypted. Failures are traced.
+// Encrypts and decrypts the password in the stored proxy settings. Failures are traced.
 #pragma once
 
 #include "tuva/sensitive.h"
@@ -6,10 +6,10 @@
 
 namespace bl::network {
 
-// Throws.
+// Throws on failure.
 tuva::string16_t EncryptPassword(tuva::IServiceLocator& locator, tuva::ITracer* tracer,
                                  std::u16string_view password);
-// Empty when this machine can't.
+// Returns `std::nullopt` if decryption fails.
 std::optional<tuva::sensitive_string16_t> DecryptPassword(tuva::IServiceLocator& locator,
                                                           tuva::ITracer* tracer, std::u16string_view stored);
 

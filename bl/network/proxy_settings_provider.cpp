@@ -73,7 +73,7 @@ ProxySettings ProxySettingsProvider::Settings() {
     return settings_;
 }
 
-// Under the settings lock, which keeps the detector's tasks in the order of the changes.
+// Called with `settingsLock_` held, which keeps the detector's tasks in order.
 void ProxySettingsProvider::SetProxyInfo(const ProxySettings& settings, bool reapply) {
     TUVA_TRACE(tracer(), 700) << "SetProxyInfo, useProxy: " << tuva::YesOrNo(settings.useProxy)
                               << ", useIEProxySettings: " << tuva::YesOrNo(settings.useIEProxySettings)
@@ -91,7 +91,7 @@ void ProxySettingsProvider::SetProxyInfo(const ProxySettings& settings, bool rea
     limits_.EndQuiet();
 }
 
-// What the user has changed meanwhile stays. The record comes back through OnProxySettingsChanged.
+// Changes the stored record, which then arrives through OnProxySettingsChanged.
 void ProxySettingsProvider::Change(const std::function<result_t(ProxySettings&)>& change) {
     tuva::Check(tuva::ModifyServiceSettings<ProxySettings>(*tuva::Get<tuva::IServiceManager>(locator()),
                                                            kClassId, change));
@@ -188,13 +188,13 @@ result_t ProxySettingsProvider::OnSessionChange(std::uint8_t code, std::uint64_t
     return code == tuva::kSessionLogon ? InvalidateProxyDetectorCache() : tuva::sOk;
 }
 
-// The first report is no change of the network.
+// The first report isn't a change.
 result_t ProxySettingsProvider::OnNetworkStateChanged(NetworkState state) {
     const bool cameBack = networkStateSeen_.exchange(true) && state == NetworkState::Connected;
     return cameBack ? InvalidateProxyDetectorCache() : tuva::sOk;
 }
 
-// --- The older framework's own question for credentials -----------------------------------------------
+// --- Credential prompts of the older framework --------------------------------------------------------
 
 result_t ProxySettingsProvider::OnAdjustAppearance(ost::Serializable&, ost::ActionId action, ost::GuiId*,
                                                    bool& waitForGui) {
@@ -206,7 +206,7 @@ bool ProxySettingsProvider::OnTakeDefaultAction(ost::ActionId action, ost::Seria
     return action == kAskProxyCredentials;
 }
 
-// --- The product's life -------------------------------------------------------------------------------
+// --- Lifecycle ----------------------------------------------------------------------------------------
 
 result_t ProxySettingsProvider::OnStartup(bool) {
     return Guarded([&] {
@@ -230,7 +230,7 @@ result_t ProxySettingsProvider::OnGoingToStop() {
     return tuva::sOk;
 }
 
-// After a failed start nobody announces the stop.
+// After a failed start, OnGoingToStop isn't called.
 void ProxySettingsProvider::Shutdown() {
     CancelForStop();
     Logic::Shutdown();

@@ -1,8 +1,6 @@
-// The user's proxy settings (proxy_settings_provider.cpp), and the credentials that a proxy demands
-// (proxy_credentials.cpp).
+// Manages the proxy settings (proxy_settings_provider.cpp), and gets credentials (proxy_credentials.cpp).
 //
-// Locks, in their order: requests, settings, prompt limits. Callbacks of requests are called outside all of
-// them.
+// Lock order: requests, settings, prompt limits. Callbacks are called without these locks.
 #pragma once
 
 #include <functional>
@@ -69,12 +67,12 @@ public:
     result_t RequestProxyCredentials(ProxyInfo& proxy) override;
     result_t ResetPromptTimeout() override { return limits_.EndQuiet(), tuva::sOk; }
 
-    // --- The older framework's own question for credentials
+    // --- Credential prompts of the older framework
     result_t OnAdjustAppearance(ost::Serializable&, ost::ActionId action, ost::GuiId*,
                                 bool& waitForGui) override;
     bool OnTakeDefaultAction(ost::ActionId action, ost::Serializable&) override;
 
-    // --- The product's life
+    // --- Lifecycle
     result_t OnStartup(bool) override;
     result_t OnStartupDelayed() override;
     result_t OnGoingToStop() override;
@@ -88,7 +86,7 @@ private:
         ProxyServer server;
         tuva::InterfacePtr<IProxyCredentialsCallback> callback;
     };
-    // Tells a prompt from those before it, whose answers may still be on their way.
+    // Distinguishes a prompt from earlier ones, which may still be answered.
     using PromptId = std::uint64_t;
     using Lock = std::unique_lock<std::mutex>;
 
@@ -133,9 +131,9 @@ private:
     PersistentParam<bool> needDirectConnection_{*this, "NeedAdjustUseDirectConnection"};
 
     std::mutex requestsLock_;           // guards the rest
-    std::vector<Waiting> waiting_;      // in the order of their coming
-    ProxyServer currentServer_;         // that the user is asked about
-    std::uint32_t promptAttempts_ = 0;  // 0: nobody is asked
+    std::vector<Waiting> waiting_;      // in order of arrival
+    ProxyServer currentServer_;         // proxy in the current prompt
+    std::uint32_t promptAttempts_ = 0;  // 0 without a prompt
     PromptId currentPrompt_ = 0;
     tuva::InterfacePtr<IActionRequest> shownPrompt_;
     bool stopped_ = false;

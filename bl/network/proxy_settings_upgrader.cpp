@@ -1,4 +1,4 @@
-// Carries the proxy settings of an older installation over.
+// Migrates the proxy settings of an older installation.
 #include <algorithm>
 
 #include "bl/core/package.h"
@@ -14,7 +14,7 @@ namespace {
 
 using namespace tuva;
 
-// The name as the list spells it; null when it isn't there.
+// Ignores case. Returns null if there is no such name.
 template <class Text>
 const Text* Find(const vector_t<Text>& names, const typename Text::value_type* wanted) {
     const auto found =
@@ -60,7 +60,7 @@ public:
     }
 
 private:
-    // Empty when the older installation has none.
+    // Empty if the older installation has none.
     std::optional<ProxySettings> ReadOld(ISettingsStore& old, ISettingsStore& newDefaults) {
         const auto profiles = InterfacePtr(&old).As<ost::IOstrelSettingsStore>();
         if (!profiles) throw BadQueryInterfaceException(ost::IOstrelSettingsStore::kIid);

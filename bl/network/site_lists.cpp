@@ -26,7 +26,7 @@ InterfacePtr<IStorage> OpenConfigStorage(IServiceLocator& locator, std::u16strin
     return storage;
 }
 
-// A value that is missing or of another type leaves the variable as it is.
+// Keeps the variable if the value is missing or has another type.
 template <class T>
 bool Read(IStorage& node, std::string_view name, T& variable) {
     auto value = variant_t::Ref(variable);
@@ -59,7 +59,7 @@ string16_t GetUpdateConfigPath(IEnvironment* environment) {
 }
 
 std::vector<Site> ReadSites(IServiceLocator& locator, std::u16string_view path) {
-    const windows::RevertToSelfScope asService;  // the caller may see nothing of our folders
+    const windows::RevertToSelfScope asService;  // the caller may have no access to the file
     const auto storage = OpenConfigStorage(locator, path);
     std::vector<Site> sites;
     for (const char* list : {"secure_sites_list", "insecure_sites_list"}) ReadSiteList(*storage, list, sites);

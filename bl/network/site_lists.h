@@ -1,4 +1,4 @@
-// The maker's web sites, as the update configuration lists them.
+// Reads the vendor's sites from the update configuration.
 #pragma once
 
 #include <vector>
@@ -10,14 +10,14 @@ namespace bl::network {
 
 struct Site {
     tuva::string16_t url;
-    tuva::string16_t region = u"unknown";  // in lower case; may name several
+    tuva::string16_t region = u"unknown";  // in lower case; may contain several
     std::uint32_t weight = 1;
 };
 
-// Throws when the installation doesn't say where it is.
+// Throws if the environment lacks the path.
 tuva::string16_t GetUpdateConfigPath(tuva::IEnvironment* environment);
 
-// The secure sites, then the insecure ones. Throws when the file can't be read.
+// Returns the secure sites, then the insecure ones. Throws if the file can't be read.
 std::vector<Site> ReadSites(tuva::IServiceLocator& locator, std::u16string_view path);
 
 }  // namespace bl::network

@@ -1,4 +1,3 @@
-// Lets a user's process listen on a URL without an administrator's rights.
 #include "bl/core/logic.h"
 #include "bl/network/user_resources.h"
 #include "tuva/windows/token.h"
@@ -11,7 +10,6 @@ using namespace product_platform;
 using tuva::result_t;
 using tuva::string16_t;
 
-// Traces an error.
 bool Done(tuva::ITracer* tracer, const char* function, winapi::ULONG error) {
     if (error) {
         TUVA_TRACE(tracer, 300) << function << " - error: " << error;
@@ -43,7 +41,7 @@ public:
             throw tuva::CheckResultFailedException(tuva::eUnspecifiedError);
     }
 
-    // The last reference may go on a thread that acts for the user, who has no right to this.
+    // The last release may come from a thread that impersonates the user, who isn't allowed to do this.
     ~UrlReservation() override {
         std::ignore = tuva::Guarded(tracer_.get(), [&] {
             const tuva::windows::RevertToSelfScope asService;

@@ -61,7 +61,7 @@ VistaNetDetector::Outcome VistaNetDetector::Initialize() {
 
     DWORD first = 0, unknown = Sink::kUnknown;
     if (!Worked(manager->GetConnectivity(&first), ", get connectivity error")) return Outcome::Unavailable;
-    sink_->connectivity.compare_exchange_strong(unknown, first);  // what an event has said meanwhile holds
+    sink_->connectivity.compare_exchange_strong(unknown, first);  // an event meanwhile is newer
     return Outcome::Listening;
 }
 

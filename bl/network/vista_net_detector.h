@@ -1,4 +1,4 @@
-// Hears from the system's network list manager what the machine is connected to.
+// Receives connectivity changes from the network list manager.
 #pragma once
 
 #include <memory>
@@ -12,7 +12,7 @@ namespace bl::network {
 
 using tuva::windows::ComPtr;
 
-// Belongs to one thread, which has entered COM.
+// For one thread, which has initialized COM.
 class VistaNetDetector {
 public:
     explicit VistaNetDetector(tuva::ITracer* tracer);
@@ -22,7 +22,7 @@ public:
     Outcome Initialize();
 
     winapi::DWORD connectivity() const;
-    winapi::HANDLE changed() const;  // an event that resets itself
+    winapi::HANDLE changed() const;  // an auto-reset event
 
 private:
     class Sink;
@@ -31,7 +31,7 @@ private:
 
     tuva::ITracer* const tracer_;
     const ComPtr<Sink> sink_;
-    ComPtr<winapi::IConnectionPoint> point_;  // while the sink is advised
+    ComPtr<winapi::IConnectionPoint> point_;  // set while the sink is advised
     winapi::DWORD cookie_ = 0;
 };
 

@@ -1,6 +1,5 @@
-// A private data folder for each user's web view. Users can reach the folders above it, and the service
-// removes and creates with its own rights: so it does neither before it has seen that there is no link on the
-// way.
+// Private data folders for the users' web views. Users can change the folders above, and the service deletes
+// and creates folders with its own rights. So it first makes sure that the path contains no links.
 #include <unordered_map>
 
 #include "bl/core/lifecycle.h"
@@ -32,13 +31,13 @@ result_t OpenExistingFolderWithoutLinks(std::u16string_view path, Handle& folder
                                 winapi::FILE_FLAG_BACKUP_SEMANTICS, folder);
 }
 
-// While it is held, nobody can put a link in its place.
+// While the handle is open, the folder can't be replaced with a link.
 result_t HoldFolder(const string16_t& path, Handle& folder) {
     return OpenFileWithoutLinks(path, winapi::FILE_READ_DATA, winapi::FILE_SHARE_READ,
                                 winapi::FILE_FLAG_BACKUP_SEMANTICS, folder);
 }
 
-// Each missing one is made while the one above it is held.
+// Creates missing folders, each while holding its parent.
 Handle MakeAndHoldFolder(const string16_t& path) {
     Handle folder;
     result_t result = HoldFolder(path, folder);

@@ -1,7 +1,6 @@
-// Asks the user when the reputation network's client has moved into a national segment, and remembers his
-// yes.
+// Asks the user when the reputation network's client switches to a national segment, and stores the consent.
 //
-// The startup lock orders the start and the switches. The general lock guards the stored list and the
+// `startupLock_` serializes the start and the switches. `generalLock_` guards the stored list and the
 // question.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
@@ -63,12 +62,12 @@ public:
     static constexpr char kName[] = "ZEPHMonitorLogic";
     using Logic::Logic;
 
-    void ResolveDependencies() override {}  // the hotfix is needed once, at the client's start
+    void ResolveDependencies() override {}  // the hotfix is needed only when the client starts
 
     result_t OnStartupDelayed() override {
         return Guarded([&] {
             std::scoped_lock lock(startupLock_);
-            // Before it asks where the client is: a switch in between would go unnoticed.
+            // Subscribe before querying the segment, so that no switch is missed.
             const result_t subscribed = Subscribe<tuva::IZephSegmentEvents>();
             const ZephNotificationDataList list = segments_;
             TUVA_TRACE(tracer(), 700) << "notificationDataList on startup: " << list;
@@ -171,10 +170,10 @@ private:
         segments_ = list;
     }
 
-    // Under the startup lock.
+    // Called with `startupLock_` held.
     void CheckAlert() {
         const ZephNotificationData entry = CurrentEntry(segments_);
-        // A clock that was ahead at the acceptance must not prolong it without end.
+        // Check both directions: the clock may have been ahead at the acceptance.
         const auto age =
             static_cast<std::int64_t>(tuva::DateTime::Now().ticks() - entry.lastSegmentAcceptedTime.ticks());
         if (entry.accepted && std::abs(age) <= kAcceptanceLifetime) return;
@@ -212,7 +211,7 @@ private:
         return true;
     }
 
-    // An answer that has crossed a switch counts for its own segment, and leaves the next question alone.
+    // A late answer applies to its own segment, and doesn't close the next question.
     result_t OnAccepted(std::string_view segment, std::uint64_t alert) {
         return Guarded([&] {
             std::scoped_lock lock(startupLock_);
@@ -246,7 +245,7 @@ private:
     std::optional<tuva::string16_t> hotfix_;
 
     std::mutex startupLock_;
-    std::uint64_t alerts_ = 0;  // that were raised; under that lock
+    std::uint64_t alerts_ = 0;  // questions so far; under `startupLock_`
 };
 
 }  // namespace

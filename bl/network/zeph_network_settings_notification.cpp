@@ -1,4 +1,4 @@
-// Tells the reputation network's client when its way out may have changed.
+// Notifies the reputation network's client of new proxy settings and after standby.
 #include "bl/core/logic.h"
 #include "bl/network/proxy.h"
 #include "tuva/host/power.h"

@@ -5,7 +5,7 @@
 namespace charset_utils {
 namespace {
 
-TEST(CharsetTest, FromTheContentType) {
+TEST(CharsetTest, ReadsTheCharsetFromTheContentType) {
     const std::pair<const char*, const char*> cases[] = {
         {"text/html; charset=UTF-8", "utf-8"},
         {"text/html;charset= ISO-8859-1 ;q=1", "iso-8859-1"},
@@ -17,7 +17,7 @@ TEST(CharsetTest, FromTheContentType) {
     for (const auto& [text, charset] : cases) EXPECT_EQ(GetCharsetFromContentType(text), charset) << text;
 }
 
-TEST(CharsetTest, FromThePage) {
+TEST(CharsetTest, ReadsTheCharsetFromMetaTags) {
     const std::pair<const char*, const char*> cases[] = {
         {"<html><meta charset=\"UTF-8\">", "UTF-8"},
         {"<META\nname=x CharSet = koi8-r />", "koi8-r"},

@@ -21,7 +21,7 @@ struct HostsFileTest : SitesFixture {
     tuva::vector_t<tuva::string16_t> bad;
 };
 
-TEST_F(HostsFileTest, FindsAndRemovesRedirectionsAndKeepsEveryOtherByte) {
+TEST_F(HostsFileTest, RemovesOnlyLinesThatRedirectTheVendorsSites) {
     using namespace std::string_literals;
     const std::pair<std::string, bool> lines[] = {
         {"\xEF\xBB\xBF# s1.maker.example\r\n", false},
@@ -62,7 +62,7 @@ TEST_F(HostsFileTest, FindsAndRemovesRedirectionsAndKeepsEveryOtherByte) {
     }
 }
 
-TEST_F(HostsFileTest, TheCuredFileKeepsItsSecurity) {
+TEST_F(HostsFileTest, KeepsTheFilesPermissions) {
     machine.files().Write(kHosts, kRedirected);
     const winapi::SecurityInfo security{
         winapi::kAdministrators, true, true, {{.mask = 0x1F01FF, .sid = winapi::kLocalSystem}}};
@@ -73,7 +73,7 @@ TEST_F(HostsFileTest, TheCuredFileKeepsItsSecurity) {
     EXPECT_EQ(machine.files().SecurityOf(kHosts).owner, security.owner);
 }
 
-TEST_F(HostsFileTest, ACureThatFailsLeavesTheFileAndNothingBesideIt) {
+TEST_F(HostsFileTest, KeepsTheFileWhenCuringFails) {
     const std::pair<const char*, winapi::Fault> faults[] = {
         {"ReadFile", {.error = 5, .about = "hosts"}},     {"ReadFile", {.about = "hosts", .transfer = 0}},
         {"CreateFileW", {.error = 5, .about = "hosts."}}, {"WriteFile", {.error = 112, .about = "hosts"}},
@@ -89,7 +89,7 @@ TEST_F(HostsFileTest, ACureThatFailsLeavesTheFileAndNothingBesideIt) {
     }
 }
 
-TEST_F(HostsFileTest, NeedsTheFileAndTheSites) {
+TEST_F(HostsFileTest, FailsWithoutTheHostsFileOrTheSites) {
     EXPECT_TRUE(Failed(Cure()));
     EXPECT_FALSE(machine.files().Exists(kHosts));
     EXPECT_THAT(Traces(), HasSubstr("Can't open C:\\Windows\\system32\\drivers\\etc\\hosts"));

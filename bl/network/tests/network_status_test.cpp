@@ -54,7 +54,7 @@ struct NetworkStatusTest : SitesFixture {
     const InterfacePtr<FakeDetector> detector = tuva::Make<FakeDetector>();
 };
 
-TEST_F(NetworkStatusTest, TellsOnlyOfChanges) {
+TEST_F(NetworkStatusTest, ReportsOnlyChanges) {
     const auto listener = tuva::Make<Listener>();
     Subscribe<INetworkStateEvents>(listener.get());
     Subscribe<IInternetStateEvents>(listener.get());
@@ -77,7 +77,7 @@ TEST_F(NetworkStatusTest, TellsOnlyOfChanges) {
     EXPECT_EQ(Get<INetworkStatusProvider>()->Unsubscribe(sink.get()), tuva::eNotFound);
 }
 
-TEST_F(NetworkStatusTest, AsksForDetectionFromTheDelayedStartToTheStop) {
+TEST_F(NetworkStatusTest, KeepsDetectionRunningFromDelayedStartToStop) {
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     Fire(&tuva::INetworkInfoProviderEvents::OnNetworkChanged, 1);
     Fire(&IGoingToStopEvent::OnGoingToStop);
@@ -85,7 +85,7 @@ TEST_F(NetworkStatusTest, AsksForDetectionFromTheDelayedStartToTheStop) {
     EXPECT_THAT(detector->log.Take(), ElementsAre("subscribe 1", "subscribe 1", "unsubscribe 1"));
 }
 
-TEST_F(NetworkStatusTest, SitesOfTheUsersRegionComeFirst) {
+TEST_F(NetworkStatusTest, PutsSitesOfTheUsersRegionFirst) {
     WriteConfig(Config(R"(<site url="World" region="*" weight="0"/><Site url="no"/><sites url="no"/><site/>)",
                        R"(<site url="HOME" region="DE;US" weight="x"/>)"));
     EXPECT_THAT(PingUrls(), ElementsAre("home", "world"));
@@ -93,7 +93,7 @@ TEST_F(NetworkStatusTest, SitesOfTheUsersRegionComeFirst) {
     EXPECT_THAT(PingUrls(), ElementsAre("world", "home"));
 }
 
-TEST_F(NetworkStatusTest, WeightsDecideHowOftenASiteComesFirst) {
+TEST_F(NetworkStatusTest, ShufflesSitesByWeight) {
     WriteConfig(Config(R"(<site url="three" weight="3"/><site url="none" weight="0"/><site url="one"/>)"));
     int heavyFirst = 0;
     for (int draw = 0; draw < 400; ++draw) {
@@ -101,10 +101,10 @@ TEST_F(NetworkStatusTest, WeightsDecideHowOftenASiteComesFirst) {
         ASSERT_EQ(urls.at(2), "none");
         heavyFirst += urls[0] == "three";
     }
-    EXPECT_NEAR(heavyFirst, 300, 60);  // seven times the deviation
+    EXPECT_NEAR(heavyFirst, 300, 60);  // seven standard deviations
 }
 
-TEST_F(NetworkStatusTest, WithoutSitesTheDefaultOnesAreProbedAndWithoutAPathNone) {
+TEST_F(NetworkStatusTest, ProbesDefaultSitesWhenTheConfigurationListsNone) {
     EXPECT_THAT(PingUrls(), IsEmpty());
     const auto defaults = ElementsAre("https://www.norvane.example", "http://support.norvane.example");
     environment->Set(u"UpdateConfig", u"missing.xml");

@@ -55,7 +55,7 @@ struct ProxySettingsTest : ProxyFixture {
     const InterfacePtr<FakeDetector> detector = tuva::Make<FakeDetector>();
 };
 
-TEST_F(ProxySettingsTest, TheDetectorStartsWithTheSettingsAndGetsEveryChange) {
+TEST_F(ProxySettingsTest, PassesSettingsAndChangesToTheDetector) {
     Set(kManual);
     EXPECT_EQ(Customized(), "mode 1 ann:secret@gate:8080");
     const std::pair<void (*)(ProxySettings&), const char*> cases[] = {
@@ -76,7 +76,7 @@ TEST_F(ProxySettingsTest, TheDetectorStartsWithTheSettingsAndGetsEveryChange) {
     EXPECT_THAT(Traces(), Not(HasSubstr("secret")));
 }
 
-TEST_F(ProxySettingsTest, ResolvesThroughTheDetector) {
+TEST_F(ProxySettingsTest, ResolvesProxiesThroughTheDetector) {
     const auto provider = Get<IProxyProvider>();
     detector->servers = {Server(u"gate", u"ann", u"secret"), Server(u"second")};
     tuva::vector_t<ProxyInfo> proxies;
@@ -93,7 +93,7 @@ TEST_F(ProxySettingsTest, ResolvesThroughTheDetector) {
     EXPECT_THAT(proxies, IsEmpty());
 }
 
-TEST_F(ProxySettingsTest, TheDetectorForgetsAtALogonAndWhenTheNetworkComesBack) {
+TEST_F(ProxySettingsTest, ClearsTheDetectorsCacheAtLogonAndReconnection) {
     using network_state_provider::INetworkStateEvents;
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     Fire(&INetworkStateEvents::OnNetworkStateChanged, NetworkState::Connected);
@@ -107,12 +107,12 @@ TEST_F(ProxySettingsTest, TheDetectorForgetsAtALogonAndWhenTheNetworkComesBack) 
     EXPECT_THAT(detector->log.Take(), ElementsAre("invalidate", "invalidate"));
 }
 
-TEST_F(ProxySettingsTest, CredentialsAreStoredEncrypted) {
+TEST_F(ProxySettingsTest, StoresCredentialsEncrypted) {
     EXPECT_EQ(Get<IProxySettingsControl>()->SetProxyCredentials(u"bob", u"word"), sOk);
     EXPECT_EQ(Saved(), (ProxySettings{.userName = u"bob", .password = u"#word", .useAuth = true}));
 }
 
-TEST_F(ProxySettingsTest, TheInstallationMayAskOnceForADirectConnection) {
+TEST_F(ProxySettingsTest, DisablesTheProxyWhenTheInstallationRequestsIt) {
     Store("ProxyProvider", "NeedAdjustUseDirectConnection", true);
     EXPECT_EQ(Customized(), "mode 0 :@:0 system");
     Fire(&IStartupEvent::OnStartup, true);
@@ -120,7 +120,7 @@ TEST_F(ProxySettingsTest, TheInstallationMayAskOnceForADirectConnection) {
     EXPECT_EQ(Stored<bool>("ProxyProvider", "NeedAdjustUseDirectConnection"), false);
 }
 
-TEST_F(ProxySettingsTest, TheOlderFrameworksQuestionWaitsForAUserInterface) {
+TEST_F(ProxySettingsTest, LetsTheOlderFrameworksPromptWaitForTheUi) {
     ost::ProxyBlock alert;
     for (const auto& [action, stops, waits, hasDefault] : {std::tuple(0x8EE7A4AFu, false, true, true),
                                                            {1u, false, false, false},
@@ -158,7 +158,7 @@ struct ProxyUpgraderTest : vesp::LogicTest {
                               now = tuva::Make<Store>();
 };
 
-TEST_F(ProxyUpgraderTest, ARecordGoesBeforeTheOlderFrameworksProfile) {
+TEST_F(ProxyUpgraderTest, PrefersTheRecordToTheOlderFrameworksProfile) {
     EXPECT_EQ(Upgrade(), sOk);
     EXPECT_THAT(now->services, IsEmpty());
 
@@ -174,7 +174,7 @@ TEST_F(ProxyUpgraderTest, ARecordGoesBeforeTheOlderFrameworksProfile) {
     EXPECT_EQ(Upgraded(), (ProxySettings{.userName = u"bob", .useAuth = true}));
 }
 
-TEST_F(ProxyUpgraderTest, AFailureWritesNothing) {
+TEST_F(ProxyUpgraderTest, WritesNothingOnFailure) {
     old->profiles["Product"] = ost::ProxyBlock().Clone();
     EXPECT_TRUE(Failed(Upgrade()));
     old->services[kProxySettingsService] = tuva::any_struct_t(kManual);

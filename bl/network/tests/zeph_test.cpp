@@ -23,7 +23,7 @@ using tuva::result_t;
 using tuva::sOk;
 using tuva::ZephSegment;
 
-// Notes what the monitor does: "+name" and "-" are its events, "?" a question, "x" one that is taken down.
+// Records the monitor's actions: "+name" and "-" are events, "?" is a question, "x" a revoked one.
 struct Neighbours final : tuva::Implements<tuva::IZephSegmentQuery, IModernAlertsSink, IActionRequest,
                                            ISwitchedZephSegmentEvents> {
     result_t GetSegment(ZephSegment& now) override { return now = segment, sOk; }
@@ -78,7 +78,7 @@ struct ZephMonitorTest : vesp::LogicTest {
     const InterfacePtr<Neighbours> around = tuva::Make<Neighbours>();
 };
 
-TEST_F(ZephMonitorTest, AsksAtASwitchAndRemembersFor183Days) {
+TEST_F(ZephMonitorTest, AsksAboutNationalSegmentsEvery183Days) {
     EXPECT_EQ(StartIn(kNorth), "");
     EXPECT_TRUE(List().value_or(ZephNotificationDataList()).lst.empty());
     EXPECT_EQ(Switch({}, kNorth) + Switch(kNorth, {}) + Switch(kNorth, kNorth), "");
@@ -105,7 +105,7 @@ TEST_F(ZephMonitorTest, AsksAtASwitchAndRemembersFor183Days) {
     EXPECT_EQ(StartIn(kSouth), "+south?");
 }
 
-TEST_F(ZephMonitorTest, AnAnswerThatCrossesASwitchLeavesTheNextQuestionAlone) {
+TEST_F(ZephMonitorTest, KeepsTheNextQuestionWhenAnAnswerArrivesLate) {
     StartIn(kGlobal);
     Switch(kGlobal, kNorth), Switch(kNorth, kSouth);
     EXPECT_EQ(Answer(0), "");
@@ -114,10 +114,10 @@ TEST_F(ZephMonitorTest, AnAnswerThatCrossesASwitchLeavesTheNextQuestionAlone) {
     EXPECT_EQ(Answer(1), "");
 }
 
-TEST_F(ZephMonitorTest, MissesNoSwitchWhileItStarts) {
+TEST_F(ZephMonitorTest, NoticesSegmentSwitchesDuringTheStart) {
     struct Source final : tuva::Implements<tuva::ISubscriptionTo<tuva::IZephSegmentEvents>> {
         explicit Source(Neighbours& around) : around(around) {}
-        // The client moves just before somebody hears of it.
+        // The client switches just before the subscription.
         result_t Subscribe(tuva::IZephSegmentEvents*) override { return around.segment = kNorth, sOk; }
         result_t Unsubscribe(tuva::IZephSegmentEvents*) override { return sOk; }
         Neighbours& around;
@@ -128,7 +128,7 @@ TEST_F(ZephMonitorTest, MissesNoSwitchWhileItStarts) {
     EXPECT_EQ(StartIn(kGlobal), "+north?");
 }
 
-TEST_F(ZephMonitorTest, OnlyItsOwnOldAlertWaitsForAUserInterface) {
+TEST_F(ZephMonitorTest, LetsOnlySegmentQuestionsWaitForTheUi) {
     const auto waits = [&](ost::Serializable&& alert) {
         bool wait = false;
         Fire(&IAlertAppearanceEvent::OnAdjustAppearance, alert, ost::ActionId{}, nullptr, wait);

@@ -76,7 +76,7 @@ struct CostAwareNetworkingTest : vesp::ScheduleTest {
         Register(kCostAwareNetworking);
     }
 
-    // These answer what the neighbours were told.
+    // These return the calls that `neighbours` received.
     Texts Told() {
         EXPECT_TRUE(machine.clock().AwaitIdle(kNetworkCostThread, std::chrono::steady_clock::now() + 30s));
         Settle();
@@ -107,7 +107,7 @@ struct CostAwareNetworkingTest : vesp::ScheduleTest {
     const tuva::InterfacePtr<Neighbours> neighbours = tuva::Make<Neighbours>();
 };
 
-TEST_F(CostAwareNetworkingTest, TheModeIsOnWhileAPaidConnectionIsLimited) {
+TEST_F(CostAwareNetworkingTest, SuppressesTasksWhileAPaidConnectionIsLimited) {
     EXPECT_THAT(StartUp(), ElementsAre("off", "free"));
     EXPECT_EQ(Get<ICostAwareNetworking>()->SetSuppressedTasks({}), tuva::Result(0xA1910009));
     EXPECT_THAT(SetCost(NetworkCostType::Unknown), ElementsAre());
@@ -123,8 +123,8 @@ TEST_F(CostAwareNetworkingTest, TheModeIsOnWhileAPaidConnectionIsLimited) {
     EXPECT_THAT(SetCost(NetworkCostType::Fixed), ElementsAre());
 }
 
-TEST_F(CostAwareNetworkingTest, AReadingThatFailsChangesNothingAndLosesNothing) {
-    // It changes right after the first reading.
+TEST_F(CostAwareNetworkingTest, KeepsTheStatusWhenReadingTheCostFails) {
+    // The cost changes right after the first reading.
     machine.Before("get_Roaming", [&] { machine.network().SetCost({.type = NetworkCostType::Fixed}); });
     EXPECT_THAT(StartUp(), ElementsAre("off", "free", "on", "paid"));
 
@@ -140,7 +140,7 @@ TEST_F(CostAwareNetworkingTest, AReadingThatFailsChangesNothingAndLosesNothing) 
     EXPECT_THAT(SetCost(NetworkCostType::Unrestricted), ElementsAre("off", "free"));
 }
 
-TEST_F(CostAwareNetworkingTest, WithoutTheRuntimeTheStatusStaysUnknown) {
+TEST_F(CostAwareNetworkingTest, LeavesTheStatusUnknownWhenTheWatcherCannotStart) {
     for (const auto& [call, trace] : {std::pair{"LoadLibraryW", "(libraryLoaded)"},
                                       {"_beginthreadex", "m_updateNetworkStateThread.Create"},
                                       {"RoInitialize", "RoInitialize failed: "},
@@ -153,7 +153,7 @@ TEST_F(CostAwareNetworkingTest, WithoutTheRuntimeTheStatusStaysUnknown) {
     }
 }
 
-TEST_F(CostAwareNetworkingTest, UnsupportedSystemsAreNeverPaid) {
+TEST_F(CostAwareNetworkingTest, ReportsFreeConnectionsOnUnsupportedSystems) {
     machine.network().SetCost({.type = NetworkCostType::Fixed});
     EXPECT_THAT(StartUp(/*withSupport=*/false), ElementsAre("free"));
 
@@ -167,7 +167,7 @@ TEST_F(CostAwareNetworkingTest, UnsupportedSystemsAreNeverPaid) {
     EXPECT_THAT(StartUp(), ElementsAre("free"));
 }
 
-TEST_F(CostAwareNetworkingTest, TheUserIsAskedOnceAboutOldBases) {
+TEST_F(CostAwareNetworkingTest, AsksOnceWhetherToUpdateOldBases) {
     std::uint32_t answer = 1;
     const auto user = context->dispatcher->RegisterHandler(
         MessageDispatcher::Mode::Deciding, MessageDispatcher::Target::TaskManager,

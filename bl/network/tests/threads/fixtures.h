@@ -21,7 +21,7 @@ using tuva::InterfacePtr;
 using tuva::result_t;
 using tuva::sOk;
 
-// What happened, on whatever thread.
+// A thread-safe list of calls.
 class Log {
 public:
     result_t Add(std::string line) {
@@ -39,7 +39,7 @@ private:
     std::vector<std::string> lines_;
 };
 
-// The encrypted "a" is "#a".
+// Encrypts "a" as "#a".
 struct FakePasswordCrypt final : tuva::Implements<IPasswordCrypt> {
     result_t Crypt(tuva::string16_t& text, secure::crypt_mode mode) override {
         if (text.empty()) return sOk;

@@ -1,4 +1,4 @@
-// The real detector behind its logic, on the machine's network.
+// Tests the detector through its logic, on the machine's network.
 #include <future>
 
 #include "bl/core/lifecycle.h"
@@ -79,7 +79,7 @@ struct NetDetectorTest : vesp::LogicTest {
     }
     InterfacePtr<INetDetect> Detector() { return Get<INetDetect>(); }
     std::vector<std::string> Heard() { return Settle(), listener->log.Take(); }
-    // Each subscription makes it look anew.
+    // Each subscription makes the detector check again.
     std::vector<std::string> Watch(std::uint32_t type = kInternet) {
         EXPECT_EQ(Detector()->Subscribe(type), sOk);
         return Heard();
@@ -93,7 +93,7 @@ struct NetDetectorTest : vesp::LogicTest {
     Log probes;
 };
 
-TEST_F(NetDetectorTest, FollowsTheNetworkAndRestsWhileTheInternetIsThere) {
+TEST_F(NetDetectorTest, RepeatsChecksOnlyWhileTheInternetIsUnavailable) {
     EXPECT_THAT(Watch(), ElementsAre("+network", "+internet"));
     EXPECT_THAT(probes.Take(), ElementsAre("192.0.2.10 443"));
     const int waits = machine.Calls("WaitForMultipleObjects");
@@ -116,7 +116,7 @@ TEST_F(NetDetectorTest, FollowsTheNetworkAndRestsWhileTheInternetIsThere) {
     Advance(1h);
     EXPECT_THAT(Heard(), IsEmpty());
 
-    network.SetConnectivity(winapi::NLM_CONNECTIVITY_IPV4_LOCALNETWORK);  // the probe knows better
+    network.SetConnectivity(winapi::NLM_CONNECTIVITY_IPV4_LOCALNETWORK);  // the probe still succeeds
     EXPECT_THAT(Heard(), ElementsAre("+network"));
 }
 
@@ -142,7 +142,7 @@ TEST_F(NetDetectorTest, ProbesTheSitesInOrderOrOnlyTheProxy) {
     EXPECT_THAT(probes.Take(), IsEmpty());
 }
 
-TEST_F(NetDetectorTest, EverySubscriptionCountsAndNoneBelowZero) {
+TEST_F(NetDetectorTest, CountsSubscriptionsOfEachType) {
     EXPECT_EQ(Detector()->Unsubscribe(kNetwork), sOk);
     EXPECT_THAT(Watch(kNetwork), ElementsAre("+network"));
     EXPECT_THAT(probes.Take(), IsEmpty());
@@ -158,32 +158,32 @@ TEST_F(NetDetectorTest, EverySubscriptionCountsAndNoneBelowZero) {
     EXPECT_THAT(Heard(), IsEmpty());
 }
 
-TEST_F(NetDetectorTest, ASubscriptionThatFailsDoesNotCount) {
+TEST_F(NetDetectorTest, IgnoresFailedSubscriptions) {
     machine.Fail("_beginthreadex", {.error = 8});
     EXPECT_TRUE(Failed(Detector()->Subscribe(kInternet)));
     EXPECT_THAT(Watch(kNetwork), ElementsAre("+network"));
 }
 
-TEST_F(NetDetectorTest, SaysWhetherTheInternetIsThere) {
-    EXPECT_EQ(Detector()->IsInetAvailable(), sOk);  // nobody watches: by a probe
+TEST_F(NetDetectorTest, TellsWhetherTheInternetIsAvailable) {
+    EXPECT_EQ(Detector()->IsInetAvailable(), sOk);  // from a probe, because there are no subscribers
     network.SetReach(Reach::Off);
     EXPECT_EQ(Detector()->IsInetAvailable(), tuva::sFalse);
     Watch(kNetwork);
     probes.Take();
-    EXPECT_EQ(Detector()->IsInetAvailable(), tuva::sFalse);  // by the last connectivity
+    EXPECT_EQ(Detector()->IsInetAvailable(), tuva::sFalse);  // from the last connectivity
     EXPECT_THAT(probes.Take(), IsEmpty());
 
     network.SetReach(Reach::Internet);
     Watch();
     probes.Take();
-    EXPECT_EQ(Detector()->IsInetAvailable(), sOk);  // by the last state
+    EXPECT_EQ(Detector()->IsInetAvailable(), sOk);  // from the last state
     EXPECT_THAT(probes.Take(), IsEmpty());
     EXPECT_EQ(Detector()->Unsubscribe(kInternet), sOk);
     network.SetEndpoint("192.0.2.10", 443, Endpoint::Refuses);
     EXPECT_EQ(Detector()->IsInetAvailable(), tuva::sFalse);
 }
 
-TEST_F(NetDetectorTest, TheSwitchForcesItOnline) {
+TEST_F(NetDetectorTest, ReportsBeingOnlineWhenTheEnvironmentForcesIt) {
     network.SetReach(Reach::Off);
     environment->Set(u"ForcedInternetAvailable", u"0");
     EXPECT_THAT(Watch(), ElementsAre("-network", "-internet"));
@@ -192,7 +192,7 @@ TEST_F(NetDetectorTest, TheSwitchForcesItOnline) {
     EXPECT_THAT(probes.Take(), IsEmpty());
 }
 
-TEST_F(NetDetectorTest, RefusedEventsMeanOnlineForGood) {
+TEST_F(NetDetectorTest, ReportsBeingOnlineWhenTheSystemRefusesEvents) {
     network.SetReach(Reach::Off);
     machine.Fail("IConnectionPoint::Advise", {.error = 5});
     EXPECT_THAT(Watch(), ElementsAre("+network", "+internet"));
@@ -200,7 +200,7 @@ TEST_F(NetDetectorTest, RefusedEventsMeanOnlineForGood) {
     EXPECT_THAT(Heard(), IsEmpty());
 }
 
-TEST_F(NetDetectorTest, PollsUntilItReachesTheNetworkListManager) {
+TEST_F(NetDetectorTest, PollsUntilTheNetworkListManagerIsAvailable) {
     machine.Fail("INetworkListManager::GetConnectivity", {.error = 5, .times = 3});
     EXPECT_THAT(Watch(), ElementsAre("-internet"));
     EXPECT_EQ(machine.Calls("IConnectionPoint::Unadvise"), 1);
@@ -230,7 +230,7 @@ TEST_F(NetDetectorTest, CountsDialUpConnections) {
     EXPECT_THAT(Traces(), HasSubstr("RasEnumConnections has failed  : 603"));
 }
 
-TEST_F(NetDetectorTest, GoesOnAfterAFailure) {
+TEST_F(NetDetectorTest, RetriesFailedChecks) {
     machine.Fail("CoInitializeEx", {.error = 0x8007000E});
     settings->throws = true;
     EXPECT_THAT(Watch(), IsEmpty());
@@ -240,7 +240,7 @@ TEST_F(NetDetectorTest, GoesOnAfterAFailure) {
     EXPECT_THAT(Heard(), ElementsAre("+network", "+internet"));
 }
 
-TEST_F(NetDetectorTest, RenewsItsIdentityAndTheDnsServersWhenTheyAreStale) {
+TEST_F(NetDetectorTest, RefreshesItsIdentityAndTheDnsServers) {
     Advance(std::chrono::milliseconds(0xFFFFFFFF - winapi::GetTickCount() - 10'000));  // the ticks wrap soon
     Watch();
     Advance(30s);
@@ -259,7 +259,7 @@ TEST_F(NetDetectorTest, RenewsItsIdentityAndTheDnsServersWhenTheyAreStale) {
     EXPECT_EQ(resolver->refreshes, 2);
 }
 
-TEST_F(NetDetectorTest, ASilentSiteIsGivenUpAndHoldsTheStopForASecondAtMost) {
+TEST_F(NetDetectorTest, StopsWithinASecondWhileProbingASilentSite) {
     network.SetEndpoint("192.0.2.10", 443, Endpoint::Silent);
     EXPECT_THAT(Watch(), IsEmpty());
     Advance(21s);
@@ -267,7 +267,7 @@ TEST_F(NetDetectorTest, ASilentSiteIsGivenUpAndHoldsTheStopForASecondAtMost) {
 
     EXPECT_THAT(Watch(), IsEmpty());
     std::promise<void> terminated;
-    machine.Before("WaitForSingleObjectEx", [&] { terminated.set_value(); });  // it joins its thread
+    machine.Before("WaitForSingleObjectEx", [&] { terminated.set_value(); });  // joining the thread
     auto stop = std::async(std::launch::async, [&] { Fire(&IGoingToStopEvent::OnGoingToStop); });
     terminated.get_future().wait();
     machine.clock().Advance(1s);
@@ -276,7 +276,7 @@ TEST_F(NetDetectorTest, ASilentSiteIsGivenUpAndHoldsTheStopForASecondAtMost) {
     EXPECT_EQ(Detector()->IsInetAvailable(), tuva::eInvalidState);
 }
 
-TEST_F(NetDetectorTest, TheStopSendsHomeWhoWaitsForAProbe) {
+TEST_F(NetDetectorTest, EndsProbesOfCallersWhenTheProductStops) {
     network.SetEndpoint("192.0.2.10", 443, Endpoint::Silent);
     std::promise<void> probing;
     network.OnConnect([&](const std::string&, winapi::WORD) { probing.set_value(); });
@@ -288,7 +288,7 @@ TEST_F(NetDetectorTest, TheStopSendsHomeWhoWaitsForAProbe) {
     EXPECT_THAT(Traces(), HasSubstr("Terminate event signaled"));
 }
 
-TEST_F(NetDetectorTest, AnotherDetectorCanTakeItsPlace) {
+TEST_F(NetDetectorTest, UsesAReplacementDetector) {
     struct Other final : tuva::Implements<INetDetect, INetDetectNotifier> {
         result_t Subscribe(std::uint32_t) override { return notify(NetDetectStatus::NetworkLost), sOk; }
         result_t Unsubscribe(std::uint32_t) override { return sOk; }
@@ -304,14 +304,14 @@ TEST_F(NetDetectorTest, AnotherDetectorCanTakeItsPlace) {
     EXPECT_EQ(Get<INetDetectOverride>()->SetNetDetect(other.get()), sOk);
     EXPECT_THAT(Watch(), ElementsAre("-network"));
     Stop();
-    other->notify(NetDetectStatus::NetworkDetected);  // it has outlived the logic
+    other->notify(NetDetectStatus::NetworkDetected);  // after the logic's destruction
 }
 
 // --- The older framework's subscriber -----------------------------------------------------------------
 
 struct OstrelSubscriberTest : NetDetectorTest {
     InterfacePtr<IOstrelNetDetectSubscription> Source() { return Get<IOstrelNetDetectSubscription>(); }
-    // Returns when it is about to wait.
+    // Returns when the subscriber is about to wait.
     std::future<result_t> SubscribeBeside(Listener& sink) {
         const auto waits = std::make_shared<std::promise<void>>();
         machine.Before("WaitForSingleObjectEx", [waits] { waits->set_value(); });
@@ -324,7 +324,7 @@ struct OstrelSubscriberTest : NetDetectorTest {
     const InterfacePtr<Listener> first = tuva::Make<Listener>(), second = tuva::Make<Listener>();
 };
 
-TEST_F(OstrelSubscriberTest, ASecondOneWaitsForTheFirstOrForTheStop) {
+TEST_F(OstrelSubscriberTest, MakesASecondSubscriberWaitForTheFirst) {
     EXPECT_EQ(Source()->Unsubscribe(), sOk);
     EXPECT_EQ(Source()->Subscribe(first.get()), sOk);
     auto waiting = SubscribeBeside(*second);
@@ -340,13 +340,13 @@ TEST_F(OstrelSubscriberTest, ASecondOneWaitsForTheFirstOrForTheStop) {
     EXPECT_EQ(waiting.get(), tuva::eNotReady);
 }
 
-TEST_F(OstrelSubscriberTest, AWaitThatFailsIsAFailure) {
+TEST_F(OstrelSubscriberTest, FailsWhenWaitingFails) {
     const auto source = Source();
     machine.Fail("WaitForSingleObjectEx", {.error = 5});
     EXPECT_EQ(source->Subscribe(first.get()), tuva::eAccessDenied);
 }
 
-TEST_F(OstrelSubscriberTest, MayLeaveFromInsideItsNotification) {
+TEST_F(OstrelSubscriberTest, AllowsUnsubscribingDuringANotification) {
     first->then = [&] { EXPECT_EQ(Source()->Unsubscribe(), sOk); };
     EXPECT_EQ(Source()->Subscribe(first.get()), sOk);
     Watch();

@@ -10,7 +10,7 @@ namespace {
 using tuva::eOperationCancelled;
 using Verdict = CredentialsVerdict;
 
-// The queue of questions and the proxy's checker.
+// Simulates the user's answers and the check of credentials.
 struct FakeUser final : tuva::Implements<IActionRequestResolver, IProxyCredentialsChecker> {
     struct Handle final : tuva::Implements<IActionRequest> {
         explicit Handle(std::shared_ptr<std::atomic<bool>> open) : open(std::move(open)) {}
@@ -86,7 +86,7 @@ struct ProxyCredentialsTest : ProxyFixture {
     InterfacePtr<IProxyCredentialsRequest> request;
 };
 
-TEST_F(ProxyCredentialsTest, OnePromptAnswersAllWhoWait) {
+TEST_F(ProxyCredentialsTest, AnswersAllRequestsForAProxyWithOnePrompt) {
     user->absent = true;
     EXPECT_EQ(Request(Server(u"gate", u"old", u"refused")), sOk);
     EXPECT_EQ(Request(Server(u"GATE")), sOk);
@@ -99,7 +99,7 @@ TEST_F(ProxyCredentialsTest, OnePromptAnswersAllWhoWait) {
     EXPECT_THAT(Traces(), Not(HasSubstr("secret")));
 }
 
-TEST_F(ProxyCredentialsTest, EachProxyHasAQuestionOfItsOwnOneAfterTheOther) {
+TEST_F(ProxyCredentialsTest, PromptsForEachProxySeparately) {
     for (const auto* proxy : {u"work", u"cafe", u"hotel", u"Cafe"}) EXPECT_EQ(Request(Server(proxy)), sOk);
     EXPECT_THAT(user->prompts.Take(), ElementsAre("0 @work"));
     Complete(sOk, Typed("#secret"));
@@ -115,13 +115,13 @@ TEST_F(ProxyCredentialsTest, EachProxyHasAQuestionOfItsOwnOneAfterTheOther) {
     Complete(tuva::eAccessDenied);
     EXPECT_THAT(Answers(), ElementsAre(kCancelled, "80000045"));
 
-    // Who refuses is left alone.
+    // After a refusal, the user isn't asked again.
     for (const auto* proxy : {u"work", u"cafe"}) EXPECT_EQ(Request(Server(proxy)), sOk);
     Complete(eOperationCancelled);
     EXPECT_THAT(Answers(), ElementsAre(kCancelled, kCancelled));
 }
 
-TEST_F(ProxyCredentialsTest, ALoginIsSavedOnlyForTheManualProxyThatIsStillChosen) {
+TEST_F(ProxyCredentialsTest, SavesCredentialsOnlyForTheCurrentManualProxy) {
     const ProxySettings chosen{.useIEProxySettings = false, .host = u"other", .port = 8080};
     EXPECT_EQ(Request(), sOk);
     Set(chosen);
@@ -133,7 +133,7 @@ TEST_F(ProxyCredentialsTest, ALoginIsSavedOnlyForTheManualProxyThatIsStillChosen
     EXPECT_EQ(Saved().password, u"#secret");
 }
 
-TEST_F(ProxyCredentialsTest, SavedCredentialsAnswerWhoHasNotTriedThem) {
+TEST_F(ProxyCredentialsTest, UsesSavedCredentialsUnlessTheProxyRejectedThem) {
     EXPECT_EQ(Request(), sOk);
     Complete(sOk, Typed("#secret", true));
     EXPECT_EQ(
@@ -151,7 +151,7 @@ TEST_F(ProxyCredentialsTest, SavedCredentialsAnswerWhoHasNotTriedThem) {
     EXPECT_THAT(user->prompts.Take(), ElementsAre("0 ann@gate", "0 @other"));
 }
 
-TEST_F(ProxyCredentialsTest, OtherProductsNeverPrompt) {
+TEST_F(ProxyCredentialsTest, NeverPromptsInOtherProducts) {
     environment->Set(u"ProductType", u"vesp2");
     EXPECT_EQ(Request(), eOperationCancelled);
     Set({.userName = u"ann", .password = u"#secret", .useAuth = true});
@@ -160,7 +160,7 @@ TEST_F(ProxyCredentialsTest, OtherProductsNeverPrompt) {
     EXPECT_THAT(user->prompts.Take(), IsEmpty());
 }
 
-TEST_F(ProxyCredentialsTest, ThreeUselessAnswersEndThePromptsUntilTheSettingsChange) {
+TEST_F(ProxyCredentialsTest, StopsPromptingAfterThreeWrongAnswers) {
     EXPECT_EQ(Request(), sOk);
     for (const Verdict verdict : {Verdict::Incorrect, Verdict::AccountLocked, Verdict::Incorrect}) {
         user->verdict = verdict;
@@ -174,7 +174,7 @@ TEST_F(ProxyCredentialsTest, ThreeUselessAnswersEndThePromptsUntilTheSettingsCha
     EXPECT_EQ(Request(), sOk);
 }
 
-TEST_F(ProxyCredentialsTest, TheFifthAnswerIsHandedOutEvenWhenItIsWrong) {
+TEST_F(ProxyCredentialsTest, ReturnsTheFifthAnswerEvenWhenItIsWrong) {
     user->verdict = Verdict::Incorrect;
     EXPECT_EQ(Request(), sOk);
     for (std::uint16_t round = 1; round <= 5; ++round) {
@@ -185,7 +185,7 @@ TEST_F(ProxyCredentialsTest, TheFifthAnswerIsHandedOutEvenWhenItIsWrong) {
     EXPECT_THAT(Answers(), ElementsAre("ann:wrong@gate:8080"));
 }
 
-TEST_F(ProxyCredentialsTest, WhatCanNotBeCheckedIsUsedAndSavedButCounts) {
+TEST_F(ProxyCredentialsTest, UsesAndSavesCredentialsThatCannotBeChecked) {
     user->verdict = Verdict::UnknownError;
     EXPECT_EQ(Request(), sOk);
     Complete(sOk, Typed("#maybe", true));
@@ -199,9 +199,8 @@ TEST_F(ProxyCredentialsTest, WhatCanNotBeCheckedIsUsedAndSavedButCounts) {
     EXPECT_EQ(Request(Server(u"other")), eOperationCancelled);
 }
 
-TEST_F(ProxyCredentialsTest, EachCancelMakesTheQuietLonger) {
-    Advance(
-        std::chrono::milliseconds(0xFFFFFFFF - winapi::GetTickCount() - 2999));  // the ticks wrap, to just 0
+TEST_F(ProxyCredentialsTest, ExtendsTheQuietPeriodAfterEachCancellation) {
+    Advance(std::chrono::milliseconds(0xFFFFFFFF - winapi::GetTickCount() - 2999));  // the ticks wrap to 0
     EXPECT_EQ(Request(), sOk);
     for (const auto quiet : {3s, 9s, 27s, 30s, 30s}) {
         Complete(eOperationCancelled);
@@ -219,7 +218,7 @@ TEST_F(ProxyCredentialsTest, EachCancelMakesTheQuietLonger) {
     EXPECT_EQ(Request(), sOk);
 }
 
-TEST_F(ProxyCredentialsTest, APromptThatGoesWrongFailsAllAndLeavesItIdle) {
+TEST_F(ProxyCredentialsTest, FailsAllWaitingRequestsWhenThePromptFails) {
     const std::pair<std::function<void()>, const char*> cases[] = {
         {[&] { Complete(tuva::eAccessDenied); }, "80000045"},
         {[&] { Complete(tuva::sFalse); }, "80000040"},
@@ -238,7 +237,7 @@ TEST_F(ProxyCredentialsTest, APromptThatGoesWrongFailsAllAndLeavesItIdle) {
     }
 }
 
-TEST_F(ProxyCredentialsTest, ARequestThatFailsIsNeverAnswered) {
+TEST_F(ProxyCredentialsTest, DoesNotCallBackAfterAFailedRequest) {
     EXPECT_TRUE(Failed(Request(Server(u""))));
     bl->initMode = true;
     EXPECT_EQ(Request(), tuva::eNotReady);
@@ -255,7 +254,7 @@ TEST_F(ProxyCredentialsTest, ARequestThatFailsIsNeverAnswered) {
     EXPECT_THAT(Answers(), ElementsAre("ann:secret@gate:8080"));
 }
 
-TEST_F(ProxyCredentialsTest, ThePromptGoesWithTheLastRequestAndItsLateAnswerReachesNoLaterOne) {
+TEST_F(ProxyCredentialsTest, ClosesThePromptWhenTheLastRequestIsCanceled) {
     EXPECT_EQ(Request(), sOk);
     const auto first = request;
     EXPECT_EQ(Request(), sOk);
@@ -280,7 +279,7 @@ TEST_F(ProxyCredentialsTest, ThePromptGoesWithTheLastRequestAndItsLateAnswerReac
     EXPECT_TRUE(*user->open);
 }
 
-TEST_F(ProxyCredentialsTest, AThreadWaitsForTheAnswerOrTheStop) {
+TEST_F(ProxyCredentialsTest, BlocksTheCallerUntilTheAnswerOrTheStop) {
     ProxyInfo proxy{u"gate", 8080};
     const auto ask = [&] {
         auto result = std::async(std::launch::async, [&proxy, provider = Get<IProxyProvider>()] {
@@ -302,14 +301,14 @@ TEST_F(ProxyCredentialsTest, AThreadWaitsForTheAnswerOrTheStop) {
     EXPECT_EQ(Request(), eOperationCancelled);
 }
 
-TEST_F(ProxyCredentialsTest, AnEndWithoutAStopAnswersToo) {
+TEST_F(ProxyCredentialsTest, CancelsRequestsAtShutdownWithoutAStopEvent) {
     EXPECT_EQ(Request(), sOk);
     Stop();
     EXPECT_THAT(Answers(), ElementsAre(kCancelled));
     EXPECT_EQ(request->Cancel(), sOk);
 }
 
-TEST_F(ProxyCredentialsTest, EveryRequestHasOneAnswerWhoeverIsFaster) {
+TEST_F(ProxyCredentialsTest, AnswersOnceWhenCancelingAndAnsweringCoincide) {
     constexpr int kRounds = 100;
     for (int round = 0; round < kRounds; ++round) {
         ASSERT_EQ(Request(), sOk);

@@ -21,7 +21,7 @@ struct FakeBl final : tuva::Implements<IBl> {
     bool initMode = false;
 };
 
-// The provider, with its settings kept by the host's real service manager.
+// The provider, with settings in the host's real service manager.
 struct ProxyFixture : vesp::LogicTest {
     ProxyFixture() {
         environment->Set(u"ProductType", u"vesp");

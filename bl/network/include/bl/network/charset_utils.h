@@ -1,4 +1,4 @@
-// The character set of a downloaded page. Empty when nothing names it.
+// Character set of a downloaded page. Empty if the page doesn't specify one.
 #pragma once
 
 #include <string>
@@ -7,6 +7,6 @@
 namespace charset_utils {
 
 std::string GetCharsetFromContentType(std::string_view contentType);  // in lower case
-std::string GetCharsetFromHtmlMeta(std::string_view page);            // as the page writes it
+std::string GetCharsetFromHtmlMeta(std::string_view page);            // with the page's capitalization
 
 }  // namespace charset_utils

@@ -1,5 +1,5 @@
-// Whether there is a network and the Internet can be reached, for the logics that wait for it. Neither is
-// there until detection has begun, with the delayed start.
+// States of the network and the Internet. Both count as unavailable until detection begins at the delayed
+// start.
 #pragma once
 
 #include "tuva/events.h"
@@ -34,13 +34,13 @@ struct INetworkAvailability : tuva::IObject {
     virtual tuva::result_t IsNetworkAvailable(std::uint32_t& available) = 0;  // 1 or 0
 };
 
-// Hears only of networks that come up.
+// Notified only when a network becomes available.
 struct INetworkStatusSink : tuva::IObject {
     virtual tuva::result_t OnNetworkStatusChanged(std::uint32_t available) = 0;
 };
 struct INetworkStatusProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD06A8243};
     virtual tuva::result_t Subscribe(INetworkStatusSink* sink) = 0;
-    virtual tuva::result_t Unsubscribe(INetworkStatusSink* sink) = 0;  // 1: a call has not returned yet
+    virtual tuva::result_t Unsubscribe(INetworkStatusSink* sink) = 0;  // returns 1 if a call is still running
     virtual tuva::result_t UnsubscribeAndWait(INetworkStatusSink* sink) = 0;
 };

@@ -1,4 +1,4 @@
-// The user's proxy settings, the proxy for a target, and the login that a proxy demands.
+// The user's proxy settings, the proxy for a target, and proxy credentials.
 #pragma once
 
 #include "tuva/host/proxy.h"
@@ -9,7 +9,7 @@ inline constexpr char16_t kProxySettingsService[] = u"bl.ProxySettingsProvider";
 
 struct ProxySettings {
     bool useProxy = true;
-    bool useIEProxySettings = true;  // those of the system, instead of host and port
+    bool useIEProxySettings = true;  // the system's settings, instead of `host` and `port`
     bool bypassLocalAddresses = true;
     tuva::string16_t host;
     std::uint16_t port = 80;
@@ -22,7 +22,7 @@ struct ProxySettings {
     bool operator==(const ProxySettings&) const = default;
 };
 
-// How the host hands the stored record over: first by the one, then by the other.
+// The host passes the first record to the first interface, and later ones to the second.
 struct IProxySettingsInput : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD5F50393};
     virtual tuva::result_t SetProxySettings(const ProxySettings* settings) = 0;
@@ -35,13 +35,13 @@ struct IProxySettingsAccess : tuva::IObject {
 
 struct IProxySettingsControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA2079C72};
-    // Stores them in the settings.
+    // Stores the credentials in the settings.
     virtual tuva::result_t SetProxyCredentials(std::u16string_view userName,
                                                std::u16string_view password) = 0;
     virtual tuva::result_t InvalidateProxyDetectorCache() = 0;
 };
 
-// A ProxyServer with its credentials in the clear.
+// A ProxyServer with unencrypted credentials.
 struct ProxyInfo {
     tuva::string16_t host;
     std::uint16_t port = 0;
@@ -53,11 +53,11 @@ struct ProxyInfo {
 
 struct IProxyProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xDD4C14C3};
-    // None: a direct connection.
+    // Returns no proxies for a direct connection.
     virtual tuva::result_t ResolveProxy(const network_services::ProxyTarget& target,
                                         network_services::ProxyType type,
                                         tuva::vector_t<ProxyInfo>& proxies) = 0;
-    // As IProxyCredentialsRequester.
+    // See IProxyCredentialsRequester.
     virtual tuva::result_t RequestProxyCredentials(ProxyInfo& proxy) = 0;
 };
 
@@ -67,9 +67,10 @@ struct IProxyAuthStore : tuva::IObject {
                                                  const ProxyInfo& proxy) = 0;
 };
 
-// --- Credentials for a proxy that has refused those in `server` --------------------------------------
+// --- Credentials for a proxy that has rejected those in `server` -------------------------------------
 
-// One of the two is called, once. 0x80000051: the user or the caller cancelled, or the product stops.
+// One of these functions is called, once. 0x80000051 means that the user or the caller canceled, that the
+// user must not be asked now, or that the product stops.
 struct IProxyCredentialsCallback : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF9C64829};
     virtual tuva::result_t OnCredentials(const network_services::ProxyServer& server) = 0;
@@ -78,12 +79,12 @@ struct IProxyCredentialsCallback : tuva::IObject {
 
 struct IProxyCredentialsRequest : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xAA5E7C67};
-    virtual tuva::result_t Cancel() = 0;  // calls OnError, unless the request has its answer
+    virtual tuva::result_t Cancel() = 0;  // calls OnError, unless already answered
 };
 
 struct IProxyCredentialsAsyncRequester : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC5BF34AF};
-    // After a failure the callback is not called. 0x80000051: the user is not to be asked now.
+    // If this fails, the callback isn't called. Returns 0x80000051 if the user must not be asked now.
     virtual tuva::result_t RequestCredentialsAsync(std::uint32_t reserved,
                                                    const network_services::ProxyServer& server,
                                                    IProxyCredentialsCallback* callback,
@@ -92,17 +93,16 @@ struct IProxyCredentialsAsyncRequester : tuva::IObject {
 
 struct IProxyCredentialsRequester : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x4081CB4F};
-    // Waits for as long as the user takes.
+    // Blocks until the request is answered.
     virtual tuva::result_t RequestCredentials(std::uint32_t reserved,
                                               network_services::ProxyServer& server) = 0;
 };
 
 struct IProxyPromptControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7104A65B};
-    virtual tuva::result_t ResetPromptTimeout() = 0;  // ends the quiet after a cancelled prompt
+    virtual tuva::result_t ResetPromptTimeout() = 0;  // allows new prompts after a canceled one
 };
 
-// What the user interface is asked, and what it answers.
 enum class ProxyPromptHint : std::uint32_t { First = 0, Incorrect = 1, AccountLocked = 2 };
 
 struct ProxyCredentialsPromptRequest {
@@ -118,7 +118,7 @@ struct ProxyCredentialsPromptRequest {
 
 struct ProxyCredentialsPromptAnswer {
     tuva::string16_t userName;
-    tuva::SecureBytes password;  // of IPasswordCrypt::Protect
+    tuva::SecureBytes password;  // protected by IPasswordCrypt::Protect
     bool savePassword = false;
     TUVA_RECORD(ProxyCredentialsPromptAnswer, 0x105F1AC0, userName, password, savePassword)
 };

@@ -1,4 +1,4 @@
-// The module's side of the reputation network.
+// National segments of the reputation network, which the user must accept.
 #pragma once
 
 #include "tuva/datetime.h"
@@ -12,13 +12,13 @@ enum class ZephSegmentKind : std::uint32_t { Unset = 0, Global = 1, National = 2
 
 struct IZEPHMonitor : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xAD95B0C3};
-    // For 183 days. It takes the question down.
+    // Accepts the segment for 183 days, and closes the question.
     virtual tuva::result_t AcceptSegment(ZephSegmentKind kind, std::string_view name) = 0;
 };
 
 struct ISwitchedZephSegmentEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x9822F476};
-    // National: the user is about to be asked. Global, without a name: there is nothing to ask any more.
+    // National: the user must accept the segment. Global, with an empty name: nothing needs to be accepted.
     virtual tuva::result_t OnSwitchedZephSegment(ZephSegmentKind kind, std::string_view name) = 0;
 };
 
@@ -29,7 +29,7 @@ struct AskSwitchedZEPHSegmentRequest {
     TUVA_RECORD(AskSwitchedZEPHSegmentRequest, 0xED691832, kind, text)
 };
 
-// What the monitor stores.
+// Stored by the monitor.
 struct ZephNotificationData {
     ZephSegmentKind zephSegment = ZephSegmentKind::Unset;
     tuva::string8_t zephSegmentName;
@@ -39,7 +39,7 @@ struct ZephNotificationData {
                 lastSegmentAcceptedTime)
 };
 struct ZephNotificationDataList {
-    tuva::vector_t<ZephNotificationData> lst;  // as they were first seen
+    tuva::vector_t<ZephNotificationData> lst;  // in the order of their first use
     tuva::string8_t currentSegmentName;
     TUVA_RECORD(ZephNotificationDataList, 0x3BCA5781, lst, currentSegmentName)
 };
