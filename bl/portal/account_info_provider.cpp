@@ -1,4 +1,4 @@
-// The login of the portal's account stands in the product's state, so that its change is told as one of that.
+// Keeps the portal account's login in the product's state, whose subscribers are then notified of changes.
 #include "bl/core/logic.h"
 #include "bl/core/product_sync_data.h"
 #include "bl/portal/tolk.h"

@@ -1,11 +1,11 @@
-// Where the portal's services are, unless the installation names other places.
+// Addresses of the portal's services, unless the installation specifies others.
 #pragma once
 
 #include "tuva/windows/environment.h"
 
 namespace bl::portal {
 
-// By the mode that %TolkUseTestUrls% chooses. An empty one leaves the choice to the host's client.
+// Defaults for the values of %TolkUseTestUrls%. If one is empty, the host's client chooses the address.
 template <class Char>
 struct Address {
     const Char* placeholder;

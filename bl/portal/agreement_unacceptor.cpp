@@ -1,4 +1,4 @@
-// The portal's agreements belong to the account: they are withdrawn when the product leaves the portal.
+// Revokes the portal's agreements when the product signs out, because they belong to the account.
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
@@ -77,7 +77,7 @@ public:
     }
 
 private:
-    // A skip is used up also while resets are suppressed.
+    // Uses up a skip even while resets are suppressed.
     bool TakeWishForReset() { return !skipNext_.exchange(false) && suppressions_ == 0; }
 
     void TraceStatuses(const char* event, ConnectionStatus status) const {
@@ -93,7 +93,7 @@ private:
         return Failed(found) ? found : TUVA_TRY(tracer(), tolkInfoProvider->GetConnectionStatus(status));
     }
 
-    // The account is gone in any case. Until its agreements are, the next start has to make up for it.
+    // If revoking fails, the stored status makes the next start try again.
     result_t ResetAgreements() {
         SetLastStatus(ConnectionStatus::Unregistering);
         const result_t result = WithdrawAgreements();
@@ -134,7 +134,7 @@ private:
 
     std::atomic<bool> skipNext_ = false;
     std::atomic<std::uint32_t> suppressions_ = 0;
-    PersistentParam<ConnectionStatus> lastStatus_{*this, "LastConnectionStatus"};  // under the general lock
+    PersistentParam<ConnectionStatus> lastStatus_{*this, "LastConnectionStatus"};  // under `generalLock_`
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The number by which the portal knows this product.
+// The portal's number for this product.
 #pragma once
 
 #include "bl/portal/registration.h"
@@ -7,7 +7,7 @@
 
 namespace bl::portal {
 
-// Throws 0x8000004C for a product that the portal doesn't know.
+// Throws 0x8000004C if the portal doesn't know the product.
 product_platform::PortalApplicationId GetPortalApplicationId(IProductInformationProvider& product,
                                                              tuva::IEnvironment* environment);
 

@@ -1,4 +1,4 @@
-// Lets one automatic registration run at a time, and ends it when the portal has answered.
+// Allows one automatic registration at a time, which ends when the portal has answered.
 #include "bl/portal/automatic_registration.h"
 
 #include <algorithm>
@@ -92,7 +92,7 @@ private:
         return std::ranges::find(flows_, FlowState::InProcess, &Flows::value_type::second);
     }
 
-    // False when none was in process.
+    // Returns false if no flow was in process.
     bool EndFlow() {
         std::scoped_lock lock(generalLock_);
         const auto running = InProcess();
@@ -101,7 +101,7 @@ private:
         return true;
     }
 
-    Flows flows_;  // under the general lock
+    Flows flows_;  // guarded by `generalLock_`
 };
 
 }  // namespace

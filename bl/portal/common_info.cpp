@@ -8,7 +8,7 @@ namespace {
 
 using portal::PortalMessage;
 
-constexpr std::uint32_t kLastOsCode = 13, kLastDeviceType = 5;  // that the portal knows
+constexpr std::uint32_t kLastOsCode = 13, kLastDeviceType = 5;  // highest values that the portal knows
 
 struct Structure {
     template <class T>

@@ -5,8 +5,8 @@
 
 namespace bl {
 
-// Writes who sends it, and when, into the message's PortalMessage. One without that gets no time, and the
-// rest only where it has members of the same names and types. What can't be had is left as it is.
+// Fills in the message's PortalMessage. Without one, fills in only members with the same names and types, but
+// not the time. Values that can't be determined stay unchanged.
 void FillCommonInfo(tuva::any_struct_t& message, tuva::IServiceLocator& locator,
                     std::string_view productVersion) noexcept;
 

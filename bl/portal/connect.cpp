@@ -1,5 +1,5 @@
-// Signs the product in to the portal and out again. Both calls block their callers until the client's events,
-// the clock or the stop end the wait.
+// Signs the product in to the portal, and out. Both calls wait for the client's events, the time limit, or
+// the stop.
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
@@ -21,9 +21,9 @@ using tuva::result_t;
 
 constexpr std::uint32_t kTimeoutMs = 300'000;
 
-using Undone = std::shared_ptr<void>;  // what is undone when the last copy goes
+using Undone = std::shared_ptr<void>;  // something to undo when the last copy is destroyed
 
-// The portal calls these two back before its call returns.
+// The portal calls these before its own function returns.
 struct SessionCallback final : tuva::Implements<ISignInSessionCallback> {
     explicit SessionCallback(tuva::ITracer* tracer) : tracer(tracer) {}
 
@@ -113,7 +113,7 @@ public:
         return OneAtATime([&] { return Disconnect(); });
     }
 
-    // --- What ends a wait
+    // --- Events that end a wait
 
     result_t OnConnectionStatusChanged(ConnectionStatus status) override {
         TUVA_TRACE(tracer(), 700) << "connection status changed to " << status;
@@ -142,7 +142,7 @@ private:
 
     bool IsStoppingTraced() const { return !tuva::Expect(tracer(), !IsStopping(), "Product is stopping"); }
 
-    // False when the product stops: the reset may have wiped out what the stop had signalled.
+    // Returns false if the product stops, because the reset may have erased that signal.
     bool PrepareWait(const tuva::windows::Event& event) const {
         tuva::Check(event.Reset());
         return !IsStoppingTraced();
@@ -270,7 +270,7 @@ private:
     }
 
     tuva::windows::Event connected_, disconnected_;
-    std::atomic<result_t> registrationError_ = tuva::sOk;  // is there before the events wake anybody
+    std::atomic<result_t> registrationError_ = tuva::sOk;  // set before a wait ends
     std::atomic<bool> busy_ = false;
 };
 

@@ -1,4 +1,4 @@
-// The record by which the portal knows this device.
+// Describes this device to the portal.
 #include <openssl/evp.h>
 
 #include "bl/core/package.h"
@@ -58,7 +58,7 @@ string8_t GetOsName() {
     return tuva::text::Utf16ToUtf8(name);
 }
 
-// The first two bytes say whether any hardware went into it.
+// The first two bytes tell whether hardware was included.
 string8_t FormatHardwareId(std::string_view components, bool hasHardware) {
     tuva::Guid digest;
     tuva::Check(
@@ -80,7 +80,7 @@ public:
         const auto get = [&] {
             std::scoped_lock lock(lock_);
             DeviceInfo device = device_ ? *device_ : BuildDeviceInfo();
-            if (!device_ && hardwareId_) device_ = device;  // else the next call tries for an id again
+            if (!device_ && hardwareId_) device_ = device;  // without an ID, the next call tries again
             std::ranges::move(info.callersTexts, device.callersTexts);
             info = std::move(device);
         };
@@ -149,7 +149,7 @@ private:
         return tuva::sOk;
     }
 
-    // Empty when it can't be read.
+    // Returns an empty text if reading fails.
     template <class Read>
     string8_t Component(int number, std::uint32_t traceLevel, Read read) const {
         string8_t text;
@@ -172,7 +172,7 @@ private:
         return IsSerialUsable(tracer(), board.serialNumber) ? board.serialNumber : "";
     }
 
-    // Whoever can write the registry could pose as another device, unless the host has to agree.
+    // The host must agree; otherwise, everyone who can write the registry could imitate another device.
     string8_t GetTestModeHardwareId() const {
         constexpr char kPrefix[] = "GetTestModeHardwareId: ";
         tuva::windows::RegKey key;
@@ -201,7 +201,7 @@ private:
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     const std::uint32_t deviceType_ = GetCurrentProductId() == ProductId::Zozazid ? kZozazidDevice : kDesktop;
 
-    std::mutex lock_;  // also while the host is asked: callers that come together compute once
+    std::mutex lock_;  // held during calls to the host, so that the ID is computed once
     std::optional<DeviceInfo> device_;
     std::optional<string8_t> hardwareId_;
 };

@@ -1,9 +1,9 @@
-// Moves an anonymous registration into a customer's account: by a token, by the anonymous id, or because the
-// portal says so.
+// Moves an anonymous registration to a customer's account: by token, by anonymous ID, or at the portal's
+// request.
 //
-// A move goes on in steps, which callers, the pipeline and the portal's threads take side by side, each
-// without the lock while it calls others. The first step that knows the outcome notes it. No step begins
-// after that, and the last one to return tells it. So it is told once, and after all else of the move.
+// A move consists of steps, which can run in parallel on threads of callers, the pipeline, and the portal.
+// They release the lock while they call other components. The first step that knows the outcome stores it.
+// Then no new step begins, and the last one to finish reports the outcome, once and after everything else.
 #include "bl/portal/facade.h"
 
 #include "bl/core/lifecycle.h"
@@ -54,9 +54,9 @@ struct Move {
     InterfacePtr<IOperationController> controller = {};  // until the performer has answered
     tuva::string8_t rememberedId = {}, pushUserId = {};
     tuva::sensitive_string8_t token = {}, pushPassword = {};
-    bool started = false;     // subscribers have heard of it
-    bool skipsReset = false;  // the unacceptor was asked to, and hasn't yet
-    int steps = 0;            // that are under way
+    bool started = false;     // subscribers were notified
+    bool skipsReset = false;  // the unacceptor will skip a reset
+    int steps = 0;            // currently running
     std::optional<Outcome> outcome = {};
 };
 
@@ -91,7 +91,7 @@ public:
             IXmppClient::kIid));
     }
 
-    // --- How a move begins
+    // --- Requests for a move
 
     result_t ProcessDeanonymization(std::string_view token,
                                     IDeanonymizationResultCallback* callback) override {
@@ -151,7 +151,7 @@ public:
         });
     }
 
-    // --- The performer
+    // --- Events of the performer
 
     result_t OnCompleted() override {
         return AfterPerformer([this](Lock&) {
@@ -164,7 +164,7 @@ public:
         return AfterPerformer([this, result, mayRetry](Lock& lock) {
             TUVA_TRACE(tracer(), 700) << "Deanonymization fail with result " << result;
             if (result == eMustUnregister) {
-                // Only with a token is there a way back in.
+                // Only a token allows registering again.
                 const bool goesOn = move_.status == LeavingForToken;
                 lock.unlock();
                 tuva::Check(Client().Unregister());
@@ -178,7 +178,7 @@ public:
         });
     }
 
-    // --- The portal's client
+    // --- Events of the portal's client
 
     result_t OnConnectionStatusChanged(ConnectionStatus status) override {
         Lock lock(generalLock_);
@@ -217,7 +217,7 @@ private:
 
     ITolkClient& Client() { return Get<ITolkClient>(); }
 
-    // --- Steps. What gets the lock gets it held, and may give it up.
+    // --- Steps. Functions with a `lock` parameter are called with the lock held, and may release it.
 
     bool IsRunning() const { return move_.status != Idle && !move_.outcome; }
     bool IsRegistering() const {
@@ -232,7 +232,7 @@ private:
         move_.number = ++moves_;
     }
 
-    // Of a move that runs. What the action throws fails the move, and is the answer.
+    // Runs a step of the current move. If the action throws, the move fails with the returned error.
     template <class Action>
     result_t Step(Lock& lock, Action action) {
         ++move_.steps;
@@ -243,14 +243,14 @@ private:
         return thrown;
     }
 
-    // These two are for steps.
+    // Called only by steps:
     void Decide(Outcome outcome) {
         std::scoped_lock lock(generalLock_);
         if (!move_.outcome) move_.outcome = std::move(outcome);
     }
     void Fail(result_t result) { Decide({Outcome::Failure, result}); }
 
-    // A task that is overtaken by the end of its move must not decide the next one.
+    // Runs the action in the pipeline, unless its move has ended by then.
     result_t AfterPerformer(std::function<void(Lock&)> action) {
         return Guarded([&] {
             std::scoped_lock pushing(generalLock_);
@@ -273,7 +273,7 @@ private:
         return gdpr;
     }
 
-    // False when the move has been decided meanwhile.
+    // Returns false if the outcome is already decided.
     bool AnnounceStart() {
         Lock lock(generalLock_);
         if (!IsRunning()) return false;
@@ -281,7 +281,7 @@ private:
         lock.unlock();
         Subscribers::Fire(&ITolkFacadeEvents::OnOperationStarted);
         auto* const unacceptor = IsGdpr() ? &Get<IMyNorvaneAgreementUnacceptor>() : nullptr;
-        lock.lock();  // the flag and the unacceptor change together
+        lock.lock();  // `skipsReset` and the unacceptor change together
         if (unacceptor) {
             std::ignore = unacceptor->SkipNextReset();
             move_.skipsReset = true;
@@ -314,7 +314,7 @@ private:
         }
         lock.lock();
         if (move_.performer == performer)
-            move_.controller = std::move(controller);  // else a retry was faster
+            move_.controller = std::move(controller);  // otherwise, a retry was faster
     }
 
     void Retry(Lock& lock, result_t failure) {
@@ -335,7 +335,7 @@ private:
         StartPerformer(performer, id);
     }
 
-    // Answers what the portal is to hear when it isn't.
+    // Returns the answer to the portal if `wanted` is false.
     result_t IsPushWanted(FacadeStatus facadeStatus, bool& wanted) {
         ConnectionStatus status{};
         if (const result_t result = TUVA_TRY(tracer(), Client().GetConnectionStatus(status)); Failed(result))
@@ -360,7 +360,7 @@ private:
         return tuva::sOk;
     }
 
-    // --- Going on
+    // --- Continuing
 
     void OnConnected(Lock& lock) {
         const bool registering = IsRegistering();
@@ -371,10 +371,11 @@ private:
         if (registering) tuva::Check(Client().RefreshAccountInfo(first, second));
     }
 
-    // The status changes before the call: its answer may be here before it returns.
+    // Changes the status before each call to the client, because the answer may arrive before the call
+    // returns.
     void OnUnregistered(Lock& lock) {
         if (IsRegistering()) return FailIfCancelled(lock);
-        move_.skipsReset = false;  // this status has used the skip up
+        move_.skipsReset = false;  // the skip is used up
         if (move_.status == LeavingForToken) {
             move_.status = RegisteringByToken;
             const tuva::sensitive_string8_t token = move_.token;
@@ -391,7 +392,7 @@ private:
         }
     }
 
-    // Somebody else may cancel the registration, and no error tells of that.
+    // If another component cancels the registration, there is no error event.
     void FailIfCancelled(Lock& lock) {
         lock.unlock();
         ConnectionStatus now{};
@@ -407,13 +408,13 @@ private:
         return Step(lock, [&] { Fail(error); });
     }
 
-    // --- Ending. The logic stays busy until everybody has heard.
+    // --- Ending. No new move can start until everyone is notified.
 
     void Finish(Lock& lock) {
-        const Move move = move_;  // is also the last to hold the callbacks, outside the lock
+        const Move move = move_;  // releases the callbacks outside the lock
         const Outcome& outcome = *move.outcome;
         lock.unlock();
-        // A performer that still ran would move the product after all.
+        // A running performer could still complete the move.
         if (move.controller) {
             TUVA_TRACE(tracer(), 700) << "Cancel controller call";
             std::ignore = move.controller->Cancel();
@@ -426,7 +427,7 @@ private:
         if (outcome.kind != Outcome::Stop && move.started)
             Subscribers::Fire(&ITolkFacadeEvents::OnOperationFinished, outcome.result);
 
-        std::scoped_lock resetting(generalLock_);  // the next move's skip comes after this one's end
+        std::scoped_lock resetting(generalLock_);  // so that the next move's skip isn't canceled
         TUVA_TRACE(tracer(), 800) << "Resetting facade state";
         if (move.skipsReset) std::ignore = Get<IMyNorvaneAgreementUnacceptor>().CancelSkipNextReset();
         move_ = {};
@@ -467,7 +468,7 @@ private:
         tuva::Check(Get<IBalloonQueue>().PushBalloon(balloon, nullptr));
     }
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     Move move_;
     std::uint64_t moves_ = 0;
 };

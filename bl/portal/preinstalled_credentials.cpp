@@ -1,4 +1,4 @@
-// The user id and the one-time secret that a downloader has left for the product.
+// The user ID and one-time secret that a downloader has left for the product.
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
 #include "bl/portal/automatic_registration.h"

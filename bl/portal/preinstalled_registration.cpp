@@ -1,5 +1,5 @@
-// Registers the product with the credentials that a downloader has left. Where the portal has an agreement,
-// nothing happens by itself: the user is asked first, and whoever asks him calls this logic.
+// Registers the product with the credentials that a downloader has left. If the portal has an agreement, this
+// isn't automatic: other components ask the user, and then call this logic.
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
@@ -64,7 +64,7 @@ public:
         });
     }
 
-    // --- A setup and the delayed start, in either order
+    // --- Setup and delayed start, in either order
 
     result_t OnPostInstall(InstallReason reason) override {
         TUVA_TRACE(tracer(), 700) << "OnPostInstall reason: " << static_cast<std::uint32_t>(reason);
@@ -101,7 +101,7 @@ private:
         return Guarded([&] {
             std::unique_lock lock(generalLock_);
             afterSetup_ = true;
-            // With the lock: the delayed start must not begin the registration before it is planned.
+            // Keep the lock, so that the delayed start can't register before this.
             if (HasCredentials()) SetState(FlowState::Planned);
             if (!startedDelayed_) return;
             lock.unlock();
@@ -133,7 +133,7 @@ private:
 
         SetState(FlowState::InProcess);
         const result_t result = Get<ITolkClient>().RegisterByOneTimePassword(login, userId, secret.view());
-        // No event of the portal will end the flow, and it would keep all others out.
+        // No event will end this flow, and it would block others.
         if (Failed(result)) SetState(FlowState::Idle);
         tuva::Check(result);
         TUVA_TRACE(tracer(), 700) << "tolk registration from downloader succeeded";
@@ -178,7 +178,7 @@ private:
         return answer;
     }
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     bool afterSetup_ = false;
     bool startedDelayed_ = false;
 };

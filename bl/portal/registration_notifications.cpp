@@ -1,4 +1,4 @@
-// Tells the user, or the reports, how an automatic registration has ended.
+// Shows or reports the result of an automatic registration.
 #include "bl/core/logic.h"
 #include "bl/portal/automatic_registration.h"
 #include "bl/portal/registration.h"

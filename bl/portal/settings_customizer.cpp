@@ -1,4 +1,4 @@
-// Fills in what the host's portal client starts with.
+// Fills in the settings with which the host's portal client starts.
 #include <algorithm>
 
 #include "addresses.h"
@@ -25,7 +25,7 @@ constexpr char kDefaultLocale[] = "en-US";
 std::optional<LocaleParts> SplitLocale(std::string_view localization) {
     if (localization.empty()) return std::nullopt;
     LocaleParts parts(localization);
-    // A text of another form stays in one piece, and that is no language code.
+    // Texts in other formats aren't split, so this part isn't a language code.
     const auto isSmall = [](char letter) { return letter >= 'a' && letter <= 'z'; };
     if (parts.language.size() != 2 || !std::ranges::all_of(parts.language, isSmall)) return std::nullopt;
     return parts;

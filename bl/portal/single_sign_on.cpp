@@ -1,5 +1,5 @@
-// Which ways of signing in the portal offers. Its answer is kept for a day, and for longer while it gives no
-// other; callers that come together share one request.
+// Gets the portal's sign-in options. An answer is kept for a day, and longer while new requests fail.
+// Simultaneous callers share one request.
 #include "bl/portal/single_sign_on.h"
 
 #include <algorithm>
@@ -27,7 +27,7 @@ constexpr std::uint64_t kOutdatedAge = 864'000'010'000;  // ticks: 24 hours and 
 
 enum class OptionsCacheState { NotReceived, Outdated, Actual };
 
-// One of the future is outdated too: a clock that was wrong once must not freeze the list.
+// Future dates are outdated, too; a wrong clock must not preserve the list forever.
 OptionsCacheState StateOf(const SsoAvailabilityCache& cache) {
     if (cache.responseDate == tuva::DateTime()) return OptionsCacheState::NotReceived;
     const tuva::DateTime now = tuva::DateTime::Now();
@@ -104,7 +104,7 @@ public:
 
 private:
     struct Request {
-        std::uint64_t number;  // tells its answer from those that come late, or twice
+        std::uint64_t number;  // distinguishes its answer from late or repeated ones
         Callers callers;
         InterfacePtr<tolk::IOperationController> controller = {};
     };
@@ -153,7 +153,7 @@ private:
         if (lock) lock.unlock();
         TUVA_TRACE(tracer(), 700) << "Notify " << request.callers.size() << " clients about "
                                   << options.size() << " SSO options from response";
-        if (IsStopping()) return Answer(request.callers, options);  // a task may never run
+        if (IsStopping()) return Answer(request.callers, options);  // tasks may no longer run
         PushTask([this, callers = request.callers, options] { Answer(callers, options); });
     }
 
@@ -195,7 +195,7 @@ private:
     }
 
     PersistentParam<SsoAvailabilityCache> cache_{*this, {"SsoOptionsCache", "OptionsAvailability"}};
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     std::optional<Request> request_;
     std::uint64_t lastNumber_ = 0;
 };

@@ -1,4 +1,4 @@
-// Condenses the client's connection and the maker's word into whether the portal is offered.
+// Decides whether to offer the portal, by the client's connection and the vendor's content.
 #include "bl/portal/status.h"
 
 #include "bl/core/lifecycle.h"
@@ -17,7 +17,7 @@ using tuva::result_t;
 using Subscribers = tuva::EventSource<ITolkStatusEventsSubscription>;
 constexpr tuva::SerId kContentType = PortalAvailabilityContent::kSerId;
 
-// 0 only for a single content. Without any, or with several, the answer is positive and `enabled` stays.
+// Returns 0 for exactly one content. With none or several, returns a positive code and keeps `enabled`.
 result_t ReadFlag(::ipm::IContentArray* contents, bool& enabled, tuva::ITracer* tracer) {
     if (!contents) return tuva::sFalse;
     std::uint32_t count = 0;
@@ -107,7 +107,7 @@ private:
         const PortalStatus now = StatusOf(client, enabled);
         std::unique_lock lock(status_);
         const PortalStatus old = status_;
-        status_ = now;  // if the disk refuses, it holds for this run, and subscribers must hear of it
+        status_ = now;  // applies to this run even if storing fails
         lock.unlock();
 
         const char* const byIpm = enabled ? "; TOLK is enabled by IPM)" : "; TOLK is disabled by IPM)";

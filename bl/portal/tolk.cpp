@@ -1,5 +1,5 @@
-// The door to the host's portal client: starts it at the first call, pauses it while the machine sleeps, and
-// keeps the product's account login in step with it.
+// Access to the host's portal client: starts it at the first call, pauses it while the machine sleeps, and
+// copies its login to the product's state.
 #include "bl/portal/tolk.h"
 
 #include "addresses.h"
@@ -47,7 +47,7 @@ public:
         std::ignore = Subscribe<ITolkOwnerIdChangedEvent>();
     }
 
-    // --- The client
+    // --- Client
 
     result_t GetConnectionStatus(ConnectionStatus& status) override {
         return Forward(&ITolkClient::GetConnectionStatus, status);
@@ -90,7 +90,7 @@ public:
         });
     }
 
-    // --- This product and others
+    // --- Products
 
     result_t GetApplicationId(PortalApplicationId& own) override {
         return Guarded([&] { own = ApplicationId(); });
@@ -138,7 +138,7 @@ public:
         return tuva::sOk;
     }
 
-    // --- The life of machine and product
+    // --- Lifecycle of the machine and the product
 
     result_t OnSystemSuspending() override {
         return PushSequentialTask([this] { Control(&ITolkControl::Pause, "pause"); });
@@ -162,8 +162,8 @@ public:
     }
 
 private:
-    // Null while the product stops: asked under the lock, or the client would come back after the stop has
-    // let go of it. The lock is held during the start, so that there is only one.
+    // Returns null while the product stops. The lock ensures that the client starts only once, and not after
+    // OnGoingToStop.
     tuva::InterfacePtr<ITolkClient> Client() {
         std::scoped_lock lock(clientLock_);
         if (IsStopping()) return nullptr;
@@ -222,7 +222,7 @@ private:
 
     std::mutex clientLock_;
     tuva::InterfacePtr<ITolkClient> client_;
-    tuva::vector_t<PortalApplicationId> registrationProducts_;  // under the general lock
+    tuva::vector_t<PortalApplicationId> registrationProducts_;  // guarded by `generalLock_`
 };
 
 }  // namespace

@@ -1,7 +1,7 @@
-// The product's way to one of the portal's bots. A message is first in the queue, then in a pass of the
-// pipeline, then pending; the first answer ends it.
+// Sends messages to one of the portal's bots. A message is first queued, then in a pass of the pipeline, then
+// pending until the first answer.
 //
-// The two locks are never held together, and no handler is called under either: it may send, cancel, make
+// The two locks are never held together or while calling handlers. So handlers can send, cancel, create
 // another channel, or release this one.
 #include <algorithm>
 #include <deque>
@@ -27,7 +27,7 @@ const char* GetName(XmppWaitStrategy strategy) {
     return strategy == WaitAck ? "WaitAck" : "WaitResult";
 }
 
-// Who waits for a message, and for what.
+// A handler, and the answer that it waits for.
 struct Waiter {
     template <class Handler>
     Handler* If(XmppWaitStrategy wanted) const {
@@ -35,7 +35,7 @@ struct Waiter {
     }
 
     XmppWaitStrategy strategy;
-    InterfacePtr<IXmppResultHandler> handler;  // of the kind that the strategy names, or null
+    InterfacePtr<IXmppResultHandler> handler;  // of the strategy's type, or null
 };
 
 struct XmppOutgoingMessage {
@@ -56,7 +56,7 @@ public:
         tuva::Check(clientEvents_.Subscribe(*locator_, this));
     }
 
-    // --- The sender
+    // --- Sending
 
     result_t Send(const tuva::any_struct_t& message, IXmppResultHandler* handler) override {
         return Enqueue(message, WaitResult, handler, nullptr);
@@ -70,7 +70,7 @@ public:
         return Enqueue(message, WaitReply, handler, cancel);
     }
 
-    // --- The transport
+    // --- Events of the transport
 
     result_t OnMessage(std::string_view id, std::string_view sender,
                        const tuva::any_struct_t& message) override {
@@ -104,7 +104,7 @@ public:
         });
     }
 
-    // --- The client
+    // --- Events of the client
 
     result_t OnInitialized() override {
         return OnEvent([&] {
@@ -130,7 +130,7 @@ private:
     public:
         CancelHandle(XmppChannel* channel, std::string id) : channel_(channel), id_(std::move(id)) {}
         result_t Cancel() override {
-            const InterfacePtr<CancelHandle> self(this);  // the handler may release it
+            const InterfacePtr<CancelHandle> self(this);  // the handler may release this object
             return channel_->Guarded([&] { return channel_->Cancel(id_); });
         }
 
@@ -149,7 +149,7 @@ private:
         return UnlessGone(tracer(), action, prefix_.c_str());
     }
 
-    // Under the state lock.
+    // Called with `stateLock_` held.
     result_t FindTransport() {
         lookUp_ = Guarded([&] {
             InterfacePtr<IXmppTransport> transport;
@@ -188,7 +188,7 @@ private:
         return handle;
     }
 
-    // What was sent while connected leaves, also when the sender releases the channel at once.
+    // The task holds the channel, so messages are sent even if the sender releases it.
     result_t PlanSending() {
         return pipeline_.PushTask([self = InterfacePtr(this)] { self->SendMessages(); }, "SendMessages");
     }
@@ -222,7 +222,7 @@ private:
                                   << " strategy. Queue size: " << waiting;
     }
 
-    // The transport is called under the lock: what Cancel finds pending, the transport knows already.
+    // Holds the lock, so that the transport knows all messages that Cancel finds pending.
     result_t HandOver(const XmppOutgoingMessage& outgoing) {
         std::scoped_lock lock(stateLock_);
         if (!transport_) return lookUp_;
@@ -251,7 +251,7 @@ private:
         return waiter;
     }
 
-    // A message that a pass has taken, and not yet handed over, is found in neither place.
+    // Can't cancel a message that a pass has taken but not handed over.
     result_t Cancel(const std::string& id) {
         if (const auto waiter = TakeQueued(id)) {
             TUVA_TRACE(tracer(), 700) << prefix_ << "Remove message " << id << " from pending";
@@ -264,7 +264,7 @@ private:
         return transport_->Cancel(id);
     }
 
-    // A handler that throws costs no other message its turn.
+    // An exception must not affect other messages.
     void Report(const Waiter& waiter, result_t result) const {
         if (waiter.handler) std::ignore = Guarded([&] { return waiter.handler->OnResult(result); });
     }

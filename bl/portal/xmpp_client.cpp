@@ -1,8 +1,7 @@
-// Hands the portal's requests to the logics that have asked for their types, and makes channels for the
-// product's own messages.
+// Passes the portal's requests to their handlers, and creates channels for the product's own messages.
 //
-// Handlers and subscribers are called under the general lock: who has unregistered is called no more, and
-// nobody who is made meanwhile misses a change of the connection.
+// Handlers are called with `generalLock_` held, and subscribers to OnConnectionChanged, too. So no handler is
+// called after it has unregistered, and new channels and responders miss no change.
 #include <unordered_map>
 
 #include "bl/core/lifecycle.h"
@@ -35,7 +34,7 @@ public:
         std::ignore = Logic::Subscribe<IXmppTransportEvents>();
     }
 
-    // --- The connection
+    // --- Connection
 
     result_t OnStartupDelayed() override {
         return Guarded([&] {
@@ -46,7 +45,7 @@ public:
             Subscribers::Fire(&IXmppClientEvents::OnInitialized);
 
             ITolkClientInfoProvider& client = Get<ITolkClientInfoProvider>();
-            lock.lock();  // or this status might overwrite a newer one
+            lock.lock();  // keeps this status from overwriting a newer one
             ConnectionStatus status{};
             tuva::Check(client.GetConnectionStatus(status));
             Get<IXmppTransport>();
@@ -74,7 +73,7 @@ public:
         return TraceFailure(tracer(), created, "CreateChannel");
     }
 
-    // --- Requests. A handler's end may change the table, so none ends while that is being changed.
+    // --- Requests. A handler's destructor may change the table, so it never runs during another change.
 
     result_t RegisterMessageHandler(tuva::SerId type, IXmppMessageHandler* handler) override {
         if (!handler) return tuva::eInvalidArgument;
@@ -126,7 +125,7 @@ private:
     const tuva::string8_t productVersion_ =
         tuva::GetEnvironmentString(context().environment.get(), "%ProductVersion%");
 
-    // Under the general lock:
+    // Guarded by `generalLock_`:
     bool initialized_ = false, connected_ = false;
     std::unordered_map<tuva::SerId, Handler> handlers_;
 };

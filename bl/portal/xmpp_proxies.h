@@ -1,4 +1,4 @@
-// How channels and responders hear events without being kept by their sources.
+// Delivers events to channels and responders without keeping them alive.
 #pragma once
 
 #include "bl/portal/xmpp.h"
@@ -33,8 +33,8 @@ public:
 using ClientSubscription =
     tuva::ProxiedSubscription<product_platform::IXmppClientEventsSubscription, ClientEventsProxy>;
 
-// An object that is held by each of its tasks, and by each event for as long as that takes. So its end, on
-// whichever thread, never has to wait for a handler: events that come meanwhile find it gone, and return.
+// Base of objects that their tasks and running events keep alive. Destroying one never waits for a handler,
+// on any thread. Events that arrive meanwhile return without effect.
 template <class... I>
 class ProxyTarget : public tuva::Implements<I...> {
 public:
@@ -45,7 +45,7 @@ public:
     }
 
 protected:
-    // The border of an event. The object may have gone when it returns.
+    // Runs an event's action. The object may be gone afterwards.
     template <class Action>
     tuva::result_t UnlessGone(tuva::ITracer* tracer, Action action, const char* prefix = nullptr) {
         for (std::uint32_t count = references_; count != 0;) {

@@ -1,4 +1,4 @@
-// The way back for the answer to one of the portal's requests.
+// Sends the reply to one of the portal's requests.
 #include "bl/core/task_pipeline.h"
 #include "common_info.h"
 #include "xmpp_proxies.h"
@@ -51,7 +51,7 @@ private:
         return pipeline_.PushTask([self = InterfacePtr(this)] { self->SendMessage(); }, "SendMessage");
     }
 
-    // All under the lock: Reply either replaces the reply, or learns that it comes too late.
+    // Under the lock, so that Reply either replaces the reply or learns that it was sent.
     void SendMessage() {
         std::scoped_lock lock(lock_);
         if (!connected_ || !reply_) return;
@@ -66,9 +66,9 @@ private:
     const tuva::string8_t requestId_, requester_, productVersion_;
 
     std::mutex lock_;
-    bool connected_ = true;  // the request has just come
+    bool connected_ = true;  // the request has just arrived
     tuva::any_struct_t reply_;
-    InterfacePtr<IXmppTransport> transport_;  // until it has been given a reply, whatever it made of that
+    InterfacePtr<IXmppTransport> transport_;  // null after the first attempt to send
 
     SequentialTaskPipeline pipeline_;
     ClientSubscription clientEvents_;

@@ -5,7 +5,7 @@
 
 namespace bl::portal {
 
-// Both follow the events of `client`, whose lock the caller holds. They throw when they can't be made.
+// Call these with the lock of `client` held. The new objects follow its events. Both throw on failure.
 tuva::InterfacePtr<product_platform::IXmppChannel> MakeChannel(const product_platform::LogicBase& client,
                                                                const XmppChannelOptions& options,
                                                                std::string_view productVersion,

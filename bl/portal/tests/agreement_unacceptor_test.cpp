@@ -17,7 +17,7 @@ struct UnacceptorTest : PortalTest {
     }
 };
 
-TEST_F(UnacceptorTest, LeavingThePortalWithdrawsItsAgreementsUnlessThatIsSkipped) {
+TEST_F(UnacceptorTest, RevokesAgreementsAtSignOutUnlessSkipped) {
     EXPECT_EQ(Unacceptor()->SkipNextReset(), tuva::sOk);
     for (const auto status : {Connected, Unregistering, Unregistered}) Become(status);
     EXPECT_EQ(Accepted(), 3);
@@ -29,7 +29,7 @@ TEST_F(UnacceptorTest, LeavingThePortalWithdrawsItsAgreementsUnlessThatIsSkipped
     EXPECT_TRUE(IsAccepted("Eula"));
 }
 
-TEST_F(UnacceptorTest, TheLastResumptionCatchesUp) {
+TEST_F(UnacceptorTest, RevokesAgreementsWhenTheLastSuppressionEnds) {
     EXPECT_EQ(Unacceptor()->SuppressResets(), tuva::sOk);
     Become(Unregistered);
     Become(Connected);
@@ -45,7 +45,7 @@ TEST_F(UnacceptorTest, TheLastResumptionCatchesUp) {
     EXPECT_EQ(Accepted(), 0);
 }
 
-TEST_F(UnacceptorTest, AFailureEndsTheResetUntilTheNextStart) {
+TEST_F(UnacceptorTest, RetriesAFailedRevocationAtTheNextStart) {
     agreements->changeResult = tuva::eAccessDenied;
     EXPECT_EQ(Unacceptor()->SuppressResets(), tuva::sOk);
     EXPECT_EQ(Unacceptor()->ResumeResets(), tuva::eAccessDenied);
@@ -57,7 +57,7 @@ TEST_F(UnacceptorTest, AFailureEndsTheResetUntilTheNextStart) {
     EXPECT_EQ(Accepted(), 0);
 }
 
-TEST_F(UnacceptorTest, OnlyAStopWhileLeavingIsMadeUpForAtTheNextStart) {
+TEST_F(UnacceptorTest, CompletesAnInterruptedSignOutAtTheNextStart) {
     for (const auto last : {Connected, Unregistering}) {
         EXPECT_EQ(Accepted(), 3);
         Unacceptor();

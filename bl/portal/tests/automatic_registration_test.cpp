@@ -51,7 +51,7 @@ struct AutomaticRegistrationTest : PortalTest {
     const InterfacePtr<Outlets> outlets = Make<Outlets>();
 };
 
-TEST_F(AutomaticRegistrationTest, OneFlowRunsUntilTheConnectionSettles) {
+TEST_F(AutomaticRegistrationTest, RunsOneFlowUntilTheConnectionSettles) {
     EXPECT_TRUE(IsIdle());
     EXPECT_EQ(Set("one", InProcess), tuva::sOk);
     EXPECT_EQ(Set("other", InProcess), tuva::eAlreadyDone);
@@ -69,8 +69,8 @@ TEST_F(AutomaticRegistrationTest, OneFlowRunsUntilTheConnectionSettles) {
     EXPECT_TRUE(IsIdle());
 }
 
-TEST_F(AutomaticRegistrationTest, TheFailureOfAFlowIsShown) {
-    Fire(&ITolkRegistrationEvents::OnRegistrationError, tuva::eNotFound);  // of a sign-in
+TEST_F(AutomaticRegistrationTest, NotifiesTheUserWhenAFlowFails) {
+    Fire(&ITolkRegistrationEvents::OnRegistrationError, tuva::eNotFound);  // from a sign-in
     EXPECT_EQ(Settings()->SetToastDisplayMode(BalloonDisplayMode::Ghost), tuva::sOk);
     for (const result_t error : {tuva::Result(0xA2CE000F), tuva::eAccessDenied}) {
         EXPECT_EQ(Set("one", InProcess), tuva::sOk);
@@ -85,7 +85,7 @@ TEST_F(AutomaticRegistrationTest, TheFailureOfAFlowIsShown) {
                 FieldsAre("TolkConnectionFailureToastTag", 604800000, BalloonDisplayMode::Ghost));
 }
 
-TEST_F(AutomaticRegistrationTest, TheToastOfARegistrationGoesWithIt) {
+TEST_F(AutomaticRegistrationTest, RemovesTheToastWhenTheProductIsUnregistered) {
     EXPECT_EQ(Settings()->SetToastDisplayMode(BalloonDisplayMode::Ghost), tuva::sOk);
     EXPECT_EQ(Toasts()->ShowAutoRegisterNotification(u"ann"), tuva::sOk);
     ASSERT_EQ(outlets->balloons.size(), 1);
@@ -96,7 +96,7 @@ TEST_F(AutomaticRegistrationTest, TheToastOfARegistrationGoesWithIt) {
     EXPECT_THAT(outlets->balloons, IsEmpty());
 }
 
-TEST_F(AutomaticRegistrationTest, ReportModeNeedsAWriter) {
+TEST_F(AutomaticRegistrationTest, WritesReportsInsteadOfToastsInReportMode) {
     EXPECT_EQ(Settings()->SetReportMode(true), tuva::sOk);
     EXPECT_EQ(Toasts()->ShowAutoRegisterNotification(u"ann"), tuva::eNotFound);
 

@@ -23,7 +23,7 @@ struct FakeSystem final : tuva::Implements<ISystemInformation, ITestModeSettings
     }
     result_t AreTestValuesAllowed() override { return testValues; }
 
-    const char *os = "os", *disk = "disk";  // null: fails
+    const char *os = "os", *disk = "disk";  // null if reading fails
     std::u16string drive;
     result_t testValues = tuva::sFalse;
 };
@@ -52,8 +52,8 @@ struct DeviceInfoTest : vesp::LogicTest {
     InterfacePtr<tuva::IObject> provider = kDeviceInfoProvider.create(*locator);
 };
 
-// The digests are those of md5sum.
-TEST_F(DeviceInfoTest, TheHardwareIdIsADigestOfWhatCanBeRead) {
+// The digests were calculated with md5sum.
+TEST_F(DeviceInfoTest, DerivesTheHardwareIdFromReadableComponents) {
     Put<ISystemInformation>(system);
     const struct {
         const char *os, *disk, *board, *id;
@@ -73,7 +73,7 @@ TEST_F(DeviceInfoTest, TheHardwareIdIsADigestOfWhatCanBeRead) {
     EXPECT_EQ(system->drive, u"C:");
 }
 
-TEST_F(DeviceInfoTest, TheRecordIsMadeOnce) {
+TEST_F(DeviceInfoTest, CreatesTheRecordOnlyOnce) {
     Put<ISystemInformation>(system);
     environment->Set(u"ZivaId", u"77");
     machine.facts()->dnsDomain = u"home.example";
@@ -90,14 +90,14 @@ TEST_F(DeviceInfoTest, TheRecordIsMadeOnce) {
     EXPECT_EQ(server.osKind, 6);
 }
 
-TEST_F(DeviceInfoTest, WithoutANameThereIsNoRecord) {
+TEST_F(DeviceInfoTest, FailsWithoutAComputerName) {
     machine.Fail("GetComputerNameExW", {.error = 5});
     machine.Fail("GetComputerNameW", {.error = 5});
     DeviceInfo info;
     EXPECT_EQ(provider.As<tolk::facade::IDeviceInfoProvider>()->GetDeviceInfo(info), tuva::eAccessDenied);
 }
 
-TEST_F(DeviceInfoTest, ARecordWithoutAnIdIsNotKept) {
+TEST_F(DeviceInfoTest, DoesNotKeepARecordWithoutAnId) {
     tuva::string8_t id = "old";
     EXPECT_EQ(GetId(id), tuva::eInterfaceNotSupported);
     EXPECT_EQ(id, "old");
@@ -108,7 +108,7 @@ TEST_F(DeviceInfoTest, ARecordWithoutAnIdIsNotKept) {
     EXPECT_EQ(Device().hardwareId, id);
 }
 
-TEST_F(DeviceInfoTest, ATestValueNeedsTheHostsConsent) {
+TEST_F(DeviceInfoTest, UsesATestIdOnlyWhenTheHostAllowsIt) {
     Put<ISystemInformation>(system);
     machine.registry().SetText(u"HKLM\\" + product_info::GetProductInfo().GetProductDataKeyPath(),
                                u"FakeHardwareId4ATests", u"{fake}");

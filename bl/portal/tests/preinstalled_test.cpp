@@ -42,7 +42,7 @@ struct PreinstalledTest : PortalTest {
     const InterfacePtr<vesp::FakeAutomaticRegistration> automatic = Make<vesp::FakeAutomaticRegistration>();
 };
 
-TEST_F(PreinstalledTest, RegistersAfterASetupAndTheDelayedStart) {
+TEST_F(PreinstalledTest, RegistersAfterSetupAndDelayedStart) {
     const std::function<void()> kOrders[][2] = {
         {[&] { FinishSetup(); }, [&] { StartDelayed(); }},
         {[&] { StartDelayed(); }, [&] { Fire(&IPostMigrateEvent::OnPostMigrate); }},
@@ -61,7 +61,7 @@ TEST_F(PreinstalledTest, RegistersAfterASetupAndTheDelayedStart) {
     }
 }
 
-TEST_F(PreinstalledTest, IsPlannedInInitModeWithCredentials) {
+TEST_F(PreinstalledTest, PlansTheRegistrationInInitModeWithCredentials) {
     lifecycle->initMode = true;
     Registration();
     EXPECT_EQ(Flow(), Planned);
@@ -70,7 +70,7 @@ TEST_F(PreinstalledTest, IsPlannedInInitModeWithCredentials) {
     EXPECT_EQ(Flow(), Idle);
 }
 
-TEST_F(PreinstalledTest, SomeProductsDoNotRegisterByThemselves) {
+TEST_F(PreinstalledTest, DoesNotRegisterSomeProductsAutomatically) {
     StartDelayed();
     for (const auto* type : {u"marlopc", u"zozazid"}) {
         environment->Set(u"ProductType", type);
@@ -85,7 +85,7 @@ TEST_F(PreinstalledTest, SomeProductsDoNotRegisterByThemselves) {
     EXPECT_EQ(Flow(), Planned);
 }
 
-TEST_F(PreinstalledTest, NeedsASecretAndNoOtherRegistration) {
+TEST_F(PreinstalledTest, RequiresASecretAndNoOtherRegistration) {
     const auto attempt = [&] {
         const auto registration = Registration();
         Flow() = Planned;
@@ -106,14 +106,14 @@ TEST_F(PreinstalledTest, NeedsASecretAndNoOtherRegistration) {
     EXPECT_EQ(attempt(), InProcess);
 }
 
-TEST_F(PreinstalledTest, ARefusalEndsTheFlowAndKeepsTheCredentials) {
+TEST_F(PreinstalledTest, KeepsTheCredentialsWhenRegisteringFails) {
     ExpectRegistration().WillOnce(Return(tuva::eInvalidState));
     EXPECT_EQ(Registration()->RegisterWithPreinstalledCredentials(), tuva::eInvalidState);
     EXPECT_EQ(Flow(), Idle);
     EXPECT_EQ(Registration()->IsRegistrationAvalible(), tuva::sOk);
 }
 
-TEST_F(PreinstalledTest, ARegistrationWithoutTheAgreementIsPendingToo) {
+TEST_F(PreinstalledTest, CountsARegistrationWithoutTheAgreementAsAvailable) {
     tuva::string16_t login;
     bool preinstalled = false;
     EXPECT_EQ(Registration()->GetRegistrationLogin(login, preinstalled), tuva::sOk);

@@ -20,7 +20,7 @@ struct Builds final : tuva::Implements<ICustomBuildInfoProvider> {
     result_t result = tuva::sOk;
 };
 
-// A text that is null is a failure.
+// Functions fail if their text is null.
 struct Locales final : tuva::Implements<IProductLocaleManager, ILocaleCustomizer, IRegionDetector> {
     static result_t Give(const char* text, string8_t& out) {
         return text ? out = text, tuva::sOk : tuva::eUnspecifiedError;
@@ -50,7 +50,7 @@ struct SettingsCustomizerTest : PortalTest {
     const InterfacePtr<Locales> locales = Make<Locales>();
 };
 
-TEST_F(SettingsCustomizerTest, FillsInTheClientsSettingsAndMakesItsFolder) {
+TEST_F(SettingsCustomizerTest, FillsInTheClientsSettingsAndCreatesItsFolder) {
     const DovFacadeParameters parameters = Customized();
     EXPECT_EQ(parameters.applicationId, 28);
     EXPECT_EQ(parameters.appInfo.applicationId, 2126);
@@ -65,7 +65,7 @@ TEST_F(SettingsCustomizerTest, FillsInTheClientsSettingsAndMakesItsFolder) {
     EXPECT_EQ(Customized().applicationId, 42);
 }
 
-TEST_F(SettingsCustomizerTest, LeavesAloneWhatItCannotFillIn) {
+TEST_F(SettingsCustomizerTest, IgnoresSettingsThatItCannotFillIn) {
     EXPECT_EQ(Customized(u"VpnClientImpl").applicationId, 0);
 
     tuva::any_struct_t other{PortalAvailabilityContent()};
@@ -79,7 +79,7 @@ TEST_F(SettingsCustomizerTest, LeavesAloneWhatItCannotFillIn) {
     EXPECT_EQ(Customized().applicationId, 0);
 }
 
-TEST_F(SettingsCustomizerTest, AddressesFollowTheTestModeUnlessTheyAreNamed) {
+TEST_F(SettingsCustomizerTest, ChoosesDefaultAddressesByTestMode) {
     const auto addresses = [&](std::u16string_view mode) {
         environment->Set(u"TolkUseTestUrls", mode);
         const DovFacadeParameters p = Customized();
@@ -106,7 +106,7 @@ TEST_F(SettingsCustomizerTest, AddressesFollowTheTestModeUnlessTheyAreNamed) {
     EXPECT_EQ(Customized().supportedAuthFactors, "sms");
 }
 
-TEST_F(SettingsCustomizerTest, TheLocaleIsLanguageAndRegion) {
+TEST_F(SettingsCustomizerTest, ReducesTheLocaleToLanguageAndRegion) {
     Put<IProductLocaleManager>(locales);
     Put<IRegionDetector>(locales);
     const struct {
@@ -122,7 +122,7 @@ TEST_F(SettingsCustomizerTest, TheLocaleIsLanguageAndRegion) {
     }
 }
 
-TEST_F(SettingsCustomizerTest, ACustomizerChangesTheLocaleOfTheInstallation) {
+TEST_F(SettingsCustomizerTest, LetsACustomizerChangeTheLocale) {
     Put<ILocaleCustomizer>(locales);
     environment->Set(u"Localization", u"sr-Latn-RS");
     locales->customized = "es-419";

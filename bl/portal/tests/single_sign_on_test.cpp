@@ -69,7 +69,7 @@ struct SingleSignOnTest : vesp::LogicTest {
     const InterfacePtr<Caller> caller = Make<Caller>();
 };
 
-TEST_F(SingleSignOnTest, CallersShareARequestAndItsFirstAnswer) {
+TEST_F(SingleSignOnTest, SharesOneRequestAmongCallers) {
     EXPECT_EQ(Logic()->GetAvailableSsoOptions(nullptr), tuva::eInvalidArgument);
     EXPECT_EQ(Ask(), tuva::sOk);
     EXPECT_EQ(Ask(), tuva::sOk);
@@ -80,7 +80,7 @@ TEST_F(SingleSignOnTest, CallersShareARequestAndItsFirstAnswer) {
     EXPECT_EQ(Stored<SsoAvailabilityCache>("SsoOptionsCache", "OptionsAvailability")->ssoOptions.size(), 2);
 }
 
-TEST_F(SingleSignOnTest, AnAnswerIsCurrentForADay) {
+TEST_F(SingleSignOnTest, ReusesAnAnswerForADay) {
     const auto asksAtAge = [&](winapi::Ticks100ns age) {
         Stop();
         Store("SsoOptionsCache", "OptionsAvailability",
@@ -95,7 +95,7 @@ TEST_F(SingleSignOnTest, AnAnswerIsCurrentForADay) {
     EXPECT_TRUE(asksAtAge(-1h));
 }
 
-TEST_F(SingleSignOnTest, AFailureGivesTheLastAnswerOrThePortalsOwnAccounts) {
+TEST_F(SingleSignOnTest, ReturnsTheLastAnswerWhenTheRequestFails) {
     Store("SsoOptionsCache", "OptionsAvailability", tuva::vector_t<std::uint8_t>{1, 2, 3});
     portal->result = tuva::eNetworkError;
     EXPECT_EQ(Ask(), tuva::eNetworkError);
@@ -111,7 +111,7 @@ TEST_F(SingleSignOnTest, AFailureGivesTheLastAnswerOrThePortalsOwnAccounts) {
     EXPECT_EQ(portal->requests.size(), 4);
 }
 
-TEST_F(SingleSignOnTest, ASwitchTakesOneProviderAway) {
+TEST_F(SingleSignOnTest, HidesAProviderWhenItsFlagIsOff) {
     flags->table["bl.WeChatSingleSignOnFeature"] = "1";
     FillCache();
     flags->table["bl.WeChatSingleSignOnFeature"] = "0";
@@ -119,7 +119,7 @@ TEST_F(SingleSignOnTest, ASwitchTakesOneProviderAway) {
     EXPECT_THAT(Heard(), ElementsAre(Options{{"mail", true}}));
 }
 
-TEST_F(SingleSignOnTest, AddressesComeFromTheLastAnswer) {
+TEST_F(SingleSignOnTest, TakesUrlsFromTheLastAnswer) {
     tuva::string8_t url;
     EXPECT_EQ(Logic()->GetAuthorizeUrl("mail", url), tuva::eInvalidState);
     FillCache();
@@ -131,7 +131,7 @@ TEST_F(SingleSignOnTest, AddressesComeFromTheLastAnswer) {
     EXPECT_EQ(url, "help");
 }
 
-TEST_F(SingleSignOnTest, TheStopAnswersEverybody) {
+TEST_F(SingleSignOnTest, AnswersAllCallersWhenTheProductStops) {
     EXPECT_EQ(Ask(), tuva::sOk);
     stopping = true;
     Fire(&IGoingToStopEvent::OnGoingToStop);

@@ -9,7 +9,7 @@ namespace {
 using namespace ::ipm;
 using enum PortalStatus;
 
-// So many times the same content.
+// Contains the same content `count` times.
 struct Contents final : tuva::Implements<IContentArray, IContent> {
     Contents(std::uint32_t count, tuva::any_struct_t value) : count(count), value(std::move(value)) {}
 
@@ -76,7 +76,7 @@ struct StatusTest : PortalTest {
     const InterfacePtr<Messages> messages = Make<Messages>();
 };
 
-TEST_F(StatusTest, FollowsTheClientWithoutAContentServiceAndIsKept) {
+TEST_F(StatusTest, FollowsTheClientAndRemembersTheStatus) {
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
     for (const std::uint32_t status : {1, 3, 4, 2, 4}) Become(ConnectionStatus{status});
     EXPECT_THAT(heard->all, ElementsAre(Connected, NotOffered, Connected));
@@ -89,7 +89,7 @@ TEST_F(StatusTest, FollowsTheClientWithoutAContentServiceAndIsKept) {
     EXPECT_EQ(Status(), NotOffered);
 }
 
-TEST_F(StatusTest, ASingleContentOffersThePortal) {
+TEST_F(StatusTest, OffersThePortalWhenASingleContentEnablesIt) {
     Put<IIpmService>(messages);
     messages->contents = Offering(true);
     Fire(&IStartupDelayedEvent::OnStartupDelayed);

@@ -35,7 +35,7 @@ struct TolkTest : PortalTest {
     const InterfacePtr<Services> services = Make<Services>();
 };
 
-TEST_F(TolkTest, StartsTheClientOnceAndLeavesItAloneDuringTheStop) {
+TEST_F(TolkTest, StartsTheClientOnceAndNotDuringTheStop) {
     const auto tolk = Get<ITolk>();
     ConnectionStatus status{};
     client->status = ConnectionStatus::Registered;
@@ -58,7 +58,7 @@ TEST_F(TolkTest, StartsTheClientOnceAndLeavesItAloneDuringTheStop) {
     EXPECT_EQ(settings.ssoUrl, u"as it was");
 }
 
-TEST_F(TolkTest, AFlagChoosesTheWayOfSingleSignOn) {
+TEST_F(TolkTest, ChoosesTheSingleSignOnMethodByFlag) {
     EXPECT_CALL(*client, Start);
     client->settings.applicationId = 28;
     TolkSettings settings;
@@ -83,7 +83,7 @@ TEST_F(TolkTest, AFlagChoosesTheWayOfSingleSignOn) {
     EXPECT_EQ(Get<ITolkSettings>()->GetSettings(settings), tuva::eNotReady);
 }
 
-TEST_F(TolkTest, AppendsTheEntriesOfOneKind) {
+TEST_F(TolkTest, AppendsOnlyEntriesOfOneKind) {
     const tuva::vector_t<TolkSourceEntry> all{{5, u"b", "2"}, {4, u"x", "0"}, {5, u"a", "1"}};
     EXPECT_CALL(*services, GetEntries)
         .WillOnce(DoAll(SetArgReferee<0>(all), Return(tuva::sOk)))
@@ -94,7 +94,7 @@ TEST_F(TolkTest, AppendsTheEntriesOfOneKind) {
     EXPECT_THAT(entries, ElementsAre(FieldsAre(u"mine", ""), FieldsAre(u"b", "2"), FieldsAre(u"a", "1")));
 }
 
-TEST_F(TolkTest, TellsTheApplicationId) {
+TEST_F(TolkTest, ReturnsTheApplicationId) {
     tuva::string16_t text;
     EXPECT_EQ(Get<ITolkApplicationId>()->GetApplicationId(text), tuva::sOk);
     EXPECT_EQ(text, u"28");
@@ -108,7 +108,7 @@ TEST_F(TolkTest, TellsTheApplicationId) {
     EXPECT_EQ(id, PortalApplicationId{42});
 }
 
-TEST_F(TolkTest, TheLoginFollowsConnectionAndOwner) {
+TEST_F(TolkTest, UpdatesTheLoginWhenTheAccountChanges) {
     EXPECT_CALL(*client, Start);
     const auto account = Get<IMyAccountInfoProvider>();
     EXPECT_EQ(account->SetMyAccountLoginIfEmpty(u"first"), tuva::sOk);
@@ -127,7 +127,7 @@ TEST_F(TolkTest, TheLoginFollowsConnectionAndOwner) {
     EXPECT_EQ(login, u"owner");
 }
 
-TEST_F(TolkTest, ReportsAnActivation) {
+TEST_F(TolkTest, ReportsAccountActivations) {
     EXPECT_CALL(*services, SendEvent("HUX.TOLK.Account.Activated"));
     for (const bool activated : {false, true}) Fire(&ITolkRegistrationEvents::OnRegistered, activated);
 }

@@ -50,7 +50,7 @@ struct ConnectTest : PortalTest {
     result_t Connect() { return Get<ITolkConnect>()->ConnectToTolk("änn", "sesame"); }
     result_t Disconnect() { return Get<ITolkConnect>()->DisconnectFromTolk(); }
 
-    // These two return when the call waits.
+    // These return when the call waits.
     std::future<result_t> BeginConnect() {
         EXPECT_CALL(*client, RegisterByToken(std::u16string_view(u"änn"), "t0ken"));
         return Begin(&ConnectTest::Connect);
@@ -74,7 +74,7 @@ struct ConnectTest : PortalTest {
     InterfacePtr<Accounts> accounts = Make<Accounts>();
 };
 
-TEST_F(ConnectTest, SignsInWithATokenOneCallAtATime) {
+TEST_F(ConnectTest, SignsInAndRejectsParallelCalls) {
     auto result = BeginConnect();
     EXPECT_TRUE(IsAccepted("MyNorvane"));
     EXPECT_THAT(Traces(), HasSubstr("Failed to get agreement MyNorvaneFeatures due to"));
@@ -89,7 +89,7 @@ TEST_F(ConnectTest, SignsInWithATokenOneCallAtATime) {
     EXPECT_FALSE(IsAccepted("MyNorvane"));
 }
 
-TEST_F(ConnectTest, ARefusalCancelsTheRegistration) {
+TEST_F(ConnectTest, CancelsTheRegistrationWhenSigningInFails) {
     constexpr auto kError = tuva::Result(0xA2CE0001);
     const struct {
         std::function<void(Accounts&)> arrange;
@@ -115,13 +115,13 @@ TEST_F(ConnectTest, ARefusalCancelsTheRegistration) {
     }
 }
 
-TEST_F(ConnectTest, AgreementsThatCannotBeAcceptedEndTheSignIn) {
+TEST_F(ConnectTest, FailsWhenAgreementsCannotBeAccepted) {
     agreements->changeResult = tuva::eOutOfSpace;
     EXPECT_CALL(*client, CancelRegistration);
     EXPECT_EQ(Connect(), tuva::eOutOfSpace);
 }
 
-TEST_F(ConnectTest, AnErrorTheClockOrTheStopEndsTheWait) {
+TEST_F(ConnectTest, EndsTheWaitOnErrorTimeoutOrStop) {
     EXPECT_CALL(*client, CancelRegistration).Times(3);
     auto result = BeginConnect();
     Fire(&ITolkRegistrationEvents::OnRegistrationError, tuva::eAccessDenied);
@@ -140,13 +140,13 @@ TEST_F(ConnectTest, AnErrorTheClockOrTheStopEndsTheWait) {
     EXPECT_EQ(Disconnect(), tuva::eOperationCancelled);
 }
 
-TEST_F(ConnectTest, AStopBeforeTheWaitIsNotLost) {
+TEST_F(ConnectTest, CancelsSigningInWhenTheProductStopsBeforeTheWait) {
     accounts->answer = [&](ILoginCallback& callback) { return BeginToStop(), Accounts::Succeed(callback); };
     EXPECT_CALL(*client, CancelRegistration);
     EXPECT_EQ(Connect(), tuva::eOperationCancelled);
 }
 
-TEST_F(ConnectTest, NorIsItLostBySigningOut) {
+TEST_F(ConnectTest, CancelsSigningOutWhenTheProductStopsBeforeTheWait) {
     struct Stopper : vesp::FakePortalClient {
         result_t GetConnectionStatus(ConnectionStatus& now) override {
             return stop(), now = Connected, tuva::sOk;
@@ -159,7 +159,7 @@ TEST_F(ConnectTest, NorIsItLostBySigningOut) {
     EXPECT_EQ(Disconnect(), tuva::eOperationCancelled);
 }
 
-TEST_F(ConnectTest, SignsOutWhenConnected) {
+TEST_F(ConnectTest, SignsOutOnlyWhenConnected) {
     EXPECT_EQ(Disconnect(), tuva::sOk);
     client->status = Registered;
     EXPECT_EQ(Disconnect(), tuva::eUnspecifiedError);

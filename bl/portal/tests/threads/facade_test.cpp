@@ -18,7 +18,7 @@ namespace {
 using namespace tolk;
 using enum ConnectionStatus;
 
-// Everybody around the facade but the portal's client. They write down what they hear.
+// Everything around the facade except the portal's client. Records its calls.
 struct Others final : tuva::Implements<IDeanonymizationPerformerFactory, IAnonymousIdPerformerFactory,
                                        IDeanonymizationPerformer, IOperationController, IXmppClient,
                                        IMyNorvaneAgreementUnacceptor, IBalloonQueue, ITolkFacadeEvents,
@@ -147,7 +147,7 @@ struct FacadeTest : PortalTest {
     result_t readResult = tuva::sOk, callResult = tuva::sOk;
 };
 
-TEST_F(FacadeTest, AMoveByTokenEndsWithTheNewOwner) {
+TEST_F(FacadeTest, CompletesAMoveByTokenWhenTheOwnerChanges) {
     EXPECT_EQ(Notes(ByToken()), "with t0ken, started, perform me");
     EXPECT_EQ(ByToken(), tuva::eNotReady);
     EXPECT_EQ(ById(), tuva::eNotReady);
@@ -161,7 +161,7 @@ TEST_F(FacadeTest, AMoveByTokenEndsWithTheNewOwner) {
     EXPECT_EQ(Notes(), "");
 }
 
-TEST_F(FacadeTest, AMoveByIdIsRetriedAndEndsWithItsPerformer) {
+TEST_F(FacadeTest, RetriesAMoveByAnonymousId) {
     EXPECT_EQ(Notes(ById()), "started, perform id");
     EXPECT_EQ(Push(), tuva::eNotReady);
     Fail(kError, true);
@@ -170,7 +170,7 @@ TEST_F(FacadeTest, AMoveByIdIsRetriedAndEndsWithItsPerformer) {
     EXPECT_EQ(Notes(), "succeeded, finished 0");
 }
 
-TEST_F(FacadeTest, WhenThePerformerCannotLeaveOnlyATokenLeadsBack) {
+TEST_F(FacadeTest, RegistersAgainOnlyWithATokenAfterUnregistering) {
     Notes(ByToken());
     Fail(eMustUnregister, true);
     Arrive();
@@ -181,7 +181,7 @@ TEST_F(FacadeTest, WhenThePerformerCannotLeaveOnlyATokenLeadsBack) {
     EXPECT_EQ(Notes(), "unregister, failed a2ce0074, finished a2ce0074");
 }
 
-TEST_F(FacadeTest, EveryFailureEndsTheMove) {
+TEST_F(FacadeTest, EndsTheMoveOnEveryFailure) {
     const std::string told = "failed 8000000e, finished 8000000e";
     const std::pair<std::function<void()>, std::string> kCases[] = {
         {[&] { Notes(ByToken()), Fail(kError); }, told},
@@ -211,7 +211,7 @@ TEST_F(FacadeTest, EveryFailureEndsTheMove) {
     }
 }
 
-TEST_F(FacadeTest, ThePortalMovesOnlyAnAnonymousProduct) {
+TEST_F(FacadeTest, AcceptsThePortalsRequestOnlyWhileAnonymous) {
     anonymousState = AnonymousState::NamedAccount;
     EXPECT_EQ(Notes(Push()), "");
     anonymousState = AnonymousState::Anonymous;
@@ -225,7 +225,7 @@ TEST_F(FacadeTest, ThePortalMovesOnlyAnAnonymousProduct) {
     EXPECT_EQ(Notes(), "by password, refresh, FacadeLogic.ConnectByXmpp, finished 0");
 }
 
-TEST_F(FacadeTest, AMoveByTokenOutlastsThePortalsMessages) {
+TEST_F(FacadeTest, ContinuesAMoveByTokenWhenThePortalRequestsAMove) {
     Notes(ByToken());
     EXPECT_TRUE(Failed(others->handler->OnXmppMessage(tuva::any_struct_t(NewDeviceMessage()), nullptr)));
     EXPECT_EQ(Notes(Push()), "started, unregister");
@@ -234,7 +234,7 @@ TEST_F(FacadeTest, AMoveByTokenOutlastsThePortalsMessages) {
     EXPECT_EQ(Notes(), "by token, refresh, ann, finished 0");
 }
 
-TEST_F(FacadeTest, UnderGdprTheAgreementsAreKeptForOneLeaving) {
+TEST_F(FacadeTest, KeepsAgreementsDuringAMoveUnderGdpr) {
     environment->Set(u"UseGDPR", u"1");
     EXPECT_EQ(Notes(ById()), "started, skip, perform id");
     Complete();
@@ -245,7 +245,7 @@ TEST_F(FacadeTest, UnderGdprTheAgreementsAreKeptForOneLeaving) {
     EXPECT_THAT(Notes(), EndsWith("finished 0"));
 }
 
-TEST_F(FacadeTest, TheStopCancelsAMoveWithoutAWord) {
+TEST_F(FacadeTest, CancelsAMoveWithoutCallingBackWhenTheProductStops) {
     others->whileStarting = [&] {
         const std::jthread stop([&] { stopping = true, Fire(&IGoingToStopEvent::OnGoingToStop); });
     };
@@ -255,7 +255,7 @@ TEST_F(FacadeTest, TheStopCancelsAMoveWithoutAWord) {
     EXPECT_EQ(Notes(), "started, perform id, cancel");
 }
 
-TEST_F(FacadeTest, AMoveEndsOnceWhoeverComesFirst) {
+TEST_F(FacadeTest, EndsAMoveOnceWhenResultsCoincide) {
     for (int round = 0; round < 50; ++round) {
         std::atomic<bool> begun = false;
         std::jthread errors([&](std::stop_token stop) {

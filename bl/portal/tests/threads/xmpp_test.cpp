@@ -72,7 +72,7 @@ struct Handler final : tuva::Implements<IXmppMessageHandler> {
     std::atomic<int> calls = 0;
 };
 
-// Without a transport, until a test begins.
+// There is no transport before Begin.
 struct XmppTest : PortalTest {
     XmppTest() {
         environment->Set(u"ProductVersion", u"21.26");
@@ -97,7 +97,7 @@ struct XmppTest : PortalTest {
         tuva::Check(Channel()->Send(any_struct_t(message), nullptr));
         return Sent().back().message;
     }
-    // Answers what the logic answers the transport.
+    // Returns the logic's answer to the transport.
     result_t Request(const any_struct_t& message = Numbered(1)) {
         return dynamic_cast<Events&>(*Get<IXmppClient>()).OnMessage("request", kBot, message);
     }
@@ -111,7 +111,7 @@ struct XmppTest : PortalTest {
 
 // --- Channels -----------------------------------------------------------------------------------------
 
-TEST_F(XmppTest, MessagesWaitForTheConnectionAndLeaveInOrder) {
+TEST_F(XmppTest, SendsMessagesInOrderWhenConnected) {
     const auto channel = Channel();
     Become(Connected);
     for (int i = 0; i < 10'000; ++i) tuva::Check(channel->Send(Numbered(i), result->ForResult()));
@@ -127,7 +127,7 @@ TEST_F(XmppTest, MessagesWaitForTheConnectionAndLeaveInOrder) {
     EXPECT_EQ((result->AddRef(), result->Release()), 1);
 }
 
-TEST_F(XmppTest, TheFirstAnswerEndsAMessage) {
+TEST_F(XmppTest, AcceptsOnlyTheFirstAnswerToAMessage) {
     Begin();
     const auto channel = Channel();
     EXPECT_EQ(channel->Send({}, nullptr), tuva::eInvalidArgument);
@@ -150,7 +150,7 @@ TEST_F(XmppTest, TheFirstAnswerEndsAMessage) {
     EXPECT_EQ(std::tie(result->heard, ack->heard, reply->heard), std::tuple("Not found", "ack", "reply 20"));
 }
 
-TEST_F(XmppTest, AMessageIsCancelledWhereItIs) {
+TEST_F(XmppTest, CancelsQueuedAndPendingMessages) {
     Begin();
     InterfacePtr<ICancelHandle> pending, queued;
     const auto channel = Channel();
@@ -166,7 +166,7 @@ TEST_F(XmppTest, AMessageIsCancelledWhereItIs) {
     EXPECT_EQ(std::tie(ack->heard, reply->heard), std::tuple("", "Operation cancelled"));
 }
 
-TEST_F(XmppTest, WithoutATransportMessagesFailUntilTheNextConnection) {
+TEST_F(XmppTest, FailsMessagesUntilThereIsATransport) {
     const auto channel = Channel();
     tuva::Check(channel->Send(Numbered(1), result->ForResult()));
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
@@ -200,7 +200,7 @@ struct Plain {
     TUVA_RECORD(Plain, 0x7E570002, osCode, productVersion, deviceType, time)
 };
 
-TEST_F(XmppTest, AMessageIsStampedWhereItHasRoomForThat) {
+TEST_F(XmppTest, AddsSenderInformationToMessages) {
     Begin();
     machine.clock().SetZone({.Bias = -120});
     const tuva::DateTime before = tuva::DateTime::Now();
@@ -218,7 +218,7 @@ TEST_F(XmppTest, AMessageIsStampedWhereItHasRoomForThat) {
     EXPECT_EQ(tuva::Cast<PortalMessage>(Stamped(PortalMessage{.osCode = 3})).osCode, 3);
 }
 
-TEST_F(XmppTest, AHandlerMayReleaseItsChannel) {
+TEST_F(XmppTest, AllowsHandlersToReleaseTheirChannel) {
     Begin();
     for (const result_t sending : {tuva::sOk, tuva::eNotReady}) {
         transport->result = sending;
@@ -233,7 +233,7 @@ TEST_F(XmppTest, AHandlerMayReleaseItsChannel) {
     EXPECT_EQ(reply->heard, "reply 2Not ready");
 }
 
-TEST_F(XmppTest, NoChannelMissesAConnectionThatComesWhileItIsMade) {
+TEST_F(XmppTest, NoticesConnectionsWhileCreatingAChannel) {
     Begin();
     for (std::size_t round = 1; round <= 100; ++round) {
         Become(Registered);
@@ -247,7 +247,7 @@ TEST_F(XmppTest, NoChannelMissesAConnectionThatComesWhileItIsMade) {
 
 // --- Requests -----------------------------------------------------------------------------------------
 
-TEST_F(XmppTest, ARequestGoesToTheLastHandlerOfItsType) {
+TEST_F(XmppTest, PassesRequestsToTheLastHandlerOfTheirType) {
     Begin();
     const auto logic = Get<IXmppClient>();
     const auto replaced = Make<Handler>();
@@ -269,7 +269,7 @@ TEST_F(XmppTest, ARequestGoesToTheLastHandlerOfItsType) {
     EXPECT_THAT(Sent(), IsEmpty());
 }
 
-TEST_F(XmppTest, TheLastReplyWaitsForTheConnectionAndLeavesOnce) {
+TEST_F(XmppTest, SendsOnlyTheLastReplyWhenConnected) {
     Begin();
     Handle();
     std::ignore = Request();
@@ -289,7 +289,7 @@ TEST_F(XmppTest, TheLastReplyWaitsForTheConnectionAndLeavesOnce) {
     EXPECT_EQ(tuva::Cast<NewDeviceMessage>(sent.message).common.productVersion, "21.26");
 }
 
-TEST_F(XmppTest, ChannelsRespondersAndTheProductEndInTheMiddleOfDeliveries) {
+TEST_F(XmppTest, ReleasesObjectsSafelyDuringDeliveries) {
     Begin();
     Channel();
     Settle();

@@ -1,4 +1,4 @@
-// The ways in which the product registers in the portal by itself, and what the user hears of them.
+// Automatic registration in the portal, and its notifications.
 #pragma once
 
 #include "tuva/sensitive.h"
@@ -14,10 +14,10 @@ enum class FlowState : std::uint32_t { Idle = 0, Planned = 1, InProcess = 2 };
 // The portal's answer ends the flow that is in process.
 struct ITolkAutomaticRegistration : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7C68F637};
-    // 0x80000067 for a second one in process.
+    // Returns 0x80000067 if another flow is in process.
     virtual tuva::result_t SetFlowState(std::string_view flow, FlowState state) = 0;
-    virtual tuva::result_t GetFlowState(std::string_view flow,
-                                        FlowState& state) = 0;  // 0x8000004C: never set
+    // Returns 0x8000004C if the state was never set.
+    virtual tuva::result_t GetFlowState(std::string_view flow, FlowState& state) = 0;
 };
 
 struct IAutomaticRegistrationIdle : tuva::IObject {
@@ -45,7 +45,7 @@ struct ITolkAutomaticRegistrationNotifications : tuva::IObject {
     virtual tuva::result_t RemoveAutoRegisterNotification() = 0;
 };
 
-// --- With what the installer has left -----------------------------------------------------------------
+// --- Registration with preinstalled credentials -------------------------------------------------------
 
 struct ITolkPreinstalledUserCredentials : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBE8B5457};
@@ -54,14 +54,15 @@ struct ITolkPreinstalledUserCredentials : tuva::IObject {
     virtual tuva::result_t Clear() = 0;
 };
 
-// A registration is also "available" while the product is registered and the portal's agreement isn't
+// A registration also counts as available if the product is registered but the portal's agreement isn't
 // accepted.
 struct ITolkPreinstalledCredentialsRegistration : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x88684D21};
     virtual tuva::result_t RegisterWithPreinstalledCredentials() = 0;
-    // Forgets the credentials; or, with the flag, ends a registration that lacks the agreement.
+    // Deletes the credentials. If `unregister` is true and the agreement isn't accepted, ends the
+    // registration instead.
     virtual tuva::result_t DiscardRegistration(bool unregister) = 0;
-    virtual tuva::result_t IsRegistrationAvalible() = 0;  // 1: no
+    virtual tuva::result_t IsRegistrationAvalible() = 0;  // returns 1 if not
     virtual tuva::result_t GetRegistrationLogin(tuva::string16_t& login, bool& fromPreinstalled) = 0;
 };
 

@@ -1,4 +1,4 @@
-// What the host's portal client starts with. The module fills it in before.
+// Settings with which the host's portal client starts. The module fills them in.
 #pragma once
 
 #include "bl/core/custom_build_info.h"
@@ -11,10 +11,10 @@ inline constexpr char16_t kRegistrationFile[] = u"tolk_agent.bin";  // in %TolkS
 
 namespace facade {
 
-// An empty address leaves the choice to the client.
+// If an address is empty, the client chooses it.
 struct FacadeSettings {
     std::uint32_t applicationId = 0;
-    tuva::string16_t storagePath;  // the file of the registration
+    tuva::string16_t storagePath;  // path of the registration file
     tuva::string16_t uisUrl, disUrl, devInventoryUrl, portalUrl;
     tuva::string8_t locale;
     tuva::string8_t uisRealm, webPortalRealm;
@@ -25,7 +25,7 @@ struct FacadeSettings {
 };
 
 struct DovFacadeParameters : FacadeSettings {
-    AppInfo appInfo;  // of the build that runs, so it is never stored
+    AppInfo appInfo;  // of the running build, so never stored
     TUVA_RECORD(DovFacadeParameters, 0xBC1AB8BF, applicationId, storagePath, uisUrl, disUrl, devInventoryUrl,
                 portalUrl, locale, uisRealm, webPortalRealm, parametersFlag, captchaService,
                 supportedAuthFactors, clientFlag)
@@ -33,7 +33,7 @@ struct DovFacadeParameters : FacadeSettings {
 
 }  // namespace facade
 
-// By query on the client.
+// Available through the client's QueryInterface.
 struct IClientSettings : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF3BED42E};
     virtual tuva::result_t GetSettings(facade::FacadeSettings& settings) = 0;
@@ -50,15 +50,15 @@ struct ITolkSettingsCustomizer : tuva::IObject {
 
 struct TolkSettings {
     tolk::facade::FacadeSettings facade;
-    tuva::string16_t ssoUrl, ssoClientId, ssoState;  // of single sign-on
+    tuva::string16_t ssoUrl, ssoClientId, ssoState;  // for single sign-on
 };
 struct ITolkSettings : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xDCA0E591};
-    // Leaves them as they are while the product stops.
+    // Leaves `settings` unchanged while the product stops.
     virtual tuva::result_t GetSettings(TolkSettings& settings) = 0;
 };
 
-// These two refine the locale that the portal hears. Nobody has to serve them.
+// Optional interfaces that adjust the locale for the portal.
 struct ILocaleCustomizer : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5DF37D48};
     virtual tuva::result_t CustomizeLocale(tuva::string8_t& localization) = 0;

@@ -1,4 +1,4 @@
-// Moving an anonymous registration in the portal into a customer's account.
+// Moves an anonymous registration in the portal to a customer's account.
 #pragma once
 
 #include "tuva/events.h"
@@ -6,7 +6,7 @@
 
 namespace product_platform {
 
-// One call ends a move, unless the product stops.
+// One function of the callback is called when the move ends, unless the product stops.
 struct IDeanonymizationResultCallback : tuva::IObject {
     virtual tuva::result_t OnFailed(tuva::result_t result) = 0;
     virtual tuva::result_t OnSucceeded(std::u16string_view ownerId) = 0;
@@ -16,7 +16,7 @@ struct IAnonymousIdDeanonymizationCallback : tuva::IObject {
     virtual tuva::result_t OnSucceeded() = 0;
 };
 
-// 0x80000063 while a move runs or the product stops; the callback hears nothing then.
+// Both return 0x80000063, without a callback, if a move is running or the product stops.
 struct ITolkFacade : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x519386ED};
     virtual tuva::result_t ProcessDeanonymization(std::string_view token,
@@ -25,16 +25,16 @@ struct ITolkFacade : tuva::IObject {
         std::string_view anonymousId, IAnonymousIdDeanonymizationCallback* callback) = 0;
 };
 
-// Also of the moves that the portal asks for.
+// Also fired for moves that the portal requests.
 struct ITolkFacadeEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kSubscriptionIid{0xF160582A};
     static constexpr tuva::InterfaceId kIid = tuva::operator^(kSubscriptionIid, tuva::kSubscriptionBits);
-    virtual tuva::result_t OnOperationStarted() = 0;  // again at each retry
+    virtual tuva::result_t OnOperationStarted() = 0;  // repeated at each retry
     virtual tuva::result_t OnOperationFinished(tuva::result_t result) = 0;
 };
 using ITolkFacadeEventsSubscription = tuva::ISubscriptionTo<ITolkFacadeEvents>;
 
-// The balloon after a move that the portal asked for.
+// The balloon after a move that the portal requested.
 struct ConnectedByXmpp {
     static constexpr std::uint32_t kNotificationId = 0x40043;  // eNtfConnectToRealAccountByXmpp
     tuva::string16_t accountId;

@@ -1,16 +1,16 @@
-// Messages of the portal's channel.
+// Messages exchanged with the portal.
 #pragma once
 
 #include "tuva/structure.h"
 
 namespace bl::portal {
 
-// What every message says about its sender. The channel finds it in a message by its id.
+// The sender's data in every message, found by this record's ID.
 struct PortalMessage {
     tuva::string8_t productVersion, reserved;
     std::uint32_t osCode = 0, deviceType = 0;
     tuva::DateTime time;
-    std::int64_t utcOffset = 0;  // local time less UTC, in ticks
+    std::int64_t utcOffset = 0;  // local time minus UTC, in ticks
     TUVA_RECORD(PortalMessage, 0xAFD1F113, productVersion, reserved, osCode, deviceType, time, utcOffset)
 };
 

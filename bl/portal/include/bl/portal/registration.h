@@ -1,4 +1,4 @@
-// Registration in the customer portal without the user signing in.
+// Registration in the portal without a sign-in.
 #pragma once
 
 #include "bl/notifications/balloons.h"
@@ -6,7 +6,7 @@
 
 namespace product_platform {
 
-// The maker's products as the portal numbers them.
+// The portal's numbers for the vendor's products.
 enum class PortalApplicationId : std::uint32_t {
     Wend = 0,
     Hux = 1,
@@ -19,14 +19,14 @@ enum class PortalApplicationId : std::uint32_t {
     Fev = 27,
     Vesp = 28,
     Vire = 29,
-    Norvane4win = 42,  // also the unified id
+    Norvane4win = 42,  // also the unified ID
 };
 
 inline constexpr tuva::ClassId kTolkLogicClass{0x9D37EA75};
 
 struct ITolkRegistration : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5AEE8B5E};
-    // Other products whose credentials may be tried, in the order they were added.
+    // Other products whose credentials may be tried, in the order of these calls.
     virtual tuva::result_t AddRegistrationProduct(PortalApplicationId product) = 0;
     virtual tuva::result_t GetRegistrationProducts(tuva::vector_t<PortalApplicationId>& products) = 0;
     virtual tuva::result_t GetApplicationId(PortalApplicationId& own) = 0;
@@ -36,9 +36,9 @@ inline constexpr tuva::ClassId kTolkAutomaticRegistrationNotificationsClass{0x0E
 
 struct ITolkAutomaticRegistrationNotificationsSettings : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x4C740B3E};
-    // Of the toast that says a registration has failed.
+    // For the toast about a failed registration.
     virtual tuva::result_t SetToastDisplayMode(BalloonDisplayMode mode) = 0;
-    // A registration is then written to the reports instead of shown.
+    // Writes successful registrations to the reports instead of showing them.
     virtual tuva::result_t SetReportMode(bool report) = 0;
 };
 

@@ -1,11 +1,11 @@
-// The other providers' accounts with which the portal lets a user sign in.
+// Sign-in to the portal with accounts of other providers.
 #pragma once
 
 #include "tuva/structure.h"
 
 namespace product_platform {
 
-// The only option while the portal has never answered: its own accounts.
+// The portal's own accounts, the only option before its first answer.
 inline constexpr char kPortalAccountOption[] = "{Account_portal_option}";
 
 struct SsoOption {
@@ -20,14 +20,16 @@ struct ISsoOptionsCallback : tuva::IObject {
 
 struct ISsoOptionsAvailability : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x276E15E7};
-    // Calls back once, also when it fails: at once if the last answer is of the last 24 hours, else later.
+    // Calls back once, even on failure: immediately if the last answer is at most 24 hours old, or else
+    // later.
     virtual tuva::result_t GetAvailableSsoOptions(ISsoOptionsCallback* callback) = 0;
-    // Of the last answer. 0x8000006A before the first one, 0x8000004C for a provider that it doesn't have.
+    // Both use the last answer. They return 0x8000006A if there is none yet, and 0x8000004C if it lacks the
+    // provider.
     virtual tuva::result_t GetAuthorizeUrl(std::string_view providerId, tuva::string8_t& url) = 0;
     virtual tuva::result_t GetAuthUnavailableHelpUrl(std::string_view providerId, tuva::string8_t& url) = 0;
 };
 
-// --- As it is stored
+// --- Stored data
 
 struct SsoProviderAvailability {
     tuva::string8_t id;
@@ -36,7 +38,7 @@ struct SsoProviderAvailability {
     TUVA_RECORD(SsoProviderAvailability, 0x3FBBB7F9, id, isAvailable, authorizeUrl, authUnavailableHelpUrl)
 };
 struct SsoAvailabilityCache {
-    tuva::DateTime responseDate;  // 0: never
+    tuva::DateTime responseDate;  // 0 before the first answer
     tuva::vector_t<SsoProviderAvailability> ssoOptions;
     TUVA_RECORD(SsoAvailabilityCache, 0xB146A5D3, responseDate, ssoOptions)
 };

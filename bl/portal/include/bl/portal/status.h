@@ -1,4 +1,4 @@
-// Whether the product offers the customer portal to the user.
+// Tells whether the product offers the customer portal to the user.
 #pragma once
 
 #include "tuva/events.h"
@@ -10,7 +10,7 @@ enum class PortalStatus : std::uint32_t { NotOffered = 0, Offered = 1, Connected
 
 struct ITolkStatus : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBD613266};
-    // That of the last run until the delayed start.
+    // Until the delayed start, this is the status of the last run.
     virtual tuva::result_t GetTolkStatus(PortalStatus& status) = 0;
 };
 
@@ -21,7 +21,7 @@ struct ITolkStatusEvents : tuva::IObject {
 };
 using ITolkStatusEventsSubscription = tuva::ISubscriptionTo<ITolkStatusEvents>;
 
-// The maker's word on it, as content of the in-product messages.
+// The vendor's decision, as content of the in-product messages.
 struct PortalAvailabilityContent {
     tuva::string8_t contentId;
     bool disableShow = false;

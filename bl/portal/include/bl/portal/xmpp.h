@@ -1,4 +1,4 @@
-// Messages between the product and the customer portal: its requests to us, and ours to it.
+// Messages between the product and the portal, in both directions.
 #pragma once
 
 #include "bl/ipm/ipm_service.h"
@@ -12,12 +12,12 @@ inline constexpr tuva::ClassId kXmppClientLogicClass{0xC417E14B};
 
 struct IXmppResponder : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x65A315B2};
-    // Waits for a connection as long as somebody holds the responder; a later reply replaces it meanwhile.
-    // 0x80000067 once one was sent.
+    // Sends the reply when there is a connection, unless the responder is released before. Until then, a new
+    // reply replaces the last one. Returns 0x80000067 if one was sent.
     virtual tuva::result_t Reply(const tuva::any_struct_t& reply) = 0;
 };
 
-// It is called under the client's lock, so it must not wait for another thread that needs the client.
+// Called with the client's lock held, so it must not wait for threads that need the client.
 struct IXmppMessageHandler : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x52BA4C12};
     virtual tuva::result_t OnXmppMessage(const tuva::any_struct_t& message, IXmppResponder* responder) = 0;
@@ -25,11 +25,11 @@ struct IXmppMessageHandler : tuva::IObject {
 
 struct IXmppClient : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x42F63560};
-    // In place of the one that the type had.
+    // Replaces the type's previous handler.
     virtual tuva::result_t RegisterMessageHandler(tuva::SerId type, IXmppMessageHandler* handler) = 0;
-    // 0x8000004C: there was none.
+    // Both return 0x8000004C if there was no handler.
     virtual tuva::result_t UnregisterMessageHandler(tuva::SerId type) = 0;
-    virtual tuva::result_t UnregisterMessageHandler(IXmppMessageHandler* handler) = 0;  // of all its types
+    virtual tuva::result_t UnregisterMessageHandler(IXmppMessageHandler* handler) = 0;  // for all its types
 };
 
 struct IXmppClientEvents : tuva::IObject {
@@ -42,7 +42,7 @@ using IXmppClientEventsSubscription = tuva::ISubscriptionTo<IXmppClientEvents>;
 
 // --- The product's own messages -----------------------------------------------------------------------
 
-// A handler is called once at most.
+// Handlers are called at most once.
 struct IXmppResultHandler : tuva::IObject {
     virtual tuva::result_t OnResult(tuva::result_t result) = 0;
 };
@@ -55,8 +55,8 @@ struct IXmppReplyHandler : IXmppResultHandler {
 
 using ICancelHandle = ipm::ICancellableRequest;
 
-// To one address. Messages wait for a connection, and leave in order. Those that have not ended go with the
-// channel, without a word; a cancel handle keeps it. Handlers and `cancel` may be null.
+// Sends messages to one address, in order, when there is a connection. Releasing the channel silently drops
+// unfinished messages; a cancel handle keeps the channel alive. Handlers and `cancel` may be null.
 struct IXmppChannel : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x35AEAAF4};
     virtual tuva::result_t Send(const tuva::any_struct_t& message, IXmppResultHandler* handler) = 0;
